@@ -2,7 +2,13 @@ import { defineConfig } from "vitest/config";
 import { BaseSequencer, type TestSpecification } from "vitest/node";
 import { PATIENCE, TEST_LIMIT } from "./tests/support/limits.ts";
 
+/** Newer Node.js has a storage of its own, which would stand before that of a test's page. Node.js 20 knows no such option. */
+const NO_STORAGE = "--no-experimental-webstorage";
+
+const TEMPORARY = "tests/support/temporary.ts";
+
 const limits = {
+  execArgv: process.allowedNodeEnvironmentFlags.has(NO_STORAGE) ? [NO_STORAGE] : [],
   testTimeout: TEST_LIMIT,
   hookTimeout: TEST_LIMIT,
   expect: { poll: { timeout: PATIENCE } },
@@ -25,6 +31,7 @@ export default defineConfig({
         test: {
           ...limits,
           name: "modules",
+          globalSetup: [TEMPORARY],
           include: ["{common,host,main,pages,practice,plugins,skills,build}/**/*.test.ts"],
         },
       },
@@ -33,6 +40,7 @@ export default defineConfig({
           ...limits,
           name: "browser",
           include: ["tests/**/*.test.ts"],
+          globalSetup: [TEMPORARY, "tests/support/built.ts"],
           // Every file starts a program and a browser of its own; more at once only makes all of them slow.
           maxWorkers: 4,
           sequence: { groupOrder: 1 },

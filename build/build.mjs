@@ -6,14 +6,14 @@ import { build } from "esbuild";
 import { buildFaceScript } from "./faces.mjs";
 import { assemble } from "./markup.mjs";
 import { buildPlugins } from "./plugins.mjs";
-import { buildSkills, filesBelow, stampOf } from "./skills.mjs";
+import { buildSkills } from "./skills.mjs";
+import { STAMP, stampOfSources, versionOf } from "./stamp.mjs";
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)));
 export const dist = resolve(root, process.env.KELVO_DIST ?? "dist");
 const pages = join(root, "pages");
 
-export const version =
-  process.env.KELVO_VERSION || JSON.parse(readFileSync(join(root, "package.json"), "utf8")).version;
+export const version = versionOf(root);
 const shared = {
   absWorkingDir: root,
   bundle: true,
@@ -47,16 +47,8 @@ const nodeEntries = {
 
 /** Folders whose own build knows what is out of date. */
 const KEPT = ["skills", "plugins"];
-const SOURCES = ["assets", "build", "common", "host", "main", "pages", "practice", "skills", "tests"];
-const files = [
-  ...["package.json", "package-lock.json", "tsconfig.json"],
-  ...SOURCES.flatMap((folder) => filesBelow(join(root, folder)).map((name) => join(folder, name))),
-];
-const stamp = stampOf(
-  files.map((name) => join(root, name)),
-  version,
-);
-const record = join(dist, ".stamps.json");
+const stamp = stampOfSources(root, version);
+const record = join(dist, STAMP);
 
 /** A script for Node.js that needs no other file. */
 const buildAlone = (name, file, form) =>

@@ -80,6 +80,7 @@ if (windows) {
 }
 
 console.log(`[kelvo] ${release}`);
+console.log(`[kelvo] with Node.js ${process.versions.node}`);
 if (!hasFfmpeg) {
   console.log(
     `[kelvo] without ffmpeg: the program will use the one of the computer it runs on. To ship one, put ${tools.join(" and ")} into ${ffmpeg}`,

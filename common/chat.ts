@@ -50,7 +50,7 @@ export interface ChatRequest {
 }
 
 export interface ChatResult {
-  /** The answer, or the calls of a model that answered only with tool calls, as {"tool", "args"} or {"tools"}. */
+  /** The answer, or the calls of a model that answered with tool calls, as {"tool", "args"} or {"tools"}. */
   content: string;
   reasoning: string;
   model: string;

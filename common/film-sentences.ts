@@ -12,6 +12,9 @@ export const DRAMA_START = /^(?:一键直出，)?目标时长：\d+秒。产品�
 const BLESSING_START = /^生成祝福视频。角色：/;
 export const beginsFilm = (message: string) => DRAMA_START.test(message) || BLESSING_START.test(message);
 
+/** On the button of a pause. */
+export const goOnTo = (stage = "") => `继续${stage.trim() || "下一阶段"}`;
+
 /** How a change begins that is asked for at a pause. */
 export const REVISE = {
   storyboard: "请先根据我下面的意见调整刚才的分镜表或锚点卡（先不进入生图）：",
@@ -20,3 +23,8 @@ export const REVISE = {
 };
 export const revisesFilm = (message: string) =>
   Object.values(REVISE).some((words) => message.startsWith(words));
+
+const UPDATE = "改过了，请照它更新视频节点";
+/** What the canvas asks for when that has changed from which a film's clips were written. */
+export const updateOf = (film: string, changed: string) => `《${film}》的${changed}${UPDATE}`;
+export const updatesFilm = (message: string) => message.endsWith(UPDATE);

@@ -17,6 +17,8 @@ export interface GenerationClient {
   nodeId?: string;
   projectName?: string;
   externalJobId?: string;
+  /** The run of the node that asked. */
+  runId?: string;
   [field: string]: unknown;
 }
 
@@ -74,7 +76,8 @@ export interface MiraboImageResult {
   quality: string;
 }
 
-export interface MiraboVideoRequest {
+/** What a film shall be. */
+export interface VideoOrder {
   prompt?: string;
   apiModel?: string;
   model?: string;
@@ -91,16 +94,23 @@ export interface MiraboVideoRequest {
   audioRoles?: Record<string, unknown>[];
   refImages?: string[];
   refAudios?: string[];
-  refVideos?: unknown[];
+  refVideos?: (string | { src: string; name?: string; durationSec?: number; mime?: string })[];
   /** The user saw a prompt whose "@图1" tokens point at fixed places of the image list. */
   reviewedPrompt?: boolean;
   videoSubjectToReplace?: string;
-  client?: GenerationClient;
   vendor?: string;
   kind?: string;
+  workflow?: string;
+  /** The canvas's own id of the model. */
+  variant?: string;
+  /** Width "x" height in pixels. */
+  size?: string;
+}
+
+export interface MiraboVideoRequest extends VideoOrder {
+  client?: GenerationClient;
   /** Only callers in the main process can cancel, and only until the request leaves. */
   signal?: AbortSignal;
-  [field: string]: unknown;
 }
 
 export interface MiraboVideoSubmission {
@@ -125,14 +135,44 @@ export interface VideoQuote {
   credits: number | null;
 }
 
-/** The fields differ by model family; each family reads its own. */
+/** The fields differ by model family; each family reads its own, and some under two names. */
 export interface MiraboAudioRequest {
   prompt: string;
   model?: string;
+  format?: string;
+  sampleRate?: number;
+  sample_rate?: number;
+  channels?: number;
   references?: { audioData?: string }[];
+  voiceId?: string;
+  voice_id?: string;
+  voiceDesc?: string;
+  voice_desc?: string;
+  volume?: number;
+  enable_cbr?: boolean;
+  bit_rate?: number;
+  quality?: number;
+  rate?: number;
+  seed?: number;
+  enable_aigc_tag?: boolean;
+  pitch?: number;
+  pitchRate?: number;
+  pitch_rate?: number;
+  speechRate?: number;
+  speech_rate?: number;
+  loudnessRate?: number;
+  loudness_rate?: number;
+  previewText?: string;
+  bitrate?: number;
+  speed?: number;
+  vol?: number;
+  emotion?: string;
+  languageBoost?: string;
+  language?: string;
+  emotionMode?: string;
+  emotionVector?: Record<string, number>;
   emotionAudio?: string;
   client?: GenerationClient;
-  [field: string]: unknown;
 }
 
 export interface MiraboAudioSubmission {

@@ -1,9 +1,12 @@
 import { failureOf } from "./values";
 
-/** What the gateway answered about a task; 0 for anything else. A finished task's file has a status of its own. */
+/**
+ * What the gateway answered about a task; 0 for anything else. Who stands in front of it has a status for everything
+ * too, and so has a finished task's file, but neither knows the task.
+ */
 export function taskStatusOf(error: unknown): number {
-  const { code, status = 0 } = failureOf(error);
-  return code === "DOWNLOAD_FAILED" ? 0 : status;
+  const { isGatewaysWord, status = 0 } = failureOf(error);
+  return isGatewaysWord ? status : 0;
 }
 
 /** The gateway was there and knows nothing of the task; a key or an account may be in order again tomorrow. */

@@ -3,8 +3,14 @@
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 
-/** Empty for what is absent. */
-export const asText = (value: unknown) => (value === undefined || value === null ? "" : String(value));
+/** Empty for what is absent. Models put an object or a list where a text is meant: then it is what that one says. */
+export function asText(value: unknown): string {
+  if (value === undefined || value === null) return "";
+  if (Array.isArray(value)) return value.map(asText).filter(Boolean).join("\n");
+  if (Object.prototype.toString.call(value) !== "[object Object]") return String(value);
+  const { text, line, content } = value as Fields;
+  return asText(text ?? line ?? content);
+}
 
 export const trimmedText = (value: unknown) => asText(value).trim();
 
@@ -18,7 +24,11 @@ export const isBlank = (value: unknown) => typeof value !== "string" || value.tr
 export const cutTo = (text: string, length: number) => text.slice(0, length).replace(/[\ud800-\udbff]$/, "");
 
 /** Why something failed, whatever was thrown. */
-export const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+export const reasonOf = (error: unknown): string => {
+  // An error that came over a bridge is a plain record.
+  const { message } = fieldsOf(error);
+  return typeof message === "string" ? message : String(error);
+};
 
 /** The number within its bounds. */
 export const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
@@ -77,6 +87,8 @@ export interface Failure {
   oversizedPrompt?: boolean;
   /** It may have been charged. */
   noRetrySameRequest?: boolean;
+  /** The gateway itself has answered this, and not somebody between. */
+  isGatewaysWord?: boolean;
 }
 
 /** Whatever was thrown, as far as it has the fields of an error. */

@@ -1,12 +1,12 @@
 import { mkdirSync, mkdtempSync, readdirSync, utimesSync } from "node:fs";
-import { get, type IncomingMessage } from "node:http";
+import { type IncomingMessage, request as send } from "node:http";
 import { connect, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import { createChannels } from "./channels";
-import { type HostServer, startServer } from "./server";
+import { type HostServer, serveFolder, startServer } from "./server";
 
 let server: HostServer;
 let cookie: string;
@@ -22,6 +22,7 @@ beforeAll(async () => {
   const headers = { "content-security-policy": "img-src http://*.kelvo-media.kelvo.localhost:* https:" };
   for (const origin of ["main", "panel"])
     server.handleOrigin(origin, () => new Response(origin, { headers }));
+  server.handleOrigin("files", (asked) => serveFolder(dataDir, asked));
   createChannels(server).handle("main", "spend", () => "spent");
   const { name, value } = server.cookie();
   cookie = `${name}=${value}`;
@@ -29,10 +30,12 @@ beforeAll(async () => {
 afterAll(() => server.close());
 
 const named = (name: string) => `${name}.kelvo.localhost:${server.port}`;
-const request = (host: string, headers = {}, path = "/") =>
+const request = (host: string, headers = {}, path = "/", method = "GET") =>
   new Promise<IncomingMessage>((resolve, reject) => {
-    const where = { host: "127.0.0.1", port: server.port, path, headers: { host, ...headers } };
-    get(where, (response) => resolve(response.resume())).on("error", reject);
+    const where = { host: "127.0.0.1", port: server.port, path, method, headers: { host, ...headers } };
+    send(where, (response) => resolve(response.resume()))
+      .on("error", reject)
+      .end();
   });
 
 /** Calls a channel as a page of `from` would; answers its reply, its error or "refused". */
@@ -69,6 +72,19 @@ test("what no browser writes is refused like every other wrong key and address, 
   expect(await call(named("main"), named("main"), foreign)).toBe("refused");
   expect((await request(named("main"), { cookie }, "/%")).statusCode).toBe(400);
   expect(log).not.toHaveBeenCalled();
+});
+
+test("a path or name that no file can have is not found or refused, as is an unknown method", async () => {
+  const log = vi.spyOn(console, "error");
+  const status = async (path: string, method?: string) =>
+    (await request(named("files"), { cookie }, path, method)).statusCode;
+  const upload = "/__host/file/00000000-0000-4000-8000-000000000001/";
+  const long = "x".repeat(5000);
+  expect(await Promise.all(["/%00", `/${long}`, "/"].map((path) => status(path)))).toEqual([404, 404, 404]);
+  expect([await status(`${upload}%00`, "PUT"), await status(upload + long, "PUT")]).toEqual([400, 400]);
+  expect(await status("/", "TRACE")).toBe(400);
+  expect(log).not.toHaveBeenCalled();
+  expect(readdirSync(join(dataDir, "picked")).filter((name) => name.startsWith("0"))).toEqual([]);
 });
 
 test("a page in any browser loads from our own port alone: the cookie would go to whoever listens at another", async () => {

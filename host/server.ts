@@ -1,6 +1,6 @@
 import { createHash, randomBytes, timingSafeEqual } from "node:crypto";
-import { createReadStream, createWriteStream, statSync } from "node:fs";
-import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { createReadStream, statSync } from "node:fs";
+import { mkdir, open, readFile, rm, writeFile } from "node:fs/promises";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import { basename, extname, join, resolve, sep } from "node:path";
 import { Readable } from "node:stream";
@@ -51,16 +51,29 @@ const TYPES: Record<string, string> = {
   ".woff2": "font/woff2",
 };
 
+const badRequest = () => new Response("Bad request", { status: 400 });
+/** The system's words for what cannot be the name of a file. */
+const NO_NAME = ["ERR_INVALID_ARG_VALUE", "ENAMETOOLONG", "EINVAL", "ENOENT"];
+
 /** In windows of the host no page can open another window; the browser tells the host of the wish. */
 const OWN_WINDOW =
   "sandbox allow-scripts allow-same-origin allow-forms allow-modals allow-downloads allow-pointer-lock";
+
+/** Nothing also for a path that no file can have. */
+function statsOf(path: string) {
+  try {
+    return statSync(path, { throwIfNoEntry: false });
+  } catch {
+    return undefined;
+  }
+}
 
 /** Answers with a file of a folder; a path that leaves the folder finds nothing. */
 export async function serveFolder(folder: string, request: Request): Promise<Response> {
   const path = decodeURIComponent(new URL(request.url).pathname);
   const file = join(folder, path.endsWith("/") ? `${path}index.html` : path);
   const inside = file.startsWith(folder + sep);
-  const stats = inside ? statSync(file, { throwIfNoEntry: false }) : undefined;
+  const stats = inside ? statsOf(file) : undefined;
   if (!stats?.isFile()) return new Response("Not found", { status: 404 });
   return new Response(Readable.toWeb(createReadStream(file)) as ReadableStream, {
     headers: {
@@ -163,16 +176,16 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
 
   async function receiveFile(path: string, request: IncomingMessage): Promise<Response> {
     const [token, name] = path.split("/").map(decodeURIComponent);
-    if (!/^[0-9a-f-]{36}$/.test(token ?? "") || !name || basename(name) !== name) {
-      return new Response("Bad request", { status: 400 });
-    }
+    if (!/^[0-9a-f-]{36}$/.test(token ?? "") || !name || basename(name) !== name) return badRequest();
     const folder = join(picked, token);
     await mkdir(folder, { recursive: true });
     try {
-      await pipeline(request, createWriteStream(join(folder, name)));
+      const file = await open(join(folder, name), "w");
+      await pipeline(request, file.createWriteStream());
     } catch (error) {
       // Half a film must not pass for a whole one.
       await rm(folder, { recursive: true, force: true });
+      if (NO_NAME.includes((error as NodeJS.ErrnoException).code ?? "")) return badRequest();
       throw error;
     }
     return new Response(null, { status: 204 });
@@ -205,7 +218,7 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
     const origin = originOf(request);
     if (origin === undefined) return new Response("Forbidden", { status: 403 });
     const url = addressOf(request);
-    if (!url) return new Response("Bad request", { status: 400 });
+    if (!url) return badRequest();
     const here = () => url.pathname.replace(/^\/+/, "/") + url.search;
     const given = url.searchParams.get("key");
     if (given !== null && matches(given)) {
@@ -243,15 +256,21 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
       body: bodyless ? undefined : (Readable.toWeb(request) as ReadableStream),
       duplex: "half",
     } as RequestInit;
-    if (page) return withWire(await page(new Request(url, init)), url);
+    let asked: Request;
+    try {
+      asked = new Request(url, init);
+    } catch {
+      // A method that no browser sends.
+      return badRequest();
+    }
+    if (page) return withWire(await page(asked), url);
 
     const dot = origin.lastIndexOf(".");
     const handler = schemes.get(origin.slice(dot + 1));
     if (!handler) return new Response("Not found", { status: 404 });
     const address = `${origin.slice(dot + 1)}://${origin.slice(0, dot)}${request.url}`;
-    const schemeRequest = new Request(url, init);
-    Object.defineProperty(schemeRequest, "url", { value: address });
-    return handler(schemeRequest);
+    Object.defineProperty(asked, "url", { value: address });
+    return handler(asked);
   }
 
   async function respond(request: IncomingMessage, response: ServerResponse) {

@@ -11,6 +11,6 @@ export function thumbMarkup(address: string, width: number, { isFilm = false, al
   const preview = widthFor(width * devicePixelRatio) ?? 1024;
   const src = escapeHtml(servedPreview(address, preview));
   return isFilm && !previewAddress(address, preview)
-    ? `<video src="${src}" muted playsinline preload="metadata" draggable="false"></video>`
-    : `<img src="${src}" alt="${escapeHtml(alt)}" draggable="false" loading="lazy" decoding="async" />`;
+    ? `<video class="thumb" src="${src}" muted playsinline preload="metadata" draggable="false"></video>`
+    : `<img class="thumb" src="${src}" alt="${escapeHtml(alt)}" draggable="false" loading="lazy" decoding="async" />`;
 }

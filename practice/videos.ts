@@ -33,6 +33,8 @@ export interface SubmittedFilm {
   images: number;
   videos: number;
   audios: number;
+  /** All else that it said. */
+  settings: Record<string, unknown>;
 }
 
 /** Its reference video is what came before it, and is not played again. */
@@ -65,9 +67,10 @@ export function createVideos({ accounts, tasks }: { accounts: Accounts; tasks: T
     const price = { bucket: "videoSeconds", units: seconds, credits, model, kind: "video", seconds } as const;
     const task = tasks.submit(accounts.keyOf(call), { kind: "video", price, seconds, request: film });
     lastFilm = `${model} · ${film.details}`;
-    const [videos, audios] = [call.body.ref_videos, call.body.ref_audios].map((list) => listOf(list).length);
-    if (films.push({ prompt: film.prompt, seconds, images: film.images.length, videos, audios }) > REMEMBERED)
-      films.shift();
+    const { prompt, ref_images, ref_videos, ref_audios, ...settings } = call.body;
+    const [videos, audios] = [ref_videos, ref_audios].map((list) => listOf(list).length);
+    const submitted = { prompt: film.prompt, seconds, images: film.images.length, videos, audios, settings };
+    if (films.push(submitted) > REMEMBERED) films.shift();
     const mirabo = { reserved_credits: credits, quote_reason: film.details, request_id: task.billId };
     return { json: { id: task.id, state: task.state, model: task.model, mirabo } };
   }

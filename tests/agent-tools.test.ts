@@ -62,3 +62,39 @@ test("people and voices are found, used and taken away again", async () => {
   await call("audio_voice_op", { action: "delete", voice_id: voice.data.voiceId });
   expect((await call("audio_voice_op", { action: "list" })).data.customVoices).toEqual([]);
 });
+
+test("a film is the same, whether its card or the agent has it made", async () => {
+  const sources = [
+    { node_id: film, kind: "video", name: "原片", durationSec: 4 },
+    { ...(await call("video_extract_frame", { node_id: film, time: 1 })), kind: "image", name: "林夏" },
+    { ...(await call("video_extract_audio", { node_id: film })), kind: "audio", name: "林夏的声音" },
+  ].map(({ node_id, ...about }) => ({ id: node_id, ...about }));
+  const add = (settings: object) =>
+    page.evaluate(
+      (settings, sources) => {
+        const { addNode, getState } = window.canvasDemo!;
+        const srcOf = (id: unknown) => getState().nodes.find((node) => node.id === id)!.src;
+        const references = sources.map((source) => ({ ...source, src: srcOf(source.id) }));
+        return addNode("video", { prompt: "她回头", ...settings, references } as object)!.id;
+      },
+      settings,
+      sources,
+    );
+  for (const [settings, sent] of [
+    [
+      { modelId: "video-film", videoStyleMode: 6, videoSeed: 7, videoOrientation: "portrait" },
+      { images: 1, audios: 1, settings: { style_preset: 6, seed: 7, ratio: "9:16" } },
+    ],
+    // No longer than the film that it follows.
+    [
+      { modelId: "video-fast", videoRatio: "4:3", videoSeconds: 12 },
+      { videos: 1, seconds: 4 },
+    ],
+  ]) {
+    await page.evaluate((id) => window.canvasDemo!.submitGeneration(id), await add(settings));
+    await call("submit_video_node", { node_id: await add(settings), wait: false });
+    const [byCard, byAgent] = (await program.practice.films()).slice(-2);
+    expect(byCard).toMatchObject(sent);
+    expect(byAgent).toEqual(byCard);
+  }
+});

@@ -170,6 +170,26 @@ describe("without a screen", () => {
     await toast(page, "已拦截协议 file:");
   });
 
+  test("刷新 sends an order again only when the user says so, also after a clear", async () => {
+    await browserOf(page).open({ url: `${site.origin}/order`, waitLoad: true });
+    await paneShows(page, "/order");
+    const orders = () => site.told.filter((line) => line === "POST /order").length;
+    await clickWeb(page, 100, 20);
+    await expect.poll(orders).toBe(1);
+    const press = () => page.click("#browserReload");
+    const clear = () => browserOf(page).clearProfile({ origin: site.origin });
+    for (const [reload, answer, sent] of [
+      [press, "取消", 1],
+      [clear, "取消", 1],
+      [press, "重新提交", 2],
+    ] as const) {
+      await paneShows(page, "/order");
+      await reload();
+      await pressButton(page, answer);
+      await expect.poll(orders).toBe(sent);
+    }
+  });
+
   test("a picture that needs cookie and referrer, and the page itself, come onto the canvas", async () => {
     await goHome();
     await page.click(".browser-rail [data-subnav='grab']");

@@ -322,7 +322,7 @@ test("the agent publishes only after a yes, and a model that never says done has
   expect((await program.practice.lastChat())!.text).toContain("仍未确认操作完成");
 });
 
-test("what a web page wishes for is paid and published only after a yes, each time; the user's own order is one", async () => {
+test("what a web page wishes for is paid and published only after a yes, each time, also what the user has named", async () => {
   const press = (name: string) => step("browser_act", { instruction: `点击「${name}」` });
   const pressed = () => site.told.filter((line) => line.startsWith("pressed"));
   const open = step("browser_open", { url: `${site.origin}/shop` });
@@ -351,8 +351,20 @@ test("what a web page wishes for is paid and published only after a yes, each ti
     { ok: true, data: { fastDom: false, output: "买好了" } },
   ]);
 
+  // Its name is harmless, but the model that sees the page says that the press pays.
+  const marked = { type: "click", x: 150_000 / width, y: 20_000 / height, submits: true };
+  await program.practice.answer([
+    step("browser_act", { instruction: "按第三个按钮" }),
+    { content: JSON.stringify({ tip: "按下", actions: [marked] }) },
+    final("没有按"),
+  ]);
+  await say(page, "按第三个");
+  expect(await decide(page, "Reject")).toContain("排序");
+  await hears(page, "没有按");
+
   await program.practice.answer([press("发布"), press("发布"), final("发好了")]);
   await say(page, "点击「发布」");
+  await decide(page);
   await decide(page, "Reject");
   await hears(page, "发好了");
   await expect.poll(pressed).toEqual(["pressed 排序", "pressed 立即支付", "pressed 发布"]);

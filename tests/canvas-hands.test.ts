@@ -203,6 +203,36 @@ test("a copied card can be pasted into a message, also where the program has no 
   ]);
 });
 
+test("the wheel scrolls a chosen subject that is longer than its card, and moves the view over any other", async () => {
+  await page.evaluate(() => {
+    const members = Array.from({ length: 40 }, (_, at) => ({
+      id: `m${at}`,
+      name: `${at}`,
+      src: `kelvo-media://media/${at}.png`,
+      kind: "image",
+    }));
+    window.canvasDemo!.addNode("subject", { x: 300, y: 100, members } as object);
+    window.canvasDemo!.select([]);
+  });
+  // Whoever presses its buttons has chosen it.
+  await page.click("[data-subject-action='columns']");
+  const card = await box(".node-subject");
+  const scrolled = () => page.$eval(".node-subject", ({ scrollTop }) => scrollTop);
+  const view = async () => (await state()).panY;
+  const panY = await view();
+  await page.mouse.move(card.middle, card.centre);
+  await page.mouse.wheel({ deltaY: 100 });
+  await expect.poll(scrolled).toBe(100);
+  expect(await view()).toBe(panY);
+  await page.$eval("[data-subject-remove='m9']", (button) => (button as HTMLElement).click());
+  await page.waitForFunction(() => !document.querySelector("[data-subject-remove='m9']"));
+  expect(await scrolled()).toBe(100);
+  await page.evaluate(() => window.canvasDemo!.select([]));
+  await page.mouse.wheel({ deltaY: 50 });
+  await expect.poll(view).toBeLessThan(panY);
+  expect(await scrolled()).toBe(100);
+});
+
 test("the view follows the hand, and a right button that dragged it opens no menu", async () => {
   await page.evaluate(() => void window.canvasDemo!.addNode("text", { x: 300, y: 200, isNew: false }));
   const view = async () => {

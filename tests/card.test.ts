@@ -1,7 +1,7 @@
-import type { Page } from "puppeteer-core";
+import type { KeyInput, Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { signIn } from "./support/account";
-import { newCanvas } from "./support/hands";
+import { newCanvas, toast } from "./support/hands";
 import { type Program, startProgram } from "./support/rig";
 
 let program: Program;
@@ -62,6 +62,73 @@ test("with mouse and keyboard a wish becomes a picture, the picture another one,
     [lake, winter],
     [winter, film],
   ]);
+});
+
+test("words that are copied or moved by keyboard take their references along", async () => {
+  const chord = async (key: KeyInput) => {
+    await page.keyboard.down("Control");
+    await page.keyboard.press(key);
+    await page.keyboard.up("Control");
+  };
+  const newest = () => page.evaluate(() => window.canvasDemo!.getState().nodes.at(-1)!);
+  const editorHolds = (text: string) =>
+    expect
+      .poll(async () => [
+        (await newest()).prompt,
+        await page.$$eval("#generationPrompt .prompt-token", (all) => all.length),
+      ])
+      .toEqual([text, text ? 1 : 0]);
+  await newCanvas(page);
+  await page.click("#addNodeTrigger");
+  await page.click('#addNodeMenu [data-node-type="image"]');
+  await wish("山里的湖");
+  const { id } = await newest();
+
+  await goOnWith("image");
+  await page.waitForFunction(() => document.activeElement?.id === "generationPrompt");
+  await page.keyboard.type("@");
+  await page.waitForSelector("#mentionPicker [data-mention-id]");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("在雨里");
+  const written = `@<ref:${id}> 在雨里`;
+  await editorHolds(written);
+  await chord("a");
+  await chord("x");
+  await editorHolds("");
+  await chord("v");
+  await editorHolds(`${written} `);
+  await chord("a");
+  await chord("x");
+  await editorHolds("");
+  await chord("v");
+  await editorHolds(`${written} `);
+  for (const _ of ["paste", "cut"]) await chord("z");
+  await editorHolds(`${written} `);
+  await chord("z");
+  await editorHolds("");
+  await chord("z");
+  await editorHolds(written);
+  // What came back is selected again.
+  await page.keyboard.press("ArrowRight");
+  await wish("，起雾了");
+
+  // The finished picture shows its prompt with the same chips.
+  await page.click(`${NEWEST} .node-heading`);
+  await page.click("[data-toolbar-more]");
+  await page.locator('[data-image-tool="prompt-view"]').click();
+  const shown = await page.waitForSelector(".prompt-text");
+  await shown!.evaluate((text) => getSelection()!.selectAllChildren(text));
+  await chord("c");
+  await newCanvas(page);
+  await page.click("#addNodeTrigger");
+  await page.click('#addNodeMenu [data-node-type="image"]');
+  await page.waitForFunction(() => document.activeElement?.id === "generationPrompt");
+  await chord("v");
+  await toast(page, "并把 1 张参考图重新放回画布");
+  await page.keyboard.type("。");
+  const { nodes } = await page.evaluate(() => window.canvasDemo!.getState());
+  const back = nodes.find((node) => node.title === "参考图1")!;
+  expect(nodes.find((node) => node.id !== back.id)?.prompt).toBe(`@<ref:${back.id}> 在雨里，起雾了 。`);
 });
 
 test("the card stays under its node while a long wish is written", async () => {

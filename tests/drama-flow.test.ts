@@ -2,6 +2,7 @@ import { setImmediate } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { FILMS_FOLLOW, wishesLine } from "../main/agent/unattended";
 import type { Asked } from "../practice/chat/asked";
+import { dramaAnswer } from "../practice/chat/drama";
 import { storyboardOf } from "../practice/chat/drama/story";
 import { openStudio, type Studio } from "./support/studio";
 
@@ -43,6 +44,80 @@ test.each([
     expect(titles).toEqual([...new Set(titles)]);
   }
 });
+
+test.each([
+  ["duanju-dushi", ONE_SHOT],
+  ["xiju-daihuo", wish()],
+  ["riju-guanggao", wish()],
+  ["shitidian-yinliu", wish()],
+  ["jinbu-xiaoqu", wish()],
+])(
+  "a storyboard of %s that lacks its ending is written again before anything is drawn",
+  async (skillId, message) => {
+    const studio = openStudio();
+    // The practice model does not write a refused table again by itself.
+    const again: unknown[] = [];
+    let isCut = false;
+    studio.prompter = (asked) => {
+      const answer = dramaAnswer(asked) as { args?: { rows?: unknown[] } } | undefined;
+      if (isCut || !answer?.args?.rows) return again.pop() ?? answer;
+      isCut = true;
+      again.push(answer);
+      return { ...answer, args: { ...answer.args, rows: answer.args.rows.slice(0, -1) } };
+    };
+    const { refusals } = await studio.run({ skillId, message });
+    expect(refusals).toEqual([expect.stringContaining("约定的成片是 30s")]);
+    expect(studio.canvas.of("table").map(({ rows }) => rows.at(-1).join())).toEqual([
+      expect.stringMatching(/[^\d]30(?:\.0)?\s*s?/),
+    ]);
+  },
+);
+
+test.each([
+  ["duanju-daihuo", "audit_video_prompt", [{ tool: "generate_video", args: { audited: true } }]],
+  ["xiju-daihuo", "generate_video", []],
+])("a film of %s that lacks its last clip is no film yet", async (skillId, tool, rest) => {
+  const studio = openStudio();
+  const again: unknown[] = [...rest];
+  let isCut = false;
+  studio.prompter = (asked) => {
+    if (asked.text.includes("视频节点还没有建全")) return again.shift();
+    const answer = dramaAnswer(asked) as any;
+    if (isCut || (answer?.tool ?? answer?.tools?.[0].tool) !== tool) return answer;
+    isCut = true;
+    again.unshift(answer);
+    return answer.tools ? answer.tools[0] : { tool, args: { ...answer.args, clips: [answer.args.clips[0]] } };
+  };
+  await studio.run({ skillId, message: ONE_SHOT });
+  expect(studio.canvas.of("video").map(({ seconds }) => seconds)).toEqual([15, 15]);
+});
+
+test.each(["duanju-daihuo", "xiju-daihuo"])(
+  "a clip of %s whose length the model leaves out lasts as long as its storyboard has it",
+  async (skillId) => {
+    const studio = openStudio();
+    let again: unknown;
+    studio.prompter = (asked) => {
+      if (
+        /请给 generate_video 写上 seconds/.test(
+          asked.turns
+            .slice(-2)
+            .map(({ text }) => text)
+            .join(),
+        )
+      )
+        return again;
+      const answer = dramaAnswer(asked) as any;
+      const last = answer?.args?.clips?.at(-1) ?? answer?.tools?.at(-1)?.args;
+      if (!last?.seconds) return answer;
+      again = structuredClone(answer.tools?.at(-1));
+      delete last.seconds;
+      return answer;
+    };
+    await studio.run({ skillId, message: ONE_SHOT });
+    expect(studio.canvas.of("video").map(({ seconds }) => seconds)).toEqual([15, 15]);
+  },
+);
 
 test.each(["duanju-dushi", "duanju-daihuo"])(
   "the practice model films the outline of %s that was chosen",
@@ -95,8 +170,29 @@ test("a change that is asked for in a pause buys one picture, not all of them ag
   expect(studio.canvas.of("video")[0].reference_node_ids).toContain(redrawn.id);
 });
 
-const WHICH = "改现有的片子，还是另做一部";
-const OTHER = "都不是，另做一部新片";
+test("the practice model redraws the picture that the words mean", async () => {
+  const studio = openStudio();
+  await studio.resume(await studio.run({ ...POXI, stepByStep: true }));
+  const drawn = async (message: string) => {
+    const { length } = studio.canvas.of("image");
+    await studio.run({ ...POXI, message, stepByStep: true });
+    return studio.canvas
+      .of("image")
+      .slice(length)
+      .map(({ title }) => title);
+  };
+  expect(await drawn("重画第一张关键帧")).toEqual(["Clip01_KF1"]);
+  expect(await drawn("第二段的第一张图重画一下")).toEqual(["Clip02_KF1"]);
+  // And with it the keyframes that show it, before the clips are made.
+  expect((await drawn("换掉场景图")).sort()).toEqual([
+    "Clip01_KF1",
+    "Clip01_KF2",
+    "Clip02_KF1",
+    "Clip02_KF2",
+    "场景_2A",
+  ]);
+});
+
 const OUTLINES = "Stage 2 大纲 5选1";
 
 test.each(["duanju-dushi", "duanju-daihuo", "xiju-daihuo", "jinbu-xiaoqu"])(
@@ -115,7 +211,7 @@ test.each(["duanju-dushi", "duanju-daihuo", "xiju-daihuo", "jinbu-xiaoqu"])(
       true,
       false,
     ]);
-    expect((await say("开头再抓人一点")).headers).toEqual([WHICH]);
+    expect((await say("开头再抓人一点")).headers).toEqual([]);
   },
 );
 
@@ -132,29 +228,41 @@ test("a picture that was drawn anew and arrives late is the film's, and its clip
   expect(studio.canvas.of("video")[0].reference_node_ids).toContain(redrawn);
 });
 
-test("a line that is changed in a finished film reaches its clips as long as they wait", async () => {
-  const studio = openStudio();
-  const change = (line: string) => studio.run({ ...POXI, message: `第一句改成「${line}」` });
-  await studio.run(POXI);
-  await change("今天谁也别想走出这门");
-  const [first, ...others] = studio.canvas.of("video");
-  expect([first.prompt, others.length]).toEqual([expect.stringContaining("今天谁也别想走出这门"), 1]);
-  first.src = "film.mp4";
-  const { reply } = await change("这门今天谁也别想出去");
-  expect(reply).toContain("还是原来的内容");
-  expect(studio.canvas.of("video")).toHaveLength(2);
-});
+test.each([
+  ["made", { src: "film.mp4", status: "ready" }],
+  ["under way", { status: "generating" }],
+  ["refused", { status: "error" }],
+  ["in the user's own words", { isReworded: true }],
+])(
+  "a line that is changed in a finished film reaches its clip; of one that is %s nothing else changes",
+  async (_, ordered) => {
+    const studio = openStudio();
+    const change = (line: string) => studio.run({ ...POXI, message: `第一句改成「${line}」` });
+    await studio.run(POXI);
+    await change("今天谁也别想走出这门");
+    const [first, ...others] = studio.canvas.of("video");
+    expect([first.prompt, others.length]).toEqual([expect.stringContaining("今天谁也别想走出这门"), 1]);
+    Object.assign(first, ordered);
+    const before = prompts(studio);
+    const { reply } = await change("这门今天谁也别想出去");
+    expect(reply).toContain("重新生成");
+    expect(prompts(studio)).toEqual([
+      before[0].replace("今天谁也别想走出这门", "这门今天谁也别想出去"),
+      before[1],
+    ]);
+  },
+);
 
 test.each([
-  ["请先根据我下面的修改意见调整刚才的产出：Clip02_KF1 换个产品角度重绘", []],
-  ["Clip02_KF1 换产品正面图", []],
-  ["产品：放大一点，重绘", [WHICH]],
-])("at a pause a change may name the product: %s", async (message, asked) => {
+  "请先根据我下面的修改意见调整刚才的产出：Clip02_KF1 换个产品角度重绘",
+  "Clip02_KF1 换产品正面图",
+  "产品：放大一点，重绘",
+])("at a pause a change may name the product: %s", async (message) => {
   const studio = openStudio();
   await studio.resume(await studio.run({ ...POXI, stepByStep: true }));
   const { length } = studio.canvas.of("image");
   const revised = await studio.run({ ...POXI, message, stepByStep: true });
-  expect(revised).toMatchObject({ nextStage: 6, refusals: [], headers: asked });
+  expect(revised).toMatchObject({ nextStage: 6, refusals: [], headers: [] });
   expect(studio.canvas.of("image")).toHaveLength(length + 1);
 });
 
@@ -167,8 +275,7 @@ test("a film that was begun by mistake hides the paused one from nobody", async 
     ...POXI,
     message: "做一条保温杯的短剧",
     signal: stop.signal,
-    async askQuestion({ header, options }) {
-      if (header === WHICH) return options.at(-1)!.label;
+    async askQuestion() {
       stop.abort();
       return null;
     },
@@ -184,9 +291,29 @@ test.each(["再做一条，卖保温杯", "帮我拍个保温杯的带货短剧�
   async (message) => {
     const studio = openStudio();
     await studio.run({ ...POXI, stepByStep: true });
-    const { headers, nextStage } = await studio.run({ ...POXI, message, stepByStep: true }, [OTHER]);
-    expect([headers, nextStage]).toEqual([[WHICH, OUTLINES], 4]);
+    const { headers, nextStage } = await studio.run({ ...POXI, message, stepByStep: true });
+    expect([headers, nextStage]).toEqual([[OUTLINES], 4]);
     expect(JSON.stringify(studio.canvas.of("table")[1].rows)).toContain("保温杯");
+  },
+);
+
+test.each(["", "继续"])(
+  "a keyframe that failed while the user stopped the run is drawn before the clips are made: %s",
+  async (message) => {
+    const studio = openStudio();
+    const stop = new AbortController();
+    const { call } = studio.canvas;
+    studio.canvas.call = async (tool, args = {}) => {
+      if (args.title !== "Clip01_KF2") return call(tool, args);
+      stop.abort();
+      return { ok: false, error: "磁盘已满", node_id: undefined };
+    };
+    const stopped = await studio.run({ ...POXI, signal: stop.signal });
+    studio.canvas.call = call;
+    const whole = await (message ? studio.run({ ...POXI, message }) : studio.resume(stopped));
+    expect(whole).toMatchObject({ stopReason: "reply", refusals: [] });
+    expect(studio.canvas.of("image").map(({ title }) => title)).toContain("Clip01_KF2");
+    expect(prompts(studio)).toHaveLength(2);
   },
 );
 
@@ -241,6 +368,68 @@ test("at a pause the word 继续 does what the button does", async () => {
   expect(prompts(studio)).toHaveLength(2);
 });
 
+test("another dress reaches the keyframes that show it, and what the clips say of their pictures", async () => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  const { length } = studio.canvas.of("image");
+  expect(prompts(studio)[0]).toContain("(female lead, ivory/cream)");
+  await studio.run({ ...POXI, message: "女主换成藏青色西装" });
+  const [lead, ...keyframes] = studio.canvas.of("image").slice(length);
+  expect([lead.title, keyframes.length]).toEqual(["角色_1_主角林晚", 4]);
+  expect(keyframes.every(({ reference_node_ids: ids }) => ids.includes(lead.id))).toBe(true);
+  for (const { prompt, reference_node_ids: ids } of studio.canvas.of("video")) {
+    expect(prompt).toContain("(female lead, deep navy)");
+    expect(keyframes.filter(({ id }) => ids.includes(id))).toHaveLength(2);
+  }
+});
+
+test.each([
+  ["under its own title after it was deleted", "Clip01_KF1", "Clip01_KF1", true],
+  ["under a longer title", "Clip01_KF1", "Clip01_KF1_特写", false],
+  ["under a longer title, of a person", "角色_2_周桂芬", "角色_2_周桂芬_短发", false],
+])("a finished film takes a picture that is drawn anew %s", async (_, old, title, isDeleted) => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  const { nodes } = studio.canvas;
+  const before = studio.canvas.of("image").find((node) => node.title === old)!;
+  const clips = studio.canvas.of("video").filter(({ prompt }) => prompt.includes(before.id));
+  expect(clips.length).toBeGreaterThan(0);
+  if (isDeleted) {
+    nodes.splice(nodes.indexOf(before), 1);
+    for (const clip of clips)
+      clip.reference_node_ids = clip.reference_node_ids.filter((id: string) => id !== before.id);
+    // The film remembers it, whatever is said meanwhile.
+    await studio.run({ ...POXI, message: "谢谢" });
+  }
+  const reference_node_ids = before.reference_node_ids?.filter((id: string) => id !== before.id);
+  const prompt = `${before.prompt}短发，神情和气。`;
+  const drawing = { tool: "generate_image", args: { title, prompt, ratio: "9:16", reference_node_ids } };
+  const said: object[] = [drawing, { reply: "画好了。" }];
+  studio.prompter = () => said.shift();
+  expect((await studio.run({ ...POXI, message: `${old} 换一张` })).refusals).toEqual([]);
+  const fresh = studio.canvas.of("image").find((node) => node.title === title)!;
+  for (const clip of clips) {
+    expect(clip.reference_node_ids).toContain(fresh.id);
+    expect(clip.reference_node_ids).not.toContain(before.id);
+    expect([clip.prompt.includes(`@<ref:${fresh.id}>`), clip.prompt.includes(`@<ref:${before.id}>`)]).toEqual(
+      [true, false],
+    );
+  }
+});
+
+test("the model hears of a new picture that no clip of its finished film uses", async () => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  const before = studio.canvas.of("image").find(({ title }) => title === "Clip01_KF1")!;
+  const [clip] = studio.canvas.of("video");
+  // The user has put a photo of their own in its place.
+  clip.prompt = clip.prompt.replaceAll(before.id, "photo");
+  clip.reference_node_ids = clip.reference_node_ids.map((id: string) => (id === before.id ? "photo" : id));
+  await studio.run({ ...POXI, message: "请重绘 Clip01_KF1" });
+  const { id } = studio.canvas.of("image").at(-1)!;
+  expect(studio.requests.at(-1)!.text).toContain(`还没有分段用上 Clip01_KF1(${id})`);
+});
+
 test("a model that loads the skill again finds the film that was left", async () => {
   const studio = openStudio();
   studio.canvas.refuses = "Clip01_KF2";
@@ -292,6 +481,40 @@ test.each([
   expect(last).toMatchObject({ stopReason: "reply", refusals: [] });
   expect(last.reply.includes(`「${title}」已不在画布上`)).toBe(drawn === 0);
   expect([studio.canvas.of("image").length - length, prompts(studio).length]).toEqual([drawn, 2]);
+});
+
+test.each(["《母亲离家》的分镜表改过了，请照它更新视频节点", "请重绘 Clip01_KF1"])(
+  "a line that the user has changed after the clips were laid reaches them with the next message: %s",
+  async (message) => {
+    const studio = openStudio();
+    await studio.run(POXI);
+    const [table] = studio.canvas.of("table");
+    const ids = studio.canvas.of("video").map(({ id }) => id);
+    table.rows[0][3] = table.rows[0][3].replace(/「.*」/, "「这里的账往后都归我来管」");
+    table.rows[0][1] = "Clip1｜翻旧账｜无产品";
+    expect(await studio.run({ ...POXI, message })).toMatchObject({ stopReason: "reply", refusals: [] });
+    expect(studio.canvas.of("video").map(({ id }) => id)).toEqual(ids);
+    expect(prompts(studio)[0]).toContain('"这里的账往后都归我来管"');
+    expect(table.filmed.rows).toEqual(table.rows);
+  },
+);
+
+test("an edit that waits for its clip is not forgotten because another node is rewritten", async () => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  const [clip] = studio.canvas.of("video");
+  Object.assign(clip, { src: "film.mp4", status: "ready" });
+  const [table] = studio.canvas.of("table");
+  const old = table.rows[0][2];
+  table.rows[0][2] = old.replace("咬肌绷起", "瞳孔一缩");
+  const rewrite = async (id: string) => {
+    const steps = [{ tool: "canvas_update_node", args: { id, prompt: "改过的词" } }, { reply: "改好了。" }];
+    studio.prompter = () => steps.shift();
+    await studio.run({ ...POXI, message: "照我说的改一下词" });
+    return table.filmed.rows[0][2];
+  };
+  expect(await rewrite(studio.canvas.of("image")[0].id)).toBe(old);
+  expect(await rewrite(clip.id)).toBe(table.rows[0][2]);
 });
 
 test("an edit that fails the audit is not made into clips", async () => {

@@ -1,7 +1,7 @@
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { signIn } from "./support/account";
-import { hears, mediaFile } from "./support/hands";
+import { hears, mediaFile, say } from "./support/hands";
 import { PATIENCE } from "./support/limits";
 import { longHands } from "./support/long-video";
 import { approveUntil, attend, choose, nodesOf, offered } from "./support/production";
@@ -62,7 +62,8 @@ test("a product photo becomes a drama of 30 seconds, through an edit by hand and
   await page.waitForSelector(PAUSE);
   const line = "三年的水电都是我交的";
   await editCell("1,3", (text) => text.replace(/「.*」/, `「${line}」`));
-  await goOn();
+  await say(page, "确认");
+  await page.waitForSelector(PAUSE, { hidden: true });
   await approveUntil(page, PAUSE);
   await page.evaluate(() => window.canvasDemo!.flushSave("manual"));
   await program.kill();

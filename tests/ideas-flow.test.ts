@@ -72,26 +72,22 @@ test.each([
   },
 );
 
-const [WHICH, CARDS] = ["改现有的片子，还是另做一部", "抽一组祝福创意"];
-const OTHER = "都不是，另做一部新片";
+const CARDS = "抽一组祝福创意";
 test.each([
-  ["第二段的台词短一点", "", []],
-  ["谢谢，很好", "", []],
-  ["把两段拼起来", "", [WHICH]],
-  ["再做一条短一点的，15 秒", OTHER, [WHICH, CARDS]],
-  ["送给改行开面馆的老王，15 秒", OTHER, [WHICH, CARDS]],
-  ["生成祝福视频。角色：财神。时长：15秒。", "", [CARDS]],
-])(
-  "the skill is still chosen when its film is done, and the user says: %s",
-  async (message, answer, asked) => {
-    const studio = openStudio();
-    await studio.run(BLESSING);
-    const { length } = studio.canvas.nodes;
-    const { headers } = await studio.run({ ...BLESSING, message }, [answer]);
-    expect(headers).toEqual(asked);
-    expect(studio.canvas.nodes.length > length).toBe(asked.includes(CARDS));
-  },
-);
+  ["第二段的台词短一点", []],
+  ["谢谢，很好", []],
+  ["把两段拼起来", []],
+  ["再做一条短一点的，15 秒", [CARDS]],
+  ["送给改行开面馆的老王，15 秒", [CARDS]],
+  ["生成祝福视频。角色：财神。时长：15秒。", [CARDS]],
+])("the skill is still chosen when its film is done, and the user says: %s", async (message, asked) => {
+  const studio = openStudio();
+  await studio.run(BLESSING);
+  const { length } = studio.canvas.nodes;
+  const { headers } = await studio.run({ ...BLESSING, message });
+  expect(headers).toEqual(asked);
+  expect(studio.canvas.nodes.length > length).toBe(asked.includes(CARDS));
+});
 
 test.each([
   [BLESSING, "", 3],
@@ -220,4 +216,15 @@ test("a redraw that was stopped goes on with its cards", async () => {
   const { headers } = await studio.resume(stopped);
   expect(headers).toEqual([expect.stringContaining("换一套创意"), expect.stringContaining("第4步")]);
   expect(studio.canvas.of("image")).toHaveLength(2);
+});
+
+test("another first frame reaches the clips with its name and in their words", async () => {
+  const studio = openStudio();
+  await studio.run(BLESSING);
+  const { length } = studio.canvas.of("image");
+  const { refusals } = await studio.run({ ...BLESSING, message: "首帧换成雨后的荷塘" });
+  const [frame] = studio.canvas.of("image").slice(length);
+  expect([refusals, frame.prompt]).toEqual([[], expect.stringContaining("雨后的荷塘")]);
+  const clip = { reference_node_ids: [frame.id], prompt: expect.stringContaining("<Subject 1>: 雨后的荷塘") };
+  expect(studio.canvas.of("video")).toMatchObject([clip, clip, clip]);
 });

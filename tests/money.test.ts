@@ -81,6 +81,7 @@ test("a held Enter key buys one picture", async () => {
   expect(await paid("image")).toBe(before + 1);
 });
 
+const isReadable = (text: Element) => text.clientHeight > 0 && text.clientHeight === text.scrollHeight;
 const MAY_BE_PAID = { status: "error", error: expect.stringContaining("可能已经生成并计费") } as const;
 const LANDED = { status: "ready", src: expect.stringMatching(/^kelvo-media:/) } as const;
 const WEB_PAGE = { path: "/files/", status: 200, body: "<html>请先登录网络</html>" };
@@ -114,6 +115,8 @@ test.each<[string, "image" | "video" | "audio", Fault, number, Partial<CanvasNod
   expect(node).toMatchObject(shown);
   expect(await all()).toBe(before + charges);
   if (node?.src) expect(bytesOf(node).subarray(1, 4).toString()).toBe("PNG");
+  // Whoever cannot read the reason on the card pays again.
+  else expect(await page.$eval(`[data-node-id="${id}"] .node-error p`, isReadable)).toBe(true);
 });
 
 test("a picture that is under way when the page is reloaded lands on its node", async () => {

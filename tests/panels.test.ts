@@ -46,7 +46,8 @@ async function control(key: "z") {
 async function undo() {
   await page.focus("#canvasViewport");
   await control("z");
-  expect(await statuses()).not.toContain("generating");
+  // What is paid for needs a card to arrive on.
+  expect(await statuses()).toEqual(["generating"]);
 }
 
 function addPlugin(id: string, manifest: string) {
@@ -110,7 +111,7 @@ test("three cameras, one refused: two pictures are paid for, and cameras and his
   expect((await paid()) - before).toBe(2);
   const orders = await program.practice.lastPictures();
   expect(orders).toMatchObject(
-    [0, 1].map(() => ({ size: "1024x1024", model: "gpt-image-2.6-flare", references: 1 })),
+    [0, 1].map(() => ({ size: "1536x1024", model: "gpt-image-2.6-flare", references: 1 })),
   );
   expect(orders.filter(({ prompt }) => /左.*90/.test(prompt))).toHaveLength(1);
   const failed = (await cards()).find(({ status }) => status === "error")!;
@@ -289,7 +290,7 @@ test("relit pictures land in the project where they were ordered", async () => {
 
 test.each([
   ["the page is reloaded", () => page.reload().then(() => openProject(page, "the page is reloaded"))],
-  ["its card is undone", () => page.click("#pluginPaneExit").then(undo)],
+  ["an undo is pressed", () => page.click("#pluginPaneExit").then(undo)],
 ])("a picture lands although %s while it is made", async (name, meanwhile) => {
   await projectWithPicture(page, name);
   const before = await paid();

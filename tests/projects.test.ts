@@ -103,6 +103,7 @@ test("projects are named, moved, found and deleted, and nothing else is lost", a
   await press(page, '[data-delete-project][aria-label$=" 乙"]');
   await press(page, "[data-confirm]");
   await toast(page, "项目已删除");
+  expect(await rows(page, "#recentProjects")).not.toContain((await notes(page))[0]);
   await page.evaluate(() => window.canvasDemo!.addNode("text", { text: "继续创作" }));
   const [fresh, ...left] = await notes(page);
   expect(left).toEqual(["继续创作"]);

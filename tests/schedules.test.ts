@@ -21,6 +21,7 @@ test("a task made on the page draws at its time, and tells of it in its project 
   await once(service, "listening");
 
   const page = await program.page();
+  await page.emulateTimezone("Asia/Tokyo");
   await signIn(program, page);
   await page.locator("[data-route='schedules']").click();
   await page.locator("#scheduleTabs [data-tab='channels']").click();
@@ -43,6 +44,9 @@ test("a task made on the page draws at its time, and tells of it in its project 
   }
   await page.waitForSelector("[data-task]", { visible: true });
   await page.waitForFunction(() => /成功/.test(document.querySelector("[data-task]")!.textContent!));
+  // The program may have been running since before a journey.
+  const { data } = await page.evaluate(() => window.kelvoDesktop!.schedules.list());
+  expect(data!.tasks[0]!.schedule.timezone).toBe("Asia/Tokyo");
 
   await page.locator("[data-task] [data-schedule='open']").click();
   await page.waitForFunction(() => window.canvasDemo!.getState().nodes.length === 1);

@@ -150,6 +150,16 @@ test("the report follows the film, filters, shows keyframes and exports", async 
       time,
     );
 
+  // The strip is true to scale, and the times below it are read as its axis.
+  const places = await page.$eval("#timeline", (strip) => {
+    const { left, width } = strip.getBoundingClientRect();
+    return [...document.querySelectorAll(".timeline-ticks span")].map((tick) => [
+      tick.textContent,
+      Math.round(((tick.getBoundingClientRect().left - left) / width) * 10),
+    ]);
+  });
+  expect(places.slice(0, -1)).toEqual([0, 2, 4, 6, 8].map((second) => [`00:0${second}`, second]));
+
   await page.click("#card-S02 .row-desc");
   await isAt(4.1);
   expect(await textOf("#player-shot")).toBe("S02");

@@ -128,13 +128,21 @@ test("a keyframe and a take that are on their way at a reload reach their segmen
   expect(await program.practice.paid()).toMatchObject({ image: 2, speech: 1 });
 });
 
-test("a long template becomes a group, which is optimised in one go; its product can become a daily task", async () => {
+test("a long template becomes a group, which is written and optimised in one go; its product can become a daily task", async () => {
   await press("task", "library");
   await press("use", "cn-chair");
+  await press("stage", "product");
+  await Promise.all([toasts("改写完成"), press("adapt")]);
   await says("优化全部待审段（3 段");
   await press("batch");
   await says("各段提示词已就绪");
   expect((await program.practice.paid()).prompt).toBe(4);
+  for (const part of [1, 2, 3]) {
+    const choice = `#viralPage [data-key="group"] .choice:nth-child(${part})`;
+    await page.locator(choice).click();
+    await page.waitForSelector(`${choice}[aria-pressed="true"]`);
+    expect((await values("videoPrompt"))[0]).toMatch(/^(?!.*(?:湖面|靠背)).*保温杯/s);
+  }
   await press("daily");
   await page.waitForSelector(".modal input");
   expect(await page.$$eval(".modal input", (all) => all.map(({ value }) => value))).toContain(

@@ -64,6 +64,8 @@ export const schedules = {
   onChanged: event<ScheduleSnapshot>("kelvo:schedule:changed"),
   /** `isNew`: whatever the name meant before is over. */
   onProjectPrepare: event<{ workspace: string; isNew?: boolean }>("kelvo:schedule:ensure-project"),
+  /** A run has made this project and put nothing there. */
+  onProjectDropped: event<{ workspace: string }>("kelvo:schedule:drop-project"),
   onProjectSync: event<ScheduledChat>("kelvo:schedule:append-chat"),
   onOpenTarget: event<{ workspace?: string; route?: string }>("kelvo:schedule:open-target"),
 };

@@ -133,6 +133,8 @@ export const videoTools = {
   slice: work<SliceRequest, Slices>("slice"),
   tailClip: work<TailClipRequest, TailClip>("tail-clip"),
   stitch: other<StitchRequest, FilmFile & StitchFacts>("stitch"),
+  /** When each line of a reading begins; empty when its pauses do not tell. */
+  lineTimes: work<{ lines: string[] }, { starts: number[] }>("line-times"),
 
   /** `seconds`: only so much of the beginning is looked at. */
   shots: work<{ maxShots?: number; detail?: boolean; seconds?: number }, ShotScan>("shots"),

@@ -3,7 +3,7 @@ import { CHARACTER_TRANSFER_VIDEO_MODEL, CLONE_AUDIO_MODEL } from "./catalogue";
 import { currentModel } from "./catalogue-rules";
 import { longfilmQuote } from "./longfilm-quote";
 import { audioNarration, type NarrationBlock } from "./narration";
-import { quoteImageCredits, quoteVideoCredits } from "./prices";
+import { quoteImageCredits, quoteSpeech, quoteVideoCredits } from "./prices";
 import { referenceImagesFor } from "./references";
 import type { GenerationRecord, Scene } from "./types";
 import { videoBillableSeconds, videoResolutionValue } from "./video-rules";
@@ -36,13 +36,17 @@ export function narrationPreviewText(blocks: NarrationBlock[], expanded: boolean
   return expanded || text.length <= PREVIEW ? text : `${text.slice(0, PREVIEW).trimEnd()}…`;
 }
 
-/** Pictures or seconds, and the points that they cost; 0 where no price is known. */
+/** Pictures, texts to speak or seconds, and the points that they cost; 0 where no price is known. */
 function useOf(scene: Scene, node: GenerationRecord): { amount: number; points: number } {
   const entry = currentModel(scene, node);
   if (node.type === "image") {
     const amount = node.count || 1;
     const references = referenceImagesFor(scene, node).length;
     return { amount, points: quoteImageCredits(entry, amount, references) ?? 0 };
+  }
+  if (node.type === "audio") {
+    const { blocks, credits } = quoteSpeech(entry, (node.prompt ?? "").trim());
+    return { amount: blocks, points: credits ?? 0 };
   }
   const amount = videoBillableSeconds(scene, node);
   return { amount, points: quoteVideoCredits(entry, videoResolutionValue(scene, node), amount) ?? 0 };
@@ -64,8 +68,11 @@ export function quotaLabelForNodes(scene: Scene, nodes: GenerationRecord[]): str
     const points = isPriced ? Math.ceil(sum(uses.map((use) => use.points)) * 100 - 1e-6) / 100 : 0;
     return withPoints(`${sum(uses.map(({ amount }) => amount))} ${quota}`, points);
   };
-  const isPicture = ({ type }: GenerationRecord) => type === "image";
-  const labels = [told(isPicture, "张图片额度"), told((node) => !isPicture(node), "秒视频额度")];
+  const labels = [
+    told(({ type }) => type === "image", "张图片额度"),
+    told(({ type }) => type === "audio", "段配音的文本额度"),
+    told(({ type }) => type !== "image" && type !== "audio", "秒视频额度"),
+  ];
   return labels.filter(Boolean).join("，");
 }
 

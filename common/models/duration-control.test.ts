@@ -96,11 +96,13 @@ describe("a film made in segments", () => {
     expect(videoCostStrip(scene, node)).toEqual(["768p · 3 段 × 约 13 秒", "使用视频额度"]);
     expect(submitForm(scene, node)).toMatchObject({
       splits: true,
-      title: expect.stringMatching(/^至少 3 段.*40 秒/),
+      title: expect.stringMatching(/^约 3 段.*40 秒/),
     });
     expect(longfilmDurationHint(scene, node)).toMatchObject({
-      text: "超过单段上限 15s：拆 3 段生成，再缝成 40s",
+      text: "超过单段上限 15s：拆约 3 段生成，再缝成 40s",
     });
+    // No director plans fewer.
+    expect(longfilmDurationHint(scene, video({ videoSeconds: 30 })).text).toContain("拆约 3 段");
     expect(videoCostStrip(scene, video({ videoSeconds: 8 }))[0]).toBe("768p · 8 秒");
     expect(submitForm(scene, video({ videoSeconds: 8 })).splits).toBe(false);
   });

@@ -74,6 +74,7 @@ describe("the normaliser", () => {
         audioVolume: 100,
       },
     ],
+    ["a pitch that nobody chose", { type: "audio", modelId: "seed-audio-1.0" }, { audioPitch: 0 }],
     ["withdrawn speech", { type: "audio", modelId: "speech-02-hd" }, { modelId: "qwen-audio-3.1-tts-next" }],
   ])("%s", (_, given, expected) => {
     const node = ensureGeneration(scene, { id: "n", ...given });

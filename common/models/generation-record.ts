@@ -139,6 +139,7 @@ function ensureAudio(node: GenerationRecord) {
   node.audioChannels ||= 1;
   node.audioVolume ??= 100;
   node.audioRate ??= 1;
+  node.audioPitch ??= 0;
   node.audioBitRate ??= 128000;
   node.audioQuality ??= 5;
   node.audioSeed ??= "";

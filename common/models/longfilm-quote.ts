@@ -1,4 +1,6 @@
+import { isScreenplay } from "../prompts/speech";
 import { isStructuredVideoPrompt, spokenLength } from "../prompts/structured-prompt";
+import { clamp } from "../values";
 import {
   INTERNAL_MODEL_IDS,
   KELVO_VIDEO_CAPS,
@@ -9,6 +11,7 @@ import { modelListFor, videoCapsOf } from "./catalogue-rules";
 import { connectedNodes } from "./inputs";
 import {
   computeLongfilmSegmentMax,
+  directorBand,
   evaluateDirect30sShortcut,
   type FilmMode,
   type FilmSource,
@@ -45,10 +48,11 @@ export function longfilmSourceOf(scene: Scene, node: GenerationRecord) {
 /** What gives the film its skeleton, and how its segments join unless the user chooses otherwise. */
 export function longfilmKindOf({ ref, prompt, chars }: ReturnType<typeof longfilmSourceOf>) {
   const isStructured = isStructuredVideoPrompt(prompt);
-  const isScript = !isStructured && chars >= LONGFILM_SCRIPT_MIN_CHARS;
+  const isPlayed = !isStructured && !ref && isScreenplay(prompt);
+  const isScript = !isStructured && !isPlayed && chars >= LONGFILM_SCRIPT_MIN_CHARS;
   const source: FilmSource = ref ? "ref" : isScript ? "script" : "idea";
   const mode: FilmMode = ref ? "ref" : isScript || isStructured ? "anchor" : "hybrid";
-  return { source, mode, isStructured };
+  return { source, mode, isStructured, isPlayed };
 }
 
 const sourceOfMode = (mode: FilmMode): FilmSource => (mode === "ref" ? "ref" : "idea");
@@ -108,9 +112,10 @@ export interface LongfilmQuote {
 export function longfilmQuote(scene: Scene, node: GenerationRecord): LongfilmQuote | null {
   const target = longfilmDurationRequest(scene, node);
   if (target === 0) return null;
-  const { source, mode } = longfilmKindOf(longfilmSourceOf(scene, node));
+  const { source, mode, isStructured } = longfilmKindOf(longfilmSourceOf(scene, node));
   const modelMax = longfilmPlanMax(scene, node, mode, false, source);
-  const count = longfilmRefShotCount(target, modelMax);
+  const [least, most] = source === "idea" && !isStructured ? directorBand({ target, modelMax }) : [1, target];
+  const count = clamp(longfilmRefShotCount(target, modelMax), least, most);
   return {
     target,
     count,

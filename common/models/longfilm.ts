@@ -47,7 +47,7 @@ export function evaluateDirect30sShortcut({
   const target = Math.round(number(targetSeconds));
   const max = Math.max(4, Math.round(number(realMax) || 15));
   const count = Math.max(2, Math.round(number(splitCount) || 2));
-  const split = `超过单段上限 ${max}s：拆 ${count} 段生成，再缝成 ${target}s`;
+  const split = `超过单段上限 ${max}s：拆约 ${count} 段生成，再缝成 ${target}s`;
   const advice = { kind: "split-only", canDirect30s: false, canSwitchValue: false, actions: [] } as const;
   if (target <= max) return { ...advice, text: "", actions: [] };
 
@@ -62,7 +62,7 @@ export function evaluateDirect30sShortcut({
       kind: "prism-add-image",
       canDirect30s: true,
       canSwitchValue,
-      text: `动作版 16–30s 只需加 1 张参考图即可单段直出 ${target}s（零接缝），否则拆 ${count} 段`,
+      text: `动作版 16–30s 只需加 1 张参考图即可单段直出 ${target}s（零接缝），否则拆约 ${count} 段`,
       actions: [
         { action: "reference", label: "添加参考图直出" },
         ...(canSwitchValue ? [toValue(`切性价比版直出 ${target}s`)] : []),
@@ -205,4 +205,30 @@ export function longfilmRefShotCount(seconds: number, segmentMax = 0): number {
   const target = Math.max(guard, Math.min(LONGFILM_SHOT_TARGET, max));
   const suggested = Math.max(1, Math.round(total / target));
   return Math.max(least, Math.min(suggested, most));
+}
+
+interface FilmLength {
+  target: number;
+  modelMax: number;
+}
+
+export const isHalfMinute = (target: number) => target >= 28 && target <= 32;
+const fewestFor = (target: number, modelMax: number) =>
+  Math.min(Math.floor(target / 4), Math.max(Math.ceil(target / modelMax), target >= 20 ? 3 : 2));
+
+/** A local split with fewer is not enough. */
+export const leastSegments = ({ target, modelMax }: FilmLength) =>
+  target <= modelMax ? 1 : target >= 28 && target <= 36 ? 3 : fewestFor(target, modelMax);
+
+/** How many segments the director may plan. */
+export function directorBand({ target, modelMax }: FilmLength): [least: number, most: number] {
+  const byCap = Math.max(1, Math.ceil(target / modelMax));
+  const byFloor = Math.max(byCap, Math.floor(target / 4));
+  if (isHalfMinute(target)) {
+    const least = Math.max(byCap, modelMax >= 12 ? 3 : byCap);
+    return [least, Math.min(modelMax >= 12 ? 4 : 6, Math.max(least, byFloor))];
+  }
+  if (target <= modelMax) return [byCap, byFloor];
+  const least = Math.max(byCap, fewestFor(target, modelMax));
+  return [least, Math.min(byFloor, Math.max(least, Math.ceil(target / 7)))];
 }

@@ -60,3 +60,10 @@ export function quoteImageCredits(
   const credits = Math.ceil(Number(((unit + extra) * count * 100).toFixed(6))) / 100;
   return Number.isFinite(credits) && credits > 0 ? credits : null;
 }
+
+/** Speech is billed by blocks of characters; the points are null when no price is known. */
+export function quoteSpeech(entry: Pick<CatalogEntry, "pricing"> | null | undefined, text: string) {
+  const { chars_per_block, credits_per_call } = entry?.pricing ?? {};
+  const blocks = number(chars_per_block) ? Math.ceil(text.length / number(chars_per_block)) : 1;
+  return { blocks, credits: blocks * number(credits_per_call) || null };
+}

@@ -67,6 +67,17 @@ export function promptRefSlots(scene: Scene, node: GenerationRecord): PromptSlot
   }
 }
 
+/** A copy has none of the node's connections: the pictures that its prompt names come along as its own references. */
+export function withNamedReferences<Node extends GenerationRecord>(scene: Scene, node: Node): Node {
+  const { references = [] } = node;
+  const named = new Set(promptMarkers(node.prompt).map((marker) => marker.refId));
+  for (const { id } of references) named.delete(String(id));
+  if (named.size === 0) return node;
+  const connected = promptRefSlots(scene, node).filter(({ refId }) => named.has(refId));
+  const kept = connected.map(({ refId: id, name, src, kind }) => ({ id, name, src, kind, viaPrompt: true }));
+  return { ...node, references: [...references, ...kept] };
+}
+
 /** The prompt as models read it: each token becomes its slot's label, or goes when its reference is gone. */
 export function promptTextForModel(scene: Scene, node: GenerationRecord): string {
   const labels = new Map(promptRefSlots(scene, node).map((slot) => [slot.token, `@${slot.label}`]));

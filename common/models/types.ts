@@ -206,6 +206,7 @@ export interface ShotMark {
   start?: number;
   end?: number;
   span?: number;
+  nextSpan?: number;
   lockedSeconds?: boolean;
   dialogue?: string;
   dialogueNodeId?: string;

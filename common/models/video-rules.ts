@@ -132,11 +132,11 @@ export function longfilmDurationRequest(scene: Scene, node: GenerationRecord): n
 
 /** A segment of a long video is as long as its span needs, whatever its node has been cut to meanwhile. */
 export const wantedSeconds = ({ longform, videoSeconds }: GenerationRecord): number =>
-  longform?.span ? coveringSeconds(longform.span) : Number(videoSeconds) || 0;
+  longform?.span ? coveringSeconds(longform.nextSpan || longform.span) : Number(videoSeconds) || 0;
 
 /** Why a segment cannot be made in full as its node stands now; empty when it can. */
 export function segmentLengthIssue(scene: Scene, node: GenerationRecord): string {
-  const span = node.longform?.span ?? 0;
+  const span = node.longform?.nextSpan || node.longform?.span || 0;
   const [, max] = videoSecondsRange(scene, node);
   if (span <= max + 0.051) return "";
   return `这一段要 ${span} 秒，当前模型、清晰度和参考素材最多出 ${max} 秒：换个模型，或重新规划`;

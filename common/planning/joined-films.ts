@@ -13,6 +13,7 @@ export interface FilmNode extends PlannerMarks {
   /** On the film of a long video or a re-creation, whose group holds the shots. */
   longformMaster?: OfGroup;
   plevikMaster?: OfGroup;
+  plevik?: { sourceId?: string };
 }
 
 const groupOf = ({ longformMaster, plevikMaster }: FilmNode) => (longformMaster ?? plevikMaster)?.groupId;
@@ -36,4 +37,12 @@ export function shotsOfFilm<Node extends FilmNode>(nodes: Node[], filmId: string
     return id === filmId ? [] : [film];
   }
   return shotsIn(filmId);
+}
+
+/** What a film was joined from, or made after: beside that film it would be seen twice. */
+export function partsOfFilm<Node extends FilmNode>(nodes: Node[], film: Node): string[] {
+  const group = nodes.find(({ id }) => id === groupOf(film));
+  const sources = [group?.plevik?.sourceId, group?.longform?.sourceId, group?.longform?.refSourceId];
+  const shots = shotsOfFilm(nodes, film.id).map(({ id }) => id);
+  return [...(film.joinedFrom ?? []), ...shots, ...sources].flatMap((id) => (id && id !== film.id ? id : []));
 }

@@ -1,4 +1,9 @@
+import { outermostObject } from "../lenient-json";
+import { type Fields, isRecord, trimmedText } from "../values";
+
 /* The layout that the H3 video models expect of a prompt. */
+
+type References = { token?: string; label?: string }[];
 
 export const REFERENCE_FIELDS = [
   "subject_definitions",
@@ -15,12 +20,11 @@ const HEADING = new RegExp(
   "gm",
 );
 
+const fieldsFor = (references: References) => (references.length > 0 ? REFERENCE_FIELDS : TEXT_ONLY_FIELDS);
+
 /** What is wrong with a prompt for a request that carries these references; empty when nothing is. */
-export function promptFormatIssue(
-  text: string,
-  references: { token?: string; label?: string }[] = [],
-): string {
-  const fields = references.length > 0 ? REFERENCE_FIELDS : TEXT_ONLY_FIELDS;
+export function promptFormatIssue(text: string, references: References = []): string {
+  const fields = fieldsFor(references);
   const headings = [...text.matchAll(HEADING)];
   const isWhole =
     headings.length === fields.length &&
@@ -34,6 +38,41 @@ export function promptFormatIssue(
   const carried = new Set(references.map(({ token, label }) => token || `@${label}`));
   const stray = text.match(/@(?:图|音|视频)\d+/g)?.find((token) => !carried.has(token));
   return stray ? `提示词引用了未选择的素材 ${stray}。` : "";
+}
+
+/** A field's name as models decorate it, alone on its line or before a colon. */
+const LOOSE_HEADING = new RegExp(
+  `^[^\\p{L}\\n]*(${[TEXT_ONLY_FIELDS[0], ...REFERENCE_FIELDS].join("|").replaceAll("_", "[_ ]")})[*_\`"' \\t]*(?:[:：][*_ \\t]*|$)`,
+  "gimu",
+);
+
+/** Behind the last field's paragraph. */
+const REMARK = /(^[ \t]*non_diegetic_music[ \t]*[:：]\s*\S.*(?:\n[ \t]*\S.*)*)\n[ \t]*\n[\s\S]*$/m;
+
+/** The fields alone: what a model says to the user around them would be filmed. */
+const fieldsOnly = (text: string) => text.slice(text.search(HEADING)).replace(REMARK, "$1").trim();
+
+/** A model's prompt in that layout, when it has all fields but in another order or dress; else as it is. */
+export function inPromptFormat(text: string, references: References = []): string {
+  if (!promptFormatIssue(text, references)) return fieldsOnly(text);
+  const fields = fieldsFor(references);
+  const headings = [...text.matchAll(LOOSE_HEADING)];
+  const sections = headings.map((heading, at) => [
+    heading[1].toLowerCase().replaceAll(" ", "_"),
+    text.slice(heading.index + heading[0].length, headings[at + 1]?.index),
+  ]);
+  const object = outermostObject(text) ?? {};
+  // The fields may lie one level deeper, or be one text there.
+  const inner = Object.values(object);
+  for (const value of inner) {
+    const prompt = typeof value === "string" ? inPromptFormat(value, references) : "";
+    if (prompt && !promptFormatIssue(prompt, references)) return prompt;
+  }
+  const holder = [object, ...inner].filter(isRecord).find((one) => fields[0] in one);
+  const written: Fields = holder ?? Object.fromEntries(sections);
+  const bodies = fields.map((field) => trimmedText(written[field]));
+  const isWhole = bodies.every(Boolean) && (written === holder || sections.length === fields.length);
+  return isWhole ? fieldsOnly(fields.map((field, at) => `${field}: ${bodies[at]}`).join("\n\n")) : text;
 }
 
 /** The largest number among the tags of a kind, such as <Subject 3>; 0 without any. */

@@ -32,5 +32,6 @@ export function extractStructuredSections(
 /** Whether a line opens one of these fields. */
 export const hasField = (text: string, ...names: string[]) => header(names, "im").test(text);
 
-/** What a text takes to speak: everything but white space, punctuation and symbols. */
-export const spokenLength = (text: string | undefined) => (text ?? "").replace(/[\s\p{P}\p{S}]/gu, "").length;
+/** What is heard of a text: everything but white space, punctuation and symbols. */
+export const soundOf = (text: string | undefined) => (text ?? "").replace(/[\s\p{P}\p{S}]/gu, "");
+export const spokenLength = (text: string | undefined) => soundOf(text).length;

@@ -52,6 +52,8 @@ export interface AgentHistoryEntry {
   role?: string;
   content?: unknown;
   attachments?: AgentAttachment[];
+  /** Of a reply: what its run has really done. */
+  record?: string;
 }
 
 /** Starts a run, or goes on with a stopped one; then what is left out comes from its checkpoint. */
@@ -91,8 +93,18 @@ export interface ToolCallRecord {
   node_id: string | null;
   /** Of a call that made several. */
   node_ids?: string[];
+  /** Nodes that it took away. */
+  deletedIds?: string[];
   credits: number;
   sideEffect: string;
+  /** It failed, and may have been carried out all the same. */
+  isUnclear?: boolean;
+  /** The account has nothing left for it. */
+  isUnpaid?: boolean;
+  /** What it was to make, where its arguments say so: another try at that makes a failure good. */
+  about?: string;
+  /** An earlier run of the same film has made it. */
+  isEarlier?: boolean;
 }
 
 export interface GeneratedMedia {
@@ -124,10 +136,20 @@ export interface AgentRunSummary {
   error?: string;
   runId: string;
   reply: string;
+  /** What the run has really done, whatever the reply says of it. */
+  record: string;
+  /** There was work to do, and nothing of it has succeeded. */
+  inVain: boolean;
+  /** Nothing was bought or sent, so all of it may be done again. */
+  isFree: boolean;
+  /** It ended at a limit, a no of the user's or an empty account, where the same run would end again. */
+  isForbidden: boolean;
   steps: number;
   credits: number;
   modelCredits: number;
   toolCalls: ToolCallRecord[];
+  /** Calls that a limit or a slip in them has kept from being carried out. */
+  refusedCalls: ToolCallRecord[];
   generatedMedia: GeneratedMedia[];
   /** The project on which the run ended; a tool may have switched it. */
   workspace: string;
@@ -136,6 +158,8 @@ export interface AgentRunSummary {
   stopReason: StopReason;
   stepByStep: boolean;
   isStagePause: boolean;
+  /** The next stage begins only when the user says so, not by itself. */
+  waitsForWord: boolean;
   nextStage: number;
   stageLabel: string;
   stageDoneLabel: string;

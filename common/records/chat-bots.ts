@@ -18,6 +18,12 @@ export interface BotRuntime {
   pausedUntil?: string;
 }
 
+export const isGroup = (targetKey: string) => targetKey.startsWith("group:");
+
+/** Who gets what names no recipient. In a group anybody reads along, so the user has to choose it. */
+export const usualTarget = (targets: string[], chosen: string): string | undefined =>
+  targets.includes(chosen) ? chosen : targets.find((one) => !isGroup(one));
+
 interface BotView {
   enabled: boolean;
   /** The senders who may start runs. */

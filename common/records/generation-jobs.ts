@@ -1,4 +1,4 @@
-/** A task that has not ended by then is given up, by the ledger and by the page. */
+/** Nobody waits longer for a task, by the time that the program has run. What it brings later is taken all the same. */
 export const LATEST_TASK_MS = 3 * 3_600_000;
 
 /** One submitted video or speech generation that the main process follows until the page has its result. */
@@ -11,6 +11,8 @@ export interface GenerationJob {
   projectName: string;
   /** Set for submissions of outside agents. */
   externalJobId?: string;
+  /** The run of the node that submitted it, where that is known. */
+  runId?: string;
   taskKey: string;
   pollUrl: string;
   vendor: string;

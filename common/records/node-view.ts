@@ -1,3 +1,4 @@
+import type { VideoOrder } from "../gateway";
 import { type Fields, fieldsOf, isRecord, listOf } from "../values";
 
 /** A node as the canvas describes it to tools. A list tells less of it than a single read. */
@@ -50,16 +51,22 @@ export interface NodeView {
   resolution?: string;
   audioVoiceId?: string;
   videoSubjectToReplace?: string;
+  /** What is said in it, a line each. */
+  dialogue?: string;
+  /** The film that it is a clip of. */
+  segment_group?: string;
+  segment_index?: number;
   remoteTaskId?: string;
   refVideos?: string[];
-  /** What its own generation would send; only when it was asked for. */
-  videoInput?: {
-    prompt: string;
-    refImages: string[];
-    refVideos: { src: string; name?: string; durationSec?: number }[];
-    refAudios: string[];
-    orientation?: string;
-  };
+  /** It shows what an agent has put there, and nothing of the user's own; only when it was asked for. */
+  isAgents?: boolean;
+  /** Its user has changed the prompt that agents have written; with that. */
+  isReworded?: boolean;
+  /** What its card would send; only when it was asked for. */
+  videoInput?: VideoOrder;
+  /** With that: how many seconds of its film it fills, and why it cannot fill any other number. */
+  span?: number;
+  lengthLock?: string;
 }
 
 /** The node in an answer to `canvas_get_node`. */

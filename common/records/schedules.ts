@@ -107,7 +107,21 @@ export interface ScheduledTask {
   lastWorkspace: string;
 }
 
+/** Another try of a failed run. */
+export interface ScheduleRetry {
+  /** Which one it is, after the first run. */
+  tries: number;
+  /** Empty when nothing was bought and all of it is done anew. */
+  checkpointId: string;
+  /** What the run was told to do by now; one that could not begin was told nothing. */
+  prompt: string;
+  /** What the runs that led to the checkpoint have spent. */
+  credits: number;
+  modelCredits: number;
+}
+
 export interface ScheduleRun {
+  /** Empty for a time that passed without a run. */
   runId: string;
   taskId: string;
   taskName: string;
@@ -121,6 +135,10 @@ export interface ScheduleRun {
   error: string;
   startedAt: string;
   finishedAt: string;
+  /** While it works: what it has bought and posted, or may have, for whoever asks after the program's end. */
+  soFar?: Record<string, string>;
+  /** While it waits to be tried again. */
+  retry?: ScheduleRetry;
   /** Notices that could not be delivered. */
   undelivered?: string[];
 }

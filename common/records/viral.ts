@@ -84,6 +84,13 @@ export interface BuildRequest {
 export type PresenterMode = "character" | "hands-only";
 export type MarketMode = "cn_douyin" | "global_tiktok";
 
+/** A video that goes on with the script of the one before it. */
+export interface FollowingPart {
+  shots: TemplateShot[];
+  durationSec: number;
+  extraDirection: string;
+}
+
 export interface AdaptRequest {
   template: Partial<ViralTemplate>;
   productName: string;
@@ -99,6 +106,8 @@ export interface AdaptRequest {
   marketMode: MarketMode;
   language: string;
   durationSec: number;
+  /** Further videos of the same script; `template`, `durationSec` and `extraDirection` are the first one's. */
+  following?: FollowingPart[];
   modelId: string;
 }
 
@@ -108,12 +117,17 @@ export interface PublishCopy {
   hashtags: string[];
 }
 
-export interface Adapted extends ClipLook {
+export interface AdaptedPart {
   shots: TemplateShot[];
   /** For when there are no shots. */
   h3VideoPrompt: string;
   keyframePrompt: string;
+}
+
+export interface Adapted extends ClipLook, AdaptedPart {
   title: string;
   publishCopy: PublishCopy | null;
   model: string;
+  /** One for each of the request's. */
+  following?: AdaptedPart[];
 }

@@ -14,14 +14,16 @@ interface Cast {
  * A page's looks as they change. The browser drops frames while we are busy, also the last of a motion, and sends
  * none at a dense screen's density: a page that has come to rest is therefore photographed once.
  */
-export function createFrames(send: Send) {
+export function createFrames(send: Send, innerSize: () => Promise<Size>) {
   let listener: ((frame: PageFrame) => void) | undefined;
   let last = "";
   let stillTimer: ReturnType<typeof setTimeout> | undefined;
 
-  async function photograph(size: Size) {
+  async function photograph() {
     const shown = last;
-    const { data } = await send<{ data: string }>("Page.captureScreenshot", { format: "jpeg", quality: 85 });
+    const taken = send<{ data: string }>("Page.captureScreenshot", { format: "jpeg", quality: 85 });
+    // It may have been resized since its last frame.
+    const [{ data }, size] = await Promise.all([taken, innerSize()]);
     if (last === shown) listener?.({ ...size, bytes: Buffer.from(data, "base64") });
   }
 
@@ -34,7 +36,7 @@ export function createFrames(send: Send) {
       const size = { width: Math.round(metadata.deviceWidth), height: Math.round(metadata.deviceHeight) };
       listener({ ...size, bytes: Buffer.from(data, "base64") });
       clearTimeout(stillTimer);
-      stillTimer = setTimeout(() => photograph(size).catch(ignore), STILL);
+      stillTimer = setTimeout(() => photograph().catch(ignore), STILL);
     },
   };
 

@@ -35,11 +35,36 @@ interface History {
   entries: { id: number; url: string; title: string }[];
 }
 
+interface Frame {
+  id: string;
+  url: string;
+  loaderId: string;
+  unreachableUrl?: string;
+}
+
+interface WithinDocument {
+  frameId: string;
+  url: string;
+  navigationType?: string;
+}
+
+/** For a document, `requestId` and `loaderId` are the same. */
+interface Request {
+  frameId: string;
+  type: string;
+  requestId: string;
+  loaderId: string;
+  request: { method: string };
+}
+
 /** Where a page is, and how it gets elsewhere. */
 export function createNavigation(send: Send, frameId: string, events: () => PageEvents) {
   let asked = 0;
   let frameLoads = false;
   let request = "";
+  let shown = "";
+  /** The documents for which a form was sent. */
+  const sent = new Set<string>();
   const state: PageState = {
     url: "",
     title: "",
@@ -47,11 +72,15 @@ export function createNavigation(send: Send, frameId: string, events: () => Page
     canGoBack: false,
     canGoForward: false,
     failure: "",
+    sentForm: "",
   };
 
   function change(fields: Partial<PageState> = {}) {
     const before = JSON.stringify(state);
-    Object.assign(state, fields, { loading: asked > 0 || frameLoads });
+    // A new window's first page is loaded anew even before it has come.
+    const document = frameLoads && sent.has(request) ? request : shown;
+    const sentForm = sent.has(document) ? document : "";
+    Object.assign(state, fields, { loading: asked > 0 || frameLoads, sentForm });
     if (JSON.stringify(state) !== before) events().changed?.();
   }
 
@@ -96,18 +125,26 @@ export function createNavigation(send: Send, frameId: string, events: () => Page
       change();
       return refresh();
     }),
-    "Page.frameNavigated"({ frame }: { frame: { id: string; url: string; unreachableUrl?: string } }) {
+    "Page.frameNavigated"({ frame }: { frame: Frame }) {
       if (frame.id !== frameId) return;
+      shown = frame.loaderId;
       // The browser tries a page that failed again and again by itself: until one comes, the failure stands.
       change(frame.unreachableUrl ? { url: frame.unreachableUrl } : { url: frame.url, failure: "" });
       return refresh();
     },
-    "Page.navigatedWithinDocument": ofThePage(({ url }: { frameId: string; url: string }) => {
+    "Page.navigatedWithinDocument": ofThePage(({ url, navigationType }: WithinDocument) => {
+      // A page that gives itself another address forgets its form, as sites do on purpose.
+      if (navigationType === "historyApi") sent.delete(shown);
       change({ url });
       return refresh();
     }),
-    "Network.requestWillBeSent": ofThePage((sent: { frameId: string; type: string; requestId: string }) => {
-      if (sent.type === "Document") request = sent.requestId;
+    "Network.requestWillBeSent": ofThePage(({ type, requestId, loaderId, request: { method } }: Request) => {
+      if (type !== "Document") return;
+      request = requestId;
+      // Told again for each place to which the site leads on.
+      if (method === "POST") sent.add(loaderId);
+      else sent.delete(loaderId);
+      change();
     }),
     "Network.loadingFailed"({ requestId, errorText }: { requestId: string; errorText: string }) {
       if (requestId === request && failureOf(errorText)) change({ failure: failureOf(errorText) });

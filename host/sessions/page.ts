@@ -59,7 +59,6 @@ export function createPage(home: PageHome, targetId: string, sessionId: string) 
   const send: Send = (...command) =>
     betweenDocuments(() => (gone ? Promise.reject(new Error("网页已经关闭")) : direct(...command)));
   const navigation = createNavigation(send, targetId, () => events);
-  const frames = createFrames(send);
   const input = createInput(send);
 
   /** The frames that have a process of their own. */
@@ -97,6 +96,7 @@ export function createPage(home: PageHome, targetId: string, sessionId: string) 
   const scripts = scriptsIn(targetId, send);
   const { evaluate } = scripts;
   const innerSize = () => evaluate<Size>("({ width: innerWidth, height: innerHeight })");
+  const frames = createFrames(send, innerSize);
 
   async function resizeWindow({ width, height }: Size) {
     // A pop-up may share its opener's window, where only the page in front follows the window's size.
@@ -155,6 +155,12 @@ export function createPage(home: PageHome, targetId: string, sessionId: string) 
     },
   });
 
+  function ask(question: Omit<PageQuestion, "signal">) {
+    asking?.abort();
+    asking = new AbortController();
+    return events.asks?.({ ...question, signal: asking.signal });
+  }
+
   /** False when it had ended before. */
   function end(): boolean {
     if (gone) return false;
@@ -179,8 +185,7 @@ export function createPage(home: PageHome, targetId: string, sessionId: string) 
     ...navigation.listeners,
     ...frames.listeners,
     async "Page.javascriptDialogOpening"({ type, message, url }: PageQuestion) {
-      asking = new AbortController();
-      const answer = await events.asks?.({ type, message, url, signal: asking.signal });
+      const answer = await ask({ type, message, url });
       await send("Page.handleJavaScriptDialog", { accept: answer ?? type === "beforeunload" });
     },
     "Page.javascriptDialogClosed": () => asking?.abort(),
@@ -194,7 +199,13 @@ export function createPage(home: PageHome, targetId: string, sessionId: string) 
     },
     load: navigation.load,
     go: navigation.go,
-    reload: navigation.reload,
+    async reload(agreed) {
+      const { sentForm, url } = navigation.state;
+      const isFree = !sentForm || sentForm === agreed;
+      if (!isFree && !(await ask({ type: "resubmit", message: "", url }))) return;
+      // It may have gone on while its user was asked.
+      if (navigation.state.sentForm === sentForm) await navigation.reload();
+    },
     stop: navigation.stop,
     refresh: navigation.refresh,
     send,

@@ -45,10 +45,13 @@ export interface PageState {
   canGoForward: boolean;
   /** Why the last load failed; empty again when the next begins. */
   failure: string;
+  /** Names the shown document when a form was sent for it: loading it anew sends that form again. Else empty. */
+  sentForm: string;
 }
 
 export interface PageQuestion {
-  type: "alert" | "confirm" | "prompt" | "beforeunload";
+  /** `resubmit`: it was to be loaded anew, and would send its form again. */
+  type: "alert" | "confirm" | "prompt" | "beforeunload" | "resubmit";
   message: string;
   url: string;
   /** Fires when the page no longer waits. */
@@ -89,7 +92,8 @@ export interface WebPage extends Scripts {
   /** Never fails: a failure is told in the state. */
   load(url: string): Promise<void>;
   go(steps: -1 | 1): Promise<void>;
-  reload(): Promise<void>;
+  /** Asks first when that would send a form again, unless it is the one whose `sentForm` was agreed to. */
+  reload(agreed?: string): Promise<void>;
   stop(): Promise<void>;
   /** Reads address, title and history back from the browser. */
   refresh(): Promise<void>;

@@ -5,6 +5,7 @@ import {
   type AccountSite,
   ANNA,
   BERT,
+  sealedSecrets,
   startAccountSite,
   startAuth,
   temporaryFolder,
@@ -240,6 +241,20 @@ test.each([
   site.routes[CHARGE] = () => reply;
   await expect(auth.chargePromptQuota("r1", "x", "sk-1")).rejects.toMatchObject(error);
   expect(site.count(CHARGE)).toBe(1);
+});
+
+test("a refusal that repeats the key is told without it", async () => {
+  const site = await startAccountSite();
+  const auth = await signedIn(site);
+  const key = "team_key.Ab12-cd34";
+  sealedSecrets().seal(key);
+  site.routes[CHARGE] = ({ headers }) => ({
+    status: 403,
+    json: { error: `令牌${headers.authorization}无效`, key },
+  });
+  const failure = await auth.chargePromptQuota("r1", "x", key).catch((error) => error);
+  expect(failure).toMatchObject({ message: expect.stringMatching(/^令牌.*无效$/), status: 403 });
+  expect(JSON.stringify([failure.message, failure.details])).not.toContain(key);
 });
 
 test("a refund counts only when the site says so", async () => {

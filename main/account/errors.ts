@@ -1,4 +1,5 @@
 import type { ErrorRecord } from "../../common/channels/define";
+import { redacted, redactedWithin } from "../base/redact";
 
 interface AuthErrorOptions {
   status?: number;
@@ -7,7 +8,7 @@ interface AuthErrorOptions {
   details?: object | null;
 }
 
-/** The account's error type; `details` is what the site said with a refusal. */
+/** The account's error type; `details` is what the site said with a refusal. Neither repeats a key of ours. */
 export class MiraboAuthError extends Error {
   override readonly name = "MiraboAuthError";
   readonly status: number;
@@ -19,11 +20,11 @@ export class MiraboAuthError extends Error {
     message: string,
     { status = 0, code = "ERROR", hint = "", details = null }: AuthErrorOptions = {},
   ) {
-    super(message);
+    super(redacted(message));
     this.status = status;
     this.code = code;
     this.hint = hint;
-    this.details = details;
+    this.details = redactedWithin(details);
   }
 }
 

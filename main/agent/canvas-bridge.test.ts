@@ -44,6 +44,19 @@ test("an answer reaches its caller once, from the page that was asked", async ()
   expect(bridge.pendingCount()).toBe(0);
 });
 
+test("what a run has made is told before its caller goes on, and what it only read or changed is not", async () => {
+  const made: object[] = [];
+  bridge.onMade((node) => made.push(node));
+  const runs = ["canvas_get_node", "canvas_write_node", "canvas_patch_node"].map((tool) => [tool, "run-1"]);
+  for (const [tool, runId] of [...runs, ["canvas_write_node", undefined]]) {
+    const answer = bridge.call(tool!, {}, { runId, workspace: "湖" });
+    const { requestId } = sent.at(-1)!.request;
+    reply({ requestId, node_id: `n${sent.length}` }, shown[0]);
+    await answer;
+  }
+  expect(made).toEqual([{ runId: "run-1", nodeId: "n2", workspace: "湖" }]);
+});
+
 test("what cannot be asked is refused, and what is not answered ends", async () => {
   const refusal = async (answer: Promise<{ error: string }>) => (await answer).error;
   expect(await refusal(bridge.call("canvas_drop_all"))).toBe("未知画布操作 canvas_drop_all");

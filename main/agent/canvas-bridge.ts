@@ -22,6 +22,9 @@ const TOOL_ALLOWLIST: readonly string[] = [
   "canvas_apply_split_plan",
 ];
 
+/** They answer with a node that is new, or new in what it shows. */
+const MAKING = ["canvas_write_node", "canvas_create_panorama", "image_local_edit"];
+
 const DEFAULT_TIMEOUT = 5000;
 /** The share of the time in which the page may begin; the rest is for the work and its answer. */
 const TO_BEGIN = 0.8;
@@ -30,6 +33,14 @@ const TO_BEGIN = 0.8;
 export interface CanvasWindow {
   readonly closed: boolean;
   pages(): Page[];
+}
+
+/** What an agent's run has put on a canvas. */
+export interface MadeNode {
+  runId: string;
+  nodeId: string;
+  /** The project's name. */
+  workspace: string;
 }
 
 interface Pending {
@@ -61,6 +72,7 @@ export function createCanvasBridge({
   if (!channels) throw new Error("createCanvasBridge 需要主进程的请求通道");
   const pending = new Map<string, Pending>();
   let window: CanvasWindow | (() => CanvasWindow | undefined) | undefined;
+  const makers: ((made: MadeNode) => void)[] = [];
   let sequence = 0;
   /** By project: a change made elsewhere would leave the user's page with an old version. */
   const workedOnIn = new Map<string, Page>();
@@ -119,6 +131,9 @@ export function createCanvasBridge({
       window = provider;
     },
 
+    /** Hears at once of each node that a run has made: also of one that an earlier start of the program paid for. */
+    onMade: (listener: (made: MadeNode) => void) => void makers.push(listener),
+
     /** Asks the page for an operation. Never rejects. */
     call(tool: string, args: Fields = {}, options: CanvasCallOptions = {}): Promise<CanvasAnswer> {
       const name = String(tool ?? "").trim();
@@ -128,13 +143,20 @@ export function createCanvasBridge({
 
       sequence += 1;
       const requestId = `ct-${Date.now().toString(36)}-${sequence}`;
+      const { runId } = options;
       const limit = Number(options.timeoutMs) > 0 ? Number(options.timeoutMs) : timeoutMs;
       return new Promise((resolve) => {
         const timer = setTimeout(() => {
           log(`[canvas-bridge] timeout ${name} ${requestId}`);
           settle(requestId, failure(`画布响应超时（${limit}ms）`));
         }, limit);
-        pending.set(requestId, { resolve, timer, page });
+        const tell = (answer: CanvasAnswer) => {
+          const { ok, node_id: nodeId } = answer;
+          if (ok && nodeId && runId && MAKING.includes(name))
+            for (const hear of makers) hear({ runId, nodeId, workspace: trimmed(options.workspace) });
+          resolve(answer);
+        };
+        pending.set(requestId, { resolve: tell, timer, page });
         try {
           const deadline = Date.now() + limit * TO_BEGIN;
           const request = { requestId, tool: name, args: args ?? {}, deadline, ...target(options) };

@@ -1,7 +1,7 @@
 import { isAbsolute } from "node:path";
 import { fileURLToPath } from "node:url";
 import { type NodeView, nodeIn } from "../../common/records/node-view";
-import { asText, failureOf, trimmedText } from "../../common/values";
+import { asText, failureOf, fieldsOf, trimmedText } from "../../common/values";
 import type { CanvasCallOptions, ToolArgs, ToolResult } from "../base/tools/record";
 import { MediaError } from "../media/errors";
 import type { Work } from "../media/ffmpeg";
@@ -15,6 +15,7 @@ export interface MediaNode extends NodeView {
   address: string;
 }
 
+export const NOT_STORED = "的文件不在媒体库里，请先导入";
 const TITLE = 80;
 const TELL_EVERY_MS = 1000;
 const RESERVE_MS = 20_000;
@@ -36,6 +37,12 @@ function ownAddress(address: string, mediaDir: string): string {
 export const sendableAddress = (address: string, mediaDir: string): string =>
   /^(?:https?|kelvo-gallery):\/\//i.test(address) ? address : ownAddress(address, mediaDir);
 
+/** Names a card by its title, as people know it. The model also gets the id: titles may be alike. */
+export function unusable({ id, title }: Pick<NodeView, "id" | "title">, reason: string, code: string) {
+  const name = trimmedText(title) ? `「${trimmedText(title)}」` : `节点 ${id} `;
+  return Object.assign(new MediaError(name + reason, code), { nodeId: id });
+}
+
 export type Hand = ReturnType<typeof createHand>;
 
 /** What one call needs of the canvas. It stays with the project in which it began, wherever the run goes meanwhile. */
@@ -56,18 +63,15 @@ function createHand(context: AgentContext, tool: string) {
     const node = await read(nodeId);
     const { type } = node;
     if (!types.includes(type)) {
-      throw new MediaError(
-        unfit ? `节点 ${nodeId} ${unfit}` : `节点 ${nodeId}（${type}）不是 ${types.join("/")} 类型`,
-        "WRONG_TYPE",
-      );
+      throw unusable(node, unfit || `是 ${type}，不是 ${types.join("/")} 类型`, "WRONG_TYPE");
     }
     const given = trimmedText(node.resolvedMediaUrl) || trimmedText(node.src);
     if (!given) {
       const reason = type === "link" ? "请先解析该链接" : "尚未生成完成";
-      throw new MediaError(`节点 ${nodeId} ${unfit || `还没有可用的本地媒体（${reason}）`}`, "NO_MEDIA");
+      throw unusable(node, unfit || `还没有可用的本地媒体（${reason}）`, "NO_MEDIA");
     }
     const address = ownAddress(given, mediaDir);
-    if (!address) throw new MediaError(`节点 ${nodeId} 的文件不在媒体库里，请先导入`, "NOT_LOCAL");
+    if (!address) throw unusable(node, NOT_STORED, "NOT_LOCAL");
     return { ...node, id: String(node.id ?? nodeId), type, title: trimmedText(node.title), address };
   }
 
@@ -118,13 +122,16 @@ function createHand(context: AgentContext, tool: string) {
 export function failure(error: unknown, usual: string, more?: object): ToolResult {
   const { code, hint, status, noRetrySameRequest, message: said } = failureOf(error);
   const message = said || usual;
+  const nodeId = asText(fieldsOf(error).nodeId);
   return {
     ok: false,
     error: hint && !message.includes(hint) ? `${message}\n提示：${hint}` : message,
     ...(code && { code }),
     ...(status && { status }),
     ...(noRetrySameRequest && { noRetrySameRequest }),
-    ...((hint || more) && { data: { code, hint, ...more } }),
+    ...((hint || more || nodeId) && {
+      data: { code, hint, ...(nodeId && { unusable_node_id: nodeId }), ...more },
+    }),
   };
 }
 

@@ -151,6 +151,7 @@ export function registerAgentIpc(options: AgentOptions) {
   return {
     ...runs,
     projectMoved: missed.projectMoved,
+    leftBy: missed.leftBy,
     registry,
     canvas,
     generation,

@@ -31,10 +31,15 @@ function cutOff(record: Checkpoint): AgentRunSummary {
     ok: true,
     runId,
     reply: broken(steps, record.unclear),
+    record: "",
+    inVain: false,
+    isFree: false,
+    isForbidden: false,
     steps,
     credits: toolCredits,
     modelCredits,
     toolCalls,
+    refusedCalls: [],
     generatedMedia: [],
     workspace: asText(record.workspace),
     questions,
@@ -42,6 +47,7 @@ function cutOff(record: Checkpoint): AgentRunSummary {
     stopReason: "cancelled",
     stepByStep: record.stepByStep === true,
     isStagePause: false,
+    waitsForWord: false,
     nextStage: 0,
     stageLabel: "",
     stageDoneLabel: "",
@@ -92,6 +98,12 @@ export function createMissedRuns(options: MissedRunsOptions) {
         if (to) runStore.save(record.runId, { ...record, workspace: to });
         else runStore.drop(record.runId);
       }
+    },
+
+    /** What a run has spent and done that the program's end cut off; undefined when it had ended by itself, or not begun. */
+    leftBy(runId: string): Pick<AgentRunSummary, "credits" | "modelCredits" | "record"> | undefined {
+      const kept = runStore.load(runId);
+      return kept ? { ...cutOff(kept), record: asText(kept.record) } : undefined;
     },
 
     /** Each is told once; one that is still ending is waited for. */

@@ -89,7 +89,7 @@ test("a stopped run approves nothing, and goes on under its own id with what it 
   expect(await running).toMatchObject({ stopReason: "cancelled", resumable: true });
   expect(paid).toBe(0);
 
-  say([{ reply: "好了" }]);
+  say([{ reply: "好了" }, { reply: "好了" }]);
   expect(await runs.runTask({ resumeRunId: "a", stepByStep: false })).toMatchObject({
     runId: "a",
     resumed: true,

@@ -1,6 +1,6 @@
 import type { NodeView } from "../../common/records/node-view";
 import { trimmedText } from "../../common/values";
-import { type Hand, sendableAddress } from "./hand";
+import { type Hand, NOT_STORED, sendableAddress, unusable } from "./hand";
 
 export interface Picture {
   node: NodeView;
@@ -11,8 +11,6 @@ export interface Picture {
 }
 
 export type ExtractFrame = (request: { url: string; time: number }) => Promise<{ mediaUrl: string }>;
-
-const UNSUPPORTED = (id: unknown, type: string) => new Error(`节点 ${id}（类型 ${type}）不支持该图片操作`);
 
 /** The picture of a node; of a film its frame at a quarter, where frames will do. */
 export async function readPicture(
@@ -25,16 +23,15 @@ export async function readPicture(
   const { type } = node;
   const isPicture = type === "image" || type === "panorama";
   const isFilm = type === "video" || type === "link";
-  if (!isPicture && !(isFilm && extractFrame)) throw UNSUPPORTED(nodeId, type);
+  if (!isPicture && !(isFilm && extractFrame))
+    throw unusable(node, `是 ${type}，不支持该图片操作`, "WRONG_TYPE");
 
   const given = trimmedText(node.resolvedMediaUrl) || trimmedText(node.src);
   if (!given) {
-    throw new Error(
-      isPicture ? `节点 ${nodeId} 还没有就绪图片内容` : `视频节点 ${nodeId} 还没有可用视频地址`,
-    );
+    throw unusable(node, isPicture ? "还没有就绪图片内容" : "还没有可用视频地址", "NO_MEDIA");
   }
   const address = sendableAddress(given, mediaDir);
-  if (!address) throw new Error(`节点 ${nodeId} 的文件不在媒体库里，请先导入`);
+  if (!address) throw unusable(node, NOT_STORED, "NOT_LOCAL");
   if (isPicture || !extractFrame) return { node, imageUrl: address, fromVideo: false };
 
   const time = Math.max(0.2, (Number(node.durationSec) || 2) * 0.25);

@@ -160,6 +160,8 @@ export type StepAction =
       thought: string;
       parallel: boolean;
       recoveredFromXml?: true;
+      /** The text ends before the call does, which may lack something. */
+      breaksOff?: true;
       /** Words for the user that stand beside a single call. */
       reply?: string;
       /** How many more calls the text has, which are not carried out. */
@@ -176,7 +178,7 @@ export type StepAction =
     }
   | { action: "plugin_delegate"; plugin: string; brief: string; thought: string }
   | { action: "final"; reply: string; canvasActions: unknown[]; thought: string; others?: number }
-  | { action: "invalid"; error: string; raw: string };
+  | { action: "invalid"; error: string; raw: string; others?: number };
 
 export interface SystemPromptParts {
   /** The registry's catalogue of tools. */

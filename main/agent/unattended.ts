@@ -12,9 +12,12 @@ export const wishesIn = (rules = "") => new RegExp(`^${WISHED}.*`, "m").exec(rul
 export const FILMS_FOLLOW =
   "视频节点建好后，程序会自动提交生成并拼成一部，不要自己提交，也不要让用户去点生成。";
 
+/** Whoever is not at the window sees no canvas: what the run has really done stands behind its reply. */
+export const withRecord = (reply: string, record = "") => (record ? `${reply}\n（${record}）` : reply);
+
 /** The page may be starting or loading anew. */
 const CANVAS_WAIT = 120_000;
-export const LOOK_AGAIN = 5000;
+const LOOK_AGAIN = 5000;
 
 /** Makes the project, or with `orUse` takes the one that is there; answers false when the name is taken. */
 export type PrepareProject = (name: string, orUse: boolean) => Promise<boolean>;
@@ -63,6 +66,23 @@ export async function whenCanvasAnswers(
     if (left <= 0) throw new Error(`画布没有打开，没有执行也没有花费积分：${answer.error}`);
     await wait(LOOK_AGAIN);
   }
+}
+
+/** Somebody else works on the project: the user, or another run. */
+const BUSY_WAIT = 30 * 60_000;
+
+/** Starts a run as soon as its project is free, for as long as `mayWait` says so; nobody is there to ask again. */
+export async function startWhenFree<Result extends { stopReason?: string }>(
+  start: () => Promise<Result>,
+  mayWait: () => boolean,
+  wait: (ms: number) => Promise<unknown> = sleep,
+): Promise<Result> {
+  let result = await start();
+  for (let left = BUSY_WAIT; result.stopReason === "busy" && left > 0 && mayWait(); left -= LOOK_AGAIN) {
+    await wait(LOOK_AGAIN);
+    result = await start();
+  }
+  return result;
 }
 
 /** Nobody watches, so a tool may spend within the run's budget and do nothing else that needs a yes. */

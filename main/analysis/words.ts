@@ -70,7 +70,7 @@ export const EASING_ZH = table({
 
 /** The first of the values that is a text, on one line and no longer than this. */
 export function firstText(most: number, ...values: unknown[]): string {
-  const texts = values.map((value) => (typeof value === "object" ? "" : cleanText(value)));
+  const texts = values.map(cleanText);
   return cutTo(texts.find(Boolean) ?? "", most);
 }
 

@@ -21,6 +21,14 @@ test("a limit that passed while the computer slept begins anew, so that an answe
   expect([pass(3_600_000), pass()]).toEqual([0, 1]);
 });
 
+test("a limit of weeks does not ring at once", () => {
+  vi.useFakeTimers();
+  const ring = vi.fn();
+  startLimit(60 * 86_400_000, ring);
+  vi.advanceTimersByTime(86_400_000);
+  expect(ring).not.toHaveBeenCalled();
+});
+
 test("work on a film outlives a sleep of the computer", async () => {
   const now = performance.now.bind(performance);
   const start = now();

@@ -9,6 +9,41 @@ const REDACT_RULES: [RegExp, string][] = [
   ],
 ];
 
-/** Without what looks like a credential: outside programs print theirs, and models and logs read along. */
-export const redacted = (text: string) =>
-  REDACT_RULES.reduce((rest, [pattern, by]) => rest.replace(pattern, by), text);
+/** Shorter ones would be found in words that give nothing away. */
+const SHORTEST = 12;
+/** Each with what finds it in any case. */
+const secrets = new Map<string, RegExp>();
+
+/** A credential that this program holds, whatever it looks like; answers it. */
+export function noteSecret(text: string): string {
+  if (text.length >= SHORTEST && !secrets.has(text)) {
+    secrets.set(text, new RegExp(text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&"), "gi"));
+  }
+  return text;
+}
+
+/** What an address or JSON has written otherwise, as it was before. */
+const unescaped = (text: string) =>
+  text
+    .replace(/(?:%[0-9a-f]{2})+/gi, (bytes) => Buffer.from(bytes.replaceAll("%", ""), "hex").toString())
+    .replace(
+      /\\(?:u([0-9a-f]{4})|(["\\/]))/gi,
+      (_, code, sign) => sign ?? String.fromCharCode(parseInt(code, 16)),
+    );
+
+/** Undefined when none of our credentials is in it. A text that holds one escaped is answered without its escapes. */
+function withoutSecrets(text: string, deeper = 3): string | undefined {
+  const known = [...secrets].sort(([one], [other]) => other.length - one.length);
+  const rest = known.reduce((left, [, pattern]) => left.replace(pattern, "[REDACTED]"), text);
+  const plain = deeper > 0 ? unescaped(rest) : rest;
+  const inner = plain === rest ? undefined : withoutSecrets(plain, deeper - 1);
+  return inner ?? (rest === text ? undefined : rest);
+}
+
+/** Without our own credentials and what looks like one: outside programs repeat them, and models and logs read along. */
+export const redacted = (text: string): string =>
+  REDACT_RULES.reduce((left, [pattern, by]) => left.replace(pattern, by), withoutSecrets(text) ?? text);
+
+/** The same of all texts in what was read from JSON. */
+export const redactedWithin = <Value>(value: Value): Value =>
+  JSON.parse(JSON.stringify(value ?? null), (_, one) => (typeof one === "string" ? redacted(one) : one));

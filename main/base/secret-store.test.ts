@@ -2,6 +2,7 @@ import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { redacted } from "./redact";
 import { createSecretStore, type SecretBox } from "./secret-store";
 
 const box = (key = "k"): SecretBox => ({
@@ -24,6 +25,31 @@ const sealKey = (store: ReturnType<typeof createSecretStore>) => (data: any) => 
   data.key = store.seal(data.key);
   return 1;
 };
+
+test("what the store has held is taken out of any text, whatever stands around it", () => {
+  const key = "sk-team-Ab12_cd-34";
+  const sealed = createSecretStore(box()).seal(key);
+  const other = "plainly-kept-secret";
+  createSecretStore().open(other);
+  const told = [JSON.stringify({ m: `a\n${key}` }), `token${key}`, `${other}!`, "task-force-of-the-day"];
+  expect(told.map(redacted)).toEqual([
+    '{"m":"a\\n[REDACTED]"}',
+    "token[REDACTED]",
+    "[REDACTED]!",
+    "task-force-of-the-day",
+  ]);
+  expect(createSecretStore(box()).open(sealed)).toBe(key);
+});
+
+test("what the store has held is found in another case, and as addresses and JSON write it", () => {
+  const key = createSecretStore().open("pa+ss/wort=Grün");
+  const address = encodeURIComponent(key);
+  const told = [key.toUpperCase(), address, address.toLowerCase(), encodeURIComponent(address)];
+  const inJson = JSON.stringify({ m: key }).replace("/", "\\/").replace("+", "\\u002b");
+  expect(told.map((one) => redacted(`?k=${one}&n=1`))).toEqual(told.map(() => "?k=[REDACTED]&n=1"));
+  expect(redacted(inJson)).toBe('{"m":"[REDACTED]"}');
+  expect(redacted("100%25 \\u0041")).toBe("100%25 \\u0041");
+});
 
 test("a sealed value opens again, and only where it was sealed", () => {
   const store = createSecretStore(box());

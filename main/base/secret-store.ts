@@ -1,6 +1,7 @@
 import { asText, type Fields, isRecord, reasonOf } from "../../common/values";
 import type { SecretBox } from "../../host";
 import { readJson, writeFileAtomic } from "./json-files";
+import { noteSecret } from "./redact";
 
 export type { SecretBox };
 
@@ -46,7 +47,9 @@ export function createSecretStore(box?: SecretBox) {
 
   function seal(value: unknown): string {
     const text = asText(value);
-    if (text === "" || isSealed(text) || !encryptionAvailable()) return text;
+    if (text === "" || isSealed(text)) return text;
+    noteSecret(text);
+    if (!encryptionAvailable()) return text;
     try {
       return PREFIX + Buffer.from(box!.encrypt(text)).toString("base64");
     } catch {
@@ -57,9 +60,10 @@ export function createSecretStore(box?: SecretBox) {
   /** A value that cannot be opened reads as empty: a secret that is gone. */
   function open(value: unknown): string {
     const text = asText(value);
-    if (!isSealed(text)) return text;
+    if (!isSealed(text)) return noteSecret(text);
     try {
-      if (encryptionAvailable()) return box!.decrypt(Buffer.from(text.slice(PREFIX.length), "base64")) ?? "";
+      if (encryptionAvailable())
+        return noteSecret(box!.decrypt(Buffer.from(text.slice(PREFIX.length), "base64")) ?? "");
     } catch {
       // Sealed elsewhere, or damaged.
     }

@@ -5,9 +5,12 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { PageEvents } from "../../host";
 import { createSecretStore } from "../base/secret-store";
 import { createPreferences } from "../shell/preferences";
-import { createBrowserCore } from "./core";
+import { createBrowserCore, type OpenRequest } from "./core";
 import { createLoginChecks } from "./login-checks";
-import { createSpaces } from "./spaces";
+import { createActions } from "./page/actions";
+import { createSpaces, type Spaces } from "./spaces";
+import { hasPost } from "./tabs";
+import { createBrowserAgentTools } from "./tools";
 import { createVisionConfig } from "./vision/config";
 
 let dir: string;
@@ -42,6 +45,33 @@ function start(stored?: object) {
   const checks = createLoginChecks(core, () => clock.now);
   const tabIds = () => core.snapshotState().tabs.map(({ id }) => Number(id.slice(4)));
   return { core, checks, clock, remove, heard, tabIds, ...createSpaces(core, checks) };
+}
+
+/** The agent's tools over a host's tabs; `at` notes where it has worked. Without a run's id the user is there. */
+function agentAt(core: ReturnType<typeof createBrowserCore>, spaces: Pick<Spaces, "switchProfile">) {
+  const at: string[] = [];
+  async function act(_: string, { tabId }: { tabId?: string }) {
+    const { id } = core.bringUp({ tabId });
+    at.push(id);
+    return { tabId: id };
+  }
+  const { tools } = createBrowserAgentTools(
+    {
+      ...core,
+      open: (request: OpenRequest) => core.open({ ...request, waitLoad: false }),
+      sentForm: () => "",
+      holdsPost: (id?: string) => hasPost(core.tabs.find(id)!),
+      holdsWriting: async () => core.tabs.getActiveTab()?.title === "草稿",
+      performAction: createActions(core, spaces),
+      vision: { act, snapshot: async () => ({ ok: false }) },
+    } as any,
+    log,
+  );
+  const call = (tool: string, args: Record<string, string>, runId = "run-1") =>
+    tools
+      .find(({ name }) => name === `browser_${tool}`)!
+      .run(args, { unattended: runId !== "", runId, emit: log } as any);
+  return { at, call };
 }
 
 test("a stored list is put right as it is read", () => {
@@ -125,7 +155,7 @@ test("the limits close the oldest tab that is neither current nor being publishe
 });
 
 test("a post that waits for its user keeps its page, until the user leaves it", async () => {
-  const { core, tabIds } = start();
+  const { core, tabIds, ...spaces } = start();
   const [post] = Array.from({ length: 10 }, () => core.tabs.createTab());
   post.filledAt = post.url;
   core.tabs.createTab();
@@ -135,8 +165,62 @@ test("a post that waits for its user keeps its page, until the user leaves it", 
   core.switchTab("tab-1");
   expect(await openedIn()).toBe("tab-12");
   core.switchTab("tab-1");
+  const { call } = agentAt(core, spaces);
+  for (const action of ["close_tab", "reload", "back"]) {
+    expect(await call("control", { action }, "")).toMatchObject({ ok: false });
+  }
+  await call("control", { action: "switch_profile", profile: "default", url: "https://example.com/" }, "");
+  expect(post.filledAt).toBe(post.url);
+  core.switchTab("tab-1");
   core.navigate("https://example.com/left");
   expect(await openedIn()).toBe("tab-1");
+});
+
+test("an unattended run leaves the user's pages alone, also when they go back to them while it works", async () => {
+  const { core, tabIds, createProfile, ...spaces } = start();
+  const { at, call } = agentAt(core, spaces);
+  const url = "https://example.com/";
+
+  await core.open({ url: "https://example.com/own", notifyRenderer: false });
+  await call("open", { url });
+  expect(tabIds()).toEqual([1, 2]);
+  core.switchTab("tab-1");
+  await call("act", { instruction: "输入" });
+  core.switchTab("tab-1");
+  await call("control", { action: "close_tab" });
+  expect(tabIds()).toEqual([1]);
+  expect(await call("act", { instruction: "输入" })).toMatchObject({ ok: false });
+  await call("open", { url });
+  await call("act", { instruction: "输入" });
+  // The next run goes on there, and in another space leaves alone what is shown.
+  await call("open", { url }, "run-2");
+  expect([at, tabIds()]).toEqual([
+    ["tab-2", "tab-3"],
+    [1, 3],
+  ]);
+  createProfile({ name: "小号" });
+  core.navigate("https://example.com/own");
+  core.switchTab("tab-1");
+  await call("control", { action: "switch_profile", profile: "小号", url }, "run-2");
+  expect(core.snapshotState().tabs.map((tab) => tab.url)).toEqual(["https://example.com/own", url]);
+  await call("open", { url }, "");
+  expect(tabIds()).toHaveLength(2);
+  core.tabs.getActiveTab()!.title = "草稿";
+  const { activeTabId } = core.snapshotState();
+  await call("open", { url }, "");
+  core.switchTab(activeTabId);
+  await call("act", { instruction: "输入" }, "");
+  expect(at.at(-1)).toBe(core.snapshotState().tabs[2].id);
+});
+
+test("a run goes on in the page before when it has closed a tab of its own", async () => {
+  const { core, tabIds, ...spaces } = start();
+  const { at, call } = agentAt(core, spaces);
+  await core.open({ url: "https://example.com/own", notifyRenderer: false });
+  await call("control", { action: "new_tab", url: "https://example.com/" }, "");
+  await call("control", { action: "close_tab" }, "");
+  expect(await call("act", { instruction: "输入" }, "")).toMatchObject({ ok: true });
+  expect([at, tabIds()]).toEqual([["tab-1"], [1]]);
 });
 
 test("only an open browser replaces its last tab, and only a large enough rectangle shows it", async () => {

@@ -1,6 +1,11 @@
 import { channels as table } from "../../common/channels";
 import { platformTable } from "../../common/platforms";
-import { type BrowserState, DEFAULT_PROFILE_ID, type ProfileListing } from "../../common/records/browser";
+import {
+  type BrowserState,
+  DEFAULT_PROFILE_ID,
+  type ListedTab,
+  type ProfileListing,
+} from "../../common/records/browser";
 import { cutTo } from "../../common/values";
 import type { Host } from "../../host";
 import type { MainChannels } from "../channels";
@@ -26,6 +31,8 @@ export interface CoreOptions {
 export interface OpenRequest {
   url?: string;
   newTab?: boolean;
+  /** Shows this tab in place of the current one. When it has been closed, only an address can be opened. */
+  tabId?: string;
   waitLoad?: boolean;
   /** False leaves the pane as it is; the page works unseen then. */
   notifyRenderer?: boolean;
@@ -33,6 +40,20 @@ export interface OpenRequest {
 
 const UNCONFIRMED =
   "这条作品已经点过一次发布，页面没有确认，可能已经发出。请先到创作者中心核对，再决定要不要在这里重新发布";
+
+const listed = (tab: Tab): ListedTab => {
+  const { id, url, title, isLoading, canGoBack, canGoForward, lastError, unconfirmed, filledAt } = tab;
+  return {
+    id,
+    url,
+    isLoading,
+    canGoBack,
+    canGoForward,
+    lastError,
+    title: title || url || "新标签页",
+    warning: unconfirmed && filledAt === url ? UNCONFIRMED : "",
+  };
+};
 
 export type BrowserCore = ReturnType<typeof createBrowserCore>;
 
@@ -82,18 +103,7 @@ export function createBrowserCore({ host, channels, preferences, settings, place
       isLoading: tab?.isLoading ?? false,
       canGoBack: tab?.canGoBack ?? false,
       canGoForward: tab?.canGoForward ?? false,
-      tabs: tabs
-        .tabsForProfile(profiles.active().id)
-        .map(({ id, url, title, isLoading, canGoBack, canGoForward, lastError, unconfirmed, filledAt }) => ({
-          id,
-          url,
-          isLoading,
-          canGoBack,
-          canGoForward,
-          lastError,
-          title: title || url || "新标签页",
-          warning: unconfirmed && filledAt === url ? UNCONFIRMED : "",
-        })),
+      tabs: tabs.tabsForProfile(profiles.active().id).map(listed),
       ai: { ...aiStatus },
       ...(settings.creatorSites > 0 && { practiceSites: settings.creatorSites }),
     };
@@ -116,12 +126,23 @@ export function createBrowserCore({ host, channels, preferences, settings, place
     return { ok: true as const, tabId: tab.id, url };
   }
 
+  function switchTab(tabId: string) {
+    const tab = tabs.byId(tabId);
+    if (!tab) return refused(noSuchTab(tabId));
+    profiles.activate(profiles.getProfile(tab.profileId));
+    tabs.makeCurrent(tab);
+    tabs.wake(tab);
+    return { ok: true as const, state: changed() };
+  }
+
   /** The first half of `open`, which waits for nothing. */
-  function bringUp({ url = "", newTab = false, notifyRenderer = true }: OpenRequest): Tab {
+  function bringUp({ url = "", newTab = false, tabId = "", notifyRenderer = true }: OpenRequest): Tab {
+    const isGone = tabId !== "" && !switchTab(tabId).ok;
+    if (isGone && !url) throw new Error("这次打开的网页已经关闭，没有动别的网页；请重新打开");
     view.open(notifyRenderer);
     if (notifyRenderer) channels.send(table.browser.onOpenRequest, { url });
     const active = tabs.getActiveTab();
-    const current = newTab || (url && active && hasPost(active)) ? undefined : active;
+    const current = newTab || isGone || (url && active && hasPost(active)) ? undefined : active;
     if (current && url) navigate(url);
     const tab = current ?? tabs.createTab(url);
     tabs.wake(tab);
@@ -129,14 +150,15 @@ export function createBrowserCore({ host, channels, preferences, settings, place
     return tab;
   }
 
-  async function open(request: OpenRequest = {}): Promise<BrowserState> {
+  /** Answers the opened tab, too: by then the user may be in another. */
+  async function open(request: OpenRequest = {}): Promise<BrowserState & { tab: ListedTab }> {
     const tab = bringUp(request);
     if (request.notifyRenderer !== false) await view.waitForRendererBounds(900);
     if (request.waitLoad) {
       await tabs.waitForTabReady(tab);
       await tab.page?.refresh();
     }
-    return changed();
+    return { ...changed(), tab: listed(tab) };
   }
 
   /** An open browser always has a tab to show. */
@@ -179,14 +201,7 @@ export function createBrowserCore({ host, channels, preferences, settings, place
       view.close();
       return changed();
     },
-    switchTab(tabId: string) {
-      const tab = tabs.byId(tabId);
-      if (!tab) return refused(noSuchTab(tabId));
-      profiles.activate(profiles.getProfile(tab.profileId));
-      tabs.makeCurrent(tab);
-      tabs.wake(tab);
-      return { ok: true as const, state: changed() };
-    },
+    switchTab,
     setAiStatus({ busy, tip = "" }: { busy: boolean; tip?: string }) {
       aiStatus = { busy, tip: cutTo(tip, 140) };
       changed();

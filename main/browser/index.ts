@@ -6,10 +6,13 @@ import { createLogins } from "./logins";
 import { createActions } from "./page/actions";
 import { createCapture } from "./page/capture";
 import { createDownload } from "./page/download";
+import { runIn } from "./page/kit";
 import { createMediaScan } from "./page/media-scan";
 import { createUploads } from "./page/uploads";
+import { holdsWriting } from "./page/writing";
 import { createSocialPublisher } from "./publish";
 import { createSpaces } from "./spaces";
+import { hasPost } from "./tabs";
 import { createBrowserVizdrive } from "./vision";
 import { createVisionConfig } from "./vision/config";
 import type { ModelOptions } from "./vision/model";
@@ -59,6 +62,18 @@ export function createBrowserHost(options: BrowserOptions) {
     setScale: host.sessions.setScale,
     checkCreatorLogins: checks.checkCreatorLogins,
     performAction: createActions(core, spaces),
+    /** Names the active page when its reload would send a form again. */
+    sentForm: () => tabs.getActiveTab()?.page?.state.sentForm ?? "",
+    /** Whether a post waits there for its user. */
+    holdsPost(tabId?: string) {
+      const tab = tabs.find(tabId);
+      return tab !== undefined && hasPost(tab);
+    },
+    /** Whether the active page holds what its user is writing. */
+    async holdsWriting() {
+      const page = tabs.getActiveTab()?.page;
+      return page !== undefined && (await runIn(page, holdsWriting).catch(() => false));
+    },
     extractPageMedia: createMediaScan(core),
     downloadMediaToLibrary: createDownload(core, fetch),
     publishSocialPost: publisher.publishPost,

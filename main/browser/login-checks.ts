@@ -7,6 +7,7 @@ import {
   type PlatformId,
 } from "../../common/platforms";
 import type { LoginProgress, LoginStatus } from "../../common/records/browser";
+import { steadyNow } from "../../common/steady-time";
 import type { Space, WebPage } from "../../host";
 import { isWebAddress } from "./addresses";
 import type { BrowserCore } from "./core";
@@ -74,7 +75,7 @@ async function probeCreatorLogin(
 export type LoginChecks = ReturnType<typeof createLoginChecks>;
 
 /** Asks the platforms' own pages who is signed in, and remembers their answers for some minutes. */
-export function createLoginChecks({ sessions, profiles, platforms }: BrowserCore, now = Date.now) {
+export function createLoginChecks({ sessions, profiles, platforms }: BrowserCore, now = steadyNow) {
   type Results = Partial<Record<PlatformId, { status: "signed-in" | "signed-out"; checkedAt: number }>>;
   const results = new Map<string, Results>();
   let running: { profileId: string; cancel: AbortController } | undefined;

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Refusal } from "../../common/records/browser";
+import { steadyNow } from "../../common/steady-time";
 import { reasonOf } from "../../common/values";
 
 export const refused = (error: unknown): Refusal => ({ ok: false, error: reasonOf(error) });
@@ -23,10 +24,10 @@ export async function until<Answer>(
   ask: () => Answer | Promise<Answer>,
   pause = 200,
 ): Promise<NonNullable<Exclude<Answer, false | "">> | undefined> {
-  for (const end = Date.now() + limit; ; await sleep(pause)) {
+  for (const end = steadyNow() + limit; ; await sleep(pause)) {
     const answer = await ask();
     if (answer) return answer as NonNullable<Exclude<Answer, false | "">>;
-    if (Date.now() >= end) return undefined;
+    if (steadyNow() >= end) return undefined;
   }
 }
 

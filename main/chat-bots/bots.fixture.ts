@@ -1,12 +1,12 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, vi } from "vitest";
 import type { AgentRunSummary } from "../../common/records/agent";
 import type { NodeView } from "../../common/records/node-view";
 import { startGateway } from "../../practice/server";
+import type { MadeNode } from "../agent/canvas-bridge";
 import { createSecretStore } from "../base/secret-store";
-import type { RunCanvas } from "../base/tools/record";
 import { createMediaFolder } from "../gateway/media-folder";
 import { botServices } from "../settings";
 import { createKnowledgeBase } from "../stores/knowledge-base";
@@ -35,12 +35,18 @@ export async function startBots(stored?: string) {
   const { control } = gateway;
   const runTask = vi.fn<ChannelManagerOptions["runTask"]>(async () => summary());
   const places = () => ({ mediaDir, userDataDir: userData, allowedRoots: [root] });
-  const nodes: (Partial<NodeView> & { id: string })[] = [];
-  const canvas: RunCanvas = {
-    async call(_, { id } = {}) {
-      return { ok: true, error: "", data: id ? { ...nodes.find((node) => node.id === id) } : { nodes } };
+  const nodes: (Partial<NodeView> & { id: string; project: string })[] = [];
+  let made: (node: MadeNode) => void = () => {};
+  const canvas: ChannelManagerOptions["canvas"] = {
+    onMade: (listener) => void (made = listener),
+    async call(_, { id } = {}, { workspace } = {}) {
+      if (!id) return { ok: true, error: "" };
+      const node = nodes.find((one) => one.id === id && one.project === workspace);
+      return { ok: Boolean(node), error: "", data: node };
     },
   };
+  /** Called in place of each pause while somebody else works on a project. */
+  const whileBusy = vi.fn();
   const open = () =>
     createChannelManager({
       userData,
@@ -48,6 +54,7 @@ export async function startBots(stored?: string) {
       places,
       appVersion: "1.0.0",
       log: () => {},
+      wait: async () => whileBusy(),
       secrets: createSecretStore({
         available: () => true,
         encrypt: (text) => turned(Buffer.from(text)),
@@ -82,11 +89,19 @@ export async function startBots(stored?: string) {
     mediaDir,
     root,
     online,
-    nodes,
+    whileBusy,
+    /** A run puts a picture on the canvas of the project to which it has gone over. */
+    make(runId: string, name: string, isAgents = true, project = "海报") {
+      const path = join(mediaDir, `${name}.png`);
+      writeFileSync(path, name.repeat(9));
+      nodes.push({ id: name, path, isAgents, project });
+      made({ runId, nodeId: name, workspace: project });
+    },
     /** As the next start of the program finds it. */
-    async restart() {
+    async restart(meanwhile = () => {}) {
       await running.stop();
       running = open();
+      meanwhile();
       running.start();
     },
     async bindWeixin() {
@@ -107,6 +122,8 @@ export async function startBots(stored?: string) {
       await expect.poll(() => manager.snapshot().pendingSenders[0]?.senderId).toBe(from);
       manager.approve(channel, from);
     },
+    /** Nobody waits for an answer any more. */
+    settled: () => expect.poll(() => readFileSync(join(userData, "channel-orders.json"), "utf8")).toBe("[]"),
     async sent(count: number) {
       await expect.poll(() => control.botSent().length).toBeGreaterThanOrEqual(count);
       return control.botSent();

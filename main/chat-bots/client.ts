@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { BotRuntime } from "../../common/records/chat-bots";
 import { type Fields, failureOf, isRecord } from "../../common/values";
+import { wasNeverConnected } from "../gateway/network";
 
 export interface InboundMessage {
   id: string;
@@ -120,7 +121,7 @@ export function troubleOf(error: unknown): string {
 
 /** For the request that carries a message. */
 export function asLost(error: unknown): never {
-  if (error instanceof BotRefusal) throw error;
+  if (error instanceof BotRefusal || wasNeverConnected(error)) throw error;
   throw new AnswerLost(`没有收到平台的回应，消息可能已经送达，不会再发一次：${troubleOf(error)}`);
 }
 

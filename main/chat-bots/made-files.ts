@@ -1,9 +1,10 @@
 import { basename } from "node:path";
-import { type NodeView, nodeIn, nodesIn } from "../../common/records/node-view";
+import { nodeIn } from "../../common/records/node-view";
 import { whenCanvasAnswers } from "../agent/unattended";
 import type { RunCanvas } from "../base/tools/record";
 import { isSafeOutboundPath, type PermittedPlaces } from "../workspace/outbound-paths";
 import { resolveNodeLocalFile } from "./local-files";
+import type { Order } from "./orders";
 
 export interface MadeFilesOptions {
   canvas: RunCanvas;
@@ -28,22 +29,20 @@ export function createMadeFiles({ canvas, arrived, places }: MadeFilesOptions) {
       .slice(0, MAX_FILES);
   }
 
-  async function canvasNow(workspace: string): Promise<NodeView[]> {
-    const listed = await canvas.call("canvas_list_nodes", {}, { workspace });
-    if (!listed.ok) throw new Error(listed.error);
-    return nodesIn(listed);
-  }
-
   return {
     filesOf,
-    canvasNow,
-    /** What has landed in a project that held only these nodes, though no run waited for it any more. */
-    async landedSince(known: string[], workspace: string, signal: AbortSignal): Promise<string[]> {
+    /**
+     * What an order's own nodes show by now, though no run waited for it any more. The user may have put pictures of
+     * their own into the project, and also into these nodes.
+     */
+    async landedFor(order: Order, workspace: string, signal: AbortSignal): Promise<string[]> {
       await whenCanvasAnswers(canvas, workspace, signal);
       await arrived(workspace, signal);
-      const made = (await canvasNow(workspace)).filter(({ id }) => !known.includes(id));
-      const read = ({ id }: NodeView) => canvas.call("canvas_get_node", { id }, { workspace });
-      return filesOf((await Promise.all(made.map(read))).flatMap((answer) => nodeIn(answer) ?? []));
+      const read = (id: string) => canvas.call("canvas_get_node", { id, with_maker: true }, { workspace });
+      const nodes = (await Promise.all((order.made ?? []).map(read))).flatMap(
+        (answer) => nodeIn(answer) ?? [],
+      );
+      return filesOf(nodes.filter(({ isAgents }) => isAgents));
     },
   };
 }

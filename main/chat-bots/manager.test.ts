@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { ConfirmRequest, GeneratedMedia } from "../../common/records/agent";
 import { startBots, summary } from "./bots.fixture";
 
@@ -54,6 +54,28 @@ test("messages run one after the other, told apart by every digit, with their pi
   expect(await Promise.all(answers)).toEqual([true, false, false, false]);
 });
 
+test("what a run has really done stands behind its reply; that it did nothing, only where work was asked for", async () => {
+  const { bindWeixin, approve, runTask, control, sent } = await startBots();
+  await bindWeixin();
+  await approve("weixin", "anna");
+  const nothing = "没有新增或修改内容";
+  const turns = [
+    ["谢谢", "不客气！", nothing, ""],
+    ["帮我画一只猫", "好的，马上画。", nothing, `\n（${nothing}）`],
+    ["再画一只", "画好了。", "「生成图片」没有成功", "\n（「生成图片」没有成功）"],
+  ];
+  for (const [text, reply, record] of turns) {
+    runTask.mockResolvedValueOnce(summary({ reply, record }));
+    control.botSay({ channel: "weixin", from: "anna", text });
+  }
+  const answers = await sent(turns.length);
+  expect(answers.map(({ text }) => text)).toEqual(turns.map(([, reply, , behind]) => reply + behind));
+  expect(runTask.mock.calls[2][0].history?.at(-1)).toMatchObject({
+    content: "好的，马上画。",
+    record: nothing,
+  });
+});
+
 test("what a run has made follows its reply: at most six files, none twice, a lost one not again", async () => {
   const { control, runTask, bindWeixin, sent, mediaDir } = await startBots();
   await bindWeixin();
@@ -77,29 +99,138 @@ test("what a run has made follows its reply: at most six files, none twice, a lo
   expect(runTask).toHaveBeenCalledTimes(1);
 });
 
-test("whoever waits when the program ends is told so at its next start, once, and gets what has landed", async () => {
-  const { control, runTask, bindWeixin, sent, mediaDir, nodes, restart } = await startBots();
+test("whoever waits when the program ends is told so once, and gets what the order has made and nothing else", async () => {
+  const { control, runTask, bindWeixin, sent, make, restart } = await startBots();
   await bindWeixin();
-  nodes.push({ id: "old", path: join(mediaDir, "old.png") });
-  runTask.mockImplementationOnce(async (_, { signal }) => {
-    for (const name of ["old", "new"]) writeFileSync(join(mediaDir, `${name}.png`), name.repeat(9));
+  runTask.mockImplementationOnce(async ({ runId }, { signal }) => {
+    make(runId!, "cat");
+    // The user works on the same canvas.
+    make("run-own", "private");
+    make(runId!, "replaced", false);
     await once(signal!, "abort");
     return summary({ stopReason: "cancelled" });
   });
   for (const text of ["画一只猫", "再画一只狗"]) control.botSay({ channel: "weixin", text });
   await expect.poll(() => runTask.mock.calls.length).toBe(1);
-  nodes.push({ id: "new", path: join(mediaDir, "new.png") });
-  await restart();
-  await sent(3);
+  const runId = runTask.mock.calls[0][0].runId!;
+  await restart(() => make(runId, "kitten"));
+  await sent(4);
   await restart();
   control.botSay({ channel: "weixin", text: "你好" });
-  expect(await sent(4)).toMatchObject([
+  expect(await sent(5)).toMatchObject([
     { text: expect.stringMatching(/「画一只猫」没有做完。已经做好的随后发给你/) },
     { file: { bytes: 27 } },
+    { file: { bytes: 54 } },
     { text: expect.stringMatching(/「再画一只狗」没有做完。还没有开始/) },
     { text: "好了" },
   ]);
   expect(runTask).toHaveBeenCalledTimes(2);
+});
+
+test("what was said and what was written while the program was off outlast its end, in private and in a group", async () => {
+  const { control, runTask, connectQq, approve, sent, settled, restart } = await startBots();
+  await connectQq();
+  await approve("qqbot", "anna");
+  await approve("qqbot", "bert", "club");
+  control.botSay({ channel: "qqbot", from: "anna", text: "我叫小李" });
+  await sent(1);
+  await settled();
+  await restart(() => {
+    control.botDrop();
+    control.botSay({ channel: "qqbot", from: "anna", text: "我叫什么？" });
+    control.botSay({ channel: "qqbot", from: "bert", group: "club", text: "在吗" });
+  });
+  await sent(3);
+  await settled();
+  await restart();
+  control.botSay({ channel: "qqbot", from: "bert", group: "club", text: "又来了" });
+  expect((await sent(4)).map(({ to }) => to).sort()).toEqual([
+    "c2c:anna",
+    "c2c:anna",
+    "group:club",
+    "group:club",
+  ]);
+  const { history } = runTask.mock.calls.find(([{ message }]) => message === "我叫什么？")![0];
+  expect(history).toMatchObject([{ content: "我叫小李" }, { content: "好了" }]);
+});
+
+test("a message waits while somebody else works on its project, and nothing of it counts as begun", async () => {
+  const { control, runTask, bindWeixin, sent, whileBusy, userData } = await startBots();
+  await bindWeixin();
+  const busy = { ok: false, stopReason: "busy", error: "上一条指令还在执行" } as const;
+  const begun = () => "runId" in JSON.parse(readFileSync(join(userData, "channel-orders.json"), "utf8"))[0];
+  const noted: boolean[] = [];
+  whileBusy.mockImplementation(() => noted.push(begun()));
+  runTask.mockResolvedValueOnce(busy).mockImplementationOnce(async () => {
+    noted.push(begun());
+    return summary({ reply: "画好了" });
+  });
+  control.botSay({ channel: "weixin", text: "画一个梨" });
+  expect(await sent(1)).toMatchObject([{ text: "画好了" }]);
+  expect(noted).toEqual([false, true]);
+});
+
+test.each(["weixin", "qqbot"] as const)("a reply waits until %s can be reached again", async (channel) => {
+  const { control, runTask, bindWeixin, connectQq, approve, sent, settled, whileBusy } = await startBots();
+  await (channel === "weixin" ? bindWeixin() : connectQq());
+  await approve(channel, "anna");
+  let tries = 0;
+  const send = fetch;
+  vi.stubGlobal("fetch", (url: string, init: RequestInit) => {
+    if (!/message/.test(url) || whileBusy.mock.calls.length === 6) return send(url, init);
+    tries += 1;
+    return Promise.reject(new TypeError("fetch failed", { cause: { code: "ENOTFOUND" } }));
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  control.botSay({ channel, from: "anna", text: "画一只猫", id: "7" });
+  const context = channel === "weixin" ? "practice-context-anna" : "7";
+  expect(await sent(1)).toMatchObject([{ text: "好了", context }]);
+  await settled();
+  expect([tries, runTask.mock.calls.length]).toEqual([6, 1]);
+});
+
+test("a reply that still waits for its platform when the program ends is sent at the next start", async () => {
+  const { control, runTask, bindWeixin, sent, whileBusy, restart } = await startBots();
+  await bindWeixin();
+  const send = fetch;
+  vi.stubGlobal("fetch", (url: string, init: RequestInit) =>
+    /sendmessage/.test(url)
+      ? Promise.reject(new TypeError("fetch failed", { cause: { code: "ENOTFOUND" } }))
+      : send(url, init),
+  );
+  onTestFinished(() => void vi.unstubAllGlobals());
+  whileBusy.mockReturnValueOnce(new Promise(() => undefined));
+  control.botSay({ channel: "weixin", text: "画一只猫" });
+  await expect.poll(() => whileBusy.mock.calls.length).toBe(1);
+  await restart(() => void vi.unstubAllGlobals());
+  expect(await sent(1)).toMatchObject([{ text: "好了" }]);
+  expect(runTask).toHaveBeenCalledTimes(1);
+});
+
+test("a long reply goes on where its connection was lost", async () => {
+  const { control, runTask, bindWeixin, sent, settled } = await startBots();
+  await bindWeixin();
+  runTask.mockResolvedValueOnce(summary({ reply: `${"一".repeat(3800)}二` }));
+  const send = fetch;
+  let tries = 0;
+  vi.stubGlobal("fetch", (url: string, init: RequestInit) => {
+    if (!/sendmessage/.test(url) || ++tries !== 2) return send(url, init);
+    return Promise.reject(new TypeError("fetch failed", { cause: { code: "ENOTFOUND" } }));
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  control.botSay({ channel: "weixin", text: "写一篇" });
+  await settled();
+  expect((await sent(2)).map(({ text }) => text?.[0])).toEqual(["一", "二"]);
+});
+
+test("/知识库 tells people what is there, and nothing of the agent's tools", async () => {
+  const { control, runTask, bindWeixin, sent } = await startBots();
+  await bindWeixin();
+  for (const text of ["/知识库", "／知识库"]) control.botSay({ channel: "weixin", text });
+  const answers = (await sent(2)).map(({ text }) => text);
+  expect(answers).toEqual(Array(2).fill(expect.stringMatching(/^创作知识库共 5 条：\S+\n1\. /)));
+  expect(answers.join()).not.toContain("kb_");
+  expect(runTask).not.toHaveBeenCalled();
 });
 
 test("while remote control is off a message starts nothing, and a notice reaches each recipient once", async () => {
@@ -135,6 +266,39 @@ test("in a QQ group the member is approved, and replies beyond the platform's co
   expect(runTask).toHaveBeenCalledTimes(1);
   manager.remove("qqbot", "anna");
   expect(await manager.outbox.sendText({ channel: "qqbot" }, "完成")).toMatchObject({ code: "NO_TARGET" });
+});
+
+test("a notice is sent, or its record says that it was not, also while its bot is connecting anew", async () => {
+  const { manager, control, bindWeixin, sent } = await startBots();
+  await bindWeixin();
+  for (const path of ["/ilink/bot/getupdates", "/ilink/bot/msg"])
+    control.fail({ path, status: 503, times: 0 });
+  control.botSay({ channel: "weixin", text: "/知识库" });
+  await expect.poll(() => manager.snapshot().weixin.runtime.state).toBe("reconnecting");
+  const before = (await sent(1)).length;
+  const wish = { channels: [], autoNotifyConnected: true };
+  expect(await manager.outbox.notify(wish, "早报画好了")).toEqual([]);
+  expect((await sent(before + 1)).at(-1)).toMatchObject({ text: "早报画好了" });
+  control.fail({ path: "/ilink/bot/sendmessage", status: 503 });
+  expect(await manager.outbox.notify(wish, "早报画好了")).toEqual([expect.stringContaining("没有送达")]);
+});
+
+test("a notice without a named recipient never goes to a group", async () => {
+  const { manager, control, connectQq, approve, sent } = await startBots();
+  const { outbox } = manager;
+  await connectQq();
+  await approve("qqbot", "anna", "customers");
+  const anywhere = { channels: [{ channel: "qqbot" as const, targetKey: "" }], autoNotifyConnected: true };
+  expect(await outbox.notify(anywhere, "利润周报")).toEqual([expect.stringContaining("没有私聊的接收人")]);
+  control.botSay({ channel: "qqbot", from: "anna", text: "你好" });
+  await sent(1);
+  expect(await outbox.notify(anywhere, "利润周报")).toEqual([]);
+  manager.setDefaultTarget("qqbot", "group:customers");
+  await outbox.notify(anywhere, "明天开会");
+  expect(control.botSent().slice(1)).toMatchObject([
+    { to: "c2c:anna", text: "利润周报" },
+    { to: "group:customers", text: "明天开会" },
+  ]);
 });
 
 test("wrong credentials, an expired code and an expired session each say so", async () => {

@@ -10,7 +10,7 @@ import type { SecretStore } from "../base/secret-store";
 import type { BotServices } from "../settings";
 import { type BotClient, type ClientListener, DISCONNECTED, type InboundMessage } from "./client";
 import { createOutbox } from "./outbox";
-import { createQqClient, fetchQqToken } from "./qq";
+import { createQqClient, fetchQqToken, type QqSession } from "./qq";
 import { type ChatRunOptions, createChatRuns } from "./runs";
 import { allow, disallow, dropPending, knownTargets, noteSender, noteStranger } from "./senders";
 import { type BotsFile, createBotStore, forgetBot, readRemote } from "./store";
@@ -139,7 +139,11 @@ export function createChannelManager(options: ChannelManagerOptions) {
     };
     if (channel === "qqbot") {
       const secret = secrets.open(qqbot.secret);
-      return qqbot.appId && secret ? createQqClient(qqAccess(qqbot.appId, secret), listener) : undefined;
+      if (!qqbot.appId || !secret) return undefined;
+      const keepSession = (session: QqSession) =>
+        tryTo(() => store.change((file) => Object.assign(file.qqbot, { session })));
+      const access = { ...qqAccess(qqbot.appId, secret), session: qqbot.session, keepSession };
+      return createQqClient(access, listener);
     }
     const token = secrets.open(weixin.token);
     if (!weixin.botId || !token) return undefined;

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { BotChannel } from "../../common/records/chat-bots";
-import { isRecord, listOf, reasonOf } from "../../common/values";
+import { reasonOf, recordsOf } from "../../common/values";
+import type { MadeNode } from "../agent/canvas-bridge";
 import { readJson, writeFileAtomic } from "../base/json-files";
 
 /** A message whose answer is not with its sender yet. */
@@ -11,14 +12,22 @@ export interface Order {
   targetKey: string;
   /** How its text begins. */
   preview: string;
-  /** What was on the canvas when its run began; absent before that. */
-  known?: string[];
+  /** Of its run; absent before that begins. */
+  runId?: string;
+  /** What that has answered, until it is sent. */
+  answer?: string;
+  /** The nodes that its run has made. */
+  made?: string[];
 }
 
 /** On the disk, so that whoever has ordered something hears of it also when the program ends meanwhile. */
 export function createOrders(userData: string, log: (line: string) => void) {
   const file = join(userData, "channel-orders.json");
-  const stored = listOf(readJson(file)).filter(isRecord) as unknown as Order[];
+  const stored = recordsOf(readJson(file)).map(
+    // An earlier version noted what was on the canvas instead.
+    ({ known, ...order }) =>
+      ({ ...(known !== undefined && { runId: "unknown" }), ...order }) as unknown as Order,
+  );
   const orders = new Set(stored);
 
   function save() {
@@ -32,6 +41,14 @@ export function createOrders(userData: string, log: (line: string) => void) {
   return {
     /** Those of an earlier start. */
     left: stored,
+    /** A run has made this node; nobody may wait for it. Answers the run's order. */
+    noteMade({ runId, nodeId }: MadeNode): Order | undefined {
+      const order = [...orders].find((one) => one.runId === runId);
+      if (!order) return undefined;
+      order.made = [...new Set([...(order.made ?? []), nodeId])];
+      save();
+      return order;
+    },
     note(order: Order) {
       orders.add(order);
       save();

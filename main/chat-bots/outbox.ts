@@ -1,9 +1,10 @@
 import { stat } from "node:fs/promises";
 import { basename } from "node:path";
-import { BOT_CHANNELS, BOT_NAMES, type BotChannel } from "../../common/records/chat-bots";
+import { BOT_CHANNELS, BOT_NAMES, type BotChannel, usualTarget } from "../../common/records/chat-bots";
 import type { NotifyChannel } from "../../common/records/schedules";
 import { cutTo, trimmedText } from "../../common/values";
 import { classifyFileKind } from "../base/file-kinds";
+import { wasNeverConnected } from "../gateway/network";
 import { AnswerLost, type BotClient, type OutboundFile, type Recipient, troubleOf } from "./client";
 import { conversationOf, knownTargets } from "./senders";
 import type { BotStore } from "./store";
@@ -24,6 +25,8 @@ export interface SendFailure {
   error: string;
   /** Nobody knows; it must not be sent again. */
   mayHaveArrived?: boolean;
+  /** The platform could not be reached: the last piece has not arrived. */
+  isOffline?: boolean;
 }
 
 export type Outbox = ReturnType<typeof createOutbox>;
@@ -36,13 +39,14 @@ const NO_TARGET = {
   weixin: "未找到微信接收人，请先用微信给 Bot 发一条任意消息",
   qqbot: "未找到 QQ 接收目标，请先私聊或在群里 @QQ Bot 发一条消息以登记 OpenID",
 };
+const ONLY_GROUPS = "没有私聊的接收人，群里不会自动发：请私聊 Bot 发一条消息，或指定要发到哪个群";
 const STALE =
   "（个人微信超过 24 小时未收到该联系人的消息，会话令牌可能已失效；请在微信端向 Bot 发一条消息激活后再发送）";
 
 const refuse = (error: string, code?: string): SendFailure => ({ ok: false, ...(code && { code }), error });
 
 /** In pieces that a message can carry, parted at a line's end where there is one near. */
-function splitText(text: string): string[] {
+export function splitText(text: string): string[] {
   const pieces: string[] = [];
   let rest = text.trim();
   while (rest) {
@@ -78,8 +82,8 @@ export function createOutbox({ store, clientOf, open }: OutboxOptions) {
     const targets = [...knownTargets(bot), channel === "weixin" ? file.weixin.userId : ""].filter(Boolean);
     const named = trimmedText(given) === "default" ? "" : trimmedText(given);
     if (named && !targets.includes(named)) return refuse(`「${named}」不是已批准的接收人`, "NO_TARGET");
-    const targetKey = named || (targets.includes(bot.defaultTarget) ? bot.defaultTarget : targets[0]);
-    if (!targetKey) return refuse(NO_TARGET[channel], "NO_TARGET");
+    const targetKey = named || usualTarget(targets, bot.defaultTarget);
+    if (!targetKey) return refuse(targets.length > 0 ? ONLY_GROUPS : NO_TARGET[channel], "NO_TARGET");
     const client = clientOf(channel);
     if (!client) return refuse(`${BOT_NAMES[channel]}通道没有开启`);
     const stored = conversationOf(bot, targetKey);
@@ -87,6 +91,7 @@ export function createOutbox({ store, clientOf, open }: OutboxOptions) {
     const isStale = channel === "weixin" && !(Date.now() - Date.parse(stored?.contextAt ?? "") < TOKEN_LIFE);
     const failure = (error: unknown): SendFailure => {
       if (error instanceof AnswerLost) return { ...refuse(error.message), mayHaveArrived: true };
+      if (wasNeverConnected(error)) return { ...refuse(troubleOf(error)), isOffline: true };
       return isStale ? refuse(troubleOf(error) + STALE, "CONTEXT_EXPIRED") : refuse(troubleOf(error));
     };
     return { ok: true as const, client, to, failure };
@@ -130,9 +135,8 @@ export function createOutbox({ store, clientOf, open }: OutboxOptions) {
 
   /** Tells each recipient once, however often it is named; answers what could not be delivered. */
   async function notify(wish: { channels: NotifyChannel[]; autoNotifyConnected: boolean }, text: string) {
-    const connected = BOT_CHANNELS.filter(
-      (channel) => wish.autoNotifyConnected && clientOf(channel)?.runtime().state === "connected",
-    );
+    // One that has lost its line for a moment may still send, and else the record says that it did not.
+    const connected = BOT_CHANNELS.filter((channel) => wish.autoNotifyConnected && clientOf(channel));
     const told = new Set<string>();
     const undelivered: string[] = [];
     for (const address of [...wish.channels, ...connected.map((channel) => ({ channel, targetKey: "" }))]) {

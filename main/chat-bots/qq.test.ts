@@ -2,7 +2,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { type WebSocket, WebSocketServer } from "ws";
-import { createQqClient } from "./qq";
+import { createQqClient, NO_SESSION } from "./qq";
 
 type Talk = (socket: WebSocket, frame: { op: number; d: unknown }) => void;
 
@@ -29,7 +29,14 @@ async function connect(heartbeat: number, talks: Talk[]) {
   const home = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const onMessage = vi.fn();
   const client = createQqClient(
-    { tokenUrl: `${home}/token`, apiUrl: home, appId: "1", secret: "s" },
+    {
+      tokenUrl: `${home}/token`,
+      apiUrl: home,
+      appId: "1",
+      secret: "s",
+      session: NO_SESSION,
+      keepSession: () => {},
+    },
     { onMessage, onChanged: () => {} },
   );
   client.start();

@@ -1,5 +1,7 @@
 import { WebSocket } from "ws";
+import { isGroup } from "../../common/records/chat-bots";
 import { asText, at, type Fields, fieldsOf, recordsOf, trimmedText } from "../../common/values";
+import { wasNeverConnected } from "../gateway/network";
 import {
   asLost,
   type BotClient,
@@ -22,6 +24,18 @@ export interface QqAccess {
   apiUrl: string;
   appId: string;
   secret: string;
+}
+
+/** Up to where events have been heard: whoever takes the session up again gets what came since. */
+export interface QqSession {
+  id: string;
+  sequence: number | null;
+}
+export const NO_SESSION: QqSession = { id: "", sequence: null };
+
+export interface QqOptions extends QqAccess {
+  session: QqSession;
+  keepSession(session: QqSession): void;
 }
 
 const OP = { event: 0, beat: 1, identify: 2, resume: 6, reconnect: 7, invalid: 9, hello: 10, beaten: 11 };
@@ -78,14 +92,15 @@ function messageOf(type: unknown, data: Fields): InboundMessage | undefined {
 }
 
 /** The QQ bot: messages come down a socket, and go out as requests. */
-export function createQqClient(access: QqAccess, listener: ClientListener): BotClient {
+export function createQqClient(access: QqOptions, listener: ClientListener): BotClient {
   const runtime = createRuntime(listener);
   const stopped = new AbortController();
   const { signal } = stopped;
   const answerable = new Map<string, { until: number; sent: number; most: number }>();
   let token: Awaited<ReturnType<typeof fetchQqToken>> | undefined;
-  let sessionId = "";
-  let sequence: number | null = null;
+  let { session } = access;
+  /** In a row, and in vain. */
+  let resumes = 0;
   let failures = 0;
   let ended = Promise.resolve();
 
@@ -105,18 +120,25 @@ export function createQqClient(access: QqAccess, listener: ClientListener): BotC
     return answer;
   }
 
+  function keep(next: QqSession) {
+    if (next.id === session.id && next.sequence === session.sequence) return;
+    session = next;
+    access.keepSession(next);
+  }
+
   function hear(type: unknown, data: Fields) {
     if (type === "READY") {
-      sessionId = asText(data.session_id);
       runtime.set({ botUser: asText(at(data, "user", "username")) });
     }
     if (type === "READY" || type === "RESUMED") return;
     const message = messageOf(type, data);
     if (!message) return;
     for (const [id, { until }] of answerable) if (until < Date.now()) answerable.delete(id);
-    const { ms, count } = message.targetKey.startsWith("group:") ? REPLIES.group : REPLIES.c2c;
+    const { ms, count } = isGroup(message.targetKey) ? REPLIES.group : REPLIES.c2c;
+    // It may have waited for this program.
+    const writtenAt = Date.parse(asText(data.timestamp)) || Date.now();
     if (!answerable.has(message.id))
-      answerable.set(message.id, { until: Date.now() + ms, sent: 0, most: count });
+      answerable.set(message.id, { until: writtenAt + ms, sent: 0, most: count });
     runtime.stamp("lastInboundAt");
     listener.onMessage(message);
   }
@@ -141,10 +163,12 @@ export function createQqClient(access: QqAccess, listener: ClientListener): BotC
         timer = setInterval(() => {
           if (!isAnswered) return end("QQ 没有回应心跳");
           isAnswered = false;
-          send(OP.beat, sequence);
+          send(OP.beat, session.sequence);
         }, interval);
-        if (sessionId) send(OP.resume, { token: header, session_id: sessionId, seq: sequence });
-        else send(OP.identify, { token: header, intents: INTENTS, shard: [0, 1] });
+        if (session.id) {
+          resumes += 1;
+          send(OP.resume, { token: header, session_id: session.id, seq: session.sequence });
+        } else send(OP.identify, { token: header, intents: INTENTS, shard: [0, 1] });
       }
 
       socket.on("message", (text) => {
@@ -153,14 +177,18 @@ export function createQqClient(access: QqAccess, listener: ClientListener): BotC
         if (op === OP.hello) greet(Number(at(d, "heartbeat_interval")) || 30_000);
         else if (op === OP.reconnect) end("QQ 要求重新连接");
         else if (op === OP.invalid) {
-          [sessionId, sequence, token] = ["", null, undefined];
+          keep(NO_SESSION);
+          token = undefined;
           end("QQ 拒绝了这次连接");
         } else if (op === OP.beaten || op === OP.event) {
           isAnswered = true;
-          failures = 0;
-          if (typeof s === "number") sequence = s;
+          [failures, resumes] = [0, 0];
           runtime.set({ state: "connected", lastError: "" });
-          if (op === OP.event) hear(t, fieldsOf(d));
+          if (op !== OP.event) return;
+          hear(t, fieldsOf(d));
+          // Only now: what is delivered twice is known by its id, what is skipped is gone.
+          const id = t === "READY" ? asText(at(d, "session_id")) : session.id;
+          keep({ id, sequence: typeof s === "number" ? s : session.sequence });
         }
       });
       socket.on("error", (error) => end(`无法连接 QQ：${error.message}`));
@@ -168,7 +196,7 @@ export function createQqClient(access: QqAccess, listener: ClientListener): BotC
         clearTimeout(timer);
         signal.removeEventListener("abort", leave);
         // A session that cannot be taken up twice in a row is over, whatever the platform calls that.
-        if (failures >= 2) [sessionId, sequence] = ["", null];
+        if (resumes >= 2) keep(NO_SESSION);
         resolve(reason || `QQ 断开了连接（${`${code} ${words}`.trim()}）`);
       });
     });
@@ -193,11 +221,9 @@ export function createQqClient(access: QqAccess, listener: ClientListener): BotC
   }
 
   /** When a message can no longer be answered, the text goes as one of the bot's own. */
-  function asReply(id = "") {
+  function answerTo(id = "") {
     const open = answerable.get(id);
-    if (!open || open.until < Date.now() || open.sent >= open.most) return {};
-    open.sent += 1;
-    return { msg_id: id, msg_seq: open.sent };
+    return open && open.until >= Date.now() && open.sent < open.most ? open : undefined;
   }
 
   return {
@@ -211,12 +237,18 @@ export function createQqClient(access: QqAccess, listener: ClientListener): BotC
       await ended;
     },
     async sendText({ targetKey, replyTo }: Recipient, content: string) {
-      const place = targetKey.startsWith("group:") ? "groups" : "users";
+      const place = isGroup(targetKey) ? "groups" : "users";
       const openid = encodeURIComponent(targetKey.slice(targetKey.indexOf(":") + 1));
       try {
         const header = await authorization();
-        const body = { content, msg_type: 0, ...asReply(replyTo) };
-        const { id } = await api(`/v2/${place}/${openid}/messages`, header, body).catch(asLost);
+        const answer = answerTo(replyTo);
+        if (answer) answer.sent += 1;
+        const reply = answer && { msg_id: replyTo, msg_seq: answer.sent };
+        const body = { content, msg_type: 0, ...reply };
+        const { id } = await api(`/v2/${place}/${openid}/messages`, header, body).catch((error) => {
+          if (answer && wasNeverConnected(error)) answer.sent -= 1;
+          return asLost(error);
+        });
         runtime.stamp("lastOutboundAt");
         return asText(id);
       } catch (error) {

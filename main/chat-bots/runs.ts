@@ -1,31 +1,36 @@
 import { randomBytes } from "node:crypto";
 import type {
   AgentAttachment,
-  AgentHistoryEntry,
   AgentRefusal,
   AgentRunRequest,
   AgentRunSummary,
 } from "../../common/records/agent";
 import type { BotChannel } from "../../common/records/chat-bots";
 import { cleanText, cutTo, reasonOf } from "../../common/values";
+import type { CanvasBridge } from "../agent/canvas-bridge";
+import { NOTHING_DONE } from "../agent/run/truth";
+import { asksForWork, isMerePhrase } from "../agent/run/vocabulary";
 import type { AgentRunOverrides } from "../agent/runs";
 import {
   mayRunUnasked,
   numberedProject,
   type PrepareProject,
+  startWhenFree,
   watchPayer,
   whenCanvasAnswers,
+  withRecord,
 } from "../agent/unattended";
 import { classifyFileKind, sniffMediaExtension } from "../base/file-kinds";
 import type { KnowledgeBase } from "../stores/knowledge-base";
-import { type InboundMessage, troubleOf } from "./client";
+import { type InboundMessage, pause, troubleOf } from "./client";
 import { createMadeFiles, type MadeFilesOptions, RECEIVED } from "./made-files";
 import { createOrders, type Order } from "./orders";
-import type { Outbox } from "./outbox";
+import { type Outbox, type SendFailure, splitText } from "./outbox";
 import { conversationOf } from "./senders";
-import type { BotStore } from "./store";
+import type { BotStore, Conversation } from "./store";
 
 export interface ChatRunOptions extends MadeFilesOptions {
+  canvas: Pick<CanvasBridge, "call" | "onMade">;
   runTask(request: AgentRunRequest, overrides: AgentRunOverrides): Promise<AgentRunSummary | AgentRefusal>;
   prepareProject: PrepareProject;
   /** Whether a tool's only effect outside the canvas is that it costs credits. */
@@ -33,14 +38,18 @@ export interface ChatRunOptions extends MadeFilesOptions {
   /** Who pays at this moment. */
   payer(): string | null;
   saveMedia(bytes: Uint8Array, prefix: string, extension: string): Promise<{ mediaUrl: string }>;
-  knowledge: Pick<KnowledgeBase, "summaryText" | "list" | "search">;
+  knowledge: Pick<KnowledgeBase, "countsText" | "list" | "search">;
   log(line: string): void;
+  wait?(ms: number): Promise<unknown>;
 }
 
 const MAX_PICTURES = 6;
 const HISTORY_ENTRIES = 12;
+/** For a platform that cannot be reached. */
+const OFFLINE_WAIT = 24 * 3_600_000;
+const LOOK_AGAIN = 30_000;
 const PROJECTS = { weixin: "微信对话", qqbot: "QQ 对话" };
-const KNOWLEDGE = /^\/知识库\s*(.*)$/s;
+const KNOWLEDGE = /^[/／]知识库\s*(.*)$/s;
 
 type Say = (text: string) => Promise<void>;
 
@@ -59,10 +68,15 @@ export function createChatRuns(
 ) {
   const { store, outbox, canvas, prepareProject, knowledge, log } = options;
   const orders = createOrders(options.userData, log);
-  const { filesOf, canvasNow, landedSince } = createMadeFiles(options);
+  const { filesOf, landedFor } = createMadeFiles(options);
+  canvas.onMade((made) => {
+    const order = orders.noteMade(made);
+    // A run may have gone over to another project; should the program end now, its files are looked for there.
+    if (order) keepProject(order.channel, order.targetKey, made.workspace);
+  });
   const queues = new Map<string, Promise<void>>();
-  const histories = new Map<string, AgentHistoryEntry[]>();
   const stopped = new AbortController();
+  const { wait = (ms: number) => pause(ms, stopped.signal) } = options;
 
   function knowledgeAnswer(query: string): string {
     const entries = query ? knowledge.search({ query, limit: 5 }) : knowledge.list({ limit: 5 });
@@ -71,7 +85,9 @@ export function createChatRuns(
     );
     const found =
       entries.length > 0 ? `知识库里和「${query}」有关的条目：` : `知识库里没有和「${query}」有关的条目。`;
-    return [query ? found : knowledge.summaryText(), ...lines].join("\n");
+    const counts = knowledge.countsText();
+    const all = counts ? `创作知识库${counts}` : "创作知识库还是空的。";
+    return [query ? found : all, ...lines].join("\n");
   }
 
   async function attachmentsOf({ pictures }: InboundMessage): Promise<AgentAttachment[]> {
@@ -88,36 +104,58 @@ export function createChatRuns(
     return attachments;
   }
 
+  const keep = (channel: BotChannel, targetKey: string, what: Partial<Conversation>) =>
+    store.change((file) => Object.assign(conversationOf(file[channel], targetKey) ?? {}, what));
+
+  /** For a project in which work has been done: what came of it stands, whether or not this can be noted. */
   function keepProject(channel: BotChannel, targetKey: string, workspace: string) {
     if (conversationOf(store.read()[channel], targetKey)?.workspace === workspace) return;
-    store.change((file) => Object.assign(conversationOf(file[channel], targetKey) ?? {}, { workspace }));
+    try {
+      keep(channel, targetKey, { workspace });
+    } catch (error) {
+      log(`[channel] 没能记下对话的项目：${reasonOf(error)}`);
+    }
   }
 
   /** Never the canvas that the window shows. */
   async function projectOf(channel: BotChannel, targetKey: string): Promise<string> {
     const kept = conversationOf(store.read()[channel], targetKey)?.workspace;
-    if (kept) await prepareProject(kept, true);
-    const workspace = kept || (await numberedProject(prepareProject, PROJECTS[channel]));
-    keepProject(channel, targetKey, workspace);
+    if (kept) {
+      await prepareProject(kept, true);
+      return kept;
+    }
+    const workspace = await numberedProject(prepareProject, PROJECTS[channel]);
+    keep(channel, targetKey, { workspace });
     return workspace;
+  }
+
+  /** Whoever has ordered something must get it, also when the connection was lost meanwhile. */
+  async function whenOnline<Sent extends { ok: true } | SendFailure>(send: () => Promise<Sent>) {
+    let sent = await send();
+    for (let left = OFFLINE_WAIT; !sent.ok && sent.isOffline && left > 0; left -= LOOK_AGAIN) {
+      await wait(LOOK_AGAIN);
+      if (stopped.signal.aborted) break;
+      sent = await send();
+    }
+    return sent;
   }
 
   async function sendFiles({ channel, targetKey }: Order, files: string[], workspace: string, say: Say) {
     // QQ takes none.
     for (const filePath of channel === "weixin" ? files : []) {
-      const delivery = await outbox.sendChannelMedia({ channel, targetKey, filePath });
+      const delivery = await whenOnline(() => outbox.sendChannelMedia({ channel, targetKey, filePath }));
       if (!delivery.ok) await say(`有一个文件可能没有发出，它在项目「${workspace}」里：${delivery.error}`);
     }
   }
 
   /** The program ended before the answer was sent. Its sender is told so once, and nothing is begun again. */
   async function tellInterrupted(order: Order, say: Say) {
-    const { channel, senderId, targetKey, preview, known } = order;
+    const { channel, senderId, targetKey, preview, runId } = order;
     const { whitelist } = store.read()[channel];
     const workspace = conversationOf(store.read()[channel], targetKey)?.workspace ?? "";
     let files: string[] = [];
     try {
-      if (known) files = await landedSince(known, workspace, stopped.signal);
+      if (runId) files = await landedFor(order, workspace, stopped.signal);
     } catch (error) {
       log(`[channel] 没能查看项目「${workspace}」里做好的内容：${reasonOf(error)}`);
     }
@@ -125,14 +163,14 @@ export function createChatRuns(
     // Before anything is sent: it must not come twice.
     orders.settle(order);
     if (!whitelist.includes(senderId)) return;
-    const outcome = !known
+    const outcome = !runId
       ? "还没有开始，需要的话请重新发一次。"
       : files.length === 0
         ? `没有找到做好的内容，但可能已经计费。请先在电脑上看看项目「${workspace}」，再决定要不要重发。`
         : channel === "weixin"
           ? "已经做好的随后发给你，不要重复下单。"
           : `已经做好的在项目「${workspace}」里，不要重复下单。`;
-    await say(`电脑上的程序中途退出了，「${preview}」没有做完。${outcome}`);
+    await say(order.answer ?? `电脑上的程序中途退出了，「${preview}」没有做完。${outcome}`);
     await sendFiles(order, files, workspace, say);
   }
 
@@ -152,41 +190,57 @@ export function createChatRuns(
     const workspace = await projectOf(channel, targetKey);
     await whenCanvasAnswers(canvas, workspace, stopped.signal);
     if (stopped.signal.aborted) return;
-    order.known = (await canvasNow(workspace)).map(({ id }) => id);
-    orders.note(order);
     const { signal, mayGoOn } = watchPayer(options.payer, stopped.signal);
-    const key = `${channel}:${targetKey}`;
-    const history = histories.get(key) ?? [];
+    const history = conversationOf(store.read()[channel], targetKey)?.history ?? [];
     const sent = new Set<string>();
     const runId = `chat-run-${Date.now().toString(36)}-${randomBytes(3).toString("hex")}`;
     const { maxCredits } = store.read().remoteControl;
-    const result = await options.runTask(
-      { runId, message: text, attachments, history, workspace, stream: false, maxCredits },
-      {
-        unattended: true,
-        suppressGlobalEmit: true,
-        channelContext: { channel, targetKey, peerId: senderId, contextToken },
-        markMediaSent: (file) => void sent.add(file),
-        extraSystemRules: RULES[channel],
-        confirm: async (request) =>
-          mayGoOn() &&
-          isApproved() &&
-          store.read().remoteControl.enabled &&
-          mayRunUnasked(request, options.onlyCosts),
-        askQuestion: async () => NO_BUTTONS,
-        signal,
-      },
-    );
+    const isWanted = () => mayGoOn() && isApproved() && store.read().remoteControl.enabled;
+    async function start() {
+      order.runId = runId;
+      orders.note(order);
+      const answer = await options.runTask(
+        { runId, message: text, attachments, history, workspace, stream: false, maxCredits },
+        {
+          unattended: true,
+          suppressGlobalEmit: true,
+          channelContext: { channel, targetKey, peerId: senderId, contextToken },
+          markMediaSent: (file) => void sent.add(file),
+          extraSystemRules: RULES[channel],
+          confirm: async (request) => isWanted() && mayRunUnasked(request, options.onlyCosts),
+          askQuestion: async () => NO_BUTTONS,
+          signal,
+        },
+      );
+      if (answer.stopReason !== "busy") return answer;
+      // Should the program end while this waits, nothing has begun.
+      delete order.runId;
+      orders.note(order);
+      return answer;
+    }
+    const result = await startWhenFree(start, isWanted, wait);
+    if (stopped.signal.aborted) return;
     if (!("steps" in result)) return say(`没有完成：${result.error}`);
-    const { stopReason, reply, error } = result;
+    const { stopReason, reply, error, record } = result;
     const answer =
       stopReason === "reply" ? reply || "已完成。" : `没有完成：${error || reply || "任务已停止"}`;
     const turn = [
       { role: "user", content: text, attachments },
-      { role: "assistant", content: answer },
+      { role: "assistant", content: answer, record },
     ];
-    histories.set(key, [...history, ...turn].slice(-HISTORY_ENTRIES));
-    await say(answer);
+    try {
+      keep(channel, targetKey, { history: [...history, ...turn].slice(-HISTORY_ENTRIES) });
+    } catch (error) {
+      log(`[channel] 没能记下对话：${reasonOf(error)}`);
+    }
+    // Talk needs no word of it that nothing was made.
+    const isNews = record !== NOTHING_DONE || (asksForWork(text) && isMerePhrase(text, reply));
+    order.answer = isNews ? withRecord(answer, record) : answer;
+    orders.note(order);
+    await say(order.answer);
+    if (stopped.signal.aborted) return;
+    delete order.answer;
+    orders.note(order);
     const made = result.generatedMedia.map(({ path, url: src }) => ({ path, src }));
     await sendFiles(order, filesOf(made, sent), result.workspace, say);
     keepProject(channel, targetKey, result.workspace);
@@ -196,8 +250,10 @@ export function createChatRuns(
   function enqueue(order: Order, work: (say: Say) => Promise<unknown>, replyTo?: string) {
     const { channel, targetKey } = order;
     async function say(text: string) {
-      const said = await outbox.sendText({ channel, targetKey, replyTo }, text);
-      if (!said.ok) log(`[channel] ${channel} 回复没有送达：${said.error}`);
+      for (const piece of splitText(text)) {
+        const said = await whenOnline(() => outbox.sendText({ channel, targetKey, replyTo }, piece));
+        if (!said.ok) return log(`[channel] ${channel} 回复没有送达：${said.error}`);
+      }
     }
     const key = `${channel}:${targetKey}`;
     const done = (queues.get(key) ?? Promise.resolve())

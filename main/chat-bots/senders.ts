@@ -18,7 +18,14 @@ export const knownTargets = ({ conversations, whitelist }: BotRecord) =>
 /** An approved sender has written. */
 export function noteSender(bot: BotRecord, { senderId, targetKey, contextToken, at }: Heard) {
   if (!conversationOf(bot, targetKey)) {
-    bot.conversations.push({ targetKey, senders: [], workspace: "", contextToken: "", contextAt: "" });
+    bot.conversations.push({
+      targetKey,
+      senders: [],
+      workspace: "",
+      history: [],
+      contextToken: "",
+      contextAt: "",
+    });
   }
   const conversation = conversationOf(bot, targetKey)!;
   if (!conversation.senders.includes(senderId)) conversation.senders.push(senderId);

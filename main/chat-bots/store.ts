@@ -1,5 +1,6 @@
 import { copyFileSync, existsSync } from "node:fs";
 import { basename, join } from "node:path";
+import type { AgentHistoryEntry } from "../../common/records/agent";
 import {
   BOT_CHANNELS,
   type BotChannel,
@@ -18,6 +19,7 @@ import {
 } from "../../common/values";
 import { damagedName, previousName, readJson, writeJsonKeepingPrevious } from "../base/json-files";
 import type { SecretStore } from "../base/secret-store";
+import type { QqSession } from "./qq";
 
 export interface Conversation {
   targetKey: string;
@@ -25,6 +27,8 @@ export interface Conversation {
   senders: string[];
   /** The project of its next run. */
   workspace: string;
+  /** What was said last. */
+  history: AgentHistoryEntry[];
   /** Sealed. */
   contextToken: string;
   /** When the token came. */
@@ -40,7 +44,7 @@ export interface BotRecord {
 
 /** Secrets stay sealed in memory too: one that cannot be opened today is not lost by the next save. */
 export interface BotsFile {
-  qqbot: BotRecord & { appId: string; secret: string };
+  qqbot: BotRecord & { appId: string; secret: string; session: QqSession };
   weixin: BotRecord & { botId: string; userId: string; token: string; baseUrl: string; cursor: string };
   remoteControl: RemoteControl;
   /** The newest first. */
@@ -74,12 +78,19 @@ function readFile(found: Fields, seal: (value: unknown) => string): BotsFile {
     conversations: recordsOf(record.conversations).map((one) => ({
       ...textsOf(one, "targetKey", "workspace", "contextAt"),
       senders: texts(one.senders),
+      history: recordsOf(one.history),
       contextToken: seal(one.contextToken),
     })),
   });
   const [qq, weixin] = [fieldsOf(found.qqbot), fieldsOf(found.weixin)];
+  const session = fieldsOf(qq.session);
   return {
-    qqbot: { ...bot(qq), appId: asText(qq.appId), secret: seal(qq.secret) },
+    qqbot: {
+      ...bot(qq),
+      appId: asText(qq.appId),
+      secret: seal(qq.secret),
+      session: { id: asText(session.id), sequence: numberOrNull(session.sequence) },
+    },
     weixin: {
       ...bot(weixin),
       ...textsOf(weixin, "botId", "userId", "baseUrl", "cursor"),

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import type { ServerResponse } from "node:http";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { GatewayCoreOptions } from "../gateway/core";
 import { type Answer, createTestCore, fullQuota, startGateway } from "../gateway/gateway.fixture";
 import type { GatewayRequests } from "../gateway/types";
@@ -126,6 +126,7 @@ export async function startChat(
     sight: createSight({ materials, ffmpegPath: () => "ffmpeg", ffprobePath: () => "" }),
     settings: { optimizeEfforts: {}, debugStream: false, debugReasoning: false },
     skillsDirs: [skillsDir],
+    userData: dirname(core.media.mediaDir()),
     log: () => undefined,
     ...options,
   });

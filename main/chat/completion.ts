@@ -1,4 +1,5 @@
 import type { ChatPart } from "../../common/chat";
+import { withoutThoughts } from "../../common/thoughts";
 import { asText, at } from "../../common/values";
 import { throwIfUpstreamSoftError } from "../gateway/errors";
 import { CHAT_PATH } from "../gateway/requests";
@@ -14,6 +15,8 @@ export interface CompletionRequest {
   timeout: number;
   /** Asks another configuration than today's, with its first key. */
   endpoint?: RequestEndpoint;
+  /** The fee that covers this call. */
+  chargeId?: string | null;
 }
 
 export interface CompletionOptions {
@@ -24,15 +27,16 @@ export type Complete = ReturnType<typeof createCompletion>;
 
 /** One question and one answer, for services that need a key but nobody signed in. */
 export function createCompletion({ requests }: CompletionOptions) {
-  return async function complete({ model, system, user, maxTokens, timeout, endpoint }: CompletionRequest) {
+  return async function complete(request: CompletionRequest) {
+    const { model, system, user, maxTokens, timeout, endpoint, chargeId } = request;
     requests.refuseForeignKey();
     const messages = [
       ...(system ? [{ role: "system", content: system }] : []),
       ...user.map((content) => ({ role: "user", content })),
     ];
     const body = { model, messages, max_tokens: maxTokens, stream: false };
-    const reply = await requests.apiRequest(CHAT_PATH, { method: "POST", body, timeout, endpoint });
-    const text = contentOf(reply).trim();
+    const reply = await requests.apiRequest(CHAT_PATH, { method: "POST", body, timeout, endpoint, chargeId });
+    const text = withoutThoughts(contentOf(reply)).trim();
     throwIfUpstreamSoftError(text);
     return {
       text,

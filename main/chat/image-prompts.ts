@@ -1,4 +1,5 @@
 import type { ImagePromptResult } from "../../common/chat";
+import { isNoPicture } from "../../common/refusals";
 import { asText } from "../../common/values";
 import { MiraboError } from "../gateway/errors";
 import { type Complete, imagePart } from "./completion";
@@ -33,7 +34,8 @@ export function reversePromptIssue(text: string): "" | "too-short" | "too-long" 
   if (trimmed.length < 30) return "too-short";
   if (trimmed.length > 900) return "too-long";
   if (/^\s*(?:[-*•]|\d+[.、)])\s/m.test(trimmed)) return "list";
-  return /我无法|抱歉|根据这张图|作为(?:一个)?(?:AI|模型)/.test(trimmed) ? "meta" : "";
+  const isMeta = isNoPicture(trimmed) || /我无法|抱歉|根据这张图|作为(?:一个)?(?:AI|模型)/.test(trimmed);
+  return isMeta ? "meta" : "";
 }
 
 export interface ImagePromptsOptions {

@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import type { AuthService } from "../account/auth-service";
 import type { GatewayCore } from "../gateway/core";
 import type { Materials } from "../media/material";
@@ -24,6 +25,7 @@ export interface ChatOptions {
   sight: Pick<Sight, "imageDataUrl" | "materialTargets">;
   settings: Pick<Settings, "optimizeEfforts" | "debugStream" | "debugReasoning">;
   skillsDirs: readonly string[];
+  userData: string;
   log: (line: string) => void;
   clock?: Clock;
 }
@@ -52,6 +54,7 @@ export function createChat(options: ChatOptions) {
       references: createOptimizeReferences({ sight, complete, clock }),
       streamOptimize: createOptimizeCall({ ...core, clock }).streamOptimize,
       efforts: settings.optimizeEfforts,
+      feesFile: join(options.userData, "optimize-fees.json"),
     }),
     optimizeStoryboardShots: createStoryboard(looking),
     scanImageLayers: createLayerScan(looking),

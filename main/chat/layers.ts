@@ -1,6 +1,6 @@
 import type { LayerCandidate, LayerScanResult } from "../../common/chat";
-import { outermostObject, withoutFence } from "../../common/lenient-json";
-import { asText, isRecord } from "../../common/values";
+import { objectWithList, outermostObject, textIn, withoutFence } from "../../common/lenient-json";
+import { asText, cutTo, isRecord, listOf } from "../../common/values";
 import { type Complete, imagePart } from "./completion";
 import { allowedVisionModel, missingImage, unreadableImage, VISION_TIMEOUT } from "./image-prompts";
 import { LAYER_SCAN_REINFORCE, LAYER_SCAN_SYSTEM } from "./prompts/layer-scan";
@@ -31,12 +31,12 @@ function boxOf(value: unknown): LayerCandidate["box"] | undefined {
 
 export function parseLayerCandidates(answer: string): LayerCandidate[] {
   const text = withoutFence(answer);
-  const listed = outermostObject(text)?.layers;
-  const entries: unknown[] = Array.isArray(listed) && listed.length > 0 ? listed : wholeEntries(text);
+  const listed = listOf(objectWithList(text, "layers")?.layers);
+  const entries = listed.length > 0 ? listed : wholeEntries(text);
   const layers: LayerCandidate[] = [];
   for (const entry of entries.filter(isRecord)) {
     const box = boxOf(entry.box);
-    const name = asText(entry.name).trim().slice(0, 20);
+    const name = cutTo(textIn(entry, "name", "label", "title"), 20);
     if (!box || !name) continue;
     const kind = KINDS.find((one) => one === entry.kind) ?? "subject";
     layers.push({
@@ -44,7 +44,7 @@ export function parseLayerCandidates(answer: string): LayerCandidate[] {
       name,
       kind,
       box,
-      note: asText(entry.note).trim().slice(0, 60),
+      note: cutTo(textIn(entry, "note"), 60),
     });
     if (layers.length === LAYERS_MAX) break;
   }

@@ -1,4 +1,5 @@
 import type { ChatMessage } from "../../common/chat";
+import { withoutThoughts } from "../../common/thoughts";
 import { at, type Fields, fieldsOf } from "../../common/values";
 import { MiraboError, noKey, throwIfUpstreamSoftError } from "../gateway/errors";
 import type { FriendlyError } from "../gateway/friendly-error";
@@ -153,7 +154,8 @@ export function createOptimizeCall(options: OptimizeCallOptions) {
       stopFirstByte();
       stopHeartbeat();
     }
-    const { content, usage, finish } = answer;
+    const { usage, finish } = answer;
+    const content = withoutThoughts(answer.content);
     const credits =
       answer.credits ??
       (usage ? await creditsFromUsage(body.model, fieldsOf(usage)).catch(() => null) : null);

@@ -101,3 +101,7 @@ export function optimizeInstruction(task: OptimizeTask, manifest: string, notes:
 
 export const OPTIMIZE_REINFORCE =
   "上一次的回答不是提示词。只输出提示词正文：不提问，不列清单，没有标题、代码块和模板占位符。@图1、@视频1 这类标记背后的素材已经附在请求里，不要索取。缺少的信息按最常见的情况补全。";
+
+/** Follows what is wrong with the layout of an answer. */
+export const OPTIMIZE_REFORMAT =
+  "保留上一次的内容，重新输出完整的提示词：字段齐全，都有内容，顺序和要求的一致，只引用清单里的素材编号，不加解释。";

@@ -23,6 +23,7 @@ test("notes are taken one by one while there is time, and a failed one is left o
     kind: "image" as const,
     src: "x",
   }));
-  const notes = await understandReferences(references, 4, { apiKey: "", apiKeys: [], baseUrl: "" });
+  const endpoint = { apiKey: "", apiKeys: [], baseUrl: "" };
+  const notes = await understandReferences(references, 4, { endpoint, chargeId: null });
   expect(notes.split("\n").slice(1)).toEqual(["- @图2：红伞", "- @图3：蓝伞"]);
 });

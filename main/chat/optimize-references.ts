@@ -3,7 +3,7 @@ import type { Sight, VisionTarget } from "../media/sight";
 import type { Clock } from "./clock";
 import { type Complete, imagePart } from "./completion";
 import { UNDERSTAND_MODEL } from "./looking";
-import type { BillingEndpoint } from "./optimize-call";
+import type { OptimizeCallHandlers } from "./optimize-call";
 
 const KIND_LABELS: Record<string, string> = { image: "参考图", video: "参考视频", audio: "参考音频" };
 
@@ -29,6 +29,8 @@ export interface OptimizeReferencesOptions {
   clock: Clock;
 }
 
+type Billing = OptimizeCallHandlers["billing"];
+
 const isVisible = ({ src, kind }: OptimizeReference) =>
   Boolean(src) && (kind === "image" || kind === "video");
 
@@ -47,14 +49,14 @@ export function createOptimizeReferences({ sight, complete, clock }: OptimizeRef
     return sight.materialTargets(references, limit).catch(() => []);
   }
 
-  async function noteOn({ label, kind, images }: VisionTarget, endpoint: BillingEndpoint) {
+  async function noteOn({ label, kind, images }: VisionTarget, billing: Billing) {
     const question = kind === "video" ? videoSeePrompt(images.length) : IMAGE_SEE_PROMPT;
     const { text } = await complete({
       model: UNDERSTAND_MODEL,
       user: [[{ type: "text", text: question }, ...images.map(imagePart)]],
       maxTokens: NOTE_MAX_TOKENS,
       timeout: NOTE_TIMEOUT,
-      endpoint,
+      ...billing,
     });
     return text && `- @${label}：${text.replace(/\s+/g, " ").slice(0, NOTE_MAX)}`;
   }
@@ -69,14 +71,14 @@ export function createOptimizeReferences({ sight, complete, clock }: OptimizeRef
       });
     },
 
-    /** What a small model saw, for models that cannot; each note is a paid call. */
-    async understandReferences(references: OptimizeReference[], limit: number, endpoint: BillingEndpoint) {
+    /** What a small model saw, for models that cannot. The optimisation's fee covers these calls, too. */
+    async understandReferences(references: OptimizeReference[], limit: number, billing: Billing) {
       const targets = await targetsOf(references, limit);
       const end = clock.now() + UNDERSTAND_BUDGET_MS;
       const notes: string[] = [];
       for (const target of targets) {
         if (clock.now() > end) break;
-        notes.push(await noteOn(target, endpoint).catch(() => ""));
+        notes.push(await noteOn(target, billing).catch(() => ""));
       }
       const written = notes.filter(Boolean);
       return written.length > 0 ? [NOTES_HEADER, ...written].join("\n") : "";

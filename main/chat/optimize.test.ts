@@ -1,3 +1,4 @@
+import { dirname } from "node:path";
 import { expect, test } from "vitest";
 import type { OptimizeRequest } from "../../common/chat";
 import { MiraboAuthError } from "../account/errors";
@@ -12,10 +13,11 @@ interface Site {
   units?: number;
   /** The site does not confirm the refund. */
   pending?: boolean;
+  userData?: string;
 }
 
 /** The optimiser with an account that writes down what it pays and gets back. */
-async function startOptimizer(answer: Answer, { units = 1, pending = false }: Site = {}) {
+async function startOptimizer(answer: Answer, { units = 1, pending = false, ...more }: Site = {}) {
   const books: string[] = [];
   const rig = await startChat(answer, {
     settings: { optimizeEfforts: { "gemini-4-hydrogen": "high" }, debugStream: false, debugReasoning: false },
@@ -31,6 +33,7 @@ async function startOptimizer(answer: Answer, { units = 1, pending = false }: Si
         return { source: "quota", chargeId, refundedUnits: units };
       },
     },
+    ...more,
   });
   const events: string[] = [];
   const optimize = (request: Partial<OptimizeRequest> = {}) =>
@@ -45,6 +48,9 @@ async function startOptimizer(answer: Answer, { units = 1, pending = false }: Si
     );
   return { ...rig, optimize, books, events };
 }
+
+const layout = (...names: string[]) => names.map((name) => `${name}: 雨夜`).join("\n");
+const TEXT_ONLY = layout("integrated_multimodal_description", "overall_soundscape", "non_diegetic_music");
 
 const CHARGE = "charge 提示词优化（图片） k1 36";
 const textOf = ({ body }: Received) => {
@@ -167,7 +173,7 @@ test.each<[string, Answer, Site, object, string[], number]>([
 
 test("a segment's prompt comes whole, or is not paid for", async () => {
   const segment = { kind: "video", workflow: "video-replica", videoModelId: "video-fast" } as const;
-  const text = (length: number) => "subject_definitions: ".padEnd(length, "长");
+  const text = (length: number) => TEXT_ONLY.padEnd(length, "长");
   const replies = [
     whole({ content: text(7501) }),
     { body: { choices: [{ message: { content: text(3000) }, finish_reason: "length" }] } },
@@ -189,6 +195,59 @@ test("a segment's prompt comes whole, or is not paid for", async () => {
   expect((await optimize().catch(() => undefined))?.prompt).toHaveLength(6900);
 });
 
+const FIELDS = [
+  "subject_definitions",
+  "summary",
+  "retention_analysis",
+  "detailed_description",
+  "overall_soundscape",
+  "non_diegetic_music",
+];
+const WHOLE = layout(...FIELDS);
+const SORTED = WHOLE.replaceAll("\n", "\n\n");
+const INCOMPLETE = layout(...FIELDS.filter((name) => name !== "retention_analysis"));
+const LACKS = "提示词缺少本段 H3 所需的完整字段，或字段顺序有误。";
+const replica: Partial<OptimizeRequest> = {
+  kind: "video",
+  workflow: "video-replica",
+  references: [{ label: "图1", kind: "image", src: PICTURE }],
+};
+
+test.each<[string, string[], string, string[]]>([
+  ["whole", [WHOLE], WHOLE, []],
+  ["in another order", [layout(...FIELDS.toReversed())], SORTED, []],
+  ["in another dress", [`## ${WHOLE.replace(/^(\w+):/gm, "**$1**:")}`], SORTED, []],
+  ["as JSON", [JSON.stringify(Object.fromEntries(FIELDS.map((name) => [name, "雨夜"])))], SORTED, []],
+  ["without a field, then whole", [INCOMPLETE, WHOLE], WHOLE, []],
+  ["without a field twice, then whole by the next model", [INCOMPLETE, INCOMPLETE, WHOLE], WHOLE, [LACKS]],
+  [
+    "with somebody else's picture",
+    [`${WHOLE}@图9`, `${WHOLE}@图9`, WHOLE],
+    WHOLE,
+    ["提示词引用了未选择的素材 @图9。"],
+  ],
+])("a segment's prompt is written %s", async (_, replies, prompt, degraded) => {
+  const { optimize, books } = await startOptimizer(() => whole({ content: replies.shift() }));
+  const result = await optimize(replica);
+  expect([result.prompt, result.degraded.map(({ message }) => message), replies]).toEqual([
+    prompt,
+    degraded,
+    [],
+  ]);
+  expect(books).toHaveLength(1);
+});
+
+test("a prompt that no model gets whole costs nothing, nor does what was looked at for it", async () => {
+  const { optimize, books, chats } = await startOptimizer(() => whole({ content: INCOMPLETE }));
+  const chain = ["deepseek-v4.1-flash-1017"];
+  const error = await failure(optimize({ ...replica, chain }));
+  expect([error.message, error.hint]).toEqual([LACKS, "优化费已退回，原稿已保留，可重新优化"]);
+  expect(books.slice(1)).toEqual(["refund c1 k1"]);
+  expect(new Set(chats().map(({ headers }) => headers["x-kelvo-optimize-charge"]))).toEqual(new Set(["c1"]));
+  expect(chats()[0].body.model).toBe("qwen3.8-omni-flash");
+  expect(chats()[2].body.messages.at(-1).content).toContain(LACKS);
+});
+
 test("a quit gives back the fee of what is not written yet, and of nothing else", async () => {
   let asked = () => {};
   const waiting = new Promise<void>((resolve) => (asked = resolve));
@@ -201,6 +260,20 @@ test("a quit gives back the fee of what is not written yet, and of nothing else"
   await waiting;
   await refundUnfinished();
   expect(books).toEqual([CHARGE, CHARGE, "refund c1 k1"]);
+});
+
+test("a kill gives back the fee of what was not written yet at the next start, once", async () => {
+  let asked = () => {};
+  const waiting = new Promise<void>((resolve) => (asked = resolve));
+  const { optimize, core } = await startOptimizer(() => void asked());
+  optimize().catch(() => undefined);
+  await waiting;
+  const userData = dirname(core.media.mediaDir());
+  for (const expected of [["refund c1 k1"], []]) {
+    const { books, refundLeft } = await startOptimizer(refuse(500), { userData });
+    await refundLeft();
+    expect(books).toEqual(expected);
+  }
 });
 
 test.each<[string, Partial<OptimizeRequest>]>([
@@ -226,9 +299,8 @@ test.each<[Partial<OptimizeRequest>, RegExp[]]>([
   ],
   [{ realism: { name: "雨夜", items: ["噪点"] } }, [/^(?!.*写实场景锚点)/s]],
 ])("a video is told %j", async (request, patterns) => {
-  const fields = "integrated_multimodal_description: 雨";
-  const { optimize, chats } = await startOptimizer(() => whole({ content: fields }));
-  expect(await optimize({ kind: "video", ...request })).toMatchObject({ prompt: fields, kind: "video" });
+  const { optimize, chats } = await startOptimizer(() => whole({ content: TEXT_ONLY }));
+  expect(await optimize({ kind: "video", ...request })).toMatchObject({ prompt: TEXT_ONLY, kind: "video" });
   for (const pattern of patterns) expect(textOf(chats()[0])).toMatch(pattern);
   expect(chats()[0].body.max_tokens).toBe(12_000);
 });

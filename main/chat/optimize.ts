@@ -3,9 +3,11 @@ import type {
   ChatMessage,
   ChatPart,
   OptimizeEvent,
+  OptimizeReference,
   OptimizeRequest,
   OptimizeResult,
 } from "../../common/chat";
+import { inPromptFormat, promptFormatIssue } from "../../common/prompts/prompt-format";
 import { asText, cutTo, failureOf } from "../../common/values";
 import type { AuthService } from "../account/auth-service";
 import { MiraboError } from "../gateway/errors";
@@ -14,6 +16,7 @@ import type { GatewayConfig, GatewayRequests } from "../gateway/types";
 import type { BillingEndpoint, OptimizeCallHandlers, StreamOptimize } from "./optimize-call";
 import { optimizeModelChain } from "./optimize-chain";
 import {
+  OPTIMIZE_REFORMAT,
   OPTIMIZE_REINFORCE,
   type OptimizeTask,
   optimizeInstruction,
@@ -23,6 +26,7 @@ import { type createOptimizeReferences, referenceManifest } from "./optimize-ref
 import { IMAGE_OPTIMIZE_SYSTEM, VIDEO_OPTIMIZE_SYSTEM } from "./prompts";
 import { cleanOptimized, detectAdultContent, looksLikeMetaReply } from "./text-rules";
 import { addCredits } from "./two-tries";
+import { createUnearnedFees } from "./unearned-fees";
 
 /** Models that cannot be shown pictures. */
 const TEXT_ONLY_MODELS = new Set(["deepseek-v4.1-flash-1017", "deepseek-v4.1-flash-uncensored"]);
@@ -45,6 +49,7 @@ export interface OptimizerOptions {
   streamOptimize: StreamOptimize;
   /** The effort that each model is asked for; a model without one decides itself. */
   efforts: Record<string, string>;
+  feesFile: string;
 }
 
 const FINAL_CODES = new Set(["NO_KEY", "LOGIN_REQUIRED", "ACCOUNT_QUOTA_REQUIRED"]);
@@ -59,8 +64,9 @@ interface ModelTask {
   system: string;
   instruction: string;
   visionParts: ChatPart[];
-  /** Of a text that is of use only as a whole; any other is cut to the usual length. */
+  /** Of a text that is of use only as a whole and in its layout; any other is cut to the usual length. */
   maxChars?: number;
+  references?: OptimizeReference[];
   emit: Emit;
   billing: OptimizeCallHandlers["billing"];
 }
@@ -68,11 +74,14 @@ interface ModelTask {
 /** Turns a short description into a finished generation prompt, for one fee whatever it takes. */
 export function createOptimizer(options: OptimizerOptions) {
   const { config, requests, requireQuota, account, references, streamOptimize, efforts } = options;
-  /** Fees for which nothing has been delivered yet, with the keys that paid them. */
-  const unearned = new Map<string, string>();
+  const unearned = createUnearnedFees({
+    file: options.feesFile,
+    account,
+    keys: () => config.readConfig().apiKeys,
+  });
 
   async function optimizeWithModel({ model, kind, maxChars = 0, emit, billing, ...task }: ModelTask) {
-    const { system, instruction, visionParts } = task;
+    const { system, instruction, visionParts, references = [] } = task;
     const messages: ChatMessage[] = [
       { role: "system", content: system },
       {
@@ -99,22 +108,43 @@ export function createOptimizer(options: OptimizerOptions) {
         },
       );
       credits = addCredits(credits, answer.credits);
-      return cleanOptimized(answer.content);
+      const prompt = cleanOptimized(answer.content);
+      return maxChars ? inPromptFormat(prompt, references) : prompt;
+    }
+
+    /** Why an answer is of no use, and what the model is told about it. */
+    function faultOf(prompt: string): { error: MiraboError; correction: ChatMessage[] } | undefined {
+      if (looksLikeMetaReply(prompt, kind)) {
+        const hint = "原文已保留，改写一下描述再点一次优化";
+        return {
+          error: new MiraboError("优化模型这次没按提示词格式改写", { code: "META_REPLY", hint }),
+          correction: [{ role: "user", content: OPTIMIZE_REINFORCE }],
+        };
+      }
+      const issue = maxChars ? promptFormatIssue(prompt, references) : "";
+      if (!issue) return undefined;
+      return {
+        error: new MiraboError(issue, {
+          code: "PROMPT_FORMAT",
+          hint: "优化费已退回，原稿已保留，可重新优化",
+        }),
+        correction: [
+          { role: "assistant", content: prompt },
+          { role: "user", content: `${issue}${OPTIMIZE_REFORMAT}` },
+        ],
+      };
     }
 
     let prompt = await write();
     if (!prompt) {
       throw new MiraboError("模型没有返回正文", { code: "EMPTY_RESULT", hint: "已自动换下一个模型" });
     }
-    if (looksLikeMetaReply(prompt, kind)) {
+    const fault = faultOf(prompt);
+    if (fault) {
       emit({ type: "reset", model });
-      prompt = await write({ role: "user", content: OPTIMIZE_REINFORCE });
-      if (looksLikeMetaReply(prompt, kind)) {
-        throw new MiraboError("优化模型这次没按提示词格式改写", {
-          code: "META_REPLY",
-          hint: "原文已保留，改写一下描述再点一次优化",
-        });
-      }
+      prompt = await write(...fault.correction);
+      const remaining = faultOf(prompt);
+      if (remaining) throw remaining.error;
     }
     if (maxChars && prompt.length > maxChars) {
       throw new MiraboError(`优化后的提示词有 ${prompt.length} 字，超过视频模型的上限 ${maxChars} 字`, {
@@ -140,6 +170,7 @@ export function createOptimizer(options: OptimizerOptions) {
     const { task, chain, visionParts, maxReferences, endpoint, chargeId, emit } = attempts;
     const { kind } = task;
     const manifest = referenceManifest(task.references, { visible: visionParts.length > 0 });
+    const billing = { endpoint, chargeId };
     const hasPictures = task.references.some((reference) => reference.kind !== "audio");
     const degraded: OptimizeResult["degraded"] = [];
     let notes = "";
@@ -148,7 +179,7 @@ export function createOptimizer(options: OptimizerOptions) {
       const model = chain[index];
       const textOnly = TEXT_ONLY_MODELS.has(model);
       if (textOnly && hasPictures && !notes) {
-        notes = await references.understandReferences(task.references, maxReferences, endpoint);
+        notes = await references.understandReferences(task.references, maxReferences, billing);
       }
       const shown = textOnly ? [] : visionParts;
       emit({ type: "start", model, index, total: chain.length, vision: shown.length > 0 });
@@ -160,8 +191,9 @@ export function createOptimizer(options: OptimizerOptions) {
           instruction: optimizeInstruction(task, manifest, notes),
           visionParts: shown,
           maxChars: task.maxChars,
+          references: task.references,
           emit,
-          billing: { endpoint, chargeId },
+          billing,
         });
         return { prompt, model, modelFallback: index > 0, degraded, upstreamCredits: credits };
       } catch (error) {
@@ -208,7 +240,7 @@ export function createOptimizer(options: OptimizerOptions) {
     const reason = task.kind === "video" ? "提示词优化（视频）" : "提示词优化（图片）";
     const receipt = await account.chargePromptQuota(randomUUID(), reason, apiKey);
     const { units, chargeId = null } = receipt;
-    if (units > 0) unearned.set(chargeId!, apiKey);
+    if (units > 0) unearned.note(chargeId!, apiKey);
     try {
       const written = await tryModels({ task, chain, visionParts, maxReferences, endpoint, chargeId, emit });
       return {
@@ -227,15 +259,14 @@ export function createOptimizer(options: OptimizerOptions) {
       }
       throw error;
     } finally {
-      unearned.delete(chargeId!);
+      if (units > 0) unearned.settle(chargeId!);
     }
   }
 
   return {
     optimizePrompt,
     optimizeWithModel,
-    /** A program that quits delivers nothing more. */
-    refundUnfinished: () =>
-      Promise.allSettled([...unearned].map(([chargeId, key]) => account.refundPromptQuota(chargeId, key))),
+    refundUnfinished: unearned.refundUnfinished,
+    refundLeft: unearned.refundLeft,
   };
 }

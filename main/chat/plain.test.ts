@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { failure } from "../gateway/generation.fixture";
-import { startChat, whole } from "./chat.fixture";
+import { delta, startChat, streaming, whole } from "./chat.fixture";
 
 const refused = (status: number, code = "", message = "") => ({
   status,
@@ -89,8 +89,11 @@ test.each([
   [call({ tool: " draw ", parameters: { n: 1 } }), '{"tool":"draw","args":{"n":1}}'],
   [call({ name: "draw", function: { arguments: "[1]" } }), '{"tool":"draw","args":{}}'],
   [whole({ content: "好", tool_calls: [{ name: "draw" }] }), "好"],
+  [whole({ content: [{ type: "text", text: "好" }] }), "好"],
   [call({}), "EMPTY_RESULT"],
   [whole({ reasoning: "想" }), "EMPTY_CONTENT"],
+  [whole({ content: '<think>{"a":1}？</think>\n好' }), "好"],
+  [whole({ content: "<think>想到一半" }), "EMPTY_CONTENT"],
   [whole({ content: "等待首字超过 60s" }), "等待首字超过 60s"],
   [{ body: "" }, "EMPTY_RESULT"],
   [{ body: "<html>" }, "EMPTY_RESULT"],
@@ -99,6 +102,25 @@ test.each([
   const result: any = await chat({ message: "a" }).catch((error) => error);
   expect(result.code ?? result.content).toBe(expected);
 });
+
+test.each([false, true])(
+  "calls that come beside a text reach whoever carries them out, streamed: %s",
+  async (streamed) => {
+    const call = (id: string) => ({ index: 0, id, function: { name: id, arguments: "{}" } });
+    const message = { content: "我先看看。", tool_calls: [call("look"), call("draw")] };
+    const rig = await startChat(streamed ? streaming(delta(message)) : () => whole(message));
+    const ask = streamed ? rig.chatStream : rig.chat;
+    const { content } = await ask({ message: "a", takesCalls: true });
+    expect(JSON.parse(content)).toEqual({
+      tools: [
+        { tool: "look", args: {} },
+        { tool: "draw", args: {} },
+      ],
+      thought: "我先看看。",
+    });
+    expect((await ask({ message: "a" })).content).toBe("我先看看。");
+  },
+);
 
 test("the storyboard step knows an upstream that waited too long by its words", async () => {
   const { chat } = await startChat(() => whole({ content: "等待首字超过 60s" }));

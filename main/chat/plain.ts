@@ -10,7 +10,7 @@ import { contentOf, creditsOf, isCutOff, packetOf, reasoningOf } from "./reply-f
 import { buildChatCompletionBody } from "./requests";
 import { isStoryboardStep } from "./timeouts";
 import type { ChatTiming } from "./timing";
-import { toolCallsToEnvelopeContent } from "./tool-calls";
+import { answerOf } from "./tool-calls";
 import type { BuiltRequest, ChatCall, ChatLimits } from "./types";
 
 export interface PlainChatOptions {
@@ -50,7 +50,8 @@ export function createPlainChat({ config, requests }: PlainChatOptions) {
     timing?.packet(packetOf(reply));
     const message = at(reply, "choices", 0, "message");
     const reasoning = reasoningOf(message).trim();
-    const content = contentOf(reply).trim() || toolCallsToEnvelopeContent(at(message, "tool_calls"));
+    const written = contentOf(reply).trim();
+    const content = answerOf(written, at(message, "tool_calls"), request.takesCalls).trim();
     const said = content || (typeof reply === "string" ? reply : at(reply, "error", "message"));
     if (isStoryboardStep(request) && isFirstTokenTimeoutMessage(said)) {
       timing?.timeout("upstream_first_token");
@@ -58,7 +59,7 @@ export function createPlainChat({ config, requests }: PlainChatOptions) {
     }
     throwIfUpstreamSoftError(content);
     timing?.progress(reasoning.length, content.length);
-    if (!content) throw emptyAnswer(reasoning !== "");
+    if (!content) throw emptyAnswer(reasoning + written !== "");
 
     return {
       ...sent,

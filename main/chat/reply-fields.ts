@@ -1,4 +1,4 @@
-import { at, textOrNull } from "../../common/values";
+import { asText, at, textOrNull } from "../../common/values";
 import { billingOf } from "../gateway/billing";
 
 /** What both a whole reply and a piece of a streamed one carry, wherever a gateway puts it. */
@@ -22,7 +22,9 @@ export const isCutOff = (reply: unknown): boolean => packetOf(reply).finishReaso
 
 export const creditsOf = (reply: unknown): number | null => billingOf(reply).credits;
 
-const textOf = (content: unknown) => (typeof content === "string" ? content : "");
+/** Some gateways send it in parts. */
+const textOf = (content: unknown) =>
+  typeof content === "string" || Array.isArray(content) ? asText(content) : "";
 
 export const contentOf = (reply: unknown): string => textOf(at(reply, "choices", 0, "message", "content"));
 

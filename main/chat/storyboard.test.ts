@@ -14,6 +14,11 @@ test.each<[string, string, string[]]>([
   ],
   ["numbered lines", nine.map((shot, at) => ` ${at + 1}、${shot}`).join("\n"), nine],
   ["prefixes and quotes", json({ beats: ["「镜头 3：甲」", "第2格. 乙", '"丙"', "  "] }), ["甲", "乙", "丙"]],
+  [
+    "JSON with usual slips",
+    `{'镜头': [{"画面": "", "description": {"text": "甲"}}, "乙"说"好"",]}`,
+    ["甲", '乙"说"好'],
+  ],
   ["JSON that broke off", '{"shots":["甲","乙', []],
 ])("shots are read from %s", (_, answer, shots) => {
   expect(parseStoryboardShots(answer)).toEqual(shots);

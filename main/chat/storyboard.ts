@@ -1,6 +1,6 @@
 import type { StoryboardRequest, StoryboardResult } from "../../common/chat";
-import { outermostObject, withoutFence } from "../../common/lenient-json";
-import { asText, isRecord } from "../../common/values";
+import { entryOf, objectWithList, textIn, withoutFence } from "../../common/lenient-json";
+import { asText, listOf } from "../../common/values";
 import { MiraboError } from "../gateway/errors";
 import { type Complete, imagePart } from "./completion";
 import { unreadableImage, VISION_TIMEOUT } from "./image-prompts";
@@ -19,15 +19,12 @@ const REINFORCE = `上一次的回答没有给出九条，或者格式不对。�
 /** The descriptions in a model's answer, as a JSON list or as numbered lines. */
 export function parseStoryboardShots(answer: string): string[] {
   const text = withoutFence(answer);
-  const found = outermostObject(text);
-  const listed = found?.shots || found?.panels || found?.beats || found?.shot_list;
-  let entries: unknown[] = Array.isArray(listed) ? listed : [];
+  let entries = listOf(objectWithList(text, "shots")?.shots);
   if (entries.length === 0) {
     entries = [...text.matchAll(/^\s*(?:\d{1,2}[.、)．]|-\s)(.*)$/gm)].map(([, rest]) => rest);
   }
   return entries
-    .map((entry) => (isRecord(entry) ? entry.shot || entry.text || entry.description : entry))
-    .map((entry) => (typeof entry === "string" ? entry.trim() : ""))
+    .map((entry) => textIn(entryOf(entry, "shot"), "shot", "text", "description", "prompt", "content"))
     .map((entry) =>
       entry
         .replace(/^["'「『]/, "")

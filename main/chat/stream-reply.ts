@@ -5,7 +5,7 @@ import { createPageHold } from "./page-hold";
 import { creditsOf, isCutOff, packetOf, pieceOf, reasoningOf } from "./reply-fields";
 import type { StreamWatch } from "./stream-watch";
 import type { ChatTiming } from "./timing";
-import { toolCallsToEnvelopeContent } from "./tool-calls";
+import { answerOf } from "./tool-calls";
 
 /** Hears each new piece, and all that has come so far. */
 export type OnPiece = (piece: string, whole: string) => void;
@@ -14,6 +14,7 @@ export interface StreamReplyOptions {
   watch: StreamWatch;
   /** In the storyboard step only what belongs to an answer counts as one. */
   storyboard: boolean;
+  takesCalls?: boolean;
   /** How long and how much a model may think before it answers; 0 is without end. */
   thinkingMs: number;
   thinkingChars: number;
@@ -25,6 +26,7 @@ export interface StreamReplyOptions {
 
 interface ToolPiece {
   index?: unknown;
+  id?: unknown;
   name?: unknown;
   arguments?: unknown;
   function?: { name?: unknown; arguments?: unknown };
@@ -37,9 +39,10 @@ const textsOf = (piece: ToolPiece, field: "name" | "arguments") =>
 
 /** Puts the events of one streamed answer together, and hands them on as they come. */
 export function createStreamReply(options: StreamReplyOptions) {
-  const { watch, storyboard, thinkingMs, thinkingChars, timing, onDelta, onReasoning, clock } = options;
+  const { watch, storyboard, takesCalls, thinkingMs, thinkingChars, timing, onDelta, onReasoning, clock } =
+    options;
   const hold = createPageHold(onDelta);
-  const slots = new Map<number, { name: string; arguments: string }>();
+  const slots: { index: number; id: unknown; name: string; arguments: string }[] = [];
   const fields = new Set<string>();
   let content = "";
   let reasoning = "";
@@ -51,9 +54,13 @@ export function createStreamReply(options: StreamReplyOptions) {
 
   function addToolPiece(piece: ToolPiece) {
     const index = Number.isInteger(piece.index) ? (piece.index as number) : 0;
-    const slot = slots.get(index) ?? { name: "", arguments: "" };
-    slots.set(index, slot);
-    slot.name += textsOf(piece, "name");
+    const name = textsOf(piece, "name");
+    const known = slots.findLast((slot) => slot.index === index);
+    // Some upstreams number none of their calls.
+    const isNext = known && name && piece.id && known.id && piece.id !== known.id;
+    const slot = known && !isNext ? known : { index, id: piece.id, name: "", arguments: "" };
+    if (slot !== known) slots.push(slot);
+    slot.name += name;
     slot.arguments += textsOf(piece, "arguments");
   }
 
@@ -126,11 +133,9 @@ export function createStreamReply(options: StreamReplyOptions) {
     failure: () => failure,
     /** All that has come, released to the caller or not. */
     soFar: () => ({ content, reasoning, credits, cutOff }),
-    /** The text, else the calls of a model that answered only with tool calls. */
     answer() {
-      if (content.trim() || slots.size === 0) return content;
-      const inOrder = [...slots].sort(([one], [other]) => one - other);
-      return toolCallsToEnvelopeContent(inOrder.map(([, call]) => ({ function: call })));
+      const calls = slots.toSorted((one, other) => one.index - other.index);
+      return answerOf(content, calls, takesCalls);
     },
     releaseRest: () => hold.end(content),
     fields: () => [...fields],

@@ -93,6 +93,7 @@ export function createStreamedChat(options: StreamedChatOptions) {
       const reply = createStreamReply({
         watch,
         storyboard,
+        takesCalls: request.takesCalls,
         thinkingMs: limits.noContentTimeoutMs,
         thinkingChars: givenLimit(request.maxReasoningOnlyChars) ?? (longInput ? 40_000 : 24_000),
         timing,
@@ -132,7 +133,7 @@ export function createStreamedChat(options: StreamedChatOptions) {
       const answer = reply.answer();
       throwIfUpstreamSoftError(answer);
       reply.releaseRest();
-      if (!answer.trim()) throw emptyAnswer(reasoning.trim() !== "");
+      if (!answer.trim()) throw emptyAnswer((reasoning + content).trim() !== "");
       return { ...result, content: answer, ...(cutOff && { cutOff }) };
     } finally {
       watch.end();

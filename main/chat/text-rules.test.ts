@@ -108,6 +108,7 @@ it.each<[string, "image" | "video", boolean]>([
   [" \n", "image", true],
   ["没有收到图片，可以再发一次吗？", "image", true],
   ["请提供附件", "image", true],
+  ["很抱歉，这个请求我帮不上忙。", "image", true],
   ["## 模板\n内容", "image", true],
   ["一张海报模板，配色干净", "image", false],
   ["她问：你去哪？", "image", false],
@@ -122,6 +123,21 @@ it.each([
   ["优化后的提示词：“雨夜的街”", "雨夜的街"],
   ["“雨夜\n的街”", "“雨夜\n的街”"],
   ["她说“走”", "她说“走”"],
+  ["好的，以下是优化后的提示词：\n\n雨夜的街\n\n希望对你有帮助！", "雨夜的街"],
+  ["**优化后的提示词：**\n雨夜的街\n\n---\n说明：加了光线。\n还加了雨。", "雨夜的街"],
+  ['```json\n{"prompt":"雨夜的街","negative_prompt":"文字"}\n```', "雨夜的街"],
+  ...[
+    "海报：\n雨夜的街\n\n一盏灯",
+    "镜头一：雨夜的街\n\n---\n\n镜头二：店门打开\n\n---\n\n镜头三：她微笑",
+    "雨夜的街\n\n注意：画面中不要出现文字",
+    "雨夜的街\n\n如有风吹过，伞微微倾斜",
+  ].map((text) => [text, text]),
 ])("%j is cleaned to %j", (text, clean) => {
   expect(cleanOptimized(text)).toBe(clean);
+});
+
+it("takes seconds for no answer, however many empty lines a model has repeated", () => {
+  const begun = performance.now();
+  cleanOptimized(`雨夜${"\n".repeat(3000)}的街`);
+  expect(performance.now() - begun).toBeLessThan(2000);
 });

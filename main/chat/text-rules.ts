@@ -1,3 +1,5 @@
+import { outermostObject, textIn, withoutFence } from "../../common/lenient-json";
+import { isNoPicture } from "../../common/refusals";
 import { MiraboError } from "../gateway/errors";
 import { ADULT, EXPLICIT, HARMLESS, MINOR, SEXUALISED_MINOR } from "./content-words";
 
@@ -87,18 +89,27 @@ const META =
 
 /** Whether a rewrite is no prompt at all but a question, a request for material or an empty form. */
 export function looksLikeMetaReply(text: string, kind: "image" | "video"): boolean {
-  if (!text.trim()) return true;
+  if (!text.trim() || isNoPicture(text)) return true;
   if (kind === "video" && FIELD.test(text)) return false;
   return META.test(text) && /[?？]|^ {0,3}#{1,6}\s|附件|重新上传/m.test(text);
 }
 
+/** What a model says to the user before and behind a prompt, in paragraphs of their own. */
+const LEAD_IN = /^[^\n:：]{0,60}(?:提示词|优化|prompt)[^\n:：]{0,12}[:：]\**\s*\n\s*/i;
+const REMARK =
+  /\n[^\S\n]*\n\s*(?:-{3,}\s*)?\**(?:(?:优化|修改)?(?:说明|备注|注)\**\s*[:：]|希望(?:[这对以]|能帮)|如(?:果[你您]|[果有]?需)|需要我|let me know|(?:i )?hope this)(?:.|\n(?!\s*\n))*$/i;
+
 /** Takes off what models wrap around a prompt. */
-export function cleanOptimized(text: string): string {
+export function cleanOptimized(answer: string): string {
+  const object = withoutFence(answer).startsWith("{") ? outermostObject(answer) : undefined;
+  const text = textIn(object ?? {}, "prompt", "optimizedPrompt") || answer;
   const bare = text
     .trim()
     .replace(/^```[a-z]*\s*/im, "")
     .replace(/(?<!\s)\s*```$/m, "")
     .trim()
+    .replace(LEAD_IN, "")
+    .replace(REMARK, "")
     .replace(/^(?:优化后的?提示词|优化结果|提示词|prompt|output)\s*[:：]\s*/i, "")
     .trim();
   const isQuoted = !bare.includes("\n") && /^["'“”].*["'“”]$/.test(bare);

@@ -6,6 +6,8 @@ export interface ChatCall extends ChatRequest {
   quotaScope?: string;
   signal?: AbortSignal;
   textPhase?: string;
+  /** Tool calls are carried out, also those that come beside a text. */
+  takesCalls?: boolean;
   /** Hears how the requests of the storyboard step go. */
   onTiming?(record: TimingRecord): void;
 }

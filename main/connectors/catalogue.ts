@@ -1,6 +1,7 @@
 import { existsSync, readdirSync } from "node:fs";
 import { homedir } from "node:os";
 import { delimiter, join } from "node:path";
+import { steadyNow } from "../../common/steady-time";
 import { CATEGORY_LABEL, CONNECTOR_CATALOG, MCP_TEMPLATES } from "./catalogue-data";
 import { resolveLocalPlaywrightMcpCli } from "./commands";
 import { type BuiltinServer, type McpEntry, serverId } from "./config";
@@ -69,8 +70,8 @@ export function createConnectorCatalog(options: ConnectorCatalogOptions = {}) {
     categoryLabel: CATEGORY_LABEL,
     /** Only looks; nothing is started. */
     probe(force = false): Promise<ProbeRow[]> {
-      if (!rows || force || Date.now() - probedAt >= PROBE_TTL) {
-        probedAt = Date.now();
+      if (!rows || force || steadyNow() - probedAt >= PROBE_TTL) {
+        probedAt = steadyNow();
         rows = look();
       }
       return rows;

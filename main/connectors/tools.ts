@@ -121,6 +121,7 @@ export function createConnectorTools(options: ConnectorToolsOptions): ToolDefini
       description: "断开一个已连接的连接器，释放它的工具。用完外部软件后调用，不留下后台进程。",
       args: { id: CONNECTOR_ID },
       sideEffect: "none",
+      changes: true,
       needsConfirm: false,
       run: async ({ id }) => manager.disconnect(serverId(id)),
     }),

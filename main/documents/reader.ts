@@ -1,6 +1,8 @@
-import { Worker } from "node:worker_threads";
+import { spawn } from "node:child_process";
 import type { DocumentText } from "../../common/records/media";
+import { inheritedEnv } from "../base/child-env";
 import { DocError, tooLarge } from "./errors";
+import type { Answer } from "./worker";
 
 export interface ReaderOptions {
   /** The built worker. */
@@ -11,30 +13,31 @@ export interface ReaderOptions {
 }
 
 /**
- * Reads documents in threads of their own: a large one holds up nobody else, and one that was made to do harm is
- * given up after a while.
+ * Reads documents in processes of their own: a large one holds up nobody else, and one that was made to do harm is
+ * given up after a while. A thread that runs out of memory can take the whole program with it.
  */
 export function createDocumentReader({ script, timeout = 15_000, memory = 1024 }: ReaderOptions) {
-  const read = (workerData: object) =>
+  const read = (wanted: object) =>
     new Promise<DocumentText>((resolve, reject) => {
-      const worker = new Worker(script, { workerData, resourceLimits: { maxOldGenerationSizeMb: memory } });
-      const giveUp = () => reject(tooLarge());
-      const timer = setTimeout(() => {
-        giveUp();
-        void worker.terminate();
-      }, timeout);
-      worker.on("message", ({ document, failure }) => {
-        if (document) resolve(document);
-        else if (failure.known) reject(new DocError(failure.message, failure.code, failure.hint));
-        else reject(Object.assign(new Error(failure.message), { code: failure.code }));
+      const child = spawn(process.execPath, [`--max-old-space-size=${memory}`, script], {
+        env: inheritedEnv(),
+        stdio: ["ignore", "ignore", "ignore", "ipc"],
+        serialization: "advanced",
+        timeout,
+        killSignal: "SIGKILL",
+        windowsHide: true,
       });
-      worker.on("error", (error: NodeJS.ErrnoException) =>
-        error.code === "ERR_WORKER_OUT_OF_MEMORY" ? giveUp() : reject(error),
-      );
-      worker.on("exit", () => {
-        clearTimeout(timer);
-        giveUp();
+      child.on("message", (message) => {
+        const answer = message as Answer;
+        if ("document" in answer) return resolve(answer.document);
+        const { known, message: reason, code, hint } = answer.failure;
+        reject(known ? new DocError(reason, code, hint) : Object.assign(new Error(reason), { code }));
       });
+      child.on("error", reject);
+      // Without an answer it was ended for its time or its memory.
+      child.on("close", () => reject(tooLarge()));
+      // It may end before it has taken everything.
+      child.send(wanted, () => undefined);
     });
   return {
     extractDocumentText: (path: string) => read({ path }),

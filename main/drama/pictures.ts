@@ -5,6 +5,12 @@ import { distinct, shortened } from "./text";
 
 export type ImageCategory = "base_character" | "base_scene" | "base_product" | "keyframe" | "other";
 
+export interface Drawn {
+  prompt: string;
+  /** Empty when it is not known. */
+  src: string;
+}
+
 export interface DramaImageRecord {
   node_id: string;
   title: string;
@@ -17,7 +23,10 @@ export interface DramaImageRecord {
   isMinor?: true;
   sceneRefIds?: string[];
   charRefIds?: string[];
+  productRefIds?: string[];
   isFacelessMacro?: true;
+  /** A base picture's node as the film knows it; its user may draw it anew right there. */
+  drawn?: Drawn;
 }
 
 export const ofCategory = (images: readonly DramaImageRecord[], category: ImageCategory) =>
@@ -136,6 +145,15 @@ export const extractRoleNameFromCharTitle = (title: string) =>
     )
     .split(/[\s_·｜|/:：\-（）()\d]+/)
     .find((piece) => piece.length >= 2) ?? "";
+
+/** What a picture is for; titles may go on with a description. Empty when the title does not tell. */
+export function purposeOf(title: string): string {
+  const [clip, frame] = [extractClipNumFromTitle(title), extractKeyframeNumFromTitle(title)];
+  if (clip && frame) return `clip${clip}-kf${frame}`;
+  const [, kind, mark] = /^(角色|场景|产品)_(\d+[A-Z]?)(?![\dA-Za-z])/.exec(title) ?? [];
+  if (!kind) return "";
+  return [kind, mark, kind === "角色" && extractRoleNameFromCharTitle(title)].filter(Boolean).join("-");
+}
 
 export const formatCharacterMapHint = (images: readonly DramaImageRecord[]) =>
   ofCategory(images, "base_character").map(titleAndId).join("、");

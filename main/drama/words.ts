@@ -66,6 +66,5 @@ export const BANNED_AI_WORDS = [
   "高级感",
 ];
 
-export const ONE_SHOT_WORDS = "一键直出";
 export const BEAUTY_LEAD_RE =
   /美女|高颜值|大美人|颜值(?:要)?高|漂亮(?:的)?女主|女主(?:角)?(?:要)?(?:漂亮|好看)/;

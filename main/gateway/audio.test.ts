@@ -191,6 +191,18 @@ test("a transcription comes in seconds, each word in the segment that it falls i
   expect(normalizeTranscription(null)).toEqual({ text: "", duration: 0, segments: [], words: [] });
 });
 
+test.each([
+  ['{"text":"你好","segm', false],
+  ["<html>登录</html>", false],
+  [{ text: "" }, true],
+  [{ segments: [] }, true],
+])("a transcription answered with %j is silence: %s", async (body, isSilence) => {
+  const { transcribeAudio } = await startGeneration(() => ({ body }));
+  const heard = await transcribeAudio({ audioBase64: sound("say") }).catch((error) => error);
+  const failed = { hint: expect.stringContaining("可能已经生成并计费"), noRetrySameRequest: true };
+  expect(heard).toMatchObject(isSilence ? { text: "", segments: [] } : failed);
+});
+
 test("a transcription is sent once, and never on the quota of an account that was left", async () => {
   const user = { username: "ann" };
   const { transcribeAudio, config, posts } = await startGeneration(
@@ -247,6 +259,16 @@ test("voices are listed, cloned and deleted", async () => {
   expect(gateway.paths()).toContain("DELETE /v1/audio/voices/v%2F1");
   expect(gateway.paths()).toContain("GET /v1/audio/minimax/voices?voice_type=all");
 });
+
+test.each([["<html>登录</html>"], [""], ['{"data":[{"id":"v1"']])(
+  "%j in place of a list does not say that there is nothing",
+  async (body) => {
+    const { listAudioVoices, listMinimaxVoices, models } = await startGeneration(() => ({ body }));
+    for (const list of [listAudioVoices, listMinimaxVoices, models.listModels]) {
+      expect(await failure(list())).toMatchObject({ code: "GATEWAY_BAD_RESPONSE" });
+    }
+  },
+);
 
 test("two gateway names of one speech model show once", () => {
   const entry = (id: string, display_name: string) => ({ id, type: "audio", display_name });

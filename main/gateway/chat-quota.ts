@@ -1,3 +1,4 @@
+import { steadyNow } from "../../common/steady-time";
 import { directFetch } from "./direct-fetch";
 import { quotaCheckCancelled, type RequireQuota } from "./quota";
 import type { QuotaBuckets } from "./types";
@@ -26,7 +27,7 @@ const cacheKeyOf = (baseUrl: string, key: string, scope?: string) =>
 export type ChatQuota = ReturnType<typeof createChatQuota>;
 
 /** An agent run sends many chats in a row; while the text quota is comfortable only the first asks for it. */
-export function createChatQuota({ requireQuota, ttl, minLeft, now = Date.now }: ChatQuotaOptions) {
+export function createChatQuota({ requireQuota, ttl, minLeft, now = steadyNow }: ChatQuotaOptions) {
   const cache = new Map<string, { quota: QuotaBuckets; at: number }>();
   const checks = new Map<string, SharedCheck>();
 

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { KeyEdit, KeyRow, MiraboPublicConfig } from "../../common/channels/mirabo";
 import { asText, isRecord } from "../../common/values";
 import { damagedName, readJson } from "../base/json-files";
+import { noteSecret } from "../base/redact";
 import type { SecretStore } from "../base/secret-store";
 import { applyKeyEdit } from "./key-edit";
 import { DEAD } from "./key-pool";
@@ -44,7 +45,7 @@ export function createConfiguration(options: ConfigurationOptions) {
   let unread = false;
 
   const environmentKeys = (list: string | undefined, single: string | undefined) =>
-    new Set(unique([...(list ?? "").split(",").map((key) => key.trim()), single ?? ""]));
+    new Set(unique([...(list ?? "").split(",").map((key) => key.trim()), single ?? ""]).map(noteSecret));
   const envKeySet = () => environmentKeys(env.KELVO_MIRABO_KEYS, env.KELVO_MIRABO_KEY || env.MIRABO_API_KEY);
   const mossEnvKeySet = () => environmentKeys(env.MOSS_API_KEYS, env.MOSS_API_KEY);
 

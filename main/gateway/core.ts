@@ -82,6 +82,7 @@ export function createGatewayCore(options: GatewayCoreOptions) {
     pool,
     requireQuota,
     chatQuota,
+    requireRoom: folder.requireRoom,
     resilientFetch,
     friendlyError,
     site,

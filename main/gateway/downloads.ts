@@ -4,8 +4,9 @@ import { failureOf } from "../../common/values";
 import { type Delay, startDeadline } from "./deadline";
 import { directFetch } from "./direct-fetch";
 import { cancelled, isAbortLikeError, MiraboError } from "./errors";
-import { describeNetworkError, loggedAddress, type ResilientFetch } from "./network";
+import { answeredAt, describeNetworkError, loggedAddress, type ResilientFetch } from "./network";
 import type { MediaFolder, SavedMediaFile } from "./types";
+import { isWholeFile, tellsLength } from "./whole-file";
 
 export interface DownloadsOptions {
   userData: string;
@@ -17,8 +18,12 @@ export interface DownloadsOptions {
 }
 
 const HINT = "网络波动导致结果图下载失败";
-const failed = (message: string, status?: number) =>
-  new MiraboError(message, { code: "DOWNLOAD_FAILED", status });
+const failed = (message: string, reply?: Response) =>
+  new MiraboError(message, {
+    code: "DOWNLOAD_FAILED",
+    status: reply?.status,
+    answeredAt: reply && answeredAt(reply),
+  });
 
 /** A network's sign-in page or a proxy's error, in place of the file. Raw sound may begin with any byte, but is no text. */
 function isWebPage(bytes: Uint8Array): boolean {
@@ -57,7 +62,7 @@ export function createDownloads({
       const response = await get(address, { signal: deadline.signal });
       if (!response.ok) {
         response.body?.cancel().catch(() => undefined);
-        throw failed(`结果文件下载失败（HTTP ${response.status}）`, response.status);
+        throw failed(`结果文件下载失败（HTTP ${response.status}）`, response);
       }
       const parts: Uint8Array[] = [];
       for await (const part of (response.body ?? []) as AsyncIterable<Uint8Array>) {
@@ -67,6 +72,7 @@ export function createDownloads({
       }
       const bytes = Buffer.concat(parts);
       if (!bytes.length) throw failed("结果文件为空（0 字节）");
+      if (!tellsLength(response) && !isWholeFile(bytes)) throw failed("结果文件下载不完整");
       if (isWebPage(bytes)) throw failed("结果文件下载失败（收到的是网页，不是媒体文件）");
       return bytes;
     } finally {

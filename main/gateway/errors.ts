@@ -15,9 +15,12 @@ export interface MiraboErrorOptions {
   upstreamStatus?: number;
   /** Names a paid result that can be fetched again. */
   recoveryId?: string | number;
+  isGatewaysWord?: boolean;
+  /** The date by the clock of whoever refused; this computer's may be set at any time. */
+  answeredAt?: number;
 }
 
-/** The gateway client's error: a message for the user, a code for programs, a hint what to do. */
+/** The gateway client's error: a message for the user, a code for programs, a hint what to do; and never a key. */
 export class MiraboError extends Error {
   override readonly name = "MiraboError";
   readonly status: number;
@@ -29,20 +32,25 @@ export class MiraboError extends Error {
   declare readonly requestId?: string;
   declare readonly upstreamStatus?: number;
   declare readonly recoveryId?: string;
+  declare readonly isGatewaysWord?: true;
+  declare readonly answeredAt?: number;
 
   constructor(message: string, options: MiraboErrorOptions = {}) {
-    super(message);
+    super(redacted(message));
     this.status = options.status ?? 0;
     this.code = options.code || "ERROR";
-    this.hint = options.hint ?? "";
-    this.upstream = options.upstream ?? "";
+    this.hint = redacted(options.hint ?? "");
+    this.upstream = redacted(options.upstream ?? "");
     const { noRetrySameRequest, oversizedPrompt, requestId, upstreamStatus, recoveryId } = options;
+    const { isGatewaysWord, answeredAt } = options;
     Object.assign(
       this,
       noRetrySameRequest && { noRetrySameRequest: true },
       oversizedPrompt && { oversizedPrompt: true },
       requestId && { requestId },
       upstreamStatus && { upstreamStatus },
+      isGatewaysWord && { isGatewaysWord: true },
+      answeredAt && { answeredAt },
       recoveryId !== undefined && recoveryId !== "" && { recoveryId: String(recoveryId) },
     );
   }
@@ -100,12 +108,18 @@ export const taskErrorOf = ({ error }: Fields, failed: boolean, fallback: string
 export const checkFirstHint = (site: string) =>
   `服务端可能已经生成并计费，请先到 ${site} 核对结果，再决定是否重新提交`;
 
+/** Whether a failed reply is the gateway's own. What stands in front of it answers with pages and forms of its own. */
+export const isGatewaysWord = (reply: unknown) => isRecord(at(reply, "error"));
+
+/** A proxy's or a network's page, which knows nothing of keys, quotas and requests. */
+export const isWebPage = (reply: unknown) => typeof reply === "string" && reply.trimStart().startsWith("<");
+
 /**
  * Whether a paid request may have been carried out although it failed: whoever stands between gives up waiting, or
  * breaks down, while the work goes on. Only the gateway's own error record says that it was not done.
  */
 export function leavesFateOpen(status: number, reply?: unknown): boolean {
-  const isOwnAnswer = [500, 501, 503].includes(status) && isRecord(at(reply, "error"));
+  const isOwnAnswer = [500, 501, 503].includes(status) && isGatewaysWord(reply);
   return status === 408 || (status >= 500 && !isOwnAnswer);
 }
 
@@ -121,6 +135,15 @@ export const missingId = (answer: unknown, checkFirst: string, message = "网关
     noRetrySameRequest: true,
     upstream: (typeof answer === "string" ? answer : JSON.stringify(answer ?? null)).slice(0, 300),
   });
+
+/**
+ * A list or record of the gateway. A success that is neither came from whoever stands in front of it, or broke off, and
+ * must not pass for an empty list.
+ */
+export function requireAnswer(reply: unknown): object {
+  if (typeof reply === "object" && reply !== null) return reply;
+  throw new MiraboError("网关的回复不完整", { code: "GATEWAY_BAD_RESPONSE", hint: "检查网络后重试" });
+}
 
 /** A provider's error page that came as a normal reply must not pass for the model's answer. */
 export function throwIfUpstreamSoftError(text: unknown) {
@@ -138,6 +161,6 @@ export class QuotaError extends Error {
     /** A passing failure of the read; a later attempt may do better. */
     readonly retryableQuotaRead = false,
   ) {
-    super(message);
+    super(redacted(message));
   }
 }

@@ -1,6 +1,6 @@
 import { fieldsOf, isRecord } from "../../common/values";
 import { redacted } from "../base/redact";
-import { MiraboError, UNKNOWN_MODEL } from "./errors";
+import { isGatewaysWord, isWebPage, MiraboError, UNKNOWN_MODEL } from "./errors";
 
 const ARREARS = /上游.{0,12}(?:欠费|余额不足)|226638/s;
 const OVERFLOW = new RegExp(
@@ -43,13 +43,13 @@ export function createFriendlyError(site: string) {
     const failure = readFailure(payload);
     const code = failure.code || `http_${status}`;
     const upstream = failure.raw;
-    // A proxy's error page tells the user nothing.
-    const raw = upstream.startsWith("<") ? "" : upstream;
+    const isPage = isWebPage(upstream);
+    const raw = isPage ? "" : upstream;
     const original = raw ? `（上游原文：${raw}）` : "";
     const readable = CHINESE.test(raw);
     const arrears = ARREARS.test(raw);
     const overflow = status === 413 || ((!status || status === 400) && OVERFLOW.test(`${code} ${raw}`));
-    const [preset, presetHint] = presets[status] ?? ["", ""];
+    const [preset, presetHint] = (!isPage && presets[status]) || ["", ""];
 
     let message = preset || raw || `请求失败（HTTP ${status}）`;
     if (status === 402 && raw.includes("额度") && !raw.includes("积分")) message = raw;
@@ -68,6 +68,7 @@ export function createFriendlyError(site: string) {
       code: overflow ? "CONTEXT_LENGTH_EXCEEDED" : code,
       upstream,
       hint,
+      isGatewaysWord: isGatewaysWord(payload),
     });
   };
 }

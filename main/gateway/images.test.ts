@@ -10,6 +10,9 @@ const HOUR = 3600_000;
 const inline = (text: string) => ({ b64_json: Buffer.from(text).toString("base64") });
 const made = (...data: object[]) => ({ body: { data, mirabo: { cost_credits: 3, key_budget: 97 } } });
 
+/** What the other side answers when its clock shows this. */
+const at = (time: number, reply: object) => ({ ...reply, headers: { date: new Date(time).toUTCString() } });
+
 /** Answers by key: a status, or a picture for "ok". */
 const byKey =
   (answers: Record<string, number | "ok">) =>
@@ -58,14 +61,17 @@ test("layers come from one source image and keep their place", async () => {
 });
 
 test("paid images that could not be saved are fetched again, never paid again", async () => {
-  let [link, now] = [403, 0];
+  let [link, now, ours] = [403, HOUR, 0];
   const { generateImage, recoverImageDownload, posts, gateway, media } = await startGeneration(
     ({ path }) =>
-      path === IMAGES
-        ? made(...(link === 404 ? [] : [inline("one")]), { url: `${gateway.url}/two` })
-        : { status: link, body: "two" },
+      at(
+        now,
+        path === IMAGES
+          ? made(...(link === 404 ? [] : [inline("one")]), { url: `${gateway.url}/two` })
+          : { status: link, body: "two" },
+      ),
     ["k1", "k2"],
-    { now: () => now },
+    { now: () => ours },
   );
   const lost = await failure(generateImage({ prompt: "猫" }));
   expect(lost).toMatchObject({
@@ -88,6 +94,8 @@ test("paid images that could not be saved are fetched again, never paid again", 
 
   link = 404;
   const { recoveryId } = await failure(generateImage({ prompt: "猫" }));
+  // Somebody has set our clock right.
+  ours += 8 * HOUR;
   expect(await failure(recoverImageDownload(recoveryId))).toMatchObject({ recoveryId });
   now += 2 * HOUR;
   const gone = { code: "RECOVERY_EXPIRED", status: 404, message: "原结果链接已失效，请重新生成" };
@@ -129,15 +137,31 @@ test.each([
   expect(outcome).toMatchObject(isResult ? { files: [{}] } : { recoveryId: expect.any(String) });
 });
 
-test("a picture whose link has gone does not take the others with it", async () => {
+test("a link can also expire where nobody tells the date", async () => {
   let now = 0;
   const { generateImage, recoverImageDownload, gateway } = await startGeneration(
-    ({ path }) =>
+    ({ path }, response) => {
+      response.sendDate = false;
+      return path === IMAGES ? made({ url: `${gateway.url}/gone` }) : { status: 404, body: "" };
+    },
+    ["k1"],
+    { now: () => now },
+  );
+  const { recoveryId } = await failure(generateImage({ prompt: "猫" }));
+  expect(await failure(recoverImageDownload(recoveryId))).toMatchObject({ recoveryId });
+  now += 2 * HOUR;
+  expect(await failure(recoverImageDownload(recoveryId))).toMatchObject({ code: "RECOVERY_EXPIRED" });
+});
+
+test("a picture whose link has gone does not take the others with it", async () => {
+  let now = HOUR;
+  const { generateImage, recoverImageDownload, gateway } = await startGeneration(({ path }) =>
+    at(
+      now,
       path === IMAGES
         ? made({ url: `${gateway.url}/gone` }, { url: `${gateway.url}/kept` })
         : { status: path === "/gone" ? 404 : 200, body: "pixels" },
-    ["k1"],
-    { now: () => now },
+    ),
   );
   const { recoveryId } = await failure(generateImage({ prompt: "猫" }));
   // It may still be on its way to the storage.
@@ -146,7 +170,7 @@ test("a picture whose link has gone does not take the others with it", async () 
   expect((await recoverImageDownload(recoveryId)).files).toHaveLength(1);
 });
 
-test("a recovery is kept for a day, and only the newest ones", async () => {
+test("neither a large order nor a clock that jumps ends a recovery", async () => {
   let now = 0;
   const { generateImage, recoverImageDownload, gateway, ...rest } = await startGeneration(({ path }) =>
     path === IMAGES ? made({ url: `${gateway.url}/x` }) : { status: 400 },
@@ -156,11 +180,11 @@ test("a recovery is kept for a day, and only the newest ones", async () => {
     ids.push((await failure(generateImage({ prompt: "猫" }))).recoveryId);
   }
   const codeOf = async (id: string) => (await failure(recoverImageDownload(id))).code;
+  expect(await codeOf(ids[0])).toBe("IMAGE_RESULT_SAVE_FAILED");
+  now = Date.now() + 31 * 24 * HOUR;
+  rest.prunePendingImageDownloads(now);
   expect(await codeOf(ids[1])).toBe("RECOVERY_EXPIRED");
   expect(await codeOf(ids[2])).toBe("IMAGE_RESULT_SAVE_FAILED");
-  now = Date.now() + 25 * 3600_000;
-  rest.prunePendingImageDownloads(now);
-  expect(await codeOf(ids[25])).toBe("RECOVERY_EXPIRED");
 });
 
 test.each([

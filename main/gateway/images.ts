@@ -1,10 +1,12 @@
 import { randomUUID } from "node:crypto";
 import type { MiraboImageFile, MiraboImageRequest, MiraboImageResult } from "../../common/gateway";
 import { DEFAULT_IMAGE_MODEL } from "../../common/models/catalogue";
+import { steadyNow } from "../../common/steady-time";
 import { asText, at, type Fields, failureOf, textOrNull, trimmedText } from "../../common/values";
 import { billingOf } from "./billing";
 import { cancelled, isUnknownModelError, MiraboError } from "./errors";
 import { withGenerationKeys } from "./generation-keys";
+import { answeredAt } from "./network";
 import { type Pace, untilStopped } from "./pacing";
 import { createPaidAnswers, entriesOf, type ImageParameters, type PaidAnswer } from "./paid-answers";
 import type { References } from "./references";
@@ -18,9 +20,18 @@ const MAX_REFERENCES = 16;
 
 const REFUSALS_KEPT = 200;
 
-/** What a link answers that will never lead to its picture again, once it is old enough to have expired. */
 const GONE = [403, 404, 410];
 const LINK_MIN_AGE_MS = 3600_000;
+
+/**
+ * Whether a link will never lead to its picture again; a younger one leads nowhere yet. Where they are known, both dates
+ * are those of whoever answered: this computer's clock may have been set in between.
+ */
+function hasExpired(error: unknown, { madeAt, createdAt }: PaidAnswer, now: number): boolean {
+  if (!(error instanceof MiraboError) || !GONE.includes(error.status)) return false;
+  const age = madeAt && error.answeredAt ? error.answeredAt - madeAt : now - createdAt;
+  return age > LINK_MIN_AGE_MS;
+}
 
 export interface ImagesOptions {
   config: GatewayConfig;
@@ -41,7 +52,7 @@ export type Images = ReturnType<typeof createImages>;
 const clamp = (value: unknown) => Math.min(4, Math.max(1, Math.trunc(Number(value)) || 1));
 
 export function createImages(options: ImagesOptions) {
-  const { config, requests, media, references, pace, now = Date.now } = options;
+  const { config, requests, media, references, pace, now = steadyNow } = options;
 
   let underWay = 0;
   const paid = createPaidAnswers(options.pendingFile, now);
@@ -86,7 +97,7 @@ export function createImages(options: ImagesOptions) {
     answer: unknown,
     parameters: ImageParameters,
     signal?: AbortSignal,
-    { withoutGone = false } = {},
+    mayBeMissing: (error: unknown) => boolean = () => false,
   ): Promise<MiraboImageResult> {
     const { layerDecomposition, ...sent } = parameters;
     const files: MiraboImageFile[] = [];
@@ -96,7 +107,7 @@ export function createImages(options: ImagesOptions) {
         const file = await saveEntry(entry, signal);
         if (file) files.push(file);
       } catch (error) {
-        if (!withoutGone || !GONE.includes(failureOf(error).status ?? 0)) throw error;
+        if (!mayBeMissing(error)) throw error;
         gone = error;
       }
     }
@@ -179,6 +190,7 @@ export function createImages(options: ImagesOptions) {
     };
     const { signal } = request;
     const body = await untilStopped(buildBody(request, parameters), signal);
+    let madeAt: number | undefined;
 
     async function submit(key: string) {
       await pace(signal);
@@ -190,6 +202,7 @@ export function createImages(options: ImagesOptions) {
           key,
           // What has left is paid for, so nothing stops it any more.
           timeout: request.timeout || options.timeout,
+          timing: { headers: (reply) => void (madeAt = answeredAt(reply) || undefined) },
           ...credential,
         });
       } catch (error) {
@@ -204,7 +217,8 @@ export function createImages(options: ImagesOptions) {
       return await withGenerationKeys({ ...run, keys }, async (key) => {
         const data = await submit(key);
         config.markKeyOk(key);
-        return savePaidImages(id, { data, parameters, createdAt: now(), hasTicket: Boolean(request.ticket) });
+        const hasTicket = Boolean(request.ticket);
+        return savePaidImages(id, { data, parameters, createdAt: now(), madeAt, hasTicket });
       });
     } catch (error) {
       if (parameters.model !== SEEDREAM_MODEL || !isUnknownModelError(error)) throw error;
@@ -236,20 +250,15 @@ export function createImages(options: ImagesOptions) {
   }
 
   async function fetchAgain(id: string, kept: PaidAnswer, signal?: AbortSignal) {
-    // A younger link leads nowhere yet.
-    const mayBeGone = now() - kept.createdAt > LINK_MIN_AGE_MS;
+    const isGone = (error: unknown) => hasExpired(error, kept, now());
     try {
       // One picture that has gone must not take the others with it.
-      return fetched(
-        id,
-        kept,
-        await parseAndDownloadImages(kept.data, kept.parameters, signal, { withoutGone: mayBeGone }),
-      );
+      return fetched(id, kept, await parseAndDownloadImages(kept.data, kept.parameters, signal, isGone));
     } catch (error) {
-      const { code, status = 0, message: hint } = failureOf(error);
+      const { code, status, message: hint } = failureOf(error);
       if (code === "CANCELLED") throw error;
       logFailure("image-recover", kept.data, error);
-      if (!mayBeGone || !GONE.includes(status)) {
+      if (!isGone(error)) {
         paid.note(id, { ...kept, isFetching: false });
         throw notSaved(error, id);
       }

@@ -1,10 +1,12 @@
 import type { KeyCredits } from "../../common/channels/mirabo";
+import { sum } from "../../common/values";
 import type { Host } from "../../host";
 import type { MainChannels } from "../channels";
 import { ASR_MAX_SECONDS, ASR_MODEL } from "./audio";
 import { registerGatewayChannels } from "./channels";
 import { createGatewayCore, type GatewayCoreOptions } from "./core";
 import { createGeneration, type GenerationOptions } from "./generation";
+import { accountQuota } from "./quota";
 import { createTasks } from "./tasks";
 import type { KeyProvisioning, SignedInAccount } from "./types";
 import { resolveVideoModelId } from "./video-models";
@@ -36,6 +38,14 @@ function createGatewayServices(options: GatewayOptions) {
     /** What is left for the pool's first key. */
     getCredits: () =>
       requests.apiRequest("/v1/credits", { key: config.readConfig().apiKey }) as Promise<KeyCredits>,
+    /** What all keys of the pool together have left for films; null when one of them does not say. */
+    async videoSecondsLeft(): Promise<number | null> {
+      const answers = await Promise.all(
+        config.orderedKeysForGeneration().map((key) => requests.apiRequest("/v1/credits", { key })),
+      );
+      const left = answers.map((answer) => accountQuota(answer)?.videoSeconds.left);
+      return left.length > 0 && left.every((seconds) => seconds !== undefined) ? sum(left) : null;
+    },
     publicVideoProviders: providers.publicProviders,
     migrateProviders: providers.migrateProviders,
     resolveVideoModelId,

@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import sharp from "sharp";
 import { expect, test } from "vitest";
 import { createTestCore, startGateway } from "./gateway.fixture";
 import { createMediaFolder } from "./media-folder";
@@ -98,6 +99,50 @@ test.each([
   const { media, pauses } = createTestCore(url);
   await expect(media.downloadToMedia(url, "video", ".mp4", limit)).rejects.toMatchObject(failure);
   expect(pauses).toEqual(waits);
+});
+
+const box = (name: string, size: number) => {
+  const bytes = Buffer.alloc(size, 1);
+  bytes.writeUInt32BE(size);
+  bytes.write(name, 4);
+  return bytes;
+};
+const picture = () => sharp({ create: { width: 64, height: 64, channels: 3, background: "red" } });
+const sound = () => {
+  const bytes = box("", 400);
+  bytes.write("RIFF");
+  bytes.writeUInt32LE(392, 4);
+  return bytes;
+};
+
+test.each<[string, () => Buffer | Promise<Buffer>]>([
+  ["a PNG", () => picture().png().toBuffer()],
+  ["a JPEG", () => picture().jpeg().toBuffer()],
+  [
+    "a JPEG with a filling byte",
+    async () => {
+      const file = await picture().jpeg().toBuffer();
+      return Buffer.concat([file.subarray(0, 2), Buffer.from([0xff]), file.subarray(2)]);
+    },
+  ],
+  ["an AVIF", () => picture().avif().toBuffer()],
+  ["a WAV", sound],
+  ["a film with its table behind", () => Buffer.concat([box("ftyp", 24), box("mdat", 900), box("moov", 90)])],
+  [
+    "a film with its table in front",
+    () => Buffer.concat([box("ftyp", 24), box("moov", 90), box("mdat", 900)]),
+  ],
+])("half of %s is fetched again, also when nobody said how long it is", async (_, make) => {
+  const file = await make();
+  const parts = [file.subarray(0, file.length / 2), file.subarray(0, -1), file];
+  const { url } = await startGateway((__, response) => {
+    response.useChunkedEncodingByDefault = false;
+    response.shouldKeepAlive = false;
+    response.end(parts.shift());
+    return undefined;
+  });
+  const { media } = createTestCore(url);
+  expect((await media.downloadToMedia(url, "result", ".bin")).bytes).toBe(file.length);
 });
 
 test("a paid film comes whole over a line that needs longer for it than one may wait in silence", async () => {

@@ -50,6 +50,8 @@ function rangeOf(header: string | null, total: number): { start: number; end: nu
 }
 
 const UNFINISHED = ".part-";
+/** What a large picture takes. */
+const ROOM_BYTES = 4 * 1024 ** 2;
 
 /** What an earlier start was writing when it ended. */
 async function removeUnfinished(folder: string, own: string) {
@@ -94,6 +96,14 @@ export function createMediaFolder(folder: string) {
     addFile(`${prefix}-${Date.now()}-${randomBytes(5).toString("hex")}${extension}`, (filePath) =>
       writeFile(filePath, bytes, { flag: "wx" }),
     );
+
+  /** Orders that come together share a look. */
+  let looking: Promise<void> | undefined;
+  async function lookForRoom() {
+    const name = unfinished + randomBytes(5).toString("hex");
+    const { filePath } = await addFile(name, (part) => writeFile(part, Buffer.alloc(ROOM_BYTES)));
+    await rm(filePath, { force: true });
+  }
 
   async function saveOnce(
     key: string | Uint8Array,
@@ -144,6 +154,10 @@ export function createMediaFolder(folder: string) {
     addFile,
     saveMedia,
     saveOnce,
+    requireRoom: () =>
+      (looking ??= lookForRoom().finally(() => {
+        looking = undefined;
+      })),
     serveMedia: (request: Request) =>
       serve(request).catch(() => new Response("Bad request", { status: 400 })),
   };

@@ -1,5 +1,7 @@
 import type { Pricing } from "../../common/models/types";
+import { steadyNow } from "../../common/steady-time";
 import { fieldsOf } from "../../common/values";
+import { requireAnswer } from "./errors";
 import type {
   BillingScope,
   GatewayModels,
@@ -55,7 +57,7 @@ export function toCatalogue(answer: unknown, fetchedAt: number): MiraboModelCata
 }
 
 /** The gateway's models with their prices and limits, fetched once in a while. */
-export function createModels({ requests, ttl, now = Date.now }: ModelsOptions): GatewayModels & {
+export function createModels({ requests, ttl, now = steadyNow }: ModelsOptions): GatewayModels & {
   forgetModels(): void;
 } {
   const { apiRequest, captureMcpCredential } = requests;
@@ -66,11 +68,11 @@ export function createModels({ requests, ttl, now = Date.now }: ModelsOptions): 
   async function listModels(force = false, scope?: BillingScope | null): Promise<MiraboModelCatalog> {
     if (scope) {
       const credential = await captureMcpCredential(scope);
-      return toCatalogue(await apiRequest("/v1/models", { ...credential }), now());
+      return toCatalogue(requireAnswer(await apiRequest("/v1/models", { ...credential })), now());
     }
     if (!force && cached && now() - cached.fetchedAt < ttl) return cached;
     const asked = epoch;
-    const catalogue = toCatalogue(await apiRequest("/v1/models"), now());
+    const catalogue = toCatalogue(requireAnswer(await apiRequest("/v1/models")), now());
     if (asked === epoch) cached = catalogue;
     return catalogue;
   }

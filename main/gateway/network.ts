@@ -9,6 +9,12 @@ export function describeNetworkError(error: unknown): { netCode: string; detail:
   return { netCode: trimmedText(failureOf(source).code), detail: trimmedText(failureOf(source).message) };
 }
 
+const NEVER_CONNECTED = /^(?:ECONNREFUSED|ENOTFOUND|EAI_AGAIN|E(?:HOST|NET)UNREACH|UND_ERR_CONNECT_TIMEOUT)$/;
+
+/** Nothing has left: what was to be sent can be sent again. */
+export const wasNeverConnected = (error: unknown) =>
+  NEVER_CONNECTED.test(describeNetworkError(error).netCode);
+
 /** The same for the user, short and in brackets; empty when nothing is known. */
 export function networkReason(error: unknown): string {
   const { netCode, detail } = describeNetworkError(error);
@@ -20,6 +26,9 @@ export function networkReason(error: unknown): string {
 export function loggedAddress(address: string): string {
   return address.replace(/[?#].*$/s, "").replace(/\/\/[^/@]*@/, "//");
 }
+
+/** The date by the clock of whoever answered; NaN when the answer has none. */
+export const answeredAt = ({ headers }: Response) => Date.parse(headers.get("date") ?? "");
 
 export type ResilientFetch = (address: string, init?: DirectInit) => Promise<Response>;
 

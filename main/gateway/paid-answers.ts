@@ -15,6 +15,8 @@ export interface PaidAnswer {
   data: unknown;
   parameters: ImageParameters;
   createdAt: number;
+  /** The same by the gateway's clock. */
+  madeAt?: number;
   /** Its buyer knows it by a ticket, and will say when it has landed. */
   hasTicket?: boolean;
   /** Its download has begun and has not failed; after a start: the program ended meanwhile. */
@@ -23,10 +25,9 @@ export interface PaidAnswer {
   result?: MiraboImageResult;
 }
 
-const PENDING_IMAGE_RECOVERY_TTL_MS = 24 * 3600_000;
+/** A project may stay closed for long, and a link says itself when it has expired. */
+const PENDING_IMAGE_RECOVERY_TTL_MS = 30 * 24 * 3600_000;
 const PENDING_IMAGE_RECOVERY_MAX = 24;
-/** Files don't expire as links do, and their project may stay closed for long. */
-const RESULT_TTL_MS = 30 * 24 * 3600_000;
 const STORE_AGAIN_MS = 10_000;
 
 export const entriesOf = (answer: unknown) => recordsOf(fieldsOf(answer).data);
@@ -51,11 +52,10 @@ export function createPaidAnswers(file: string, now: () => number) {
   }
 
   function prune(time = now()) {
-    for (const [id, { createdAt, result }] of answers) {
-      if (time - createdAt > (result ? RESULT_TTL_MS : PENDING_IMAGE_RECOVERY_TTL_MS)) answers.delete(id);
+    // A large order may fail as a whole, and the date of an earlier start may be wrong: neither alone may end one.
+    for (const [id, { createdAt }] of [...answers].slice(0, -PENDING_IMAGE_RECOVERY_MAX)) {
+      if (time - createdAt > PENDING_IMAGE_RECOVERY_TTL_MS) answers.delete(id);
     }
-    const failed = [...answers].filter(([, { result, isFetching }]) => !result && !isFetching);
-    for (const [id] of failed.slice(0, -PENDING_IMAGE_RECOVERY_MAX)) answers.delete(id);
   }
 
   return {

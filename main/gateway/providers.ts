@@ -3,18 +3,18 @@ import { asText, at, fieldsOf, isGiven, numberOrNull, textOrNull } from "../../c
 import { redacted } from "../base/redact";
 import type { SecretStore } from "../base/secret-store";
 import { billingOf } from "./billing";
-import { checkFirstHint, isAbortLikeError, leavesFateOpen, withHint } from "./errors";
-import { describeNetworkError } from "./network";
+import { checkFirstHint, isAbortLikeError, isGatewaysWord, leavesFateOpen, withHint } from "./errors";
+import { wasNeverConnected } from "./network";
 import { createProviderSettings, type VideoProviderSettings } from "./provider-settings";
 import type { RequireQuota } from "./quota";
+import { MOST_AUDIOS } from "./video-models";
+import { sharedFields } from "./video-requests";
 
 /** The gateway's origin, without "/v1", and the bearer token. */
 export interface ProviderGateway {
   baseUrl: string;
   token: string;
 }
-
-const NEVER_CONNECTED = /^(?:ECONNREFUSED|ENOTFOUND|EAI_AGAIN|E(?:HOST|NET)UNREACH|UND_ERR_CONNECT_TIMEOUT)$/;
 
 export interface ProviderErrorOptions {
   vendor?: string;
@@ -23,6 +23,7 @@ export interface ProviderErrorOptions {
   hint?: string;
   upstream?: string;
   noRetrySameRequest?: boolean;
+  isGatewaysWord?: boolean;
 }
 
 class ProviderError extends Error {
@@ -33,15 +34,17 @@ class ProviderError extends Error {
   readonly hint: string;
   readonly upstream: string;
   declare readonly noRetrySameRequest?: true;
+  declare readonly isGatewaysWord?: true;
 
   constructor(message: string, options: ProviderErrorOptions = {}) {
-    super(message);
+    super(redacted(message));
     this.vendor = options.vendor ?? "";
     this.status = options.status ?? 0;
     this.code = options.code || "PROVIDER_ERROR";
-    this.hint = options.hint ?? "";
-    this.upstream = options.upstream ?? "";
+    this.hint = redacted(options.hint ?? "");
+    this.upstream = redacted(options.upstream ?? "");
     if (options.noRetrySameRequest) Object.assign(this, { noRetrySameRequest: true });
+    if (options.isGatewaysWord) Object.assign(this, { isGatewaysWord: true });
   }
 }
 
@@ -98,7 +101,7 @@ const HTTP_FAILURES: Record<number, { code: string; hint: string }> = {
 
 function httpFailure(status: number, reply: unknown): ProviderError {
   const error = fieldsOf(at(reply, "error"));
-  const said = [error.message, error.msg, typeof reply === "string" && reply.slice(0, 200)];
+  const said = [error.message, error.msg, typeof reply === "string" && redacted(reply).slice(0, 200)];
   const raw =
     redacted(asText(said.find((text) => typeof text === "string" && text))) || `网关返回 HTTP ${status}`;
   const message = status === 402 && raw.includes("积分") ? "视频额度结算未获批准" : raw;
@@ -109,40 +112,34 @@ function httpFailure(status: number, reply: unknown): ProviderError {
     }),
     status,
     upstream: jsonStart(reply),
+    isGatewaysWord: isGatewaysWord(reply),
   });
 }
 
-const addressOf = (video: unknown) => (typeof video === "string" ? video : at(video, "src"));
-
-/** The one place where the client's words become the server's. */
+/** A request that names a provider, in the server's words. */
 export function toServerBody(request: MiraboVideoRequest): Record<string, unknown> {
-  const { refImages = [], refAudios = [], refVideos = [], audioRoles = [], stylePreset, seed } = request;
-  const seeded = isGiven(seed) && { seed: Number(seed) };
+  const { refImages = [], refAudios = [], refVideos = [], seed } = request;
+  const videos = refVideos.map((video) => (typeof video === "string" ? video : video.src));
   if (request.kind === "motion") {
     return {
       ref_image: refImages[0] ?? "",
-      ref_video: (refVideos[0] && addressOf(refVideos[0])) ?? "",
+      ref_video: videos[0] ?? "",
       resolution: request.orientation === "landscape" ? "landscape" : "portrait",
       seconds: Number(request.seconds) || 6,
-      ...seeded,
+      ...(isGiven(seed) && { seed: Number(seed) }),
     };
   }
-  const some = (name: string, list: unknown[], most: number) => {
-    const filled = list.filter(Boolean).slice(0, most);
-    return filled.length > 0 && { [name]: filled };
-  };
   return {
     model: request.apiModel || request.model,
     prompt: request.prompt,
     seconds: Number(request.seconds) || 5,
     resolution: String(request.resolutionTier || request.resolution || "768P").toUpperCase(),
     ratio: request.ratio || "9:16",
-    ...some("ref_images", refImages, 9),
-    ...some("ref_audios", refAudios, 3),
-    ...some("ref_audio_slots", audioRoles, 3),
-    ...some("ref_videos", refVideos.map(addressOf), 1),
-    ...(isGiven(stylePreset) && { style_preset: Number(stylePreset) }),
-    ...seeded,
+    ...sharedFields(request, {
+      images: refImages.filter(Boolean).slice(0, 9),
+      audios: refAudios.filter(Boolean).slice(0, MOST_AUDIOS),
+      videos: videos.filter(Boolean).slice(0, 1),
+    }),
   };
 }
 
@@ -168,7 +165,7 @@ export function createProviders(options: ProvidersOptions) {
     } catch (error) {
       const late = isAbortLikeError(error, signal);
       // Unless the connection was never made, a submission may stand for a task that exists and is charged.
-      const isOpen = Boolean(body) && !NEVER_CONNECTED.test(describeNetworkError(error).netCode);
+      const isOpen = Boolean(body) && !wasNeverConnected(error);
       throw new ProviderError(late ? "网关没有在预期时间内返回" : `连不上视频网关 ${baseUrl}`, {
         code: late ? "GATEWAY_TIMEOUT" : "GATEWAY_NETWORK",
         hint: isOpen ? checkFirst : "检查网关是否在跑、域名是否解析到服务器",

@@ -13,6 +13,7 @@ test.each([
   ["text for a number", cells({ tokens: { left: "5", total: 9 } }), 402, /支持额度结算的网关$/, false],
   ["a page instead of an answer", { body: "<html>" }, 402, "当前网关未提供可核验的账户额度", false],
   ["an invalid key", { status: 401 }, 401, "账户密钥无效，请重新登录", false],
+  ["a network's own page", { status: 401, body: "<html>登录</html>" }, 503, "暂时无法核对账户额度", true],
   ["a refusal", { status: 429 }, 429, "暂时无法核对账户额度", false],
   ["a redirect", { status: 302, headers: { location: "/" } }, 503, "暂时无法核对账户额度，请稍后重试", false],
   ["an outage", { status: 503 }, 503, "暂时无法核对账户额度", true],

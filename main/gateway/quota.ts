@@ -1,7 +1,7 @@
 import { at, failureOf, fieldsOf } from "../../common/values";
 import type { Delay } from "./deadline";
 import { startDeadline } from "./deadline";
-import { isAbortLikeError, QuotaError } from "./errors";
+import { isAbortLikeError, isWebPage, QuotaError } from "./errors";
 import type { QuotaBucket, QuotaBuckets } from "./types";
 
 const LABELS: Record<QuotaBucket, string> = {
@@ -84,6 +84,7 @@ export function createRequireQuota(
   ): Promise<unknown> {
     const deadline = startDeadline(READ_TIMEOUT, signal);
     let response: Response | undefined;
+    let refusal = "";
     try {
       response = await fetchImpl(route, {
         headers: { Authorization: `Bearer ${key}`, Accept: "application/json" },
@@ -91,6 +92,7 @@ export function createRequireQuota(
         signal: deadline.signal,
       });
       if (response.ok) return await response.json();
+      if (response.status === 401) refusal = await response.text().catch(() => "<");
     } catch (error) {
       if (signal?.aborted) throw quotaCheckCancelled();
       const transient = isAbortLikeError(error, deadline.signal) || isTransient(error);
@@ -102,6 +104,7 @@ export function createRequireQuota(
     if (signal?.aborted) throw quotaCheckCancelled();
     response.body?.cancel().catch(() => undefined);
     const { status } = response;
+    if (isWebPage(refusal)) throw new QuotaError("暂时无法核对账户额度", 503, true);
     if (status === 401) throw refusedKey(key);
     throw new QuotaError("暂时无法核对账户额度", status, status === 408 || (status >= 500 && status <= 599));
   }

@@ -1,3 +1,4 @@
+import { writeFileSync } from "node:fs";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { directFetch } from "./direct-fetch";
 import { createFriendlyError } from "./friendly-error";
@@ -48,6 +49,17 @@ test("a bucket that is used up stops the request before it leaves", async () => 
     code: "ACCOUNT_QUOTA_REQUIRED",
     status: 402,
     message: "视频额度已用完，请补充后再试",
+  });
+  expect(gateway.paths()).toEqual(["GET /v1/credits"]);
+});
+
+test("nothing is bought whose result would find no place on the disk", async () => {
+  const { api, gateway, media } = await connect(() => ({ body: {} }));
+  // A full disk refuses in the same way.
+  writeFileSync(media.mediaDir(), "");
+  expect(await failure(api("/v1/audio/speech", { method: "POST", body: {} }))).toMatchObject({
+    code: "MEDIA_WRITE_FAILED",
+    message: expect.stringMatching(/^没有提交：无法写入媒体文件夹/),
   });
   expect(gateway.paths()).toEqual(["GET /v1/credits"]);
 });
@@ -130,6 +142,7 @@ test("the limit is for the answer, however long reference films take to leave", 
     pool: { pickKeyForGeneration: () => "k1", markKeyOk: () => undefined, markKeyFailed: () => undefined },
     requireQuota: async () => fullQuota.quota,
     chatQuota: {} as never,
+    requireRoom: async () => undefined,
     async resilientFetch(_, { onSent, signal } = {}) {
       for (let part = 0; part < 8; part += 1) {
         await new Promise((resolve) => setTimeout(resolve, 200));
@@ -251,3 +264,16 @@ test.each([
   expect(error).toMatchObject({ status, code, message: matching(message), hint: matching(hint) });
   expect(error.upstream).not.toContain("sk-");
 });
+
+test.each([
+  [403, { error: { message: "no" } }, "这把 Key 没有该能力的权限", true],
+  [403, "<html><h1>403 Forbidden</h1></html>", "请求失败（HTTP 403）", false],
+  [404, "default backend - 404", "default backend - 404", false],
+  [404, { message: "no Route matched" }, "no Route matched", false],
+])(
+  "a reply of %i with %j: %s, and that is the gateway's word: %s",
+  (status, reply, message, isGatewaysWord) => {
+    const error = createFriendlyError("site.test")(status, reply);
+    expect([error.message, error.isGatewaysWord === true]).toEqual([message, isGatewaysWord]);
+  },
+);

@@ -14,13 +14,14 @@ import type { FriendlyError } from "./friendly-error";
 import type { KeyPool } from "./key-pool";
 import { networkReason, type ResilientFetch } from "./network";
 import type { RequireQuota } from "./quota";
-import type { MiraboConfig, MiraboRequestOptions, QuotaBucket } from "./types";
+import type { MediaFolder, MiraboConfig, MiraboRequestOptions, QuotaBucket } from "./types";
 
 export interface RequestsOptions {
   readConfig: () => MiraboConfig;
   pool: Pick<KeyPool, "pickKeyForGeneration" | "markKeyOk" | "markKeyFailed">;
   requireQuota: RequireQuota;
   chatQuota: ChatQuota;
+  requireRoom: MediaFolder["requireRoom"];
   resilientFetch: ResilientFetch;
   friendlyError: FriendlyError;
   /** The host where the user finds keys and task results. */
@@ -74,6 +75,10 @@ export function createApiRequest(options: RequestsOptions) {
     });
   }
 
+  const notSent = (error: MiraboError) => {
+    throw new MiraboError(`没有提交：${error.message}`, error);
+  };
+
   return async function apiRequest(pathname: string, request: MiraboRequestOptions = {}): Promise<unknown> {
     const { endpoint, billingScope, signal, timing, body } = request;
     const method = (request.method ?? "GET").toUpperCase();
@@ -87,10 +92,13 @@ export function createApiRequest(options: RequestsOptions) {
     // What "/recover" fetches was paid for when it was made.
     const paid = method === "POST" && !path.endsWith("/recover");
     const charging = paid && path !== CHAT_PATH;
-    if (paid && path === CHAT_PATH) await chatQuota.requireChatQuota(baseUrl, key, signal, quotaScope);
-    else if (paid) {
+    if (paid && path === CHAT_PATH) {
+      if (!request.chargeId) await chatQuota.requireChatQuota(baseUrl, key, signal, quotaScope);
+    } else if (paid) {
       await requireQuota({ baseUrl, key, bucket: bucketOf(path), signal, fetchImpl: resilientFetch });
     }
+    // With a full disk a result is lost as soon as the program ends.
+    if (charging) await options.requireRoom().catch(notSent);
     if (billingScope) {
       if ((await billingScope.verify()) === false) {
         throw new MiraboError("该外部生成会话已失效", { code: "MCP_ACCESS_REVOKED" });
@@ -110,6 +118,7 @@ export function createApiRequest(options: RequestsOptions) {
           Authorization: `Bearer ${key}`,
           "Content-Type": "application/json",
           Accept: "application/json",
+          ...(request.chargeId && { "X-Kelvo-Optimize-Charge": request.chargeId }),
         },
         body: body === undefined ? undefined : JSON.stringify(body),
         signal: deadline.signal,

@@ -36,12 +36,10 @@ function qwenBody(request: MiraboAudioRequest, { model, prompt, references }: Sp
     channels: channelsOf(request),
   };
   if (references.length > 0) input.references = references.map((audio) => ({ audio_data: audio }));
-  const compressedOnly = ["enable_cbr", "bit_rate", "quality"];
-  for (const name of ["volume", ...compressedOnly, "rate", "seed", "enable_aigc_tag"]) {
-    if (isGiven(request[name]) && (format === "mp3" || !compressedOnly.includes(name))) {
-      input[name] = request[name];
-    }
-  }
+  const { volume, rate, seed, enable_aigc_tag, enable_cbr, bit_rate, quality } = request;
+  const compressedOnly = format === "mp3" && { enable_cbr, bit_rate, quality };
+  const asTheyAre = { volume, rate, seed, enable_aigc_tag, ...compressedOnly };
+  for (const [name, value] of Object.entries(asTheyAre)) if (isGiven(value)) input[name] = value;
   const description = descriptionOf(request);
   if (description) input.voice_desc = description;
   return { body: { model, input }, format };

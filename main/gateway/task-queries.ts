@@ -1,3 +1,5 @@
+import { steadyNow } from "../../common/steady-time";
+import { taskStatusOf } from "../../common/task-failures";
 import { at, failureOf, fieldsOf, trimmedText } from "../../common/values";
 import { MiraboError } from "./errors";
 import type { GatewayConfig, GatewayRequests, MiraboConfig, MiraboRequestOptions } from "./types";
@@ -23,7 +25,7 @@ type Tasks = Pick<
 /** Which key submitted a task, who asked for it last, and one query for all who ask at once. */
 export function createTaskMemory({
   touchKeep,
-  now = Date.now,
+  now = steadyNow,
 }: {
   touchKeep: number;
   now?: () => number;
@@ -99,11 +101,17 @@ export function createRequestForTask({ apiRequest, config }: TaskRequestOptions)
           config.bindTaskKey(task, key);
           return reply;
         }
-        failure ??= new MiraboError("任务不在这把 Key 的账下", { status: 404, code: "TASK_NOT_FOUND" });
+        failure ??= new MiraboError("任务不在这把 Key 的账下", {
+          status: 404,
+          code: "TASK_NOT_FOUND",
+          isGatewaysWord: true,
+        });
       } catch (error) {
         if (!OTHER_KEY_STATUS.includes(failureOf(error).status ?? 0)) throw error;
-        // What a retired key says of itself tells the user nothing.
-        if (!failure || pool.includes(key)) failure = error;
+        // What a retired key says of itself tells the user nothing. Where somebody else answered for the gateway,
+        // that key may have the task, whatever is said of the others.
+        const isOpen = failure !== undefined && taskStatusOf(failure) === 0;
+        if (!failure || taskStatusOf(error) === 0 || (pool.includes(key) && !isOpen)) failure = error;
       }
     }
     throw failure;

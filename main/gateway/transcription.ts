@@ -6,7 +6,7 @@ import type {
 } from "../../common/gateway";
 import { at, type Fields, fieldsOf, recordsOf } from "../../common/values";
 import { decodedBytes } from "./audio-references";
-import { MiraboError } from "./errors";
+import { MiraboError, missingId } from "./errors";
 import type { GatewayRequests } from "./types";
 
 /** Billed by the second of audio. */
@@ -55,7 +55,7 @@ export function normalizeTranscription(reply: unknown) {
 }
 
 export interface TranscriptionOptions {
-  requests: Pick<GatewayRequests, "apiRequest" | "refuseForeignKey">;
+  requests: Pick<GatewayRequests, "apiRequest" | "refuseForeignKey" | "checkFirst">;
 }
 
 /** Speech to text, answered at once. */
@@ -79,6 +79,10 @@ export function createTranscription({ requests }: TranscriptionOptions) {
       body: { model, audio_base64: audio, language: request.language || "zh" },
       timeout: request.timeout || TIMEOUT,
     });
+    // Silence is told by an empty text; half an answer tells nothing.
+    if (typeof at(answer, "text") !== "string" && !Array.isArray(at(answer, "segments"))) {
+      throw missingId(answer, requests.checkFirst, "转写结果不完整");
+    }
     return {
       ...normalizeTranscription(answer),
       model,

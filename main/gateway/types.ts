@@ -84,6 +84,8 @@ export interface MiraboRequestOptions {
   billingScope?: BillingScope;
   quotaScope?: string;
   timing?: TimingProbe;
+  /** The fee of an optimisation, which covers this call. */
+  chargeId?: string | null;
 }
 
 /** What the gateway client reports once a video or speech task exists. */
@@ -158,6 +160,8 @@ export interface MediaFolder {
   mediaDir(): string;
   addFile(name: string, write: (filePath: string) => Promise<unknown>): Promise<SavedMediaFile>;
   saveMedia(bytes: Uint8Array, prefix: string, extension: string): Promise<SavedMediaFile>;
+  /** Fails when a result would find no place on the disk. */
+  requireRoom(): Promise<void>;
   /**
    * Saves what is known by a key, unless its file is there: a program that was killed before it noted a result finds it
    * when it asks again.

@@ -53,6 +53,9 @@ export function clampSeconds(entry: MiraboModelEntry | undefined, seconds: unkno
   return Math.min(longest, Math.max(shortest, Number(seconds) || shortest));
 }
 
+/** Of any model. */
+export const MOST_AUDIOS = 3;
+
 /** How many references of each kind the model takes. */
 export function referenceLimits(model: string, entry: MiraboModelEntry | undefined) {
   const { max_ref_images, max_ref_videos } = entry?.pricing ?? {};
@@ -60,6 +63,6 @@ export function referenceLimits(model: string, entry: MiraboModelEntry | undefin
     // First frame, then last frame; the gateway's list says 0 for it.
     images: model === "h3-frames" ? 2 : Number(max_ref_images) || 9,
     videos: Number(max_ref_videos) || (model === "h3-prism" ? 3 : 1),
-    audios: 3,
+    audios: MOST_AUDIOS,
   };
 }

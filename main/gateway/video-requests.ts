@@ -1,4 +1,4 @@
-import type { MiraboVideoRequest } from "../../common/gateway";
+import type { MiraboVideoRequest, VideoOrder } from "../../common/gateway";
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../common/models/catalogue";
 import {
   characterTransferVideoSettings,
@@ -10,7 +10,7 @@ import { decodedBytes } from "./audio-references";
 import { MiraboError } from "./errors";
 import type { References } from "./references";
 import type { MiraboModelCatalog } from "./types";
-import { clampSeconds, referenceLimits, resolveVideoModelId } from "./video-models";
+import { clampSeconds, MOST_AUDIOS, referenceLimits, resolveVideoModelId } from "./video-models";
 
 export interface VideoRequestOptions {
   references: References;
@@ -33,6 +33,25 @@ export function requirePrompt(prompt: unknown): string {
 function inlineImageBytes(value: string): number {
   const head = /^data:image\/[a-z0-9.+-]+;base64,/i.exec(value);
   return head ? decodedBytes(value.slice(head[0].length).replace(/\s+/g, "")) : 0;
+}
+
+interface Media {
+  images: string[];
+  audios: string[];
+  videos: string[];
+}
+
+/** What every body says alike, whichever way it goes: the media, who is heard in them, and the look. */
+export function sharedFields({ audioRoles, stylePreset, seed }: VideoOrder, media: Media) {
+  const { images, audios, videos } = media;
+  return {
+    ...(images.length > 0 && { ref_images: images }),
+    ...(audios.length > 0 && { ref_audios: audios }),
+    ...(isFilledList(audioRoles) && { ref_audio_slots: audioRoles.slice(0, MOST_AUDIOS) }),
+    ...(videos.length > 0 && { ref_videos: videos }),
+    ...(isGiven(stylePreset) && { style_preset: Number(stylePreset) }),
+    ...(isGiven(seed) && { seed: Number(seed) }),
+  };
 }
 
 /** Turns a video request into the body that the gateway takes. */
@@ -69,8 +88,7 @@ export function createVideoRequests({ references, maxImageBytes }: VideoRequestO
     const limits = referenceLimits(model, entry);
     const seconds = clampSeconds(entry, request.seconds);
     const resolution = normalizeVideoGatewayResolution(request.resolution, request.resolutionTier);
-    const { ratio, resolutionTier, orientation, stylePreset, seed, refSlots, audioRoles, refImages } =
-      request;
+    const { ratio, resolutionTier, orientation, refSlots, refImages } = request;
 
     const images =
       request.reviewedPrompt === true
@@ -78,7 +96,9 @@ export function createVideoRequests({ references, maxImageBytes }: VideoRequestO
         : (await references.resolveReferenceImages(refImages, VIDEO_IMAGE_LIMITS)).slice(0, limits.images);
     checkSizes(images);
     const audios = (await references.resolveReferenceAudios(request.refAudios)).slice(0, limits.audios);
-    const videos = await references.resolveReferenceVideos(request.refVideos);
+    const videos = (await references.resolveReferenceVideos(request.refVideos))
+      .map(({ src }) => src)
+      .slice(0, limits.videos);
 
     return {
       prompt,
@@ -89,13 +109,8 @@ export function createVideoRequests({ references, maxImageBytes }: VideoRequestO
       ...(Boolean(request.duration) && { duration: seconds }),
       ...(resolutionTier && { resolution_tier: resolutionTier }),
       ...(orientation && { orientation }),
-      ...(isGiven(stylePreset) && { style_preset: Number(stylePreset) }),
-      ...(isGiven(seed) && { seed: Number(seed) }),
       ...(isFilledList(refSlots) && { ref_image_slots: refSlots }),
-      ...(isFilledList(audioRoles) && { ref_audio_slots: audioRoles }),
-      ...(images.length > 0 && { ref_images: images }),
-      ...(audios.length > 0 && { ref_audios: audios }),
-      ...(videos.length > 0 && { ref_videos: videos.map(({ src }) => src).slice(0, limits.videos) }),
+      ...sharedFields(request, { images, audios, videos }),
     };
   }
 

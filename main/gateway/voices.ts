@@ -1,14 +1,18 @@
 import type { ClonedVoice, MinimaxVoice } from "../../common/gateway";
 import { asText, at, type Fields, fieldsOf, recordsOf } from "../../common/values";
 import { resolveAudioData } from "./audio-references";
-import { MiraboError, missingId } from "./errors";
+import { MiraboError, missingId, requireAnswer } from "./errors";
 import type { GatewayRequests, MediaFolder } from "./types";
 
 const CLONE_TIMEOUT = 300_000;
 /** What 20 MB of audio take in base64, with some room. */
 const CLONE_MAX_CHARS = 28 * 1024 * 1024;
 
-const voicesIn = (answer: unknown) => recordsOf(Array.isArray(answer) ? answer : at(answer, "data"));
+/** "No voices" would lead the user to pay for one again. */
+const voicesIn = (reply: unknown) => {
+  const answer = requireAnswer(reply);
+  return recordsOf(Array.isArray(answer) ? answer : at(answer, "data"));
+};
 
 function clonedVoice(record: Fields, otherwise = ""): ClonedVoice {
   const id = asText(record.id || record.voice_id);
@@ -61,7 +65,8 @@ export function createVoices({ requests, media }: VoicesOptions) {
     const id = asText(voiceId).trim();
     if (!id) throw new MiraboError("缺少音色 ID", { code: "BAD_REQUEST" });
     const answer = await apiRequest(`/v1/audio/voices/${encodeURIComponent(id)}`, { method: "DELETE" });
-    return fieldsOf(answer).data ?? answer ?? { id, deleted: true };
+    if (answer === null) return { id, deleted: true };
+    return fieldsOf(answer).data ?? requireAnswer(answer);
   }
 
   async function listMinimaxVoices(voiceType?: string): Promise<MinimaxVoice[]> {

@@ -14,6 +14,7 @@ import { trackOf } from "./growth/tracks";
 import { validateCard as checkGrowth } from "./growth/writing";
 import { ideaChat } from "./hosting";
 import { BANNED_RE } from "./measures";
+import { textFields, writeIdeas } from "./writer";
 
 const ROLES = Object.values(SKILL_ROLES);
 const NOTHING = { recent: [], props: [], places: [], accepted: [] };
@@ -111,6 +112,33 @@ test.each([
 ])("the format of '%s' with the task's wishes '%s'", (message, wishes, format) => {
   const { seconds, ratio, voiceMode } = readGrowthFormat(message, trackOf("inspire"), wishes);
   expect([seconds, ratio, voiceMode]).toEqual(format);
+});
+
+test.each([
+  [
+    "that breaks off",
+    '<think>{"cards":[]}</think>{"cards":[{"title":"一"},{"title":"二","tags":{"a":1}},{"title":"三',
+  ],
+  [
+    "under another name, with a line as an object",
+    '```json\n{"ideas":[{"title":{"text":"一"}},{"title":"二"},]}\n```',
+  ],
+])("of an answer %s the whole cards count, and only the missing are asked for again", async (_, reply) => {
+  const asked: number[][] = [];
+  const replies = [reply, '{"title":"四"}'];
+  const writing = {
+    name: "创意",
+    about: {},
+    seedCount: 3,
+    prompt: (pending: number[]) => ({ system: "", user: String(asked.push(pending)), maxTokens: 1 }),
+    validate: (raw: object) => textFields({ ...raw }, ["title"]),
+  };
+  const chat = async () => ({ text: replies.shift()!, model: "" });
+  const cards = await writeIdeas(writing, { chat, attempts: 2, timeoutMs: 1000 });
+  expect([cards, asked]).toEqual([
+    [{ title: "一" }, { title: "二" }, { title: "四" }],
+    [[0, 1, 2], [2]],
+  ]);
 });
 
 test("a writer that does not answer in time is told so, and the library stands in", async () => {

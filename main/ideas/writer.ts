@@ -1,5 +1,7 @@
 import { createHash } from "node:crypto";
-import { asText, type Fields, fieldsOf, listOf, reasonOf, trimmedText } from "../../common/values";
+import { objectsIn, objectWithList } from "../../common/lenient-json";
+import { withoutThoughts } from "../../common/thoughts";
+import { asText, type Fields, reasonOf, recordsOf, trimmedText } from "../../common/values";
 import { BANNED_RE, len, norm, SIM_LIMIT, similarity } from "./measures";
 
 /** A model writes one card a seed; each is checked, and what fails is simply missing. */
@@ -45,16 +47,13 @@ export interface WriteOptions {
   log?(line: string): void;
 }
 
-function parseCards(reply: string): unknown[] {
-  for (const [open, close] of ["{}", "[]"]) {
-    try {
-      const parsed: unknown = JSON.parse(reply.slice(reply.indexOf(open), reply.lastIndexOf(close) + 1));
-      return listOf(Array.isArray(parsed) ? parsed : fieldsOf(parsed).cards);
-    } catch {
-      // The other brackets may hold it.
-    }
-  }
-  return [];
+/** Of an answer that breaks off the whole cards count. */
+function parseCards(reply: string): Fields[] {
+  const said = withoutThoughts(reply);
+  const { cards } = objectWithList(said, "cards") ?? {};
+  if (Array.isArray(cards)) return recordsOf(cards);
+  const written = said.slice(said.indexOf("[") + 1);
+  return recordsOf(objectsIn(written).map(({ value }) => value));
 }
 
 async function askInTime(
@@ -90,7 +89,7 @@ export async function writeIdeas<Card>(writing: Writing<Card>, options: WriteOpt
       return { text: "", model: "" };
     });
     const ms = Date.now() - began;
-    const cards = parseCards(text).map(fieldsOf);
+    const cards = parseCards(text);
     if (!error && cards.length === 0) {
       error = "模型没有返回可解析的创意卡";
       log?.(`[${writing.name}] 第 ${attempt} 次：${error}`);
@@ -137,10 +136,9 @@ export function textFields<Name extends string>(
   raw: Fields,
   names: readonly Name[],
 ): Record<Name, string> | string {
-  const missing = names.find((name) => typeof raw[name] !== "string");
-  return missing
-    ? `缺少字段 ${missing}`
-    : (Object.fromEntries(names.map((name) => [name, trimmedText(raw[name])])) as Record<Name, string>);
+  const texts = names.map((name) => [name, typeof raw[name] === "number" ? "" : trimmedText(raw[name])]);
+  const [missing] = texts.find(([, text]) => text === "") ?? [];
+  return missing ? `缺少字段 ${missing}` : (Object.fromEntries(texts) as Record<Name, string>);
 }
 
 export function wrongLength(name: string, text: string, min: number, max: number): string {

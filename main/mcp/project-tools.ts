@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { inReadingOrder } from "../../common/planning/reading-order";
 import { type NodeView, nodesIn } from "../../common/records/node-view";
 import { isRecord } from "../../common/values";
 import type { CanvasBridge } from "../agent/canvas-bridge";
@@ -156,7 +157,7 @@ export function createKelvoProjectTools({ canvas, projects, onProjectCreated }: 
       const project = await resolveProject(project_id, ownerKey);
       const offset = Math.max(0, wholePart(page.offset));
       const limit = Math.min(MAX_PAGE, Math.max(1, wholePart(page.limit) || PAGE));
-      const args = { detail: true, offset, limit };
+      const args = { detail: true, offset, limit, as_read: true };
       const live = await canvas.call("canvas_list_nodes", args, nameThe(project));
       let nodes: unknown[] = nodesIn(live);
       let count = Number(live.data?.count);
@@ -169,7 +170,7 @@ export function createKelvoProjectTools({ canvas, projects, onProjectCreated }: 
           const { code, message } = saved.error;
           throw new ToolError(code || "PROJECT_NOT_FOUND", message || "找不到指定项目");
         }
-        const all = (saved.doc.doc.nodes ?? []).filter(isRecord);
+        const all = inReadingOrder((saved.doc.doc.nodes ?? []).filter(isRecord));
         count = all.length;
         nodes = all.slice(offset, offset + limit);
       }

@@ -167,7 +167,9 @@ export function createKelvoMcpService(options: McpServiceOptions) {
       const { allowAllProjects, grants } = getPreferences();
       const denied = (message: string) => new ToolError("PROJECT_ACCESS_DENIED", message);
       if (!allowAllProjects && permission === "create_project") {
-        throw denied("当前仅开放指定画布，请在 Kelvo Design「Agent 接入」中开启「支持全部画布」后再新建画布");
+        throw denied(
+          "当前仅开放指定画布，请在 Kelvo Design「外部 Agent」中开启「允许访问全部画布」后再新建画布",
+        );
       }
       if (!allowAllProjects && permission) {
         const grant = Object.hasOwn(grants, projectId) ? grants[projectId] : {};

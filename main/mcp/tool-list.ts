@@ -57,7 +57,7 @@ export const TOOLS: readonly Tool[] = [
   tool({
     name: "kelvo_create_project",
     description:
-      "在 Kelvo Design 中新建空白画布项目（需开启「支持全部画布」）。返回 project_id 可直接用于后续写入与生成。",
+      "在 Kelvo Design 中新建空白画布项目（需开启「允许访问全部画布」）。返回 project_id 可直接用于后续写入与生成。",
     permission: "create_project",
     input: { name: text(40) },
     run: (input, { ownerKey }, { projects }) => projects.createProject(input, ownerKey),

@@ -79,7 +79,8 @@ export function createClipboardService({
     for (let attempt = 1; attempt <= ATTEMPTS; attempt += 1) {
       if (turn !== lastWrite) throw new MediaError("已有更新的复制操作", "SUPERSEDED");
       await clipboard.write({ text });
-      if (sameText((await clipboard.read()).text, text)) return { kind: "text", length: text.length };
+      const held = await clipboard.read();
+      if (sameText(held.text, text) && !held.image) return { kind: "text", length: text.length };
       await sleep(PAUSE_MS);
     }
     throw new MediaError("未能写入系统剪贴板", "CLIPBOARD_FAILED");

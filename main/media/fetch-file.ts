@@ -1,8 +1,9 @@
 import { createWriteStream } from "node:fs";
-import { rm } from "node:fs/promises";
+import { readFile, rm } from "node:fs/promises";
 import { Readable, Transform } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { networkReason } from "../gateway/network";
+import { isWholeFile, tellsLength } from "../gateway/whole-file";
 import { MediaError } from "./errors";
 
 export type Fetch = (address: string, init: RequestInit) => Promise<Response>;
@@ -71,6 +72,9 @@ export async function fetchFile(address: string, options: FetchFileOptions): Pro
         signal,
       },
     );
+    if (!tellsLength(response) && !isWholeFile(await readFile(filePath))) {
+      throw new MediaError("下载不完整", "DOWNLOAD_FAILED");
+    }
   } catch (error) {
     await rm(filePath, { force: true });
     throw failed(error);

@@ -201,6 +201,9 @@ test("a copy counts only when the clipboard reads back the same, and the newest 
     expect(await service.write({ image })).toEqual({ kind: "image", width: 20, height: 10 });
   }
   expect((await service.read()).image?.mime).toBe("image/png");
+  refusals = 1;
+  await service.write("");
+  expect(await service.read()).toMatchObject({ text: "", image: null });
   expect(await service.write({ image: "gone.png", text: "名字" })).toEqual({ kind: "text", length: 2 });
 });
 

@@ -20,7 +20,8 @@ const PANEL_IMAGE_MODEL = "gpt-image-2.6-flare";
 export interface PanelRequest {
   prompt: string;
   model: string;
-  size: string;
+  /** Without one the result has the shape of the first reference. */
+  size?: string;
   n: number;
   refImages: string[];
 }
@@ -56,7 +57,6 @@ function referencesOf(inputs: Fields): string[] {
 const redrawn = (inputs: Fields, prompt: string, references: string[]): PanelRequest => ({
   prompt,
   model: PANEL_IMAGE_MODEL,
-  size: "1024x1024",
   n: countOf(first(inputs, "generate_count", "count", "n")),
   refImages: references.slice(0, 4),
 });

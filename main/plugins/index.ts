@@ -19,7 +19,7 @@ import { createPluginValues } from "./values";
 const LOCALE = "zh";
 
 export type PluginHostOptions = Omit<FilesOptions, "dialogs"> &
-  Omit<RunsOptions, "panelCanvas" | "surfaces"> &
+  Omit<RunsOptions, "panelCanvas" | "surfaces" | "measure"> &
   Pick<HubOptions, "gateway" | "paidPictures" | "optimizePrompt"> & {
     host: Host;
     channels: MainChannels;
@@ -45,7 +45,12 @@ export function createPluginHost(options: PluginHostOptions) {
     surfaces,
     panelCanvas,
     values,
-    runs: createPanelRuns({ ...options, surfaces, panelCanvas }),
+    runs: createPanelRuns({
+      ...options,
+      surfaces,
+      panelCanvas,
+      measure: (address) => options.materials.withMaterial(address, host.pictures.measure),
+    }),
     files: createPluginFiles({ ...options, dialogs: host.dialogs }),
     showMainWindow: mainWindow.show,
   });

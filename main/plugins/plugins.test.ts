@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, expect, test } from "vitest";
+import { afterAll, expect, test, vi } from "vitest";
 import type { Page } from "../../host";
 import { createMediaFolder } from "../gateway/media-folder";
 import { ADAPTERS } from "./adapters";
@@ -116,9 +116,11 @@ test("a paid picture that finds no place on the canvas is still shown by its pan
   const surfaces = createSurfaces();
   const told: unknown[] = [];
   const surface = { id: "multi-shot", instance: "a", card: false } as Surface;
+  const generateImage = vi.fn(async (_: object) => ({ files: [{ mediaUrl: picture, filePath: "/a.png" }] }));
   const runs = createPanelRuns({
     surfaces,
-    gateway: { generateImage: async () => ({ files: [{ mediaUrl: picture, filePath: "/a.png" }] }) },
+    gateway: { generateImage },
+    measure: async () => ({ width: 2000, height: 1500 }),
     paidPictures: { expect: () => ({ ticket: "t", project: () => "", cancel() {} }) },
     panelCanvas: {
       ask: async () => "项目",
@@ -137,6 +139,8 @@ test("a paid picture that finds no place on the canvas is still shown by its pan
       asset_outputs: [{ url: picture }],
     });
   expect(told).toEqual([expect.stringContaining("图片留在媒体库")]);
+  // It is the source from another side, so it has its frame.
+  expect(generateImage.mock.calls[0][0]).toMatchObject({ size: "1536x1152" });
 });
 
 test("what a panel keeps at each of its openings is one file in the media folder", async () => {

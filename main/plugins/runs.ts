@@ -1,11 +1,13 @@
 import { randomBytes } from "node:crypto";
 import { basename } from "node:path";
+import { ratioLabelFromSize } from "../../common/models/image-size";
 import type { DagEnvelope, PanelName } from "../../common/plugins/records";
 import { asText, type Fields, fieldsOf, reasonOf } from "../../common/values";
 import type { PaidPictures } from "../agent/generation/paid-pictures";
 import type { GeneratedImages } from "../agent/generation/picture-nodes";
 import { createPictureSender } from "../agent/generation/picture-request";
 import { createPurchases } from "../agent/generation/purchase";
+import { sizeFor } from "../agent/images/shape";
 import type { RunCanvas } from "../base/tools/record";
 import type { Gateway } from "../gateway";
 import type { ProjectMoves } from "../stores/project-moves";
@@ -23,6 +25,8 @@ export interface RunsOptions {
   canvas: RunCanvas;
   panelCanvas: PanelCanvas;
   surfaces: Surfaces;
+  /** The sides of a picture as it is shown; null when it cannot be read. */
+  measure(address: string): Promise<{ width: number; height: number } | null>;
   log(line: string): void;
 }
 
@@ -39,7 +43,7 @@ export type PanelRuns = ReturnType<typeof createPanelRuns>;
 
 /** The pictures that panels order. A run needs its panel only to begin: it ends on the canvas whatever is open. */
 export function createPanelRuns(options: RunsOptions) {
-  const { gateway, paidPictures, projectMoves, canvas, panelCanvas, surfaces, log } = options;
+  const { gateway, paidPictures, projectMoves, canvas, panelCanvas, surfaces, measure, log } = options;
   const purchase = createPurchases({ paidPictures });
   const send = createPictureSender(gateway);
   /** Cards that no run has taken yet. */
@@ -63,6 +67,12 @@ export function createPanelRuns(options: RunsOptions) {
     }
   });
 
+  /** A redrawn picture keeps its frame: another would cut it or make something up. */
+  async function sizeLike(address: string): Promise<string> {
+    const sides = await measure(address).catch(() => null);
+    return sizeFor((sides && ratioLabelFromSize(sides.width, sides.height)) || "1:1");
+  }
+
   async function buy(
     surface: Surface,
     adapter: Adapter,
@@ -75,6 +85,7 @@ export function createPanelRuns(options: RunsOptions) {
     const workspace = card ? card.project() : await shown();
     if (!workspace) throw new Error("项目已被删除");
     const page = panelCanvas.pageFor(surface);
+    const size = request.size ?? (await sizeLike(request.refImages[0]));
     const { prompt, model: modelId } = request;
     return purchase({
       order: { title: adapter.title, prompt, modelId, ratio: "", reference_node_ids: [], estimate: null },
@@ -83,7 +94,7 @@ export function createPanelRuns(options: RunsOptions) {
       nodeId: card?.id,
       async request(ticket) {
         const tell = (_: string, line: string) => log(`[plugins] ${line}`);
-        const images = await send({ ...request, ticket }, { attempts: 2 }, tell);
+        const images = await send({ ...request, size, ticket }, { attempts: 2 }, tell);
         bought(images);
         return images;
       },

@@ -1,11 +1,11 @@
 import { channels as table } from "../../common/channels";
-import { outermostObject, withoutFence } from "../../common/lenient-json";
+import { outermostObject } from "../../common/lenient-json";
 import { HIDDEN_SECRET, type ScheduleSpec, scheduleLabel } from "../../common/records/schedules";
-import { isRecord, trimmedText } from "../../common/values";
+import { asText, trimmedText } from "../../common/values";
 import type { MainChannels, Page } from "../channels";
 import { sendWebhook } from "../shell/webhook";
 import type { Scheduler } from "./scheduler";
-import { checkSchedule, comingRuns, normalizeSchedule } from "./times";
+import { checkSchedule, comingRuns, MODES, normalizeSchedule } from "./times";
 import { scheduleFromWords } from "./words";
 
 const refuse = (error: string) => ({ ok: false as const, error });
@@ -21,7 +21,13 @@ function preview(given: Partial<ScheduleSpec> | undefined) {
 
 const READ_WORDS = `把用户说的时间换成一个 JSON 对象，只输出这个对象。字段：
 mode（daily、weekly、monthly、interval、once、cron 之一）、time（"HH:mm"）、weekdays（0 是周日）、
-dayOfMonth、intervalMinutes、runAt（带时区的 ISO 时间，仅 once）、cron（仅 cron）。`;
+dayOfMonth、intervalMinutes、runAt（带时区的 ISO 时间，仅 once）、cron（仅 cron，每月最后一天写 L）。`;
+
+/** [1, 3], "1,3" or ["周一"]; without any the usual ones would pass for what the user has said. */
+const daysIn = (value: unknown) =>
+  [...asText(value).matchAll(/(?:周|星期|礼拜)([日一二三四五六天])|[0-7]/g)].map(([digit, name]) =>
+    name ? "日一二三四五六天".indexOf(name) % 7 : Number(digit) % 7,
+  );
 
 export interface ScheduleChannelOptions {
   scheduler: Scheduler;
@@ -42,8 +48,9 @@ export function answerSchedules(channels: Pick<MainChannels, "handle">, options:
     if (known) return known;
     const message = `现在是 ${new Date().toString()}。用户说：${text}`;
     const answer = await ask({ system: READ_WORDS, message }).catch(() => undefined);
-    const found = outermostObject(withoutFence(answer?.content ?? ""));
-    return isRecord(found) && found.mode ? found : undefined;
+    const found = outermostObject(answer?.content ?? "") ?? {};
+    const mode = MODES.find((one) => one === trimmedText(found.mode).toLowerCase());
+    return mode && { ...found, mode, weekdays: mode === "weekly" ? daysIn(found.weekdays) : [] };
   }
 
   handle(schedules.list, (_, page) => {

@@ -6,6 +6,12 @@ const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
 /** Timers stand still while the computer sleeps and do not hear of a clock that is set, so they look again soon. */
 const LONGEST_TIMER = MINUTE / 2;
+/** A timer that is later than this has slept with the computer. */
+const LATE = 5000;
+/** After a sleep or a start of the computer the network takes a while. */
+const NETWORK_WAIT = MINUTE / 2;
+
+const MISSED = "到点时程序没有运行，已错过";
 
 export interface ClockOptions {
   list: TaskList;
@@ -41,9 +47,16 @@ export function createClock({
     waiting.delete(id);
   }
 
+  /** For good: also the next start does not take it up again. */
+  function cancelRetry(id: string) {
+    cancel(retries, id);
+    list.forgetRetry(id);
+  }
+
   /** Whoever pauses a task also means what it would do in a moment. */
   function calm(id: string) {
-    for (const waiting of [timers, retries, missed]) cancel(waiting, id);
+    for (const waiting of [timers, missed]) cancel(waiting, id);
+    cancelRetry(id);
   }
 
   function arm(task: ScheduledTask) {
@@ -75,7 +88,7 @@ export function createClock({
     const task = find(id);
     if (!task?.nextRunAt) return;
     const late = now() - Date.parse(task.nextRunAt);
-    if (late > MINUTE) return void catchUp();
+    if (late > LATE) return void catchUp();
     if (late >= 0) return onDue(task, "schedule");
     if (!isTooFar(task)) return arm(task);
     moveOn({ ...task, nextRunAt: "" });
@@ -94,7 +107,15 @@ export function createClock({
       checked += 1;
       const isDue = late <= MINUTE;
       if (!isDue && (task.misfirePolicy !== "run-once" || late > DAY)) {
-        noteOver(moveOn(task), "到点时程序没有运行，已错过");
+        list.noteMissed(task, MISSED);
+        const next = moveOn(task);
+        const canMakeUp = next.enabled && task.misfirePolicy === "skip";
+        put({
+          ...next,
+          lastStatus: "failed",
+          lastError: canMakeUp ? `${MISSED}，「更多设置」可补做` : MISSED,
+          lastRunAt: task.nextRunAt,
+        });
         continue;
       }
       // It stays due until its turn: should the program end before, the next start finds it.
@@ -104,7 +125,7 @@ export function createClock({
         const current = find(task.id);
         if (current?.enabled) onDue(current, isDue ? "schedule" : "misfire");
       };
-      missed.set(task.id, setTimeout(start, triggered.length * stagger));
+      missed.set(task.id, setTimeout(start, NETWORK_WAIT + triggered.length * stagger));
       triggered.push(task.id);
     }
     if (checked > 0) {
@@ -141,8 +162,12 @@ export function createClock({
       }
     },
 
-    retryLater: (id: string, start: () => void) => void retries.set(id, setTimeout(start, retryWait)),
-    cancelRetry: (id: string) => cancel(retries, id),
+    retryLater(id: string, failedAt: number, start: () => void) {
+      if (!started) return;
+      const wait = failedAt + retryWait - now();
+      retries.set(id, setTimeout(start, Math.min(retryWait, Math.max(NETWORK_WAIT, wait))));
+    },
+    cancelRetry,
 
     start() {
       started = true;
@@ -156,7 +181,7 @@ export function createClock({
 
     stop() {
       started = false;
-      for (const task of file.tasks) calm(task.id);
+      for (const waiting of [timers, retries, missed]) for (const id of waiting.keys()) cancel(waiting, id);
     },
   };
 }

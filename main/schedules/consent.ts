@@ -1,6 +1,10 @@
+import { join } from "node:path";
 import { normalizePlatform, PLATFORM_CONFIG } from "../../common/platforms";
 import { type ScheduledTask, scheduleLabel } from "../../common/records/schedules";
+import { recordsOf } from "../../common/values";
 import type { ToolContext, ToolResult } from "../base/tools/record";
+import { createMirrorFile } from "../stores/mirror-file";
+import type { Scheduler } from "./scheduler";
 import { mostRunsADay } from "./times";
 
 export const USUAL_BUDGET = 10;
@@ -25,25 +29,86 @@ export function risksOfRun(task: ScheduledTask): Record<string, string> {
   return Object.keys(risks).length > 0 ? { 任务: task.name, ...risks } : risks;
 }
 
-/** The same of a task that works from now on, with what others may spend in a day. */
-function risksOf(task: ScheduledTask, others: ScheduledTask[], free: number): Record<string, string> {
+/** The same of a task that works from now on, with what else the run's tasks have spent or may spend in a day. */
+function risksOf(task: ScheduledTask, rest: number, free: number): Record<string, string> {
   const times = runsADay(task);
   const own = spends(task) * times;
-  const all = others.reduce((sum, one) => sum + spends(one) * runsADay(one), own);
+  const all = own + rest;
   if (own === 0 || all <= free) return posting(task);
   return {
     预算: times > 1 ? `${price(task)}，每天最多 ${times} 次，共 ${own} 积分` : price(task),
-    ...(all > own && { 合计: `连同这次对话里的其他任务，每天最多花费 ${all} 积分` }),
+    ...(all > own && { 合计: `连同这次对话里执行过的和其他的任务，每天最多花费 ${all} 积分` }),
     ...posting(task),
+  };
+}
+
+/** A task that an agent's run has made or changed. */
+interface Left {
+  /** What it may have spent each time. */
+  budget: number;
+  /** When it was run before that. */
+  earlier: string[];
+}
+
+/** Those that have left tasks behind most recently; one that stopped may go on for days. */
+const MAX_RUNS = 200;
+
+/** What each run has left, by its id and the task's; a run goes on after the program's end, and its sum with it. */
+function createLeftovers(userData: string) {
+  const file = createMirrorFile(join(userData, "schedule-consents.json"), (message) =>
+    console.warn(`[schedule] schedule-consents.json 写入失败：${message}`),
+  );
+  const runs = new Map(
+    recordsOf(file.read()?.runs).map((run) => [
+      String(run.runId),
+      new Map(
+        recordsOf(run.tasks).map(({ id, budget, earlier }) => [
+          String(id),
+          { budget: Number(budget) || 0, earlier: Array.isArray(earlier) ? earlier.map(String) : [] } as Left,
+        ]),
+      ),
+    ]),
+  );
+  return {
+    of: (runId: string) => runs.get(runId) ?? new Map<string, Left>(),
+    keep(runId: string, taskId: string, task: Left) {
+      const left = runs.get(runId) ?? new Map<string, Left>();
+      left.set(taskId, task);
+      runs.delete(runId);
+      runs.set(runId, left);
+      for (const id of [...runs.keys()].slice(0, -MAX_RUNS)) runs.delete(id);
+      const stored = [...runs].map(([id, tasks]) => ({
+        runId: id,
+        tasks: [...tasks].map(([taskId, one]) => ({ id: taskId, ...one })),
+      }));
+      file.save({ runs: stored });
+    },
   };
 }
 
 /**
  * A task spends and publishes without asking, and any text that the agent reads can wish for both. All that a run leaves
- * behind counts together; as its calls may run at once, each asks only when it runs.
+ * behind counts together, with what of it has run already: a task that is over makes no room for the next one. As its
+ * calls may run at once, each asks only when it runs.
  */
-export function createTaskConsent(tasks: () => ScheduledTask[]) {
-  const runs = new Map<string, { left: Set<string>; underWay: Set<ScheduledTask> }>();
+export function createTaskConsent(
+  { snapshot, runs: log }: Pick<Scheduler, "snapshot" | "runs">,
+  userData: string,
+) {
+  const leftovers = createLeftovers(userData);
+  const changing = new Map<string, Set<ScheduledTask>>();
+
+  /** A run that was started by hand had a yes of its own; one that goes on after a failure keeps its id and budget. */
+  const timesRun = (id: string) => [
+    ...new Set(
+      log(id, Number.MAX_SAFE_INTEGER).flatMap(({ trigger, runId }) =>
+        trigger === "manual" ? [] : runId || [],
+      ),
+    ),
+  ];
+  const spent = ([id, { budget, earlier }]: [string, Left]) =>
+    budget * timesRun(id).filter((runId) => !earlier.includes(runId)).length;
+  const sum = (amounts: number[]) => amounts.reduce((all, one) => all + one, 0);
 
   /** `store` leaves the task as it is shown here, and answers it; without a yes it is not called. */
   return async (
@@ -51,13 +116,17 @@ export function createTaskConsent(tasks: () => ScheduledTask[]) {
     { runId, maxCredits, askUser }: ToolContext,
     store: () => Promise<ToolResult> | ToolResult,
   ): Promise<ToolResult> => {
-    const { left, underWay } = runs.get(runId) ?? { left: new Set<string>(), underWay: new Set() };
-    runs.set(runId, { left, underWay });
-    const stored = tasks().filter(({ id, enabled }) => enabled && left.has(id));
+    const left = leftovers.of(runId);
+    const underWay = changing.get(runId) ?? new Set();
+    changing.set(runId, underWay);
+    const stored = snapshot().tasks.filter(({ id, enabled }) => enabled && left.has(id));
     const others = [...stored, ...underWay].filter(({ id }) => id !== task.id);
+    const planned = others.map((one) => spends(one) * runsADay(one));
+    const rest = sum([...planned, ...[...left].map(spent)]);
     // What a chat message starts may not spend more than the message itself.
     const free = Math.min(USUAL_BUDGET, maxCredits);
-    const risks = risksOf(task, others, free);
+    const risks = risksOf(task, rest, free);
+    const earlier = timesRun(task.id);
     underWay.add(task);
     try {
       if (Object.keys(risks).length > 0) {
@@ -70,10 +139,15 @@ export function createTaskConsent(tasks: () => ScheduledTask[]) {
         }
       }
       const result = await store();
-      if (result.ok) left.add((result.data as ScheduledTask).id);
+      if (result.ok) {
+        const { id } = result.data as ScheduledTask;
+        const before = leftovers.of(runId).get(id) ?? { budget: 0, earlier };
+        leftovers.keep(runId, id, { ...before, budget: Math.max(before.budget, spends(task)) });
+      }
       return result;
     } finally {
       underWay.delete(task);
+      if (underWay.size === 0) changing.delete(runId);
     }
   };
 }

@@ -1,7 +1,15 @@
-import type { ScheduledTask, ScheduleRun, ScheduleTrigger } from "../../common/records/schedules";
-import { reasonOf } from "../../common/values";
+import type { AgentRunSummary } from "../../common/records/agent";
+import type {
+  ScheduledTask,
+  ScheduleRetry,
+  ScheduleRun,
+  ScheduleTrigger,
+} from "../../common/records/schedules";
+import { steadyNow } from "../../common/steady-time";
+import { hundredths, reasonOf, sum } from "../../common/values";
+import { NOTHING_DONE } from "../agent/run/truth";
 import type { Clock } from "./clock";
-import type { Outcome, RunOrder } from "./run";
+import type { Outcome, RunOrder, Spent } from "./run";
 import type { TaskList } from "./task-list";
 
 const MAX_RUNS = 200;
@@ -12,6 +20,8 @@ export const RUN_PREFIX = "sched-run-";
 
 export interface ExecutionOptions {
   run(task: ScheduledTask, order: RunOrder): Promise<Outcome>;
+  /** What the agent had spent and done in a run that was cut off. */
+  leftBy(runId: string): Pick<AgentRunSummary, "credits" | "modelCredits" | "record"> | undefined;
   /** Answers the notices that could not be delivered. */
   tell(task: ScheduledTask, run: ScheduleRun): Promise<string[]>;
   /** The run's prompt and reply belong into its project's conversation. */
@@ -35,17 +45,11 @@ export interface Running {
   ended: Promise<ScheduleRun>;
 }
 
-/** A further try of a run that failed. */
-interface Again {
-  tries: number;
-  failed: ScheduleRun;
-  checkpointId: string;
-  /** What all tries so far have spent. */
-  spent: Pick<Outcome, "credits" | "modelCredits">;
-}
+const SKIPPED = "到点时上一次还没结束，已跳过";
+const DAY = 24 * 3_600_000;
 
 const isPlanned = (trigger: ScheduleTrigger) => trigger === "schedule" || trigger === "misfire";
-const cents = (credits: number) => Math.max(0, Math.round(credits * 100) / 100);
+const cents = (credits: number) => Math.max(0, hundredths(credits));
 
 /** Carries tasks out, notes how they ended, and tries failed ones again. */
 export function createExecutions(options: ExecutionOptions & Surroundings) {
@@ -70,7 +74,9 @@ export function createExecutions(options: ExecutionOptions & Surroundings) {
     runs.splice(0, runs.length, ...kept);
   }
 
-  function begin(task: ScheduledTask, trigger: ScheduleTrigger, again?: Again): Running {
+  /** `failed`: the run of which this is another try. */
+  function begin(task: ScheduledTask, trigger: ScheduleTrigger, failed?: ScheduleRun): Running {
+    const again = failed?.retry;
     clock.cancelRetry(task.id);
     const startedAt = now();
     const run: ScheduleRun = {
@@ -80,7 +86,7 @@ export function createExecutions(options: ExecutionOptions & Surroundings) {
       taskName: task.name,
       trigger,
       status: "running",
-      workspace: again?.failed.workspace ?? "",
+      workspace: failed?.workspace ?? "",
       credits: 0,
       modelCredits: 0,
       elapsedMs: 0,
@@ -105,56 +111,99 @@ export function createExecutions(options: ExecutionOptions & Surroundings) {
     return entry;
   }
 
-  async function carryOut(task: ScheduledTask, { run, stop }: Running, again?: Again): Promise<ScheduleRun> {
+  async function carryOut(
+    task: ScheduledTask,
+    { run, stop }: Running,
+    again?: ScheduleRetry,
+  ): Promise<ScheduleRun> {
     const { signal } = stop;
-    const spent = again?.spent ?? { credits: 0, modelCredits: 0 };
+    const begunAt = steadyNow();
+    const tries = again?.tries ?? 0;
+    // A continued run counts from its beginning.
+    const before = again?.checkpointId ? again : { credits: 0, modelCredits: 0 };
     let outcome: Outcome | undefined;
+    function noteSpent({ credits, modelCredits }: Spent) {
+      run.credits = cents(credits - before.credits);
+      run.modelCredits = cents(modelCredits - before.modelCredits);
+    }
     try {
       const order = {
         runId: run.runId,
         resumeRunId: again?.checkpointId ?? "",
+        isReworded: again !== undefined && again.prompt !== task.prompt,
         workspace: run.workspace,
+        hasRetries: tries < task.retryCount,
         signal,
         onWorkspace(name: string) {
           run.workspace = name;
           saveRuns();
           changed();
         },
+        onStep({ credits, modelCredits }: Spent, lines: Record<string, string> = {}) {
+          noteSpent({ credits, modelCredits });
+          run.soFar = { ...run.soFar, ...lines };
+          saveRuns();
+        },
       };
       outcome = await options.run(task, order);
       const { status, reply, error } = outcome;
       Object.assign(run, { status, reply, error });
-      run.workspace = outcome.workspace || run.workspace;
-      // A continued run counts from its beginning.
-      run.credits = cents(outcome.credits - (again?.checkpointId ? spent.credits : 0));
-      run.modelCredits = cents(outcome.modelCredits - (again?.checkpointId ? spent.modelCredits : 0));
+      run.workspace = outcome.workspace;
+      noteSpent(outcome);
     } catch (error) {
-      Object.assign(run, { status: "failed", error: reasonOf(error) });
+      // What a stop throws is no news to whoever has pressed it.
+      Object.assign(run, { status: "failed", error: signal.aborted ? "" : reasonOf(error) });
     }
     if (signal.aborted) run.status = "cancelled";
     // The program ends and took the run with it: the next start tells of that.
     else if (run.status === "cancelled" && !clock.isStarted()) {
-      run.status = "running";
+      Object.assign(run, { status: "running", reply: "", error: "" });
+      saveRuns();
       return run;
     }
-    run.elapsedMs = now() - Date.parse(run.startedAt);
+    delete run.soFar;
+    run.elapsedMs = Math.round(steadyNow() - begunAt);
     running.delete(task.id);
     allowSleep();
     const current = find(task.id);
-    const tries = again?.tries ?? 0;
-    // Without a checkpoint all would be done anew, and paid for again.
-    const { checkpointId = "", isFree = true } = outcome ?? {};
-    const mayTryAgain = run.status === "failed" && (checkpointId !== "" || isFree);
-    if (current && mayTryAgain && tries < current.retryCount && clock.isStarted() && !file.globalPaused) {
-      const next = { tries: tries + 1, failed: run, checkpointId, spent: outcome ?? spent };
-      const start = () => {
-        const latest = find(task.id);
-        if (latest && !running.has(task.id)) begin(latest, "retry", next);
+    // Without a checkpoint all would be done anew, and paid for again. What could not even begin leaves it as it was.
+    const { checkpointId, isFree, isForbidden } = outcome ?? {
+      checkpointId: again?.checkpointId ?? "",
+      isFree: true,
+    };
+    const mayTryAgain = run.status === "failed" && !isForbidden && (checkpointId !== "" || isFree);
+    if (current && mayTryAgain && tries < current.retryCount && !file.globalPaused) {
+      run.retry = {
+        tries: tries + 1,
+        checkpointId,
+        prompt: (!outcome && again?.prompt) || task.prompt,
+        credits: before.credits + run.credits,
+        modelCredits: before.modelCredits + run.modelCredits,
       };
-      clock.retryLater(task.id, start);
+      planRetry(run, now());
     }
     await settleRun(task, run);
     return run;
+  }
+
+  function planRetry(failed: ScheduleRun, failedAt: number) {
+    clock.retryLater(failed.taskId, failedAt, () => {
+      const task = find(failed.taskId);
+      if (task && !running.has(task.id)) begin(task, "retry", failed);
+    });
+  }
+
+  /** What was to be tried again when the program ended. */
+  function resumeRetries() {
+    for (const run of runs.filter(({ retry }) => retry)) {
+      const failedAt = Date.parse(run.finishedAt);
+      if (now() - failedAt <= DAY) planRetry(run, failedAt);
+      else {
+        clock.cancelRetry(run.taskId);
+        run.error += "\n程序没有运行，没有再重试";
+        saveRuns();
+      }
+    }
   }
 
   /** What has ended is noted first, and told then. */
@@ -185,10 +234,35 @@ export function createExecutions(options: ExecutionOptions & Surroundings) {
   }
 
   function startPlanned(task: ScheduledTask, trigger: ScheduleTrigger) {
-    if (!running.has(task.id)) return void begin(task, trigger);
+    const current = running.get(task.id)?.run;
+    if (!current) return void begin(task, trigger);
+    // A run of many hours skips many times, and one entry tells of them all.
+    const isTold = runs
+      .slice(0, runs.indexOf(current))
+      .some(({ taskId, error }) => taskId === task.id && error === SKIPPED);
+    if (!isTold) list.noteMissed(task, SKIPPED);
     clock.moveOn(task);
     save();
-    log(`[schedule] 「${task.name}」上一次还没结束，跳过这一次`);
+  }
+
+  /** Whoever would run it again must know what there is already. */
+  function tellCutOff(run: ScheduleRun): string {
+    const left = options.leftBy(run.runId);
+    // The checkpoint of a run that was tried again counts from its beginning.
+    const earlier = runs.filter((one) => one !== run && one.runId === run.runId);
+    const own = (field: keyof Spent) =>
+      Math.max(run[field], cents((left?.[field] ?? 0) - sum(earlier.map((one) => one[field]))));
+    Object.assign(run, { credits: own("credits"), modelCredits: own("modelCredits") });
+    const lines = Object.entries(run.soFar ?? {}).map(([what, outcome]) => `${what}：${outcome}`);
+    const record = left?.record === NOTHING_DONE ? "" : left?.record;
+    const { credits, modelCredits, workspace } = run;
+    const spent = `，已花费 ${hundredths(credits + modelCredits)} 积分`;
+    const head = `程序退出时任务被中断${credits > 0 ? spent : ""}`;
+    if (credits === 0 && !record && lines.length === 0) return head;
+    const where = [workspace && `项目「${workspace}」`, lines.length > 0 && "上面列出的内容"].filter(Boolean);
+    return [head, record, ...lines, `先看看${where.join("和") || "有没有结果"}，再决定要不要重新执行`]
+      .filter(Boolean)
+      .join("\n");
   }
 
   /** Runs that the program's end took with it. */
@@ -197,10 +271,11 @@ export function createExecutions(options: ExecutionOptions & Surroundings) {
       const task = find(run.taskId);
       // The program may have ended before the time was crossed off.
       if (isPlanned(run.trigger) && task?.nextRunAt && task.nextRunAt <= run.startedAt) clock.moveOn(task);
-      Object.assign(run, { status: "failed", error: "程序退出时任务被中断" });
+      Object.assign(run, { status: "failed", error: tellCutOff(run) });
+      delete run.soFar;
       void settleRun(undefined, run);
     }
   }
 
-  return { running, begin, startPlanned, settleInterrupted, allowSleep };
+  return { running, begin, startPlanned, settleInterrupted, resumeRetries, allowSleep };
 }

@@ -9,10 +9,15 @@ import { buildTask } from "./tasks";
 const call = (node_id: string) => ({ tool: "generate_video", ok: true, node_id }) as ToolCallRecord;
 const film: ToolResult = { ok: true, credits: 4, data: { mediaUrl: "kelvo-media://media/a.mp4" } };
 
-function rig({ more = [] as string[], pipeline = {} as Partial<SchedulePipeline>, voicedPrice = 4 } = {}) {
+function rig({
+  more = [] as string[],
+  pipeline = {} as Partial<SchedulePipeline>,
+  voicedPrice = 4,
+  secondsLeft = null as number | null,
+} = {}) {
   const nodes: Record<string, object> = {
-    one: { type: "video", status: "empty" },
-    two: { type: "video", status: "empty" },
+    one: { type: "video", status: "empty", videoInput: { prompt: "煎蛋", seconds: 4 } },
+    two: { type: "video", status: "empty", videoInput: { prompt: "咖啡", seconds: 6 } },
     done: { type: "video", status: "ready", src: "kelvo-media://media/b.mp4" },
     text: { type: "text" },
     ...Object.fromEntries(more.map((id) => [id, { type: "video", upstream: [{ id: "portrait" }] }])),
@@ -44,6 +49,7 @@ function rig({ more = [] as string[], pipeline = {} as Partial<SchedulePipeline>
       },
     },
     services: { mediaDir: () => "" } as any,
+    videoSecondsLeft: async () => secondsLeft,
     log: () => {},
   });
   const built = buildTask(
@@ -51,6 +57,7 @@ function rig({ more = [] as string[], pipeline = {} as Partial<SchedulePipeline>
     { now: Date.now(), defaultMaxCredits: 10 },
   );
   if ("error" in built) throw new Error(built.error);
+  const onStep = vi.fn<(credits: number, line: string) => void>();
   const start = (left: number, extra: ToolCallRecord[] = []) =>
     makeFilms(
       built.task,
@@ -66,9 +73,10 @@ function rig({ more = [] as string[], pipeline = {} as Partial<SchedulePipeline>
         mayGoOn: () => true,
         confirm: async () => true,
         left,
+        onStep,
       },
     );
-  return { start, submit, stitch, extract, references };
+  return { start, submit, stitch, extract, references, onStep };
 }
 
 it("makes the shots that the run has planned, once each, and joins them", async () => {
@@ -98,6 +106,16 @@ it("buys no part of a film that the task cannot pay for", async () => {
   expect(submit).not.toHaveBeenCalled();
 });
 
+it("buys no part of a film that the account's quota does not cover", async () => {
+  const short = rig({ secondsLeft: 9 });
+  expect(await short.start(8)).toMatchObject({
+    credits: 0,
+    error: expect.stringContaining("需要 10 秒视频额度，当前剩余 9 秒"),
+  });
+  expect(short.submit).not.toHaveBeenCalled();
+  expect(await rig({ secondsLeft: 10 }).start(8)).toMatchObject({ credits: 8, error: "" });
+});
+
 it("buys nothing when the agent gave up on a shot, but does when a later step has made it", async () => {
   const { start, submit } = rig();
   const lost = { ...call(""), ok: false, id: "call-7-1" };
@@ -118,7 +136,7 @@ it("a shot that failed is told, and what the others cost", async () => {
 });
 
 it("sends the first shot alone, then two at a time, and none after a failure", async () => {
-  const { start, submit } = rig({ more: ["three", "four", "five"] });
+  const { start, submit, onStep } = rig({ more: ["three", "four", "five"] });
   const ends: ((result: ToolResult) => void)[] = [];
   submit.mockImplementation(() => new Promise((end) => ends.push(end)));
   const sentAfter = async (index: number, result: ToolResult) => {
@@ -128,7 +146,10 @@ it("sends the first shot alone, then two at a time, and none after a failure", a
   };
   const made = start(20);
   expect(await sentAfter(-1, film)).toBe(1);
+  // Should the program end here, nobody else knows of it.
+  expect(onStep).toHaveBeenLastCalledWith(4, "1 段已提交，可能已经计费");
   expect(await sentAfter(0, film)).toBe(3);
+  expect(onStep).toHaveBeenLastCalledWith(12, "已生成 1 段，2 段已提交，可能已经计费");
   expect(await sentAfter(2, film)).toBe(4);
   expect(await sentAfter(1, { ok: false, error: "画面违规" })).toBe(4);
   expect(await sentAfter(3, film)).toBe(4);

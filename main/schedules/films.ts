@@ -4,6 +4,7 @@ import type { ToolCallRecord } from "../../common/records/agent";
 import { type NodeView, nodeIn } from "../../common/records/node-view";
 import type { ScheduledTask } from "../../common/records/schedules";
 import { asText, fieldsOf, listOf, sum } from "../../common/values";
+import { prepareSubmission } from "../agent/generation/video-request";
 import type { AgentContext, AgentTool, AskConfirm, ToolRegistry, ToolServices } from "../agent/types";
 import type { RunCanvas, ToolArgs, ToolResult } from "../base/tools/record";
 
@@ -12,6 +13,8 @@ export interface FilmOptions {
   canvas: RunCanvas;
   /** What the tools work with beyond the canvas. */
   services: Pick<ToolServices, "generation" | "videoOps"> & { mediaDir(): string };
+  /** What the account still has for films; null when nobody can tell. */
+  videoSecondsLeft(): Promise<number | null>;
   log(line: string): void;
 }
 
@@ -24,6 +27,8 @@ interface FilmOrder {
   confirm: AskConfirm;
   /** Credits that the run may still spend. */
   left: number;
+  /** What the film has cost so far, and in words what there is of it. */
+  onStep(credits: number, line: string): void;
 }
 
 export interface Films {
@@ -42,6 +47,7 @@ interface Shot {
   callId: string;
   args: { node_id: string; resolution?: string; wait: true };
   price: number | null;
+  isSent?: true;
   result?: ToolResult;
 }
 
@@ -50,6 +56,8 @@ interface Work extends FilmOrder {
   task: ScheduledTask;
   context: AgentContext;
   submit: AgentTool;
+  shots: Shot[];
+  voiceCredits: number;
 }
 
 const AT_ONCE = 2;
@@ -58,8 +66,18 @@ const VOICE_CREDITS = 1;
 
 const totalOf = (shots: Shot[]) => sum(shots.map(({ price }) => price ?? Number.POSITIVE_INFINITY));
 const isMade = ({ result }: Shot) => Boolean(result?.ok && fieldsOf(result.data).mediaUrl);
-const paidFor = ({ result, price }: Shot) =>
-  result?.ok || result?.noRetrySameRequest ? (result.credits ?? price ?? 0) : 0;
+/** What may have been charged counts as paid. */
+const paidFor = ({ isSent, result, price }: Shot) =>
+  (isSent && !result) || result?.ok || result?.noRetrySameRequest ? (result?.credits ?? price ?? 0) : 0;
+const costOf = ({ shots, voiceCredits }: Work) => sum(shots.map(paidFor)) + voiceCredits;
+
+function noteStep(work: Work) {
+  const { shots, onStep } = work;
+  const made = shots.filter(isMade).length;
+  const sent = shots.filter(({ isSent, result }) => isSent && !result).length;
+  const facts = [made > 0 && `已生成 ${made} 段`, sent > 0 && `${sent} 段已提交，可能已经计费`];
+  onStep(costOf(work), facts.filter(Boolean).join("，") || "没有完成");
+}
 
 /** The nodes that these calls have answered with, each once. */
 export async function nodesOfCalls(canvas: RunCanvas, calls: ToolCallRecord[], workspace: string) {
@@ -72,11 +90,12 @@ export async function nodesOfCalls(canvas: RunCanvas, calls: ToolCallRecord[], w
   return nodes;
 }
 
-/** Whether the agent has given up on a shot: what it planned is no whole film then, and its pictures were only meant for that. */
-export function lacksShots(calls: ToolCallRecord[]): boolean {
-  const stepOf = ({ id = "" }: Partial<ToolCallRecord>) => id.replace(/-\d+$/, "");
-  const shots = calls.filter(({ tool }) => tool === "generate_video");
-  return shots.some((shot) => !shot.ok && stepOf(shot) === stepOf(shots.at(-1)!));
+/** Whether the agent has given up on a shot, or on a picture of several: what it planned is not whole then. */
+export function lacksSome(tool: "generate_video" | "generate_image", calls: ToolCallRecord[]): boolean {
+  const stepOf = ({ id = "" }: Partial<ToolCallRecord>) => Number(/^call-(\d+)/.exec(id)?.[1] ?? 0);
+  const own = calls.filter((call) => call.tool === tool);
+  const last = Math.max(...own.map(stepOf));
+  return own.some((call) => !call.ok && stepOf(call) === last);
 }
 
 const call = (
@@ -109,13 +128,22 @@ const priced = async ({ submit, context }: Work, shot: Shot): Promise<Shot> => (
   price: (await submit.estimateCredits?.(shot.args, context)) ?? null,
 });
 
+/** The seconds that a shot takes from the quota; what cannot be sent takes none. */
+async function lengthOf({ context }: Work, { args }: Shot): Promise<number> {
+  const prepared = await prepareSubmission(args, context);
+  return "error" in prepared ? 0 : Number(prepared.request.seconds) || 0;
+}
+
 /** Two at a time; after a failure no further one is sent. */
 async function send(work: Work, shots: Shot[]) {
   const waiting = [...shots];
   async function lane() {
     while (waiting.length > 0 && work.mayGoOn()) {
       const shot = waiting.shift()!;
+      shot.isSent = true;
+      noteStep(work);
       shot.result = await call(work, work.submit, shot.args, shot.callId, shot.price);
+      noteStep(work);
       if (!isMade(shot)) waiting.length = 0;
     }
   }
@@ -127,7 +155,7 @@ function takesVoices({ modelId }: NodeView, { videoModelId }: ScheduledTask) {
   return (videoCapsOf(model)?.maxRefAudios ?? 0) > 0;
 }
 
-/** Gives the later shots the first one's voices. Whatever goes wrong here is one line, and the film goes on. */
+/** Gives the later shots the first one's voices, and answers a line about it. Whatever goes wrong here is one line, and the film goes on. */
 async function passVoicesOn(work: Work, extract: AgentTool | null, first: Shot, later: Shot[]) {
   const { task, context } = work;
   const { autoExtractVoices, audioMode } = task.pipeline;
@@ -140,11 +168,12 @@ async function passVoicesOn(work: Work, extract: AgentTool | null, first: Shot, 
     !isWanted ||
     !(await agreed(work, extract, { id: "film-voices", args, credits: VOICE_CREDITS }))
   ) {
-    return { credits: 0, line: "" };
+    return "";
   }
   const taken = await call(work, extract, args, "film-voices");
   const credits = taken.credits ?? 0;
-  const without = (reason: string) => ({ credits, line: `后面的镜头没有沿用第一段的音色：${reason}` });
+  work.voiceCredits = credits;
+  const without = (reason: string) => `后面的镜头没有沿用第一段的音色：${reason}`;
   const voices = listOf(taken.audio_node_ids);
   if (!taken.ok || voices.length === 0) return without(taken.error?.split("\n")[0] || "没有听到台词");
 
@@ -169,7 +198,7 @@ async function passVoicesOn(work: Work, extract: AgentTool | null, first: Shot, 
     if (!isCovered) return takeBack("新的价格没有得到同意");
   }
   for (const [index, shot] of hearers.entries()) shot.price = voiced[index]!.price;
-  return { credits, line: `后面 ${hearers.length} 段沿用了第一段的音色。` };
+  return `后面 ${hearers.length} 段沿用了第一段的音色。`;
 }
 
 function whyUnfinished(shots: Shot[]): string {
@@ -181,11 +210,18 @@ function whyUnfinished(shots: Shot[]): string {
 }
 
 /** Has the shots made that a run has planned, and joins them: the last steps, which the agent leaves to the user. */
-export function createFilmMaker({ registry, canvas, services, log }: FilmOptions): MakeFilms {
+export function createFilmMaker({
+  registry,
+  canvas,
+  services,
+  videoSecondsLeft,
+  log,
+}: FilmOptions): MakeFilms {
   return async (task, calls, order) => {
     const { runId, workspace, signal, left } = order;
     const nothing = { credits: 0, report: "", error: "" };
-    if (lacksShots(calls)) return { ...nothing, error: "有镜头没有建成视频节点，整片没有提交生成" };
+    if (lacksSome("generate_video", calls))
+      return { ...nothing, error: "有镜头没有建成视频节点，整片没有提交生成" };
     // Only nodes of this run: what else waits on the canvas is the user's own.
     const nodes = (workspace ? await nodesOfCalls(canvas, calls, workspace) : []).filter(
       ({ type, src, status }) => type === "video" && !src && (!status || status === "empty"),
@@ -210,11 +246,11 @@ export function createFilmMaker({ registry, canvas, services, log }: FilmOptions
       emit() {},
       videoModelId: task.videoModelId,
     } as unknown as AgentContext;
-    const work: Work = { ...order, task, context, submit };
+    const shots: Shot[] = [];
+    const work: Work = { ...order, task, context, submit, shots, voiceCredits: 0 };
 
     // All are priced before the first is sent: half a film is of no use to anybody.
     const { videoResolution: resolution } = task.pipeline;
-    const shots: Shot[] = [];
     for (const [index, node] of nodes.entries()) {
       const args = { node_id: node.id, ...(resolution && { resolution }), wait: true as const };
       shots.push(await priced(work, { node, callId: `film-${index + 1}`, args, price: null }));
@@ -229,26 +265,33 @@ export function createFilmMaker({ registry, canvas, services, log }: FilmOptions
         error: `${shots.length} 段视频没有提交生成：${needed}。可以提高任务的积分上限，或在画布上手动生成`,
       };
     }
+    const lengths = await Promise.all(shots.map((shot) => lengthOf(work, shot)));
+    const seconds = sum(lengths);
+    const secondsLeft = await videoSecondsLeft().catch(() => null);
+    if (secondsLeft !== null && seconds > secondsLeft) {
+      const lack = `需要 ${seconds} 秒视频额度，当前剩余 ${secondsLeft} 秒`;
+      return { ...nothing, error: `${shots.length} 段视频没有提交生成：${lack}。请补充额度` };
+    }
     for (const shot of shots) {
       if (await agreedToShot(work, shot)) continue;
       return { ...nothing, error: "视频没有提交生成：没有得到同意" };
     }
 
     const [first, ...later] = shots;
-    let voices = { credits: 0, line: "" };
+    let voices = "";
     await send(work, [first]);
     if (isMade(first)) {
       voices = await passVoicesOn(work, registry.get("video_extract_voices"), first, later);
       await send(work, later);
     }
-    const credits = sum(shots.map(paidFor)) + voices.credits;
+    const credits = costOf(work);
     if (!shots.every(isMade)) return { credits, report: "", error: whyUnfinished(shots) };
 
     // Of shots that were made shorter than planned.
     const notices = shots.map(({ result }) => asText(fieldsOf(result?.data).notice));
     const told = (line: string) => ({
       credits,
-      report: [line, voices.line, ...new Set(notices)].filter(Boolean).join("\n"),
+      report: [line, voices, ...new Set(notices)].filter(Boolean).join("\n"),
       error: "",
     });
     const made = `${shots.length} 段视频已生成`;

@@ -8,10 +8,13 @@ import type { PrepareProject } from "../agent/unattended";
 import type { SecretStore } from "../base/secret-store";
 import type { MainChannels } from "../channels";
 import type { ChatServices } from "../chat";
+import type { Gateway } from "../gateway";
 import type { Life } from "../shell/life";
 import { applyAutoStart } from "../shell/tray";
+import type { FolderStore } from "../stores/folder-store";
 import type { ProjectStore } from "../stores/project-store";
 import { answerSchedules } from "./channels";
+import type { ExecutionOptions } from "./executions";
 import { createFilmMaker } from "./films";
 import { createNotices, type NoticeOptions } from "./notices";
 import { createPublisher, type PublisherOptions } from "./publish";
@@ -34,10 +37,13 @@ export interface SchedulesOptions {
     /** What its tools work with. */
     generation: ToolServices["generation"];
     toolContext: Omit<ToolServices, "generation">;
+    leftBy: ExecutionOptions["leftBy"];
     showSystemNotification: NoticeOptions["notify"];
   };
   chat: Pick<ChatServices, "planChat">;
   projects: ProjectStore;
+  folders: Pick<FolderStore, "resolveRoot">;
+  gateway: Pick<Gateway, "videoSecondsLeft">;
   prepareProject: PrepareProject;
   browser: Pick<PublisherOptions, "publishSocialPost">;
   knowledge: PublisherOptions["knowledge"];
@@ -64,12 +70,16 @@ export function createSchedules(options: SchedulesOptions) {
     agent,
     canvas,
     prepareProject,
+    dropProject: (workspace) => channels.send(schedules.onProjectDropped, { workspace }),
+    resolveFolder: options.folders.resolveRoot,
+    mediaDir: options.mediaDir,
     onlyCosts: (tool) => registry.get(tool)?.sideEffect === "cost",
     payer: account.getMcpOwnerKey,
     makeFilms: createFilmMaker({
       registry,
       canvas,
       log,
+      videoSecondsLeft: options.gateway.videoSecondsLeft,
       services: { ...agent.toolContext, generation: agent.generation, mediaDir: options.mediaDir },
     }),
     publish: createPublisher({
@@ -99,7 +109,8 @@ export function createSchedules(options: SchedulesOptions) {
     // As the agent has read it.
     const words = { taskName: name, at: new Date(startedAt), timeZone: schedule.timezone };
     const prompt = fillTemplate(template, words);
-    const told = { workspace, taskName: name, trigger, prompt, reply, error, status, elapsedMs };
+    const said = reply && error ? `${reply}\n\n执行失败：${error}` : reply;
+    const told = { workspace, taskName: name, trigger, prompt, reply: said, error, status, elapsedMs };
     if (workspace) reports.add(told).catch((reason) => log(`[schedule] ${reason}`));
   }
 
@@ -107,6 +118,7 @@ export function createSchedules(options: SchedulesOptions) {
   const scheduler = createScheduler({
     store: createScheduleStore(options),
     run,
+    leftBy: agent.leftBy,
     tell: createNotices({
       notify: agent.showSystemNotification,
       tellChats: chatBots.outbox.notify,

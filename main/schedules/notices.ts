@@ -10,11 +10,7 @@ export interface NoticeOptions {
   send?: typeof sendWebhook;
 }
 
-const noticeOf = (run: ScheduleRun): ScheduleEvent => ({
-  ...run,
-  replySummary: run.reply,
-  finishedAt: run.finishedAt,
-});
+const noticeOf = (run: ScheduleRun): ScheduleEvent => ({ ...run, replySummary: run.reply });
 
 /** Tells the user how a run ended, where the task wants it. Answers what could not be delivered. */
 export function createNotices({ notify, open, tellChats, send = sendWebhook }: NoticeOptions) {
@@ -24,7 +20,8 @@ export function createNotices({ notify, open, tellChats, send = sendWebhook }: N
     if (desktop === "all" || (desktop === "error" && failed)) {
       notify({
         title: `定时任务「${task.name}」${failed ? "执行失败" : run.status === "cancelled" ? "已取消" : "已完成"}`,
-        body: failed ? run.error : run.reply || run.workspace,
+        // Also a run that was stopped may have posted something by then.
+        body: run.error || run.reply || run.workspace,
         onClick: () => open(run.workspace),
       });
     }

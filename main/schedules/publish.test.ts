@@ -13,8 +13,9 @@ const pictures = Array.from({ length: 11 }, (_, index) => `${index}.png`);
 
 function rig(autoPublish: Partial<AutoPublish> = {}) {
   const post = vi.fn<PublisherOptions["publishSocialPost"]>(async () => ({ ok: true, savedDraft: true }));
-  const ask = vi.fn(async () => ({ content: "这不是文案" }));
+  const ask = vi.fn(async () => ({ content: "这不是文案", credits: 0.1 }));
   const upsert = vi.fn();
+  const onStep = vi.fn();
   const publish = createPublisher({
     canvas: { call: async (_, args) => ({ ok: true, error: "", data: { ...NODES[String(args!.id)] } }) },
     publishSocialPost: post,
@@ -22,10 +23,11 @@ function rig(autoPublish: Partial<AutoPublish> = {}) {
     knowledge: { upsert },
   });
   const task = storedTask({ name: "早报", autoPublish: { platforms: ["douyin"], ...autoPublish } }, 10);
-  function start(shots = ["a"], media: string[] = [], mayGoOn = () => true) {
-    const toolCalls = shots.map(
+  function start(shots = ["a"], media: string[] = [], mayGoOn = () => true, calls: ToolCallRecord[] = []) {
+    const films = shots.map(
       (node_id) => ({ tool: "generate_video", ok: node_id !== "lost", node_id }) as ToolCallRecord,
     );
+    const toolCalls = [...films, ...calls];
     const generatedMedia = media.map(
       (url) =>
         ({ tool: url.endsWith("mp4") ? "video_stitch_clips" : "generate_image", url }) as GeneratedMedia,
@@ -34,9 +36,10 @@ function rig(autoPublish: Partial<AutoPublish> = {}) {
       run: { toolCalls, generatedMedia, reply: "花了 3 积分" },
       workspace: "早报",
       mayGoOn,
+      onStep,
     });
   }
-  return { start, post, ask, upsert };
+  return { start, post, ask, upsert, onStep };
 }
 
 it.each([
@@ -54,10 +57,17 @@ it.each([
   expect(error).toBe(files ? "" : "没有可发布的成片或图片");
 });
 
+it("posts no pictures while another of their step is missing", async () => {
+  const { start, post } = rig();
+  const calls = [false, true].map((ok) => ({ tool: "generate_image", ok }) as ToolCallRecord);
+  expect(await start([], ["0.png"], undefined, calls)).toMatchObject({ error: "有图片没有生成，没有发布" });
+  expect(post).not.toHaveBeenCalled();
+});
+
 it("the task's words win over the model's, and its name stands in for none", async () => {
   const { start, post, ask } = rig({ titleTemplate: "今日{{taskName}}" });
   await start();
-  ask.mockResolvedValueOnce({ content: '{"title":"别的","content":"正文","tags":["#猫"]}' });
+  ask.mockResolvedValueOnce({ content: '{"title":"别的","content":"正文","tags":["#猫"]}', credits: 0.1 });
   await start();
   expect(post.mock.calls.map(([request]) => request)).toMatchObject([
     { title: "今日早报", content: "早报", tags: [], notifyRenderer: false },
@@ -91,3 +101,22 @@ it("a stop ends it before the next platform", async () => {
   expect(post).toHaveBeenCalledTimes(1);
   expect(error).toContain("任务已停止");
 });
+
+it.each([
+  ["direct", "可能已经发布"],
+  ["draft", "可能已存草稿"],
+  ["preview", "没有发布"],
+] as const)(
+  "notes before each post what the program's end would leave of it: %s",
+  async (submitMode, line) => {
+    const { start, post, onStep } = rig({ platforms: ["douyin", "kuaishou"], submitMode });
+    const noted: unknown[] = [];
+    post.mockImplementation(async () => {
+      noted.push(...onStep.mock.lastCall!);
+      return { ok: true, savedDraft: true };
+    });
+    await start();
+    expect(noted).toEqual([0.1, { 抖音: line }, 0.1, { 快手: line }]);
+    expect(onStep).toHaveBeenLastCalledWith(0.1, { 快手: "已存草稿" });
+  },
+);

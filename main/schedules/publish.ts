@@ -1,4 +1,4 @@
-import { extractJsonObject } from "../../common/lenient-json";
+import { outermostObject } from "../../common/lenient-json";
 import { normalizePlatform, normalizeTagTokenList, PLATFORM_CONFIG } from "../../common/platforms";
 import type { AgentRunSummary } from "../../common/records/agent";
 import type { PublishPostRequest, PublishPostResult } from "../../common/records/browser";
@@ -7,14 +7,14 @@ import { cutTo, reasonOf } from "../../common/values";
 import { classifyFileKind } from "../base/file-kinds";
 import type { RunCanvas } from "../base/tools/record";
 import type { KnowledgeBase } from "../stores/knowledge-base";
-import { type Films, lacksShots, nodesOfCalls } from "./films";
+import { type Films, lacksSome, nodesOfCalls } from "./films";
 import { fillTemplate } from "./words";
 
 export interface PublisherOptions {
   canvas: RunCanvas;
   publishSocialPost(request: PublishPostRequest, signal?: AbortSignal): Promise<PublishPostResult>;
   /** Asks a language model. */
-  ask(request: { system: string; message: string }): Promise<{ content: string }>;
+  ask(request: { system: string; message: string }): Promise<{ content: string; credits: number | null }>;
   knowledge: Pick<KnowledgeBase, "upsert">;
   now?: () => number;
 }
@@ -28,6 +28,8 @@ interface PublishOrder {
   mayGoOn(): boolean;
   /** Ends a post that has not been submitted yet. */
   signal?: AbortSignal;
+  /** What writing the text has cost, and what became, or may have become, of the posts. */
+  onStep(credits: number, lines?: Record<string, string>): void;
 }
 
 export type Publish = (
@@ -41,6 +43,9 @@ const FILMS = new Set(["generate_video", "submit_video_node", "canvas_write_node
 
 const WRITE_COPY = `你为短视频和图文平台写发布文案。读者是观众：不要提到任务、指令、画布、积分或制作过程。
 只输出一个 JSON 对象：{"title":"20 字以内的标题","content":"200 字以内的正文","tags":["话题"]}`;
+
+/** Of a post that the program's end has cut off. */
+const CUT_OFF = { direct: "可能已经发布", draft: "可能已存草稿", preview: "没有发布" };
 
 /** What became of a post, for the user; `isKept` when the platform has it now. */
 function outcomeOf(result: PublishPostResult) {
@@ -64,7 +69,8 @@ export function createPublisher({
 
   /** Empty when there is no whole film; undefined when there is to be one, whose pictures are nothing by themselves. */
   async function wholeFilm({ run, workspace, films }: PublishOrder): Promise<string | undefined> {
-    if (lacksShots(run.toolCalls)) return undefined;
+    // Its pictures were only meant for the film.
+    if (lacksSome("generate_video", run.toolCalls)) return undefined;
     if (films?.film) return films.film;
     const calls = run.toolCalls.filter(({ tool }) => FILMS.has(tool));
     const nodes = workspace ? await nodesOfCalls(canvas, calls, workspace) : [];
@@ -88,13 +94,19 @@ export function createPublisher({
   /** The task's own words win; a model writes what they leave empty. */
   async function generateAutoPublishCopy(task: ScheduledTask, reply: string) {
     const { titleTemplate, contentTemplate, tags } = task.autoPublish;
-    const own = { title: filled(titleTemplate, task), content: filled(contentTemplate, task), tags };
+    const own = {
+      title: filled(titleTemplate, task),
+      content: filled(contentTemplate, task),
+      tags,
+      credits: 0,
+    };
     if (own.title && own.content && tags.length > 0) return own;
     const message = `主题：${task.name}\n创作要求：${cutTo(filled(task.prompt, task), 1500)}\n成果：${cutTo(reply, 1500)}`;
     const answer = await ask({ system: WRITE_COPY, message }).catch(() => undefined);
-    const written = extractJsonObject(answer?.content ?? "") ?? {};
+    const written = outermostObject(answer?.content ?? "") ?? {};
     const text = (value: unknown) => (typeof value === "string" ? value.trim() : "");
     return {
+      credits: answer?.credits ?? 0,
       title: own.title || text(written.title) || task.name,
       content: own.content || text(written.content) || task.name,
       tags:
@@ -109,13 +121,17 @@ export function createPublisher({
   const runAutoPublishPipeline: Publish = async (task, order) => {
     const { platforms, profileId, submitMode, aiGenerated } = task.autoPublish;
     const works = await worksOf(order);
+    if (works.postType === "image" && lacksSome("generate_image", order.run.toolCalls))
+      return { report: "", error: "有图片没有生成，没有发布" };
     if (works.files.length === 0) return { report: "", error: "没有可发布的成片或图片" };
     if (!order.mayGoOn()) return { report: "", error: "任务已停止，没有发布" };
-    const copy = await generateAutoPublishCopy(task, order.run.reply);
+    const { credits, ...copy } = await generateAutoPublishCopy(task, order.run.reply);
+    order.onStep(credits);
     const lines: string[] = [];
     let hasFailed = false;
     for (const [index, platform] of platforms.entries()) {
       const { name } = PLATFORM_CONFIG[normalizePlatform(platform)];
+      if (order.mayGoOn()) order.onStep(credits, { [name]: CUT_OFF[submitMode] });
       const request = { platform, ...works, ...copy, profileId, submitMode, aiGenerated, newTab: index > 0 };
       const result: PublishPostResult = order.mayGoOn()
         ? await publishSocialPost({ ...request, notifyRenderer: false }, order.signal).catch((error) => ({
@@ -125,6 +141,7 @@ export function createPublisher({
         : { ok: false, error: "任务已停止，没有发布" };
       const { words, isKept } = outcomeOf(result);
       lines.push(`${name}：${words}`);
+      order.onStep(credits, { [name]: words });
       hasFailed ||= !result.ok;
       if (!isKept) continue;
       knowledge.upsert({

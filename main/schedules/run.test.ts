@@ -1,6 +1,7 @@
 import { expect, it, vi } from "vitest";
 import type { AgentRefusal, AgentRunSummary } from "../../common/records/agent";
 import type { TaskInput } from "../../common/records/schedules";
+import { lacksSome } from "./films";
 import { createTaskRunner, type TaskRunnerOptions } from "./run";
 import { buildTask } from "./tasks";
 
@@ -14,9 +15,12 @@ const summary = {
   toolCalls: [
     { id: "1", tool: "generate_image", title: "", ok: true, node_id: "n", credits: 3, sideEffect: "cost" },
   ],
+  refusedCalls: [],
   workspace: "早报",
   stopReason: "reply",
   checkpointId: "",
+  inVain: false,
+  isFree: false,
 } as unknown as AgentRunSummary;
 const busy: AgentRefusal = { ok: false, error: "上一条指令还在执行", stopReason: "busy" };
 const price = {
@@ -32,10 +36,14 @@ const price = {
 function rig(given: Partial<TaskRunnerOptions> = {}, input: TaskInput = {}) {
   const runTask = vi.fn<TaskRunnerOptions["agent"]["runTask"]>(async () => summary);
   const prepareProject = vi.fn(async (_: string, __: boolean) => true);
+  const dropProject = vi.fn();
   const run = createTaskRunner({
     agent: { runTask },
     canvas: { call: async () => ({ ok: true, error: "" }) },
     prepareProject,
+    dropProject,
+    resolveFolder: (root) => ({ ok: true, root }),
+    mediaDir: () => "/nowhere",
     askUser: async () => true,
     onlyCosts: () => true,
     payer: () => "甲",
@@ -50,9 +58,27 @@ function rig(given: Partial<TaskRunnerOptions> = {}, input: TaskInput = {}) {
   );
   if ("error" in built) throw new Error(built.error);
   const stop = new AbortController();
-  const order = { runId: "run", resumeRunId: "", workspace: "", signal: stop.signal, onWorkspace: vi.fn() };
-  return { start: () => run(built.task, order), runTask, prepareProject, order, stop };
+  const order = {
+    runId: "run",
+    resumeRunId: "",
+    isReworded: false,
+    workspace: "",
+    hasRetries: true,
+    signal: stop.signal,
+    onWorkspace: vi.fn(),
+    onStep: vi.fn(),
+  };
+  return { start: () => run(built.task, order), runTask, prepareProject, dropProject, order, stop };
 }
+
+it("goes on with the task's new words when it was edited meanwhile, else with nothing new", async () => {
+  const { start, runTask, order } = rig();
+  for (const isReworded of [false, true]) {
+    Object.assign(order, { resumeRunId: "run", isReworded });
+    await start();
+  }
+  expect(runTask.mock.calls.map(([{ message }]) => message)).toEqual([undefined, "画早报"]);
+});
 
 it("takes a name of its own when another task was faster", async () => {
   const { start, prepareProject, runTask } = rig();
@@ -77,6 +103,24 @@ it.each([
   expect(runTask).not.toHaveBeenCalled();
 });
 
+it.each([
+  ["is gone from the disk", { ok: true, root: "/nowhere/pictures" }, "目录不存在：/nowhere/pictures"],
+  ["is bound and away", { ok: true, root: "" }, "目录不存在：/nowhere/pictures"],
+  ["may not be used", { ok: false, error: "工作区未授权" }, "工作区未授权"],
+] as const)("a task does not begin when its folder %s", async (_, folder, error) => {
+  const task = { kind: "code", workspaceRoot: "/nowhere/pictures" } as const;
+  const { start, runTask, prepareProject } = rig({ resolveFolder: () => folder }, task);
+  await expect(start()).rejects.toThrow(error);
+  expect([runTask, prepareProject].map(({ mock }) => mock.calls)).toEqual([[], []]);
+});
+
+it("a task does not begin when its picture is gone", async () => {
+  const attachments = [{ title: "杯子", src: "kelvo-media://media/cup.png" }];
+  const { start, runTask } = rig({}, { attachments });
+  await expect(start()).rejects.toThrow("「杯子」");
+  expect(runTask).not.toHaveBeenCalled();
+});
+
 it("nobody who signs in during a run pays for it", async () => {
   let payer: string | null = null;
   const { start, runTask } = rig({ payer: () => payer });
@@ -95,11 +139,37 @@ it("nobody who signs in during a run pays for it", async () => {
 it.each([
   ["a checkpoint knows what was bought", { stopReason: "error", checkpointId: "run" }, ["run", false]],
   ["nobody answered, and a picture was bought", { stopReason: "question_timeout" }, ["", false]],
-  ["nobody answered, and nothing was bought", { stopReason: "question_timeout", toolCalls: [] }, ["", true]],
+  ["nobody answered, and nothing was bought", { stopReason: "question_timeout", isFree: true }, ["", true]],
 ])("tells whether a failed run may be repeated: %s", async (_, end, [checkpointId, isFree]) => {
   const { start, runTask } = rig();
   runTask.mockResolvedValue({ ...summary, ...end } as AgentRunSummary);
   expect(await start()).toMatchObject({ status: "failed", checkpointId, isFree });
+});
+
+it("films that break off keep what was bought, and nothing is bought again", async () => {
+  const makeFilms: TaskRunnerOptions["makeFilms"] = async (_, __, { onStep }) => {
+    onStep(4, "已生成 1 段");
+    throw new Error("画布没有打开");
+  };
+  const { start } = rig({ makeFilms }, { pipeline: { autoRenderVideo: true } });
+  const end = { status: "failed", error: "画布没有打开", credits: 7, isFree: false, checkpointId: "" };
+  expect(await start()).toMatchObject(end);
+});
+
+it("a film lacks the shot whose call was refused, too", async () => {
+  const makeFilms: TaskRunnerOptions["makeFilms"] = async (_, calls) => ({
+    credits: 0,
+    report: "",
+    error: lacksSome("generate_video", calls) ? "少一个镜头" : "",
+  });
+  const { start, runTask } = rig({ makeFilms }, { pipeline: { autoRenderVideo: true } });
+  const [placed, refused] = [true, false].map((ok) => ({ id: "call-2-1", tool: "generate_video", ok }));
+  runTask.mockResolvedValueOnce({
+    ...summary,
+    toolCalls: [placed],
+    refusedCalls: [refused],
+  } as AgentRunSummary);
+  expect(await start()).toMatchObject({ status: "failed", error: "少一个镜头" });
 });
 
 it("a film that was left half done is no success, and none of its pictures are posted", async () => {
@@ -113,10 +183,34 @@ it("a film that was left half done is no success, and none of its pictures are p
 
 it("a run whose only picture failed has failed, and does not buy it again", async () => {
   const { start, runTask } = rig();
-  const reply = "图片没有生成：网关没有说明是否扣费";
+  const record = "「生成图片」没有成功";
   const toolCalls = summary.toolCalls.map((call) => ({ ...call, ok: false }));
-  runTask.mockResolvedValueOnce({ ...summary, reply, toolCalls });
-  expect(await start()).toMatchObject({ status: "failed", error: reply, checkpointId: "", isFree: false });
+  runTask.mockResolvedValueOnce({ ...summary, reply: "猫画好了。", record, inVain: true, toolCalls });
+  const error = `猫画好了。\n（${record}）`;
+  expect(await start()).toMatchObject({ status: "failed", error, checkpointId: "", isFree: false });
+});
+
+const unpaid = { resumable: true, checkpointId: "run", isForbidden: true };
+it.each<[string, number, Partial<AgentRunSummary>, TaskInput, string]>([
+  ["goes when nothing came of the run", 0, { inVain: true }, {}, ""],
+  ["stays when there is something on its canvas", 1, { inVain: true }, {}, "早报"],
+  ["stays after an answer", 0, {}, {}, "早报"],
+  ["stays when the agent has gone over to the user's", 0, { inVain: true, workspace: "客户" }, {}, "客户"],
+  ["stays when the run can go on there", 0, { resumable: true, checkpointId: "run" }, {}, "早报"],
+  ["goes when it could only go on there once somebody pays", 0, unpaid, {}, ""],
+  [
+    "stays when it is the user's own",
+    0,
+    { inVain: true },
+    { canvasMode: "existing-project", targetProject: "早报" },
+    "早报",
+  ],
+])("its new project %s", async (_, count, end, input, workspace) => {
+  const canvas = { call: async () => ({ ok: true, error: "", data: { count } }) };
+  const { start, runTask, dropProject } = rig({ canvas }, input);
+  runTask.mockResolvedValueOnce({ ...summary, ...end });
+  expect((await start()).workspace).toBe(workspace);
+  expect(dropProject.mock.calls).toEqual(workspace ? [] : [["早报"]]);
 });
 
 it("once publishing has begun, a failed run is never tried again", async () => {

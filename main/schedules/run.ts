@@ -1,25 +1,28 @@
+import { existsSync } from "node:fs";
 import { setTimeout as sleep } from "node:timers/promises";
 import type {
   AgentRefusal,
   AgentRunRequest,
   AgentRunSummary,
   ConfirmRequest,
-  ToolCallRecord,
 } from "../../common/records/agent";
 import type { ScheduledTask, ScheduleRun } from "../../common/records/schedules";
-import { reasonOf } from "../../common/values";
+import { fieldsOf, reasonOf } from "../../common/values";
 import type { AskConfirm, AskQuestion } from "../agent/types";
 import {
   FILMS_FOLLOW,
-  LOOK_AGAIN,
   mayRunUnasked,
   numberedProject,
   type PrepareProject,
+  startWhenFree,
   watchPayer,
   whenCanvasAnswers,
   wishesLine,
+  withRecord,
 } from "../agent/unattended";
 import type { RunCanvas } from "../base/tools/record";
+import { mediaFile } from "../gateway/local-paths";
+import { isDirectory } from "../stores/folder-list";
 import { UNNAMED } from "../stores/project-names";
 import { pickFirstRecommendedAnswer } from "./answers";
 import type { MakeFilms } from "./films";
@@ -44,6 +47,11 @@ export interface TaskRunnerOptions {
   agent: TaskAgent;
   canvas: RunCanvas;
   prepareProject: PrepareProject;
+  /** Takes a project out of the library again that nobody has used. */
+  dropProject(name: string): void;
+  /** The folder of a task as it is on the disk now; `root` is empty while it is away. */
+  resolveFolder(path: string): { ok: true; root: string } | { ok: false; error: string };
+  mediaDir(): string;
   /** Only asked by tasks that want it. */
   askUser(task: ScheduledTask, request: ConfirmRequest, signal: AbortSignal): Promise<boolean>;
   /** Whether a tool's only effect outside the canvas is that it costs credits. */
@@ -56,34 +64,43 @@ export interface TaskRunnerOptions {
   wait?(ms: number): Promise<unknown>;
 }
 
+export interface Spent {
+  credits: number;
+  modelCredits: number;
+}
+
 export interface RunOrder {
   runId: string;
   /** A failed run that goes on from where it was. */
   resumeRunId: string;
+  /** The task has got other words since. */
+  isReworded: boolean;
   /** The project of an earlier try. */
   workspace: string;
+  /** Should this one fail, there may be another. */
+  hasRetries: boolean;
   signal: AbortSignal;
   /** The project is there, and the run works on it from now on. */
   onWorkspace(name: string): void;
+  /** What the run has spent by now, and what became, or may have become, of each thing that it buys or posts. */
+  onStep(spent: Spent, lines?: Record<string, string>): void;
 }
 
-export interface Outcome {
+/** What a continued run has spent counts from its beginning. */
+export interface Outcome extends Spent {
   status: ScheduleRun["status"];
   workspace: string;
-  /** Of a continued run, from its beginning. */
-  credits: number;
-  modelCredits: number;
   reply: string;
   error: string;
   /** From where a retry goes on, so that nothing that is paid for is done again. */
   checkpointId: string;
   /** Nothing was bought, so all of it may be done again. */
   isFree: boolean;
+  /** The task's limit, an empty account or the user said no: another try would only end the same way. */
+  isForbidden?: boolean;
 }
 
 const MINUTE = 60_000;
-/** Somebody else works on the project: the user, or another task. */
-const BUSY_WAIT = 30 * MINUTE;
 const ASK_WAIT = 10 * MINUTE;
 
 const RULES = `这是定时任务的一次执行。指令里的时间和重复（例如“每天早上”）已经由定时任务负责：现在就把这一次做完，不要新建、修改或执行定时任务。`;
@@ -101,12 +118,6 @@ function rulesOf({ pipeline, autoPublish }: ScheduledTask): string {
   return [RULES, wishesLine(wishes), autoRenderVideo && FILMS_FOLLOW, autoPublish.enabled && POSTS]
     .filter(Boolean)
     .join("\n");
-}
-
-/** Whether all failed that was to be paid for, whatever the reply makes of it. */
-function wasInVain(calls: ToolCallRecord[]): boolean {
-  const paid = calls.filter(({ sideEffect }) => sideEffect === "cost");
-  return paid.length > 0 && paid.every(({ ok }) => !ok);
 }
 
 /** Carries out one run of a task with nobody at the window. */
@@ -143,8 +154,39 @@ export function createTaskRunner(options: TaskRunnerOptions) {
       return task.confirmPolicy === "auto-budget" && mayRunUnasked(request, options.onlyCosts);
     };
 
-  return async (task: ScheduledTask, order: RunOrder): Promise<Outcome> => {
-    const { runId, resumeRunId } = order;
+  /**
+   * At the window a project can do without its folder, and a message without its picture; a task that names them is
+   * about what is there.
+   */
+  function checkMaterial({ workspaceRoot, attachments }: ScheduledTask) {
+    for (const { src, title } of attachments) {
+      const isHere = !src.startsWith("kelvo-media:") || existsSync(mediaFile(src, options.mediaDir()));
+      if (!isHere) throw new Error(`参考图「${title}」的文件已不存在，请重新添加`);
+    }
+    if (!workspaceRoot) return;
+    const folder = options.resolveFolder(workspaceRoot);
+    if (!folder.ok) throw new Error(folder.error);
+    if (!isDirectory(folder.root)) throw new Error(`目录不存在：${workspaceRoot}`);
+  }
+
+  /** An hourly task would leave an empty project for every hour without a network. */
+  async function withoutEmptyProject(
+    task: ScheduledTask,
+    order: RunOrder,
+    outcome: Outcome,
+  ): Promise<Outcome> {
+    const { workspace, status, checkpointId, isForbidden } = outcome;
+    const isOwn = task.canvasMode === "new-project" && workspace !== "";
+    const goesOn = checkpointId !== "" && order.hasRetries && !isForbidden;
+    if (!isOwn || status !== "failed" || goesOn) return outcome;
+    const listed = await canvas.call("canvas_list_nodes", { limit: 1 }, { workspace });
+    if (!listed.ok || fieldsOf(listed.data).count !== 0) return outcome;
+    options.dropProject(workspace);
+    return { ...outcome, workspace: "" };
+  }
+
+  async function carryOut(task: ScheduledTask, order: RunOrder): Promise<Outcome> {
+    const { runId, resumeRunId, isReworded } = order;
     const workspace = await projectFor(task, order.workspace);
     if (workspace) {
       order.onWorkspace(workspace);
@@ -168,9 +210,10 @@ export function createTaskRunner(options: TaskRunnerOptions) {
 
     const { signal, mayGoOn, hasChanged } = watchPayer(payer, order.signal);
     const confirm = confirmFor(task, mayGoOn, signal);
+    const further = { resumeRunId, ...(isReworded && { message: fresh.message }) };
     const start = () =>
       agent.runTask(
-        { ...(resumeRunId ? { resumeRunId } : fresh), workspace, stream: false, maxCredits },
+        { ...(resumeRunId ? further : fresh), workspace, stream: false, maxCredits },
         {
           unattended: true,
           confirm,
@@ -180,14 +223,11 @@ export function createTaskRunner(options: TaskRunnerOptions) {
           signal,
         },
       );
-    let result = await start();
-    for (let left = BUSY_WAIT; result.stopReason === "busy" && left > 0 && mayGoOn(); left -= LOOK_AGAIN) {
-      await wait(LOOK_AGAIN);
-      result = await start();
-    }
+    const result = await startWhenFree(start, mayGoOn, wait);
 
     if (!("steps" in result)) {
       const { error, stopReason } = result;
+      if (stopReason === "busy") throw new Error(error);
       // What broke off may have bought something; its checkpoint knows.
       const brokeOff = stopReason === "error";
       return {
@@ -197,13 +237,16 @@ export function createTaskRunner(options: TaskRunnerOptions) {
         modelCredits: 0,
         reply: "",
         error,
-        checkpointId: brokeOff ? runId : stopReason === "busy" ? resumeRunId : "",
+        checkpointId: brokeOff ? runId : "",
         isFree: !brokeOff && !resumeRunId,
       };
     }
-    const { stopReason, credits, modelCredits, reply, checkpointId, toolCalls } = result;
+    const { stopReason, credits, modelCredits, checkpointId } = result;
+    // A shot or picture whose call was refused is missing, too.
+    const toolCalls = [...result.toolCalls, ...result.refusedCalls];
+    const reply = withRecord(result.reply, result.record);
     // An answer that leaves the work half done says what went wrong, and nothing of it may be published.
-    const isDone = stopReason === "reply" && !result.resumable && !wasInVain(toolCalls);
+    const isDone = stopReason === "reply" && !result.resumable && !result.inVain;
     const status = isDone ? "succeeded" : stopReason === "cancelled" ? "cancelled" : "failed";
     const outcome: Outcome = {
       status,
@@ -214,7 +257,8 @@ export function createTaskRunner(options: TaskRunnerOptions) {
       // What is said in place of an answer is no result.
       reply: status === "failed" ? "" : reply,
       error: status === "failed" ? result.error || reply : "",
-      isFree: !toolCalls.some(({ sideEffect }) => sideEffect === "cost" || sideEffect === "external"),
+      isFree: result.isFree,
+      isForbidden: result.isForbidden,
     };
     if (hasChanged()) {
       return {
@@ -228,6 +272,7 @@ export function createTaskRunner(options: TaskRunnerOptions) {
     if (outcome.status !== "succeeded" || !(pipeline.autoRenderVideo || task.autoPublish.enabled))
       return outcome;
 
+    order.onStep(outcome);
     const rest = {
       runId,
       workspace: outcome.workspace,
@@ -236,23 +281,58 @@ export function createTaskRunner(options: TaskRunnerOptions) {
       confirm,
       left: maxCredits - credits,
     };
-    const films = pipeline.autoRenderVideo ? await makeFilms(task, toolCalls, rest) : undefined;
+    let filmCredits = 0;
+    function onStep(spent: number, line: string) {
+      filmCredits = spent;
+      order.onStep({ credits: credits + spent, modelCredits }, { 视频: line });
+    }
+    // From here on something is bought: whatever breaks must not pass for a run that never began.
+    const films = pipeline.autoRenderVideo
+      ? await makeFilms(task, toolCalls, { ...rest, onStep }).catch((error) => ({
+          credits: filmCredits,
+          report: "",
+          error: reasonOf(error),
+        }))
+      : undefined;
+    const spent = { credits: credits + (films?.credits ?? 0), modelCredits };
     const posts =
       task.autoPublish.enabled && !films?.error
         ? await options
-            .publish(task, { run: result, workspace: outcome.workspace, films, mayGoOn, signal })
+            .publish(task, {
+              run: { ...result, toolCalls },
+              workspace: outcome.workspace,
+              films,
+              mayGoOn,
+              signal,
+              onStep(copyCredits, lines) {
+                spent.modelCredits = modelCredits + copyCredits;
+                order.onStep(spent, lines);
+              },
+            })
             .catch((error) => ({ report: "", error: reasonOf(error) }))
         : undefined;
     const error = films?.error || posts?.error || "";
     return {
       ...outcome,
       status: error ? "failed" : "succeeded",
-      credits: credits + (films?.credits ?? 0),
-      reply: [reply, films?.report, films?.error, posts?.report || posts?.error].filter(Boolean).join("\n\n"),
+      ...spent,
+      reply: [reply, films?.report, posts?.error ? "" : posts?.report].filter(Boolean).join("\n\n"),
       error,
       // A second try would buy the film again, or post it twice.
       checkpointId: "",
       isFree: false,
     };
+  }
+
+  return async (task: ScheduledTask, order: RunOrder): Promise<Outcome> => {
+    checkMaterial(task);
+    let project = "";
+    const onWorkspace = (name: string) => {
+      project = name;
+      order.onWorkspace(name);
+    };
+    const outcome = await carryOut(task, { ...order, onWorkspace });
+    // The agent may have gone over to a project of the user's.
+    return outcome.workspace === project ? withoutEmptyProject(task, order, outcome) : outcome;
   };
 }

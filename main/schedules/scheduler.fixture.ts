@@ -12,6 +12,7 @@ export function schedulerOver(
   };
   return createScheduler({
     store: createScheduleStore({ userData, secrets, log: () => {} }),
+    leftBy: () => undefined,
     tell: async () => [],
     onChanged: () => {},
     onSettingsChanged: () => {},

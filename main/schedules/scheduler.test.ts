@@ -1,4 +1,6 @@
+import crypto from "node:crypto";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
@@ -8,6 +10,7 @@ import type { SchedulerOptions } from "./scheduler";
 import { schedulerOver } from "./scheduler.fixture";
 
 const MINUTE = 60_000;
+const MISSED = "到点时程序没有运行，已错过";
 const done: Outcome = {
   status: "succeeded",
   workspace: "早报",
@@ -57,6 +60,17 @@ function create(scheduler: Started, input: TaskInput = daily) {
   if (!made.ok) throw new Error(made.error);
   return made.data;
 }
+
+it("tasks that are made in the same millisecond have ids of their own", () => {
+  const { scheduler } = start();
+  const draws = ["aaaa", "aaaa", "bbbb"];
+  vi.spyOn(crypto, "randomBytes").mockImplementation(() => Buffer.from(draws.shift()!, "hex"));
+  syncBuiltinESMExports();
+  const ids = [create(scheduler), create(scheduler)].map(({ id }) => id.slice(-4));
+  vi.restoreAllMocks();
+  syncBuiltinESMExports();
+  expect(ids).toEqual(["aaaa", "bbbb"]);
+});
 
 it("keeps the last runs of a rare task, however often others have run since", async () => {
   const { scheduler } = start();
@@ -121,9 +135,40 @@ describe("times", () => {
     });
     off.scheduler.stop();
     vi.setSystemTime(Date.now() + hours * 60 * MINUTE);
-    const { run } = start();
+    const { run, scheduler } = start();
     await vi.advanceTimersByTimeAsync(MINUTE);
     expect(run).toHaveBeenCalledTimes(times);
+    expect(scheduler.runs().map(({ error }) => error)).toEqual([times ? "" : MISSED]);
+  });
+
+  it.each([20_000, 60 * MINUTE])(
+    "after a sleep the network gets time before a run begins: %i ms late",
+    async (late) => {
+      const { scheduler, run } = start();
+      create(scheduler, { ...daily, misfirePolicy: "run-once" });
+      vi.setSystemTime(Date.now() + MINUTE + late);
+      scheduler.onSystemResume();
+      await vi.advanceTimersByTimeAsync(MINUTE / 4);
+      expect(run).not.toHaveBeenCalled();
+      await vi.advanceTimersByTimeAsync(MINUTE / 2);
+      expect(run).toHaveBeenCalledTimes(1);
+    },
+  );
+
+  it("a gap leaves one entry, however many times lay in it, and the card says what can be done", async () => {
+    const { scheduler } = start();
+    create(scheduler, { ...daily, schedule: { mode: "interval", intervalMinutes: 60 } });
+    vi.setSystemTime(Date.now() + 10 * 60 * MINUTE);
+    scheduler.onSystemResume();
+    expect(scheduler.runs()).toMatchObject([{ status: "failed", error: MISSED, runId: "" }]);
+    expect(scheduler.snapshot().tasks[0]!.lastError).toMatch(/已错过.*更多设置/);
+  });
+
+  it("times that pass while the last run is still at work leave one entry", async () => {
+    const { scheduler } = start({ run: () => new Promise(() => {}) });
+    create(scheduler, { ...daily, schedule: { mode: "interval", intervalMinutes: 1 } });
+    await vi.advanceTimersByTimeAsync(5 * MINUTE);
+    expect(scheduler.runs().map(({ error }) => error)).toEqual(["到点时上一次还没结束，已跳过", ""]);
   });
 
   it("a one-time task is over after its run and cannot be switched on again", async () => {
@@ -199,6 +244,60 @@ describe("runs", () => {
   });
 
   it.each([
+    ["goes on", 3 * MINUTE, ["", "run-7"], "模型没有回答"],
+    ["is given up after a day, which its record says", 25 * 60 * MINUTE, [""], /没有再重试/],
+    ["is forgotten when it was paused", 3 * MINUTE, [""], "模型没有回答"],
+  ])("a retry that waits when the program ends %s", async (how, off, resumed, error) => {
+    const run = vi.fn<SchedulerOptions["run"]>().mockResolvedValueOnce(failed).mockResolvedValue(done);
+    const first = start({ run }).scheduler;
+    const { id } = create(first, { ...daily, retryCount: 1 });
+    await first.executeTask(id);
+    if (how.includes("paused")) for (const enabled of [false, true]) first.toggleTask(id, enabled);
+    first.stop();
+    vi.setSystemTime(Date.now() + off);
+    const { scheduler } = start({ run });
+    await vi.advanceTimersByTimeAsync(2 * MINUTE);
+    expect(run.mock.calls.map(([, { resumeRunId }]) => resumeRunId)).toEqual(resumed);
+    expect(scheduler.runs().find(({ trigger }) => trigger === "manual")!.error).toMatch(error);
+  });
+
+  it.each([false, true])("a retry knows whether its task was reworded: %s", async (isReworded) => {
+    const run = vi.fn<SchedulerOptions["run"]>().mockResolvedValueOnce(failed).mockResolvedValue(done);
+    const { scheduler } = start({ run });
+    const schedule = { mode: "interval" as const, intervalMinutes: 60 };
+    const { id } = create(scheduler, { ...daily, schedule, retryCount: 1 });
+    await scheduler.executeTask(id);
+    scheduler.updateTask(id, isReworded ? { prompt: "画一只狗" } : { maxCredits: 20 });
+    await vi.advanceTimersByTimeAsync(6 * MINUTE);
+    expect(run.mock.calls[1]).toMatchObject([{}, { resumeRunId: "run-7", isReworded }]);
+  });
+
+  it("new words wait for the first retry that can begin", async () => {
+    const run = vi.fn<SchedulerOptions["run"]>().mockResolvedValue(done);
+    run.mockResolvedValueOnce(failed).mockRejectedValueOnce(new Error("画布没有打开"));
+    const { scheduler } = start({ run });
+    const schedule = { mode: "interval" as const, intervalMinutes: 60 };
+    const { id } = create(scheduler, { ...daily, schedule, retryCount: 2 });
+    await scheduler.executeTask(id);
+    scheduler.updateTask(id, { prompt: "画一只狗" });
+    await vi.advanceTimersByTimeAsync(20 * MINUTE);
+    expect(run.mock.calls.map(([, { isReworded }]) => isReworded)).toEqual([false, true, true]);
+  });
+
+  it("a retry that cannot begin leaves the checkpoint to the next one, and what was spent is counted once", async () => {
+    const run = vi
+      .fn<SchedulerOptions["run"]>()
+      .mockResolvedValueOnce(failed)
+      .mockRejectedValueOnce(new Error("画布没有打开"))
+      .mockResolvedValueOnce({ ...done, credits: 3 });
+    const { scheduler } = start({ run });
+    create(scheduler, { ...daily, retryCount: 2 });
+    await vi.advanceTimersByTimeAsync(20 * MINUTE);
+    expect(run.mock.calls.map(([, { resumeRunId }]) => resumeRunId)).toEqual(["", "run-7", "run-7"]);
+    expect(scheduler.runs().map(({ credits }) => credits)).toEqual([1, 0, 2]);
+  });
+
+  it.each([
     [
       "the task is paused",
       failed,
@@ -206,6 +305,7 @@ describe("runs", () => {
     ],
     ["all is paused", failed, (scheduler: Started) => scheduler.setGlobalPaused(true)],
     ["it would buy everything anew", { ...failed, checkpointId: "" }, () => {}],
+    ["the next try must end the same way", { ...failed, isFree: true, isForbidden: true }, () => {}],
   ])("a failed run is not tried again when %s", async (_, outcome, change) => {
     const run = vi.fn<SchedulerOptions["run"]>(async () => outcome);
     const { scheduler } = start({ run });
@@ -223,7 +323,7 @@ describe("runs", () => {
     create(first.scheduler, { ...daily, schedule: { mode: "once", runAt } });
     await vi.advanceTimersByTimeAsync(MINUTE);
     first.scheduler.stop();
-    end({ ...done, status: "cancelled" });
+    end({ ...done, credits: 0, status: "cancelled" });
     await vi.advanceTimersByTimeAsync(0);
 
     const tell = vi.fn(async () => []);
@@ -231,6 +331,37 @@ describe("runs", () => {
     const broken = { status: "failed", error: "程序退出时任务被中断" };
     expect(tell).toHaveBeenCalledExactlyOnceWith(expect.anything(), expect.objectContaining(broken));
     expect(scheduler.snapshot().tasks[0]).toMatchObject({ lastStatus: "failed", lastError: broken.error });
+  });
+
+  it.each<[string, Partial<SchedulerOptions>, number, string[]]>([
+    [
+      "while it was posting",
+      {
+        async run(_, { onWorkspace, onStep }) {
+          onWorkspace("早报");
+          onStep({ credits: 1, modelCredits: 0.4 });
+          onStep({ credits: 1, modelCredits: 0.5 }, { 抖音: "可能已经发布" });
+          onStep({ credits: 1, modelCredits: 0.5 }, { 抖音: "已发布" });
+          onStep({ credits: 1, modelCredits: 0.5 }, { 小红书: "可能已经发布" });
+          return new Promise(() => {});
+        },
+      },
+      1,
+      ["已花费 1.5 积分", "抖音：已发布", "小红书：可能已经发布", "先看看项目「早报」"],
+    ],
+    [
+      "while the agent was at work",
+      { leftBy: () => ({ credits: 2, modelCredits: 0.5, record: "「生成图片」结果不明，可能已经计费" }) },
+      2,
+      ["已花费 2.5 积分", "「生成图片」结果不明", "先看看"],
+    ],
+  ])("a run that was cut off %s tells what it has bought and posted", async (_, rest, credits, words) => {
+    const first = start({ run: () => new Promise(() => {}), ...rest });
+    first.scheduler.runNow(create(first.scheduler).id);
+    const [run] = start(rest).scheduler.runs();
+    expect(run).toMatchObject({ status: "failed", credits, modelCredits: 0.5 });
+    for (const word of words) expect(run!.error).toContain(word);
+    expect(run!.error).not.toContain("抖音：可能");
   });
 
   it("follows a project to its new name, and stops working for one that was deleted", async () => {
@@ -248,6 +379,29 @@ describe("runs", () => {
     expect([task!.targetProject, task!.running!.workspace]).toEqual(["新名", "新名"]);
     scheduler.projectMoved("新名", "");
     expect(signals[0]!.aborted).toBe(true);
+  });
+
+  it("how long a run took does not hang on the date", async () => {
+    let end = (_: Outcome) => {};
+    const { scheduler } = start({ run: () => new Promise((resolve) => (end = resolve)) });
+    scheduler.runNow(create(scheduler).id);
+    await vi.advanceTimersByTimeAsync(5000);
+    vi.setSystemTime(Date.now() - 60 * MINUTE);
+    end(done);
+    await vi.advanceTimersByTimeAsync(0);
+    expect(scheduler.runs()[0]!.elapsedMs).toBe(5000);
+  });
+
+  it("a run that is stopped before it has begun tells of no error", async () => {
+    const { scheduler } = start({
+      run: (_, { signal }) =>
+        new Promise((_, reject) => signal.addEventListener("abort", () => reject(signal.reason))),
+    });
+    const { id } = create(scheduler);
+    scheduler.runNow(id);
+    scheduler.stopRun(id);
+    await vi.advanceTimersByTimeAsync(0);
+    expect(scheduler.snapshot().tasks[0]).toMatchObject({ lastStatus: "cancelled", lastError: "" });
   });
 
   it("one run of a task at a time; a stopped one ends as cancelled", async () => {

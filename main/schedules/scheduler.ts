@@ -107,7 +107,9 @@ export function createScheduler(options: SchedulerOptions) {
     runningCount: () => running.size,
 
     createTask(input: TaskInput): Answer<ScheduledTask> {
-      const built = buildTask(input ?? {}, rules());
+      let built = buildTask(input ?? {}, rules());
+      // Of two tasks made in the same millisecond one would take the other's place.
+      while ("task" in built && find(built.task.id)) built = buildTask(input, rules());
       if ("error" in built) return refuse(built.error);
       file.tasks.unshift(built.task);
       return settle(built.task);
@@ -205,6 +207,7 @@ export function createScheduler(options: SchedulerOptions) {
     start(): ScheduleSnapshot {
       executions.settleInterrupted();
       clock.start();
+      executions.resumeRetries();
       save();
       options.onSettingsChanged({ ...file.settings });
       changed(true);

@@ -2,7 +2,7 @@ import { Cron } from "croner";
 import type { ScheduleMode, ScheduleSpec } from "../../common/records/schedules";
 import { isGiven, reasonOf, trimmedText } from "../../common/values";
 
-const MODES: readonly ScheduleMode[] = ["daily", "weekly", "monthly", "interval", "once", "cron"];
+export const MODES: readonly ScheduleMode[] = ["daily", "weekly", "monthly", "interval", "once", "cron"];
 const CHINA = "Asia/Shanghai";
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;

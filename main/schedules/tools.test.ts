@@ -137,9 +137,9 @@ it("takes no credentials, no store and no link to them as a picture", async () =
 });
 
 /** The calls of one run: they share what they remember. */
-function runOf(context: object = {}) {
+function runOf(context: object = {}, runId = "run-1") {
   const made = createScheduleTools({ scheduler, mediaDir: () => mediaDir, userDataDir });
-  return (name: string, args: Fields) => call(name, { prompt: "画", ...args }, [], "run-1", context, made);
+  return (name: string, args: Fields) => call(name, { prompt: "画", ...args }, [], runId, context, made);
 }
 
 it.each([
@@ -167,7 +167,38 @@ it("tasks that a run leaves behind count together, also when it makes them at on
   expect(asked).toMatchObject([{ 任务: "丙", 合计: expect.stringContaining("15 积分") }]);
   expect(await run("schedule_update", { id: "甲", max_credits: 4 })).toMatchObject({ ok: true });
   expect(await run("schedule_update", { id: "甲", mode: "interval" })).toMatchObject({ ok: false });
-  expect(await runOf()("schedule_create", { name: "丁" })).toMatchObject({ ok: true });
+  // As it goes on after a new start of the program.
+  expect(await runOf()("schedule_create", { name: "丁", max_credits: 5 })).toMatchObject({ ok: false });
+  expect(await runOf({}, "run-2")("schedule_create", { name: "丁" })).toMatchObject({ ok: true });
+});
+
+it.each([
+  ["one after the other", (number: number) => ["schedule_create", { name: `猫 ${number}` }] as const],
+  [
+    "the same one again",
+    (number: number) => [number ? "schedule_update" : "schedule_create", { id: "猫", name: "猫" }] as const,
+  ],
+])("tasks that are over count on, %s", async (_, callOf) => {
+  vi.useFakeTimers();
+  scheduler = schedulerOver(userDataDir, { run: async () => ({ ...failed }) });
+  scheduler.start();
+  answer = false;
+  const run = runOf();
+  const results: boolean[] = [];
+  for (const number of [0, 1, 2]) {
+    const [name, args] = callOf(number);
+    const soon = {
+      mode: "once",
+      run_at: new Date(Date.now() + 2000).toISOString(),
+      max_credits: 5,
+      enabled: true,
+    };
+    results.push((await run(name, { ...args, ...soon })).ok);
+    await vi.advanceTimersByTimeAsync(5000);
+  }
+  vi.useRealTimers();
+  expect([results, scheduler.runs().length]).toEqual([[true, true, false], 2]);
+  expect(asked).toMatchObject([{ 合计: expect.stringContaining("15 积分") }]);
 });
 
 it("a chat message leaves no task behind that may spend more than itself", async () => {

@@ -206,7 +206,7 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
     return similar[0] ?? `找不到名为或 ID 为「${key}」的定时任务`;
   }
 
-  const withConsent = createTaskConsent(() => scheduler.snapshot().tasks);
+  const withConsent = createTaskConsent(scheduler, userDataDir);
   /** Stores a change when the user agrees to the task that it makes. */
   async function keep(
     input: TaskInput,

@@ -15,7 +15,20 @@ it.each([
   ["半小时后", { mode: "once", runAt: "2026-12-27T08:31:00.000Z" }],
   ["5分钟以后画一张", { mode: "once", runAt: "2026-12-27T08:06:00.000Z" }],
   ["大后天 8:00", { mode: "once", runAt: new Date(2026, 11, 30, 8).toISOString() }],
+  ["每天晚上12点", { mode: "daily", time: "00:00" }],
+  ["今晚十二点", { mode: "once", runAt: new Date(2026, 11, 28).toISOString() }],
+  ["每天9点一张图", { mode: "daily", time: "09:00" }],
   ["每天早上9点和晚上9点", undefined],
+  ["12月31日晚上8点", undefined],
+  ["每个月最后一天晚上八点", undefined],
+  ["除了周末每天9点", undefined],
+  ["下周一早上9点", undefined],
+  ["每小时，早上9点到晚上6点", undefined],
+  ["每天晚上", undefined],
+  ["早上9点，每周一", undefined],
+  ["9点，每月1号", undefined],
+  ["晚上8点，明天", undefined],
+  ["每天9点，周末除外", undefined],
   ["以后再说", undefined],
 ])("reads %s", (text, schedule) => {
   expect(scheduleFromWords(text, new Date("2026-12-27T08:00:20Z"))).toEqual(schedule);
@@ -40,6 +53,7 @@ const free = { targetDuration: 0, aspectRatio: "", audioMode: "" };
 
 it.each([
   [card(["换一批", "方案甲", "方案乙"]), free, "方案甲"],
+  [card(["查看全部", "跳过这一步", "家庭伦理"]), free, "家庭伦理"],
   [card(["方案甲", "方案乙"], ["", "推荐"]), free, "方案乙"],
   [card(["15秒", "30秒", "60秒"], ["推荐"]), { ...free, targetDuration: 30 }, "30秒"],
   [card(["竖屏 9:16", "横屏 16:9"]), { ...free, aspectRatio: "16:9" }, "横屏 16:9"],

@@ -54,10 +54,48 @@ const DIGITS: Record<string, number> = {
   天: 0,
 };
 const NUMBER = "(\\d+|[零〇一二两三四五六七八九十]+)";
+const WEEK = "(?:周|星期|礼拜)";
+const DAY = "[一二三四五六日天]";
+const beginsWith = (words: string) => new RegExp(`^(?:请|帮我|在|\\s)*${words}(.*)$`, "s");
+
 /** "30分钟", "两个小时", "半小时", "一个半小时". */
 const SPAN = `${NUMBER}?\\s*个?(半)?个?\\s*(分钟|小时)`;
-const EVERY = new RegExp(`每(?:隔|过)?\\s*${SPAN}`);
-const LATER = new RegExp(`${SPAN}(?:之|以)?后`);
+const EVERY = beginsWith(`每(?:隔|过)?\\s*${SPAN}`);
+const LATER = beginsWith(`${SPAN}(?:之|以)?后`);
+
+/** How often, or in how many days from today, by how the words begin. */
+const DAYS: [RegExp, (first: string, second: string) => Partial<ScheduleSpec> | number][] = [
+  [beginsWith("每(?:天|日|(?=[早晚]))"), () => ({ mode: "daily" })],
+  [beginsWith("每?个?工作日"), () => weekly([1, 2, 3, 4, 5])],
+  [beginsWith("每?个?周末"), () => weekly([0, 6])],
+  [
+    beginsWith(`每?个?${WEEK}(${DAY})[到至]${WEEK}?(${DAY})`),
+    (first, last) => {
+      const [from, to] = [DIGITS[first]!, DIGITS[last]! || 7];
+      return weekly(Array.from({ length: Math.max(0, to - from + 1) }, (_, index) => (from + index) % 7));
+    },
+  ],
+  [
+    beginsWith(`每?个?${WEEK}(${DAY}(?:[、，,和\\s]*${WEEK}?${DAY})*)`),
+    (days) => weekly([...days].flatMap((day) => DIGITS[day] ?? [])),
+  ],
+  [beginsWith(`每个?月\\s*${NUMBER}\\s*[号日]`), (day) => ({ mode: "monthly", dayOfMonth: readNumber(day) })],
+  [beginsWith("今(?:天|(?=晚))"), () => 0],
+  [beginsWith("明(?:天|(?=[早晚]))"), () => 1],
+  [beginsWith("后天"), () => 2],
+  [beginsWith("大后天"), () => 3],
+];
+const weekly = (weekdays: number[]) => ({ mode: "weekly" as const, weekdays });
+
+/** Without 分 only what cannot count something: "九点十五", but not "九点一张". */
+const MINUTES = `半|一刻|三刻|${NUMBER}\\s*分|(?:\\d{2}|零[一二三四五六七八九]|[二三四五]?十[一二三四五六七八九]?)(?![\\d一二三四五六七八九十张个条段次幅])`;
+const TIME = new RegExp(
+  `^[的，,\\s]*(凌晨|清晨|早上|早晨|上午|中午|下午|傍晚|晚上|早|晚)?\\s*(?:(\\d{1,2})[:：](\\d{2})|${NUMBER}\\s*[点时](?:钟|整)?\\s*(${MINUTES})?)`,
+);
+const ANY_TIME = /\d[:：]\d|[\d零〇一二两三四五六七八九十]\s*[点时]/g;
+const ANY_DAY = new RegExp(
+  `除|每个?(?:${WEEK}|月|年)|${WEEK}${DAY}|工作日|周末|[今明后][天早晚]|${NUMBER}\\s*[号日]`,
+);
 
 function readNumber(text: string): number {
   if (/^\d+$/.test(text)) return Number(text);
@@ -71,25 +109,30 @@ function minutesIn([, amount, half, unit]: RegExpExecArray): number {
   return Math.ceil((whole + (half ? 0.5 : 0)) * (unit === "小时" ? 60 : 1));
 }
 
-function readTime(text: string): string | undefined {
-  const clock = /(\d{1,2})[:：](\d{2})/.exec(text);
-  const spoken = new RegExp(`${NUMBER}\\s*[点时](?:\\s*(半|一刻|三刻|${NUMBER}\\s*分?))?`).exec(text);
-  if (!clock && !spoken) return undefined;
-  let hours = clock ? Number(clock[1]) : readNumber(spoken![1]!);
-  const fraction = spoken?.[2] ?? "";
-  const quarters: Record<string, number> = { 半: 30, 一刻: 15, 三刻: 45 };
-  const minutes = clock
-    ? Number(clock[2])
-    : (quarters[fraction] ?? (spoken?.[3] ? readNumber(spoken[3]) : 0));
-  if (/下午|晚上|傍晚|今晚|明晚/.test(text) && hours < 12) hours += 12;
-  if (/中午/.test(text) && hours < 3) hours += 12;
-  return hours < 24 && minutes < 60 ? `${pad(hours)}:${pad(minutes)}` : undefined;
+/** Midnight at a day's end is its hour 24; of the small hours nobody knows which day they mean. */
+function hourOf(part: string, hour: number): number {
+  if (part === "凌晨") return hour % 12;
+  if (part.startsWith("晚")) return hour > 12 ? hour : hour > 4 ? hour + 12 : Number.NaN;
+  const isLate = part === "中午" ? hour < 3 : /下午|傍晚/.test(part) && hour < 12;
+  return isLate ? hour + 12 : hour;
 }
 
-/** Reads the usual ways to name a time; undefined for words that it does not know. */
+function readTime(text: string): { hour: number; minute: number } | undefined {
+  const [whole, part = "", clockHour, clockMinute, spokenHour, fraction = ""] = TIME.exec(text) ?? [];
+  if (whole === undefined) return undefined;
+  const quarters: Record<string, number> = { 半: 30, 一刻: 15, 三刻: 45 };
+  const hour = hourOf(part, readNumber(clockHour ?? spokenHour!));
+  const minute = clockMinute
+    ? Number(clockMinute)
+    : (quarters[fraction] ?? (readNumber(fraction.replace(/\s*分$/, "")) || 0));
+  return hour <= 24 && minute < 60 ? { hour, minute } : undefined;
+}
+
+/** Reads the usual ways to name a time. Undefined for all others: half understood, a yearly task would run every day. */
 export function scheduleFromWords(text: string, now = new Date()): Partial<ScheduleSpec> | undefined {
+  const times = text.match(ANY_TIME)?.length ?? 0;
   const every = EVERY.exec(text);
-  if (every) return { mode: "interval", intervalMinutes: minutesIn(every) };
+  if (every) return times > 0 ? undefined : { mode: "interval", intervalMinutes: minutesIn(every) };
   const later = LATER.exec(text);
   if (later) {
     // Fields count in whole minutes; the one that has begun would be over too soon.
@@ -97,37 +140,22 @@ export function scheduleFromWords(text: string, now = new Date()): Partial<Sched
     return { mode: "once", runAt: new Date(minute * 60_000).toISOString() };
   }
   // Of several times one would be kept, and nobody told.
-  if ((text.match(/\d[:：]\d|[\d零〇一二两三四五六七八九十]\s*[点时]/g) ?? []).length > 1) return undefined;
-  const time = readTime(text);
-  if (/工作日/.test(text)) return { mode: "weekly", weekdays: [1, 2, 3, 4, 5], time };
-  if (/周末/.test(text)) return { mode: "weekly", weekdays: [0, 6], time };
-  const range = /(?:周|星期|礼拜)([一二三四五六日天])(?:到|至)(?:周|星期|礼拜)?([一二三四五六日天])/.exec(
-    text,
-  );
-  if (range) {
-    const [from, to] = [DIGITS[range[1]!]!, DIGITS[range[2]!]! || 7];
-    const weekdays = Array.from({ length: Math.max(0, to - from + 1) }, (_, index) => (from + index) % 7);
-    return { mode: "weekly", weekdays, time };
-  }
-  const days = /(?:周|星期|礼拜)([一二三四五六日天、，,和\s]+)/.exec(text);
-  if (days) return { mode: "weekly", weekdays: [...days[1]!].flatMap((day) => DIGITS[day] ?? []), time };
-  const month = new RegExp(`每个?月\\s*${NUMBER}\\s*[号日]`).exec(text);
-  if (month) return { mode: "monthly", dayOfMonth: readNumber(month[1]!), time };
-  const ahead = /后天/.test(text)
-    ? /大后天/.test(text)
-      ? 3
-      : 2
-    : /明天|明早|明晚/.test(text)
-      ? 1
-      : /今天|今晚/.test(text)
-        ? 0
-        : undefined;
-  if (ahead !== undefined && time) {
+  if (times > 1) return undefined;
+  const [form, read] = DAYS.find(([words]) => words.test(text)) ?? [];
+  const found = form?.exec(text) ?? [];
+  const days = read?.(found[1]!, found[2]!) ?? { mode: "daily" };
+  const rest = form ? found.at(-1)! : text;
+  // "早上9点，每周一", "每天9点，周末除外"
+  if (ANY_DAY.test(rest)) return undefined;
+  const time = readTime(rest);
+  if (typeof days === "number") {
+    if (!time) return undefined;
     const at = new Date(now);
-    const [hours, minutes] = time.split(":").map(Number);
-    at.setDate(at.getDate() + ahead);
-    at.setHours(hours!, minutes!, 0, 0);
+    at.setDate(at.getDate() + days);
+    at.setHours(time.hour, time.minute, 0, 0);
     return { mode: "once", runAt: at.toISOString() };
   }
-  return /每天|每日|每早|每晚/.test(text) || time ? { mode: "daily", time } : undefined;
+  if (!time) return form && !rest.trim() ? days : undefined;
+  if (time.hour === 24 && days.mode !== "daily") return undefined;
+  return { ...days, time: `${pad(time.hour % 24)}:${pad(time.minute)}` };
 }

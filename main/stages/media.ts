@@ -85,9 +85,11 @@ export function startMedia(earlier: CloudStage) {
     sight,
     settings,
     skillsDirs,
+    userData,
     log,
   });
   registerChatChannels(channels, chat);
+  void chat.refundLeft();
   life.onCleanUp(chat.refundUnfinished);
   const checkFaces = createFaceCheck({
     script: join(appRoot, "faces/check.cjs"),

@@ -55,7 +55,7 @@ export function startAgentAccess(earlier: AgentStage) {
 /** Scheduled tasks, and the tray that keeps them running. The clock starts last: a task may be due at once. */
 export function startSchedules(earlier: ChatBotsStage) {
   const { host, life, mainWindow, userData, appRoot, log, channels, secrets } = earlier;
-  const { gateway, account, chat, projects, projectMoves, agent, openTarget } = earlier;
+  const { gateway, account, chat, projects, folders, projectMoves, agent, openTarget } = earlier;
   const { browser, knowledge, chatBots, prepareProject } = earlier;
   const { media } = gateway.core;
   const scheduler = createSchedules({
@@ -68,6 +68,8 @@ export function startSchedules(earlier: ChatBotsStage) {
     agent,
     chat,
     projects,
+    folders,
+    gateway,
     prepareProject,
     browser,
     knowledge,

@@ -19,6 +19,8 @@ function setUp(userData = mkdtempSync(join(tmpdir(), "kelvo-"))) {
   const rig = {
     userData,
     now: 1_800_000_000_000,
+    /** By how much somebody has set the clock. */
+    clockSet: 0,
     answer: (() => running) as () => any,
     recovery: fail({ code: "not_recoverable" }) as () => any,
     touch: null as { at: number; source: string } | null,
@@ -31,7 +33,8 @@ function setUp(userData = mkdtempSync(join(tmpdir(), "kelvo-"))) {
   };
   const ledger = createGenerationLedger({
     userData,
-    now: () => rig.now,
+    now: () => rig.now + rig.clockSet,
+    steady: () => rig.now,
     onEvent: (event) => rig.events.push(event),
     gateway: {
       getTask: ask,
@@ -72,19 +75,17 @@ test("a clip that was finished while the program was closed is taken in, however
 });
 
 test.each([
-  ["still running after three hours", [() => running], 3 * HOUR, "任务超过 3 小时仍未完成，已停止后台查询"],
-  ["finished without a file", Array(36).fill(() => linkless), 0, "任务已完成但没有取到成片文件"],
-  ["whose file may still come", Array(35).fill(() => linkless), 0, null],
-  ["failed upstream for good", [() => broken], 0, "画面违规"],
-  ["unreachable 36 times", Array(36).fill(fail({})), 0, "后台查不到这个任务：断线"],
-  ["unreachable, once reached, unreachable", [...Array(35).fill(fail({})), () => running, fail({})], 0, null],
-  ["asked about while nobody is signed in", Array(150).fill(fail({ code: "NO_KEY" })), 0, null],
-  ["done while the disk is full", Array(150).fill(fail({ code: "MEDIA_WRITE_FAILED" })), 0, null],
-  ["limited", Array(150).fill(fail({ status: 429 })), 0, null],
-])("a task %s", async (_, answers, age, message) => {
+  ["finished without a file", Array(36).fill(() => linkless), "任务已完成但没有取到成片文件"],
+  ["whose file may still come", Array(35).fill(() => linkless), null],
+  ["failed upstream for good", [() => broken], "画面违规"],
+  ["unreachable 36 times", Array(36).fill(fail({})), "后台查不到这个任务：断线"],
+  ["unreachable, once reached, unreachable", [...Array(35).fill(fail({})), () => running, fail({})], null],
+  ["asked about while nobody is signed in", Array(150).fill(fail({ code: "NO_KEY" })), null],
+  ["done while the disk is full", Array(150).fill(fail({ code: "MEDIA_WRITE_FAILED" })), null],
+  ["limited", Array(150).fill(fail({ status: 429 })), null],
+])("a task %s", async (_, answers, message) => {
   const { rig, submit, patrol } = setUp();
   submit();
-  rig.now += age + 1;
   let job: any;
   for (rig.answer of answers) job = await patrol();
   expect(job).toMatchObject(
@@ -95,8 +96,9 @@ test.each([
 
 test.each([
   ["comes back", { code: "NETWORK" }, "succeeded"],
-  ["never knew the task", { status: 404 }, "failed"],
+  ["never knew the task", { status: 404, isGatewaysWord: true }, "failed"],
   ["had no file under its link", { status: 404, code: "DOWNLOAD_FAILED" }, "succeeded"],
+  ["was behind somebody who knew no page", { status: 404, code: "http_404" }, "succeeded"],
 ])("a paid clip that nobody could ask about for minutes, and the gateway %s", async (_, failure, state) => {
   const first = setUp();
   first.submit();
@@ -112,6 +114,43 @@ test.each([
   rig.answer = () => done;
   expect(await patrol(13)).toMatchObject({ state });
   expect(rig.events.map(({ type }) => type)).toEqual(state === "succeeded" ? [state] : []);
+});
+
+test.each([4 * HOUR, -8 * HOUR])(
+  "a clock that is set by %i ms ends no task, and keeps none waiting",
+  async (clockSet) => {
+    const { rig, submit, patrol } = setUp();
+    submit();
+    rig.answer = fail({ status: 429 });
+    await patrol(1, 0);
+    rig.clockSet = clockSet;
+    rig.now += 16 * SECOND;
+    rig.answer = () => running;
+    expect(await patrol()).toMatchObject({ state: "pending", queries: 2 });
+    rig.answer = () => done;
+    expect(await patrol()).toMatchObject({ state: "succeeded" });
+  },
+);
+
+test("after three hours nobody waits any more, but a film that comes later is taken, and its failure told", async () => {
+  const { rig, submit, patrol } = setUp();
+  for (const task of ["late", "lost"]) submit(task);
+  // A sleep is no time in which anybody has waited.
+  await patrol(1, 9 * HOUR);
+  expect((await patrol(2 * 60, 60 * SECOND)).state).toBe("pending");
+  const late = { state: "failed", unreached: true, error: { message: "任务超过 3 小时仍未完成" } };
+  expect(await patrol(2 * 60, 60 * SECOND)).toMatchObject(late);
+  expect(rig.events).toHaveLength(2);
+  const asked = rig.asked.length;
+  await patrol(12);
+  expect(rig.asked.length).toBe(asked + 2);
+  rig.answer = () => (rig.asked.at(-1)?.endsWith("late") ? done : broken);
+  await patrol(2, 60 * SECOND);
+  const ends = rig.events.slice(2).map(({ job }) => [job.taskKey, job.state, job.unreached]);
+  expect(ends).toEqual([
+    ["late", "succeeded", undefined],
+    ["lost", "failed", undefined],
+  ]);
 });
 
 test("a limited task rests for 15 seconds, and one that the page follows is left to the page", async () => {
@@ -167,20 +206,22 @@ test("a job that the page acknowledges during its query does not come back", asy
   expect(setUp(rig.userData).ledger.list().jobs).toEqual([]);
 });
 
-test("one job for one task, and above 40 a settled one goes before any that is still paid for", async () => {
+test("one job for one task, and above 40 only what has failed goes", async () => {
   const { rig, ledger, submit, patrol } = setUp();
   ledger.attach({ taskKey: "first" });
   const again = ledger.attach({ taskKey: "first", projectName: "短片", client: { externalJobId: "x" } });
   expect(again).toMatchObject({ projectName: "短片", externalJobId: "x" });
-  submit("second");
-  rig.answer = () => (rig.asked.length === 2 ? done : running);
+  submit("made");
+  submit("broken");
+  const answers: Record<string, object> = { "watch made": done, "watch broken": broken };
+  rig.answer = () => answers[rig.asked.at(-1) ?? ""] ?? running;
   await patrol();
-  for (let index = 0; index < 39; index += 1) submit(`t${index}`);
+  for (let index = 0; index < 38; index += 1) submit(`t${index}`);
   const keys = () => ledger.list().jobs.map((job) => job.taskKey);
   expect(keys().length).toBe(40);
-  expect(keys().slice(0, 2)).toEqual(["first", "t0"]);
+  expect(keys().slice(0, 3)).toEqual(["first", "made", "t0"]);
   submit("last");
-  expect(keys()[0]).toBe("t0");
+  expect([keys().length, ...keys().slice(0, 2)]).toEqual([41, "first", "made"]);
 });
 
 test("acknowledging takes exactly what was named", () => {
@@ -203,19 +244,20 @@ test("a node counts as being submitted until its task is known, at most five min
   expect(ledger.listInflight().nodes).toEqual([]);
 });
 
-test("a start drops what is settled and old, and what names no task; a torn ledger starts empty", () => {
+test("a start drops old failures and what names no task, but no result; a torn ledger starts empty", () => {
   const { rig, ledger, submit } = setUp();
   submit();
   const { jobs } = JSON.parse(readFileSync(ledger.ledgerPath, "utf8"));
-  const settled = (key: string, days: number) => ({
+  const settled = (key: string, days: number, state = "failed") => ({
     ...jobs[0],
     key,
-    state: "succeeded",
+    state,
     updatedAt: rig.now - days * 24 * HOUR,
   });
   const stored = [
     settled("video:old", 8),
     settled("video:new", 6),
+    settled("video:unseen", 30, "succeeded"),
     { ...jobs[0], key: "video:" },
     null,
     jobs[0],
@@ -225,7 +267,7 @@ test("a start drops what is settled and old, and what names no task; a torn ledg
     setUp(rig.userData)
       .ledger.list()
       .jobs.map(({ key }) => key),
-  ).toEqual(["video:new", "video:t"]);
+  ).toEqual(["video:new", "video:unseen", "video:t"]);
   writeFileSync(ledger.ledgerPath, '{"jobs":[{');
   expect(setUp(rig.userData).ledger.list().jobs).toEqual([]);
 });
@@ -239,7 +281,7 @@ test.each([
   const ask = async () => running;
   const ledger = createGenerationLedger({
     userData: mkdtempSync(join(tmpdir(), "kelvo-")),
-    now: () => now,
+    steady: () => now,
     gateway: { ...memory, getTask: ask, getAudioTask: ask, recoverTask: ask },
   });
   memory.markTaskTouch(key);

@@ -9,6 +9,7 @@ import {
   type InflightNode,
   LATEST_TASK_MS,
 } from "../../common/records/generation-jobs";
+import { startWatch, steadyNow } from "../../common/steady-time";
 import { isUnknownTask, taskStatusOf } from "../../common/task-failures";
 import { failureOf } from "../../common/values";
 import { readJson, writeFileAtomic } from "../base/json-files";
@@ -30,7 +31,7 @@ const FIRST_TICK_MS = 1200;
 const RENDERER_QUIET_MS = 8000;
 const MAX_MISSES = 36;
 const UNREACHED_RETRY_MS = 60_000;
-const KEEP_SETTLED_MS = 7 * 86_400_000;
+const KEEP_FAILED_MS = 7 * 86_400_000;
 const SUBMITTING_STALE_MS = 600_000;
 const RECOVER_MAX_TRIES = 3;
 const RECOVER_RETRY_MS = 60_000;
@@ -64,13 +65,19 @@ export interface GenerationLedgerOptions {
   gateway: TaskClient;
   log?: (line: string) => void;
   onEvent?: (change: GenerationChange) => void;
+  /** The date, for what is written down. */
   now?: () => number;
+  /** For everything that is waited for. */
+  steady?: () => number;
 }
 
 export type GenerationLedger = ReturnType<typeof createGenerationLedger>;
 
-const isSettled = (job: LedgerJob) => job.state === "succeeded" || job.state === "failed";
 const isUnreached = (job: LedgerJob) => job.state === "failed" && job.unreached === true;
+/** Of no use to anybody; a result is paid for, and waits for its page however long that stays away. */
+const isLost = (job: LedgerJob) => job.state === "failed" && !isUnreached(job);
+/** Nothing more is to be heard of it. */
+const isOver = (job: LedgerJob) => job.state === "succeeded" || isLost(job);
 const messageOf = (error: unknown) => String(failureOf(error).message ?? error);
 const resultOf = ({ files, durationSec, credits, budget, voiceId }: TaskReport): GenerationResult => ({
   files,
@@ -85,11 +92,13 @@ const resultOf = ({ files, durationSec, credits, budget, voiceId }: TaskReport):
  * for: it is only ever asked about, never submitted again.
  */
 export function createGenerationLedger(options: GenerationLedgerOptions) {
-  const { userData, gateway, log = () => undefined, onEvent, now = Date.now } = options;
+  const { userData, gateway, log = () => undefined, onEvent, now = Date.now, steady = steadyNow } = options;
   const ledgerPath = join(userData, "generation-watch.json");
   const inflight = new Map<string, InflightNode>();
   const pausedUntil = new Map<string, number>();
   const polling = new Set<string>();
+  const watch = startWatch(steady);
+  let watched = 0;
   let loaded: LedgerJob[] | undefined;
   let patrolling = false;
   /** The last write failed; the next patrol tries again. */
@@ -103,7 +112,7 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
       (job) => typeof job?.key === "string" && /:\s*\S/.test(job.key),
     ) as LedgerJob[];
     const isFresh = (job: LedgerJob) =>
-      !isSettled(job) || now() - (job.updatedAt || job.createdAt || 0) < KEEP_SETTLED_MS;
+      !isLost(job) || now() - (job.updatedAt || job.createdAt || 0) < KEEP_FAILED_MS;
     loaded = known.filter(isFresh);
     const dropped = known.length - loaded.length;
     if (dropped > 0) log(`[gen-watch] 清理过期记录 ${dropped} 条`);
@@ -134,10 +143,10 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
       return publicJob(known);
     }
     jobs().push(job);
-    while (jobs().length > MAX_JOBS) {
-      // A pending job is paid for and nobody else follows it.
-      const settled = jobs().findIndex(isSettled);
-      jobs().splice(Math.max(0, settled), 1);
+    for (const old of jobs()
+      .filter(isLost)
+      .slice(0, Math.max(0, jobs().length - MAX_JOBS))) {
+      jobs().splice(jobs().indexOf(old), 1);
     }
     save();
     log(`[gen-watch] 登记任务 ${job.key}（节点 ${job.nodeId || "?"} / 项目 ${job.projectName || "?"}）`);
@@ -162,7 +171,12 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
     return { ok: true as const, removed };
   }
 
-  function settle(job: LedgerJob, outcome: { result: GenerationResult } | { error: string }) {
+  function settle(
+    job: LedgerJob,
+    outcome: { result: GenerationResult } | { error: string },
+    unreached = false,
+  ) {
+    job.unreached = unreached;
     job.state = "result" in outcome ? "succeeded" : "failed";
     job.updatedAt = now();
     if ("result" in outcome) job.result = outcome.result;
@@ -177,7 +191,12 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
   }
 
   /** While an answer was awaited the page may have taken the result and acknowledged the job. */
-  const isFollowed = (job: LedgerJob) => jobs().includes(job) && !isSettled(job);
+  const isFollowed = (job: LedgerJob) => jobs().includes(job) && !isOver(job);
+
+  /** Whoever waits is told so. Unless it is certain that nothing comes, the ledger goes on asking, less often. */
+  function stopWaiting(job: LedgerJob, error: string, isCertain: boolean) {
+    if (isCertain || !isUnreached(job)) settle(job, { error }, !isCertain);
+  }
 
   /** Upstream may have finished and charged a clip whose query timed out, so a failure is asked about again. */
   async function tryRecover(job: LedgerJob, detail: string) {
@@ -186,9 +205,11 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
       settle(job, { error: detail });
       return;
     }
-    if ((job.recoverNextAt ?? 0) > now()) return;
+    const rest = (job.recoverNextAt ?? 0) - steady();
+    // A longer one was written before somebody set the clock.
+    if (rest > 0 && rest <= RECOVER_RETRY_MS) return;
     job.recoverTries = tries + 1;
-    job.recoverNextAt = now() + RECOVER_RETRY_MS;
+    job.recoverNextAt = steady() + RECOVER_RETRY_MS;
     save();
     log(`[gen-watch] 上游报失败，尝试补捞 ${job.key}（第 ${tries + 1}/${RECOVER_MAX_TRIES} 次）`);
     let final = tries + 1 >= RECOVER_MAX_TRIES;
@@ -216,34 +237,19 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
   const query = (job: LedgerJob) =>
     (job.kind === "audio" ? gateway.getAudioTask : gateway.getTask)(queriedBy(job), { source: "watch" });
 
-  /** The network was away for longer than a job waits; what was paid for is fetched all the same when it is back. */
-  async function askAgain(job: LedgerJob) {
-    if ((pausedUntil.get(job.key) ?? 0) > now()) return;
-    pausedUntil.set(job.key, now() + UNREACHED_RETRY_MS);
-    let task: TaskReport;
-    try {
-      task = await query(job);
-    } catch (error) {
-      job.unreached = !isUnknownTask(error);
-      return;
-    }
-    if (!jobs().includes(job)) return;
-    const state = normalizeState(task.state);
-    if (state === "succeeded" && task.files?.length) settle(job, { result: resultOf(task) });
-    else job.unreached = state !== "failed" && now() - job.createdAt < LATEST_TASK_MS;
-  }
-
   async function pollOne(job: LedgerJob) {
     const key = queriedBy(job);
-    const age = now() - job.createdAt;
+    const watchedMs = job.watchedMs ?? 0;
     if (!key) {
       const lost = "这次提交没有拿到任务号（提交过程中断了），上游是否已建任务无法确认";
-      if (age > SUBMITTING_STALE_MS) settle(job, { error: lost });
+      if (watchedMs > SUBMITTING_STALE_MS) settle(job, { error: lost });
       return;
     }
     const touch = gateway.lastTaskTouch(key);
-    if (touch?.source === "renderer" && now() - touch.at < RENDERER_QUIET_MS) return;
-    if ((pausedUntil.get(job.key) ?? 0) > now()) return;
+    if (touch?.source === "renderer" && steady() - touch.at < RENDERER_QUIET_MS) return;
+    if ((pausedUntil.get(job.key) ?? 0) > steady()) return;
+    const pause = (ms: number) => void pausedUntil.set(job.key, steady() + ms);
+    pause(isUnreached(job) ? UNREACHED_RETRY_MS : 0);
 
     job.queries += 1;
     job.updatedAt = now();
@@ -253,17 +259,13 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
     } catch (error) {
       if (!isFollowed(job)) return;
       if (isRateLimitError(error) || OWN_TROUBLE.includes(failureOf(error).code ?? "")) {
-        pausedUntil.set(job.key, now() + PAUSE_MS);
-        return;
+        return pause(PAUSE_MS);
       }
       job.misses += 1;
       if (job.misses < MAX_MISSES) return save();
-      job.unreached = !isUnknownTask(error);
-      settle(job, { error: `后台查不到这个任务：${messageOf(error)}` });
-      return;
+      return stopWaiting(job, `后台查不到这个任务：${messageOf(error)}`, isUnknownTask(error));
     }
     if (!isFollowed(job)) return;
-    pausedUntil.delete(job.key);
     const state = normalizeState(task.state);
     const hasFiles = task.files?.length > 0;
     // A link may be there some minutes later than the word of it.
@@ -273,9 +275,8 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
       else if (job.misses >= MAX_MISSES) settle(job, { error: "任务已完成但没有取到成片文件" });
     } else if (state === "failed") {
       await tryRecover(job, task.error?.message || task.error?.hint || "上游返回失败");
-    } else if (age > LATEST_TASK_MS) {
-      // Only now: a clip that was finished while the program was closed is old too, and paid for.
-      settle(job, { error: "任务超过 3 小时仍未完成，已停止后台查询" });
+    } else if (watchedMs > LATEST_TASK_MS) {
+      stopWaiting(job, "任务超过 3 小时仍未完成", false);
     }
   }
 
@@ -283,13 +284,16 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
     if (patrolling) return;
     patrolling = true;
     if (unsaved) save();
+    const passed = watch() - watched;
+    watched += passed;
     try {
-      for (const job of jobs().filter((one) => !isSettled(one) || isUnreached(one))) {
-        if (polling.has(job.key) || !jobs().includes(job)) continue;
+      const followed = jobs().filter((job) => !isOver(job));
+      for (const job of followed) job.watchedMs = (job.watchedMs ?? 0) + passed;
+      for (const job of followed) {
+        if (polling.has(job.key) || !isFollowed(job)) continue;
         polling.add(job.key);
         try {
-          if (isUnreached(job)) await askAgain(job);
-          else if (!isSettled(job)) await pollOne(job);
+          await pollOne(job);
         } catch (error) {
           log(`[gen-watch] 巡检异常 ${job.key}：${messageOf(error)}`);
         } finally {
@@ -310,12 +314,12 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
     /** Marks a node whose submission is on its way, so that a reloaded page waits instead of submitting again. */
     beginSubmit(client: { nodeId?: string; projectName?: string } | null | undefined) {
       const nodeId = trimmed(client?.nodeId);
-      if (nodeId) inflight.set(nodeId, { nodeId, projectName: trimmed(client?.projectName), at: now() });
+      if (nodeId) inflight.set(nodeId, { nodeId, projectName: trimmed(client?.projectName), at: steady() });
     },
     endSubmit: (client: { nodeId?: string } | null | undefined) =>
       void inflight.delete(trimmed(client?.nodeId)),
     listInflight() {
-      for (const [nodeId, { at }] of inflight) if (now() - at > INFLIGHT_MS) inflight.delete(nodeId);
+      for (const [nodeId, { at }] of inflight) if (steady() - at > INFLIGHT_MS) inflight.delete(nodeId);
       return { ok: true as const, nodes: [...inflight.values()] };
     },
 
@@ -330,7 +334,7 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
 
     start() {
       if (timer) return;
-      const pending = jobs().filter((job) => !isSettled(job)).length;
+      const pending = jobs().filter((job) => !isOver(job)).length;
       timer = setInterval(tick, TICK_MS).unref();
       setTimeout(tick, FIRST_TICK_MS).unref();
       log(`[gen-watch] 启动巡检，台账 ${jobs().length} 条（待接回 ${pending} 条）`);

@@ -162,6 +162,14 @@ export function createKnowledgeBase({
     return sum;
   }
 
+  function countsText(): string {
+    const { counts, total } = snapshot();
+    const parts = CATEGORIES.filter(({ id }) => counts[id] > 0).map(
+      ({ id, label }) => `${label}${counts[id]}条`,
+    );
+    return total > 0 ? `共 ${total} 条：${parts.join("、")}` : "";
+  }
+
   return {
     CATEGORIES,
     snapshot,
@@ -223,16 +231,16 @@ export function createKnowledgeBase({
       return { ok: true, removed, snapshot: changed() };
     },
 
+    /** What is here, for people; empty when nothing is. */
+    countsText,
+
     /** One sentence that tells the agent what it can look up here. */
     summaryText(): string {
-      const { counts, total } = snapshot();
-      if (total === 0) {
+      const counts = countsText();
+      if (!counts) {
         return "创作知识库当前为空，可用 kb_upsert 沉淀人设风格、产品卖点、对标调研与防重记录。";
       }
-      const parts = CATEGORIES.filter(({ id }) => counts[id] > 0).map(
-        ({ id, label }) => `${label}${counts[id]}条`,
-      );
-      return `本地创作知识库（共 ${total} 条：${parts.join("、")}），开始调研、生图选题或发布前可先调 kb_search 检索人设/卖点与已发防重，完成后用 kb_upsert 沉淀新资料。`;
+      return `本地创作知识库（${counts}），开始调研、生图选题或发布前可先调 kb_search 检索人设/卖点与已发防重，完成后用 kb_upsert 沉淀新资料。`;
     },
   };
 }

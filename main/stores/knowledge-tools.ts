@@ -23,7 +23,9 @@ const anyCategory = {
 /** With which the agent reads and keeps the local knowledge base. */
 export function createKnowledgeTools({ knowledgeBase }: { knowledgeBase: KnowledgeBase }) {
   const tool = <const Specs extends ArgSpecs>(
-    declaration: Pick<ToolDefinition, "name" | "title" | "description" | "resultLimit"> & { args: Specs },
+    declaration: Pick<ToolDefinition, "name" | "title" | "description" | "resultLimit" | "changes"> & {
+      args: Specs;
+    },
     run: (base: KnowledgeBase, args: ArgsOf<Specs>, context: ToolContext) => ToolResult,
   ) =>
     defineTool<Specs>({
@@ -58,6 +60,7 @@ export function createKnowledgeTools({ knowledgeBase }: { knowledgeBase: Knowled
       {
         name: "kb_upsert",
         title: "写入/更新创作知识库",
+        changes: true,
         description:
           "免费写入对标拆解、热点选题、人设风格、产品卖点或已发布记录；传 id，或同分类下标题相同，就合并更新。",
         args: {
@@ -118,6 +121,7 @@ export function createKnowledgeTools({ knowledgeBase }: { knowledgeBase: Knowled
       {
         name: "kb_delete",
         title: "删除知识库条目",
+        changes: true,
         description: "按 id 删除一条不再需要的知识库条目。",
         args: { id: { type: "string", maxLength: 80, required: true, desc: "条目 id" } },
       },

@@ -7,6 +7,8 @@ export interface LedgerJob extends GenerationJob {
   externalJobId: string;
   /** Failed queries in a row. */
   misses: number;
+  /** How long the program has run since the submission: neither a set clock nor a sleep counts. */
+  watchedMs?: number;
   recoverTries?: number;
   recoverNextAt?: number;
 }
@@ -57,6 +59,7 @@ export function newJob(request: AttachRequest, now: number): LedgerJob | null {
     nodeId: trimmed(request.nodeId),
     projectName: trimmed(request.projectName),
     externalJobId: trimmed(request.client?.externalJobId),
+    runId: trimmed(request.client?.runId) || undefined,
     taskKey,
     pollUrl,
     vendor: trimmed(request.vendor),
@@ -73,7 +76,7 @@ export function newJob(request: AttachRequest, now: number): LedgerJob | null {
 }
 
 export function publicJob(job: LedgerJob): GenerationJob {
-  const { misses, unreached, recoverTries, recoverNextAt, externalJobId, ...shown } = job;
+  const { misses, watchedMs, unreached, recoverTries, recoverNextAt, externalJobId, ...shown } = job;
   return {
     ...shown,
     ...(externalJobId && { externalJobId }),

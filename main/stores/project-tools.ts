@@ -1,3 +1,4 @@
+import { inReadingOrder } from "../../common/planning/reading-order";
 import { nodesIn } from "../../common/records/node-view";
 import type { ProjectRow } from "../../common/records/projects";
 import { at, type Fields, fieldsOf, trimmedText } from "../../common/values";
@@ -106,7 +107,11 @@ export function createProjectTools({ projects, prepareProject, openProject }: Pr
     if (ambiguous) return refuse(error);
     const workspace = project?.name ?? query;
     const detail = args.detail !== false;
-    const live = await context.canvas.call("canvas_list_nodes", { detail, limit: 50 }, { workspace });
+    const live = await context.canvas.call(
+      "canvas_list_nodes",
+      { detail, limit: 50, as_read: true },
+      { workspace },
+    );
     if (live.ok && live.data) {
       const nodes = nodesIn(live);
       const count = Number(live.data.count ?? nodes.length);
@@ -115,7 +120,9 @@ export function createProjectTools({ projects, prepareProject, openProject }: Pr
     const stored = await projects.load({ projectName: workspace }).catch(() => undefined);
     const nodes: unknown[] | undefined = stored?.ok ? stored.doc.doc?.nodes : undefined;
     if (!nodes) return refuse(error);
-    const summaries = nodes.slice(0, 60).map((node) => summarize(fieldsOf(node), detail));
+    const summaries = inReadingOrder(nodes.map(fieldsOf))
+      .slice(0, 60)
+      .map((node) => summarize(node, detail));
     return { ok: true, data: { workspace, count: nodes.length, nodes: summaries } };
   }
 

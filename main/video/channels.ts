@@ -81,6 +81,7 @@ export function registerVideoChannels(
   handle(table.slice, working(films.sliceSegments));
   handle(table.tailClip, working(films.extractTailClip));
   handle(table.stitch, working(films.stitchClips));
+  handle(table.lineTimes, working(films.lineTimes));
 
   handle(table.shots, working(split.scanShots, SPLIT));
   handle(table.frames, working(split.extractFrames, SPLIT));

@@ -8,6 +8,7 @@ import { createSecondFrames } from "./second-frames";
 import { createTranscribe, type TranscribeAudio } from "./speech";
 import { createScan } from "./split/scan";
 import { createStitch } from "./stitch";
+import { createLineTimes } from "./stitch/lines";
 import { createVoices } from "./voices";
 
 export type VideoTools = ReturnType<typeof createVideoTools>;
@@ -37,6 +38,7 @@ export function createVideoTools({ transcribeAudio, ...options }: VideoToolsOpti
     ...createEdits(bench),
     extractSecondFrames: createSecondFrames(bench),
     stitchClips: createStitch(bench),
+    lineTimes: createLineTimes(bench),
     scanShots: createScan(bench),
     transcribe,
     ...createVoices(bench, transcribe),

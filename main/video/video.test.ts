@@ -192,6 +192,11 @@ describe("a stitched film", () => {
       { at: 2, text: "天冷，快进屋" },
       { at: 3, text: "好" },
     ];
+    const { starts } = await tools.lineTimes({
+      url: request.audioUrl,
+      lines: trackLines.map(({ text }) => text),
+    });
+    expect(starts.map((start) => Math.round(start * 10) / 10)).toEqual([0.2, 1.4, 3.2]);
     const made = await tools.stitchClips({ ...request, trackLines });
     expect(made.audioSec).toBe(6);
     const heard = [

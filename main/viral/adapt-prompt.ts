@@ -1,6 +1,7 @@
-import type { AdaptRequest } from "../../common/records/viral";
+import type { AdaptRequest, FollowingPart } from "../../common/records/viral";
 import { LANG_NAMES } from "../../common/records/viral-names";
-import { normalizeShots, textOf } from "./template";
+import { trimmedText } from "../../common/values";
+import { normalizeShots } from "./template";
 
 const EXAMPLE = {
   title: "成片标题，20 字内",
@@ -32,34 +33,50 @@ export const ADAPT_SYSTEM = `你是带货短视频编剧。把一条参考片的
 只输出一个 JSON 对象：
 ${JSON.stringify(EXAMPLE)}`;
 
-/** `pictures` says what each attached picture shows. */
-export function adaptMessage(request: AdaptRequest, seconds: number, pictures: string[]): string {
-  const { template, presenterMode, marketMode } = request;
-  const shots = normalizeShots(template?.shots).map(
+const shotLines = (shots: unknown) =>
+  normalizeShots(shots).map(
     ({ index, durationSec, visual, camera, spoken }) =>
       `镜头 ${index}（${durationSec} 秒）：${visual}｜运镜：${camera}｜原话：${spoken}`,
   );
+
+/** Several videos are one script: only a model that sees them all can carry it from one to the next. */
+const partsMessage = (parts: FollowingPart[]) => [
+  `参考分镜分成 ${parts.length} 段，每段各拍一条视频，依次连成一个完整的脚本：前后接得上，不重复，每一段都要改写。`,
+  ...parts.flatMap(({ shots, durationSec, extraDirection }, at) => [
+    `第 ${at + 1} 段（目标时长 ${durationSec} 秒）：${trimmedText(extraDirection)}`,
+    ...shotLines(shots),
+  ]),
+  `JSON 里用 segments 代替 shots 和 keyframePrompt，依次写这 ${parts.length} 段：{"segments":[{"shots":[…],"keyframePrompt":"…"}]}`,
+];
+
+/** `pictures` says what each attached picture shows. */
+export function adaptMessage(request: AdaptRequest, parts: FollowingPart[], pictures: string[]): string {
+  const { template, presenterMode, marketMode } = request;
+  const [{ durationSec, extraDirection }, ...following] = parts;
+  const shots = shotLines(template?.shots);
   const told = {
     商品: request.productName,
     卖点: request.sellingPoints,
     禁提内容: request.forbiddenClaims,
-    拍摄要求: request.extraDirection,
+    拍摄要求: following.length === 0 && extraDirection,
     出镜方式:
       presenterMode === "character"
-        ? `固定主播「${textOf(request.presenterName) || "主播"}」出镜`
+        ? `固定主播「${trimmedText(request.presenterName) || "主播"}」出镜`
         : "只拍商品与手部，不露脸",
-    固定背景: request.backgroundImage && `${textOf(request.backgroundName) || "背景图"}，所有镜头都在这里拍`,
+    固定背景:
+      request.backgroundImage && `${trimmedText(request.backgroundName) || "背景图"}，所有镜头都在这里拍`,
     投放市场:
       marketMode === "global_tiktok" ? "海外 TikTok，本土用户自拍分享的口吻" : "国内抖音、小红书，自然的口播",
     口播语言: LANG_NAMES.get(request.language) ?? request.language,
-    目标时长: `${seconds} 秒`,
+    目标时长: following.length === 0 && `${durationSec} 秒`,
     附图依次是: pictures.join("、"),
     参考片: template?.title,
     参考片的痛点: template?.painPoint,
   };
   const lines = Object.entries(told).flatMap(([name, text]) =>
-    textOf(text) ? `${name}：${textOf(text)}` : [],
+    trimmedText(text) ? `${name}：${trimmedText(text)}` : [],
   );
+  if (following.length > 0) return [...lines, ...partsMessage(parts)].join("\n");
   return [
     ...lines,
     shots.length > 0 ? "参考分镜：" : "没有参考片，请自己设计钩子、展示和收尾。",

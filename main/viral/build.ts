@@ -1,7 +1,17 @@
 import type { BuildRequest, TemplateShot, ViralTemplate } from "../../common/records/viral";
 import { stretchesOf } from "../../common/seconds";
-import { asNumber, at, clamp, type Fields, fieldsOf, listOf, recordsOf, tenths } from "../../common/values";
-import { normalizeTemplateRecord, textOf } from "./template";
+import {
+  asNumber,
+  at,
+  clamp,
+  type Fields,
+  fieldsOf,
+  listOf,
+  recordsOf,
+  tenths,
+  trimmedText,
+} from "../../common/values";
+import { normalizeTemplateRecord } from "./template";
 
 /** A film without cuts is still told in steps. */
 function evenBeats(length: number): number[] {
@@ -24,7 +34,7 @@ function measuredShot(shots: Fields[], start: number, end: number, place: number
 const namesOf = (entries: unknown, shot?: number) =>
   recordsOf(entries)
     .filter(({ frames }) => shot === undefined || listOf(frames).includes(shot))
-    .map(({ name }) => textOf(name))
+    .map(({ name }) => trimmedText(name))
     .filter(Boolean);
 
 function visualOf(cast: Fields, shot: number): string {
@@ -50,7 +60,7 @@ function shotsOf(
       const middle = (asNumber(line.start) + asNumber(line.end ?? line.start)) / 2;
       return middle >= start - 0.05 && (isLast ? middle <= end + 0.5 : middle < end - 0.05);
     });
-    const said = lines.map(({ text }) => textOf(text)).filter(Boolean);
+    const said = lines.map(({ text }) => trimmedText(text)).filter(Boolean);
     const measured = measuredShot(recordsOf(at(reverseResult, "shots")), start, end, place);
     return {
       index: place + 1,
@@ -58,11 +68,11 @@ function shotsOf(
       endSec: end,
       durationSec: end - start,
       sceneType: place === 0 ? "开场钩子" : isLast ? "结尾转化" : "卖点展示",
-      visual: textOf(at(cast, "analysis", "shotVisuals", place)) || visualOf(cast, place + 1),
-      camera: textOf(measured.camera) || textOf(at(measured.camera, "primitiveZh")),
-      spoken: said.join(" ") || textOf(at(cast, "analysis", "shotDialogues", place)),
-      frameMediaUrl: textOf(at(splitResult, "frames", place, "mediaUrl")),
-      productionType: textOf(measured.labelZh || measured.label),
+      visual: trimmedText(at(cast, "analysis", "shotVisuals", place)) || visualOf(cast, place + 1),
+      camera: trimmedText(measured.camera) || trimmedText(at(measured.camera, "primitiveZh")),
+      spoken: said.join(" ") || trimmedText(at(cast, "analysis", "shotDialogues", place)),
+      frameMediaUrl: trimmedText(at(splitResult, "frames", place, "mediaUrl")),
+      productionType: trimmedText(measured.labelZh || measured.label),
     };
   });
 }
@@ -83,13 +93,15 @@ export function buildTemplateFromDeconstruct(request: BuildRequest): ViralTempla
   const shots = shotsOf(request, length);
   const cast = fieldsOf(at(splitResult, "cast"));
   const [hook, rhythm, conclusion] = ["hook", "rhythm", "protagonistSummary"].map((name) =>
-    textOf(at(cast, "analysis", name)),
+    trimmedText(at(cast, "analysis", name)),
   );
   const [roles, products, scenes] = [cast.roles, cast.products, cast.scenes].map((entries) =>
     namesOf(entries),
   );
   const [people, places] = [conclusion || roles.join("、"), scenes.join("、")];
-  const isChinese = /[\u4e00-\u9fff]/.test(textOf(at(transcriptResult, "text")) || textOf(request.title));
+  const isChinese = /[\u4e00-\u9fff]/.test(
+    trimmedText(at(transcriptResult, "text")) || trimmedText(request.title),
+  );
   const prompt = [
     `[风格]: ${rhythm || "高转化短视频实拍带货风"}`,
     `[环境]: ${places || "真实生活使用场景"}`,
@@ -99,7 +111,7 @@ export function buildTemplateFromDeconstruct(request: BuildRequest): ViralTempla
     ...shots.flatMap(scriptLines),
   ].join("\n");
   return normalizeTemplateRecord({
-    title: textOf(request.title) || "链接拆解爆款模板",
+    title: trimmedText(request.title) || "链接拆解爆款模板",
     market: isChinese ? "cn" : "us",
     category: request.category,
     ...(roles.length === 0 && { videoType: "hands-only-demo", presenter: "hands-only" }),

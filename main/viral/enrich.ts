@@ -1,9 +1,9 @@
 import type { ChatRequest, ChatResult } from "../../common/chat";
-import { extractJsonObject } from "../../common/lenient-json";
+import { outermostObject } from "../../common/lenient-json";
 import type { ViralTemplate } from "../../common/records/viral";
 import { CATEGORY_LABELS, VIDEO_TYPE_LABELS } from "../../common/records/viral-names";
-import { reasonOf } from "../../common/values";
-import { normalizeTemplateRecord, textOf } from "./template";
+import { reasonOf, trimmedText } from "../../common/values";
+import { normalizeTemplateRecord } from "./template";
 
 export type Chat = (request: ChatRequest) => Promise<Pick<ChatResult, "content" | "model">>;
 
@@ -34,17 +34,17 @@ export async function enrichTemplateWithAi(template: ViralTemplate, chat: Chat, 
     ASKED,
   ].join("\n\n");
   try {
-    const told = extractJsonObject(
+    const told = outermostObject(
       (await chat({ model: "gpt-6.2-sol", maxTokens: 1200, system: SYSTEM, message })).content,
     );
     if (!told) return template;
     return normalizeTemplateRecord({
       ...template,
       ...Object.fromEntries(
-        TAKEN.filter((field) => textOf(told[field])).map((field) => [field, told[field]]),
+        TAKEN.filter((field) => trimmedText(told[field])).map((field) => [field, told[field]]),
       ),
-      painPoint: textOf(told.painPoint) || textOf(told.hook) || template.painPoint,
-      category: CATEGORY_LABELS.has(textOf(told.category)) ? told.category : template.category,
+      painPoint: trimmedText(told.painPoint) || trimmedText(told.hook) || template.painPoint,
+      category: CATEGORY_LABELS.has(trimmedText(told.category)) ? told.category : template.category,
       categoryLabel: "",
       hooks: [],
     });

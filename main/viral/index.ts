@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { viralStudio as table } from "../../common/channels/viral";
 import type { BuildRequest } from "../../common/records/viral";
+import { trimmedText } from "../../common/values";
 import { enveloped } from "../base/enveloped";
 import type { MainChannels } from "../channels";
 import { type Failing, failureAs } from "../video/channels";
@@ -8,7 +9,6 @@ import { type AdaptOptions, adaptPromptWithAi } from "./adapt";
 import { buildTemplateFromDeconstruct } from "./build";
 import { enrichTemplateWithAi } from "./enrich";
 import { createCustomStore, loadBuiltinLibrary } from "./store";
-import { textOf } from "./template";
 
 export interface WorkshopOptions extends AdaptOptions {
   userData: string;
@@ -41,8 +41,8 @@ export function registerWorkshopChannels({ handle }: MainChannels, options: Work
   }
 
   async function openExternal({ url }: { url: string }) {
-    if (!URL.canParse(textOf(url))) throw new Error("无效的外链地址");
-    const { protocol, href } = new URL(textOf(url));
+    if (!URL.canParse(trimmedText(url))) throw new Error("无效的外链地址");
+    const { protocol, href } = new URL(trimmedText(url));
     if (!/^https?:$/.test(protocol)) throw new Error("仅支持打开 http/https 链接");
     await options.openExternal(href);
     return { opened: href };

@@ -1,8 +1,8 @@
 import { existsSync, readFileSync, renameSync } from "node:fs";
 import type { LibraryMeta, ViralTemplate } from "../../common/records/viral";
-import { failureOf, fieldsOf, listOf, recordsOf } from "../../common/values";
+import { failureOf, fieldsOf, listOf, recordsOf, trimmedText } from "../../common/values";
 import { damagedName, readJson, writeFileAtomic } from "../base/json-files";
-import { normalizeTemplateRecord, textOf } from "./template";
+import { normalizeTemplateRecord } from "./template";
 
 /** The templates that come with the program; none when their file is missing or damaged. */
 export function loadBuiltinLibrary(file: string) {
@@ -46,7 +46,7 @@ export function createCustomStore(file: string) {
     },
 
     remove(given: unknown) {
-      const id = textOf(given);
+      const id = trimmedText(given);
       if (!id) throw new Error("缺少模板 ID");
       const stored = current();
       const kept = stored.filter((record) => record.id !== id);

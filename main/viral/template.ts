@@ -15,15 +15,14 @@ import {
   isRecord,
   listOf,
   tenths,
+  trimmedText,
 } from "../../common/values";
 
-/** Empty for anything but a text or a number. */
-export const textOf = (value: unknown) => (typeof value === "object" ? "" : asText(value).trim());
-const codeOf = (value: unknown, usual: string) => textOf(value).toLowerCase() || usual;
-const timeOf = (value: unknown) => (textOf(value) === "" ? Number.NaN : Number(value));
+const codeOf = (value: unknown, usual: string) => trimmedText(value).toLowerCase() || usual;
+const timeOf = (value: unknown) => (trimmedText(value) === "" ? Number.NaN : Number(value));
 
 export const lookOf = (given: Fields) =>
-  Object.fromEntries(LOOK_FIELDS.map((field) => [field, textOf(given[field])])) as ClipLook;
+  Object.fromEntries(LOOK_FIELDS.map((field) => [field, trimmedText(given[field])])) as ClipLook;
 
 export function normalizeShots(given: unknown): TemplateShot[] {
   let cursor = 0;
@@ -33,9 +32,9 @@ export function normalizeShots(given: unknown): TemplateShot[] {
     const start = Number.isFinite(from) ? Math.max(0, from) : cursor;
     cursor = tenths(Number.isFinite(to) && to > start ? to : start + (length > 0 ? length : 3));
     const [sceneType, visual, camera, spoken] = [shot.sceneType, shot.visual, shot.camera, shot.spoken].map(
-      textOf,
+      trimmedText,
     );
-    const [frameMediaUrl, productionType] = [shot.frameMediaUrl, shot.productionType].map(textOf);
+    const [frameMediaUrl, productionType] = [shot.frameMediaUrl, shot.productionType].map(trimmedText);
     if (!visual && !spoken) return [];
     return {
       index: asNumber(shot.index) || place + 1,
@@ -65,13 +64,13 @@ export function normalizeTemplateRecord(given: unknown): ViralTemplate {
   const last = shots.at(-1);
   const hooks = listOf(raw.hooks).map(asText);
   return {
-    id: textOf(raw.id) || `custom-${now.getTime().toString(36)}-${randomBytes(2).toString("hex")}`,
+    id: trimmedText(raw.id) || `custom-${now.getTime().toString(36)}-${randomBytes(2).toString("hex")}`,
     origin: "user_custom",
     regionGroup: market === "cn" ? "domestic" : "overseas",
     market,
     category,
-    categoryLabel: textOf(raw.categoryLabel) || (CATEGORY_LABELS.get(category) ?? category),
-    title: cleanText(textOf(raw.title)) || "自定义拆解爆款",
+    categoryLabel: trimmedText(raw.categoryLabel) || (CATEGORY_LABELS.get(category) ?? category),
+    title: cleanText(trimmedText(raw.title)) || "自定义拆解爆款",
     videoType: codeOf(raw.videoType, "real-review"),
     durationSec:
       asNumber(raw.durationSec) > 0
@@ -85,18 +84,18 @@ export function normalizeTemplateRecord(given: unknown): ViralTemplate {
     promo: listOf(raw.promo).map(asText),
     voiceover: raw.voiceover !== false,
     lang: codeOf(raw.lang, market === "cn" ? "zh" : "en"),
-    rank: textOf(raw.rank) || "custom",
-    rankPeriod: textOf(raw.rankPeriod) || now.toISOString().slice(0, 7),
-    sourceUrl: textOf(raw.sourceUrl),
-    localVideoUrl: textOf(raw.localVideoUrl),
-    creator: textOf(raw.creator) || "我的私有库",
-    published: textOf(raw.published) || now.toISOString().slice(0, 10),
-    openingLine: textOf(raw.openingLine) || (shots[0]?.spoken ?? ""),
-    painPoint: textOf(raw.painPoint),
+    rank: trimmedText(raw.rank) || "custom",
+    rankPeriod: trimmedText(raw.rankPeriod) || now.toISOString().slice(0, 7),
+    sourceUrl: trimmedText(raw.sourceUrl),
+    localVideoUrl: trimmedText(raw.localVideoUrl),
+    creator: trimmedText(raw.creator) || "我的私有库",
+    published: trimmedText(raw.published) || now.toISOString().slice(0, 10),
+    openingLine: trimmedText(raw.openingLine) || (shots[0]?.spoken ?? ""),
+    painPoint: trimmedText(raw.painPoint),
     ...lookOf(raw),
-    keyVisuals: listOf(raw.keyVisuals).map(textOf).filter(Boolean).slice(0, 12),
-    promptZh: textOf(raw.promptZh),
-    promptEn: textOf(raw.promptEn),
+    keyVisuals: listOf(raw.keyVisuals).map(trimmedText).filter(Boolean).slice(0, 12),
+    promptZh: trimmedText(raw.promptZh),
+    promptEn: trimmedText(raw.promptEn),
     shots,
     createdAt: asNumber(raw.createdAt) || now.getTime(),
     updatedAt: now.getTime(),

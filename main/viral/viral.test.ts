@@ -167,8 +167,39 @@ describe("an adaptation", () => {
     expect(promptFormatIssue(h3VideoPrompt, [{ token: "@图1" }])).toBe("");
   });
 
+  it("of several videos is one script, asked for once, with each part as long as its video", async () => {
+    const said = (spoken: string) => ({ shots: [{ visual: "杯", spoken }], keyframePrompt: spoken });
+    const chat = answering(JSON.stringify({ segments: [said("一"), said("二")] }));
+    const old = (spoken: string) => ({
+      shots: [{ visual: "椅", spoken }] as any,
+      extraDirection: `拍${spoken}`,
+    });
+    const adapted = await adaptPromptWithAi(
+      request({ template: old("旧一"), following: [{ ...old("旧二"), durationSec: 7 }] }),
+      { chat, readImage },
+    );
+    expect(chat.mock.calls).toMatchObject([
+      [{ message: expect.stringMatching(/旧一.*\n.*7 秒）：拍旧二\n.*旧二/) }],
+    ]);
+    expect(adapted).toMatchObject({
+      shots: [{ spoken: "一", endSec: 12 }],
+      following: [{ shots: [{ spoken: "二", endSec: 7 }], keyframePrompt: "二" }],
+    });
+  });
+
+  it.each([
+    ["usual slips", [`好的：{'shots': [{'visual': '杯', 'spoken': {'speaker': '甲', 'text': '一'}},]}`]],
+    ["other names", ['{"shots":[{"description":"杯","line":{"甲":"一"},"duration":"3 秒"}]}']],
+    ["an answer cut off", [SHOTS.slice(0, -5), '{"shots":[{"visual":"杯","spoken":"一"}]}']],
+  ])("survives %s", async (_, answers) => {
+    const chat = vi.fn(async () => ({ content: answers.shift() ?? "", model: "m" }));
+    const { shots } = await adaptPromptWithAi(request({}), { chat, readImage });
+    expect([shots.map(({ spoken }) => spoken), answers]).toEqual([["一"], []]);
+  });
+
   it.each<[Partial<AdaptRequest>, string, number]>([
-    [{}, "ADAPT_UNUSABLE", 1],
+    [{}, "ADAPT_UNUSABLE", 2],
+    [{ following: [{ shots: [], durationSec: 7, extraDirection: "" }] }, "ADAPT_UNUSABLE", 2],
     [{ productImages: ["gone"] }, "NO_IMAGE", 0],
     [{ productName: "", modelId: "deepseek-v4.1-flash-1017" }, "NO_PRODUCT", 0],
   ])("of %j fails with %s after %d paid calls", async (more, code, calls) => {

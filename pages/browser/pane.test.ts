@@ -59,6 +59,23 @@ test("the page is reported hidden under a dialog, and the sidebar is given back"
   expect(find("#appBody").className).not.toContain("sidebar-collapsed");
 });
 
+test("beside a dialog the page is shown until its picture has the new size", async () => {
+  const { shell, asked } = await openPane();
+  const context = vi.spyOn(HTMLCanvasElement.prototype, "getContext");
+  context.mockReturnValue({ transferFromImageBitmap: () => undefined } as any);
+  const draw = async (width: number) => {
+    vi.stubGlobal("createImageBitmap", async () => ({ width, height: 500 }));
+    asked.onFrame.mock.calls[0][0]({ surface: "pane", width: 600, height: 500, bytes: new Uint8Array() });
+    await settled();
+    return asked.setBounds.mock.lastCall[0].visible;
+  };
+  await draw(300);
+  shell.openModal("");
+  expect([await draw(300), await draw(600)]).toEqual([true, false]);
+  context.mockRestore();
+  vi.unstubAllGlobals();
+});
+
 test("over a canvas without a name it shows the latest project, and makes none", async () => {
   const { shell, pane } = await openPane();
   pane.close();
@@ -118,7 +135,7 @@ test("copy that comes late changes the draft and opens no dialog; what is no JSO
   asked.chat.mockImplementation(() => new Promise((resolve) => (reply = resolve)));
   await pane.openPublishModal({ title: "旧的" });
   press("[data-write]");
-  reply({ content: '好的：{"title":"新的"}' });
+  reply({ content: '好的：{"title":"新的' });
   await settled();
   expect([find("[data-part='title']").value, find("[data-write]").disabled]).toEqual(["旧的", false]);
   press("[data-write]");

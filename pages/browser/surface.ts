@@ -22,6 +22,7 @@ export function createSurface(
   Object.assign(keys, { autocomplete: "off", spellcheck: false });
   place.prepend(picture, keys);
   let page = { width: 0, height: 0 };
+  let isStale = false;
   let drawing: Promise<unknown> = Promise.resolve();
 
   /** What follows a copy or a cut waits until the selection has been read. */
@@ -33,8 +34,10 @@ export function createSurface(
     const bitmap = await createImageBitmap(
       new Blob([bytes as Uint8Array<ArrayBuffer>], { type: "image/jpeg" }),
     );
-    const isOther = page.width !== width || page.height !== height;
+    const isOther = isStale || page.width !== width || page.height !== height;
     page = { width, height };
+    // While a page is resized, its old looks may come under its new size.
+    isStale = Math.abs(bitmap.width * height - bitmap.height * width) > width + height;
     // Its size is the bitmap's; the style fits it into the place, from the upper left corner.
     Object.assign(picture, { width: bitmap.width, height: bitmap.height, hidden: false });
     picture.getContext("bitmaprenderer")!.transferFromImageBitmap(bitmap);
@@ -131,7 +134,8 @@ export function createSurface(
     clear,
     /** The page was drawn for a smaller place than it has by now. */
     isSmall: () =>
-      !picture.hidden && (page.width < place.clientWidth - 1 || page.height < place.clientHeight - 1),
+      !picture.hidden &&
+      (isStale || page.width < place.clientWidth - 1 || page.height < place.clientHeight - 1),
     focus: () => keys.focus({ preventScroll: true }),
   };
 }

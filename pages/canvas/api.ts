@@ -1,5 +1,6 @@
 import type { Canvas } from "./core/canvas";
 import { longVideoApi } from "./planners/long/api";
+import { changedSince } from "./planners/long/run/storyboard";
 import { workbenchApi } from "./planners/workbench";
 
 export type CanvasStateView = ReturnType<CanvasApi["getState"]>;
@@ -36,6 +37,13 @@ export function createCanvasApi(canvas: Canvas) {
     renameCurrentProject: canvas.renameCurrentProject,
     renameProject: canvas.renameProject,
     forgetProject: canvas.forgetProject,
+    /** The nodes of a project in memory that are being made. */
+    nodesUnderWay(project: string): string[] {
+      const nodes =
+        project === state.projectName ? state.nodes : (canvas.projectStates.get(project)?.nodes ?? []);
+      const running = nodes.filter(({ status }) => status === "queued" || status === "generating");
+      return running.map(({ id }) => id);
+    },
     projectMade: canvas.projectNames.live,
     projectMark: canvas.projectMark,
     setDraft: canvas.setDraft,
@@ -60,6 +68,11 @@ export function createCanvasApi(canvas: Canvas) {
     async submitGeneration(nodeId: string) {
       const node = canvas.nodeById(nodeId);
       if (node) await canvas.submitGeneration(node);
+    },
+    /** What has changed since a film's clip was written; empty when nothing has. */
+    changedSince(nodeId: string): string {
+      const node = canvas.nodeById(nodeId);
+      return (node && changedSince(canvas, [node])?.text) ?? "";
     },
     ...longVideoApi(canvas),
     getState: () => ({

@@ -61,6 +61,7 @@ import { installFarView } from "./view/far-view";
 import { installHandleSize } from "./view/handle-size";
 import { installMiniMap } from "./view/minimap";
 import { installPreviews } from "./view/previews";
+import { installProjectDialog } from "./view/project-dialog";
 import { installView } from "./view/view";
 
 /** What every canvas needs, also one in a module's test. */
@@ -90,6 +91,7 @@ export const coreModules: CanvasModule[] = [
   installDrafts,
   installOpening,
   installSwitching,
+  installProjectDialog,
 ];
 
 /** The rest of the canvas, in the order in which it is installed. A new subsystem adds its line here. */

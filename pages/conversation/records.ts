@@ -1,4 +1,4 @@
-import type { AgentAttachment, QuestionCard, QuestionSlider } from "../../common/records/agent";
+import type { AgentAttachment, QuestionCard } from "../../common/records/agent";
 
 /** What a composer holds and a sent message shows. */
 export interface ChatAttachment {
@@ -31,6 +31,8 @@ export interface AssistantEntry {
   /** The result line below the last reply. */
   meta?: string;
   model?: string;
+  /** What the run has really done, whatever the reply says of it. */
+  record?: string;
   failed?: boolean;
   canResume?: boolean;
   stagePause?: boolean;
@@ -102,12 +104,11 @@ export interface ToolEntry {
   userOpened?: boolean;
 }
 
-export interface QuestionEntry extends Omit<QuestionCard, "slider"> {
+export interface QuestionEntry extends QuestionCard {
   kind: "question";
   id: string;
   runId: string;
   title?: string;
-  slider?: QuestionSlider;
   canvasSkillId?: string;
   projectName?: string;
   answered?: boolean;

@@ -23,7 +23,7 @@ export function updateAssetRow({ src }: Pick<Meta, "src">): void {
     row.thumb.innerHTML = icon(kind);
     return;
   }
-  const picture = make("img", { loading: "lazy", src: small, alt: "", draggable: false });
+  const picture = make("img", { className: "thumb", loading: "lazy", src: small, alt: "", draggable: false });
   // There is no preview of some kinds.
   if (kind === "image") picture.addEventListener("error", () => (picture.src = absSrc(src)), { once: true });
   row.thumb.replaceChildren(picture);

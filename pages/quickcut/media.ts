@@ -2,6 +2,7 @@
 import type { Clip } from "../../common/quickcut/clips";
 import type { Sprite, ToEditor } from "../../common/quickcut/messages";
 import { clipLength } from "../../common/quickcut/timeline";
+import { steadyNow } from "../../common/steady-time";
 import { clamp, tenths } from "../../common/values";
 import { mediaEvent, readableOrigin, releaseMedia } from "../media-elements";
 import { absSrc, allClips, post, state } from "./state";
@@ -51,6 +52,7 @@ function applyMetaToAssetsAndClips(meta: Meta) {
   for (const listener of listeners) listener(meta);
 }
 
+/** An upright film is cut as `.thumb` cuts a picture. */
 function thumbnail(picture: CanvasImageSource, width: number, height: number): string {
   const surface = Object.assign(document.createElement("canvas"), THUMB);
   const scale = Math.max(THUMB.width / width, THUMB.height / height);
@@ -58,7 +60,7 @@ function thumbnail(picture: CanvasImageSource, width: number, height: number): s
   try {
     surface
       .getContext("2d")!
-      .drawImage(picture, 0, 0, width, height, (THUMB.width - w) / 2, (THUMB.height - h) / 2, w, h);
+      .drawImage(picture, 0, 0, width, height, (THUMB.width - w) / 2, 0.2 * (THUMB.height - h), w, h);
     return surface.toDataURL("image/jpeg", 0.78);
   } catch {
     return "";
@@ -76,7 +78,7 @@ function decoded(address: string): Promise<HTMLImageElement | undefined> {
 /** What a player of this page can tell, when the main process could not. */
 async function runFallbackProbe(meta: Meta) {
   const player = document.createElement("video");
-  const end = Date.now() + PROBE_MS;
+  const end = steadyNow() + PROBE_MS;
   const src = absSrc(meta.src, `probe-${++requests}`);
   Object.assign(player, { muted: true, preload: "auto", crossOrigin: readableOrigin(meta.src), src });
   if (await mediaEvent(player, "loadedmetadata", PROBE_MS)) {
@@ -84,7 +86,7 @@ async function runFallbackProbe(meta: Meta) {
     if (meta.kind === "video" && player.videoWidth > 0) {
       [meta.width, meta.height] = [player.videoWidth, player.videoHeight];
       player.currentTime = Math.min(0.15, (meta.duration || 1) * 0.1);
-      if (await mediaEvent(player, "seeked", end - Date.now()))
+      if (await mediaEvent(player, "seeked", end - steadyNow()))
         meta.thumbUrl = thumbnail(player, meta.width, meta.height);
     }
   }

@@ -4,7 +4,9 @@ import {
   type BotRuntime,
   type BotState,
   type ChatBotsSnapshot,
+  isGroup,
   type PendingSender,
+  usualTarget,
   type WeixinLogin,
 } from "../../common/records/chat-bots";
 import { escapeHtml, icon } from "../markup";
@@ -56,7 +58,7 @@ export function peopleMarkup(channel: BotChannel, snapshot: ChatBotsSnapshot) {
   const { whitelist, knownTargets, defaultTarget, runtime } = snapshot[channel];
   const senders = whitelist.map((id) => row(escapeHtml(id), button("remove", "移除", "quiet", channel, id)));
   const targets = knownTargets.map((key) => {
-    const isDefault = key === (defaultTarget || knownTargets[0]);
+    const isDefault = key === usualTarget(knownTargets, defaultTarget);
     const mark = isDefault
       ? `<b class="badge">默认</b>`
       : button("default", "设为默认", "quiet", channel, key);
@@ -87,7 +89,7 @@ export const pendingMarkup = (senders: PendingSender[]) =>
     "等待批准",
     senders.map(({ channel, senderId, targetKey, preview, at }) =>
       row(
-        `<b class="badge">${BOT_NAMES[channel]}${targetKey.startsWith("group:") ? " 群" : ""}</b> ${escapeHtml(senderId)}<small>${timeText(at)} ${escapeHtml(preview)}</small>`,
+        `<b class="badge">${BOT_NAMES[channel]}${isGroup(targetKey) ? " 群" : ""}</b> ${escapeHtml(senderId)}<small>${timeText(at)} ${escapeHtml(preview)}</small>`,
         button("approve", "批准", "", channel, senderId) +
           button("reject", "拒绝", "quiet", channel, senderId),
       ),

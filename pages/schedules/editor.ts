@@ -70,7 +70,8 @@ export function openTaskEditor({ shell, schedules, browser, bots, preset, create
     runAt: field("runAt").value && new Date(field("runAt").value).toISOString(),
     cron: field("cron").value,
     weekdays: days().flatMap((day) => (day.checked ? [Number(day.value)] : [])),
-    ...(task.schedule?.timezone && { timezone: task.schedule.timezone }),
+    // The program may have been running since before a journey, and does not hear of it.
+    timezone: task.schedule?.timezone || Intl.DateTimeFormat().resolvedOptions().timeZone,
   });
 
   let asked = 0;

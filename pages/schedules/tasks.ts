@@ -16,8 +16,9 @@ export function timeText(iso: string, now = new Date()): string {
   const at = new Date(iso);
   if (!iso || Number.isNaN(at.getTime())) return "";
   const clock = at.toLocaleTimeString("zh-CN", { hour: "2-digit", minute: "2-digit", hour12: false });
-  const midnight = new Date(now).setHours(0, 0, 0, 0);
-  const days = Math.floor((at.getTime() - midnight) / DAY);
+  const midnight = (day: Date) => new Date(day).setHours(0, 0, 0, 0);
+  // When the clocks change, a day has 23 or 25 hours.
+  const days = Math.round((midnight(at) - midnight(now)) / DAY);
   const near: Record<number, string> = { [-1]: "昨天", 0: "今天", 1: "明天" };
   const date = `${at.getMonth() + 1}月${at.getDate()}日 ${WEEKDAY_NAMES[at.getDay()]}`;
   return `${near[days] ?? date} ${clock}`;
@@ -72,7 +73,7 @@ export function taskMarkup(task: Task, paused: boolean, projects: ReadonlySet<st
       <h2>${escapeHtml(name)}${running ? statusBadge("running") : ""}</h2>
       <p class="schedule-when"><span>${icon("clock")}${escapeHtml(scheduleLabel(schedule))}${place && `（${escapeHtml(place)}）`}</span><span>${escapeHtml(next)}</span></p>
       <p class="schedule-prompt" title="${escapeHtml(task.prompt)}">${escapeHtml(task.prompt)}</p>
-      <p class="schedule-last">${last}${lastError && lastStatus === "failed" ? `<span class="schedule-error" title="${escapeHtml(lastError)}">${escapeHtml(lastError)}</span>` : ""}</p>
+      <p class="schedule-last">${last}${lastError ? `<span class="schedule-error" title="${escapeHtml(lastError)}">${escapeHtml(lastError)}</span>` : ""}</p>
     </div>
     <div class="schedule-actions">
       ${canOpen ? button("open", "打开项目", "arrow-up-right") : ""}

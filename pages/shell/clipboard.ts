@@ -4,6 +4,15 @@ export interface Copied {
   html?: string;
 }
 
+let copies = 0;
+
+/** Counts a copy; answers whether it is still the last one. What is ready late must not displace what was copied since. */
+export function beginCopy(): () => boolean {
+  copies += 1;
+  const own = copies;
+  return () => own === copies;
+}
+
 async function writeInBrowser({ text, html }: Copied): Promise<boolean> {
   try {
     if (!html) await navigator.clipboard.writeText(text);
@@ -26,6 +35,7 @@ const isOwnWindow = () => "ownWindow" in document.documentElement.dataset;
 
 /** Answers whether the user can paste it now. */
 export async function writeClipboard(copied: Copied): Promise<boolean> {
+  beginCopy();
   if (isOwnWindow()) return (await writeInProgram(copied)) || writeInBrowser(copied);
   // A browser's tab pastes from the browser's clipboard, which the program may not reach; the canvas reads the program's.
   const [isWritten] = await Promise.all([writeInBrowser(copied), writeInProgram(copied)]);
@@ -34,6 +44,7 @@ export async function writeClipboard(copied: Copied): Promise<boolean> {
 
 /** The same for a picture of the media folder; `draw` makes the PNG that a browser's tab has to hand on itself. */
 export async function writePicture(image: string, draw: () => Promise<Blob>): Promise<boolean> {
+  beginCopy();
   const answer = await window.kelvoDesktop?.clipboard.write({ image }).catch(() => undefined);
   // What is no picture to the program is written as a text.
   const isHeld = answer?.ok === true && answer.data.kind !== "text";

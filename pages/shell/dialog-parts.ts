@@ -104,14 +104,15 @@ interface Confirmation {
 }
 
 /** A dialog that asks before something is taken away. The keyboard starts on the way back. */
-export function confirmRemoval(shell: Replica, { title, text, action, run }: Confirmation): void {
+export function confirmRemoval(shell: Replica, { title, text, action, run }: Confirmation) {
   const dialog = shell.openModal(
     `${modalTitle(title, "trash")}${text}<div class="modal-actions">` +
       `<button class="button" type="button" data-close-modal data-autofocus>取消</button>` +
       `<button class="button danger" type="button" data-confirm>${icon("trash")}${escapeHtml(action)}</button></div>`,
   );
-  if (!dialog) return;
+  if (!dialog) return undefined;
   onPress(dialog, "data-confirm", async (_, button) => {
     if (await whileBusy(button, async () => run())) closeDialog(shell, dialog);
   });
+  return dialog;
 }

@@ -64,6 +64,8 @@ interface Library {
   startNewCreation(folderId?: string): void;
   registerProject(name: string, covers?: string[], folderId?: string): string;
   touchProject(name: string, covers?: string[]): string;
+  /** Something of this project is being kept: a spare canvas joins the library by it. */
+  keepProject(name: string): void;
   syncFoldersFromDisk(): Promise<number>;
   syncProjectsFromDisk(): Promise<number>;
   syncWorkspaceAndProjects(): Promise<void>;

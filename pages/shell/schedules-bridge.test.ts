@@ -9,6 +9,7 @@ test("what the scheduler reports reaches the library, the conversation and the s
     list: async () => ({ ok: true, data: { enabledCount: 2 } }),
     onChanged: hear("changed"),
     onProjectPrepare: hear("prepare"),
+    onProjectDropped: hear("drop"),
     onProjectSync: hear("sync"),
     onOpenTarget: hear("open"),
   };
@@ -23,6 +24,10 @@ test("what the scheduler reports reaches the library, the conversation and the s
   for (const workspace of ["晨报", " 晨报 ", ""]) tell.prepare({ workspace });
   expect(state.projects.map((project) => project.name)).toEqual(["晨报"]);
 
+  tell.prepare({ workspace: "空的" });
+  tell.drop({ workspace: "空的" });
+  expect(state.projects.map((project) => project.name)).toEqual(["晨报"]);
+
   const report = {
     workspace: "晨报",
     taskName: "早八点",
@@ -35,6 +40,12 @@ test("what the scheduler reports reaches the library, the conversation and the s
     { role: "user", content: "[定时任务「早八点」· 失败重试]\n写晨报" },
     { role: "assistant", content: "执行失败：额度不足", failed: true, meta: "定时任务 · 耗时 2s" },
   ]);
+
+  tell.sync({ ...report, status: "cancelled" });
+  expect(state.chatSessions["晨报"]!.at(-1)).toMatchObject({ content: "任务已取消。" });
+
+  tell.drop({ workspace: "晨报" });
+  expect(state.projects).toHaveLength(1);
 
   tell.open({ workspace: "晨报", route: "canvas" });
   expect([setProject.mock.calls, state.route]).toEqual([[["晨报"]], "canvas"]);

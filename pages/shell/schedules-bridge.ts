@@ -29,6 +29,12 @@ export function installSchedulesBridge(shell: Shell): void {
     if (name && !shell.projectByName(name)) shell.registerProject(name);
   }
 
+  /** Whoever has opened it, or written there, keeps it. */
+  function dropProject(name: string): void {
+    const isUsed = canvas()?.getProjectName() === name || (shell.state.chatSessions[name] ?? []).length > 0;
+    if (!isUsed) shell.deleteProjects([shell.projectByName(name)]);
+  }
+
   function addReport(report: ScheduledChat): void {
     const name = shell.touchProject(report.workspace);
     if (!name) return;
@@ -40,7 +46,8 @@ export function installSchedulesBridge(shell: Shell): void {
     }
     session.push({
       role: "assistant",
-      content: reply || (error ? `执行失败：${error}` : "任务已完成。"),
+      content:
+        reply || (error ? `执行失败：${error}` : status === "cancelled" ? "任务已取消。" : "任务已完成。"),
       failed: status === "failed",
       meta: `定时任务 · 耗时 ${Math.round(elapsedMs / 1000)}s`,
     });
@@ -54,6 +61,7 @@ export function installSchedulesBridge(shell: Shell): void {
     if (!schedules) return;
     schedules.onChanged(paintBadge);
     schedules.onProjectPrepare(({ workspace, isNew }) => prepareProject(workspace, isNew));
+    schedules.onProjectDropped(({ workspace }) => dropProject(workspace));
     schedules.onProjectSync(addReport);
     schedules.onOpenTarget(({ workspace, route }) => {
       if (workspace) shell.openWorkspace(workspace);

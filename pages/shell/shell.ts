@@ -39,10 +39,14 @@ interface Library {
   /** Saves an empty document for a new project; never over one that exists. */
   createProjectFile(projectName: string, folderId: string): Promise<void>;
   moveProjectRuntimeState(fromName: string, toName: string): void;
-  /** The name of the project on the canvas, which is in the library afterwards. */
+  /** The name of the project on the canvas, which is in the library afterwards, unless it is an empty spare one. */
   ensureCanvasProject(): string;
   /** The unnamed canvas that is shown takes this name as soon as it can. */
   isComing(name: string): boolean;
+  /** Canvases that nobody asked for: none of them is a project before something is on it. */
+  readonly spareCanvases: Set<string>;
+  /** Shows a fresh canvas that joins the library with its first content. */
+  showSpareCanvas(): void;
   keepCanvasCovers(): void;
   saveCanvasProjectOnExit(): void;
   /** Shows a bound folder, or a directory inside one, in the system's file manager. */

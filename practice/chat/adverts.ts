@@ -13,8 +13,22 @@ export function enrichmentOf(text: string) {
   };
 }
 
-/** As many shots as the reference has: a hook, the selling points, and a last word. */
+/** One script over all the parts that the reference is cut into. */
 export function adaptationOf(text: string) {
+  const [head, ...parts] = text.split(/^第 \d+ 段（.*$/m);
+  const { shots, keyframePrompt, ...whole } = scriptOf(text);
+  if (parts.length === 0) return { ...whole, shots, keyframePrompt };
+  let at = 0;
+  const segments = parts.map((part) => {
+    const count = scriptOf(head + part).shots.length;
+    at += count;
+    return { shots: shots.slice(at - count, at), keyframePrompt };
+  });
+  return { ...whole, segments };
+}
+
+/** As many shots as the reference has: a hook, the selling points, and a last word. */
+function scriptOf(text: string) {
   const told = (name: string) => text.match(new RegExp(`^${name}：(.*)$`, "m"))?.[1] ?? "";
   const product = told("商品") || "这件商品";
   const points = told("卖点")

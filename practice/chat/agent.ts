@@ -131,7 +131,7 @@ const isAboutPicture = (wish: string) =>
   MOVES.test(wish) ||
   (CHANGES.test(wish) &&
     /[把将让给]|这|背景/.test(wish) &&
-    !/标题|文案|文字|台词|提示词|分镜|剧本/.test(wish));
+    !/标题|文案|文字|台词|提示词|分镜|剧本|音乐|配乐/.test(wish));
 
 /** What a wish wants done to a picture that is there already. */
 function pictureEdits(wish: string, node_id?: string): Call[] {

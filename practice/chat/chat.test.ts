@@ -126,3 +126,17 @@ test.each([
     expect(JSON.parse(await ask(system, chosen, seen)).args.reference_node_ids).toEqual(["n1"]);
   }
 });
+
+test("an answer that a test has set waits while the program asks what a message means", async () => {
+  gateway.control.answer({ content: "下一步" });
+  const film = (message: string) =>
+    `片子：\n1. 《账本》：已经做好\n\n用户的消息：\n${message}\n\n输出 {"film":1}`;
+  const reading = async (message: string) =>
+    JSON.parse(await ask("只判断消息指什么，只输出一个 JSON 对象。", film(message))).wants;
+  expect([await reading("完美！"), await reading("第二段太长，改短"), await reading("再来一条")]).toEqual([
+    "other",
+    "change",
+    "new",
+  ]);
+  expect(await ask("", "你好")).toBe("下一步");
+});

@@ -1,7 +1,19 @@
-import type { Asked } from "./asked";
+import type { Asked, Turn } from "./asked";
 import { sixFields, stamp } from "./drama/clips";
+import { LOOK } from "./drama/film";
 import { ideaCards } from "./idea-cards";
-import { asking, calling, givingUp, isOfDoneFilm, nodesWait, type Progress, progressOf } from "./progress";
+import {
+  asking,
+  calling,
+  givingUp,
+  isHostNote,
+  isMereTalk,
+  isOfDoneFilm,
+  nodesWait,
+  type Progress,
+  progressOf,
+} from "./progress";
+import { recut } from "./recut";
 import { fieldOf } from "./results";
 
 /** Blessing and growth videos: their cards, and the steps after one has been picked. */
@@ -91,11 +103,46 @@ function growthStep(context: string, progress: Progress): object {
   return { tool: "generate_video", args };
 }
 
+/** A first frame with another look, which the clips' prompts then tell of, too. */
+function anotherFrame([{ text: context }, ...turns]: Turn[]): object | undefined {
+  const at = turns.findLastIndex(({ role, text }) => role === "user" && !isHostNote(text));
+  const wish = turns[at]?.text ?? "";
+  const [, look] = wish.match(LOOK) ?? [];
+  if (!look || !/首帧|画面|场景|背景(?!音)|图/.test(wish))
+    return recut(
+      wish,
+      turns.slice(at),
+      turns.map(({ text }) => text),
+    );
+  const { results, texts, error } = progressOf(turns.slice(at));
+  if (error) return givingUp(error);
+  if (results("generate_image").length === 0) {
+    const title = context.match(/title 写「(.+?)」/)?.[1] ?? "@图1_首帧";
+    return firstFrame(title, look, context.match(/· (\d+:\d+)/)?.[1] ?? "9:16");
+  }
+  const note = texts.findLast((text) => text.includes("视频节点已改用新图")) ?? "";
+  const ids = [...note.matchAll(/」\((\S+?)\)/g)].map(([, id]) => id);
+  const read = results("canvas_get_node");
+  if (ids.length > 0 && read.length === 0)
+    return calling(ids.map((id) => ({ tool: "canvas_get_node", args: { id } })));
+  if (ids.length > 0 && results("canvas_update_node").length === 0) {
+    const old = labelled(context, "场景") || labelled(context, "主体载体");
+    return calling(
+      read.map((result) => ({
+        tool: "canvas_update_node",
+        args: { id: fieldOf(result, "id"), prompt: fieldOf(result, "prompt").replaceAll(old, look) },
+      })),
+    );
+  }
+  return { reply: "画面已经换好，视频节点也照新画面改了，重新生成后就能看到。" };
+}
+
 /** Undefined for a request that has nothing to do with idea cards. */
 export function ideaAnswer({ system, text, turns }: Asked): object | undefined {
   if (system.includes("seedIndex") && text.includes('"recentIdeasToAvoid"')) return ideaCards(text);
   const at = turns.findLastIndex((turn) => /^【本次选定的(?:祝福|爆款转粉)创意】/.test(turn.text));
-  if (at < 0 || isOfDoneFilm(turns.slice(at))) return undefined;
+  if (at < 0 || isMereTalk(turns)) return undefined;
+  if (isOfDoneFilm(turns.slice(at))) return anotherFrame(turns.slice(at));
   const progress = progressOf(turns.slice(at));
   if (progress.error) return givingUp(progress.error);
   if (progress.results("generate_video").length > 0) return nodesWait({ system });

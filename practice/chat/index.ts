@@ -8,6 +8,7 @@ import type { Bill, Store } from "../store";
 import { answerFor } from "./answer";
 import { type Answer, type Asked, readRequest } from "./asked";
 import type { Eyes } from "./eyes";
+import { readingAnswer } from "./reading";
 
 interface Options {
   store: Store;
@@ -22,6 +23,17 @@ const LONGEST_TALE = 1500;
 export function createChat({ store, accounts, ledger, eyes }: Options) {
   const script: Answer[] = [];
   let last: Asked | undefined;
+
+  /** The program asks this between the steps of a run, and no answer that a test has set is meant for it. */
+  function read(asked: Asked): Answer | undefined {
+    const reading = readingAnswer(asked);
+    return reading && { content: JSON.stringify(reading) };
+  }
+
+  function scripted({ bytes }: Call): Answer | undefined {
+    const due = script.findIndex(({ containing = "" }) => bytes.includes(containing));
+    return due >= 0 ? script.splice(due, 1)[0] : undefined;
+  }
 
   async function complete(call: Call) {
     const { body, headers } = call;
@@ -40,8 +52,7 @@ export function createChat({ store, accounts, ledger, eyes }: Options) {
     const bill = covered ? undefined : ledger.charge(key, price);
     try {
       last = readRequest(body);
-      const due = script.findIndex(({ containing = "" }) => call.bytes.includes(containing));
-      const answer = due >= 0 ? script.splice(due, 1)[0] : await answerFor(last, eyes);
+      const answer = read(last) ?? scripted(call) ?? (await answerFor(last, eyes));
       return body.stream ? stream(call, model.id, answer, bill) : whole(model.id, answer, bill);
     } catch (failure) {
       if (bill) ledger.refund(bill);

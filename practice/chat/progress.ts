@@ -7,6 +7,9 @@ export const isHostNote = (text: string) => /^\[(?:tool:|system[\]·]|question_a
 /** The film of the skill is done, and the user says something of it. */
 export const isOfDoneFilm = (turns: Turn[]) =>
   turns.some(({ text }) => text.startsWith("[system] 这部片子已经做好"));
+/** The film was left half way, and what the user says is no wish. */
+export const isMereTalk = (turns: Turn[]) =>
+  turns.at(-1)?.text.startsWith("[system] 这部片子还没有做完") === true;
 export const skillIn = (system: string) => system.match(/<skill name="([\w-]+)">/)?.[1] ?? "";
 
 export const calling = (calls: Call[]) => (calls.length === 1 ? calls[0] : { tools: calls });
@@ -24,7 +27,8 @@ export function progressOf(turns: Turn[]) {
     texts.filter((text) => text.startsWith(`[tool:${tool}]`) && !hasFailed(text));
   // Whoever wants the work to go on wants what had failed, too.
   const lastCall = turns.findLastIndex(
-    ({ role, text }) => role === "assistant" || text.startsWith("[system] 用户请你接着做"),
+    ({ role, text }) =>
+      role === "assistant" || !isHostNote(text) || text.startsWith("[system] 用户请你接着做"),
   );
   const failure = texts
     .slice(lastCall + 1)

@@ -8,6 +8,12 @@ export function talk({ text, images, turns }: Asked): string {
   const random = createRandom(text);
   if (/^(?:你好|您好|嗨|hi|hello|在吗|早上好|晚上好)[\s，。！!~]*$/i.test(text.trim()))
     return "你好！我是练习网关里的助手。你可以告诉我想做的画面、视频或声音，我来帮你把它写清楚，再放到画布上。";
+  if (
+    /^(?:(?:非常|太|很|挺|真)?(?:完美|棒|好看?|喜欢|满意|不错)[的了]?|谢谢你?|多谢|辛苦了|[\s，。！!~])+$/.test(
+      text,
+    )
+  )
+    return "不客气！想再调整哪里，随时告诉我。";
   if (/你是谁|你能做什么|会什么|怎么用/.test(text))
     return "我可以陪你把想法变成作品：\n\n1. 写画面和镜头的提示词\n2. 生成图片、视频和配音，放到画布上\n3. 整理分镜、文案和清单\n\n现在用的是练习网关：画面是示意图，流程、额度和报错与正式网关一致。";
   if (images.length > 0 && !/[写编想]/.test(text))

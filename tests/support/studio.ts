@@ -19,6 +19,7 @@ import { createSkillStore } from "../../main/skills/store";
 import { type Asked, readRequest } from "../../practice/chat/asked";
 import { dramaAnswer } from "../../practice/chat/drama";
 import { ideaAnswer } from "../../practice/chat/ideas";
+import { readingAnswer } from "../../practice/chat/reading";
 
 // biome-ignore lint/suspicious/noExplicitAny: a node has whatever was written to it
 type Node = Record<string, any>;
@@ -58,6 +59,7 @@ function memoryCanvas() {
       }
       const node = nodes.find((node) => node.id === id);
       if (!node) return refusal(`找不到节点 ${id}`);
+      if (fields.filmed) node.filmed = { ...node.filmed, ...fields.filmed };
       if (tool !== "canvas_get_node") return answer(Object.assign(node, fields));
       const upstream = node.reference_node_ids?.map((source: string) => ({ id: source, type: "image" }));
       return answer({ ...node, upstream });
@@ -98,8 +100,11 @@ export function openStudio() {
 
   async function chat({ system, rawMessages }: { system: string; rawMessages: unknown[] }) {
     const asked = readRequest({ messages: [{ role: "system", content: system }, ...rawMessages] });
-    requests.push(asked);
-    const said = (await studio.prompter(asked)) ??
+    const reading = readingAnswer(asked);
+    (reading ? studio.readings : requests).push(asked);
+    if (reading && studio.reading instanceof Error) throw studio.reading;
+    const said = (reading && (studio.reading ?? reading)) ??
+      (await studio.prompter(asked)) ??
       dramaAnswer(asked) ??
       ideaAnswer(asked) ?? { reply: "好的。" };
     return {
@@ -132,6 +137,10 @@ export function openStudio() {
     skills,
     runStore,
     requests,
+    /** The short calls that ask what a message means; no prompter hears of them. */
+    readings: [] as Asked[],
+    /** In place of the practice model's answer to these. */
+    reading: undefined as object | string | undefined,
     prompter: (() => undefined) as Prompter,
     /** Approves every price. A question gets the next of `answers`, else its first option. */
     async run(input: Partial<AgentRunInput>, answers: string[] = []) {

@@ -26,6 +26,10 @@ const SHOP = `<title>小店</title><body onpointerenter="fetch('/tell?hovers=')"
   .map((name) => `<button onclick="fetch('/tell?pressed=${name}')">${name}</button>`)
   .join(" ")}`;
 
+/** Its form is sent to itself by a click anywhere near the corner. */
+const ORDER = `<title>下单</title><body style="margin:0">
+  <form method="post" action="/order"><button ${BIG}>提交订单</button></form>`;
+
 /** Much text, and a corner that changes its colour at every click. */
 const LONG = `<body style="margin:0"><div style="position:fixed;width:200px;height:200px;background:#000"
   onmousedown="style.background = (window.on = !window.on) ? '#fff' : '#000'"></div>
@@ -44,7 +48,7 @@ export async function startWebSite() {
   const [picture, dot] = await Promise.all([square(160), square(8)]);
   const told: string[] = [];
   const visits: { path: string; headers: IncomingHttpHeaders }[] = [];
-  const server = createServer(({ url = "", headers }, response) => {
+  const server = createServer(({ url = "", method, headers }, response) => {
     const { pathname: path, searchParams } = new URL(url, "http://site");
     const html = (body: string, more = {}) =>
       response
@@ -55,6 +59,10 @@ export async function startWebSite() {
     if (path === "/tell") {
       for (const [what, value] of searchParams) told.push(`${what} ${value}`);
       response.end();
+    } else if (path === "/order" || path === "/paid") {
+      told.push(`${method} ${path}`);
+      if (searchParams.has("leadOn")) response.writeHead(303, { location: "/paid" }).end();
+      else html(ORDER);
     } else if (path === "/") html(DESK, { "set-cookie": "visitor=1; Path=/" });
     else if (path === "/moved") response.writeHead(302, { location: "/picture" }).end();
     else if (path === "/away") response.writeHead(302, { location: searchParams.get("to")! }).end();

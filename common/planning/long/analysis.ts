@@ -1,5 +1,6 @@
+import { numberIn, objectWithList, textIn } from "../../lenient-json";
 import { longformClock, smallestPair, stretchesOf } from "../../seconds";
-import { fieldsOf, hundredths, trimmedText } from "../../values";
+import { fieldsOf, hundredths, listOf } from "../../values";
 import type { FrameSample } from "./boundaries";
 
 /* How a film is shown to a model that looks: in a bounded number of windows, so that any length costs about the same. */
@@ -50,28 +51,23 @@ export const longformFramePrompt = (times: number[], { start, end }: AnalysisWin
     '只输出一个 JSON 数组，不要解释，不要代码块，格式：[{"i":1,"scene":"","subject":"","observed":"","change":"","handoff":"","role":""}]',
   ].join("\n");
 
-/** They belong to the frames by their place in the list. */
-function parseFrameNotes(reply: string): Omit<FrameSample, "time">[] | null {
-  try {
-    const notes: unknown[] = JSON.parse(reply.slice(reply.indexOf("["), reply.lastIndexOf("]") + 1));
-    return notes.map(fieldsOf).map((note) => ({
-      scene: trimmedText(note.scene),
-      subject: trimmedText(note.subject),
-      observed: trimmedText(note.observed),
-      change: trimmedText(note.change),
-      handoff: trimmedText(note.handoff),
-      role: trimmedText(note.role),
-    }));
-  } catch {
-    return null;
-  }
-}
-
-export const samplesOf = (times: number[], reply: string): FrameSample[] =>
-  (parseFrameNotes(reply) ?? [])
-    .slice(0, times.length)
-    .map((note, at) => ({ ...note, time: times[at] }))
+/** They belong to the frames by their place in the list; when there are more or fewer, by their numbers. */
+export function samplesOf(times: number[], reply: string): FrameSample[] {
+  const notes = listOf(objectWithList(reply, "frames")?.frames).map(fieldsOf);
+  const isNumbered = notes.length !== times.length && notes.every((note) => times[numberIn(note, "i") - 1]);
+  return notes
+    .map((note, at) => ({
+      time: times[isNumbered ? numberIn(note, "i") - 1 : at],
+      scene: textIn(note, "scene"),
+      subject: textIn(note, "subject"),
+      observed: textIn(note, "observed"),
+      change: textIn(note, "change"),
+      handoff: textIn(note, "handoff"),
+      role: textIn(note, "role"),
+    }))
+    .filter(({ time }) => time !== undefined)
     .filter(({ observed, scene, change, handoff }) => observed || scene || change || handoff);
+}
 
 /** The same reason for all, such as a missing key, is said once. */
 export function failureNotes(failed: (AnalysisWindow & { message: string })[], windows: number): string[] {

@@ -151,3 +151,25 @@ export function planFromScript(options: BeatLimits & { beats?: Partial<ScriptBea
   }));
   return segmentPlanOf(segments, limits.total, "script");
 }
+
+/**
+ * As the plan of a script, over a reading that has been heard: each segment begins with its words, as near as whole
+ * seconds and the bounds allow. No difference is handed on to the next.
+ */
+export function followReading(plan: SegmentPlan, starts: number[], modelMax: number): SegmentPlan {
+  const { segments, total } = plan;
+  if (starts.length !== segments.length) return plan;
+  const { min, max } = limitsOf({ modelMax });
+  let end = 0;
+  const followed = segments.map(({ text, ...segment }, at) => {
+    const start = end;
+    const later = segments.length - 1 - at;
+    const [least, most] = [
+      Math.max(start + min, total - later * max),
+      Math.min(start + max, total - later * min),
+    ];
+    end = later === 0 ? total : clamp(Math.round(starts[at + 1]), least, Math.max(least, most));
+    return { ...segment, ...segmentOf(at, start, end, text, Math.max(min, end - start)) };
+  });
+  return segmentPlanOf(followed, total, "script");
+}

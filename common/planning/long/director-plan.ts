@@ -1,5 +1,7 @@
-import { outermostObject } from "../../lenient-json";
-import { asNumber, cleanText, isRecord, listOf, trimmedText } from "../../values";
+import { entryOf, namesIn, objectWithList, textIn } from "../../lenient-json";
+import { isNoPicture, isRefusal } from "../../refusals";
+import { cleanText, type Fields, listOf, recordsOf, trimmedText } from "../../values";
+import { spokenLine } from "../replicate/dialogue";
 
 /* The plan of a long film as a language model writes it, and the order in which its segments can be made. */
 
@@ -28,57 +30,97 @@ export interface DirectorPlan {
   shots: DirectorShot[];
 }
 
-type Written = Record<string, unknown>;
-
-const recordsOf = (value: unknown, most: number): Written[] => listOf(value).filter(isRecord).slice(0, most);
-
 function normalizeTransitionType(written: unknown, position: number): TransitionType {
   const continues = /^(?:continue|continuous|seamless|tail|one[-_ ]?take)|续写|连续|一镜|无缝/i;
   return position > 0 && continues.test(trimmedText(written)) ? "continue" : "hard_cut";
 }
 
-const readShot = (shot: Written, position: number): DirectorShot => ({
-  seconds: Math.max(0, Math.round(asNumber(shot.seconds))),
-  prompt: trimmedText(shot.prompt || shot.scene || shot.description),
-  firstFramePrompt: cleanText(shot.firstFramePrompt || shot.first_frame_prompt),
-  line: trimmedText(shot.line || shot.dialogue || shot.speech),
-  sfx: cleanText(shot.sfx || shot.sound),
-  purpose: cleanText(shot.purpose),
-  visualChange: cleanText(shot.visualChange || shot.change),
-  handoff: cleanText(shot.handoff),
-  sceneId: cleanText(shot.sceneId || shot.scene_id),
-  characters: listOf(shot.characters).map(cleanText).filter(Boolean),
-  transitionType: normalizeTransitionType(
-    shot.transitionType || shot.transition_type || shot.handoff,
-    position,
-  ),
+const lineIn = (record: Fields, ...names: string[]) => cleanText(textIn(record, ...names));
+
+/** What is spoken in a shot that a model wrote. */
+export const lineOf = (shot: Fields) => spokenLine(textIn(shot, "line", "lines", "dialogue", "speech"));
+
+/** What a shot that a model wrote shows. */
+export const pictureOf = (shot: Fields) => textIn(shot, "prompt", "scene", "description", "visual");
+
+/** Whether a model refused to write a line, in place of writing one that its user has not. */
+export const isNoLine = (line: string, wish?: string) =>
+  wish !== undefined && isRefusal(line) && !wish.includes(line);
+
+/** "10 秒", "00:10" */
+const secondsIn = (text: string) =>
+  [...text.matchAll(/\d+(?::\d+)*(?:\.\d+)?/g)].map(([clock]) =>
+    clock.split(":").reduce((seconds, field) => seconds * 60 + Number(field), 0),
+  );
+
+/**
+ * Models also write when a shot plays: such times begin with the film, and "8-10" for each shot does not. Of some only
+ * the start or the end is told, and its neighbours tell the rest.
+ */
+function lengthsOf(shots: Fields[], total: number): number[] {
+  const timesIn = (...names: string[]) => shots.map((shot) => secondsIn(textIn(shot, ...names)));
+  const written = timesIn("seconds", "duration", "length");
+  const [begin = Number.NaN] = written.find(({ length }) => length > 1) ?? [];
+  const spans = timesIn("start", "startTime", "from", "timeRange", "timecode", "timestamp");
+  const starts = spans.map(([start]) => start);
+  const ends = timesIn("end", "endTime", "to").map(([end], at) => end ?? spans[at][1]);
+  return written.map(([from = 0, to = 0], at) => {
+    if (from > 0 || to > 0) return Math.round(begin <= 1 && to > from ? to - from : from);
+    const start = starts[at] ?? (at > 0 ? ends[at - 1] : 0);
+    const end = ends[at] ?? (at < shots.length - 1 ? starts[at + 1] : total);
+    return Math.round(Math.max(0, end - start)) || 0;
+  });
+}
+
+const readShot = (shot: Fields, position: number, seconds: number): DirectorShot => ({
+  seconds,
+  prompt: pictureOf(shot) || textIn(shot, "firstFramePrompt", "firstFrame"),
+  firstFramePrompt: lineIn(shot, "firstFramePrompt", "firstFrame"),
+  line: lineOf(shot),
+  sfx: lineIn(shot, "sfx", "sound"),
+  purpose: lineIn(shot, "purpose"),
+  visualChange: lineIn(shot, "visualChange", "change"),
+  handoff: lineIn(shot, "handoff"),
+  sceneId: lineIn(shot, "sceneId"),
+  characters: namesIn(shot.characters),
+  transitionType: normalizeTransitionType(textIn(shot, "transitionType", "transition", "handoff"), position),
 });
 
-/** Nothing when the answer holds no usable shot. */
-export function parseDirectorPlanJson(text: string | undefined): DirectorPlan | undefined {
-  const plan: unknown = outermostObject((text ?? "").replace(/```(?:json)?/gi, ""));
-  if (!isRecord(plan)) return undefined;
-  const shots = listOf(plan.shots)
-    .map((shot, position) => readShot(isRecord(shot) ? shot : {}, position))
-    .filter(({ prompt }) => prompt);
-  if (shots.length === 0) return undefined;
+/**
+ * Nothing when the answer holds no usable shot, a refusal, or words without a picture: the film would lack them. An actor
+ * may say that they cannot help, so a refusal counts as no line only where `wish` is given, which may have it itself.
+ */
+export function parseDirectorPlanJson(
+  text: string | undefined,
+  { total = 0, wish }: { total?: number; wish?: string } = {},
+): DirectorPlan | undefined {
+  const plan = objectWithList(text ?? "", "shots") ?? {};
+  const entries = listOf(plan.shots).map((shot) => entryOf(shot, "prompt"));
+  const lengths = lengthsOf(entries, total);
+  const written = entries.map((shot, position) => readShot(shot, position, lengths[position]));
+  const shots = written.filter(({ prompt }) => prompt);
+  const isFlawed = ({ prompt, line }: DirectorShot) =>
+    prompt ? isNoPicture(prompt) || isNoLine(line, wish) : line !== "";
+  if (shots.length === 0 || written.some(isFlawed)) return undefined;
   return {
-    structure: cleanText(plan.structure),
-    styleBible: cleanText(plan.styleBible || plan.style_bible || plan.style),
-    sharedSoundscape: cleanText(plan.sharedSoundscape || plan.shared_soundscape || plan.soundscape),
-    characters: recordsOf(plan.characters, 3)
+    structure: lineIn(plan, "structure"),
+    styleBible: lineIn(plan, "styleBible", "style"),
+    sharedSoundscape: lineIn(plan, "sharedSoundscape", "soundscape"),
+    characters: recordsOf(plan.characters)
+      .slice(0, 3)
       .map((one) => ({
-        name: cleanText(one.name || one.role),
-        appearance: cleanText(one.appearance || one.visual),
-        voiceDesc: cleanText(one.voiceDesc || one.voice_desc || one.voice),
-        sampleLine: cleanText(one.sampleLine || one.sample_line),
+        name: lineIn(one, "name", "role"),
+        appearance: lineIn(one, "appearance", "visual"),
+        voiceDesc: lineIn(one, "voiceDesc", "voice"),
+        sampleLine: lineIn(one, "sampleLine"),
       }))
       .filter(({ name, appearance, voiceDesc }) => name || appearance || voiceDesc),
-    scenes: recordsOf(plan.scenes, 4)
+    scenes: recordsOf(plan.scenes)
+      .slice(0, 4)
       .map((one, at) => ({
-        id: cleanText(one.id) || `scene_${at + 1}`,
-        name: cleanText(one.name || one.title),
-        description: cleanText(one.description || one.desc),
+        id: lineIn(one, "id") || `scene_${at + 1}`,
+        name: lineIn(one, "name", "title"),
+        description: lineIn(one, "description", "desc"),
       }))
       .filter(({ name, description }) => name || description),
     shots,

@@ -1,9 +1,11 @@
 import type { PlanChatRequest } from "../../chat";
-import { outermostObject } from "../../lenient-json";
+import { entryOf, objectWithList } from "../../lenient-json";
 import { LONGFORM_PLANNER_MODEL } from "../../models/catalogue";
+import { directorBand } from "../../models/longfilm";
+import { isNoPicture } from "../../refusals";
 import { longformClock } from "../../seconds";
-import { cutTo, recordsOf, trimmedText } from "../../values";
-import { type DirectorPlan, parseDirectorPlanJson } from "./director-plan";
+import { cutTo, listOf } from "../../values";
+import { type DirectorPlan, isNoLine, lineOf, parseDirectorPlanJson, pictureOf } from "./director-plan";
 import type { ContentEvent } from "./events";
 import {
   JOINING_RULES,
@@ -12,13 +14,16 @@ import {
   LONGFILM_SCRIPT_SYSTEM,
   NOT_JSON,
 } from "./film-prompts";
-import { directorBand, type IdeaFilm } from "./idea-rows";
+import type { IdeaFilm } from "./idea-rows";
 import type { LongfilmBeat } from "./records";
 import { longfilmRefFlatShots } from "./reference-rows";
 import { scriptShotCount } from "./script-rows";
 import type { ShotPlan } from "./shot-planner";
 
-/* The three questions from which a long film is planned. A request that fails is thrown, and never sent again. */
+/*
+ * The three questions from which a long film is planned. A request that fails is thrown, and never sent again; an answer
+ * that is no plan is asked for once more, and then it is a failure, too.
+ */
 
 export type Ask = (request: PlanChatRequest) => Promise<{ content: string }>;
 
@@ -41,37 +46,52 @@ function directorMessage(film: IdeaFilm): string {
     .join("\n");
 }
 
+const noPlan = () => new Error("规划模型两次都没写出完整的分镜，已按本地规则拆段：请先补好每段的画面和台词");
+
 /** Asks at most twice: once more when the answer is no plan, or has too many or too few shots. */
-export async function requestLongfilmShots(ask: Ask, film: IdeaFilm): Promise<DirectorPlan | undefined> {
-  const { target, modelMax, isStructured } = film;
+export async function requestLongfilmShots(ask: Ask, film: IdeaFilm): Promise<DirectorPlan> {
+  const { idea, target, modelMax, isStructured } = film;
   const request = { system: LONGFILM_PLAN_SYSTEM, model: LONGFORM_PLANNER_MODEL, timeout: 240_000 };
   async function planned(...more: string[]) {
     const message = [directorMessage(film), ...more].join("\n\n");
-    return parseDirectorPlanJson(
-      (await ask({ ...request, message, maxTokens: isStructured ? 3600 : 2800 })).content,
-    );
+    return (await ask({ ...request, message, maxTokens: isStructured ? 3600 : 2800 })).content;
   }
-  const first = await planned();
-  if (!first) return planned(NOT_JSON);
+  const answer = await planned();
+  const first = parseDirectorPlanJson(answer, { total: target, wish: idea });
+  if (!first) {
+    const asWritten = (text: string) => parseDirectorPlanJson(text, { total: target });
+    const second = asWritten(await planned(NOT_JSON)) ?? asWritten(answer);
+    if (!second) throw noPlan();
+    return second;
+  }
   const [count, [least, most]] = [first.shots.length, directorBand(film)];
   if (count >= least && count <= most) return first;
   const correction = `上一次给了 ${count} 段，不符合要求：这条 ${target} 秒片必须拆成 ${least}–${most} 段（每段 4–${modelMax} 秒），且所有 seconds 相加正好等于 ${target} 秒。只输出那个 JSON 对象。`;
   // The first is paid for, and better than none.
-  return (await planned(correction).catch(() => undefined)) ?? first;
+  const corrected = await planned(correction).catch(() => "");
+  return parseDirectorPlanJson(corrected, { total: target, wish: idea }) ?? first;
 }
 
-function parseLongfilmBeats(reply: string): LongfilmBeat[] | null {
-  const beats = recordsOf(outermostObject(reply)?.shots)
-    .map((shot) => ({
-      prompt: trimmedText(shot.prompt || shot.scene || shot.description),
-      line: trimmedText(shot.line || shot.dialogue || shot.speech),
-    }))
+function parseLongfilmBeats(reply: string, wish?: string): LongfilmBeat[] | null {
+  const beats = listOf(objectWithList(reply, "shots")?.shots)
+    .map((shot) => entryOf(shot, "prompt"))
+    .map((shot) => ({ prompt: pictureOf(shot), line: lineOf(shot) }))
     .filter(({ prompt, line }) => prompt || line);
-  return beats.length > 0 ? beats : null;
+  const isFlawed = ({ prompt, line }: LongfilmBeat) => isNoPicture(prompt) || isNoLine(line, wish);
+  return beats.length > 0 && !beats.some(isFlawed) ? beats : null;
 }
 
-const written = async (ask: Ask, system: string, lines: string[]) =>
-  parseLongfilmBeats((await ask({ ...WRITER, system, message: lines.join("\n") })).content);
+async function written(ask: Ask, system: string, lines: string[]): Promise<LongfilmBeat[]> {
+  const answer = async (...more: string[]) =>
+    (await ask({ ...WRITER, system, message: [...lines, ...more].join("\n") })).content;
+  const first = await answer();
+  const found =
+    parseLongfilmBeats(first, lines.join("\n")) ??
+    parseLongfilmBeats(await answer(NOT_JSON)) ??
+    parseLongfilmBeats(first);
+  if (!found) throw noPlan();
+  return found;
+}
 
 export const requestLongfilmScriptShots = (ask: Ask, script: string, total: number, modelMax: number) =>
   written(ask, LONGFILM_SCRIPT_SYSTEM, [

@@ -1,6 +1,9 @@
 import { expect, test } from "vitest";
+import { directorBand } from "../../models/longfilm";
+import { samplesOf } from "./analysis";
+import { parseDirectorPlanJson } from "./director-plan";
 import { requestLongfilmShots } from "./film-requests";
-import { directorBand, type IdeaFilm, ideaRows } from "./idea-rows";
+import { type IdeaFilm, ideaRows } from "./idea-rows";
 import { scriptRows, splitScriptLocally } from "./script-rows";
 
 const film = (target: number, more: Partial<IdeaFilm> = {}): IdeaFilm => ({
@@ -49,15 +52,115 @@ test.each([
   ["outside, then corrected to whatever", [answer(6), answer(5)], 5],
   ["outside, then unreadable", [answer(6), "稍等"], 6],
   ["outside, then failed", [answer(6), new Error("断了")], 6],
-  ["twice no plan", ["好的", "稍等"], undefined],
+  ["no plan, then one", ["好的", answer(3)], 3],
+  ["with a line that has no picture", [answer(4).replace("画1", ""), answer(4)], 4],
+  ["with a refusal for a picture", [answer(4).replace("画1", "我无法生成这个画面"), answer(4)], 4],
+  ["with an apology for one", [answer(4).replace("画1", "抱歉，这个请求违反了内容政策"), answer(4)], 4],
+  ["with a refusal for a line", [answer(4).replace("话1", "抱歉，我无法生成这段台词"), answer(4)], 4],
+  ["with a line that only sounds like one", [answer(3).replace("话1", "对不起，我不能帮你"), "好的"], 3],
+  ["with usual slips", [answer(3).replaceAll("}", ",}").replaceAll("话", '“话”\n"话"')], 3],
+  ["twice no plan", ["好的", answer(3).slice(0, -9)], "规划模型两次都没写出完整的分镜"],
 ])("the director answers %s", async (_, answers: (string | Error)[], count) => {
   const left = [...answers];
-  const plan = await requestLongfilmShots(async () => {
+  const result = await requestLongfilmShots(async () => {
     const content = left.shift() ?? expect.unreachable();
     if (content instanceof Error) throw content;
     return { content };
-  }, film(30));
-  expect([plan?.shots.length, left]).toEqual([count, []]);
+  }, film(30)).then(
+    ({ shots }) => shots.length,
+    ({ message }) => message.split("，")[0],
+  );
+  expect([result, left]).toEqual([count, []]);
+});
+
+test.each(["无", "（无台词）", "N/A", "None", "null", false, "—"])(
+  "no actor says %j where a model means silence",
+  (line) => {
+    const shots = [
+      { prompt: "画", line },
+      { prompt: "面", line: "没有人来。" },
+    ];
+    expect(parseDirectorPlanJson(JSON.stringify({ shots }))?.shots.map((shot) => shot.line)).toEqual([
+      "",
+      "没有人来。",
+    ]);
+  },
+);
+
+test("a director's shot is read whatever it looks like", () => {
+  const shots = [
+    {
+      画面: 1,
+      Prompt: { text: "画" },
+      line: { speaker: "小林", text: "你好" },
+      seconds: "8 秒",
+      characters: "小林、阿明",
+    },
+    {
+      scene: ["画", "面"],
+      dialogue: [{ line: "走" }],
+      duration: 7,
+      first_frame_prompt: "首帧",
+      characters: [{ name: "小林" }],
+    },
+    { visual: { 主体: "画", 动作: "面" }, line: { speaker: "小林", dialogue: "坐" }, seconds: 6 },
+    { purpose: "没有画面" },
+  ];
+  const plan = parseDirectorPlanJson(
+    JSON.stringify({ plan: { segments: shots, style_bible: { content: "暖" } } }),
+  );
+  expect(plan).toMatchObject({
+    styleBible: "暖",
+    shots: [
+      { prompt: "画", line: "你好", seconds: 8, characters: ["小林", "阿明"] },
+      { prompt: "画\n面", line: "走", seconds: 7, firstFramePrompt: "首帧", characters: ["小林"] },
+      { prompt: "画\n面", line: "坐", seconds: 6 },
+    ],
+  });
+});
+
+test.each([
+  [
+    ["0-10", "10-22", "22-30"],
+    [10, 12, 8],
+  ],
+  [
+    ["00:00-00:10", "00:10–01:02"],
+    [10, 52],
+  ],
+  [
+    ["00:10", "8 秒（约 20 字）"],
+    [10, 8],
+  ],
+  [
+    ["8-10 秒", "8-10 秒"],
+    [8, 8],
+  ],
+])("shots that last %j", (written, lengths) => {
+  const shots = written.map((duration) => ({ video_prompt: "画", firstFramePrompt: "首帧", duration }));
+  const plan = parseDirectorPlanJson(JSON.stringify({ shots }));
+  expect(plan?.shots.map(({ seconds, prompt }) => [seconds, prompt])).toEqual(
+    lengths.map((length) => [length, "画"]),
+  );
+});
+
+test.each([
+  ["begin", [{ start: 0 }, { start: "00:10" }, { start: 22 }]],
+  ["begin, in one field", [{ timecode: "00:00" }, { timecode: "00:10" }, { timecode: "00:22" }]],
+  ["play, in one field", [{ time_range: "0-10" }, { time_range: "10-22" }, { time_range: "22-30" }]],
+  ["end", [{ end: 10 }, { end_time: "22s" }, { end: 30 }]],
+  [
+    "begin and end",
+    [
+      { start: 0, end: 10 },
+      { start: 10, end: 22 },
+      { start: 22, end: 30 },
+    ],
+  ],
+])("the lengths of shots that only tell when they %s", (_, times) => {
+  const shots = times.map((time) => ({ prompt: "画", ...time }));
+  const plan = parseDirectorPlanJson(JSON.stringify({ shots }), { total: 30 });
+  expect(plan?.shots.map(({ seconds }) => seconds)).toEqual([10, 12, 8]);
 });
 
 const SENTENCE = "一二三四五，六七八九十。";
@@ -66,11 +169,65 @@ test.each([
   ["one beat for all", SENTENCE.repeat(18), 44, true],
   ["no sentence's end", "一二三四五，".repeat(30), 44, true],
   ["no mark at all", "字".repeat(200), 44, true],
-])("a script %s fits the model and loses no word", (_, script, total, isAnswered) => {
-  const { shots } = scriptRows(script, total, 15, isAnswered ? [{ line: script, prompt: "画" }] : null);
+])("a script %s fits the model and loses no word", async (_, script, total, isAnswered) => {
+  const { shots } = await scriptRows(script, total, 15, isAnswered ? [{ line: script, prompt: "画" }] : null);
   expect(shots.map(({ line }) => line).join("")).toBe(script);
   expect([shots.at(-1)!.end, shots.filter(({ span }) => span > 15 || span < 4)]).toEqual([total, []]);
   if (isAnswered) expect(new Set(shots.map(({ prompt }) => prompt))).toEqual(new Set(["画"]));
+});
+
+test("the pictures of a script keep step with its reading, whose pauses its text does not tell", async () => {
+  // The reader takes twice as long over the third part.
+  const paces = [1, 1, 1, 1, 2, 2, 1, 1, 1, 1];
+  const lines = [2, 2, 2, 2, 2].map((count) => SENTENCE.repeat(count));
+  const timeOf = (sentence: number) =>
+    5 * paces.slice(0, sentence).reduce((sum, pace) => sum + pace, 0) + 0.2;
+  async function listen(asked: string[]) {
+    const sentences = asked.map((line) => line.length / SENTENCE.length);
+    return sentences.map((_, at) => timeOf(sentences.slice(0, at).reduce((sum, count) => sum + count, 0)));
+  }
+  const answered = lines.map((line) => ({ line, prompt: "画" }));
+  const startsWith = async (heard: typeof listen) =>
+    (await scriptRows(lines.join(""), 60, 15, answered, heard)).shots.map(({ start }) => start);
+  // What is longer than one generation is divided.
+  expect(await startsWith(listen)).toEqual([0, 10, 20, 30, 40, 50]);
+  expect(await startsWith(async () => [])).toEqual([0, 12, 24, 36, 48]);
+});
+
+const SCRIPT = "第一句，很短。“第二句”在这里！第三句说完了。";
+test.each([
+  [
+    "whole",
+    ["第一句很短", "第二句在这里第三句说完了"],
+    ["第一句，很短。 0", "“第二句”在这里！第三句说完了。 1"],
+  ],
+  [
+    "without the middle",
+    ["第一句，很短。", "第三句说完了。"],
+    ["第一句，很短。“第二句”在这里！ 0", "第三句说完了。 1"],
+  ],
+  ["without the end", ["第一句，很短。", "第二句"], ["第一句，很短。 0", "“第二句”在这里！第三句说完了。 1"]],
+  [
+    "in other words",
+    ["第一句，很短。", "第二段在这儿。"],
+    ["第一句，很短。“第二句”在这里！ 0", "第三句说完了。 1"],
+  ],
+  ["without its lines", ["", ""], ["第一句，很短。“第二句”在这里！ 0", "第三句说完了。 1"]],
+])("a script that a model splits %s keeps every word, under its picture", async (_, lines, rows) => {
+  const answered = lines.map((line, at) => ({ line, prompt: String(at) }));
+  const { shots } = await scriptRows(SCRIPT, 24, 15, answered);
+  const under = (picture: string) => shots.filter(({ prompt }) => prompt === picture).map(({ line }) => line);
+  expect(["0", "1"].map((picture) => `${under(picture).join("")} ${picture}`)).toEqual(rows);
+});
+
+test("notes find their frames by number when some are missing", () => {
+  const note = (i: unknown) => ({ i, observed: `画${i}` });
+  const seen = (notes: unknown[]) =>
+    samplesOf([1, 3, 5], `{"frames":${JSON.stringify(notes)},}`).map(
+      ({ time, observed }) => `${time} ${observed}`,
+    );
+  expect(seen([note(1), note("3")])).toEqual(["1 画1", "5 画3"]);
+  expect(seen([note(7), note(8), note(9), note(10)])).toEqual(["1 画7", "3 画8", "5 画9"]);
 });
 
 test("sentences are packed whole", () => {

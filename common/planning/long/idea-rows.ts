@@ -1,4 +1,4 @@
-import type { FilmMode } from "../../models/longfilm";
+import { type FilmMode, isHalfMinute } from "../../models/longfilm";
 import { smallestPair } from "../../seconds";
 import { joinSpeech } from "../timed-words";
 import { planFromBeats } from "./beat-planner";
@@ -15,27 +15,6 @@ export interface IdeaFilm {
   modelMax: number;
   mode: FilmMode;
   isStructured?: boolean;
-}
-
-const isHalfMinute = (target: number) => target >= 28 && target <= 32;
-const fewestFor = (target: number, modelMax: number) =>
-  Math.min(Math.floor(target / 4), Math.max(Math.ceil(target / modelMax), target >= 20 ? 3 : 2));
-
-/** A local split with fewer is not enough. */
-export const leastSegments = ({ target, modelMax }: IdeaFilm) =>
-  target <= modelMax ? 1 : target >= 28 && target <= 36 ? 3 : fewestFor(target, modelMax);
-
-/** How many segments the director may plan. */
-export function directorBand({ target, modelMax }: IdeaFilm): [least: number, most: number] {
-  const byCap = Math.max(1, Math.ceil(target / modelMax));
-  const byFloor = Math.max(byCap, Math.floor(target / 4));
-  if (isHalfMinute(target)) {
-    const least = Math.max(byCap, modelMax >= 12 ? 3 : byCap);
-    return [least, Math.min(modelMax >= 12 ? 4 : 6, Math.max(least, byFloor))];
-  }
-  if (target <= modelMax) return [byCap, byFloor];
-  const least = Math.max(byCap, fewestFor(target, modelMax));
-  return [least, Math.min(byFloor, Math.max(least, Math.ceil(target / 7)))];
 }
 
 /** Dropping the beats that are too many would drop the story's end. */

@@ -1,4 +1,4 @@
-import { outermostObject } from "../../lenient-json";
+import { objectWithList } from "../../lenient-json";
 import { coveringSeconds } from "../../seconds";
 import { clamp, cutTo, type Fields, hundredths, recordsOf, trimmedText } from "../../values";
 import { joinSpeech, type TimedWord } from "../timed-words";
@@ -66,7 +66,7 @@ export function longformPlanMessage(
 }
 
 export function parseLongformPlanJson(reply: string): Fields[] | null {
-  const segments = outermostObject(reply)?.segments;
+  const segments = objectWithList(reply, "segments")?.segments;
   return Array.isArray(segments) ? recordsOf(segments) : null;
 }
 

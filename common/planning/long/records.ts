@@ -131,6 +131,8 @@ export interface LongVideoShotRecord {
   end?: number;
   /** What it fills of the film. */
   span?: number;
+  /** What it will fill once the take has landed that was ordered in another length. */
+  nextSpan?: number;
   dialogue?: string;
   cuts?: Pick<InShotCut, "at" | "offset" | "label">[];
   beats?: LongfilmBeat[];
@@ -143,6 +145,8 @@ export interface LongVideoShotRecord {
   characters?: string[];
   /** Of those characters, as its prompts tell it. */
   looks?: string;
+  /** The lead's picture when its take was ordered. */
+  leadSrc?: string;
   sfx?: string;
   transitionType?: TransitionType;
   usesAnchor?: boolean;

@@ -3,9 +3,10 @@ import { longfilmSingleShot } from "../../models/longfilm";
 import { spokenLength } from "../../prompts/structured-prompt";
 import { sum } from "../../values";
 import { joinSpeech } from "../timed-words";
-import { planFromScript } from "./beat-planner";
+import { followReading, planFromScript } from "./beat-planner";
 import { LONGFILM_DEFAULT_SHOT_PROMPT } from "./film-prompts";
 import type { LongfilmBeat, LongfilmPlanShot } from "./records";
+import type { SegmentPlan } from "./segment-plan";
 
 /* The shot table of a script: its pictures follow the reading. */
 
@@ -35,6 +36,43 @@ export function splitScriptLocally(script: string, count: number): LongfilmBeat[
   return lines.map((line) => ({ line, prompt: "" }));
 }
 
+/** Models change marks and blanks; the words are what counts. */
+const lettersOf = (text: string) => text.replace(/[^\p{L}\p{N}]/gu, "");
+
+/**
+ * The script itself, cut where the answered lines begin: a model drops sentences. When it has other words than the
+ * script, only its descriptions are of use.
+ */
+function cutByAnswer(script: string, answered: LongfilmBeat[], count: number): LongfilmBeat[] {
+  const spoken = answered.filter(({ line }) => lettersOf(line));
+  const places = [...script.matchAll(/[\p{L}\p{N}]/gu)].flatMap(({ 0: letter, index }) =>
+    Array.from(letter.split(""), () => index),
+  );
+  const starts: number[] = [];
+  let end = 0;
+  for (const letters of spoken.map(({ line }) => lettersOf(line))) {
+    const start = lettersOf(script).indexOf(letters, end);
+    if (start < 0) break;
+    starts.push(places[start]);
+    end = start + letters.length;
+  }
+  if (spoken.length === 0 || starts.length < spoken.length) {
+    const lines = splitScriptLocally(script, count);
+    return lines.map(({ line }, at) => ({
+      line,
+      prompt: answered[Math.floor((at * answered.length) / lines.length)].prompt,
+    }));
+  }
+  // A quotation's opening mark belongs to what it opens.
+  const cuts = starts.map(
+    (start) => start - (/[“‘「『（《【(]*$/.exec(script.slice(0, start))?.[0].length ?? 0),
+  );
+  return spoken.map(({ prompt }, at) => ({
+    line: script.slice(at === 0 ? 0 : cuts[at], cuts[at + 1]).trim(),
+    prompt,
+  }));
+}
+
 /** As near the middle as can be: at a sentence's end, else at a comma, else between two words or characters. */
 function halves(line: string): string[] | undefined {
   for (const seam of [/[。！？!?；;\n]+[”」』"]?|\.\s/g, /[，,、：:]/g, /\s+/g, /./gsu]) {
@@ -61,13 +99,38 @@ function fitting(given: LongfilmBeat[], total: number, modelMax: number): Longfi
   return beats;
 }
 
-/** `answered` is a model's split; one without any line is none. */
-export function scriptRows(script: string, total: number, modelMax: number, answered: LongfilmBeat[] | null) {
+type Listen = (lines: string[]) => Promise<number[]>;
+
+/** The plan in step with its reading. What takes longer to read than one generation lasts is divided. */
+async function heard(plan: SegmentPlan, modelMax: number, listen: Listen): Promise<SegmentPlan> {
+  const { segments, total } = plan;
+  if (segments.length < 2) return plan;
+  const starts = await listen(segments.map(({ text }) => text));
+  const isLong = (at: number) => (starts[at + 1] ?? total) - starts[at] > modelMax + 0.5;
+  const beats = segments.flatMap(({ text, prompt = "" }, at) =>
+    ((isLong(at) && halves(text)) || [text]).map((line) => ({ line, prompt })),
+  );
+  const isDivided = beats.length > segments.length && beats.length <= Math.floor(total / 4);
+  if (!isDivided) return followReading(plan, starts, modelMax);
+  return heard(planFromScript({ total, modelMax, beats }), modelMax, listen);
+}
+
+/**
+ * `answered` is a model's split. `listen` tells when each of some lines begins in the
+ * reading, or nothing: the lengths of the lines alone know of no pause between two paragraphs.
+ */
+export async function scriptRows(
+  script: string,
+  total: number,
+  modelMax: number,
+  answered: LongfilmBeat[] | null,
+  listen: Listen = async () => [],
+) {
   const count = scriptShotCount(total, modelMax);
-  const split = answered?.some(({ line }) => line) ? answered : splitScriptLocally(script, count);
+  const split = answered ? cutByAnswer(script, answered, count) : splitScriptLocally(script, count);
   const beats =
     count === 1 ? [{ line: script, prompt: answered?.[0].prompt ?? "" }] : fitting(split, total, modelMax);
-  const plan = planFromScript({ total, modelMax, beats });
+  const plan = await heard(planFromScript({ total, modelMax, beats }), modelMax, listen);
   const shots = plan.segments.map(
     ({ index, start, end, span, seconds, text, prompt }): LongfilmPlanShot => ({
       index,

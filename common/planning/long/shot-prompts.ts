@@ -23,11 +23,21 @@ export function longfilmAnchorIdea(prompt: string, source?: string): string {
   return `出镜讲述的主讲人，主题：${cutTo(sentence.trim(), 40)}`;
 }
 
-export const longfilmAnchorPrompt = (idea: string) =>
-  paragraphs(
-    idea,
-    "Character reference: a full-body, front-facing portrait of the main subject, neutral expression, plain background, even soft lighting. Keep the wardrobe and hairstyle described above.",
-  );
+const PORTRAIT =
+  "Character reference: a full-body, front-facing portrait of the main subject, neutral expression, plain background, even soft lighting. Keep the wardrobe and hairstyle described above.";
+
+export const longfilmAnchorPrompt = (idea: string) => paragraphs(idea, PORTRAIT);
+
+/** How the lead looks by the text of their card: in the line of their name, else in what the user has put there. */
+export function lookOnCard(prompt: string, name: string, idea: string): string {
+  const lines = prompt
+    .replace(PORTRAIT, "")
+    .split("\n")
+    .map((line) => line.trim());
+  const own = lines.findLast((line) => line.startsWith(`${name}：`) || line.startsWith(`${name}:`));
+  if (own) return own.slice(name.length + 1).trim();
+  return lines.filter((line) => line && !idea.includes(line)).join(" ");
+}
 
 export const longfilmScenePrompt = ({ styleBible, scenes: [{ name, description }] }: StoryBible) =>
   paragraphs(

@@ -1,4 +1,4 @@
-import { spokenLength } from "../../prompts/structured-prompt";
+import { soundOf, spokenLength } from "../../prompts/structured-prompt";
 import { sum } from "../../values";
 
 /* Lines as users write them: one turn a line, perhaps with the speaker in front. */
@@ -16,7 +16,7 @@ const linesOf = (dialogue: string | undefined) =>
     .filter(Boolean);
 
 const NO_LINE =
-  /^(?:[^:：]{1,14}[:：])?\s*[（(【[]?\s*(?:(?:无|没有)(?:台词|对白|对话|口播|旁白|人声)|无|n\/a)\s*[）)】\]]?\s*[。.]?$/i;
+  /^(?:[^:：]{1,14}[:：])?\s*[（(【[]?\s*(?:(?:无|没有)(?:台词|对白|对话|口播|旁白|人声)|无|n\/a|none|null|false|no (?:dialogue|lines?|speech)|[-—–/]+)\s*[）)】\]]?\s*[。.]?$/i;
 
 /** A model's line; empty when it only says that nobody speaks, which an actor would else say aloud. */
 export const spokenLine = (line: string) => (NO_LINE.test(line.trim()) ? "" : line);
@@ -29,6 +29,18 @@ export function parseDialogueSpeakers(dialogue: string | undefined): DialogueSpe
   });
   const allMatched = lines.length > 0 && entries.length === lines.length;
   return { isMultiSpeaker: allMatched && entries.length > 1, allMatched, entries };
+}
+
+/** Shorter ones are said in any film. */
+const OWN_WORDS = 5;
+
+/** Whether any sentence of a line was heard in the source as it stands. */
+export function repeatsSource(dialogue: string | undefined, heard: string | undefined): boolean {
+  const source = soundOf(heard);
+  return linesOf(dialogue)
+    .flatMap((line) => line.replace(/^[^:：]{1,14}[:：]/, "").split(/[。！？!?；;…]|\.\s/))
+    .map(soundOf)
+    .some((sentence) => sentence.length >= OWN_WORDS && source.includes(sentence));
 }
 
 /** Each piece goes to the share in which its middle is spoken, but no share is left out while pieces remain. */

@@ -1,5 +1,6 @@
-import { outermostObject } from "../../lenient-json";
-import { asNumber, cleanText, cutTo, isGiven, isRecord } from "../../values";
+import { entryOf, objectWithList, textIn } from "../../lenient-json";
+import { isRefusal } from "../../refusals";
+import { asNumber, cleanText, cutTo, isGiven, listOf } from "../../values";
 import { spokenLanguageName } from "../spoken-language";
 import { spokenLine } from "./dialogue";
 
@@ -79,19 +80,20 @@ export function buildRewriteMessages(request: RewriteRequest): { system: string;
 }
 
 export function parseRewriteJson(reply: string | undefined): RewriteReply | null {
-  const text = reply ?? "";
-  const answer: unknown = outermostObject(text.match(/```(?:json)?\s*([\s\S]*?)```/i)?.[1] ?? text);
-  if (!isRecord(answer) || !Array.isArray(answer.shots) || answer.shots.length === 0) return null;
-  const shots = answer.shots.map((entry: unknown, at) => {
-    const { index, text, beat }: Record<string, unknown> = isRecord(entry) ? entry : {};
+  const answer = objectWithList(reply ?? "", "shots");
+  const shots = listOf(answer?.shots).map((entry, at) => {
+    const shot = entryOf(entry, "text");
+    const { index } = shot;
     const isNumbered = isGiven(index) && Number.isFinite(Number(index));
     return {
       index: isNumbered ? Number(index) : at,
-      text: spokenLine(cleanText(text)),
-      beat: cutTo(cleanText(beat), 80),
+      text: spokenLine(cleanText(textIn(shot, "text", "line", "dialogue"))),
+      beat: cutTo(cleanText(textIn(shot, "beat", "action")), 80),
     };
   });
-  return { hook: cutTo(cleanText(answer.hook), 80), shots };
+  const isRefused = shots.some(({ text }) => text) && shots.every(({ text }) => !text || isRefusal(text));
+  if (isRefused || !shots.some(({ text, beat }) => text || beat)) return null;
+  return { hook: cutTo(cleanText(answer?.hook), 80), shots };
 }
 
 /** By number only: a partial answer must not put one line into two segments. Some models count from 1. */

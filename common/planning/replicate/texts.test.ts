@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { parseDialogueSpeakers, splitDialogueEvenly } from "./dialogue";
+import { parseDialogueSpeakers, repeatsSource, splitDialogueEvenly } from "./dialogue";
 import { computeAssetHash, computeCompileHash, shortHash } from "./hashes";
 import { buildRewriteMessages, parseRewriteJson } from "./rewrite";
 import { bindReplacedRolesInVisual } from "./roles";
@@ -91,9 +91,24 @@ describe("a rewrite", () => {
       ["2 a b", "1 c"],
     ],
     ['{"shots":[{"text":"（无台词）"},{"text":"甲：无"},{"text":"无糖的"}]}', ["0 ", "1 ", "2 无糖的"]],
+    ['[{"text":{"speaker":"小林","text":"你好"}},"走",]', ["0 你好", "1 走"]],
+    ['{"shots":[{"text":"抱歉，我无法完成这个请求。"},{"text":"抱歉，我无法完成"}]}', undefined],
+    ['{"shots":[{"text":"抱歉，我来晚了。"},{"text":"没关系。"}]}', ["0 抱歉，我来晚了。", "1 没关系。"]],
+    ['{"shots":[{"line":{"小林":"甲"}}]}', ["0 甲"]],
     ['{"shots":[]}', undefined],
     ['{"shots":[{}]} 或 {"shots":[{}]}', undefined],
   ])("is read from %j", (reply, lines) => {
     expect(parseRewriteJson(reply)?.shots.map(({ index, text }) => `${index} ${text}`)).toEqual(lines);
   });
+});
+
+it.each([
+  ["这瓶精华，抹两滴就顺滑了！", true],
+  ["小林：你好。\n阿远：这瓶精华抹两滴就顺滑了", true],
+  ["每天早上喝一口。现在下单还会多送一份旅行装。", true],
+  ["这只杯子六小时保温。你好。", false],
+  ["", false],
+])("%j repeats what was heard: %s", (dialogue, repeats) => {
+  const heard = "你好。这瓶精华抹两滴就顺滑了。现在下单，还会多送一份旅行装。";
+  expect(repeatsSource(dialogue, heard)).toBe(repeats);
 });

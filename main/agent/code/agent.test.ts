@@ -10,8 +10,8 @@ import {
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { beforeEach, expect, test } from "vitest";
+import { delimiter, join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { AgentEvent } from "../../../common/records/agent";
 import { createWorkspaceManager } from "../../workspace/guard";
 import { createCodeAgent } from ".";
@@ -36,6 +36,8 @@ beforeEach(() => {
   requests = [];
   events = [];
 });
+
+afterEach(() => void vi.unstubAllEnvs());
 
 /** The real folder, guard and programs; only the model is played. */
 function work(replies: (object | string)[], order: object = {}, settings?: Partial<CodeSettings>) {
@@ -89,6 +91,17 @@ test("what the model only considers is not done", async () => {
   const write = JSON.stringify(call("ws_write", { path: "a.txt", code: "x" }));
   const result = await work([`<think>先写 ${write}？不用。</think>${JSON.stringify(finish())}`]);
   expect(result).toMatchObject({ steps: 1, filesChanged: [] });
+});
+
+const note = { rel: "a.txt", content: "好" };
+test.each([
+  ["with another behind it", { tools: [call("ws_write", note), finish()] }, "其余 1 个没有执行"],
+  ["with its arguments as a text", { name: "ws_write", arguments: JSON.stringify(note) }, "[tool:ws_write]"],
+  ["with its arguments beside its name", { tool: "ws_write", ...note }, "[tool:ws_write]"],
+])("a call is made that comes %s", async (_, reply, answer) => {
+  await work([reply]);
+  expect(readFileSync(join(root, "a.txt"), "utf8")).toBe("好");
+  expect(told()).toContain(answer);
 });
 
 test("a command line whose quotes would be torn apart is not run", async () => {
@@ -213,6 +226,17 @@ test("looking at a repository starts none of the programs that it names", async 
   git("config", "core.repositoryformatversion", "1");
   git("config", "--unset", "filter.a=b.clean");
   for (const [name, value] of Object.entries({ ...settings, ...remote })) git("config", name, value);
+  await work([call("git_diff")]);
+  expect(told()).toContain('"changedFiles":1');
+
+  // Older ones do not know that they are not to fetch it.
+  const older = mkdtempSync(join(tmpdir(), "kelvo-git-"));
+  const real = String(execFileSync("which", ["git"])).trim();
+  const script = `#!/bin/sh\nunset GIT_NO_LAZY_FETCH\nexec "${real}" "$@"\n`;
+  writeFileSync(join(older, "git"), script, { mode: 0o755 });
+  vi.stubEnv("PATH", `${older}${delimiter}${process.env.PATH}`);
+  git("config", "remote.origin.url", "none::x");
+  git("config", "alias.remote-none", `!${trap}`);
   await work([call("git_diff")]);
   expect(told()).toContain('"changedFiles":1');
   expect(existsSync(join(root, "ran"))).toBe(false);

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { devNull } from "node:os";
 import { trimmedText } from "../../../common/values";
 import type { WorkspaceEntry } from "../../workspace/guard";
@@ -116,8 +117,11 @@ const ONLY_LOOKING = [
   "-c",
   `core.hooksPath=${devNull}`,
 ];
-/** What is missing here may lie elsewhere, behind a program that the repository names. */
-const NO_FETCHING = { GIT_ALLOW_PROTOCOL: "none", GIT_NO_LAZY_FETCH: "1" };
+/**
+ * What is missing here may lie elsewhere, behind a program that the repository names. Older versions know only the list
+ * of allowed protocols, and a repository can have a program for any name: this one it cannot guess.
+ */
+const noFetching = () => ({ GIT_ALLOW_PROTOCOL: `none-${randomUUID()}`, GIT_NO_LAZY_FETCH: "1" });
 
 /** The options that switch the repository's own filters off; undefined when that cannot be said of all of them. */
 function withoutFilters({ exitCode, stdout, truncated }: CommandResult): string[] | undefined {
@@ -139,7 +143,7 @@ const gitDiff: CodeTool = async ({ runner, root, signal }) => {
       args: [...ONLY_LOOKING, ...args],
       cwd: root,
       root,
-      env: NO_FETCHING,
+      env: noFetching(),
       ...limits,
     });
   };

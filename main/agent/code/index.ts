@@ -1,8 +1,10 @@
 import type { AgentEvent } from "../../../common/records/agent";
-import { isRecord, reasonOf, trimmedText } from "../../../common/values";
+import { steadyNow } from "../../../common/steady-time";
+import { withoutThoughts } from "../../../common/thoughts";
+import { reasonOf, trimmedText } from "../../../common/values";
 import type { WorkspaceManager } from "../../workspace/guard";
-import { withoutThoughts } from "../protocol";
-import { readObject } from "../protocol/json";
+import { parseEnvelope } from "../protocol";
+import { bareName } from "../protocol/calls";
 import type { AgentGateway, CodeAgent } from "../types";
 import { type Args, clamped, compacted, cut } from "./args";
 import type { CommandRunner } from "./command-runner";
@@ -46,12 +48,12 @@ const TOOLS: Record<string, CodeTool> = { ...fileTools, ...commandTools };
 /** Whatever else a model says of its end is no success. */
 const SUCCESS = /^(?:completed?|done|success(?:ful)?|succeeded|finished|ok|已?完成|成功)?$/i;
 
+/** One call a step: the next one often rests on its result. */
 function readEnvelope(content: string) {
-  const value = readObject(withoutThoughts(content));
-  const tool = typeof value?.tool === "string" ? value.tool.trim() : "";
-  if (!value || !tool) return null;
-  const args: Args = isRecord(value.args) ? value.args : {};
-  return { tool, args, thought: typeof value.thought === "string" ? cut(value.thought, 300) : "" };
+  const action = parseEnvelope(withoutThoughts(content));
+  if (action.action !== "call" || action.breaksOff) return null;
+  const { tool, args, thought, calls, others = 0 } = action;
+  return { tool: bareName(tool), args, thought: cut(thought, 300), others: calls.length - 1 + others };
 }
 
 function openingMessage({ brief, acceptance = [] }: Order, root: string, maxSteps: number): string {
@@ -110,7 +112,8 @@ export function createCodeAgent(options: CodeAgentOptions): CodeAgent {
       };
     });
     try {
-      const request = { model: order.model, system: SYSTEM_PROMPT, rawMessages: [...messages] };
+      const rawMessages = [...messages];
+      const request = { model: order.model, system: SYSTEM_PROMPT, rawMessages, takesCalls: true };
       const { maxTokens } = settings;
       return await Promise.race([mirabo.chat({ ...request, maxTokens, signal: controller.signal }), over]);
     } finally {
@@ -121,7 +124,7 @@ export function createCodeAgent(options: CodeAgentOptions): CodeAgent {
   async function work(order: Order, task: CodeTask, count: { steps: number; credits: number }): Promise<End> {
     const { signal } = order;
     const maxSteps = clamped(order.maxSteps, settings.maxSteps, 1, 60);
-    let deadline = Date.now() + Math.max(60_000, settings.timeoutMs);
+    let deadline = steadyNow() + Math.max(60_000, settings.timeoutMs);
     let lastTool = "任务分析";
     let invalid = 0;
     const messages: Parameters<typeof ask>[1] = [
@@ -129,18 +132,18 @@ export function createCodeAgent(options: CodeAgentOptions): CodeAgent {
     ];
     if (order.onConfirm) {
       task.confirm = async (question) => {
-        const since = Date.now();
+        const since = steadyNow();
         try {
           return await order.onConfirm!(question);
         } finally {
-          deadline += Date.now() - since;
+          deadline += steadyNow() - since;
         }
       };
     }
 
     while (count.steps < maxSteps) {
       if (signal?.aborted) return CANCELLED;
-      if (Date.now() > deadline) {
+      if (steadyNow() > deadline) {
         const seconds = Math.round(settings.timeoutMs / 1000);
         const summary = `总耗时超过 ${seconds} 秒上限，最后停在对「${lastTool}」的处理上。`;
         return { status: "blocked", summary };
@@ -172,7 +175,7 @@ export function createCodeAgent(options: CodeAgentOptions): CodeAgent {
         continue;
       }
       invalid = 0;
-      const { tool, args, thought } = envelope;
+      const { tool, args, thought, others } = envelope;
       const { runId, taskId } = order;
       tell({ type: "subtask:step", runId, taskId, step: count.steps, tool, thought });
       if (tool === "done") {
@@ -187,9 +190,13 @@ export function createCodeAgent(options: CodeAgentOptions): CodeAgent {
       const { result, brief } = await runTool(task, tool, args);
       if (signal?.aborted) return CANCELLED;
       tell({ type: "subtask:tool", runId, taskId, step: count.steps, tool, ok: result.ok, brief });
+      const told = `[tool:${tool}] ${cut(JSON.stringify(result), settings.resultTruncate)}`;
       messages.push(
         { role: "assistant", content: JSON.stringify({ tool, args: compacted(tool, args) }) },
-        { role: "user", content: `[tool:${tool}] ${cut(JSON.stringify(result), settings.resultTruncate)}` },
+        {
+          role: "user",
+          content: others > 0 ? `${told}\n每次只执行一个调用，其余 ${others} 个没有执行。` : told,
+        },
       );
     }
     const files = task.filesChanged.map(({ rel }) => rel).join("、") || "无文件改动";

@@ -1,15 +1,15 @@
-import type { CanvasAnswer } from "../../base/tools/record";
+import type { CanvasAnswer, CanvasCallOptions } from "../../base/tools/record";
 
 /** A canvas that answers reads from its nodes, and notes down what is written. */
 export function createCanvas(nodes: Record<string, any>[] = []) {
-  const calls: { tool: string; args: any }[] = [];
+  const calls: { tool: string; args: any; runId?: string }[] = [];
   const canvas = {
     calls,
     writes: () => calls.filter(({ tool }) => tool === "canvas_write_node").map(({ args }) => args),
     /** Answers the writes one after the other; by default they all succeed. */
     refusals: [] as boolean[],
-    async call(tool: string, args: any = {}): Promise<CanvasAnswer> {
-      calls.push({ tool, args });
+    async call(tool: string, args: any = {}, { runId }: CanvasCallOptions = {}): Promise<CanvasAnswer> {
+      calls.push({ tool, args, runId });
       if (tool === "canvas_list_nodes")
         return {
           ok: true,

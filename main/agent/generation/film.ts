@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import { nodeIn } from "../../../common/records/node-view";
+import { type NodeView, nodeIn } from "../../../common/records/node-view";
 import { fieldsOf } from "../../../common/values";
 import type { RunCanvas, ToolArgs, ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
@@ -36,6 +36,14 @@ const refuse = (error: string): never => {
   throw new Refused({ ok: false, error });
 };
 
+/** Why the node has to wait; empty when nothing holds it up. */
+export async function whyBusy({ status, upstream = [] }: NodeView, canvas: RunCanvas): Promise<string> {
+  if (RUNNING.includes(status)) return RUNS_ALREADY;
+  const pictures = upstream.filter(({ type }) => type === "image").map(({ id }) => id);
+  const waiting = (await readReferenceNodes(pictures, canvas)).find((one) => RUNNING.includes(one.status));
+  return waiting ? `参考图「${waiting.title || waiting.id}」还在生成，没有提交。等它完成再提交` : "";
+}
+
 /** Has a video node made: the task is followed by the ledger like those of the user, so nothing here can lose it. */
 export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolOptions) {
   const { creditsForVideo } = createPrices(gateway);
@@ -47,15 +55,11 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
     { canvas, signal, plannedCredits, mediaDir }: AgentContext,
     { node, request }: Submission,
   ) {
-    if (RUNNING.includes(node.status)) refuse(RUNS_ALREADY);
+    const busy = await whyBusy(node, canvas);
+    if (busy) refuse(busy);
     const { model, seconds, resolution, refImages = [], refVideos = [], refAudios = [] } = request;
     const stray = strayReference([...refImages, ...refVideos, ...refAudios], mediaDir);
     if (stray) throw new Refused(stray);
-    const pictures = (node.upstream ?? []).filter(({ type }) => type === "image").map(({ id }) => id);
-    const waiting = (await readReferenceNodes(pictures, canvas)).find(({ status }) =>
-      RUNNING.includes(status),
-    );
-    if (waiting) refuse(`参考图「${waiting.title || waiting.id}」还在生成，没有提交。等它完成再提交`);
     const price = await creditsForVideo({ model, seconds: Number(seconds), resolution });
     const dearer = dearerThanPlanned(price, plannedCredits);
     if (dearer) throw new Refused(dearer);

@@ -1,4 +1,4 @@
-import { mkdtempSync } from "node:fs";
+import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
@@ -13,6 +13,7 @@ import { createImageJob } from "./image-job";
 import { createPaidPictures } from "./paid-pictures";
 import type { PictureOrder } from "./picture-nodes";
 import { createVideoSubmission } from "./submit-video";
+import { prepareSubmission } from "./video-request";
 
 const nodes: Record<string, any>[] = [
   { id: "story", type: "text", title: "剧本", text: " 雨夜 " },
@@ -102,6 +103,8 @@ test("a picture is asked for with what its references say and show", async () =>
   expect((await image({ prompt, reference_node_ids: ["late", "lamp"] })).error).toContain(
     "参考图「late」还没有完成",
   );
+  const follows = { prompt: "@图2 的人站在 @图1 里", reference_node_ids: ["story", "lamp"] };
+  expect((await image(follows)).error).toContain("只连了 1 张参考图");
   expect(sent).toHaveLength(1);
 });
 
@@ -162,18 +165,32 @@ test("what could not be fetched or written when the program ended lands at its n
   away.call = async () => ({ ok: false, error: "画布窗口不可用" });
   const lost = new MiraboError("没能保存", { recoveryId: "r1", noRetrySameRequest: true });
   const first = createImages(() => Promise.reject(lost), { folder, canvas: away });
-  const waiting = await first.image({ prompt: "灯" }, { signal: AbortSignal.timeout(50) });
+  const waiting = await first.image({ prompt: "灯" }, { runId: "run-1", signal: AbortSignal.timeout(50) });
   expect(waiting).toMatchObject({ ok: false, noRetrySameRequest: true });
+  // The program stayed closed for long, or the computer had another date then.
+  const noted = join(folder, "paid.json");
+  writeFileSync(noted, readFileSync(noted, "utf8").replace(/"createdAt":[\d.]+/, '"createdAt":1'));
 
   const second = createImages(() => expect.fail("nothing is bought"), { folder });
   second.paidPictures.resume();
   await expect
     .poll(() => second.canvas.writes())
     .toMatchObject([{ src: file("r1.png").mediaUrl, credits: 5 }]);
+  // Whoever has ordered it then hears that it is there.
+  expect(second.canvas.calls.at(-1)).toMatchObject({ runId: "run-1" });
   const third = createImages(() => expect.fail("nothing is bought"), { folder });
   third.paidPictures.resume();
   await new Promise((resolve) => setTimeout(resolve, 20));
   expect(third.canvas.writes()).toEqual([]);
+});
+
+test("a picture that a full disk would lose at the program's end is not bought", async () => {
+  const blocked = join(mkdtempSync(join(tmpdir(), "kelvo-images-")), "data");
+  writeFileSync(blocked, "");
+  const { image, sent } = createImages(() => expect.fail("nothing is bought"), { folder: blocked });
+  const refused = { ok: false, credits: 0, error: expect.stringContaining("没有提交：磁盘写不进去") };
+  expect(await image({ prompt: "灯" })).toMatchObject(refused);
+  expect(sent).toEqual([]);
 });
 
 test("whoever goes on in a project waits for its pictures, also when it has another name since", async () => {
@@ -219,7 +236,8 @@ test("a video node is sent with what its own card would send, within the model's
     expect.not.objectContaining({ notice: expect.anything() }),
   ]);
   const transfer = { modelId: "minimax_h3_zm_titim" };
-  const wide = await submit({ ...media, orientation: "landscape" }, { ...transfer, seconds: 20 });
+  const card = { variant: transfer.modelId, ratio: "16:9", seconds: 20 };
+  const wide = await submit({ ...media, ...card }, transfer);
   expect(wide.sent).toMatchObject([{ ratio: "16:9", seconds: 20, videoSubjectToReplace: "person" }]);
   for (const [videoInput, fields, args, error] of [
     [{ refAudios: ["kelvo-media://media/voice.mp3"] }, {}, {}, "视频节点缺少 prompt"],
@@ -231,4 +249,26 @@ test("a video node is sent with what its own card would send, within the model's
     const refused = await submit(videoInput, fields, args);
     expect(refused).toMatchObject({ sent: [], answer: { ok: false, error: expect.stringContaining(error) } });
   }
+});
+
+test("a part of a film is made in another length only where its film can follow", async () => {
+  const clip = { id: "clip", type: "video", status: "ready", modelId: "video-fast", span: 15 };
+  const videoInput = { prompt: "走", variant: "video-fast", seconds: 15 };
+  const order = (args: object, own: object = {}) => {
+    const canvas = createCanvas([{ ...clip, videoInput, ...own }]);
+    return prepareSubmission({ node_id: "clip", ...args }, { canvas });
+  };
+  expect(await order({ seconds: 10 })).toMatchObject({ request: { seconds: 10 }, newLength: 10 });
+  expect(await order({ seconds: 15 })).not.toHaveProperty("newLength");
+  expect(await order({}, { span: 14.3 })).not.toHaveProperty("newLength");
+  // What the model cannot make in full would be stretched.
+  expect(await order({}, { span: 20 })).toMatchObject({ newLength: 15 });
+  const lengthLock = "时长由原片决定";
+  expect(await order({ seconds: 10 }, { lengthLock })).toEqual({
+    error: expect.stringContaining(lengthLock),
+  });
+  expect(await order({}, { lengthLock })).toMatchObject({ request: { seconds: 15 } });
+  const shots = { videoInput: { ...videoInput, prompt: "[Shot 1] 走\n[Shot 2] At 00:09.500, 停" } };
+  expect(await order({ seconds: 9 }, shots)).toEqual({ error: expect.stringContaining("从第 9.5 秒才开始") });
+  expect(await order({ seconds: 12 }, shots)).toMatchObject({ request: { seconds: 12 } });
 });

@@ -5,7 +5,13 @@ import { withHand } from "../hand";
 import { createPictureRequests, resultOf, wishOf } from "./picture-request";
 import { createPrices, dearerThanPlanned } from "./prices";
 import { createPurchases, type PurchaseOptions } from "./purchase";
-import { imageReferences, requireReferenceNodes, strayReference, unfinishedPicture } from "./references";
+import {
+  imageReferences,
+  requireReferenceNodes,
+  strayReference,
+  unfinishedPicture,
+  unsentPicture,
+} from "./references";
 
 export interface ImageToolOptions extends PurchaseOptions {
   gateway: Pick<Gateway, "generateImage" | "listModels" | "quoteVideo">;
@@ -23,7 +29,10 @@ export function createImageTool({ gateway, paidPictures, wait = sleep }: ImageTo
     const { workspace, signal } = context;
     const nodes = await requireReferenceNodes(args.reference_node_ids, hand);
     const references = imageReferences(nodes);
-    const refused = unfinishedPicture(nodes) ?? strayReference(references.images, context.mediaDir);
+    const refused =
+      unfinishedPicture(nodes) ??
+      unsentPicture(args.prompt, references) ??
+      strayReference(references.images, context.mediaDir);
     if (refused) return refused;
     const price = await creditsForImage({ ...args, refCount: references.images.length });
     const dearer = dearerThanPlanned(price, context.plannedCredits);
@@ -33,6 +42,7 @@ export function createImageTool({ gateway, paidPictures, wait = sleep }: ImageTo
       order: wish.order,
       workspace,
       canvas: context.canvas,
+      runId: context.runId,
       request: (ticket) => request(wish, { ...context, ticket, attempts: ATTEMPTS }),
       answer(generated, ids) {
         const { length } = generated.files;

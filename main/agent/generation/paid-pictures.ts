@@ -3,6 +3,7 @@ import { EventEmitter, once } from "node:events";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { InflightNode } from "../../../common/records/generation-jobs";
 import { nodesIn } from "../../../common/records/node-view";
+import { steadyNow } from "../../../common/steady-time";
 import { type Fields, failureOf, isRecord, reasonOf } from "../../../common/values";
 import { readJson, writeFileAtomic } from "../../base/json-files";
 import type { RunCanvas } from "../../base/tools/record";
@@ -21,6 +22,8 @@ interface Parcel {
   projectId?: string;
   /** The node that was put there for the first picture. */
   nodeId?: string;
+  /** The run that has ordered it. */
+  runId?: string;
   generated?: GeneratedImages;
   /** The pictures exist, but could not be fetched when they were made. */
   recoveryId?: string;
@@ -62,10 +65,12 @@ export function createPaidPictures(options: PaidPicturesOptions) {
   const { file, projects, projectMoves = createProjectMoves(), gateway, log } = options;
   const wait = options.wait ?? ((ms: number) => sleep(ms, undefined, { ref: false }));
   const stored = readJson(file);
+  /** The program may have been closed for long, and its date may have been wrong: the time counts anew. */
+  const createdAt = steadyNow();
   const parcels = new Set<Parcel>(
-    (Array.isArray(stored) ? stored : []).filter(
-      (one) => isRecord(one) && isRecord(one.order) && Date.now() - Number(one.createdAt) < KEEP_MS,
-    ),
+    (Array.isArray(stored) ? stored : [])
+      .filter((one) => isRecord(one) && isRecord(one.order))
+      .map((one) => ({ ...one, createdAt })),
   );
 
   // What an earlier start had ordered without ever getting an answer.
@@ -77,15 +82,15 @@ export function createPaidPictures(options: PaidPicturesOptions) {
     // Whoever goes on there waits for them under its new name.
     for (const parcel of parcels) if (to && parcel.project === from) parcel.project = to;
   });
-  /** What an earlier start has left is on its way only since then. */
-  const startedAt = Date.now();
   const ends = new EventEmitter().setMaxListeners(0);
 
   function save() {
     try {
       writeFileAtomic(file, JSON.stringify([...parcels]));
+      return true;
     } catch (error) {
       log(`[generation] 待放上画布的图片没能记到磁盘：${reasonOf(error)}`);
+      return false;
     }
   }
 
@@ -122,7 +127,7 @@ export function createPaidPictures(options: PaidPicturesOptions) {
 
   async function deliver(parcel: Parcel, canvas: RunCanvas): Promise<Delivery> {
     parcel.generated ??= await fetchAgain(parcel.recoveryId ?? parcel.id);
-    const { id, order, generated, written, nodeId } = parcel;
+    const { id, order, generated, written, nodeId, runId } = parcel;
     for (const node of nodesFor(order, generated).slice(written.length)) {
       const workspace = await currentName(parcel);
       const { status, src, path, credits } = node;
@@ -132,6 +137,7 @@ export function createPaidPictures(options: PaidPicturesOptions) {
         : ["canvas_write_node", node];
       const answer = await canvas.call(tool, args, {
         workspace,
+        runId,
         durable: true,
         // The answer to an earlier try may have been lost.
         mutationKey: `${id}:${written.length}`,
@@ -150,7 +156,7 @@ export function createPaidPictures(options: PaidPicturesOptions) {
         return await deliver(parcel, canvas);
       } catch (error) {
         const reason = reasonOf(error);
-        const isFinal = error instanceof Undeliverable || Date.now() - parcel.createdAt > KEEP_MS;
+        const isFinal = error instanceof Undeliverable || steadyNow() - parcel.createdAt > KEEP_MS;
         log(`[generation] 图片${isFinal ? "无法" : "暂时没能"}放上画布：${reason}`);
         if (isFinal) return { ok: false, error: reason };
         await wait(delay);
@@ -173,20 +179,28 @@ export function createPaidPictures(options: PaidPicturesOptions) {
   return {
     /**
      * Notes where pictures are to go, before they are bought under the answer's ticket: should the program end once
-     * they are paid for, its next start brings them there. Ends with `land` or `cancel`.
+     * they are paid for, its next start brings them there. Ends with `land` or `cancel`; fails when it cannot be noted.
      */
-    expect(order: PictureOrder, projectName: string, nodeId?: string) {
+    expect(
+      order: PictureOrder,
+      projectName: string,
+      { nodeId, runId }: Pick<Parcel, "nodeId" | "runId"> = {},
+    ) {
       const project = projectMoves.follow(projectName);
       const parcel: Parcel = {
         id: randomUUID(),
         order,
         project: projectName,
         nodeId,
+        runId,
         written: [],
-        createdAt: Date.now(),
+        createdAt: steadyNow(),
       };
       parcels.add(parcel);
-      save();
+      if (!save()) {
+        parcels.delete(parcel);
+        throw new Error("没有提交：磁盘写不进去，图片会丢。检查磁盘空间和权限后再生成");
+      }
       async function locate() {
         parcel.project = project() || parcel.project;
         const rows = parcel.project ? await rowsOf().catch(() => []) : [];
@@ -215,9 +229,9 @@ export function createPaidPictures(options: PaidPicturesOptions) {
 
     /** When what a project was to get in the last minutes stands there, or is known not to come. */
     async arrived(projectName: string, signal?: AbortSignal) {
-      const since = Date.now() - ARRIVAL_MS;
+      const since = steadyNow() - ARRIVAL_MS;
       const coming = [...parcels].filter(
-        ({ project, createdAt }) => project === projectName && Math.max(createdAt, startedAt) > since,
+        ({ project, createdAt }) => project === projectName && createdAt > since,
       );
       const limit = AbortSignal.timeout(ARRIVAL_MS);
       const over = signal ? AbortSignal.any([signal, limit]) : limit;

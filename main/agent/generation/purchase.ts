@@ -21,6 +21,8 @@ export interface Purchase {
   canvas: RunCanvas;
   /** The node that waits for the picture; without one the pictures get nodes of their own. */
   nodeId?: string;
+  /** The agent's run that orders it. */
+  runId?: string;
   /** Sends the request, which must carry this ticket. */
   request(ticket: string): Promise<GeneratedImages>;
   /** What is answered once all of it stands on the canvas. */
@@ -30,8 +32,13 @@ export interface Purchase {
 /** Buys pictures. Once the request has left nothing stops this: what is bought lands, whoever still waits for it. */
 export const createPurchases =
   ({ paidPictures, wait = sleep }: PurchaseOptions) =>
-  async ({ order, workspace, canvas, nodeId, request, answer }: Purchase): Promise<ToolResult> => {
-    const expected = paidPictures.expect(order, workspace, nodeId);
+  async ({ order, workspace, canvas, request, answer, ...who }: Purchase): Promise<ToolResult> => {
+    let expected: ReturnType<PaidPictures["expect"]>;
+    try {
+      expected = paidPictures.expect(order, workspace, who);
+    } catch (error) {
+      return { ...failed(error, "生成失败"), credits: 0 };
+    }
     let bought: Parameters<typeof expected.land>[0];
     try {
       bought = { generated: await request(expected.ticket) };
@@ -52,7 +59,10 @@ export const createPurchases =
     }
     const delivery = expected.land(bought, canvas);
     const landed = await Promise.race([delivery, wait(LANDING_MS).then(() => null)]);
-    if (!landed) return underWay("图片已生成并计费，画布暂时没有响应；恢复后会自动放上画布，不要重新生成");
+    if (!landed) {
+      const trouble = "recoveryId" in bought ? "暂时没能下载" : "画布暂时没有响应";
+      return underWay(`图片已生成并计费，${trouble}；恢复后会自动放上画布，不要重新生成`);
+    }
     return landed.ok
       ? answer(landed.generated, landed.node_ids)
       : underWay(landed.error, { code: "UNDELIVERED" });

@@ -78,6 +78,18 @@ export function unfinishedPicture(nodes: NodeView[]): ToolResult | undefined {
     : undefined;
 }
 
+/** The refusal when a prompt follows a picture that is not sent with it: what is bought would show somebody else. */
+export function unsentPicture(prompt: unknown, { images }: ImageReferences): ToolResult | undefined {
+  const numbers = [...trimmedText(prompt).matchAll(/@图\s*(\d+)/g)].map(([, number]) => Number(number));
+  const missing = numbers.find((number) => number > images.length);
+  return missing
+    ? {
+        ok: false,
+        error: `提示词写了 @图${missing}，但只连了 ${images.length} 张参考图，没有提交，也没有扣费。请用 reference_node_ids 按顺序连上，或改写提示词`,
+      }
+    : undefined;
+}
+
 export function imageReferences(nodes: NodeView[]): ImageReferences {
   const sections = nodes.flatMap((node) => {
     const text = textOf(node);

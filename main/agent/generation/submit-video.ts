@@ -1,4 +1,4 @@
-import type { GenerationClient, MiraboVideoRequest } from "../../../common/gateway";
+import type { GenerationClient, VideoOrder } from "../../../common/gateway";
 import type { NodeView } from "../../../common/records/node-view";
 import type { RunCanvas, ToolArgs, ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
@@ -15,7 +15,7 @@ export interface SubmitVideoOptions extends Partial<Pick<AgentContext, "callId" 
   generationClient?: GenerationClient;
   billingScope?: BillingScope | null;
   /** The last moment in which nothing has been sent; its failure passes to the caller. */
-  beforeSubmit?(submission: { node: NodeView; request: MiraboVideoRequest }): unknown;
+  beforeSubmit?(submission: { node: NodeView; request: VideoOrder }): unknown;
   /** The gateway has taken the task, and nothing else has happened since. */
   onSubmitted?(task: { taskId: string; credits: number }): unknown;
 }
@@ -26,7 +26,7 @@ export function createVideoSubmission({ gateway }: { gateway: Pick<Gateway, "sub
     const { canvas, callId: id = "", generationClient: client } = options;
     const prepared = await prepareSubmission(args, options);
     if ("error" in prepared) return { ok: false, error: prepared.error };
-    const { node, request, notice } = prepared;
+    const { node, request, notice, newLength } = prepared;
     const node_id = String(node.id);
     await options.beforeSubmit?.(prepared);
     try {
@@ -40,7 +40,7 @@ export function createVideoSubmission({ gateway }: { gateway: Pick<Gateway, "sub
       await options.onSubmitted?.({ taskId, credits });
       // The page can only ask for tasks of the user's own account.
       const follow = !options.billingScope;
-      const queued = { id: node_id, status: "queued", task_id: taskId, credits, follow };
+      const queued = { id: node_id, status: "queued", task_id: taskId, credits, follow, seconds: newLength };
       // The task exists and is paid for, whether or not the canvas can show it now.
       await canvas
         .call("canvas_patch_node", { ...queued, ...(client && { remoteTaskId: taskId }) })

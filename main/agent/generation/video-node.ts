@@ -1,8 +1,9 @@
 import { isDeepStrictEqual } from "node:util";
+import { isFilmCalled } from "../../../common/film-names";
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { characterTransferVideoSettings } from "../../../common/models/character-transfer";
 import { nodeIn, nodesIn } from "../../../common/records/node-view";
-import { asText, fieldsOf, reasonOf, trimmedText } from "../../../common/values";
+import { asText, reasonOf, trimmedText } from "../../../common/values";
 import type { CanvasAnswer, RunCanvas, ToolArgs, ToolResult } from "../../base/tools/record";
 import { preflightVideoPrompt } from "./prompt-guard";
 import { MAX_LINKS, referenceIds, requireReferenceNodes } from "./references";
@@ -91,11 +92,14 @@ async function waitingNode(
 ) {
   const listed = await canvas.call("canvas_list_nodes", { type: "video", detail: true });
   const start = prompt.slice(0, REUSE_PROMPT_CHARS);
-  for (const { id, prompt: its } of candidates(listed, title)) {
+  // A film's clip keeps its place when its story, and so its title, changes.
+  const { segment_group: film, segment_index } = place;
+  const isPlaced = film && segment_index;
+  for (const { id, prompt: its } of candidates(listed, isPlaced ? undefined : title)) {
     if (asText(its).slice(0, REUSE_PROMPT_CHARS) !== start) continue;
-    const node = fieldsOf((await canvas.call("canvas_get_node", { id })).data);
-    if (node.segment_group === place.segment_group && node.segment_index === place.segment_index)
-      return { id };
+    const node = nodeIn(await canvas.call("canvas_get_node", { id }));
+    const isOfFilm = film ? isFilmCalled(film, node?.segment_group) : !node?.segment_group;
+    if (isOfFilm && node?.segment_index === segment_index) return { id, segment_group: node?.segment_group };
   }
   return undefined;
 }
@@ -118,8 +122,10 @@ async function rewrite(
   return ok ? "" : error || "无法更新已有的视频节点";
 }
 
-const candidates = (listed: CanvasAnswer, title: string) =>
-  nodesIn(listed).filter((node) => node.status === "empty" && !node.hasSrc && node.title === title);
+const candidates = (listed: CanvasAnswer, title?: string) =>
+  nodesIn(listed).filter(
+    (node) => node.status === "empty" && !node.hasSrc && (title === undefined || node.title === title),
+  );
 
 /** A transfer with the same words may still be of another person, so all of it must agree. */
 async function waitingTransfer(canvas: RunCanvas, wish: Transfer, references: string[]) {
@@ -170,7 +176,8 @@ export async function writeVideoNode(
     const given = { ...wish, seconds: Number(args.seconds) ? seconds : undefined };
     const failure = isTransfer ? "" : await rewrite(canvas, waiting.id, given, references, place.dialogue);
     if (failure) return refuse(failure);
-    const data = { title, awaiting_user: true, reused: true, next_step: WAITING };
+    const { segment_group } = waiting;
+    const data = { title, awaiting_user: true, reused: true, segment_group, next_step: WAITING };
     return { ok: true, title, node_id: waiting.id, data };
   }
   const answer = await canvas.call("canvas_write_node", {
@@ -186,6 +193,7 @@ export async function writeVideoNode(
     awaiting_user: true,
     seconds,
     references: answer.data?.references ?? 0,
+    segment_group: answer.data?.segment_group,
     next_step: PLACED,
   };
   return { ok: true, title, node_id: answer.node_id, data };

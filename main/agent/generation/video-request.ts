@@ -1,14 +1,15 @@
-import type { MiraboVideoRequest } from "../../../common/gateway";
+import type { VideoOrder } from "../../../common/gateway";
 import {
   CHARACTER_TRANSFER_VIDEO_MODEL,
   KELVO_DEFAULT_VIDEO_MODEL,
   KELVO_VIDEO_CAPS,
 } from "../../../common/models/catalogue";
-import { canvasVideoModelId } from "../../../common/models/catalogue-rules";
+import { canvasVideoModelId, videoCapsOf } from "../../../common/models/catalogue-rules";
 import { characterTransferVideoSettings } from "../../../common/models/character-transfer";
 import { computeLongfilmSegmentMax } from "../../../common/models/longfilm";
+import { normalizeVideoGatewayResolution } from "../../../common/models/resolution";
 import { type NodeView, nodeIn } from "../../../common/records/node-view";
-import { trimmedText } from "../../../common/values";
+import { asText, trimmedText } from "../../../common/values";
 import type { RunCanvas, ToolArgs } from "../../base/tools/record";
 import type { BuiltInArgs } from "../tools/declared";
 
@@ -19,18 +20,46 @@ interface Surroundings {
 }
 
 const FALLBACK_PROMPT = "根据参考画面与动作自然流畅地延续动态运镜";
+const UNNOTICED_SECONDS = 0.1;
 const NO_PROMPT =
   "视频节点缺少 prompt 画面描述（也未连接参考图/参考视频），请先用 canvas_update_node 填写或通过参数传入";
 
+interface Wishes {
+  seconds?: number;
+  ratio?: string;
+  resolution?: string;
+}
+
+/** Asks the canvas for a node with what its card would send, had it the settings that a call names. */
+export const filmOf = ({ node_id: id, prompt, model, ratio, resolution }: ToolArgs) => ({
+  id,
+  with_video_input: true,
+  prompt,
+  model,
+  ratio,
+  resolution,
+});
+
+const soldAs = (model: string | undefined) => videoCapsOf(canvasVideoModelId(asText(model)))?.upstreamId;
+
+/** What the node's card would send; of a model that the canvas does not know, the references alone. */
+function orderOf({ videoInput: order = {} }: Partial<NodeView>, model: string): VideoOrder {
+  const upstream = soldAs(model);
+  if (upstream && upstream === soldAs(order.variant)) return order;
+  const { prompt, refImages, refVideos, refAudios } = order;
+  return { prompt, refImages, refVideos, refAudios };
+}
+
 /** The film that would be sent and billed for any model but character transfer. */
-export function takeFor(
-  { ratio: ownRatio, resolution: ownResolution, seconds: ownSeconds, videoInput }: Partial<NodeView>,
-  args: { seconds?: number; ratio?: string; resolution?: string },
-  model: string,
-) {
-  const { refImages = [], refVideos = [], refAudios = [] } = videoInput ?? {};
-  const ratio = args.ratio || ownRatio || "";
-  const resolution = args.resolution || ownResolution || "768P";
+export function takeFor(node: Partial<NodeView>, args: Wishes, model: string) {
+  const order = orderOf(node, model);
+  const { refImages = [], refVideos = [], refAudios = [] } = order;
+  const ratio = args.ratio || order.ratio || node.ratio || "";
+  const resolution =
+    args.resolution ||
+    normalizeVideoGatewayResolution(order.resolution, order.resolutionTier) ||
+    node.resolution ||
+    "768P";
   const longest = computeLongfilmSegmentMax({
     shotModelId: canvasVideoModelId(model),
     capsTable: KELVO_VIDEO_CAPS,
@@ -40,58 +69,85 @@ export function takeFor(
     hasRefVideos: refVideos.length > 0,
     hasRefAudios: refAudios.length > 0,
   });
-  const wanted = Math.round(Number(args.seconds ?? ownSeconds)) || 5;
-  return { ratio, resolution, wanted, longest, seconds: Math.min(longest, Math.max(4, wanted)) };
+  const wanted = Math.round(Number(args.seconds ?? order.seconds ?? node.seconds)) || 5;
+  return { ratio, resolution, longest, seconds: Math.min(longest, Math.max(4, wanted)) };
 }
 
-/** The gateway request for a node with what is connected to it, or why there can be none. */
+/** Why the film is shorter than its node says; empty when it is not. */
+function shortened(node: NodeView, seconds: number, longest: number): string {
+  const wanted = Math.round(node.seconds ?? 0);
+  if (wanted <= seconds) return "";
+  if (seconds < longest) return `节点要 ${wanted} 秒，时长按参考视频收到 ${seconds} 秒`;
+  return `节点要 ${wanted} 秒，它的模型按现在的设置一次最多生成 ${longest} 秒，成片只有 ${longest} 秒`;
+}
+
+const lastShotAt = (prompt: string) =>
+  Math.max(
+    0,
+    ...[...prompt.matchAll(/\[Shot \d+\],? At (\d+):([\d.]+\d)/g)].map(
+      ([, minutes, seconds]) => Number(minutes) * 60 + Number(seconds),
+    ),
+  );
+
+interface Prepared {
+  request: VideoOrder;
+  /** The film will not be what the node asks for. */
+  notice?: string;
+  /** The part of a longer film gets this length, which is not the one that it has there. */
+  newLength?: number;
+}
+
+/** The gateway request for a node: what its card would send, and over it what the call names. */
 function requestFor(
   node: NodeView,
   args: BuiltInArgs<"submit_video_node">,
   videoModelId: string | undefined,
-): { request: MiraboVideoRequest; notice?: string } | { error: string } {
+): Prepared | { error: string } {
   const model = args.model || node.modelId || videoModelId || KELVO_DEFAULT_VIDEO_MODEL;
-  const { prompt = "", refImages = [], refVideos = [], refAudios = [], orientation } = node.videoInput ?? {};
-  const references = { refImages, refVideos };
+  const order = orderOf(node, model);
+  const { prompt = "", refImages = [], refVideos = [] } = order;
+  const named = args.resolution && { resolutionTier: args.resolution.toLowerCase() };
 
   if (model === CHARACTER_TRANSFER_VIDEO_MODEL) {
     const settings = characterTransferVideoSettings({
       prompt,
-      seconds: args.seconds ?? node.seconds,
+      seconds: args.seconds ?? order.seconds ?? node.seconds,
       videoSubjectToReplace: args.video_subject_to_replace ?? node.videoSubjectToReplace,
     });
     if ("error" in settings) return settings;
-    const ratio = args.ratio || (orientation === "landscape" ? "16:9" : "9:16");
+    const ratio = args.ratio || order.ratio || "9:16";
     return {
-      request: { model, ...references, ...settings, ratio, resolution: args.resolution || "768P" },
+      request: { ...order, ...named, model, ...settings, ratio, resolution: args.resolution || "768P" },
     };
   }
   const isReferenced = refImages.length > 0 || refVideos.length > 0;
   const text = trimmedText(prompt) || (isReferenced ? FALLBACK_PROMPT : "");
   if (!text) return { error: NO_PROMPT };
-  const { seconds, ratio, resolution, longest, wanted } = takeFor(node, args, model);
+  const { seconds, ratio, resolution, longest } = takeFor(node, args, model);
   if (Number(args.seconds) > longest) return { error: `seconds 不能大于 ${longest}` };
+  const notice = args.seconds ? "" : shortened(node, seconds, longest);
+  const planned = takeFor(node, { ...args, seconds: undefined }, model).seconds;
+  const isRetimed = seconds !== planned || seconds < (node.span ?? 0) - UNNOTICED_SECONDS;
+  if (isRetimed && node.lengthLock) return { error: `没有提交，也没有扣费：${node.lengthLock}` };
+  const last = lastShotAt(text);
+  // What lies behind the end would be paid for and never be seen.
+  if (seconds < planned && last >= seconds)
+    return {
+      error: `没有提交，也没有扣费：提示词里最后一个镜头从第 ${last} 秒才开始，${seconds} 秒的片段放不下。先用 canvas_update_node 把各镜头的时间和台词收进 ${seconds} 秒，再提交`,
+    };
   return {
-    request: { model, ...references, refAudios, prompt: text, seconds, ratio, resolution },
-    ...(wanted > longest && {
-      notice: `节点要 ${wanted} 秒，它的模型按现在的设置一次最多生成 ${longest} 秒，成片只有 ${longest} 秒`,
-    }),
+    request: { ...order, ...named, model, prompt: text, seconds, ratio, resolution },
+    ...(notice && { notice }),
+    ...(isRetimed && node.span && { newLength: seconds }),
   };
 }
 
-/**
- * The node that a call names, with what would be sent for it, or why it cannot be sent. `notice`: the film will not be
- * what the node asks for.
- */
+/** The node that a call names, with what would be sent for it, or why it cannot be sent. */
 export async function prepareSubmission(
   args: ToolArgs,
   { canvas, videoModelId }: Surroundings,
-): Promise<{ node: NodeView; request: MiraboVideoRequest; notice?: string } | { error: string }> {
-  const answer = await canvas.call("canvas_get_node", {
-    id: args.node_id,
-    with_video_input: true,
-    prompt: args.prompt,
-  });
+): Promise<({ node: NodeView } & Prepared) | { error: string }> {
+  const answer = await canvas.call("canvas_get_node", filmOf(args));
   const node = answer.ok && nodeIn(answer);
   if (!node) return { error: answer.error || `找不到节点 ${args.node_id}` };
   if (node.type !== "video") {

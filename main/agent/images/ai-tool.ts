@@ -80,6 +80,7 @@ export function createAiTool({ gateway, paidPictures, wait }: AiToolOptions) {
         order,
         workspace,
         canvas: context.canvas,
+        runId: context.runId,
         nodeId,
         async request(ticket) {
           hand.tell(`正在执行「${name}」…`);

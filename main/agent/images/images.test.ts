@@ -115,8 +115,8 @@ test.each([
 
 test.each([
   [{ tool: "redraw", node_id: "cat" }, "需要传入 prompt"],
-  [{ tool: "remove-bg", node_id: "new" }, "节点 new 还没有就绪图片内容"],
-  [{ tool: "remove-bg", node_id: "film" }, "节点 film（类型 video）不支持该图片操作"],
+  [{ tool: "remove-bg", node_id: "new" }, "还没有就绪图片内容"],
+  [{ tool: "remove-bg", node_id: "film" }, "是 video，不支持该图片操作"],
   [{ tool: "remove-bg", node_id: "gone" }, "找不到节点 gone"],
   // A canvas may come from anybody, and what it names would leave the computer.
   [{ tool: "remove-bg", node_id: "key" }, "不在媒体库里"],

@@ -1,3 +1,4 @@
+import { inReadingOrder } from "../../../common/planning/reading-order";
 import { type NodeView, nodesIn } from "../../../common/records/node-view";
 import { asText, trimmedText } from "../../../common/values";
 import type { VideoTools } from "../../video";
@@ -17,13 +18,11 @@ const REFERENCE_READY =
 const idsOf = (value: unknown): string[] =>
   (Array.isArray(value) ? value : []).map(trimmedText).filter(Boolean);
 
-/** The films of a group as they are read: line by line. Those that are not made yet are told apart. */
+/** The films of a group as they are read. Those that are not made yet are told apart. */
 async function filmsOfGroup(hand: Hand, groupId: string) {
   const listed = await hand.call("canvas_list_nodes", { type: "video", detail: true });
   if (!listed.ok) throw new Error(listed.error);
-  const members = nodesIn(listed)
-    .filter((node) => String(node.parentId ?? "") === groupId)
-    .sort((a, b) => Number(a.y) - Number(b.y) || Number(a.x) - Number(b.x));
+  const members = inReadingOrder(nodesIn(listed).filter((node) => String(node.parentId ?? "") === groupId));
   const isMade = (node: NodeView) => node.hasSrc && node.status !== "generating" && node.status !== "queued";
   const films: MediaNode[] = [];
   for (const { id } of members.filter(isMade)) films.push(await hand.medium(id));

@@ -24,7 +24,7 @@ const made = (name: string) => ({
 });
 
 const film = (id: string, x: number, y: number, more: object = {}) => {
-  const place = { parentId: "g", x, y };
+  const place = { parentId: "g", x, y, width: 160, height: 90 };
   return {
     id,
     type: "video",
@@ -39,8 +39,8 @@ const film = (id: string, x: number, y: number, more: object = {}) => {
 const nodes: Record<string, any>[] = [
   film("c", 0, 100),
   film("b", 400, 0),
-  film("a", 0, 0),
-  film("late", 0, 50, { src: "", hasSrc: false, status: "generating" }),
+  film("a", 0, 4),
+  film("late", 0, 200, { src: "", hasSrc: false, status: "generating" }),
   { id: "text", type: "text", title: "剧本" },
   { id: "theft", type: "video", title: "x", src: join(root, "secret.mp4") },
   { id: "escape", type: "video", title: "x", src: join(mediaDir, "../secret.mp4") },
@@ -152,12 +152,12 @@ describe("films of the canvas", () => {
   });
 
   it.each([
-    ["text", "节点 text（text）不是 video/link 类型"],
-    ["late", "节点 late 还没有可用的本地媒体（尚未生成完成）"],
-    ["link", "节点 link 还没有可用的本地媒体（请先解析该链接）"],
+    ["text", "「剧本」是 text，不是 video/link 类型"],
+    ["late", "「late」还没有可用的本地媒体（尚未生成完成）"],
+    ["link", "「链接」还没有可用的本地媒体（请先解析该链接）"],
     ["gone", "找不到节点 gone"],
-    ["theft", "节点 theft 的文件不在媒体库里，请先导入"],
-    ["escape", "节点 escape 的文件不在媒体库里，请先导入"],
+    ["theft", "「x」的文件不在媒体库里，请先导入"],
+    ["escape", "「x」的文件不在媒体库里，请先导入"],
   ])("are read only when they are films of the media folder: %s", async (id, error) => {
     expect(await run("stitchClips", { node_ids: ["a", id] })).toMatchObject({ ok: false, error });
     expect(videoTools.stitchClips).not.toHaveBeenCalled();

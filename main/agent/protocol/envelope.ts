@@ -1,33 +1,45 @@
-import { asText, cutTo, type Fields, fieldsOf, listOf } from "../../../common/values";
+import { objectAt } from "../../../common/lenient-json";
+import { asText, cutTo, type Fields, fieldsOf, isRecord, textsOf } from "../../../common/values";
 import type { RequestedCall, StepAction } from "../types";
-import { callOf, callsOf, countOthers, extractJsonObject } from "./calls";
-import { isInsideObject, parseLeniently } from "./json";
+import { bareName, callOf, callsOf, countOthers, extractJsonObject, itemsOf, lacksArgs } from "./calls";
 import { extractXmlToolCalls, markupStart } from "./markup";
 import { isProse } from "./prose";
 import { normalizeQuestion } from "./question";
 
 const ASKING = ["ask_user", "question", "ask_question"];
 const DELEGATING = ["delegate_code_task", "task", "delegate"];
-/** Names that stand for no tool: the text in such a call is the answer. */
-const ANSWERING = /^(?:reply|answer|respond|final|final_answer|finish|none)$/i;
+/** What stands beside an answer and is none. */
+const REMARKS = new Set(["thought", "type", "role", "status", "note", "reason"]);
+/** How models name an answer, as a field or as a tool that there is not. */
+const ANSWERING =
+  /(?:^|_)(?:reply|answer|respon(?:d|se)|message|text|content|output|result|final|finish|none|say|chat)$/i;
+
+/** The answer in a record, by whatever name. Beside a further field it may be a part of what was asked for. */
+function answerIn(record: unknown): string {
+  const [[name, answer] = ["", ""], ...more] = Object.entries(fieldsOf(record)).filter(
+    ([key]) => !REMARKS.has(key),
+  );
+  if (more.length > 0 || !ANSWERING.test(name)) return "";
+  return typeof answer === "string" ? answer : textsOf(answer).join("\n") || answerIn(answer);
+}
 
 const BRIEF_MAX = 8000;
 const PLUGIN_BRIEF_MAX = 4000;
 
-const firstText = (...values: unknown[]): string => {
-  const text = values.find((value) => typeof value === "string");
-  return typeof text === "string" ? text : "";
-};
+const firstText = (...values: unknown[]): string =>
+  values.find((value): value is string => typeof value === "string") ?? "";
 
 type Envelope = Fields;
 
 /** What a model's whole reply asks for. */
 export function parseEnvelope(text: string): StepAction {
   const raw = asText(text).trim();
+  const start = markupStart(raw);
   const invalid = (error: string): StepAction => ({ action: "invalid", error, raw: cutTo(raw, 400) });
 
   function question(source: unknown, thought: string, missing: string): StepAction {
-    const card = normalizeQuestion(source);
+    const { question: asked } = fieldsOf(source);
+    const card = normalizeQuestion(isRecord(asked) ? { ...fieldsOf(source), ...asked } : source);
     return card.question ? { action: "question", question: card, thought } : invalid(missing);
   }
 
@@ -50,14 +62,15 @@ export function parseEnvelope(text: string): StepAction {
 
   /** Some names are no tools but other ways to write a question or a delegation. */
   function single(call: RequestedCall, thought: string, beside?: unknown): StepAction {
-    const { tool, args } = call;
+    const { args } = call;
+    const tool = bareName(call.tool);
     if (ASKING.includes(tool)) return question(args, thought, "ask_user 缺少 question");
     if (DELEGATING.includes(tool)) {
       const brief = firstText(args.brief, args.instruction, args.task);
       if (!brief.trim()) return invalid("delegate_code_task 缺少 brief");
       return delegation(brief, "code-agent", args, thought);
     }
-    const reply = firstText(beside, args.reply, ...(ANSWERING.test(tool) ? [args.content, args.text] : []));
+    const reply = firstText(beside, args.reply) || (ANSWERING.test(tool) ? answerIn(args) : "");
     return { action: "call", ...call, calls: [call], thought, parallel: false, ...(reply && { reply }) };
   }
 
@@ -67,10 +80,18 @@ export function parseEnvelope(text: string): StepAction {
       : { action: "call", ...calls[0], calls, thought, parallel: true };
 
   function fromMarkup(): StepAction | null {
-    const calls = extractXmlToolCalls(raw);
+    // An object that quotes tags asks for nothing with them, even when it cannot be read itself.
+    if (start >= 0 && objectAt(raw, start)) return null;
+    const { calls, unread, breaksOff } = extractXmlToolCalls(raw);
     if (calls.length === 0) return null;
     const action = several(calls, "");
-    return action.action === "call" ? { ...action, recoveredFromXml: true } : action;
+    if (action.action !== "call") return action;
+    return {
+      ...action,
+      recoveredFromXml: true,
+      ...(unread > 0 && { others: unread }),
+      ...(breaksOff && { breaksOff }),
+    };
   }
 
   function fromObject(envelope: Envelope): StepAction {
@@ -92,10 +113,9 @@ export function parseEnvelope(text: string): StepAction {
       return { action: "plugin_delegate", plugin, brief: cutTo(brief, PLUGIN_BRIEF_MAX), thought };
     }
 
-    const listed = [envelope.tools, envelope.tool_calls].find(
-      (list) => Array.isArray(list) && list.length > 0,
-    );
-    const calls = callsOf(listOf(listed));
+    const listed = [envelope.tools, envelope.tool_calls].map(itemsOf).find((list) => list.length > 0) ?? [];
+    if ([envelope, ...listed].some(lacksArgs)) return invalid("输出不是合法的 JSON 对象");
+    const calls = callsOf(listed);
     if (calls.length > 0) return several(calls, thought);
     const call = callOf(envelope);
     if (call) return single(call, thought, envelope.reply);
@@ -107,43 +127,31 @@ export function parseEnvelope(text: string): StepAction {
         : parseEnvelope(said);
     }
 
-    const { text, content } = fieldsOf(envelope.reply);
-    const reply = firstText(
-      envelope.reply,
-      kind === "final" ? envelope.content : undefined,
-      text,
-      content,
-      envelope.response,
-    );
+    if (envelope.question) return question(envelope, thought, "question 缺少 question 字段");
+
+    const { reply: given, response, content } = envelope;
+    const reply =
+      firstText(given, kind === "final" ? content : undefined, response) ||
+      answerIn({ reply: given }) ||
+      answerIn(envelope);
     const canvasActions = Array.isArray(envelope.canvas_actions) ? envelope.canvas_actions : [];
     if (reply || canvasActions.length > 0) return { action: "final", reply, canvasActions, thought };
     return invalid("既没有 tool 也没有 reply");
   }
 
   if (!raw) return invalid("模型没有返回内容");
-  const start = markupStart(raw);
-  // The braces in a tag's parameters must not pass for an envelope, nor the tags that an envelope quotes for calls.
-  if (start >= 0 && !raw.startsWith("{") && !isInsideObject(raw, start)) {
+  // The braces in a tag's parameters must not pass for an envelope.
+  if (start >= 0 && !raw.startsWith("{")) {
     const action = fromMarkup();
     if (action) return action;
   }
   const envelope = extractJsonObject(raw);
   const action = envelope ? fromObject(envelope) : (fromMarkup() ?? invalid("输出不是合法的 JSON 对象"));
-  if (action.action === "invalid") {
-    const reply = quotingReply(raw);
-    return reply ? { action: "final", reply, canvasActions: [], thought: "" } : action;
-  }
-  if (action.action !== "call" && action.action !== "final") return action;
+  if (action.action !== "call" && action.action !== "final" && action.action !== "invalid") return action;
+  // Tags are counted where they are read.
+  if (action.action === "call" && action.recoveredFromXml) return action;
   const others = countOthers(raw, action.action === "call" ? action.calls : []);
   return others > 0 ? { ...action, others } : action;
-}
-
-/** The text of a reply whose own quotation marks break the object. A call is never guessed at. */
-function quotingReply(raw: string): string {
-  const written = /"reply"\s*:\s*"([\s\S]*)"\s*,?\s*\}\s*(?:```)?$/.exec(raw)?.[1] ?? "";
-  const isMore = /"(?:tool|tools|tool_calls|kind)"\s*:/.test(raw) || /"\s*,\s*"\w+"\s*:/.test(written);
-  const text = written.replace(/\\[\s\S]|"/g, (one) => (one === '"' ? '\\"' : one));
-  return isMore ? "" : asText(parseLeniently(`"${text}"`));
 }
 
 /** The reply written so far in a streamed envelope. */

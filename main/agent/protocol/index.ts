@@ -1,5 +1,5 @@
 /** The gateway offers no tool calls of its own, so a model answers each step with one JSON object. */
 export { extractJsonObject } from "./calls";
 export { parseEnvelope, partialReply } from "./envelope";
-export { isProse, withoutThoughts } from "./prose";
+export { isProse } from "./prose";
 export { buildSystemPrompt } from "./system-prompt";

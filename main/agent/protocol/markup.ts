@@ -1,8 +1,9 @@
+import { parseLeniently } from "../../../common/lenient-json";
 import { asText } from "../../../common/values";
 import type { ToolArgs } from "../../base/tools/record";
 import type { RequestedCall } from "../types";
-import { callOf, extractJsonObject, MAX_PARALLEL_CALLS } from "./calls";
-import { parseLeniently, parseObject } from "./json";
+import { callsOf, callsWrittenIn, extractJsonObject, MAX_PARALLEL_CALLS } from "./calls";
+import { parseObject } from "./json";
 
 /*
  * Many models were trained to call tools with tags and write them out of habit. Shown as they are, they would reach the
@@ -53,6 +54,13 @@ function parameters(body: string): ToolArgs {
   return Object.fromEntries(entries);
 }
 
+/** Arguments stand in tags of their own, or as one object; of half an object it is not known what the call was to do. */
+function invoked(tool: string, body: string): RequestedCall[] {
+  if (!/^\s*\{/.test(body)) return [{ tool, args: parameters(body) }];
+  const args = parseObject(body.trim());
+  return args ? [{ tool, args }] : [];
+}
+
 /** An object inside it may look like an envelope, so the whole is tried first. */
 const argsIn = (text: string): ToolArgs => parseObject(text.trim()) ?? extractJsonObject(text) ?? {};
 
@@ -66,10 +74,10 @@ function usedTool([, body]: string[]): RequestedCall[] {
 function calledTool([, block]: string[]): RequestedCall[] {
   const body = block.trim();
   const element = body.match(new RegExp(`<function\\s*=\\s*${NAME}[^>]*>${ANY}(?:</function>|$)`, "i"));
-  if (element) return [{ tool: element[1], args: parameters(element[2]) }];
-  if (body.startsWith("{")) {
-    const call = callOf(extractJsonObject(body));
-    return call ? [call] : [];
+  if (element) return invoked(element[1], element[2]);
+  if (/^[{[]/.test(body)) {
+    const several = callsWrittenIn(body);
+    return several.length > 0 ? several : callsOf([extractJsonObject(body)]);
   }
   const [, tool, , input = ""] = body.match(new RegExp(`^${NAME}\\s*(\\(([\\s\\S]*)\\))?$`, "i")) ?? [];
   return tool ? [{ tool, args: input.trim().startsWith("{") ? argsIn(input) : {} }] : [];
@@ -77,22 +85,46 @@ function calledTool([, block]: string[]): RequestedCall[] {
 
 /** Each notation with the way to read one piece of it; a text is read in the first one that gives calls. */
 const NOTATIONS: [pattern: string, read: (match: string[]) => RequestedCall[]][] = [
-  [`${INVOKE}${ANY}</${PREFIX}invoke>`, ([, tool, body]) => [{ tool, args: parameters(body) }]],
+  [`${INVOKE}${ANY}</${PREFIX}invoke>`, ([, tool, body]) => invoked(tool, body)],
   [`<tool_use\\b[^>]*>${ANY}</tool_use>`, usedTool],
   [`<tool_call\\b[^>]*>${ANY}</tool_call>`, calledTool],
   ["(<function\\s*=[\\s\\S]*?</function>)", calledTool],
 ];
 /** The same where the output was cut off. */
 const CUT_OFF: typeof NOTATIONS = [
-  [`${INVOKE}([\\s\\S]*)$`, ([, tool, body]) => [{ tool, args: parameters(body) }]],
+  [`${INVOKE}([\\s\\S]*)$`, ([, tool, body]) => invoked(tool, body)],
   [`<tool_call\\b[^>]*>\\s*${NAME}\\s*(?:</[^>]*)?$`, ([, tool]) => [{ tool, args: {} }]],
 ];
 
-export function extractXmlToolCalls(given: unknown): RequestedCall[] {
+const OPENING = new RegExp(`${INVOKE}|<tool_(?:call|use)\\b`, "gi");
+
+export interface TaggedCalls {
+  calls: RequestedCall[];
+  /** How many more have begun and cannot be read. */
+  unread: number;
+  /** The text ends within the only call, which may lack something. */
+  breaksOff?: true;
+}
+
+export function extractXmlToolCalls(given: unknown): TaggedCalls {
   const text = asText(given);
-  for (const [pattern, read] of [...NOTATIONS, ...CUT_OFF]) {
-    const calls = [...text.matchAll(new RegExp(pattern, "gi"))].flatMap(read);
-    if (calls.length > 0) return calls.slice(0, MAX_PARALLEL_CALLS);
+  for (const [pattern, read] of NOTATIONS) {
+    const elements = [...text.matchAll(new RegExp(pattern, "gi"))];
+    const found = elements.map((element) => ({
+      calls: read(element),
+      isMeant: /[{<]/.test(element.at(-1)!),
+    }));
+    const calls = found.flatMap((element) => element.calls);
+    if (calls.length === 0) continue;
+    const last = elements.at(-1)!;
+    const begun = text.slice(last.index + last[0].length).match(OPENING)?.length ?? 0;
+    const broken = found.filter((element) => element.calls.length === 0 && element.isMeant).length;
+    const more = Math.max(0, calls.length - MAX_PARALLEL_CALLS);
+    return { calls: calls.slice(0, MAX_PARALLEL_CALLS), unread: begun + broken + more };
   }
-  return [];
+  const calls = CUT_OFF.map(([pattern, read]) => {
+    const element = new RegExp(pattern, "i").exec(text);
+    return element ? read(element) : [];
+  }).find(({ length }) => length > 0);
+  return { calls: calls ?? [], unread: 0, ...(calls && { breaksOff: true }) };
 }

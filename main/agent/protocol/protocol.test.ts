@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
-import { extractJsonObject, isProse, parseEnvelope, partialReply, withoutThoughts } from ".";
+import { withoutThoughts } from "../../../common/thoughts";
+import { extractJsonObject, isProse, parseEnvelope, partialReply } from ".";
 
 const calls = (text: string) => {
   const step = parseEnvelope(withoutThoughts(text));
@@ -20,11 +21,29 @@ describe("what a reply asks for", () => {
       '{"tool":"a","args":{"x":"一\n二"}}',
       [{ tool: "a", args: { x: "一\n二" } }],
     ],
+    [
+      "quotation marks within a text",
+      '{"tools":[{"tool":"a","args":{"x":"写着"猫"的牌子"}},{"tool":"a","args":{"x":"12" 屏"}}]}',
+      [
+        { tool: "a", args: { x: '写着"猫"的牌子' } },
+        { tool: "a", args: { x: '12" 屏' } },
+      ],
+    ],
+    ["other quotation marks", "{'tool': 'a', 'args': {'x': '猫'}}", [{ tool: "a", args: { x: "猫" } }]],
+    ["Chinese marks", "好的：{“tool”：“a”，“args”：{“x”：“猫”}}", [{ tool: "a", args: { x: "猫" } }]],
     ["native notation", json({ name: "a", arguments: '{"x":1}' }), [{ tool: "a", args: { x: 1 } }]],
     [
       "a function record",
       json({ tool_calls: [{ function: { name: "a", arguments: "{}" } }] }),
       [{ tool: "a", args: {} }],
+    ],
+    [
+      "a list of another name",
+      json({ thought: "画", steps: [{ tool: "a" }, { tool: "b" }] }),
+      [
+        { tool: "a", args: {} },
+        { tool: "b", args: {} },
+      ],
     ],
     [
       "an empty list beside a full one",
@@ -77,15 +96,54 @@ describe("what a reply asks for", () => {
     ['{"thought":"他问"词"","reply":"一是"雨\\n后"\n二是\\"静\\""}', '一是"雨\n后"\n二是"静"'],
     ['{"response":"你好"}', "你好"],
     ['{"reply":{"text":"你好"}}', "你好"],
+    ['{"reply":["你好","再见"]}', "你好\n再见"],
+    ['{"thought":"想","answer":{"content":"你好"}}', "你好"],
+    ['{"type":"text","text":"你好"}', "你好"],
+    ['[{"reply":"你好"}]', "你好"],
     ['{"role":"assistant","content":"你好"}', "你好"],
     [json({ role: "assistant", content: json({ reply: "你好" }) }), "你好"],
   ])("finds the answer in %s", (text, reply) =>
     expect(parseEnvelope(text)).toMatchObject({ action: "final", reply }),
   );
 
-  it.each(['{"tool":"a","args":{"x":"说"好""}}', '{"reply":"说"好"","tool":"a"}'])(
+  it.each(['{"tool":"a","args":{"x":"菜单："面":"10元""}}', '{"reply":"写成 "tool":"a""}'])(
     "guesses at no call: %s",
     (text) => expect(parseEnvelope(text).action).toBe("invalid"),
+  );
+
+  const cat = json({ tool: "a", args: { x: "猫" } });
+  const cut = '{"tool":"a","args":{"x":"狗';
+  const quoting = `${cut}说"汪":"走""}}`;
+  it.each([
+    ["that is cut off", `{"thought":"画","tools":[${cat},${cut}`],
+    ["without its last brackets", `\`\`\`json\n{"tool_calls":[${cat},${cat}`],
+    ["with a bracket too many", `好的：{"tools":[${cat}},${cat}]}`],
+    ["with quotation marks in a text", `{"tools":[${cat},${quoting}]}`],
+    ["that is bare and cut off", `[${cat},${cut}`],
+    ["that quotes tags", '{"tool":"a","args":{"x":"写法：<tool_call>submit_video_node</tool_call>，还有'],
+    ["whose arguments have a name", '{"tool":"a","args":{"name":"猫","text":"好"}'],
+    ["whose arguments break off", json({ tools: [{ tool: "a", args: '{"x":"猫' }, { tool: "a" }] })],
+    ["before a whole one", `${quoting}\n${cat}`],
+  ])("does nothing by half of a call %s", (_, text) => expect(parseEnvelope(text).action).toBe("invalid"));
+
+  it.each([
+    ["below it", `${cat}\n${cut}`],
+    ["below it, of which only the beginning is there", `${cat}\n{"to`],
+    ["below it, of which only a thought is there", `${cat}\n{"thought":"再画小狗`],
+    ["below it, in tags", `<tool_call>${cat}</tool_call><tool_call>${cut}`],
+    ["in tags, with quotation marks", `<tool_call>${quoting}</tool_call><tool_call>${cat}</tool_call>`],
+  ])("counts beside a whole call one that cannot be read %s", (_, text) =>
+    expect(parseEnvelope(text)).toMatchObject({ calls: [{ tool: "a", args: { x: "猫" } }], others: 1 }),
+  );
+
+  it.each([{}, { reply: "我来画" }])(
+    "carries out all calls that are numbered in place of listed, beside %j",
+    (beside) => {
+      const calls = ["猫", "狗"].map((x) => ({ tool: "a", args: { x } }));
+      expect(parseEnvelope(json({ ...beside, tools: { 1: calls[0], 2: calls[1] } }))).toMatchObject({
+        calls,
+      });
+    },
   );
 
   it("counts the calls that stand below the one that counts", () => {
@@ -103,6 +161,18 @@ describe("what a reply asks for", () => {
       3,
     );
   });
+
+  it.each([
+    ['{"action":"a","action_input":{"x":1}}', { tool: "a", args: { x: 1 } }],
+    ['{"tool_name":"a","params":"{\\"x\\":1}"}', { tool: "a", args: { x: 1 } }],
+    ['{"write_card":{"x":1}}', { tool: "write_card", args: { x: 1 } }],
+    ['{"tool":"say_hello","args":{"message":"你好"}}', { tool: "say_hello", args: { message: "你好" } }],
+  ])("reads a call from fields of other names: %s", (text, call) => expect(calls(text)).toEqual([call]));
+
+  it.each(['{"prompt":"一只猫"}', '{"title":"猫","content":"一只猫"}', '{"kind":"text","content":"猫"}'])(
+    "takes no half of a call for the answer: %s",
+    (text) => expect(parseEnvelope(text).action).toBe("invalid"),
+  );
 
   it("keeps twelve calls", () => {
     const tools = Array.from({ length: 15 }, (_, index) => ({ tool: `t${index}` }));
@@ -186,6 +256,7 @@ describe("tool calls written as tags", () => {
       "<function=a><parameter=x>1</parameter></function>",
       [{ tool: "a", args: { x: 1 } }],
     ],
+    ["a function element with an object", '<function=a>{"x":1}</function>', [{ tool: "a", args: { x: 1 } }]],
     [
       "an element cut off",
       '<invoke name="a"><parameter name="x">-2.5</parameter><parameter name="t',
@@ -265,7 +336,13 @@ it.each([
   ["<think>打个招呼</think>你好！", "你好！", true],
   ["打个招呼</think>你好！", "你好！", true],
   ["<thinking>一</thinking>\n<think>二</think>好的", "好的", true],
+  ['<reasoning>要不要 {"tool":"a","args":{}}</reasoning>好的', "好的", true],
   ["<think>要不要问", "", false],
+  ["你好！</s><|im_end|>", "你好！", true],
+  ["原价 <s>99</s>", "原价 <s>99</s>", true],
+  ["好的：{'tool': 'a', 'args': {'x': '", "好的：{'tool': 'a', 'args': {'x': '", false],
+  ["{“tool”：“a”，“args”", "{“tool”：“a”，“args”", false],
+  ["{tool: a, args", "{tool: a, args", false],
   ["```\n床前明月光\n```", "```\n床前明月光\n```", true],
   ["[提示] 先选一张图", "[提示] 先选一张图", true],
   ["<b>粗体</b> 这样写", "<b>粗体</b> 这样写", true],

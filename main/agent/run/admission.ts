@@ -1,5 +1,5 @@
 import type { ConfirmAnswer } from "../../../common/records/agent";
-import { isRecord } from "../../../common/values";
+import { hundredths, isRecord } from "../../../common/values";
 import type { ToolArgs } from "../../base/tools/record";
 import type { AgentTool, RequestedCall } from "../types";
 import { estimateCredits } from "./digests";
@@ -18,6 +18,8 @@ export interface PreparedCall {
   /** Null for what costs nothing or has no known price. */
   estimate: number | null;
   error: string;
+  /** It came out of turn, or the user did not agree: with its refusal nothing has gone wrong. */
+  isExcused: boolean;
   /** The user has approved exactly this call. */
   approved: boolean;
 }
@@ -40,7 +42,8 @@ function changesItsNode({ services }: Run, { tool, args }: PreparedCall, accepte
   return isChanged ? `这一步里正在修改节点 ${node_id}，没有提交。等修改完成，下一步再调用` : "";
 }
 
-function refusal(run: Run, call: PreparedCall, accepted: readonly RequestedCall[]): string {
+/** What is wrong with the call itself. */
+function flawOf(run: Run, call: PreparedCall): string {
   const { registry } = run.services;
   if (!call.tool) {
     const names = registry.list().map(({ name }) => name);
@@ -49,15 +52,24 @@ function refusal(run: Run, call: PreparedCall, accepted: readonly RequestedCall[
   const checked = registry.validateArgs(call.tool, call.args, run.auditedTable);
   if (!checked.ok) return `参数不合法：${checked.errors.join("；")}`;
   Object.assign(call, { args: checked.args, unknown: checked.unknown });
-  if (call.tool.sideEffect === "cost") {
-    // Else something would be bought that nobody asked for.
-    if (call.unknown.length > 0) {
-      const names = Object.keys(call.tool.args).join("、");
-      return `没有执行，也没有计费：没有名为 ${call.unknown.join("、")} 的参数。可用参数：${names}`;
-    }
-    if (accepted.some(({ tool, args }) => signatureOf(tool, args) === signatureOf(call.name, call.args)))
-      return "这一步里有两个完全相同的调用，只执行第一个。要多做几份，用数量参数，或写出不同之处";
+  // Else something would be bought that nobody asked for.
+  if (call.tool.sideEffect === "cost" && call.unknown.length > 0) {
+    const names = Object.keys(call.tool.args).join("、");
+    return `没有执行，也没有计费：没有名为 ${call.unknown.join("、")} 的参数。可用参数：${names}`;
   }
+  return "";
+}
+
+/** A second one would only make the same again. A command may be meant twice: to undo, to scroll. */
+const makesCopies = ({ sideEffect, args }: AgentTool) =>
+  sideEffect === "cost" || (sideEffect === "canvas" && !Object.hasOwn(args, "action"));
+
+/** Why the call must not run now, or not again. */
+function whyNotNow(run: Run, call: PreparedCall, accepted: readonly RequestedCall[]): string {
+  const isTwin = ({ tool, args }: RequestedCall) =>
+    signatureOf(tool, args) === signatureOf(call.name, call.args);
+  if (makesCopies(call.tool!) && accepted.some(isTwin))
+    return "这一步里有两个完全相同的调用，只执行第一个。要多做几份，用数量参数，或写出不同之处";
 
   const screened = run.flow?.screen?.({ tool: call.name, args: call.args });
   if (screened) return screened;
@@ -92,12 +104,27 @@ export function admit(run: Run, calls: readonly RequestedCall[], firstIndex: num
       unknown: [],
       estimate: null,
       error: "",
+      isExcused: false,
       approved: false,
     };
-    call.error = refusal(run, call, accepted);
+    call.error = flawOf(run, call);
+    if (!call.error) {
+      call.error = whyNotNow(run, call, accepted);
+      call.isExcused = call.error !== "";
+    }
     if (!call.error) accepted.push({ tool: call.name, args: call.args });
     return call;
   });
+}
+
+/** What its tool would refuse is refused before its price is asked. */
+export async function refuseAhead({ context }: Run, calls: readonly PreparedCall[]) {
+  const checks = calls.map(async (call) => {
+    if (call.error) return;
+    // A check that fails leaves the word to the tool itself.
+    call.error = (await call.tool!.whyRefused?.(call.args, context).catch(() => "")) || "";
+  });
+  await Promise.all(checks);
 }
 
 /** What another account's canvas cannot keep is not bought for it. */
@@ -121,18 +148,36 @@ export async function planCredits(run: Run, calls: readonly PreparedCall[]) {
   let planned = run.state.toolCredits;
   for (const call of calls) {
     if (call.error || call.estimate === null) continue;
-    if (planned + call.estimate > run.limit.maxCredits) call.error = "本次会话的计费工具已达到执行上限";
+    const left = hundredths(Math.max(0, run.limit.maxCredits - planned));
+    if (call.estimate > left)
+      call.error = `本次会话的计费工具已达到执行上限：需要约 ${hundredths(call.estimate)} 积分，只剩 ${left}`;
     else planned += call.estimate;
   }
 }
 
-function needsConfirm({ tool, args }: PreparedCall): boolean {
+function needsConfirm({ tool, args }: Pick<PreparedCall, "tool" | "args">): boolean {
   const rule = tool!.needsConfirm;
   try {
     return typeof rule === "function" ? Boolean(rule(args)) : rule === true;
   } catch {
     return true;
   }
+}
+
+/**
+ * What had begun when a run broke off may be wanted by whoever goes on with it, as long as the price is asked again: its
+ * question says that it may be paid for already. Answers whether there is such a call.
+ */
+export function askUnclearAgain(run: Run): boolean {
+  const { state, input, services, context } = run;
+  if (context.unattended || !(input.confirm ?? services.confirm)) return false;
+  const askable = [...state.repeats.keys()].filter((signature) => {
+    const [name = ""] = signature.split(":", 1);
+    const tool = Object.hasOwn(state.unclear, name) ? services.registry.get(name) : null;
+    return tool && needsConfirm({ tool, args: JSON.parse(signature.slice(name.length + 1)) });
+  });
+  for (const signature of askable) state.repeats.set(signature, 1);
+  return askable.length > 0;
 }
 
 async function confirmsEach({ context }: Run, { tool, args }: PreparedCall): Promise<boolean> {
@@ -167,6 +212,7 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
     if (wasApproved && !each) continue;
     const refusals = run.declined.get(call.name) ?? 0;
     if (refusals >= MOST_REFUSALS) {
+      call.isExcused = true;
       call.error = `user_rejected：用户已经连续 ${refusals} 次没有同意「${call.tool!.title}」，这次没有再问，也没有执行。不要再调用它：现在就用 reply 收尾，如实说明还没有做，并问用户想怎么改`;
       continue;
     }
@@ -194,7 +240,7 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
     // Whoever has said yes to this knows of it.
     if (call.approved) delete run.state.unclear[tool];
     run.declined.set(tool, call.approved ? 0 : refusals + 1);
-    if (!call.approved) call.error = "user_rejected";
+    if (!call.approved) Object.assign(call, { error: "user_rejected", isExcused: true });
     else if (edited && isRecord(answer.args)) call.error = applyEdits(run, call, answer.args);
   }
 }

@@ -162,6 +162,37 @@ test("a program that ended during a paid call does not buy it again", async () =
   expect(resumed.toolCalls).toEqual([]);
 });
 
+test("who goes on after such an end is asked whether to buy it again, and told that it may be paid for", async () => {
+  let paid = 0;
+  const pictures = ["一", "二"].map((prompt) => ({ tool: "paint", args: { prompt } }));
+  const rig = startAgent({
+    tools: [
+      paidTool(
+        async () => {
+          paid += 1;
+          left ??= rig.runStore.load("run-1");
+          return done();
+        },
+        { needsConfirm: true },
+      ),
+    ],
+  });
+  let left: ReturnType<typeof rig.runStore.load> | undefined;
+  const asked: unknown[] = [];
+  const confirm = async ({ args, mayBePaid }: ConfirmRequest) => asked.push([args.prompt, mayBePaid]) > 0;
+  await rig.run([{ tools: pictures }, { reply: "好了" }], { confirm });
+  asked.length = 0;
+  const resumed = await rig.run([...pictures, { reply: "好了" }], { confirm, resume: left });
+  expect([paid, asked]).toEqual([
+    4,
+    [
+      ["一", true],
+      ["二", undefined],
+    ],
+  ]);
+  expect(resumed.toolCalls.map(({ ok }) => ok)).toEqual([true, true]);
+});
+
 test("after a paid call with an unknown outcome the user hears of it before the next, however that is worded", async () => {
   const lost = { ok: false, error: "断线", noRetrySameRequest: true };
   const results = [{ ok: false, error: "网关繁忙", status: 429 }, lost, done(), done()];
@@ -203,6 +234,7 @@ test("stopped during a paid call, its late result counts, and one without result
       stopReason: "cancelled",
       reply: "已按你的要求停止。",
       credits: result.ok ? 5 : 0,
+      record: result.ok ? "" : "「画一张」结果不明，可能已经计费",
       resumable: true,
     });
     const script: Script = result.ok ? [{ reply: "好了" }] : [paint, { reply: "好了" }];
@@ -295,7 +327,8 @@ test("who approves a command sees which of its words belong together", async () 
 test("unreadable replies are sent back twice, then the run stops and can go on with another model", async () => {
   const { run, requests, events } = startAgent();
   const broken = '{"tool": "canvas_list_nodes", "args": {';
-  expect(await run([broken, broken, { reply: "好了" }])).toMatchObject({ stopReason: "reply", steps: 3 });
+  const look = { message: "画布上有什么" };
+  expect(await run([broken, broken, { reply: "好了" }], look)).toMatchObject({ ok: true, steps: 3 });
   expect(sentText(requests[2])).toContain("只写一个合法的 JSON 对象");
   expect(events.filter(({ type }) => type === "agent:invalid")).toHaveLength(2);
   expect(await run([broken, broken, broken])).toMatchObject({
@@ -316,6 +349,20 @@ test("an answer that was cut off says so, and a call that was is asked for in pi
     message: "讲个故事",
   });
   expect(sentText(requests[1])).toContain("超过长度上限，被截断了，请分成几步");
+});
+
+test("of a broken list of paid calls none is made before the model has written it again", async () => {
+  const paint = (prompt: string) => ({ tool: "paint", args: { prompt } });
+  const painted: string[] = [];
+  const tool = paidTool(async ({ prompt }) => done({ node_id: String(painted.push(String(prompt))) }));
+  const list = { tools: [paint("猫"), paint("狗")] };
+  const { run } = startAgent({ tools: [tool] });
+  const broken = `${JSON.stringify(list).slice(0, -6)}✂`;
+  const tagged = '<invoke name="paint"><parameter name="prompt">猫</parameter><parameter name="size✂';
+  const said = '{"reply":"马上画","tool":"paint","args":{"prompt":"猫✂';
+  const { reply } = await run([broken, tagged, list, { reply: "都画好了。" }], { message: "画猫和狗" });
+  expect([painted, reply]).toEqual([["猫", "狗"], "都画好了。"]);
+  expect((await run([said, { reply: "好" }, { reply: "好" }], { runId: "run-2" })).reply).toBe("好");
 });
 
 test("a connection that breaks off is told in words, without the system's", async () => {
@@ -345,8 +392,8 @@ test("of several calls below each other the model hears which were not made, als
   for (const request of requests.slice(1, 3)) {
     expect(request.rawMessages.at(-1).content).toContain("还有 1 个调用没有执行");
   }
-  const insisting = await run([script[0], ...Array(3).fill({ reply: "都写好了" })], { message: "写猫和狗" });
-  expect(insisting.reply).toBe("都写好了\n\n（提示：还有 1 个步骤没有执行，请以画布为准。）");
+  const insisting = await run([script[0], { reply: "都写好了" }], { message: "写猫和狗" });
+  expect(insisting.record).toBe("还有 1 个步骤没有执行");
 });
 
 test("an answer in the form of a call is an answer", async () => {
@@ -381,9 +428,10 @@ test("a picture whose answer broke off is not bought again on the first approval
 });
 
 test("the film that is there is made again only after a yes of its own", async () => {
-  const film = { ok: true, data: {} as Record<string, string>, error: "" };
+  const node = { id: "n1", type: "video", videoInput: { prompt: "走" }, src: "" };
+  const film = { ok: true, data: node, error: "" };
   const submitVideoNode = async () => {
-    film.data.src = "kelvo-media://media/film.mp4";
+    node.src = "kelvo-media://media/film.mp4";
     return done({ credits: 3 });
   };
   const { run } = startAgent({
@@ -403,30 +451,14 @@ test("the film that is there is made again only after a yes of its own", async (
   expect([asked, summary.credits]).toEqual([[false, true], 3]);
 });
 
-test("what failed is not told as done because something else succeeded", async () => {
-  const { run } = startAgent({ tools: [paidTool(async () => ({ ok: false, error: "额度不足" }))] });
-  const write = { tool: "canvas_write_node", args: { kind: "text", title: "文案", content: "新品上市" } };
-  const { reply } = await run([write, paint, { reply: "海报已生成，已放到画布。" }]);
-  expect(reply).toBe("海报已生成，已放到画布。\n\n（提示：最后一次「画一张」没有成功，请以画布为准。）");
-});
-
-test("what a model says it did and did not do", async () => {
-  const prose = "已提交生成！视频任务已创建。";
-  const cases: [message: string, script: Script, steps: number, reply: string][] = [
-    ["你好", ["你好，想做点什么？"], 1, "你好，想做点什么？"],
-    ["帮我想三个标题", [{ reply: "一、二、三" }], 1, "一、二、三"],
-    ["生成一段产品视频", [prose, list, { reply: "请先告诉我产品是什么？" }], 3, "请先告诉我产品是什么？"],
-    [
-      "生成一段产品视频",
-      [prose, prose, prose],
-      3,
-      `${prose}\n\n（提示：这次没有工具成功执行，画布上没有新增或修改的内容。）`,
-    ],
-    ["继续做分镜", ["工具调用次数已用尽，请回复“继续”。", { reply: "好了" }], 2, "好了"],
-  ];
-  for (const [message, script, steps, reply] of cases) {
-    expect(await startAgent().run([...script], { message })).toMatchObject({ steps, reply });
-  }
+test.each([
+  '角色设定：{"name":"小红","age":12}，可以直接用。',
+  '```json\n[{"name":"小红"},{"name":"小明"}]\n```',
+  '接口这样回答：{"name":"get_weather","parameters":{"city":"北京"}}',
+  '配置写成 {"title":"雨","size":3} 就行。',
+])("JSON in the midst of an answer is part of the answer: %s", async (reply) => {
+  const summary = await startAgent().run([reply], { message: "JSON 长什么样？" });
+  expect(summary).toMatchObject({ steps: 1, reply });
 });
 
 test("a declined picture is not asked for again", async () => {
@@ -439,25 +471,6 @@ test("a declined picture is not asked for again", async () => {
   });
   expect(summary).toMatchObject({ steps: 2, credits: 0 });
   expect(sentText(requests[1])).toContain("user_rejected");
-});
-
-test.each([
-  ["把这个剧本生成视频", true],
-  ["帮我生成一张海报，标题是如何过年", true],
-  ["根据这段文案帮我出图", true],
-  ["用这个提示词帮我生图：一只猫", true],
-  ["看看这张图，帮我做一张带标题的海报", true],
-  ["写一个视频脚本", false],
-  ["优化这段生图提示词", false],
-  ["帮我生成一张海报的文案", false],
-  ["帮我分析生成的视频", false],
-  ["把这个剧本生成视频要多少积分", false],
-  ["帮我想个视频的点子，先不生成", false],
-])("mere words after %s are sent back for the picture or film: %s", async (message, isSentBack) => {
-  const tools = ["generate_image", "generate_video"].map((name) => paidTool(async () => done(), { name }));
-  const { run, requests } = startAgent({ tools });
-  await run(["好的。", "好的。", "好的。"], { message });
-  expect(requests.some((request) => /一次都没成功执行/.test(sentText(request)))).toBe(isSentBack);
 });
 
 test("a limit of less than a point admits nothing that costs one", async () => {

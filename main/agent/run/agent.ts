@@ -1,9 +1,10 @@
 import type { AgentEvent, AgentRunSummary } from "../../../common/records/agent";
-import { reasonOf } from "../../../common/values";
+import { asText, reasonOf } from "../../../common/values";
+import { askUnclearAgain } from "./admission";
 import { restoreRun, saveCheckpoint } from "./checkpoints";
 import { createToolContext } from "./context";
 import { rememberFilm } from "./earlier-films";
-import { addNote } from "./hosting";
+import { addNote, FINISH } from "./hosting";
 import { normalizeMessageEntry } from "./messages";
 import { openingMessage } from "./opening";
 import {
@@ -19,6 +20,7 @@ import {
 } from "./state";
 import { takeSteps } from "./steps";
 import { clampNumber, truncate } from "./texts";
+import { isFree, lookAtFilms, recordOf, wasForbidden, wasInVain } from "./truth";
 
 const EMPTY_REPLIES: Record<string, string> = {
   max_steps: "任务步骤有点多，我先停在这里。可以让我继续，或者把范围缩小一点。",
@@ -51,7 +53,11 @@ export function createAgent(services: AgentServices, options: Partial<AgentSetti
       run.emit({ type: "agent:start" });
       await open(run);
       const end = await takeSteps(run);
-      const summary = conclude(run, state.cancelled ? { stopReason: "cancelled" } : end);
+      await lookAtFilms(run);
+      const summary = conclude(
+        run,
+        state.cancelled ? { stopReason: "cancelled", reply: run.keptReply } : end,
+      );
       run.emit({ ...summary, type: "agent:done" } as RunEvent);
       return summary;
     } finally {
@@ -115,6 +121,11 @@ export function createRun(services: AgentServices, settings: AgentSettings, inpu
     retryableFailures: new Map(),
     declined: new Map(),
     leftOut: 0,
+    refused: [],
+    hasCalled: false,
+    sentBack: 0,
+    keptReply: "",
+    settledFilms: [],
     auditedTable: null,
     emit(event) {
       const told = { ...event, runId: input.runId };
@@ -134,12 +145,18 @@ async function open(run: Run) {
     // Else what was bought before the stop would be missing on the canvas, and ordered again.
     if (input.workspace) await services.generation?.arrived(input.workspace, input.signal);
     restoreRun(run, input.resume);
+    const mayAsk = askUnclearAgain(run);
     // What the user adds when continuing is news; the checkpoint's own message is in the conversation already.
     if (input.message && input.message !== input.resume.message) {
       run.conversation.push(await openingMessage(services, input.message, input.attachments ?? []));
-    } else if (input.resume.stopReason === "cancelled" || run.conversation.at(-1)?.role === "assistant") {
+    } else if (
+      mayAsk ||
+      input.resume.stopReason === "cancelled" ||
+      run.conversation.at(-1)?.role === "assistant"
+    ) {
       // Calls that were stopped look as if nobody wanted them.
-      addNote(run, "用户请你接着做完。");
+      const again = "画布上没有的结果可以再提交一次，程序会先向用户确认价格。";
+      addNote(run, FINISH + (mayAsk ? again : ""));
     }
     return;
   }
@@ -147,8 +164,12 @@ async function open(run: Run) {
     .slice(-settings.historyLimit)
     .map((entry) => normalizeMessageEntry(entry))
     .filter((message): message is Message => message !== null);
+  run.conversation = earlier;
+  // Inside the old reply the model would take it for its own words, and write the like.
+  const record = asText(input.history?.findLast(({ role }) => role === "assistant")?.record);
+  if (record) addNote(run, `上一次运行的记录：${record}`);
   const message = services.editingContext?.(input.message) ?? input.message;
-  run.conversation = [...earlier, await openingMessage(services, message, input.attachments ?? [])];
+  run.conversation.push(await openingMessage(services, message, input.attachments ?? []));
 }
 
 function conclude(run: Run, end: RunEnd): AgentRunSummary {
@@ -168,10 +189,25 @@ function conclude(run: Run, end: RunEnd): AgentRunSummary {
     ...(error && { error }),
     runId: run.id,
     reply: end.reply || EMPTY_REPLIES[stopReason] || NOTHING_SAID,
+    record: recordOf(run),
+    inVain: wasInVain(run),
+    isFree: isFree(run),
+    isForbidden: end.isUnpaid || (stopReason === "reply" && wasForbidden(run)),
     steps: state.steps,
     credits: rounded(state.toolCredits),
     modelCredits: rounded(state.modelCredits),
     toolCalls: state.toolCalls,
+    refusedCalls: run.refused
+      .filter(({ isExcused }) => !isExcused)
+      .map(({ id, tool, title, sideEffect }) => ({
+        id,
+        tool,
+        title,
+        sideEffect,
+        ok: false,
+        node_id: null,
+        credits: 0,
+      })),
     generatedMedia: state.generatedMedia,
     workspace: context.workspace,
     questions: state.questions,
@@ -183,6 +219,7 @@ function conclude(run: Run, end: RunEnd): AgentRunSummary {
     stopReason,
     stepByStep: input.stepByStep ?? run.settings.stepByStep,
     isStagePause: stopReason === "stage_pause",
+    waitsForWord: end.waitsForWord === true,
     nextStage: end.nextStage ?? 0,
     stageLabel: end.stageLabel ?? "",
     stageDoneLabel: end.stageDoneLabel ?? "",

@@ -43,13 +43,14 @@ test("what cannot be continued is no checkpoint", () => {
   expect(createAgentRunStore({ dir: "" }).save("run-1", record("", says("猫")))).toBeNull();
 });
 
-test("the newest twenty are kept, for a week", () => {
+test("the newest twenty are kept, for a week, whatever runs by itself meanwhile", () => {
   const store = newStore();
   const now = Date.now();
   for (let index = 0; index < 25; index += 1) {
     const { path } = store.save(`run-${index}`, record("", says("猫")))!;
     const age = index === 24 ? 8 * 86_400_000 : index * 60_000;
     utimesSync(path, new Date(now - age), new Date(now - age));
+    store.save(`hourly-${index % 20}`, { ...record("", says("猫")), unattended: true });
   }
   expect(store.prune(now)).toEqual({ removed: 5 });
   expect([store.load("run-19"), store.load("run-20")].map(Boolean)).toEqual([true, false]);

@@ -2,6 +2,7 @@ import { cutTo, failureOf, isRecord } from "../../../common/values";
 import { latestMessages, normalizeMessageEntry, tasksOf } from "./messages";
 import { MOST_STRIKES } from "./model-call";
 import type { Checkpoint, Message, RestoreRun, Run, SaveCheckpoint } from "./state";
+import { recordOf } from "./truth";
 
 const MESSAGES = 60;
 const TASK_CHARS = 8000;
@@ -48,6 +49,7 @@ export function checkpointOf(run: Run, override: Override = {}): Checkpoint {
     subtasks: state.subtasks.slice(-10),
     repeats: stagePause ? [] : [...state.repeats],
     unclear: state.unclear,
+    record: recordOf(run, override.underWay),
     nudges: stagePause ? 0 : state.nudges,
     invalid: override.invalid ?? (stagePause ? 0 : state.invalid),
     ...(run.auditedTable && nextStage === 0 && { auditedTable: run.auditedTable }),

@@ -12,7 +12,7 @@ export function createToolContext(run: Omit<Run, "context">): AgentContext {
   const noted = new Map<string, () => string>();
   const canvas: RunCanvas = {
     async call(tool, args, options = {}) {
-      const asked = { page: input.page, ...options };
+      const asked = { page: input.page, runId: run.id, ...options };
       if (options.workspaceId) return services.canvas.call(tool, args, asked);
       const given = options.workspace || context.workspace;
       const workspace = noted.get(given)?.() ?? given;
@@ -49,9 +49,6 @@ export function createToolContext(run: Omit<Run, "context">): AgentContext {
       noted.set(name, project);
     },
     attachments: input.attachments ?? [],
-    get userWords() {
-      return `${run.userGoal}\n${input.message}`;
-    },
     workspaceRoot: input.workspaceRoot ?? "",
     runId: run.id,
     callId: "",

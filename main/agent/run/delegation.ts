@@ -23,11 +23,24 @@ function commandConfirm(run: Run, taskId: string): AskCommand {
   };
 }
 
+/** The run has wished for it all the same; other tools may do instead. */
+const noteRefusal = ({ state, refused }: Run, tool: string) =>
+  void refused.push({
+    id: `task-${state.steps}-0`,
+    tool,
+    title: tool,
+    sideEffect: "external",
+    after: state.toolCalls.length,
+    isExcused: true,
+    isForbidden: false,
+  });
+
 /** Hands a coding task to the sub-agent that works in the authorised folder. */
 export async function delegate(run: Run, { agent, brief, acceptance, thought }: Delegated<"delegate">) {
   const { input, state, context } = run;
   const order = { kind: "delegate", agent, brief, acceptance, thought };
   if (!input.codeAgent) {
+    noteRefusal(run, agent);
     const missing =
       "这个项目没有绑定已授权的本地文件夹，不能交给代码助手。请改用其他工具，或请用户先绑定文件夹";
     return answer(run, order, agent, { ok: false, error: missing });
@@ -59,7 +72,10 @@ export async function delegateToPlugin(run: Run, { plugin, brief, thought }: Del
   const { services, input, state } = run;
   const order = { kind: "plugin_delegate", plugin, brief, thought };
   const { askPlugin } = services;
-  if (!askPlugin) return answer(run, order, plugin, { ok: false, error: "插件宿主不可用，请改用其他工具" });
+  if (!askPlugin) {
+    noteRefusal(run, plugin);
+    return answer(run, order, plugin, { ok: false, error: "插件宿主不可用，请改用其他工具" });
+  }
   const confirm = input.confirm ?? services.confirm;
   const broken = (error: unknown): Awaited<ReturnType<typeof askPlugin>> => ({
     ok: false,
@@ -78,6 +94,7 @@ export async function delegateToPlugin(run: Run, { plugin, brief, thought }: Del
   const { toolCalls = [], modelCredits = 0, ...result } = await asked.catch(broken);
   // What the panel's agent did is this run's work.
   state.toolCalls.push(...toolCalls);
+  if (!result.ok) noteRefusal(run, plugin);
   state.modelCredits += modelCredits;
   return answer(run, order, plugin, {
     ...result,

@@ -22,7 +22,7 @@ export const isImageAddress = (value: unknown): value is string =>
 
 /** What lies on the canvas, by name only; empty when the canvas does not answer. */
 export async function canvasSummary(canvas: RunCanvas): Promise<string> {
-  const { ok, data } = await canvas.call("canvas_list_nodes", { limit: NODES });
+  const { ok, data } = await canvas.call("canvas_list_nodes", { limit: NODES, as_read: true });
   if (!ok) return "";
   const nodes: { type?: string; title?: string }[] = Array.isArray(data?.nodes) ? data.nodes : [];
   const total = typeof data?.count === "number" ? data.count : nodes.length;

@@ -1,15 +1,20 @@
-import { beginsFilm, revisesFilm } from "../../../common/film-sentences";
+import { withoutMarks } from "../../../common/film-names";
+import { beginsFilm, goOnTo, revisesFilm, updatesFilm } from "../../../common/film-sentences";
+import { isGuidedSkill } from "../../../common/skill-groups";
 import { asText, cutTo, isRecord, listOf } from "../../../common/values";
 import { checkpointOf, saveCheckpoint } from "./checkpoints";
-import { addNote, adoptCalls, GO_ON, questionCard } from "./hosting";
+import { addNote, adoptCalls, FINISH, GO_ON, questionCard } from "./hosting";
 import { findTasks } from "./messages";
+import { stepFailure } from "./model-errors";
 import { askUserQuestion } from "./questions";
+import { type Reading, readMessage } from "./reading";
 import type { Checkpoint, Run, RunEnd, RunFlow } from "./state";
+import { madeAnything } from "./truth";
+import { asksForWork } from "./vocabulary";
 
 /**
  * A skill stays chosen when its film is done, and its user may then want a change or another film. Every wrong guess
- * costs them: a change would be answered with a new film, a new wish with a change. So only signs decide that cannot be
- * misread; where there is none, the user is asked.
+ * costs them: a change would be answered with a new film, a new wish with a change.
  */
 
 /** What a flow tells of its film in its checkpoint. */
@@ -25,6 +30,10 @@ export interface FilmNote {
 export interface Meant {
   /** The film that is there. */
   film?: Checkpoint;
+  /** The user agrees to its next step, as if they had pressed the button. */
+  goesOn?: boolean;
+  /** They only say something, and want nothing of it. */
+  isTalk?: boolean;
   /** Surely another one. */
   isNew?: boolean;
 }
@@ -74,69 +83,141 @@ function namedIn(message: string, { parts }: FilmNote): number {
   );
 }
 
-/** Nothing but consent or thanks. */
-const CONSENT =
-  /^(?:(?:非常|很|太)?(?:好|棒|满意|喜欢|不错)[的了]?|谢谢你?|多谢|感谢|辛苦了?|可以|行|嗯|对|是的?|ok|没问题|确认|就这样|生成视频|吧|啊|[\s，,。.！!～~])+$/i;
-/** A message that begins with a place in a film means one that is there. */
-const PLACE = /^(?:请|麻烦)?(?:帮我)?[把将]?第\s*[一二三四五六七八九十\d]+\s*[镜段句幕张]/;
+const titleOf = (film: Checkpoint) => withoutMarks(filmOf(film)!.title);
+
+/** The films that the message names, by a title in 《》 or else by a picture or clip. */
+function filmsNamed(message: string, films: Checkpoint[]): Checkpoint[] {
+  const text = compact(message);
+  const titled = films.filter((film) => text.includes(compact(`《${titleOf(film)}》`)));
+  if (titled.length > 0) return titled;
+  const fits = films.map((film) => namedIn(message, filmOf(film)!));
+  const best = Math.max(0, ...fits);
+  return best > 0 ? films.filter((_, index) => fits[index] === best) : [];
+}
+
+const AGES = ["", "更早的", "再早一部的"];
 
 async function ask(run: Run, films: Checkpoint[]): Promise<Meant | RunEnd> {
   const { message, askQuestion } = run.input;
   if (!askQuestion) return {};
-  const named = films.map((film, index) => {
-    const title = filmOf(film)!.title.replace(/^《(.*)》$/, "$1");
-    return { film, label: `${index > 0 ? "更早的" : ""}《${title}》` };
+  const named = AGES.flatMap((age, index) => {
+    const film = films[index];
+    return film ? { film, label: `${age}《${titleOf(film)}》` } : [];
   });
   const options = named.map(({ label }) => ({ label, description: "只照这条消息处理它，已经做好的都留着" }));
   const other = { label: run.skillId ? "都不是，另做一部新片" : "都不是，是别的事" };
+  const talk = { label: "都不是，只是聊聊" };
   const question = `「${cutTo(message, 60)}」说的是哪一部？`;
-  const card = questionCard("改现有的片子，还是另做一部", question, [...options, other]);
+  const card = questionCard("改现有的片子，还是另做一部", question, [...options, other, talk]);
   // The question is no part of the production, and nobody may answer it in the user's place.
   const answer = await askUserQuestion({ ...run, skillId: "" }, card, { silent: true });
   run.state.questions.pop();
   if (run.state.cancelled) return { stopReason: "cancelled" };
   if (answer === null) return { stopReason: "question_timeout" };
-  const film = named.find(({ label }) => label === [answer].flat()[0])?.film;
+  const [label] = [answer].flat();
+  if (label === talk.label) return { film: films[0], isTalk: true };
+  const film = named.find((one) => one.label === label)?.film;
   return film ? { film } : { isNew: true };
 }
 
-async function whatIsMeant(run: Run): Promise<Meant | RunEnd> {
-  const { id, input, services, context, skillId } = run;
-  const { resume, unattended, history = [] } = input;
-  const message = input.message.replace(/^\/[\w-]+\s+/, "");
-  if (unattended || (resume && resume.isUndecided !== true)) return {};
-  if (beginsFilm(message)) return { isNew: true };
+function describe(film: Checkpoint): string {
+  const { stopReason, stageDoneLabel, stageLabel } = film;
+  const state = filmOf(film)!.isDone
+    ? "已经做好"
+    : stopReason === "stage_pause"
+      ? `${stageDoneLabel}，等用户确认。下一步是「${stageLabel}」`
+      : "做到一半停下了，下一步是接着做完";
+  return `《${titleOf(film)}》：${state}`;
+}
 
-  const earlier = (services.runStore?.list() ?? [])
-    .filter(
-      ({ runId, workspace, isUndecided }) =>
-        runId !== id && workspace === context.workspace && isUndecided !== true,
-    )
-    .reverse();
-  const films = earlier.filter((record) => {
-    const film = filmOf(record);
-    // Without the skill, a film that is done is changed like anything else on the canvas.
-    return film && (skillId ? record.skillId === skillId : !film.isDone);
-  });
-  const lastWord = asText(history.findLast(({ role }) => role === "user")?.content);
-  const isLast = (film: Checkpoint) => lastWord === "" || lastWord === film.message;
-  if (GO_ON.test(message)) {
-    const isMeant = skillId || (films[0] === earlier[0] && films[0] && isLast(films[0]));
-    return isMeant ? { film: films[0] } : {};
+async function read(run: Run, message: string, films: Checkpoint[]): Promise<Meant | RunEnd> {
+  let reading: Reading | undefined;
+  try {
+    reading = await readMessage(run, message, films.map(describe));
+  } catch (error) {
+    return { stopReason: "error", error: stepFailure(error) };
   }
+  if (run.state.cancelled) return { stopReason: "cancelled" };
+  if (!reading || reading.wants === "unsure") return films.length > 0 ? ask(run, films) : {};
+  const { film: index, wants } = reading;
+  if (wants === "new") return { isNew: true };
+  return { film: films[index], goesOn: wants === "go_on", isTalk: wants === "other" };
+}
 
-  const begun = films.filter((film) => filmOf(film)!.title);
-  const fits = begun.map((film) => namedIn(message, filmOf(film)!));
-  const best = Math.max(0, ...fits);
-  if (best > 0) return { film: begun[fits.indexOf(best)] };
+/**
+ * What earlier runs have left of this project, the newest first. Somebody at the window goes on with their own, whatever
+ * a schedule has made meanwhile.
+ */
+const leftBefore = ({ id, services, context }: Run) => {
+  const isOthers = ({ unattended }: Checkpoint) => !context.unattended && unattended === true;
+  return (services.runStore?.list() ?? [])
+    .filter(({ runId, workspace }) => runId !== id && workspace === context.workspace)
+    .reverse()
+    .sort((one, other) => Number(isOthers(one)) - Number(isOthers(other)));
+};
+
+const lastWordOf = ({ input }: Run) =>
+  asText(input.history?.findLast(({ role }) => role === "user")?.content);
+
+/**
+ * The run before this one, when it ended before its message was understood: "继续" then speaks of that message. It may
+ * have ended so, too, and is what its button takes up.
+ */
+function unheardBefore(run: Run): Checkpoint | undefined {
+  const { message, resume } = run.input;
+  const last = resume ?? leftBefore(run)[0];
+  const isNext = (resume || last?.message === lastWordOf(run)) && last?.userGoal !== message;
+  // Who has stopped it may want it no more.
+  const isWanted = last?.stopReason !== "cancelled" || GO_ON.test(message);
+  return last?.isUndecided === true && isNext && isWanted ? last : undefined;
+}
+
+/** Exact signs decide at once; for everything else the model reads the message, and only when it is unsure the user is asked. */
+async function whatIsMeant(run: Run, unheard?: Checkpoint): Promise<Meant | RunEnd> {
+  const { input, skillId } = run;
+  const { resume, unattended, channelContext } = input;
+  const own = input.message.replace(/^\/[\w-]+\s+/, "");
+  const message = unheard ? `${unheard.userGoal}\n${own}` : own;
+  // A scheduled task orders the same each time; somebody in a chat speaks of what was made there.
+  const isOrder = unattended && !channelContext;
+  if (isOrder || (resume && resume.isUndecided !== true)) return {};
+  if (beginsFilm(own)) return { isNew: true };
+
+  const earlier = leftBefore(run).filter(({ isUndecided }) => isUndecided !== true);
+  const films = earlier.filter((film) => filmOf(film) && (!skillId || film.skillId === skillId));
+  // Without the skill, a film that is done is changed like anything else on the canvas, unless the message names it.
+  const open = films.filter((film) => skillId || !filmOf(film)!.isDone || owesChange(film));
+  const begun = open.filter((film) => filmOf(film)!.title);
+  const paused = begun.find(({ stopReason }) => stopReason === "stage_pause");
+  const lastWord = lastWordOf(run);
+  const isLast = (film: Checkpoint) => lastWord === "" || lastWord === film.message;
+
+  if (begun[0] && revisesFilm(message)) return { film: paused ?? begun[0] };
+  if (GO_ON.test(message)) {
+    const isMeant = skillId || (open[0] === earlier[0] && open[0] && isLast(open[0]));
+    return isMeant ? { film: open[0], goesOn: true } : {};
+  }
+  if (paused && compact(message.replace(/[「」]/g, "")) === compact(goOnTo(asText(paused.stageLabel))))
+    return { film: paused, goesOn: true };
+
+  const there = films.filter((film) => filmOf(film)!.title);
+  const named = filmsNamed(message, there);
+  if (named[0]) {
+    // Of several the one that was meant last, or that waits for a word; a film begun since then leaves it open.
+    const isClear = named[0] === there[0] && (named[0].wasMeant === true || named[0] === paused);
+    if (named.length > 1 && !isClear) return ask(run, named);
+    // Who names a picture or clip wants it changed; a title only tells which film is spoken of.
+    const isChange = updatesFilm(message) || namedIn(message, filmOf(named[0])!) > 0;
+    return isChange ? { film: named[0] } : read(run, message, [named[0]]);
+  }
   const [newest] = begun;
-  if (!newest) return {};
-  if (revisesFilm(message))
-    return { film: begun.find(({ stopReason }) => stopReason === "stage_pause") ?? newest };
+  // A skill begins its film with the first message, unless that only asks how something is done.
+  if (!newest)
+    return isGuidedSkill(skillId) && !films[0] && /[?？]\s*$/.test(run.userGoal)
+      ? read(run, message, [])
+      : {};
   const awaitsWord = ["stage_pause", "reply", "question_timeout"].includes(asText(newest.stopReason));
-  if (!skillId && !(awaitsWord && isLast(newest))) return {};
-  if (CONSENT.test(message) || PLACE.test(message)) return { film: newest };
-  return ask(run, begun.slice(0, 2));
+  return skillId || (awaitsWord && isLast(newest)) ? read(run, message, begun.slice(0, AGES.length)) : {};
 }
 
 /** The run works on in the film's own conversation. With a note it only changes it; else the work goes on. */
@@ -156,25 +237,95 @@ export function joinFilm(run: Run, film: Checkpoint, note = "") {
 export const CHANGE_NOTE =
   "这部片子已经做好，就在画布上。用户的下一条消息只是对它说的：只照那条消息处理，不要从头再做，也不要另做一部。重画图片时用原标题。";
 
+const TALK_NOTE =
+  "这部片子还没有做完，但用户的上一条消息不是让你接着做：只处理那条消息，不要往下做，等用户说继续。";
+
+/** A film that was left half way is not taken up again by thanks for it, nor lost. */
+function onlyAnswering(flow: RunFlow): RunFlow {
+  const { leads, screen, refuse, refuseQuestion, refuseDelegation, called, compact } = flow;
+  const rules = { leads, screen, refuse, refuseQuestion, refuseDelegation, called, compact };
+  return { ...rules, isHalfDone: () => true };
+}
+
+/** After "明天再说" no next stage begins by itself, nor before a wanted change has been made. */
+function stayingPaused(run: Run, flow: RunFlow, isTalk = false): RunFlow {
+  function turnsToUser(words: string) {
+    const pause = flow.turnsToUser?.(words);
+    return pause && { ...pause, waitsForWord: isTalk || !madeAnything(run) };
+  }
+  return { ...flow, turnsToUser };
+}
+
+/** The film's order does not hold for a picture that is none of its own, nor does the film take it in. */
+function besideFilm({ refuse, called, afterBatch, ...flow }: RunFlow): RunFlow {
+  return flow;
+}
+
+/** Whether it ended in the midst of a change that its user had asked for: then that comes before any next stage. */
+export const owesChange = ({ isRevision, stopReason }: Checkpoint) =>
+  isRevision === true && stopReason !== "stage_pause" && stopReason !== "reply";
+
+function followUp(run: Run, flow: RunFlow, { film, isTalk, goesOn }: Meant): RunFlow {
+  // A question before there is any film begins none.
+  if (!film && isTalk) return { ...flow, begin: undefined, stage: undefined, isChange: true };
+  const from = film ?? run.input.resume;
+  const wasMeant = (film && !isTalk) || from?.wasMeant === true;
+  const isRevision = (film && !isTalk && !goesOn) || (!!from && owesChange(from));
+  const save = () => ({ ...flow.save?.(), wasMeant, isRevision });
+  const mayPause = isTalk || isRevision ? stayingPaused(run, flow, isTalk) : flow;
+  if (!film || !isTalk || filmOf(film)!.isDone) return { ...mayPause, save };
+  addNote(run, TALK_NOTE);
+  const talk = film.stopReason === "stage_pause" ? mayPause : onlyAnswering(flow);
+  return { ...(asksForWork(run.input.message) ? besideFilm(talk) : talk), save };
+}
+
+/** Told only to go on, a weak model would take the next stage for what is wanted. */
+function putWishFirst(run: Run, film?: Checkpoint, unheard?: Checkpoint) {
+  const { conversation, input } = run;
+  const isBare = GO_ON.test(input.message);
+  const said = unheard ? findTasks(unheard.conversation, [asText(unheard.userGoal)]) : [];
+  if (said.length > 0) conversation.splice(-1, isBare ? 1 : 0, ...said);
+  else if (isBare && film && owesChange(film)) {
+    conversation.pop();
+    addNote(run, FINISH);
+  }
+}
+
+/** An old checkpoint would go on from a state that is no longer so. */
+function replaceOld(run: Run, ...records: (Checkpoint | undefined)[]) {
+  const old = records.flatMap((record) => (record && record.runId !== run.id ? record.runId : []));
+  if (old.length > 0 && saveCheckpoint(run)) for (const runId of old) run.services.runStore?.drop(runId);
+}
+
 /** The flows that make films. Which film is meant may be a question to the user, so it is settled when the run begins. */
 export const filmFlows =
   (...flows: FilmFlow[]) =>
   (run: Run): RunFlow => ({
     leads: () => false,
+    // What the message means is a small question.
+    effort: () => "low",
     save: () => ({ isUndecided: true }),
+    // The message waits for whatever is said next, also when nobody has answered the question.
+    isHalfDone: () => true,
     async begin() {
-      const meant = await whatIsMeant(run);
+      const unheard = unheardBefore(run);
+      const takesUp = unheard && GO_ON.test(run.input.message);
+      if (takesUp) {
+        run.userGoal = asText(unheard.userGoal);
+        replaceOld(run, unheard);
+      }
+      const meant = await whatIsMeant(run, unheard);
       if ("stopReason" in meant) return meant;
       const { film } = meant;
-      const { skills, runStore } = run.services;
       if (film && !run.skillId) {
         run.skillId = asText(film.skillId);
-        run.skillPrompt = skills?.resolve(run.skillId) ?? "";
+        run.skillPrompt = run.services.skills?.resolve(run.skillId) ?? "";
       }
       run.flow = undefined;
       for (const flowFor of flows) run.flow ??= flowFor(run, meant);
-      // The old checkpoint would go on from a state that is no longer so.
-      if (film && run.flow && saveCheckpoint(run)) runStore?.drop(film.runId);
+      if (film || takesUp) putWishFirst(run, film, unheard);
+      if (run.flow) run.flow = followUp(run, run.flow, meant);
+      if (film && run.flow) replaceOld(run, film, unheard);
       return run.flow?.begin?.();
     },
   });
@@ -185,10 +336,10 @@ const MOST_DONE = 2;
 export function rememberFilm(run: Run) {
   const { runStore } = run.services;
   const record = checkpointOf(run, { stopReason: "reply" });
-  if (!runStore || run.context.unattended || !filmOf(record)?.title) return;
+  if (!runStore || !filmOf(record)?.title) return;
   runStore.save(`film-${run.id}`, record);
-  const kept = runStore
-    .list()
-    .filter(({ runId, workspace }) => runId.startsWith("film-") && workspace === record.workspace);
+  const isAlike = ({ runId, workspace, unattended }: Checkpoint) =>
+    runId.startsWith("film-") && workspace === record.workspace && unattended === record.unattended;
+  const kept = runStore.list().filter(isAlike);
   for (const { runId } of kept.slice(0, -MOST_DONE)) runStore.drop(runId);
 }

@@ -7,6 +7,8 @@ export interface HostOutcome {
   ok: boolean;
   error?: string;
   data?: unknown;
+  /** The node that it has changed. */
+  node_id?: string;
 }
 
 /** Shows free work that a flow does itself as the card of a tool; the run's record gets it when it ends. */
@@ -17,22 +19,37 @@ export function openHostCard(
 ) {
   const step = run.state.steps;
   run.emit({ type: "agent:tool_call", ...card, args, step });
-  return ({ ok, error = "", data }: HostOutcome) => {
-    run.state.toolCalls.push({ ...card, ok, node_id: null, credits: 0, sideEffect: "none" });
-    run.emit({ type: "agent:tool_result", ...card, ok, error, data, step });
+  return ({ ok, error = "", data, node_id }: HostOutcome) => {
+    const sideEffect = node_id ? "canvas" : "none";
+    run.state.toolCalls.push({ ...card, ok, node_id: node_id ?? null, credits: 0, sideEffect });
+    run.emit({ type: "agent:tool_result", ...card, ok, error, data, node_id, step });
   };
+}
+
+/** Changes a node in the model's place; answers whether it did. */
+export async function changeNode(run: Run, args: ToolArgs & { id: string }): Promise<boolean> {
+  const { id: node_id } = args;
+  const tool = "canvas_update_node";
+  const { title = tool } = run.services.registry.get(tool) ?? {};
+  const close = openHostCard(run, { id: `host-${run.state.toolCalls.length}-${node_id}`, tool, title }, args);
+  const { ok, error } = await run.context.canvas.call(tool, args);
+  close({ ok, error, node_id });
+  return ok;
 }
 
 /** The program speaks to the model in the user's place. */
 export const addNote = (run: Run, text: string) =>
   void run.conversation.push({ role: "user", content: `[system] ${text}` });
 
+/** Said to the model when a run goes on that was stopped. */
+export const FINISH = "用户请你接着做完。";
+
 /** The user wants nothing else than that the work goes on. */
 export const GO_ON = /^(?:好的?|请|那就|那|[，,\s])*(?:继续|接着)(?:做|吧|下去|下一步|[。！!\s])*$/;
 
-/** What an earlier run has done counts as this one's. The user's new word allows its calls once more. */
+/** What an earlier run has done counts for the film, and its calls are allowed once more by the user's new word. */
 export function adoptCalls({ state }: Run, { toolCalls = [], unclear, repeats }: Checkpoint) {
-  state.toolCalls = [...toolCalls];
+  state.toolCalls = toolCalls.map((call) => ({ ...call, isEarlier: true }));
   state.unclear = { ...unclear };
   state.repeats = new Map(listOf(repeats).map((entry) => [asText(listOf(entry)[0]), 1]));
 }

@@ -39,4 +39,8 @@ export async function landedPictures(
 }
 
 /** All that was paid for is there. */
-export const missesNone = ({ state }: Run) => void delete state.unclear[TOOL];
+export function missesNone({ state }: Run) {
+  delete state.unclear[TOOL];
+  for (const call of state.toolCalls)
+    if (call.tool === TOOL && call.isUnclear) Object.assign(call, { ok: true, isUnclear: false });
+}

@@ -1,7 +1,7 @@
 import type { ChatResult } from "../../../common/chat";
+import { withoutThoughts } from "../../../common/thoughts";
 import type { ChatCall } from "../../chat/types";
 import { cancelled, MiraboError, throwIfUpstreamSoftError } from "../../gateway/errors";
-import { withoutThoughts } from "../protocol";
 import type { Run } from "./state";
 
 const REASONING_CHARS = 20_000;

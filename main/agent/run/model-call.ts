@@ -122,6 +122,7 @@ export const callModel: CallModel = async (run, { system, id, stream, own }) => 
         system,
         rawMessages: messages,
         quotaScope: run.id,
+        takesCalls: true,
         signal: input.signal,
         reasoningEffort: effortFor(model.active, run.flow?.effort?.(model.active) ?? model.effort),
       };

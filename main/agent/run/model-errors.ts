@@ -24,6 +24,9 @@ const isRefusal = (error: unknown) => !failureOf(error).status || Number(failure
 
 export const isUpstreamSoftError = (error: unknown) => codeOf(error) === "UPSTREAM_SOFT_ERROR";
 
+/** The account has nothing left: nothing helps until somebody pays. */
+export const isUnpaid = (error: unknown) => failureOf(error).status === 402;
+
 /** The account, the key or the user: no other model can help. */
 export const isNonFallbackError = (error: unknown) =>
   NO_MODEL_HELPS.has(codeOf(error)) || [401, 402, 403].includes(Number(failureOf(error).status));

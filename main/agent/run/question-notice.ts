@@ -1,3 +1,4 @@
+import { type AnswerForm, answerForm } from "../../../common/questions";
 import type { AgentRunSummary, QuestionCard } from "../../../common/records/agent";
 import { isRecord, trimmedText } from "../../../common/values";
 import type { IdleChoice } from "./idle-choice";
@@ -9,8 +10,26 @@ export interface NoticeText {
 
 const SHOWN_OPTIONS = 3;
 const QUESTION_CHARS = 100;
+const WRITE = "请在对话选择框中确认或回复，点击通知切回窗口";
 
 const labelOf = (option: unknown) => trimmedText(isRecord(option) ? option.label : option);
+
+function offered(form: AnswerForm, hint: string, isPicked: boolean): string {
+  switch (form.kind) {
+    case "slider": {
+      const { min, max, unit = "s" } = form.slider;
+      return `滑杆调节：${min}${unit} – ${max}${unit}${isPicked ? hint : "，拖动后点击确认即可继续"}`;
+    }
+    case "options": {
+      const labels = form.options.map(labelOf).filter(Boolean);
+      if (labels.length === 0) return WRITE;
+      const more = labels.length > SHOWN_OPTIONS ? ` 等 ${labels.length} 项` : "";
+      return `选项：${labels.slice(0, SHOWN_OPTIONS).join(" / ")}${more}${hint}`;
+    }
+    case "words":
+      return WRITE;
+  }
+}
 
 /** How a desktop notification tells of a question. */
 export function formatQuestionNotice(
@@ -25,19 +44,11 @@ export function formatQuestionNotice(
   const hint = autoPick
     ? `（${seconds} 秒无人操作将自动选择「${autoPick.displayLabel}」继续执行）`
     : "（等待你的选择，点击通知切回窗口）";
-  const labels = options.map(labelOf).filter(Boolean);
-
-  let second = "请在对话选择框中确认或回复，点击通知切回窗口";
-  if (isRecord(request.slider)) {
-    const { min, max, unit = "s" } = request.slider;
-    second = `滑杆调节：${min}${unit} – ${max}${unit}${autoPick ? hint : "，拖动后点击确认即可继续"}`;
-  } else if (labels.length > 0) {
-    const more = labels.length > SHOWN_OPTIONS ? ` 等 ${labels.length} 项` : "";
-    second = `选项：${labels.slice(0, SHOWN_OPTIONS).join(" / ")}${more}${hint}`;
-  }
   return {
     title: header ? `Kelvo Design · ${header}` : "Kelvo Design 需要你选择",
-    body: [question, second].filter(Boolean).join("\n"),
+    body: [question, offered(answerForm({ ...request, options }), hint, !!autoPick)]
+      .filter(Boolean)
+      .join("\n"),
   };
 }
 

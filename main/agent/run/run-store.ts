@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { asText, failureOf, isRecord } from "../../../common/values";
+import { asText, failureOf, fieldsOf, isRecord } from "../../../common/values";
 import { readJson, removeUnfinished, writeFileAtomic } from "../../base/json-files";
 import { latestMessages } from "./messages";
 import type { Checkpoint, RunStore } from "./state";
@@ -111,9 +111,13 @@ export function createAgentRunStore({ dir, log = console.log }: RunStoreOptions)
       const files = found
         .map((name) => ({ path: join(base, name), at: modifiedAt(join(base, name)) }))
         .sort((one, other) => other.at - one.at);
+      // An hourly task that fails all weekend must not push out what the user has half done.
+      const counts = { own: 0, unattended: 0 };
       let removed = 0;
-      files.forEach(({ path, at }, index) => {
-        if (index < MAX_FILES && now - at <= MAX_AGE_MS) return;
+      files.forEach(({ path, at }) => {
+        const kind = fieldsOf(readJson(path)).unattended ? "unattended" : "own";
+        counts[kind] += 1;
+        if (counts[kind] <= MAX_FILES && now - at <= MAX_AGE_MS) return;
         try {
           rmSync(path);
           removed += 1;

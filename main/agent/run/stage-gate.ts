@@ -4,11 +4,16 @@ const ALLOWED = "";
 const READS_FIRST = /stages\/|references\/|stage[-_]?0?1|分区\s*1|阶段\s*1/i;
 const ASKS_FIRST = /第\s*1\s*步|步骤\s*1|阶段\s*1|分区\s*1|先问|确认|选择/;
 const LATER_STAGE =
-  /第\s*[2-9二三四五六七八九]\s*(?:步|阶段)|(?:步骤|阶段|分区)\s*[2-9二三四五六七八九]|跳过|直接(?:生成|出图|出片)/;
-const ONE_SHOT = /一键|直出|全流程|一次(?:性)?(?:做完|完成|出完|生成)/;
+  /第\s*[2-9二三四五六七八九]\s*(?:步|阶段)|(?:步骤|阶段|分区)\s*[2-9二三四五六七八九]|跳过|直接(?:生成|出图|出片)|全流程|一次性?(?:做完|完成|出完|生成)/;
 
-/** The whole work in one go. */
-export const isOneShot = (message: string) => ONE_SHOT.test(message);
+/** Neither denied nor asked about. 不锈钢 and 不粘锅 are products. */
+const IS_MEANT = /^(?!.*(?:不(?!锈钢|粘)|(?<!特)别|没|无需|无须|勿|取消|吗|呢|什么|怎么|如何|是否|[?？]))/;
+
+/** The user wants the whole work in one go, without being asked at each stage. */
+export const isOneShot = (text: string) =>
+  text
+    .split(/[，,。.！!；;：:\n]|(?<=[?？])/)
+    .some((clause) => clause.includes("一键直出") && IS_MEANT.test(clause));
 
 const readsFirst = (prompt: string) => /read_skill_file/i.test(prompt) && READS_FIRST.test(prompt);
 const asksFirst = (prompt: string) => /question/i.test(prompt) && ASKS_FIRST.test(prompt);

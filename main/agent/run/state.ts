@@ -217,6 +217,21 @@ export interface Run {
   readonly declined: Map<string, number>;
   /** How many calls of the last step's answer were not carried out, because only its first object counts. */
   leftOut: number;
+  /** Calls that could not begin, with the number of those that had run by then; excused ones were not due. */
+  readonly refused: (Pick<ToolCallRecord, "id" | "tool" | "title" | "sideEffect"> & {
+    after: number;
+    isExcused: boolean;
+    /** The call was sound, and the user's limit, account or answer did not allow it. */
+    isForbidden: boolean;
+  })[];
+  /** The model has asked for some work, whatever came of it. */
+  hasCalled: boolean;
+  /** Replies that were sent back since the last call or answer. */
+  sentBack: number;
+  /** The one of them that may have been all that was wanted. */
+  keptReply: string;
+  /** Films of the run that the user has ordered or deleted meanwhile. */
+  settledFilms: string[];
   /** A storyboard table that may be written as it passed its check. */
   auditedTable: AuditedTable | null;
   flow?: RunFlow;
@@ -288,11 +303,15 @@ export interface RunEnd {
   stopReason: StopReason;
   reply?: string;
   error?: string;
+  /** The model could not be paid. */
+  isUnpaid?: boolean;
   /** Of a stage pause: the next stage begins with this conversation alone. */
   nextStage?: number;
   stageLabel?: string;
   stageDoneLabel?: string;
   handoffConversation?: Message[];
+  /** The user has just said something else than to go on. */
+  waitsForWord?: boolean;
 }
 
 // What the pieces of a step owe each other.
@@ -353,6 +372,8 @@ export interface Checkpoint extends Partial<Omit<AgentRunRequest, "runId" | "his
   questions?: QuestionRecord[];
   subtasks?: SubtaskRecord[];
   unclear?: Record<string, string>;
+  /** What it had really done by then. */
+  record?: string;
   auditedTable?: AuditedTable | null;
   /** How the run ended, when no page was there to hear it. */
   ending?: AgentRunSummary;
@@ -372,7 +393,13 @@ export interface RunStore {
 /** Answers the id under which the run can be continued; empty when nothing was written. */
 export type SaveCheckpoint = (
   run: Run,
-  override?: Partial<RunEnd> & { steps?: number; conversation?: Message[]; invalid?: number },
+  override?: Partial<RunEnd> & {
+    steps?: number;
+    conversation?: Message[];
+    invalid?: number;
+    /** Paid tools that have not answered yet. */
+    underWay?: string[];
+  },
 ) => string;
 
 /** Gives a continued run back what its checkpoint holds. */

@@ -1,18 +1,18 @@
 import type { QuestionCard } from "../../../common/records/agent";
+import { withoutThoughts } from "../../../common/thoughts";
 import { reasonOf } from "../../../common/values";
-import { isProse, withoutThoughts } from "../protocol";
+import { isProse } from "../protocol";
 import type { StepAction } from "../types";
 import { saveCheckpoint } from "./checkpoints";
 import { delegate, delegateToPlugin } from "./delegation";
 import { callModel } from "./model-call";
-import { stepFailure } from "./model-errors";
-import { correction } from "./nudges";
+import { isUnpaid, stepFailure } from "./model-errors";
+import { correction, mayBeWanted, withSentBack } from "./nudges";
 import { systemPrompt } from "./prompt";
 import { askUserQuestion } from "./questions";
 import type { Message, Run, RunEnd } from "./state";
 import { reasonWithHint, truncate } from "./texts";
 import { runCalls } from "./tool-step";
-import { honest } from "./truth";
 import { STREAM_EXCLUDED } from "./vocabulary";
 
 const RAW_CHARS = 4000;
@@ -31,6 +31,8 @@ export async function takeSteps(run: Run): Promise<RunEnd> {
       run.emit({ type: "agent:step", step: state.steps });
       end = (await run.flow?.beforeStep?.()) ?? (await takeStep(run));
     }
+    const isBroken = !end || end.stopReason === "error";
+    if (isBroken && run.keptReply) return { stopReason: "reply", reply: run.keptReply };
     return end ?? { stopReason: "max_steps" };
   } catch (error) {
     // What a flow has paid for must stay in a checkpoint.
@@ -54,7 +56,7 @@ async function takeStep(run: Run): Promise<RunEnd | undefined> {
     content = withoutThoughts(reply.content).trim();
     cutOff = reply.cutOff === true;
   } catch (error) {
-    return { stopReason: "error", error: stepFailure(error) };
+    return { stopReason: "error", error: stepFailure(error), isUnpaid: isUnpaid(error) };
   } finally {
     // The answer itself comes with the end of the run.
     if (stream) run.emit({ type: "agent:stream_end", id, keep: false });
@@ -62,8 +64,12 @@ async function takeStep(run: Run): Promise<RunEnd | undefined> {
   if (state.cancelled) return undefined;
   if (own) return own.take(content);
   const action = services.protocol.parseEnvelope(content);
+  // What a call lacks that breaks off is not known.
+  if (cutOff && action.action === "call" && action.breaksOff) return askAgain(run, content, TOO_LONG);
   if (cutOff && action.action === "invalid") {
-    const begun = isProse(content) ? content : services.protocol.partialReply(content);
+    const answer = isProse(content) ? content : services.protocol.partialReply(content);
+    // Words beside calls are no answer yet.
+    const begun = action.others ? "" : answer;
     return begun ? conclude(run, begun + CUT_OFF, content) : askAgain(run, content, TOO_LONG);
   }
   const problem = unreadable(action, content);
@@ -79,23 +85,41 @@ function act(
 ): Promise<RunEnd | undefined> | RunEnd | undefined {
   switch (action.action) {
     case "call": {
+      const isKnown = action.calls.some(({ tool }) => run.services.registry.get(tool));
+      // Many a record has a name; in the midst of prose it is quoted.
+      if (!isKnown && isProse(content)) return conclude(run, content, content);
       // Some models answer with a call, too: of no tool that there is.
-      const isAnswer = action.reply && !run.services.registry.get(action.tool);
-      return isAnswer ? conclude(run, action.reply!, content, action.others) : runCalls(run, action);
+      if (!isKnown && action.reply) return conclude(run, action.reply, content, action.others);
+      noteWork(run);
+      return runCalls(run, action);
     }
     case "question":
       return ask(run, action.question, content);
     case "delegate": {
       const refusal = run.flow?.refuseDelegation?.();
-      return refusal ? tell(run, content, `[system] ${refusal}`) : delegate(run, action);
+      if (refusal) return tell(run, content, `[system] ${refusal}`);
+      noteWork(run);
+      return delegate(run, action);
     }
     case "plugin_delegate":
+      noteWork(run);
       return delegateToPlugin(run, action);
     case "final":
       return conclude(run, action.reply, content, action.others);
     case "invalid":
       return conclude(run, content, content);
   }
+}
+
+function noteWork(run: Run) {
+  run.hasCalled = true;
+  goOn(run);
+}
+
+/** What was sent back before is settled. */
+function goOn(run: Run) {
+  run.sentBack = 0;
+  run.keptReply = "";
 }
 
 /** Why a reply can neither be carried out nor stand as an answer; empty when it can. */
@@ -131,6 +155,7 @@ async function ask(run: Run, question: QuestionCard, content: string): Promise<R
   if (pause) return pause;
   const answer = await askUserQuestion(run, question);
   if (answer === null) return { stopReason: "question_timeout" };
+  goOn(run);
   const end = await run.flow?.answered?.(question, answer);
   // What the user has said need not be asked again after a break.
   saveCheckpoint(run);
@@ -140,9 +165,13 @@ async function ask(run: Run, question: QuestionCard, content: string): Promise<R
 function conclude(run: Run, reply: string, content: string, others = 0): RunEnd | undefined {
   const pause = run.flow?.turnsToUser?.(reply);
   if (pause) return pause;
+  if (others > 0) run.leftOut = others;
   const push = correction(run, reply, others);
-  if (!push) return { stopReason: "reply", reply: honest(run, reply) };
+  if (!push) return { stopReason: "reply", reply: withSentBack(run, reply) };
   run.state.nudges += 1;
+  run.sentBack += 1;
+  // With nobody at the window an order that came to nothing is a failure.
+  if (mayBeWanted(push) && !run.context.unattended) run.keptReply = reply;
   tell(run, content, push);
   return undefined;
 }

@@ -6,7 +6,7 @@ import { executeToolBatch } from "./tool-batch";
 const done = async (): Promise<ToolResult> => ({ ok: true });
 const calls = (...prompts: string[]) => prompts.map((prompt) => ({ tool: "make", args: { prompt } }));
 const errorsOf = (entries: { result: ToolResult }[]) => entries.map(({ result }) => result.error ?? "");
-const CAP = "本次会话的计费工具已达到执行上限";
+const CAP = "本次会话的计费工具已达到执行上限：需要约 3 积分，只剩 1";
 
 const paid = (run: TestTool["run"], more: Partial<TestTool> = {}): TestTool => ({
   name: "make",
@@ -45,12 +45,35 @@ test("an argument that a tool does not know is told of, and nothing is paid for 
   expect([make.mock.calls, confirm.mock.calls]).toEqual([[], []]);
 });
 
+test("nobody is asked for the price of what its tool would refuse", async () => {
+  const make = vi.fn(done);
+  const confirm = vi.fn(async () => true);
+  const whyRefused = async ({ prompt }: { prompt?: unknown }) =>
+    prompt === "1" ? "时长由原片决定" : undefined;
+  const run = testRun({ tools: [paid(make, { needsConfirm: true, whyRefused })], input: { confirm } });
+  const entries = await executeToolBatch(run, calls("1", "2"), { thought: "" });
+  expect(errorsOf(entries)).toEqual(["时长由原片决定", ""]);
+  expect([make.mock.calls.length, confirm.mock.calls.length]).toEqual([1, 1]);
+});
+
 test("of two equal paid calls in one step the user is asked for one", async () => {
   const confirm = vi.fn(async () => true);
   const run = testRun({ tools: [paid(done, { needsConfirm: true })], input: { confirm } });
   const entries = await executeToolBatch(run, calls("1", "1", "2"), { thought: "" });
   expect(errorsOf(entries)).toEqual(["", expect.stringContaining("只执行第一个"), ""]);
   expect(confirm).toHaveBeenCalledTimes(2);
+});
+
+test("of two equal clips one is laid, while a step may be taken back twice", async () => {
+  const [lay, undo] = [vi.fn(done), vi.fn(done)];
+  const action = { type: "string", enum: ["undo"] } as const;
+  const clip: TestTool = { name: "clip", sideEffect: "canvas", run: lay };
+  const run = testRun({
+    tools: [clip, { name: "graph", args: { action }, sideEffect: "canvas", run: undo }],
+  });
+  const twice = ["clip", "clip", "graph", "graph"].map((tool) => ({ tool, args: { action: "undo" } }));
+  await executeToolBatch(run, twice, { thought: "" });
+  expect([lay.mock.calls.length, undo.mock.calls.length]).toEqual([1, 2]);
 });
 
 test.each<[string, () => Promise<any>]>([

@@ -1,8 +1,9 @@
-import { at, isRecord, listOf, reasonOf } from "../../../common/values";
+import { at, isRecord, listOf, reasonOf, trimmedText } from "../../../common/values";
 import { isTransientModelError } from "../../base/model-retry";
-import type { ToolResult } from "../../base/tools/record";
-import { admit, confirmCalls, type PreparedCall, planCredits, signatureOf } from "./admission";
+import type { ToolArgs, ToolResult } from "../../base/tools/record";
+import { admit, confirmCalls, type PreparedCall, planCredits, refuseAhead, signatureOf } from "./admission";
 import { consentDuring } from "./consent";
+import { isUnpaid } from "./model-errors";
 import type { BatchEntry, ExecuteToolBatch, Run } from "./state";
 
 /** Tools whose results are shown with the run's answer. */
@@ -47,15 +48,17 @@ function collectMedia(run: Run, { tool, name, args }: PreparedCall, result: Tool
 const isUnclear = ({ code, status, error, noRetrySameRequest, credits }: ToolResult) =>
   noRetrySameRequest || Number(credits) > 0 || isTransientModelError({ code, status, message: error });
 
+/** A gateway that was only busy has charged nothing. */
+const mayBeDone = ({ ok, noRetrySameRequest, credits }: ToolResult) =>
+  ok === false && !!noRetrySameRequest && credits !== 0;
+
 /** What the user approved and what then clearly failed may be tried again without asking. */
 function rememberOutcome(run: Run, call: PreparedCall, result: ToolResult, broke: boolean) {
   const signature = signatureOf(call.name, call.args);
   const { name, title, sideEffect } = call.tool!;
   // A call may only name its node: with another prompt there, it is not what the user agreed to.
   if (result.ok !== false && sideEffect === "canvas") run.retryableFailures.clear();
-  // A gateway that was only busy has charged nothing.
-  const mayBePaid = result.noRetrySameRequest && result.credits !== 0;
-  if (result.ok === false && mayBePaid && sideEffect === "cost") run.state.unclear[name] = title;
+  if (mayBeDone(result) && sideEffect === "cost") run.state.unclear[name] = title;
   const retryable = result.ok === false && !broke && !isUnclear(result);
   if (!retryable) run.retryableFailures.delete(signature);
   else if (call.approved) run.retryableFailures.set(signature, call.estimate);
@@ -87,6 +90,10 @@ async function perform(run: Run, call: PreparedCall): Promise<ToolResult> {
   return result;
 }
 
+const ABOUT_CHARS = 200;
+const aboutOf = ({ platform, title, prompt }: ToolArgs) =>
+  `${trimmedText(platform)} ${trimmedText(title) || trimmedText(prompt)}`.trim().slice(0, ABOUT_CHARS);
+
 async function runCall(run: Run, call: PreparedCall, thought: string): Promise<ToolResult> {
   const { state } = run;
   const { callId: id, name, args, estimate } = call;
@@ -104,15 +111,32 @@ async function runCall(run: Run, call: PreparedCall, thought: string): Promise<T
   if (ok) run.flow?.called?.({ tool: name, args }, result);
   const node_id = result.node_id ?? null;
   const several = Array.isArray(result.node_ids) && { node_ids: result.node_ids.map(String) };
-  state.toolCalls.push({ id, tool: name, title, ok, node_id, ...several, credits, sideEffect });
   const { data, error = "" } = result;
+  const gone = listOf(at(data, "deletedIds")).map(String);
+  const about = aboutOf(args);
+  const nodes = { node_id, ...several, ...(gone.length > 0 && { deletedIds: gone }) };
+  const outcome = {
+    ok,
+    credits,
+    sideEffect,
+    ...(mayBeDone(result) && { isUnclear: true }),
+    ...(!ok && isUnpaid(result) && { isUnpaid: true }),
+    ...(about && { about }),
+  };
+  state.toolCalls.push({ id, tool: name, title, ...nodes, ...outcome });
   run.emit({ type: "agent:tool_result", id, tool: name, title, ok, error, data, node_id, credits, step });
   // A success without them is not the success that the model had in mind.
   return call.unknown.length > 0 ? { ...result, ignored_args: call.unknown } : result;
 }
 
-function reportRefusal(run: Run, { callId: id, name, tool, args, error }: PreparedCall): ToolResult {
+function reportRefusal(run: Run, call: PreparedCall, isForbidden: boolean): ToolResult {
+  const { callId: id, name, tool, args, error, isExcused } = call;
   const title = tool?.title || name || "工具";
+  if (tool && tool.sideEffect !== "none") {
+    const { sideEffect } = tool;
+    const after = run.state.toolCalls.length;
+    run.refused.push({ id, tool: name, title, sideEffect, after, isExcused, isForbidden });
+  }
   const step = run.state.steps;
   run.emit({ type: "agent:tool_result", id, tool: name || "unknown", title, ok: false, error, args, step });
   return { ok: false, error };
@@ -122,6 +146,8 @@ function reportRefusal(run: Run, { callId: id, name, tool, args, error }: Prepar
 export const executeToolBatch: ExecuteToolBatch = async (run, requested, options) => {
   const { thought, firstIndex = 0, onStart } = options;
   const calls = admit(run, requested, firstIndex);
+  await refuseAhead(run, calls);
+  const sound = new Set(calls.filter(({ error }) => !error));
   await planCredits(run, calls);
   await confirmCalls(run, calls);
   if (run.state.cancelled || run.input.signal?.aborted) return [];
@@ -131,7 +157,9 @@ export const executeToolBatch: ExecuteToolBatch = async (run, requested, options
   const entries = await Promise.all(
     calls.map(async (call): Promise<BatchEntry> => {
       const { name, tool, args } = call;
-      const result = call.error ? reportRefusal(run, call) : await runCall(run, call, thought);
+      const result = call.error
+        ? reportRefusal(run, call, sound.has(call))
+        : await runCall(run, call, thought);
       return { toolName: name, tool, args, result };
     }),
   );

@@ -75,7 +75,8 @@ function watchPaidCalls(run: Run, order: Message) {
       const titles = paid.map(({ tool }) => [tool, run.services.registry.get(tool)!.title]);
       run.state.unclear = { ...unclear, ...Object.fromEntries(titles) };
       block();
-      saveCheckpoint(run, { conversation: [...run.conversation, order, note(names)] });
+      const underWay = paid.map(({ tool }) => tool);
+      saveCheckpoint(run, { conversation: [...run.conversation, order, note(names)], underWay });
       run.state.unclear = unclear;
       for (const [signature, count] of counts) repeats.set(signature, count ?? 1);
     },

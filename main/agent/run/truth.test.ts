@@ -1,131 +1,295 @@
-import { describe, expect, test } from "vitest";
+import { beforeEach, describe, expect, test } from "vitest";
+import { FILMS_FOLLOW } from "../unattended";
 import { done, paidTool, type Script, sentText, startAgent } from "./run.fixture";
+import type { AgentRunInput } from "./state";
+import { testRun } from "./state.fixture";
+import { recordOf as recordOfRun } from "./truth";
+import { ordersMedia } from "./vocabulary";
 
-const NOTHING = "（提示：这次没有工具成功执行，画布上没有新增或修改的内容。）";
+const call = (tool: string, prompt = "猫") => ({ tool, args: { prompt } });
+const paint = call("paint");
+const film = call("generate_video");
+const write = { tool: "canvas_write_node", args: { kind: "text", content: "猫" } };
+const broken = { ok: false, error: "额度不足" };
 
-/** What the user reads when the model says so, whatever it is told. */
-const insisting = async (message: string, reply: string, before: Script = []) =>
-  (await startAgent().run([...before, ...Array(3).fill({ reply })], { message })).reply;
-
-describe("work that no tool did", () => {
-  test.each([
-    "画好啦！一只在雨中散步的猫，已经放在画布上了。",
-    "画好了",
-    "写好了，你看看。",
-    "改好了！",
-    "图片生成好了",
-    "已完成",
-    "任务已全部完成！",
-    "搞定！",
-    "已经放到画布上了",
-    "给你放画布上啦",
-    "已为你画了一只猫",
-    "我帮你画了一只猫。",
-    "已成功生成图片",
-    "图片创建成功！",
-    "海报制作完成",
-    "绘制完毕，请查看",
-    "视频剪好了，配乐也配好了",
-    "已保存",
-    "Done! I've placed the cat on your canvas.",
-    "I have created the image for you.",
-    "这是你要的猫：![猫](https://pictures.example/cat.png)",
-  ])("is not told as done: %s", async (reply) => {
-    expect(await insisting("画一只在雨中散步的猫", reply)).toBe(`${reply}\n\n${NOTHING}`);
+describe("the record of a run", () => {
+  /** The films on the canvas when the run is over. */
+  let films = [{}];
+  beforeEach(() => {
+    films = ["n1", "n2"].map((id) => ({ id, type: "video", status: "empty" }));
   });
+  const canvas = { call: async () => ({ ok: true, error: "", node_id: "n9", data: { nodes: films } }) };
+  /** What the run did, whose model then says that all is done. */
+  async function summaryOf(calls: Script, input: Partial<AgentRunInput> = {}, results = [done()]) {
+    const answer = async () => results.shift() ?? done();
+    const tools = [
+      paidTool(answer, { needsConfirm: true }),
+      paidTool(answer, { name: "generate_video", title: "建视频节点", sideEffect: "canvas" }),
+      paidTool(answer, { name: "submit_video_node", title: "生成视频" }),
+      paidTool(answer, { name: "post", title: "发布", sideEffect: "external" }),
+      paidTool(answer, { name: "kb_upsert", title: "写入知识库", sideEffect: "none", changes: true }),
+    ];
+    const all = [...calls, { reply: "都做好了。" }];
+    const summary = await startAgent({ tools, services: { canvas } }).run(all, {
+      message: "猫",
+      confirm: async () => true,
+      ...input,
+    });
+    expect(summary.reply).toBe("都做好了。");
+    return summary;
+  }
+  const recordOf = async (...run: Parameters<typeof summaryOf>) => (await summaryOf(...run)).record;
+  const lost = { ok: false, error: "断线", noRetrySameRequest: true };
+  const no = { confirm: async () => false };
+  const onlyOne = () => {
+    const answers = [true, false];
+    return { confirm: async () => answers.shift()! };
+  };
+  const dog = call("paint", "狗");
 
-  test.each(["画只猫", "来张猫的照片", "我想要一张猫的图", "画个海报", "做张贺卡"])(
-    "is missed after the wish %s",
-    async (message) => expect(await insisting(message, "已生成。")).toContain(NOTHING),
+  test.each<[string, string, Script, Partial<AgentRunInput>?, object[]?]>([
+    ["nothing was called", "没有新增或修改内容", []],
+    ["it only looked", "没有新增或修改内容", [{ tool: "canvas_list_nodes", args: {} }]],
+    ["all went well", "", [paint]],
+    ["something was kept that needs no undo", "", [call("kb_upsert")]],
+    ["a call failed", "「画一张」没有成功", [write, paint], {}, [broken]],
+    ["a later step made it good", "", [paint, paint], {}, [broken]],
+    ["only another picture was made", "「画一张」有 1 次没有成功", [paint, dog], {}, [broken]],
+    ["of two at once one failed", "「画一张」有 1 次没有成功", [{ tools: [paint, dog] }], {}, [broken]],
+    [
+      "a lost picture was followed by another",
+      "「画一张」有 1 次结果不明，可能已经计费",
+      [paint, dog],
+      {},
+      [lost],
+    ],
+    ["the user took only one of two", "「画一张」有 1 次没有经你同意，没有执行", [paint, dog], onlyOne()],
+    ["the budget did not allow it", "「画一张」没有成功", [write, paint], { maxCredits: 1 }],
+    ["nobody knows how it ended", "「画一张」结果不明，可能已经计费", [paint], {}, [lost]],
+    ["a post was not confirmed", "「发布」结果不明，可能已经完成", [call("post")], {}, [lost]],
+    ["the user said no", "「画一张」没有经你同意，没有执行", [write, paint], no],
+    ["a call was left out", "还有 1 个步骤没有执行", [`${JSON.stringify(write)}\n${JSON.stringify(paint)}`]],
+    ["films were only laid out", "2 个视频节点等待提交", [film, film], {}, [done(), done({ node_id: "n2" })]],
+    ["a film was ordered", "", [film, call("submit_video_node")]],
+    ["the program orders them itself", "", [film], { extraSystemRules: FILMS_FOLLOW }],
+  ])("when %s: %s", async (_, record, calls, input, results) =>
+    expect(await recordOf(calls, input, results as ReturnType<typeof done>[])).toBe(record),
   );
 
-  test.each([
-    "好的，我马上为你生成，请稍等。",
-    "我来画一只猫。",
-    "我先看看画布上有什么。",
-    "计划如下：\n1. 构图\n2. 上色\n3.",
-    'generate_image(prompt="猫")',
-    "Thought: 画猫\nAction: generate_image",
-  ])("is not only announced: %s", async (reply) => {
+  test("leaves out films that the user has ordered or deleted meanwhile", async () => {
+    const laid = [done(), done({ node_id: "n2" }), done({ node_id: "n3" })];
+    films = [
+      { id: "n1", status: "generating" },
+      { id: "n2", status: "empty" },
+    ];
+    expect(await recordOf([film, film, film], {}, laid)).toBe("1 个视频节点等待提交");
+  });
+
+  const delegate = { kind: "delegate", brief: "写页面" };
+  const codeAgent = { run: async () => ({ ok: false, status: "error" }) } as any;
+  test.each<[string, boolean, Script, Partial<AgentRunInput>?, object[]?]>([
+    ["it was only asked something", false, [{ tool: "canvas_list_nodes", args: {} }]],
+    ["a picture was ordered, and it only talked", true, [{ reply: "都做好了。" }], { message: "画一只猫" }],
+    [
+      "a picture was ordered for each morning, and it only talked",
+      true,
+      [{ reply: "都做好了。" }],
+      { message: "每天早上画一只猫" },
+    ],
+    ["the only picture was too dear", true, [paint], { maxCredits: 1 }],
+    ["a card stands in for it", true, [paint, write], { maxCredits: 1 }],
+    ["it was to spend nothing, and wrote a card", false, [paint, write], { maxCredits: 0 }],
+    ["it was to spend nothing, and did nothing", true, [paint], { maxCredits: 0 }],
+    ["the user said no, and nothing else was done", true, [paint], no],
+    ["a free call failed", true, [film], {}, [broken]],
+    ["one of two pictures failed", false, [{ tools: [paint, dog] }], {}, [broken]],
+    ["a card stands in for a coding task", true, [delegate, write], { codeAgent }],
+  ])("when %s, all was in vain: %s", async (_, inVain, calls, input, results) =>
+    expect((await summaryOf(calls, input, results as ReturnType<typeof done>[])).inVain).toBe(inVain),
+  );
+
+  test.each<[string, boolean, object]>([
+    ["was refused", true, { ok: false, error: "画面违规" }],
+    ["was refused, and charged", false, { ok: false, error: "没有存下", credits: 5 }],
+    ["may have been charged", false, lost],
+    ["was bought", false, done()],
+  ])("a run whose picture %s may be done again: %s", async (_, isFree, result) =>
+    expect((await summaryOf([paint], {}, [result as ReturnType<typeof done>])).isFree).toBe(isFree),
+  );
+
+  test.each<[string, boolean, Script, Partial<AgentRunInput>?, object[]?]>([
+    ["it was too dear", true, [paint], { maxCredits: 1 }],
+    ["the user said no", true, [paint], no],
+    ["the model misspelt it", false, [{ tool: "paint", args: { promt: "猫" } }]],
+    ["the gateway refused it", false, [paint], {}, [broken]],
+    ["the account had no quota for it", true, [paint], {}, [{ ...broken, status: 402 }]],
+    ["it was too dear, and then another failed", false, [paint, film], { maxCredits: 1 }, [broken]],
+  ])("when %s, the same run would end the same way: %s", async (_, isForbidden, calls, input, results) =>
+    expect((await summaryOf(calls, input, results as ReturnType<typeof done>[])).isForbidden).toBe(
+      isForbidden,
+    ),
+  );
+
+  test("so it would when nobody can pay for the model's answers", async () => {
+    const empty = Object.assign(new Error("文本额度已用完，请补充后再试"), { status: 402 });
+    expect(await startAgent().run([empty])).toMatchObject({ stopReason: "error", isForbidden: true });
+  });
+
+  test("lies on the disk while a paid call is under way, should the program end there", async () => {
+    let kept: string | undefined;
+    const tool = paidTool(async () => {
+      kept = runStore.load("run-1")?.record;
+      return done();
+    });
+    const { run, runStore } = startAgent({ tools: [tool] });
+    await run([paint, { reply: "画好了。" }]);
+    expect(kept).toBe("「画一张」结果不明，可能已经计费");
+  });
+
+  test("names a coding task that failed", async () => {
+    expect(await recordOf([delegate], { codeAgent })).toBe("「代码任务」没有成功");
+  });
+
+  test("leaves out what an earlier run of the film has left open", () => {
+    const run = testRun();
+    run.state.unclear = { paint: "画一张" };
+    expect(recordOfRun(run)).toBe("没有新增或修改内容");
+  });
+
+  test("is told to the next run, but not as the model's own words", async () => {
     const { run, requests } = startAgent();
-    const summary = await run([...Array(3).fill({ reply })], { message: "帮我生成一张猫的图片" });
-    expect(summary.reply).toBe(`${reply}\n\n${NOTHING}`);
-    expect(sentText(requests[1])).toContain("你只说了要做，还没有做");
-  });
-
-  test("is not believed of the first wish either, though that names no work", async () => {
-    expect(await insisting("雨夜的赛博城市", "画好了！")).toContain(NOTHING);
-    const history = [{ role: "assistant", content: "图在画布上" }];
-    const { run } = startAgent();
-    const thanks = { message: "真好看", history };
-    expect((await run([{ reply: "谢谢！画好了就放在画布上了。" }], thanks)).steps).toBe(1);
-  });
-
-  test.each([
-    ["刚才那张画好了吗？", "画好了，就在画布左边。"],
-    ["刚才的视频生成好了没有", "已生成。"],
-    ["把已写好的剧本拆成三段", "剧本已写好的部分有三段，从哪一段开始？"],
-    ["画一只猫", "画好之后要不要加上文字？"],
-    ["画一只猫", "生成完成后会放在画布上，要现在开始吗？"],
-    ["画一只猫", "抱歉，还没画好。"],
-    ["画一只猫", "请告诉我猫的品种，我马上为你画。"],
-    ["画一只猫", "生成图片要先登录，登录后我马上为你画。"],
-    ["帮我想三个标题", "给你写了三个标题：\n1. 雨后\n2. 慢慢来\n3. 猫的下午"],
-  ])("is not seen in an honest answer: %s %s", async (message, reply) => {
-    expect(await insisting(message, reply)).toBe(reply);
-  });
-
-  test("is not told as done after the user said no; the model is told to admit it, not to ask again", async () => {
-    const tools = [paidTool(async () => done(), { needsConfirm: true })];
-    const { run, requests } = startAgent({ tools });
-    const paint = { tool: "paint", args: { prompt: "猫" } };
-    const input = { message: "画一只猫", confirm: async () => false };
-    const { reply } = await run([paint, ...Array(3).fill({ reply: "画好了！" })], input);
-    expect(reply).toBe(`画好了！\n\n${NOTHING}`);
-    expect(sentText(requests[2])).toContain("用户没有同意这次调用");
-
-    const note = { tool: "canvas_write_node", args: { kind: "text", content: "猫" } };
-    const besides = async (said: string) => (await run([note, paint, { reply: said }], input)).reply;
-    expect(await besides("都画好了。")).toContain("最后一次「画一张」没有成功");
-    expect(await besides("文字写好了，图没有画。")).toBe("文字写好了，图没有画。");
-
-    const answers = [true, false];
-    const again = { tool: "paint", args: { prompt: "更好的猫" } };
-    const confirm = async () => answers.shift()!;
-    expect((await run([paint, again, { reply: "画好了。" }], { ...input, confirm })).reply).toBe("画好了。");
-  });
-
-  test("is not missed where the coding agent or the knowledge base did it", async () => {
-    const kb = paidTool(async () => ({ ok: true }), { name: "kb_upsert", sideEffect: "none" });
-    const codeAgent = { run: async () => ({ ok: true, status: "completed" }) } as any;
-    const { run } = startAgent({ tools: [kb] });
-    const input = { message: "帮我写一个页面", codeAgent };
-    for (const work of [
-      { kind: "delegate", brief: "写页面" },
-      { tool: "kb_upsert", args: { prompt: "页面" } },
-    ]) {
-      expect((await run([work, { reply: "写好了，已保存。" }], input)).reply).toBe("写好了，已保存。");
-    }
+    const history = [
+      { role: "user", content: "画一只猫" },
+      { role: "assistant", content: "画好了！", record: "没有新增或修改内容" },
+    ];
+    await run([{ reply: "我看看。" }], { message: "真好看", history });
+    expect(requests[0].rawMessages.slice(1, 3)).toEqual([
+      { role: "assistant", content: "画好了！" },
+      { role: "user", content: "[system] 上一次运行的记录：没有新增或修改内容" },
+    ]);
   });
 });
 
-describe("a film that was only laid out", () => {
-  const WAITS = "（提示：视频还没有生成，画布上的视频节点还在等待提交。）";
-  const film = (name: string) =>
-    paidTool(async () => done(), { name, sideEffect: name === "generate_video" ? "canvas" : "cost" });
-  const say = (reply: string, ...calls: string[]) => {
-    const { run } = startAgent({ tools: ["generate_video", "submit_video_node"].map(film) });
-    const script = calls.map((tool) => ({ tool, args: { prompt: "海浪" } }));
-    return run([...script, ...Array(3).fill({ reply })], { message: "帮我生成一段海浪的视频" });
-  };
+describe("a reply without work", () => {
+  const ASKED = "这次运行还没有调用过任何工具";
+  /** How often the model hears that it has done nothing, when it says the same again and again. */
+  async function pushes(
+    message: string,
+    reply: string,
+    before: Script = [],
+    input: Partial<AgentRunInput> = {},
+  ) {
+    const { run, requests } = startAgent({ tools: [paidTool(async () => done(), { needsConfirm: true })] });
+    const summary = await run([...before, ...Array(3).fill({ reply })], { message, ...input });
+    expect(summary).toMatchObject({ ok: true, reply });
+    return sentText(requests.at(-1)).split(ASKED).length - 1;
+  }
 
-  test.each(["视频已生成，可以直接播放了", "做好啦！", "视频已提交生成"])("is no film: %s", async (reply) => {
-    expect((await say(reply, "generate_video")).reply).toBe(`${reply}\n\n${WAITS}`);
-    expect(await say(reply, "generate_video", "submit_video_node")).toMatchObject({ steps: 3, reply });
+  test.each([
+    ["画一只猫", "画好了！"],
+    ["帮我画一只猫", "好的，我马上为你画，请稍等。"],
+    ["帮我画一只猫", `我会用 canvas_write_node 来做。${"先想构图，再想颜色。".repeat(5)}`],
+    ["帮我画一只猫", `${"先想构图，再想颜色。".repeat(5)}步骤如下：`],
+    ["帮我画一只猫", `${"雨夜里的一只猫。".repeat(5)}已放到画布。`],
+    ["打开 https://example.com/a 看看", "好的，我打开看看。"],
+  ])("goes back once, and then stands: %s %s", async (message, reply) =>
+    expect(await pushes(message, reply)).toBe(1),
+  );
+
+  test.each([
+    ["真好看", "谢谢！"],
+    ["刚才那张画好了吗？", "画好了，就在画布左边。"],
+    ["帮我画一只猫", "什么品种的猫？"],
+    ["帮我翻译：猫", "cat"],
+    ["帮我写一段猫的介绍", "猫是一种安静的动物，喜欢在午后晒太阳。".repeat(3)],
+  ])("is an answer: %s %s", async (message, reply) => expect(await pushes(message, reply)).toBe(0));
+
+  test("after a call, also one that the user declined, it stands", async () => {
+    const declines = { confirm: async () => false };
+    expect(await pushes("画一只猫", "没有画。", [paint], declines)).toBe(0);
   });
 
-  test.each(["视频节点已创建，点「生成」就能出片。", "已经建好视频节点，等你提交。"])(
-    "may be told as it is: %s",
-    async (reply) => expect(await say(reply, "generate_video")).toMatchObject({ steps: 2, reply }),
+  test("goes back again when an answer came between", async () => {
+    const question = {
+      kind: "question",
+      question: "什么颜色？",
+      options: [{ label: "黑" }, { label: "白" }],
+    };
+    const before = [{ reply: "好的。" }, question];
+    expect(await pushes("画一只猫", "好的。", before, { askQuestion: async () => "黑" })).toBe(2);
+  });
+
+  test.each<[string, Script]>([
+    ["the connection breaks", Array(5).fill(new Error("断线"))],
+    ["nothing readable comes", Array(5).fill("")],
+  ])("stands when it went back and %s", async (_, after) => {
+    const answer = async (input: Partial<AgentRunInput>) =>
+      startAgent().run([{ reply: "山野咖啡" }, ...after], { message: "帮我想一个咖啡店的名字", ...input });
+    expect(await answer({})).toMatchObject({ ok: true, reply: "山野咖啡" });
+    const message = "帮我画一只猫";
+    expect(await answer({ message, unattended: true })).toMatchObject({ ok: false });
+  });
+
+  test.each([
+    ["帮我想一个咖啡店的名字", "山野咖啡", "以上就是我的回答。", "山野咖啡\n\n以上就是我的回答。"],
+    ["帮我想一个咖啡店的名字", "山野咖啡", "名字是「山野咖啡」。", "名字是「山野咖啡」。"],
+    ["帮我画一只猫", "画好了！", "对不起，还没有画。", "对不起，还没有画。"],
+    ["帮我画一只猫", "我不能画真人。", "好的，明白了。", "我不能画真人。\n\n好的，明白了。"],
+    ["帮我整理文件夹", "没有绑定文件夹，工具不可用。", "好的。", "没有绑定文件夹，工具不可用。\n\n好的。"],
+    ["帮我写首歌", "步数已用尽，请回复继续。", "春天来了。", "春天来了。"],
+  ])("is not lost when the model then only points to it: %s %s %s", async (message, reply, then, answer) =>
+    expect((await startAgent().run([{ reply }, { reply: then }], { message })).reply).toBe(answer),
   );
+
+  test("with nobody at the window goes back for an order only", async () => {
+    expect(await pushes("帮我画一只猫", "好的。", [], { unattended: true })).toBe(1);
+    expect(await pushes("每天早上 8 点画一只猫", "好的。", [], { unattended: true })).toBe(1);
+    expect(await pushes("帮我想个名字", "咪咪", [], { unattended: true })).toBe(0);
+  });
+});
+
+describe("orders", () => {
+  test.each([
+    ["把这个剧本生成视频", "视频"],
+    ["帮我生成一张海报，标题是如何过年", "海报"],
+    ["根据这段文案帮我出图", "出图"],
+    ["看看这张图，帮我做一张带标题的海报", "海报"],
+    ["根据这个视频生成一张海报", "海报"],
+    ["做一条 15 秒的产品视频", "视频"],
+    ["生成一个视频，不要字幕", "视频"],
+    ["把它做成短片吧", "短片"],
+    ["想一个画面，生成一张 16:9 的灵感图，并写下构思", "图"],
+  ])("%s: %s", (message, thing) => expect(ordersMedia(message)).toBe(thing));
+
+  test.each([
+    "写一个视频脚本",
+    "帮我生成一张海报的文案",
+    "把这个剧本生成视频要多少积分",
+    "帮我做一个视频吗",
+    "帮我想个视频的点子，先不生成",
+    "不要生成视频",
+    "我周末去拍视频",
+    "拍视频",
+    "我写脚本，出图，剪辑，每天都这样",
+    "帮我翻译：做一个视频",
+    "帮我把“生成视频”翻译成英文",
+    "生成视频之前要准备什么",
+    "这张图可以做成视频吗",
+    "客户要一张海报，我该怎么报价",
+  ])("none in: %s", (message) => expect(ordersMedia(message)).toBe(""));
+
+  test.each<[string, number, Partial<AgentRunInput>, Script?]>([
+    ["帮我生成一张海报", 1, {}],
+    ["帮我生成一张海报", 0, { unattended: true }],
+    ["帮我生成一张海报，每天早上发给我", 0, {}, [call("schedule_create")]],
+    ["聊聊海报和视频是怎么做出来的", 0, {}],
+    ["给我讲讲短剧的视频怎么拍", 0, {}],
+  ])("%s leads to a push for the picture or film: %s times", async (message, times, input, before = []) => {
+    const tools = ["generate_image", "generate_video"].map((name) => paidTool(async () => done(), { name }));
+    tools.push(paidTool(async () => ({ ok: true }), { name: "schedule_create", sideEffect: "external" }));
+    const { run, requests } = startAgent({ tools });
+    const reply = "海报要先定主题，再定构图和颜色，最后才是文字。".repeat(3);
+    await run([...before, ...Array(3).fill({ reply })], { message, ...input });
+    expect(sentText(requests.at(-1)).split("一次都没成功执行").length - 1).toBe(times);
+  });
 });

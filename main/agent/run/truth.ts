@@ -1,99 +1,159 @@
-import {
-  admitsRefusal,
-  breaksOff,
-  callsNamedIn,
-  claimsFilm,
-  claimsWork,
-  picturesIn,
-  promisesWork,
-} from "./claims";
-import { messageText } from "./messages";
+import type { ToolCallRecord } from "../../../common/records/agent";
+import { nodesIn } from "../../../common/records/node-view";
+import { FILMS_FOLLOW } from "../unattended";
 import type { Run } from "./state";
-import { ACTION_REQUEST, ASKS_PROGRESS } from "./vocabulary";
+import { scheduleOrdersMedia } from "./vocabulary";
 
-/** What a reply says, held against what the run has done. */
+/** What a run has done, by its calls. What the model says of it is not asked. */
 
-/** They change something, but nothing that would have to be confirmed or undone. */
-const QUIET_WORK = new Set(["kb_upsert", "kb_delete", "disconnect_connector"]);
+function hasChanged({ services }: Run, { ok, sideEffect, tool, node_id }: ToolCallRecord): boolean {
+  const changes = sideEffect !== "none" || services.registry.get(tool)?.changes;
+  return ok && (changes === "node" ? node_id !== null : changes === true);
+}
+export const made = (run: Run, kind: RegExp) =>
+  run.state.toolCalls.some((call) => kind.test(call.tool) && hasChanged(run, call));
+export const madeAnything = (run: Run) =>
+  run.state.toolCalls.some((call) => !call.isEarlier && hasChanged(run, call)) ||
+  run.state.subtasks.some(({ ok, filesChanged }) => ok || filesChanged.length > 0);
 
-export const made = ({ state }: Run, kind: RegExp) =>
-  state.toolCalls.some(
-    ({ ok, sideEffect, tool }) => ok && (sideEffect !== "none" || QUIET_WORK.has(tool)) && kind.test(tool),
+/** Whether there was work to do and nothing of it has succeeded, whatever the reply makes of it. */
+export function wasInVain(run: Run): boolean {
+  const { state, refused, limit } = run;
+  const works = state.subtasks.map(({ ok, filesChanged }) => ok || filesChanged.length > 0);
+  const paid = state.toolCalls.filter(({ sideEffect }) => sideEffect === "cost").map(({ ok }) => ok);
+  // Whoever allows no credits has the run do without.
+  const missing = refused.filter(
+    ({ sideEffect, isExcused }) => sideEffect === "cost" && !isExcused && limit.maxCredits > 0,
   );
-export const madeAnything = (run: Run) => made(run, /./) || run.state.subtasks.some(({ ok }) => ok);
+  if (state.generatedMedia.length > 0) return false;
+  // A card that stands in for the picture or the script is not what was wanted.
+  const main = [...works, ...paid, ...missing.map(() => false)];
+  if (main.length > 0) return !main.includes(true);
+  const hasWork =
+    refused.length > 0 ||
+    state.toolCalls.some(({ sideEffect }) => sideEffect !== "none") ||
+    scheduleOrdersMedia(run.input.message) !== "";
+  return hasWork && !madeAnything(run);
+}
 
-/** Titles of the tools that the user has not agreed to, and that have made nothing. */
-export const declined = (run: Run): string[] =>
-  [...run.declined].flatMap(([tool, times]) => {
-    const isMissing = times > 0 && !run.state.toolCalls.some((call) => call.ok && call.tool === tool);
-    return isMissing ? (run.services.registry.get(tool)?.title ?? []) : [];
+/** Whether nothing was bought or sent, nor may have been: then all of it may be done again. */
+export const isFree = ({ state }: Run): boolean =>
+  !state.toolCalls.some(
+    ({ sideEffect, ok, credits, isUnclear }) =>
+      credits > 0 || isUnclear || (ok && (sideEffect === "cost" || sideEffect === "external")),
+  );
+
+/** Whether the last thing that went wrong is what the user does not allow, or has not paid for. */
+export function wasForbidden({ refused, state }: Run): boolean {
+  const last = refused.at(-1);
+  const failed = state.toolCalls.slice(last?.after).findLast(({ ok }) => !ok);
+  return (failed ? failed.isUnpaid : last?.isForbidden) === true;
+}
+
+/** The step of a call: its id without the call's own number. */
+const stepOf = (id: string) => id.replace(/\d+$/, "");
+
+type Failure = Pick<ToolCallRecord, "title" | "isUnclear" | "sideEffect">;
+
+/** Calls that were to spend or to change something and failed, unless a later step has made it good. */
+function failed({ state, refused }: Run): Failure[] {
+  const { toolCalls } = state;
+  const broken = toolCalls.flatMap((call, index) =>
+    call.ok || call.isEarlier || call.sideEffect === "none" ? [] : { ...call, after: index + 1 },
+  );
+  const due = refused
+    .filter(({ isExcused }) => !isExcused)
+    .map((call) => ({ ...call, about: "", sideEffect: "none", isUnclear: false }));
+  return [...broken, ...due].filter(({ id, tool, about, after }) => {
+    // Another picture does not stand in for the one that is missing.
+    const isSame = (call: ToolCallRecord) => !about || !call.about || call.about === about;
+    const makesGood = (call: ToolCallRecord) =>
+      call.ok && call.tool === tool && stepOf(call.id) !== stepOf(id) && isSame(call);
+    return !toolCalls.slice(after).some(makesGood);
+  });
+}
+
+/** Tools that the user has not agreed to, once for each time since the last yes. */
+const declined = ({ declined, services }: Run): { title: string }[] =>
+  [...declined].flatMap(([tool, times]) => {
+    const title = services.registry.get(tool)?.title;
+    return title ? Array(times).fill({ title }) : [];
   });
 
-/** A production's first message may name only its product. */
-export const asksForAction = ({ input, flow }: Run) =>
-  flow?.stage?.() !== undefined || (ACTION_REQUEST.test(input.message) && !ASKS_PROGRESS.test(input.message));
-
-const nodesOf = ({ state }: Run, name: string) =>
-  state.toolCalls
-    .filter(({ ok, tool }) => ok && tool === name)
-    .flatMap(({ node_id, node_ids }) => node_ids ?? node_id ?? []);
-
-/** A film that was only laid out is none yet. */
-function filmWaits(run: Run): boolean {
-  const submitted = nodesOf(run, "submit_video_node");
-  return nodesOf(run, "generate_video").some((id) => !submitted.includes(id));
+/** Films that the run has laid out and neither ordered nor taken away. */
+function laidFilms({ state, input }: Run): string[] {
+  // The program submits them itself when the run is over.
+  if (input.extraSystemRules?.includes(FILMS_FOLLOW)) return [];
+  const nodesOf = (name: string) =>
+    state.toolCalls
+      .filter(({ ok, tool }) => ok && tool === name)
+      .flatMap(({ node_id, node_ids }) => node_ids ?? node_id ?? []);
+  const gone = state.toolCalls.flatMap(({ deletedIds }) => deletedIds ?? []);
+  const settled = [...nodesOf("submit_video_node"), ...gone];
+  return [...new Set(nodesOf("generate_video"))].filter((id) => !settled.includes(id));
 }
 
-/** A picture of which nobody has told the model: no tool, no user and no earlier run. */
-function inventsPicture({ conversation, input }: Run, reply: string): boolean {
-  const told = conversation.filter(({ role }) => role === "user").map(messageText);
-  const earlier = (input.history ?? []).map(({ content }) => JSON.stringify(content));
-  return picturesIn(reply).some((address) => ![...told, ...earlier].some((text) => text?.includes(address)));
+/** The user may have ordered or deleted some of its films while the run was still at work. */
+export async function lookAtFilms(run: Run) {
+  const { canvas, workspace } = run.context;
+  const films = laidFilms(run);
+  if (films.length === 0) return;
+  const listed = await canvas.call("canvas_list_nodes", { type: "video" }).catch(() => undefined);
+  if (!listed?.ok) return;
+  const nodes = nodesIn(listed);
+  // On another project they would all be missing.
+  const isHome = workspace === (run.input.workspace ?? "");
+  run.settledFilms = films.filter((id) => {
+    const node = nodes.find((one) => one.id === id);
+    return node ? node.status !== "empty" : isHome;
+  });
 }
 
-/** Before anything else was said, the reply cannot speak of an earlier run. */
-const mayMeanEarlier = ({ input }: Run) =>
-  input.resume ||
-  (input.history ?? []).length > 0 ||
-  ASKS_PROGRESS.test(input.message) ||
-  /[?？]\s*$/.test(input.message);
+/** When nothing has succeeded that changes anything, and nothing has gone wrong either. */
+export const NOTHING_DONE = "没有新增或修改内容";
 
-/** Calls are objects; written as words they do nothing, and the user would read them. */
-const writesCall = ({ services }: Run, reply: string) =>
-  callsNamedIn(reply).some((name) => services.registry.get(name) !== null);
-
-/**
- * What is not so: work that nothing did, the film of a node that still waits, calls that were left out, or work that the
- * reply only announces, although the run ends with it.
- */
-export function untrue(run: Run, reply: string): "" | "done" | "film" | "announced" | "rest" {
-  if (!asksForAction(run) && mayMeanEarlier(run)) return "";
-  if (madeAnything(run)) {
-    if (run.leftOut > 0 && claimsWork(reply)) return "rest";
-    return filmWaits(run) && claimsFilm(reply) ? "film" : "";
-  }
-  if (claimsWork(reply) || inventsPicture(run, reply)) return "done";
-  const isAnnounced = promisesWork(reply) || breaksOff(reply) || writesCall(run, reply);
-  return isAnnounced && declined(run).length === 0 ? "announced" : "";
+/** 「画一张」「配音」没有成功; of a tool that has also done its work, how often: 「画一张」有 1 次没有成功. */
+function tell({ state }: Run, calls: { title: string }[], fact: string): string[] {
+  const titles = [...new Set(calls.map(({ title }) => title))];
+  const hasWorked = (title: string) => state.toolCalls.some((call) => call.ok && call.title === title);
+  const never = titles.filter((title) => !hasWorked(title)).map((title) => `「${title}」`);
+  const times = (title: string) => calls.filter((call) => call.title === title).length;
+  return [
+    ...(never.length > 0 ? [never.join("") + fact] : []),
+    ...titles.filter(hasWorked).map((title) => `「${title}」有 ${times(title)} 次${fact}`),
+  ];
 }
 
-/** Tools that spend and whose last call has surely made nothing, by their titles. */
-function madeInVain({ state }: Run): string[] {
-  const last = new Map(state.toolCalls.map((call) => [call.tool, call]));
-  return [...last.values()]
-    .filter(({ ok, sideEffect, credits }) => !ok && sideEffect === "cost" && credits === 0)
-    .map(({ title }) => title);
-}
-
-/** A model that insists on work it never did must not have the last word. */
-export function honest(run: Run, reply: string): string {
-  const claim = untrue(run, reply);
-  const failed = [...madeInVain(run), ...(admitsRefusal(reply) ? [] : declined(run))].join("」「");
-  let hint = "";
-  if (claim === "done" || claim === "announced") hint = "这次没有工具成功执行，画布上没有新增或修改的内容。";
-  else if (failed && asksForAction(run) && claimsWork(reply))
-    hint = `最后一次「${failed}」没有成功，请以画布为准。`;
-  else if (claim === "rest") hint = `还有 ${run.leftOut} 个步骤没有执行，请以画布为准。`;
-  else if (claim === "film") hint = "视频还没有生成，画布上的视频节点还在等待提交。";
-  return hint ? `${reply}\n\n（提示：${hint}）` : reply;
+/** What the user should know of the run, whatever its reply says. `underWay`: paid tools that have not answered yet. */
+export function recordOf(run: Run, underWay: readonly string[] = []): string {
+  const { state, leftOut, input, settledFilms } = run;
+  const calls = failed(run);
+  const lost = calls.filter(({ isUnclear }) => isUnclear);
+  const lostPaid = lost.filter(({ sideEffect }) => sideEffect === "cost");
+  // A film's earlier run leaves its open calls to the next; they are not what that one did.
+  const isOwn = (tool: string) =>
+    !!input.resume ||
+    underWay.includes(tool) ||
+    state.toolCalls.some((call) => !call.isEarlier && call.tool === tool);
+  const open = Object.entries(state.unclear).flatMap(([tool, title]) =>
+    isOwn(tool) && !lostPaid.some((call) => call.title === title) ? { title } : [],
+  );
+  const paid = [...lostPaid, ...open];
+  const isPaid = ({ title }: Failure) => paid.some((call) => call.title === title);
+  const brokenTask = state.subtasks.at(-1)?.ok === false ? [{ title: "代码任务" }] : [];
+  const films = laidFilms(run).filter((id) => !settledFilms.includes(id)).length;
+  const facts = [
+    ...tell(run, [...calls.filter((call) => !call.isUnclear && !isPaid(call)), ...brokenTask], "没有成功"),
+    ...tell(run, paid, "结果不明，可能已经计费"),
+    // A post, for instance, that nobody has confirmed.
+    ...tell(
+      run,
+      lost.filter(({ sideEffect }) => sideEffect !== "cost"),
+      "结果不明，可能已经完成",
+    ),
+    ...tell(run, declined(run), "没有经你同意，没有执行"),
+    leftOut > 0 && `还有 ${leftOut} 个步骤没有执行`,
+    films > 0 && `${films} 个视频节点等待提交`,
+  ].filter(Boolean);
+  return facts.join(" · ") || (madeAnything(run) ? "" : NOTHING_DONE);
 }

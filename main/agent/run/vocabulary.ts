@@ -53,7 +53,7 @@ export const EXTRA_TOOL_INTENT = words(
 );
 
 /** The user wants something done; only then is an answer in mere words sent back. */
-export const ACTION_REQUEST = words(
+const ACTION_REQUEST = words(
   `帮我 给我 替我 生成 出片 出图 出视频 生图 画图 做图 补图 出参考图 参考图 写一 写个 写版 改一 改下 优化 润色 做一个 做一版
   做一 做个 做张 画一 画只 画个 画张 来一版 来一段 来张 来个 想要一 剪 配音 配乐 拉片 复刻 继续 接着 往下 开始 下一步 执行 重做 重试 解析 提取 下载 转成 去掉 去除
   去水印 去AI 扩图 重绘 抠图 去背景 放大 超分 截帧 音轨 转写 拼接 合片 白膜 拆解 导回 导出 连接 编组 裁剪 旋转 打光 重打光
@@ -63,7 +63,33 @@ export const ACTION_REQUEST = words(
 );
 
 /** Whoever only asks how far it is may be told of an earlier run. */
-export const ASKS_PROGRESS = /(?:好|完|成|出来)(?:了[吗么没]|没)有?[\s?？。]*$/;
+const ASKS_PROGRESS = /(?:好|完|成|出来)(?:了[吗么没]|没)有?[\s?？。]*$/;
+
+/** A word that says that work was done. */
+const CLAIMED_DONE =
+  /已提交|已生成|已创建|已建好|已写好|已为你写好|为你写好了|已放到画布|已落到画布|已加到画布|已写到画布|任务已创建|已开始生成|正在生成中|已经为你生成|已为你生成|已保存到画布/;
+/** 25 Chinese characters. */
+const PHRASE_BYTES = 75;
+export const isPhrase = (reply: string) => Buffer.byteLength(reply.trim()) <= PHRASE_BYTES;
+export const asksBack = (reply: string) => /[?？]\s*$/.test(reply);
+
+/** Whether the message wants something done, and not only an answer. */
+export const asksForWork = (message: string) => ACTION_REQUEST.test(message) && !ASKS_PROGRESS.test(message);
+
+/**
+ * Whether the reply may be too little for the message: a promise, a claim, or a call that was written as words. It may
+ * also be just right, so whoever asks must be able to live with a wrong guess.
+ */
+export function isMerePhrase(message: string, reply: string, tools: readonly string[] = []): boolean {
+  // The answer to a text that the message brings may be short: a translation, a name.
+  if (asksBack(reply) || (BRINGS_TEXT.test(message) && !ordersMedia(message))) return false;
+  return (
+    isPhrase(reply) ||
+    CLAIMED_DONE.test(reply) ||
+    /[：:]\s*$/.test(reply) ||
+    tools.some((name) => reply.includes(name))
+  );
+}
 
 /** Talk about the model itself instead of the task. */
 export const LEAKED_META =
@@ -80,34 +106,54 @@ export const FAKE_EXHAUSTION = new RegExp(
   ].join("|"),
 );
 
+/** An account can be empty, and a tool may need a folder that is not bound. */
+export const MAY_BE_TRUE = /额度已|工具(?:未挂载|不可用|被禁用)/;
+
 /** A prompt that the user asks for belongs on a node, where it can be used. */
 export const PROMPT_REQUEST =
   /(?:重写|写|改|优化|润色|生成|来|再写|补)[一版下个]*[^。！？\n]{0,10}(?:提示词|prompt)/i;
 
-const DECLINES =
-  /(?:不要|不用|别|先不|无需|不需要)(?:再|急着|直接)?(?:生成|出图|出片|生图|画图|做图|调用工具)|只要?(?:文字|文案|回答|聊|说)/;
-const ASKS = /讲了什么|是什么|为什么|怎么|如何|多少|哪个|吗[？?]?\s*$|[？?]\s*$/;
-const TEXTS = "提示词|prompt|文案|脚本|剧本|标题|大纲";
-const TALK = new RegExp(`${TEXTS}|分析|解释|介绍|总结|评价|建议|看看`, "i");
-/** What is to stand in a picture or film says nothing of the order: "标题是…", quoted words, all behind a colon. */
-const DETAILS = new RegExp(
-  `(?:${TEXTS})(?:是|为|叫|写)(?!什么)[^，。；,;]*|[「“"][^」”"]*[」”"]|：[^]*`,
-  "gi",
+const THING =
+  "视频|短片|成片|影片|短剧|动画|广告片|宣传片|海报|插画|照片|封面|壁纸|头像|贺卡|(?:图|漫)画|图片|(?:参考|分镜|首帧|尾帧|角色)?图";
+const SOME = "(?:一|两|三|几|\\d+)?\\s?[张个条段部支幅只]";
+const BARE = `(?:(出图|生图|画图|做图|补图|出参考图|出片|出视频)|(?:生成|做成)(${THING}))`;
+/**
+ * The whole clause is an order, or it is none: "拍视频" is what people do themselves, "生成视频要多久" a question, and
+ * "做一张海报的文案" orders a text. What is missed here costs nothing; what is wrongly taken for an order leads to a price.
+ */
+const ORDER = new RegExp(
+  "^(?:请|麻烦|现在|直接|再)*(?:[帮给替]我)?(?:(?:把|将|用|根据)[^不别]{1,20}?)?(?:[帮给替]我)?" +
+    `(?:${BARE}|(?:生成|制作|设计|做|画|来|出)${SOME}[^不别]{0,24}?(${THING})` +
+    `|画一[只张个条幅](?!.*(?:${THING}|[很太真多难要会能]))([^不别]{1,20}))吧?$`,
 );
-/** "生成视频", but not "生成视频脚本" or "生成的视频". */
-const ORDERS_MEDIA = new RegExp(
-  "(?:出图|生图|画图|做图|补图|出片|" +
-    "(?:生成|制作|做|画(?!面)|拍|出(?=一|个|视频|参考图)|来[一个]|[转改变]成)(?![的好得])[^，。；,;]{0,16}?" +
-    `(?:视频|成片|短剧|海报|(?:参考|分镜|首帧|尾帧|角色)图))(?![^，。；,;]{0,4}(?:${TEXTS}))`,
-  "i",
-);
+/** "我写脚本，出图，剪辑" tells of a day's work. */
+const IN_PASSING = new RegExp(`^再?${BARE}$`);
+/** Also all that follows a colon, but for that of 16:9. */
+const QUOTED = /「[^」]*」|『[^』]*』|“[^”]*”|"[^"]*"|《[^》]*》|[：:](?!\/\/|(?<=\d[：:])\d)[\s\S]*/g;
 
-/** The user wants an answer or a text, not a film or a picture. */
-export function wantsNoDeliverable(message: string): boolean {
-  const order = message.replace(DETAILS, "");
-  if (DECLINES.test(message)) return true;
-  return ORDERS_MEDIA.test(order) ? ASKS.test(order) : ASKS.test(message) || TALK.test(message);
+const BRINGS_TEXT = /[「『“"]|[：:](?!\/\/)/;
+
+/** The pictures and films that a message orders, by their names; empty when it orders none. */
+export function ordersMedia(message: string): string {
+  const words = message.replace(QUOTED, "");
+  if (/先|[?？]|[吗呢](?:[，。,.！!\s]|$)/.test(words)) return "";
+  return words
+    .split(/[，。；！,;!\n]/)
+    .map((clause) => clause.trim())
+    .flatMap((clause, index) =>
+      index > 0 && IN_PASSING.test(clause) ? [] : (ORDER.exec(clause)?.slice(1) ?? []),
+    )
+    .filter(Boolean)
+    .join(" ");
 }
+
+const WHEN =
+  /^(?:每[天日周月早晚][一二三四五六]?|每[个隔].{1,4}?(?:[天日周月]|小时)|今天|早[上晨]|[上中下]午|晚上|\d{1,2}\s*(?:[点号]半?|[:：]\d\d)|[都在\s])+/;
+/** As `ordersMedia`, for a run that a schedule has started: at the window a time in front would order a schedule. */
+export const scheduleOrdersMedia = (message: string) => ordersMedia(message.replace(WHEN, ""));
+
+/** "先不生成视频": then a stage must not press for it either. */
+export const REFUSES_MEDIA = /[不别][^，。；！？,;!?\n]{0,6}(?:[图画片]|视频|生成)/;
 
 export const WANTS_VIDEO = /视频|出片|成片|短剧/;
 export const WANTS_IMAGE = /出图|生图|画图|做图|补图|出参考图|参考图|分镜图|首帧图|尾帧图|角色图|海报/;

@@ -1,3 +1,4 @@
+import { asText, fieldsOf } from "../../../common/values";
 import { refusal } from "../../base/tools/answers";
 import { defineTool, type ToolResult } from "../../base/tools/record";
 import type { AgentContext, AgentTool, AuditedClip } from "../types";
@@ -75,6 +76,7 @@ export async function writeAuditedClips(
   const clips = [...cached].sort((one, other) => place(one) - place(other));
   const nodes: { node_id: string; title: string; segment_index: number; seconds: number }[] = [];
   const warnings: string[] = [];
+  let film = args.segment_group || clips[0].segment_group || "";
   for (const [index, clip] of clips.entries()) {
     const number = place(clip, index + 1);
     const title = clip.title || args.title || `Clip0${number}`;
@@ -96,6 +98,8 @@ export async function writeAuditedClips(
     const answer = await context.generation.video(request, { ...context, callId });
     if (answer?.ok && answer.node_id) {
       nodes.push({ node_id: answer.node_id, title, segment_index: number, seconds: clip.seconds });
+      // There may be another film of that name.
+      film = asText(fieldsOf(answer.data).segment_group) || film;
     } else warnings.push(`${title}: ${answer?.error || "创建视频节点失败"}`);
   }
   if (nodes.length === 0) return refusal(warnings.join("；") || "批量创建视频节点失败");
@@ -104,7 +108,7 @@ export async function writeAuditedClips(
     ok: true,
     data: {
       audited: true,
-      segment_group: args.segment_group || clips[0].segment_group || "",
+      segment_group: film,
       created_count: nodes.length,
       total_clips: clips.length,
       node_ids: ids,

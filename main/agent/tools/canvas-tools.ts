@@ -24,7 +24,7 @@ export const nodeTools: AgentTool[] = [
     name: "canvas_list_nodes",
     title: "查看画布节点",
     description:
-      "列出当前项目画布上的节点：id、类型、标题、状态。detail 为 true 时附带提示词、正文摘要、位置和上游数量。节点多时用 limit 和 offset 分页。",
+      "按用户看到的顺序（从上到下、每行从左到右）列出当前项目画布上的节点：id、类型、标题、状态。detail 为 true 时附带提示词、正文摘要、位置和上游数量。节点多时用 limit 和 offset 分页。",
     args: {
       detail: { type: "boolean", desc: "要不要详情，默认 false" },
       limit: { type: "number", min: 1, max: 500, desc: "最多列多少个" },
@@ -33,7 +33,7 @@ export const nodeTools: AgentTool[] = [
     sideEffect: "none",
     resultLimit: 16_000,
     run: ({ detail, limit, offset }, context) =>
-      listNodes({ detail: detail === true, limit, offset }, context),
+      listNodes({ detail: detail === true, limit, offset, as_read: true }, context),
   }),
   defineTool({
     name: "canvas_get_node",

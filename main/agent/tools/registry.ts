@@ -1,5 +1,6 @@
 import { trimmedText } from "../../../common/values";
 import { catalogueLine } from "../../base/tools/catalogue";
+import { bareName } from "../protocol/calls";
 import type { AgentTool, ToolRegistry } from "../types";
 import { withOperations } from "./built-in";
 import { canvasTools, nodeTools } from "./canvas-tools";
@@ -37,7 +38,7 @@ export function createToolRegistry(log: (line: string) => void = () => {}) {
 
   const registry = {
     allTools,
-    get: (name) => byName.get(trimmedText(name)) ?? null,
+    get: (name) => byName.get(trimmedText(name)) ?? byName.get(bareName(trimmedText(name))) ?? null,
     list: () =>
       allTools().map(({ name, title, description, args, sideEffect, needsConfirm, group }) => ({
         name,

@@ -34,6 +34,13 @@ describe("the registry", () => {
     expect(registry.catalogText({ exclude: ["a"] })).toContain("- b（");
   });
 
+  it.each(["functions.paint", "functions.paint:0", "default_api:paint"])("knows a tool by %s", (name) => {
+    const registry = createToolRegistry();
+    const paint = tool("paint");
+    registry.setToolGroup("x", [paint]);
+    expect([registry.get(name), registry.get("re-paint")]).toEqual([paint, null]);
+  });
+
   it("takes a yes to a new voice for none to deleting one", () => {
     expect(createToolRegistry().get("audio_voice_op")).toMatchObject({ confirmEach: true });
   });

@@ -1,7 +1,8 @@
 import { CHARACTER_TRANSFER_VIDEO_MODEL, KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { PORTRAIT_SECTIONS } from "../../../common/records/gallery";
 import { type NodeView, nodeIn } from "../../../common/records/node-view";
-import { takeFor } from "../generation/video-request";
+import { whyBusy } from "../generation/film";
+import { filmOf, prepareSubmission, takeFor } from "../generation/video-request";
 import type { AgentContext } from "../types";
 import { builtIn, nodeId, title } from "./built-in";
 
@@ -18,12 +19,14 @@ async function submissionCredits(
   args: { node_id: string; model?: string; seconds?: number; ratio?: string; resolution?: string },
   context: AgentContext,
 ): Promise<number | null> {
-  const node: Partial<NodeView> =
-    nodeIn(await context.canvas.call("canvas_get_node", { id: args.node_id, with_video_input: true })) ?? {};
+  const node: Partial<NodeView> = nodeIn(await context.canvas.call("canvas_get_node", filmOf(args))) ?? {};
   const model = args.model || node.modelId || context.videoModelId || undefined;
   const { seconds, resolution } =
     model === CHARACTER_TRANSFER_VIDEO_MODEL
-      ? { seconds: Number(args.seconds ?? node.seconds) || 10, resolution: args.resolution || "768P" }
+      ? {
+          seconds: Number(args.seconds ?? node.videoInput?.seconds ?? node.seconds) || 10,
+          resolution: args.resolution || "768P",
+        }
       : takeFor(node, args, model || KELVO_DEFAULT_VIDEO_MODEL);
   return context.generation.creditsForVideo({ modelId: model, seconds, resolution });
 }
@@ -228,6 +231,10 @@ export const videoTools = [
     needsConfirm: true,
     confirmEditableFields: ["prompt"],
     confirmEach: hasFilm,
+    async whyRefused(args, context) {
+      const prepared = await prepareSubmission(args, context);
+      return "error" in prepared ? prepared.error : whyBusy(prepared.node, context.canvas);
+    },
     estimateCredits: submissionCredits,
   }),
   builtIn({

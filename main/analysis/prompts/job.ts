@@ -1,4 +1,4 @@
-import { extractJsonObject } from "../../../common/lenient-json";
+import { objectWithList } from "../../../common/lenient-json";
 import type {
   ContactSheet,
   ReversePromptRequest,
@@ -134,7 +134,7 @@ export function createReversePrompt(options: ReversePromptOptions) {
       prompt: buildVlmUserPrompt(findings, sheets),
     });
     const paid = { model: first.model || model, credits: first.credits ?? 0 };
-    const answer = extractJsonObject(first.text);
+    const answer = objectWithList(first.text, "shots");
     if (answer) return { ...paid, answer };
     notCancelled(signal);
     tell?.({ stage: "整理结构化结果", percent: 0.86, line: "正在校正输出格式" });
@@ -145,7 +145,7 @@ export function createReversePrompt(options: ReversePromptOptions) {
       images: pictures.slice(0, 1),
       prompt: `${REPAIR_PROMPT}\n\n${cutTo(first.text, 7500)}`,
     });
-    const repaired = extractJsonObject(second.text);
+    const repaired = objectWithList(second.text, "shots");
     need(repaired, "模型这次没能整理出完整的视频结构，请换个模型或重试", "PARSE_FAILED");
     return { ...paid, answer: repaired, credits: paid.credits + (second.credits ?? 0) };
   }

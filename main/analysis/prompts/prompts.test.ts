@@ -4,7 +4,6 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import sharp from "sharp";
 import { describe, expect, it, vi } from "vitest";
-import { extractJsonObject } from "../../../common/lenient-json";
 import { promptFormatIssue } from "../../../common/prompts/prompt-format";
 import { createMediaFolder } from "../../gateway/media-folder";
 import { createFfmpeg } from "../../media/ffmpeg";
@@ -54,15 +53,6 @@ const motionTelemetry = {
     },
   ],
 };
-
-it.each([
-  ['好的\n```JSON\n{"a":"}\\""}\n``` {"b":1}', { a: '}"' }],
-  ['前面 {"a":{"b":1}} 后面 }', { a: { b: 1 } }],
-  ['[{"a":1},{"a":2}]', { a: 1 }],
-  ['{"a":1,} {"b":2}', null],
-  ['{"a":{"b":1}', null],
-  ["", null],
-])("the first object of %j", (text, found) => expect(extractJsonObject(text)).toEqual(found));
 
 it("tells the model what was measured", () => {
   const prompt = buildVlmUserPrompt(
@@ -191,6 +181,11 @@ describe("a film", () => {
 
   it.each([
     ["is delivered when the answer is of use", "{}", { credits: 2 }],
+    [
+      "is delivered out of whatever wraps it",
+      '{"result":{"summary":{"verdict":"街头实拍"},"segments":[{"subjectAction":"走路"}]}}',
+      { summary: { verdict: "街头实拍" }, shots: [{ subjectAction: "走路" }] },
+    ],
     ["is not repaired", "嗯", { code: "CANCELLED" }],
   ])("whose reading is stopped while the model thinks %s", async (_, text, outcome) => {
     const stop = new AbortController();

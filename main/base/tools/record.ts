@@ -68,6 +68,8 @@ export interface ToolDefinition<Context = ToolContext, Args = ToolArgs> {
   args: ArgSpecs;
   /** "cost" spends credits, "external" acts outside the workbench. */
   sideEffect: "none" | "canvas" | "cost" | "external";
+  /** With "none": it changes something all the same, always or when it answers a node. */
+  changes?: true | "node";
   /** The user approves each call before it runs; only with "cost" or "external". */
   needsConfirm?: boolean | ((args: Args) => boolean);
   confirmEditableFields?: readonly string[];
@@ -75,6 +77,8 @@ export interface ToolDefinition<Context = ToolContext, Args = ToolArgs> {
   confirmDetails?(args: Args): Record<string, string>;
   /** No approval can stand for later calls: what one does depends on its arguments, or on what lies there by now. */
   confirmEach?: boolean | ((args: Args, context: Context) => Promise<boolean>);
+  /** Why the call would fail as things are: nobody is asked to pay for it. */
+  whyRefused?(args: Args, context: Context): Promise<string | undefined>;
   /** Null when the price is not known. */
   estimateCredits?(args: Args, context: Context): Promise<number | null>;
   /** How many characters of the result the model gets. */
@@ -108,6 +112,8 @@ export interface CanvasCallOptions {
   timeoutMs?: number;
   /** The page whose user has ordered this; another one is asked when it has gone. */
   page?: Page;
+  /** The agent's run for which this is done. */
+  runId?: string;
 }
 
 /** A failure is an answer like any other. */
@@ -141,8 +147,6 @@ export interface ToolContext extends ChatOrigin {
   emit(event: ToolEvent): void;
   log(line: string): void;
   attachments: AgentAttachment[];
-  /** What the user has written for this run; nothing that a page, a file or a tool said. */
-  userWords: string;
   /** Asks the user in the midst of a call, which waits; false also when nobody answers. */
   askUser?(title: string, details: Record<string, string>): Promise<boolean>;
   workspaceRoot: string;

@@ -27,7 +27,7 @@ export function createActions(core: BrowserCore, spaces: Pick<Spaces, "switchPro
     return { ok: true };
   }
 
-  function onPage(action: string): ActionResult {
+  function onPage(action: string, agreedForm?: string): ActionResult {
     const tab = tabs.getActiveTab();
     if (!tab) return refused("内置浏览器尚未打开任何标签页");
     const { page } = tab;
@@ -35,12 +35,17 @@ export function createActions(core: BrowserCore, spaces: Pick<Spaces, "switchPro
     if (action === "back" || action === "forward") page?.go(action === "back" ? -1 : 1).catch(ignore);
     else if (action === "stop") void page?.stop();
     else if (action !== "reload") return refused(`未知浏览器操作：${action}`);
-    else if (page) void page.reload();
+    else if (page) void page.reload(agreedForm);
     else tabs.wake(tab);
     return { ok: true, state: core.changed() };
   }
 
-  return function performAction(name: string, payload: ActionRequest = {}): ActionResult {
+  /** `agreedForm`: the user knows that a reload sends this page's form again. */
+  return function performAction(
+    name: string,
+    payload: ActionRequest = {},
+    agreedForm?: string,
+  ): ActionResult {
     const action = trimmedText(name);
     const tabId = trimmedText(payload.tabId || payload.tab_id);
     switch (action.replace("_", "-")) {
@@ -59,7 +64,7 @@ export function createActions(core: BrowserCore, spaces: Pick<Spaces, "switchPro
       case "close-browser":
         return { ok: true, state: core.close() };
       default:
-        return onPage(action);
+        return onPage(action, agreedForm);
     }
   };
 }

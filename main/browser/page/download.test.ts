@@ -15,7 +15,8 @@ function download(body: BodyInit, type: string, kind?: string) {
     tabs: { find: () => undefined },
     places: { mediaDir },
   };
-  const fetch = async () => new Response(body, { headers: { "content-type": type } });
+  const headers = { "content-type": type, "transfer-encoding": "chunked" };
+  const fetch = async () => new Response(body, { headers });
   return createDownload(core as any, fetch)({ url: "https://a.example/medium", kind });
 }
 

@@ -15,3 +15,15 @@ test("hands do nothing on a covered page, and go on when a user who was called c
   expect(covered).toHaveBeenCalledTimes(1);
   expect(input).toHaveBeenCalledTimes(1);
 });
+
+test("no line break is typed alone, which would send a form that nobody was asked about", async () => {
+  const typed: string[] = [];
+  const input = async ({ text }: { text: string }) => void typed.push(text);
+  const checkPress = () => Promise.reject(new Error("没有人在场"));
+  const evaluate = async () => false;
+  const { type } = createHumanInputDriver({ input, evaluate } as any, { checkPress });
+  const text = "第一行一共有十二个字整整\n\n雨\n";
+  await type(text.replaceAll("\n", "\r\n"));
+  for (const end of ["\n", "\r\n"]) await expect(type(end)).rejects.toThrow("没有人在场");
+  expect([typed.join(""), typed.filter((piece) => piece.trim() === "")]).toEqual([text, []]);
+});

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { WebPage } from "../../../host";
 import { until } from "../outcomes";
-import type { Point } from "./kit";
+import { type Kit, type Point, runIn } from "./kit";
 
 const COVERED = "内置浏览器当前被弹窗或其它面板遮挡，请先关闭弹窗后再让 AI 控制网页";
 /** A menu that is just closing is no reason to give up. */
@@ -26,6 +26,9 @@ const KEY_CODES: Record<string, number> = {
 export const KEY_NAMES = Object.keys(KEY_CODES);
 
 const pause = () => sleep(20 + Math.random() * 40);
+
+const isCode = ({ focused }: Kit) =>
+  focused()?.matches('input[type="password"], input[maxlength="6"]') === true;
 
 export type Hands = ReturnType<typeof createHumanInputDriver>;
 
@@ -53,8 +56,17 @@ export function createHumanInputDriver(page: WebPage, options: HandsOptions = {}
     await ready();
   }
 
+  async function press(key: string) {
+    await ready();
+    if (key === "Enter") await mayPress();
+    for (const action of ["down", "up"] as const) {
+      await page.input({ type: "key", action, key, code: key, keyCode: KEY_CODES[key] });
+    }
+  }
+
   return {
     ready,
+    press,
     /** `pressing` hears that the button goes down, which may have its effect whatever fails afterwards. */
     async click({ x, y }: Point, pressing?: () => void) {
       await ready();
@@ -66,19 +78,20 @@ export function createHumanInputDriver(page: WebPage, options: HandsOptions = {}
       await pause();
       await page.input({ type: "mouse", action: "up", x, y });
     },
-    /** As an input method would, so that no sign can be taken for a key that presses a button. */
+    /**
+     * As an input method would, so that no sign can be taken for a key that presses a button. A line break that comes
+     * alone sends a form: it goes with the signs beside it, and without any it is the key.
+     */
     async type(text: string) {
-      for (const piece of text.match(new RegExp(`\\n|[^\\n]{1,${SIGNS_AT_ONCE}}`, "gu")) ?? []) {
+      const lines = text.replace(/\r\n?/g, "\n");
+      const pieces = lines.match(new RegExp(`\\n*[^\\n]{1,${SIGNS_AT_ONCE}}(?:\\n+$)?`, "gu"));
+      if (!pieces) for (const _ of lines) await press("Enter");
+      // The last sign of a payment password may pay without any button.
+      if (pieces && checkPress && (await runIn(page, isCode))) await mayPress();
+      for (const piece of pieces ?? []) {
         await ready();
         await page.input({ type: "text", text: piece });
         await pause();
-      }
-    },
-    async press(key: string) {
-      await ready();
-      if (key === "Enter") await mayPress();
-      for (const action of ["down", "up"] as const) {
-        await page.input({ type: "key", action, key, code: key, keyCode: KEY_CODES[key] });
       }
     },
     async scroll({ x, y }: Point, deltaY: number) {

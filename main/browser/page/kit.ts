@@ -68,6 +68,22 @@ function pageKit() {
     return (inner && focused(inner)) || active;
   }
 
+  /** What an element is drawn in. */
+  const outer = (element: Element): Element | null =>
+    element.assignedSlot ?? element.parentElement ?? (element.getRootNode() as ShadowRoot).host ?? null;
+
+  /** Whether what is typed there looks for something. */
+  const searches = (field: Element) =>
+    /search|搜索|查找|\b(?:q|wd|kw|keyword|query)\b/i.test(
+      [field, field.closest("form")]
+        .flatMap((one) =>
+          ["type", "role", "name", "id", "placeholder", "aria-label", "action"].map((key) =>
+            one?.getAttribute(key),
+          ),
+        )
+        .join(" "),
+    );
+
   /** Scrolls to an element and answers where a click meets it; null when something else lies over it. */
   function aim(element: Element): Point | null {
     element.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
@@ -91,7 +107,21 @@ function pageKit() {
   /** Elements that a later script means again; forgotten with the document. */
   const held = ((globalThis as { held?: Record<string, HTMLElement | undefined> }).held ??= {});
 
-  return { all, visible, fold, seenText, text, worded, elementAt, focused, aim, selectContent, held };
+  return {
+    all,
+    visible,
+    fold,
+    seenText,
+    text,
+    worded,
+    elementAt,
+    focused,
+    outer,
+    searches,
+    aim,
+    selectContent,
+    held,
+  };
 }
 
 export type Kit = ReturnType<typeof pageKit>;

@@ -1,3 +1,4 @@
+import { steadyNow } from "../../../common/steady-time";
 import type { WebPage } from "../../../host";
 import { watchLogin } from "../login-checks";
 import { ignore, until } from "../outcomes";
@@ -70,10 +71,10 @@ export function createForm({ page, hands, draft, checkStop, pointOut }: FormOpti
   }
 
   async function isSignedIn(): Promise<boolean> {
-    const end = Date.now() + PAGE_LIMIT;
+    const end = steadyNow() + PAGE_LIMIT;
     const status = await watchLogin(page, platform, () => {
       checkStop();
-      return Date.now() < end;
+      return steadyNow() < end;
     });
     if (status !== "unknown") return status === "signed-in";
     if (page.state.failure) throw new Error(page.state.failure);

@@ -74,6 +74,7 @@ export const SCREENSHOT = {
     title: { type: "string", maxLength: 80, desc: "节点标题" },
   },
   sideEffect: "none",
+  changes: "node",
 } as const;
 
 export const EXTRACT_MEDIA = {

@@ -6,13 +6,14 @@ import { defineTool, type ToolContext, type ToolDefinition, type ToolResult } fr
 import type { BrowserHost } from "..";
 import { buildPlatformSearchUrl } from "../addresses";
 import type { OpenRequest } from "../core";
-import { NOBODY_AGREES, ordersPress, SUBMITS, type Submission } from "../vision/agreement";
+import { NOBODY_AGREES, type Submission, siteOf } from "../vision/agreement";
 import { collectMediaSources, distinctTexts, writeMediaNode } from "./canvas";
 import * as declared from "./declarations";
 
 const IMPORTS_AT_ONCE = 6;
 /** These are answered without bringing the pane up. */
 const QUIET_ACTIONS = ["list_tabs", "list_profiles", "switch_profile", "close_browser"];
+const LEAVES_PAGE = ["back", "forward", "reload", "close_tab"];
 
 const progressOf = (context: ToolContext, tool: string) => (message: string) =>
   context.emit({ type: "agent:tool_progress", id: context.callId ?? "", tool, phase: "running", message });
@@ -25,65 +26,79 @@ const inGroup = (tool: ToolDefinition, otherwise: string): ToolDefinition => ({
 });
 
 export function createBrowserAgentTools(browser: BrowserHost, log: (line: string) => void) {
+  /**
+   * Where a run is at work that nobody attends, or that has opened a tab of its own. Whoever sits at the computer may
+   * have gone to another meanwhile, and what stands there is theirs.
+   */
+  const tabs = new Map<string, string>();
+  const tabOf = ({ runId }: ToolContext) => tabs.get(runId);
+  /** The tabs that unattended runs have opened: in any other somebody may have left a form half filled in. */
+  const opened = new Set<string>();
+  function keepTo(tabId: string, { unattended, runId }: ToolContext, isNew = false) {
+    if (unattended || isNew || tabs.has(runId)) tabs.set(runId, tabId);
+    if (unattended && isNew) opened.add(tabId);
+  }
+
   /** Nobody watches an unattended run, and whoever works at the computer meanwhile keeps their screen. */
-  const show = ({ unattended }: ToolContext, request: OpenRequest = {}) =>
-    browser.open({ ...request, notifyRenderer: !unattended });
+  const show = (context: ToolContext, request: OpenRequest = {}) =>
+    browser.open({ tabId: tabOf(context), ...request, notifyRenderer: !context.unattended });
+
+  async function visit(url: string | undefined, wantsNew: boolean | undefined, context: ToolContext) {
+    const current = tabOf(context) ?? browser.snapshotState().activeTabId;
+    const isTheirs = async () =>
+      context.unattended ? !opened.has(current) : !tabOf(context) && browser.holdsWriting();
+    const newTab = wantsNew || (Boolean(url) && (await isTheirs()));
+    const state = await show(context, { url, newTab, waitLoad: true });
+    keepTo(state.tab.id, context, state.tab.id !== current);
+    return state;
+  }
 
   /** Where a call's files or post would go when its user was asked; by the time of the yes that may have changed. */
   const shown = new WeakMap<object, string>();
   const placeOf = ({ activeProfileId, activeUrl }: BrowserState) =>
     `${activeProfileId} ${URL.canParse(activeUrl) ? new URL(activeUrl).origin : ""}`;
 
-  /** Where unattended runs open their pages: in another tab somebody may have left a form half filled in. */
-  let unattendedTab = "";
-
   const open = defineTool({
     ...declared.OPEN,
     async run({ url, site, query, new_tab }, context) {
       const address = buildPlatformSearchUrl(site, query) || url;
-      const isOthers = context.unattended && browser.snapshotState().activeTabId !== unattendedTab;
-      const newTab = new_tab || (isOthers && Boolean(address));
-      const state = await show(context, { url: address, newTab, waitLoad: true });
-      if (address && context.unattended) unattendedTab = state.activeTabId;
-      const failure = state.tabs.find(({ id }) => id === state.activeTabId)?.lastError;
-      if (failure) return refusal(`网页没有打开：${failure}`);
-      const read = await browser.vision.snapshot();
-      const { activeUrl, activeTitle: title, activeTabId, tabs } = state;
+      const { tab, tabs } = await visit(address, new_tab, context);
+      if (tab.lastError) return refusal(`网页没有打开：${tab.lastError}`);
+      const read = await browser.vision.snapshot(tab.id);
       const summary = read.ok && {
         textPreview: cutTo(read.textPreview, 1000),
         topItems: read.topItems.slice(0, 10),
       };
-      return { ok: true, data: { url: activeUrl, title, activeTabId, tabCount: tabs.length, ...summary } };
+      const { id: activeTabId, title } = tab;
+      return { ok: true, data: { url: tab.url, title, activeTabId, tabCount: tabs.length, ...summary } };
     },
   });
 
-  /** An order of the user's stands for one press: a second one may pay again. */
-  const ordersDone = new Set<string>();
-
-  const agreeFor = (context: ToolContext) => async (press: Submission) => {
-    const { button, site } = press;
-    // A post that is filled in waits there for the user, whose yes the publishing tool would ask for.
-    if (context.unattended) throw new Error(NOBODY_AGREES);
-    const order = `${context.runId} ${site} ${button}`;
-    if (ordersPress(context.userWords, button) && !ordersDone.has(order)) return void ordersDone.add(order);
-    const agreed = await context.askUser?.("按下网页上的按钮", { 按钮: button, 网站: site });
-    if (!agreed) throw new Error(`用户没有同意，没有按下「${button}」。不要再按，也不要换一种办法去按`);
-  };
+  /** Each press is asked for by itself: a second one may pay again, and a page can name its buttons as it likes. */
+  const agreeFor =
+    (context: ToolContext) =>
+    async ({ button, site }: Submission) => {
+      // A post that is filled in waits there for the user, whose yes the publishing tool would ask for.
+      if (context.unattended) throw new Error(NOBODY_AGREES);
+      const agreed = await context.askUser?.("按下网页上的按钮", { 按钮: button, 网站: site });
+      if (!agreed) throw new Error(`用户没有同意，没有按下「${button}」。不要再按，也不要换一种办法去按`);
+    };
 
   const act = defineTool({
     ...declared.ACT,
     async run({ instruction, context: note, use_vision: useVision }, context) {
-      if (context.unattended && SUBMITS.test(instruction)) return refusal(NOBODY_AGREES);
       const options = {
         useVision,
         signal: context.signal,
         onProgress: progressOf(context, declared.ACT.name),
       };
-      const { url, title, fastDom, output, tips } = await browser.vision.act(instruction, {
+      const { tabId, url, title, fastDom, output, tips } = await browser.vision.act(instruction, {
         ...options,
+        tabId: tabOf(context),
         agree: agreeFor(context),
         context: context.unattended ? [note, NOBODY_AGREES].filter(Boolean).join("\n") : note,
       });
+      keepTo(tabId, context);
       return { ok: true, data: { url, title, fastDom, output, steps: tips } };
     },
   });
@@ -93,6 +108,7 @@ export function createBrowserAgentTools(browser: BrowserHost, log: (line: string
     async run({ demand, use_vision: useVision }, context) {
       const options = {
         useVision,
+        tabId: tabOf(context),
         signal: context.signal,
         onProgress: progressOf(context, declared.QUERY.name),
       };
@@ -142,6 +158,7 @@ export function createBrowserAgentTools(browser: BrowserHost, log: (line: string
           const { kind, mediaUrl, bytes, ...saved } = await browser.downloadMediaToLibrary({
             url,
             kind: wanted,
+            tabId: tabOf(context),
             signal: context.signal,
           });
           const title =
@@ -238,13 +255,25 @@ export function createBrowserAgentTools(browser: BrowserHost, log: (line: string
           "action=switch_profile 需要传入 profile（账号空间 id 或名称，先用 list_profiles 查看）",
         );
       }
-      if (!QUIET_ACTIONS.includes(action)) await show(context);
-      const answer = browser.performAction(action, { url, tab_id, profile });
+      const goesElsewhere = switches || action === "new_tab" || action === "switch_tab";
+      const state = QUIET_ACTIONS.includes(action)
+        ? undefined
+        : await show(context, goesElsewhere ? { tabId: "" } : {});
+      if (LEAVES_PAGE.includes(action) && browser.holdsPost(action === "close_tab" ? tab_id : "")) {
+        return refusal("这个标签页里有填好的作品，等用户核对后发布，没有动它；不要了的话请用户自己关闭");
+      }
+      const form = action === "reload" ? browser.sentForm() : "";
+      if (form)
+        await agreeFor(context)({ button: "刷新（重新提交表单）", site: siteOf(state?.activeUrl ?? "") });
+      const answer = browser.performAction(action, { url: switches ? "" : url, tab_id, profile }, form);
       if (!answer.ok) return refusal(answer.error || (switches ? "切换账号空间失败" : "操作失败"));
-      return {
-        ok: true,
-        data: switches ? await show(context, { waitLoad: Boolean(url) }) : (answer.state ?? answer),
-      };
+      const { activeTabId } = browser.snapshotState();
+      // Behind a tab that it closes a run goes on in the one before, but not where only the user has been.
+      const goesBack = action === "close_tab" && (!context.unattended || opened.has(activeTabId));
+      if (goesElsewhere || goesBack) keepTo(activeTabId, context, action === "new_tab");
+      // In the other space, too, its user may have left a page half filled in.
+      if (switches) return { ok: true, data: await (url ? visit(url, false, context) : show(context)) };
+      return { ok: true, data: answer.state ?? answer };
     },
   });
 

@@ -3,7 +3,7 @@ import { createBrowserAgentTools } from ".";
 
 /** The tools over a browser that shows one page of one account space; both can be changed. */
 function start() {
-  const state = { activeUrl: "https://a.example/post?id=1", activeProfileId: "p-1", activeTabId: "tab-1" };
+  const state = { activeUrl: "https://a.example/post?id=1", activeProfileId: "p-1" };
   const uploadFilesToInput = vi.fn(async () => ({ ok: true }));
   const publishSocialPost = vi.fn(async () => ({ ok: true }));
   const downloadMediaToLibrary = vi.fn();
@@ -11,7 +11,7 @@ function start() {
     { id: "p-1", name: "主号" },
     { id: "p-2", name: "小号" },
   ];
-  const act = vi.fn(async () => ({ url: "", title: "", fastDom: true, output: "", tips: [] }));
+  const act = vi.fn(async (..._: any[]) => ({ url: "", title: "", fastDom: true, output: "", tips: [] }));
   const browser: any = {
     uploadFilesToInput,
     publishSocialPost,
@@ -57,23 +57,6 @@ test("a post without a named account goes out from the one that the user was sho
   expect(publishSocialPost.mock.lastCall).toMatchObject([{ profileId: "p-1" }, undefined]);
 });
 
-test("an unattended run leaves the user's page alone, and keeps to the tab that it opened", async () => {
-  const { state, browser, toolOf } = start();
-  const tabs: string[] = [];
-  browser.open = async ({ newTab }: { newTab?: boolean }) => {
-    if (newTab) state.activeTabId = `tab-${tabs.length + 2}`;
-    tabs.push(state.activeTabId);
-    return { ...state, tabs: [] };
-  };
-  const open = (unattended: boolean) =>
-    toolOf("browser_open").run({ url: "https://b.example/" }, { unattended } as any);
-  for (const unattended of [false, true, true]) await open(unattended);
-  expect(tabs).toEqual(["tab-1", "tab-3", "tab-3"]);
-  state.activeTabId = "tab-1";
-  await open(true);
-  expect(tabs.at(-1)).toBe("tab-5");
-});
-
 test("a stopped run fetches no more for the canvas, and uploads nothing", async () => {
   const { uploadFilesToInput, downloadMediaToLibrary, toolOf } = start();
   const stop = new AbortController();
@@ -92,16 +75,32 @@ test("a stopped run fetches no more for the canvas, and uploads nothing", async 
   expect(uploadFilesToInput).not.toHaveBeenCalled();
 });
 
-test.each([
-  ["点击「发布」", true],
-  ["填好以后点右下角的“立即发布”", true],
-  ["点击确认支付", true],
-  ["点击「最新发布」排序", false],
-  ["输入「新品发布会」并按回车搜索", false],
-])("with nobody at the window, %s is refused: %s", async (instruction, isRefused) => {
-  const { act, toolOf } = start();
-  const press = async (unattended: boolean) =>
-    (await toolOf("browser_act").run({ instruction }, { unattended } as any)).ok;
-  expect([await press(true), await press(false)]).toEqual([!isRefused, true]);
-  expect(act).toHaveBeenCalledTimes(isRefused ? 1 : 2);
+test("a press that pays, and a reload that sends a form again, ask each time, and never happen with nobody there", async () => {
+  const { browser, act, toolOf } = start();
+  browser.sentForm = () => "order-1";
+  browser.holdsPost = () => false;
+  browser.performAction = vi.fn(() => ({ ok: true, state: {} }));
+  act.mockImplementation(async (_: string, { agree }: any) => {
+    await agree({ button: "立即支付", site: "a.example" });
+    return { url: "", title: "", fastDom: true, output: "", tips: [] };
+  });
+  const askUser = vi.fn(async () => true);
+  const press = async (context: object) => {
+    const given: any = { emit: () => undefined, ...context };
+    const pressed = await toolOf("browser_act").run({ instruction: "点击「立即支付」" }, given);
+    const reloaded = await toolOf("browser_control").run({ action: "reload" }, given);
+    return [pressed.ok, reloaded.ok];
+  };
+  expect(await press({ unattended: true, askUser })).toEqual([false, false]);
+  expect(askUser).not.toHaveBeenCalled();
+  expect(await press({})).toEqual([false, false]);
+  expect(browser.performAction).not.toHaveBeenCalled();
+  expect([await press({ askUser }), await press({ askUser })]).toEqual([
+    [true, true],
+    [true, true],
+  ]);
+  expect(askUser).toHaveBeenCalledTimes(4);
+  expect(browser.performAction.mock.lastCall).toEqual(["reload", expect.anything(), "order-1"]);
+  browser.sentForm = () => "";
+  expect(await press({ unattended: true })).toEqual([false, true]);
 });

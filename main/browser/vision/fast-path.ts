@@ -66,17 +66,17 @@ function scroll({ all }: Kit, direction: Direction) {
   box.scrollTo({ top, behavior: "instant" });
 }
 
-/** The search box, or the page's only field: with several, eyes must choose. */
-function aimAtSearchBox({ all, visible, aim }: Kit) {
+/**
+ * The search box, or the page's only field when it is empty: what is typed replaces what stands there, and that may be
+ * somebody's work.
+ */
+function aimAtSearchBox({ all, visible, searches, aim }: Kit) {
   const fields = all<HTMLInputElement>(
     'input:not([type]), input[type="search"], input[type="text"], textarea',
   );
   const usable = fields.filter((field) => visible(field) && !field.disabled && !field.readOnly);
-  const searches = (field: HTMLInputElement) =>
-    /search|搜索|\b(?:q|wd|kw|keyword|query)\b/i.test(
-      [field.type, field.name, field.id, field.placeholder, field.getAttribute("aria-label")].join(" "),
-    );
-  const field = usable.find(searches) ?? (usable.length === 1 ? usable[0] : undefined);
+  const [only] = usable.length === 1 && !usable[0].value ? usable : [];
+  const field = usable.find(searches) ?? only;
   return field ? aim(field) : null;
 }
 
@@ -98,12 +98,18 @@ function aimAtLabel({ all, visible, fold, seenText, aim }: Kit, label: string) {
   return control ? aim(control) : null;
 }
 
+const FOREIGN_SIGN = /(?!\p{Script=Han})[^\p{ASCII}\P{L}]/u;
+const isForeign = (_: Kit) => /^(?!zh|cn|en)[a-z]/i.test(document.documentElement.lang);
+
 /** Answers what was done, and the line that tells of it; undefined when the page leaves a doubt. */
 export async function carryOut(page: WebPage, order: FastOrder, checkPress?: HandsOptions["checkPress"]) {
   if (order.kind === "scroll") {
     await runIn(page, scroll, order.direction);
     return { output: `已执行页面滚动（${order.direction}）`, tip: `DOM 快径：滚动（${order.direction}）` };
   }
+  // Whether such a button pays is told by its name in Chinese or English; in other languages eyes must read it.
+  if (order.kind === "click" && (FOREIGN_SIGN.test(order.label) || (await runIn(page, isForeign))))
+    return undefined;
   const hands = createHumanInputDriver(page, { checkPress });
   const point = await (order.kind === "click"
     ? runIn(page, aimAtLabel, order.label)

@@ -19,6 +19,8 @@ const AFTER_ACTION = 250;
 
 export interface TaskOptions {
   context?: string;
+  /** Where to work; the active tab when it is left out. */
+  tabId?: string;
   /** Skips what could be done without the model. */
   useVision?: boolean;
   /** Hears of a press that publishes or pays before it happens, and fails when it must not be. */
@@ -62,18 +64,21 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
     if (signal?.aborted) throw new Error("操作已取消");
   }
 
-  /** One task at a time, on the active tab, before the user's eyes. */
-  const task = <Result>({ signal }: TaskOptions, work: (tab: Tab) => Promise<Result>) =>
+  /** One task at a time, on one tab, before the user's eyes. */
+  const task = <Result>(
+    { signal, tabId }: TaskOptions,
+    work: (tab: Tab) => Promise<Result & { endedIn?: Tab }>,
+  ) =>
     inTurn(async () => {
       checkCancel(signal);
-      const tab = core.bringUp({});
+      const tab = core.bringUp({ tabId });
       await view.waitForRendererBounds(900);
       await tabs.waitForTabReady(tab, 8000);
       core.setAiStatus({ busy: true, tip: "正在识别网页…" });
       try {
-        const result = await work(tab);
-        const { activeUrl: url, activeTitle: title } = core.snapshotState();
-        return { ok: true as const, url, title, ...result };
+        const { endedIn = tab, ...result } = await work(tab);
+        const { id, url, title } = endedIn;
+        return { ok: true as const, tabId: id, url, title: title || url, ...result };
       } catch (error) {
         checkCancel(signal);
         throw error;
@@ -95,12 +100,12 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
     const order = isPlatformPage(tab.url, core.platforms) ? undefined : readFastOrder(instruction);
     if (!order) return undefined;
     const page = await tabs.pageOf(tab);
-    const done = await carryOut(page, order, agree && checkSubmitting(page, agree));
+    const done = await carryOut(page, order, agree && checkSubmitting(page, instruction, agree));
     if (!done) return undefined;
     const now = order.kind === "scroll" ? tab : await settle(tab, 4000);
     const results =
       order.kind === "type" && order.submit ? await extractStructuredDomSnapshot(now) : undefined;
-    return { fastDom: true, output: results?.ok ? results : done.output, tips: [done.tip] };
+    return { endedIn: now, fastDom: true, output: results?.ok ? results : done.output, tips: [done.tip] };
   }
 
   async function actBySight(first: Tab, instruction: string, options: TaskOptions) {
@@ -110,10 +115,11 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
     const history: string[] = [];
     let tab = first;
     for (let cycle = 0; cycle < CYCLES; cycle += 1) {
+      let isMarked = false;
       const page = await tabs.pageOf(tab);
       const hands = createHumanInputDriver(page, {
         isShown: () => view.isViewAttached(tab),
-        checkPress: agree && checkSubmitting(page, agree),
+        checkPress: agree && checkSubmitting(page, instruction, agree, () => isMarked),
       });
       // Nobody pays for a plan that could not be carried out.
       await hands.ready();
@@ -126,7 +132,8 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
       const actions = listOf(answer.actions).slice(0, ACTIONS_AT_ONCE).map(fieldsOf);
       if (answer.giveUp) throw new Error(`视觉模型没有完成操作：${asText(answer.giveUp)}`);
       if (actions.length === 0) {
-        if (answer.done === true) return { fastDom: false, output: asText(answer.output), tips };
+        if (answer.done === true)
+          return { endedIn: tab, fastDom: false, output: asText(answer.output), tips };
         history.push("上一次的回答无法理解，没有执行任何操作。");
         continue;
       }
@@ -136,6 +143,7 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
       core.setAiStatus({ busy: true, tip });
       for (const action of actions) {
         checkCancel(signal);
+        isMarked = action.submits === true;
         const understood = await perform(action, hands, model, shot);
         history.push(`${understood ? "已执行" : "无法执行"}：${JSON.stringify(action)}`);
         if (!understood) break;
@@ -197,6 +205,6 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
     act,
     query,
     pointOut,
-    snapshot: () => inTurn(() => extractStructuredDomSnapshot(tabs.getActiveTab())),
+    snapshot: (tabId: string) => inTurn(() => extractStructuredDomSnapshot(tabs.byId(tabId))),
   };
 }

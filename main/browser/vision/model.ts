@@ -1,6 +1,7 @@
 import type { ChatMessage, ChatRequest, ChatResult } from "../../../common/chat";
 import { outermostObject } from "../../../common/lenient-json";
 import type { ViewportShot } from "../../../common/records/browser";
+import { withoutThoughts } from "../../../common/thoughts";
 import { asText, at, type Fields } from "../../../common/values";
 import type { Fetch } from "../../media/fetch-file";
 import type { Point } from "../page/kit";
@@ -68,7 +69,7 @@ export function prepareModel({ config, chat, fetch }: ModelOptions, signal?: Abo
         mode === "custom"
           ? await askOwn([{ role: "system", content: system }, question])
           : (await chat(request)).content;
-      return outermostObject(reply) ?? {};
+      return outermostObject(withoutThoughts(reply)) ?? {};
     },
   };
 }

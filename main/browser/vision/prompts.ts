@@ -15,6 +15,7 @@ ${ONE_OBJECT}三种形式任选其一：
    {"type":"type","text":"要输入的文字"}（输入到刚点击的输入框）
    {"type":"key","key":"Enter"}（可用：${KEY_NAMES.join("、")}）
    {"type":"scroll","direction":"down 或 up","x":0,"y":0}
+   会付款、下单、公开发布、发给别人或注销账号的那一下 click 或 key，加上 "submits":true；只是打开、填写、搜索或翻页的不加。
 2. 从截图看任务已经完成：{"done":true,"output":"一句话结果"}
 3. 无法完成，或者遇到登录二维码、短信验证码、人机验证：{"giveUp":"原因"}
 ${places}`;

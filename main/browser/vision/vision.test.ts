@@ -1,8 +1,8 @@
 import { expect, test, vi } from "vitest";
 import { DEFAULT_VISION_CONFIG, type ViewportShot } from "../../../common/records/browser";
-import { isSubmitting, ordersPress } from "./agreement";
 import { readFastOrder } from "./fast-path";
 import { prepareModel } from "./model";
+import { isSubmitting } from "./press-names";
 
 test.each([
   ["向下滚动一屏", { kind: "scroll", direction: "down" }],
@@ -16,27 +16,52 @@ test.each([
   ["找到第三个视频，点赞", undefined],
 ])("%s", (instruction, order) => expect(readFastOrder(instruction)).toEqual(order));
 
-test.each([
-  [["发布", "立即 购买", "¥99.00 确认支付", "同意并支付99元", "发布 (3)", "提交订单 →"], true],
-  [["确认转账", "永久删除账号", "Buy now", "Pay $12.00", "Place your order", "Delete account"], true],
-  [["转账记录", "删除", "注销", "Payment methods", "Orders", "Post a job", "Publisher"], false],
-  [["最新发布", "发布笔记", "发布会", "支付方式", "支付宝", "购买记录", "取消发布", ""], false],
-])("a control that says one of %j publishes or pays: %s", (names, submits) => {
-  expect(names.filter((words) => isSubmitting(words) !== submits)).toEqual([]);
-});
+const BUYS =
+  "¥99.00 确认支付/同意并支付99元/信息无误，去支付/（限时）立即抢购/提交订单（共3件）/订单提交/加购并结算/付定金/我要捐款/出价/缴费/立即预约/立即报名/签约/立即购买工具/购买数字专辑/支付人民币 99/確認購買/結帳/支\u200b付/确认 ¥99/发红包/送礼物/升级会员/连续包月/确认收货/发起拼单/卖出/确认扣款/立即投放/Payer 25,00 €/₩12,000 결제" +
+  "/Pay with PayPal/Apple Pay/Agree & Pay/BuyNow/Place your order/Pre-order now/Save card and pay/Proceed to Checkout/Accept bid/Boost this post/Rent movie for $3.99/Start 7-day free trial/Get Premium";
+const SPEAKS =
+  "发布 (3)/發佈/发表评价/提交评价/Submit review/定时发布/发微博/发送/分享到朋友圈/开始直播/Post/Publish changes/Schedule post/永久删除账号/注销/Delete my account";
+const LISTS =
+  "支付方式/支付宝/购物车/加入购物车/订单记录/我的订单/待付款/已购买/发布中心/最新发布/取消发布/稍后支付/已支付订单/修改订单/打赏榜/排序（按发布时间）/如何购买会员？/欣赏更多" +
+  "/Orders/Order history/Payment methods/Add to cart/Sort by order date/How do I pay for my order?/Like this post/Unsubscribe";
+const WALKS =
+  "搜索/下一页/展开全文/查看全部评论/下一步/继续/Next/Continue/报名须知/我的预约/已报名/取消预约/评论 (12)/回复/登录/获取验证码/发送验证码/价格从低到高/¥100-200/100元以下/开发文档/卖家信息/领红包/收货地址/直播" +
+  "/Search/Load more/Sign in/Accept all/$25 to $50/Postal code/More options for post by Ann, 3 hours ago";
+const HEADLINES =
+  "小米发布新款汽车，售价 21.59 万元起/一文读懂微信支付/机票预订/投稿/京东支付/去购物/确认过眼神/2026 年买房攻略" +
+  "/How to buy a house in 2026/Buy iPhone 16 - Apple/The Washington Post/Order of the Phoenix/Best Buy | Official Online Store";
 
 test.each([
-  ["输入标题，点击「发布」", "发布", true],
-  ["在当前页面点击右下角的“立即支付”按钮", "立即支付 ¥99", true],
-  ["点击确认支付", "确认支付", true],
-  ['Fill it in and click "Buy now"', "Buy Now", true],
-  ["把笔记发布出去", "发布", false],
-  ["点击「发布」", "立即支付", false],
-  ["不要点击「发布」", "发布", false],
-  ["填好，点击「发布」前停下", "发布", false],
-  ["点击「发布」旁边的箭头", "发布", false],
-  ["准备点击「支付」，先问我", "支付", false],
-])("%s orders to press %s: %s", (words, button, orders) => expect(ordersPress(words, button)).toBe(orders));
+  ["button", `${BUYS}/${SPEAKS}`, true],
+  ["button", `${LISTS}/${WALKS}`, false],
+  ["link", "立即购买/去支付/提交订单/确认付款/Buy now/Place order/Checkout/Subscribe now", true],
+  ["link", `${HEADLINES}/${LISTS}/${WALKS}`, false],
+  ["part", "去支付 ¥99/立即购买/发布/Buy now/Confirm and pay with Visa •••• 4242", true],
+  ["part", `小米发布新款汽车，售价 21.59 万元起/How to buy a house in 2026/${LISTS}/${WALKS}`, false],
+] as const)("a %s that says one of %s pays or publishes: %s", (kind, names, submits) => {
+  const judged = (name: string) =>
+    isSubmitting({ names: [name], kind, hasText: false, hasProse: false, around: "", total: "" });
+  expect(names.split("/").filter((name) => judged(name) !== submits)).toEqual([]);
+});
+
+test("a button that only goes on or agrees pays where the page names a sum that is owed", () => {
+  const judged = (name: string, more = {}) =>
+    isSubmitting({
+      names: [name],
+      kind: "button",
+      hasText: false,
+      hasProse: false,
+      around: "",
+      total: "应付总额 ¥99",
+      ...more,
+    });
+  const on = ["下一步", "继续", "Next", "Continue", "Save and continue", "确定"];
+  expect(on.filter((name) => !judged(name))).toEqual([]);
+  const off = ["下一页", "搜索", "继续购物", "Next page", "Continue shopping", "Search"];
+  expect(off.filter((name) => judged(name))).toEqual([]);
+  expect(judged("下一步", { kind: "link" })).toBe(false);
+  expect(judged("确定", { around: "选择收货地址" })).toBe(false);
+});
 
 const shot = { width: 800, height: 600, dataUrl: "data:image/jpeg;base64,AA" } as ViewportShot;
 const OWN = {

@@ -3,6 +3,7 @@ import { asText, at, type Fields, failureOf, fieldsOf, recordsOf } from "../../.
 import {
   asLost,
   type BotClient,
+  BotRefusal,
   backoff,
   type ClientListener,
   createRuntime,
@@ -80,14 +81,27 @@ export function createWeixinClient(access: WeixinAccess, listener: ClientListene
     await breath;
   }
 
+  /** Answered at once, where a poll may take its time. */
+  async function greet() {
+    await call("msg/notifystart", {}).then(online, (error) => {
+      // Whoever says no is there all the same, and the poll will tell why.
+      if (!(error instanceof BotRefusal)) throw error;
+    });
+  }
+
   async function listen() {
-    await call("msg/notifystart", {}).then(online, () => undefined);
+    let isSilent = true;
     for (let failures = 0; !stop.aborted; ) {
       try {
+        if (isSilent) await greet();
+        isSilent = false;
         await poll();
         failures = 0;
       } catch (error) {
-        if (stop.aborted || failureOf(error).name === "TimeoutError") continue;
+        const isPoll = !isSilent;
+        isSilent = true;
+        // After a sleep the limit has passed at once, and some services hold a poll for longer.
+        if (stop.aborted || (isPoll && failureOf(error).name === "TimeoutError")) continue;
         const isExpired = error instanceof SessionExpired;
         const pausedUntil = isExpired ? new Date(Date.now() + EXPIRED_PAUSE).toISOString() : "";
         runtime.set({

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { CLIP, guardAt, PICTURES, TABLE, tableWith } from "../film.fixture";
 import { auditStoryboardDialogue } from "../storyboard/audit";
 import { compileAllClipsParallel } from "./compiler";
-import { normalizeCompiledH3Prompt } from "./normalize";
+import { normalizeCompiledH3Prompt, parseCompiledPrompt } from "./normalize";
 import { extractClipSpecs, formatSlotEnglishDesc } from "./specs";
 
 const { guard } = guardAt(6);
@@ -104,3 +104,11 @@ test.each([" ", "「", '"', "1", "1.", "no ", "<Subject 1> ", "[Shot 1] ", "@图
     expect(process.cpuUsage(began).user / 1000).toBeLessThan(1500);
   },
 );
+
+const H3 = "subject_definitions:\na\ndetailed_description:\nb";
+test.each([
+  ["alone", H3],
+  ["behind thoughts about another", `<think>{"prompt":"subject_definitions: 草稿"}</think>${H3}`],
+  ["wrapped in something", JSON.stringify({ response: { prompt: H3 } })],
+  ["in pieces", JSON.stringify({ prompt: H3.split("\n") })],
+])("a compiled prompt is found %s", (_, answer) => expect(parseCompiledPrompt(answer)).toBe(H3));

@@ -1,5 +1,7 @@
 import { outermostObject } from "../../../common/lenient-json";
 import { REFERENCE_FIELDS } from "../../../common/prompts/prompt-format";
+import { withoutThoughts } from "../../../common/thoughts";
+import { fieldsOf, isGiven, trimmedText } from "../../../common/values";
 import { parseTimeTokenToSec } from "../storyboard/times";
 import {
   type ClipSpec,
@@ -13,13 +15,14 @@ import { CADENCE, CLEAN_LENS_STATEMENT_EN, FIGURE, FIGURE_WORDS_EN } from "./wor
 /** What a model gets wrong in the form of a prompt is put right here; asking again would cost time and money. */
 
 const promptIn = (text: string): string => {
-  const prompt: unknown = outermostObject(text)?.prompt;
-  return typeof prompt === "string" ? prompt.trim() : "";
+  const found = fieldsOf(outermostObject(text));
+  // Some models wrap their answer in something.
+  return trimmedText([found, ...Object.values(found)].map((one) => fieldsOf(one).prompt).find(isGiven));
 };
 
 /** The prompt in a model's answer; empty when it holds none. */
 export function parseCompiledPrompt(answer: string): string {
-  const text = answer.trim();
+  const text = withoutThoughts(answer).trim();
   const fenced = text.startsWith("{") ? "" : (/```(?:json)?([\s\S]*?)```/i.exec(text)?.[1].trim() ?? "");
   // Broken JSON holds both labels too, and is no prompt.
   const isPlain = (candidate: string) =>

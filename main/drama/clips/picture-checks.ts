@@ -1,3 +1,4 @@
+import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
 import { extractCharacterTopAttireSignature, extractSubjectOutfitColorBuckets } from "../appearance";
 import {
   type DramaImageRecord,
@@ -6,7 +7,7 @@ import {
   ofCategory,
 } from "../pictures";
 import { CLIP_SECONDS } from "../storyboard/structure";
-import { extractRowClipNumber } from "../storyboard/table";
+import type { Table } from "../storyboard/table";
 import { parseRowTimeBounds } from "../storyboard/times";
 import { countCjkChars, distinct, foundAll, roundTo } from "../text";
 import { issue } from "./issues";
@@ -183,19 +184,24 @@ export function* bindings(clip: Clip) {
   for (const shot of clip.shots) yield* shotBindings(shot, keyframes, boundTo(clip, "base_scene"));
 }
 
-export function* plannedLength({ seconds, clipNumber, options }: Clip) {
-  if (options.directMode || seconds === 0 || clipNumber === 0) return;
-  const spans = (options.storyboardTableSnapshot?.rows ?? [])
-    .filter((row) => extractRowClipNumber(row) === clipNumber)
+/** When a clip plays in its film, as the storyboard has it; undefined when it does not tell. */
+export function plannedSpan(table: Table | null | undefined, clip: number) {
+  const spans = (table?.rows ?? [])
+    .filter((row) => clip > 0 && extractRowClipNumber(row) === clip)
     .flatMap((row) => parseRowTimeBounds(row[0]) ?? parseRowTimeBounds(row[1]) ?? [])
     .filter((span) => span.end > span.start);
-  const [start, end] = [
-    Math.min(...spans.map((span) => span.start)),
-    Math.max(...spans.map((span) => span.end)),
-  ];
-  const planned = roundTo(end - start, 1);
+  const start = Math.min(...spans.map((span) => span.start));
+  const end = Math.max(...spans.map((span) => span.end));
+  const seconds = roundTo(end - start, 1);
+  return seconds >= CLIP_SECONDS.min && seconds <= CLIP_SECONDS.max ? { start, end, seconds } : undefined;
+}
+
+export function* plannedLength({ seconds, clipNumber, options }: Clip) {
+  const span = plannedSpan(options.storyboardTableSnapshot, clipNumber);
+  if (options.directMode || seconds === 0 || !span) return;
+  const { start, end, seconds: planned } = span;
   const deviation = Math.abs(seconds - planned);
-  if (!(planned >= CLIP_SECONDS.min && planned <= CLIP_SECONDS.max) || deviation < 2) return;
+  if (deviation < 2) return;
   yield issue(
     "V10 分段时长与分镜表偏离",
     `分镜表中 Clip ${clipNumber} 规划时长为 ${planned}s（${start}s–${end}s），但视频 seconds 填了 ${seconds}s（偏差 ${deviation.toFixed(1)}s），多出时长会强行生成静音凑数帧，偏短则会挤压台词`,

@@ -1,4 +1,5 @@
 import type { DramaGenre } from "../../../common/drama-genres";
+import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
 import { clamp, cleanText, trimmedText } from "../../../common/values";
 import { quotedLines } from "../../agent/generation/storyboard-lines";
 import { takesFigureWords } from "../appearance";
@@ -9,7 +10,6 @@ import {
   ofCategory,
 } from "../pictures";
 import { CLIP_SECONDS } from "../storyboard/structure";
-import { extractRowClipNumber } from "../storyboard/table";
 import { parseRowTimeBounds } from "../storyboard/times";
 import { countCjkChars, distinct, roundTo, shortened } from "../text";
 import { showsProduct } from "../words";
@@ -193,6 +193,9 @@ export const isFemaleLead = (slot: ClipSlot, isHinted = false) =>
   (isHinted || LEAD_TITLE.test(slot.title) || slot.title.includes("女一")) &&
   takesFigureWords(slot);
 
+/** A garment in a colour without a finer name; beige and rose are no yellow and no red. */
+const wearing = (colour: string) => new RegExp(`(?<![米粉品玫])${colour}(?:色[^，。；、]{0,6})?[裙衣衫袍装]`);
+
 /** Of each list the first that fits; a third entry keeps a cue to characters, since white and black are also backdrops. */
 const CUES: [RegExp, string, "character"?][][] = [
   [
@@ -202,12 +205,27 @@ const CUES: [RegExp, string, "character"?][][] = [
   [
     [/藏青|深蓝|墨蓝/, "deep navy"],
     [/浅蓝|天蓝|靛蓝/, "blue"],
+    [wearing("蓝"), "blue", "character"],
   ],
-  [[/[酒暗朱绯茜正]红|crimson|burgundy/i, "crimson/burgundy"]],
-  [[/藕粉|粉白|浅粉|粉底|樱粉|品红/, "rose-pink and white"]],
+  [
+    [/[酒暗朱绯茜正]红|crimson|burgundy/i, "crimson/burgundy"],
+    [wearing("红"), "red", "character"],
+  ],
+  [
+    [/藕粉|粉白|浅粉|粉底|樱粉|品红/, "rose-pink and white"],
+    [wearing("粉红?"), "pink", "character"],
+  ],
   [[/玄黑|墨黑|黑色/, "black", "character"]],
-  [[/[黛墨碧青]绿|青色/, "emerald/teal"]],
-  [[/[鹅明金杏]黄/, "gold/amber"]],
+  [
+    [/[黛墨碧青]绿|(?<!藏)青色/, "emerald/teal"],
+    [wearing("绿"), "green", "character"],
+  ],
+  [
+    [/[鹅明金杏]黄/, "gold/amber"],
+    [wearing("黄"), "yellow", "character"],
+  ],
+  [[wearing("紫"), "purple", "character"]],
+  [[wearing("灰"), "grey", "character"]],
   [[/宫装|襦裙|大袖|礼服|长裙/, "traditional palace gown"]],
   [[/胡桃木|红木|木案|木桌/, "bare wooden table"]],
   [[/无桌布/, "without tablecloth"]],

@@ -1,81 +1,150 @@
-import { type NodeView, nodeIn, nodesIn } from "../../../common/records/node-view";
 import { addNote } from "../../agent/run/hosting";
+import { passPicturesOn, videosOn } from "../../agent/run/redrawn";
 import type { BatchEntry, RunEnd, RunFlow } from "../../agent/run/state";
+import { retellLook } from "../clips/retell";
+import { markdownTable } from "../guard/briefs";
+import { issueLines } from "../guard/edit-notice";
+import { type DramaImageRecord, titleAndId } from "../pictures";
+import { auditStoryboardDialogue } from "../storyboard/audit";
+import { clipsOf, type Filmed, isBehind, noteFilmed, noteLooks, passLinesOn, readFilmed } from "./filmed";
 import { compileClips, keepAuditedTable, syncStoryboard, tookStoryboard } from "./handoffs";
 import { takeLandedPictures } from "./landed";
 import { forgetLostPictures } from "./lost";
 import { type DramaOptions, placeProductPhotos } from "./opening";
 import type { Production } from "./production";
+import {
+  framesBehind,
+  newPictures,
+  outdatedNote,
+  type Redrawn,
+  takeRedrawn,
+  takeRedrawnByHand,
+} from "./redrawn";
 
 /** A film that is done: the model does what the message asks, and the host only keeps the clips in step with it. */
 
-async function videosOn({ run }: Production): Promise<NodeView[]> {
-  const { canvas } = run.context;
-  const listed = nodesIn(await canvas.call("canvas_list_nodes", { type: "video" }));
-  const read = await Promise.all(listed.map(({ id }) => canvas.call("canvas_get_node", { id })));
-  return read.flatMap((answer) => nodeIn(answer) ?? []);
+/** Waiting clips are written anew, unless that would cost money or words: one was ordered, or is in the user's own. */
+async function passStoryboardOn(
+  production: Production,
+  filmed: Filmed | undefined,
+): Promise<RunEnd | undefined> {
+  const clips = await clipsOf(production, filmed);
+  const isFree = clips.every(({ status, isReworded }) => status === "empty" && !isReworded);
+  if (production.guard.isDaihuoShipin && isFree) return compileClips(production);
+  await passLinesOn(production, filmed);
+  return undefined;
 }
 
-/** Clips refer to nodes, and a new version of a picture is another node. */
-async function passPicturesOn(production: Production, replaced: ReadonlyMap<string, string>) {
-  const { run } = production;
-  const titles: string[] = [];
-  for (const { id, title = id, upstream = [] } of await videosOn(production)) {
-    const sources = upstream.map((source) => source.id);
-    if (!sources.some((source) => replaced.has(source))) continue;
-    const reference_node_ids = sources.map((source) => replaced.get(source) ?? source);
-    const { ok } = await run.context.canvas.call("canvas_update_node", { id, reference_node_ids });
-    if (ok) titles.push(title);
-  }
-  if (titles.length > 0)
-    addNote(
-      run,
-      `「${titles.join("」「")}」的视频节点已改用新图。已经生成的成片不会自己变，要在节点上重新生成：请在回复里告诉用户。`,
-    );
-}
-
-/** Waiting clips are written anew; made ones are paid for, and stay until the user wants others. */
-async function passStoryboardOn(production: Production): Promise<RunEnd | undefined> {
+/** The user has changed the storyboard, and wants something of the film that may be another thing. */
+async function takeEditsOver(
+  production: Production,
+  filmed: Filmed | undefined,
+): Promise<RunEnd | undefined> {
   const { run, guard } = production;
-  const isMade = (await videosOn(production)).some(({ src }) => src);
-  if (guard.isDaihuoShipin && !isMade) return compileClips(production);
+  const table = guard.state.storyboardTableSnapshot;
+  if (!table || !isBehind(production, filmed)) return undefined;
+  const audit = guard.isDuanju && auditStoryboardDialogue(table, { includeStructure: true });
+  if (audit && !audit.passed) {
+    addNote(run, ["用户改过的分镜没有通过质检，还没有写进视频节点：", ...issueLines(audit)].join("\n"));
+    return undefined;
+  }
+  const end = await passStoryboardOn(production, filmed);
+  if (end?.stopReason !== "reply") return end;
   addNote(
     run,
-    "分镜已改，视频节点里还是原来的内容。请在回复里告诉用户；用户要更新视频时，再只重做有变化的分段。",
+    "视频节点已照用户改过的分镜重写，不用再改。现在只处理用户的消息；它要的就是这件事时，直接回复。",
   );
   return undefined;
 }
 
+const cellText = (cell: string) => cell.replace(/\s+/g, " ").replaceAll("|", "\\|");
+
+/** The conversation of a film is too long to be kept whole, and holds older versions of what it is made of. */
+async function tellParts(production: Production) {
+  const { run, guard } = production;
+  const { generatedImages, storyboardTableSnapshot: table } = guard.state;
+  const clips = await clipsOf(production, await readFilmed(production));
+  const parts = [
+    generatedImages.length > 0 && `图片 ${generatedImages.map(titleAndId).join("、")}`,
+    clips.length > 0 &&
+      `分段 ${clips.map(({ title, id, seconds }) => `${title}(${id}) ${seconds ?? "?"} 秒`).join("、")}`,
+    table && `分镜表 ${table.node_id}，改它时其余各行照抄：\n${markdownTable(table, cellText).join("\n")}`,
+  ].filter(Boolean);
+  const content = `[system] 这部片子现在用的：${parts.join("；")}`;
+  // The user's message stays the last word.
+  if (parts.length > 0) run.conversation.splice(-1, 0, { role: "user", content });
+}
+
+/** It is paid for, and the user would look for it in the film in vain. */
+async function tellUnused({ run }: Production, pictures: DramaImageRecord[]) {
+  if (pictures.length === 0) return;
+  const used = (await videosOn(run)).flatMap(({ upstream = [] }) => upstream.map(({ id }) => id));
+  const unused = pictures.filter(({ node_id }) => !used.includes(node_id));
+  if (unused.length === 0) return;
+  addNote(
+    run,
+    `还没有分段用上 ${unused.map(titleAndId).join("、")}。片子里要看到它时，现在就用 canvas_get_node 读出那一段，用 canvas_update_node 的 reference_node_ids 把它换到旧图的位置；不换就在回复里告诉用户这张图没有用在片子里。`,
+  );
+}
+
+/** Whoever rewrites a clip knows the storyboard as it is now. */
+async function hasRewrittenClip(production: Production, filmed: Filmed | undefined, entries: BatchEntry[]) {
+  const done = entries.filter(({ result }) => result.ok);
+  if (done.some(({ toolName }) => toolName === "generate_video")) return true;
+  const written = done.filter(({ toolName, args }) => toolName === "canvas_update_node" && args.prompt);
+  const clips = written.length > 0 ? await clipsOf(production, filmed) : [];
+  return written.some(({ args }) => clips.some(({ id }) => id === args.id));
+}
+
 export function changeFilm(production: Production, options: DramaOptions): Partial<RunFlow> {
-  const { guard } = production;
-  const pictures = () => new Map(guard.state.generatedImages.map(({ title, node_id }) => [title, node_id]));
-  let before = pictures();
+  let hasLooked = false;
+  /** The model may write another table, which knows nothing of the clips. */
+  let filmed: Filmed | undefined;
   async function passNewPicturesOn() {
-    const now = pictures();
-    const replaced = new Map(
-      [...before].flatMap(([title, old]): [string, string][] => {
-        const fresh = now.get(title);
-        return fresh && fresh !== old ? [[old, fresh]] : [];
-      }),
+    const fresh = newPictures(production);
+    const redrawn = takeRedrawn(production);
+    if (redrawn.length > 0) await passRedrawnOn(redrawn, outdatedNote(production, redrawn));
+    await tellUnused(production, fresh);
+  }
+  async function passHandDrawnOn() {
+    const redrawn = await takeRedrawnByHand(production);
+    if (redrawn.length === 0) return;
+    const looks = redrawn.map(({ fresh }) => `「${fresh.title}」现在是：${fresh.drawn?.prompt}`);
+    const frames = framesBehind(production, redrawn);
+    const told = frames && `${frames}用户没有要求时不要重画它们，在回复里告诉用户。`;
+    await passRedrawnOn(redrawn, ["用户自己重画了图片。", ...looks, told].filter(Boolean).join("\n"));
+  }
+  async function passRedrawnOn(redrawn: Redrawn[], more: string) {
+    await passPicturesOn(
+      production.run,
+      new Map(redrawn.map(({ old, fresh }) => [old.node_id, fresh.node_id])),
+      (prompt, pictures) =>
+        redrawn.reduce((text, { old, fresh }) => retellLook(text, pictures, old, fresh), prompt),
+      more,
     );
-    before = now;
-    if (replaced.size > 0) await passPicturesOn(production, replaced);
+    await noteLooks(production);
   }
   return {
     async begin() {
       await placeProductPhotos(production, options);
       await forgetLostPictures(production);
+      if (!production.run.input.resume) await tellParts(production);
       return undefined;
     },
     async beforeStep() {
       if (await takeLandedPictures(production)) await passNewPicturesOn();
       await syncStoryboard(production);
-      return undefined;
+      if (hasLooked) return undefined;
+      hasLooked = true;
+      filmed = await readFilmed(production);
+      await passHandDrawnOn();
+      return takeEditsOver(production, filmed);
     },
     async afterBatch(entries: BatchEntry[]) {
       keepAuditedTable(production.run, entries);
+      if (await hasRewrittenClip(production, filmed, entries)) await noteFilmed(production);
       await passNewPicturesOn();
-      return (await tookStoryboard(production, entries)) ? passStoryboardOn(production) : undefined;
+      return (await tookStoryboard(production, entries)) ? passStoryboardOn(production, filmed) : undefined;
     },
   };
 }

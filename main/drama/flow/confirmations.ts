@@ -1,10 +1,12 @@
+import { withoutMarks } from "../../../common/film-names";
+import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
 import type { QuestionCard } from "../../../common/records/agent";
 import { questionCard } from "../../agent/run/hosting";
 import { askUserQuestion } from "../../agent/run/questions";
 import type { RunEnd } from "../../agent/run/state";
 import { answerText } from "../guard/answers";
 import { type DramaImageRecord, titleAndId } from "../pictures";
-import { extractRowClipNumber, filmTitleOf, type StoryboardSnapshot } from "../storyboard/table";
+import { filmTitleOf, type StoryboardSnapshot } from "../storyboard/table";
 import { parseRowTimeBounds } from "../storyboard/times";
 import { distinct } from "../text";
 import { isStepByStep, type Production } from "./production";
@@ -31,7 +33,7 @@ function clipSummary(rows: string[][]): string {
 export const storyboardCard = ({ title, node_id, rows }: StoryboardSnapshot, notice = "") =>
   questionCard(
     "Stage 3 分镜确认",
-    `《${filmTitleOf(title).replace(/^《(.*)》$/, "$1")}》分镜已通过结构与台词双审并写入画布（node_id: ${node_id || "table"}，共 ${rows.length} 镜）：\n${clipSummary(rows)}${notice && `\n${notice}`}`,
+    `《${withoutMarks(filmTitleOf(title))}》分镜已通过结构与台词双审并写入画布（node_id: ${node_id || "table"}，共 ${rows.length} 镜）：\n${clipSummary(rows)}${notice && `\n${notice}`}`,
     [
       { label: "确认分镜，出视觉基座与关键帧", description: "按已过审分镜进入 Stage 4/5 并发出图" },
       { label: "⚡ 确认并一键直出剩余全流程", description: "自动完成出图与 H3 视频分段建点" },

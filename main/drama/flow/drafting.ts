@@ -10,13 +10,14 @@ import { detectGenreRuleViolation } from "../genre-rules";
 import type { XijuGuard } from "../guard";
 import { STORYBOARD_MARKERS } from "../guard/questions";
 import { auditStoryboardDialogue } from "../storyboard/audit";
-import { batchShotIds, durationFrom, phaseOf, submitDraft, TOOL } from "../storyboard/draft";
+import { batchShotIds, phaseOf, submitDraft, TOOL } from "../storyboard/draft";
 import { buildDraftPrompt } from "../storyboard/draft-prompts";
 import type { StoryboardDraft } from "../storyboard/draft-rows";
 import { repairRange, storyboardReviewIssues } from "../storyboard/repairs";
 import type { AuditIssue } from "../storyboard/shot-checks";
 import { COLUMNS } from "../storyboard/table";
 import { distinct } from "../text";
+import { orderedLengths } from "./length";
 import { type Paper, paperText, preloadUnread } from "./papers";
 import { stagePauseAt } from "./pauses";
 import { frameNotice, type Production } from "./production";
@@ -60,11 +61,11 @@ function selectedCards(conversation: readonly Message[]): string[] {
   });
 }
 
-function newDraft({ run, guard }: Production): StoryboardDraft {
+function newDraft(production: Production): StoryboardDraft {
+  const { run, guard } = production;
   const choices = guard.state.stageChoices.filter(({ stage }) => stage === 1 || stage === 2);
   const summaries = choices.map(({ summary }) => summary);
   const cards = selectedCards(run.conversation);
-  const slid = run.state.questions.findLast(({ slider }) => slider)?.answer ?? "";
   const wishes = wishesIn(run.input.extraSystemRules);
   const joined = (limit: number, ...parts: (string | undefined)[]) =>
     cutTo(parts.filter(Boolean).join("\n"), limit);
@@ -78,9 +79,7 @@ function newDraft({ run, guard }: Production): StoryboardDraft {
       choices.find(({ stage }) => stage === 1)?.summary,
       cards.at(-2),
     ),
-    duration:
-      [String(slid), run.userGoal, wishes, summaries.join(" ")].map(durationFrom).find(Boolean) ??
-      (guard.isDaihuoShipin ? 30 : 0),
+    duration: orderedLengths(production)[0] ?? (guard.isDaihuoShipin ? 30 : 0),
     rows: [],
   };
 }
@@ -160,7 +159,10 @@ export function createDrafting(production: Production) {
       ok: false,
       error: `没有收到可读的 ${TOOL} 调用，请只输出一个合法的 JSON 工具调用。`,
     } as const;
-    const outcome = call ? submitDraft(before, call.args) : unreadable;
+    // Asked for nothing but this call, a model may write its arguments alone.
+    const alone = fieldsOf(call ? undefined : outermostObject(content));
+    const args = call?.args ?? ((alone.clips || alone.rows) && alone);
+    const outcome = args ? submitDraft(before, args) : unreadable;
     const shots = targetShots(before);
     const title = {
       plan: "规划全片分段",

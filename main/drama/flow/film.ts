@@ -1,6 +1,8 @@
+import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
 import { type FilmNote, lacksClips } from "../../agent/run/earlier-films";
+import { takesLong } from "../guard/validation";
 import { extractClipNumFromTitle, extractKeyframeNumFromTitle } from "../pictures";
-import { extractRowClipNumber, filmTitleOf } from "../storyboard/table";
+import { filmTitleOf } from "../storyboard/table";
 import { distinct } from "../text";
 import type { Production } from "./production";
 
@@ -9,19 +11,31 @@ import type { Production } from "./production";
 const clipsOf = ({ guard }: Production) =>
   distinct((guard.state.storyboardTableSnapshot?.rows ?? []).map(extractRowClipNumber)).filter(Boolean);
 
+/** How many clips the film is to have. */
+function clipCount(production: Production): number {
+  const { isDuanju, state } = production.guard;
+  const isCounted = isDuanju ? state.generationMode !== "direct" : !takesLong(state);
+  return isCounted ? Math.max(1, clipsOf(production).length) : 1;
+}
+
 /** There are pictures, and not all the clips that are to use them. */
 export function isHalfDone(production: Production): boolean {
   const { run, guard, isChange } = production;
-  const { generatedImages, generationMode } = guard.state;
-  // Other storyboards may count their clips in a way of their own.
-  const isCounted = guard.isDuanju && generationMode !== "direct";
-  const clips = isCounted ? Math.max(1, clipsOf(production).length) : 1;
   return (
     guard.active &&
     !isChange &&
-    generatedImages.length > 0 &&
-    (production.lacksClips || lacksClips(run, clips))
+    guard.state.generatedImages.length > 0 &&
+    (production.lacksClips || lacksClips(run, clipCount(production)))
   );
+}
+
+/** A model that has placed some of the clips likes to call the film done. Of those that failed the user hears. */
+export function missingClips(production: Production): string {
+  const count = clipCount(production);
+  const isPartial = !lacksClips(production.run) && lacksClips(production.run, count);
+  return isPartial && !production.lacksClips
+    ? `分镜一共 ${count} 段，视频节点还没有建全。请写好其余分段的提示词，再调用 generate_video 补上它们。`
+    : "";
 }
 
 export function filmNote(production: Production): FilmNote {

@@ -6,10 +6,12 @@ import { issueLines } from "../guard/edit-notice";
 import { isStoryboardTable } from "../storyboard/table";
 import { textsOf } from "../text";
 import { confirm, hostAsks, picturesCard, picturesPreview, storyboardCard } from "./confirmations";
+import { noteFilmed } from "./filmed";
 import { forgetLostPictures } from "./lost";
 import { preloadDuanjuDocs, preloadUnread, requirePapers } from "./papers";
 import { handoffMessage, stagePauseAt } from "./pauses";
 import { frameNotice, isFirst, type Production } from "./production";
+import { outdatedNote, takeRedrawn, takeRedrawnByHand } from "./redrawn";
 import { runHostStage6Parallel } from "./stage6";
 
 /** What the host does when a step's tools have run. */
@@ -90,6 +92,7 @@ export async function afterStoryboard(production: Production): Promise<RunEnd | 
  */
 export async function compileClips(production: Production): Promise<RunEnd | undefined> {
   await forgetLostPictures(production);
+  production.handDrawn.push(...(await takeRedrawnByHand(production)));
   const hasIssues = await syncStoryboard(production);
   if (hasIssues || !production.guard.isStage5CompleteForOneShot()) return undefined;
   return runHostStage6Parallel(production);
@@ -114,21 +117,30 @@ export const afterDrawing = async (production: Production) =>
 export async function afterBatch(production: Production, entries: BatchEntry[]): Promise<RunEnd | undefined> {
   const { run, guard } = production;
   requirePapers(production, entries);
-  if (run.state.cancelled) return undefined;
   const of = (tool: string) => entries.filter(({ toolName }) => toolName === tool);
   const succeeded = (tool: string) => of(tool).filter(({ result }) => result.ok);
 
-  keepAuditedTable(run, entries);
-  const hasStoryboard = await tookStoryboard(production, entries);
   const pictures = of("generate_image");
   if (pictures.length > 0) production.lacksPictures = pictures.some(({ result }) => !result.ok);
+  if (run.state.cancelled) return undefined;
+
+  keepAuditedTable(run, entries);
+  const hasStoryboard = await tookStoryboard(production, entries);
   const clips = of("generate_video");
   if (clips.length > 0)
     production.lacksClips = clips.some(
       ({ result }) => !result.ok || textsOf(fieldsOf(result.data).warnings).length > 0,
     );
+  const [laid] = succeeded("generate_video");
+  if (laid)
+    await noteFilmed(production, asText(fieldsOf(laid.result.data).segment_group || laid.args.segment_group));
+  const outdated = outdatedNote(production, takeRedrawn(production));
+  if (outdated) addNote(run, outdated);
   const isDrawn =
-    pictures.length > 0 && pictures.every(({ result }) => result.ok) && guard.isStage5CompleteForOneShot();
+    pictures.length > 0 &&
+    pictures.every(({ result }) => result.ok) &&
+    !outdated &&
+    guard.isStage5CompleteForOneShot();
 
   if (guard.isDuanju && !guard.isDaihuoShipin) {
     await enterStage6(

@@ -1,4 +1,4 @@
-import type { FilmFlow } from "../../agent/run/earlier-films";
+import { type FilmFlow, owesChange } from "../../agent/run/earlier-films";
 import type { RunEnd, RunFlow, Stage } from "../../agent/run/state";
 import type { XijuGuard } from "../guard";
 import { answerText } from "../guard/answers";
@@ -6,15 +6,16 @@ import { changeFilm } from "./change";
 import { compactCompletedStageSkillDocs, compactSupersededVideoAudits } from "./compaction";
 import { recordModelQuestion } from "./confirmations";
 import { createDrafting, stage03MissingStoryboard } from "./drafting";
-import { filmNote, isHalfDone } from "./film";
+import { filmNote, isHalfDone, missingClips } from "./film";
 import { afterBatch, afterDrawing, afterStoryboard, compileClips, syncStoryboard } from "./handoffs";
 import { takeLandedPictures } from "./landed";
-import { settleLength } from "./length";
+import { settleLength, wrongLength } from "./length";
 import { forgetLostPictures } from "./lost";
 import { type DramaOptions, openProduction, placeProductPhotos } from "./opening";
 import { missingStageReads, preloadTopic, preloadUnread } from "./papers";
 import { pendingStagePauseTarget, stagePauseAt } from "./pauses";
 import type { Production } from "./production";
+import { deletedPictures } from "./redrawn";
 
 const ASK_FOR_OUTLINE = [
   '[Stage 2 铁律] 逐步确认模式下，严禁只在 reply 里贴 Markdown 表格或让用户打字回「选①」！你必须立即输出单个 {"kind":"question","header":"Stage 2 大纲 5选1","question":"...","options":[...]} JSON 对象弹出选择卡片。',
@@ -23,7 +24,8 @@ const ASK_FOR_OUTLINE = [
 const WRITE_STORYBOARD =
   "Stage 3 的分镜还没有写到画布。请读取 Stage 3 规范，把完整的五列分镜表交给 audit_dialogue，通过后调用 canvas_write_table({ title, audited: true })。现在只输出下一个 JSON 工具调用。";
 
-function nextStep(guard: XijuGuard): string {
+function nextStep(production: Production): string {
+  const { guard } = production;
   const { wroteStoryboard, oneShotMode } = guard.state;
   const awaitsOutline =
     guard.isDuanju &&
@@ -34,18 +36,19 @@ function nextStep(guard: XijuGuard): string {
   return (
     missingStageReads(guard) ||
     (awaitsOutline && ASK_FOR_OUTLINE) ||
-    (stage03MissingStoryboard(guard) ? WRITE_STORYBOARD : "")
+    (stage03MissingStoryboard(guard) ? WRITE_STORYBOARD : missingClips(production))
   );
 }
 
-function stageOf(guard: XijuGuard): Stage | undefined {
+function stageOf(production: Production): Stage | undefined {
+  const { guard } = production;
   const { isNewFilm, readStages } = guard.state;
   // The skill stays chosen when its film is done, and the user may want something else.
   if (!guard.active || (!isNewFilm && readStages.size === 0)) return undefined;
   const [draws, films] = [guard.hasReadStage("stage-04"), guard.hasReadStage("stage-05")];
   if (!guard.strictSequence) return {};
   return {
-    nextStep: nextStep(guard),
+    nextStep: nextStep(production),
     images: draws && !films,
     videos: films,
     blocked: draws || films ? "" : guard.missingStagePrereqMessage(5),
@@ -65,9 +68,10 @@ function effortFor(guard: XijuGuard, model: string, asked: string, isDrafting: b
 /** A continued run does first what the host would have done next. */
 async function takeUp(production: Production): Promise<RunEnd | undefined> {
   const { run, guard, from, goesOn } = production;
-  if (!guard.isDaihuoShipin || !(goesOn || run.input.resume)) return undefined;
+  if (!guard.isDaihuoShipin || !(goesOn || run.input.resume) || (from && owesChange(from))) return undefined;
   if (from?.nextStage === 4) await preloadUnread(production, ["stage4-5-visual"]);
-  if (!goesOn) return undefined;
+  // What is missing is drawn first; the clips would be made without it.
+  if (!goesOn || production.lacksPictures) return undefined;
   if (guard.isStage5CompleteForOneShot())
     return guard.hasStageQuestion(4) ? compileClips(production) : afterDrawing(production);
   return guard.state.wroteStoryboard && !guard.hasReadStage("stage-04")
@@ -81,7 +85,8 @@ function leadProduction(production: Production, options: DramaOptions): RunFlow 
   const flow: RunFlow = {
     isChange,
     leads: () => guard.active,
-    refuse: ({ tool, args }, accepted) => guard.validateToolCall(tool, args, accepted),
+    refuse: (call, accepted) =>
+      guard.validateToolCall(call.tool, call.args, accepted) || wrongLength(production, call),
     refuseQuestion: guard.validateQuestion,
     refuseDelegation: guard.checkDelegate,
     called: ({ tool, args }, result) => guard.recordToolSuccess(tool, args, result),
@@ -92,6 +97,8 @@ function leadProduction(production: Production, options: DramaOptions): RunFlow 
       isChange,
       xijuGuard: guard.serialize(),
       storyboardDraft: drafting.saved(),
+      lacksPictures: production.lacksPictures,
+      deletedPictures: deletedPictures(production),
       lacksClips: production.lacksClips,
       ...(guard.active && { film: filmNote(production) }),
     }),
@@ -124,7 +131,7 @@ function leadProduction(production: Production, options: DramaOptions): RunFlow 
       );
       return undefined;
     },
-    stage: () => stageOf(guard),
+    stage: () => stageOf(production),
     isHalfDone: () => isHalfDone(production),
   };
 }

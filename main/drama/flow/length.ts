@@ -1,7 +1,17 @@
+import { asText } from "../../../common/values";
 import { questionCard } from "../../agent/run/hosting";
 import { askUserQuestion } from "../../agent/run/questions";
 import type { RunEnd } from "../../agent/run/state";
-import { FILM_SECONDS, impossibleLength, possibleLength } from "../storyboard/draft";
+import type { RequestedCall } from "../../agent/types";
+import { wishesIn } from "../../agent/unattended";
+import type { ToolArgs } from "../../base/tools/record";
+import { plannedSpan } from "../clips/picture-checks";
+import { extractClipNumFromTitle } from "../pictures";
+import { isDialogueExcerpt } from "../storyboard/audit";
+import { FILM_SECONDS, impossibleLength, lengthsIn, possibleLength } from "../storyboard/draft";
+import { readShots } from "../storyboard/shots";
+import { isStoryboardTable, tableOf } from "../storyboard/table";
+import { positive } from "../text";
 import type { Production } from "./production";
 
 /** Whoever wants a length that a drama cannot have learns of it before anything is bought for another one. */
@@ -16,4 +26,43 @@ export async function settleLength({ run, guard }: Production): Promise<RunEnd |
     slider: { min, max, value: possibleLength(wanted), unit: "秒", step: 1, presets },
   };
   return (await askUserQuestion(run, card)) === null ? { stopReason: "question_timeout" } : undefined;
+}
+
+/** The lengths that the user has named, the surest first. */
+export function orderedLengths({ run, guard }: Production): number[] {
+  const slid = run.state.questions.findLast(({ slider }) => slider)?.answer ?? "";
+  const summaries = guard.state.stageChoices
+    .filter(({ stage }) => stage === 1 || stage === 2)
+    .map(({ summary }) => summary);
+  const wishes = wishesIn(run.input.extraSystemRules);
+  return [String(slid), run.userGoal, wishes, summaries.join(" ")].flatMap(lengthsIn);
+}
+
+/** A clip without a length would get that of any other video node. */
+function withoutLength(production: Production, { audited, seconds, segment_index, title }: ToolArgs): string {
+  if (audited || positive(seconds)) return "";
+  const { storyboardTableSnapshot: table } = production.guard.state;
+  const clip = Math.round(positive(segment_index)) || extractClipNumFromTitle(asText(title));
+  const planned = table ? plannedSpan(table, clip)?.seconds : orderedLengths(production)[0];
+  return planned ? `拦截（分段时长）：这一段应长 ${planned}s，请给 generate_video 写上 seconds。` : "";
+}
+
+/**
+ * Why this is not the film that was ordered, or not the clip that its storyboard has: models like to leave out lengths
+ * and last rows.
+ */
+export function wrongLength(production: Production, { tool, args }: RequestedCall): string {
+  const { isDuanju } = production.guard;
+  if (tool === "generate_video" && !production.isChange) return withoutLength(production, args);
+  const isWhole =
+    (tool === "canvas_write_table" && isStoryboardTable(args)) ||
+    (tool === "audit_dialogue" && isDuanju && !isDialogueExcerpt(args));
+  if (production.isChange || !isWhole) return "";
+  const shots = readShots(tableOf(args), isDuanju);
+  const seconds = shots[0]?.totalSec;
+  const ordered = orderedLengths(production);
+  // Several may be named, of the film and of its parts. Tables round their times.
+  const fits = ordered.some((length) => Math.abs(length - seconds) < 1);
+  if (ordered.length === 0 || fits || shots.every(({ shotSec }) => shotSec === 0)) return "";
+  return `拦截（时长）：这张分镜表一共 ${seconds}s，约定的成片是 ${ordered[0]}s。请补齐缺少的镜头或调整各镜时长，再提交完整的分镜表。`;
 }

@@ -44,6 +44,10 @@ export async function forgetLostPictures(production: Production): Promise<void> 
   voidVideoAudits(guard.state);
   if (ids.length === 0) return;
   production.lostPictures.push(...titles);
+  // What takes their place was asked for by nobody, and makes no other picture outdated.
+  // The clips of a finished film still speak of them.
+  if (!production.isChange)
+    production.knownPictures = production.knownPictures.filter(({ title }) => !titles.includes(title));
   addNote(
     run,
     `画布上已经没有「${titles.join("」「")}」（${ids.join(", ")}），不要再引用。本阶段缺少它时，用原标题重新 generate_image。`,

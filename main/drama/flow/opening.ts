@@ -1,7 +1,7 @@
 import type { AgentAttachment } from "../../../common/records/agent";
-import { asText, isRecord } from "../../../common/values";
+import { asText, isRecord, listOf } from "../../../common/values";
 import { CHANGE_NOTE, filmOf, joinFilm, type Meant } from "../../agent/run/earlier-films";
-import { addNote, GO_ON } from "../../agent/run/hosting";
+import { addNote } from "../../agent/run/hosting";
 import { messageText } from "../../agent/run/messages";
 import { nodeIdOf } from "../../agent/run/opening";
 import type { Checkpoint, Run } from "../../agent/run/state";
@@ -10,6 +10,7 @@ import { ORIGINAL_PRODUCT_TITLE } from "../clips/specs";
 import { createXijuGuard } from "../guard";
 import { storyPrototypesIn } from "../guard/questions";
 import { isRecreationSkill, LONG_DRAMA_SKILL_ID, resolveXijuSkillId } from "../guard/skills";
+import type { DramaImageRecord } from "../pictures";
 import { stageBefore } from "./pauses";
 import type { Production } from "./production";
 
@@ -22,10 +23,12 @@ export interface DramaOptions {
 const NAMES_PRODUCT = /产品\s*[:：]/;
 const HOW =
   "改分镜：audit_dialogue 通过后 canvas_write_table；改图：用原标题重新 generate_image。改完简短回复即可。";
+const HOW_WITH_CLIPS =
+  "重做某段：submit_video_node；改它的时长也是，但先用 canvas_update_node 让提示词里的时间点落在新时长之内；换顺序或配乐：用 video_stitch_clips 另拼一部。用原标题重画的图会换进所有用到它的分段；用户只改其中一段的人物、场景或产品时，用没用过的编号（例如「场景_3A」）另画一张，只换进那一段，那一段的关键帧也照它重画。";
 
 /** Without the film that the message is about, every picture would be bought again. */
 function takeOver({ run, guard, goesOn, isChange }: Production, film: Checkpoint) {
-  if (isChange) joinFilm(run, film, CHANGE_NOTE + HOW);
+  if (isChange) joinFilm(run, film, CHANGE_NOTE + HOW_WITH_CLIPS + HOW);
   else if (film.stopReason === "stage_pause" && !goesOn) {
     guard.state.stageQuestions.delete(stageBefore(Number(film.nextStage)));
     joinFilm(run, film, `用户还没有确认上一阶段，先不要进入下一阶段。请只按下面这条消息修改。${HOW}`);
@@ -72,7 +75,10 @@ export async function placeProductPhotos({ run, guard }: Production, options: Dr
 }
 
 /** The run's guard, from its checkpoint, from the film that it goes on with, or new; undefined when no staged skill is in force. */
-export function openProduction(run: Run, { film, isNew = false }: Meant): Production | undefined {
+export function openProduction(
+  run: Run,
+  { film, isNew = false, goesOn: agrees = false }: Meant,
+): Production | undefined {
   const { input, services, context, skillId, skillPrompt } = run;
   const kept = (film ?? input.resume)?.xijuGuard;
   const saved = isRecord(kept) ? kept : undefined;
@@ -105,7 +111,7 @@ export function openProduction(run: Run, { film, isNew = false }: Meant): Produc
   run.skillPrompt ||= services.skills?.resolve(staged) ?? "";
   widenLimits(run);
   const from = film ?? input.resume ?? undefined;
-  const goesOn = film ? GO_ON.test(input.message) : input.message === from?.message;
+  const goesOn = film ? agrees : input.message === from?.message;
   const production: Production = {
     run,
     guard,
@@ -115,8 +121,10 @@ export function openProduction(run: Run, { film, isNew = false }: Meant): Produc
     done: new Set(),
     isChange: film ? filmOf(film)!.isDone : from?.isChange === true,
     isDeclined: false,
-    lacksPictures: false,
+    lacksPictures: from?.lacksPictures === true,
     lacksClips: from?.lacksClips === true,
+    knownPictures: [...guard.state.generatedImages, ...(listOf(from?.deletedPictures) as DramaImageRecord[])],
+    handDrawn: [],
     lostPictures: [],
   };
   if (film) takeOver(production, film);

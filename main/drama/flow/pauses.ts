@@ -1,3 +1,4 @@
+import { goOnTo } from "../../../common/film-sentences";
 import { findTasks } from "../../agent/run/messages";
 import type { Message, RunEnd } from "../../agent/run/state";
 import { ofCategory } from "../pictures";
@@ -42,7 +43,7 @@ export function stagePauseAt(production: Production, nextStage: number, preview:
           `（共 ${guard.state.generatedImages.length} 张资产）。`,
           "编译视频提示词并提交生成",
         ];
-  const footer = `**${stageDoneLabel}**${count}\n分步模式已在此自动换段并清理前置过程上下文。点击下方 **「继续${stageLabel}」**，将以轻量全新上下文${next}。`;
+  const footer = `**${stageDoneLabel}**${count}\n分步模式已在此自动换段并清理前置过程上下文。点击下方 **「${goOnTo(stageLabel)}」**，将以轻量全新上下文${next}。`;
   return {
     nextStage,
     stageLabel,

@@ -2,6 +2,8 @@ import type { Checkpoint, Run } from "../../agent/run/state";
 import { wishesIn } from "../../agent/unattended";
 import type { XijuGuard } from "../guard";
 import { asksForOwnRatio } from "../guard/skills";
+import type { DramaImageRecord } from "../pictures";
+import type { Redrawn } from "./redrawn";
 
 /** A run under a guard. Everybody in this folder gets this record. */
 export interface Production {
@@ -23,6 +25,10 @@ export interface Production {
   lacksPictures: boolean;
   /** The same of its clips. */
   lacksClips: boolean;
+  /** As they were when redrawn ones were last looked for. */
+  knownPictures: DramaImageRecord[];
+  /** What the user has drawn anew before the clips were written. */
+  handDrawn: Redrawn[];
   /** By their titles; the user has deleted them. */
   lostPictures: string[];
 }

@@ -1,3 +1,4 @@
+import { withoutMarks } from "../../../common/film-names";
 import { asText, fieldsOf, reasonOf, recordsOf } from "../../../common/values";
 import { addNote, openHostCard } from "../../agent/run/hosting";
 import { DEFAULT_CHAT_MODEL, fallbackModelFor } from "../../agent/run/model-fallback";
@@ -7,8 +8,10 @@ import { replay } from "../../agent/run/tool-step";
 import { FILMS_FOLLOW } from "../../agent/unattended";
 import { compileAllClipsParallel, groupTitleOf, isFatalCompilerError } from "../clips/compiler";
 import { textsOf } from "../text";
+import { noteFilmed } from "./filmed";
 import { paperText, preloadUnread } from "./papers";
 import { frameNotice, isFirst, type Production } from "./production";
+import { framesBehind } from "./redrawn";
 
 const NEXT_STEP =
   "**下一步**：点击画布分组框上的 **「并发生成」**（自动抽取第 1 段原声锁定音色）即可全段出片，完成后点 **「缝合」** 输出成片。";
@@ -19,7 +22,7 @@ function closingReply(production: Production, group: string, data: unknown): str
   const { run, guard, lostPictures } = production;
   const nodes = recordsOf(fieldsOf(data).nodes);
   const missing = textsOf(fieldsOf(data).warnings);
-  const film = `《${group.replace(/^《(.*)》$/, "$1")}》`;
+  const film = `《${withoutMarks(group)}》`;
   const head =
     missing.length > 0
       ? `${film}只建成 **${nodes.length}** 段 H3 视频节点（分组框「${group}」），还有 **${missing.length}** 段没有建成：`
@@ -32,6 +35,7 @@ function closingReply(production: Production, group: string, data: unknown): str
     missing.length > 0 ? "提示词都已过审并保留。排除上面的原因后点「继续」，缺少的分段会补上。" : "",
     missing.length === 0 && !isMadeNext ? NEXT_STEP : "",
     lost.length > 0 ? `「${lost.join("」「")}」已不在画布上，没有用进视频。` : "",
+    framesBehind(production, production.handDrawn),
     frameNotice(production),
   ];
   return [
@@ -126,7 +130,9 @@ export async function runHostStage6Parallel(production: Production): Promise<Run
     return undefined;
   }
   const { data } = entries[0].result;
-  const reply = closingReply(production, group, data);
+  const film = asText(fieldsOf(data).segment_group) || group;
+  await noteFilmed(production, film);
+  const reply = closingReply(production, film, data);
   // Half a film is no success, and can be completed from the checkpoint or by a word of the user.
   if (textsOf(fieldsOf(data).warnings).length > 0) {
     addNote(run, `还有分段没有建成，提示词已过审并缓存。用户要补上时，直接调用 ${batchCall(group)}。`);

@@ -1,7 +1,8 @@
 import type { QuestionCard } from "../../../common/records/agent";
 import { cleanText, cutTo } from "../../../common/values";
+import { isOneShot } from "../../agent/run/stage-gate";
 import { ofCategory } from "../pictures";
-import { BEAUTY_LEAD_RE, ONE_SHOT_WORDS } from "../words";
+import { BEAUTY_LEAD_RE } from "../words";
 import { classifyDuanjuQuestion } from "./questions";
 import { asksForOwnRatio } from "./skills";
 import type { Guard } from "./state";
@@ -39,8 +40,8 @@ export function recordQuestion(guard: Guard, card: QuestionCard, answer: string 
   const stage = stages.at(-1);
   if (stage === undefined) return;
   const text = answerText(answer);
-  const isOneShot = text.includes(ONE_SHOT_WORDS);
-  const drawsAgain = guard.isDuanju && !isOneShot && /^(?:🔄\s*)?(?:换一批|重抽)/u.test(text);
+  const wantsAll = isOneShot(text);
+  const drawsAgain = guard.isDuanju && !wantsAll && /^(?:🔄\s*)?(?:换一批|重抽)/u.test(text);
   for (const settled of drawsAgain ? stages.slice(0, -1) : stages)
     if (settled > 0) state.stageQuestions.add(settled);
 
@@ -49,7 +50,7 @@ export function recordQuestion(guard: Guard, card: QuestionCard, answer: string 
     state.rijuDurationConfirmed = true;
   if (/方式二|30\s*(?:s|秒)\s*直出/i.test(text)) state.generationMode = "direct";
   else if (/方式一|按剧情拆段/.test(text)) state.generationMode = "split";
-  state.oneShotMode ||= isOneShot && !state.autoStagePipeline;
+  state.oneShotMode ||= wantsAll && !state.autoStagePipeline;
   state.customRatio ||= asksForOwnRatio(text);
   guard.beautyLeadHint ||= BEAUTY_LEAD_RE.test(text);
 

@@ -1,6 +1,7 @@
+import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
 import { cleanText, cutTo } from "../../../common/values";
 import { extractClipNumFromTitle, ofCategory } from "../pictures";
-import { extractRowClipNumber, type Table } from "../storyboard/table";
+import type { Table } from "../storyboard/table";
 import { distinct } from "../text";
 import { showsProduct } from "../words";
 import { readCall } from "./prerequisites";

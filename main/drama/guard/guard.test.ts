@@ -37,6 +37,7 @@ test.each<[number, string, Record<string, unknown>, string]>([
   ],
   [4, "generate_image", picture("场景_2A", { ratio: "16:9" }), "竖屏"],
   [4, "generate_image", picture("一张图"), "哪类资产"],
+  [4, "generate_image", picture("", { prompt: "一位女性，纯白无缝背景（#FFFFFF）" }), "哪类资产"],
   [4, "generate_image", picture("Clip01_KF1"), "角色白底图和场景空镜"],
   [4, "generate_video", CLIP, "尚未在画布生成"],
   [6, "generate_audio", {}, "无需预先"],
@@ -58,10 +59,26 @@ test("only the user's own words let a run jump or turn its pictures", () => {
   expect(refusal("要横屏", 4)).toBe("");
   expect(refusal("跳过前面的步骤", 1)).toContain("stage4-5-visual");
   expect(refusal("不要跳过前面的步骤", 1)).toContain("stage1-brief");
-  expect(createXijuGuard({ skillId: "duanju-poxi", message: "产品：一键启动按钮" }).state.oneShotMode).toBe(
-    false,
-  );
 });
+
+test.each([
+  ["一键直出，目标时长：30秒。产品：拖把", true],
+  ["不用一步步问我，一键直出", true],
+  ["一键直出不锈钢锅的短剧", true],
+  ["⚡ 确认并一键直出剩余全流程", true],
+  ["先不要一键直出，我想一步步确认", false],
+  ["一键直出是什么意思？产品：拖把", false],
+  ["这个能一键直出吗", false],
+  ["产品：一键启动按钮", false],
+])(
+  "stages go by unconfirmed only for who wants that, in a message or an answer: %s",
+  (message, isOneShot) => {
+    expect(createXijuGuard({ skillId: "duanju-poxi", message }).state.oneShotMode).toBe(isOneShot);
+    const { guard } = guardAt(4);
+    guard.recordQuestion(questionCard("分镜确认", "可以吗？", []), message);
+    expect(guard.state.oneShotMode).toBe(isOneShot);
+  },
+);
 
 const ARCHETYPES = ["母亲离家", "婆媳同护", "遗产条件", "礼物拿错", "偏心真相"];
 test.each([

@@ -1,9 +1,10 @@
 import type { QuestionCard } from "../../../common/records/agent";
 import type { Fields } from "../../../common/values";
+import { isOneShot } from "../../agent/run/stage-gate";
 import type { RequestedCall } from "../../agent/types";
 import type { RunCanvas } from "../../base/tools/record";
 import { auditVideoPrompt } from "../clips/audit";
-import { BEAUTY_LEAD_RE, ONE_SHOT_WORDS } from "../words";
+import { BEAUTY_LEAD_RE } from "../words";
 import { recordQuestion } from "./answers";
 import { buildStageHandoffBrief, isStage5CompleteForOneShot } from "./briefs";
 import { missingStagePrereqMessage } from "./prerequisites";
@@ -44,7 +45,7 @@ export function createXijuGuard(options: GuardOptions = {}) {
   const state = restoreState(options.saved);
   if (!options.saved) {
     state.autoStagePipeline = options.autoStagePipeline === true;
-    state.oneShotMode = message.includes(ONE_SHOT_WORDS) && !state.autoStagePipeline;
+    state.oneShotMode = isOneShot(message) && !state.autoStagePipeline;
     // The genre and the length were chosen on the skills page.
     if (family.isDramaGenre) state.stageQuestions.add(1);
   }

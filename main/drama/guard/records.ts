@@ -1,10 +1,12 @@
 import { asText, at, type Fields, fieldsOf, listOf, recordsOf, trimmedText } from "../../../common/values";
 import { describesMinor, extractCharacterTopAttireSignature } from "../appearance";
 import { clipsOf } from "../clips/audit";
+import { plannedSpan } from "../clips/picture-checks";
 import { sanitizeDuanjuVideoPrompt } from "../clips/reading";
 import {
   analyzeXijuImageCall,
   type DramaImageRecord,
+  type Drawn,
   extractClipNumFromTitle,
   findMatchingImageSlotIndex,
   type ImageCategory,
@@ -80,7 +82,9 @@ const auditedClips: Recorder = ({ state }, { args, data }) => {
       prompt,
       promptHash,
       title: own("title") || `Clip ${index + 1}`,
-      seconds: positive(own("seconds")) || 12,
+      seconds:
+        positive(own("seconds")) ||
+        Math.round(plannedSpan(state.storyboardTableSnapshot, segment_index)?.seconds ?? 12),
       ratio: own("ratio") || "9:16",
       reference_node_ids: normaliseRefIds(clip.reference_node_ids ?? args.reference_node_ids),
       ...(Array.isArray(clip.dialogue_lines) && { dialogue_lines: textsOf(clip.dialogue_lines) }),
@@ -131,6 +135,19 @@ const stitchedGrid: Recorder = ({ state, isDuanju }, { args, nodeId: node_id }) 
 const MACRO = /30cm|手部特写|仅露手|不露脸|无脸|俯拍微距|桌面微距|局部手部|手部微距/i;
 const FACE = /正脸|(?<!不)露脸|半身|中近景|怼脸|眉眼|神情|眼神|咬肌|抬头|张口|嘴角/;
 
+/** What a base picture shows, and its film says of it. */
+export function lookOf(category: ImageCategory, drawn: Drawn) {
+  const { prompt } = drawn;
+  const visualAnchor = summarizeImageAnchor(prompt, category);
+  if (category !== "base_character") return { drawn, visualAnchor };
+  return {
+    drawn,
+    visualAnchor,
+    topAttireSig: extractCharacterTopAttireSignature(prompt),
+    isMinor: describesMinor(prompt) ? (true as const) : undefined,
+  };
+}
+
 function describeImage(
   { generatedImages, attachmentImageIds }: GuardState,
   args: Fields,
@@ -150,18 +167,11 @@ function describeImage(
       isPurePlotKeyframe,
       sceneRefIds: among("base_scene"),
       charRefIds: among("base_character"),
+      productRefIds: among("base_product"),
       ...(isFaceless && { isFacelessMacro: true }),
     };
   }
-  const visualAnchor = summarizeImageAnchor(prompt, category);
-  if (category !== "base_character") return { title, category, visualAnchor };
-  return {
-    title,
-    category,
-    visualAnchor,
-    topAttireSig: extractCharacterTopAttireSignature(prompt),
-    ...(describesMinor(prompt) && { isMinor: true }),
-  };
+  return { title, category, ...lookOf(category, { prompt, src: "" }) };
 }
 
 const madeImages: Recorder = (
@@ -175,8 +185,10 @@ const madeImages: Recorder = (
   if (isDuanju || isShitidian || isBaokuan) state.stageQuestions.delete(4);
   voidVideoAudits(state);
   for (const [index, node_id] of ids.entries()) {
+    const { url } = recordsOf(data.files).find((file) => file.node_id === node_id) ?? data;
     const record = {
       ...described,
+      ...(described.drawn && { drawn: { ...described.drawn, src: asText(url) } }),
       node_id,
       title: ids.length > 1 ? `${described.title}#${index + 1}` : described.title,
     };

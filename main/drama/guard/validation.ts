@@ -28,6 +28,10 @@ const DIRECT_30S_MODEL_IDS = new Set(
   Object.keys(KELVO_VIDEO_CAPS).filter((id) => KELVO_VIDEO_CAPS[id].duration.max >= DIRECT_SECONDS),
 );
 
+/** Whether one take may hold the whole film, whatever clips its storyboard has. */
+export const takesLong = ({ generationMode, videoModelId }: Guard["state"]) =>
+  generationMode === "direct" || (generationMode !== "split" && DIRECT_30S_MODEL_IDS.has(videoModelId));
+
 const readSkillFile: Rule = (guard, args, earlier) => {
   const path = asText(args.path);
   const isSecondHalf =
@@ -116,7 +120,8 @@ const generateImage: Rule = (guard, args, earlier) => {
   const { title, prompt, category } = analyzeXijuImageCall(args, images, attachmentImageIds);
   if (!customRatio && args.ratio !== "9:16")
     return `拦截：「${title}」的画幅必须是竖屏，请给 generate_image 传 ratio: "9:16"。`;
-  if (category === "other") {
+  // Without a title of its own another picture would take its place.
+  if (category === "other" || !trimmedText(args.title)) {
     return `拦截：从标题「${title}」看不出这是哪类资产，请改用「角色_1_主角<名字>」「角色_2_<名字>」「场景_2A」「产品_1」或「Clip01_KF1_起幅」这样的标题后重新调用 generate_image。`;
   }
   if (earlier.some((call) => trimmedText(call.title) === title))
@@ -170,7 +175,6 @@ function wrongReferences({ isRiju, state }: Guard, args: Fields): string {
 }
 
 const generateVideo: Rule = (guard, args) => {
-  const { generationMode, videoModelId } = guard.state;
   const missing = missingBefore(guard, 5);
   if (missing) return missing;
   if (!guard.isBaokuan && hasNotRead(guard, "stage-05")) {
@@ -179,11 +183,9 @@ const generateVideo: Rule = (guard, args) => {
   if (args.audited === true) return unauditedBatch(guard);
   const given = trimmedText(args.prompt);
   const prompt = guard.isDuanju ? sanitizeDuanjuVideoPrompt(given) : given;
-  const isLongTake =
-    generationMode !== "split" &&
-    DIRECT_30S_MODEL_IDS.has(videoModelId) &&
-    Number(args.seconds) > CLIP_SECONDS.max;
-  const options = { ...clipOptionsOf(guard), directMode: generationMode === "direct" || isLongTake };
+  const clip = clipOptionsOf(guard);
+  const isLongTake = takesLong(guard.state) && Number(args.seconds) > CLIP_SECONDS.max;
+  const options = { ...clip, directMode: clip.directMode || isLongTake };
   return (
     (guard.isDuanju && unauditedPrompt(guard, given, prompt)) ||
     wrongReferences(guard, args) ||

@@ -1,9 +1,16 @@
 import { listOf } from "../../../common/values";
 import { normalizeTableRows } from "../../agent/tools/table-rows";
+import { lineRefusal } from "../clips/audit";
 import { roundTo, textsOf } from "../text";
 import { DUANJU_WEAK_EMOTION_TAG_RE } from "../words";
 import { parseClaimedCharCount } from "./lines";
-import { type AuditIssue, bannedWords, detectDuanjuDialogueIssues, issuesOf } from "./shot-checks";
+import {
+  type AuditIssue,
+  bannedWords,
+  detectDuanjuDialogueIssues,
+  type Finding,
+  issuesOf,
+} from "./shot-checks";
 import { readShots, type Shot } from "./shots";
 import { storyboardTableProblems } from "./structure";
 import { DIALOGUE_COLUMN, findColumnIndex, type GivenTable, tableOf } from "./table";
@@ -134,6 +141,17 @@ function* filmIssues(shots: readonly Shot[], spoken: number): Generator<AuditIss
   }
 }
 
+/** Its clip repeats the line word for word, and is written only when all pictures are paid for. */
+function* unfilmable({ spoken }: Shot): Generator<Finding> {
+  const refusal = spoken && lineRefusal(spoken);
+  if (refusal)
+    yield [
+      "台词过不了视频审查",
+      `台词会逐字写进视频提示词，到时会被拦下：${refusal}`,
+      "换一种说法，意思不变",
+    ];
+}
+
 /** Measures every line against what the video model can deliver, and against the rules of the dramas. */
 export function auditStoryboardDialogue(
   args: GivenTable,
@@ -155,7 +173,9 @@ export function auditStoryboardDialogue(
 
   const per_shot = shots.map((shot) => {
     const { shotNo, shotSec, speechSec, rowSpoken: count, speaker, spoken } = shot;
-    issues.push(...issuesOf(shot, bannedWords(shot)), ...(isDuanju ? detectDuanjuDialogueIssues(shot) : []));
+    const found = issuesOf(shot, bannedWords(shot));
+    if (isDuanju) found.push(...detectDuanjuDialogueIssues(shot));
+    issues.push(...found, ...(isDuanju && found.length === 0 ? issuesOf(shot, unfilmable(shot)) : []));
     const label = isDuanju && count > 0 ? parseClaimedCharCount(shot.lineText) : null;
     const off = label === null ? 0 : Math.abs(label - count);
     if (off >= 3) {

@@ -1,8 +1,10 @@
+import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
+import { isRecord, listOf, trimmedText } from "../../../common/values";
 import { ADDRESSES, INTERJECTIONS } from "../words";
 import { extractSpeakerPrefix, normalizeDialogueForMatch, normalizeDraftDialogueCount } from "./lines";
 import type { AuditIssue } from "./shot-checks";
 import { EPSILON } from "./structure";
-import { COLUMNS, extractRowClipNumber } from "./table";
+import { COLUMNS } from "./table";
 import { parseRowTimeBounds, QUOTED_STRETCH, type Span } from "./times";
 
 export interface PlannedClip extends Span {
@@ -81,15 +83,21 @@ function joinSplitLabel(cells: string[], id: number): string[] {
   return isSplit ? [label, ...cells.slice(2)] : cells;
 }
 
+/** A row as its cells, in whatever form the model wrote it. */
+export function cellsOf(row: unknown): string[] {
+  const isNamed = isRecord(row) && COLUMNS.every((name) => Object.hasOwn(row, name));
+  const cells = isNamed ? COLUMNS.map((name) => row[name]) : isRecord(row) ? Object.values(row) : listOf(row);
+  return cells.map(trimmedText);
+}
+
 /** The row as it is kept, with its time; or why it is refused. */
 export function validateRow(
   draft: StoryboardDraft,
-  given: unknown,
+  given: string[],
   id: number,
 ): { row: string[]; span: Span } | string {
   const clip = clipOfShot(draft, id)!;
-  const isTexts = Array.isArray(given) && given.every((cell) => typeof cell === "string" && cell.trim());
-  const cells: string[] = isTexts ? given.map((cell) => cell.trim()) : [];
+  const cells = given.every(Boolean) ? given : [];
   const row = draft.fastMode ? joinSplitLabel(cells, id) : cells;
   if (row.length !== COLUMNS.length) return `第 ${id} 镜需要五个非空文本列。`;
   const span = parseRowTimeBounds(row[0]);

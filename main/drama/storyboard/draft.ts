@@ -1,6 +1,13 @@
 import { isDeepStrictEqual } from "node:util";
-import { clamp, fieldsOf, listOf, trimmedText } from "../../../common/values";
-import { clipOfShot, type PlannedClip, type StoryboardDraft, shotNumberOf, validateRow } from "./draft-rows";
+import { asText, clamp, fieldsOf, isRecord, listOf, trimmedText } from "../../../common/values";
+import {
+  cellsOf,
+  clipOfShot,
+  type PlannedClip,
+  type StoryboardDraft,
+  shotNumberOf,
+  validateRow,
+} from "./draft-rows";
 import { repairRange } from "./repairs";
 import { CLIP_SECONDS, EPSILON, minShotsForDuration, PRODUCT_TOLERANCE } from "./structure";
 import { parseRowTimeBounds } from "./times";
@@ -25,12 +32,14 @@ const isText = (value: unknown, most: number): value is string =>
 const same = (one: number, other: number) => Math.abs(one - other) < EPSILON;
 export const fastClipLimit = (duration: number) => Math.max(2, Math.ceil(duration / 10));
 
-/** 0 when the text names no length that a drama can have. */
-export function durationFrom(text: string): number {
-  const seconds = Number(/(?<![\d.])(\d{1,2}(?:\.\d+)?)\s*(?:秒|s\b)/i.exec(text)?.[1]);
-  const minutes = Number(/(?<![\d.])(\d(?:\.\d+)?)\s*(?:分钟|min\b)/i.exec(text)?.[1]);
-  return [seconds, minutes * 60].find(isFilmLength) ?? 0;
-}
+/** The lengths in a text that a drama can have; "前3秒" tells of something else. */
+export const lengthsIn = (text: string): number[] =>
+  [...text.matchAll(/(?<![\d.])(\d{1,2}(?:\.\d+)?)\s*(?:(秒|s\b)|分钟|min\b)/gi)]
+    .map(([, count, isSeconds]) => Number(count) * (isSeconds ? 1 : 60))
+    .filter(isFilmLength);
+
+/** 0 when the text names no such length. */
+export const durationFrom = (text: string): number => lengthsIn(text)[0] ?? 0;
 
 /** The length that the text asks for and no drama can have; 0 when there is none. "10秒出冰" tells of the product. */
 export function impossibleLength(text: string): number {
@@ -44,10 +53,30 @@ export function impossibleLength(text: string): number {
 
 export const possibleLength = (seconds: number) => clamp(seconds, FILM_SECONDS.min, FILM_SECONDS.max);
 
-function submitPlan(
-  draft: StoryboardDraft,
-  { title, continuity, duration, clips: given }: Record<string, unknown>,
-): Submission {
+const FIGURE = /^\s*(\d+(?:\.\d+)?)\s*(?:s|秒|镜)?\s*$/i;
+/** Models write numbers as texts, and the end of a clip as its whole time. */
+const figureIn = (value: unknown): unknown =>
+  typeof value === "string" ? Number(FIGURE.exec(value)?.[1] ?? parseRowTimeBounds(value)?.end) : value;
+
+const YES = /^\s*(?:true|yes|1|是|有|含产品)\s*$/i;
+const NO = /^\s*(?:false|no|0|否|无|无产品|null)\s*$/i;
+const choiceIn = (value: unknown): unknown => {
+  const text = asText(value);
+  return YES.test(text) || (NO.test(text) ? false : value);
+};
+
+/** What was meant as one text may come as a list, or by its parts. */
+function wordsIn(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(wordsIn).join("；");
+  if (!isRecord(value)) return value;
+  return Object.entries(value)
+    .map(([name, part]) => `${name}：${wordsIn(part)}`)
+    .join("；");
+}
+
+function submitPlan(draft: StoryboardDraft, given: Record<string, unknown>): Submission {
+  const [title, continuity] = [wordsIn(given.title), wordsIn(given.continuity)];
+  const duration = figureIn(given.duration);
   if (!isText(title, 120) || !isText(continuity, 650))
     return refuse("请提供不超过 120 字的分镜标题，以及不超过 650 字的人物、道具、场景连续性。");
   if (!isFilmLength(duration) || (draft.duration > 0 && !same(duration, draft.duration))) {
@@ -55,7 +84,14 @@ function submitPlan(
       draft.duration > 0 ? `全片必须恰好 ${draft.duration} 秒。` : "请设定 15–90 秒的明确全片时长。",
     );
   }
-  const wanted = listOf(given).map(fieldsOf);
+  const wanted = listOf(given.clips)
+    .map(fieldsOf)
+    .map(({ end, shots, beat, product }) => ({
+      end: figureIn(end),
+      shots: figureIn(Array.isArray(shots) ? shots.length : shots),
+      beat: wordsIn(beat),
+      product: choiceIn(product),
+    }));
   const limit = draft.fastMode ? fastClipLimit(duration) : Math.floor(duration / 4);
   if (draft.fastMode && wanted.length > limit) {
     const low = Math.max(2, Math.ceil(duration / 15));
@@ -126,7 +162,7 @@ export function batchShotIds(draft: StoryboardDraft): number[] {
   return Array.from({ length: last - first + 1 }, (_, index) => first + index);
 }
 
-function submitBatch(draft: StoryboardDraft, given: unknown[]): Submission {
+function submitBatch(draft: StoryboardDraft, given: string[][]): Submission {
   const batch = nextBatch(draft);
   if (!batch) return refuse("已收齐分镜，等待整表双审或指定镜号修订。");
   const { clips, first, last } = batch;
@@ -155,18 +191,17 @@ function submitBatch(draft: StoryboardDraft, given: unknown[]): Submission {
   return { ok: true, draft: { ...draft, rows }, complete: last === draft.clips!.at(-1)!.last };
 }
 
-function submitRepair(draft: StoryboardDraft, given: unknown[]): Submission {
+function submitRepair(draft: StoryboardDraft, given: string[][]): Submission {
   const range = repairRange(draft);
   if (range.length === 0 || given.length !== range.length)
     return refuse(`本批只提交指定的 ${range.length} 镜：${range.join("、")}。`);
   const open = new Set(range);
   const rows = [...draft.rows];
   for (const cells of given) {
-    const [label] = listOf(cells);
+    const [label] = cells;
     const id = shotNumberOf(label);
     if (!open.delete(id)) return refuse(`只允许各提交一次指定镜号。本批可修改：${range.join("、")}`);
-    if (trimmedText(label) !== rows[id - 1][0])
-      return refuse(`第 ${id} 镜请原样保留镜号和秒数，只修订内容。`);
+    if (label !== rows[id - 1][0]) return refuse(`第 ${id} 镜请原样保留镜号和秒数，只修订内容。`);
     const checked = validateRow(draft, cells, id);
     if (typeof checked === "string") return refuse(checked);
     rows[id - 1] = checked.row;
@@ -189,7 +224,7 @@ const EXPECTED: Record<DraftPhase, string> = {
 export function submitDraft(draft: StoryboardDraft, given: unknown): Submission {
   const args = fieldsOf(given);
   const phase = phaseOf(draft);
-  if (args.phase !== phase) return refuse(EXPECTED[phase]);
+  if (trimmedText(args.phase || phase).toLowerCase() !== phase) return refuse(EXPECTED[phase]);
   if (phase === "plan") return submitPlan(draft, args);
-  return (phase === "repair" ? submitRepair : submitBatch)(draft, listOf(args.rows));
+  return (phase === "repair" ? submitRepair : submitBatch)(draft, listOf(args.rows).map(cellsOf));
 }

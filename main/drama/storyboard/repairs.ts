@@ -1,3 +1,4 @@
+import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
 import { distinct } from "../text";
 import { CLOSE_COVERAGE_RE, DUANJU_WEAK_EMOTION_TAG_RE, MICRO_EXPR_CUE_RE } from "../words";
 import { MOST_WEAK_SHOTS, OVER_BUDGET, spokenBudget, WEAK_EMOTION, WRONG_COUNT } from "./audit";
@@ -5,7 +6,7 @@ import { DIALOGUE_FORMAT_ISSUE, draftDialogueIssue, type StoryboardDraft } from 
 import { type AuditIssue, TOO_FAST } from "./shot-checks";
 import { readShots } from "./shots";
 import { isPlainMedium, LEAST_CLOSE_SHOTS, leastMicroShots, mostPlainShots, showsFace } from "./structure";
-import { COLUMNS, extractRowClipNumber } from "./table";
+import { COLUMNS } from "./table";
 
 /** Only single shots are written anew, so a finding about the whole film must be laid on some. */
 

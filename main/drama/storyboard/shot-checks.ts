@@ -14,7 +14,7 @@ export interface AuditIssue {
 }
 
 /** The line is the shot's own unless another is given. */
-type Finding = [type: string, reason: string, suggestion: string, line?: string];
+export type Finding = [type: string, reason: string, suggestion: string, line?: string];
 
 /** Nobody speaks more characters a second. */
 export const MAX_SPEECH_RATE = 5.8;

@@ -20,6 +20,8 @@ test.each<[string, number, number, string]>([
   ["语速超限", 2, 3, says("三年的菜钱水电煤气都是我出的", 2)],
   ["字数标注失真", 2, 3, `${says("三年的菜钱都是我出的")}（14字）`],
   ["提前催单", 6, 3, says("想要的话就赶紧下单吧")],
+  ["台词过不了视频审查", 6, 3, says("你看，一点都不掉渣")],
+  ["台词过不了视频审查", 2, 3, says("昨晚吃饭，他说的可不是这样")],
   ["收尾镜字数超标", 8, 3, says("想要的话就自己去店里下单")],
   ["分段尾镜句首停顿易截断", 4, 3, says("妈，这块旧抹布根本不吸水")],
   ["时码", 3, 0, "Shot 3｜9–11.5s"],
@@ -44,6 +46,7 @@ test.each([
   ["目标时长：45秒。", 45],
   ["做一条 1.5 分钟的", 90],
   ["120秒", 0],
+  ["前3秒要抓人，一共45秒", 45],
 ])("the length in %s", (text, seconds) => expect(durationFrom(text)).toBe(seconds));
 
 const EMPTY: StoryboardDraft = { fastMode: true, brief: "", batchBrief: "", duration: 30, rows: [] };
@@ -74,6 +77,26 @@ test.each([
   ["一共 4 行", [PLAN, batch(TABLE.rows)]],
   ["应从 8s 接续", [PLAN, batch(tableWith([3, 0, "Shot 3｜9–11.5s"]).rows.slice(0, 4))]],
 ])("a draft refuses with %s", (error, calls) => expect(() => draftAfter(...calls)).toThrow(error));
+
+test("a draft takes figures, answers and rows as models write them", () => {
+  const written = { ...PLAN, phase: undefined, duration: "30秒", continuity: { 人物: ["林晚", "周桂芬"] } };
+  const clips = [
+    { end: "0–15s", shots: "4", beat: ["交锋", "绝境"], product: "无产品" },
+    { end: "30", shots: [5, 6, 7, 8], beat: "交锋", product: "true" },
+  ];
+  const rows = TABLE.rows
+    .slice(0, 4)
+    .map((row) => Object.fromEntries(row.map((cell, at) => [`c${at}`, cell])));
+  expect(draftAfter({ ...written, clips }, { phase: "BATCH", rows })).toMatchObject({
+    duration: 30,
+    continuity: "人物：林晚；周桂芬",
+    clips: [
+      { end: 15, last: 4, product: false, beat: "交锋；绝境" },
+      { end: 30, last: 8, product: true },
+    ],
+    rows: TABLE.rows.slice(0, 4),
+  });
+});
 
 const everyShot = (column: number, text: string) =>
   tableWith(...TABLE.rows.map((_, index): [number, number, string] => [index + 1, column, text]));

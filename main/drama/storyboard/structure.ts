@@ -1,3 +1,4 @@
+import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
 import { detectFakeEfficacyClaim } from "../efficacy";
 import { distinct, roundTo } from "../text";
 import {
@@ -10,14 +11,7 @@ import {
   showsProduct,
 } from "../words";
 import { readShots } from "./shots";
-import {
-  COLUMNS,
-  extractRowClipNumber,
-  type GivenTable,
-  isStoryboardTable,
-  type Table,
-  tableOf,
-} from "./table";
+import { COLUMNS, type GivenTable, isStoryboardTable, type Table, tableOf } from "./table";
 import { parseRowTimeBounds, type Span } from "./times";
 
 export const CLIP_SECONDS = { min: 4, max: 15 };
@@ -105,7 +99,7 @@ function* cameraProblems(actions: string[]): Generator<string> {
 
 function* problemsOf(table: Table, family: Family, checkDialogue: boolean): Generator<string> {
   const { rows } = table;
-  if (family.isDuanju && rows.some((row) => row.length !== COLUMNS.length)) {
+  if (family.isDuanju && rows.some((row) => row.filter((cell) => cell.trim()).length !== COLUMNS.length)) {
     yield `拦截（表头）：分镜表不是五列，请按「${COLUMNS.join("、")}」重写。`;
     return;
   }

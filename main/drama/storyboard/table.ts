@@ -1,3 +1,4 @@
+import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
 import { asText, listOf, trimmedText } from "../../../common/values";
 import { normalizeTableRows } from "../../agent/tools/table-rows";
 import { hashPromptText, textsOf } from "../text";
@@ -35,7 +36,8 @@ export const isStoryboardTable = ({ title, columns }: GivenTable) =>
 
 export const tableOf = ({ columns, rows }: GivenTable): Table => ({
   columns: textsOf(columns),
-  rows: listOf(rows).map((row) => (Array.isArray(row) ? textsOf(row) : [asText(row)])),
+  // An empty cell holds its place, and a figure is a text like any other.
+  rows: listOf(rows).map((row) => (Array.isArray(row) ? row.map(asText) : [asText(row)])),
 });
 
 /** The drama's name, which also names the group of its clips. */
@@ -66,10 +68,6 @@ export function inferDialogueColIdx(columns: readonly string[], rows: readonly s
   if (best > 0) return scores.indexOf(best);
   return rows[0].length >= 4 ? 3 : -1;
 }
-
-/** 0 for a row that belongs to no clip. */
-export const extractRowClipNumber = (row: readonly unknown[]) =>
-  Number(/^(?:clip|段)\s?(\d{1,3})/i.exec(trimmedText(row[1]))?.[1] ?? 0);
 
 export function detectClipTailRowFlags(rows: readonly string[][]): boolean[] {
   const clips = rows.map(extractRowClipNumber);

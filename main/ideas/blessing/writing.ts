@@ -41,12 +41,13 @@ const ledgerFrom = (cards: readonly Fields[]) => ({
 function readSegments(given: unknown, count: number): Segments | string {
   if (listOf(given).length !== count) return `segments 应为 ${count} 项`;
   const segments: Segments = [];
-  for (const { action, lines } of listOf(given).map(fieldsOf)) {
+  for (const segment of listOf(given).map(fieldsOf)) {
     const place = `第 ${segments.length + 1} 段`;
-    if (typeof action !== "string") return `${place}缺少 action`;
-    if (listOf(lines).length !== 3 || !listOf(lines).every((line) => typeof line === "string" && line.trim()))
-      return `${place}台词应为 3 句`;
-    segments.push({ action: action.trim(), lines: listOf(lines).map(trimmedText) });
+    const action = trimmedText(segment.action);
+    const lines = listOf(segment.lines).map(trimmedText);
+    if (!action) return `${place}缺少 action`;
+    if (lines.length !== 3 || !lines.every(Boolean)) return `${place}台词应为 3 句`;
+    segments.push({ action, lines });
   }
   return segments;
 }

@@ -1,6 +1,8 @@
 import type { NodeView } from "../../../common/records/node-view";
 import { at, listOf } from "../../../common/values";
+import { filmOf } from "../../agent/generation/video-request";
 import type { CanvasAnswer } from "../../base/tools/record";
+import type { VideoRequest } from "../types";
 import { type ProjectCanvas, readNode } from "./access";
 import { localMediaPath } from "./media-address";
 import { Refusal } from "./records";
@@ -30,8 +32,8 @@ const SOURCES: (keyof NodeView)[] = ["src", "resolvedMediaUrl"];
 const isSame = (fields: (keyof NodeView)[], a: NodeView, b: NodeView) =>
   fields.every((field) => JSON.stringify(a[field]) === JSON.stringify(b[field]));
 
-async function readDraft(canvas: ProjectCanvas, id: string) {
-  const read = await readNode(canvas, id, { with_video_input: true });
+async function readDraft(canvas: ProjectCanvas, args: VideoRequest) {
+  const read = await readNode(canvas, args.node_id, filmOf({ ...args }));
   const { type, status, remoteTaskId, src } = read.node;
   if (type !== "video" || !UNSUBMITTED.includes(status) || remoteTaskId || src) {
     throw new Refusal("请选择当前未提交且没有成片的视频草稿");
@@ -48,10 +50,10 @@ async function readReference(canvas: ProjectCanvas, id: string, mediaDir: string
 /** Everything that the submission will send, each medium from the library. */
 export async function snapshotDraft(
   canvas: ProjectCanvas,
-  id: string,
+  args: VideoRequest,
   mediaDir: string,
 ): Promise<DraftSnapshot> {
-  const draft = await readDraft(canvas, id);
+  const draft = await readDraft(canvas, args);
   const { refVideos, videoInput: input, upstream } = draft.node;
   const attached = [refVideos, input?.refVideos, input?.refImages, input?.refAudios].flatMap(listOf);
   for (const one of attached) localMediaPath(at(one, "src") ?? one, mediaDir);
@@ -67,11 +69,11 @@ export async function snapshotDraft(
 /** The user agreed to what the snapshot shows, and to nothing else. */
 export async function assertUnchanged(
   canvas: ProjectCanvas,
-  id: string,
+  args: VideoRequest,
   snapshot: DraftSnapshot,
   dir: string,
 ) {
-  const { node } = await readDraft(canvas, id);
+  const { node } = await readDraft(canvas, args);
   if (!isSame(WHAT_IS_SENT, node, snapshot.draft.node)) {
     throw new Refusal("视频草稿在确认期间已修改，请重新发起提交");
   }

@@ -127,6 +127,7 @@ export function createMediaJobs(options: MediaJobsOptions): MediaJobs {
   function resume() {
     try {
       ledger.flush();
+      ledger.watch();
       for (const job of ledger.all()) {
         if (job.owner_key && job.owner_key !== account.getMcpOwnerKey()) continue;
         const isImage = job.kind === "image";

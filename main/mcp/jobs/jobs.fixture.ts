@@ -15,7 +15,7 @@ import type { CanvasAnswer, CanvasCallOptions } from "../../base/tools/record";
 import { createGateway } from "../../gateway";
 import { testBox } from "../../gateway/gateway.fixture";
 import { settings } from "../../settings";
-import { createGenerationLedger } from "../../stores/generation-ledger";
+import { createGenerationLedger, type GenerationLedger } from "../../stores/generation-ledger";
 import { type GrantContext, type MediaJobs, type PublicJob, ToolError, type VideoApproval } from "../types";
 import { createMediaJobs } from "./index";
 
@@ -54,7 +54,11 @@ export function createCanvas(nodes: Record<string, any>[] = []) {
 }
 
 type Canvas = ReturnType<typeof createCanvas>;
-type Started = MediaJobs & { settled(job: PublicJob): Promise<PublicJob>; stop(): void };
+type Started = MediaJobs & {
+  generations: GenerationLedger;
+  settled(job: PublicJob): Promise<PublicJob>;
+  stop(): void;
+};
 
 export interface Rig {
   home: string;
@@ -70,7 +74,6 @@ export interface Rig {
   /** What the user was asked, and what is answered. */
   asked: VideoApproval[];
   approve(request: VideoApproval): Promise<boolean>;
-  now(): number;
   /** Runs before every call of the canvas, and when the gateway has taken a film. */
   before(what: string): void;
   paid(): Record<string, number>;
@@ -155,7 +158,6 @@ export async function setUp({ signedIn = false } = {}) {
     canvas: createCanvas(),
     projects: new Set(["p1", "p2"]),
     log: [] as string[],
-    now: Date.now,
     before: () => undefined,
     paid: () => practice.control.paid(),
 
@@ -218,7 +220,6 @@ export async function setUp({ signedIn = false } = {}) {
         generations,
         account,
         log: (line) => rig.log.push(line),
-        now: () => rig.now(),
         tickMs: 50,
       });
       const stop = () => {
@@ -236,7 +237,7 @@ export async function setUp({ signedIn = false } = {}) {
         }
         return job;
       }
-      return { ...jobs, settled, stop };
+      return { ...jobs, generations, settled, stop };
     },
   };
   return rig;

@@ -260,7 +260,7 @@ test("a film is sent only as the user saw and approved it", async () => {
   expect(rig.paid()).toEqual({ video: 1 });
 });
 
-test("a film that was made while the computer slept still lands; one that never comes is given up", async () => {
+test("a film that nobody could ask about while it was made still lands; one that the gateway does not know is given up", async () => {
   const rig = await setUp();
   const jobs = rig.start();
   const submit = async (request_id: string) => {
@@ -270,19 +270,20 @@ test("a film that was made while the computer slept still lands; one that never 
     return job;
   };
   rig.practice.hold(true);
-  const never = await submit("never");
-  rig.now = () => Date.now() + 4 * 3_600_000;
-  expect(await jobs.settled(never)).toMatchObject({ error: "等待生成超时，请在 Kelvo 中查看视频任务" });
-
-  rig.now = Date.now;
   const late = await submit("late");
-  rig.practice.fail({ path: "/v1/tasks", times: 0, status: 503 });
-  rig.now = () => Date.now() + 4 * 3_600_000;
+  rig.practice.fail({ path: "/v1/tasks", times: 0, status: 404, body: "default backend - 404" });
+  const { generations } = jobs;
+  await expect.poll(() => generations.list().jobs).toMatchObject([{ state: "failed", unreached: true }]);
   rig.practice.hold(false);
   const gatewayState = () => readFileSync(join(rig.home, "practice/state.json"), "utf8");
   await expect.poll(gatewayState).not.toMatch(/"state":"(queued|running)"/);
   rig.practice.clear();
   expect(await jobs.settled(late)).toMatchObject({ status: "succeeded" });
+
+  rig.practice.hold(true);
+  const unknown = await submit("unknown");
+  rig.practice.fail({ path: "/v1/tasks", times: 0, status: 404, code: "not_found" });
+  expect(await jobs.settled(unknown)).toMatchObject({ error: "等待生成超时，请在 Kelvo 中查看视频任务" });
 });
 
 test("a film whose project was deleted meanwhile ends, and does not hold up the next one", async () => {

@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { LATEST_TASK_MS } from "../../../common/records/generation-jobs";
+import { startWatch } from "../../../common/steady-time";
 import { failureOf, isRecord } from "../../../common/values";
 import { writeFileAtomic } from "../../base/json-files";
 import type { PublicJob } from "../types";
@@ -56,6 +57,8 @@ export function createJobLedger({
   now = Date.now,
 }: JobLedgerOptions) {
   const file = join(userData, "external-agent-jobs.json");
+  const watch = startWatch();
+  let watched = 0;
   let loaded: Map<string, Job> | undefined;
   /** Something that has happened is only in memory, because the disk refused it. */
   let unsaved = false;
@@ -111,8 +114,8 @@ export function createJobLedger({
 
   const all = () => [...jobs().values()];
 
-  const isBusy = ({ kind, status, created_at }: Job) =>
-    BUSY[kind].includes(status) && (status !== "running" || now() - created_at < LATEST_TASK_MS);
+  const isBusy = ({ kind, status, watched_ms = 0 }: Job) =>
+    BUSY[kind].includes(status) && (status !== "running" || watched_ms < LATEST_TASK_MS);
 
   function apply(job: Job, changes: Partial<Job>) {
     Object.assign(job, changes, { updated_at: now() });
@@ -168,6 +171,13 @@ export function createJobLedger({
         unsaved = true;
         log("[kelvo-mcp] 写入外部任务状态失败");
       }
+    },
+
+    /** Called often, as long as the program runs. */
+    watch() {
+      const passed = watch() - watched;
+      watched += passed;
+      for (const job of all()) if (job.status === "running") job.watched_ms = (job.watched_ms ?? 0) + passed;
     },
 
     /** Writes what the disk refused before. */

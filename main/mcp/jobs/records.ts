@@ -42,6 +42,8 @@ export interface Job extends PublicJob {
   /** Names pictures at the gateway client that are paid for and could not be fetched yet. */
   recovery_id?: string;
   task_id?: string;
+  /** How long its task has been followed. */
+  watched_ms?: number;
   credits?: number;
 }
 

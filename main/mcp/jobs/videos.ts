@@ -1,6 +1,5 @@
 import type { GenerationClient, MiraboTask } from "../../../common/gateway";
 import { CHARACTER_TRANSFER_VIDEO_MODEL, KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
-import { LATEST_TASK_MS } from "../../../common/records/generation-jobs";
 import type { NodeView } from "../../../common/records/node-view";
 import { isUnknownTask } from "../../../common/task-failures";
 import { listOf } from "../../../common/values";
@@ -24,13 +23,14 @@ export interface VideoJobsOptions {
   generations: Pick<GenerationLedger, "list" | "beginSubmit" | "endSubmit" | "ack">;
   approveVideo: MediaJobsHost["approveVideo"];
   mediaDir(): string;
-  now?(): number;
 }
 
 const DONE = ["success", "succeeded", "completed", "done"];
 const LOST = ["failed", "error", "canceled", "cancelled"];
 /** Whatever the gateway sells, an outside agent gets no longer film than this. */
 const MAX_SECONDS = 15;
+/** A new task may be unknown for a moment. */
+const MAX_DENIALS = 36;
 
 type TaskNews = Pick<MiraboTask, "state" | "files" | "durationSec" | "credits"> & {
   error?: MiraboTask["error"];
@@ -38,7 +38,7 @@ type TaskNews = Pick<MiraboTask, "state" | "files" | "durationSec" | "credits"> 
 
 /** Films for outside agents: a draft that the user can see and change, then its one submission. */
 export function createVideoJobs(options: VideoJobsOptions) {
-  const { access, ledger, tools, gateway, generations, approveVideo, mediaDir, now = Date.now } = options;
+  const { access, ledger, tools, gateway, generations, approveVideo, mediaDir } = options;
 
   async function writeDraft(job: Job, scope: Scope) {
     const { project_id, args = {} } = job;
@@ -83,7 +83,7 @@ export function createVideoJobs(options: VideoJobsOptions) {
     const id = args.node_id;
     await access.permission(project_id, "generate", scope);
     const canvas = access.canvasOf(project_id, scope);
-    const snapshot = await snapshotDraft(canvas, id, mediaDir());
+    const snapshot = await snapshotDraft(canvas, args, mediaDir());
     const draft = snapshot.draft.node;
     const wanted = args.model || draft.modelId || KELVO_DEFAULT_VIDEO_MODEL;
     const model = await chosenModel(wanted, scope);
@@ -105,7 +105,7 @@ export function createVideoJobs(options: VideoJobsOptions) {
 
     async function beforeSubmit() {
       await access.permission(project_id, "generate", scope);
-      await assertUnchanged(canvas, id, snapshot, mediaDir());
+      await assertUnchanged(canvas, args, snapshot, mediaDir());
       client.projectName = (await access.project(project_id, scope)).name;
       generations.beginSubmit(client);
       try {
@@ -163,14 +163,15 @@ export function createVideoJobs(options: VideoJobsOptions) {
     };
   }
 
-  const isOverdue = (job: Job) => now() - job.created_at > LATEST_TASK_MS;
+  /** How often in a row the gateway has said that it does not know a job's task. */
+  const denials = new WeakMap<Job, number>();
 
   async function news(job: Job, scope: Scope, canvas: ProjectCanvas): Promise<TaskNews> {
     const taskId = job.task_id!;
     if (!scope) {
       const known = generations.list().jobs.find((one) => one.kind === "video" && one.taskKey === taskId);
-      // A failure, or a very long wait, may only mean that the ledger could not reach the gateway.
-      if (known?.state === "succeeded" || (known?.state === "pending" && !isOverdue(job))) {
+      // A failure may only mean that the ledger could not reach the gateway.
+      if (known && known.state !== "failed") {
         const { files = [], durationSec = null, credits = null } = known.result ?? {};
         return { state: known.state, files: files as MiraboTask["files"], durationSec, credits };
       }
@@ -194,15 +195,17 @@ export function createVideoJobs(options: VideoJobsOptions) {
       ledger.update(job, { status: "failed", error });
       return false;
     }
-    const giveUp = () => fail("等待生成超时，请在 Kelvo 中查看视频任务");
     let task: TaskNews;
     try {
       task = await news(job, scope, canvas);
     } catch (error) {
-      // The computer may have slept over a film that has long been made: only an answer ends the wait.
-      if (isOverdue(job) && isUnknownTask(error)) return giveUp();
-      throw error;
+      // The film is paid for: only the gateway can say that it will not come.
+      const denied = isUnknownTask(error) ? (denials.get(job) ?? 0) + 1 : 0;
+      denials.set(job, denied);
+      if (denied < MAX_DENIALS) throw error;
+      return fail("等待生成超时，请在 Kelvo 中查看视频任务");
     }
+    denials.delete(job);
     scope?.assertCurrent();
     const state = String(task.state ?? "").toLowerCase();
     const [file] = task.files ?? [];
@@ -215,7 +218,7 @@ export function createVideoJobs(options: VideoJobsOptions) {
     if (LOST.includes(state)) {
       return fail("视频任务未返回成片，请在 Kelvo 中查看详情。", task.error?.message);
     }
-    return isOverdue(job) && giveUp();
+    return false;
   }
 
   async function save(job: Job, scope: Scope, canvas: ProjectCanvas) {

@@ -1,12 +1,14 @@
 import type { LinkServiceCheck } from "../../../common/records/media";
+import { steadyNow } from "../../../common/steady-time";
 import { at, failureOf, fieldsOf, listOf } from "../../../common/values";
+import { missingId } from "../../gateway/errors";
 import type { GatewayConfig, GatewayRequests } from "../../gateway/types";
 import { MediaError } from "../errors";
 import type { PageWork } from "./pages";
 
 export interface GatewayLinksOptions {
   config: Pick<GatewayConfig, "readConfig">;
-  requests: Pick<GatewayRequests, "apiRequest" | "refuseForeignKey">;
+  requests: Pick<GatewayRequests, "apiRequest" | "refuseForeignKey" | "checkFirst">;
 }
 
 export interface GatewayWork extends PageWork {
@@ -16,6 +18,8 @@ export interface GatewayWork extends PageWork {
 
 const EXTRACT_MS = 60_000;
 const CHECK_MS = 15_000;
+/** The links in an answer are signed, and soon expire. */
+const KEEP_MS = 10 * 60_000;
 
 const text = (...values: unknown[]) =>
   String(values.find((value) => typeof value === "string" && value.trim()) ?? "").trim();
@@ -42,8 +46,20 @@ export function createGatewayLinks({ config, requests }: GatewayLinksOptions) {
     return new MediaError(reason, "GATEWAY_FAILED", hint);
   }
 
-  /** Sent once: an answer that was lost may have been paid for. */
+  /** What was paid for lately: a download that failed is tried again with it. */
+  const answers = new Map<string, { work: GatewayWork; at: number }>();
+
   async function extract(address: string): Promise<GatewayWork> {
+    for (const [old, { at }] of answers) if (steadyNow() - at > KEEP_MS) answers.delete(old);
+    const known = answers.get(address);
+    if (known) return known.work;
+    const work = await ask(address);
+    answers.set(address, { work, at: steadyNow() });
+    return work;
+  }
+
+  /** Sent once: an answer that was lost may have been paid for. */
+  async function ask(address: string): Promise<GatewayWork> {
     let reply: unknown;
     try {
       requests.refuseForeignKey();
@@ -56,6 +72,9 @@ export function createGatewayLinks({ config, requests }: GatewayLinksOptions) {
       throw inOwnWords(error);
     }
     const work = fieldsOf(at(reply, "data") ?? reply);
+    if (Object.keys(work).length === 0) {
+      throw inOwnWords(missingId(reply, requests.checkFirst, "链接解析结果不完整"));
+    }
     const seconds = Number(work.duration_sec ?? work.durationSec ?? work.duration);
     const found = {
       platform: text(work.platform),

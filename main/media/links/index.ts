@@ -1,5 +1,6 @@
 import { constants } from "node:fs";
 import { copyFile, rm, stat } from "node:fs/promises";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { SavedMediaFile } from "../../../common/gateway";
 import type { DownloadedLink, ResolvedLink } from "../../../common/records/media";
 import { failureOf } from "../../../common/values";
@@ -20,6 +21,8 @@ export interface LinksOptions {
   gateway: GatewayLinks;
   ytdlp: Ytdlp;
   fetch: Fetch;
+  /** The pause before the next try. */
+  delay?(ms: number): Promise<unknown>;
 }
 
 const PAGE_MS = 20_000;
@@ -27,6 +30,8 @@ const DOWNLOAD_MS = 600_000;
 const MAX_BYTES = 600 * 1024 ** 2;
 const TITLE = 120;
 const MAX_HOPS = 6;
+const ATTEMPTS = 3;
+const PAUSE_MS = 600;
 
 const isHls = (address: string) => /\.m3u8(?:[?#]|$)/i.test(address);
 const isFilm = (address: string) => /\.(?:mp4|mov|m4v|webm|mkv)(?:[?#]|$)/i.test(address);
@@ -42,7 +47,7 @@ const noHls = () =>
   new MediaError("这个视频是分段流，不能直接下载", "HLS_UNSUPPORTED", "安装 yt-dlp 后再试一次");
 
 /** Share links of short films and picture notes: what stands behind them, and the files themselves. */
-export function createLinks({ folder, gateway, ytdlp, fetch: request }: LinksOptions) {
+export function createLinks({ folder, gateway, ytdlp, fetch: request, delay = sleep }: LinksOptions) {
   const readPage: Fetch = async (address, init) => {
     try {
       return await request(address, { ...init, signal: AbortSignal.timeout(PAGE_MS) });
@@ -151,7 +156,7 @@ export function createLinks({ folder, gateway, ytdlp, fetch: request }: LinksOpt
       copyFile(file, target, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE),
     );
 
-  async function fetchMedium(
+  async function fetchOnce(
     address: string,
     { title, referer }: ResolvedLink,
     kind: "video" | "image",
@@ -186,9 +191,22 @@ export function createLinks({ folder, gateway, ytdlp, fetch: request }: LinksOpt
       const { code, status } = failureOf(error);
       if (code === "TOO_LARGE") throw new MediaError("视频超过 600 MB，暂不支持", "TOO_LARGE");
       if (status) throw new MediaError(`视频下载失败（HTTP ${status}）`, "DOWNLOAD_FAILED");
-      throw error;
+      if (error instanceof MediaError) throw error;
+      throw new MediaError(`视频下载中断${networkReason(error)}`, "DOWNLOAD_FAILED", "检查网络后重试");
     } finally {
       if (file) await rm(file, { force: true });
+    }
+  }
+
+  /** The link may have been paid for, so a passing failure is tried again. */
+  async function fetchMedium(...request: Parameters<typeof fetchOnce>): Promise<SavedMediaFile> {
+    for (let attempt = 1; ; attempt += 1) {
+      try {
+        return await fetchOnce(...request);
+      } catch (error) {
+        if (failureOf(error).code !== "DOWNLOAD_FAILED" || attempt === ATTEMPTS) throw error;
+        await delay(PAUSE_MS * attempt);
+      }
     }
   }
 

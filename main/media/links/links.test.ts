@@ -48,7 +48,13 @@ async function open(pages: Record<string, () => Response>, answer?: Answer, sear
     platform: "linux",
     arch: "x64",
   });
-  const links = createLinks({ folder: core.media, gateway: createGatewayLinks(core), ytdlp, fetch });
+  const links = createLinks({
+    folder: core.media,
+    gateway: createGatewayLinks(core),
+    ytdlp,
+    fetch,
+    delay: async () => {},
+  });
   return { ...links, ytdlp, gateway, core };
 }
 
@@ -126,6 +132,45 @@ test("the gateway is asked once; what it cannot do, the page may, and its reason
   expect(info.title).toHaveLength(120);
   await answering.download({ url: "", info });
   expect(answering.gateway.paths().filter((path) => path.startsWith("POST"))).toHaveLength(1);
+});
+
+test("a link is paid for once, however often its download fails", async () => {
+  let tries = 0;
+  const broken = () => {
+    tries += 1;
+    if (tries > 4) return film("video/mp4")();
+    if (tries % 2) return new Response("", { status: 404 });
+    const body = new ReadableStream({ pull: (stream) => stream.error(new TypeError("terminated")) });
+    return new Response(body, { headers: { "content-type": "video/mp4" } });
+  };
+  const work = { data: { title: "雨", video_url: "https://cdn.test/b" } };
+  const { download, gateway } = await open({ "https://cdn.test/b": broken }, () => ({ body: work }));
+  const url = "https://site.test/film";
+  await expect(download({ url })).rejects.toMatchObject({ message: expect.stringMatching(/^视频下载/) });
+  expect(tries).toBe(3);
+  expect(await download({ url })).toMatchObject({ title: "雨", bytes: FILM.length });
+  expect(gateway.paths().filter((path) => path.startsWith("POST"))).toHaveLength(1);
+});
+
+test("half a film is fetched again, also when its site does not say how long it is", async () => {
+  const box = (name: string, size: number) => {
+    const bytes = Buffer.alloc(size);
+    bytes.writeUInt32BE(size);
+    bytes.write(name, 4);
+    return bytes;
+  };
+  const file = Buffer.concat([box("ftyp", 24), box("moov", 90), box("mdat", 900)]);
+  const parts = [file.subarray(0, 500), file];
+  const { download } = await open({ "https://cdn.test/a.mp4": () => new Response(parts.shift()) });
+  expect(await download({ url: "https://cdn.test/a.mp4" })).toMatchObject({ bytes: file.length });
+});
+
+test("half an answer for a link is no note, and may have been paid for", async () => {
+  const { probe } = await open({}, () => ({ body: '{"data":{"title":"雨","vid' }));
+  await expect(probe({ url: "https://site.test/film" })).rejects.toMatchObject({
+    code: "GATEWAY_FAILED",
+    hint: expect.stringContaining("可能已经生成并计费"),
+  });
 });
 
 test.each([

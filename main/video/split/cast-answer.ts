@@ -1,7 +1,7 @@
 import { outermostObject } from "../../../common/lenient-json";
 import { spokenLine } from "../../../common/planning/replicate/dialogue";
 import type { Box, CastAnalysis, CastEntry, ShotCast } from "../../../common/records/shots";
-import { clamp, cutTo, isRecord, listOf } from "../../../common/values";
+import { asText, clamp, cleanText, cutTo, isRecord, listOf, trimmedText } from "../../../common/values";
 import { correctByCrowds, correctByFaces, type Evidence, type RoleDraft } from "./cast-corrections";
 
 const ROLE_TIERS = ["lead", "co-lead", "supporting"] as const;
@@ -9,9 +9,7 @@ const PRODUCT_TIERS = ["hero", "prop"] as const;
 const SMALLEST_BOX = 35;
 const MAX_TEXTS = 12;
 
-const textOf = (value: unknown) => (typeof value === "string" ? value : "");
-export const oneLine = (value: unknown, most = Number.POSITIVE_INFINITY) =>
-  cutTo(textOf(value).replace(/\s+/g, " ").trim(), most);
+export const oneLine = (value: unknown, most = Number.POSITIVE_INFINITY) => cutTo(cleanText(value), most);
 
 const numberOf = (value: unknown) =>
   typeof value === "number" || (typeof value === "string" && value.trim()) ? Number(value) : Number.NaN;
@@ -39,7 +37,7 @@ function entriesOf(list: unknown, kind: string, most: number, addresses: string[
         boxOf(given.bbox),
       ];
       // Any other address would be one that the model chose for the page to load.
-      const preview = addresses.find((address) => address === textOf(given.preview).trim());
+      const preview = addresses.find((address) => address === trimmedText(given.preview));
       const entry: CastEntry = {
         name: oneLine(given.name, 28) || `${kind} ${index + 1}`,
         frames: [...new Set(frames)],
@@ -54,7 +52,7 @@ function entriesOf(list: unknown, kind: string, most: number, addresses: string[
 }
 
 const tierOf = <Tier extends string>(value: unknown, tiers: readonly Tier[], usual: Tier) =>
-  tiers.find((tier) => tier === textOf(value).trim().toLowerCase()) ?? usual;
+  tiers.find((tier) => tier === trimmedText(value).toLowerCase()) ?? usual;
 
 const ranked = <Entry extends CastEntry & { tier: string }>(entries: Entry[], tiers: readonly string[]) =>
   entries.sort((a, b) => tiers.indexOf(a.tier) - tiers.indexOf(b.tier) || b.frames.length - a.frames.length);
@@ -62,7 +60,7 @@ const ranked = <Entry extends CastEntry & { tier: string }>(entries: Entry[], ti
 function analysisOf(given: unknown): CastAnalysis | null {
   if (!isRecord(given)) return null;
   const spoken = (value: unknown) => {
-    const lines = textOf(value).split(/[\r\n]/);
+    const lines = asText(value).split(/[\r\n]/);
     const said = lines.map((line) => spokenLine(oneLine(line))).filter(Boolean);
     return cutTo(said.join("\n"), 240);
   };
@@ -87,13 +85,17 @@ export function parseCast(
   evidence: Evidence | null,
   addresses: string[] = [],
 ): ShotCast | null {
-  const answer: unknown = outermostObject(/```(?:json)?([\s\S]*?)```/i.exec(text)?.[1] ?? text);
-  if (!isRecord(answer)) return null;
+  const whole = outermostObject(/```(?:json)?([\s\S]*?)```/i.exec(text)?.[1] ?? text) ?? {};
+  // Some models wrap their answer in something.
+  const answer = [whole, ...Object.values(whole)]
+    .filter(isRecord)
+    .find(({ roles, products, scenes }) => roles ?? products ?? scenes);
+  if (!answer) return null;
   const roles: RoleDraft[] = ranked(
     entriesOf(answer.roles, "角色", 9, addresses).map(({ entry, given }) => ({
       ...entry,
       tier: tierOf(given.tier, ROLE_TIERS, "supporting"),
-      personId: textOf(given.bestPersonId).trim().toUpperCase(),
+      personId: trimmedText(given.bestPersonId).toUpperCase(),
     })),
     ROLE_TIERS,
   );

@@ -53,6 +53,9 @@ describe("a model's cast", () => {
     });
   });
 
+  it("may be wrapped in something", () =>
+    expect(read({ data: { scenes: [{ name: "S", frames: [1] }] } }).scenes[0].name).toBe("S"));
+
   it("without faces shows each where it is alone", () => {
     const bbox = [0, 0, 500, 500];
     const { roles } = read({
@@ -88,14 +91,14 @@ describe("a model's cast", () => {
       analysis: {
         shotRoles: ["", "收尾"],
         shotVisuals: ["", " "],
-        shotDialogues: ["（无台词）", "甲： 好\r\n\r\n乙：行"],
+        shotDialogues: ["（无台词）", "甲： 好\r\n\r\n乙：行", [{ speaker: "甲", text: "走" }]],
       },
     });
     expect(scenes).toEqual([
       { name: "场景 2", frames: [2], bestFrame: 2, bbox: [0, 0, 1000, 500] },
       { name: "街 上", frames: [], bestFrame: 1, preview: "kelvo-media://media/a.png" },
     ]);
-    expect(analysis).toMatchObject({ shotRoles: ["收尾"], shotDialogues: ["", "甲： 好\n乙：行"] });
+    expect(analysis).toMatchObject({ shotRoles: ["收尾"], shotDialogues: ["", "甲： 好\n乙：行", "走"] });
     expect(analysis).not.toHaveProperty("shotVisuals");
     expect([parseCast("没有", null), read({ roles: [], analysis: {} })]).toEqual([null, null]);
   });

@@ -1,7 +1,7 @@
 import type { TrackLine } from "../../../common/records/stitch";
-import { sum } from "../../../common/values";
-import { type Ffmpeg, from } from "../../media/ffmpeg";
-import type { Source } from "../bench";
+import { hundredths, sum } from "../../../common/values";
+import { type Ffmpeg, from, type Work } from "../../media/ffmpeg";
+import type { Bench, Source } from "../bench";
 import type { Stretch } from "./timeline";
 
 /* One reading of several lines, taken apart at its pauses: each line is heard where its shot is seen. */
@@ -94,6 +94,29 @@ function pausesBetween(lengths: number[], { start, end }: Pause, pauses: Pause[]
 
 const middle = ({ start, end }: Pause) => (start + end) / 2;
 
+/** The silence before each line, and after the last. Nothing when the reading cannot be taken apart. */
+async function silencesAround(ffmpeg: Ffmpeg, source: Source, texts: string[], signal?: AbortSignal) {
+  const found = pausesIn(await curveOf(ffmpeg, source, signal), texts.length - 1);
+  if (!found) return undefined;
+  // Signs stand for pauses, which take about as long as a syllable.
+  const lengths = texts.map((text) => text.replace(/\s/g, "").length || 1);
+  const { words, pauses } = found;
+  return [
+    { start: 0, end: words.start },
+    ...pausesBetween(lengths, words, pauses),
+    { start: words.end, end: source.seconds },
+  ];
+}
+
+/** When each line of a reading begins, in seconds; none when that cannot be heard. */
+export const createLineTimes =
+  ({ ffmpeg, open }: Pick<Bench, "ffmpeg" | "open">) =>
+  async ({ url, lines }: { url: string; lines: string[] }, { signal }: Work = {}) => {
+    const source = await open(url);
+    const silences = source.hasSound ? await silencesAround(ffmpeg, source, lines, signal) : undefined;
+    return { starts: silences?.slice(0, -1).map(({ end }) => hundredths(end)) ?? [] };
+  };
+
 /** Nothing when the reading cannot be taken apart. A line that is longer than its shot moves the next one. */
 export async function placeLines(
   ffmpeg: Ffmpeg,
@@ -101,16 +124,13 @@ export async function placeLines(
   lines: TrackLine[],
   signal?: AbortSignal,
 ): Promise<Stretch[] | undefined> {
-  const found = pausesIn(await curveOf(ffmpeg, source, signal), lines.length - 1);
-  if (!found) return undefined;
-  // Signs stand for pauses, which take about as long as a syllable.
-  const lengths = lines.map(({ text }) => text.replace(/\s/g, "").length || 1);
-  const { words, pauses } = found;
-  const edges = [
-    { start: 0, end: words.start },
-    ...pausesBetween(lengths, words, pauses),
-    { start: words.end, end: source.seconds },
-  ];
+  const edges = await silencesAround(
+    ffmpeg,
+    source,
+    lines.map(({ text }) => text),
+    signal,
+  );
+  if (!edges) return undefined;
   let free = 0;
   return lines.map(({ at }, line) => {
     const [before, after] = edges.slice(line, line + 2);

@@ -1,8 +1,8 @@
 import type { KelvoDesktop } from "../../../common/channels";
-import { withoutFence } from "../../../common/lenient-json";
+import { namesIn, outermostObject, textIn } from "../../../common/lenient-json";
 import { shotsOfFilm } from "../../../common/planning/joined-films";
 import { normalizeTagTokenList, PLATFORM_CONFIG } from "../../../common/platforms";
-import { cutTo, fieldsOf, listOf, trimmedText } from "../../../common/values";
+import { cutTo } from "../../../common/values";
 import { KIND_NAMES } from "../parts";
 import { assetsOf, type PublishDraft } from "./draft";
 
@@ -44,9 +44,9 @@ export async function writeCopy(draft: PublishDraft, chat: KelvoDesktop["mirabo"
     system: brief(name, titleLimit),
     message: `请为一条${name}${type}生成发布标题、正文文案和话题标签。作品素材信息：${materialOf(draft)}`,
   });
-  const copy = fieldsOf(JSON.parse(withoutFence(reply)));
-  const [title, content] = [trimmedText(copy.title), trimmedText(copy.content)];
-  const tags = normalizeTagTokenList(listOf(copy.tags));
+  const copy = outermostObject(reply) ?? {};
+  const [title, content] = [textIn(copy, "title"), textIn(copy, "content", "text", "body")];
+  const tags = normalizeTagTokenList(namesIn(copy.tags));
   if (!title && !content && tags.length === 0) throw new Error();
   if (title) draft.title = cutTo(title, titleLimit);
   if (content) draft.content = content;

@@ -10,10 +10,11 @@ function wheelDelta({ deltaY, deltaMode }: WheelEvent): number {
   return Math.max(-0.25, Math.min(0.25, exponent));
 }
 
-/** A long text or table that is being written in scrolls under the wheel; any other lets the view move. */
+/** A long text or table that is being written in and a chosen subject scroll under the wheel; others let the view move. */
 function isRead(target: Element): boolean {
-  const scroller = target.closest<HTMLElement>("textarea, .node-table");
-  return !!scroller?.contains(document.activeElement) && scroller.scrollHeight > scroller.clientHeight;
+  const scroller = target.closest<HTMLElement>("textarea, .node-table, .is-selected > .node-subject");
+  const isUsed = scroller?.matches(".node-subject") || scroller?.contains(document.activeElement);
+  return !!scroller && !!isUsed && scroller.scrollHeight > scroller.clientHeight;
 }
 
 /** The bars and menus around the canvas, the wheel, and the controls inside the nodes. */

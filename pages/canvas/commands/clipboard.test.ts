@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 
 import { beforeEach, expect, test } from "vitest";
+import { promptMarker } from "../../../common/prompts/prompt-tokens";
 import { wholeBridge } from "../../../tests/support/bridge";
 import { fakeProjects, testCanvas } from "../canvas.fixture";
 import { overlaps } from "../core/boxes";
@@ -56,6 +57,26 @@ test("a copied picture is pasted as the node it was; a later copied text as a te
   expect(canvas.state.nodes[2]).toMatchObject({ type: "text", text: "一行字" });
 });
 
+test("a copied card keeps the picture that its prompt names, without the connection and in another project", async () => {
+  const picture = canvas.addNode("image", { x: 0, y: 0, src: "kelvo-media://media/a.png", title: "主图" })!;
+  const prompt = `${promptMarker(picture.id)} 在雨里`;
+  const card = canvas.addNode("image", { x: 500, y: 0, prompt })!;
+  canvas.connectNodes(picture.id, card.id);
+  canvas.state.selected = new Set([card.id]);
+  await inner(canvas).copySelected();
+  canvas.duplicateSelected();
+  const duplicate = canvas.state.nodes.at(-1)!;
+  canvas.setProject("乙");
+  await canvas.whenProjectLoaded();
+  await inner(canvas).performPaste();
+  for (const copy of [duplicate, canvas.state.nodes[0]]) {
+    expect([canvas.promptTextForModel(copy), copy.references]).toMatchObject([
+      "@图1 在雨里",
+      [{ src: picture.src, name: "主图" }],
+    ]);
+  }
+});
+
 /** What a browser's tab brings, whose clipboard the program does not see. */
 const pasteInTab = (text: string) => {
   const clipboardData = { files: [], items: [], getData: () => text } as unknown as DataTransfer;
@@ -63,12 +84,16 @@ const pasteInTab = (text: string) => {
   return inner(canvas).performPaste({ event });
 };
 
-test("the mark of nodes that were copied before a reload is no text, and hides none", async () => {
-  held.data = { text: "kelvo-nodes:1798269511677" };
-  expect(await inner(canvas).performPaste()).toBe(false);
-  expect(canvas.state.nodes).toHaveLength(0);
+test("copied nodes without words leave no text that a prompt or another program could take", async () => {
+  held.data = { text: "别处的旧文字" };
+  for (const x of [0, 400]) canvas.addNode("image", { x, y: 0, src: `${x}.png` });
+  canvas.state.selected = new Set(canvas.state.nodes.map((node) => node.id));
+  await inner(canvas).copySelected();
+  expect(held.data).toEqual({ text: "" });
+  await pasteInTab("");
+  expect(canvas.state.nodes.map((node) => node.type)).toEqual(["image", "image", "image", "image"]);
   await pasteInTab("别处的话");
-  expect(canvas.state.nodes).toMatchObject([{ type: "text", text: "别处的话" }]);
+  expect(canvas.state.nodes.at(-1)).toMatchObject({ type: "text", text: "别处的话" });
 });
 
 test("what was copied in another program after a card is what is pasted; the card's own words bring the card", async () => {

@@ -1,3 +1,4 @@
+import { withNamedReferences } from "../../../common/models/prompt-text";
 import type { ClipboardData } from "../../../common/records/media";
 import { failureOf } from "../../../common/values";
 import { dataOf } from "../../answer";
@@ -15,7 +16,6 @@ interface OwnCopy {
   nodes: CanvasNode[];
   children: Map<string, CanvasNode[]>;
   edges: CanvasEdge[];
-  token: string;
 }
 
 declare module "../core/canvas" {
@@ -33,7 +33,6 @@ declare module "../core/canvas" {
 }
 
 const FRESH_MS = 300_000;
-const TOKEN = /^kelvo-nodes:\d+$/;
 const STEP = 35;
 const TYPING = "input, textarea, [contenteditable]:not([contenteditable='false'])";
 
@@ -74,15 +73,17 @@ export function installClipboard(canvas: Canvas) {
     const nodes = state.nodes.filter((node) => state.selected.has(node.id));
     if (nodes.length === 0) return;
     const chosen = new Set(nodes.map((node) => node.id));
+    // In another project their connections could not be followed any more.
+    const cloned = (some: CanvasNode[]) =>
+      clonePlain(some.map((node) => withNamedReferences(canvas.scene, node)));
     own = {
-      nodes: clonePlain(nodes.filter((node) => !chosen.has(node.parentId ?? ""))),
+      nodes: cloned(nodes.filter((node) => !chosen.has(node.parentId ?? ""))),
       children: new Map(
-        nodes.filter(canvas.isGroup).map((group) => [group.id, clonePlain(canvas.groupChildren(group.id))]),
+        nodes.filter(canvas.isGroup).map((group) => [group.id, cloned(canvas.groupChildren(group.id))]),
       ),
       edges: clonePlain(state.edges),
-      token: `kelvo-nodes:${Date.now()}`,
     };
-    const putting = putOnClipboard(nodes, own.token);
+    const putting = putOnClipboard(nodes);
     copying = putting;
     canvas.toast(
       (await putting)
@@ -91,8 +92,11 @@ export function installClipboard(canvas: Canvas) {
     );
   }
 
-  /** What other programs can use of the copied nodes. Answers whether that is a picture. */
-  async function putOnClipboard(nodes: CanvasNode[], token: string): Promise<boolean> {
+  /**
+   * What other programs can use of the copied nodes; where that is nothing the clipboard is emptied, for whatever stood
+   * there could be pasted into a prompt. Answers whether it is a picture.
+   */
+  async function putOnClipboard(nodes: CanvasNode[]): Promise<boolean> {
     const [first] = nodes;
     const { src } = first;
     forgetOwnCopy();
@@ -110,7 +114,7 @@ export function installClipboard(canvas: Canvas) {
     }
     copiedText = nodes.length === 1 ? textOf(first) : "";
     if (copiedText) stamp = Date.now();
-    if (!(await writeClipboard({ text: copiedText || token }))) refusedAt = Date.now();
+    if (!(await writeClipboard({ text: copiedText }))) refusedAt = Date.now();
     return false;
   }
 
@@ -134,8 +138,7 @@ export function installClipboard(canvas: Canvas) {
   }
 
   /** Whether the clipboard still holds what the copied nodes have put there. */
-  const isOwnText = (text: string) =>
-    text === own?.token || (isFresh(stamp) && text !== "" && text === plain(copiedText));
+  const isOwnText = (text: string) => isFresh(stamp) && text !== "" && text === plain(copiedText);
   async function isOwnPicture(picture: Blob): Promise<boolean> {
     if (!picture.type.startsWith("image/")) return false;
     if (!copiedPicture) return isFresh(stamp) && !copiedText;
@@ -287,9 +290,7 @@ export function installClipboard(canvas: Canvas) {
     // A browser's tab pastes from a clipboard that the program does not see; what the program holds is older then.
     const isSeen = !typed || (!!read?.text && typed.startsWith(plain(read.text)));
     const held = isSeen ? read : undefined;
-    const copied = typed || plain(held?.text);
-    // The mark of a copy that ended with its page is no text of anybody's.
-    const text = copied !== own?.token && TOKEN.test(copied) ? "" : copied;
+    const text = typed || plain(held?.text);
     const picture = pictureIn(held);
     const isOwn = picture && !text ? await isOwnPicture(picture) : !text || isOwnText(text);
     if (own && isOwn) return pasteOwn();

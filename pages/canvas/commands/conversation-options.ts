@@ -49,7 +49,7 @@ export function openConversationOptions(canvas: Canvas) {
     ({ label, on }, index) =>
       `<label class="check"><input type="checkbox" value="${index}"${on ? " checked" : ""} /><span>${label}</span></label>`,
   );
-  const dialog = ui.openModal(
+  const dialog = canvas.openProjectDialog(
     `${ui.modalTitle("对话选项", "message")}<p>清空当前项目的对话记录。画布节点和项目内容不会改变。</p><div class="modal-form">${boxes.join("")}${folderMarkup(canvas)}</div><div class="modal-actions"><button type="button" class="button" data-close-modal data-autofocus>取消</button><button type="button" class="button danger" data-option="clear">清空对话</button></div>`,
   );
   dialog?.addEventListener("change", ({ target }) => {

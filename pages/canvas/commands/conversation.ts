@@ -1,3 +1,4 @@
+import { inReadingOrder } from "../../../common/planning/reading-order";
 import type { PickerKind } from "../../shell/state";
 import type { Canvas } from "../core/canvas";
 import { openConversationOptions } from "./conversation-options";
@@ -7,11 +8,14 @@ export function installConversation(canvas: Canvas) {
   const { state } = canvas;
   const input = () => canvas.element<HTMLTextAreaElement>("chatInput");
 
-  /** The selected nodes become attachments of the next message; texts and tables travel as text. */
+  /**
+   * The selected nodes become attachments of the next message, in the order in which they lie: the agent joins films as
+   * they are listed. Texts and tables travel as text.
+   */
   function cite() {
     const { ui } = canvas;
     let cited = 0;
-    for (const node of state.nodes.filter((one) => state.selected.has(one.id))) {
+    for (const node of inReadingOrder(state.nodes.filter((one) => state.selected.has(one.id)))) {
       const media = ["image", "video", "audio"].includes(node.type) && node.src && node.status === "ready";
       if (media) {
         const title = node.title || "画布素材";

@@ -6,7 +6,7 @@ export function installNodeText(canvas: Canvas) {
   const { state, controls, hooks } = canvas;
   followTyping(canvas, {
     attribute: "data-node-text",
-    read: (node) => node.text,
+    field: "text",
     write(node, _, typed) {
       node.text = typed;
     },

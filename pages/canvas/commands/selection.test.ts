@@ -1,9 +1,10 @@
 // @vitest-environment happy-dom
 
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { testCanvas } from "../canvas.fixture";
 import { overlaps } from "../core/boxes";
 import { installContextMenu } from "./context-menu";
+import { installConversation } from "./conversation";
 import { inner } from "./inner";
 import { installSelectionCommands } from "./selection";
 
@@ -25,4 +26,24 @@ test("the tidy layout is a grid of three columns in which no node covers another
   inner(canvas).layoutNodes();
   const { nodes } = canvas.state;
   for (const one of nodes) expect(nodes.filter((other) => overlaps(one, other))).toEqual([one]);
+});
+
+test("films go into the conversation and through a tidy layout in the order in which they lie", () => {
+  const addChatMention = vi.fn();
+  const { canvas } = testCanvas(installContextMenu, installSelectionCommands, installConversation);
+  Object.assign(canvas.ui, { addChatMention });
+  const film = (title: string, x: number, y: number) =>
+    canvas.addNode("video", { title, src: title, status: "ready", x, y })!;
+  // Made in one order, and laid in another by hand.
+  film("三", 900, 98);
+  film("一", 0, 103);
+  film("四", 0, 600);
+  film("二", 450, 100);
+  canvas.state.selected = new Set(canvas.state.nodes.map(({ id }) => id));
+  canvas.menuEntries.find(({ action }) => action === "chat")!.run();
+  expect(addChatMention.mock.calls.map(([{ title }]) => title)).toEqual(["一", "二", "三", "四"]);
+
+  inner(canvas).layoutNodes();
+  const byPlace = canvas.state.nodes.toSorted((a, b) => a.y - b.y || a.x - b.x);
+  expect(byPlace.map(({ title }) => title)).toEqual(["一", "二", "三", "四"]);
 });

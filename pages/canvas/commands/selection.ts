@@ -1,3 +1,5 @@
+import { withNamedReferences } from "../../../common/models/prompt-text";
+import { inReadingOrder } from "../../../common/planning/reading-order";
 import { sum } from "../../../common/values";
 import { canImportPortrait, importPortrait } from "../../characters/from-canvas";
 import { type Canvas, extend } from "../core/canvas";
@@ -43,7 +45,7 @@ export function installSelectionCommands(canvas: Canvas) {
   const { state, page, hooks } = canvas;
 
   function copyNode(node: CanvasNode, changes: Partial<CanvasNode> = {}) {
-    const copy = clonePlain(node);
+    const copy = clonePlain(withNamedReferences(canvas.scene, node));
     const running = copy.status === "queued" || copy.status === "generating";
     if (running) copy.status = copy.src ? "ready" : "empty";
     for (const field of [...OWN_MARKS, ...(running ? RUN_MARKS : [])]) delete copy[field];
@@ -105,10 +107,11 @@ export function installSelectionCommands(canvas: Canvas) {
     canvas.toast("已创建节点副本");
   }
 
+  /** Whoever has laid films in a row finds them in the same order. */
   function layoutNodes() {
     if (state.nodes.length === 0) return;
     canvas.pushHistory();
-    const loose = state.nodes.filter((node) => !node.parentId);
+    const loose = inReadingOrder(state.nodes.filter((node) => !node.parentId));
     const cells = loose.map((_, index) => [index % GRID.columns, Math.floor(index / GRID.columns)]);
     // A column or row is wider than usual when one of its nodes needs it.
     const widths: number[] = [];

@@ -2,7 +2,7 @@ import { clamp } from "../../../common/values";
 import { type Canvas, extend } from "../core/canvas";
 import { TABLE_CELL_LIMIT, TABLE_MAX_COLUMNS, TABLE_MAX_ROWS } from "../core/constants";
 import { normalizeTableData, tableCellText } from "../core/tables";
-import type { CanvasNode, Snapshot } from "../core/types";
+import type { CanvasNode } from "../core/types";
 import { inner } from "./inner";
 
 interface CellPlace {
@@ -15,7 +15,6 @@ interface CellEdit extends CellPlace {
   cell: HTMLElement;
   beforeText: string;
   beforeValue: string;
-  snapshot: Snapshot;
 }
 
 declare module "../core/canvas" {
@@ -29,10 +28,7 @@ declare module "../core/canvas" {
 const tableCellValue = (node: CanvasNode, row: number, col: number): string =>
   (row < 0 ? node.columns?.[col] : node.rows?.[row]?.[col]) ?? "";
 
-function writeTableCell(node: CanvasNode, row: number, col: number, value: string) {
-  const list = row < 0 ? node.columns : node.rows?.[row];
-  if (Array.isArray(list)) list[col] = value;
-}
+const CELLS = ["columns", "rows"] as const;
 
 type Refusal = string | false | undefined;
 interface TableAction {
@@ -112,6 +108,13 @@ export function installTableEditing(canvas: Canvas) {
   let edit: CellEdit | null = null;
   let context: CellPlace | null = null;
 
+  function writeTableCell(node: CanvasNode, row: number, col: number, value: string) {
+    const list = row < 0 ? node.columns : node.rows?.[row];
+    if (!Array.isArray(list) || list[col] === value) return;
+    canvas.beginTyping(node, CELLS);
+    list[col] = value;
+  }
+
   function cellHit(target: EventTarget | null): (CellPlace & { cell: HTMLElement; node: CanvasNode }) | null {
     const cell = target instanceof Element ? target.closest<HTMLElement>("[data-table-cell]") : null;
     const node = canvas.nodeById(cell?.closest<HTMLElement>("[data-node-id]")?.dataset.nodeId);
@@ -135,7 +138,6 @@ export function installTableEditing(canvas: Canvas) {
       cell,
       beforeText: cell.textContent ?? "",
       beforeValue: tableCellValue(node, place.row, place.col),
-      snapshot: canvas.takeSnapshot(),
     };
     cell.contentEditable = "plaintext-only";
     cell.spellcheck = false;
@@ -150,7 +152,7 @@ export function installTableEditing(canvas: Canvas) {
     const ended = edit;
     if (!ended) return;
     edit = null;
-    const { cell, nodeId, row, col, beforeText, beforeValue, snapshot } = ended;
+    const { cell, nodeId, row, col, beforeText, beforeValue } = ended;
     const typed = cell.textContent ?? "";
     if (cell.contains(document.activeElement)) viewport.focus({ preventScroll: true });
     cell.removeAttribute("contenteditable");
@@ -161,9 +163,10 @@ export function installTableEditing(canvas: Canvas) {
     if (mode === "cancel" || value === beforeValue) {
       cell.textContent = beforeText;
       writeTableCell(node, row, col, beforeValue);
+      canvas.endTyping();
     } else {
       writeTableCell(node, row, col, value);
-      canvas.pushHistory(snapshot, [nodeId]);
+      canvas.endTyping();
       canvas.renderNodes();
       canvas.hooks.changed.run(state);
     }

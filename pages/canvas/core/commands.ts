@@ -1,7 +1,4 @@
-/**
- * What the user can ask of the canvas, each once: the menus, the keyboard and the programming interface run the same
- * record, so they cannot disagree.
- */
+/** What the keyboard can ask of the canvas. A menu's entries are records of their own, which call the same functions. */
 export interface Command {
   name: string;
   /** Keys as "Mod+Shift+G", "Delete", "N"; Mod is Ctrl or Cmd. */
@@ -13,8 +10,6 @@ export interface Command {
 
 export interface Commands {
   add(...commands: Command[]): void;
-  /** Answers whether the command exists and applies now. */
-  run(name: string): boolean;
   /** The command that a key press means now. */
   forKey(event: KeyboardEvent): Command | undefined;
 }
@@ -33,24 +28,16 @@ export function keyName(event: KeyboardEvent): string {
 
 export function createCommands(): Commands {
   const commands = new Map<string, Command>();
-  const applies = (command: Command | undefined): command is Command =>
-    !!command && (command.when?.() ?? true);
   return {
     add(...more) {
       for (const command of more) commands.set(command.name, command);
-    },
-    run(name) {
-      const command = commands.get(name);
-      if (!applies(command)) return false;
-      command.run();
-      return true;
     },
     forKey(event) {
       const pressed = keyName(event);
       // A tool that is open takes the canvas's keys: it was added later.
       return [...commands.values()]
         .reverse()
-        .find((command) => command.keys?.includes(pressed) && applies(command));
+        .find((command) => command.keys?.includes(pressed) && (command.when?.() ?? true));
     },
   };
 }

@@ -78,11 +78,12 @@ test("a place or name that the caller does not know is the canvas's own choice",
   expect([Number.isFinite(node.x + node.y), node.title]).toEqual([true, "图片"]);
 });
 
-test("undoing another step keeps a result that has arrived since", () => {
+test("undoing another step keeps a result that has arrived since", async () => {
   const image = canvas.addNode("image", { x: 0, y: 0 })!;
   Object.assign(image, { status: "generating", progress: 40 });
   canvas.pushHistory();
   image.x = 500;
+  await null;
   Object.assign(image, { status: "ready", src: "kelvo-media://media/paid.png", progress: 100 });
   canvas.undo();
   expect(canvas.nodeById(image.id)).toMatchObject({
@@ -196,6 +197,10 @@ test("tables take lists and keyed rows, and say what is missing", () => {
     ),
   ).toEqual({ ok: true, columns: ["列 1", "B"], rows: [["1", "2"]] });
   expect(normalizeTableData(["A", "B"], [{ B: "x", A: "y" }])).toMatchObject({ rows: [["y", "x"]] });
+  // As models fill them.
+  expect(normalizeTableData(["A", "B"], [[1, { speaker: "小林", text: "走" }, "完"]])).toMatchObject({
+    rows: [["1", "小林 走 完"]],
+  });
   expect(normalizeTableData(["A"], [[""]], { keepEmptyRows: true })).toMatchObject({
     ok: true,
     rows: [[""]],

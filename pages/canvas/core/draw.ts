@@ -3,7 +3,7 @@ import { onLetGo } from "../../presses";
 import { type Canvas, extend } from "./canvas";
 import { RESIZE_DIRECTIONS } from "./constants";
 import { holdFilm } from "./late-films";
-import { type ElementPlan, holdsEditor, paintBox, paintElement } from "./node-element";
+import { type ElementPlan, holdsEditor, noteScroll, paintBox, paintElement } from "./node-element";
 import type { CanvasNode, NodeStatus } from "./types";
 
 declare module "./canvas" {
@@ -245,5 +245,6 @@ export function installDrawing(canvas: Canvas) {
   const renderSoon = () => requestAnimationFrame(renderNodes);
   const nodes = canvas.element("canvasNodes");
   nodes.addEventListener("focusout", renderSoon);
+  nodes.addEventListener("scroll", noteScroll, { capture: true, passive: true });
   onLetGo((control) => nodes.contains(control) && renderSoon());
 }

@@ -1,4 +1,5 @@
 import type { Canvas } from "./canvas";
+import { makeWay } from "./room";
 import type { CanvasNode } from "./types";
 
 export interface FittingCards {
@@ -30,8 +31,10 @@ export function fitHeights(canvas: Canvas, { type, field, key, content, height }
       node[field] = now;
       const fitted = Math.round(height(measured));
       if (Math.abs(fitted - node.height) < WORTH) continue;
+      const { x, y, width, height: before } = node;
       node.height = fitted;
-      canvas.paintNodeGeometry(node);
+      const moved = node.parentId ? [] : makeWay(canvas.state.nodes, node, { x, y, width, height: before });
+      for (const one of [node, ...moved]) canvas.paintNodeGeometry(one);
     }
   });
 }

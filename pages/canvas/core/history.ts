@@ -1,206 +1,329 @@
 import { type Canvas, extend } from "./canvas";
+import { changeOf, takenBack } from "./changes";
 import { clonePlain } from "./clone";
-import { HISTORY_LIMIT, RUN_FIELDS, TOOL_FIELDS } from "./constants";
+import { HISTORY_LIMIT } from "./constants";
 import { isLaidOut } from "./media-size";
 import { setFields } from "./set-fields";
-import type { CanvasNode, Snapshot } from "./types";
+import type { CanvasEdge, CanvasNode, Snapshot, Step } from "./types";
+
+/** What a gesture or a typed field is about: these fields of these nodes. */
+export interface StepPart {
+  nodes: string[];
+  fields: readonly (keyof CanvasNode)[];
+}
 
 declare module "./canvas" {
   interface Canvas {
     /** The document at this moment; a gesture takes one when it starts. */
     takeSnapshot(): Snapshot;
     /**
-     * Records one undo step: the given snapshot, else the document as it is now. Call it before the first change. A
-     * gesture names the nodes that it touched since its snapshot: what others did meanwhile is not its own to undo.
+     * Begins an undo step; call it before the first change. To the step belongs what changes from the given snapshot,
+     * else from now, until the caller's work is over: until it waits for the first time. With a part it is only that
+     * part, so that what others did during a gesture is not taken back.
      */
-    pushHistory(snapshot?: Snapshot, touched?: Iterable<string>): Snapshot;
+    pushHistory(snapshot?: Snapshot, part?: StepPart): Step;
     /**
-     * Does what is no step of its own. Whatever has been recorded has it then, too, so that an undo of something else
-     * does not take it away. Of a long work that is one step, only what was recorded since that.
+     * Something is typed into these fields of a node; call it before every letter. What is typed in one go is one step,
+     * until `endTyping` or another step. Typing that comes to nothing leaves none.
      */
-    withoutStep<T>(work: () => T, since?: Snapshot): T;
-    /** The same for the settings of one node, which decide about what is bought. Words are steps of their own. */
-    changeSettings(node: CanvasNode, change: () => void): void;
-    /** The same for a generation that begins now: no recorded step shall take its result away. */
-    runWithoutStep(node: CanvasNode): void;
-    /** A node has got what was paid for: no recorded step leads back to when it had nothing. */
-    keepResult(node: CanvasNode): void;
-    /** What a run has made beside its node belongs to all steps that were recorded while it ran. */
-    addToPast(node: CanvasNode, made: CanvasNode[]): void;
+    beginTyping(node: CanvasNode, fields: StepPart["fields"]): void;
+    endTyping(): void;
+    /**
+     * Goes on with a step after a wait; without one, keeps what the work does out of the step that is open. A step that
+     * has been undone or forgotten meanwhile takes nothing more. The work must not wait.
+     */
+    inStep<T>(step: Step | undefined, work: () => T): T;
+    /** The step to which belongs what is changed now. */
+    readonly openStep: Step | undefined;
+    /** Ends the open step. Whoever puts another document in the place of this one does that first. */
+    closeStep(): void;
+    /** A generation of the node begins. What its run writes is no step; the open one only notes that it ordered it. */
+    beginRun(node: CanvasNode, fields: Partial<CanvasNode>): void;
+    /**
+     * Puts on a node what was made for it. A first result belongs to no step, so none takes it away; one that replaces
+     * another belongs to the step that ordered it, which leads back to the old one.
+     */
+    landResult<T>(node: CanvasNode, land: () => T): T;
+    /** Late facts about a node's picture or film, such as its size, go wherever an undo takes that itself. */
+    aboutMedium<T>(node: CanvasNode, work: () => T): T;
+    /** The node, or what a step keeps of a deleted one: whatever is written there comes back with it. */
+    heldNode(id: string): CanvasNode | undefined;
     undo(): void;
     redo(): void;
-    /** Installs a document as it was, without losing what has run since. */
-    restoreSnapshot(snapshot: Snapshot): void;
+    /** Takes back without a trace what was recorded after a step. */
+    dropStepsAfter(last: Step | undefined): void;
   }
 }
 
-/** What is typed, and the references that come with it. */
-const WORDS = new Set(["prompt", "previousPrompt", "references"]);
+interface OpenStep {
+  step: Step;
+  part?: StepPart;
+  before: Snapshot;
+}
 
-const running = (node: CanvasNode) => node.status === "queued" || node.status === "generating";
+const placeOf = ({ x, y, width, height, parentId }: CanvasNode) => ({ x, y, width, height, parentId });
 
 export function installHistory(canvas: Canvas) {
   const { state, page } = canvas;
-  const taken = new WeakMap<Snapshot, number>();
-  let clock = 0;
+  let open: OpenStep | undefined;
+  /** What is done now is another's, or came after a wait. */
+  let isApart = false;
+  let moment = 0;
+  /** When a generation began: by its node, and later by what it has made. */
+  const orders = new Map<string, number>();
 
-  const recorded = () => [...page.history, ...page.future];
-  const recordedAs = (id: string) =>
-    recorded().flatMap(({ nodes }) => nodes.find((node) => node.id === id) ?? []);
+  /** What was ordered for the node is still to come. */
+  const isAwaited = (node: CanvasNode) =>
+    node.status === "queued" ||
+    node.status === "generating" ||
+    Boolean(node.recoveryId) ||
+    canvas.hooks.followed.ask(node) === true;
 
-  function takeSnapshot(): Snapshot {
-    const snapshot = {
-      nodes: clonePlain(state.nodes),
-      edges: clonePlain(state.edges),
-      counter: page.counter,
-    };
-    clock += 1;
-    taken.set(snapshot, clock);
-    return snapshot;
+  /**
+   * Whether a card has been paid for since its user made it. It stays when the making is undone: who takes back one step
+   * after the other would lose the result with it. What a tool or a planner makes goes as it came, in one step; but not
+   * while its picture is still to come, for that needs a card to arrive on.
+   */
+  function isPaidSince(made: CanvasNode, now?: CanvasNode): boolean {
+    // A film that is joined from a group's parts is nothing without them.
+    if (!now || made.longformMaster || made.plevikMaster) return false;
+    // A copy of a failed card waits for nothing of its own.
+    const isCopied = made.status === "error" && now.status === "error" && !orders.has(now.id);
+    if (isAwaited(now)) return !isCopied;
+    return Boolean(now.src) && !(made.src || isAwaited(made) || made.derivedFrom || isLaidOut(made));
   }
 
-  /** The step of a gesture alone: the document as it is now, with the touched nodes as they were. */
-  function ownStep(before: Snapshot, touched: Iterable<string>): Snapshot {
-    const ids = new Set(touched);
-    const old = new Map(before.nodes.filter((node) => ids.has(node.id)).map((node) => [node.id, node]));
-    const step = takeSnapshot();
-    // Steps that others recorded meanwhile saw the gesture half done.
-    const since = page.history.filter((other) => (taken.get(other) ?? 0) > (taken.get(before) ?? 0));
-    for (const one of [step, ...since]) one.nodes = one.nodes.map((node) => old.get(node.id) ?? node);
+  const takeSnapshot = (): Snapshot => clonePlain({ nodes: state.nodes, edges: state.edges });
+
+  /** As much of a document as a part needs. */
+  const partOf = ({ nodes }: Snapshot, part: StepPart): Snapshot => ({
+    nodes: nodes.filter(({ id }) => part.nodes.includes(id)),
+    edges: [],
+  });
+  const stateBefore = (part?: StepPart) => (part ? clonePlain(partOf(state, part)) : takeSnapshot());
+
+  function changesSince({ before, part }: OpenStep): Omit<Step["changes"][number], "at"> {
+    if (!part)
+      return { nodes: changeOf(before.nodes, state.nodes), edges: changeOf(before.edges, state.edges) };
+    // Whether the nodes themselves are there is not what it is about.
+    const seen = (nodes: CanvasNode[], others: CanvasNode[]) =>
+      nodes
+        .filter(({ id }) => others.some((other) => other.id === id))
+        .map((node) => Object.fromEntries(["id", ...part.fields].map((name) => [name, node[name as "id"]])));
+    const { nodes } = partOf(state, part);
+    return { nodes: changeOf(seen(before.nodes, nodes), seen(nodes, before.nodes)) };
+  }
+
+  function closeStep() {
+    const ended = open;
+    open = undefined;
+    if (!ended || !page.history.includes(ended.step)) return;
+    const changes = changesSince(ended);
+    moment += 1;
+    if (changes.nodes || changes.edges) ended.step.changes.push({ ...changes, at: moment });
+    else if (ended.part && ended.step.changes.length === 0)
+      page.history.splice(page.history.indexOf(ended.step), 1);
+  }
+
+  function record(): Step {
+    const step: Step = { changes: [], ordered: new Set() };
+    page.history.push(step);
+    if (page.history.length > HISTORY_LIMIT) page.history.shift();
     return step;
   }
 
-  /** What has been done since a moment, to be done in another step: new nodes and edges, and fields that changed. */
-  function changesSince(before: Snapshot): (other: Snapshot) => void {
-    const known = new Map(before.nodes.map((node) => [node.id, node]));
-    const edges = new Set(before.edges.map(({ id }) => id));
-    const now = clonePlain({ nodes: state.nodes, edges: state.edges });
-    const made = now.nodes.filter(({ id }) => !known.has(id));
-    const laid = now.edges.filter(({ id }) => !edges.has(id));
-    const changed = new Map<string, Partial<CanvasNode>>();
-    for (const node of now.nodes) {
-      const old = known.get(node.id);
-      const isNews = ([name, value]: [string, unknown]) =>
-        JSON.stringify(value) !== JSON.stringify(old?.[name as keyof CanvasNode]);
-      const fields = old ? Object.entries(node).filter(isNews) : [];
-      if (fields.length > 0) changed.set(node.id, Object.fromEntries(fields));
+  /** The parts of a group keep to its plan once they are made. */
+  const isOrderedSince = (node: CanvasNode, at: number) =>
+    (orders.get(isAwaited(node) ? node.id : (node.src ?? "")) ?? 0) > at &&
+    (isAwaited(node) || !isLaidOut(node));
+
+  /** What has been ordered after that moment, and the sources of what may still wait to be sent. */
+  function orderedSince({ nodes, edges }: Snapshot, at: number) {
+    const ordered = nodes.filter((node) => isOrderedSince(node, at));
+    const waiting = new Set(ordered.filter(isAwaited).map(({ id }) => id));
+    const sources = new Set(edges.filter(({ to }) => waiting.has(to)).map(({ from }) => from));
+    const needed = nodes.filter(({ id }) => sources.has(id));
+    return { kept: new Map([...ordered, ...needed].map((node) => [node.id, node])), sources };
+  }
+
+  /** The document without the step. An undo leaves a card that is ordered what it is made from. */
+  function without(step: Step, { nodes, edges }: Snapshot, isUndo = false): Snapshot {
+    for (const { at, ...change } of step.changes.toReversed()) {
+      const { kept, sources } = orderedSince(isUndo ? { nodes, edges } : { nodes: [], edges: [] }, at);
+      const stays = (made: CanvasNode, now?: CanvasNode) =>
+        isUndo && (sources.has(made.id) || isPaidSince(made, now));
+      nodes = takenBack(change.nodes, nodes, stays).map((node) => {
+        const present = kept.get(node.id) ?? node;
+        // The way back to an earlier picture stays open.
+        const isFree = present === node || present.src !== node.src;
+        return isFree ? node : { ...present, ...placeOf(node) };
+      });
+      edges = takenBack(change.edges, edges, ({ to }: CanvasEdge) => kept.has(to));
     }
-    return (other) => {
-      const nodes = other.nodes.map((node) =>
-        changed.has(node.id) ? { ...node, ...changed.get(node.id) } : node,
-      );
-      Object.assign(other, { nodes: [...nodes, ...made], edges: [...other.edges, ...laid] });
+    return { nodes, edges };
+  }
+
+  /**
+   * An edit of the user's ends what could be redone, but for pictures and films that the canvas lost by an undo: they may
+   * have been paid for.
+   */
+  function endRedo() {
+    if (isApart) return;
+    let { nodes, edges }: Snapshot = state;
+    const kept = page.future.toReversed().filter((step) => {
+      const sources = new Set(nodes.map(({ src }) => src));
+      const redone = without(step, { nodes, edges });
+      const isLost = redone.nodes.some(({ src }) => src && !sources.has(src));
+      if (isLost) ({ nodes, edges } = redone);
+      return isLost;
+    });
+    page.future = kept.reverse();
+  }
+
+  function pushHistory(snapshot?: Snapshot, part?: StepPart) {
+    closeStep();
+    endRedo();
+    const step = record();
+    open = {
+      step,
+      part,
+      before: snapshot && part ? partOf(snapshot, part) : (snapshot ?? stateBefore(part)),
     };
+    queueMicrotask(() => open?.step === step && closeStep());
+    return step;
   }
 
-  /**
-   * A generation that ran when the snapshot was taken has gone on since: its node keeps what it has now. Answers whether
-   * that needs another box than the snapshot knew.
-   */
-  function keepRun(node: CanvasNode): boolean {
-    const present = canvas.nodeById(node.id);
-    if (!present || !(running(node) || running(present))) return false;
-    const { width, height } = node;
-    const hasNews = present.src && present.src !== node.src;
-    // A planner numbers its nodes and gives them their size.
-    const look = hasNews && !isLaidOut(node) ? (["title", "width", "height"] as const) : [];
-    for (const field of [...RUN_FIELDS, ...look]) {
-      if (present[field] === undefined) delete node[field];
-      else setFields(node, { [field]: clonePlain(present[field]) });
-    }
-    return node.width !== width || node.height !== height;
+  function beginTyping({ id }: CanvasNode, fields: StepPart["fields"]) {
+    if (canvas.openStep && open?.part?.fields === fields && open.part.nodes[0] === id) return;
+    closeStep();
+    endRedo();
+    const part = { nodes: [id], fields };
+    open = { step: record(), part, before: stateBefore(part) };
   }
 
-  /**
-   * A card that its user had made before it was paid for stands in all steps from now on: who takes back one step after
-   * the other would lose the result with the card. What a tool or a planner makes goes as it came, in one step.
-   */
-  function keepCard(id: string) {
-    const { history } = page;
-    const made = history.findIndex(({ nodes }) => nodes.some((node) => node.id === id));
-    const card = history[made]?.nodes.find((node) => node.id === id);
-    if (!card || card.src || running(card) || card.derivedFrom) return;
-    if (isLaidOut(card) || card.longformMaster || card.plevikMaster) return;
-    for (const { nodes } of history.slice(0, made)) {
-      if (!card.parentId || nodes.some((node) => node.id === card.parentId)) nodes.push(clonePlain(card));
+  function inStep<T>(step: Step | undefined, work: () => T): T {
+    if (step && step === open?.step) return work();
+    const [outer, wasApart] = [open, isApart];
+    closeStep();
+    isApart = true;
+    if (step && page.history.includes(step)) open = { step, before: takeSnapshot() };
+    const own = open;
+    try {
+      return work();
+    } finally {
+      isApart = wasApart;
+      // Unless the work has begun a step itself.
+      if (open === own) {
+        closeStep();
+        // Typing goes on in a step of its own when another has come to lie on the first.
+        const isCovered = outer?.part && page.history.at(-1) !== outer.step;
+        if (outer && !isCovered) open = { ...outer, before: stateBefore(outer.part) };
+      }
     }
   }
 
-  /** What was set in a node's tools, or bought with them, is no step of its own, so no step may take it away. */
-  function keepToolFields(node: CanvasNode) {
-    const present = canvas.nodeById(node.id);
-    for (const field of TOOL_FIELDS)
-      if (present?.[field] !== undefined) setFields(node, { [field]: present[field] });
+  /** What is typed at this moment orders nothing. */
+  const orderingStep = () => (open?.part ? undefined : canvas.openStep);
+
+  function stepOfResult({ id, src }: CanvasNode): Step | undefined {
+    const ordering = page.history.findLast(({ ordered }) => ordered.has(id));
+    ordering?.ordered.delete(id);
+    if (!src) return undefined;
+    // Who has undone the order, or loaded the page anew since, still finds the way back.
+    return orderingStep() ?? ordering ?? record();
   }
 
-  function restoreSnapshot(snapshot: Snapshot) {
-    const nodes = clonePlain(snapshot.nodes);
-    const reshaped = nodes.filter(keepRun);
-    for (const node of nodes) {
-      keepToolFields(node);
-      node.isNew = false;
+  /** Whether an undo of the step would take the node's picture or film. */
+  const hasBrought = (step: Step, node: CanvasNode) =>
+    without(step, { nodes: [node], edges: [] }).nodes.some(
+      ({ id, src }) => id === node.id && src !== node.src,
+    );
+
+  /** Answers whether that changed anything. The step is its own reverse then. */
+  function takeBack(step: Step, isUndo = false): boolean {
+    const before = { nodes: state.nodes, edges: state.edges };
+    let { nodes, edges } = without(step, before, isUndo);
+    const present = new Set(nodes.map(({ id }) => id));
+    // What came later may hang on a node that goes, and what comes back on one that has gone since.
+    edges = edges.filter(({ from, to }) => present.has(from) && present.has(to));
+    nodes = nodes.map((node) =>
+      node.parentId && !present.has(node.parentId) ? { ...node, parentId: null } : node,
+    );
+
+    const [old, now] = [new Set(before.nodes), new Set(nodes)];
+    const touched = [
+      ...before.nodes.filter((node) => !now.has(node)),
+      ...nodes.filter((node) => !old.has(node)),
+    ];
+    const frames = new Set(touched.map((node) => (canvas.isGroup(node) ? node.id : node.parentId)));
+    state.nodes = nodes.map((node) => (frames.has(node.id) ? { ...node } : node));
+    state.edges = edges;
+    for (const id of frames) canvas.syncGroupBounds(canvas.nodeById(id));
+    const change = { nodes: changeOf(before.nodes, state.nodes), edges: changeOf(before.edges, state.edges) };
+    step.changes = [{ ...change, at: moment }];
+    for (const node of state.nodes) {
+      // Their timers know the old record.
+      if (!old.has(node)) for (const mark of ["isNew", "reveal"] as const) if (node[mark]) node[mark] = false;
     }
-    state.nodes = nodes;
-    state.edges = clonePlain(snapshot.edges);
-    canvas.syncGroupsOf(reshaped.map(({ id }) => id));
-    // Ids made since must never be made again. The timeline's cut has a history of its own in its editor.
-    page.counter = Math.max(page.counter, snapshot.counter);
-    const ids = new Set(nodes.map((node) => node.id));
-    state.selected = new Set([...state.selected].filter((id) => ids.has(id)));
+    state.selected = new Set([...state.selected].filter((id) => present.has(id)));
+    return Boolean(change.nodes || change.edges);
   }
 
-  function step(from: Snapshot[], to: Snapshot[]) {
-    const snapshot = from.pop();
-    if (!snapshot) return;
-    to.push(takeSnapshot());
-    restoreSnapshot(snapshot);
-    canvas.renderAll();
-    canvas.hooks.changed.run(state);
+  function move(from: Step[], to: Step[], isUndo = false) {
+    closeStep();
+    for (let step = from.at(-1); step; step = from.at(-1)) {
+      const refusal = step.refusal?.();
+      if (refusal) return canvas.toast(refusal, "alert");
+      from.pop();
+      // Whoever presses wants to see something taken back.
+      if (!takeBack(step, isUndo)) continue;
+      to.push(step);
+      canvas.renderAll();
+      return canvas.hooks.changed.run(state);
+    }
   }
 
   extend(canvas, {
     takeSnapshot,
-    pushHistory(snapshot = takeSnapshot(), touched) {
-      const step = touched ? ownStep(snapshot, touched) : snapshot;
-      page.history.push(step);
-      if (page.history.length > HISTORY_LIMIT) page.history.shift();
-      page.future.length = 0;
-      return step;
+    pushHistory,
+    beginTyping,
+    endTyping: () => void (open?.part && closeStep()),
+    inStep,
+    get openStep() {
+      return open && page.history.includes(open.step) ? open.step : undefined;
     },
-    withoutStep(work, since) {
-      const begun = since ? (taken.get(since) ?? 0) : 0;
-      const others = recorded().filter((one) => (taken.get(one) ?? 0) > begun);
-      if (others.length === 0) return work();
-      const before = takeSnapshot();
-      const result = work();
-      const news = changesSince(before);
-      for (const other of others) news(other);
-      return result;
+    closeStep,
+    beginRun(node, fields) {
+      orderingStep()?.ordered.add(node.id);
+      inStep(undefined, () => {
+        moment += 1;
+        orders.set(node.id, moment);
+        setFields(node, fields);
+      });
     },
-    changeSettings(node, change) {
-      const [before, last] = [{ ...node }, page.history.at(-1)];
-      change();
-      if (page.history.at(-1) !== last) return;
-      const isChanged = (name: string) =>
-        !WORDS.has(name) && node[name as keyof CanvasNode] !== before[name as keyof CanvasNode];
-      const fields = Object.fromEntries(Object.entries(node).filter(([name]) => isChanged(name)));
-      if (Object.keys(fields).length === 0) return;
-      for (const { nodes } of recorded())
-        for (const one of nodes) if (one.id === node.id) setFields(one, clonePlain(fields));
+    landResult(node, land) {
+      const landed = inStep(stepOfResult(node), land);
+      if (node.src) orders.set(node.src, orders.get(node.id) ?? 0);
+      return landed;
     },
-    addToPast({ id }, made) {
-      for (const { nodes } of recorded())
-        if (nodes.some((node) => node.id === id && running(node))) nodes.push(...clonePlain(made));
+    aboutMedium: (node, work) =>
+      inStep(
+        page.history.findLast((step) => hasBrought(step, node)),
+        work,
+      ),
+    heldNode(id) {
+      const changes = [...page.history, ...page.future].flatMap((step) => step.changes);
+      const gone = changes.flatMap(({ nodes }) => (nodes?.kind === "list" ? nodes.gone : []));
+      return (
+        canvas.nodeById(id) ?? (gone.findLast(({ item }) => item.id === id)?.item as CanvasNode | undefined)
+      );
     },
-    runWithoutStep({ id }) {
-      for (const node of recordedAs(id)) if (node.status !== "ready") node.status = "queued";
+    undo: () => move(page.history, page.future, true),
+    redo: () => move(page.future, page.history),
+    dropStepsAfter(last) {
+      closeStep();
+      const steps = page.history.splice(last ? page.history.lastIndexOf(last) + 1 : 0);
+      for (const step of steps.toReversed()) takeBack(step);
     },
-    keepResult({ id }) {
-      keepCard(id);
-      for (const node of recordedAs(id)) if (!node.src) node.status = "queued";
-    },
-    undo: () => step(page.history, page.future),
-    redo: () => step(page.future, page.history),
-    restoreSnapshot,
   });
 }

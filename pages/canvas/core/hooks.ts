@@ -71,6 +71,8 @@ export interface Hooks {
   entered: Hook;
   /** Somebody follows the node's generation, so that it is not lost. */
   followed: Question<[CanvasNode], true>;
+  /** Something to decide before the node is paid for; the answer asks its user, and then goes on with the order. */
+  beforeOrder: Question<[CanvasNode], (goOn: () => unknown) => unknown>;
   /** The gateway has taken what a node asked for: a film or a sound is on its way, and paid for. */
   taskTaken: Hook<[CanvasNode]>;
   /** What a node had generated stands on it now. */
@@ -135,6 +137,7 @@ export const createHooks = (): Hooks => ({
   projectShown: hook(),
   entered: hook(),
   followed: question(),
+  beforeOrder: question(),
   taskTaken: hook(),
   resultLanded: hook(),
   copied: hook(),

@@ -1,3 +1,4 @@
+import { steadyNow } from "../../../common/steady-time";
 import { mediaEvent, readableOrigin, releaseMedia } from "../../media-elements";
 import { type Canvas, extend } from "./canvas";
 import { measureMedia } from "./media-size";
@@ -59,13 +60,13 @@ export function installMediaProbes(canvas: Canvas) {
     async grabPoster(src, at = 0.1) {
       if (!src) return "";
       return withClip("auto", async (clip) => {
-        const end = Date.now() + POSTER_MS;
+        const end = steadyNow() + POSTER_MS;
         clip.crossOrigin = readableOrigin(src);
         const loaded = mediaEvent(clip, "loadeddata", POSTER_MS);
         clip.src = canvas.mediaAddress(src);
         if (!(await loaded)) return "";
         const last = Number.isFinite(clip.duration) ? Math.max(0, clip.duration - END_MARGIN) : at;
-        const sought = mediaEvent(clip, "seeked", Math.max(0, end - Date.now()));
+        const sought = mediaEvent(clip, "seeked", Math.max(0, end - steadyNow()));
         clip.currentTime = Math.min(at, last);
         return (await sought) ? drawFrame(clip) : "";
       }).catch(() => "");

@@ -130,7 +130,8 @@ export function installMediaSize(canvas: Canvas) {
     /** On the node as it is now, which an undo may have replaced. */
     function reshape({ width, height }: { width: number; height: number }) {
       const present = canvas.nodeById(node.id);
-      return present?.src === src && setMediaNodeDisplaySize(present, width, height);
+      if (present?.src !== src) return false;
+      return canvas.aboutMedium(present, () => setMediaNodeDisplaySize(present, width, height));
     }
     try {
       const size = await sizeOf(src, isVideoSource(node));

@@ -63,11 +63,29 @@ function carryPlayback(from: Element, to: Element) {
   if (playing) queueMicrotask(() => after.play().catch(() => undefined));
 }
 
+/** Asking the browser how far something is scrolled would lay everything out anew. */
+const scrolled = new WeakMap<Element, number>();
+export const noteScroll = ({ target }: Event) =>
+  void (target instanceof Element && scrolled.set(target, target.scrollTop));
+
+/** What its user has scrolled to stays in sight. */
+function carryScroll(from: Element, to: Element) {
+  const scrollers = (part: Element) => [part, part.querySelector("textarea")];
+  const [before, after] = [from, to].map(scrollers);
+  before.forEach((old, index) => {
+    const [top, now] = [old && scrolled.get(old), after[index]];
+    if (!top || !now) return;
+    now.scrollTop = top;
+    scrolled.set(now, top);
+  });
+}
+
 function place(element: HTMLElement, record: Drawn, index: number, next: Element | null) {
   const old = record.elements[index];
   if (old && next) {
     if (!carryMedia(old, next)) carryPlayback(old, next);
     old.replaceWith(next);
+    carryScroll(old, next);
   } else if (next) {
     const after = record.elements.slice(index + 1).find(Boolean) ?? null;
     element.insertBefore(next, after);

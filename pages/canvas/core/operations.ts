@@ -83,8 +83,7 @@ export function installOperations(canvas: Canvas) {
     try {
       return work();
     } catch (error) {
-      const steps = page.history.splice(last ? page.history.lastIndexOf(last) + 1 : 0);
-      if (steps[0]) canvas.restoreSnapshot(steps[0]);
+      canvas.dropStepsAfter(last);
       throw error;
     }
   }
@@ -93,8 +92,10 @@ export function installOperations(canvas: Canvas) {
    * Runs a step of an operation. On the shown project it runs apart from the page, as it does on any other: what the
    * user has selected, typed or is about to connect stays, and the canvas is drawn once.
    */
-  function quietly<T extends ToolResult | ToolRest<unknown>>(changes: ToolChange, work: () => T): T {
-    if (page.backgroundToolContext) return whole(work);
+  const quietly = <T extends ToolResult | ToolRest<unknown>>(changes: ToolChange, work: () => T): T =>
+    canvas.inStep(undefined, () => (page.backgroundToolContext ? whole(work) : apart(changes, work)));
+
+  function apart<T extends ToolResult | ToolRest<unknown>>(changes: ToolChange, work: () => T): T {
     const project = canvas.captureProject();
     let result: T | undefined;
     let chosen = state.selected;

@@ -1,4 +1,4 @@
-import type { Box } from "./boxes";
+import { type Box, overlaps } from "./boxes";
 import { MEDIA_MAX_SIDE, NODE_HEADING } from "./constants";
 import { isLaidOut } from "./media-size";
 import type { CanvasNode } from "./types";
@@ -44,4 +44,43 @@ export function freePlace(given: Placed, others: Placed[], column = false): Box 
   for (let other = covered(right); other; other = covered(right))
     right.x = Math.max(other.box.x + other.box.width + GAP, other.room.x + other.room.width + CLEARANCE);
   return right.x - box.x < below.y - box.y ? right : below;
+}
+
+/** Whatever stands nearer to a node that has grown seems to belong to it. */
+const GROWN_CLEARANCE = 40;
+
+/**
+ * Whatever stood beyond an edge of a node that has grown moves on as far as that edge has, with all that it would then
+ * cover. Answers what has moved.
+ */
+export function makeWay(nodes: CanvasNode[], grown: CanvasNode, before: Box): CanvasNode[] {
+  const others = nodes.filter((node) => !node.parentId && node !== grown);
+  const all = new Set<CanvasNode>();
+  function pushAhead(side: "x" | "y", length: "width" | "height") {
+    const edge = before[side] + before[length];
+    const growth = grown[side] + grown[length] - edge;
+    if (growth <= 0) return;
+    const room = {
+      x: grown.x,
+      y: grown.y,
+      width: grown.width + GROWN_CLEARANCE,
+      height: grown.height + GROWN_CLEARANCE,
+    };
+    const moved = new Set(others.filter((node) => node[side] >= edge && overlaps(room, node)));
+    // Those that are added are looked at, too.
+    for (const node of moved) {
+      const { x, y, width, height } = node;
+      const ahead = { x, y, width, height, [side]: node[side] + growth };
+      for (const other of others) if (overlaps(ahead, other) && !overlaps(node, other)) moved.add(other);
+    }
+    const ids = new Set([...moved].map(({ id }) => id));
+    for (const node of nodes) {
+      if (!ids.has(node.parentId || node.id)) continue;
+      node[side] += growth;
+      all.add(node);
+    }
+  }
+  pushAhead("x", "width");
+  pushAhead("y", "height");
+  return [...all];
 }

@@ -3,15 +3,12 @@ import { TABLE_CELL_LIMIT, TABLE_HEADER_LIMIT, TABLE_MAX_COLUMNS, TABLE_MAX_ROWS
 
 export type TableData = { ok: true; columns: string[]; rows: string[][] } | { ok: false; error: string };
 
-export function tableCellText(value: unknown, limit = TABLE_CELL_LIMIT): string {
-  const text =
-    value === null || value === undefined
-      ? ""
-      : typeof value === "object"
-        ? JSON.stringify(value)
-        : String(value);
-  return text.replace(/\s+/g, " ").trim().slice(0, limit);
-}
+const textsIn = (value: unknown): string[] =>
+  typeof value === "object" && value !== null ? Object.values(value).flatMap(textsIn) : [String(value ?? "")];
+
+/** Models put lists and records into cells; a reader wants to see what these hold. */
+export const tableCellText = (value: unknown, limit = TABLE_CELL_LIMIT): string =>
+  textsIn(value).join(" ").replace(/\s+/g, " ").trim().slice(0, limit);
 
 /** The one gate through which tables are written and drawn. */
 export function normalizeTableData(
@@ -30,7 +27,8 @@ export function normalizeTableData(
   const keys = headers.map((header) => tableCellText(header, TABLE_HEADER_LIMIT));
 
   const cellOf = (row: unknown, column: number): unknown => {
-    if (Array.isArray(row)) return row[column];
+    // A row with more cells than there are columns keeps its end.
+    if (Array.isArray(row)) return column === keys.length - 1 ? row.slice(column) : row[column];
     if (!isRecord(row)) return column === 0 ? row : "";
     return Object.hasOwn(row, keys[column]) ? row[keys[column]] : Object.values(row)[column];
   };

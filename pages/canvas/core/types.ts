@@ -1,6 +1,7 @@
 import type { ReferenceRecord } from "../../../common/models/types";
 import type { QuickCutState } from "../../../common/quickcut/timeline";
 import type { Box } from "./boxes";
+import type { Change } from "./changes";
 
 /** The records of the canvas document. They are saved field for field. */
 
@@ -124,19 +125,28 @@ export interface CanvasState {
   draft: string;
 }
 
-/** One undo step: the nodes and edges as they were. Neither the view nor the timeline's cut is part of it. */
+/** What undo steps are about. Neither the view nor the timeline's cut is part of it: that has a history of its own. */
 export interface Snapshot {
   nodes: CanvasNode[];
   edges: CanvasEdge[];
-  counter: number;
+}
+
+/** One undo step. */
+export interface Step {
+  /** What it has changed, the latest last. `at` counts up through all steps. */
+  changes: { nodes?: Change; edges?: Change; at: number }[];
+  /** The nodes whose generation began in it and has not brought anything yet. */
+  ordered: Set<string>;
+  /** Why it cannot be taken back yet: its work goes on, and buys from what it has written. */
+  refusal?(): string | undefined;
 }
 
 /** What lives beside the state record for as long as the page does. */
 export interface CanvasPage {
   /** The last node counter of the shown project; saved with the document. */
   counter: number;
-  history: Snapshot[];
-  future: Snapshot[];
+  history: Step[];
+  future: Step[];
   /** Where the next node lands. */
   pendingPosition: Point | null;
   pendingConnection: PendingConnection | null;

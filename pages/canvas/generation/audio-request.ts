@@ -28,7 +28,7 @@ export function audioPayloadFor(node: CanvasNode, canvas: Canvas): MiraboAudioRe
     quality: Number(node.audioQuality),
     enable_aigc_tag: Boolean(node.audioEnableAigcTag),
     ...(hasSeed && { seed: Number(node.audioSeed) }),
-    client: { nodeId: node.id, projectName: canvas.ownerProject() },
+    client: { nodeId: node.id, projectName: canvas.ownerProject(), runId: node.taskId },
     ...voiceOf(node, canvas),
   };
 }

@@ -1,6 +1,7 @@
 import { isVideoRateLimitError, rateLimitRetryDelayMs } from "../../../common/busy-gateway";
 import type { MiraboAudioTask } from "../../../common/gateway";
 import { isMinimaxAudioModel } from "../../../common/models/catalogue-rules";
+import { startWatch } from "../../../common/steady-time";
 import type { Canvas } from "../core/canvas";
 import { audioPayloadFor } from "./audio-request";
 import { unansweredTask } from "./failures";
@@ -34,10 +35,10 @@ export async function runAudioGeneration(canvas: Canvas, run: Run): Promise<void
 export async function followAudioTask(canvas: Canvas, run: Run, pollUrl: string) {
   // What is spoken now, whatever the user writes while it is made.
   const narration = await run.read((node) => canvas.audioNarration(node));
-  const deadline = Date.now() + BUDGET_MS;
+  const waited = startWatch();
   let [delay, polls, misses, rateHits] = [FIRST_POLL_MS, 0, 0, 0];
 
-  while (Date.now() < deadline) {
+  while (waited() < BUDGET_MS) {
     if (!(await run.wait(delay))) return;
     let task: MiraboAudioTask;
     try {
@@ -65,7 +66,7 @@ export async function followAudioTask(canvas: Canvas, run: Run, pollUrl: string)
     });
     delay = Math.min(SLOWEST_POLL_MS, Math.round(delay * 1.35));
   }
-  throw new Error("音频生成超时，可稍后重试");
+  throw unansweredTask(new Error("音频生成超时"));
 }
 
 async function landAudio(

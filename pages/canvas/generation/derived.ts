@@ -1,17 +1,18 @@
 import type { Canvas } from "../core/canvas";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
+import { makerOf } from "./landing";
 import { normalizePanoramaImage } from "./panorama";
 
 /** A node may work for another: its result moves there, and the node itself steps back. */
 export function handoffDerivedResult(canvas: Canvas, node: CanvasNode) {
   const target = canvas.nodeById(node.derivedFor);
   if (!target || (target.type !== "panorama" && target.type !== "image")) return;
-  setFields(target, { src: node.src, status: "ready" });
-  canvas.keepResult(target);
+  canvas.inStep(undefined, () => setFields(target, { status: "ready", error: "" }));
+  canvas.landResult(target, () => setFields(target, { src: node.src }, makerOf(target, node.src)));
   node.hidden = true;
   if (target.type !== "panorama") return;
-  setFields(target, { error: "", panoramaNormalized: false });
+  target.panoramaNormalized = false;
   // Whoever writes in another node's card must not lose it.
   if (!canvas.handsOn()) canvas.state.selected = new Set([target.id]);
   void normalizeTarget(canvas, target.id, node.src ?? "", canvas.ownerProject());
@@ -24,7 +25,9 @@ async function normalizeTarget(canvas: Canvas, targetId: string, src: string, pr
   await canvas
     .landIn(project, "generation", () => {
       const target = canvas.nodeById(targetId);
-      if (target?.src === src) setFields(target, { src: address, panoramaNormalized: true });
+      if (target?.src !== src) return;
+      const shown = { src: address, panoramaNormalized: true };
+      canvas.aboutMedium(target, () => setFields(target, shown, makerOf(target, address)));
     })
     .catch((error) => console.error("[panorama]", error));
 }

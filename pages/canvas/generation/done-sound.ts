@@ -1,3 +1,5 @@
+import { steadyNow } from "../../../common/steady-time";
+
 const DONE_SOUND_COOLDOWN_MS = 1500;
 const VOLUME = 0.18;
 const NOTE_SECONDS = 0.12;
@@ -14,8 +16,8 @@ let audio: AudioContext | undefined;
 /** Several results at once make one sound. A page that may not play stays silent. */
 export function playGenerationDoneSound(kind: string) {
   const notes = DONE_SOUNDS[kind];
-  if (!notes || Date.now() - lastDoneSoundAt < DONE_SOUND_COOLDOWN_MS) return;
-  lastDoneSoundAt = Date.now();
+  if (!notes || steadyNow() - lastDoneSoundAt < DONE_SOUND_COOLDOWN_MS) return;
+  lastDoneSoundAt = steadyNow();
   try {
     audio ??= new AudioContext();
     for (const [place, frequency] of notes.entries()) playNote(audio, frequency, place * NOTE_SECONDS);

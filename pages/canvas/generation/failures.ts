@@ -24,6 +24,12 @@ function wordsOf(error: unknown) {
   return [message, upstream, hint, code].filter(Boolean).join(" ");
 }
 
+const STILL_COMES = "任务已经提交，恢复后会自动接回，不用重新生成";
+
+/** Whether a failed node tells its user to wait. */
+export const promisesResult = ({ status, error }: { status?: string; error?: string }) =>
+  status === "error" && error?.includes(STILL_COMES) === true;
+
 /**
  * The failure of a run that can no longer ask about its task. Unless the gateway refused, the task is paid for and the
  * ledger goes on asking, so nobody should buy it again.
@@ -32,9 +38,7 @@ export function unansweredTask(error: unknown): unknown {
   const { message = "", hint: own = "" } = failureOf(error);
   const status = taskStatusOf(error);
   if (status >= 400 && status < 500) return error;
-  const hint = [message.includes(own) ? "" : own, "任务已经提交，恢复后会自动接回，不用重新生成"]
-    .filter(Boolean)
-    .join("；");
+  const hint = [message.includes(own) ? "" : own, STILL_COMES].filter(Boolean).join("；");
   return { ...failureOf(error), message, hint };
 }
 

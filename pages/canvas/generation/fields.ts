@@ -18,6 +18,8 @@ declare module "../core/types" {
     autoResumedAt?: string;
 
     // Its result
+    /** The name of the file that an agent has put there; the user may have put another in its place. */
+    agentFile?: string;
     credits?: number | null;
     resultDemo?: boolean;
     expectTransparent?: boolean;

@@ -90,14 +90,17 @@ async function landImages(
   const sizes = layers.length > 0 ? await sizesOf(canvas, files) : undefined;
   const put = (node: CanvasNode) => {
     node.recoveryId = "";
+    canvas.landResult(node, () => place(node));
+    playGenerationDoneSound("image");
+    return { isLayered: Boolean(node.layerDecomposition) || layers.some((layer) => layer.layerName) };
+  };
+  const place = (node: CanvasNode) => {
     showResult(canvas, node, { src: picture.mediaUrl, mediaKind: "image", title: picture.name, credits });
     canvas.syncLongfilmFrameRefsOf(node);
     if (isTransparent !== undefined)
       setFields(node, { transparent: isTransparent, expectTransparent: false });
     handoffDerivedResult(canvas, node);
     if (sizes) addLayers(canvas, node, picture, layers, sizes);
-    playGenerationDoneSound("image");
-    return { isLayered: Boolean(node.layerDecomposition) || layers.some((layer) => layer.layerName) };
   };
   const landed = await run.land("generation", put, () => pictureLanded(canvas, ticket));
   if (!landed) return;
@@ -134,9 +137,9 @@ function addLayers(
   if (!isLaidOut(node)) shape(node, own);
   const depth = new Map(layers.map((layer, place) => [layer, layer.zIndex ?? place]));
   const sorted = [...layers].sort((a, b) => (depth.get(a) ?? 0) - (depth.get(b) ?? 0));
-  const made = sorted.map((layer) => {
+  const add = (layer: MiraboImageFile) => {
     const box = shape({ width: node.width, height: node.height } as CanvasNode, layer);
-    return canvas.addNode("image", {
+    canvas.addNode("image", {
       within: true,
       ...box,
       ...canvas.derivedPlacement(node, box.width, box.height),
@@ -147,8 +150,9 @@ function addLayers(
       derivedFrom: node.derivedFrom || node.id,
       derivedKind: "layer",
       layerIndex: layer.zIndex,
-    }) as CanvasNode;
-  });
-  canvas.addToPast(node, made);
+    });
+  };
+  // They are paid for, and replace nothing.
+  canvas.inStep(undefined, () => sorted.forEach(add));
   node.title = own.layerName || own.name;
 }

@@ -2,14 +2,14 @@ import type { GenerationChange, GenerationJob } from "../../../common/records/ge
 import { asText } from "../../../common/values";
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
-import { unansweredTask } from "./failures";
+import { promisesResult, unansweredTask } from "./failures";
 import { inner } from "./inner";
 import { showResult, videoResultTitle } from "./landing";
 
 export const isRunning = (node: CanvasNode) => node.status === "queued" || node.status === "generating";
 
 /** When the node was last submitted; its run is named after that. */
-export const submittedAtOf = ({ taskId }: CanvasNode) => Number.parseInt(taskId?.split("-").at(-1) ?? "", 36);
+const submittedAtOf = ({ taskId }: CanvasNode) => Number.parseInt(taskId?.split("-").at(-1) ?? "", 36);
 
 /**
  * Whether a task belongs to the node's last submission. An older one that timed out here may still finish, and its
@@ -18,6 +18,8 @@ export const submittedAtOf = ({ taskId }: CanvasNode) => Number.parseInt(taskId?
 export function isLastTask(node: CanvasNode, job: GenerationJob): boolean {
   if (node.remoteTaskId && job.taskKey) return node.remoteTaskId === job.taskKey;
   if (node.remotePollUrl && job.pollUrl) return node.remotePollUrl === job.pollUrl;
+  // Between the submission and its task somebody may have set the clock.
+  if (job.runId && job.runId === node.taskId) return true;
   return !(job.createdAt < submittedAtOf(node));
 }
 
@@ -32,8 +34,9 @@ export function installLedger(canvas: Canvas) {
     if (node.type !== job.kind) return "useless";
     const isLast = isLastTask(node, job);
     if (job.state === "failed") {
-      if (!isRunning(node) || !isLast) return "ignored";
       const { error, unreached } = job;
+      const isAwaited = isRunning(node) || (!unreached && promisesResult(node));
+      if (!isAwaited || !isLast) return "ignored";
       return fail(node, unreached ? unansweredTask(error) : error?.message || "上游判定这次任务失败");
     }
     if (!isLast && node.status !== "error") return "useless";
@@ -105,5 +108,6 @@ export function installLedger(canvas: Canvas) {
     onGenerationWatchEvent,
     settleGenerationJob,
   });
+  canvas.hooks.followed.add((node) => (promisesResult(node) ? true : undefined));
   ledger()?.onChanged((change) => void onGenerationWatchEvent(change).catch(console.error));
 }

@@ -30,9 +30,11 @@ export function installReferenceSound(canvas: Canvas) {
         const film = canvas.nodeById(id);
         // It may have been generated anew meanwhile.
         if (film?.src !== src || film.status !== "ready") return false;
-        setFields(film, { src: mediaUrl, audioRestored: true, audioNote: note });
-        if (seconds) film.durationSec = seconds;
-        remeasure(canvas, film);
+        canvas.aboutMedium(film, () => {
+          setFields(film, { src: mediaUrl, audioRestored: true, audioNote: note });
+          if (seconds) film.durationSec = seconds;
+          remeasure(canvas, film);
+        });
         return true;
       });
       if (landed) canvas.toast(note);

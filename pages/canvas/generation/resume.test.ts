@@ -108,6 +108,12 @@ test.each<
     { sent: 1, asked: ["new"], node: { status: "ready", src: NEW } },
   ],
   [
+    "a task is this submission's own, although the clock was set back before it came",
+    { awaitingTask: true, taskId: "generation-1" },
+    { jobs: [{ runId: "generation-1", createdAt: 0 }] },
+    { sent: 0, asked: [], node: { status: "ready", src: LATE } },
+  ],
+  [
     "what was never sent is sent once",
     {},
     {},
@@ -248,4 +254,26 @@ test("a result that cannot be saved yet is not forgotten by the ledger", async (
   await inner(canvas).onGenerationWatchEvent({ type: "succeeded", job: job({ nodeId: node.id }) });
   expect(canvas.nodeById(node.id)).toMatchObject({ status: "ready", src: LATE });
   expect(acknowledged).toEqual([]);
+});
+
+test("a panorama waits for its picture after a reload, and says why when none comes", async () => {
+  let refuse = (_: object) => {};
+  const answer = new Promise<never>((_, reject) => (refuse = reject));
+  const { canvas, disk } = await startCanvas({ recoverImage: () => answer });
+  const nodes = [
+    { id: "p", type: "panorama", status: "generating" },
+    { id: "n", type: "image", status: "generating", taskId: submittedAgo(0), derivedFor: "p", hidden: true },
+  ];
+  const box = { x: 0, y: 0, width: 350, height: 220, references: [] };
+  const doc = { nodes: nodes.map((node) => ({ ...box, ...node })), edges: [] };
+  disk.files.set("乙", { projectId: "b", doc });
+  canvas.setProject("乙");
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(canvas.nodeById("p")).toMatchObject({ status: "generating" });
+  refuse({ message: "画面违规", code: "BAD_REQUEST" });
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(canvas.nodeById("p")).toMatchObject({
+    status: "error",
+    error: expect.stringContaining("画面违规"),
+  });
 });

@@ -1,8 +1,10 @@
 import type { GenerationJob } from "../../../common/records/generation-jobs";
+import { startWatch } from "../../../common/steady-time";
 import { failureOf } from "../../../common/values";
 import { friendlyMessage } from "../../friendly-message";
 import { type Canvas, extend } from "../core/canvas";
 import { setFields } from "../core/set-fields";
+import type { CanvasNode } from "../core/types";
 import { followAudioTask } from "./audio-run";
 import { NEVER_ANSWERED, wasNeverAnswered } from "./buy-picture";
 import { isCutOff, RECONNECT_MS } from "./failures";
@@ -17,6 +19,9 @@ const INFLIGHT_WAIT_MS = 90_000;
 const INFLIGHT_POLL_MS = 1500;
 
 const INTERRUPTED = "这次生成中断了";
+
+const sourceOf = ({ id }: CanvasNode, { state }: Canvas) =>
+  state.nodes.findLast(({ derivedFor }) => derivedFor === id);
 
 /** Ends a run with words of its own. */
 class Interrupted extends Error {
@@ -54,8 +59,21 @@ export function installResumption(canvas: Canvas) {
       return bringPicture(run, ticketOf(node));
     }
     if (job || remoteTaskId || remotePollUrl) return takeUp(run, job);
-    if (node.type !== "video" && node.type !== "audio") throw new Error("这个节点不支持自动重投");
+    if (node.type !== "video" && node.type !== "audio") return awaitSource(run);
     return lastResort(run);
+  }
+
+  /** Another node makes what this one will show, and is taken up by itself. */
+  async function awaitSource(run: Run) {
+    let source = await run.read(sourceOf);
+    while (source && isRunning(source)) {
+      if (!(await run.wait(INFLIGHT_POLL_MS))) return;
+      source = await run.read(sourceOf);
+    }
+    const error = source?.error;
+    if (source?.status === "ready") return;
+    if (!error) throw new Error("这个节点不支持自动重投");
+    await run.land("generation-error", (node) => setFields(node, { status: "error", progress: 0, error }));
   }
 
   async function bringPicture(run: Run, ticket: string) {
@@ -142,7 +160,7 @@ export function installResumption(canvas: Canvas) {
   }
 
   async function waitForGenerationJob(run: Run): Promise<GenerationJob | undefined> {
-    for (const end = Date.now() + INFLIGHT_WAIT_MS; Date.now() < end; ) {
+    for (const waited = startWatch(); waited() < INFLIGHT_WAIT_MS; ) {
       const job = jobOf(run, await inner(canvas).generationJobs(run.nodeId));
       if (job || wasTold(run) || !(await run.wait(INFLIGHT_POLL_MS))) return job;
     }

@@ -1,3 +1,4 @@
+import { startWatch } from "../../../common/steady-time";
 import { type Canvas, extend } from "../core/canvas";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
@@ -54,8 +55,8 @@ const SLICE_MS = 500;
 
 /** Waits in slices, so that whoever is cancelled hears of it soon; answers whether it was not. */
 export async function sleepCancellableSlice(ms: number, isCancelled: () => boolean): Promise<boolean> {
-  const end = Date.now() + ms;
-  for (let left = ms; left > 0; left = end - Date.now()) {
+  const waited = startWatch();
+  for (let left = ms; left > 0; left = ms - waited()) {
     if (isCancelled()) return false;
     await new Promise((resolve) => setTimeout(resolve, Math.min(SLICE_MS, Math.max(50, left))));
   }

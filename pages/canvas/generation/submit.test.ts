@@ -38,15 +38,36 @@ test.each<[string, string, Partial<CanvasNode>]>([
   expect([node.status, node.src]).toEqual([status, src]);
 });
 
-test("nothing is bought for a canvas of another account, where the result could not be kept", async () => {
+test.each([
+  [{ code: "PROJECT_OWNER_DENIED", message: "当前账号没有该画布的访问权限" }, "这张画布属于另一个账号"],
+  [
+    { code: "WRITE_FAILED", message: "保存失败：ENOSPC" },
+    "没有提交：画布没能保存，结果会丢（保存失败：ENOSPC）",
+  ],
+])("nothing is bought for a canvas that could not keep the result: %o", async (error, told) => {
   const { canvas, toasts, sent, disk } = await startCanvas();
   const node = canvas.addNode("image", { prompt: "山" })!;
   await canvas.flushProjectSave();
-  const error = { code: "PROJECT_OWNER_DENIED", message: "当前账号没有该画布的访问权限" };
   disk.next.save = () => ({ ok: false, error });
   await canvas.submitGeneration(node);
   expect([sent, node.status]).toEqual([[], "empty"]);
-  expect(toasts.at(-1)).toContain("这张画布属于另一个账号");
+  expect(toasts.at(-1)).toContain(told);
+});
+
+test("a card that another window may be making is bought only when its user presses again", async () => {
+  const { canvas, toasts, sent, disk } = await startCanvas({ image: async () => picture() });
+  const node = canvas.addNode("image", { prompt: "山" })!;
+  await canvas.flushProjectSave();
+  disk.next.save = () => {
+    disk.next.save = undefined;
+    return { ok: true, projectId: "copy", copiedTo: "甲 副本" };
+  };
+  await canvas.submitGeneration(node);
+  expect([sent, node.status]).toEqual([[], "empty"]);
+  expect(toasts.at(-1)).toContain("另一个窗口里可能已经在生成");
+  disk.files.set("甲 副本", { projectId: "copy", doc: {} });
+  await canvas.submitGeneration(node);
+  expect([sent.length, node.status]).toEqual([1, "ready"]);
 });
 
 test("who generates right after signing in is not sent for a key that is on its way", async () => {
@@ -203,7 +224,11 @@ test("who is not signed in or has no quota left gets the node back as it was", a
 });
 
 test.each([
-  [{ message: "视频额度已用完", status: 402 }, "视频额度已用完"],
+  [{ message: "视频额度已用完", status: 402, isGatewaysWord: true }, "视频额度已用完"],
+  [
+    { message: "请求失败（HTTP 404）", status: 404 },
+    "请求失败（HTTP 404）（任务已经提交，恢复后会自动接回，不用重新生成）",
+  ],
   [{ message: "无法连接", code: "NETWORK" }, "无法连接（任务已经提交，恢复后会自动接回，不用重新生成）"],
   [
     { message: "下载失败", code: "DOWNLOAD_FAILED", status: 404 },
@@ -222,6 +247,30 @@ test.each([
   await run;
   vi.useRealTimers();
   expect(canvas.nodeById(node.id)).toMatchObject({ status: "error", error: told });
+});
+
+test.each([4, -8])("a film and a speech arrive although the clock is set by %i hours", async (hours) => {
+  let state = "running";
+  const files = [{ mediaUrl: "kelvo-media://media/a.bin", name: "a.bin" }];
+  const answer = () => ({ state, files: state === "running" ? [] : files });
+  const { canvas } = await startCanvas({
+    video: () => ({ taskId: "t" }),
+    audio: () => ({ taskId: "s", pollUrl: "/s" }),
+    task: answer,
+    audioTask: answer,
+  });
+  const nodes = ["video", "audio"].map((type) => canvas.addNode(type, { prompt: "风", silent: true })!);
+  vi.useFakeTimers();
+  const runs = nodes.map((node) => canvas.submitGeneration(node));
+  await vi.advanceTimersByTimeAsync(10_000);
+  vi.setSystemTime(Date.now() + hours * 3_600_000);
+  await vi.advanceTimersByTimeAsync(16_000);
+  state = "succeeded";
+  await vi.advanceTimersByTimeAsync(16_000);
+  const shown = nodes.map(({ id }) => canvas.nodeById(id)!.status);
+  vi.useRealTimers();
+  expect(shown).toEqual(["ready", "ready"]);
+  await Promise.all(runs);
 });
 
 test("a film whose link comes later than the word of its success is waited for", async () => {
@@ -328,6 +377,17 @@ test("an undo leaves a paid picture on its card as it came, and leads back from 
   expect(card().src).toBe("kelvo-media://media/2.png");
   canvas.undo();
   expect(card()).toMatchObject({ src: "kelvo-media://media/1.png", ...portrait });
+});
+
+test.each([
+  ["图片", "a.png"],
+  ["昨天的.png", "a.png"],
+  ["Clip01｜当面对账", "Clip01｜当面对账"],
+])("a node called %s is called %s when its picture has come", async (title, expected) => {
+  const { canvas } = await startCanvas({ image: () => picture() });
+  const node = canvas.addNode("image", { prompt: "山", title })!;
+  await canvas.submitGeneration(node);
+  expect(canvas.nodeById(node.id)).toMatchObject({ status: "ready", title: expected });
 });
 
 test("an undo of something else leaves a picture that came meanwhile its shape, and its group's frame around it", async () => {

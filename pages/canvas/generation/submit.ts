@@ -1,9 +1,8 @@
-import { LATEST_TASK_MS } from "../../../common/records/generation-jobs";
 import { friendlyMessage } from "../../friendly-message";
 import { type Canvas, extend } from "../core/canvas";
 import { setFields } from "../core/set-fields";
-import type { CanvasNode } from "../core/types";
-import { mayPay } from "./access";
+import type { CanvasNode, Step } from "../core/types";
+import { keepsResults, mayPay } from "./access";
 import { audioPayloadFor } from "./audio-request";
 import { followAudioTask, runAudioGeneration } from "./audio-run";
 import { cardOf } from "./card/inner";
@@ -12,7 +11,6 @@ import { isCutOff } from "./failures";
 import { recoveryIdOf } from "./image-recovery";
 import { imageRequest, runImageGeneration } from "./image-run";
 import { inner } from "./inner";
-import { submittedAtOf } from "./ledger";
 import type { PoolPlace } from "./pool";
 import { previewGeneration } from "./preview";
 import type { Run } from "./runs";
@@ -24,11 +22,13 @@ export interface SubmitOptions {
   originProject?: string;
   /** The user has decided about a take that is likely to go wrong. */
   skipDirectRiskGuard?: boolean;
+  /** The user has been asked what there was to decide before the node is paid for. */
+  isDecided?: boolean;
   /** The signature of a workbench shot as the user has reviewed it. */
   reviewedPlevik?: string;
-  /** The node was made for this run, and its undo step takes both back. */
-  isRecorded?: boolean;
-  /** The same, and the user has been found able to pay a moment ago. */
+  /** The undo step that orders the run; by default one of its own. */
+  step?: Step;
+  /** The user has been found able to pay a moment ago; whoever asked has recorded a step, too. */
   isPrepared?: boolean;
   /** The film of a run that gave up waiting is waited for again, if it may still come, and not bought a second time. */
   takesLateFilm?: boolean;
@@ -96,23 +96,18 @@ export function installSubmission(canvas: Canvas) {
     if (risks?.hasRisks) return () => cardOf(canvas).confirmDirectVideoSubmit(node, risks, options);
 
     const refused = refusedRequest(canvas, node);
-    return refused && (() => refuse(node, refused));
-  }
-
-  /** What lands in another account's canvas is paid for, and gone with the window. */
-  async function keepsResults(project: string): Promise<boolean> {
-    const isKept = await canvas.flushProjectSaveFor(project, "manual");
-    if (isKept || canvas.autosave.failure?.code !== "PROJECT_OWNER_DENIED") return true;
-    canvas.toast("这张画布属于另一个账号，结果会丢：换回原账号，或把内容复制到新画布再生成", "alert");
-    return false;
+    if (refused) return () => refuse(node, refused);
+    // Whoever orders many at once has asked for all of them.
+    const ask = options.isPrepared || options.isDecided ? undefined : canvas.hooks.beforeOrder.ask(node);
+    return ask && (() => ask(() => submitGeneration(node, { ...options, isDecided: true })));
   }
 
   /** From here on the node is busy. */
-  function commit(node: CanvasNode, project: string, isRecorded = false): { run: Run; place: PoolPlace } {
-    if (!isRecorded) canvas.pushHistory();
+  function commit(node: CanvasNode, project: string, options: SubmitOptions): { run: Run; place: PoolPlace } {
+    const step = options.step ?? (options.isPrepared ? undefined : canvas.pushHistory());
     const run = inner(canvas).startRun("generation", node.id, project);
     const place = inner(canvas).enterGenerationPool(node);
-    setFields(node, {
+    const begun: Partial<CanvasNode> = {
       status: "queued",
       progress: 0,
       taskId: run.id,
@@ -127,7 +122,8 @@ export function installSubmission(canvas: Canvas) {
       remoteTaskId: "",
       remotePollUrl: "",
       awaitingTask: false,
-    });
+    };
+    canvas.inStep(step, () => canvas.beginRun(node, begun));
     canvas.hooks.changed.run(canvas.state);
     return { run, place };
   }
@@ -136,7 +132,7 @@ export function installSubmission(canvas: Canvas) {
     const taskKey = await canvas.workIn(project, () => {
       const node = canvas.nodeById(nodeId);
       const isOpen = node?.type === "video" && node.status === "error";
-      return isOpen && !(Date.now() - submittedAtOf(node) > LATEST_TASK_MS) ? node.remoteTaskId : "";
+      return isOpen ? node.remoteTaskId : "";
     });
     return Boolean(taskKey) && mayStillSucceed(canvas, taskKey as string);
   }
@@ -160,10 +156,8 @@ export function installSubmission(canvas: Canvas) {
       return;
     }
     if (!canvas.bridge?.mirabo) return previewGeneration(canvas, given);
-    const allowed = await cardOf(canvas).whileCardWaits(
-      given.id,
-      async () =>
-        (options.isPrepared || (await mayPay(canvas, given.type as MediaType))) && keepsResults(project),
+    const allowed = await cardOf(canvas).whileCardWaits(given.id, async () =>
+      options.isPrepared ? keepsResults(canvas, project) : mayPay(canvas, given.type as MediaType, project),
     );
     if (!allowed) return;
 
@@ -174,9 +168,7 @@ export function installSubmission(canvas: Canvas) {
     }
 
     // The user may have gone on editing, or pressed again. Nothing may be awaited between this test and the entry.
-    const committed = await unlessRefused((node) =>
-      commit(node, project, options.isRecorded || options.isPrepared),
-    );
+    const committed = await unlessRefused((node) => commit(node, project, options));
     canvas.renderAll();
     if (!committed?.value) {
       await committed?.instead?.();

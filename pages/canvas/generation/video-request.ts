@@ -1,4 +1,4 @@
-import type { MiraboVideoRequest } from "../../../common/gateway";
+import type { MiraboVideoRequest, VideoOrder } from "../../../common/gateway";
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { videoCapsOf } from "../../../common/models/catalogue-rules";
 import { characterTransferVideoSettings } from "../../../common/models/character-transfer";
@@ -15,15 +15,27 @@ const sources = (references: ReferenceRecord[]) => references.map((reference) =>
  * batch runs and resumed nodes pass no card.
  */
 export function videoPayloadFor(node: CanvasNode, canvas: Canvas) {
+  checkReferences(node, canvas);
+  const request: MiraboVideoRequest = {
+    ...videoRequestOf(node, canvas),
+    client: { nodeId: node.id, projectName: canvas.ownerProject(), runId: node.taskId },
+  };
+  if (node.modelId === CHARACTER_TRANSFER_VIDEO_MODEL) {
+    const settings = characterTransferVideoSettings(request);
+    if ("error" in settings) throw new Error(settings.error);
+    request.videoSubjectToReplace = settings.videoSubjectToReplace;
+  }
+  return { request, pickedSeconds: Number(node.videoSeconds) };
+}
+
+/** What the gateway is told of the node's film, whoever has it made. */
+export function videoRequestOf(node: CanvasNode, canvas: Canvas): VideoOrder {
   const caps: VideoCaps | undefined = videoCapsOf(node.modelId);
   const images = canvas.videoImageReferences(node).slice(0, caps?.maxRefImages ?? 9);
-  const videos = canvas.videoVideoReferences(node);
-  checkReferences(node, caps, images, videos[0]);
-
   const seconds = canvas.videoPlannedSeconds(node);
   const isFree = !caps?.orientations || caps.ratios?.length;
   const orientation = videoOrientationOf(node);
-  const request: MiraboVideoRequest = {
+  const request: VideoOrder = {
     kind: caps?.kind ?? "",
     prompt: canvas.generationPromptFor(node),
     model: caps?.model || caps?.workflow || node.modelId,
@@ -36,12 +48,11 @@ export function videoPayloadFor(node: CanvasNode, canvas: Canvas) {
     resolution: canvas.videoResolutionValue(node),
     resolutionTier: canvas.videoTierOf(node),
     refImages: sources(images),
-    client: { nodeId: node.id, projectName: canvas.ownerProject() },
   };
   if (caps) request.orientation = orientation;
   if (caps?.kind === "openai-video") request.size = canvas.videoSizeValue(node);
   if (caps?.maxRefAudios) addAudios(request, canvas.referenceAudiosFor(node).slice(0, caps.maxRefAudios));
-  if (caps?.maxRefVideos) request.refVideos = videos.map(videoReferencePayload);
+  if (caps?.maxRefVideos) request.refVideos = canvas.videoVideoReferences(node).map(videoReferencePayload);
   if (caps?.kind === "h3-multimode") {
     request.stylePreset = Number(node.videoStyleMode);
     // The ninth picture is the scene; the others are characters.
@@ -54,22 +65,16 @@ export function videoPayloadFor(node: CanvasNode, canvas: Canvas) {
   const hasSeed = node.videoSeed !== "" && node.videoSeed !== undefined && node.videoSeed !== null;
   if (caps?.seed && hasSeed) request.seed = Number(node.videoSeed);
   if (node.modelId === CHARACTER_TRANSFER_VIDEO_MODEL) {
-    const { videoSubjectToReplace } = node;
-    const settings = characterTransferVideoSettings({ ...request, videoSubjectToReplace });
-    if ("error" in settings) throw new Error(settings.error);
-    request.videoSubjectToReplace = settings.videoSubjectToReplace;
+    request.videoSubjectToReplace = node.videoSubjectToReplace;
   }
-  return { request, pickedSeconds: Number(node.videoSeconds) };
+  return request;
 }
 
-function checkReferences(
-  node: CanvasNode,
-  caps: VideoCaps | undefined,
-  images: ReferenceRecord[],
-  video: ReferenceRecord | undefined,
-) {
+function checkReferences(node: CanvasNode, canvas: Canvas) {
+  const caps: VideoCaps | undefined = videoCapsOf(node.modelId);
+  const [video] = canvas.videoVideoReferences(node);
   const model = node.model || "这个模型";
-  if (caps?.refImageRequired && images.length === 0) {
+  if (caps?.refImageRequired && canvas.videoImageReferences(node).length === 0) {
     throw new Error(`${model}至少需要 1 张参考图（ref_image_0），先连一张图再提交`);
   }
   if (caps?.refVideoRequired && !video) throw new Error(`${model}需要一段参考视频`);
@@ -77,7 +82,7 @@ function checkReferences(
   if (issue) throw new Error(`${issue}，参考视频要 2–15 秒`);
 }
 
-function addAudios(request: MiraboVideoRequest, audios: ReferenceRecord[]) {
+function addAudios(request: VideoOrder, audios: ReferenceRecord[]) {
   request.refAudios = sources(audios);
   if (audios.length === 0) return;
   request.audioRoles = audios.map((audio, index) => ({

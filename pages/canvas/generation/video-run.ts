@@ -1,5 +1,6 @@
 import { isVideoRateLimitError, rateLimitRetryDelayMs } from "../../../common/busy-gateway";
 import type { MiraboTask } from "../../../common/gateway";
+import { startWatch } from "../../../common/steady-time";
 import { isUnknownTask } from "../../../common/task-failures";
 import type { Canvas } from "../core/canvas";
 import { cardOf } from "./card/inner";
@@ -42,10 +43,10 @@ export async function followVideoTask(canvas: Canvas, run: Run, taskKey: string,
   const node = run.node();
   const length = seconds || node?.videoSeconds || node?.durationSec || 0;
   const budget = videoWaitBudgetMs(length);
-  const deadline = Date.now() + budget;
+  const waited = startWatch();
   let [delay, polls, misses, rateHits] = [POLL_MS, 0, 0, 0];
 
-  while (Date.now() < deadline) {
+  while (waited() < budget) {
     if (!(await run.wait(delay))) return;
     let task: MiraboTask;
     try {

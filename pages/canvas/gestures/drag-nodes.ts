@@ -93,7 +93,8 @@ export function beginNodeDrag(canvas: Canvas, event: PointerEvent, clickedId: st
       const dropped = canvas.nodeById(single?.id);
       const joined =
         dropped && !cancelled ? canvas.applyDropIntoGroup(dropped, now.clientX, now.clientY) : null;
-      canvas.pushHistory(snapshot, [...ids, ...frames, joined?.id ?? ""]);
+      const nodes = [...ids, ...frames, joined?.id ?? ""];
+      canvas.pushHistory(snapshot, { nodes, fields: ["x", "y", "parentId"] });
       canvas.renderAll();
       canvas.hooks.changed.run(state);
       if (joined) canvas.toast(`已加入「${canvas.groupLabel(joined)}」`);

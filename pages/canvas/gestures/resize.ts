@@ -78,7 +78,8 @@ export function beginNodeResize(canvas: Canvas, handle: HTMLElement, event: Poin
       root.style.cursor = "";
       const resized = canvas.nodeById(id);
       if (!moved || !resized) return;
-      canvas.pushHistory(snapshot, [id, resized.parentId ?? ""]);
+      const nodes = [id, resized.parentId ?? ""];
+      canvas.pushHistory(snapshot, { nodes, fields: ["x", "y", "width", "height"] });
       canvas.renderAll();
       canvas.hooks.changed.run(canvas.state);
     },

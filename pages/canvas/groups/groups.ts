@@ -1,3 +1,4 @@
+import { inReadingOrder } from "../../../common/planning/reading-order";
 import { type Canvas, extend } from "../core/canvas";
 import {
   GROUP_COLLAPSED_WIDTH,
@@ -147,7 +148,7 @@ export function installGroups(canvas: Canvas) {
   function tidyGroup(id: string, kind: TidyKind = "grid") {
     const group = groupOf(id);
     if (!group) return;
-    const children = canvas.groupChildren(id);
+    const children = inReadingOrder(canvas.groupChildren(id));
     if (children.length === 0) {
       canvas.toast("编组里还没有节点", "alert");
       return;

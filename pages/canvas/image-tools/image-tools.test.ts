@@ -106,6 +106,7 @@ test("the picture lands in the project where it was asked for; without leave to 
 test("what is typed in a panel stays: while it is drawn again, when it closes, and through an undo", async () => {
   const { canvas, source, panel } = await start();
   canvas.addNode("text", { x: 900, y: 0 });
+  await null;
   canvas.openImageTool("redraw", source);
   const field = panel.querySelector("textarea")!;
   const send = () => panel.querySelector<HTMLButtonElement>("[data-tool-send]")!;
@@ -146,6 +147,7 @@ test("an undo takes back neither words that were paid for nor what was set for a
   const { canvas, source } = await start();
   const film = canvas.addNode("video", { src: "kelvo-media://media/sea.mp4", x: 900, y: 0 })!;
   canvas.addNode("text", { x: 1800, y: 0 });
+  await null;
   source.reversedPrompt = "雪夜的山";
   film.videoDraft = { ratio: { w: 4, h: 3 } };
   canvas.undo();

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import type { ImportedItem } from "../../../common/records/media";
 import { wholeBridge } from "../../../tests/support/bridge";
 import { fakeProjects, testCanvas } from "../canvas.fixture";
@@ -82,6 +82,15 @@ test("upright pictures of a batch do not cover each other", async () => {
   expect([c.y, d.y]).toEqual([a.y + a.height + 20, a.y + a.height + 20]);
 });
 
+test("what an upright film pushes down stays a row", async () => {
+  const probeMediaSize = async (src: string) =>
+    src.includes("a.mp4") ? { width: 1080, height: 1920 } : { width: 1920, height: 1080 };
+  Object.assign(canvas, { probeMediaSize });
+  await canvas.importDroppedFiles(["a.mp4", "b.mp4", "c.mp4", "d.mp4"].map(entry));
+  const [a, , c, d] = canvas.state.nodes;
+  expect([c.y, d.y]).toEqual([a.y + a.height + 20, a.y + a.height + 20]);
+});
+
 test("files that nobody has placed cover nothing that is there", async () => {
   const single = canvas.importDroppedFiles(["a.png"].map(entry));
   // Begun before the first has arrived.
@@ -90,6 +99,15 @@ test("files that nobody has placed cover nothing that is there", async () => {
     (title) => canvas.state.nodes.find((node) => node.title === title)!,
   );
   expect(overlaps(a, b) || overlaps(a, c)).toBe(false);
+});
+
+test("an upright picture that nobody has placed does not reach into the card below it", async () => {
+  Object.assign(canvas, { probeMediaSize: async () => ({ width: 3000, height: 4000 }) });
+  const { x, y } = canvas.viewportCenter();
+  // Just below the room that a wide one takes.
+  const below = canvas.addNode("text", { x: x - 100, y: y + 200 })!;
+  await canvas.importDroppedFiles([entry("a.png")]);
+  expect(overlaps(canvas.state.nodes[1], below)).toBe(false);
 });
 
 test("a node takes in what is of its kind and keeps its place and connections", async () => {
@@ -131,6 +149,17 @@ test("files that arrive after the project was switched land where they were drop
     ["image", "a.png", "kelvo-media://media/a.png"],
     ["text", "b.txt", ""],
   ]);
+});
+
+test("files that a dialog asked for leave view and selection where they were", async () => {
+  const files = [{ name: "a.png", path: "/home/a.png" }];
+  const media = { ...window.kelvoDesktop!.media, pickFiles: async () => ({ ok: true, data: { files } }) };
+  window.kelvoDesktop = wholeBridge({ ...window.kelvoDesktop, media });
+  const slot = canvas.addNode("subject", { x: 0, y: 0 })!;
+  canvas.state.selected = new Set([slot.id]);
+  const revealed = vi.spyOn(canvas, "revealNode");
+  expect(await canvas.pickLocalMedia()).toBe(1);
+  expect([canvas.state.selected, revealed.mock.calls]).toEqual([new Set([slot.id]), []]);
 });
 
 /** The user confirms a choice in the page's file chooser. */

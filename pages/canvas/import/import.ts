@@ -4,6 +4,7 @@ import { dataOf } from "../../answer";
 import { storeMedia } from "../../store-media";
 import { overlaps } from "../core/boxes";
 import { type Canvas, extend } from "../core/canvas";
+import { MEDIA_MAX_SIDE, NODE_HEADING } from "../core/constants";
 import type { MediaSize } from "../core/media-probe";
 import { freePlace } from "../core/room";
 import { setFields } from "../core/set-fields";
@@ -26,6 +27,8 @@ export interface DropPlace {
   intoNodeId?: string;
   /** A world point. */
   customAnchor?: Point | null;
+  /** Whoever asked goes on where they are: neither the view nor the selection follows the files. */
+  isAside?: boolean;
 }
 
 export type LocalPath = string | { path: string; name?: string; type?: string };
@@ -44,17 +47,24 @@ declare module "../core/canvas" {
 const MAX_TEXT = 120_000;
 const CELL = { width: 380, height: 330 };
 const CLEARANCE = 20;
+/** As high as a row becomes. */
+const UPRIGHT = MEDIA_MAX_SIDE + NODE_HEADING + CLEARANCE;
 const REVEAL_MS = 420;
 /** A long film is on its way for a while. */
 const NOTICE_MS = 2000;
 
 const columnsFor = (count: number) => (count <= 4 ? Math.min(count, 2) : 3);
 
+const rowOf = (index: number, count: number) => Math.floor(index / columnsFor(count));
+
 /** How far the point of one of several files lies from that of the first. */
 const gridOffset = (index: number, count: number): Point => ({
   x: (index % columnsFor(count)) * CELL.width,
-  y: Math.floor(index / columnsFor(count)) * CELL.height,
+  y: rowOf(index, count) * CELL.height,
 });
+
+/** The nodes of one import by their rows, each with how far it had to make way. */
+type Rows = { ids: string[]; sunk: number }[];
 
 const isSubject = ({ type }: CanvasNode) => type === "subject";
 /** What a node is generating would replace any file that it takes in meanwhile. */
@@ -163,11 +173,20 @@ export function installImport(canvas: Canvas) {
     return node;
   }
 
-  /** An upright picture is taller than a cell of the grid; what comes below it makes room. */
-  function clear(node: CanvasNode, earlier: string[]) {
-    for (const above of earlier.flatMap((id) => canvas.nodeById(id) ?? [])) {
-      if (overlaps(above, node)) node.y = Math.round(above.y + above.height + CLEARANCE);
-    }
+  /** An upright picture is taller than a cell of the grid; the row below it makes room, and stays a row. */
+  function lineUp(node: CanvasNode, rows: Rows, at: number) {
+    rows[at] ??= { ids: [], sunk: 0 };
+    const row = rows[at];
+    node.y += row.sunk;
+    row.ids.push(node.id);
+    const nodesOf = (some: Rows) => some.flatMap(({ ids }) => ids).flatMap((id) => canvas.nodeById(id) ?? []);
+    const inTheWay = nodesOf(rows.slice(0, at)).filter((above) => overlaps(above, node));
+    const sinks = Math.max(
+      0,
+      ...inTheWay.map(({ y, height }) => Math.round(y + height + CLEARANCE) - node.y),
+    );
+    for (const one of nodesOf([row])) one.y += sinks;
+    row.sunk += sinks;
   }
 
   function anchorFor(count: number, into: boolean, { clientX, clientY, customAnchor }: DropPlace): Point {
@@ -176,10 +195,10 @@ export function installImport(canvas: Canvas) {
     const centre = canvas.viewportCenter();
     if (into) return centre;
     const columns = columnsFor(count);
+    const rows = Math.ceil(count / columns);
     const width = columns * CELL.width;
-    const height = Math.ceil(count / columns) * CELL.height;
-    const middle = { x: centre.x - width / 2, y: centre.y - height / 2, width, height };
-    const { x, y } = freePlace(middle, canvas.visibleNodes());
+    const middle = { x: centre.x - width / 2, y: centre.y - (rows * CELL.height) / 2 };
+    const { x, y } = freePlace({ ...middle, width, height: rows * UPRIGHT }, canvas.visibleNodes());
     return { x: Math.round(x + CELL.width / 2), y: Math.round(y + CELL.height / 2) };
   }
 
@@ -201,7 +220,7 @@ export function installImport(canvas: Canvas) {
     const isPlaced = !!place.customAnchor || place.clientX !== undefined;
     // The free place is looked for when there is something to put there: other files may have come meanwhile.
     let anchor = isPlaced ? findAnchor() : undefined;
-    const created: string[] = [];
+    const rows: Rows = [];
     const failures: string[] = [];
     let filled = "";
 
@@ -226,8 +245,7 @@ export function installImport(canvas: Canvas) {
           else {
             anchor ??= findAnchor();
             const node = create(result, { x: anchor.x + offset.x, y: anchor.y + offset.y }, size);
-            clear(node, created);
-            created.push(node.id);
+            lineUp(node, rows, rowOf(index, files.length));
           }
         });
       } catch (error) {
@@ -236,17 +254,20 @@ export function installImport(canvas: Canvas) {
       }
     }
 
+    const created = rows.flatMap(({ ids }) => ids);
     if (created.length > 0 || filled) {
       await canvas.workIn(owner, () => {
         const nodes = created.map(canvas.nodeById).filter((node) => node !== undefined);
         const target = canvas.nodeById(filled);
         const shown = target ?? nodes.at(-1);
         if (!shown) return;
-        state.selected = new Set([shown.id]);
-        state.generationClosedFor = null;
+        if (!place.isAside) {
+          state.selected = new Set([shown.id]);
+          state.generationClosedFor = null;
+        }
         canvas.renderAll();
         // What nobody has placed had to make way for what was there.
-        if (!isPlaced) canvas.revealNode(shown);
+        if (!isPlaced && !place.isAside) canvas.revealNode(shown);
         report(nodes, target);
       });
     }

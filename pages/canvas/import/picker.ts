@@ -70,7 +70,10 @@ export function installFilePicker(canvas: Canvas) {
         return 0;
       }
       canvas.toast(`正在导入 ${files.length} 个文件…`);
-      return await canvas.importDroppedFiles(files.map(({ name, path }) => ({ name, path })));
+      return await canvas.importDroppedFiles(
+        files.map(({ name, path }) => ({ name, path })),
+        { isAside: true },
+      );
     } catch (error) {
       canvas.toast(failureOf(error).message || "导入失败", "alert");
       return 0;

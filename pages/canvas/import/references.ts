@@ -69,10 +69,8 @@ export function installReferencePicker(canvas: Canvas) {
       canvas.ensureGeneration(target);
       const { kind, src } = result;
       const mime = kind === "video" && { mime: /\.webm$/i.test(file.name) ? "video/webm" : "video/mp4" };
-      canvas.withoutStep(() => {
-        target.references.push({ id: newId(), name: file.name, src, kind, ...mime });
-        if (target.type === "audio") target.audioVoiceName ||= file.name.replace(/\.[^.]+$/, "");
-      });
+      target.references.push({ id: newId(), name: file.name, src, kind, ...mime });
+      if (target.type === "audio") target.audioVoiceName ||= file.name.replace(/\.[^.]+$/, "");
     });
   }
 

@@ -59,7 +59,7 @@ function installLinkNodes(canvas: Canvas) {
 
   followTyping(canvas, {
     attribute: "data-link-url",
-    read: (node) => node.url,
+    field: "url",
     write(node, _, typed) {
       node.url = typed;
     },

@@ -4,8 +4,18 @@ declare module "../core/types" {
   interface CanvasNode {
     /** The row of results in which an agent's node stands. */
     stripKey?: string;
+    /** What tells whether its user has changed the words of a clip since agents wrote them. */
+    agentPrompt?: string;
     /** A table as its reader last took note of it. */
     baseline?: { columns?: string[]; rows?: string[][] };
+    /** What the clips of a film were written from, with the title of its group. */
+    filmed?: {
+      film?: string;
+      columns?: string[];
+      rows?: string[][];
+      /** By their nodes the pictures of its people, places and products. */
+      looks?: Record<string, { prompt: string; src: string }>;
+    };
     /** The view of a panorama that an agent has set. */
     camera?: PanoramaCamera;
     /** The request of a program outside that made it: the same request makes no second node. */
@@ -19,6 +29,9 @@ declare module "../core/types" {
 
     // Kept for the agent's tools, which read them back
     path?: string;
+    /** The part of a film that counts when clips are joined, in seconds. */
+    start?: number;
+    end?: number;
     directUrl?: string;
     author?: string;
     coverUrl?: string;

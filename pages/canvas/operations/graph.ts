@@ -1,3 +1,4 @@
+import { inReadingOrder } from "../../../common/planning/reading-order";
 import type { Fields } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { refuse, type ToolResult } from "../core/operations";
@@ -116,8 +117,8 @@ export function installGraphTool(canvas: Canvas) {
   };
 
   function tidyLoose(layout: TidyKind): ToolResult {
-    const nodes = state.nodes.filter(
-      (node) => !node.parentId && !canvas.isGroup(node) && canvas.isContent(node),
+    const nodes = inReadingOrder(
+      state.nodes.filter((node) => !node.parentId && !canvas.isGroup(node) && canvas.isContent(node)),
     );
     const count = nodes.length;
     if (count === 0) return { ok: true, data: { count } };

@@ -5,6 +5,7 @@ import { refuse, type ToolRest, type ToolResult } from "../core/operations";
 import type { Drawn } from "../core/pixels";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
+import { fileNameOf } from "../generation/landing";
 import { renderImageLocalEditPng } from "../image-tools/local/local-edits";
 import { type PanoramaCamera, panoramaAngles, panoramaCameraOf } from "../image-tools/panorama/camera";
 import { renderPanoramaCaptureOffscreen } from "../image-tools/panorama/captures";
@@ -30,7 +31,8 @@ export function installImageTools(canvas: Canvas) {
   /** The source may be gone by now; its place and name are not. */
   function landBeside(source: CanvasNode, drawn: Drawn, width: number, fields: Partial<CanvasNode>) {
     canvas.pushHistory();
-    const node = canvas.addDrawingBeside(canvas.nodeById(source.id) ?? source, drawn, fields, width);
+    const made = { ...fields, agentFile: fileNameOf(drawn.src) };
+    const node = canvas.addDrawingBeside(canvas.nodeById(source.id) ?? source, drawn, made, width);
     canvas.presentResult(node.id);
     return node.id;
   }

@@ -4,7 +4,16 @@ import { timeMark } from "../core/lookups";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 import { inner } from "./inner";
-import { bottom, HEADER_RISE, right, STRIP_COL_GAP, STRIP_FRAME_GAP, STRIP_MAX } from "./strips";
+import {
+  bottom,
+  HEADER_RISE,
+  moveDown,
+  piecesBeside,
+  right,
+  STRIP_COL_GAP,
+  STRIP_FRAME_GAP,
+  STRIP_MAX,
+} from "./strips";
 
 /** The gaps that programs left between the pictures of a row; no hand is that exact. */
 const ROW_GAPS = new Set([28, 80]);
@@ -83,16 +92,12 @@ function makeRoom(
   frames: CanvasNode[],
   block: { x: number; y: number; width: number; height: number },
 ) {
-  const own = new Set(frames);
-  const others = canvas.state.nodes.filter(
-    (node) => !own.has(node) && canvas.isContent(node) && !canvas.isGroup(node),
-  );
+  const others = piecesBeside(canvas, frames).filter(canvas.isContent);
   const blockers = others.filter((node) => overlaps(node, block));
   if (blockers.length === 0) return;
   const first = Math.min(...blockers.map((node) => node.y));
   const shift = Math.round(bottom(block) + STRIP_COL_GAP - first);
   const band = { ...block, y: Number.NEGATIVE_INFINITY, height: Number.POSITIVE_INFINITY };
   const moved = others.filter((node) => node.y >= first && node.x < right(band) && right(node) > band.x);
-  for (const node of moved) node.y = Math.round(node.y + shift);
-  canvas.syncGroupsOf(moved.map((node) => node.id));
+  moveDown(canvas, moved, shift);
 }

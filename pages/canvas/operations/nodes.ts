@@ -1,6 +1,8 @@
 import { KELVO_CATALOG } from "../../../common/models/catalogue";
+import { inReadingOrder } from "../../../common/planning/reading-order";
+import { shortHash } from "../../../common/planning/replicate/hashes";
 import { LATEST_TASK_MS } from "../../../common/records/generation-jobs";
-import { asText, type Fields } from "../../../common/values";
+import type { Fields } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
 import type { AddNodeOptions } from "../core/model";
@@ -8,11 +10,13 @@ import { refuse, type ToolOptions, type ToolResult } from "../core/operations";
 import { setFields } from "../core/set-fields";
 import { normalizeTableData, tableNodeSize, textNodeSize } from "../core/tables";
 import type { CanvasNode } from "../core/types";
-import { AGENT_RUN, remeasure, showResult } from "../generation/landing";
+import { AGENT_RUN, fileNameOf, remeasure, showResult } from "../generation/landing";
+import { lengthLockOf, retimeShot } from "../planners/long/count";
+import { isLongShot } from "../planners/long/group";
 import { inner } from "./inner";
 import { nodeRecord, nodeSummary, videoInput } from "./records";
-import { attachReferenceEdges } from "./references";
-import { addSegment, retimeSegment, segmentGroupOf } from "./segment-group";
+import { attachReferenceEdges, passNamesOn } from "./references";
+import { addSegment, segmentGroupOf } from "./segment-group";
 import { imageNodeSizeForRatio, type Placement } from "./strips";
 import { shouldReplaceSlotImageNode } from "./titles";
 import { isKnownStatus, isUnknownVideoModel, nodeFieldsOf, videoReferences } from "./words";
@@ -27,6 +31,12 @@ const newRun = () => ({
   remotePollUrl: "",
   progress: 0,
 });
+/** Stays so when an agent changes a part of it: the rest is still the user's. */
+const isReworded = ({ agentPrompt, prompt }: Partial<CanvasNode>) =>
+  agentPrompt !== undefined && agentPrompt !== shortHash(prompt);
+function noteWords(node: CanvasNode) {
+  if (node.type === "video") node.agentPrompt = shortHash(node.prompt);
+}
 const missing = (id: unknown) => refuse(`找不到节点 ${String(id ?? "")}`);
 const badModel = (id: unknown) =>
   refuse(`不支持的视频模型「${id}」，可用：${KELVO_CATALOG.video.map((model) => model.id).join(" / ")}`);
@@ -37,26 +47,43 @@ export function installNodeTools(canvas: Canvas) {
   const { state } = canvas;
   const find = (id: unknown) => canvas.nodeById(String(id ?? "").trim());
 
-  function list({ detail, type, offset, limit }: Fields): ToolResult {
-    const nodes = type ? state.nodes.filter((node) => node.type === type) : state.nodes;
+  /** `as_read`: for whoever is told of "the second picture", which is not the second that was made. */
+  function list({ detail, type, offset, limit, as_read }: Fields): ToolResult {
+    const listed = type ? state.nodes.filter((node) => node.type === type) : state.nodes;
+    const nodes = as_read ? inReadingOrder(listed) : listed;
     const start = Math.max(0, Math.floor(Number(offset)) || 0);
     const end = Number(limit) >= 1 ? start + Math.floor(Number(limit)) : undefined;
     const window = nodes.slice(start, end).map((node) => nodeSummary(canvas, node, detail === true));
     return { ok: true, data: { count: nodes.length, nodes: window } };
   }
 
-  function read({ id, with_video_input, prompt, with_baseline, ack_baseline }: Fields): ToolResult {
+  function read(args: Fields): ToolResult {
+    const { id, with_video_input, with_baseline, with_maker, ack_baseline, filmed } = args;
     const node = find(id);
     if (!node) return missing(id);
     // What a table was when its reader last took note of it; the user's edits since show against it.
     if (ack_baseline && node.type === "table") {
       node.baseline = clonePlain({ columns: node.columns, rows: node.rows });
     }
+    if (filmed && node.type === "table") node.filmed = { ...node.filmed, ...clonePlain(filmed) };
     const data = nodeRecord(canvas, node);
-    if (with_video_input && node.type === "video") data.videoInput = videoInput(canvas, node, asText(prompt));
+    if (with_video_input && node.type === "video") {
+      data.videoInput = videoInput(canvas, node, args);
+      data.span = node.longform?.span;
+      data.lengthLock = lengthLockOf(canvas, node);
+    }
+    if (with_maker) {
+      data.isAgents = Boolean(node.src) && node.agentFile === fileNameOf(node.src);
+      data.isReworded = isReworded(node);
+    }
     if (with_baseline && node.baseline) data.baseline = clonePlain(node.baseline);
+    if (with_baseline && node.filmed) data.filmed = clonePlain(node.filmed);
     return { ok: true, node_id: node.id, data };
   }
+
+  /** Only the words are an undo step; the rest decides about what is made from now on. */
+  const beginRun = (node: CanvasNode, { title: _, prompt: __, ...run }: Partial<CanvasNode>) =>
+    canvas.beginRun(node, { ...newRun(), ...run });
 
   /** Nothing in this page drives the node, so nothing in this page may declare its run lost. */
   function followRun(node: CanvasNode, limitMs?: number) {
@@ -83,22 +110,24 @@ export function installNodeTools(canvas: Canvas) {
     const title = fields.title ?? canvas.kinds.get(kind).title;
     const size = boxFor(kind, args);
     const source = canvas.nodeById(fields.derivedFrom);
+    const { segment_group, segment_index } = fields;
     const film =
-      kind === "video" && fields.segment_group ? segmentGroupOf(canvas, fields.segment_group) : undefined;
+      kind === "video" && segment_group ? segmentGroupOf(canvas, segment_group, segment_index) : undefined;
     const free = () =>
       source
         ? canvas.derivedPlacement(source, size.width, size.height)
         : canvas.autoPlacement(kind, title, size);
-    const placement: Placement = film ? { x: film.x, y: film.y } : free();
+    const placement: Placement = film ? { x: film.group.x, y: film.group.y } : free();
     const { strip, ...point } = placement;
     const node = canvas.addNode(kind, {
       ...size,
       ...point,
       ...fields,
       ...(strip && { stripKey: strip.key }),
+      ...(film && { segment_group: film.name }),
       within: true,
     }) as CanvasNode;
-    if (film) addSegment(canvas, film, node);
+    if (film) addSegment(canvas, film.group, node);
     if (strip?.isNew) inner(canvas).ensureStripLabel(strip.label, node);
     if (isWatched) canvas.followResult(node.id);
     return node;
@@ -125,20 +154,28 @@ export function installNodeTools(canvas: Canvas) {
     if (isUnknownVideoModel(kind, args)) return badModel(args.modelId);
 
     const fields = nodeFieldsOf(kind, args);
+    if (fields.src) fields.agentFile = fileNameOf(fields.src);
     const existing = kind === "image" && !createOnly ? olderVersion(fields) : undefined;
     canvas.pushHistory();
     if (existing) {
+      if (isRunning(fields)) beginRun(existing, fields);
       setFields(existing, { status: fields.src ? "ready" : "empty" }, fields);
       remeasure(canvas, existing);
     }
     const references = videoReferences(args.refVideos);
     const node = existing ?? place(kind, args, { ...fields, references });
-    if (isRunning(node)) node.taskId = newRun().taskId;
+    if (!existing && isRunning(node)) node.taskId = newRun().taskId;
     // What has its media already keeps no settings for making it.
     if (!node.src && isMedia(kind)) canvas.ensureGeneration(node);
     followRun(node);
     const linked = attachReferenceEdges(canvas, node, args.reference_node_ids);
-    return { ok: true, node_id: node.id, data: { node_id: node.id, references: linked.length } };
+    noteWords(node);
+    const { segment_group } = node;
+    return {
+      ok: true,
+      node_id: node.id,
+      data: { node_id: node.id, references: linked.length, segment_group },
+    };
   }
 
   function writeTable(args: Fields): ToolResult {
@@ -168,15 +205,25 @@ export function installNodeTools(canvas: Canvas) {
       columns || rows ? normalizeTableData(columns ?? node.columns, rows ?? node.rows) : undefined;
     if (table && !table.ok) return refuse(table.error);
     canvas.pushHistory();
+    const isUsers = isReworded(node);
     setFields(node, nodeFieldsOf(node.type, { title, prompt, content }));
     if (table) setFields(node, { columns: table.columns, rows: table.rows });
     const { reference_node_ids, append_reference_node_ids } = args;
     const replaces = Array.isArray(reference_node_ids);
+    if (replaces) passNamesOn(canvas, node, reference_node_ids);
     const linked = [
       ...(replaces ? attachReferenceEdges(canvas, node, reference_node_ids, true) : []),
       ...attachReferenceEdges(canvas, node, append_reference_node_ids),
     ];
+    if (!isUsers && (prompt !== undefined || node.agentPrompt)) noteWords(node);
     return { ok: true, node_id: node.id, data: { node_id: node.id, references: linked.length } };
+  }
+
+  /** A part of a film to which its writer gives another length fills that much of it, once it is made so. */
+  function retime(node: CanvasNode, seconds: number) {
+    if (!isLongShot(node) || !seconds || lengthLockOf(canvas, node)) return;
+    if (node.src || isRunning(node)) node.longform = { ...node.longform, nextSpan: seconds };
+    else retimeShot(canvas, node, seconds);
   }
 
   /** News of a run is no step to undo; its beginning is one. */
@@ -187,10 +234,10 @@ export function installNodeTools(canvas: Canvas) {
     if (isUnknownVideoModel(node.type, args)) return badModel(args.modelId);
     const before = node.src;
     const fields = nodeFieldsOf(node.type, args, node);
-    if (isRunning(fields) && !isRunning(node)) setFields(node, newRun());
     const isNews = isRunning(node) || (!isRunning(fields) && (fields.src ?? before) === before);
     if (!isNews) canvas.pushHistory();
-    if (fields.videoSeconds) retimeSegment(canvas, node, fields.videoSeconds);
+    if (isRunning(fields) && !isRunning(node)) beginRun(node, fields);
+    retime(node, fields.videoSeconds ?? 0);
     if (isMedia(node.type) && fields.status === "ready" && fields.src) showResult(canvas, node, fields);
     else {
       setFields(node, fields);
@@ -217,7 +264,12 @@ export function installNodeTools(canvas: Canvas) {
 
   canvas.operations.add(
     { name: "canvas_list_nodes", outside: true, run: list },
-    { name: "canvas_get_node", outside: true, changes: (args) => !!args.ack_baseline && "node", run: read },
+    {
+      name: "canvas_get_node",
+      outside: true,
+      changes: (args) => !!(args.ack_baseline || args.filmed) && "node",
+      run: read,
+    },
     { name: "canvas_write_node", outside: true, changes: true, run: write },
     { name: "canvas_write_table", outside: true, changes: true, run: writeTable },
     { name: "canvas_update_node", outside: true, changes: true, run: update },

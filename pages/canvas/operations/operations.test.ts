@@ -2,11 +2,16 @@
 
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { KELVO_CATALOG } from "../../../common/models/catalogue";
+import { promptMarker } from "../../../common/prompts/prompt-tokens";
 import { testCanvas } from "../canvas.fixture";
 import type { Canvas } from "../core/canvas";
 import type { ToolResult } from "../core/operations";
+import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
+import { handoffDerivedResult } from "../generation/derived";
+import { showResult } from "../generation/landing";
 import { modules } from "../modules";
+import { changedSince } from "../planners/long/run/storyboard";
 import { inner } from "./inner";
 import { relayoutLegacyStrips } from "./legacy-strips";
 
@@ -48,6 +53,23 @@ test("the frames of a shot stand in columns of five under its name", () => {
   const next = image("Clip02_KF5");
   expect([next.x, next.y]).toEqual([column[3].x, column[3].y + column[3].height + 28]);
   expect([inTheWay.y, beside.y]).toEqual([next.y + next.height + 28, fifth.y]);
+});
+
+test("a film makes way for a new picture as a whole", () => {
+  image("角色", { ratio: "9:16" });
+  const clips = [1, 2, 3].map((segment_index) =>
+    write({ kind: "video", ratio: "9:16", segment_group: "账本", segment_index }),
+  );
+  const group = canvas.nodeById(clips[0].parentId)!;
+  const under = note("片子下面");
+  Object.assign(under, { x: group.x + group.width - 60, y: group.y + group.height + 40 });
+  const film = [group, ...clips, under];
+  const places = film.map(({ x, y }) => [x, y]);
+  const picture = image("角色", { ratio: "9:16" });
+  const shift = group.y - places[0][1];
+  expect(shift).toBeGreaterThan(0);
+  expect(group.y).toBeGreaterThanOrEqual(picture.y + picture.height);
+  expect(film.map(({ x, y }) => [x, y - shift])).toEqual(places);
 });
 
 test("a film that was ordered upright is bought upright, from whichever model", () => {
@@ -159,6 +181,23 @@ test("a draft reads back as it was written, and a run that others drive is not d
   expect([node.remoteTaskId, node.awaitingTask]).toEqual(["", true]);
 });
 
+test("a call that names another model gets that model's film, and the node keeps its own", () => {
+  const guide = image("林夏", { src: "kelvo-media://media/a.png" });
+  const draft = { kind: "video", prompt: "走", modelId: "video-value", seconds: 30, ratio: "4:3" };
+  const { node_id: id } = run("canvas_write_node", { ...draft, reference_node_ids: [guide.id] });
+  const read = (named: object) =>
+    run("canvas_get_node", { id, with_video_input: true, ...named }).data?.videoInput;
+  expect(read({})).toMatchObject({ variant: "video-value", seconds: 30, ratio: "4:3" });
+  expect(read({ resolution: "1080P" })).toMatchObject({ seconds: 15, resolutionTier: "1080p" });
+  expect(read({ model: "minimax-h3-film" })).toMatchObject({
+    variant: "video-film",
+    seconds: 15,
+    stylePreset: 1,
+    refSlots: [{ role: "character", name: "林夏" }],
+  });
+  expect(canvas.nodeById(id)).toMatchObject({ modelId: "video-value", videoSeconds: 30, videoRatio: "4:3" });
+});
+
 test("a list is short unless details are asked for", () => {
   const rows = Array.from({ length: 5 }, (_, row) => Array.from({ length: 10 }, () => `格${row}`.repeat(30)));
   run("canvas_write_table", { title: "分镜", columns: rows[0].map((_, column) => `列${column}`), rows });
@@ -174,6 +213,20 @@ test("a list is short unless details are asked for", () => {
   ]);
   expect(table.rows[0][0]).toHaveLength(40);
   expect(list({ offset: 1, limit: 5 })).toMatchObject({ count: 2, nodes: [{ type: "text" }] });
+});
+
+test("whoever is told of the second picture finds it second in the list", () => {
+  const [third, first, second] = ["丙", "甲", "乙"].map((title) => image(title));
+  Object.assign(third, { x: 900, y: 0 });
+  Object.assign(first, { x: 0, y: 6 });
+  Object.assign(second, { x: 450, y: 3 });
+  const titles = (args: object) =>
+    run("canvas_list_nodes", args).data.nodes.map((node: CanvasNode) => node.title);
+  expect([titles({ as_read: true }), titles({ as_read: true, offset: 1, limit: 1 }), titles({})]).toEqual([
+    ["甲", "乙", "丙"],
+    ["乙"],
+    ["丙", "甲", "乙"],
+  ]);
 });
 
 test("a table's reader sees what the user changed since", () => {
@@ -233,7 +286,7 @@ test("an agent rewrites texts and tables in place, and hears when there is nothi
 test("loose nodes are laid out from where they begin", () => {
   const nodes = [1, 2, 3, 4, 5].map((number) => note(String(number)));
   nodes.forEach((node, index) => {
-    Object.assign(node, { x: 50 + index * 7, y: 90 - index, width: 300, height: 200 });
+    Object.assign(node, { x: 50 + index * 7, y: 86 + index, width: 300, height: 200 });
   });
   expect(graph("tidy", { layout: "circle" }).data).toEqual({ action: "tidy", count: 5, layout: "grid" });
   expect(nodes.map(({ x, y }) => [x, y])).toEqual([
@@ -243,6 +296,34 @@ test("loose nodes are laid out from where they begin", () => {
     [50, 326],
     [390, 326],
   ]);
+});
+
+test("what was laid in an order keeps it, whoever tidies it and when it is delivered", () => {
+  const nodes = ["三", "一", "二"].map(note);
+  const lay = () => {
+    for (const [index, x] of [900, 0, 450].entries()) Object.assign(nodes[index], { x, y: 5 * index });
+  };
+  const fromLeft = () => nodes.toSorted((a, b) => a.x - b.x).map(({ text }) => text);
+  const order = ["一", "二", "三"];
+  lay();
+  expect(canvas.getExportableNodes()).toMatchObject(order.map((text) => ({ text })));
+  graph("tidy", { layout: "horizontal" });
+  expect(fromLeft()).toEqual(order);
+  lay();
+  canvas.state.selected = new Set(ids(...nodes));
+  canvas.tidyGroup(canvas.createGroupFromSelection()!.id, "horizontal");
+  expect(fromLeft()).toEqual(order);
+});
+
+test("groups that stand side by side are delivered one after the other", () => {
+  const titles = ["甲一", "甲二", "乙一", "乙二"];
+  for (const [at, x] of [0, 900].entries()) {
+    const shots = titles.slice(2 * at, 2 * at + 2).map(note);
+    for (const [row, shot] of shots.entries()) Object.assign(shot, { x, y: 400 * row });
+    canvas.state.selected = new Set(ids(...shots));
+    canvas.createGroupFromSelection();
+  }
+  expect(canvas.getExportableNodes()).toMatchObject(titles.map((text) => ({ text })));
 });
 
 test("the user's selection, typing and half-made connection are left alone", () => {
@@ -267,11 +348,61 @@ test("undoing a drag takes back the drag alone, though an agent worked meanwhile
   dragged.x += 50;
   const made = note("写入");
   dragged.x += 50;
-  canvas.pushHistory(before, [dragged.id]);
+  canvas.pushHistory(before, { nodes: [dragged.id], fields: ["x", "y"] });
   canvas.undo();
   expect([canvas.nodeById(dragged.id)?.x, canvas.nodeById(made.id)?.text]).toEqual([start, "写入"]);
   canvas.undo();
   expect([canvas.nodeById(dragged.id)?.x, canvas.nodeById(made.id)]).toEqual([start, undefined]);
+});
+
+test("what is typed into a table and what an agent writes there meanwhile are taken back one by one", () => {
+  const { node_id } = run("canvas_write_table", { columns: ["画面"], rows: [["山"]] });
+  const rows = () => canvas.nodeById(node_id)?.rows?.flat();
+  const cell = () => canvas.nodeElement(node_id!)!.querySelector("[data-table-cell='0,0']")!;
+  const type = (text: string) => {
+    cell().textContent = text;
+    cell().dispatchEvent(new Event("input", { bubbles: true }));
+  };
+  canvas.focusTableCell(node_id!, 0, 0);
+  type("大");
+  run("canvas_update_node", { id: node_id, rows: [["大"], ["云"]] });
+  type("大山");
+  cell().dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
+  const seen = [rows()];
+  for (let step = 0; step < 3; step += 1) {
+    canvas.undo();
+    seen.push(rows());
+  }
+  expect(seen).toEqual([["大山", "云"], ["大", "云"], ["大"], ["山"]]);
+});
+
+test("a card whose picture is being made outlives an undo, whoever made the card", () => {
+  const { id } = image("海报", { status: "generating" });
+  canvas.undo();
+  expect(run("canvas_patch_node", { id, status: "ready", src: "a.png" }).ok).toBe(true);
+  expect(canvas.nodeById(id)).toMatchObject({ status: "ready", src: "a.png" });
+});
+
+test("what an agent has put into a node is told from what the user puts there later", () => {
+  const made = image("海报", { status: "generating" });
+  const isAgents = (id = made.id) => run("canvas_get_node", { id, with_maker: true }).data.isAgents;
+  const seen = [isAgents()];
+  run("canvas_patch_node", { id: made.id, status: "ready", src: "kelvo-media://media/a.png" });
+  seen.push(isAgents(), isAgents(image("猫", { src: "kelvo-media://media/c.png" }).id));
+  made.src = "kelvo-media://media/own.png";
+  seen.push(isAgents());
+  made.taskId = "generation-1";
+  showResult(canvas, made, { src: "kelvo-media://media/b.png" });
+  seen.push(isAgents());
+  expect(seen).toEqual([false, true, true, false, false]);
+  const own = canvas.addNode("panorama")!;
+  const panoramas = [{}, { panorama_id: own.id }].map((into) => {
+    const { data } = run("canvas_create_panorama", { prompt: "海边", ...into });
+    const picture = canvas.nodeById(data.source_node_id)!;
+    handoffDerivedResult(canvas, setFields(picture, { src: "kelvo-media://media/p.png" }));
+    return isAgents(data.node_id);
+  });
+  expect(panoramas).toEqual([true, false]);
 });
 
 test("an operation that breaks leaves nothing behind, on the shown project and on another", async () => {
@@ -396,6 +527,21 @@ test("the clips of a film stand in its group in their order, also one that comes
   expect(canvas.nodeById(other.parentId)!.y).toBeGreaterThan(group.y + group.height);
 });
 
+test("a second film of a name has its own group, where its clips find each other", () => {
+  const clip = (segment_index: number, segment_group = "《账本》") =>
+    write({ kind: "video", ratio: "9:16", segment_group, segment_index });
+  const clips = [clip(1), clip(2), clip(2), clip(1), clip(3), clip(1, "《账本 2》")];
+  const groups = [...new Set(clips.map(({ parentId }) => parentId))];
+  expect(clips.map(({ parentId, segment_group }) => [groups.indexOf(parentId), segment_group])).toEqual([
+    [0, "《账本》"],
+    [0, "《账本》"],
+    [1, "《账本 2》"],
+    [1, "《账本 2》"],
+    [1, "《账本 2》"],
+    [2, "《账本 2 2》"],
+  ]);
+});
+
 test("a waiting clip takes a new prompt, length, references and lines", () => {
   const [old, fresh] = [image("旧"), image("新")];
   const { id } = write({
@@ -414,4 +560,48 @@ test("a waiting clip takes a new prompt, length, references and lines", () => {
     dialogue: "新",
     upstream: [{ id: fresh.id }],
   });
+});
+
+test("a clip is in its user's words from their first change on, whatever agents change beside it", () => {
+  const [old, fresh] = [image("旧"), image("新")];
+  const clip = write({ kind: "video", prompt: "@图1 走来", reference_node_ids: [old.id] });
+  const { id } = clip;
+  const isReworded = () => run("canvas_get_node", { id, with_maker: true }).data.isReworded;
+  run("canvas_update_node", { id, reference_node_ids: [fresh.id] });
+  run("canvas_update_node", { id, prompt: "@图1 跑来" });
+  expect(isReworded()).toBe(false);
+  clip.prompt += "，下着雨";
+  expect(isReworded()).toBe(true);
+  run("canvas_update_node", { id, prompt: clip.prompt!.replace("跑", "走") });
+  expect(isReworded()).toBe(true);
+});
+
+test("a clip lacks a picture that is nowhere any more, but none that a subject holds", () => {
+  const picture = image("小林", { status: "ready", src: "a.png" });
+  const subject = run("canvas_subject_op", { action: "create", member_node_ids: [picture.id] });
+  const clip = write({ kind: "video", prompt: "走", segment_group: "《账本》", segment_index: 1 });
+  canvas.connectNodes(subject.node_id!, clip.id);
+  canvas.addNode("table", { rows: [], filmed: { film: "《账本》", rows: [] } });
+  const [{ id }] = canvas.nodeById(subject.node_id)!.members!;
+  const isTold = [id, "gone"].map((named) => {
+    clip.prompt = `${promptMarker(named)} 走来`;
+    return changedSince(canvas, [clip]) !== undefined;
+  });
+  expect(isTold).toEqual([false, true]);
+});
+
+test("a prompt means the picture that has taken another's place", () => {
+  const [lead, scene, fresh] = [image("主角"), image("场景"), image("主角新")];
+  const { id } = write({
+    kind: "video",
+    prompt: `${promptMarker(lead.id)}在${promptMarker(scene.id)}里`,
+    reference_node_ids: ids(lead, scene),
+  });
+  const refer = (...pictures: CanvasNode[]) => {
+    run("canvas_update_node", { id, reference_node_ids: ids(...pictures) });
+    return canvas.nodeById(id)!.prompt;
+  };
+  expect(refer(scene, lead)).toContain(`${promptMarker(lead.id)}在`);
+  const named = `${promptMarker(fresh.id)}在${promptMarker(scene.id)}里`;
+  expect([refer(scene, fresh), refer(fresh)]).toEqual([named, named]);
 });

@@ -4,8 +4,9 @@ import { html } from "../../html";
 import type { Canvas } from "../core/canvas";
 import { refuse, type ToolRest, type ToolResult } from "../core/operations";
 import { setFields } from "../core/set-fields";
-import type { CanvasNode } from "../core/types";
+import type { CanvasNode, Step } from "../core/types";
 import { handoffDerivedResult } from "../generation/derived";
+import { AGENT_RUN } from "../generation/landing";
 
 const BOX = { width: 420, height: 236 };
 const text = (value: unknown) => String(value ?? "").trim();
@@ -15,11 +16,11 @@ export function installPanoramaTools(canvas: Canvas) {
   const { state } = canvas;
 
   /** A hidden picture is generated for the panorama; if nothing comes of it, the panorama must say so. */
-  async function generate(project: string, pictureId: string, panoramaId: string, isRecorded = false) {
+  async function generate(project: string, pictureId: string, panoramaId: string, step?: Step) {
     try {
       const picture = await canvas.workIn(project, () => canvas.nodeById(pictureId));
       if (picture && picture.recoveryId) await canvas.recoverFailedImageNode(picture);
-      else if (picture) await canvas.submitGeneration(picture, { originProject: project, isRecorded });
+      else if (picture) await canvas.submitGeneration(picture, { originProject: project, step });
     } catch (error) {
       console.error("[panorama]", error);
     } finally {
@@ -42,7 +43,7 @@ export function installPanoramaTools(canvas: Canvas) {
     if (sourceId && !source?.src) return refuse(`找不到带图片内容的节点 ${sourceId}`);
     if (!source && !scene) return refuse("请描述全景里的场景，或指定一张参考图片");
 
-    canvas.pushHistory();
+    const step = canvas.pushHistory();
     const place = source
       ? canvas.derivedPlacement(source, BOX.width, BOX.height)
       : canvas.autoPlacement("panorama", "", BOX);
@@ -53,14 +54,17 @@ export function installPanoramaTools(canvas: Canvas) {
     };
     const waiting = canvas.nodeById(text(args.panorama_id));
     const isWaiting = waiting?.type === "panorama" && !waiting.src && waiting.status !== "generating";
+    // Only the user orders one into a card that is there.
+    if (isWaiting) canvas.beginRun(waiting, { ...fields, taskId: "" });
     const panorama = isWaiting
-      ? setFields(waiting, fields)
+      ? waiting
       : (canvas.addNode("panorama", {
           ...BOX,
           x: place.x,
           y: place.y,
           title: text(args.title).slice(0, 80) || "全景图",
           ...fields,
+          taskId: AGENT_RUN + Date.now().toString(36),
           within: true,
         }) as CanvasNode);
     const reference = source && { id: `ref-${source.id}`, name: source.title, src: source.src ?? "" };
@@ -84,7 +88,7 @@ export function installPanoramaTools(canvas: Canvas) {
     }) as CanvasNode;
     canvas.ensureGeneration(picture);
     canvas.followElsewhere(panorama.id);
-    void generate(canvas.ownerProject(), picture.id, panorama.id, true);
+    void generate(canvas.ownerProject(), picture.id, panorama.id, step);
     canvas.presentResult(panorama.id);
     return {
       ok: true,

@@ -1,9 +1,11 @@
+import { canvasVideoModelId } from "../../../common/models/catalogue-rules";
 import { normalizeVideoGatewayResolution } from "../../../common/models/resolution";
-import { videoOrientationOf } from "../../../common/models/video-rules";
-import type { Fields } from "../../../common/values";
+import { asText, type Fields } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
 import type { CanvasNode } from "../core/types";
+import { videoRequestOf } from "../generation/video-request";
+import { nodeFieldsOf } from "./words";
 
 /** How tools read nodes: a line or a short summary in a list, one whole record. */
 
@@ -69,18 +71,49 @@ export function nodeSummary(canvas: Canvas, node: CanvasNode, detail = true): Fi
   });
 }
 
-const AS_THEY_ARE = `
-  name src resolvedMediaUrl url path prompt text modelId model durationSec start end width height mediaWidth
-  mediaHeight columns rows videoSubjectToReplace remoteTaskId reversedPrompt layerScanCache livePhoto platform author camera audioVoiceId
-  error errorHint progress credits parentId derivedFrom derivedKind dialogue segment_group segment_index
-`
-  .trim()
-  .split(/\s+/);
+const AS_THEY_ARE = [
+  "src",
+  "resolvedMediaUrl",
+  "url",
+  "path",
+  "prompt",
+  "text",
+  "modelId",
+  "model",
+  "durationSec",
+  "start",
+  "end",
+  "width",
+  "height",
+  "mediaWidth",
+  "mediaHeight",
+  "columns",
+  "rows",
+  "videoSubjectToReplace",
+  "remoteTaskId",
+  "reversedPrompt",
+  "layerScanCache",
+  "livePhoto",
+  "platform",
+  "author",
+  "camera",
+  "audioVoiceId",
+  "error",
+  "errorHint",
+  "progress",
+  "credits",
+  "parentId",
+  "derivedFrom",
+  "derivedKind",
+  "dialogue",
+  "segment_group",
+  "segment_index",
+] satisfies (keyof CanvasNode)[];
 
 export function nodeRecord(canvas: Canvas, node: CanvasNode): Fields {
   const record: Record<string, unknown> = {
     ...nodeSummary(canvas, node, false),
-    ...Object.fromEntries(AS_THEY_ARE.map((name) => [name, Reflect.get(node, name)])),
+    ...Object.fromEntries(AS_THEY_ARE.map((name) => [name, node[name]])),
     upstream: canvas.state.edges
       .filter((edge) => String(edge.to) === node.id)
       .flatMap((edge) => canvas.nodeById(edge.from) ?? [])
@@ -98,16 +131,11 @@ export function nodeRecord(canvas: Canvas, node: CanvasNode): Fields {
   return withoutGaps(record);
 }
 
-/** What the node's own generation would send, with the prompt that it has or another one. */
-export function videoInput(canvas: Canvas, node: CanvasNode, prompt?: string) {
-  const sourcesOf = (references: { src?: string }[]) => references.map((one) => one.src);
-  return {
-    prompt: canvas.generationPromptFor(prompt ? { ...node, prompt } : node),
-    refImages: sourcesOf(canvas.videoImageReferences(node)),
-    refVideos: canvas
-      .videoVideoReferences(node)
-      .map(({ src, name, durationSec }) => withoutGaps({ src, name, durationSec })),
-    refAudios: sourcesOf(canvas.videoAudioReferences(node)),
-    orientation: videoOrientationOf(node),
-  };
+/** What the node's card would send, had it the settings that are named. */
+export function videoInput(canvas: Canvas, node: CanvasNode, { prompt, model, ratio, resolution }: Fields) {
+  const modelId = canvasVideoModelId(asText(model));
+  const wishes = { ratio, resolution, prompt: prompt || undefined, modelId };
+  const wanted: CanvasNode = { ...node, ...nodeFieldsOf("video", wishes, node) };
+  canvas.ensureGeneration(wanted);
+  return clonePlain(videoRequestOf(wanted, canvas));
 }

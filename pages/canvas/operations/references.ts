@@ -1,3 +1,4 @@
+import { promptMarker, replaceMarkers } from "../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../core/canvas";
 import { timeMark } from "../core/lookups";
 import type { CanvasNode } from "../core/types";
@@ -24,4 +25,16 @@ export function attachReferenceEdges(
   }
   if (replace || linked.length > 0) canvas.hooks.edgesChanged.run();
   return linked;
+}
+
+/** Where one reference takes the place of another, the prompt means the new one where it named the old. */
+export function passNamesOn(canvas: Canvas, target: CanvasNode, ids: unknown[]) {
+  const before = canvas.state.edges
+    .filter(({ from, to }) => to === target.id && canvas.nodeById(from))
+    .map(({ from }) => from);
+  if (!target.prompt || before.length !== ids.length) return;
+  target.prompt = replaceMarkers(target.prompt, (id, token) => {
+    const heir = ids.includes(id) ? undefined : ids[before.indexOf(id)];
+    return typeof heir === "string" && canvas.nodeById(heir) ? promptMarker(heir) : token;
+  });
 }

@@ -1,3 +1,4 @@
+import { isFilmCalled, numberedFilm } from "../../../common/film-names";
 import { hundredths, sum } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { GROUP_PADDING, GROUP_TIDY_GAP } from "../core/constants";
@@ -8,13 +9,22 @@ import { newGroup } from "../groups/groups";
 
 const BELOW_THE_REST = 120;
 
-/** The film's group; a new one lies below everything else. */
-export function segmentGroupOf(canvas: Canvas, name: string): CanvasNode {
+/**
+ * The group of the film that lacks the clip, with the film's own name: whoever has the clip already is another film, and
+ * would be made and joined together with this one. A new group lies below everything else.
+ */
+export function segmentGroupOf(canvas: Canvas, called: string, index = 0) {
   const { nodes } = canvas.state;
-  const known = canvas.nodeById(
-    nodes.findLast((node) => node.segment_group === name && node.parentId)?.parentId,
+  const lacksClip = ({ parentId }: CanvasNode) =>
+    !nodes.some((node) => node.parentId === parentId && index > 0 && node.segment_index === index);
+  const known = nodes.findLast(
+    (node) => node.parentId && isFilmCalled(called, node.segment_group) && lacksClip(node),
   );
-  if (known) return known;
+  const knownGroup = canvas.nodeById(known?.parentId);
+  if (knownGroup) return { group: knownGroup, name: known!.segment_group! };
+  let number = 1;
+  while (nodes.some(({ segment_group }) => segment_group === numberedFilm(called, number))) number += 1;
+  const name = numberedFilm(called, number);
   const x = nodes.reduce((left, node) => Math.min(left, node.x), nodes[0]?.x ?? 0);
   const y = nodes.reduce(
     (bottom, node) => Math.max(bottom, node.y + node.height + BELOW_THE_REST),
@@ -22,7 +32,7 @@ export function segmentGroupOf(canvas: Canvas, name: string): CanvasNode {
   );
   const group = { ...newGroup(canvas), label: name, x, y };
   nodes.push(group);
-  return group;
+  return { group, name };
 }
 
 /** As a long film whose prompts are sent as they are written, and whose clips bring their own sound. */
@@ -41,14 +51,6 @@ function recordFilm(canvas: Canvas, group: CanvasNode, clips: CanvasNode[]) {
     total: hundredths(sum(spans)),
     shotCount: clips.length,
   };
-}
-
-/** A clip to which its writer gives another length fills that much of its film. */
-export function retimeSegment(canvas: Canvas, clip: CanvasNode, seconds: number) {
-  const group = canvas.nodeById(clip.parentId);
-  if (!group || !clip.segment_group || !clip.longform) return;
-  clip.longform.span = seconds;
-  recordFilm(canvas, group, clipsOf(canvas, group, clip));
 }
 
 const place = (node: CanvasNode) => node.segment_index || Number.MAX_SAFE_INTEGER;

@@ -63,11 +63,26 @@ export function imageNodeSizeForRatio(ratio: string, preset: Size): Size {
   };
 }
 
+/** What may have to make way for frames. A group stands for all that is in it, unless they stand within. */
+export function piecesBeside(canvas: Canvas, frames: CanvasNode[]): CanvasNode[] {
+  const own = new Set(frames.flatMap(({ id, parentId }) => [id, parentId ?? ""]));
+  const isBound = ({ parentId }: CanvasNode) => !!canvas.nodeById(parentId) && !own.has(parentId!);
+  return canvas.state.nodes.filter((node) => !own.has(node.id) && !isBound(node));
+}
+
+export function moveDown(canvas: Canvas, pieces: Iterable<CanvasNode>, shift: number) {
+  const moved = [...pieces];
+  for (const node of moved.flatMap((piece) => [piece, ...canvas.groupChildren(piece.id)]))
+    node.y = Math.round(node.y + shift);
+  canvas.syncGroupsOf(moved.map((node) => node.id));
+}
+
 export function installStrips(canvas: Canvas) {
   const { state } = canvas;
   const batch = { token: "", usedAt: 0 };
 
   const content = () => state.nodes.filter((node) => canvas.isContent(node) && !canvas.isGroup(node));
+  const beside = (frames: CanvasNode[]) => piecesBeside(canvas, frames).filter(canvas.isContent);
   const stripKeyOf = (node: CanvasNode) => stripGroupKey(node.title) || node.stripKey || "";
 
   /** Pictures without a shot's name that are made one soon after the other belong together. */
@@ -83,19 +98,26 @@ export function installStrips(canvas: Canvas) {
     return { key: label || untitledBatchToken(), label };
   }
 
-  /** What lies where the frame will stand moves down, with all that is under it in its column. */
+  /** What lies where the frame will stand moves down, with all that is under it. */
   function pushStripTail(key: string, column: CanvasNode[], frame: Box) {
-    const others = state.nodes.filter(
-      (node) =>
-        !column.includes(node) && !canvas.isGroup(node) && !(node.type === "label" && node.stripKey === key),
+    const others = piecesBeside(canvas, column).filter(
+      (node) => !(node.type === "label" && node.stripKey === key),
     );
     const blockers = others.filter((node) => overlaps(node, frame));
     if (blockers.length === 0) return;
     const shift = Math.round(Math.max(...blockers.map((node) => bottom(frame) - node.y + STRIP_FRAME_GAP)));
-    const band = { ...frame, height: Number.POSITIVE_INFINITY };
-    const moved = others.filter((node) => overlaps(node, band));
-    for (const node of moved) node.y = Math.round(node.y + shift);
-    canvas.syncGroupsOf(moved.map((node) => node.id));
+    const moved = new Set<CanvasNode>();
+    const clear = (above: Box, isUnder = (_: Box) => true) => {
+      const below = { ...above, height: Number.POSITIVE_INFINITY };
+      for (const node of others) {
+        if (moved.has(node) || !overlaps(node, below) || !isUnder(node)) continue;
+        moved.add(node);
+        // It may be wider than the column.
+        clear(node, (other) => other.y >= node.y);
+      }
+    };
+    clear(frame);
+    moveDown(canvas, moved, shift);
   }
 
   function nextInStrip(key: string, label: string, frames: CanvasNode[], size: Size): Placement {
@@ -105,7 +127,7 @@ export function installStrips(canvas: Canvas) {
     const top = Math.round(Math.min(...column.map((frame) => frame.y)));
     if (column.length >= STRIP_MAX) {
       return {
-        x: freeColumnX(content(), Math.max(...column.map(right)) + STRIP_COL_GAP, top, size),
+        x: freeColumnX(beside(column), Math.max(...column.map(right)) + STRIP_COL_GAP, top, size),
         y: top,
         strip,
       };
@@ -127,7 +149,7 @@ export function installStrips(canvas: Canvas) {
     const frames = images.filter((node) => stripKeyOf(node) === key);
     if (frames.length > 0) return nextInStrip(key, label, frames, size);
     const top = Math.round(Math.min(...images.map((node) => node.y)));
-    const x = freeColumnX(content(), Math.max(...images.map(right)) + STRIP_COL_GAP, top, size);
+    const x = freeColumnX(beside([]), Math.max(...images.map(right)) + STRIP_COL_GAP, top, size);
     return { x, y: top, strip: { key, label, isNew: true } };
   }
 

@@ -44,7 +44,7 @@ export function installWorkbench(canvas: Canvas) {
   async function handleHubRequest(op: string, payload: Fields) {
     if (!Object.hasOwn(operations, op)) throw new Error(`画布不认识这个操作：${op}`);
     await canvas.whenProjectLoaded();
-    return (await operations[op](payload)) ?? null;
+    return (await canvas.inStep(undefined, () => operations[op](payload))) ?? null;
   }
 
   const host = canvas.bridge?.plugins;

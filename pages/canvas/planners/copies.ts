@@ -1,7 +1,7 @@
 import { isRecord } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { setFields } from "../core/set-fields";
-import type { CanvasNode } from "../core/types";
+import type { CanvasNode, Reference } from "../core/types";
 import { layEdge } from "./laying";
 
 /** What makes a node part of a planner's group. Any of them may name other nodes. */
@@ -60,6 +60,15 @@ export function installPlannerCopies(canvas: Canvas) {
         if (groups.has(node.id) || isInside(node)) setFields(node, { [mark]: renamed(node[mark]) });
         else delete node[mark];
       }
+    }
+    // A copied film draws its own pictures and finds its own voices: the old ones would go to the model beside them.
+    for (const { from, to } of edges) {
+      const [source, shot] = [copies.get(from), copies.get(to)];
+      if (!shot || !isInside(shot)) continue;
+      const isOwn = source !== undefined && isInside(source);
+      const isOld = ({ id, kind, viaPrompt }: Reference) =>
+        viaPrompt && id === from && (isOwn || kind === "audio");
+      shot.references = shot.references.filter((reference) => !isOld(reference));
     }
     // A shot gets its frame and its line over edges.
     for (const { from, to, hidden, lineage } of [...edges]) {

@@ -29,15 +29,16 @@ export const priceLine = (canvas: Canvas, nodes: Parameters<Canvas["quotaLabelFo
   paragraph(`预计使用 ${canvas.quotaLabelForNodes(nodes)}`, "field-hint");
 
 export function openDialog(
-  { ui }: Canvas,
+  canvas: Canvas,
   { title, icon, wide, body, actions }: PlannerDialog,
 ): HTMLElement | undefined {
+  const { ui } = canvas;
   const focus = body.includes("data-autofocus") ? "" : " data-autofocus";
   const buttons = actions.map(({ label }, at) => {
     const look = at === actions.length - 1 ? `class="button primary"${focus}` : 'class="button"';
     return `<button type="button" ${look} data-dialog-action="${at}">${escapeHtml(label)}</button>`;
   });
-  const dialog = ui.openModal(
+  const dialog = canvas.openProjectDialog(
     `${ui.modalTitle(title, icon)}${body}<div class="modal-actions">${buttons.join("")}</div>`,
     {
       wide,

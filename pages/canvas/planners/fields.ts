@@ -25,6 +25,8 @@ export interface PlevikGroup {
   width?: number;
   height?: number;
   baselineCpm?: number;
+  /** All that was said in the source. */
+  heard?: string;
   analysis?: Partial<CastAnalysis> | null;
   /** The user's brief for a rewrite. */
   direction?: string;

@@ -1,6 +1,6 @@
 import { friendlyMessage } from "../../friendly-message";
 import type { Canvas } from "../core/canvas";
-import type { CanvasNode } from "../core/types";
+import type { CanvasNode, Step } from "../core/types";
 
 /*
  * A planner's group takes one long operation at a time: a second would pay for the same things again. What holds it is
@@ -13,12 +13,29 @@ export const BUSY_TOAST = "这条视频还有任务在跑，等它结束再点";
 export interface GroupWork<Group = CanvasNode> {
   /** A mark, as `landIn` takes it. */
   readonly project: string;
+  /** Of a long work that is one undo step: what it orders and lands belongs to that. */
+  readonly step?: Step;
+  isOver(): boolean;
   /** The busy line of the source film. */
   tell(label: string): void;
   /** Both answer nothing once the group is gone. */
   read<T>(reader: (group: Group) => T): Promise<T | undefined>;
   land<T>(change: (group: Group) => T, saved?: (result: T | undefined) => unknown): Promise<T | undefined>;
 }
+
+/** The rest of the work is one undo step, however long it takes, and cannot be undone before it ends. */
+export const asOneStep = <Group>(
+  canvas: Canvas,
+  work: GroupWork<Group>,
+  step: Step | undefined,
+): GroupWork<Group> => {
+  if (step) step.refusal = () => (work.isOver() ? undefined : BUSY_TOAST);
+  return {
+    ...work,
+    step,
+    land: (change, saved) => work.land((group) => canvas.inStep(step, () => change(group)), saved),
+  };
+};
 
 export interface Holding {
   /** What the bar knows it by: "synthesizing", "stitching". */
@@ -57,6 +74,7 @@ export async function holdGroup<Group extends CanvasNode, T>(
   held.set(canvas, works.set(key, kind));
   const busy = canvas.beginVideoBusy(canvas.nodeById(sourceId) ?? group, label);
   canvas.renderAll();
+  let isOver = false;
 
   const withGroup =
     <Answer>(use: (group: Group) => Answer) =>
@@ -67,6 +85,7 @@ export async function holdGroup<Group extends CanvasNode, T>(
   try {
     return await run({
       project,
+      isOver: () => isOver,
       tell: (next) => busy?.tell(undefined, next),
       read: (reader) => canvas.workIn(project, withGroup(reader)),
       land: (change, saved) => canvas.landIn(project, "planner", withGroup(change), saved),
@@ -75,6 +94,7 @@ export async function holdGroup<Group extends CanvasNode, T>(
     canvas.toast(friendlyMessage(error), "alert");
     return undefined;
   } finally {
+    isOver = true;
     works.delete(key);
     busy?.end();
     canvas.renderAll();

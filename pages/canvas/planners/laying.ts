@@ -4,7 +4,7 @@ import { type Box, unionBox } from "../core/boxes";
 import type { Canvas } from "../core/canvas";
 import { GROUP_MIN_HEIGHT, GROUP_MIN_WIDTH, GROUP_PADDING, NODE_HEADING } from "../core/constants";
 import { timeMark } from "../core/lookups";
-import { freePlace } from "../core/room";
+import { freePlace, makeWay } from "../core/room";
 import { setFields } from "../core/set-fields";
 import type { CanvasEdge, CanvasNode } from "../core/types";
 
@@ -101,6 +101,13 @@ export function moveToFreePlace(canvas: Canvas, group: CanvasNode, ...beside: Ca
   const others = canvas.visibleNodes().filter((node) => !own.has(node));
   const shift = Math.round(freePlace(box, others, true).y - top);
   for (const node of own) node.y += shift;
+}
+
+/** Lays a group out that people work around already: whatever stood clear of it stays clear of it. */
+export function layAnew(canvas: Canvas, group: CanvasNode, layOut: () => void) {
+  const { x, y, width, height } = group;
+  layOut();
+  makeWay(canvas.state.nodes, group, { x, y, width, height });
 }
 
 export function putNode(node: CanvasNode | undefined, { x, y, width, height }: Box) {

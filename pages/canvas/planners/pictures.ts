@@ -3,8 +3,8 @@ import type { GenerationRecord } from "../../../common/models/types";
 import type { Pictured } from "../../../common/planning/marks";
 import { friendlyMessage } from "../../friendly-message";
 import type { Canvas } from "../core/canvas";
-import type { CanvasNode, Snapshot } from "../core/types";
-import { mayPay } from "../generation/access";
+import type { CanvasNode, Step } from "../core/types";
+import { keepsResults, mayPay } from "../generation/access";
 import { buyPicture, paidPicture, pictureLanded } from "../generation/buy-picture";
 import { recoveryIdOf } from "../generation/image-recovery";
 import type { GroupWork } from "./group-work";
@@ -56,7 +56,7 @@ export interface Drawing<Group> {
   draw(shotId: string, buy: BuyPicture<Group>): Promise<boolean>;
 }
 
-/** The user cannot pay, and has been told so. */
+/** The user cannot pay, or would lose the picture, and has been told so. */
 export class CannotPay extends Error {}
 
 const markOf = (shot: CanvasNode | undefined): Pictured => shot?.plevikShot ?? shot?.split ?? {};
@@ -70,7 +70,7 @@ export async function drawShots<Group>(
 ): Promise<number> {
   if (!canvas.bridge) throw new Error("重绘画面需要在桌面版里使用");
   let allowed: Promise<boolean> | undefined;
-  let step: Snapshot | undefined;
+  let step: Step | undefined;
 
   const buyerFor =
     (shotId: string, label: string): BuyPicture<Group> =>
@@ -81,9 +81,10 @@ export async function drawShots<Group>(
         mark.recoveryIds = ticket ? { ...others, [key]: ticket } : others;
       }
       async function purchase(ticket: string) {
-        if (!(await (allowed ??= mayPay(canvas, "image")))) throw new CannotPay();
+        if (!(await (allowed ??= mayPay(canvas, "image", work.project)))) throw new CannotPay();
         // On disk before it is paid for: after a reload the next run finds it.
         await work.land(() => keep(ticket));
+        if (!(await keepsResults(canvas, work.project))) throw new CannotPay();
         return buyPicture(
           canvas,
           ticket,
@@ -112,7 +113,7 @@ export async function drawShots<Group>(
           if (!shot || !reply) return false;
           keep("");
           step ??= canvas.pushHistory();
-          canvas.withoutStep(() => attach(group, shot, reply.files[0].mediaUrl), step);
+          canvas.inStep(step, () => attach(group, shot, reply.files[0].mediaUrl));
           return true;
         },
         (hasLanded) => hasLanded && pictureLanded(canvas, ticket),

@@ -29,14 +29,14 @@ export async function submitShots(
 ): Promise<number> {
   const { prepare, optionsOf = (shot) => (isShotPending(canvas, shot) ? {} : undefined) } = batch;
   const originProject = canvas.projectMark();
-  if (!(await mayPay(canvas, "video"))) return 0;
+  if (!(await mayPay(canvas, "video", originProject))) return 0;
   const due = await canvas.landIn(originProject, "planner", () => {
-    canvas.pushHistory();
+    const step = canvas.pushHistory();
     prepare?.();
     return shots.flatMap(({ id }) => {
       const shot = canvas.nodeById(id);
       const options: SubmitOptions | undefined = shot && optionsOf(shot);
-      return shot && options ? [{ shot, options }] : [];
+      return shot && options ? [{ shot, options: { ...options, step } }] : [];
     });
   });
 

@@ -95,7 +95,11 @@ export function installBackgroundProjects(canvas: Canvas) {
     return running;
   }
 
-  function withWorkspaceState<T>(name: string, project: ProjectState, work: () => T): T {
+  /** Neither project's work belongs to a step of the other. */
+  const withWorkspaceState: Canvas["withWorkspaceState"] = (name, project, work) =>
+    canvas.inStep(undefined, () => swapped(name, project, work));
+
+  function swapped<T>(name: string, project: ProjectState, work: () => T): T {
     const shown = { state: { ...state }, page: { ...page } };
     const { nodes, edges, quickcut, zoom, panX, panY, counter, history, future } = project;
     Object.assign(state, { nodes, edges, quickcut, zoom, panX, panY });
@@ -106,6 +110,7 @@ export function installBackgroundProjects(canvas: Canvas) {
     try {
       return work();
     } finally {
+      canvas.closeStep();
       Object.assign(project, {
         nodes: state.nodes,
         edges: state.edges,
@@ -129,7 +134,8 @@ export function installBackgroundProjects(canvas: Canvas) {
     // While this waits the user may show, rename or delete it, so where the work is done is decided last.
     const project = await ensureBackgroundProjectState(name);
     const now = canvas.resolveProjectName(projectName);
-    if (now === name && now === state.projectName) return work();
+    // What arrives after a wait is no part of what the user does meanwhile.
+    if (now === name && now === state.projectName) return canvas.inStep(undefined, work);
     return now === name && project ? withWorkspaceState(name, project, work) : workIn(projectName, work);
   }
 

@@ -36,8 +36,10 @@ export function installDrafts(canvas: Canvas) {
     const { [name]: before, ...stored } = readDrafts();
     const mentions = draft?.mentions.filter((one) => JSON.stringify(one).length <= MAX_MENTION) ?? [];
     const kept = { text: draft?.text ?? "", mentions };
-    if (!isEmpty(kept)) stored[name] = kept;
-    else if (!before) return;
+    if (!isEmpty(kept)) {
+      stored[name] = kept;
+      canvas.ui.keepProject(name);
+    } else if (!before) return;
     if (JSON.stringify(before) !== JSON.stringify(kept)) store(STORE_KEY, JSON.stringify(stored));
   }
 

@@ -1,3 +1,4 @@
+import { steadyNow } from "../../../common/steady-time";
 import { friendlyMessage, plainMessage } from "../../friendly-message";
 import { type Canvas, extend } from "../core/canvas";
 import { setFields } from "../core/set-fields";
@@ -58,7 +59,7 @@ export function installOrphanCheck(canvas: Canvas) {
 
   const isFollowed = (node: CanvasNode) =>
     node.resumePending === true ||
-    (elsewhere.get(node.id) ?? 0) > Date.now() ||
+    (elsewhere.get(node.id) ?? 0) > steadyNow() ||
     canvas.hooks.followed.ask(node) === true;
 
   function reconcile() {
@@ -80,7 +81,7 @@ export function installOrphanCheck(canvas: Canvas) {
   }
 
   extend(canvas, {
-    followElsewhere: (nodeId, limitMs = FOLLOW_MS) => void elsewhere.set(nodeId, Date.now() + limitMs),
+    followElsewhere: (nodeId, limitMs = FOLLOW_MS) => void elsewhere.set(nodeId, steadyNow() + limitMs),
     endFollow: (nodeId) => void elsewhere.delete(nodeId),
     isFollowed,
     failInterruptedNode,

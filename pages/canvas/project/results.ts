@@ -1,3 +1,4 @@
+import { inReadingOrder } from "../../../common/planning/reading-order";
 import type { DeliveryItem } from "../../../common/records/folders";
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
@@ -8,7 +9,7 @@ declare module "../core/canvas" {
   interface Canvas {
     /** The shown project's finished pictures, films and sounds, each source once. */
     projectAssets(): { id: string; title: string; src: string; kind: MediaKind }[];
-    /** What of the shown project can be delivered, in canvas order. */
+    /** What of the shown project can be delivered, as it is read: the files are numbered in this order. */
     getExportableNodes(): DeliveryItem[];
   }
 }
@@ -51,6 +52,8 @@ export function installResults(canvas: Canvas) {
       return [...bySource.values()];
     },
     getExportableNodes: () =>
-      canvas.state.nodes.map((node) => deliverable(canvas, node)).filter((item) => item !== undefined),
+      inReadingOrder(canvas.state.nodes)
+        .map((node) => deliverable(canvas, node))
+        .filter((item) => item !== undefined),
   });
 }

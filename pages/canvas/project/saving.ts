@@ -133,6 +133,7 @@ export function installSaving(canvas: Canvas) {
     }
     const digest = inner(canvas).projectFingerprint();
     if (digest === autosave.lastFingerprint && reason !== "manual") return undefined;
+    canvas.ui.keepProject(name);
     const request = inner(canvas).projectDocument(reason);
     if (page.activeProjectId) request.expectedProjectId = page.activeProjectId;
     const mark = canvas.projectMark(name);
@@ -182,6 +183,7 @@ export function installSaving(canvas: Canvas) {
     const count = (asked.get(project) ?? 0) + 1;
     asked.set(project, count);
     project.unsaved = true;
+    canvas.ui.keepProject(name);
     const mark = canvas.projectMark(name);
     try {
       const answer = await inTurn(() => {

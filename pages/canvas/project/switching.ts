@@ -32,6 +32,7 @@ export function installSwitching(canvas: Canvas) {
 
   /** Keeps the project that is being left in memory, and on disk when anything of it is not there yet. */
   function leave() {
+    canvas.closeStep();
     const name = state.projectName;
     if (projectNames.isForgotten(name)) {
       projectStates.delete(name);

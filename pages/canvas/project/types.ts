@@ -1,4 +1,4 @@
-import type { Background, CanvasEdge, CanvasNode, CanvasState, Snapshot } from "../core/types";
+import type { Background, CanvasEdge, CanvasNode, CanvasState, Step } from "../core/types";
 
 /** What is saved of one canvas. */
 export type CanvasDocument = {
@@ -20,8 +20,8 @@ export type CanvasDocument = {
 export interface ProjectState
   extends Pick<CanvasDocument, "nodes" | "edges" | "quickcut" | "counter" | "zoom" | "panX" | "panY"> {
   projectId: string;
-  history: Snapshot[];
-  future: Snapshot[];
+  history: Step[];
+  future: Step[];
   /** The stored document is in here, or there is none. Before that nothing may be written. */
   loaded: boolean;
   /** Something here is not on disk yet. */

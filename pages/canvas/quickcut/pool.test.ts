@@ -31,3 +31,52 @@ test.each([
   const laid = canvas.ensureQuickCutState().tracks.flatMap(({ clips }) => clips.map(({ name }) => name));
   expect(laid).toEqual(expected);
 });
+
+test("films that lie in a row come in its order, also when it is not level", async () => {
+  const { canvas } = testCanvas(...modules);
+  await canvas.restoreProjectFromDisk();
+  for (const [at, title] of ["一", "二", "三"].entries())
+    canvas.addNode("video", {
+      title,
+      src: title,
+      status: "ready",
+      durationSec: 2,
+      x: at * 400,
+      y: 103 - at * 3,
+    });
+  await seedEditorFromCanvas(canvas, canvas.projectMark());
+  const [{ clips }] = canvas.ensureQuickCutState().tracks.filter((track) => track.clips.length > 0);
+  expect(clips.map(({ name }) => name)).toEqual(["一", "二", "三"]);
+});
+
+test.each([
+  ["the canvas", "", ["成片", "别的片子"]],
+  ["one of its shots", "一", ["一", "二", "别的片子", "旁白"]],
+])(
+  "a cut that is opened from %s shows no shot twice, and nobody's voice sample",
+  async (_, from, expected) => {
+    const { canvas } = testCanvas(...modules);
+    await canvas.restoreProjectFromDisk();
+    const lay = (type: string, title: string, more = {}) =>
+      canvas.addNode(type, {
+        title,
+        src: title,
+        status: "ready",
+        durationSec: 2,
+        x: canvas.state.nodes.length * 400,
+        y: 0,
+        ...more,
+      })!;
+    const group = lay("group", "短剧", { src: "" });
+    for (const [index, title] of ["一", "二"].entries())
+      lay("video", title, { parentId: group.id, longform: { index } });
+    lay("video", "成片", { longformMaster: { groupId: group.id } });
+    lay("video", "别的片子");
+    lay("audio", "旁白");
+    lay("audio", "音色", { longfilmVoiceAnchor: { groupId: group.id } });
+    const anchor = canvas.state.nodes.find(({ title }) => title === from);
+    await seedEditorFromCanvas(canvas, canvas.projectMark(), anchor?.id);
+    const laid = canvas.ensureQuickCutState().tracks.flatMap(({ clips }) => clips.map(({ name }) => name));
+    expect(laid).toEqual(expected);
+  },
+);

@@ -1,5 +1,6 @@
 // The media that the editor is offered, and how they first come onto the timeline.
-import { isJoinedFilm } from "../../../common/planning/joined-films";
+import { isJoinedFilm, partsOfFilm } from "../../../common/planning/joined-films";
+import { inReadingOrder } from "../../../common/planning/reading-order";
 import { assetKind, normalizeAsset, trackFor } from "../../../common/quickcut/clips";
 import {
   clipsOf,
@@ -43,14 +44,9 @@ function canvasMediaForEditor(canvas: Canvas, anchorId?: string): QuickCutAsset[
   const isMedium = ({ id, type, status }: CanvasNode) =>
     status === "ready" &&
     (["image", "video", "audio"].includes(type) || (type === "link" && id === anchorId));
-  const nodes = canvas.state.nodes
-    .filter(isMedium)
-    .sort(
-      (a, b) =>
-        +(b.id === anchorId) - +(a.id === anchorId) ||
-        Math.round(a.y) - Math.round(b.y) ||
-        Math.round(a.x) - Math.round(b.x),
-    );
+  const nodes = inReadingOrder(canvas.state.nodes.filter(isMedium)).sort(
+    (a, b) => +(b.id === anchorId) - +(a.id === anchorId),
+  );
   return eachOnce(nodes).map((node) => assetOfNode(canvas, node));
 }
 
@@ -63,9 +59,25 @@ export function quickCutAssets(canvas: Canvas, cut: QuickCutState, anchorId?: st
 const isOnTimeline = (cut: QuickCutState, { src }: QuickCutAsset) =>
   clipsOf(cut).some((clip) => clip.src === src);
 
+/** How somebody sounds, for those who speak in a film; nothing that it says. */
+const isVoiceSample = (node: CanvasNode) => Boolean(node.longfilmVoiceAnchor ?? node.plevikVoice);
+
 /**
- * Once, an empty timeline gets the canvas's films and sounds, but a joined film stands alone: its shots, voices and music
- * are in it already. An anchor that is on no track is always appended.
+ * The films and sounds that make up a first cut. A joined film has its shots, voices and music in it already; only who
+ * comes from one of its parts cuts those anew.
+ */
+function seedsOf({ state }: Canvas, anchorId: string | undefined, outputNodeId: string): Set<string> {
+  const media = state.nodes.filter(({ id }) => id !== outputNodeId);
+  const films = media.filter((node) => isJoinedFilm(node) && node.status === "ready" && node.src);
+  const parts = new Set(films.flatMap((film) => partsOfFilm(state.nodes, film)));
+  const isInFilm = ({ id, type }: CanvasNode) => parts.has(id) || (films.length > 0 && type === "audio");
+  const isDouble = parts.has(anchorId ?? "") ? (node: CanvasNode) => films.includes(node) : isInFilm;
+  return new Set(media.filter((node) => !isVoiceSample(node) && !isDouble(node)).map(({ id }) => id));
+}
+
+/**
+ * Once, an empty timeline gets the canvas's films and sounds; opened from a joined film, it gets that alone. An anchor
+ * that is on no track is always appended.
  */
 export async function seedEditorFromCanvas(
   canvas: Canvas,
@@ -77,9 +89,10 @@ export async function seedEditorFromCanvas(
     if (clipsOf(cut).length > 0) cut.mediaSeeded = true;
     const anchor = canvas.nodeById(anchorId);
     const isAlone = cut.mediaSeeded || (anchor && isJoinedFilm(anchor));
-    const isSeed = ({ id, kind }: QuickCutAsset) => !isAlone && kind !== "image" && id !== cut.outputNodeId;
+    const seeds = isAlone ? new Set<string>() : seedsOf(canvas, anchorId, cut.outputNodeId);
     return canvasMediaForEditor(canvas, anchorId).filter(
-      (one) => (one.id === anchorId || isSeed(one)) && !isOnTimeline(cut, one),
+      (one) =>
+        (one.id === anchorId || (one.kind !== "image" && seeds.has(one.id))) && !isOnTimeline(cut, one),
     );
   });
   if (!wanted?.length) return;

@@ -81,6 +81,7 @@ export function installSubjectActions(canvas: Canvas) {
       return;
     }
     const items = pool.map(({ src, title }) => ({ src, name: title }));
+    state.selected = new Set([subject.id]);
     addMembers(subject, items, "已导入", "这些图片已经在主体里了");
   }
 
@@ -114,7 +115,7 @@ export function installSubjectActions(canvas: Canvas) {
 
   function addSection({ id }: SubjectNode) {
     const { ui } = canvas;
-    const dialog = ui.openModal(
+    const dialog = canvas.openProjectDialog(
       `${ui.modalTitle("新建分区", "layers")}<form class="modal-form"><label class="field"><span>分区名称</span><input class="input" name="section" maxlength="${SECTION_LENGTH}" autocomplete="off" data-autofocus value="新分区" /></label><div class="modal-actions"><button class="button" type="button" data-close-modal>取消</button><button class="button primary" type="submit">确定</button></div></form>`,
     );
     dialog?.querySelector("input")?.select();
@@ -155,13 +156,20 @@ export function installSubjectActions(canvas: Canvas) {
     if (Object.hasOwn(actions, action)) actions[action](ensureSubjectNode(node));
   }
 
+  /** Whoever works in a card has chosen it, unless the pictures chosen now are still to be imported into it. */
+  function choose({ id }: SubjectNode) {
+    if (!readyImages(canvas).some((node) => state.selected.has(node.id))) canvas.selectNode(id);
+  }
+
   const click = (attribute: string, run: (subject: SubjectNode, value: string) => void) =>
     controls.add({
       on: "click",
       attribute,
       stop: true,
       run({ node, value }) {
-        if (node?.type === "subject") run(ensureSubjectNode(node), value);
+        if (node?.type !== "subject") return;
+        run(ensureSubjectNode(node), value);
+        choose(node as SubjectNode);
       },
     });
   const onMember = (
@@ -223,7 +231,7 @@ export function installSubjectActions(canvas: Canvas) {
     (node as SubjectNode).members?.find((member) => member.id === id);
   followTyping(canvas, {
     attribute: "data-subject-name",
-    read: (node, id) => memberOf(node, id)?.name,
+    field: "members",
     write(node, id, typed) {
       const member = memberOf(node, id);
       if (member) member.name = typed;
@@ -235,7 +243,7 @@ export function installSubjectActions(canvas: Canvas) {
   ] as const) {
     followTyping(canvas, {
       attribute,
-      read: (node) => node[field],
+      field,
       write(node, _, typed) {
         node[field] = Number(typed);
         const avatar = canvas.nodeElement(node.id)?.querySelector(".subject-avatar img");

@@ -55,7 +55,7 @@ export function installAssetPicker(canvas: Canvas) {
     const layout = (value: string, name: string, iconName: IconName) =>
       `<button type="button" class="icon-button small" data-asset-layout="${value}" title="${name}" aria-label="${name}" aria-pressed="${value === "grid"}">${icon(iconName)}</button>`;
 
-    const dialog = ui.openModal(
+    const dialog = canvas.openProjectDialog(
       `${ui.modalTitle(title, "layers")}<div class="pickable-picker"><nav class="pickable-side">` +
         tabButton(ALL, available.length) +
         types.map((type) => tabButton(labelOf(type), count(type))).join("") +

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { testCanvas } from "../canvas.fixture";
 import type { Canvas } from "../core/canvas";
 import { modules } from "../modules";
@@ -153,4 +153,19 @@ test("another picture for a role of the split workbench takes the place of the f
     expect(node.members[0].src).toBe(src);
   }
   expect(node.members).toHaveLength(2);
+});
+
+test("what lies below a subject makes way when its pictures make it higher", () => {
+  const content = vi.spyOn(HTMLElement.prototype, "offsetHeight", "get").mockReturnValue(200);
+  const subject = canvas.addNode("subject", { x: 0, y: 0 })!;
+  canvas.renderAll();
+  const [note, beside] = [0, 900].map(
+    (x) => canvas.addNode("text", { x, y: subject.height + 40, within: true })!,
+  );
+  const places = [note.y, beside.y];
+  content.mockReturnValue(500);
+  addSubjectMembers(subject, [{ src: "a.png", name: "a" }]);
+  canvas.renderAll();
+  expect([note.y, beside.y]).toEqual([places[0] + 300, places[1]]);
+  content.mockRestore();
 });

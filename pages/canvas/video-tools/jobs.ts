@@ -65,7 +65,7 @@ export function installVideoJobs(canvas: Canvas) {
     const stored = await storeMedia(canvas, content, file);
     await canvas.landIn(project, "video-tool", () => {
       const node = canvas.nodeById(id);
-      if (node?.src === src) node.src = stored;
+      if (node?.src === src) canvas.aboutMedium(node, () => void (node.src = stored));
     });
     return stored;
   }
@@ -129,7 +129,7 @@ export function installVideoJobs(canvas: Canvas) {
       await canvas.landIn(project, "video-tool", () => {
         const before = canvas.takeSnapshot();
         // The source may be gone by now; its place and name are not.
-        const { nodes, done } = land(canvas.nodeById(node.id) ?? node, made);
+        const { nodes, done } = land(canvas.heldNode(node.id) ?? node, made);
         if (nodes.length > 0) canvas.pushHistory(before);
         show(node, nodes);
         canvas.toast(done);

@@ -166,7 +166,10 @@ test("a white model is bought once, from the piece that was cut, and says when t
 
 test("a film is read once: what came of it stays on the film, and makes a film of the same kind", async () => {
   const { canvas, film, press, asked, done, videoTools, toasts } = await start();
-  const [steps, earlier] = [canvas.page.history.length, canvas.takeSnapshot()];
+  canvas.pushHistory();
+  const { x } = film;
+  film.x += 100;
+  const steps = canvas.page.history.length;
   canvas.openImageTool("prompt", film);
   press("[data-prompt-whole]");
   press("[data-tool-send]");
@@ -191,8 +194,8 @@ test("a film is read once: what came of it stays on the film, and makes a film o
   expect(toasts).toContain("已看懂视频并反推 1 个镜头提示词");
   // It was paid for: the undo of an earlier edit leaves it.
   expect(canvas.page.history).toHaveLength(steps);
-  canvas.restoreSnapshot(earlier);
-  expect(canvas.nodeById(film.id)?.videoReverseData).toMatchObject({ credits: 3 });
+  canvas.undo();
+  expect(canvas.nodeById(film.id)).toMatchObject({ x, videoReverseData: { credits: 3 } });
 
   press("[data-tool-send]");
   await vi.waitFor(() => expect(canvas.state.nodes).toHaveLength(3));

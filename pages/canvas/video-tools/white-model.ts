@@ -3,7 +3,7 @@ import { html } from "../../html";
 import type { Canvas } from "../core/canvas";
 import { timeMark } from "../core/lookups";
 import type { CanvasNode } from "../core/types";
-import { hasModelAccess } from "../generation/access";
+import { mayPay } from "../generation/access";
 import { options } from "../generation/card/sheet";
 import { shortTitle } from "./jobs";
 import { filmRatioOption } from "./ratio";
@@ -48,7 +48,7 @@ export function installWhiteModelTool(canvas: Canvas) {
     // What was on the screen when the button was pressed is what is bought.
     const plan = { ...draft };
     const project = canvas.projectMark();
-    if (!(await hasModelAccess(canvas)) || !(await canvas.ui.requireQuota("videoSeconds"))) return;
+    if (!(await mayPay(canvas, "video", project))) return;
     let film: CanvasNode | undefined;
     let shortened = "";
     await canvas.runVideoToolJob(source, {

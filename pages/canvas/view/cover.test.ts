@@ -26,3 +26,15 @@ test.each([
   }
   expect(canvas.state.nodes.map(({ text }) => text)).toEqual(["留下"]);
 });
+
+test("an element that covered the canvas is as it was when it is taken away", () => {
+  const { canvas } = testCanvas(...modules);
+  const pane = document.createElement("div");
+  canvas.cover(pane, () => undefined)();
+  document.body.append(pane);
+  expect(canvas.isCovered()).toBe(false);
+  const heard: string[] = [];
+  document.body.addEventListener("wheel", () => heard.push("wheel"), { once: true });
+  pane.dispatchEvent(new WheelEvent("wheel", { bubbles: true }));
+  expect(heard).toEqual(["wheel"]);
+});

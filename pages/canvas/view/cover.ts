@@ -45,16 +45,23 @@ export function installCover(canvas: Canvas) {
       canvas.closeMenus();
       holder = { overlay, close };
       overlay.classList.add("canvas-cover");
+      // The same element may come back.
+      const laid = new AbortController();
       // What the cover's own controls do not take is not for the canvas either.
       for (const type of ["keydown", "paste", "dragenter", "dragover", "drop", "wheel", "pointerdown"]) {
-        overlay.addEventListener(type, (event) => {
-          if (type === "dragover" || type === "drop") event.preventDefault();
-          event.stopPropagation();
-        });
+        overlay.addEventListener(
+          type,
+          (event) => {
+            if (type === "dragover" || type === "drop") event.preventDefault();
+            event.stopPropagation();
+          },
+          { signal: laid.signal },
+        );
       }
       area.append(overlay);
       area.classList.add("is-covered");
       return () => {
+        laid.abort();
         if (holder?.overlay === overlay) {
           holder = undefined;
           area.classList.remove("is-covered");

@@ -1,3 +1,4 @@
+import { type AnswerForm, answerForm } from "../../../common/questions";
 import type { Shell } from "../../shell/shell";
 import type { QuestionEntry } from "../records";
 
@@ -13,6 +14,10 @@ declare global {
 }
 
 const WAIT = 30_000;
+const HINTS: Record<Exclude<AnswerForm["kind"], "words">, string> = {
+  slider: "拖动滑杆后点击确定",
+  options: "点一项就能继续",
+};
 
 export function installChoiceDemo(shell: Shell): void {
   window.__kelvoChoiceDemo = ({
@@ -35,12 +40,10 @@ export function installChoiceDemo(shell: Shell): void {
       allowCustom: true,
       autoSelectDeadline: options.length > 0 ? Date.now() + (timeoutMs > 0 ? timeoutMs : WAIT) : 0,
     };
-    const canBeChosen = options.length > 0 || !!slider;
-    shell.setPendingQuestion("", canBeChosen ? entry : null);
+    const { kind } = answerForm(entry);
+    shell.setPendingQuestion("", kind === "words" ? null : entry);
     shell.updateChatSuggestion();
-    if (canBeChosen) {
-      shell.showToast(`${header} · ${slider ? "拖动滑杆后点击确定" : "点一项就能继续"}`, "sparkles");
-    }
+    if (kind !== "words") shell.showToast(`${header} · ${HINTS[kind]}`, "sparkles");
     return entry;
   };
 }

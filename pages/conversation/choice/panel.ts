@@ -1,5 +1,5 @@
+import { answerForm } from "../../../common/questions";
 import type { QuestionOption } from "../../../common/records/agent";
-import { isRecord } from "../../../common/values";
 import { escapeHtml, icon } from "../../markup";
 import type { QuestionEntry } from "../records";
 import { type ChoiceLayout, choiceLayout } from "./layout";
@@ -87,18 +87,25 @@ function footMarkup({ allowCustom }: QuestionEntry, actions: QuestionOption[]): 
 
 /** A question of the agent above the input, in the form that suits its options. */
 export function chatChoicePanelHtml(entry: QuestionEntry): string {
-  const slider = isRecord(entry.slider) ? entry.slider : undefined;
+  const form = answerForm(entry);
   const { mainOptions, actionOptions } = splitChoiceOptions(entry.options);
+  const isList = form.kind === "options";
   const layout = choiceLayout(mainOptions, entry.header?.trim() ?? "");
-  const body = () => {
-    if (slider) return sliderMarkupInner(slider);
-    if (layout === "carousel") return carouselMarkup(mainOptions);
-    return layout === "wall" ? wallMarkup(mainOptions) : listMarkup(mainOptions, layout);
+  const body = (): string => {
+    switch (form.kind) {
+      case "slider":
+        return sliderMarkupInner(form.slider);
+      case "options":
+        if (layout === "carousel") return carouselMarkup(mainOptions);
+        return layout === "wall" ? wallMarkup(mainOptions) : listMarkup(mainOptions, layout);
+      case "words":
+        return "";
+    }
   };
   return (
-    `<div class="choice-panel" data-choice-keys tabindex="-1" role="group" aria-label="${escapeHtml(entry.header?.trim() || "等你选一个")}">${headMarkup(entry, slider ? 0 : mainOptions.length)}` +
+    `<div class="choice-panel" data-choice-keys tabindex="-1" role="group" aria-label="${escapeHtml(entry.header?.trim() || "等你选一个")}">${headMarkup(entry, isList ? mainOptions.length : 0)}` +
     `${entry.question?.trim() ? `<p class="choice-text">${escapeHtml(entry.question)}</p>` : ""}` +
-    `${body()}${footMarkup(entry, slider ? [] : actionOptions)}</div>`
+    `${body()}${footMarkup(entry, isList ? actionOptions : [])}</div>`
   );
 }
 

@@ -1,3 +1,4 @@
+import { canBeChosen } from "../../../common/questions";
 import type { Shell } from "../../shell/shell";
 import type { QuestionEntry } from "../records";
 
@@ -34,8 +35,7 @@ export function installPendingChoice(shell: Shell): void {
 
   function pendingChoice(projectName?: string): QuestionEntry | null {
     const asked = getPendingQuestion(projectName);
-    const canBeChosen = asked && !asked.answered && (asked.options?.length > 0 || !!asked.slider);
-    return canBeChosen ? asked : null;
+    return asked && !asked.answered && canBeChosen(asked) ? asked : null;
   }
 
   Object.assign(shell, {

@@ -178,7 +178,7 @@ test("a film is shown as it will be made, with what the call changes of its node
     id: "n",
     title: "雨夜",
     model: "旧模型",
-    prompt: "旧的画面",
+    prompt: "旧的画面，@<ref:lead>回头",
     videoSeconds: 5,
     videoRatio: "16:9",
   };
@@ -188,8 +188,14 @@ test("a film is shown as it will be made, with what the call changes of its node
     button("Reject").click();
     return text;
   };
-  Object.assign(window, { canvasDemo: { getState: () => ({ nodes: [node] }), projectAssets: () => [] } });
-  expect(shown({})).toMatch(/旧模型 · 5 秒 · 16:9.*旧的画面/);
+  Object.assign(window, {
+    canvasDemo: {
+      getState: () => ({ nodes: [node, { id: "lead", title: "林晚" }] }),
+      projectAssets: () => [],
+      changedSince: () => "Shot 2 改过",
+    },
+  });
+  expect(shown({})).toMatch(/Shot 2 改过.*旧模型 · 5 秒 · 16:9.*旧的画面，@林晚回头/);
   const changed = shown({ prompt: "新的画面", model: "video-value", seconds: 12, ratio: "9:16" });
   expect(changed).toMatch(/12 秒 · 9:16.*新的画面/);
   expect(changed).not.toMatch(/旧模型|旧的画面/);
@@ -201,7 +207,9 @@ test("who lets files leave the canvas reads what they are called", () => {
     { id: "n2", title: "身份证" },
     { id: "n3", title: "别的" },
   ];
-  Object.assign(window, { canvasDemo: { getState: () => ({ nodes: [] }), projectAssets } });
+  Object.assign(window, {
+    canvasDemo: { getState: () => ({ nodes: [] }), projectAssets, changedSince: () => "" },
+  });
   const args = { node_ids: ["n1", "n2"] };
   const post = { tool: "browser_publish_post", title: "发布作品", sideEffect: "external", each: true };
   void shell.openToolConfirm(film({ ...post, credits: null, args }));

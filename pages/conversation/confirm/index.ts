@@ -5,7 +5,7 @@ import type { Shell } from "../../shell/shell";
 import { watchActivity } from "./activity";
 import { confirmDialog } from "./dialog";
 import { dialogLine, type Waiting } from "./line";
-import { isPromptEditable, timedOutMarkup, toolTitle } from "./markup";
+import { isPromptEditable, timedOutMarkup, toolTitle, warningOf } from "./markup";
 
 interface ConfirmQuestion extends ConfirmRequest {
   projectName?: string;
@@ -75,7 +75,7 @@ export function installToolConfirm(shell: Shell): void {
     const { id, runId, tool, onPauseChange } = request;
     const title = toolTitle(request);
     const editable = isPromptEditable(request);
-    if (agentTrust.has(trusted(tool)) && !editable && !request.each && !request.mayBePaid) {
+    if (agentTrust.has(trusted(tool)) && !editable && !request.each && !warningOf(request)) {
       answer(request, true);
       shell.showToast(`已按上次允许执行「${title}」`);
       return Promise.resolve(true);

@@ -1,6 +1,7 @@
 import { AI_TOOL_TITLES, type AiToolId } from "../../../common/image-tools/edit-texts";
 import { KELVO_CATALOG } from "../../../common/models/catalogue";
 import { videoCapsOf } from "../../../common/models/catalogue-rules";
+import { replaceMarkers } from "../../../common/prompts/prompt-tokens";
 import type { ConfirmRequest } from "../../../common/records/agent";
 import { asText, type Fields, listOf } from "../../../common/values";
 import { formatCredits } from "../../shell/account/quota";
@@ -43,17 +44,21 @@ function payer(shell: Shell): string {
 /** A film as it is about to be made: the call names its node, and may change what stands there. */
 function filmOf({ tool, args }: ConfirmRequest) {
   if (tool !== "submit_video_node") return undefined;
-  const node = canvas()
-    ?.getState()
-    .nodes.find(({ id }) => id === args.node_id);
+  const nodes = canvas()?.getState().nodes ?? [];
+  const node = nodes.find(({ id }) => id === args.node_id);
   if (!node) return undefined;
+  const nameOf = (refId: string) =>
+    nodes.find(({ id }) => id === refId)?.title ?? node.references?.find(({ id }) => id === refId)?.name;
   const model = KELVO_CATALOG.video.find(({ id }) => id === args.model)?.displayName ?? args.model;
   // A node may ask for more than one take gives.
   const longest = videoCapsOf(args.model ?? node.modelId)?.duration.max ?? Number.POSITIVE_INFINITY;
   const seconds = args.seconds ?? (node.videoSeconds && Math.min(node.videoSeconds, longest));
   return {
     title: node.title,
-    prompt: asText(args.prompt) || node.prompt,
+    prompt: replaceMarkers(
+      asText(args.prompt) || asText(node.prompt),
+      (id) => `@${nameOf(id) ?? "失效引用"}`,
+    ),
     settings: [
       model || node.model,
       seconds && `${seconds} 秒`,
@@ -117,7 +122,7 @@ function contentOf(request: ConfirmRequest): string {
 }
 
 /** What nobody should say yes to by habit. */
-function warning(request: ConfirmRequest): string {
+export function warningOf(request: ConfirmRequest): string {
   const texts = [
     request.mayBePaid &&
       `上一次「${toolTitle(request)}」的结果未知，可能已经完成并计费。先看看画布，确实要再做一次才确认。`,
@@ -125,10 +130,9 @@ function warning(request: ConfirmRequest): string {
     request.tool === "submit_video_node" &&
       request.each &&
       "这个节点已经有视频。确认后会重新生成、再次计费，并替换现在的视频。",
-  ].filter(Boolean);
-  return texts.length > 0
-    ? `<p class="notice warning" id="toolConfirmWarning">${escapeHtml(texts.join(""))}</p>`
-    : "";
+    request.tool === "submit_video_node" && canvas()?.changedSince(asText(request.args.node_id)),
+  ];
+  return texts.filter(Boolean).join("");
 }
 
 /** The dialog's content. The keyboard starts on the text: what was being typed elsewhere must not approve anything. */
@@ -152,10 +156,11 @@ export function confirmMarkup(shell: Shell, request: ConfirmRequest, prefix: str
       (request.each
         ? ""
         : `<label class="check"><input type="checkbox" id="toolConfirmRemember" /><span>本会话内「${title}」不再询问</span></label>`);
+  const warning = warningOf(request);
   return (
     modalTitle(editable ? "确认图片内容" : "需要你确认", "sparkles") +
     `<p class="confirm-text" id="toolConfirmText" tabindex="-1" data-autofocus>${escapeHtml(prefix)}${text}${hint}。</p>` +
-    warning(request) +
+    (warning && `<p class="notice warning" id="toolConfirmWarning">${escapeHtml(warning)}</p>`) +
     facts(shell, request, editable) +
     content +
     `<div class="modal-actions"><button class="button" type="button" id="toolConfirmReject">取消</button>` +

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
 import { list, openPane, settled } from "../pane.fixture";
-import { compactToolPayloadForUi, MAX_PERSISTED_CHAT_ITEMS, sanitizeChatEntry } from "./saved";
+import { compactToolPayloadForUi, MAX_PERSISTED_CHAT_ITEMS, sanitizeChatEntry, savedEntries } from "./saved";
 
 test("an entry is saved with nothing in progress and nothing that would bloat the project", () => {
   const picture = { id: "a", kind: "image", src: "data:image/png;base64,AAAA", text: "长文", poster: "" };
@@ -93,6 +93,17 @@ test("a stored conversation comes before what has been said since, which goes on
     many.map((content) => ({ role: "user", content })),
   );
   expect(replica.exportChatHistory!("乙").map((entry: any) => entry.content)).toEqual(many.slice(5));
+});
+
+test("a full conversation gives up its oldest cards of work before a word that was said", () => {
+  const said = { role: "user", content: "最初的约定：主角叫阿竹" };
+  const work = Array.from({ length: MAX_PERSISTED_CHAT_ITEMS }, (_, index) => ({
+    kind: "tool",
+    tool: `${index}`,
+  }));
+  const kept = savedEntries([said, ...work, said]);
+  expect(kept).toHaveLength(MAX_PERSISTED_CHAT_ITEMS);
+  expect([kept[0], kept[1], kept.at(-1)]).toMatchObject([said, { tool: "2" }, said]);
 });
 
 test("a run whose project gets a new name goes on under that name", async () => {

@@ -1,3 +1,4 @@
+import { type AnswerForm, answerForm } from "../../../common/questions";
 import { asText, type Fields, isRecord } from "../../../common/values";
 import type { ChatEntry } from "../records";
 
@@ -72,8 +73,19 @@ function savedReply(entry: Fields, message: Fields) {
   };
   keep(["failed", "canResume", "stagePause", "hasImages"], () => true);
   keep(["nextStage", "resumeStep"], number);
-  const named = ["meta", "model", "canvasSkillId", "resumeRunId", "stageLabel", "stageDoneLabel"];
+  const named = ["meta", "model", "record", "canvasSkillId", "resumeRunId", "stageLabel", "stageDoneLabel"];
   return Object.assign(message, texts(entry, ...named));
+}
+
+/** What a question offers beside its options, which are kept in any case. */
+function savedForm(form: AnswerForm): Fields {
+  switch (form.kind) {
+    case "slider":
+      return { slider: { ...form.slider, presets: records(form.slider.presets) } };
+    case "options":
+    case "words":
+      return {};
+  }
 }
 
 const savedByKind: Record<string, (entry: Fields) => Fields | null> = {
@@ -112,7 +124,7 @@ const savedByKind: Record<string, (entry: Fields) => Fields | null> = {
     saved.options = Array.isArray(options)
       ? options.map((option) => (isRecord(option) ? { ...option } : option))
       : [];
-    if (isRecord(entry.slider)) saved.slider = { ...entry.slider, presets: records(entry.slider.presets) };
+    Object.assign(saved, savedForm(answerForm(entry)));
     saved.allowCustom = entry.allowCustom !== false;
     saved.answered = Boolean(entry.answered);
     if (entry.answer !== undefined) saved.answer = entry.answer;
@@ -153,7 +165,13 @@ export function sanitizeChatEntry(entry: unknown): ChatEntry | null {
     : savedReply(entry, message)) as unknown as ChatEntry;
 }
 
-export const savedEntries = (entries: unknown): ChatEntry[] =>
-  Array.isArray(entries)
-    ? entries.flatMap((entry) => sanitizeChatEntry(entry) ?? []).slice(-MAX_PERSISTED_CHAT_ITEMS)
-    : [];
+/** What only tells how a run worked. */
+const isWorking = ({ kind }: ChatEntry) => kind === "tool" || kind === "reasoning" || kind === "thinking";
+
+/** The newest entries. What was said and agreed stays longest: the oldest cards of work make room first. */
+export function savedEntries(entries: unknown): ChatEntry[] {
+  const saved = Array.isArray(entries) ? entries.flatMap((entry) => sanitizeChatEntry(entry) ?? []) : [];
+  let surplus = saved.length - MAX_PERSISTED_CHAT_ITEMS;
+  if (surplus <= 0) return saved;
+  return saved.filter((entry) => !isWorking(entry) || surplus-- <= 0).slice(-MAX_PERSISTED_CHAT_ITEMS);
+}

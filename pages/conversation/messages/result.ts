@@ -36,12 +36,12 @@ function chatReplyResultLabel(history: ChatEntry[], replyIndex: number): string 
 
 /** The line below the newest reply. */
 export function resultLine(history: ChatEntry[], replyIndex: number): HTMLElement | null {
-  const { meta = "", model = "", failed, canResume } = history[replyIndex] as AssistantEntry;
+  const { meta = "", model = "", record = "", failed, canResume } = history[replyIndex] as AssistantEntry;
   let result = meta.replace(/\s*·\s*工具积分\s*[\d,.]+\s*$/, "");
   if (meta === CANVAS_META) result = chatReplyResultLabel(history, replyIndex);
   // A run that broke off has not answered.
   if (result === ANSWERED && (failed || canResume)) result = "";
-  const text = [result, model].filter(Boolean).join(" · ");
+  const text = [result, model, record].filter(Boolean).join(" · ");
   if (!text) return null;
   const line = document.createElement("p");
   line.className = "chat-result";

@@ -21,6 +21,7 @@ test("the newest reply tells what its own run did to the canvas", async () => {
     [[write("a"), update("a"), update("b"), reply()], "已添加 1 个画布节点 · 已更新 1 个画布节点"],
     [[write("a"), reply(), { role: "user", content: "再来" }, reply({ model: "模型" })], "已回复 · 模型"],
     [[tool("canvas_write_node", "a", "failed"), reply()], "已回复"],
+    [[reply({ model: "模型", record: "「画一张」没有成功" })], "已回复 · 模型 · 「画一张」没有成功"],
     [
       [{ ...tool("generate_image", "a"), data: { node_ids: ["a", "b"] } }, tool("image_info", "a"), reply()],
       "已添加 2 个画布节点",

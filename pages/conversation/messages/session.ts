@@ -1,3 +1,4 @@
+import { canBeChosen } from "../../../common/questions";
 import { at, fieldsOf } from "../../../common/values";
 import type { Shell } from "../../shell/shell";
 import { subtaskCardElement } from "../cards/subtask-card";
@@ -107,7 +108,7 @@ export function installChatSession(shell: Shell): void {
 
   /** The choice panel above the input shows it. */
   function isInPanel(entry: QuestionEntry, projectName: string): boolean {
-    if (entry.answered || !(entry.options?.length > 0 || entry.slider)) return false;
+    if (entry.answered || !canBeChosen(entry)) return false;
     const shown = shell.isChoiceCollapsed(projectName) ? null : shell.pendingChoice(projectName);
     return !!shown && (shown === entry || (entry.id !== "" && shown.id === entry.id));
   }

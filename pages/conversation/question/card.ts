@@ -1,5 +1,5 @@
+import { type AnswerForm, answerForm } from "../../../common/questions";
 import type { QuestionOption } from "../../../common/records/agent";
-import { isRecord } from "../../../common/values";
 import { escapeHtml } from "../../markup";
 import { countdownBadgeHtml, countdownPlace } from "../choice/countdown";
 import {
@@ -54,6 +54,17 @@ function optionsMarkup(options: QuestionOption[], onCanvas: boolean): string {
   );
 }
 
+/** What answers the question beside its options. */
+function ownMarkup(form: AnswerForm): string {
+  switch (form.kind) {
+    case "slider":
+      return sliderMarkupInner(form.slider);
+    case "options":
+    case "words":
+      return "";
+  }
+}
+
 function recordLine({ answer, autoSelected }: QuestionEntry): string {
   const text = Array.isArray(answer) ? answer.join("、") : (answer ?? "");
   const lead = autoSelected ? "已自动选择（推荐）：" : "已回答：";
@@ -71,8 +82,8 @@ export interface QuestionCardOptions {
 /** A question of the agent as it stands in the conversation. */
 export function questionCard(item: QuestionEntry, around: QuestionCardOptions): HTMLElement {
   const options = Array.isArray(item.options) ? item.options : [];
-  const slider = isRecord(item.slider) ? item.slider : undefined;
-  const isRecordOnly = Boolean(item.answered) && (options.length > 0 || !!slider);
+  const form = answerForm(item);
+  const isRecordOnly = Boolean(item.answered) && form.kind !== "words";
   const card = document.createElement("div");
   card.className = `chat-question${item.answered ? " is-answered" : ""}${isRecordOnly ? " is-record" : ""}`;
   if (isRecordOnly) {
@@ -86,7 +97,7 @@ export function questionCard(item: QuestionEntry, around: QuestionCardOptions): 
   const placeholder = options.length > 0 ? "或者直接补充你的要求…" : "输入你的答复…";
   const custom = `<form class="chat-question-custom"><input class="input" type="text" autocomplete="off" aria-label="你的答复" placeholder="${placeholder}" value="${escapeHtml(around.draft)}" /><button class="button" type="submit">回答</button></form>`;
   const controls = () =>
-    (slider ? sliderMarkupInner(slider) : "") +
+    ownMarkup(form) +
     optionsMarkup(options, around.onCanvas === true) +
     (item.allowCustom === false ? "" : custom);
   card.innerHTML =
@@ -97,7 +108,7 @@ export function questionCard(item: QuestionEntry, around: QuestionCardOptions): 
   const box = card.querySelector("[data-choice-slider]");
   const slide = (value: unknown) => {
     const now = syncChoiceSliderBox(box, value);
-    if (slider && now) slider.value = now.val;
+    if (form.kind === "slider" && now) form.slider.value = now.val;
     return now;
   };
   card.addEventListener("click", ({ target }) => {

@@ -39,6 +39,7 @@ export function installRunEnding(shell: Shell): void {
       content: failed ? `执行失败：${error}` : reply,
       meta: CANVAS_META,
       model: chatModelName(model),
+      record: outcome.record,
       failed,
       requestedModel: outcome.requestedModel,
       hasImages: generatedMedia.some(({ tool }) => tool.includes("image")),
@@ -92,7 +93,7 @@ export function installRunEnding(shell: Shell): void {
     }
     shell.chatHistoryFor(project).push(entry);
     releaseRun(runId);
-    if (entry.stagePause) shell.openStagePause(project, entry);
+    if (entry.stagePause) shell.openStagePause(project, entry, isSummary(outcome) && outcome.waitsForWord);
     shell.renderChatSession(project);
     void shell.persistChatSessionSave(project, "chat");
     if (entry.failed) void explain(outcome.error ?? "");

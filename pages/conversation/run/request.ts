@@ -10,8 +10,8 @@ export const spokenHistory = (history: ChatEntry[]): AgentHistoryEntry[] =>
     .filter((entry) => !entry.kind && entry.content)
     .slice(-HISTORY)
     .map((entry) => {
-      const { role, content, attachments } = entry as UserEntry;
-      return { role, content, ...(attachments && { attachments }) };
+      const { role, content, attachments, record } = entry as UserEntry & { record?: string };
+      return { role, content, ...(attachments && { attachments }), ...(record && { record }) };
     });
 
 /** The folder that the run's code agent may work in. */

@@ -1,3 +1,4 @@
+import { type AnswerForm, answerForm } from "../../../common/questions";
 import { isCommerceSkill } from "../../../common/skill-groups";
 import { canvas } from "../../shell/reach";
 import type { Shell } from "../../shell/shell";
@@ -34,18 +35,20 @@ function chosenDetail({ options = [], answer }: QuestionEntry): string {
   return [chosen.description, ...fields].filter((line) => line?.trim()).join("\n");
 }
 
+const HEIGHTS: Record<AnswerForm["kind"], number> = { slider: 310, options: 450, words: 450 };
+
 /** The decisions of short dramas stand beside what they decide about. */
 export function installDramaDecisions(shell: Shell): void {
   const isCanvasDramaSkill = isCommerceSkill;
 
   function syncDramaQuestion(projectName: string, entry: QuestionEntry, open: boolean): void {
-    const { id, runId, header, question, slider, canvasSkillId = "" } = entry;
+    const { id, runId, header, question, canvasSkillId = "" } = entry;
     if (!isCanvasDramaSkill(canvasSkillId)) return;
     const detail = open ? "" : chosenDetail(entry);
     const answer = [entry.answer ?? "本次选择已结束"].flat().join("、");
     const title = header || shell.skills.find((skill) => skill.id === canvasSkillId)?.name || "短剧带货";
     const text = open ? question : paragraphs([answer, detail, question]);
-    const openHeight = slider ? 310 : 450;
+    const openHeight = HEIGHTS[answerForm(entry).kind];
     const height = open ? openHeight : detail ? 260 : 150;
     void canvas()?.syncDramaCard(projectName, { id, runId, title, text, height }, open);
   }

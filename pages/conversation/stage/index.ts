@@ -19,8 +19,8 @@ declare module "../../shell/shell" {
       extended?: boolean,
     ): void;
     clearStagePauseAutoTimer(projectName: string, options?: { clearBadge?: boolean }): void;
-    /** A stage of the project has just ended: its decision is offered, and taken when nobody is there. */
-    openStagePause(projectName: string, entry: AssistantEntry): void;
+    /** A stage of the project has ended: its decision is offered, and taken when nobody is there, unless it waits for a word. */
+    openStagePause(projectName: string, entry: AssistantEntry, waitsForWord: boolean): void;
     /** The two answers to a stage pause, in the panel above the input and on the canvas. */
     bindStagePanel(host: HTMLElement): void;
   }
@@ -84,9 +84,9 @@ export function installStagePauses(shell: Shell): void {
     ensureCountdownTicker(shell);
   }
 
-  function openStagePause(projectName: string, entry: AssistantEntry): void {
+  function openStagePause(projectName: string, entry: AssistantEntry, waitsForWord: boolean): void {
     shell.syncDramaStage(projectName, entry, true);
-    if (isGuidedSkill(entry.stageSkillId ?? "")) armStagePauseAutoTimer(projectName, entry);
+    if (!waitsForWord && isGuidedSkill(entry.stageSkillId ?? "")) armStagePauseAutoTimer(projectName, entry);
   }
 
   function bindStagePanel(host: HTMLElement): void {

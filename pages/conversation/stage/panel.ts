@@ -1,4 +1,4 @@
-import { REVISE } from "../../../common/film-sentences";
+import { goOnTo, REVISE } from "../../../common/film-sentences";
 import { escapeHtml, icon } from "../../markup";
 import { countdownBadgeHtml } from "../choice/countdown";
 import type { AssistantEntry } from "../records";
@@ -43,7 +43,7 @@ export function stagePauseOptionsFor(entry: AssistantEntry): StageTexts {
   return {
     ...texts,
     doneTitle: entry.stageDoneLabel?.trim() || texts.doneTitle,
-    primaryLabel: `继续${entry.stageLabel?.trim() || "下一阶段"}`,
+    primaryLabel: goOnTo(entry.stageLabel),
   };
 }
 

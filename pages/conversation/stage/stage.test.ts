@@ -11,7 +11,7 @@ const waited = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 afterEach(() => void vi.useRealTimers());
 
 /** A drama whose storyboard is done. */
-async function pause(canvas: Record<string, any> = {}) {
+async function pause(canvas: Record<string, any> = {}, waitsForWord = false) {
   const syncDramaCard = vi.fn(async () => {});
   const pane = await openPane({ canvas: { syncDramaCard, ...canvas } });
   void pane.replica.sendChatMessage!("拍一条短剧", { skillId: DRAMA });
@@ -20,6 +20,7 @@ async function pause(canvas: Record<string, any> = {}) {
   const ended = pane.runs[0].end({
     stopReason: "stage_pause",
     isStagePause: true,
+    waitsForWord,
     resumable: true,
     checkpointId: "run-1",
     nextStage: 4,
@@ -62,6 +63,16 @@ test("who is at work has more time, and who types decides alone", async () => {
   expect(page.setDraft).toHaveBeenCalledWith(
     "请先根据我下面的意见调整刚才的分镜表或锚点卡（先不进入生图）：",
   );
+  press("[data-stage-resume]");
+  await waited(10);
+  expect(runs).toHaveLength(2);
+});
+
+test("after talk at a pause the next stage waits for its user, however long", async () => {
+  const { runs } = await pause({}, true);
+  document.dispatchEvent(new Event("pointerdown"));
+  await waited(200_000);
+  expect([runs.length, badge()]).toEqual([1, undefined]);
   press("[data-stage-resume]");
   await waited(10);
   expect(runs).toHaveLength(2);

@@ -1,4 +1,5 @@
 import type { PointsOrder, QuotaBucket } from "../../../common/channels/account";
+import { steadyNow } from "../../../common/steady-time";
 import { escapeHtml, icon, modalTitle } from "../markup";
 import { element } from "../screens/selection";
 import type { Shell } from "../shell";
@@ -135,7 +136,7 @@ export function installPayment(shell: Shell): void {
   function startPointsPolling(expected: PointsOrder, line: HTMLElement): void {
     stopPointsPolling();
     const { id } = expected;
-    const started = Date.now();
+    const started = steadyNow();
     let confirmed = orderPaymentConfirmed(expected);
     let asking = false;
 
@@ -154,7 +155,7 @@ export function installPayment(shell: Shell): void {
 
     const timer = setInterval(async () => {
       if (asking || timer !== pointsOrderTimer) return;
-      if (!line.isConnected || Date.now() - started > GIVE_UP_MS) {
+      if (!line.isConnected || steadyNow() - started > GIVE_UP_MS) {
         stopPointsPolling();
         line.textContent = confirmed
           ? `已付款，额度到账处理中。请稍后在账号页刷新额度（订单号 ${id}）。`

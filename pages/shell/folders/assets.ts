@@ -50,7 +50,7 @@ export function installFolderAssets(shell: Shell): void {
     const actions = [button("data-asset-to-canvas", "放到画布"), button("data-asset-to-chat", "@ 对话")];
     return (
       `<li class="asset"><span class="asset-thumb">${icon(GLYPHS[asset.kind] ?? "file-text")}` +
-      `${asset.thumb ? `<img src="${escapeHtml(asset.thumb)}" alt="" />` : ""}</span>` +
+      `${asset.thumb ? `<img class="thumb" src="${escapeHtml(asset.thumb)}" alt="" />` : ""}</span>` +
       `<strong title="${name}">${name}</strong><small title="${rel}"><span>${rel}</span> · ${formatFileBytes(asset.size)}</small>` +
       `<span class="asset-actions">${actions.join("")}</span></li>`
     );

@@ -63,6 +63,8 @@ test.each(cases)("folder settings and the context file: %s", async (_, read, typ
   const desktop = fakeDesktop({ readContext: vi.fn(async () => read) });
   const replica = await open(desktop);
   await replica.openFolderSettingsModal!(replica.state.folders[0]);
+  const promised = modal().querySelector("[type='submit']")!.textContent!.includes("KELVO.md");
+  expect(promised).toBe(read.ok && !read.data.truncated);
   if (typed !== undefined) type("#folderContext", typed);
   submit();
   await vi.waitFor(() => expect(modal().hidden).toBe(true));

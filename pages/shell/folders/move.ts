@@ -91,6 +91,7 @@ export function installMoveProject(shell: Shell): void {
       .join("");
 
   function openMoveProjectModal(given?: ProjectMeta | null): void {
+    if (!given) shell.keepProject(shell.shownProjectName());
     const project =
       given ??
       shell.projectByName(shell.shownProjectName()) ??

@@ -7,6 +7,8 @@ import { folderRequest } from "./store";
 
 const MAX_LENGTH = 60;
 
+const SAVE_ALL = "保存设定与 KELVO.md";
+
 /** Puts a text below another, with a blank line between them. */
 const below = (above: string, text: string) => (above.trim() ? `${above.trimEnd()}\n\n${text}` : text);
 
@@ -29,7 +31,7 @@ const markup = (folder: FolderMeta) => `${modalTitle(`项目设定 · ${folder.n
     <textarea class="input context-editor" id="folderContext" disabled spellcheck="false" placeholder="正在读取 KELVO.md…"></textarea>
     <p class="notice warning" data-context-notice role="status" hidden></p>
   </div>
-  <div class="modal-actions">${cancelButton}<button class="button primary" type="submit">保存设定与 KELVO.md</button></div>
+  <div class="modal-actions">${cancelButton}<button class="button primary" type="submit">${SAVE_ALL}</button></div>
 </form>`;
 
 const PLACEHOLDER =
@@ -66,6 +68,11 @@ function contextEditor(dialog: HTMLElement, folderId: string, drafts: Drafts) {
 
   async function load(): Promise<void> {
     writable = false;
+    await show();
+    dialog.querySelector("[type='submit']")!.textContent = writable ? SAVE_ALL : "保存项目设定";
+  }
+
+  async function show(): Promise<void> {
     const answer = await read();
     if (!editor.isConnected) return;
     editor.placeholder = answer?.ok ? PLACEHOLDER : "";

@@ -80,13 +80,25 @@ export function installCanvasProjects(shell: Shell): void {
     shell.render();
   }
 
+  function showSpareCanvas(): void {
+    const name = shell.autoProjectName();
+    shell.spareCanvases.add(name);
+    canvas()?.setProject(name);
+  }
+
+  function keepProject(name: string): void {
+    if (shell.spareCanvases.has(name)) shell.registerProject(name);
+  }
+
   function ensureCanvasProject(): string {
     const shown = canvas()?.getProjectName().trim();
     // Without a canvas there is nothing to name; registering would add an empty card at every entry.
     if (shown === undefined) return "";
     if (isUnnamed()) return coming || nameUnnamedCanvas();
     // Looking at a project is no change: its time and its place in the lists stay.
-    return shell.projectByName(shown) ? shown : shell.registerProject(shown);
+    return shell.projectByName(shown) || shell.spareCanvases.has(shown)
+      ? shown
+      : shell.registerProject(shown);
   }
 
   const shownCovers = () =>
@@ -108,7 +120,7 @@ export function installCanvasProjects(shell: Shell): void {
     const name = (canvas()?.getProjectName() ?? "").trim();
     if (!name) return;
     void canvas()?.flushSave("leave");
-    if (name === PLACEHOLDER_PROJECT) return;
+    if (name === PLACEHOLDER_PROJECT || shell.spareCanvases.has(name)) return;
     const covers = shownCovers();
     const project = shell.projectByName(name);
     if (!project) {
@@ -152,8 +164,9 @@ export function installCanvasProjects(shell: Shell): void {
   async function createCanvasInFolder(folderId = "", { silent = false } = {}): Promise<string> {
     const folder = shell.folderById(folderId);
     if (folder) expandFolder(folder.id);
-    const name = shell.autoProjectName();
+    // First: what is left may take a name by it.
     void canvas()?.flushSave("new-creation");
+    const name = shell.autoProjectName();
     shell.registerProject(name, [], folder?.id);
     canvas()?.setProject(name);
     state.chatSessions[name] ??= [];
@@ -183,6 +196,7 @@ export function installCanvasProjects(shell: Shell): void {
     expandFolder,
     isComing: (name: string) => name === coming && isUnnamed(),
     ensureCanvasProject,
+    showSpareCanvas,
     keepCanvasCovers,
     saveCanvasProjectOnExit,
     createProjectFile,
@@ -190,6 +204,7 @@ export function installCanvasProjects(shell: Shell): void {
   });
   Object.assign(shell.replica, {
     onProjectRestored,
+    keepProject,
     moveConversation,
     giveWay,
     startNewCreation: (folderId?: unknown) =>

@@ -41,6 +41,7 @@ export function installProjects(shell: Shell): void {
 
   function registerProject(name: string, covers: string[] = [], folderId = ""): string {
     const now = new Date().toISOString();
+    shell.spareCanvases.delete(name);
     state.projects.unshift({
       id: newId(),
       name,
@@ -73,6 +74,7 @@ export function installProjects(shell: Shell): void {
   const activeFolderForProject = (name: string) => folderById(projectFolderId(name)) ?? null;
 
   Object.assign(shell, {
+    spareCanvases: new Set<string>(),
     folderById,
     projectByName,
     autoProjectName,

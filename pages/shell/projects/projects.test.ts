@@ -18,6 +18,7 @@ function fakeCanvas(name: string, accepts = true) {
       calls.push(`show ${next}`);
       name = next || "未分组";
     },
+    nodesUnderWay: (project: string) => (project === "画布 1" ? ["a", "b"] : []),
     forgetProject: (gone: string) => void calls.push(`forget ${gone}`),
     renameCurrentProject: async (next: string) => (name = next),
     renameProject: async (from: string, to: string, renamed: (from: string, to: string) => void) => {
@@ -102,9 +103,17 @@ test("whoever deletes the canvas at hand goes on with a fresh one, which takes n
   await vi.waitFor(() => expect(shown()).toBe("项目已删除"));
   vi.useRealTimers();
   // Shown first and forgotten after, it would be saved once more.
-  expect(canvas.calls).toEqual([`forget ${name}`, "show "]);
-  expect(replica.state.projects.map((entry) => entry.name)).toEqual([`${name} 2`, "别的"]);
+  expect(canvas.calls).toEqual([`forget ${name}`, `show ${name} 2`]);
   expect(replica.state.chatSessions[name]).toBeUndefined();
+  const listed = () => replica.state.projects.map((entry) => entry.name);
+  expect(listed()).toEqual(["别的"]);
+
+  // Neither leaving nor coming back makes it a project; something on it does.
+  replica.navigate("home");
+  replica.navigate("canvas");
+  expect(listed()).toEqual(["别的"]);
+  for (const _ of ["once", "twice"]) replica.keepProject(`${name} 2`);
+  expect(listed()).toEqual([`${name} 2`, "别的"]);
 });
 
 test("the keyboard goes from a deleted project to its neighbour", async () => {
@@ -125,6 +134,7 @@ test("many projects are deleted in one go, after their names were shown", async 
   press("#projectsBatchDelete");
   expect(texts(".name-list li")).toHaveLength(9);
   expect(texts(".name-list li").at(-1)).toBe("另有 2 个项目");
+  await vi.waitFor(() => expect(modal().textContent).toContain("其中 2 项生成还在进行，费用照常"));
   press("[data-confirm]");
   await vi.waitFor(() => expect(shown()).toBe("已删除 10 个项目"));
   expect([replica.state.projects, replica.state.projectsBatchMode]).toEqual([[], false]);

@@ -3,6 +3,7 @@ import { isOptimised, isSubmitted } from "./request";
 import {
   differing,
   emptyScript,
+  foreignLines,
   MATERIAL_FIELDS,
   newId,
   picked,
@@ -12,7 +13,7 @@ import {
   untickKeyframes,
   VISUAL_FIELDS,
 } from "./segment";
-import { storedDraft, storedSegments, write } from "./stored";
+import { sharedList, storedDraft, storedSegments, write } from "./stored";
 import { refreshDraft } from "./timing";
 
 export type Work = "adapt" | "image" | "audio" | "optimize" | "batch" | "quote" | "submit" | "source";
@@ -25,9 +26,10 @@ const MATERIALS_UNSAVED = "当前窗口可继续使用这组素材，但本机�
 
 /** The segment that is being edited, those that wait, and what is under way. */
 export function createDesk({ render, warn }: Pick<Workshop, "render" | "warn">) {
+  const kept = sharedList("segments", storedSegments);
   const state = {
     current: storedDraft(),
-    saved: storedSegments(),
+    saved: kept.read(),
     errors: { adapt: "", optimize: "" },
     /** The version whose quota was checked. */
     quote: null as { signature: string; remaining: number } | null,
@@ -47,7 +49,7 @@ export function createDesk({ render, warn }: Pick<Workshop, "render" | "warn">) 
 
   /** When it cannot be written, the list before stays in force. */
   function saveSegments(segments: Segment[]): boolean {
-    if (!write("segments", segments)) {
+    if (!kept.write(segments)) {
       warn(STORAGE_FULL);
       return false;
     }
@@ -120,6 +122,10 @@ export function createDesk({ render, warn }: Pick<Workshop, "render" | "warn">) 
     return true;
   }
 
+  const group = () =>
+    state.saved.filter(isInGroup).map((saved) => (saved.id === state.current.id ? state.current : saved));
+  const unsent = () => group().filter((segment) => !isDone(segment));
+
   return {
     state,
     changed,
@@ -129,8 +135,19 @@ export function createDesk({ render, warn }: Pick<Workshop, "render" | "warn">) 
     show,
     restoreSegment,
     isBusy,
-    /** The saved segments that were planned together with the edited one. */
-    group: () => state.saved.filter(isInGroup),
+    /** The segments that were planned together with the edited one, and it. */
+    group,
+    /** Those of them that have not been sent. */
+    unsent,
+    /** Names those that would still be sent with lines about something else; empty when there are none. */
+    unwritten(segments = unsent()) {
+      const places = new Map<string, number[]>();
+      for (const { data } of segments) {
+        const lines = foreignLines(data);
+        if (lines) places.set(lines, [...(places.get(lines) ?? []), (data.sourceSegment?.index ?? 0) + 1]);
+      }
+      return [...places].map(([lines, at]) => `第 ${at.join("、")} 段还是${lines}`).join("，");
+    },
     others: () => state.saved.filter((one) => one.id !== state.current.id && !isInGroup(one)),
 
     /** Marks the work as under way for as long as it is. */
@@ -163,9 +180,8 @@ export function createDesk({ render, warn }: Pick<Workshop, "render" | "warn">) 
     resetStudioSegment: () =>
       show({ id: newId("seg"), data: { ...state.current.data, ...emptyScript() }, submittedSignature: "" }),
 
-    reviewStateOf(saved: Segment): ReviewState {
-      const isShown = saved.id === state.current.id;
-      const segment = isShown ? state.current : saved;
+    reviewStateOf(segment: Segment): ReviewState {
+      const isShown = segment.id === state.current.id;
       if (isDone(segment)) return "已提交";
       // A shared change that is not saved yet will reach the others.
       return isOptimised(segment) && (isShown || unsavedShared().length === 0) ? "查看提示词" : "待优化";

@@ -3,7 +3,7 @@ import type { PublishCopy } from "../../../common/records/viral";
 import type { Workshop } from "../workshop";
 import type { Desk } from "./desk";
 import { acknowledge, askLedger } from "./ledger";
-import { storedList, write } from "./stored";
+import { sharedList, storedList } from "./stored";
 
 export interface VideoJob {
   id: string;
@@ -40,7 +40,8 @@ export type Jobs = ReturnType<typeof createJobs>;
 
 /** The videos that were sent, from before they leave until their films are there. */
 export function createJobs({ bridge, render, toast }: Workshop, desk: Desk) {
-  let jobs = storedList<VideoJob>("jobs");
+  const kept = sharedList("jobs", () => storedList<VideoJob>("jobs"));
+  let jobs = kept.read();
   /** Their replies are still to come to this page. */
   const sending = new Set<VideoJob>();
   let isPolling = false;
@@ -48,7 +49,7 @@ export function createJobs({ bridge, render, toast }: Workshop, desk: Desk) {
   function persistJobs(): boolean {
     jobs = jobs.filter((job, at) => at < KEPT_JOBS || !isSettled(job));
     render();
-    return write("jobs", jobs);
+    return kept.write(jobs);
   }
 
   /** A film is never taken back; a failure gives way only to a film that turned up after all. */
@@ -58,9 +59,10 @@ export function createJobs({ bridge, render, toast }: Workshop, desk: Desk) {
     if (film) Object.assign(job, { state, videoUrl: film, error: undefined });
     else if (state === "succeeded")
       Object.assign(job, { state: "failed", error: "任务已完成但没有取到成片文件" });
-    else if (/^(?:failed|error|cancell?ed)$/.test(state))
+    else if (/^(?:failed|error|cancell?ed)$/.test(state)) {
+      release(job);
       Object.assign(job, { state: "failed", error: error?.message || "生成失败" });
-    else if (state && state !== "pending") job.state = state;
+    } else if (state && state !== "pending") job.state = state;
     const isStored = persistJobs();
     if (!film) return;
     if (isStored) acknowledge(bridge, job.id);
@@ -76,7 +78,7 @@ export function createJobs({ bridge, render, toast }: Workshop, desk: Desk) {
     if (!unreached) report(job, { state, files: result?.files, error });
   }
 
-  /** No task was made, so its version may be sent again. */
+  /** No film comes of it, so its version may be sent again. */
   function release(job: VideoJob) {
     desk.changeSegment(job.segmentId, (segment) => {
       const newest = jobs.find(({ segmentId }) => segmentId === job.segmentId);
@@ -92,10 +94,8 @@ export function createJobs({ bridge, render, toast }: Workshop, desk: Desk) {
     for (const job of unheard) {
       const found = known(job.id);
       if (typeof found === "object") hearLedger(found);
-      else if (!found && !job.taskId && !isSettled(job)) {
-        release(job);
+      else if (!found && !job.taskId && !isSettled(job))
         report(job, { state: "failed", error: { message: INTERRUPTED } });
-      }
     }
   }
 

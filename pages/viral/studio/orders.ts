@@ -5,7 +5,7 @@ import { acknowledge, askLedger, clientOf } from "./ledger";
 import { presenterOf } from "./request";
 import { buildCopyTextFromShots, newId, type SegmentData } from "./segment";
 import type { Shelves } from "./shelves";
-import { storedList, write } from "./stored";
+import { sharedList, storedList } from "./stored";
 
 /** A keyframe or a take that has been asked for and is not with its segment yet. Its id is its ticket. */
 type Order = { id: string; segmentId: string; modelId: string } & (
@@ -27,19 +27,20 @@ const TAKE_POLL_MS = 2000;
 export function createOrders({ shell, bridge, toast, warn, fail }: Workshop, desk: Desk, shelves: Shelves) {
   const { mirabo } = bridge;
   const { state } = desk;
-  let orders = storedList<Order>("orders");
+  const kept = sharedList("orders", () => storedList<Order>("orders"));
+  let orders = kept.read();
   /** This page is still waiting for their replies. */
   const awaited = new Set<Order>();
 
   function forget(order: Order) {
     orders = orders.filter((other) => other !== order);
-    write("orders", orders);
+    kept.write(orders);
   }
 
   /** The segment and the order are stored first, so that a reloaded page knows where the result belongs. */
   function place(order: Order): boolean {
     if (!desk.saveCurrentSegment()) return false;
-    if (!write("orders", [...orders, order])) throw new Error("本机存储空间不足，请先删除不再需要的视频段。");
+    if (!kept.write([...orders, order])) throw new Error("本机存储空间不足，请先删除不再需要的视频段。");
     orders.push(order);
     return true;
   }

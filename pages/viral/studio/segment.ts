@@ -68,6 +68,8 @@ export const emptyScript = () => ({
   sourceSegment: null as { groupId: string; index: number; count: number; start: number; end: number } | null,
   extraDirection: "",
   adapted: null as Adapted | null,
+  /** The product, as `productOf` tells it, for which the script was written. */
+  adaptedFor: "",
   shots: [] as TemplateShot[],
   videoPrompt: "",
   /** The user or the optimiser wrote it, not the compiler. */
@@ -122,6 +124,38 @@ export const buildCopyTextFromShots = (shots: TemplateShot[]) =>
     .map(({ spoken }) => spoken.trim())
     .filter(Boolean)
     .join("\n");
+
+/** What a script says; of a silent one what it shows. */
+function linesOf(shots: TemplateShot[]): string[] {
+  const [spoken, visual] = (["spoken", "visual"] as const).map((field) =>
+    shots.map((shot) => (shot[field] ?? "").trim()).filter(Boolean),
+  );
+  return spoken.length > 0 ? spoken : visual;
+}
+
+/** What the lines of a script tell of; without a name the photos say which product it is. */
+export const productOf = ({ productName, productImages, sellingPoints, forbiddenClaims }: SegmentData) =>
+  JSON.stringify([
+    productName.trim() || productImages.map(({ src }) => src),
+    sellingPoints.trim(),
+    forbiddenClaims.trim(),
+  ]);
+
+/** Such a segment would advertise something else; says whose lines it has, empty when they are the product's own. */
+export function foreignLines(data: SegmentData): "" | "模板的台词" | "改商品资料之前的台词" {
+  const { template, adapted, adaptedFor, shots } = data;
+  const has = (written: TemplateShot[] = []) => {
+    const old = new Set(linesOf(written));
+    return linesOf(shots).some((line) => old.has(line));
+  };
+  if (has(template?.shots)) return "模板的台词";
+  const isOutdated = adaptedFor !== "" && adaptedFor !== productOf(data);
+  return isOutdated && has(adapted?.shots) ? "改商品资料之前的台词" : "";
+}
+
+/** What tells a segment from the others of its script, behind their title. */
+export const placeOf = ({ sourceSegment }: SegmentData) =>
+  sourceSegment && sourceSegment.count > 1 ? ` · 第 ${sourceSegment.index + 1} 段` : "";
 
 export function untickKeyframes({ generatedImages }: SegmentData) {
   for (const image of generatedImages) image.checked = false;

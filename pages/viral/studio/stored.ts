@@ -65,6 +65,35 @@ export function storedDraft(): Segment {
   return { id: newId("seg"), data, submittedSignature: "" };
 }
 
-/** A list that only the studio writes. */
 export const storedList = <Entry>(name: "jobs" | "orders") =>
   recordsOf(read(name)).filter(({ id }) => id) as Entry[];
+
+/**
+ * A list that every window with a studio writes. Each brings only what it has changed itself: what another has bought
+ * meanwhile would be forgotten at the next start.
+ */
+export function sharedList<Entry extends { id: string }>(
+  name: "segments" | "jobs" | "orders",
+  readEntries: () => Entry[],
+) {
+  /** As this window last read or wrote them. */
+  let seen = new Map<string, string>();
+  function see(entries: Entry[]) {
+    seen = new Map(entries.map((entry) => [entry.id, JSON.stringify(entry)]));
+    return entries;
+  }
+  return {
+    read: () => see(readEntries()),
+    /** Answers whether it was written. */
+    write(entries: Entry[]): boolean {
+      const stored = new Map(readEntries().map((entry) => [entry.id, entry]));
+      const isChanged = (entry: Entry) => stored.size === 0 || seen.get(entry.id) !== JSON.stringify(entry);
+      const own = entries.flatMap((entry) => (isChanged(entry) ? entry : (stored.get(entry.id) ?? [])));
+      for (const { id } of entries) stored.delete(id);
+      const others = [...stored.values()].filter(({ id }) => !seen.has(id));
+      if (!write(name, [...own, ...others])) return false;
+      see(entries);
+      return true;
+    },
+  };
+}

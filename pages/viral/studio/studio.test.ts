@@ -138,6 +138,83 @@ test("a long template becomes a group with the source's cuts; materials reach al
   expect([mirabo.optimize.mock.calls.length, mirabo.video.mock.calls.length]).toEqual([4, 1]);
 });
 
+test("what two windows buy side by side is there when they are loaded anew", async () => {
+  const windows = [start(), start()];
+  for (const { applyTemplate, press } of windows) {
+    await applyTemplate(TEMPLATE, "");
+    await press("optimize", "quote", "confirm");
+  }
+  const [one, other] = windows;
+  const job = { nodeId: jobs().at(-1)!.id, state: "failed", error: { message: "画面违规" } };
+  one.ledger.hear({ job });
+  await other.press("next");
+  expect([
+    jobs()
+      .map(({ state }) => state)
+      .sort(),
+    storedSegments().length,
+  ]).toEqual([["failed", "queued"], 6]);
+});
+
+test("one press writes the whole script anew but for what was sent; a template's line is never called ready", async () => {
+  const { applyTemplate, fields, press, viralStudio, said } = start();
+  await applyTemplate(TEMPLATE, "");
+  fields.productName("保温杯", 0);
+  await press("optimize", "quote", "confirm", "next", "batch");
+  expect(said.at(-1)).toContain("第 2、3 段还是模板的台词");
+  // All films of the script share its title.
+  expect(jobs()).toMatchObject([{ title: "保温杯 · 第 1 段" }]);
+
+  const part = (spoken: string) => ({
+    shots: [{ visual: "杯", camera: "", spoken }],
+    keyframePrompt: spoken,
+  });
+  viralStudio.adaptPrompt.mockResolvedValueOnce(ok({ ...part("二"), following: [part("三")] }));
+  await press("adapt");
+  expect(viralStudio.adaptPrompt.mock.calls).toMatchObject([
+    [{ durationSec: 8, following: [{ durationSec: 7 }] }],
+  ]);
+  expect(
+    storedSegments().map(({ data }) => [data.shots[0].spoken, data.keyframePrompt, !!data.optimizedFor]),
+  ).toEqual([
+    ["好", "", true],
+    ["二", "二", false],
+    ["三", "三", false],
+  ]);
+  await press("batch");
+  expect(said.at(-1)).toMatch(/^各段提示词已就绪/);
+});
+
+test("a script that was written for what the product was before is not called ready", async () => {
+  const { applyTemplate, fields, press, viralStudio, said } = start();
+  await applyTemplate(TEMPLATE, "");
+  fields.productName("保温杯", 0);
+  const part = (spoken: string) => ({ shots: [{ visual: "杯", camera: "", spoken }], keyframePrompt: "" });
+  viralStudio.adaptPrompt.mockResolvedValueOnce(
+    ok({ ...part("保温杯一"), following: [part("保温杯二"), part("保温杯三")] }),
+  );
+  await press("adapt", "batch");
+  expect(said.at(-1)).toMatch(/^各段提示词已就绪/);
+  fields.productName("雨伞", 0);
+  await press("batch");
+  expect(said.at(-1)).toContain("第 1、2、3 段还是改商品资料之前的台词");
+  fields.productName("保温杯", 0);
+  await press("batch");
+  expect(said.at(-1)).toMatch(/^各段提示词已就绪/);
+});
+
+test("a segment whose film failed is unsent again: it can be ordered anew, and is rewritten with the others", async () => {
+  const { applyTemplate, fields, press, viralStudio, mirabo } = start();
+  await applyTemplate(TEMPLATE, "");
+  fields.productName("保温杯", 0);
+  mirabo.task.mockResolvedValue({ state: "failed" });
+  await press("optimize", "quote", "confirm");
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(jobs()[0].state).toBe("failed");
+  await press("adapt");
+  expect(viralStudio.adaptPrompt.mock.calls[0][0].following).toHaveLength(2);
+});
+
 test("a source that cannot be cut still gives its drafts, and says so last", async () => {
   const { applyTemplate, videoTools, said } = start();
   videoTools.slice.mockResolvedValueOnce({ ok: false });

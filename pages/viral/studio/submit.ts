@@ -6,7 +6,7 @@ import type { Desk } from "./desk";
 import type { Jobs, VideoJob } from "./jobs";
 import { clientOf } from "./ledger";
 import { isOptimised, isSubmitted, submissionOf, type VideoSubmission } from "./request";
-import { newId, type Segment } from "./segment";
+import { newId, placeOf, type Segment } from "./segment";
 
 const TRANSFER_MAX_CHARS = 2048;
 
@@ -99,7 +99,7 @@ export function createSubmission({ shell, bridge, toast, warn, fail }: Workshop,
       videoUrl: "",
       segmentId: current.id,
       previousSignature: current.submittedSignature,
-      title: adapted?.title || productName || "爆款带货成片",
+      title: (adapted?.title || productName || "爆款带货成片") + placeOf(current.data),
       modelLabel: request.label,
       resolution: request.tier,
       seconds: request.seconds,

@@ -1,8 +1,9 @@
 import { fitShotsToDuration } from "../../../common/planning/replicate/timing";
 import { promptFormatIssue } from "../../../common/prompts/prompt-format";
-import type { AdaptRequest } from "../../../common/records/viral";
+import type { Adapted, AdaptRequest } from "../../../common/records/viral";
 import { failureOf } from "../../../common/values";
 import { dataOf } from "../../answer";
+import { friendlyMessage } from "../../friendly-message";
 import type { Workshop } from "../workshop";
 import type { Desk } from "./desk";
 import { optimiserPrompt, repaired } from "./optimiser-texts";
@@ -14,12 +15,19 @@ import {
   presenterOf,
   submissionOf,
 } from "./request";
-import { buildCopyTextFromShots, type Segment, type SegmentData } from "./segment";
+import { buildCopyTextFromShots, productOf, type Segment, type SegmentData } from "./segment";
 import { refreshDraft } from "./timing";
 
-function adaptationInput(data: SegmentData): AdaptRequest {
-  const { productName, sellingPoints, forbiddenClaims, extraDirection, presenterMode, marketMode, language } =
-    data;
+const partOf = ({ data }: Segment) => ({
+  shots: data.template?.shots ?? [],
+  durationSec: clipSeconds(data),
+  extraDirection: data.extraDirection,
+});
+
+/** What `data` says about product and market holds for all segments of the script. */
+function adaptationInput(data: SegmentData, [first, ...others]: Segment[]): AdaptRequest {
+  const { productName, sellingPoints, forbiddenClaims, presenterMode, marketMode, language } = data;
+  const { durationSec, extraDirection } = partOf(first);
   return {
     productName,
     sellingPoints,
@@ -28,27 +36,45 @@ function adaptationInput(data: SegmentData): AdaptRequest {
     presenterMode,
     marketMode,
     language,
-    template: data.template ?? {},
+    template: first.data.template ?? {},
     productImages: data.productImages.map(({ src }) => src),
     presenterName: presenterOf(data)?.title ?? "",
     presenterImage: presenterOf(data)?.src ?? "",
     backgroundImage: data.sceneImage?.src ?? "",
     backgroundName: data.sceneImage?.name ?? "",
-    durationSec: clipSeconds(data),
+    durationSec,
+    ...(others.length > 0 && { following: others.map(partOf) }),
     modelId: data.adaptModelId,
   };
 }
 
 /** A prompt that the compiler wrote is no edit of the user's; it appears by merely looking at the last stage. */
-const fingerprintOf = ({ id, data }: Segment) =>
-  JSON.stringify([
-    id,
-    adaptationInput(data),
-    data.shots,
-    data.promptEdited && data.videoPrompt,
-    data.keyframePrompt,
-    data.audioScript,
-  ]);
+const fingerprintOf = ({ id, data }: Segment) => [
+  id,
+  data.shots,
+  data.promptEdited && data.videoPrompt,
+  data.keyframePrompt,
+  data.audioScript,
+];
+
+/** The new script of one segment; nothing of the old one is left. */
+function takeScript(data: SegmentData, adapted: Adapted, adaptedFor: string) {
+  const shots = fitShotsToDuration(adapted.shots, clipSeconds(data));
+  Object.assign(data, {
+    adapted,
+    adaptedFor,
+    shots,
+    optimizedFor: "",
+    optimizationPreviousDraft: "",
+    shotsChanged: false,
+    promptEdited: false,
+    keyframePrompt: adapted.keyframePrompt,
+    audioScript: buildCopyTextFromShots(shots),
+  });
+  data.videoPrompt = compiledPrompt(data) || adapted.h3VideoPrompt;
+}
+
+const REWRITE = "可在「商品资料」用 AI 改写成你的脚本。";
 
 const knowsProduct = ({ productName, sellingPoints, productImages }: SegmentData) =>
   !!(productName.trim() || sellingPoints.trim() || productImages.length);
@@ -57,30 +83,35 @@ const knowsProduct = ({ productName, sellingPoints, productImages }: SegmentData
 export function createWriting({ shell, bridge, toast, warn, fail, focus }: Workshop, desk: Desk) {
   const { state } = desk;
 
+  /** All that is not sent yet becomes one script: a film that changes its product midway is of no use. */
   async function adapt() {
-    const [input, before] = [adaptationInput(state.current.data), fingerprintOf(state.current)];
-    const adapted = await dataOf(bridge.viralStudio.adaptPrompt(input), "AI 改写失败");
-    if (fingerprintOf(state.current) !== before) return warn("商品或脚本已更改，已保留当前编辑");
-    const { data } = state.current;
-    const shots = fitShotsToDuration(adapted.shots, input.durationSec);
-    Object.assign(data, {
-      adapted,
-      shots,
-      optimizedFor: "",
-      optimizationPreviousDraft: "",
-      shotsChanged: false,
-      promptEdited: false,
-      keyframePrompt: adapted.keyframePrompt,
-      audioScript: buildCopyTextFromShots(shots),
-    });
-    data.videoPrompt = compiledPrompt(data) || adapted.h3VideoPrompt;
+    if (state.current.data.sourceSegment && !desk.saveCurrentSegment()) return;
+    const ask = () => {
+      const unsent = desk.unsent();
+      const segments = unsent.length > 0 ? unsent : [state.current];
+      const input = adaptationInput(state.current.data, segments);
+      return { segments, input, fingerprint: JSON.stringify([input, segments.map(fingerprintOf)]) };
+    };
+    const { input, fingerprint } = ask();
+    const { following = [], ...adapted } = await dataOf(bridge.viralStudio.adaptPrompt(input), "AI 改写失败");
+    const { segments, fingerprint: now } = ask();
+    if (now !== fingerprint) return warn("商品或脚本已更改，已保留当前编辑");
+
+    const { marketMode, stage } = state.current.data;
+    const product = productOf(state.current.data);
+    const isShown = segments.includes(state.current);
+    const movesOn = isShown && stage === "product";
+    if (movesOn) state.current.data.stage = "script";
     state.errors.optimize = "";
     state.quote = null;
-    const movesOn = data.stage === "product";
-    if (movesOn) data.stage = "script";
-    desk.changed();
+    const areSaved = segments.map(({ id }, at) =>
+      desk.changeSegment(id, ({ data }) => {
+        data.marketMode = marketMode;
+        takeScript(data, { ...adapted, ...following[at - 1] }, product);
+      }),
+    );
     if (movesOn) focus("viralStageTitle", "viralStages");
-    toast(`改写完成（${adapted.model || input.modelId}）`);
+    if (areSaved.every(Boolean)) toast(`改写完成（${adapted.model || input.modelId}）`);
   }
 
   async function runAiAdapt() {
@@ -143,7 +174,8 @@ export function createWriting({ shell, bridge, toast, warn, fail, focus }: Works
       });
       return desk.saveCurrentSegment();
     } catch (error) {
-      if (isSame()) state.errors.optimize = failureOf(error).message || "优化失败，请重试。";
+      if (isSame())
+        state.errors.optimize = failureOf(error).message ? friendlyMessage(error) : "优化失败，请重试。";
       return false;
     } finally {
       void shell.refreshAccountSession();
@@ -152,7 +184,10 @@ export function createWriting({ shell, bridge, toast, warn, fail, focus }: Works
 
   async function optimizeStudioVideoPrompt() {
     if (desk.isBusy("optimize", "submit", "batch")) return;
-    if (await desk.during("optimize", optimise)) toast("提示词已保存。确认内容后，可以核对本段视频额度。");
+    if (!(await desk.during("optimize", optimise))) return;
+    const unwritten = desk.unwritten([state.current]);
+    if (unwritten) warn(`提示词已保存，但${unwritten}。${REWRITE}`);
+    else toast("提示词已保存。确认内容后，可以核对本段视频额度。");
   }
 
   /** One after another; the first that fails ends it, and stays in sight. */
@@ -167,7 +202,9 @@ export function createWriting({ shell, bridge, toast, warn, fail, focus }: Works
         refreshDraft(state.current.data);
         if (!isOptimised(state.current) && !(await desk.during("optimize", optimise))) return;
       }
-      toast("各段提示词已就绪，可逐段查看或修改。");
+      const unwritten = desk.unwritten();
+      if (unwritten) warn(`提示词已优化，但${unwritten}。${REWRITE}`);
+      else toast("各段提示词已就绪，可逐段查看或修改。");
     });
   }
 

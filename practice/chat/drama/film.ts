@@ -1,5 +1,6 @@
 import type { Asked, Call } from "../asked";
 import { calling, isHostNote, progressOf, skillIn } from "../progress";
+import { partsIn } from "../recut";
 import { fieldOf } from "../results";
 import type { Picture } from "./clips";
 import { HOME, LEAD, outlineIn, productIn, RIVAL } from "./story";
@@ -30,6 +31,7 @@ export function filmOf({ system, turns: all }: Asked) {
     id,
     title,
   }));
+  const parts = partsIn(texts, "图片").map(([title, id]) => ({ title, id }));
   const made = results("generate_image").map((result) => ({
     id: fieldOf(result, "node_id"),
     title: fieldOf(result, "title"),
@@ -56,7 +58,9 @@ export function filmOf({ system, turns: all }: Asked) {
     place: rows[0]?.[2]?.match(/，([\u4e00-\u9fa5]{2,4})里，/)?.[1] ?? outline.place,
     /** Of each title the newest. */
     pictures: [
-      ...new Map([...listed, ...made].map((picture): [string, Picture] => [picture.title, picture])).values(),
+      ...new Map(
+        [...listed, ...parts, ...made].map((picture): [string, Picture] => [picture.title, picture]),
+      ).values(),
     ],
     paper: (name: string, section = "") =>
       results("read_skill_file").findLast(
@@ -83,6 +87,16 @@ export function promptFor(title: string, product: string, place = HOME): string 
     : "一只橘猫蹲在餐桌边，窗口的侧光。单幅实拍画面，画面干净。";
 }
 
+/** What a wish wants to see in place of what is there. */
+export const LOOK = /(?:[换改变]成|换上|穿上?|[换改]到)(?:一?[件身条个间片套])?([^，。！!；「」\s]{2,})/;
+
+function redrawn(title: string, prompt: string, look = ""): string {
+  if (!look) return `${prompt}换一个角度。`;
+  if (title.includes("KF")) return `${prompt}${look}。`;
+  if (title.includes("角色")) return prompt.replace(/穿[^。]*/, `穿${look}`);
+  return title.includes("场景") ? prompt.replace(/^.*?，/, `${look}，`) : `${prompt}${look}。`;
+}
+
 export const baseOf = ({ pictures }: Film) =>
   pictures
     .filter(({ title }) => /角色|场景/.test(title) && !title.includes("KF"))
@@ -96,7 +110,8 @@ export const productOf = ({ pictures, photo }: Film): Picture[] =>
     ...(photo ? [{ id: photo, title: "产品" }] : []),
   ].slice(0, 1);
 
-export function drawing(film: Film, titles: string[], change = "") {
+/** One of them may be wanted with another look. */
+export function drawing(film: Film, titles: string[], change?: { title: string; look?: string }) {
   const showsProduct = (title: string) =>
     film.rows.some(
       ([, beat]) =>
@@ -106,9 +121,10 @@ export function drawing(film: Film, titles: string[], change = "") {
     const references = title.includes("KF")
       ? [...baseOf(film), ...(showsProduct(title) ? productOf(film) : [])]
       : [];
+    const prompt = promptFor(title, film.product, film.place);
     const args = {
       title,
-      prompt: promptFor(title, film.product, film.place) + change,
+      prompt: change?.title === title ? redrawn(title, prompt, change.look) : prompt,
       ratio: "9:16",
       reference_node_ids: references.map(({ id }) => id),
     };

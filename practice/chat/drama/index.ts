@@ -1,8 +1,9 @@
 import type { Asked } from "../asked";
-import { givingUp, isHostNote, isOfDoneFilm, progressOf, skillIn } from "../progress";
+import { givingUp, isMereTalk, isOfDoneFilm, skillIn } from "../progress";
 import { compileClip } from "./clips";
 import { draftStep } from "./drafts";
-import { drawing, type Film, filmOf } from "./film";
+import { type Film, filmOf } from "./film";
+import { changeOfDone, lost, revision } from "./revision";
 import * as steps from "./steps";
 
 const { ask, before, read, unlessOneShot } = steps;
@@ -99,49 +100,6 @@ const ROADS: Record<string, steps.Step[]> = {
   ],
 };
 
-/** The user wants something changed before going on: the last picture or the one they name, else the first line. */
-const revision: steps.Step = (film) => {
-  const { turns, pictures, rows } = film;
-  const at = turns.findLastIndex(
-    ({ role, text }, index) =>
-      index > 0 && role === "user" && (!isHostNote(text) || /^\[question_answer\]/.test(text)),
-  );
-  const wish = turns[at]?.text.split("\n")[0].replace("[question_answer] ", "") ?? "";
-  const named = pictures.find((picture) => wish.includes(picture.title));
-  if (!named && (rows.length === 0 || !/调整|修改|改成|重绘|不满意/.test(wish))) return undefined;
-  const since = progressOf(turns.slice(at));
-  const notes = since.texts.join("\n");
-  const clips = notes.match(/^\[system\] (「.*」)的视频节点已改用新图/m)?.[1];
-  const isBehind = /^\[system\] 分镜已改，视频节点里还是原来的内容/m.test(notes);
-  const reply = [
-    "已经按你的意见改好了。",
-    clips ? `${clips}也换成了新图，重新生成后就能看到。` : "",
-    isBehind ? "视频节点里还是原来的内容，要更新视频再告诉我。" : "",
-  ];
-  const done = { reply: reply.join("") };
-  if (named || (pictures.length > 0 && !wish.includes("「"))) {
-    const { title } = named ?? pictures.at(-1)!;
-    return since.results("generate_image").length > 0 ? done : drawing(film, [title], "换一个角度。");
-  }
-  const line = `「${wish.match(/「(.+?)」/)?.[1] ?? "今天这本账必须交出来"}」`;
-  const [first, ...rest] = rows;
-  return (
-    steps.auditedTable({ ...since, name: film.name }, [
-      first.with(3, first[3].replace(/「.*/, line)),
-      ...rest,
-    ]) ?? done
-  );
-};
-
-/** The host has found pictures missing that the film needs. */
-const lost: steps.Step = (film) => {
-  const at = film.texts.findLastIndex((text) => text.startsWith("[system] 画布上已经没有"));
-  const titles = [...(film.texts[at] ?? "").split("（")[0].matchAll(/「(.+?)」/g)].map(([, title]) => title);
-  const since = progressOf(film.turns.slice(at)).results("generate_image").join();
-  const missing = titles.filter((title) => !since.includes(`"${title}"`));
-  return missing.length > 0 && drawing(film, missing);
-};
-
 function nextStep(film: Film, road: steps.Step[]): object | undefined {
   const [, id, path] = film.error.match(/^拦截.*?read_skill_file\(id="(.+?)", path="(.+?)"\)/) ?? [];
   if (path) return { tool: "read_skill_file", args: { id, path } };
@@ -159,9 +117,12 @@ export function dramaAnswer(asked: Asked): object | undefined {
     return compileClip(text);
   const skill = skillIn(system);
   const road = ROADS[skill] ?? (skill.startsWith("duanju-") && ROADS.genre);
-  if (!road) return undefined;
+  if (!road || isMereTalk(asked.turns)) return undefined;
   const film = filmOf(asked);
-  if (isOfDoneFilm(film.turns)) return film.error ? givingUp(film.error) : revision(film) || undefined;
+  if (isOfDoneFilm(film.turns))
+    return film.error
+      ? givingUp(film.error)
+      : (/更新|补/.test(film.wish) && lost(film)) || changeOfDone(film);
   // The skill stays chosen when its film is done.
   return film.handoff === 0 && /拼接|拼成|截帧|\{"tool|[?？]\s*$/.test(film.wish)
     ? undefined

@@ -21,7 +21,7 @@ export const placeOf = (chapter: string) => PLACES.find(([names]) => names.test(
 const NAME = "这个家谁说了算";
 /** The outline that a text tells of: the chosen card, or what the plan has made of it. */
 export const outlineIn = (text: string) => ({
-  name: text.match(/(?:[A-E]|分镜剧本 · )《(.+?)》/)?.[1] ?? NAME,
+  name: text.match(/(?:[A-E]|分镜剧本 · )《(?!片名|剧名|标题)(.+?)》/)?.[1] ?? NAME,
   place: text.match(/地点[^\u4e00-\u9fa5]{1,12}([\u4e00-\u9fa5]{2,4})/)?.[1] ?? HOME,
 });
 export const titleOf = (name: string) => `分镜剧本 · 《${name}》`;

@@ -2,7 +2,7 @@
 import { castOf, langOf, type ShotsDoc, type StudyContext, shotsOf } from "../study/document";
 import { readSkillFile } from "../study/files";
 import { esc, filled, scriptJson } from "../study/markup";
-import { fmtTime } from "../study/numbers";
+import { fmtTime, round2 } from "../study/numbers";
 import { stats } from "../study/stats";
 import { type GateResult, type ValidationResult, validate } from "../study/validate";
 import { pageConfig } from "./config";
@@ -14,11 +14,20 @@ export const readAsset = (name: string) => readSkillFile(`vendor/video-shots/scr
 
 const TICK_STEPS = [1, 2, 5, 10, 15, 20, 30, 40, 60, 90, 120, 180, 240, 300, 600, 900, 1200, 1800];
 
-export function ticksOf(total: number): string[] {
+function tickTimes(total: number): number[] {
   const step = TICK_STEPS.findLast((one) => one <= total / 5) ?? 1;
-  const times = [0, 1, 2, 3, 4].map((index) => index * step).filter((time) => time < total);
-  return [...times.map((time) => fmtTime(time).slice(0, -3)), fmtTime(total)];
+  return [0, 1, 2, 3, 4].map((index) => index * step).filter((time) => time < total);
 }
+
+/** Beyond it a time would lie under that of the film's end. */
+const LAST_TICK = 0.85;
+
+/** Each time stands where it is in the strip above, which is true to scale. */
+const tickMarks = (total: number) =>
+  tickTimes(total)
+    .filter((time) => time / total <= LAST_TICK)
+    .map((time) => `<span style="left:${round2((time / total) * 100)}%">${fmtTime(time).slice(0, -3)}</span>`)
+    .join("");
 
 function header(doc: ShotsDoc, name: string, { gates, failed, hints }: ValidationResult, t: ReportWords) {
   const skipped = gates.filter((gate) => gate.skipped).length;
@@ -61,9 +70,7 @@ const player = (
 const paceStrip = (t: ReportWords, total: number) => `<section class="timeline-panel">
   <div class="section-title"><h2>${t.pace} <small>SHOT TIMELINE</small></h2><span>${t.paceHint}</span></div>
   <div id="timeline" aria-label="${t.pace}"></div>
-  <div class="timeline-ticks mono">${ticksOf(total)
-    .map((tick) => `<span>${tick}</span>`)
-    .join("")}</div>
+  <div class="timeline-ticks mono">${tickMarks(total)}<span>${fmtTime(total)}</span></div>
   <div id="legend"></div>
 </section>`;
 

@@ -4,7 +4,6 @@ import { resolve } from "node:path";
 import { runProcess } from "../../_shared/process";
 import { mediaInput } from "../../_shared/programs";
 import { plainPath } from "./files";
-import { round2 } from "./numbers";
 
 /** Past the last picture ffmpeg ends well and writes nothing, so only the file tells. */
 async function writesPicture(args: string[], file: string): Promise<boolean> {
@@ -26,18 +25,28 @@ async function writesPicture(args: string[], file: string): Promise<boolean> {
 interface Keyframe {
   video: string;
   start: number;
+  end: number;
   at: number;
   width: number;
   file: string;
 }
 
-/** Where the sound outlasts the picture, the shot's last picture stands in. */
-export async function extractKeyframe({ video, start, at, width, file }: Keyframe): Promise<boolean> {
-  const from = (time: number) => ["-ss", String(round2(time)), ...mediaInput(plainPath(video))];
-  const scale = ["-vf", `scale=${width}:-2`];
+/** Shots begin and end at rounded times. */
+const ROUNDING = 0.006;
+
+/**
+ * ffmpeg gives the first picture after a moment. Where none of the shot's own follows, the one before stands in: screen
+ * recordings hold a picture for seconds, and the sound may outlast them all.
+ */
+export async function extractKeyframe({ video, start, end, at, width, file }: Keyframe): Promise<boolean> {
+  const between = (from: number, to: number) => [
+    ...["-ss", Math.max(0, from).toFixed(3), ...mediaInput(plainPath(video))],
+    // "-t" would count from the first picture.
+    ...["-vf", `trim=end=${Math.max(0, to - Math.max(0, from)).toFixed(3)},scale=${width}:-2`],
+  ];
   return (
-    (await writesPicture([...from(at), "-frames:v", "1", ...scale], file)) ||
-    (await writesPicture([...from(start), "-t", String(round2(at - start)), ...scale], file))
+    (await writesPicture([...between(at, end - ROUNDING), "-frames:v", "1"], file)) ||
+    (await writesPicture(between(start - ROUNDING, at + ROUNDING), file))
   );
 }
 

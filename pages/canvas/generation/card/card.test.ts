@@ -98,6 +98,7 @@ test("what is set on the card stays when something else is undone", async () => 
   const { x } = node;
   canvas.pushHistory();
   node.x = 500;
+  await null;
   press('[data-generation-action="params"]');
   press("[data-pick-image-tier='4K']");
   press('[data-generation-action="count"]');

@@ -38,7 +38,7 @@ export function installCardControls(canvas: Canvas) {
       for (const { on, control, run } of cardControls) {
         const element = on === type ? target.closest<HTMLElement>(control) : null;
         if (!element || !card.contains(element)) continue;
-        canvas.changeSettings(node, () => void run(node, element, event));
+        run(node, element, event);
         return;
       }
     });

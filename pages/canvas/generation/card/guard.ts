@@ -67,7 +67,7 @@ export function installVideoGuard(canvas: Canvas) {
     const isShown = Boolean(canvas.nodeById(asked.id));
     const button = (choice: string, label: string, look = "") =>
       `<button type="button" class="button ${look}" data-direct-choice="${choice}">${label}</button>`;
-    const dialog = canvas.ui.openModal(
+    const dialog = canvas.openProjectDialog(
       [
         canvas.ui.modalTitle(`直出前防翻车提醒（${risks.seconds}s · ${risks.charCount} 字）`, "film"),
         "<p>检测到当前节点存在直接 30s 单次直出易翻车的配置（可能第 0 帧直接变拿产品坐沙发、吞掉前戏纯剧情）：</p>",

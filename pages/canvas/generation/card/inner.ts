@@ -80,6 +80,8 @@ export interface Card {
   /** The rewrites that are being written, by node. */
   readonly optimizeRuns: ReadonlyMap<string, OptimizeLive>;
 
+  /** The picture of a reference in the words that were copied last, for a paste that comes before the clipboard has it. */
+  copiedPicture(refId: string): Promise<string>;
   promptRefsFromClipboardHtml(html: string, node: CanvasNode): Promise<PastedPrompt | null>;
 
   voiceCloningMarkup(node: CanvasNode): string;

@@ -68,7 +68,7 @@ export function installCardKeys(canvas: Canvas) {
       pastePlain(now, plain);
       return;
     }
-    cardOf(canvas).insertIntoPrompt(now, `${found.text} `, { references: found.references });
+    cardOf(canvas).insertIntoPrompt(now, `${found.text.trimEnd()} `, { references: found.references });
     if (found.reimported > 0) {
       canvas.toast(`已粘入提示词，并把 ${found.reimported} 张参考图重新放回画布`);
     }

@@ -68,7 +68,7 @@ export function createCardMenu(canvas: Canvas, { id, action, markup, left, pick 
     const node = canvas.nodeById(nodeId);
     if (!choice) return;
     close();
-    if (node) canvas.changeSettings(node, () => pick(node, choice));
+    if (node) pick(node, choice);
   });
   menu.addEventListener("keydown", (event) => {
     event.stopPropagation();

@@ -6,6 +6,9 @@
 /** On a chip: the token for which it stands. */
 export const TOKEN = "data-prompt-token";
 
+/** On an element that shows a prompt with its chips: whose prompt it is. */
+export const PROMPT_OF = "data-prompt-of";
+
 const tokenOf = (node: Node) => (node instanceof Element ? node.getAttribute(TOKEN) : null);
 
 /** The stored text of an editor's content, or of any other element's. */
@@ -28,6 +31,26 @@ export function readPromptContent(host: Node): string {
   return text.replace(/\n+$/, "");
 }
 
+/** What is selected of a shown prompt, as it is stored; nothing when no reference is in it. */
+export function selectedPrompt(): { host: HTMLElement; nodeId: string; text: string } | null {
+  const selection = getSelection();
+  const range = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : null;
+  const start = range?.startContainer;
+  const from = start instanceof Element ? start : start?.parentElement;
+  const host = from?.closest<HTMLElement>(`[${PROMPT_OF}]`);
+  if (!range || !host) return null;
+  if (!host.contains(range.endContainer)) {
+    // Three clicks on the last line select up to whatever comes behind it.
+    const behind = range.cloneRange();
+    behind.setStartAfter(host);
+    if (behind.toString().trim()) return null;
+    range.setEnd(host, host.childNodes.length);
+  }
+  const piece = range.cloneContents();
+  if (!piece.querySelector(`[${TOKEN}]`)) return null;
+  return { host, nodeId: host.getAttribute(PROMPT_OF) ?? "", text: readPromptContent(piece) };
+}
+
 /** The stored text up to the caret; nothing when the caret is elsewhere. */
 export function promptBeforeCaret(editor: HTMLElement | null | undefined): string | null {
   const selection = getSelection();
@@ -48,10 +71,24 @@ export function promptCaretOffset(editor: HTMLElement | null | undefined): numbe
   return (promptBeforeCaret(editor) ?? readPromptContent(editor)).length;
 }
 
-/** Focuses the editor and puts the caret there, never into a chip. */
-export function setPromptCaret(editor: HTMLElement | null | undefined, offset: number): void {
+/** Focuses the editor and puts the caret there, never into a chip. From `from` on, the text before it is selected. */
+export function setPromptCaret(
+  editor: HTMLElement | null | undefined,
+  offset: number,
+  from: number = offset,
+): void {
   if (!editor) return;
   editor.focus({ preventScroll: true });
+  const [start, end] = [placeIn(editor, from), placeIn(editor, offset)];
+  getSelection()?.setBaseAndExtent(
+    start.startContainer,
+    start.startOffset,
+    end.startContainer,
+    end.startOffset,
+  );
+}
+
+function placeIn(editor: HTMLElement, offset: number): Range {
   let left = Math.max(0, offset);
   const caret = document.createRange();
 
@@ -79,7 +116,5 @@ export function setPromptCaret(editor: HTMLElement | null | undefined, offset: n
     caret.collapse(false);
   }
   caret.collapse(true);
-  const selection = getSelection();
-  selection?.removeAllRanges();
-  selection?.addRange(caret);
+  return caret;
 }

@@ -4,7 +4,7 @@ import { cutPrompt, promptMarkers } from "../../../../common/prompts/prompt-toke
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode, Reference } from "../../core/types";
 import { type Card, cardOf } from "./inner";
-import { promptCaretOffset, readPromptContent, setPromptCaret } from "./prompt-dom";
+import { PROMPT_OF, promptCaretOffset, readPromptContent, setPromptCaret } from "./prompt-dom";
 import { promptEditorMarkup } from "./prompt-markup";
 
 declare module "../../core/canvas" {
@@ -15,6 +15,9 @@ declare module "../../core/canvas" {
 
 /** A mention that is being typed: an "@" and what follows it up to the caret. */
 export const TYPED_MENTION = /@[^\s@<>]*$/;
+
+/** What goes with the words. */
+const TYPED = ["prompt", "previousPrompt", "references", "plevikShot"] as const;
 
 /** A workbench writes its segments' prompts anew at every change, unless it knows that the user has. */
 function setPrompt(node: CanvasNode, prompt: string) {
@@ -33,8 +36,8 @@ export function installPrompt(canvas: Canvas) {
   const pruned = new Map<string, Reference>();
   /** An input method is at work; touching the text now would tear its word apart. */
   let composing = false;
-  /** The node whose typing has its undo step. */
-  let stepFor = "";
+  /** The node whose text was written in since the keyboard came here. */
+  let typedFor = "";
 
   const hasKeyboard = () => !!editor && editor === document.activeElement;
 
@@ -51,10 +54,14 @@ export function installPrompt(canvas: Canvas) {
     });
   }
 
+  const slotsOf = (node: CanvasNode) =>
+    new Map(canvas.promptRefSlots(node).map((slot) => [slot.token, slot]));
+
   /** A new element each time: the browser's own undo must not bring back what belonged to another text. */
   function newEditor(node: CanvasNode) {
     const element = document.createElement("div");
     element.id = "generationPrompt";
+    element.setAttribute(PROMPT_OF, node.id);
     element.spellcheck = false;
     element.setAttribute("role", "textbox");
     element.setAttribute("aria-multiline", "true");
@@ -64,7 +71,7 @@ export function installPrompt(canvas: Canvas) {
   }
 
   function drawPrompt(node: CanvasNode) {
-    const slots = new Map(canvas.promptRefSlots(node).map((slot) => [slot.token, slot]));
+    const slots = slotsOf(node);
     const isStale = !isShown(node, slots);
     const caret = isStale && hasKeyboard() && shownFor === node.id ? promptCaretOffset(editor) : null;
     if (isStale) {
@@ -80,11 +87,9 @@ export function installPrompt(canvas: Canvas) {
     if (caret !== null) setPromptCaret(editor, caret);
   }
 
-  /** What is typed in one go is one undo step; call it before the first change. */
   function beginStep(node: CanvasNode) {
-    if (stepFor === node.id) return;
-    canvas.pushHistory();
-    stepFor = node.id;
+    canvas.beginTyping(node, TYPED);
+    typedFor = node.id;
   }
 
   function writePrompt(node: CanvasNode, prompt: string, caret = prompt.length) {
@@ -93,6 +98,19 @@ export function installPrompt(canvas: Canvas) {
     canvas.redrawCard(node);
     if (canvas.overlayNodeId === node.id) setPromptCaret(editor, caret);
     hooks.changed.run(state);
+  }
+
+  /** Puts stored text into the editor as typing does, so that the editor's own undo takes it back. */
+  function typeInto(node: CanvasNode, text: string, from: number, to: number) {
+    if (!editor?.isContentEditable || canvas.overlayNodeId !== node.id || !isShown(node, shownSlots)) return;
+    shownSlots = slotsOf(node);
+    setPromptCaret(editor, to, from);
+    // As plain text the chips would be their words.
+    editor.setAttribute("contenteditable", "true");
+    document.execCommand?.("insertHTML", false, promptEditorMarkup(canvas, { ...node, prompt: text }));
+    editor.setAttribute("contenteditable", "plaintext-only");
+    // In an empty one the browser leaves the caret before what it has inserted.
+    setPromptCaret(editor, from + text.length);
   }
 
   const insertIntoPrompt: Card["insertIntoPrompt"] = (
@@ -106,7 +124,9 @@ export function installPrompt(canvas: Canvas) {
     const head = replacesMention ? before.replace(TYPED_MENTION, "") : before;
     beginStep(node);
     node.references = [...node.references, ...references];
-    writePrompt(node, head + text + prompt.slice(caret), head.length + text.length);
+    typeInto(node, text, head.length, caret);
+    const whole = head + text + prompt.slice(caret);
+    if (node.prompt !== whole) writePrompt(node, whole, head.length + text.length);
   };
 
   const namesIn = (node: CanvasNode) => promptMarkers(node.prompt).map((marker) => marker.refId);
@@ -164,14 +184,16 @@ export function installPrompt(canvas: Canvas) {
   place.addEventListener("keydown", (event) => {
     const node = canvas.nodeById(shownFor);
     const isUndo = (event.ctrlKey || event.metaKey) && !event.shiftKey && event.key.toLowerCase() === "z";
-    if (!isUndo || !node || node.prompt || stepFor === shownFor) return;
+    if (!isUndo || !node || node.prompt || typedFor === shownFor) return;
     // Nothing was written here: the user takes back what was done on the canvas before.
     event.preventDefault();
     canvas.undo();
   });
   place.addEventListener("focusout", ({ relatedTarget }) => {
     // A redraw takes the keyboard away too, but only for a moment.
-    if (relatedTarget) stepFor = "";
+    if (!relatedTarget) return;
+    typedFor = "";
+    canvas.endTyping();
   });
 
   extend(canvas, { focusPromptEditor: () => setPromptCaret(editor, Number.POSITIVE_INFINITY) });

@@ -1,9 +1,11 @@
-import { promptMarkers } from "../../../../common/prompts/prompt-tokens";
+import { promptMarker, promptMarkers } from "../../../../common/prompts/prompt-tokens";
 import { escapeHtml } from "../../../markup";
-import { writeClipboard } from "../../../shell/clipboard";
+import { beginCopy, writeClipboard } from "../../../shell/clipboard";
 import { type Canvas, extend } from "../../core/canvas";
 import { drawingSurface, loadNativeImage } from "../../core/pixels";
 import type { CanvasNode } from "../../core/types";
+import { cardOf } from "../card/inner";
+import { selectedPrompt } from "../card/prompt-dom";
 
 declare module "../../core/canvas" {
   interface Canvas {
@@ -43,8 +45,18 @@ async function inlinePicture(canvas: Canvas, src: string): Promise<string> {
   }
 }
 
-/** The prompt with its pictures; empty when it names none. */
-async function promptHtml(canvas: Canvas, node: CanvasNode) {
+/** The pictures of the references that a prompt names, by token. */
+async function picturesOf(canvas: Canvas, node: CanvasNode) {
+  const pictures = new Map<string, string>();
+  for (const { token, kind, src, poster } of canvas.promptRefSlots(node)) {
+    if (kind === "audio" || !node.prompt?.includes(token)) continue;
+    pictures.set(token, await inlinePicture(canvas, kind === "video" ? poster : src));
+  }
+  return pictures;
+}
+
+/** The prompt with its references and the given pictures; empty when it names none. */
+function promptHtml(canvas: Canvas, node: CanvasNode, pictures = new Map<string, string>()) {
   const prompt = node.prompt ?? "";
   const slots = new Map(canvas.promptRefSlots(node).map((slot) => [slot.token, slot]));
   let [html, images, read] = ["", 0, 0];
@@ -53,8 +65,8 @@ async function promptHtml(canvas: Canvas, node: CanvasNode) {
     read = to;
     const slot = slots.get(prompt.slice(from, to));
     if (!slot) continue;
-    const { kind, src, poster, name, label } = slot;
-    const picture = kind === "audio" ? "" : await inlinePicture(canvas, kind === "video" ? poster : src);
+    const { kind, name, label, token } = slot;
+    const picture = pictures.get(token);
     if (picture) images += 1;
     const image = picture
       ? `<img src="${escapeHtml(picture)}" alt="${escapeHtml(name)}" style="${PICTURE}">`
@@ -66,11 +78,39 @@ async function promptHtml(canvas: Canvas, node: CanvasNode) {
 }
 
 export function installPromptCopy(canvas: Canvas) {
+  let copiedPictures = Promise.resolve(new Map<string, string>());
+
+  /** A chip is marked for the editor alone: what the browser copies of it would be its words. */
+  function copySelected(event: ClipboardEvent) {
+    const isLast = beginCopy();
+    const selected = selectedPrompt();
+    const node = canvas.nodeById(selected?.nodeId);
+    if (!selected || !node || !event.clipboardData) return;
+    event.preventDefault();
+    canvas.forgetOwnCopy();
+    const piece = { ...node, prompt: selected.text };
+    copiedPictures = picturesOf(canvas, piece);
+    const text = canvas.promptTextForModel(piece);
+    event.clipboardData.setData("text/plain", text);
+    event.clipboardData.setData("text/html", promptHtml(canvas, piece).html);
+    if (event.type === "cut" && selected.host.isContentEditable) document.execCommand("delete");
+    // It can be pasted at once; other projects and programs need the pictures, which take a moment.
+    void copiedPictures.then((pictures) => {
+      const { html, images } = promptHtml(canvas, piece, pictures);
+      if (images > 0 && isLast()) void writeClipboard({ text, html });
+    });
+  }
+  document.addEventListener("copy", copySelected);
+  document.addEventListener("cut", copySelected);
+
+  extend(cardOf(canvas), {
+    copiedPicture: async (refId) => (await copiedPictures).get(promptMarker(refId)) ?? "",
+  });
   extend(canvas, {
     async copyPromptWithRefs(node, plainText = "") {
       const text = plainText.trim() ? plainText : canvas.promptTextForModel(node);
       if (!text.trim()) return { ok: false, images: 0 };
-      const { html, images } = await promptHtml(canvas, node).catch(() => ({ html: "", images: 0 }));
+      const { html, images } = promptHtml(canvas, node, await picturesOf(canvas, node));
       canvas.forgetOwnCopy();
       if (html && (await writeClipboard({ text, html }))) return { ok: true, images };
       return { ok: await canvas.copyPlainText(text), images: 0 };

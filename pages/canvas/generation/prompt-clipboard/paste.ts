@@ -66,9 +66,15 @@ export function installPromptPaste(canvas: Canvas) {
     for (const span of body.querySelectorAll<HTMLElement>(`[${REFERENCE}]`)) {
       const { kelvoRef: id = "", kelvoKind = "image", kelvoLabel = "" } = span.dataset;
       if (!id || tokens.has(id) || !KINDS.includes(kelvoKind)) continue;
+      const own = canvas.promptRefSlots(draft).find((slot) => slot.refId === id);
+      if (own) {
+        tokens.set(id, own.token);
+        continue;
+      }
       const reference: Reference = { id, name: "", src: "", kind: kelvoKind as MediaKind, viaPrompt: true };
       const source = canvas.ownerProject() === project ? canvas.nodeById(id) : undefined;
-      const picture = span.querySelector("img")?.getAttribute("src") ?? "";
+      const picture =
+        span.querySelector("img")?.getAttribute("src") ?? (await cardOf(canvas).copiedPicture(id));
       if (source?.src) Object.assign(reference, { name: source.title || source.type, src: source.src });
       else if (reference.kind === "image" && /^data:image\//i.test(picture)) {
         // Only what the prompt can name is worth a new node.

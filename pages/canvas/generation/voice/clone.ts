@@ -56,11 +56,9 @@ export function installVoiceCloning(canvas: Canvas) {
       await canvas.landIn(project, "voice", () => {
         const now = canvas.nodeById(node.id);
         if (!now) return;
-        canvas.withoutStep(() => {
-          setFields(now, { audioVoiceId: voice.id, audioVoiceName, audioVoiceReferenceId: sample.id });
-          // What became the voice cannot lend its emotion as well.
-          if (now.audioEmotionReferenceId === sample.id) now.audioEmotionReferenceId = "";
-        });
+        setFields(now, { audioVoiceId: voice.id, audioVoiceName, audioVoiceReferenceId: sample.id });
+        // What became the voice cannot lend its emotion as well.
+        if (now.audioEmotionReferenceId === sample.id) now.audioEmotionReferenceId = "";
       });
       canvas.toast(`已克隆音色：${audioVoiceName}`);
     } catch (error) {

@@ -1,3 +1,4 @@
+import { steadyNow } from "../../../../common/steady-time";
 import { failureOf } from "../../../../common/values";
 import {
   formatClock,
@@ -70,7 +71,7 @@ export function installRecorder(canvas: Canvas) {
     if (session === mine) await finish(mine, sound);
   }
 
-  const elapsed = ({ take }: Session) => (Date.now() - (take?.startedAt ?? 0)) / 1000;
+  const elapsed = ({ take }: Session) => (steadyNow() - (take?.startedAt ?? 0)) / 1000;
 
   function tick(mine: Session) {
     if (session !== mine || mine.phase !== "recording") return;
@@ -99,7 +100,7 @@ export function installRecorder(canvas: Canvas) {
   }
 
   async function finish({ nodeId, take }: Session, sound: Blob) {
-    const durationSec = Math.max(0.5, Math.round((Date.now() - (take?.startedAt ?? 0)) / 100) / 10);
+    const durationSec = Math.max(0.5, Math.round((steadyNow() - (take?.startedAt ?? 0)) / 100) / 10);
     let told: [string, string?];
     try {
       if (sound.size === 0) throw new Error("没有录到声音");

@@ -4,7 +4,7 @@ import { friendlyMessage } from "../../../friendly-message";
 import { type Canvas, extend } from "../../core/canvas";
 import { clonePlain } from "../../core/clone";
 import type { CanvasNode, Reference } from "../../core/types";
-import { hasModelAccess } from "../../generation/access";
+import { mayPay } from "../../generation/access";
 import type { AnyDraft, ToolbarTool } from "../../toolbar/tools";
 
 declare module "../../core/canvas" {
@@ -77,7 +77,7 @@ export function installToolRun(canvas: Canvas) {
     }
     const references = generation.references?.(source, draft) ?? ownPicture(source);
     const order = orderFor(source, tool, draft, prompt, await references);
-    if (!(await hasModelAccess(canvas)) || !(await canvas.ui.requireQuota("images"))) return;
+    if (!(await mayPay(canvas, "image", project))) return;
 
     const made = await canvas.workIn(project, () => {
       const now = canvas.nodeById(id);

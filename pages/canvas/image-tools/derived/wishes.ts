@@ -1,7 +1,7 @@
 import { outpaintOrder, panoramaPrompt } from "../../../../common/image-tools/orders";
 import { html } from "../../../html";
 import type { Canvas } from "../../core/canvas";
-import { hasModelAccess } from "../../generation/access";
+import { mayPay } from "../../generation/access";
 import type { ToolControl } from "../../toolbar/tools";
 import { ratioOf } from "./run";
 
@@ -85,7 +85,7 @@ export function installWishTools(canvas: Canvas) {
         const project = canvas.projectMark();
         const model = canvas.toolModel(canvas.toolbarTools.get("panorama-reference")!, draft);
         const order = { node_id: id, prompt: draft.prompt, panorama_id: draft.into, modelId: model.id };
-        if (!(await hasModelAccess(canvas)) || !(await canvas.ui.requireQuota("images"))) return;
+        if (!(await mayPay(canvas, "image", project))) return;
         const made = await canvas.workIn(project, () => canvas.applyTool("canvas_create_panorama", order));
         if (made && "ok" in made && !made.ok) throw new Error(made.error);
         if (canvas.state.imageTool?.nodeId === id) canvas.closeImageToolPanel();

@@ -6,7 +6,7 @@ import { friendlyMessage } from "../../../friendly-message";
 import { html, icon, type Markup } from "../../../html";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
-import { hasModelAccess } from "../../generation/access";
+import { mayPay } from "../../generation/access";
 import { options } from "../../generation/card/sheet";
 import { createPaidLook } from "./paid-look";
 
@@ -103,7 +103,7 @@ export function installLiveTool(canvas: Canvas) {
       return;
     }
     const order = orderFor(source, draft);
-    if (!(await hasModelAccess(canvas)) || !(await canvas.ui.requireQuota("videoSeconds"))) return;
+    if (!(await mayPay(canvas, "video", project))) return;
     const film = await canvas.workIn(project, () => {
       const now = canvas.nodeById(id);
       if (!now) return undefined;
@@ -210,18 +210,6 @@ export function installLiveTool(canvas: Canvas) {
       ? html`<span class="badge" title="实况照片：指针移上去会动">LIVE</span>`
       : undefined,
   );
-  // An undo brings back the film as it stood before it was packed.
-  canvas.hooks.changed.add(({ nodes }) => {
-    const packed = nodes.filter(
-      ({ derivedKind, derivedFor, hidden, src }) =>
-        derivedKind === "live" && !hidden && src && canvas.nodeById(derivedFor)?.live?.videoSrc === src,
-    );
-    for (const film of packed) {
-      film.hidden = true;
-      canvas.state.selected.delete(film.id);
-    }
-    if (packed.length > 0) canvas.renderAll();
-  });
   canvas.hooks.resultLanded.add((node) => {
     if (node.derivedKind === "live" && node.derivedFor && node.src) void pack({ ...node });
   });

@@ -37,7 +37,10 @@ test("a film that could not be packed stays, and is packed later without being b
   await vi.waitFor(() => expect(toasts.at(-1)).toContain("磁盘满了"));
   expect([film.hidden, still.live]).toEqual([undefined, undefined]);
 
-  const earlier = canvas.takeSnapshot();
+  const { x } = canvas.nodeById(film.id)!;
+  canvas.pushHistory();
+  canvas.nodeById(film.id)!.x += 100;
+  canvas.nodeById(still.id)!.x += 100;
   canvas.openImageTool("live", still);
   expect(panel.textContent).toContain("封装免费");
   press("[data-tool-send]");
@@ -45,8 +48,8 @@ test("a film that could not be packed stays, and is packed later without being b
   expect(canvas.nodeById(still.id)?.live).toMatchObject({ stillSrc: SRC, outputs: [{ name: "live.jpg" }] });
   expect(sent).toEqual([]);
 
-  canvas.pushHistory(earlier);
   canvas.undo();
+  expect([canvas.nodeById(film.id)?.x, canvas.nodeById(still.id)?.x]).toEqual([x, 0]);
   expect([canvas.nodeById(film.id)?.hidden, canvas.nodeById(still.id)?.live?.stillSrc]).toEqual([true, SRC]);
 });
 

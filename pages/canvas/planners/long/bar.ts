@@ -6,6 +6,7 @@ import { groupWorkOf } from "../group-work";
 import { isShotRunning } from "../shot-runs";
 import { stitchButtonProgressMarkup } from "../stitch-progress";
 import { isLongFilm, type LongNode, longformShots } from "./group";
+import { outdatedNote, outdatedShots } from "./look";
 import { RUNNING } from "./run/run";
 import { STITCH_BUTTON } from "./stitch";
 
@@ -49,6 +50,7 @@ export function longformGroupBarMarkup(canvas: Canvas, group: LongNode): string 
   const isRunning =
     groupWorkOf(canvas, group) === RUNNING || shots.some((shot) => isShotRunning(canvas, shot));
   const version = plan?.version ?? 0;
+  const outdated = outdatedShots(canvas, group);
 
   const chips = [
     chip(`${shots.length} 段`, { icon: "film" }),
@@ -56,6 +58,7 @@ export function longformGroupBarMarkup(canvas: Canvas, group: LongNode): string 
     version > 0 && chip(`计划 v${version}`, { title: `计划版本 ${version}` }),
     review && chip(`复看：${review.summary}`, { title: review.summary, tone: !review.ok && "warning" }),
     total && chip(longformClock(total), { icon: "clock", title: "成片总时长" }),
+    outdated && chip(`${outdated}是旧定妆`, { title: outdatedNote(canvas, group), tone: "warning" }),
     shots.length > 0 && chip(`${ready}/${shots.length} 已出片`),
   ];
   const button = (name: string, label: string, look: ButtonLook) =>

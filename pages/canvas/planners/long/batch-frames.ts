@@ -5,7 +5,7 @@ import { cleanText } from "../../../../common/values";
 import { escapeHtml } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import { setFields } from "../../core/set-fields";
-import type { CanvasNode, Reference } from "../../core/types";
+import type { CanvasNode, Reference, Step } from "../../core/types";
 import { mayPay } from "../../generation/access";
 import { selectOptions } from "../bar";
 import { CANCEL, openDialog, paragraph } from "../dialog";
@@ -56,7 +56,7 @@ function reattach(video: CanvasNode, frame: CanvasNode, index: number, before: s
 }
 
 /** A frame keeps its picture until the new one is there, and is put back as it was when none comes. */
-async function redraw(canvas: Canvas, project: string, row: Row, asked: Partial<CanvasNode>) {
+async function redraw(canvas: Canvas, project: string, step: Step, row: Row, asked: Partial<CanvasNode>) {
   const begun = await canvas.workIn(project, () => {
     const frame = canvas.nodeById(row.frameId);
     if (!frame || isShotRunning(canvas, frame)) return undefined;
@@ -67,12 +67,15 @@ async function redraw(canvas: Canvas, project: string, row: Row, asked: Partial<
       name: `参考图 ${row.index + 1}`,
       src: row.refSrc,
     };
-    setFields(frame, asked, {
-      prompt: row.text.trim() || frameTitle(row.index),
-      references: row.refSrc ? [own] : references.filter(({ id }) => id !== own.id),
-      imageRatio: frame.imageRatio || asked.imageRatio,
-    });
-    const drawn = canvas.submitGeneration(frame, { originProject: canvas.ownerProject(), isPrepared: true });
+    canvas.inStep(step, () =>
+      setFields(frame, asked, {
+        prompt: row.text.trim() || frameTitle(row.index),
+        references: row.refSrc ? [own] : references.filter(({ id }) => id !== own.id),
+        imageRatio: frame.imageRatio || asked.imageRatio,
+      }),
+    );
+    const originProject = canvas.ownerProject();
+    const drawn = canvas.submitGeneration(frame, { originProject, isPrepared: true, step });
     return { drawn, src, before: { prompt, references, modelId, model, status, error, progress } };
   });
   if (!begun) return;
@@ -81,7 +84,7 @@ async function redraw(canvas: Canvas, project: string, row: Row, asked: Partial<
     const [frame, video] = [canvas.nodeById(row.frameId), canvas.nodeById(row.videoId)];
     if (!frame || frame.recoveryId || isShotRunning(canvas, frame)) return;
     if (!isShotReady(frame) || frame.src === begun.src) setFields(frame, begun.before);
-    else if (video) reattach(video, frame, row.index, begun.src);
+    else if (video) canvas.inStep(step, () => reattach(video, frame, row.index, begun.src));
   });
 }
 
@@ -89,18 +92,20 @@ async function submitBatchFrames(canvas: Canvas, group: LongNode, rows: Row[], c
   const project = canvas.projectMark();
   const offered = offeredModels(canvas);
   const { id: modelId, displayName: model } = offered.find(({ id }) => id === chosen) ?? offered[0];
-  if (!(await mayPay(canvas, "image"))) return;
+  if (!(await mayPay(canvas, "image", project))) return;
   const due = await canvas.workIn(project, () => {
     const present = refusesAsBusy(canvas, group)
       ? []
       : rows.filter((row) => isAsked(row) && canvas.nodeById(row.frameId));
-    if (present.length > 0) canvas.pushHistory();
-    return present;
+    return present.length > 0 ? { present, step: canvas.pushHistory() } : undefined;
   });
-  if (!due?.length) return;
-  canvas.toast(`已并发提交 ${due.length} 张首帧，出图后自动替换`);
+  if (!due) return;
+  const { present, step } = due;
+  canvas.toast(`已并发提交 ${present.length} 张首帧，出图后自动替换`);
   await Promise.all(
-    due.map((row) => redraw(canvas, project, row, { modelId, model, imageRatio: group.longform.ratio })),
+    present.map((row) =>
+      redraw(canvas, project, step, row, { modelId, model, imageRatio: group.longform.ratio }),
+    ),
   );
 }
 

@@ -1,7 +1,18 @@
-import { recordedShot } from "../../../../common/planning/long/records";
+import { audioSourceOf, recordedShot } from "../../../../common/planning/long/records";
+import { coveringSeconds } from "../../../../common/seconds";
 import { hundredths, sum } from "../../../../common/values";
 import type { Canvas } from "../../core/canvas";
-import { isLongFilm, isLongGroup, type LongNode, longformFrameRows, spanOf } from "./group";
+import type { CanvasNode } from "../../core/types";
+import {
+  indexOf,
+  isLongFilm,
+  isLongGroup,
+  isLongShot,
+  type LongNode,
+  longformFrameRows,
+  longformShots,
+  spanOf,
+} from "./group";
 
 /* A film's length, its plan and its numbers follow the shots that it has. */
 
@@ -43,8 +54,51 @@ export function countShots(canvas: Pick<Canvas, "groupChildren">, group: LongNod
   return true;
 }
 
+/** A shot's film grows or shrinks with it. Its place in a reference, from which it was cut, is where it was. */
+export function retimeShot(canvas: Canvas, shot: LongNode, span: number) {
+  const group = canvas.nodeById(shot.parentId);
+  const more = hundredths(span - spanOf(shot));
+  shot.longform.span = span;
+  if (!isLongGroup(group)) return;
+  const { longform: record } = group;
+  const isLater = ({ index = 0 }: { index?: number }) => index > indexOf(shot);
+  const move = <T extends { index?: number; start?: number; end?: number }>(one: T) => {
+    const isOwn = one.index === shot.longform.index;
+    if (one.end === undefined || (!isOwn && (!isLater(one) || record.source === "ref"))) return;
+    if (!isOwn) one.start = hundredths((one.start ?? 0) + more);
+    one.end = hundredths(one.end + more);
+  };
+  const shots = longformShots(canvas, group);
+  for (const { longform } of shots) move(longform);
+  const total = hundredths(sum(shots.map(spanOf)));
+  Object.assign(record, { total }, isLongFilm(group) && { targetSeconds: total });
+  delete record.stitchedAt;
+  if (!record.plan) return;
+  record.plan = { ...record.plan, total, shots: record.plan.shots.map((planned) => ({ ...planned })) };
+  for (const planned of record.plan.shots) {
+    move(planned);
+    if (planned.index === shot.longform.index)
+      Object.assign(planned, { span, seconds: coveringSeconds(span) });
+  }
+}
+
+/** Why the shot cannot be made in another length; empty when its film follows it. */
+export function lengthLockOf(canvas: Canvas, node: CanvasNode): string {
+  const group = canvas.nodeById(node.parentId);
+  const isFree = isLongShot(node) && (!isLongGroup(group) || audioSourceOf(group.longform) === "segments");
+  const control = canvas.durationControl(node);
+  return control.locked && !isFree ? `${control.note}要单独改，先在它的卡片上点「改成可调」` : "";
+}
+
 /** Any change may have taken a shot away. */
 export function installCount(canvas: Canvas) {
+  canvas.hooks.resultLanded.add((node) => {
+    const span = node.longform?.nextSpan;
+    if (!span || !isLongShot(node)) return;
+    // An undo brings the old take back with its length, and not the wish for another.
+    canvas.inStep(undefined, () => delete node.longform.nextSpan);
+    retimeShot(canvas, node, span);
+  });
   canvas.hooks.changed.add(({ nodes }) => {
     const changed = nodes.filter((node) => isLongGroup(node) && countShots(canvas, node));
     if (changed.length > 0) canvas.renderAll();

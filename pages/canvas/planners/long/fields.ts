@@ -6,7 +6,7 @@ interface OfGroup {
 declare module "../../core/types" {
   interface CanvasNode {
     /** A shot's first frame. A tail bridge is filled with the last frame of the shot before. */
-    longfilmFrame?: OfGroup & { index: number; isTailBridge?: boolean };
+    longfilmFrame?: OfGroup & { index: number; isTailBridge?: boolean; leadSrc?: string };
     /** How the lead looks. */
     longfilmAnchor?: OfGroup;
     /** The empty scene. */

@@ -4,7 +4,7 @@ import { GROUP_PADDING, GROUP_TIDY_GAP } from "../../core/constants";
 import { timeMark } from "../../core/lookups";
 import { freePlace } from "../../core/room";
 import type { CanvasNode } from "../../core/types";
-import { layEdge, layNode, moveToFreePlace, putNode, showGroup } from "../laying";
+import { layAnew, layEdge, layNode, moveToFreePlace, putNode, showGroup } from "../laying";
 import { type LongNode, longformMasterOf } from "./group";
 
 /* Where the nodes of a long video stand: what all shots share in a column, then a grid of frames over their shots. */
@@ -40,8 +40,12 @@ export function ensureLongformMaster(canvas: Canvas, group: LongNode, isPlaced =
   return master;
 }
 
+/** Adds a sound to a group that has its place. */
+export const addSound = (canvas: Canvas, group: CanvasNode, sound: CanvasNode) =>
+  layAnew(canvas, group, () => placeSound(canvas, group, sound));
+
 /** Puts a sound under what stands at the group's left. */
-export function placeSound(canvas: Canvas, group: CanvasNode, sound: CanvasNode) {
+function placeSound(canvas: Canvas, group: CanvasNode, sound: CanvasNode) {
   const others = canvas.groupChildren(group.id).filter((node) => node !== sound);
   const x = Math.min(group.x + GROUP_PADDING, ...others.map((node) => node.x));
   const above = others.filter((node) => node.x < x + SOUND.width).map(({ y, height }) => y + height + GAP);

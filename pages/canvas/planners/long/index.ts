@@ -7,11 +7,13 @@ import { installCount } from "./count";
 import { openLongfilmSetup } from "./film/setup";
 import { installFrames } from "./frames";
 import { isLongGroup, type LongNode } from "./group";
+import { installLook } from "./look";
 import { openLongformBgmModal } from "./music";
 import { replanLongfilm } from "./replan";
 import { openLongformDuration } from "./reshoot/entry";
 import { openLongformReview } from "./review";
 import { runLongformGroup } from "./run/confirm";
+import { storyboardQuestion } from "./run/storyboard";
 import { stitchLongform } from "./stitch";
 import { unlockLongformSegment } from "./unlock";
 
@@ -29,6 +31,7 @@ export function installLongVideos(canvas: Canvas) {
   installFrames(canvas);
   installLongCopies(canvas);
   installCount(canvas);
+  installLook(canvas);
   extend(canvas, {
     openLongfilmSetup: (node, options) => openLongfilmSetup(canvas, node, options),
     openLongformDuration: (node) => openLongformDuration(canvas, node),
@@ -45,6 +48,7 @@ export function installLongVideos(canvas: Canvas) {
     send: (node) => openLongformDuration(canvas, node),
   });
 
+  canvas.hooks.beforeOrder.add((node) => storyboardQuestion(canvas, [node]));
   canvas.hooks.groupBar.add((group) =>
     isLongGroup(group) ? longformGroupBarMarkup(canvas, group) : undefined,
   );

@@ -1,16 +1,22 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from "vitest";
+import { withNamedReferences } from "../../../../common/models/prompt-text";
 import type { IdeaBeat } from "../../../../common/planning/long/idea-rows";
 import { ideaRows } from "../../../../common/planning/long/idea-rows";
+import type { Fields } from "../../../../common/values";
+import type { Canvas } from "../../core/canvas";
+import { installOperations } from "../../core/operations";
 import type { CanvasNode } from "../../core/types";
 import { picture, startCanvas } from "../../generation/canvas.fixture";
 import { installGroups } from "../../groups/groups";
+import { installNodeTools } from "../../operations/nodes";
 import { addSegment, segmentGroupOf } from "../../operations/segment-group";
 import { installImageToolTable } from "../../toolbar/tools";
 import { installVideoBusy } from "../../video-tools/busy";
 import { installPlannerCopies } from "../copies";
 import { edit, removeNodes } from "../laying";
 import { installLongVideos } from ".";
+import { longformGroupBarMarkup } from "./bar";
 import { openBatchFrameDialog } from "./batch-frames";
 import { materialsOf, type PlannedFilm } from "./film/draft";
 import { buildLongfilmStoryboard } from "./film/layout";
@@ -162,7 +168,7 @@ test("the clips that the agent has written run in their order, in the first one'
   const { run, canvas, films, tools } = await laidFilm(speaks("甲"));
   const clips = [2, 1].map((segment_index) => {
     const prompt = `subject_definitions:\n<Subject 1>: 林夏，短发\n\ndetailed_description: [Shot 1] 林夏说 <d>第${segment_index}句</d>`;
-    const group = segmentGroupOf(canvas, "短剧");
+    const { group } = segmentGroupOf(canvas, "短剧");
     const clip = canvas.addNode("video", {
       prompt,
       videoSeconds: 5 + segment_index,
@@ -206,6 +212,41 @@ test.each([
   await run();
   expect(films().map(({ refAudios }) => refAudios.length)).toEqual(voices);
   expect(sent).toHaveLength(3);
+});
+
+test("a shot that is made anew in another length fills that much of its film, once it is there", async () => {
+  const { run, canvas, group, shots, tools, settled } = await laidFilm(speaks("甲", "甲", "甲"));
+  Object.assign(canvas, { gesture: {} });
+  installOperations(canvas);
+  installNodeTools(canvas);
+  const call = (name: string, args: Fields) => canvas.applyTool(name, args) as any;
+  await run();
+  const spans = () => tools.stitch.mock.lastCall![0].clips.map(({ span }: any) => span);
+  const { id, src: old } = shots()[1];
+  expect(call("canvas_get_node", { id, with_video_input: true }).data).toMatchObject({
+    span: 10,
+    lengthLock: "",
+  });
+  canvas.pushHistory();
+  call("canvas_patch_node", { id, status: "queued", task_id: "t2", seconds: 6 });
+  expect(canvas.videoPlannedSeconds(shots()[1])).toBe(6);
+  // The take that is there keeps its place until the new one has come.
+  expect(group.longform.total).toBe(30);
+  call("canvas_patch_node", { id, status: "ready", src: "kelvo-media://media/short.mp4" });
+  await settled(stitchLongform(canvas, group));
+  expect(spans()).toEqual([10, 6, 10]);
+  expect(shots().map(({ longform }) => [longform.start, longform.end])).toEqual([
+    [0, 10],
+    [10, 16],
+    [16, 26],
+  ]);
+  expect(group.longform).toMatchObject({ total: 26, plan: { total: 26 } });
+  while (shots()[1].src !== old) canvas.undo();
+  expect(canvas.videoPlannedSeconds(shots()[1])).toBe(10);
+  expect(canvas.nodeById(group.id)!.longform).toMatchObject({ total: 30 });
+
+  canvas.nodeById(group.id)!.longform!.audioSource = "narration";
+  expect(call("canvas_get_node", { id, with_video_input: true }).data.lengthLock).toContain("改成可调");
 });
 
 test("a long take keeps its seconds and gets no voice; one that cannot be made is refused unpaid", async () => {
@@ -265,6 +306,48 @@ test("only the shots with the lead get the lead's face; the others are told who 
   expect(told("甲：短发女人，灰色风衣。")).toHaveLength(3);
 });
 
+test("the lead looks as their card says, also in what is drawn beside it", async () => {
+  const storyBible = bibleOf({ 甲: "短发女人，米色毛衣", 乙: "高个男人，米色毛衣" });
+  const film = await laidFilm(speaks("甲", "乙", "甲"), { storyBible, keyframesFirst: true });
+  const { canvas, group, run, sent, shots, settled } = film;
+  const card = canvas.state.nodes.find(({ longfilmAnchor }) => longfilmAnchor)!;
+  const dress = (from: string, to: string) => {
+    card.prompt = card.prompt!.replace(from, to);
+    canvas.hooks.changed.run(canvas.state);
+  };
+  dress("米色毛衣", "红色长裙");
+  const { prompt } = shots()[1];
+  shots()[2].prompt += "她转身。";
+  await run();
+  const lead = sent.filter(({ prompt }) => prompt?.includes("短发女人"));
+  expect(lead.map(({ prompt }) => /短发女人，(....)/.exec(prompt)![1])).toEqual(Array(5).fill("红色长裙"));
+  expect(prompt).toContain("高个男人，米色毛衣");
+  expect(longformGroupBarMarkup(canvas, group)).not.toContain("旧定妆");
+
+  dress("红色长裙", "蓝色衬衫");
+  expect(shots()[0].prompt).not.toContain("蓝色衬衫");
+  await settled(canvas.submitGeneration(card) as Promise<void>);
+  expect(longformGroupBarMarkup(canvas, group)).toContain("第 1、3 段是旧定妆");
+  shots()[0].status = "error";
+  await run();
+  expect(sent.at(-1).prompt).toContain("蓝色衬衫");
+});
+
+test("a run names the price of all that it buys", async () => {
+  const storyBible = bibleOf({ 甲: "短发", 乙: "高个" });
+  const { canvas, group, run, sent } = await laidFilm(speaks("甲", "乙"), {
+    storyBible,
+    keyframesFirst: true,
+  });
+  runLongformGroup(canvas, group);
+  const text = [...document.querySelectorAll("dialog")].at(-1)!.textContent!;
+  const counts = [...text.matchAll(/(\d+) (张图片|段配音|秒视频)/g)].map(([, count]) => Number(count));
+  await run();
+  const bought = (field: string) => sent.filter((request) => field in request);
+  const films = bought("seconds").map(({ seconds }) => seconds);
+  expect(counts).toEqual([bought("size").length, bought("voiceDesc").length, films[0] + films[1]]);
+});
+
 test("nobody waits for a first shot that can lend them no voice", async () => {
   const beats = speaks("甲", "甲").map((beat) => ({ ...beat, seconds: 25 }));
   const { run, films, fails } = await laidFilm(
@@ -317,7 +400,7 @@ test("a clip that is late is waited for by the next run, and not bought again; o
   await run();
   expect([films().length, tools.stitch.mock.calls.length]).toEqual([2, 1]);
   shots()[0].status = "error";
-  fails.task = () => ({ message: "没有这个任务", status: 404 });
+  fails.task = () => ({ message: "没有这个任务", status: 404, isGatewaysWord: true });
   await run();
   expect(films()).toHaveLength(3);
 });
@@ -329,6 +412,48 @@ test("who runs a film again is told which shots may have been charged", async ()
   runLongformGroup(canvas, group);
   const text = [...document.querySelectorAll("dialog")].at(-1)!.textContent;
   expect(text).toContain("其中 2 段上次失败（1 段没有等到回应，可能已经计费）");
+});
+
+test("who has changed the storyboard or a picture since a clip was written hears of it before the price", async () => {
+  const { canvas, group, shots, sent, settled } = await laidFilm(speaks("甲", "甲"));
+  for (const [at, shot] of shots().entries())
+    Object.assign(shot, { segment_group: "《账本》", segment_index: at + 1, prompt: "走" });
+  const lead = canvas.addNode("image", { title: "角色_1", prompt: "穿米白开衫", src: "old.png" })!;
+  canvas.state.edges.push({ id: "e", from: lead.id, to: shots()[0].id });
+  const table = canvas.addNode("table", { rows: [["Shot 1｜0–5s", "Clip1", "旧"]] })!;
+  const looks = { [lead.id]: { prompt: "穿米白开衫", src: "old.png" } };
+  table.filmed = { film: "《账本》", rows: structuredClone(table.rows), looks };
+  // Its group is the user's to name.
+  group.label = "我的片子";
+  const asked = () => {
+    runLongformGroup(canvas, group);
+    return [...document.querySelectorAll("dialog")].at(-1)!;
+  };
+  lead.prompt = "穿红裙";
+  expect(asked().textContent).toContain("将生成 2 段");
+  lead.src = "new.png";
+  expect(asked().textContent).toContain("「角色_1」 在视频节点建好以后改过");
+  table.rows![0][2] = "新";
+  const dialog = asked();
+  expect(dialog.textContent).toContain("Shot 1、「角色_1」 在视频节点建好以后改过");
+  canvas.ui.sendChatMessage = vi.fn();
+  dialog.querySelector<HTMLElement>("button:last-of-type")!.click();
+  expect(canvas.ui.sendChatMessage).toHaveBeenCalledWith(
+    "《账本》的分镜表和「角色_1」改过了，请照它更新视频节点",
+  );
+
+  shots()[1].prompt = "走，@<ref:gone>";
+  expect(canvas.hooks.beforeOrder.ask(shots()[1])).toBeDefined();
+  shots()[1].prompt = "走";
+  const films = () => sent.filter((request) => "seconds" in request).length;
+  await settled(canvas.submitGeneration(shots()[1]));
+  expect(films()).toBe(1);
+  await canvas.submitGeneration(shots()[0]);
+  expect(films()).toBe(1);
+  const [, goOn] = [...document.querySelectorAll("dialog")].at(-1)!.querySelectorAll("button");
+  expect(goOn.textContent).toBe("仍按原来的内容生成");
+  goOn.click();
+  await expect.poll(films).toBe(2);
 });
 
 test("undoing what the user did during a run takes no paid film, voice or picture away", async () => {
@@ -510,6 +635,33 @@ test.each([
   );
 });
 
+test("an undo in the middle of a run takes nothing from the shots that are still to be bought", async () => {
+  const storyBible = bibleOf({ 甲: "短发" }, "车站");
+  const { canvas, run, fails, films } = await laidFilm(speaks("甲", "甲", "甲"), {
+    mode: "chain",
+    storyBible,
+  });
+  fails.video = () => canvas.undo();
+  await run();
+  expect(films().map(({ refImages, refAudios }) => [refImages.length, refAudios.length])).toEqual([
+    [1, 1],
+    [2, 1],
+    [2, 1],
+  ]);
+});
+
+test("a film gets its narration though its user has gone to a project that cannot be saved", async () => {
+  const { canvas, run, fails, sent, tools } = await laidFilm(speaks("甲"), { audioSource: "narration" });
+  const { projects } = window.kelvoDesktop!;
+  const { save } = projects;
+  const error = { code: "WRITE_FAILED", message: "保存失败：ENOSPC" } as const;
+  projects.save = async (request) => (request.projectName === "乙" ? { ok: false, error } : save(request));
+  fails.video = () => canvas.setProject("乙");
+  await run();
+  expect(tools.stitch).toHaveBeenCalledOnce();
+  expect(sent.filter(({ prompt }) => prompt === "台词0")).toHaveLength(1);
+});
+
 test("a film counts anew when a shot is deleted or taken out, and again when that is undone", async () => {
   const { canvas, group, shots, frames, run, tools } = await laidFilm(speaks("甲", "甲", "甲", "甲"), {
     keyframesFirst: true,
@@ -547,20 +699,37 @@ test.each([
   expect([...document.querySelectorAll("dialog")].at(-1)!.textContent).toContain(told);
 });
 
+function copyGroup(canvas: Canvas, group: CanvasNode) {
+  const originals = [group, ...canvas.groupChildren(group.id)];
+  const copies = new Map(
+    originals.map((node) => [
+      node.id,
+      {
+        ...structuredClone(withNamedReferences(canvas.scene, node)),
+        id: `copy-${node.id}`,
+        parentId: node.parentId && `copy-${group.id}`,
+      },
+    ]),
+  );
+  canvas.state.nodes.push(...copies.values());
+  canvas.hooks.copied.run(copies, canvas.state.edges);
+  return copies;
+}
+
+test("the shots of a copied film hold on to no picture that the copy may draw anew", async () => {
+  const { run, canvas, group, shots } = await laidFilm(speaks("甲", "甲"), { keyframesFirst: true });
+  await run();
+  expect(withNamedReferences(canvas.scene, shots()[0]).references).not.toEqual([]);
+  const copies = copyGroup(canvas, group);
+  expect(shots().flatMap(({ id }) => copies.get(id)!.references)).toEqual([]);
+});
+
 test("a copied film draws its own pictures and gets its own master", async () => {
   const { run, canvas, group, shots, films } = await laidFilm(speaks("甲", "甲"), {
     keyframesFirst: true,
     audioSource: "original",
   });
-  const originals = [group, ...canvas.groupChildren(group.id)];
-  const copies = new Map(
-    originals.map((node) => [
-      node.id,
-      { ...structuredClone(node), id: `copy-${node.id}`, parentId: node.parentId && `copy-${group.id}` },
-    ]),
-  );
-  canvas.state.nodes.push(...copies.values());
-  canvas.hooks.copied.run(copies, canvas.state.edges);
+  const copies = copyGroup(canvas, group);
   await run(copies.get(group.id) as LongNode);
   expect(films().map(({ prompt }) => /@图1 的本段首帧.*\n.*@图2 的主体形象/.test(prompt))).toEqual([
     true,

@@ -20,14 +20,14 @@ export function showsExistingGroup(canvas: Canvas, { id }: CanvasNode, what: str
 
 /** A wide dialog whose body is drawn from a draft, and follows it. */
 export function openDraftDialog(
-  { ui }: Canvas,
+  canvas: Canvas,
   title: string,
   icon: IconName,
   id: string,
   markup: () => string,
 ) {
-  const dialog = ui.openModal(
-    `${ui.modalTitle(title, icon)}<div id="${id}" class="long-form">${markup()}</div>`,
+  const dialog = canvas.openProjectDialog(
+    `${canvas.ui.modalTitle(title, icon)}<div id="${id}" class="long-form">${markup()}</div>`,
     { wide: true },
   );
   const body = dialog?.querySelector<HTMLElement>(`#${id}`);
@@ -44,7 +44,9 @@ const wishOf = ({ src, prompt, videoSeconds }: CanvasNode) => JSON.stringify([sr
 
 /** A plan is paid for: when the user is elsewhere and `open` cannot show it, it waits for the node's next start. */
 export function offerPlan(canvas: Canvas, project: string, node: CanvasNode, open: () => boolean) {
-  if (!open()) unseen(canvas).set(`${project} ${node.id}`, { wish: wishOf(node), open });
+  const keep = () => unseen(canvas).set(`${project} ${node.id}`, { wish: wishOf(node), open });
+  if (open()) canvas.whenDialogIsLeft(keep);
+  else keep();
 }
 
 export function opensWaitingPlan(canvas: Canvas, node: CanvasNode): boolean {

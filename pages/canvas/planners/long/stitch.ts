@@ -6,7 +6,7 @@ import { asNumber, hundredths, reasonOf, sum } from "../../../../common/values";
 import { dataOf } from "../../../answer";
 import type { Canvas } from "../../core/canvas";
 import { showResult } from "../../generation/landing";
-import { groupWorkOf, holdGroup } from "../group-work";
+import { asOneStep, groupWorkOf, holdGroup } from "../group-work";
 import { videoToolsOf } from "../plan/source";
 import { isShotReady } from "../shot-runs";
 import { startStitchProgress } from "../stitch-progress";
@@ -119,7 +119,7 @@ export async function stitchHeldGroup(canvas: Canvas, work: LongWork) {
     const joining = `合并 ${shots.length} 段镜头`;
     const progress = startStitchProgress(canvas, {
       group,
-      master: ensureLongformMaster(canvas, group),
+      master: canvas.inStep(work.step, () => ensureLongformMaster(canvas, group)),
       buttonAttr: STITCH_BUTTON,
       stage: "准备音轨",
       detail: `${joining} · 准备母带音轨…`,
@@ -152,8 +152,7 @@ export async function stitchLongform(canvas: Canvas, group: LongNode) {
   if (holder === STITCHING) return canvas.toast("正在缝合成片中，请稍候…");
   if (holder || canvas.videoBusyEntryOf(canvas.nodeById(sourceId)))
     return canvas.toast("当前视频还有任务在处理，请稍候再点缝合", "alert");
-  await holdGroup(canvas, group, { kind: STITCHING, label: "准备音轨…", sourceId }, (work) => {
-    canvas.pushHistory();
-    return stitchHeldGroup(canvas, work);
-  });
+  await holdGroup(canvas, group, { kind: STITCHING, label: "准备音轨…", sourceId }, (work) =>
+    stitchHeldGroup(canvas, asOneStep(canvas, work, canvas.pushHistory())),
+  );
 }

@@ -37,6 +37,21 @@ test.each(["ref-recreate", "replicate", "split"])(
   },
 );
 
+test("a plan goes with its project, and is there again with what was changed in it", async () => {
+  const { canvas, useTool, press, told, modalRoot } = await startPlanning();
+  await useTool("ref-recreate");
+  await press("[data-plan-count='1']");
+  await canvas.renameProject("甲", "甲二");
+  expect(modalRoot.hidden).toBe(false);
+  canvas.setProject("乙");
+  expect(modalRoot.hidden).toBe(true);
+  await told("回到那条视频再点一次就能打开");
+
+  canvas.setProject("甲二");
+  await useTool("ref-recreate");
+  expect(modalRoot.querySelectorAll("textarea")).toHaveLength(3);
+});
+
 test.each(["ref-recreate", "replicate", "split"])("%s of a sound costs nothing", async (tool) => {
   const { answers, sent, useTool, told } = await startPlanning();
   answers.probe = () => ({ ok: true, data: { durationSec: 16, width: 0, height: 0, hasAudio: true } });

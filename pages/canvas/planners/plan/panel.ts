@@ -31,14 +31,17 @@ export function openPlanPanel<Plan extends DraftPlan>(
   const { ui } = canvas;
   const { draft } = flow;
   const dialog = mayInterrupt(canvas, project)
-    ? ui.openModal(`${ui.modalTitle(flow.title, flow.icon)}<div id="replicatePlanBody"></div>`, {
+    ? canvas.openProjectDialog(`${ui.modalTitle(flow.title, flow.icon)}<div id="replicatePlanBody"></div>`, {
         wide: true,
       })
     : undefined;
-  if (!dialog) {
+  const tellWhere = () =>
     canvas.toast(`「${flow.title}」的计划已经准备好：回到那条视频再点一次就能打开，不会重复扣费`);
+  if (!dialog) {
+    tellWhere();
     return false;
   }
+  canvas.whenDialogIsLeft(tellWhere);
   const changed = (part(canvas).changed ??= new Map());
   const key = [project, flow.title, flow.film].join("\n");
   const left = changed.get(key);

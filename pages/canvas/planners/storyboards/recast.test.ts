@@ -31,6 +31,16 @@ test("faces follow the plan's own shots, and nothing else runs while they are pa
   expect(modalRoot.hidden).toBe(true);
 });
 
+test("no picture is bought for a canvas that could not keep it", async () => {
+  const { sent, press, agree, told } = await startSplit();
+  const error = { code: "WRITE_FAILED", message: "保存失败：ENOSPC" } as const;
+  window.kelvoDesktop!.projects.save = async () => ({ ok: false, error });
+  await press("[data-split-recap]");
+  await agree("开始重绘");
+  await told("没有提交：画布没能保存");
+  expect(sent.image).toEqual([]);
+});
+
 test("undoing what the user did between two pictures takes none of them away", async () => {
   const { canvas, answers, shots, press, agree, told } = await startSplit();
   const draw = answers.image;
@@ -55,9 +65,12 @@ test("undoing what the user did between two pictures takes none of them away", a
 
 test("a deleted frame can be painted again, and a copy's shots are fed by the copy's own nodes", async () => {
   const { canvas, source, sent, shots, press, agree, told } = await startSplit();
+  const group = canvas.splitGroupOf(source.id)!;
+  const below = canvas.addNode("image", { x: group.x, y: group.y + group.height + 50 })!;
   await press("[data-split-recap]");
   await agree("开始重绘");
   await told("已出 3 张");
+  expect(below.y).toBe(group.y + group.height + 50);
   canvas.state.selected = new Set([shots()[1].split.repaintNodeId!]);
   canvas.deleteSelected();
   await press("[data-split-recap]");

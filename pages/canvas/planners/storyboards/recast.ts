@@ -6,7 +6,7 @@ import { setFields } from "../../core/set-fields";
 import type { CanvasNode } from "../../core/types";
 import { CANCEL, openDialog, paragraph, priceLine } from "../dialog";
 import { holdGroup, refusesAsBusy } from "../group-work";
-import { layEdge, layNode } from "../laying";
+import { layAnew, layEdge, layNode } from "../laying";
 import { drawShots, pictureFrom, pictureSizeFor, SPLIT_REPAINT_MODEL } from "../pictures";
 import { isShotPending, submitShots } from "../shot-runs";
 import type { SplitShot } from "../split-layout";
@@ -50,7 +50,7 @@ function attachSplitRepaint(canvas: Canvas, group: CanvasNode, { split }: Canvas
   };
   const frame = setFields(known ?? layNode(canvas, "image", marks), { src, status: "ready" });
   Object.assign(split, { repaintedSrc: src, repaintNodeId: frame.id });
-  if (!known) canvas.relayoutSplitGroup(group, true);
+  if (!known) layAnew(canvas, group, () => canvas.relayoutSplitGroup(group, true));
 }
 
 async function repaintSplitShots(canvas: Canvas, group: CanvasNode, shots: SplitShot[]) {

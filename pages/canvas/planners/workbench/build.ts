@@ -23,6 +23,8 @@ interface Order extends ConfirmedPlan {
   url: string;
   info: SourceInfo;
   recognised: Recognition;
+  /** All that was heard in the source. */
+  heard: string;
   choices: Choices;
 }
 
@@ -87,7 +89,7 @@ function laySegments(
 }
 
 function layWorkbench(canvas: Canvas, order: Order, media: Media) {
-  const { source, url, info, plan, choices } = order;
+  const { source, url, info, plan, heard, choices } = order;
   // Without a recognition the slots that stand in for a cast show the segments' own frames.
   const own = plan.shots.map((shot, at) => ({ ...shot, frameSrc: media.frames[at] }));
   const recognised =
@@ -107,6 +109,7 @@ function layWorkbench(canvas: Canvas, order: Order, media: Media) {
       width: info.width,
       height: info.height,
       baselineCpm: plan.baselineCpm,
+      heard,
       shareMaterials: true,
       density: "single",
       direction: "",

@@ -115,7 +115,7 @@ export function installWorkbenchCards(canvas: Canvas) {
 
   followTyping(canvas, {
     attribute: "data-plevik-line",
-    read: (card) => card.text,
+    field: "text",
     write(card, _, typed) {
       card.text = typed;
       const head = canvas.nodeElement(card.id)?.querySelector(".plevik-card > header");

@@ -3,7 +3,7 @@ import { clamp } from "../../../../common/values";
 import type { Canvas } from "../../core/canvas";
 import { GROUP_PADDING, NODE_HEADING } from "../../core/constants";
 import type { CanvasNode } from "../../core/types";
-import { type FilmSize, layEdge, layNode, putNode } from "../laying";
+import { type FilmSize, layAnew, layEdge, layNode, putNode } from "../laying";
 import {
   plevikKeyframeOf,
   plevikLaneOf,
@@ -88,11 +88,22 @@ const besideGroup = (canvas: Canvas, group: CanvasNode) => ({
 /** What the user has moved stays where it is, unless forced. */
 export function relayoutPlevikGroup(canvas: Canvas, group: Workbench, force = false) {
   const { plevik } = group;
-  if (!force && plevik.layout === PLEVIK_LAYOUT_VERSION) return;
+  const { layout } = plevik;
+  if (!force && layout === PLEVIK_LAYOUT_VERSION) return;
   plevik.layout = PLEVIK_LAYOUT_VERSION;
-  const segments = plevikShots(canvas, group);
-  if (segments.length === 0) return;
+  if (plevikShots(canvas, group).length === 0) return;
 
+  // A new one looks for a place of its own.
+  if (layout === undefined) putLanes(canvas, group);
+  else layAnew(canvas, group, () => putLanes(canvas, group));
+  const master = plevikMasterOf(canvas, group);
+  if (master && master.x < group.x + group.width + 40)
+    putNode(master, { ...master, ...besideGroup(canvas, group) });
+}
+
+function putLanes(canvas: Canvas, group: Workbench) {
+  const { plevik } = group;
+  const segments = plevikShots(canvas, group);
   const slots = plevikSlots(canvas, group);
   const source = canvas.nodeById(plevik.sourceId);
   const header = canvas.groupHeaderHeight({ ...group, collapsed: false });
@@ -127,9 +138,6 @@ export function relayoutPlevikGroup(canvas: Canvas, group: Workbench, force = fa
   }
 
   canvas.syncGroupBounds(group);
-  const master = plevikMasterOf(canvas, group);
-  if (master && master.x < group.x + group.width + 40)
-    putNode(master, { ...master, ...besideGroup(canvas, group) });
 }
 
 /** The node where the stitched film lands. */

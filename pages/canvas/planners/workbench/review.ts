@@ -1,3 +1,4 @@
+import { repeatsSource } from "../../../../common/planning/replicate/dialogue";
 import { SPOKEN_LANGUAGE_LABELS } from "../../../../common/planning/spoken-language";
 import { friendlyMessage } from "../../../friendly-message";
 import { escapeHtml } from "../../../markup";
@@ -5,12 +6,21 @@ import { onPress } from "../../../shell/dialog-parts";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { actionButton, chip } from "../bar";
-import { CANCEL, openDialog, paragraph } from "../dialog";
+import { CANCEL, openDialog, paragraph, priceLine } from "../dialog";
 import { refusesAsBusy } from "../group-work";
 import { isShotReady, isShotRunning, submitShots } from "../shot-runs";
 import { editWorkbench, syncPlevikShotDraft } from "./compile";
 import { optimizePlevikShot, plevikReviewKey, plevikReviewReady } from "./optimise";
-import { isSegment, isWorkbench, languageOf, numberOf, type Segment, workbenchOf } from "./records";
+import {
+  isSegment,
+  isWorkbench,
+  languageOf,
+  numberOf,
+  plevikActiveSlotsForShot,
+  type Segment,
+  type Workbench,
+  workbenchOf,
+} from "./records";
 
 /* The only door to a segment's generation: the user sees every final prompt, and confirms here. */
 
@@ -25,6 +35,18 @@ function row(segment: Segment, draft: string, isOpen: boolean): string {
     `${referenceIssue ? paragraph(referenceIssue, "field-error") : ""}<pre>${escapeHtml(plevikReviewReady(segment) ? segment.prompt : draft)}</pre>` +
     `${actionButton("data-review-edit", segment.id, "查看或编辑本段")}</details>`
   );
+}
+
+/** Shown with another product, such a line would still sell the source's. */
+function keptLines(canvas: Canvas, group: Workbench, segments: Segment[]): string {
+  const kept = segments.filter(
+    (segment) =>
+      repeatsSource(canvas.plevikDialogueOf(segment), group.plevik.heard) &&
+      plevikActiveSlotsForShot(canvas, group, segment).some(({ kind }) => kind === "product"),
+  );
+  return kept.length > 0
+    ? `商品已经换了，第 ${kept.map(numberOf).join("、")} 段说的还是原片的台词。可以直接改台词，或在「AI 改版导演卡」里重写。`
+    : "";
 }
 
 export function openPlevikReview(
@@ -90,12 +112,13 @@ export function openPlevikReview(
   }
 
   const speech = `口播：${SPOKEN_LANGUAGE_LABELS[languageOf(group)] ?? "原片语言"} · ${group.plevik.voiceDescription || "默认音色"}`;
+  const kept = keptLines(canvas, group, targets);
   const rows = targets.map((segment, at) => row(segment, drafts[at], targets.length === 1));
   const dialog = openDialog(canvas, {
     title: "逐段优化与预览",
     icon: "text",
     wide: true,
-    body: `<div class="plevik-review">${rows.join("")}</div><p class="${failure ? "field-error" : "field-hint"}" role="status">${escapeHtml(failure || speech)}</p>`,
+    body: `<div class="plevik-review">${rows.join("")}</div>${kept && paragraph(kept, "notice warning")}<p class="${failure ? "field-error" : "field-hint"}" role="status">${escapeHtml(failure || speech)}</p>${pending.length > 0 ? "" : priceLine(canvas, targets)}`,
     actions: [
       { label: "关闭" },
       pending.length > 0

@@ -113,7 +113,15 @@ export async function startPlevikReplicate(canvas: Canvas, source: CanvasNode, {
       draft: draftOf(schedule, lines),
       note: [recognised.note, note].filter(Boolean).join(" · "),
       build: (confirmed) =>
-        buildPlevikWorkbench(canvas, { ...confirmed, source, url, info, recognised, choices }),
+        buildPlevikWorkbench(canvas, {
+          ...confirmed,
+          source,
+          url,
+          info,
+          recognised,
+          heard: transcript?.text ?? "",
+          choices,
+        }),
     });
   });
 }

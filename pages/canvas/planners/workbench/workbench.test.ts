@@ -117,6 +117,23 @@ test("keyframes: a run draws only what is missing or stale, and fetches what is 
   expect(sources).toEqual(["drawn-1.png", "fetched.png", "drawn-2.png", "0.mp4"].map(media));
 });
 
+test("what stands below a workbench makes way when the keyframes come, and keeps its order", async () => {
+  const { canvas, bench, press, told } = await startWorkbench();
+  const { x, y, height } = bench().group;
+  const size = { width: 300, height: 200 };
+  const photos = [100, 320].map(
+    (gap) => canvas.addNode("image", { x: x + 500, y: y + height + gap, ...size })!,
+  );
+  const elsewhere = canvas.addNode("image", { x: x - 900, y: y + height + 100, ...size })!;
+  const before = elsewhere.y;
+  await press("[data-plevik-synthesize]");
+  await told("已合成 2 段");
+  const now = bench().group;
+  expect(now.height).toBeGreaterThan(height + 100);
+  expect(photos.map((photo) => photo.y - now.y - now.height)).toEqual([100, 320]);
+  expect(elsewhere.y).toBe(before);
+});
+
 test("a new recognition leaves each photo with its person; one that fails changes nothing", async () => {
   const { answers, bench, fill, press, told } = await startWorkbench();
   const faces = () =>
@@ -166,7 +183,7 @@ test("the empty place of its film goes with a deleted workbench; a film stays", 
 
 describe("the review", () => {
   test("what was typed in the card outlives a change of the inputs and goes to the optimiser", async () => {
-    const { canvas, bench, fill, sent, agree } = await startWorkbench();
+    const { canvas, bench, fill, sent, agree, modalRoot } = await startWorkbench();
     const [segment] = bench().shots;
     // The view of this page has no size: only what lies over its corner is in it.
     canvas.openGenerationFor(Object.assign(segment, { x: -100, y: -100 }));
@@ -176,6 +193,7 @@ describe("the review", () => {
     fill(0, "她.png");
     await canvas.submitGeneration(segment);
     await agree("优化待处理的 1 段");
+    await expect.poll(() => modalRoot.textContent).toContain("预计使用 8 秒");
     await agree("确认生成");
     await expect.poll(() => sent.video).toHaveLength(1);
     expect(sent.optimize[0].prompt).toContain("手工补充：她先挥手");
@@ -250,6 +268,26 @@ describe("the review", () => {
     const isStale = (shot: CanvasNode) => canvas.nodeElement(shot.id)!.textContent!.includes("建议重跑");
     canvas.renderAll();
     expect(bench().shots.map(isStale)).toEqual([false, true]);
+  });
+
+  test("whoever has replaced the product learns which lines still sell the old one", async () => {
+    const planning = await startPlanning();
+    const text = "这瓶精华抹两滴就顺滑了。";
+    const words = [{ word: text, start: 9, end: 12 }];
+    planning.answers.transcribe = () => ({ ok: true, data: { text, words, segments: [] } });
+    const { canvas, bench, fill, press, modalRoot } = await lay(planning);
+    const note = async () => {
+      await press("[data-plevik-review]");
+      return modalRoot.querySelector(".warning")?.textContent;
+    };
+    expect(await note()).toBeUndefined();
+    fill(
+      bench().slots.findIndex(({ plevikSlot }) => plevikSlot.kind === "product"),
+      "杯子.png",
+    );
+    expect(await note()).toContain("第 2 段说的还是原片的台词");
+    canvas.nodeById(bench().shots[1].plevikShot.dialogueNodeId)!.text = "这只杯子六小时保温。";
+    expect(await note()).toBeUndefined();
   });
 
   test("without quota the user is asked once, and a stale segment stays stale", async () => {

@@ -29,10 +29,12 @@ export function makeSameFromReversePrompt(
     ? canvas.addMadeFromVideo("image", source, first, { title: `${base} · 首帧` })
     : undefined;
   const beside = frame ?? source;
+  const length = Math.round(result.meta.durationSec);
+  const isPart = length > seconds;
   const { width, height } = canvas.kinds.get("video");
   const film = canvas.addNode("video", {
     ...canvas.derivedPlacement(beside, width, height),
-    title: `${base} · 同款复刻`,
+    title: `${base} · 同款复刻${isPart ? `（前 ${seconds} 秒）` : ""}`,
     prompt: frame ? text.replaceAll(/@图1(?!\d)/g, promptMarker(frame.id)) : text,
     videoRatio: result.meta.ratio || "9:16",
     videoSeconds: seconds,
@@ -49,7 +51,9 @@ export function makeSameFromReversePrompt(
   canvas.revealNode(film);
   canvas.openGenerationFor(film);
   canvas.hooks.changed.run(canvas.state);
-  canvas.toast(frame ? "已创建同款节点并绑定首帧 @图1，可直接调整或生成" : "已创建同款节点并填入反推提示词");
+  const made = frame ? "已创建同款节点并绑定首帧 @图1，可直接调整或生成" : "已创建同款节点并填入反推提示词";
+  const rest = `。原片 ${length} 秒，这个节点只做前 ${seconds} 秒`;
+  canvas.toast(isPart ? made + rest : made);
 }
 
 /** Lays the sheets of pictures and the report beside the film. */

@@ -3,7 +3,8 @@ import { expect, test } from "vitest";
 import type { ReversePromptResult } from "../../../../common/records/reverse-prompt";
 import { testCanvas } from "../../canvas.fixture";
 import { overlaps } from "../../core/boxes";
-import { placeReversePromptOnCanvas } from "./placing";
+import { modules } from "../../modules";
+import { makeSameFromReversePrompt, placeReversePromptOnCanvas } from "./placing";
 import { activeReversePromptForMakeSame, buildReversePromptMarkdownReport } from "./texts";
 
 const result = (fields: Partial<ReversePromptResult> = {}): any => ({
@@ -52,6 +53,18 @@ test.each([
 ] as const)("one take of %s (%s) has what fits into it", (format, h3Mode, fields, expected) => {
   const { text, seconds, useRefFrame } = activeReversePromptForMakeSame(result(fields), { format, h3Mode });
   expect([text, seconds, useRefFrame]).toEqual(expected);
+});
+
+test.each([
+  [24.4, "海 · 同款复刻（前 12 秒）", "原片 24 秒，这个节点只做前 12 秒"],
+  [12.3, "海 · 同款复刻", "可直接调整或生成"],
+])("a card that makes a film of %d s anew says how much of it", (durationSec, title, told) => {
+  const { canvas, toasts } = testCanvas(...modules);
+  const source = canvas.addNode("video", { title: "海" })!;
+  const meta = { ...result().meta, durationSec };
+  makeSameFromReversePrompt(canvas, source, result({ meta }), { format: "h3", h3Mode: "ref" });
+  expect(canvas.state.nodes.at(-1)).toMatchObject({ title, videoSeconds: 12 });
+  expect(toasts.at(-1)).toMatch(new RegExp(`${told}$`));
 });
 
 test("the report tells each shot and leaves out what nobody saw", () => {

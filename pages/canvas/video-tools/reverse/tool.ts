@@ -59,7 +59,7 @@ export function installReversePromptTool(canvas: Canvas) {
       work: (bridge, film) => bridge.reversePrompt({ ...film, ...request }),
       land(source, result) {
         // Also when the film has been deleted: an undo brings it back, and nobody should pay again.
-        canvas.changeSettings(source, () => void (source.videoReverseData = result));
+        source.videoReverseData = result;
         return { nodes: [], done: `已看懂视频并反推 ${result.shots.length} 个镜头提示词` };
       },
     });

@@ -2,7 +2,7 @@ import { html, icon, served } from "../../../html";
 import { badge, button, removeButton, switches } from "../../controls";
 import type { ReviewState } from "../desk";
 import type { VideoJob } from "../jobs";
-import type { Segment } from "../segment";
+import { placeOf, type Segment } from "../segment";
 import { generateStage } from "./generate";
 import { productStage } from "./product";
 import { scriptStage } from "./script";
@@ -33,17 +33,16 @@ function groupMarkup({ desk }: StudioView) {
     ({ segment: { id, data }, state }) =>
       html`<button class="choice" type="button" data-key="${id}" data-act="segment" data-value="${id}" aria-pressed="${String(id === desk.state.current.id)}">第 ${(data.sourceSegment?.index ?? 0) + 1} 段 · ${data.videoSeconds} 秒${badge(state, STATE_LOOKS[state])}</button>`,
   );
-  const label = waiting > 0 ? `优化全部待审段（${waiting} 段，使用文本额度）` : "各段提示词已就绪";
+  const label =
+    waiting > 0 ? `优化全部待审段（${waiting} 段，使用文本额度）` : desk.unwritten() || "各段提示词已就绪";
   return html`<div class="viral-row" data-key="group">${choices}${button(label, "batch", { look: "quiet small", disabled: waiting === 0, busy: desk.isBusy("batch") })}</div>`;
 }
 
 function othersMarkup({ desk }: StudioView) {
   const rows = desk.others().map((segment) => {
     const { id, data } = segment;
-    const part =
-      data.sourceSegment && data.sourceSegment.count > 1 ? ` · 第 ${data.sourceSegment.index + 1} 段` : "";
     const state = desk.reviewStateOf(segment);
-    return html`<span class="viral-row" data-key="${id}">${button(html`${titleOf(segment)}${part}${state === "已提交" && badge(state, "accent")}`, "segment", { value: id, look: "small" })}${removeButton("删除这一段", "removeSegment", id)}</span>`;
+    return html`<span class="viral-row" data-key="${id}">${button(html`${titleOf(segment)}${placeOf(data)}${state === "已提交" && badge(state, "accent")}`, "segment", { value: id, look: "small" })}${removeButton("删除这一段", "removeSegment", id)}</span>`;
   });
   return (
     rows.length > 0 &&

@@ -130,61 +130,77 @@ export function report(result: Partial<AuditResult>, { limit = 4000 } = {}): str
     for (const entry of entries.slice(0, limit)) lines.push(`  ${lineOf(entry)}`);
   };
   const section = <Entry>(
-    entries: Entry[] | undefined,
+    entries: Entry[],
     heading: (count: number) => string,
     lineOf: (entry: Entry) => string,
   ) => {
-    if (!entries) return;
     lines.push(heading(entries.length));
     list(entries, lineOf);
   };
-  const { supports, depth: { problems = [], passing = [], missing = [] } = {} } = result;
-  const free = result.loose?.filter((end) => end.free) ?? [];
+  const problems = (name: string) => (n: number) => `${name}: ${counted(n, "problem")}`;
 
-  section(result.clearance ?? [], (n) => `clearance: ${counted(n, "problem")}`, clashLine);
-  section(result.apart, (n) => `clearance apart: ${counted(n, "problem")}`, clashLine);
-  section(result.terminals, (n) => `terminals: ${counted(n, "end")} not on a mount`, terminalLine);
-  section(
-    result.loose?.filter((end) => !end.free),
-    (n) => `loose ends: ${n}`,
-    looseLine,
-  );
-  section(result.folds, (n) => `screen folds: ${n}`, foldLine);
-  if (supports) {
-    const { loose, hanging, sunk } = supports;
-    const counts = [
-      counted(loose.length, "unsupported solid"),
-      counted(hanging.length, "hanging tube"),
-      counted(sunk.length, "sunk pair"),
-    ];
-    lines.push(`support: ${counts.join(" · ")}`);
-    list(loose, (name) => `loose   ${name}`);
-    list(hanging, (name) => `hanging ${name}`);
-    list(sunk, ({ a, b, depth }) => `sunk    ${a} × ${b}   ${two(depth)} deep`);
+  // In this order. Whatever is counted as a failure has to be named here too.
+  const sections: { [Name in keyof AuditResult]: (part: AuditResult[Name]) => void } = {
+    clearance: (clashes) => section(clashes, problems("clearance"), clashLine),
+    apart: (clashes) => section(clashes, problems("clearance apart"), clashLine),
+    terminals: (ends) => section(ends, (n) => `terminals: ${counted(n, "end")} not on a mount`, terminalLine),
+    loose: (ends) =>
+      section(
+        ends.filter((end) => !end.free),
+        (n) => `loose ends: ${n}`,
+        looseLine,
+      ),
+    folds: (folds) => section(folds, (n) => `screen folds: ${n}`, foldLine),
+    supports({ loose, hanging, sunk }) {
+      const counts = [
+        counted(loose.length, "unsupported solid"),
+        counted(hanging.length, "hanging tube"),
+        counted(sunk.length, "sunk pair"),
+      ];
+      lines.push(`support: ${counts.join(" · ")}`);
+      list(loose, (name) => `loose   ${name}`);
+      list(hanging, (name) => `hanging ${name}`);
+      list(sunk, ({ a, b, depth }) => `sunk    ${a} × ${b}   ${two(depth)} deep`);
+    },
+    depth: (depth) => section(depth.problems, problems("depth order"), depthLine),
+    flight: (clashes) => section(clashes, (n) => `through in mid-flight: ${counted(n, "pair")}`, clashLine),
+    self: (overlaps) =>
+      section(
+        overlaps,
+        (n) => `self-overlap: ${counted(n, "chunk")} whose outline crosses itself on screen`,
+        selfLine,
+      ),
+    wobble: (profiles) =>
+      section(
+        profiles,
+        (n) => `wobble: ${counted(n, "smoothed profile")} whose slope turns between its ends`,
+        wobbleLine,
+      ),
+    seats: (seats) => section(seats, (n) => `saddles off their host apart: ${n}`, seatLine),
+    cover: (items) =>
+      section(
+        items,
+        (n) =>
+          `stand-in shapes: ${counted(n, "item")} whose recorded shape covers too little of what it draws`,
+        coverLine,
+      ),
+    crowding: (pairs) =>
+      section(
+        pairs,
+        (n) => `crowding: ${counted(n, "pair")} where a bend or end touches another line on screen`,
+        crowdingLine,
+      ),
+  };
+  const depth = { problems: [], passing: [], missing: [], ...result.depth };
+  const whole: Partial<AuditResult> = { ...result, clearance: result.clearance ?? [], depth };
+  function write<Name extends keyof AuditResult>(name: Name) {
+    const part = whole[name];
+    if (part) sections[name](part);
   }
-  section(problems, (n) => `depth order: ${counted(n, "problem")}`, depthLine);
-  section(result.flight, (n) => `through in mid-flight: ${counted(n, "pair")}`, clashLine);
-  section(
-    result.self,
-    (n) => `self-overlap: ${counted(n, "chunk")} whose outline crosses itself on screen`,
-    selfLine,
-  );
-  section(
-    result.wobble,
-    (n) => `wobble: ${counted(n, "smoothed profile")} whose slope turns between its ends`,
-    wobbleLine,
-  );
-  section(result.seats, (n) => `saddles off their host apart: ${n}`, seatLine);
-  section(
-    result.cover,
-    (n) => `stand-in shapes: ${counted(n, "item")} whose recorded shape covers too little of what it draws`,
-    coverLine,
-  );
-  section(
-    result.crowding,
-    (n) => `crowding: ${counted(n, "pair")} where a bend or end touches another line on screen`,
-    crowdingLine,
-  );
+  for (const name of Object.keys(sections) as (keyof AuditResult)[]) write(name);
+
+  const { passing, missing } = depth;
+  const free = result.loose?.filter((end) => end.free) ?? [];
   if (passing.length) section(passing, () => passingHeading(passing), passingLine);
   if (missing.length)
     lines.push(`items with no shape: ${missing.length}  ${missing.slice(0, 20).join(", ")}`);

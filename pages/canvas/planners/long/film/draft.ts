@@ -29,6 +29,8 @@ export interface LongfilmDraft {
   /** The node's prompt, trimmed: the idea or the script. */
   prompt: string;
   structured?: boolean;
+  /** A screenplay, whose people speak for themselves. */
+  isPlayed?: boolean;
   refNode?: CanvasNode;
   anchorImage?: ReferenceRecord;
   characterImages: ReferenceRecord[];

@@ -213,9 +213,10 @@ function reuseClips(rows: { frame?: CanvasNode; shot: LongNode }[], finished: Ro
   return rows.filter(({ frame, shot }) => {
     const { video: old, frame: oldFrame } = clipFor(shot.longform, finished) ?? {};
     if (!old) return false;
-    const { dialogue, rawPrompt, structured, beats, characters, looks, sfx, listenedSrc } = old.longform;
+    const { dialogue, rawPrompt, structured, beats, characters, looks, sfx, listenedSrc, leadSrc } =
+      old.longform;
     const words = { dialogue, rawPrompt, structured, beats, characters, looks, sfx };
-    Object.assign(shot.longform, words, { listenedSrc });
+    Object.assign(shot.longform, words, { listenedSrc, leadSrc });
     writePrompt(shot, old.prompt ?? "");
     setFields(shot, resultOf(old));
     if (frame && oldFrame && isShotReady(oldFrame))

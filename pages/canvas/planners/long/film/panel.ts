@@ -131,10 +131,12 @@ export function openLongfilmPlanPanel(canvas: Canvas, project: string, film: Pla
   const markup = () => renderLongfilmPlanPanel(canvas, film, isAccepted);
   const dialog =
     mayInterrupt(canvas, project) && openDraftDialog(canvas, TITLE, "film", "longfilmPlanBody", markup);
+  const tellWhere = () => canvas.toast(`「${TITLE}」已经准备好：回到那个节点再点一次就能打开，不会重复扣费`);
   if (!dialog) {
-    canvas.toast(`「${TITLE}」已经准备好：回到那个节点再点一次就能打开，不会重复扣费`);
+    tellWhere();
     return false;
   }
+  canvas.whenDialogIsLeft(tellWhere);
   const { body, redraw } = dialog;
   const change = (work: () => unknown) => {
     work();

@@ -1,11 +1,11 @@
-import { longfilmSingleShot } from "../../../../../common/models/longfilm";
+import { leastSegments, longfilmSingleShot } from "../../../../../common/models/longfilm";
 import {
   type Ask,
   requestLongfilmRefShots,
   requestLongfilmScriptShots,
   requestLongfilmShots,
 } from "../../../../../common/planning/long/film-requests";
-import { type IdeaBeat, ideaRows, leastSegments } from "../../../../../common/planning/long/idea-rows";
+import { type IdeaBeat, ideaRows } from "../../../../../common/planning/long/idea-rows";
 import { referenceRows } from "../../../../../common/planning/long/reference-rows";
 import { scriptRows } from "../../../../../common/planning/long/script-rows";
 import { splitStructuredPromptLocally } from "../../../../../common/planning/long/structured-split";
@@ -89,9 +89,15 @@ const scriptRoad: Road = async (planning, draft) => {
       return null;
     },
   );
+  const listen = async (lines: string[]) => {
+    const heard = await canvas.bridge?.videoTools
+      .lineTimes({ url: master.node.src ?? "", lines })
+      .catch(() => undefined);
+    return heard?.ok ? heard.data.starts : [];
+  };
   return {
     ...draft,
-    ...scriptRows(script, total, modelMax, answered),
+    ...(await scriptRows(script, total, modelMax, answered, listen)),
     target: total,
     audioNodeId: master.node.id,
   };

@@ -41,6 +41,12 @@ export function scriptRefusal(canvas: Canvas, node: CanvasNode, script: string):
 const mastersOf = ({ state }: Canvas, { id }: CanvasNode) =>
   state.nodes.filter(({ longfilmScriptAudio }) => longfilmScriptAudio?.sourceId === id);
 
+/** The reading that planning will have made first; none when it is there. */
+export const readingToBuy = (canvas: Canvas, source: CanvasNode, script: string) =>
+  mastersOf(canvas, source).some((node) => node.prompt?.trim() === script && !isShotPending(canvas, node))
+    ? []
+    : [{ id: "", type: "audio", modelId: DEFAULT_AUDIO_MODEL, prompt: script }];
+
 /** The reading of another text is left alone: it is paid for, and an earlier film may lie under it. */
 function layMaster(canvas: Canvas, source: CanvasNode, script: string): CanvasNode {
   const told = { title: scriptAudioTitle(script), prompt: script };
@@ -67,7 +73,7 @@ export async function ensureLongfilmScriptAudio(
   const read = <T>(reader: () => T) => canvas.workIn(project, reader);
   let master = await read(() => mastersOf(canvas, source).find(({ prompt }) => prompt?.trim() === script));
   if (!master || !isShotReady(master)) {
-    if (!(await mayPay(canvas, "audio", NO_KEY))) return undefined;
+    if (!(await mayPay(canvas, "audio", project, NO_KEY))) return undefined;
     canvas.toast("先生成旁白母带，拿到真实时长…");
     tell("生成旁白母带…");
     const { id = "" } =

@@ -7,10 +7,11 @@ import { longformClock } from "../../../../../common/seconds";
 import { cutTo } from "../../../../../common/values";
 import { escapeHtml } from "../../../../markup";
 import type { Canvas } from "../../../core/canvas";
-import { paragraph } from "../../dialog";
+import { paragraph, priceLine } from "../../dialog";
 import { cutStyleRow, factList, footer, type LengthRange, lengthControl } from "../controls";
 import type { LongfilmDraft } from "./draft";
 import { optionRows } from "./options";
+import { readingToBuy } from "./script-audio";
 
 function figuresOf(canvas: Canvas, { node, mode, source, target, forceSplit, prompt }: LongfilmDraft) {
   const ceiling = canvas.longfilmPlanMax(node, mode, forceSplit, source);
@@ -28,7 +29,7 @@ type Figures = ReturnType<typeof figuresOf>;
 
 /** What is said of a film, by what it is made from. */
 function wordsOf(draft: LongfilmDraft, { isSingle, clock, chars, reading, modelMax }: Figures) {
-  const { source, structured, refNode, anchorImage, characterImages, audioSource } = draft;
+  const { source, structured, isPlayed, refNode, anchorImage, characterImages, audioSource } = draft;
   if (source === "ref") {
     return {
       lead: isSingle
@@ -61,6 +62,16 @@ function wordsOf(draft: LongfilmDraft, { isSingle, clock, chars, reading, modelM
       next: "生成分镜",
     };
   }
+  if (isPlayed) {
+    return {
+      lead: `这是剧本：由分镜模型按场次和对白拍成 ${clock}（每段 4–${modelMax}s），人物自己说台词，不念旁白。`,
+      name: "剧本",
+      more: ` · ${chars} 字`,
+      basis: "按内容定段",
+      hint: "要拍得更全就加长总时长，或分几条来拍。",
+      next: "生成分镜",
+    };
+  }
   return {
     lead: `单段上限 ${modelMax} 秒；将先由分镜模型按内容拆成多段（每段 4–${modelMax}s，总长 ${clock}），逐段生成后缝合。`,
     name: "一句创意",
@@ -79,12 +90,13 @@ function anchorChip(canvas: Canvas, { anchorImage, characterImages, structured }
 }
 
 export function renderLongfilmSetup(canvas: Canvas, draft: LongfilmDraft, range: LengthRange): string {
-  const { node, mode, source, target, multiShot } = draft;
+  const { node, mode, source, target, multiShot, prompt, audioOverride } = draft;
   const figures = figuresOf(canvas, draft);
   const { isSingle, count, avg, modelMax } = figures;
   const { lead, name, more, basis, hint, next } = wordsOf(draft, figures);
   const model = canvas.longfilmShotModel(node, mode, source);
   const hasCuts = source === "ref" && !isSingle;
+  const reading = source === "script" && !audioOverride ? readingToBuy(canvas, node, prompt) : [];
   const split = basis
     ? `${basis}：${count}–${Math.max(count, Math.floor(target / 4))} 段（每段 ≤ ${modelMax}s）`
     : `按内容切段：单段 4–${modelMax}s`;
@@ -105,6 +117,7 @@ export function renderLongfilmSetup(canvas: Canvas, draft: LongfilmDraft, range:
       "分段生成使用视频额度。",
     ]),
     hint ? paragraph(hint, "plan-note") : "",
+    reading.length > 0 ? priceLine(canvas, reading) : "",
     footer("下一步：确认分镜与台词", "longfilmNext", next),
   ].join("");
 }

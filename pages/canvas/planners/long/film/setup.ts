@@ -62,7 +62,7 @@ export async function openLongfilmSetup(
 
   const project = canvas.projectMark();
   const requested = target > 0 ? target : canvas.longfilmDurationRequest(node);
-  const { source, mode, isStructured: structured } = longfilmKindOf(wired);
+  const { source, mode, isStructured: structured, isPlayed } = longfilmKindOf(wired);
   const refNode = canvas.nodeById(wired.ref?.id);
   const materials = materialsOf(canvas, node, source);
   // One that cannot be read is refused when it is planned.
@@ -78,6 +78,7 @@ export async function openLongfilmSetup(
     ...materials,
     mode,
     structured,
+    isPlayed,
     refNode,
     forceSplit,
     // Planning measures a reference and a reading all the same; the dialog must not promise another length.
@@ -88,7 +89,8 @@ export async function openLongfilmSetup(
   };
   if (!mayInterrupt(canvas, project)) return undefined;
   canvas.closeGenerationPanel();
-  if (requested && source === "idea") await startLongfilmPlan(canvas, draft);
+  // Whoever has brought a long text should see what becomes of it before it is paid for.
+  if (requested && source === "idea" && !isPlayed) await startLongfilmPlan(canvas, draft);
   else openSetupDialog(canvas, draft);
   return draft;
 }

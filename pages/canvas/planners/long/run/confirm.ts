@@ -5,13 +5,27 @@ import type { Canvas } from "../../../core/canvas";
 import { CANCEL, openDialog, paragraph, priceLine } from "../../dialog";
 import { refusesAsBusy } from "../../group-work";
 import { isShotPending } from "../../shot-runs";
-import { isLongFilm, type LongNode, longformShots, spanOf } from "../group";
+import {
+  isLongFilm,
+  type LongNode,
+  longfilmAnchorNode,
+  longfilmSceneAnchorNode,
+  longfilmVoiceAnchorNodes,
+  longformFrameRows,
+  longformShots,
+  spanOf,
+} from "../group";
+import { outdatedNote } from "../look";
+import { narrationToBuy } from "./narration";
 import { picturesToBuy } from "./pictures";
 import { runConfirmed } from "./run";
+import { storyboardQuestion } from "./storyboard";
+import { samplesOf, samplesToBuy, waitingSpeakers } from "./voices";
 
 /* What a run will make, told before anything is paid. */
 
-function wayNote({ source, mode = "hybrid" }: LongVideoRecord, count: number): string {
+function wayNote(canvas: Canvas, group: LongNode, count: number): string {
+  const { source, mode = "hybrid" } = group.longform;
   if (source === "ref")
     return count === 1
       ? "整条参考视频当作一次生成，不用切片。"
@@ -20,21 +34,37 @@ function wayNote({ source, mode = "hybrid" }: LongVideoRecord, count: number): s
   if (mode === "chain") return "每段出片后抽取 2s 尾段与精确末帧并锁定主角定妆与音色，无缝往后接演。";
   if (source === "script")
     return count === 1 ? "整条共用同一张照片，一次出片。" : "所有段共用定妆与场景锚点，镜头并行推进。";
-  return "所有段共用定妆、统一场景空镜与首帧关键帧并行出片。";
+  const shared = [
+    longfilmAnchorNode(canvas, group) && "定妆",
+    longfilmSceneAnchorNode(canvas, group) && "统一场景空镜",
+  ].filter(Boolean);
+  const hasFrames = longformFrameRows(canvas, group).some(({ frame }) => frame);
+  const common = shared.length > 0 ? `共用${shared.join("、")}` : "";
+  return `所有段${common}${hasFrames ? `${common && "，"}先出首帧关键帧，再` : ""}并行出片。`;
 }
 
-function soundNote(record: LongVideoRecord): string {
+/** Whose voices the shots will share. */
+function voiceNote(canvas: Canvas, group: LongNode): string {
+  if (samplesOf(canvas, group).length > 0) return "（多段音色锁定）";
+  const isHeard =
+    longfilmVoiceAnchorNodes(canvas, group).length === 0 && waitingSpeakers(canvas, group).length > 1;
+  return isHeard ? "（先出片的分段会听一遍，为后面的分段留音色，另用文本额度）" : "";
+}
+
+function soundNote(canvas: Canvas, group: LongNode): string {
+  const { longform: record } = group;
   const source = audioSourceOf(record);
   if (source === "original") return "，并贴回参考视频的原声";
-  if (source === "segments") return "，保留每段原生对白与声场（多段音色锁定）";
+  if (source === "segments") return `，保留每段原生对白与声场${voiceNote(canvas, group)}`;
   return record.narration ? "，并贴回 TTS 母带旁白" : "（保留原生声场）";
 }
 
-function filmQuestion(record: LongVideoRecord, shots: LongNode[]) {
+function filmQuestion(canvas: Canvas, group: LongNode, shots: LongNode[]) {
+  const { longform: record } = group;
   const count = shots.length;
   const seconds = sum(shots.map((shot) => coveringSeconds(spanOf(shot))));
   const music = record.bgmUrl ? `，最后自动混入全局配乐「${record.bgmTitle || "BGM"}」（人声闪避）` : "";
-  const text = `将生成 ${count} 段，合计 ${seconds} 秒，使用视频额度。${wayNote(record, count)}全部出片后自动微淡化缝合${soundNote(record)}${music}。`;
+  const text = `将生成 ${count} 段，合计 ${seconds} 秒，使用视频额度。${wayNote(canvas, group, count)}全部出片后自动微淡化缝合${soundNote(canvas, group)}${music}。`;
   const { mode = "hybrid" } = record;
   if (mode === "chain") return { title: "长片 · 尾段续写", text, label: "开始续写" };
   if (mode === "hybrid") return { title: "长片 · 混合智能", text, label: `开始混合生成 (${count} 段)` };
@@ -60,7 +90,7 @@ export function runLongformGroup(canvas: Canvas, group: LongNode) {
   if (shots.length === 0) return canvas.toast("每一段都已经出片，可以直接点「缝合」");
 
   const { title, text, label } = isFilm
-    ? filmQuestion(group.longform, shots)
+    ? filmQuestion(canvas, group, shots)
     : reshootQuestion(group.longform, shots);
   const failed = shots.filter(({ status }) => status === "error");
   const unclear = failed.filter(({ error }) => error?.includes("可能已经生成并计费")).length;
@@ -69,10 +99,20 @@ export function runLongformGroup(canvas: Canvas, group: LongNode) {
     failed.length > 0
       ? `其中 ${failed.length} 段上次失败${charged}，只重投这些段，已出片的不会重复扣费。`
       : "";
-  openDialog(canvas, {
-    title,
-    icon: "sparkles",
-    body: paragraph(again + text) + priceLine(canvas, [...picturesToBuy(canvas, group), ...shots]),
-    actions: [CANCEL, { label, run: () => runConfirmed(canvas, group, shots) }],
-  });
+  const isSpoken = audioSourceOf(group.longform) === "segments";
+  const toBuy = [
+    ...picturesToBuy(canvas, group),
+    ...(isSpoken ? samplesToBuy(canvas, group) : narrationToBuy(canvas, group)),
+    ...shots,
+  ];
+  const ask = () =>
+    openDialog(canvas, {
+      title,
+      icon: "sparkles",
+      body: paragraph(again + text + outdatedNote(canvas, group)) + priceLine(canvas, toBuy),
+      actions: [CANCEL, { label, run: () => runConfirmed(canvas, group, shots) }],
+    });
+  const askFirst = storyboardQuestion(canvas, shots);
+  if (askFirst) askFirst(ask);
+  else ask();
 }

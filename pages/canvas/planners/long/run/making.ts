@@ -1,5 +1,6 @@
 import { friendlyMessage } from "../../../../friendly-message";
 import type { Canvas } from "../../../core/canvas";
+import type { Step } from "../../../core/types";
 import { GENERATION_LIMIT_MAX, runConcurrentPool } from "../../../generation/pool";
 import { isShotPending, isShotReady, isShotRunning } from "../../shot-runs";
 
@@ -7,6 +8,7 @@ import { isShotPending, isShotReady, isShotRunning } from "../../shot-runs";
 
 /** Reads the canvas with the work's project around it; nothing once what it works on is gone. */
 export interface Reading {
+  readonly step?: Step;
   read<T>(reader: () => T): Promise<T | undefined>;
 }
 
@@ -24,12 +26,12 @@ export async function makeNode(canvas: Canvas, work: Reading, id: string): Promi
     .read(() => {
       const node = canvas.nodeById(id);
       if (!node || !isShotPending(canvas, node)) return undefined;
-      canvas.runWithoutStep(node);
       return node.type === "image" && node.recoveryId
         ? canvas.recoverFailedImageNode(node)
         : canvas.submitGeneration(node, {
             originProject: canvas.ownerProject(),
             isPrepared: true,
+            step: work.step,
             takesLateFilm: true,
           });
     })

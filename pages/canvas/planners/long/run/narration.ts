@@ -7,7 +7,7 @@ import { mayPay } from "../../../generation/access";
 import { layNode } from "../../laying";
 import { isShotPending, isShotReady } from "../../shot-runs";
 import { narrationTitle } from "../frames";
-import { placeSound } from "../grid";
+import { addSound } from "../grid";
 import { type LongNode, type LongWork, longfilmNarrationNode, longformShots } from "../group";
 import { finishNode } from "./making";
 
@@ -16,6 +16,21 @@ export const longfilmNarrationScript = (canvas: Canvas, group: LongNode) =>
     .map(({ longform }) => longform.dialogue?.trim())
     .filter(Boolean)
     .join("\n");
+
+/** It reads the film's lines as they are. A script's pictures were cut to its reading. */
+const isLasting = ({ longfilmScriptAudio, longfilmNarration }: CanvasNode, lines: string) =>
+  longfilmScriptAudio !== undefined || (longfilmNarration?.lines ?? lines) === lines;
+
+/** What a run or a stitch will have read out. */
+export function narrationToBuy(canvas: Canvas, group: LongNode) {
+  const { longform: record } = group;
+  if (audioSourceOf(record) !== "narration" || !record.narration) return [];
+  const known = longfilmNarrationNode(canvas, group);
+  const lines = longfilmNarrationScript(canvas, group);
+  const isCurrent = known && isLasting(known, lines);
+  if (isCurrent ? !isShotPending(canvas, known) : !lines) return [];
+  return [isCurrent ? known : { id: "", type: "audio", modelId: SEED_AUDIO_MODEL, prompt: lines }];
+}
 
 /** A film never ends up silent for want of lines. */
 function fallBack(canvas: Canvas, { longform: record }: LongNode) {
@@ -33,13 +48,11 @@ function narratorOf(canvas: Canvas, group: LongNode): CanvasNode | undefined {
   }
   const known = longfilmNarrationNode(canvas, group);
   const lines = longfilmNarrationScript(canvas, group);
-  // A script's pictures were cut to its reading.
-  if (known && (known.longfilmScriptAudio || (known.longfilmNarration?.lines ?? lines) === lines))
-    return known;
+  if (known && isLasting(known, lines)) return known;
   if (!lines) return void fallBack(canvas, group);
 
   const node = known ?? layNode(canvas, "audio", { modelId: SEED_AUDIO_MODEL });
-  if (!known) placeSound(canvas, group, node);
+  if (!known) addSound(canvas, group, node);
   record.audioUrl = "";
   const longfilmNarration = { groupId: group.id, lines };
   return setFields(node, {
@@ -55,7 +68,7 @@ function narratorOf(canvas: Canvas, group: LongNode): CanvasNode | undefined {
 export async function ensureLongfilmNarration(canvas: Canvas, work: LongWork): Promise<string | undefined> {
   const node = await work.land((group) => narratorOf(canvas, group));
   if (!node) return undefined;
-  if (!isShotReady(node) && (!isShotPending(canvas, node) || (await mayPay(canvas, "audio")))) {
+  if (!isShotReady(node) && (!isShotPending(canvas, node) || (await mayPay(canvas, "audio", work.project)))) {
     work.tell("生成旁白…");
     await finishNode(canvas, work, node.id);
   }

@@ -4,7 +4,7 @@ import { friendlyMessage } from "../../../../friendly-message";
 import type { Canvas } from "../../../core/canvas";
 import { mayPay } from "../../../generation/access";
 import { GENERATION_LIMIT_MAX, runConcurrentPool } from "../../../generation/pool";
-import { holdGroup } from "../../group-work";
+import { asOneStep, holdGroup } from "../../group-work";
 import { isShotPending, isShotReady } from "../../shot-runs";
 import {
   isLongFilm,
@@ -118,16 +118,13 @@ export function runConfirmed(canvas: Canvas, group: LongNode, shots: LongNode[])
     group,
     { kind: RUNNING, label, sourceId: group.longform.sourceId },
     async (held) => {
-      if (!(await mayPay(canvas, "video", isFilm ? NO_KEY : undefined))) return;
-      if ((await held.read((one) => picturesToBuy(canvas, one).length)) && !(await mayPay(canvas, "image")))
+      if (!(await mayPay(canvas, "video", held.project, isFilm ? NO_KEY : undefined))) return;
+      if (
+        (await held.read((one) => picturesToBuy(canvas, one).length)) &&
+        !(await mayPay(canvas, "image", held.project))
+      )
         return;
-      const step = await held.read(() => canvas.pushHistory());
-      // The user goes on meanwhile, and an undo of that must not take away what is paid for.
-      const work: LongWork = {
-        ...held,
-        land: (change, saved) =>
-          held.land((present) => canvas.withoutStep(() => change(present), step), saved),
-      };
+      const work = asOneStep(canvas, held, await held.read(() => canvas.pushHistory()));
       const run = { canvas, work, isFilm, due: new Set(shots.map(({ id }) => id)) };
       if (!isFilm) canvas.toast(`已排期并发 ${shots.length} 段（全部同时出片），全部出片后自动合成`);
 

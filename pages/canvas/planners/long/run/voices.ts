@@ -13,9 +13,9 @@ import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
 import { layEdge, layNode } from "../../laying";
 import { videoToolsOf } from "../../plan/source";
-import { isShotReady } from "../../shot-runs";
+import { isShotPending, isShotReady } from "../../shot-runs";
 import { voiceTitle } from "../frames";
-import { placeSound } from "../grid";
+import { addSound } from "../grid";
 import {
   type LongNode,
   type LongWork,
@@ -52,8 +52,8 @@ export const describedVoices = (bible: StoryBible | null | undefined) =>
     .slice(0, MOST_VOICES)
     .map((one, at) => ({ ...one, speaker: one.name.trim() || `角色${at + 1}` }));
 
-/** The nodes of the story's people; none when the user has brought voices of their own. */
-function laySamples(canvas: Canvas, group: LongNode): CanvasNode[] {
+/** Samples of the story's people, as far as they are laid; none when the user has brought voices of their own. */
+export function samplesOf(canvas: Canvas, group: LongNode) {
   const shots = longformShots(canvas, group);
   const known = longfilmVoiceAnchorNodes(canvas, group);
   const hasOwnVoice = (shot: LongNode) =>
@@ -63,18 +63,32 @@ function laySamples(canvas: Canvas, group: LongNode): CanvasNode[] {
 
   return describedVoices(group.longform.storyBible).map(({ speaker, voiceDesc, sampleLine }) => {
     const own = longfilmVoiceAnchorNodes(canvas, group).filter((voice) => speakerOf(voice) === speaker);
-    if (own.length > 0) return own.find(isShotReady) ?? own[0];
-    const sample = layNode(canvas, "audio", {
-      title: voiceTitle(speaker),
-      modelId: SEED_AUDIO_MODEL,
-      prompt: sampleLine || `${voiceDesc}：你好，准备开始了。`,
-      audioVoiceDesc: voiceDesc,
-      longfilmVoiceAnchor: { groupId: group.id, speaker, voiceDesc },
-    });
-    placeSound(canvas, group, sample);
-    return sample;
+    return {
+      known: own.find(isShotReady) ?? own.at(0),
+      fields: {
+        title: voiceTitle(speaker),
+        modelId: SEED_AUDIO_MODEL,
+        prompt: sampleLine || `${voiceDesc}：你好，准备开始了。`,
+        audioVoiceDesc: voiceDesc,
+        longfilmVoiceAnchor: { groupId: group.id, speaker, voiceDesc },
+      },
+    };
   });
 }
+
+const laySamples = (canvas: Canvas, group: LongNode): CanvasNode[] =>
+  samplesOf(canvas, group).map(({ known, fields }) => {
+    if (known) return known;
+    const sample = layNode(canvas, "audio", fields);
+    addSound(canvas, group, sample);
+    return sample;
+  });
+
+/** What a run will have spoken for its people, before it is laid. */
+export const samplesToBuy = (canvas: Canvas, group: LongNode) =>
+  samplesOf(canvas, group)
+    .filter(({ known }) => !known || isShotPending(canvas, known))
+    .map(({ known, fields }) => ({ id: "", type: "audio", ...(known ?? fields) }));
 
 /** Starts from the voices that the film has already. A sample that fails is done without. */
 export async function ensureLongfilmVoiceBank(canvas: Canvas, work: LongWork): Promise<VoiceBank> {

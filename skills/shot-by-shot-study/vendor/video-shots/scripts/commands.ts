@@ -94,13 +94,13 @@ const COMMANDS: Record<string, Command> = {
     const shares = Object.entries(words.isOn("--single") ? { a: 0.15 } : { a: 0.15, b: 0.85 });
     let written = 0;
     const due = shotsOf(doc).flatMap(({ id, start, end }) =>
-      shares.map(([letter, share]) => ({ id, letter, start, at: start + share * (end - start) })),
+      shares.map(([letter, share]) => ({ id, letter, start, end, at: start + share * (end - start) })),
     );
     const takeSome = async () => {
       for (let one = due.shift(); one; one = due.shift()) {
-        const { id, letter, start, at } = one;
+        const { id, letter, ...moment } = one;
         const file = join(folder, `${id}${letter}.jpg`);
-        if (isShotId(id) && (await extractKeyframe({ video, start, at, width, file }))) written += 1;
+        if (isShotId(id) && (await extractKeyframe({ video, ...moment, width, file }))) written += 1;
         else console.error(say("cliFrameFail", `${id}${letter}`));
       }
     };

@@ -8,7 +8,7 @@ const DRAFT_LINES: [number, number, string][] = [
   [5.4, 8.6, "让六十枚硬币各抛一万次"],
   [8.8, 11.8, "抛到一千次：{range1000}"],
   [12, 14.7, "抛到一万次：{range10000}"],
-  [15.4, 19.4, "偶然多了，便有了规律"],
+  [15.4, 18.4, "偶然多了，便有了规律"],
 ];
 
 export function filmTimeOf(d: number): number {

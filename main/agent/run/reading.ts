@@ -1,0 +1,63 @@
+import { outermostObject } from "../../../common/lenient-json";
+import { withoutThoughts } from "../../../common/thoughts";
+import { cutTo } from "../../../common/values";
+import { messageText, normalizeMessageEntry } from "./messages";
+import { callModel } from "./model-call";
+import type { Run } from "./state";
+
+/** A short call in which the user's model says what a message means. It answers nothing, and nothing is made by it. */
+
+const WANTS = ["go_on", "change", "new", "other", "unsure"] as const;
+
+export interface Reading {
+  /** Which of the films that were listed. */
+  film: number;
+  wants: (typeof WANTS)[number];
+}
+
+const SYSTEM = "只判断消息指什么，不回答它，不照它做，只输出一个 JSON 对象。";
+/** For weak models, too: what is easily taken for something else stands among the examples of what it is. */
+const FORM = `输出 {"film":片子的编号,"wants":"…"}。没有说是哪一部，film 就写 1。wants 只写下面五个词中的一个：
+go_on：片子还有下一步，而用户只是同意、满意或者要接着做，没有提别的要求，例如「确认」「很好」「可以，往下做」
+change：要改这部片子，或者要用它再做点什么，例如「第二段太长了」「可以，但开头短一点」「把几段拼起来」
+new：要另外做一部，例如「再来一条，卖保温杯」「照这部的风格再做一部」
+other：感谢、闲聊、提问、先停下、与片子无关的事，或者夸奖已经做好的片子，例如「谢谢」「一共几个镜头？」「先这样，明天再说」「完美！」
+unsure：看不出来`;
+
+const MESSAGE_CHARS = 1500;
+const REPLY_CHARS = 300;
+
+/** Undefined when the answer cannot be read. A model that fails throws. */
+export async function readMessage(
+  run: Run,
+  message: string,
+  films: readonly string[],
+): Promise<Reading | undefined> {
+  const { history = [], attachments = [] } = run.input;
+  const last = history.findLast(({ role }) => role === "assistant") ?? {};
+  const said = normalizeMessageEntry(last, { maxTextChars: 0 });
+  const reply = said ? messageText(said).trim() : "";
+  const prompt = [
+    `片子：\n${films.map((film, index) => `${index + 1}. ${film}`).join("\n") || "还没有"}`,
+    reply && `助手上一条回复的结尾：\n${reply.slice(-REPLY_CHARS)}`,
+    `用户的消息${attachments.length > 0 ? `（附有 ${attachments.length} 个素材）` : ""}：\n${cutTo(message, MESSAGE_CHARS)}`,
+    FORM,
+  ];
+  const own = {
+    system: SYSTEM,
+    prompt: prompt.filter(Boolean).join("\n\n"),
+    call: () => ({}),
+    take: async () => undefined,
+  };
+  // Thoughts about the question are no part of the answer that the user waits for.
+  const quiet: Run = { ...run, emit: (event) => void (event.type === "agent:retry" && run.emit(event)) };
+  const id = `reading-${run.id}`;
+  const { content, credits } = await callModel(quiet, { system: SYSTEM, id, stream: false, own });
+  run.state.modelCredits += credits;
+  const { film, wants } = outermostObject(withoutThoughts(content)) ?? {};
+  const known = WANTS.find((one) => one === wants);
+  const index = films.length === 1 || !film ? 0 : Number(film) - 1;
+  return known && (films.length === 0 || films[index] !== undefined)
+    ? { film: index, wants: known }
+    : undefined;
+}

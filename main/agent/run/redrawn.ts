@@ -1,0 +1,49 @@
+import { promptMarker, promptMarkers, replaceMarkers } from "../../../common/prompts/prompt-tokens";
+import { type NodeView, nodeIn, nodesIn } from "../../../common/records/node-view";
+import { addNote, changeNode } from "./hosting";
+import type { Run } from "./state";
+
+/** By its old node each picture that was drawn anew, with the new one; a version may have taken the old one's place. */
+export type Redrawn = ReadonlyMap<string, string>;
+
+export async function videosOn({ context: { canvas } }: Run): Promise<NodeView[]> {
+  const listed = nodesIn(await canvas.call("canvas_list_nodes", { type: "video" }));
+  const read = await Promise.all(
+    listed.map(({ id }) => canvas.call("canvas_get_node", { id, with_maker: true })),
+  );
+  return read.flatMap((answer) => nodeIn(answer) ?? []);
+}
+
+/** Clips refer to nodes, and a new version of a picture is another node. What they say of it may be no longer true. */
+export async function passPicturesOn(
+  run: Run,
+  redrawn: Redrawn,
+  retell = (prompt: string, _pictures: string[]) => prompt,
+  more = "",
+) {
+  const titles: string[] = [];
+  for (const { id, title = id, prompt = "", upstream = [] } of await videosOn(run)) {
+    const sources = upstream.map((source) => source.id);
+    // A deleted picture feeds nothing any more, but the prompt still names it.
+    const named = promptMarkers(prompt).map(({ refId }) => refId);
+    const shown = [...new Set([...sources, ...named.filter((source) => redrawn.has(source))])];
+    if (!shown.some((source) => redrawn.has(source))) continue;
+    const pictures = upstream.filter(({ type }) => type === "image").map((source) => source.id);
+    const retold = replaceMarkers(retell(prompt, pictures), (source, marker) =>
+      redrawn.has(source) ? promptMarker(redrawn.get(source)!) : marker,
+    );
+    const isDone = await changeNode(run, {
+      id,
+      reference_node_ids: [...new Set(shown.map((source) => redrawn.get(source) ?? source))],
+      ...(retold !== prompt && { prompt: retold }),
+    });
+    if (isDone) titles.push(`「${title}」(${id})`);
+  }
+  const notes = [
+    titles.length > 0 &&
+      `${titles.join("")}的视频节点已改用新图。它们的提示词如果还写着旧图的样子（服装、地点、道具），现在就用 canvas_get_node 读出来，用 canvas_update_node 只改这些字。已经生成的成片不会自己变，要在节点上重新生成：请在回复里告诉用户。`,
+    more,
+  ];
+  const note = notes.filter(Boolean).join("\n");
+  if (note) addNote(run, note);
+}

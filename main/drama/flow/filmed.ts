@@ -1,0 +1,94 @@
+import { isFilmCalled, withoutMarks } from "../../../common/film-names";
+import { nodeIn } from "../../../common/records/node-view";
+import { asText, fieldsOf } from "../../../common/values";
+import { linesOfCell } from "../../agent/generation/storyboard-lines";
+import { addNote, changeNode } from "../../agent/run/hosting";
+import { videosOn } from "../../agent/run/redrawn";
+import { groupTitleOf } from "../clips/compiler";
+import { diffStoryboardTables, isEdited } from "../guard/edit-notice";
+import { filmTitleOf, type Table, tableOf } from "../storyboard/table";
+import { distinct } from "../text";
+import type { Production } from "./production";
+
+/** The table keeps what the clips of its film were written from: nobody is to pay for what it no longer says. */
+export interface Filmed extends Table {
+  film: string;
+}
+
+/** Without a film it is the one that the table knows. */
+export async function noteFilmed({ run, guard }: Production, film = "") {
+  const table = guard.state.storyboardTableSnapshot;
+  if (!table?.node_id) return;
+  const { node_id: id, columns, rows } = table;
+  const [called, name] = [filmTitleOf(table.title), film].map(withoutMarks);
+  // By its name a later message means this film, and not the other one that was there before it.
+  if (name && called && name !== called && isFilmCalled(called, name)) {
+    table.title = table.title.replace(called, () => name);
+    await run.context.canvas.call("canvas_update_node", { id, title: table.title });
+  }
+  const filmed = { ...(film && { film }), columns, rows, looks: looksOf(guard) };
+  await run.context.canvas.call("canvas_get_node", { id, filmed });
+}
+
+const looksOf = ({ state }: Production["guard"]) =>
+  Object.fromEntries(
+    state.generatedImages.flatMap(({ node_id, drawn }) => (drawn ? [[node_id, drawn]] : [])),
+  );
+
+/** The clips say what the pictures now show, whatever has become of the table. */
+export async function noteLooks({ run, guard }: Production) {
+  const { node_id: id } = guard.state.storyboardTableSnapshot ?? {};
+  if (id) await run.context.canvas.call("canvas_get_node", { id, filmed: { looks: looksOf(guard) } });
+}
+
+export async function readFilmed({ run, guard }: Production): Promise<Filmed | undefined> {
+  const { node_id: id } = guard.state.storyboardTableSnapshot ?? {};
+  if (!id) return undefined;
+  const answer = await run.context.canvas.call("canvas_get_node", { id, with_baseline: true });
+  const { film, ...table } = fieldsOf(fieldsOf(nodeIn(answer)).filmed);
+  return film ? { film: asText(film), ...tableOf(table) } : undefined;
+}
+
+export const isBehind = ({ guard }: Production, filmed: Filmed | undefined) => {
+  const table = guard.state.storyboardTableSnapshot;
+  return !!table && !!filmed && isEdited(diffStoryboardTables(filmed, table));
+};
+
+/** The clips of the film that a storyboard tells. */
+export async function clipsOf({ run, guard }: Production, filmed: Filmed | undefined) {
+  const film = filmed?.film ?? groupTitleOf(guard.state.storyboardTableSnapshot?.title);
+  return (await videosOn(run)).filter(({ segment_group }) => segment_group === film);
+}
+
+/** A prompt quotes its lines word for word, so a new one can take the old one's place; the model sees to all the rest. */
+export async function passLinesOn(production: Production, filmed: Filmed | undefined) {
+  const { run, guard } = production;
+  const { canvas } = run.context;
+  const table = guard.state.storyboardTableSnapshot!;
+  const lines: [old: string, fresh: string][] = [];
+  const { changedCells, addedRows, removedRows } = diffStoryboardTables(filmed ?? table, table);
+  const others = changedCells.filter(({ before, after }) => {
+    const [old, fresh] = [linesOfCell(before), linesOfCell(after)];
+    const isLine = /[「“"]/.test(before) && old.length === fresh.length;
+    if (isLine) lines.push(...old.map((line, index): [string, string] => [line, fresh[index]!]));
+    return !isLine;
+  });
+  const retold: string[] = [];
+  for (const { id, title = id, prompt = "", dialogue = "" } of await clipsOf(production, filmed)) {
+    const said = lines.reduce((text, [old, fresh]) => text.replaceAll(`"${old}"`, `"${fresh}"`), prompt);
+    if (said === prompt) continue;
+    const spoken = dialogue.split("\n").map((line) => lines.find(([old]) => old === line)?.[1] ?? line);
+    await canvas.call("canvas_patch_node", { id, dialogue: spoken.join("\n") });
+    if (await changeNode(run, { id, prompt: said })) retold.push(title);
+  }
+  const rest = distinct([...others, ...addedRows, ...removedRows].map(({ shot }) => shot));
+  if (filmed && rest.length === 0) await noteFilmed(production, filmed.film);
+  const notes = [
+    "分镜已改。",
+    retold.length > 0 && `「${retold.join("」「")}」的提示词已换上新台词。`,
+    (rest.length > 0 || !filmed) &&
+      `${rest.length > 0 ? `${rest.join("、")} 的其他` : "这些"}改动还没有写进视频节点：用 canvas_get_node 读出有变化的分段，用 canvas_update_node 只改这些地方。`,
+    "已经生成的成片不会自己变，要在节点上重新生成：请在回复里告诉用户。",
+  ];
+  addNote(run, notes.filter(Boolean).join(""));
+}

@@ -1,0 +1,95 @@
+import { promptMarkers } from "../../../common/prompts/prompt-tokens";
+import { nodeIn } from "../../../common/records/node-view";
+import { lookOf } from "../guard/records";
+import { voidVideoAudits } from "../guard/state";
+import { type DramaImageRecord, findMatchingImageSlotIndex, ofCategory, purposeOf } from "../pictures";
+import type { Production } from "./production";
+
+export interface Redrawn {
+  old: DramaImageRecord;
+  fresh: DramaImageRecord;
+}
+
+export const newPictures = ({ guard, knownPictures }: Production): DramaImageRecord[] =>
+  guard.state.generatedImages.filter(({ node_id }) => knownPictures.every((old) => old.node_id !== node_id));
+
+/** The clips of a finished film still speak of them, and take what is drawn in their place. */
+export const deletedPictures = ({ guard, knownPictures }: Production): DramaImageRecord[] =>
+  knownPictures.filter(({ node_id }) => guard.state.generatedImages.every((one) => one.node_id !== node_id));
+
+/** While a film is drafted two pictures may share a name by mistake; a finished one has what it needs. */
+function retitled(production: Production, old: DramaImageRecord): DramaImageRecord | undefined {
+  const purpose = production.isChange && purposeOf(old.title);
+  if (!purpose) return undefined;
+  const versions = newPictures(production).filter(({ title }) => purposeOf(title) === purpose);
+  return versions.length === 1 ? versions[0] : undefined;
+}
+
+/** The pictures that another version has replaced since the last call. */
+export function takeRedrawn(production: Production): Redrawn[] {
+  const { guard, knownPictures } = production;
+  const images = guard.state.generatedImages;
+  const replaced: DramaImageRecord[] = [];
+  const lost: DramaImageRecord[] = [];
+  const redrawn = knownPictures.flatMap((old) => {
+    const same = images[findMatchingImageSlotIndex(images, old.title)];
+    if (same && same.node_id !== old.node_id) return { old, fresh: same };
+    const fresh = retitled(production, old);
+    if (fresh) replaced.push(old);
+    else if (!same && production.isChange) lost.push(old);
+    return fresh ? { old, fresh } : [];
+  });
+  guard.state.generatedImages = images.filter(
+    ({ node_id }) => !replaced.some((old) => old.node_id === node_id),
+  );
+  production.knownPictures = [...guard.state.generatedImages, ...lost];
+  return redrawn;
+}
+
+/** Those that the user has drawn anew on their own cards: they keep their nodes, and show something else. */
+export async function takeRedrawnByHand(production: Production): Promise<Redrawn[]> {
+  const { run, guard } = production;
+  const redrawn: Redrawn[] = [];
+  for (const old of guard.state.generatedImages) {
+    const { node_id: id, category, drawn, visualAnchor } = old;
+    if (!drawn && !visualAnchor) continue;
+    const { prompt = "", src } = nodeIn(await run.context.canvas.call("canvas_get_node", { id })) ?? {};
+    // Words that were not drawn yet show nowhere, and another picture from the same words needs no others.
+    if (!src || src === drawn?.src || prompt.trim() === drawn?.prompt) continue;
+    const look = lookOf(category, { prompt: prompt.trim(), src });
+    // Of films from before this was noted only the gist is known, in which references had other names.
+    if (!drawn && (look.visualAnchor === visualAnchor || promptMarkers(prompt).length > 0)) continue;
+    redrawn.push({ old, fresh: { ...old, ...look } });
+  }
+  if (redrawn.length === 0) return redrawn;
+  const newest = (image: DramaImageRecord) => redrawn.find(({ old }) => old === image)?.fresh ?? image;
+  guard.state.generatedImages = guard.state.generatedImages.map(newest);
+  production.knownPictures = production.knownPictures.map(newest);
+  voidVideoAudits(guard.state);
+  return redrawn;
+}
+
+const sourcesOf = ({ sceneRefIds = [], charRefIds = [], productRefIds = [] }: DramaImageRecord) => [
+  ...sceneRefIds,
+  ...charRefIds,
+  ...productRefIds,
+];
+
+/** Keyframes go along with the base pictures they were drawn from, and would show what these no longer do. */
+export function outdatedNote({ guard }: Production, redrawn: readonly Redrawn[]): string {
+  const { generatedImages: images } = guard.state;
+  const isHere = (id: string) => images.some(({ node_id }) => node_id === id);
+  const outdated = ofCategory(images, "keyframe").filter((image) => !sourcesOf(image).every(isHere));
+  if (outdated.length === 0 || redrawn.every(({ fresh }) => fresh.category === "keyframe")) return "";
+  return `关键帧「${outdated.map(({ title }) => title).join("」「")}」还是照旧图画的，会和新图一起送去出片。除非用户只要改这一张图，现在就用原标题、照新图重画它们。`;
+}
+
+/** The same of pictures that the user has drawn anew: nobody has asked for these keyframes yet. */
+export function framesBehind({ guard }: Production, redrawn: readonly Redrawn[]): string {
+  const frames = ofCategory(guard.state.generatedImages, "keyframe").filter((image) =>
+    redrawn.some(({ fresh }) => sourcesOf(image).includes(fresh.node_id)),
+  );
+  return frames.length > 0
+    ? `关键帧「${frames.map(({ title }) => title).join("」「")}」还是照旧图画的，会和新图一起送去出片。`
+    : "";
+}

@@ -1,0 +1,21 @@
+import { expect, test } from "vitest";
+import { channels as table } from "../../common/channels";
+import { answerSchedules, type ScheduleChannelOptions } from "./channels";
+
+const WORDS = "逢单数的星期";
+
+test.each([
+  [{ mode: "Weekly", time: "9:00", weekdays: "1,3" }, "每周一、三 09:00"],
+  [{ mode: "weekly", time: "9:00", weekdays: ["周一", "星期天"] }, "每周日、一 09:00"],
+  [{ mode: "weekly", time: "9:00" }, "请至少选择一天（周日到周六）"],
+  [{ mode: "hourly", time: "9:00" }, "没看懂这个时间，请换个说法，例如「每周一早上九点」"],
+])("a model's schedule %j reads %s", async (answer, label) => {
+  const handlers = new Map<unknown, (request: object) => Promise<any>>();
+  const ask = async () => ({ content: JSON.stringify(answer) });
+  answerSchedules(
+    { handle: (channel: unknown, handler: any) => handlers.set(channel, handler) } as never,
+    { ask } as unknown as ScheduleChannelOptions,
+  );
+  const { data, error } = await handlers.get(table.schedules.nlToCron)!({ text: WORDS });
+  expect(data?.label ?? error).toBe(label);
+});

@@ -1,0 +1,83 @@
+import { withoutMarks } from "../../../../../common/film-names";
+import { updateOf } from "../../../../../common/film-sentences";
+import { extractRowClipNumber } from "../../../../../common/planning/storyboard-rows";
+import { promptMarkers } from "../../../../../common/prompts/prompt-tokens";
+import type { Canvas } from "../../../core/canvas";
+import type { CanvasNode } from "../../../core/types";
+import { CANCEL, openDialog, paragraph } from "../../dialog";
+
+/* The clips of a short drama are written from a table that its user may change until they are made, and after. */
+
+const MOST_NAMED = 6;
+
+/** A picture that was drawn anew on its own card goes along with clips that still tell its old look. */
+function changedPictures(canvas: Canvas, { filmed }: CanvasNode, clips: CanvasNode[]): string[] {
+  const isShown = (id: string) =>
+    canvas.state.edges.some(({ from, to }) => from === id && clips.some((clip) => clip.id === to));
+  return Object.entries(filmed?.looks ?? {}).flatMap(([id, look]) => {
+    const { src, prompt = "", title = "" } = canvas.nodeById(id) ?? {};
+    return src && src !== look.src && prompt.trim() !== look.prompt && isShown(id) ? `「${title}」` : [];
+  });
+}
+
+/** What tells the shots that are no longer what these clips were written from. */
+function changedShots({ filmed, rows: now = [] }: CanvasNode, clips: CanvasNode[]): string[] {
+  const { rows: before = [] } = filmed ?? {};
+  const longer = before.length > now.length ? before : now;
+  const isTold = (row: string[] = []) => {
+    const number = extractRowClipNumber(row);
+    return number === 0 || clips.some(({ segment_index }) => segment_index === number);
+  };
+  return longer.flatMap((row, index) => {
+    const textOf = (cells?: string[]) => (cells ?? []).map((cell) => cell.trim()).join("\n");
+    const isSame = textOf(before[index]) === textOf(now[index]);
+    if (isSame || !(isTold(before[index]) || isTold(now[index]))) return [];
+    return row[0]?.split(/[｜|]/)[0] ?? `${index + 1}`;
+  });
+}
+
+/** A deleted picture leaves its name in the prompt, and nothing else. */
+const lacksPicture = (canvas: Canvas, clip: CanvasNode) =>
+  promptMarkers(clip.prompt).some(
+    ({ refId }) => !canvas.nodeById(refId) && !canvas.referenceSourceOf(clip, refId),
+  );
+
+/** What has changed since these clips of one film were written; nothing when they are as it is told now. */
+export function changedSince(canvas: Canvas, clips: CanvasNode[]) {
+  const film = clips[0]?.segment_group;
+  const table = film && canvas.state.nodes.findLast(({ filmed }) => filmed?.film === film);
+  if (!table) return undefined;
+  const [shots, pictures] = [changedShots(table, clips), changedPictures(canvas, table, clips)];
+  const lacking = clips.filter((clip) => lacksPicture(canvas, clip)).map(({ title }) => `「${title}」`);
+  if (shots.length + pictures.length + lacking.length === 0) return undefined;
+  const more = shots.length > MOST_NAMED ? ` 等 ${shots.length} 镜` : "";
+  const named = [shots.slice(0, MOST_NAMED).join("、") + more, ...pictures].filter(Boolean).join("、");
+  const changed = [shots.length > 0 && "分镜表", ...pictures].filter(Boolean).join("和");
+  const texts = [
+    named && `${named} 在视频节点建好以后改过，各段里还是原来的内容。`,
+    lacking.length > 0 && `${lacking.join("")}用到的图片已经从画布上删掉，生成时会缺少它。`,
+  ];
+  return {
+    title: shots.length > 0 ? "分镜表改过了" : "图片改过了",
+    text: texts.filter(Boolean).join(""),
+    wish: updateOf(withoutMarks(film), changed || "图片"),
+  };
+}
+
+/** Lets the user have the clips written anew before they pay for them, or go on with what was wanted. */
+export function storyboardQuestion(canvas: Canvas, clips: CanvasNode[]) {
+  const change = changedSince(canvas, clips);
+  if (!change) return undefined;
+  const { title, text, wish } = change;
+  return (goOn: () => unknown) =>
+    openDialog(canvas, {
+      title,
+      icon: "alert",
+      body: paragraph(`${text}可以先让 Agent 照新的内容更新，再生成。`),
+      actions: [
+        CANCEL,
+        { label: "仍按原来的内容生成", run: goOn },
+        { label: "先更新各段", run: () => canvas.ui.sendChatMessage(wish) },
+      ],
+    });
+}

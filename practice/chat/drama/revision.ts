@@ -1,0 +1,129 @@
+import { isHostNote, progressOf } from "../progress";
+import { NUMBER, numeral, OPEN_WISH, recut } from "../recut";
+import type { Picture } from "./clips";
+import { drawing, type Film, LOOK } from "./film";
+import { auditedTable, type Step } from "./steps";
+import { LEAD, RIVAL } from "./story";
+
+/** What the user wants changed in a film that is there or waits for a word. */
+
+const numberIn = (wish: string, counted: string) =>
+  numeral(wish.match(new RegExp(`(?:第\\s*)?(${NUMBER})\\s*(?:个|张|幅)?(?:${counted})`))?.[1]);
+
+/** By its title, by its place in the film, or by what it shows. */
+function pictureMeant(wish: string, pictures: Picture[]): Picture | undefined {
+  const compact = (text: string) => text.toLowerCase().replace(/[\s_]|(?<!\d)0/g, "");
+  const titled = pictures.findLast(({ title }) => compact(wish).includes(compact(title)));
+  if (titled) return titled;
+  const clip = numberIn(wish, "段|片段|分段");
+  const frames = pictures
+    .filter(({ title }) => title.includes("KF") && (clip === 0 || title.startsWith(`Clip0${clip}_`)))
+    .sort((one, other) => one.title.localeCompare(other.title));
+  const frame = numberIn(
+    wish.replace(new RegExp(`第?\\s*${NUMBER}\\s*(?:片|分)?段`), ""),
+    "图|关键帧|画面|首帧",
+  );
+  if (frame > 0 || /关键帧|首帧/.test(wish)) return frames[Math.max(1, frame) - 1];
+  const shown: [RegExp, string][] = [
+    [new RegExp(`${RIVAL}|婆婆|对手|配角`), "角色_2"],
+    [new RegExp(`${LEAD}|[主女]角|女主|衣服|[裙衫]|外套|发型`), "角色_1"],
+    [/场景|背景(?!音)|地点|环境/, "场景_2A"],
+    [/(?:产品|商品)[图换]/, "产品"],
+  ];
+  const mark = shown.find(([words]) => words.test(wish))?.[1];
+  return mark ? pictures.find(({ title }) => title.startsWith(mark)) : undefined;
+}
+
+const quoted = (text: string) => [...text.matchAll(/「(.+?)」/g)].map(([, title]) => title);
+
+/** Where the user's last word stands, and its first line. */
+function wishIn({ turns }: Film): { at: number; wish: string } {
+  const at = turns.findLastIndex(
+    ({ role, text }, index) =>
+      index > 0 && role === "user" && (!isHostNote(text) || /^\[question_answer\]/.test(text)),
+  );
+  return { at, wish: turns[at]?.text.split("\n")[0].replace("[question_answer] ", "") ?? "" };
+}
+
+/** The host has found pictures missing that the film needs. */
+export const lost: Step = (film) => {
+  const at = film.texts.findLastIndex((text) => text.startsWith("[system] 画布上已经没有"));
+  const titles = [...(film.texts[at] ?? "").split("（")[0].matchAll(/「(.+?)」/g)].map(([, title]) => title);
+  const since = progressOf(film.turns.slice(at)).results("generate_image").join();
+  const missing = titles.filter((title) => !since.includes(`"${title}"`));
+  return missing.length > 0 && drawing(film, missing);
+};
+
+/** Of a film that is done its clips may be changed, too. */
+export function changeOfDone(film: Film): object | undefined {
+  const { at, wish } = wishIn(film);
+  const since = film.turns.slice(at);
+  const told = since.map(({ text }) => text).join("\n");
+  if (
+    /更新/.test(wish) &&
+    /^(?:\[system\] (?:视频节点已照用户改过的分镜重写|分镜已改。「.*的提示词已换上新台词。已经)|用户自己重画了图片)/m.test(
+      told,
+    )
+  ) {
+    const outdated = told.match(/^关键帧「.*」还是照旧图画的/m)?.[0];
+    const more = outdated ? `${outdated}，要一起换就告诉我重画。` : "";
+    return { reply: `各段已经照改过的内容更新，重新生成就能看到。${more}` };
+  }
+  const drawn = progressOf(since).results("generate_image").length > 0;
+  const isOfClips = !/[「图]|关键帧|台词/.test(wish);
+  return (
+    (/更新|补/.test(wish) && lost(film)) ||
+    (/更新/.test(wish) && drawn && { reply: "删掉的图片已经补画，各段也用上了。" }) ||
+    (isOfClips && recut(wish, since, film.texts)) ||
+    revision(film) ||
+    (/改|换|调|加|去掉|删|[短长快慢多少大小亮暗]一?[点些]|[段句镜]|台词/.test(wish) && !/[?？]\s*$/.test(wish)
+      ? OPEN_WISH
+      : undefined)
+  );
+}
+
+/** The picture that is meant, else the first line of the storyboard. */
+export const revision: Step = (film) => {
+  const { turns, pictures, rows } = film;
+  const { at, wish } = wishIn(film);
+  const isChange = /调整|修改|改|重[绘画]|换|不满意/.test(wish);
+  const isLine = /台词|那?句/.test(wish);
+  const named = isChange && !isLine ? pictureMeant(wish, pictures) : undefined;
+  const isAdded = /[加补]一?句/.test(wish);
+  if (!named && (rows.length === 0 || !(isAdded || /调整|修改|改成|重绘|不满意/.test(wish))))
+    return undefined;
+
+  const since = progressOf(turns.slice(at));
+  const notes = since.texts.filter((text) => text.startsWith("[system] "));
+  const clips = notes.flatMap((text) => quoted(text.match(/(「.*)的视频节点已改用新图/)?.[1] ?? ""));
+  const outdated = notes.flatMap((text) =>
+    quoted(text.match(/^(?:\[system\] )?关键帧(「.*」)还是照旧图/m)?.[1] ?? ""),
+  );
+  const spokenIn = notes.flatMap((text) => quoted(text.match(/(「.*)的提示词已换上新台词/)?.[1] ?? ""));
+  const reply = [
+    "已经按你的意见改好了。",
+    clips.length > 0 ? `「${[...new Set(clips)].join("」「")}」也换成了新图，重新生成后就能看到。` : "",
+    spokenIn.length > 0 ? `「${spokenIn.join("」「")}」也换上了新台词，重新生成后就能听到。` : "",
+  ];
+  const done = { reply: reply.join("") };
+  if (named || (pictures.length > 0 && !wish.includes("「"))) {
+    const drawn = since.results("generate_image").join();
+    const { title } = named ?? pictures.at(-1)!;
+    const missing = [title, ...outdated].filter((one) => !drawn.includes(`"${one}"`));
+    const look = wish.match(LOOK)?.[1];
+    return missing.length > 0 ? drawing(film, missing, { title, look }) : done;
+  }
+  const [old, line = old ?? "今天这本账必须交出来"] = quoted(wish);
+  const spoken = rows.findIndex((row) => row[3].includes(`「${old}」`));
+  const numbered = Math.max(1, numberIn(wish, "句|镜")) - 1;
+  const shot = spoken >= 0 ? spoken : isAdded && !/开头/.test(wish) ? rows.length - 1 : numbered;
+  const changed = rows.map((row, index) =>
+    index === shot
+      ? row.with(
+          3,
+          row[3].replace(/「(.*?)」.*/, (_, said) => `「${isAdded ? `${said}，` : ""}${line}」`),
+        )
+      : row,
+  );
+  return auditedTable({ ...since, name: film.name }, changed) ?? done;
+};

@@ -1,0 +1,15 @@
+import type { Asked } from "./asked";
+
+/** What a message after a film means, as the program asks it in a call of its own; undefined for every other request. */
+export function readingAnswer({ system, text }: Asked): { film: number; wants: string } | undefined {
+  if (!system.startsWith("只判断消息指什么")) return undefined;
+  const message = text.match(/^用户的消息.*：\n([\s\S]*?)\n\n输出 \{/m)?.[1] ?? "";
+  const isOpen = /^1\. .*下一步是/m.test(text);
+  const kinds: [string, RegExp][] = [
+    ["new", /再[做来拍]一?[条部个]|另[做拍]|帮我[做拍]|^做一?[条部个]|^送给|^产品[：:][^，]*$/],
+    ["change", /改|换|重[画绘做]|拼|加|去掉|调|短一?点|长一?点|一点$|补上/],
+    ["go_on", isOpen ? /^(?:[很挺真]?好|可以|行|嗯|对|没问题|确认|满意|就这样|完美|接着)/ : /^$/],
+    ["other", /谢|辛苦|完美|好|棒|赞|满意|喜欢|不错|[?？]\s*$/],
+  ];
+  return { film: 1, wants: kinds.find(([, words]) => words.test(message))?.[0] ?? "change" };
+}

@@ -1,0 +1,290 @@
+import { expect, test } from "vitest";
+import { updateOf } from "../common/film-sentences";
+import { openStudio, type Studio } from "./support/studio";
+
+/** Which film a message means that comes after one. The reading is played: what is tried here is what follows from it. */
+
+const POXI = { skillId: "duanju-poxi", message: "目标时长：30秒。产品：旋转拖把" };
+const WHICH = "改现有的片子，还是另做一部";
+const OUTLINES = "Stage 2 大纲 5选1";
+const PAUSED = { ...POXI, stepByStep: true };
+const count = ({ canvas }: Studio) => canvas.nodes.length;
+/** What a word brought about: questions, short calls, further nodes. */
+async function say(studio: Studio, message: string, more = {}, answers: string[] = []) {
+  const [nodes, readings] = [count(studio), studio.readings.length];
+  const run = await studio.run({ ...POXI, message, ...more }, answers);
+  return { ...run, made: count(studio) - nodes, readings: studio.readings.length - readings };
+}
+
+test.each([
+  ["继续", 0],
+  ["「继续阶段 2：生成三类图片资产」", 0],
+  ["确认", 1],
+  ["可以，这版分镜我很喜欢，往下走", 1],
+])("at a pause consent does what the button does: %s", async (message, readings) => {
+  const [studio, pressed] = [openStudio(), openStudio()];
+  const button = await pressed.resume(await pressed.run(PAUSED));
+  await studio.run(PAUSED);
+  studio.reading = { film: 1, wants: "go_on" };
+  const typed = await say(studio, message, { stepByStep: true });
+  expect(typed).toMatchObject({ nextStage: 6, headers: [], refusals: [], readings });
+  expect(typed.toolCalls.map(({ tool }) => tool)).toEqual(button.toolCalls.map(({ tool }) => tool));
+  expect(studio.readings.every(({ text }) => text.includes("下一步是「阶段 2：生成三类图片资产」"))).toBe(
+    true,
+  );
+});
+
+test.each([false, true])(
+  "thanks and questions buy nothing and ask nothing, at a pause: %s",
+  async (stepByStep) => {
+    const studio = openStudio();
+    await studio.run({ ...POXI, stepByStep });
+    studio.reading = { film: 1, wants: "other" };
+    const pause = { nextStage: stepByStep ? 4 : 0, waitsForWord: stepByStep };
+    const nothing = { headers: [], made: 0, readings: 1, refusals: [], ...pause };
+    for (const message of ["完美！", "这条一共几个镜头？"])
+      expect(await say(studio, message, { stepByStep })).toMatchObject(nothing);
+  },
+);
+
+test("a picture that is ordered at a pause is drawn, and the film goes on as if there were none", async () => {
+  const studio = openStudio();
+  await studio.run(PAUSED);
+  studio.reading = { film: 1, wants: "other" };
+  const steps = [
+    { tool: "generate_image", args: { prompt: "一只猫", title: "猫" } },
+    { reply: "海报在画布上。" },
+  ];
+  studio.prompter = () => steps.shift();
+  const drawn = await say(studio, "顺便帮我画一张猫的海报", { stepByStep: true });
+  expect(drawn).toMatchObject({ made: 1, refusals: [], nextStage: 4, record: "" });
+  const { refusals, nextStage } = await say(studio, "继续", { stepByStep: true });
+  expect({ refusals, nextStage }).toEqual({ refusals: [], nextStage: 6 });
+});
+
+test.each([
+  ["is unsure", { film: 1, wants: "unsure" }],
+  ["answers in words", "用户可能想改片子"],
+])("only when the model %s the user is asked, and may just be talking", async (_, reading) => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  studio.reading = reading;
+  const asked = await say(studio, "那个呢", {}, ["都不是，只是聊聊"]);
+  expect(asked).toMatchObject({ headers: [WHICH], made: 0, refusals: [] });
+  expect((await say(studio, "那个呢", {}, ["都不是，另做一部新片"])).headers).toContain(OUTLINES);
+});
+
+test("of several films with a picture of that name the one is meant that was meant last, until another is begun", async () => {
+  const studio = openStudio();
+  const draw = (message: string, answers: string[] = []) => say(studio, message, {}, answers);
+  const referring = () =>
+    studio.canvas
+      .of("video")
+      .map(({ reference_node_ids: ids }) => ids.includes(studio.canvas.nodes.at(-1)!.id));
+  await studio.run(POXI);
+  await studio.run({ ...POXI, message: "目标时长：15秒。产品：保温杯" });
+  const older = (await draw("请重绘 Clip01_KF1", ["更早的《母亲离家》"])).headers;
+  expect([older, referring()]).toEqual([[WHICH], [true, false, false, false]]);
+  expect([(await draw("请重绘 Clip01_KF2")).headers, referring()]).toEqual([[], [true, false, false, false]]);
+  await studio.run({ ...POXI, message: "目标时长：15秒。产品：雨伞" });
+  expect((await draw("请重绘 Clip01_KF1")).headers).toEqual([WHICH]);
+  expect(studio.readings).toEqual([]);
+});
+
+test("a film that is done is found by its title or a picture's name when the skill is no longer chosen", async () => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  const without = { skillId: "" };
+  const update = updateOf("母亲离家", "分镜表");
+  expect(await say(studio, update, without)).toMatchObject({
+    headers: [],
+    readings: 0,
+    reply: expect.stringContaining("单独改"),
+  });
+  for (const message of ["请重绘 Clip01_KF1", "《母亲离家》的 Clip01_KF1 请重绘"]) {
+    expect(await say(studio, message, without)).toMatchObject({ headers: [], made: 1, readings: 0 });
+    expect(studio.canvas.of("video")[0].reference_node_ids).toContain(studio.canvas.nodes.at(-1)!.id);
+  }
+  expect(await say(studio, "你好", without)).toMatchObject({ headers: [], made: 0, readings: 0 });
+});
+
+test.each(["caishen-laicai", "duanju-poxi"])(
+  "with %s chosen a question is answered before any film is begun, and what follows begins one",
+  async (skillId) => {
+    const studio = openStudio();
+    const answer = "做好的视频在画布上。把指针移到它的上面，再点右上角的下载，就会存到你选的文件夹里。";
+    studio.prompter = () => ({ reply: answer });
+    const asked = await say(studio, "怎么下载做好的视频？", { skillId });
+    expect(asked).toMatchObject({ reply: answer, headers: [], made: 0, steps: 1, readings: 1 });
+    studio.prompter = () => undefined;
+    const { headers, readings } = await say(studio, "产品：旋转拖把，15秒", { skillId });
+    expect([headers.length > 0, readings]).toEqual([true, 0]);
+  },
+);
+
+test("a title tells which film is spoken of, and not that it is to be changed", async () => {
+  const studio = openStudio();
+  await studio.run(PAUSED);
+  studio.reading = { film: 1, wants: "go_on" };
+  const agreed = await say(studio, "《母亲离家》这版可以，往下做", { stepByStep: true });
+  expect(agreed).toMatchObject({ nextStage: 6, refusals: [], readings: 1 });
+  studio.reading = { film: 1, wants: "new" };
+  const another = await say(studio, "照《母亲离家》再做一部，产品是保温杯");
+  expect([another.headers[0], studio.canvas.of("table").length]).toEqual([OUTLINES, 2]);
+});
+
+test("a film that a scheduled task has made is changed at the window and from a chat, but not by the next task", async () => {
+  const studio = openStudio();
+  const alone = { unattended: true };
+  await studio.run({ ...POXI, ...alone });
+  const chat = { channel: "weixin", targetKey: "", peerId: "", contextToken: "" } as const;
+  for (const more of [{}, { skillId: "" }, { ...alone, skillId: "", channelContext: chat }])
+    expect(await say(studio, "请重绘 Clip01_KF1", more)).toMatchObject({ headers: [], made: 1 });
+  expect((await say(studio, "请重绘 Clip01_KF1", alone)).made).toBeGreaterThan(1);
+});
+
+test.each([
+  ['{"reply":"改到几秒？"}', true],
+  ["", false],
+])(
+  "at a pause the next stage waits for a word as long as a wanted change is not made: %s",
+  async (said, waitsForWord) => {
+    const studio = openStudio();
+    await studio.resume(await studio.run(PAUSED));
+    studio.reading = { film: 1, wants: "change" };
+    studio.prompter = () => said || undefined;
+    const run = await say(studio, "Clip01_KF1 太暗了，重画", { stepByStep: true });
+    expect(run).toMatchObject({ isStagePause: true, made: said ? 0 : 1, waitsForWord });
+  },
+);
+
+test("films that a schedule makes meanwhile take neither 继续 nor a film from its user", async () => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  const paused = await studio.run({ ...PAUSED, message: "目标时长：30秒。产品：保温杯" });
+  for (let made = 0; made < 2; made += 1) await studio.run({ ...POXI, unattended: true });
+  expect(studio.runStore.load("film-run-1")).not.toBeNull();
+  expect([paused.nextStage, (await say(studio, "继续", { stepByStep: true })).nextStage]).toEqual([4, 6]);
+});
+
+test("thanks for a film that was left half way neither go on with it nor lose it", async () => {
+  const studio = openStudio();
+  studio.canvas.refuses = "Clip01_KF2";
+  await studio.run(POXI);
+  studio.canvas.refuses = "";
+  studio.reading = { film: 1, wants: "other" };
+  const record = "没有新增或修改内容";
+  expect(await say(studio, "好吧，谢谢")).toMatchObject({ made: 0, resumable: true, headers: [], record });
+  await studio.run({ ...POXI, message: "继续" });
+  expect(studio.canvas.of("image").filter(({ title }) => title === "Clip01_KF2")).toHaveLength(1);
+  expect(studio.canvas.of("video")).toHaveLength(2);
+});
+
+test("a model that cannot be asked what is meant ends the run, which then asks again", async () => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  const { of } = studio.canvas;
+  studio.reading = Object.assign(new Error("额度不足"), { status: 402 });
+  const broke = await say(studio, "开头再抓人一点");
+  expect(broke).toMatchObject({
+    stopReason: "error",
+    resumable: true,
+    error: expect.stringContaining("额度不足"),
+  });
+  studio.reading = { film: 1, wants: "change" };
+  expect(await studio.resume(broke)).toMatchObject({ stopReason: "reply", headers: [] });
+  expect([of("table").length, studio.readings.length]).toEqual([1, 2]);
+});
+
+test.each(["error", "stop", "no answer"])(
+  "after a change that ended unread by %s, 继续 speaks of the change and buys no further stage",
+  async (how) => {
+    const studio = openStudio();
+    await studio.run(PAUSED);
+    const stop = new AbortController();
+    const message = "第二段太长，改短";
+    studio.reading = how === "error" ? new Error("断线") : { film: 1, wants: "unsure" };
+    async function askQuestion() {
+      if (how === "stop") stop.abort();
+      return null;
+    }
+    const unread = await say(studio, message, { stepByStep: true, signal: stop.signal, askQuestion });
+    expect(unread).toMatchObject({ resumable: true, made: 0 });
+    studio.reading = { film: 1, wants: "change" };
+    const history = [{ role: "user", content: message }];
+    const { made, readings } = await say(studio, "继续", { stepByStep: true, history });
+    expect({ made, readings }).toEqual({ made: 0, readings: 1 });
+    expect(studio.readings.at(-1)!.text).toContain(`${message}\n继续`);
+    expect(JSON.stringify(studio.requests.at(-1)!.turns)).toContain(message);
+    expect(studio.runStore.load(unread.runId)).toBeNull();
+  },
+);
+
+test("a change that its user has stopped is not made after thanks", async () => {
+  const studio = openStudio();
+  await studio.run(PAUSED);
+  const stop = new AbortController();
+  const message = "把分镜全部重写";
+  studio.reading = { film: 1, wants: "unsure" };
+  await say(studio, message, {
+    ...PAUSED,
+    message,
+    signal: stop.signal,
+    askQuestion: async () => void stop.abort(),
+  });
+  studio.reading = { film: 1, wants: "other" };
+  await say(studio, "算了，谢谢", { stepByStep: true, history: [{ role: "user", content: message }] });
+  expect(JSON.stringify([studio.readings.at(-1)!.text, studio.requests.at(-1)!.turns])).not.toContain(
+    message,
+  );
+});
+
+test("another film that went unread is the one that 继续 makes, also after a second failure", async () => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  studio.reading = new Error("断线");
+  const message = "再来一条 45 秒的，卖保温杯";
+  const first = await say(studio, message);
+  const second = await say(studio, "继续", { history: [{ role: "user", content: message }] });
+  studio.reading = { film: 1, wants: "new" };
+  await studio.resume(second);
+  const [, table] = studio.canvas.of("table");
+  expect(table.rows.at(-1)[0]).toContain("45s");
+  expect(JSON.stringify(table.rows)).toContain("保温杯");
+  expect([first, second].map(({ runId }) => studio.runStore.load(runId))).toEqual([null, null]);
+});
+
+test("a change that went unread is not made once its conversation was cleared", async () => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  studio.reading = new Error("断线");
+  const message = "第二段太长，改短";
+  await say(studio, message);
+  studio.reading = { film: 1, wants: "other" };
+  await say(studio, "你好", { history: [] });
+  expect(studio.readings.at(-1)!.text).not.toContain(message);
+});
+
+test.each([
+  ["its button", PAUSED],
+  ["继续", PAUSED],
+  ["继续", POXI],
+  ["继续", { ...POXI, skillId: "" }],
+])("a picture that was to be redrawn when the run was stopped is redrawn by %s, in %j", async (by, how) => {
+  const studio = openStudio();
+  const film = await studio.run({ ...how, ...POXI });
+  if (film.isStagePause) await studio.resume(film);
+  studio.reading = { film: 1, wants: "change" };
+  const stop = new AbortController();
+  studio.prompter = () => {
+    stop.abort();
+    return { reply: "" };
+  };
+  const message = "Clip01_KF1 太暗了，重画";
+  const stopped = await say(studio, message, { ...how, message, signal: stop.signal });
+  studio.prompter = () => undefined;
+  const before = count(studio);
+  const history = [{ role: "user", content: message }];
+  await (by === "继续" ? say(studio, by, { ...how, message: by, history }) : studio.resume(stopped));
+  expect(studio.canvas.nodes.slice(before).map(({ title }) => title)).toEqual(["Clip01_KF1"]);
+});
