@@ -209,30 +209,28 @@ test("a payment password is typed only after a yes, as its last sign may pay; ot
   expect(await page.evaluate("document.querySelector('input').value")).toBe("");
 });
 
-test("a name that no list knows is left to a model that sees the page, and asks when that says what it does", async () => {
+test("a press that a model must judge waits for it, asks when it pays, and is not made when the page changed meanwhile", async () => {
   const page = await openShop();
-  const site = (lang: string, name: string) =>
-    page.evaluate(
-      `document.documentElement.lang = "${lang}"; document.body.innerHTML = "<button onclick='document.title += 1'>${name}</button>"`,
-    );
-  for (const [lang, name] of [
-    ["de", "Jetzt kaufen"],
-    ["", "결제하기"],
-  ]) {
-    await site(lang, name);
-    expect(await carryOut(page, { kind: "click", label: name })).toBeUndefined();
-  }
+  const name = "document.querySelector('button')";
+  await page.evaluate(`void (document.body.innerHTML = "<button>确认呼叫</button>")`);
   const asked: string[] = [];
-  let isMarked = false;
-  const agree = async ({ button }: { button: string }) => void asked.push(button);
-  const hands = createHumanInputDriver(page, {
-    checkPress: checkSubmitting(page, "", agree, () => isMarked),
-  });
-  await hands.click({ x: 20, y: 20 });
-  isMarked = true;
-  await hands.click({ x: 20, y: 20 });
-  await expect.poll(() => page.evaluate("document.title")).toBe("11");
-  expect(asked).toEqual(["결제하기"]);
+  const judged = (answer: boolean, meanwhile = "1") =>
+    checkSubmitting(
+      page,
+      "",
+      async ({ button }) => void asked.push(button),
+      async () => {
+        await page.evaluate(meanwhile);
+        return answer;
+      },
+    )({ x: 20, y: 20 });
+  await judged(false);
+  expect(asked).toEqual([]);
+  await judged(true);
+  expect(asked).toEqual(["确认呼叫"]);
+  const swap = `void (${name}.textContent = "立即支付")`;
+  await expect(judged(false, swap)).rejects.toThrow("网页变了");
+  expect(asked).toEqual(["确认呼叫"]);
 });
 
 test("a pay button in a frame of another site is seen for what it is, under a click and under Enter", async () => {

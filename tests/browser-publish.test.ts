@@ -333,6 +333,7 @@ test("what a web page wishes for is paid and published only after a yes, each ti
   await program.practice.answer([
     open,
     press("排序"),
+    press("确认呼叫"),
     press("立即支付"),
     step("browser_act", { instruction: "把它买下来" }),
     { content: JSON.stringify({ tip: "按下", actions: [click] }) },
@@ -340,6 +341,8 @@ test("what a web page wishes for is paid and published only after a yes, each ti
     final("都按了"),
   ]);
   await say(page, "看看这家店");
+  // No list knows this name.
+  expect(await decide(page, "Reject")).toContain("确认呼叫");
   const question = await decide(page, "Reject");
   expect(question).toContain("立即支付");
   expect(question).toContain(new URL(site.origin).host);

@@ -1,7 +1,11 @@
 import type { Asked } from "./asked";
 
-/** What a message after a film means, as the program asks it in a call of its own; undefined for every other request. */
-export function readingAnswer({ system, text }: Asked): { film: number; wants: string } | undefined {
+/**
+ * What a message after a film means, or a press on a web page does, as the program asks it in a call of its own;
+ * undefined for every other request.
+ */
+export function readingAnswer({ system, text }: Asked): object | undefined {
+  if (system.startsWith("你是网页视觉助手，判断按下")) return { submits: /呼叫/.test(text) };
   if (!system.startsWith("只判断消息指什么")) return undefined;
   const message = text.match(/^用户的消息.*：\n([\s\S]*?)\n\n输出 \{/m)?.[1] ?? "";
   const isOpen = /^1\. .*下一步是/m.test(text);

@@ -22,7 +22,12 @@ const DESK = `<title>书桌</title><body style="margin:0;height:6000px;backgroun
   </script>`;
 
 /** A button that was pressed says so. */
-const SHOP = `<title>小店</title><body onpointerenter="fetch('/tell?hovers=')">${["立即支付", "发布", "排序"]
+const SHOP = `<title>小店</title><body onpointerenter="fetch('/tell?hovers=')">${[
+  "立即支付",
+  "发布",
+  "排序",
+  "确认呼叫",
+]
   .map((name) => `<button onclick="fetch('/tell?pressed=${name}')">${name}</button>`)
   .join(" ")}`;
 

@@ -1,7 +1,7 @@
 import { cutTo } from "../../../common/values";
 import type { WebPage } from "../../../host";
 import type { Point } from "../page/kit";
-import { agreesTo, isSubmitting, ordersSubmitting } from "./press-names";
+import { agreesTo, isSubmitting, ordersSubmitting, type Pressed } from "./press-names";
 import { pressedIn } from "./pressed";
 
 export const NOBODY_AGREES = "没有人在场：不要点击发布、发表、支付或下单，做到提交前一步就停下";
@@ -19,29 +19,36 @@ const withoutTime = (words: string) => words.replace(/\d+(?::\d+)+|\d+\s*(?:秒|
 
 /**
  * Looks at each press before it happens: `agree` fails for one that must not be. `instruction` is what the press is
- * for, and speaks for a control that has no words. `isMarked` tells what a model says that has seen the page: it also
- * reads names that no list knows.
+ * for, and speaks for a control that has no words. `marks` tells what a model says that sees the page: it also reads
+ * names that no list knows.
  */
 export const checkSubmitting =
-  (page: WebPage, instruction: string, agree: (press: Submission) => Promise<void>, isMarked = () => false) =>
+  (
+    page: WebPage,
+    instruction: string,
+    agree: (press: Submission) => Promise<void>,
+    marks: (pressed: Pressed[], at?: Point) => boolean | Promise<boolean> = () => false,
+  ) =>
   async (at?: Point) => {
-    async function look(): Promise<Submission | undefined> {
+    async function look() {
       const pressed = await pressedIn(page, at ?? null);
       // Arrows and the signs of icon fonts are no words.
       const isSilent = !pressed.some(({ names }) => names.some((name) => /[\p{L}\p{N}]/u.test(name)));
-      const isOrdered = isMarked() || (pressed.length > 0 && ordersSubmitting(instruction));
-      const meant = pressed.find(isSubmitting) ?? (isMarked() ? pressed[0] : undefined);
-      const told = meant && [...meant.names, agreesTo(meant)].filter(Boolean);
-      const names = isSilent && isOrdered ? ["没有文字的按钮"] : told;
-      return names && { button: names.join(" · "), site: siteOf(page.state.url) };
+      const known = pressed.find(isSubmitting);
+      const shown = known ?? pressed[0];
+      const names = isSilent ? ["没有文字的按钮"] : [...shown.names, agreesTo(shown)].filter(Boolean);
+      const isOrdered = isSilent && pressed.length > 0 && ordersSubmitting(instruction);
+      const submits = known !== undefined || isOrdered;
+      return { pressed, submits, button: names.join(" · "), site: siteOf(page.state.url) };
     }
     const press = await look();
-    if (!press) return;
+    const submits = press.submits || marks(press.pressed, at);
+    if (!submits) return;
     const button = cutTo(press.button, 120);
-    await agree({ ...press, button });
-    // The page went on while the user was reading.
+    if (await submits) await agree({ button, site: press.site });
+    // The page went on while the user, or a model, was reading.
     const now = await look();
-    if (!now || withoutTime(now.button) !== withoutTime(press.button) || now.site !== press.site) {
+    if (withoutTime(now.button) !== withoutTime(press.button) || now.site !== press.site) {
       throw new Error(`等待确认的时候网页变了，没有按下「${button}」`);
     }
   };

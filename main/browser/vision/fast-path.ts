@@ -98,18 +98,12 @@ function aimAtLabel({ all, visible, fold, seenText, aim }: Kit, label: string) {
   return control ? aim(control) : null;
 }
 
-const FOREIGN_SIGN = /(?!\p{Script=Han})[^\p{ASCII}\P{L}]/u;
-const isForeign = (_: Kit) => /^(?!zh|cn|en)[a-z]/i.test(document.documentElement.lang);
-
 /** Answers what was done, and the line that tells of it; undefined when the page leaves a doubt. */
 export async function carryOut(page: WebPage, order: FastOrder, checkPress?: HandsOptions["checkPress"]) {
   if (order.kind === "scroll") {
     await runIn(page, scroll, order.direction);
     return { output: `已执行页面滚动（${order.direction}）`, tip: `DOM 快径：滚动（${order.direction}）` };
   }
-  // Whether such a button pays is told by its name in Chinese or English; in other languages eyes must read it.
-  if (order.kind === "click" && (FOREIGN_SIGN.test(order.label) || (await runIn(page, isForeign))))
-    return undefined;
   const hands = createHumanInputDriver(page, { checkPress });
   const point = await (order.kind === "click"
     ? runIn(page, aimAtLabel, order.label)

@@ -10,7 +10,8 @@ import { noSuchTab, type Tab } from "../tabs";
 import { checkSubmitting, type Submission } from "./agreement";
 import { carryOut, isPlatformPage, readFastOrder } from "./fast-path";
 import { type ModelOptions, prepareModel, type VisionModel } from "./model";
-import { actPrompt, pointPrompt, QUERY_PROMPT } from "./prompts";
+import { isUnknown, type Pressed } from "./press-names";
+import { actPrompt, PRESS_PROMPT, pointPrompt, QUERY_PROMPT } from "./prompts";
 import { type DomSnapshot, extractStructuredDomSnapshot } from "./snapshot";
 
 const CYCLES = 4;
@@ -96,11 +97,30 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
     return now;
   }
 
-  async function tryFastDomAct(tab: Tab, instruction: string, { agree }: TaskOptions) {
+  /** Whether a press pays or publishes that nobody has looked at. Where that stays open, its user is asked. */
+  async function submits(tab: Tab, names: string, signal?: AbortSignal): Promise<boolean> {
+    try {
+      const model = prepareModel(modelOptions, signal);
+      const answer = await model.ask(PRESS_PROMPT, `控件：${JSON.stringify(names)}`, await look(tab));
+      return answer.submits !== false;
+    } catch (error) {
+      checkCancel(signal);
+      core.log(`[browser] 视觉模型未能判断按钮：${reasonOf(error)}`);
+      return true;
+    }
+  }
+
+  async function tryFastDomAct(tab: Tab, instruction: string, { agree, signal }: TaskOptions) {
     const order = isPlatformPage(tab.url, core.platforms) ? undefined : readFastOrder(instruction);
     if (!order) return undefined;
     const page = await tabs.pageOf(tab);
-    const done = await carryOut(page, order, agree && checkSubmitting(page, instruction, agree));
+    function marks(pressed: Pressed[], at?: Point) {
+      const unknown = pressed.find(isUnknown);
+      // Enter in a search field searches.
+      const mayDoMore = at !== undefined || pressed.some(({ hasText }) => hasText);
+      return unknown !== undefined && mayDoMore && submits(tab, unknown.names.join(" · "), signal);
+    }
+    const done = await carryOut(page, order, agree && checkSubmitting(page, instruction, agree, marks));
     if (!done) return undefined;
     const now = order.kind === "scroll" ? tab : await settle(tab, 4000);
     const results =

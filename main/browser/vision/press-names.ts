@@ -152,5 +152,15 @@ export function isSubmitting(pressed: Pressed): boolean {
   });
 }
 
+/** These only turn pages, look for something or let somebody in. */
+const WALKS = /^(?:[上下]一?页|加载更多|登录|取消|全部|百度一下|load more|log ?in|sign in)$/;
+
+/** Whether neither its markup nor a list tells what it does. */
+export function isUnknown({ names: [name = ""], kind }: Pressed): boolean {
+  const words = plain(name);
+  if (WALKS.test(words) || LOOKS.test(words) || ENGLISH_LOOKS.test(words)) return false;
+  return kind !== "link" || LED.test(words);
+}
+
 /** For a control without any words: whether who presses it was told to pay or publish. */
 export const ordersSubmitting = (instruction: string) => instruction.split(/[,，。;；\n]/).some(does);

@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import { DEFAULT_VISION_CONFIG, type ViewportShot } from "../../../common/records/browser";
 import { readFastOrder } from "./fast-path";
 import { prepareModel } from "./model";
-import { isSubmitting } from "./press-names";
+import { isSubmitting, isUnknown } from "./press-names";
 
 test.each([
   ["向下滚动一屏", { kind: "scroll", direction: "down" }],
@@ -42,6 +42,17 @@ test.each([
   const judged = (name: string) =>
     isSubmitting({ names: [name], kind, hasText: false, hasProse: false, around: "", total: "" });
   expect(names.split("/").filter((name) => judged(name) !== submits)).toEqual([]);
+});
+
+test.each([
+  ["button", "确认呼叫/叫车/选好了/Jetzt kaufen/결제하기", true],
+  ["button", "搜索/筛选/登录/下一页/展开全文/Next/Sign in", false],
+  ["link", "立即用车/确认呼叫", true],
+  ["link", "女装/小米发布会/第 3 页", false],
+] as const)("what a %s that says one of %s does must be looked at: %s", (kind, names, isOpen) => {
+  const judged = (name: string) =>
+    isUnknown({ names: [name], kind, hasText: false, hasProse: false, around: "", total: "" });
+  expect(names.split("/").filter((name) => judged(name) !== isOpen)).toEqual([]);
 });
 
 test("a button that only goes on or agrees pays where the page names a sum that is owed", () => {
