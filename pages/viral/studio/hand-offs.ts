@@ -1,9 +1,9 @@
 import { copyPlainText } from "../../shell/clipboard";
 import { placeOnCanvas } from "../to-canvas";
 import type { Workshop } from "../workshop";
+import type { Desk } from "./desk";
 import type { VideoJob } from "./jobs";
 import { clipSeconds } from "./request";
-import type { SegmentData } from "./segment";
 
 /** A finished film goes to the canvas and the publishing view, and its words to the clipboard. */
 export async function openPublishWithJob(workshop: Workshop, job: VideoJob) {
@@ -36,8 +36,11 @@ export async function openPublishWithJob(workshop: Workshop, job: VideoJob) {
   else workshop.toast("已将成片带入发布面板");
 }
 
-/** The user looks the task over and saves it there. */
-export function createDailyScheduleFromStudio({ shell }: Workshop, data: SegmentData) {
+/** The user looks the task over and saves it there. It is about the whole film, of which the edited segment may be a part. */
+export function createDailyScheduleFromStudio({ shell }: Workshop, desk: Desk) {
+  const { data } = desk.state.current;
+  const group = desk.group().map((segment) => segment.data);
+  const seconds = (group.length > 0 ? group : [data]).reduce((sum, one) => sum + clipSeconds(one), 0);
   const { productName, sellingPoints, marketMode, language, imageModelId, videoModelId } = data;
   const strategy =
     marketMode === "cn_douyin" ? "国内抖音/小红书高转化口播风" : `海外 TikTok 本土 UGC (${language})`;
@@ -52,7 +55,7 @@ export function createDailyScheduleFromStudio({ shell }: Workshop, data: Segment
     prompt: [
       "执行每日爆款素材准备任务（来自zuve）：",
       `商品名称：${productName || "（请补充商品）"}；核心卖点：${sellingPoints || "以实拍图为准"}`,
-      `策略模式：${strategy}，目标时长 ${clipSeconds(data)} 秒。`,
+      `策略模式：${strategy}，目标时长 ${seconds} 秒。`,
       "请先对照爆款结构生成今日新脚本和首帧图草稿，控制语速与合规词，等待我确认后再使用视频额度生成成片，不要自动发布。",
     ].join("\n"),
     schedule: { mode: "daily", time: "09:30" },

@@ -164,7 +164,7 @@ export function createStudioTab(workshop: Workshop) {
       batch: writing.optimizeSourceSegments,
       quote: () => submission.step1QuoteChecklist().then(() => focus("viralConfirm")),
       confirm: () => submission.step2ConfirmSubmitVideo().then(() => focus("viralStudioJobs")),
-      daily: () => createDailyScheduleFromStudio(workshop, state.current.data),
+      daily: () => createDailyScheduleFromStudio(workshop, desk),
       publish(id) {
         const job = jobs.list().find((one) => one.id === id);
         return job && openPublishWithJob(workshop, job);

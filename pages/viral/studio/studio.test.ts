@@ -83,7 +83,7 @@ function start() {
     focus() {},
     toast: say,
     warn: say,
-    shell: { requireModelLogin: () => true, refreshAccountSession() {} },
+    shell: { requireModelLogin: () => true, refreshAccountSession() {}, navigate() {} },
     fail: ({ message }: Error) => say(message),
   } as unknown as Workshop;
   const tab = createStudioTab(workshop);
@@ -136,6 +136,15 @@ test("a long template becomes a group with the source's cuts; materials reach al
   await actions.segment(storedSegments()[0].id);
   await press("quote", "confirm");
   expect([mirabo.optimize.mock.calls.length, mirabo.video.mock.calls.length]).toEqual([4, 1]);
+});
+
+test("a daily task is about the whole film, not about the segment that is being edited", async () => {
+  const openTaskModal = vi.fn();
+  vi.stubGlobal("kelvoSchedulesPage", { openTaskModal });
+  const { applyTemplate, press } = start();
+  await applyTemplate(TEMPLATE, "");
+  await press("next", "daily");
+  expect(openTaskModal.mock.calls[0][0].prompt).toContain("目标时长 23 秒");
 });
 
 test("what two windows buy side by side is there when they are loaded anew", async () => {
