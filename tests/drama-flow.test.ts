@@ -358,6 +358,13 @@ test("who wants a wide drama learns at the storyboard that it stands upright", a
   for (const told of [asked[1].question, reply]) expect(told).toContain("都是 9:16 竖屏");
 });
 
+test("what a drama asks and answers names its cards as the canvas does, not by their ids", async () => {
+  const { asked, reply } = await openStudio().run(POXI);
+  const told = [...asked.map(({ question }) => question), reply].join("\n");
+  expect(told).toContain("｜Clip01_KF2");
+  expect(told).not.toMatch(/node_id|\bn\d+\b/);
+});
+
 test("at a pause the word 继续 does what the button does", async () => {
   const studio = openStudio();
   const { reply } = await studio.run({ ...POXI, stepByStep: true });

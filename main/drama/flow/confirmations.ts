@@ -5,7 +5,7 @@ import { questionCard } from "../../agent/run/hosting";
 import { askUserQuestion } from "../../agent/run/questions";
 import type { RunEnd } from "../../agent/run/state";
 import { answerText } from "../guard/answers";
-import { type DramaImageRecord, titleAndId } from "../pictures";
+import type { DramaImageRecord } from "../pictures";
 import { filmTitleOf, type StoryboardSnapshot } from "../storyboard/table";
 import { parseRowTimeBounds } from "../storyboard/times";
 import { distinct } from "../text";
@@ -30,10 +30,10 @@ function clipSummary(rows: string[][]): string {
     .join("｜");
 }
 
-export const storyboardCard = ({ title, node_id, rows }: StoryboardSnapshot, notice = "") =>
+export const storyboardCard = ({ title, rows }: StoryboardSnapshot, notice = "") =>
   questionCard(
     "Stage 3 分镜确认",
-    `《${withoutMarks(filmTitleOf(title))}》分镜已通过结构与台词双审并写入画布（node_id: ${node_id || "table"}，共 ${rows.length} 镜）：\n${clipSummary(rows)}${notice && `\n${notice}`}`,
+    `《${withoutMarks(filmTitleOf(title))}》分镜已通过结构与台词双审并写入画布（共 ${rows.length} 镜）：\n${clipSummary(rows)}${notice && `\n${notice}`}`,
     [
       { label: "确认分镜，出视觉基座与关键帧", description: "按已过审分镜进入 Stage 4/5 并发出图" },
       { label: "⚡ 确认并一键直出剩余全流程", description: "自动完成出图与 H3 视频分段建点" },
@@ -46,7 +46,7 @@ export function picturesPreview(images: readonly DramaImageRecord[]): string {
   const listed = (isKeyframe: boolean) =>
     images
       .filter(({ category }) => (category === "keyframe") === isKeyframe)
-      .map(titleAndId)
+      .map(({ title, node_id }) => title || node_id)
       .join("｜") || "已就绪";
   return `全套视觉资产已出齐（共 ${images.length} 张）：\n【基座】${listed(false)}\n【关键帧】${listed(true)}`;
 }

@@ -42,11 +42,9 @@ function closingReply(production: Production, group: string, data: unknown): str
     head,
     ...missing.map((warning) => `- ${warning}`),
     "",
-    "| 分段 | 节点 | 时长 |",
-    "|---|---|---|",
-    ...nodes.map(
-      ({ title, node_id, seconds }) => `| ${asText(title)} | ${asText(node_id)} | ${asText(seconds)}s |`,
-    ),
+    "| 分段 | 时长 |",
+    "|---|---|",
+    ...nodes.map(({ title, seconds }) => `| ${asText(title)} | ${asText(seconds)}s |`),
     ...notes.filter(Boolean).map((note) => `\n${note}`),
   ].join("\n");
 }
