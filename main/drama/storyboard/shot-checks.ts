@@ -83,10 +83,12 @@ function* tails(
 }
 
 function* pace(
-  { isLastShot, shotSec, speechSec: speech, rowSpoken: count }: Shot,
+  { isLastShot, shotSec, speechSec, rowSpoken: count }: Shot,
   isSilent: boolean,
 ): Generator<Finding> {
-  const length = shotSec || speech;
+  const length = shotSec || speechSec;
+  // Models note more seconds for a line than its shot has.
+  const speech = Math.min(speechSec, length);
   const [seconds, rate] = [length.toFixed(1), (count / length).toFixed(2)];
   const mayDrag = !isLastShot && !isSilent && length >= 2.7 && count >= 1;
   if (mayDrag && count <= 6) {
