@@ -150,6 +150,15 @@ describe("the record of a run", () => {
     expect(await recordOf([delegate], { codeAgent })).toBe("「代码任务」没有成功");
   });
 
+  test("tells that a film lacks clips, though its model calls it done", async () => {
+    const tools = [paidTool(async () => done(), { name: "generate_video", sideEffect: "canvas" })];
+    const flowFor = () => ({ leads: () => false, isHalfDone: () => true });
+    const { run } = startAgent({ tools, services: { canvas, flowFor } });
+    expect(await run([film, { reply: "整部都好了。" }], { message: "猫" })).toMatchObject({
+      record: "片子还有分段没有建成视频节点 · 1 个视频节点等待提交",
+    });
+  });
+
   test("leaves out what an earlier run of the film has left open", () => {
     const run = testRun();
     run.state.unclear = { paint: "画一张" };

@@ -93,6 +93,9 @@ function laidFilms({ state, input }: Run): string[] {
   return [...new Set(nodesOf("generate_video"))].filter((id) => !settled.includes(id));
 }
 
+/** Whoever orders what is there would pay for a part of the film. */
+const lacksClips = (run: Run) => made(run, /^generate_video$/) && run.flow?.isHalfDone?.() === true;
+
 /** The user may have ordered or deleted some of its films while the run was still at work. */
 export async function lookAtFilms(run: Run) {
   const { canvas, workspace } = run.context;
@@ -153,6 +156,7 @@ export function recordOf(run: Run, underWay: readonly string[] = []): string {
     ),
     ...tell(run, declined(run), "没有经你同意，没有执行"),
     leftOut > 0 && `还有 ${leftOut} 个步骤没有执行`,
+    lacksClips(run) && "片子还有分段没有建成视频节点",
     films > 0 && `${films} 个视频节点等待提交`,
   ].filter(Boolean);
   return facts.join(" · ") || (madeAnything(run) ? "" : NOTHING_DONE);
