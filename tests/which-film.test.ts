@@ -108,6 +108,36 @@ test("a film that is done is found by its title or a picture's name when the ski
   expect(await say(studio, "你好", without)).toMatchObject({ headers: [], made: 0, readings: 0 });
 });
 
+test("with another skill chosen a word about the film that is there begins no other", async () => {
+  const skillId = "caishen-laicai";
+  const studio = openStudio();
+  await studio.run(POXI);
+  const joined = { headers: [], readings: 0 };
+  expect(await say(studio, updateOf("母亲离家", "分镜表"), { skillId })).toMatchObject({
+    ...joined,
+    made: 0,
+  });
+  expect(await say(studio, "请重绘 Clip01_KF1", { skillId })).toMatchObject({ ...joined, made: 1 });
+  studio.reading = { film: 1, wants: "change" };
+  expect(await say(studio, "第二段太长", { skillId })).toMatchObject({ headers: [WHICH], made: 0 });
+  studio.reading = { film: 1, wants: "new" };
+  const begun = await say(studio, "给爸妈的，喜庆一点", { skillId });
+  expect([begun.headers.includes(WHICH), begun.made > 0]).toEqual([false, true]);
+});
+
+test("a film at a pause goes on with its own skill, whichever is chosen by then", async () => {
+  const studio = openStudio();
+  await studio.run(PAUSED);
+  const skillId = "caishen-laicai";
+  const drawn = await say(studio, "继续", { skillId, stepByStep: true });
+  expect([drawn.nextStage, drawn.refusals]).toEqual([6, []]);
+  // The page only knows which skill was chosen.
+  const resume = studio.runStore.load(drawn.runId)!;
+  const { message } = resume;
+  await studio.run({ runId: drawn.runId, resume, message, skillId, stepByStep: true });
+  expect(studio.canvas.of("video")).toHaveLength(2);
+});
+
 test.each(["caishen-laicai", "duanju-poxi"])(
   "with %s chosen a question is answered before any film is begun, and what follows begins one",
   async (skillId) => {

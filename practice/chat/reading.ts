@@ -15,5 +15,6 @@ export function readingAnswer({ system, text }: Asked): object | undefined {
     ["go_on", isOpen ? /^(?:[很挺真]?好|可以|行|嗯|对|没问题|确认|满意|就这样|完美|接着)/ : /^$/],
     ["other", /谢|辛苦|完美|好|棒|赞|满意|喜欢|不错|[?？]\s*$/],
   ];
-  return { film: 1, wants: kinds.find(([, words]) => words.test(message))?.[0] ?? "change" };
+  const usual = text.includes("它会另做一部") ? "new" : "change";
+  return { film: 1, wants: kinds.find(([, words]) => words.test(message))?.[0] ?? usual };
 }

@@ -130,10 +130,18 @@ function describe(film: Checkpoint): string {
   return `《${titleOf(film)}》：${state}`;
 }
 
+/** Another skill is chosen by now than the one that makes the film. */
+const isOthers = ({ skillId }: Run, film?: Checkpoint) =>
+  film !== undefined && skillId !== "" && film.skillId !== skillId;
+
+const OTHER_SKILL =
+  "用户现在选的技能不是做这些片子的那个，它会另做一部：消息只说开始，或者说出新片的产品、题材、时长时，写 new。";
+
 async function read(run: Run, message: string, films: Checkpoint[]): Promise<Meant | RunEnd> {
   let reading: Reading | undefined;
+  const hasLeft = isOthers(run, films[0]);
   try {
-    reading = await readMessage(run, message, films.map(describe));
+    reading = await readMessage(run, message, films.map(describe), hasLeft ? OTHER_SKILL : "");
   } catch (error) {
     return { stopReason: "error", error: stepFailure(error) };
   }
@@ -141,7 +149,11 @@ async function read(run: Run, message: string, films: Checkpoint[]): Promise<Mea
   if (!reading || reading.wants === "unsure") return films.length > 0 ? ask(run, films) : {};
   const { film: index, wants } = reading;
   if (wants === "new") return { isNew: true };
-  return { film: films[index], goesOn: wants === "go_on", isTalk: wants === "other" };
+  const meant = { film: films[index], goesOn: wants === "go_on", isTalk: wants === "other" };
+  if (!hasLeft || meant.isTalk) return meant;
+  // Who has chosen another skill mostly wants another film, and a first wish taken for a change would spoil two.
+  const answer = await ask(run, films);
+  return "film" in answer && !answer.isTalk ? { ...meant, ...answer } : answer;
 }
 
 /**
@@ -184,9 +196,16 @@ async function whatIsMeant(run: Run, unheard?: Checkpoint): Promise<Meant | RunE
   if (beginsFilm(own)) return { isNew: true };
 
   const earlier = leftBefore(run).filter(({ isUndecided }) => isUndecided !== true);
-  const films = earlier.filter((film) => filmOf(film) && (!skillId || film.skillId === skillId));
+  // A skill that begins films by itself would take a word about another's film for a wish for one.
+  const begins = isGuidedSkill(skillId);
+  const isOwn = (film: Checkpoint) => skillId !== "" && film.skillId === skillId;
+  // What the canvas asks for speaks of its film, whatever skill is chosen by now.
+  const mayBeOthers = !skillId || begins || updatesFilm(message);
+  const all = earlier.filter((film) => filmOf(film) && (mayBeOthers || isOwn(film)));
+  const films = [...all.filter(isOwn), ...all.filter((film) => !isOwn(film))];
+  const hasOwn = films.some(isOwn);
   // Without the skill, a film that is done is changed like anything else on the canvas, unless the message names it.
-  const open = films.filter((film) => skillId || !filmOf(film)!.isDone || owesChange(film));
+  const open = films.filter((film) => (hasOwn ? isOwn(film) : !filmOf(film)!.isDone || owesChange(film)));
   const begun = open.filter((film) => filmOf(film)!.title);
   const paused = begun.find(({ stopReason }) => stopReason === "stage_pause");
   const lastWord = lastWordOf(run);
@@ -194,14 +213,15 @@ async function whatIsMeant(run: Run, unheard?: Checkpoint): Promise<Meant | RunE
 
   if (begun[0] && revisesFilm(message)) return { film: paused ?? begun[0] };
   if (GO_ON.test(message)) {
-    const isMeant = skillId || (open[0] === earlier[0] && open[0] && isLast(open[0]));
+    const isMeant = hasOwn || (open[0] === earlier[0] && open[0] && isLast(open[0]));
     return isMeant ? { film: open[0], goesOn: true } : {};
   }
   if (paused && compact(message.replace(/[「」]/g, "")) === compact(goOnTo(asText(paused.stageLabel))))
     return { film: paused, goesOn: true };
 
   const there = films.filter((film) => filmOf(film)!.title);
-  const named = filmsNamed(message, there);
+  const fitting = filmsNamed(message, there);
+  const named = fitting.some(isOwn) ? fitting.filter(isOwn) : fitting;
   if (named[0]) {
     // Of several the one that was meant last, or that waits for a word; a film begun since then leaves it open.
     const isClear = named[0] === there[0] && (named[0].wasMeant === true || named[0] === paused);
@@ -210,14 +230,12 @@ async function whatIsMeant(run: Run, unheard?: Checkpoint): Promise<Meant | RunE
     const isChange = updatesFilm(message) || namedIn(message, filmOf(named[0])!) > 0;
     return isChange ? { film: named[0] } : read(run, message, [named[0]]);
   }
-  const [newest] = begun;
+  const spoken = begins && !hasOwn ? there : begun;
+  const [newest] = spoken;
   // A skill begins its film with the first message, unless that only asks how something is done.
-  if (!newest)
-    return isGuidedSkill(skillId) && !films[0] && /[?？]\s*$/.test(run.userGoal)
-      ? read(run, message, [])
-      : {};
+  if (!newest) return begins && !hasOwn && /[?？]\s*$/.test(run.userGoal) ? read(run, message, []) : {};
   const awaitsWord = ["stage_pause", "reply", "question_timeout"].includes(asText(newest.stopReason));
-  return skillId || (awaitsWord && isLast(newest)) ? read(run, message, begun.slice(0, AGES.length)) : {};
+  return skillId || (awaitsWord && isLast(newest)) ? read(run, message, spoken.slice(0, AGES.length)) : {};
 }
 
 /** The run works on in the film's own conversation. With a note it only changes it; else the work goes on. */
@@ -308,6 +326,7 @@ export const filmFlows =
     // The message waits for whatever is said next, also when nobody has answered the question.
     isHalfDone: () => true,
     async begin() {
+      const { resume } = run.input;
       const unheard = unheardBefore(run);
       const takesUp = unheard && GO_ON.test(run.input.message);
       if (takesUp) {
@@ -316,9 +335,12 @@ export const filmFlows =
       }
       const meant = await whatIsMeant(run, unheard);
       if ("stopReason" in meant) return meant;
+      // Talk is answered with the skill that was chosen.
+      if (meant.isTalk && isOthers(run, meant.film)) meant.film = undefined;
       const { film } = meant;
-      if (film && !run.skillId) {
-        run.skillId = asText(film.skillId);
+      const from = film ?? (resume && filmOf(resume) && resume);
+      if (from && from.skillId !== run.skillId) {
+        run.skillId = asText(from.skillId);
         run.skillPrompt = run.services.skills?.resolve(run.skillId) ?? "";
       }
       run.flow = undefined;

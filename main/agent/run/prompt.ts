@@ -11,11 +11,13 @@ export async function systemPrompt(run: Run): Promise<string> {
   const isDrama = DRAMA_SKILL_IDS.has(run.skillId);
   const needsAll = run.flow?.isChange || EXTRA_TOOL_INTENT.test(input.message);
   const include = isDrama && !needsAll ? DRAMA_CORE_TOOLS : undefined;
+  // An earlier film is gone on with by its own skill.
+  const isChosen = run.skillId === (input.skillId ?? "");
   const [canvas, projects] = await Promise.all([canvasSummary(context.canvas), allProjectsLine(services)]);
   return services.protocol.buildSystemPrompt({
     tools: services.registry.catalogText({ include }),
     // A flow may replace the conversation in which its skill was loaded.
-    skill: input.skillPrompt || (run.flow?.leads() ? run.skillPrompt : ""),
+    skill: (isChosen && input.skillPrompt) || (run.flow?.leads() ? run.skillPrompt : ""),
     skills: isDrama ? "" : (services.skills?.catalogText() ?? ""),
     workspace: context.workspace,
     canvas,

@@ -32,6 +32,7 @@ export async function readMessage(
   run: Run,
   message: string,
   films: readonly string[],
+  note = "",
 ): Promise<Reading | undefined> {
   const { history = [], attachments = [] } = run.input;
   const last = history.findLast(({ role }) => role === "assistant") ?? {};
@@ -39,6 +40,7 @@ export async function readMessage(
   const reply = said ? messageText(said).trim() : "";
   const prompt = [
     `片子：\n${films.map((film, index) => `${index + 1}. ${film}`).join("\n") || "还没有"}`,
+    note,
     reply && `助手上一条回复的结尾：\n${reply.slice(-REPLY_CHARS)}`,
     `用户的消息${attachments.length > 0 ? `（附有 ${attachments.length} 个素材）` : ""}：\n${cutTo(message, MESSAGE_CHARS)}`,
     FORM,
