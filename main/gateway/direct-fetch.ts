@@ -92,6 +92,8 @@ function toResponse(reply: http.IncomingMessage, init: RequestInit): Response {
   for (let at = 0; at < reply.rawHeaders.length; at += 2) {
     headers.append(reply.rawHeaders[at], reply.rawHeaders[at + 1]);
   }
+  // An answer in parts that breaks off fails here, also when its connection was to close; see `tellsLength`.
+  headers.delete("connection");
   if (init.signal) addAbortSignal(init.signal, reply);
   const empty = [204, 205, 304].includes(status) || init.method?.toUpperCase() === "HEAD";
   if (empty) reply.resume();

@@ -55,7 +55,14 @@ export function createDownloads({
     }
   }
 
-  async function fetchBytes(address: string, attempt: number, timeout: number, signal?: AbortSignal) {
+  /** `lengths`: of earlier answers that nobody could tell to be whole. */
+  async function fetchBytes(
+    address: string,
+    attempt: number,
+    lengths: Set<number>,
+    timeout: number,
+    signal?: AbortSignal,
+  ) {
     const deadline = startDeadline(timeout, signal);
     try {
       const get = attempt === 1 ? resilientFetch : directFetch;
@@ -72,7 +79,11 @@ export function createDownloads({
       }
       const bytes = Buffer.concat(parts);
       if (!bytes.length) throw failed("结果文件为空（0 字节）");
-      if (!tellsLength(response) && !isWholeFile(bytes)) throw failed("结果文件下载不完整");
+      // No connection breaks twice at the same place.
+      if (!tellsLength(response) && !(isWholeFile(bytes) ?? lengths.has(bytes.length))) {
+        lengths.add(bytes.length);
+        throw failed("结果文件下载不完整");
+      }
       if (isWebPage(bytes)) throw failed("结果文件下载失败（收到的是网页，不是媒体文件）");
       return bytes;
     } finally {
@@ -110,11 +121,12 @@ export function createDownloads({
     timeout = 180_000,
     signal?: AbortSignal,
   ): Promise<SavedMediaFile> {
+    const lengths = new Set<number>();
     for (let attempt = 1; ; attempt += 1) {
       if (signal?.aborted) throw cancelled();
       let bytes: Uint8Array;
       try {
-        bytes = await fetchBytes(address, attempt, timeout, signal);
+        bytes = await fetchBytes(address, attempt, lengths, timeout, signal);
       } catch (error) {
         if (signal?.aborted) throw cancelled();
         const failure = judge(error, address, attempt);

@@ -115,7 +115,7 @@ const sound = () => {
   return bytes;
 };
 
-test.each<[string, () => Buffer | Promise<Buffer>]>([
+test.each<[string, () => Buffer | Promise<Buffer>, number?]>([
   ["a PNG", () => picture().png().toBuffer()],
   ["a JPEG", () => picture().jpeg().toBuffer()],
   [
@@ -132,17 +132,31 @@ test.each<[string, () => Buffer | Promise<Buffer>]>([
     "a film with its table in front",
     () => Buffer.concat([box("ftyp", 24), box("moov", 90), box("mdat", 900)]),
   ],
-])("half of %s is fetched again, also when nobody said how long it is", async (_, make) => {
+  // It does not tell its end, but no connection breaks twice at the same place.
+  ["an MP3", () => Buffer.from("ID3".padEnd(900, "x")), 1],
+])("half of %s is fetched again, also when nobody said how long it is", async (_, make, breaks = 2) => {
   const file = await make();
-  const parts = [file.subarray(0, file.length / 2), file.subarray(0, -1), file];
+  const halves = [file.subarray(0, file.length / 2), file.subarray(0, -1)].slice(0, breaks);
   const { url } = await startGateway((__, response) => {
     response.useChunkedEncodingByDefault = false;
     response.shouldKeepAlive = false;
-    response.end(parts.shift());
+    response.end(halves.shift() ?? file);
     return undefined;
   });
   const { media } = createTestCore(url);
   expect((await media.downloadToMedia(url, "result", ".bin")).bytes).toBe(file.length);
+});
+
+test("half of a picture is fetched again when its connection breaks between two parts", async () => {
+  const file = await picture().png().toBuffer();
+  const { url, received } = await startGateway((_, response) => {
+    response.shouldKeepAlive = false;
+    if (received.length > 1) return { body: file };
+    response.write(file.subarray(0, file.length / 2), () => response.destroy());
+    return undefined;
+  });
+  const { media } = createTestCore(url);
+  expect((await media.downloadToMedia(url, "image", ".png")).bytes).toBe(file.length);
 });
 
 test("a paid film comes whole over a line that needs longer for it than one may wait in silence", async () => {

@@ -45,15 +45,19 @@ function boxAt(bytes: Buffer, at: number) {
   return { name: bytes.toString("latin1", at + 4, at + 8), length };
 }
 
-/** Whether an answer would have failed, had it broken off. */
+/**
+ * Whether an answer would have failed, had it broken off. To `fetch`, the end of a connection that was to close anyway
+ * is the end of an answer that came in parts.
+ */
 export const tellsLength = ({ headers }: Response) =>
-  headers.has("content-length") || headers.has("transfer-encoding");
+  headers.has("content-length") ||
+  (headers.has("transfer-encoding") && !/close/i.test(headers.get("connection") ?? ""));
 
 /**
  * Whether a picture, film or sound is there to its end. For what came without a length, and may have broken off
- * unnoticed; a kind of file that does not tell its end counts as whole.
+ * unnoticed; undefined for a kind of file that does not tell its end.
  */
-export function isWholeFile(bytes: Buffer): boolean {
+export function isWholeFile(bytes: Buffer): boolean | undefined {
   const starts = (text: string, at = 0) => bytes.toString("latin1", at, at + text.length) === text;
   if (starts(PNG)) {
     const chunkAt = (at: number) => ({
@@ -69,5 +73,5 @@ export function isWholeFile(bytes: Buffer): boolean {
     const length = bytes.readUInt32LE(4);
     return length >= UNKNOWN_LENGTH || length + 8 <= bytes.length;
   }
-  return true;
+  return undefined;
 }

@@ -72,7 +72,7 @@ export async function fetchFile(address: string, options: FetchFileOptions): Pro
         signal,
       },
     );
-    if (!tellsLength(response) && !isWholeFile(await readFile(filePath))) {
+    if (!tellsLength(response) && isWholeFile(await readFile(filePath)) === false) {
       throw new MediaError("下载不完整", "DOWNLOAD_FAILED");
     }
   } catch (error) {
