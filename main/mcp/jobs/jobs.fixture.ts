@@ -42,7 +42,11 @@ export function createCanvas(nodes: Record<string, any>[] = []) {
     if (tool === "canvas_patch_node") Object.assign(node, structuredClone(args));
     const upstream = node.upstream?.map(({ id, type }: any) => ({ id, type }));
     const refImages = node.upstream?.map(({ src }: any) => src);
-    const videoInput = args.with_video_input && { prompt: node.prompt, refImages };
+    const videoInput = args.with_video_input && {
+      prompt: node.prompt,
+      refImages,
+      seconds: node.plannedSeconds,
+    };
     return {
       ok: true,
       error: "",

@@ -254,6 +254,8 @@ test("a film is sent only as the user saw and approved it", async () => {
     await expect(submit()).rejects.toThrow("Kelvo 外部生成队列已满，请先查看已有任务");
     return true;
   };
+  // The film that it follows is shorter than what it asks for.
+  Object.assign(draft, { seconds: 9, plannedSeconds: 4 });
   expect(await submit()).toMatchObject({ status: "succeeded", requested_seconds: 4 });
   expect(draft).toMatchObject({ status: "ready", durationSec: 4, src: expect.stringContaining(".mp4") });
   expect(await submit()).toMatchObject({ error: "请选择当前未提交且没有成片的视频草稿" });

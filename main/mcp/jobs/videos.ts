@@ -88,7 +88,9 @@ export function createVideoJobs(options: VideoJobsOptions) {
     const wanted = args.model || draft.modelId || KELVO_DEFAULT_VIDEO_MODEL;
     const model = await chosenModel(wanted, scope);
     const resolution = String(args.resolution || draft.resolution || "768P").toUpperCase();
-    const seconds = await chosenSeconds(args.seconds || draft.seconds || 5, model, resolution, scope);
+    const wish = await chosenSeconds(args.seconds || draft.seconds || 5, model, resolution, scope);
+    // Unless the call names a length, the film gets the one that its card would order.
+    const seconds = args.seconds ? wish : Number(draft.videoInput?.seconds) || wish;
 
     await access.permission(project_id, "generate", scope);
     const project = await access.project(project_id, scope);
