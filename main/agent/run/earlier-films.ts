@@ -150,7 +150,7 @@ async function read(run: Run, message: string, films: Checkpoint[]): Promise<Mea
   const { film: index, wants } = reading;
   if (wants === "new") return { isNew: true };
   const meant = { film: films[index], goesOn: wants === "go_on", isTalk: wants === "other" };
-  if (!hasLeft || meant.isTalk) return meant;
+  if (!hasLeft || meant.isTalk || filmsNamed(message, films)[0]) return meant;
   // Who has chosen another skill mostly wants another film, and a first wish taken for a change would spoil two.
   const answer = await ask(run, films);
   return "film" in answer && !answer.isTalk ? { ...meant, ...answer } : answer;

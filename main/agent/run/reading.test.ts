@@ -1,0 +1,25 @@
+import { expect, test } from "vitest";
+import { readMessage } from "./reading";
+import { testRun } from "./state.fixture";
+
+const FILMS = ["《雨夜》：已经做好", "《账本 2》：已经做好"];
+
+test.each<[string, [film: number, wants: string] | undefined]>([
+  ['{"film":2,"wants":"change"}', [1, "change"]],
+  ['{"film":"2","wants":"Change"}', [1, "change"]],
+  ['{"film":"《账本 2》","wants":"change"}', [1, "change"]],
+  ['{"film":"雨夜","wants":"go on"}', [0, "go_on"]],
+  ['{"film":"1. 《雨夜》","wants":"change：要改这部片子"}', [0, "change"]],
+  ['用户是在夸片子。\n```json\n{"film":null,"wants":"other"}\n```', [0, "other"]],
+  ['{"film":3,"wants":"new"}', [0, "new"]],
+  ["change", [0, "change"]],
+  ['{"film":3,"wants":"change"}', undefined],
+  ['{"film":"雨天","wants":"change"}', undefined],
+  ['{"film":1,"wants":"go_on|change|new"}', undefined],
+  ["用户可能想改片子", undefined],
+])("what a model says of a message: %s", async (content, expected) => {
+  const chat = async () => ({ content, reasoning: "", model: "m", notice: "", credits: 0 });
+  const run = testRun({ services: { mirabo: { chat, chatStream: chat } as any } });
+  const reading = await readMessage(run, "第二段太长", FILMS);
+  expect(reading && [reading.film, reading.wants]).toEqual(expected);
+});
