@@ -108,6 +108,8 @@ export interface LongVideoRecord extends Music {
   audioUrl?: string;
   masterId?: string;
   storyBible?: StoryBible | null;
+  /** What its shots say since the scene's card tells of another place. */
+  place?: string;
   keyframesFirst?: boolean;
   keyReady?: boolean;
   plan?: LongFilmPlan;
@@ -143,7 +145,7 @@ export interface LongVideoShotRecord {
   structured?: boolean;
   isContinuation?: boolean;
   characters?: string[];
-  /** Of those characters, as its prompts tell it. */
+  /** Of those characters, as its prompts tell it; before it the film's `place`. */
   looks?: string;
   /** The lead's picture when its take was ordered. */
   leadSrc?: string;

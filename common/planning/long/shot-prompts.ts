@@ -2,7 +2,7 @@ import { replicateDialogueLine } from "../../models/dialogue";
 import { promptMarker } from "../../prompts/prompt-tokens";
 import { VIDEO_DIALOGUE_ENDING_HINT } from "../../prompts/reference-text";
 import { saysWhoSpeaks } from "../../prompts/speech";
-import { cutTo } from "../../values";
+import { cleanText, cutTo } from "../../values";
 import type { LongfilmPlanShot, StoryBible } from "./records";
 import { CLEAN_FRAME_POSITIVE } from "./segment-prompt";
 import { isLaidOut } from "./shot-reading";
@@ -39,12 +39,25 @@ export function lookOnCard(prompt: string, name: string, idea: string): string {
   return lines.filter((line) => line && !idea.includes(line)).join(" ");
 }
 
-export const longfilmScenePrompt = ({ styleBible, scenes: [{ name, description }] }: StoryBible) =>
-  paragraphs(
-    styleBible,
-    [name, description].filter(Boolean).join("："),
-    "场景空镜：画面里没有人物，完整交代空间结构、陈设与主光方向，真实实拍质感，没有任何文字。",
-  );
+const EMPTY_SCENE =
+  "场景空镜：画面里没有人物，完整交代空间结构、陈设与主光方向，真实实拍质感，没有任何文字。";
+const plannedPlace = ({ scenes: [scene] }: StoryBible) =>
+  [scene?.name, scene?.description].filter(Boolean).join("：");
+
+export const longfilmScenePrompt = (bible: StoryBible) =>
+  paragraphs(bible.styleBible, plannedPlace(bible), EMPTY_SCENE);
+
+/**
+ * Where the film plays by the text of its scene's card; empty while that is the planned place. The shots name theirs in
+ * free words, which cannot be found and replaced: this stands before them.
+ */
+export function placeOnCard(prompt: string, bible: StoryBible): string {
+  const planned = cleanText(plannedPlace(bible));
+  const place = cleanText(prompt.replace(EMPTY_SCENE, "").replace(bible.styleBible, ""));
+  return place && place !== planned
+    ? `地点以场景空镜为准：${place.replace(/[。.；;]+$/, "")}。后面写到的其他地点都换成这里。`
+    : "";
+}
 
 /** Who is in a shot. A model that draws them anew must be told each time how they look. */
 export const longfilmLooks = (people: StoryBible["characters"], names: string[] = []) =>

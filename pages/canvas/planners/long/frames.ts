@@ -3,12 +3,13 @@ import { longformClock } from "../../../../common/seconds";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { isShotReady } from "../shot-runs";
-import { frameTitle, isLongFilm, isLongGroup, longformFrameRows } from "./group";
+import { frameTitle, isLongFilm, isLongGroup, isLongShot, longformFrameRows } from "./group";
 
-/* A shot may hold a copy of its first frame's address. After a redraw it must not send the old picture with the new. */
+/* A shot may hold copies of its pictures' addresses. After a redraw it must not send the old picture with the new. */
 
 export const ANCHOR_TITLE = "定妆参考";
 export const SCENE_TITLE = "场景空镜";
+export const copyId = ({ id }: Pick<CanvasNode, "id">) => `lf-ref-${id}`;
 export const voiceTitle = (speaker: string) => `角色音色 · ${speaker}`;
 export const narrationTitle = (total = 0) => `旁白 · ${longformClock(total)}`;
 export const scriptAudioTitle = (script = "") => `旁白母带 · ${spokenLength(script)} 字`;
@@ -54,6 +55,8 @@ export function installFrames(canvas: Canvas) {
   });
   canvas.hooks.resultLanded.add((node) => {
     node.title = ownTitle(node, canvas.nodeById(node.parentId)) ?? node.title;
+    const copies = canvas.state.nodes.filter(isLongShot).flatMap(({ references }) => references ?? []);
+    for (const copy of copies) if (copy.id === copyId(node) && node.src) copy.src = node.src;
   });
   canvas.hooks.opening.add((nodes) => {
     const family = { groupChildren: (id: string) => nodes.filter(({ parentId }) => parentId === id) };

@@ -328,9 +328,40 @@ test("the lead looks as their card says, also in what is drawn beside it", async
   expect(shots()[0].prompt).not.toContain("蓝色衬衫");
   await settled(canvas.submitGeneration(card) as Promise<void>);
   expect(longformGroupBarMarkup(canvas, group)).toContain("第 1、3 段是旧定妆");
-  shots()[0].status = "error";
+  // What the bar advises.
+  for (const node of [film.frames()[0], shots()[0]]) {
+    await settled(canvas.submitGeneration(node) as Promise<void>);
+    expect(sent.at(-1).prompt).toContain("短发女人，蓝色衬衫");
+  }
+});
+
+test("a film plays where the card of its scene says, before its shots are made and after", async () => {
+  const storyBible = bibleOf({ 甲: "短发" }, "旧书店");
+  const film = await laidFilm(speaks("甲", ""), { storyBible, keyframesFirst: true });
+  const { canvas, run, sent, shots, settled } = film;
+  const card = canvas.state.nodes.find(({ longfilmSceneAnchor }) => longfilmSceneAnchor)!;
+  const move = (from: string, to: string) => {
+    card.prompt = card.prompt!.replace(from, to);
+    canvas.hooks.changed.run(canvas.state);
+  };
+  const placesSince = (count: number) =>
+    sent.slice(count).map(({ prompt }) => /以场景空镜为准：(.*?)。/.exec(prompt)?.[1]);
+  move("旧书店", "海边");
+  move("海边", "海边咖啡馆");
   await run();
-  expect(sent.at(-1).prompt).toContain("蓝色衬衫");
+  const orders = sent.filter(({ prompt }) => /画面\d/.test(prompt));
+  expect(orders.map(({ prompt }) => prompt.split("海边咖啡馆").length)).toEqual(Array(4).fill(2));
+
+  const { length } = sent;
+  move("海边咖啡馆", "山顶");
+  for (const node of [card, film.frames()[1], ...shots()])
+    await settled(canvas.submitGeneration(node) as Promise<void>);
+  expect(placesSince(length)).toEqual([undefined, "山顶", "山顶", "山顶"]);
+  expect(JSON.stringify(sent.at(-1).refImages)).toContain(card.src);
+
+  move("山顶", "旧书店");
+  await settled(canvas.submitGeneration(card) as Promise<void>);
+  expect(shots()[0].prompt).not.toContain("以场景空镜为准");
 });
 
 test("a run names the price of all that it buys", async () => {

@@ -1,44 +1,79 @@
-import { longfilmAnchorIdea, longfilmLooks, lookOnCard } from "../../../../common/planning/long/shot-prompts";
+import type { LongVideoRecord } from "../../../../common/planning/long/records";
+import {
+  longfilmAnchorIdea,
+  longfilmLooks,
+  lookOnCard,
+  placeOnCard,
+} from "../../../../common/planning/long/shot-prompts";
 import { stripPromptMarkers } from "../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { isShotReady, isShotRunning } from "../shot-runs";
-import { isLongFilm, isLongGroup, type LongNode, longfilmAnchorNode, longformFrameRows } from "./group";
+import {
+  isLongFilm,
+  isLongGroup,
+  type LongNode,
+  longfilmAnchorNode,
+  longfilmSceneAnchorNode,
+  longformFrameRows,
+} from "./group";
 import { isUsersPrompt, writePrompt } from "./run/references";
 
 /*
- * The lead's card says how the lead looks. Whatever is still to be drawn from it says the same; what was drawn from an
- * earlier picture is told of.
+ * The cards of the lead and of the scene say how these look. Whatever is drawn from them from then on says the same,
+ * also a finished shot that is made again; what shows an earlier lead is told of.
  */
 
 const usesLead = ({ longform }: LongNode) => longform.usesAnchor !== false;
 
+/** `planned` is what a new sentence comes to stand before; without it only what is there changes. */
+type Renew = (text: string, planned?: string) => string;
+
+/** Changes what the first frames and shots say. */
+function retell(canvas: Canvas, group: LongNode, changes: Partial<LongVideoRecord>, renewed: Renew) {
+  canvas.inStep(undefined, () => {
+    Object.assign(group.longform, changes);
+    for (const { video, frame } of longformFrameRows(canvas, group)) {
+      if (frame?.prompt && !isShotRunning(canvas, frame)) frame.prompt = renewed(frame.prompt, "");
+      if (isShotRunning(canvas, video)) continue;
+      const { looks = "", rawPrompt = "", structured } = video.longform;
+      const [opening] = rawPrompt.trim().split("\n");
+      const prompt = renewed(video.prompt ?? "", (!structured && (looks || opening)) || undefined);
+      if (isUsersPrompt(video)) video.prompt = prompt;
+      else writePrompt(video, prompt);
+      video.longform.looks = renewed(looks, structured ? undefined : "");
+      if (rawPrompt) video.longform.rawPrompt = renewed(rawPrompt);
+    }
+  });
+}
+
 /** Until the picture is there: then its text may be changed without it. */
+const isToBeDrawn = (card: CanvasNode | undefined): card is CanvasNode & { prompt: string } =>
+  Boolean(card?.prompt?.trim()) && !isShotReady(card!);
+
 function passLookOn(canvas: Canvas, group: LongNode, card: CanvasNode) {
   const { storyBible, sourceId, source } = group.longform;
   const [lead, ...others] = storyBible?.characters ?? [];
-  if (!storyBible || !lead?.appearance || !card.prompt?.trim() || isShotReady(card)) return;
+  if (!storyBible || !lead?.appearance || !isToBeDrawn(card)) return;
   const idea = longfilmAnchorIdea(stripPromptMarkers(canvas.nodeById(sourceId)?.prompt ?? ""), source);
   const appearance = lookOnCard(card.prompt, lead.name, idea);
   if (!appearance || appearance === lead.appearance) return;
-
   const told = (look: string) => longfilmLooks([{ ...lead, appearance: look }], [lead.name]);
   const [before, now] = [told(lead.appearance), told(appearance)];
-  const renewed = (text = "") => text.replaceAll(before, () => now);
-  canvas.inStep(undefined, () => {
-    group.longform.storyBible = { ...storyBible, characters: [{ ...lead, appearance }, ...others] };
-    for (const { video, frame } of longformFrameRows(canvas, group)) {
-      if (frame?.prompt && !isShotReady(frame)) frame.prompt = renewed(frame.prompt);
-      if (isShotReady(video) || isShotRunning(canvas, video)) continue;
-      const prompt = renewed(video.prompt);
-      if (isUsersPrompt(video)) video.prompt = prompt;
-      else writePrompt(video, prompt);
-      const { looks, rawPrompt } = video.longform;
-      Object.assign(video.longform, {
-        looks: renewed(looks),
-        ...(rawPrompt && { rawPrompt: renewed(rawPrompt) }),
-      });
-    }
+  const characters = [{ ...lead, appearance }, ...others];
+  retell(canvas, group, { storyBible: { ...storyBible, characters } }, (text) =>
+    text.replaceAll(before, () => now),
+  );
+}
+
+function passPlaceOn(canvas: Canvas, group: LongNode, card: CanvasNode | undefined) {
+  const { storyBible, place: before = "" } = group.longform;
+  if (!storyBible || !isToBeDrawn(card)) return;
+  const place = placeOnCard(card.prompt, storyBible);
+  if (place === before) return;
+  retell(canvas, group, { place }, (text, planned) => {
+    if (before) return text.replaceAll(before, () => place);
+    return planned === undefined ? text : text.replace(planned, () => place + planned);
   });
 }
 
@@ -71,8 +106,9 @@ export function outdatedNote(canvas: Canvas, group: LongNode): string {
 /** Typing on the card changes the document with each letter; the steps of the others stay as they are. */
 export function installLook(canvas: Canvas) {
   canvas.hooks.changed.add(({ nodes }) => {
-    for (const group of nodes.filter(isLongGroup)) {
-      const card = isLongFilm(group) ? longfilmAnchorNode(canvas, group) : undefined;
+    for (const group of nodes.filter(isLongGroup).filter(isLongFilm)) {
+      passPlaceOn(canvas, group, longfilmSceneAnchorNode(canvas, group));
+      const card = longfilmAnchorNode(canvas, group);
       if (!card) continue;
       passLookOn(canvas, group, card);
       noteLead(canvas, group, card);

@@ -119,7 +119,8 @@ function layShots(
 
   const rows = film.shots.map((row) => {
     const { index, start, end, span, line, characters, sfx, transitionType = "hard_cut" } = row;
-    const { showsLead, looks } = castOf(film, characters);
+    const { showsLead, looks: people } = castOf(film, characters);
+    const looks = (group.longform.place ?? "") + people;
     const pictures = resolveLongfilmSegmentRefs(row, {
       ...film,
       anchorId: showsLead ? anchor?.id : undefined,
@@ -258,6 +259,7 @@ export const buildLongfilmStoryboard = (
       if (old) removeLongformGroupDeep(canvas, old);
       if (master) master.longfilmNarration = { groupId: group.id };
 
+      if (known.scene) group.longform.place = old?.longform.place;
       const { rows, shared } = layShots(canvas, group, film, followed, known);
       const reused = reuseClips(rows, finished);
       const size = film.reference?.info ?? { width: node.mediaWidth, height: node.mediaHeight };

@@ -16,7 +16,7 @@ import { hasField } from "../../../../../common/prompts/structured-prompt";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode, Reference } from "../../../core/types";
 import { isShotPending } from "../../shot-runs";
-import { ANCHOR_TITLE, SCENE_TITLE } from "../frames";
+import { ANCHOR_TITLE, copyId, SCENE_TITLE } from "../frames";
 import { indexOf, isLongFilm, type LongNode, longfilmFrameNode, longformShots } from "../group";
 
 /* What goes along with a shot, and the prompt that tells the model what each of these is. */
@@ -29,7 +29,7 @@ export const inFront = (order: string[] | undefined, key: string, ...gone: strin
 /** Makes a picture the shot's first, whether it comes over an edge or not. It is there once. */
 export function attachLongfilmReference(canvas: Canvas, shot: CanvasNode, { id, src, title }: CanvasNode) {
   if (!src) return;
-  const copy: Reference = { id: `lf-ref-${id}`, kind: "image", name: title || "参考图", src };
+  const copy: Reference = { id: copyId({ id }), kind: "image", name: title || "参考图", src };
   const wired = canvas.connectedImageReferences(shot).find((one) => one.id === id || one.src === src);
   const others = shot.references.filter((one) => one.id !== copy.id && one.src !== src);
   shot.references = wired ? others : [copy, ...others];
