@@ -80,6 +80,17 @@ test("a long work goes on with its step, unless that has been undone", async () 
   expect(now(film)).toMatchObject({ title: "二", y: 70 });
 });
 
+test("a step that orders something after a wait ends there: what is found out later outlives its undo", async () => {
+  const [picture, text] = [add("image", { src: "a.png" }), add("text")];
+  const work = canvas.pushHistory();
+  text.x = 300;
+  await null;
+  canvas.inStep(work, () => canvas.beginRun(picture, { status: "queued" }));
+  picture.layerScanCache = { layers: ["人"] };
+  canvas.undo();
+  expect([now(text)?.x, now(picture)?.layerScanCache]).toEqual([0, { layers: ["人"] }]);
+});
+
 test("what hangs on a node that an undo takes comes back with it", async () => {
   const text = add("text");
   await null;

@@ -213,7 +213,7 @@ export function installHistory(canvas: Canvas) {
     } finally {
       isApart = wasApart;
       // Unless the work has begun a step itself.
-      if (open === own) {
+      if (open?.step === own?.step) {
         closeStep();
         // Typing goes on in a step of its own when another has come to lie on the first.
         const isCovered = outer?.part && page.history.at(-1) !== outer.step;
