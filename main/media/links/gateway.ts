@@ -46,15 +46,16 @@ export function createGatewayLinks({ config, requests }: GatewayLinksOptions) {
     return new MediaError(reason, "GATEWAY_FAILED", hint);
   }
 
-  /** What was paid for lately: a download that failed is tried again with it. */
-  const answers = new Map<string, { work: GatewayWork; at: number }>();
+  /** What is being paid for, or was lately: whoever asks again, or tries a failed download again, shares it. */
+  const answers = new Map<string, { work: Promise<GatewayWork>; at: number }>();
 
-  async function extract(address: string): Promise<GatewayWork> {
+  function extract(address: string): Promise<GatewayWork> {
     for (const [old, { at }] of answers) if (steadyNow() - at > KEEP_MS) answers.delete(old);
     const known = answers.get(address);
     if (known) return known.work;
-    const work = await ask(address);
+    const work = ask(address);
     answers.set(address, { work, at: steadyNow() });
+    work.catch(() => answers.delete(address));
     return work;
   }
 

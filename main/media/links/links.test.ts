@@ -134,7 +134,7 @@ test("the gateway is asked once; what it cannot do, the page may, and its reason
   expect(answering.gateway.paths().filter((path) => path.startsWith("POST"))).toHaveLength(1);
 });
 
-test("a link is paid for once, however often its download fails", async () => {
+test("a link is paid for once, whoever asks at the same time and however often its download fails", async () => {
   let tries = 0;
   const broken = () => {
     tries += 1;
@@ -144,8 +144,9 @@ test("a link is paid for once, however often its download fails", async () => {
     return new Response(body, { headers: { "content-type": "video/mp4" } });
   };
   const work = { data: { title: "雨", video_url: "https://cdn.test/b" } };
-  const { download, gateway } = await open({ "https://cdn.test/b": broken }, () => ({ body: work }));
+  const { download, probe, gateway } = await open({ "https://cdn.test/b": broken }, () => ({ body: work }));
   const url = "https://site.test/film";
+  await Promise.all([probe({ url }), probe({ url })]);
   await expect(download({ url })).rejects.toMatchObject({ message: expect.stringMatching(/^视频下载/) });
   expect(tries).toBe(3);
   expect(await download({ url })).toMatchObject({ title: "雨", bytes: FILM.length });
