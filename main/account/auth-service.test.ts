@@ -93,6 +93,8 @@ test("a site in trouble neither confirms a session nor ends it; a refusal ends i
   await expect(auth.requireSignedIn()).rejects.toMatchObject({ code: "AUTH_UNVERIFIED" });
   site.routes[ME] = () => ({ status: 302, headers: { location: "/elsewhere" } });
   expect(await auth.session()).toMatchObject({ offlineReason: { network: false, code: "HTTP_302" } });
+  site.routes[ME] = () => ({ status: 401, text: "<html>请先登录本网络</html>" });
+  expect(await auth.requireSignedIn()).toMatchObject({ user: { username: ANNA }, unverified: true });
   site.routes[ME] = check;
   expect(await auth.requireSignedIn()).toMatchObject({ user: { username: ANNA }, offline: false });
 

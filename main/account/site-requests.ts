@@ -1,4 +1,5 @@
 import { fieldsOf, isRecord } from "../../common/values";
+import { isWebPage } from "../gateway/errors";
 import type { CookieJar } from "./cookie-jar";
 import type { AccountEpoch } from "./epoch";
 import { MiraboAuthError } from "./errors";
@@ -81,6 +82,8 @@ export function createSiteRequests({ jar, epoch, baseUrl, defaultBaseUrl, fetch,
       throw unreachable(error, host);
     }
     epoch.assertUnmoved(since);
+    // Whoever stands in front of the site wants a sign-in too, and that must not end the account's.
+    if (response.status === 401 && isWebPage(body)) throw unreachable(undefined, host);
     // Cookies and body count together or not at all, so that no cookie of one account stands beside another's user.
     if (!options.keepJar) jar.absorbCookies(response);
     if (!response.ok) throw refusal(path, response.status, body, host);
