@@ -201,12 +201,21 @@ test("a payment password is typed only after a yes, as its last sign may pay; ot
     page.evaluate(
       `document.body.innerHTML = ${JSON.stringify(markup)}; document.querySelector("input").focus()`,
     );
-  await field(`<form><input type="password"><button>登录</button></form>`);
-  await hands.type("123456");
-  expect(await page.evaluate("document.querySelector('input').value")).toBe("123456");
-  await field(`<div role="dialog"><p>¥99.00</p><input maxlength="6" placeholder="请输入支付密码"></div>`);
-  await expect(hands.type("123456")).rejects.toThrow("没有人在场");
-  expect(await page.evaluate("document.querySelector('input').value")).toBe("");
+  const login = `<form><input type="password"><button>登录</button></form>`;
+  const address = `<form><input maxlength="6" placeholder="邮编"><input placeholder="收货人"><button>提交订单</button></form>`;
+  for (const harmless of [login, address]) {
+    await field(harmless);
+    await hands.type("123456");
+    expect(await page.evaluate("document.querySelector('input').value")).toBe("123456");
+  }
+  const cashier = (boxes: string) =>
+    `<form style="position:fixed"><p>¥99.00</p>${boxes}<p>请输入支付密码</p><button>确认支付</button></form>`;
+  const one = `<div role="dialog"><p>¥99.00</p><input maxlength="6" placeholder="请输入支付密码"></div>`;
+  for (const paying of [one, cashier(`<input type="tel" maxlength="1">`.repeat(6))]) {
+    await field(paying);
+    await expect(hands.type("123456")).rejects.toThrow("没有人在场");
+    expect(await page.evaluate("document.querySelector('input').value")).toBe("");
+  }
 });
 
 test("a press that a model must judge waits for it, asks when it pays, and is not made when the page changed meanwhile", async () => {

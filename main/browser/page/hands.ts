@@ -27,8 +27,19 @@ export const KEY_NAMES = Object.keys(KEY_CODES);
 
 const pause = () => sleep(20 + Math.random() * 40);
 
-const isCode = ({ focused }: Kit) =>
-  focused()?.matches('input[type="password"], input[maxlength="6"]') === true;
+/** Whether the last sign may send it by itself. A postcode has as many, but stands among other fields. */
+function isCode({ focused, outer, visible }: Kit): boolean {
+  const codes = '[type="password"], [maxlength="6"], [maxlength="1"]';
+  const field = focused();
+  if (!field?.matches(`input:is(${codes})`)) return false;
+  const isPlace = (one: Element) =>
+    one.matches('form, dialog, [role="dialog"]') || getComputedStyle(one).position === "fixed";
+  let place: Element | null = field;
+  while (place && !isPlace(place)) place = outer(place);
+  const others = place?.querySelectorAll(`input:is(:not([type]), [type="text"], [type="tel"]), textarea`);
+  const isOther = (one: Element) => !one.matches(codes) && visible(one);
+  return field.matches('[type="password"]') || ![...(others ?? [])].some(isOther);
+}
 
 export type Hands = ReturnType<typeof createHumanInputDriver>;
 
