@@ -7,7 +7,7 @@ import { PLATFORM_ORDER } from "../common/platforms";
 import { signIn } from "./support/account";
 import { decide, hears, newCanvas, say, toast } from "./support/hands";
 import { type Program, startProgram } from "./support/rig";
-import { browserOf, leave, signInAt, stateOf } from "./support/web.fixture";
+import { browserOf, clickWeb, leave, paneShows, signInAt, stateOf } from "./support/web.fixture";
 import { DESK_PLACES, startWebSite, type WebSite } from "./support/web-site";
 
 const FILES = { "film.mp4": randomBytes(300_000), "a.png": randomBytes(900), "b.png": randomBytes(700) };
@@ -157,6 +157,27 @@ test("a post that waits for its user's look is not taken away by the next one", 
   }
   for (const [platform, tabId] of shown) {
     expect((await browser.listFileInputs({ tabId })).url).toContain(`creator.${platform}.`);
+  }
+});
+
+test("neither a sign-in nor a post is opened over what the user is writing", async () => {
+  const browser = browserOf(page);
+  await browser.open({ url: `${site.origin}/`, newTab: true });
+  await paneShows(page, site.origin);
+  const { activeTabId: written } = await stateOf(page);
+  await clickWeb(page, 100, DESK_PLACES.text);
+  await page.keyboard.type("a");
+  await expect.poll(() => site.told).toContain("writes a");
+  const post = { platform: "douyin", title: "雨后", files: [srcOf("film.mp4")] };
+  for (const open of [
+    () => browser.openPlatformLogin({ platform: "douyin" }),
+    () => browser.publishPost(post),
+  ]) {
+    await browser.action({ action: "switch-tab", tabId: written });
+    expect(await open()).toMatchObject({ ok: true });
+    const { tabs, activeTabId } = await stateOf(page);
+    expect(activeTabId).not.toBe(written);
+    expect(tabs).toContainEqual(expect.objectContaining({ id: written, url: `${site.origin}/` }));
   }
 });
 

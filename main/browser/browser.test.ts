@@ -50,6 +50,7 @@ function start(stored?: object) {
 /** The agent's tools over a host's tabs; `at` notes where it has worked. Without a run's id the user is there. */
 function agentAt(core: ReturnType<typeof createBrowserCore>, spaces: Pick<Spaces, "switchProfile">) {
   const at: string[] = [];
+  const live = new Set<string>();
   async function act(_: string, { tabId }: { tabId?: string }) {
     const { id } = core.bringUp({ tabId });
     at.push(id);
@@ -65,13 +66,14 @@ function agentAt(core: ReturnType<typeof createBrowserCore>, spaces: Pick<Spaces
       performAction: createActions(core, spaces),
       vision: { act, snapshot: async () => ({ ok: false }) },
     } as any,
+    (runId) => live.has(runId),
     log,
   );
   const call = (tool: string, args: Record<string, string>, runId = "run-1") =>
     tools
       .find(({ name }) => name === `browser_${tool}`)!
       .run(args, { unattended: runId !== "", runId, emit: log } as any);
-  return { at, call };
+  return { at, live, call };
 }
 
 test("a stored list is put right as it is read", () => {
@@ -211,6 +213,30 @@ test("an unattended run leaves the user's pages alone, also when they go back to
   core.switchTab(activeTabId);
   await call("act", { instruction: "输入" }, "");
   expect(at.at(-1)).toBe(core.snapshotState().tabs[2].id);
+});
+
+test("no run, and nothing that the user opens, takes the page of another run that goes on there", async () => {
+  const { core, tabIds, ...spaces } = start();
+  const { at, live, call } = agentAt(core, spaces);
+  const url = "https://example.com/";
+  await core.open({ url: "https://example.com/own", notifyRenderer: false });
+  live.add("run-1").add("run-2").add("own");
+  const visit = (path: string, runId: string) => call("open", { url: url + path }, runId);
+  await call("act", { instruction: "输入" }, "");
+  await visit("one", "run-1");
+  await visit("two", "run-2");
+  // The user's own run goes on where it was, though another page is in front.
+  await call("act", { instruction: "输入" }, "");
+  expect(at).toEqual(["tab-1", "tab-1"]);
+  core.switchTab("tab-3");
+  await core.open({ url: "https://example.com/login", notifyRenderer: false });
+  await call("act", { instruction: "输入" }, "run-1");
+  const urls = core.snapshotState().tabs.map((tab) => tab.url.slice(url.length));
+  expect([urls, at.at(-1)]).toEqual([["own", "one", "two", "login"], "tab-2"]);
+  live.clear();
+  core.switchTab("tab-3");
+  await visit("three", "run-3");
+  expect(tabIds()).toEqual([1, 2, 3, 4]);
 });
 
 test("a run goes on in the page before when it has closed a tab of its own", async () => {

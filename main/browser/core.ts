@@ -14,6 +14,8 @@ import type { OutboundPlaces } from "../workspace/outbound-paths";
 import { normalizeUrl, type StartPages } from "./addresses";
 import { createAttendance } from "./attendance";
 import { refused } from "./outcomes";
+import { runIn } from "./page/kit";
+import { holdsWriting as writesIn } from "./page/writing";
 import { createProfiles } from "./profiles";
 import { createSheet } from "./sheet";
 import { createTabs, hasPost, noSuchTab, type Tab } from "./tabs";
@@ -142,7 +144,8 @@ export function createBrowserCore({ host, channels, preferences, settings, place
     view.open(notifyRenderer);
     if (notifyRenderer) channels.send(table.browser.onOpenRequest, { url });
     const active = tabs.getActiveTab();
-    const current = newTab || isGone || (url && active && hasPost(active)) ? undefined : active;
+    const isTaken = active && (hasPost(active) || (!tabId && active.isWorkedIn?.()));
+    const current = newTab || isGone || (url && isTaken) ? undefined : active;
     if (current && url) navigate(url);
     const tab = current ?? tabs.createTab(url);
     tabs.wake(tab);
@@ -159,6 +162,18 @@ export function createBrowserCore({ host, channels, preferences, settings, place
       await tab.page?.refresh();
     }
     return { ...changed(), tab: listed(tab) };
+  }
+
+  /** Whether the active page holds what its user is writing. */
+  async function holdsWriting() {
+    const page = tabs.getActiveTab()?.page;
+    return page !== undefined && (await runIn(page, writesIn).catch(() => false));
+  }
+
+  /** Nothing that somebody else opens takes the page away from a run of the agent that goes on there. */
+  function workIn(tabId: string, goesOn: () => boolean) {
+    const tab = tabs.byId(tabId);
+    if (tab) tab.isWorkedIn = goesOn;
   }
 
   /** An open browser always has a tab to show. */
@@ -194,6 +209,9 @@ export function createBrowserCore({ host, channels, preferences, settings, place
     navigate,
     bringUp,
     open,
+    holdsWriting,
+    workIn,
+    isWorkedIn: () => tabs.getActiveTab()?.isWorkedIn?.() === true,
     showActiveSpace,
     closeTab,
     platforms: platformTable(settings.creatorSites),

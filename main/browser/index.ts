@@ -6,10 +6,8 @@ import { createLogins } from "./logins";
 import { createActions } from "./page/actions";
 import { createCapture } from "./page/capture";
 import { createDownload } from "./page/download";
-import { runIn } from "./page/kit";
 import { createMediaScan } from "./page/media-scan";
 import { createUploads } from "./page/uploads";
-import { holdsWriting } from "./page/writing";
 import { createSocialPublisher } from "./publish";
 import { createSpaces } from "./spaces";
 import { hasPost } from "./tabs";
@@ -69,11 +67,9 @@ export function createBrowserHost(options: BrowserOptions) {
       const tab = tabs.find(tabId);
       return tab !== undefined && hasPost(tab);
     },
-    /** Whether the active page holds what its user is writing. */
-    async holdsWriting() {
-      const page = tabs.getActiveTab()?.page;
-      return page !== undefined && (await runIn(page, holdsWriting).catch(() => false));
-    },
+    holdsWriting: core.holdsWriting,
+    isWorkedIn: core.isWorkedIn,
+    workIn: core.workIn,
     extractPageMedia: createMediaScan(core),
     downloadMediaToLibrary: createDownload(core, fetch),
     publishSocialPost: publisher.publishPost,

@@ -74,7 +74,7 @@ export function createLogins(core: BrowserCore, checks: LoginChecks, hasWindow: 
       return opened;
     }
     profiles.activate(profile);
-    return { ...opened, state: await core.open({ url, waitLoad: true }) };
+    return { ...opened, state: await core.open({ url, newTab: await core.holdsWriting(), waitLoad: true }) };
   }
 
   return { openPlatformLogin: refusing(openPlatformLogin) };

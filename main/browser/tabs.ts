@@ -24,6 +24,8 @@ export interface Tab extends Omit<ListedTab, "warning"> {
   filledAt?: string;
   /** That post was sent off, and its page has not said what became of it. */
   unconfirmed?: boolean;
+  /** Whether a run of the agent is at work there. */
+  isWorkedIn?(): boolean;
 }
 
 /** A post that is being filled in, or that waits for its user to send it or leave it. */

@@ -22,7 +22,10 @@ export function startBrowser(earlier: AgentStage) {
     hasWindow: () => (mainWindow.get()?.pages().length ?? 0) > 0,
   });
   registerBrowserChannels(channels, browser);
-  earlier.agent.registry.setToolGroup("browser", createBrowserAgentTools(browser, log).tools);
+  earlier.agent.registry.setToolGroup(
+    "browser",
+    createBrowserAgentTools(browser, earlier.agent.isLive, log).tools,
+  );
   mainWindow.onClosed(browser.destroyAll);
   life.onStop(browser.destroyAll);
   return { browser };

@@ -16,6 +16,7 @@ const DESK = `<title>书桌</title><body style="margin:0;height:6000px;backgroun
   ${at(250, `<input type="file" ${BIG} onchange="tell('file', files[0].name)">`)}
   ${at(300, `<a ${BIG} href="/picture" download>下载</a>`)}
   ${at(350, `<img src="/moved" alt="<b>海边</b>"><img src="/picture?small" width="0" height="0" srcset="/dot">`)}
+  ${at(550, `<textarea ${BIG} oninput="tell('writes', value)"></textarea>`)}
   <script>
     const tell = (what, value) => fetch("/tell?" + new URLSearchParams({ [what]: value }));
     addEventListener("scrollend", () => tell("scroll", scrollY));
@@ -40,7 +41,16 @@ const LONG = `<body style="margin:0"><div style="position:fixed;width:200px;heig
   onmousedown="style.background = (window.on = !window.on) ? '#fff' : '#000'"></div>
   ${"<h2>雨后的城市</h2><p>路灯把积水照成一条河，行人收起伞，车灯从桥上一盏一盏地过去。".repeat(2000)}`;
 
-export const DESK_PLACES = { field: 20, red: 70, popup: 120, app: 170, ask: 220, file: 270, download: 320 };
+export const DESK_PLACES = {
+  field: 20,
+  red: 70,
+  popup: 120,
+  app: 170,
+  ask: 220,
+  file: 270,
+  download: 320,
+  text: 570,
+};
 
 export type WebSite = Awaited<ReturnType<typeof startWebSite>>;
 

@@ -27,10 +27,15 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
   const inTurn = createQueue();
   let cancels = 0;
 
-  function openTab(url: string, profile: BrowserProfile, unseen: boolean, newTab?: boolean): Tab {
+  async function openTab(
+    url: string,
+    profile: BrowserProfile,
+    unseen: boolean,
+    newTab?: boolean,
+  ): Promise<Tab> {
     if (unseen) return tabs.createTab(url, { profileId: profile.id, behind: true });
     profiles.activate(profile);
-    return core.bringUp({ url, newTab });
+    return core.bringUp({ url, newTab: newTab || (await core.holdsWriting()) });
   }
 
   async function publish(
@@ -70,7 +75,7 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
       begin(step);
       // The space may have been deleted while this post waited for its turn.
       const profile = profiles.getProfile(profileId);
-      const mine = (tab = openTab(platform.publishVideoUrl, profile, unseen, request.newTab));
+      const mine = (tab = await openTab(platform.publishVideoUrl, profile, unseen, request.newTab));
       Object.assign(mine, { held: true, unconfirmed: false });
       const page = await tabs.pageOf(mine);
       await tabs.waitForTabReady(mine, 30_000);

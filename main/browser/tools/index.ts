@@ -25,17 +25,27 @@ const inGroup = (tool: ToolDefinition, otherwise: string): ToolDefinition => ({
   run: (args, context) => tool.run(args, context).catch((error) => refusal(reasonOf(error) || otherwise)),
 });
 
-export function createBrowserAgentTools(browser: BrowserHost, log: (line: string) => void) {
+export function createBrowserAgentTools(
+  browser: BrowserHost,
+  isLive: (runId: string) => boolean,
+  log: (line: string) => void,
+) {
+  /** Where each run has worked last. */
+  const places = new Map<string, string>();
   /**
-   * Where a run is at work that nobody attends, or that has opened a tab of its own. Whoever sits at the computer may
-   * have gone to another meanwhile, and what stands there is theirs.
+   * Those that nobody attends, or that have opened a tab of their own, stay there. Whoever sits at the computer may
+   * have gone to another meanwhile, and what stands there is theirs. Other runs follow the user, but not into the tab
+   * of such a run.
    */
-  const tabs = new Map<string, string>();
-  const tabOf = ({ runId }: ToolContext) => tabs.get(runId);
+  const staying = new Set<string>();
+  const tabOf = ({ runId }: ToolContext) =>
+    staying.has(runId) || browser.isWorkedIn() ? places.get(runId) : undefined;
   /** The tabs that unattended runs have opened: in any other somebody may have left a form half filled in. */
   const opened = new Set<string>();
   function keepTo(tabId: string, { unattended, runId }: ToolContext, isNew = false) {
-    if (unattended || isNew || tabs.has(runId)) tabs.set(runId, tabId);
+    places.set(runId, tabId);
+    if (unattended || isNew) staying.add(runId);
+    if (staying.has(runId)) browser.workIn(tabId, () => isLive(runId));
     if (unattended && isNew) opened.add(tabId);
   }
 
@@ -46,11 +56,12 @@ export function createBrowserAgentTools(browser: BrowserHost, log: (line: string
   async function visit(url: string | undefined, wantsNew: boolean | undefined, context: ToolContext) {
     const current = tabOf(context) ?? browser.snapshotState().activeTabId;
     const isTheirs = async () =>
-      context.unattended ? !opened.has(current) : !tabOf(context) && browser.holdsWriting();
+      (context.unattended && !opened.has(current)) || (!tabOf(context) && browser.holdsWriting());
     const newTab = wantsNew || (Boolean(url) && (await isTheirs()));
-    const state = await show(context, { url, newTab, waitLoad: true });
-    keepTo(state.tab.id, context, state.tab.id !== current);
-    return state;
+    const { id: tabId } = (await show(context, { url, newTab })).tab;
+    // Before its page has come, or another run would take it meanwhile.
+    keepTo(tabId, context, tabId !== current);
+    return show(context, { tabId, waitLoad: true });
   }
 
   /** Where a call's files or post would go when its user was asked; by the time of the yes that may have changed. */

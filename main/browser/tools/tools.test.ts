@@ -19,9 +19,14 @@ function start() {
     vision: { act, snapshot: async () => ({ ok: false }) },
   };
   browser.open = async () => state;
+  browser.isWorkedIn = () => false;
   browser.snapshotState = () => state;
   browser.listProfiles = () => ({ ...state, profiles });
-  const { tools } = createBrowserAgentTools(browser, () => undefined);
+  const { tools } = createBrowserAgentTools(
+    browser,
+    () => false,
+    () => undefined,
+  );
   const toolOf = (name: string) => tools.find((tool) => tool.name === name)!;
   return { state, browser, uploadFilesToInput, publishSocialPost, downloadMediaToLibrary, act, toolOf };
 }
