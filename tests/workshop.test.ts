@@ -132,7 +132,7 @@ test("a long template becomes a group, which is written and optimised in one go;
   await press("task", "library");
   await press("use", "cn-chair");
   await press("stage", "product");
-  await Promise.all([toasts("改写完成"), press("adapt")]);
+  await Promise.all([toasts("改写完成（GPT-6.2 Sol）"), press("adapt")]);
   await says("优化全部待审段（3 段");
   await press("batch");
   await says("各段提示词已就绪");

@@ -4,6 +4,7 @@ import {
   DEFAULT_IMAGE_MODEL,
   INTERNAL_MODEL_IDS,
   KELVO_CATALOG,
+  KELVO_CHAT_MODELS,
   KELVO_VIDEO_CAPS,
   MINIMAX_AUDIO_MODELS,
 } from "./catalogue";
@@ -20,6 +21,11 @@ export const isMinimaxAudioModel = (modelId: unknown) =>
 
 /** Speech models that run over their own pool of keys. */
 export const isMossModelId = (modelId: unknown) => /^moss[-_]/i.test(String(modelId ?? ""));
+
+/** As the user knows it; a reply may name it as the gateway does. */
+export const chatModelName = (modelId: string) =>
+  KELVO_CHAT_MODELS.find(({ id, upstreamId }) => id === modelId || upstreamId === modelId)?.displayName ??
+  modelId;
 
 /** A model of the internal channel, given as an entry or an id. */
 export function isInternalModel(model: { id: string } | string | null | undefined): boolean {

@@ -1,5 +1,5 @@
 import type { ChatResult } from "../../../common/chat";
-import { KELVO_CHAT_MODELS } from "../../../common/models/catalogue";
+import { chatModelName } from "../../../common/models/catalogue-rules";
 import { failureOf } from "../../../common/values";
 import { isEmptyOrTimeoutError, isModelTimeout, withModelRetry } from "../../base/model-retry";
 import type { ChatCall } from "../../chat/types";
@@ -19,9 +19,6 @@ import type { CallModel, Message, OwnStep, Run } from "./state";
 /** After so many failed steps in a row a model is no longer asked first. */
 export const MOST_STRIKES = 2;
 const MOST_SWITCHES = 2;
-
-/** As the user knows the model. */
-const nameOf = (id: string) => KELVO_CHAT_MODELS.find((model) => model.id === id)?.displayName ?? id;
 
 /** How a conversation is shortened that the gateway found too long, one after another. */
 const SQUEEZES: { share: number; options: FitOptions }[] = [
@@ -154,7 +151,7 @@ export const callModel: CallModel = async (run, { system, id, stream, own }) => 
       model.strikes[model.active] = (model.strikes[model.active] ?? 0) + 1;
       const next = fallbackModelFor(model.active, settings.fallbackModel);
       if (!next || failed.has(next) || failed.size > MOST_SWITCHES) throw error;
-      notice = `${nameOf(model.active)} 暂时没有响应，这一步由 ${nameOf(next)} 代答`;
+      notice = `${chatModelName(model.active)} 暂时没有响应，这一步由 ${chatModelName(next)} 代答`;
       run.emit({
         type: "agent:retry",
         step: state.steps,

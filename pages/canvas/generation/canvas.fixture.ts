@@ -53,7 +53,7 @@ export async function startCanvas(gateway: Record<string, (request: any) => unkn
 
 export const picture = (name = "a.png") => ({
   files: [{ mediaUrl: `kelvo-media://media/${name}`, name }],
-  model: "GPT-Image",
+  model: "gpt-image-2.6-sunburst",
   credits: 1,
 });
 

@@ -108,7 +108,8 @@ async function landImages(
     canvas.toast("上游没有返回透明背景，结果已按普通图片落盘；换一个模型或重试一次", "alert");
   }
   const more = landed.value.isLayered ? ` · 拆出 ${files.length} 个图层` : ` · 共 ${files.length} 张`;
-  canvas.toast(`已生成 ${model}${layers.length > 0 ? more : ""}`);
+  const name = canvas.modelListFor("image").find(({ id }) => id === model)?.displayName ?? model;
+  canvas.toast(`已生成 ${name}${layers.length > 0 ? more : ""}`);
 }
 
 type Sizes = Map<MiraboImageFile, MediaSize | null | undefined>;

@@ -303,7 +303,7 @@ test("layers stand beside the picture, the lowest first", async () => {
     ["树", 1],
     ["人", 2],
   ]);
-  expect(toasts.at(-1)).toBe("已生成 GPT-Image · 拆出 3 个图层");
+  expect(toasts.at(-1)).toBe("已生成 GPT-Image 2.6 · Sunburst · 拆出 3 个图层");
 });
 
 test.each([

@@ -1,3 +1,4 @@
+import { chatModelName } from "../../../common/models/catalogue-rules";
 import { fitShotsToDuration } from "../../../common/planning/replicate/timing";
 import { promptFormatIssue } from "../../../common/prompts/prompt-format";
 import type { Adapted, AdaptRequest } from "../../../common/records/viral";
@@ -111,7 +112,7 @@ export function createWriting({ shell, bridge, toast, warn, fail, focus }: Works
       }),
     );
     if (movesOn) focus("viralStageTitle", "viralStages");
-    if (areSaved.every(Boolean)) toast(`改写完成（${adapted.model || input.modelId}）`);
+    if (areSaved.every(Boolean)) toast(`改写完成（${chatModelName(adapted.model || input.modelId)}）`);
   }
 
   async function runAiAdapt() {
