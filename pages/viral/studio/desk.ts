@@ -13,7 +13,7 @@ import {
   untickKeyframes,
   VISUAL_FIELDS,
 } from "./segment";
-import { sharedList, storedDraft, storedSegments, write } from "./stored";
+import { sharedList, storedDraft, storedSegments, withResults, write } from "./stored";
 import { refreshDraft } from "./timing";
 
 export type Work = "adapt" | "image" | "audio" | "optimize" | "batch" | "quote" | "submit" | "source";
@@ -26,10 +26,14 @@ const MATERIALS_UNSAVED = "当前窗口可继续使用这组素材，但本机�
 
 /** The segment that is being edited, those that wait, and what is under way. */
 export function createDesk({ render, warn }: Pick<Workshop, "render" | "warn">) {
-  const kept = sharedList("segments", storedSegments);
+  const kept = sharedList("segments", storedSegments, withResults);
+  const [draft, saved] = [storedDraft(), kept.read()];
   const state = {
-    current: storedDraft(),
-    saved: kept.read(),
+    current: withResults(
+      draft,
+      saved.find(({ id }) => id === draft.id),
+    ),
+    saved,
     errors: { adapt: "", optimize: "" },
     /** The version whose quota was checked. */
     quote: null as { signature: string; remaining: number } | null,

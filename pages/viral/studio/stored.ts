@@ -65,6 +65,23 @@ export function storedDraft(): Segment {
   return { id: newId("seg"), data, submittedSignature: "" };
 }
 
+/**
+ * What was made for a segment is paid for: it stays, whichever window saves its own copy last. A keyframe is not ticked
+ * there, or a segment that has been sent would be another version.
+ */
+export function withResults(own: Segment, stored?: Segment): Segment {
+  const { generatedImages: images, generatedAudios: takes } = own.data;
+  const isNew = ({ id }: { id: string }) => ![...images, ...takes].some((one) => one.id === id);
+  const frames = (stored?.data.generatedImages ?? [])
+    .filter(isNew)
+    .map((frame) => ({ ...frame, checked: false }));
+  const results = {
+    generatedImages: [...images, ...frames],
+    generatedAudios: [...takes, ...(stored?.data.generatedAudios ?? []).filter(isNew)],
+  };
+  return { ...own, data: { ...own.data, ...results } };
+}
+
 export const storedList = <Entry>(name: "jobs" | "orders") =>
   recordsOf(read(name)).filter(({ id }) => id) as Entry[];
 
@@ -75,6 +92,7 @@ export const storedList = <Entry>(name: "jobs" | "orders") =>
 export function sharedList<Entry extends { id: string }>(
   name: "segments" | "jobs" | "orders",
   readEntries: () => Entry[],
+  join: (own: Entry, stored?: Entry) => Entry = (own) => own,
 ) {
   /** As this window last read or wrote them. */
   let seen = new Map<string, string>();
@@ -88,7 +106,10 @@ export function sharedList<Entry extends { id: string }>(
     write(entries: Entry[]): boolean {
       const stored = new Map(readEntries().map((entry) => [entry.id, entry]));
       const isChanged = (entry: Entry) => stored.size === 0 || seen.get(entry.id) !== JSON.stringify(entry);
-      const own = entries.flatMap((entry) => (isChanged(entry) ? entry : (stored.get(entry.id) ?? [])));
+      const own = entries.flatMap((entry) => {
+        const other = stored.get(entry.id);
+        return isChanged(entry) ? join(entry, other) : (other ?? []);
+      });
       for (const { id } of entries) stored.delete(id);
       const others = [...stored.values()].filter(({ id }) => !seen.has(id));
       if (!write(name, [...own, ...others])) return false;

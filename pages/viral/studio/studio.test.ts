@@ -165,6 +165,22 @@ test("what two windows buy side by side is there when they are loaded anew", asy
   ]).toEqual([["failed", "queued"], 6]);
 });
 
+test("a keyframe stays with its segment when another window saves an older copy of that", async () => {
+  const one = start();
+  await one.applyTemplate(TEMPLATE, "");
+  const other = start();
+  one.mirabo.image.mockResolvedValueOnce({ files: [{ mediaUrl: "frame" }] });
+  one.fields.keyframePrompt("杯子", 0);
+  await one.press("keyframe");
+  other.fields.extraDirection("慢一点", 0);
+  await other.press("next");
+  await start().actions.segment(storedSegments()[0].id);
+  expect(storedDraft().data).toMatchObject({
+    extraDirection: "慢一点",
+    generatedImages: [{ src: "frame", checked: false }],
+  });
+});
+
 test("one press writes the whole script anew but for what was sent; a template's line is never called ready", async () => {
   const { applyTemplate, fields, press, viralStudio, said } = start();
   await applyTemplate(TEMPLATE, "");
