@@ -10,6 +10,7 @@ import {
   LEAKED_META,
   MAY_BE_TRUE,
   ordersMedia,
+  ordersOnCanvas,
   PROMPT_REQUEST,
   REFUSES_MEDIA,
   scheduleOrdersMedia,
@@ -34,6 +35,8 @@ const OR_AS_IT_WAS = "\n如果上面的回答本来就是用户要的，把它�
 export const mayBeWanted = (push: string) => push.endsWith(OR_AS_IT_WAS);
 const PROMPT_ON_CANVAS =
   "[system] 用户要的提示词应该放在画布上才能直接使用。请输出一个 JSON 对象，用 canvas_write_node 把完整提示词写成文本节点（已有对应节点时用 canvas_update_node），然后再收尾。";
+const TEXT_ON_CANVAS =
+  "[system] 用户要的内容应该在画布上，这次运行还没有写上去。现在就用 canvas_write_node 或 canvas_write_table 写；做不到就如实说明原因。";
 const STAY_ON_TASK = "[system] 不要谈论模型自身。请只输出一个 JSON 对象，继续完成用户的任务。";
 
 /** Of several objects in one answer only the first counts. */
@@ -88,7 +91,9 @@ function buildWorkflowRecoveryNudge(run: Run): string {
 
 /** While a film is changed, its stage asks for nothing. */
 const asksForAction = ({ input, flow }: Run) =>
-  (!flow?.isChange && flow?.stage?.() !== undefined) || asksForWork(input.message);
+  (!flow?.isChange && flow?.stage?.() !== undefined) ||
+  asksForWork(input.message) ||
+  ordersOnCanvas(input.message);
 
 /** Whether nothing was done for a message that wants work, and the reply is too short to be the work itself. */
 function onlyTalks({ state, hasCalled, context, input, services }: Run, reply: string): boolean {
@@ -128,8 +133,9 @@ export function correction(run: Run, reply: string, others: number): string {
   // A reply that asks back is no refusal to work.
   if (asksBack(reply)) return "";
   if (deliverableGap(run)) return buildDeliverableNudge(run, "") + OR_AS_IT_WAS;
-  const writes = services.registry.get("canvas_write_node") !== null;
-  return PROMPT_REQUEST.test(input.message) && writes && !madeAnything(run)
-    ? PROMPT_ON_CANVAS + OR_AS_IT_WAS
-    : "";
+  if (services.registry.get("canvas_write_node") === null || madeAnything(run)) return "";
+  if (PROMPT_REQUEST.test(input.message)) return PROMPT_ON_CANVAS + OR_AS_IT_WAS;
+  // A card with words stands in for no picture.
+  const isText = ordersOnCanvas(input.message) && !scheduleOrdersMedia(input.message);
+  return isText ? TEXT_ON_CANVAS + OR_AS_IT_WAS : "";
 }

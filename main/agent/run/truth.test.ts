@@ -4,7 +4,7 @@ import { done, paidTool, type Script, sentText, startAgent } from "./run.fixture
 import type { AgentRunInput } from "./state";
 import { testRun } from "./state.fixture";
 import { recordOf as recordOfRun } from "./truth";
-import { ordersMedia } from "./vocabulary";
+import { ordersMedia, ordersOnCanvas } from "./vocabulary";
 
 const call = (tool: string, prompt = "猫") => ({ tool, args: { prompt } });
 const paint = call("paint");
@@ -95,6 +95,12 @@ describe("the record of a run", () => {
       true,
       [{ reply: "都做好了。" }],
       { message: "每天早上画一只猫" },
+    ],
+    [
+      "a text was ordered on the canvas, and it only looked there",
+      true,
+      [{ tool: "canvas_list_nodes", args: {} }, { reply: "都做好了。" }],
+      { message: "写一篇小红书文案，放到画布上", unattended: true },
     ],
     ["the only picture was too dear", true, [paint], { maxCredits: 1 }],
     ["a card stands in for it", true, [paint, write], { maxCredits: 1 }],
@@ -257,6 +263,20 @@ describe("a reply without work", () => {
   });
 });
 
+test.each([false, true])(
+  "a text that was ordered on the canvas is sent there once when it stands in the reply, unattended: %s",
+  async (unattended) => {
+    const reply = "秋天的第一杯奶茶，配一本没看完的书。".repeat(4);
+    const write = { tool: "canvas_write_node", args: { kind: "text", content: reply } };
+    const { run, requests, canvasCalls } = startAgent();
+    const message = "写一篇小红书文案，放到画布上";
+    const summary = await run([{ reply }, write, { reply: "写好了。" }], { message, unattended });
+    expect(sentText(requests[1])).toContain("还没有写上去");
+    expect(canvasCalls.filter(({ tool }) => tool === "canvas_write_node")).toHaveLength(1);
+    expect(summary).toMatchObject({ record: "", inVain: false });
+  },
+);
+
 describe("orders", () => {
   test.each([
     ["把这个剧本生成视频", "视频"],
@@ -286,6 +306,24 @@ describe("orders", () => {
     "这张图可以做成视频吗",
     "客户要一张海报，我该怎么报价",
   ])("none in: %s", (message) => expect(ordersMedia(message)).toBe(""));
+
+  test.each([
+    "想一个 30 秒短片的故事，在画布上写成分镜表格：镜号、画面",
+    "写一篇小红书文案，放到画布上",
+    "把今天的热点整理进我的画布",
+    "每天早上往画布里加一条文案灵感",
+  ])("a text on the canvas: %s", (message) => expect(ordersOnCanvas(message)).toBe(true));
+
+  test.each([
+    "看看画布上有什么没做完的，告诉我",
+    "检查一下在画布上生成的图片有没有问题",
+    "数一数放在画布上的图片",
+    "不要放到画布上，直接发给我",
+    "有新订单就整理到画布上",
+    "如果今天下雨，在画布上写一句提醒",
+    "文案写到画布上了吗",
+    "帮我翻译：放到画布上",
+  ])("nothing on the canvas: %s", (message) => expect(ordersOnCanvas(message)).toBe(false));
 
   test.each<[string, number, Partial<AgentRunInput>, Script?]>([
     ["帮我生成一张海报", 1, {}],

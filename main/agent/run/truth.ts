@@ -2,7 +2,7 @@ import type { ToolCallRecord } from "../../../common/records/agent";
 import { nodesIn } from "../../../common/records/node-view";
 import { FILMS_FOLLOW } from "../unattended";
 import type { Run } from "./state";
-import { scheduleOrdersMedia } from "./vocabulary";
+import { ordersOnCanvas, scheduleOrdersMedia } from "./vocabulary";
 
 /** What a run has done, by its calls. What the model says of it is not asked. */
 
@@ -32,7 +32,8 @@ export function wasInVain(run: Run): boolean {
   const hasWork =
     refused.length > 0 ||
     state.toolCalls.some(({ sideEffect }) => sideEffect !== "none") ||
-    scheduleOrdersMedia(run.input.message) !== "";
+    scheduleOrdersMedia(run.input.message) !== "" ||
+    ordersOnCanvas(run.input.message);
   return hasWork && !madeAnything(run);
 }
 

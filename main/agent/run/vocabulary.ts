@@ -152,6 +152,18 @@ const WHEN =
 /** As `ordersMedia`, for a run that a schedule has started: at the window a time in front would order a schedule. */
 export const scheduleOrdersMedia = (message: string) => ordersMedia(message.replace(WHEN, ""));
 
+const ONTO_CANVAS =
+  /(?:[写放存贴加理列录新](?:[到进在入].{0,8})?画布(?:[上里中左右][面边]?)?吧?$|^(?:请|并|再|然后|最后|[帮给替]我)*[在往].{0,8}画布[上里中]?面?(?:写|画|做|加|放|列|记|贴|新?建|整理)(?![的好完过了]))/;
+/** Whether something is to lie on the canvas when the work is done. What is missed here stays an answer like any other. */
+export function ordersOnCanvas(message: string): boolean {
+  const words = message.replace(QUOTED, "").replace(WHEN, "");
+  // What is only asked, or hangs on a condition, may rightly leave the canvas as it is.
+  if (/如果|要是|的话|有.{1,12}[就才]|[?？]|[吗呢](?:[，。,.！!\s]|$)/.test(words)) return false;
+  return words
+    .split(/[，。；！,;!\n]/)
+    .some((clause) => ONTO_CANVAS.test(clause.trim()) && !/[不没别未已怎哪看]|什么|提醒|检查/.test(clause));
+}
+
 /** "先不生成视频": then a stage must not press for it either. */
 export const REFUSES_MEDIA = /[不别][^，。；！？,;!?\n]{0,6}(?:[图画片]|视频|生成)/;
 
