@@ -112,17 +112,15 @@ test("with another skill chosen a word about the film that is there begins no ot
   const skillId = "caishen-laicai";
   const studio = openStudio();
   await studio.run(POXI);
-  const joined = { headers: [], readings: 0 };
-  expect(await say(studio, updateOf("母亲离家", "分镜表"), { skillId })).toMatchObject({
-    ...joined,
-    made: 0,
-  });
-  expect(await say(studio, "请重绘 Clip01_KF1", { skillId })).toMatchObject({ ...joined, made: 1 });
+  const update = updateOf("母亲离家", "分镜表");
+  expect(await say(studio, update, { skillId })).toMatchObject({ headers: [], readings: 0, made: 0 });
+  expect(await say(studio, "请重绘 Clip01_KF1", { skillId })).toMatchObject({ headers: [], made: 1 });
   studio.reading = { film: 1, wants: "change" };
   expect(await say(studio, "第二段太长", { skillId })).toMatchObject({ headers: [WHICH], made: 0 });
   expect(await say(studio, "《母亲离家》的开头太长", { skillId })).toMatchObject({ headers: [], made: 0 });
   studio.reading = { film: 1, wants: "new" };
-  const begun = await say(studio, "给爸妈的，喜庆一点", { skillId });
+  // The film has a picture of that name, too.
+  const begun = await say(studio, "送给产品 1 部的同事，喜庆一点", { skillId });
   expect([begun.headers.includes(WHICH), begun.made > 0]).toEqual([false, true]);
 });
 

@@ -226,8 +226,10 @@ async function whatIsMeant(run: Run, unheard?: Checkpoint): Promise<Meant | RunE
     // Of several the one that was meant last, or that waits for a word; a film begun since then leaves it open.
     const isClear = named[0] === there[0] && (named[0].wasMeant === true || named[0] === paused);
     if (named.length > 1 && !isClear) return ask(run, named);
-    // Who names a picture or clip wants it changed; a title only tells which film is spoken of.
-    const isChange = updatesFilm(message) || namedIn(message, filmOf(named[0])!) > 0;
+    // Who names a picture or clip wants it changed; a title only tells which film is spoken of. What another skill is told
+    // of 产品 1 may be its own.
+    const namesPart = namedIn(message, filmOf(named[0])!) > 0 && !isOthers(run, named[0]);
+    const isChange = updatesFilm(message) || namesPart;
     return isChange ? { film: named[0] } : read(run, message, [named[0]]);
   }
   const spoken = begins && !hasOwn ? there : begun;

@@ -93,7 +93,8 @@ function buildWorkflowRecoveryNudge(run: Run): string {
 const asksForAction = ({ input, flow }: Run) =>
   (!flow?.isChange && flow?.stage?.() !== undefined) ||
   asksForWork(input.message) ||
-  ordersOnCanvas(input.message);
+  ordersOnCanvas(input.message) ||
+  scheduleOrdersMedia(input.message) !== "";
 
 /** Whether nothing was done for a message that wants work, and the reply is too short to be the work itself. */
 function onlyTalks({ state, hasCalled, context, input, services }: Run, reply: string): boolean {

@@ -94,7 +94,7 @@ describe("the record of a run", () => {
       "a picture was ordered for each morning, and it only talked",
       true,
       [{ reply: "都做好了。" }],
-      { message: "每天早上画一只猫" },
+      { message: "每天早上九点半画一只猫" },
     ],
     [
       "a text was ordered on the canvas, and it only looked there",
@@ -258,7 +258,7 @@ describe("a reply without work", () => {
 
   test("with nobody at the window goes back for an order only", async () => {
     expect(await pushes("帮我画一只猫", "好的。", [], { unattended: true })).toBe(1);
-    expect(await pushes("每天早上 8 点画一只猫", "好的。", [], { unattended: true })).toBe(1);
+    expect(await pushes("每天早上 8 点来一张励志图片", "好的。", [], { unattended: true })).toBe(1);
     expect(await pushes("帮我想个名字", "咪咪", [], { unattended: true })).toBe(0);
   });
 });

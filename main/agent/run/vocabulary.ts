@@ -148,7 +148,7 @@ export function ordersMedia(message: string): string {
 }
 
 const WHEN =
-  /^(?:每[天日周月早晚][一二三四五六]?|每[个隔].{1,4}?(?:[天日周月]|小时)|今天|早[上晨]|[上中下]午|晚上|\d{1,2}\s*(?:[点号]半?|[:：]\d\d)|[都在\s])+/;
+  /^(?:每[天日周月早晚][一二三四五六]?|每[个隔].{1,4}?(?:[天日周月]|小时)|今天|早[上晨]|[上中下]午|晚上|(?:\d{1,2}|[一二两三四五六七八九十]{1,3})\s*(?:[点号]半?|[:：]\d\d)|[都在\s])+/;
 /** As `ordersMedia`, for a run that a schedule has started: at the window a time in front would order a schedule. */
 export const scheduleOrdersMedia = (message: string) => ordersMedia(message.replace(WHEN, ""));
 
