@@ -48,6 +48,8 @@ export interface ClientListener {
 
 /** The platform has answered, and said no. */
 export class BotRefusal extends Error {}
+/** Nothing of a message has left yet, and nobody said no: it can be sent later. */
+export class NotSent extends Error {}
 /** A message has left and no answer came: it may have arrived, and is not sent again. */
 export class AnswerLost extends Error {}
 

@@ -170,18 +170,24 @@ test("a message waits while somebody else works on its project, and nothing of i
   expect(noted).toEqual([false, true]);
 });
 
-test.each(["weixin", "qqbot"] as const)("a reply waits until %s can be reached again", async (channel) => {
+test.each([
+  ["weixin", /message/, "ENOTFOUND"],
+  ["qqbot", /message/, "ENOTFOUND"],
+  ["qqbot", /AccessToken/, "UND_ERR_SOCKET"],
+] as const)("a reply waits until %s can be reached again: %s %s", async (channel, address, code) => {
   const { control, runTask, bindWeixin, connectQq, approve, sent, settled, whileBusy } = await startBots();
   await (channel === "weixin" ? bindWeixin() : connectQq());
   await approve(channel, "anna");
   let tries = 0;
   const send = fetch;
   vi.stubGlobal("fetch", (url: string, init: RequestInit) => {
-    if (!/message/.test(url) || whileBusy.mock.calls.length === 6) return send(url, init);
+    if (!address.test(url) || whileBusy.mock.calls.length === 6) return send(url, init);
     tries += 1;
-    return Promise.reject(new TypeError("fetch failed", { cause: { code: "ENOTFOUND" } }));
+    return Promise.reject(new TypeError("fetch failed", { cause: { code } }));
   });
-  onTestFinished(() => void vi.unstubAllGlobals());
+  // The token that the bot has by now is over.
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 3 * 3_600_000 });
+  onTestFinished(() => void vi.useRealTimers().unstubAllGlobals());
   control.botSay({ channel, from: "anna", text: "画一只猫", id: "7" });
   const context = channel === "weixin" ? "practice-context-anna" : "7";
   expect(await sent(1)).toMatchObject([{ text: "好了", context }]);
@@ -206,6 +212,28 @@ test("a reply that still waits for its platform when the program ends is sent at
   expect(await sent(1)).toMatchObject([{ text: "好了" }]);
   expect(runTask).toHaveBeenCalledTimes(1);
 });
+
+test.each([false, true])(
+  "a notice that found its platform offline comes once; over a restart: %s",
+  async (restarts) => {
+    const { manager, bindWeixin, sent, settled, whileBusy, restart } = await startBots();
+    await bindWeixin();
+    const send = fetch;
+    vi.stubGlobal("fetch", (url: string, init: RequestInit) =>
+      /sendmessage/.test(url)
+        ? Promise.reject(new TypeError("fetch failed", { cause: { code: "ENOTFOUND" } }))
+        : send(url, init),
+    );
+    onTestFinished(() => void vi.unstubAllGlobals());
+    whileBusy.mockImplementationOnce(() => (restarts ? new Promise(() => undefined) : vi.unstubAllGlobals()));
+    const wish = { channels: [], autoNotifyConnected: true };
+    expect(await manager.outbox.notify(wish, "早报失败")).toEqual([expect.stringContaining("连上后补发")]);
+    await expect.poll(() => whileBusy.mock.calls.length).toBe(1);
+    if (restarts) await restart(() => void vi.unstubAllGlobals());
+    expect(await sent(1)).toMatchObject([{ text: expect.stringMatching(/补发.*早报失败/s) }]);
+    await settled();
+  },
+);
 
 test("a long reply goes on where its connection was lost", async () => {
   const { control, runTask, bindWeixin, sent, settled } = await startBots();

@@ -34,7 +34,12 @@ export function createChannelManager(options: ChannelManagerOptions) {
   const { secrets, services, log } = options;
   const store = createBotStore(options.userData, secrets);
   const clients: Partial<Record<BotChannel, BotClient>> = {};
-  const outbox = createOutbox({ store, clientOf: (channel) => clients[channel], open: secrets.open });
+  const outbox = createOutbox({
+    store,
+    clientOf: (channel) => clients[channel],
+    open: secrets.open,
+    later: (...notice) => runs.sendLater(...notice),
+  });
   const runs = createChatRuns({ ...options, store, outbox });
   const weixinService = {
     baseUrl: services.weixinUrl,

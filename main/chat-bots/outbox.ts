@@ -5,7 +5,7 @@ import type { NotifyChannel } from "../../common/records/schedules";
 import { cutTo, trimmedText } from "../../common/values";
 import { classifyFileKind } from "../base/file-kinds";
 import { wasNeverConnected } from "../gateway/network";
-import { AnswerLost, type BotClient, type OutboundFile, type Recipient, troubleOf } from "./client";
+import { AnswerLost, type BotClient, NotSent, type OutboundFile, type Recipient, troubleOf } from "./client";
 import { conversationOf, knownTargets } from "./senders";
 import type { BotStore } from "./store";
 
@@ -14,6 +14,8 @@ interface OutboxOptions {
   /** Undefined while the channel is switched off. */
   clientOf(channel: BotChannel): BotClient | undefined;
   open(sealed: string): string;
+  /** Sends a notice as soon as its platform can be reached again. */
+  later(channel: BotChannel, targetKey: string, text: string): void;
 }
 
 /** An empty key, or "default", is the channel's default recipient. */
@@ -71,7 +73,7 @@ async function fileAt(path: string, givenName = ""): Promise<OutboundFile | Send
 }
 
 /** Everything that leaves through a bot; it only ever goes to a conversation of an approved sender. */
-export function createOutbox({ store, clientOf, open }: OutboxOptions) {
+export function createOutbox({ store, clientOf, open, later }: OutboxOptions) {
   function route({ channel: name, targetKey: given, contextToken, replyTo }: Address) {
     const channel = BOT_CHANNELS.find((one) => one === name);
     if (!channel) return refuse(`不支持的消息通道: ${name}`);
@@ -91,7 +93,8 @@ export function createOutbox({ store, clientOf, open }: OutboxOptions) {
     const isStale = channel === "weixin" && !(Date.now() - Date.parse(stored?.contextAt ?? "") < TOKEN_LIFE);
     const failure = (error: unknown): SendFailure => {
       if (error instanceof AnswerLost) return { ...refuse(error.message), mayHaveArrived: true };
-      if (wasNeverConnected(error)) return { ...refuse(troubleOf(error)), isOffline: true };
+      if (error instanceof NotSent || wasNeverConnected(error))
+        return { ...refuse(troubleOf(error)), isOffline: true };
       return isStale ? refuse(troubleOf(error) + STALE, "CONTEXT_EXPIRED") : refuse(troubleOf(error));
     };
     return { ok: true as const, client, to, failure };
@@ -145,7 +148,15 @@ export function createOutbox({ store, clientOf, open }: OutboxOptions) {
       if (told.has(key)) continue;
       told.add(key);
       const sent = await sendText(address, text);
-      if (!sent.ok) undelivered.push(`${BOT_NAMES[address.channel]}通知没有送达：${sent.error}`);
+      if (sent.ok) continue;
+      const name = BOT_NAMES[address.channel];
+      // Whoever hears of failures by the phone only would take silence for success.
+      if (way.ok && sent.isOffline) later(address.channel, way.to.targetKey, text);
+      undelivered.push(
+        sent.isOffline
+          ? `${name}当时连不上，通知在连上后补发：${sent.error}`
+          : `${name}通知没有送达：${sent.error}`,
+      );
     }
     return undelivered;
   }

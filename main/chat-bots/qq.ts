@@ -11,6 +11,7 @@ import {
   createRuntime,
   downloadPicture,
   type InboundMessage,
+  NotSent,
   pause,
   REQUEST_MS,
   type Recipient,
@@ -240,7 +241,9 @@ export function createQqClient(access: QqOptions, listener: ClientListener): Bot
       const place = isGroup(targetKey) ? "groups" : "users";
       const openid = encodeURIComponent(targetKey.slice(targetKey.indexOf(":") + 1));
       try {
-        const header = await authorization();
+        const header = await authorization().catch((error) => {
+          throw error instanceof BotRefusal ? error : new NotSent(troubleOf(error));
+        });
         const answer = answerTo(replyTo);
         if (answer) answer.sent += 1;
         const reply = answer && { msg_id: replyTo, msg_seq: answer.sent };

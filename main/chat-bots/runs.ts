@@ -280,6 +280,17 @@ export function createChatRuns(
       orders.note(order);
       enqueue(order, (say) => processPeerMessage(order, message, say), id);
     },
+    /** A notice that found its platform offline waits as a reply does, also over the program's end. */
+    sendLater(channel: BotChannel, targetKey: string, text: string) {
+      const bot = store.read()[channel];
+      const { senders = [] } = conversationOf(bot, targetKey) ?? {};
+      const senderId = senders.find((id) => bot.whitelist.includes(id)) ?? "";
+      const at = new Date().toLocaleString("zh-CN", { dateStyle: "medium", timeStyle: "short" });
+      const answer = `（补发 ${at} 的通知）\n${text}`;
+      const order: Order = { channel, id: "", senderId, targetKey, preview: "", answer };
+      orders.note(order);
+      enqueue(order, (say) => say(answer));
+    },
     /** For when a channel is connected: those who wait for an answer since an earlier start hear what became of it. */
     catchUp(channel: BotChannel) {
       const waiting = orders.left.filter((order) => order.channel === channel);
