@@ -109,6 +109,8 @@ export function createClock({
       if (!isDue && (task.misfirePolicy !== "run-once" || late > DAY)) {
         list.noteMissed(task, MISSED);
         const next = moveOn(task);
+        // It cost nothing, and must not hide a failure that may have.
+        if (next.enabled && task.lastStatus === "failed" && !task.lastError.startsWith(MISSED)) continue;
         const canMakeUp = next.enabled && task.misfirePolicy === "skip";
         put({
           ...next,

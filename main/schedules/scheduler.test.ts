@@ -164,6 +164,17 @@ describe("times", () => {
     expect(scheduler.snapshot().tasks[0]!.lastError).toMatch(/已错过.*更多设置/);
   });
 
+  it("a time that was missed hides no failed run", async () => {
+    const { scheduler } = start({ run: () => new Promise(() => {}) });
+    create(scheduler, { ...daily, schedule: { mode: "interval", intervalMinutes: 60 } });
+    await vi.advanceTimersByTimeAsync(61 * MINUTE);
+    scheduler.stop();
+    vi.setSystemTime(Date.now() + 5 * 60 * MINUTE);
+    const next = start().scheduler;
+    expect(next.runs().map(({ error }) => error)).toEqual([MISSED, "程序退出时任务被中断"]);
+    expect(next.snapshot().tasks[0]!.lastError).toBe("程序退出时任务被中断");
+  });
+
   it("times that pass while the last run is still at work leave one entry", async () => {
     const { scheduler } = start({ run: () => new Promise(() => {}) });
     create(scheduler, { ...daily, schedule: { mode: "interval", intervalMinutes: 1 } });
