@@ -21,7 +21,9 @@ function preview(given: Partial<ScheduleSpec> | undefined) {
 
 const READ_WORDS = `把用户说的时间换成一个 JSON 对象，只输出这个对象。字段：
 mode（daily、weekly、monthly、interval、once、cron 之一）、time（"HH:mm"）、weekdays（0 是周日）、
-dayOfMonth、intervalMinutes、runAt（带时区的 ISO 时间，仅 once）、cron（仅 cron，每月最后一天写 L）。`;
+dayOfMonth、intervalMinutes、runAt（带时区的 ISO 时间，仅 once）、cron（仅 cron，每月最后一天写 L）、
+missing（用户提到的条件或例外里，这些字段表达不了的原话，没有就是 ""）。
+“晚上不要”“周末除外”这样的条件不能丢：用 cron 表达；说的要做什么不是条件。`;
 
 /** [1, 3], "1,3" or ["周一"]; without any the usual ones would pass for what the user has said. */
 const daysIn = (value: unknown) =>
@@ -43,14 +45,17 @@ export function answerSchedules(channels: Pick<MainChannels, "handle">, options:
   const { handle } = channels;
 
   /** Words that the rules know need no model. */
-  async function readWords(text: string): Promise<Partial<ScheduleSpec> | undefined> {
+  async function readWords(
+    text: string,
+  ): Promise<(Partial<ScheduleSpec> & { missing?: string }) | undefined> {
     const known = scheduleFromWords(text);
     if (known) return known;
     const message = `现在是 ${new Date().toString()}。用户说：${text}`;
     const answer = await ask({ system: READ_WORDS, message }).catch(() => undefined);
     const found = outermostObject(answer?.content ?? "") ?? {};
     const mode = MODES.find((one) => one === trimmedText(found.mode).toLowerCase());
-    return mode && { ...found, mode, weekdays: mode === "weekly" ? daysIn(found.weekdays) : [] };
+    const missing = trimmedText(found.missing);
+    return mode && { ...found, mode, missing, weekdays: mode === "weekly" ? daysIn(found.weekdays) : [] };
   }
 
   handle(schedules.list, (_, page) => {
@@ -69,7 +74,8 @@ export function answerSchedules(channels: Pick<MainChannels, "handle">, options:
     const words = trimmedText(text).slice(0, 200);
     if (!words) return refuse("请先写下执行时间，例如「每周一早上九点」");
     const found = await readWords(words);
-    return found ? preview(found) : refuse("没看懂这个时间，请换个说法，例如「每周一早上九点」");
+    if (!found) return refuse("没看懂这个时间，请换个说法，例如「每周一早上九点」");
+    return found.missing ? refuse(`「${found.missing}」没法设成执行时间，请换个说法`) : preview(found);
   });
   handle(schedules.testWebhook, async ({ url, type, secret, id }) => {
     const sent = await sendWebhook({

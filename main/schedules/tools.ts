@@ -26,7 +26,7 @@ const settings = {
   mode: {
     type: "string",
     enum: ["daily", "weekly", "monthly", "interval", "once", "cron"],
-    desc: "重复方式，默认 daily",
+    desc: "重复方式，默认 daily。用户说的例外（如“晚上不要”）用 cron 表达，表达不了就先问用户，不能丢",
   },
   time: { type: "string", maxLength: 10, desc: "24 小时制 HH:mm，用于 daily、weekly、monthly" },
   weekdays: { type: "array", items: "number", desc: "0=周日 … 6=周六，用于 weekly" },

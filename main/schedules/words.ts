@@ -87,15 +87,12 @@ const DAYS: [RegExp, (first: string, second: string) => Partial<ScheduleSpec> | 
 ];
 const weekly = (weekdays: number[]) => ({ mode: "weekly" as const, weekdays });
 
-/** Without 分 only what cannot count something: "九点十五", but not "九点一张". */
-const MINUTES = `半|一刻|三刻|${NUMBER}\\s*分|(?:\\d{2}|零[一二三四五六七八九]|[二三四五]?十[一二三四五六七八九]?)(?![\\d一二三四五六七八九十张个条段次幅])`;
+const MINUTES = `半|一刻|三刻|${NUMBER}\\s*分|(?:\\d{2}|零[一二三四五六七八九]|[二三四五]?十[一二三四五六七八九]?)`;
 const TIME = new RegExp(
   `^[的，,\\s]*(凌晨|清晨|早上|早晨|上午|中午|下午|傍晚|晚上|早|晚)?\\s*(?:(\\d{1,2})[:：](\\d{2})|${NUMBER}\\s*[点时](?:钟|整)?\\s*(${MINUTES})?)`,
 );
-const ANY_TIME = /\d[:：]\d|[\d零〇一二两三四五六七八九十]\s*[点时]/g;
-const ANY_DAY = new RegExp(
-  `除|每个?(?:${WEEK}|月|年)|${WEEK}${DAY}|工作日|周末|[今明后][天早晚]|${NUMBER}\\s*[号日]`,
-);
+/** Of anything else that follows nobody knows whether it is a condition. */
+const NOTHING_MORE = /^[\s，,]*(?:执行|运行)?(?:[一1]次)?[\s。.！!]*$/;
 
 function readNumber(text: string): number {
   if (/^\d+$/.test(text)) return Number(text);
@@ -119,7 +116,7 @@ function hourOf(part: string, hour: number): number {
 
 function readTime(text: string): { hour: number; minute: number } | undefined {
   const [whole, part = "", clockHour, clockMinute, spokenHour, fraction = ""] = TIME.exec(text) ?? [];
-  if (whole === undefined) return undefined;
+  if (whole === undefined || !NOTHING_MORE.test(text.slice(whole.length))) return undefined;
   const quarters: Record<string, number> = { 半: 30, 一刻: 15, 三刻: 45 };
   const hour = hourOf(part, readNumber(clockHour ?? spokenHour!));
   const minute = clockMinute
@@ -128,25 +125,23 @@ function readTime(text: string): { hour: number; minute: number } | undefined {
   return hour <= 24 && minute < 60 ? { hour, minute } : undefined;
 }
 
-/** Reads the usual ways to name a time. Undefined for all others: half understood, a yearly task would run every day. */
+/**
+ * Reads the usual ways to name a time, and nothing beside it. Undefined for all others: half understood, "hourly, but not
+ * at night" would run and cost at night.
+ */
 export function scheduleFromWords(text: string, now = new Date()): Partial<ScheduleSpec> | undefined {
-  const times = text.match(ANY_TIME)?.length ?? 0;
-  const every = EVERY.exec(text);
-  if (every) return times > 0 ? undefined : { mode: "interval", intervalMinutes: minutesIn(every) };
-  const later = LATER.exec(text);
-  if (later) {
+  const span = EVERY.exec(text) ?? LATER.exec(text);
+  if (span) {
+    if (!NOTHING_MORE.test(span.at(-1)!)) return undefined;
+    if (EVERY.test(text)) return { mode: "interval", intervalMinutes: minutesIn(span) };
     // Fields count in whole minutes; the one that has begun would be over too soon.
-    const minute = Math.ceil(now.getTime() / 60_000) + minutesIn(later);
+    const minute = Math.ceil(now.getTime() / 60_000) + minutesIn(span);
     return { mode: "once", runAt: new Date(minute * 60_000).toISOString() };
   }
-  // Of several times one would be kept, and nobody told.
-  if (times > 1) return undefined;
   const [form, read] = DAYS.find(([words]) => words.test(text)) ?? [];
   const found = form?.exec(text) ?? [];
   const days = read?.(found[1]!, found[2]!) ?? { mode: "daily" };
   const rest = form ? found.at(-1)! : text;
-  // "早上9点，每周一", "每天9点，周末除外"
-  if (ANY_DAY.test(rest)) return undefined;
   const time = readTime(rest);
   if (typeof days === "number") {
     if (!time) return undefined;
