@@ -10,7 +10,13 @@ export interface NoticeOptions {
   send?: typeof sendWebhook;
 }
 
-const noticeOf = (run: ScheduleRun): ScheduleEvent => ({ ...run, replySummary: run.reply });
+/** Whoever hears of a failure elsewhere would order the same once more. */
+const reasonOf = ({ error, retry }: ScheduleRun) => (retry ? `（5 分钟后自动重试）${error}` : error);
+const noticeOf = (run: ScheduleRun): ScheduleEvent => ({
+  ...run,
+  error: reasonOf(run),
+  replySummary: run.reply,
+});
 
 /** Tells the user how a run ended, where the task wants it. Answers what could not be delivered. */
 export function createNotices({ notify, open, tellChats, send = sendWebhook }: NoticeOptions) {
@@ -21,7 +27,7 @@ export function createNotices({ notify, open, tellChats, send = sendWebhook }: N
       notify({
         title: `定时任务「${task.name}」${failed ? "执行失败" : run.status === "cancelled" ? "已取消" : "已完成"}`,
         // Also a run that was stopped may have posted something by then.
-        body: run.error || run.reply || run.workspace,
+        body: reasonOf(run) || run.reply || run.workspace,
         onClick: () => open(run.workspace),
       });
     }
