@@ -3,12 +3,14 @@ import { channels as table } from "../../common/channels";
 import { answerSchedules, type ScheduleChannelOptions } from "./channels";
 
 const WORDS = "逢单数的星期";
+const UNREAD = "没看懂这个时间，请换个说法，例如「每周一早上九点」";
 
 test.each([
   [{ mode: "Weekly", time: "9:00", weekdays: "1,3" }, "每周一、三 09:00"],
   [{ mode: "weekly", time: "9:00", weekdays: ["周一", "星期天"] }, "每周日、一 09:00"],
   [{ mode: "weekly", time: "9:00" }, "请至少选择一天（周日到周六）"],
-  [{ mode: "hourly", time: "9:00" }, "没看懂这个时间，请换个说法，例如「每周一早上九点」"],
+  [{ mode: "hourly", time: "9:00" }, UNREAD],
+  [{ mode: "interval", intervalMinutes: 60, weekdays: [1, 2, 3, 4, 5] }, UNREAD],
   [{ mode: "cron", cron: "0 8-20 * * *", missing: "" }, "Cron · 0 8-20 * * *"],
   [{ mode: "daily", time: "9:00", missing: "下雨就算了" }, "「下雨就算了」没法设成执行时间，请换个说法"],
 ])("a model's schedule %j reads %s", async (answer, label) => {

@@ -54,8 +54,12 @@ export function answerSchedules(channels: Pick<MainChannels, "handle">, options:
     const answer = await ask({ system: READ_WORDS, message }).catch(() => undefined);
     const found = outermostObject(answer?.content ?? "") ?? {};
     const mode = MODES.find((one) => one === trimmedText(found.mode).toLowerCase());
-    const missing = trimmedText(found.missing);
-    return mode && { ...found, mode, missing, weekdays: mode === "weekly" ? daysIn(found.weekdays) : [] };
+    const weekdays = daysIn(found.weekdays);
+    // "Hourly on working days" as an hourly task would run on all.
+    const isNarrower = /daily|monthly|interval/.test(mode ?? "") && weekdays.length % 7 > 0;
+    return mode && !isNarrower
+      ? { ...found, mode, missing: trimmedText(found.missing), weekdays }
+      : undefined;
   }
 
   handle(schedules.list, (_, page) => {

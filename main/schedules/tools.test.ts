@@ -78,6 +78,18 @@ it("makes a daily task with the pictures of this conversation, and changes only 
   expect(scheduler.snapshot().tasks[0]!.prompt).toBe("画");
 });
 
+it.each([
+  ["schedule_create", { cron: "0 9-18 * * *" }, "cron"],
+  ["schedule_create", { run_at: "2099-01-01T09:00:00Z" }, "run_at"],
+  ["schedule_create", { mode: "interval", interval_minutes: 60, weekdays: [1, 2, 3, 4, 5] }, "weekdays"],
+  ["schedule_update", { id: "早报", weekdays: [1] }, "weekdays"],
+])("drops nothing that was said of the time: %s %j", async (name, args, lost) => {
+  await call("schedule_create", { name: "早报", prompt: "画", weekdays: [] });
+  const answer = await call(name, { name: "猫", prompt: "画一只猫", ...args });
+  expect(answer).toMatchObject({ ok: false, error: expect.stringContaining(lost) });
+  expect(scheduler.snapshot().tasks.map((task) => task.name)).toEqual(["早报"]);
+});
+
 it("finds a task by a part of its name, and asks when several match", async () => {
   for (const name of ["周报 A", "周报 B", "早报"]) scheduler.createTask({ name, prompt: "x" });
   expect((await call("schedule_toggle", { id: "早" })).data).toMatchObject({ enabled: false });

@@ -1,6 +1,7 @@
 import {
   type NotifyChannel,
   type ScheduledTask,
+  type ScheduleMode,
   type ScheduleSpec,
   scheduleLabel,
   type TaskInput,
@@ -117,6 +118,23 @@ const SCHEDULE_ARGS = [
   "cron",
   "timezone",
 ] as const;
+
+/** What each way of repeating goes by; one date, or an expression, says it all. */
+const GOES_BY: Partial<Record<ScheduleMode, string[]>> = {
+  daily: ["time"],
+  weekly: ["time", "weekdays"],
+  monthly: ["time", "day_of_month"],
+  interval: ["interval_minutes"],
+};
+
+/** Names what was said of the time and would be dropped: an hourly task for working days would run on all. */
+function unheard(args: ToolArgs, { mode = "daily" }: Partial<ScheduleSpec>): string {
+  const heard = ["mode", "timezone", ...(GOES_BY[mode] ?? SCHEDULE_ARGS)];
+  const lost = SCHEDULE_ARGS.filter((name) => !heard.includes(name) && String(args[name] ?? "") !== "");
+  return lost.length > 0
+    ? `mode 为 ${mode} 时用不上 ${lost.join("、")}：请换 mode，或用 cron 把条件写全`
+    : "";
+}
 
 /** The fields that the arguments name, under the task's own names. */
 function patchFrom(args: ToolArgs): TaskInput {
@@ -276,12 +294,15 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
         project_name_template: { type: "string", maxLength: 80, desc: "每次新建项目的名称模板" },
       },
       sideEffect: "external",
-      run(args, context) {
+      async run(args, context) {
+        const schedule = scheduleFrom(args, { mode: "daily", time: "09:00" });
+        const lost = unheard(args, schedule);
+        if (lost) return refuse(lost);
         const input: TaskInput = {
           canvasMode: "new-project",
           maxCredits: USUAL_BUDGET,
           ...patchFrom(args),
-          schedule: scheduleFrom(args, { mode: "daily", time: "09:00" }),
+          schedule,
         };
         return keep(input, context, async () => {
           const attachments = await collectAttachments(args, context, folders(context), true);
@@ -304,11 +325,11 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
       },
       sideEffect: "external",
       run: withTask((task, args, context) => {
+        const schedule = scheduleFrom(args, task.schedule);
+        const lost = unheard(args, schedule);
+        if (lost) return refuse(lost);
         const hasTime = SCHEDULE_ARGS.some((name) => isGiven(args[name]));
-        const patch = {
-          ...patchFrom(args),
-          ...(hasTime && { schedule: scheduleFrom(args, task.schedule) }),
-        };
+        const patch = { ...patchFrom(args), ...(hasTime && { schedule }) };
         const store = async () => {
           const attachments = await collectAttachments(args, context, folders(context), false);
           const changed = scheduler.updateTask(task.id, { ...patch, ...(attachments && { attachments }) });
