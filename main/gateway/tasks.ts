@@ -126,13 +126,14 @@ export function createTasks({ config, requests, media, queryProvider }: TasksOpt
   }
 
   /** Has the gateway fetch a failed task's result from upstream again. */
-  async function recoverTask(taskId: string): Promise<MiraboTask> {
+  async function recoverTask(taskId: string, scope?: BillingScope | null): Promise<MiraboTask> {
     const id = requiredId(taskId);
-    await requests.apiRequestForTask(`/v1/tasks/${encodeURIComponent(id)}/recover`, id, {
-      method: "POST",
-      timeout: RECOVER_TIMEOUT,
-    });
-    return getTaskUncached(id);
+    const path = `/v1/tasks/${encodeURIComponent(id)}/recover`;
+    const request = { method: "POST", timeout: RECOVER_TIMEOUT };
+    const credential = await requests.captureMcpCredential(scope);
+    if (credential) await requests.apiRequest(path, { ...credential, ...request });
+    else await requests.apiRequestForTask(path, id, request);
+    return getTaskUncached(id, scope);
   }
 
   return { getTask, recoverTask };

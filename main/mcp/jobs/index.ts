@@ -24,6 +24,7 @@ export interface MediaJobsOptions {
     | "resolveVideoModelId"
     | "quoteVideo"
     | "getTask"
+    | "recoverTask"
     | "recoverImageDownload"
     | "holdsImages"
     | "imagesLanded"

@@ -334,11 +334,16 @@ test("an agent in the cloud works for its account alone, with that account's quo
   const shown = rig.canvas.nodes.find(({ id }) => id === node_id);
   expect(shown).toMatchObject({ status: "error", error: expect.stringContaining("画面不合规") });
 
-  rig.practice.hold(true);
   const again = await jobs.createVideoDraft({ ...lake, request_id: "again", seconds: 4 }, rig.grant);
   const next = { project_id: "p1", request_id: "film", node_id: again.node_id! };
-  await jobs.submitVideo(next, rig.grant);
-  await expect.poll(() => rig.paid().video).toBe(1);
+  // It was made and paid for all the same.
+  rig.practice.failTask({ recoverable: true });
+  expect(await jobs.settled(await jobs.submitVideo(next, rig.grant))).toMatchObject({ status: "succeeded" });
+
+  rig.practice.hold(true);
+  const last = await jobs.createVideoDraft({ ...lake, request_id: "last", seconds: 4 }, rig.grant);
+  await jobs.submitVideo({ project_id: "p1", request_id: "last", node_id: last.node_id! }, rig.grant);
+  await expect.poll(() => rig.paid().video).toBe(3);
   await rig.account.logout();
   await expect(jobs.submitImage({ ...lake, request_id: "r2" }, rig.grant)).rejects.toThrow(
     "当前登录账号已变更，请重新连接云端 Agent",
