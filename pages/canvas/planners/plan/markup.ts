@@ -102,13 +102,16 @@ function foot(flow: PlanFlow, isBlocked: boolean): string {
   );
 }
 
+/** How the film was cut stands in the head: without a line, the cuts may still be the picture's. */
+const noteOf = ({ note }: PlanFlow) => note.replace(/，这一段按秒数切| · 消耗 [\d,.]+ 积分$/g, "");
+
 export function planPanelMarkup(flow: PlanFlow, view: PanelView): string {
   const { shots } = flow.draft.plan;
   const check = flow.check?.();
   const parts = {
     head: head(flow),
     controls: flow.controls?.(),
-    note: escapeHtml(flow.note.replace(/ · 消耗 [\d,.]+ 积分$/, "")),
+    note: escapeHtml(noteOf(flow)),
     remarks: flow.remarks?.(),
     cuts: `${track(shots, view)}<small>${hint(flow.draft)}</small>`,
     cards: shots.map((shot, at) => card(shot, at, view)).join(""),

@@ -84,3 +84,11 @@ test("a model that makes only shorter shots has the film cut anew", async () => 
   }
   expect(counts).toEqual([2, 2, 3]);
 });
+
+test("a film without a word is not said to be cut by seconds where the picture cuts it", async () => {
+  const { answers, useTool, modalRoot } = await startPlanning();
+  answers.shots = () => ({ ok: true, data: { cuts: [10] } });
+  await useTool("ref-recreate");
+  expect(modalRoot.textContent).toContain("切点取自画面切换");
+  expect(modalRoot.querySelector(".plan-note")!.textContent).toMatch(/没听到人声$/);
+});
