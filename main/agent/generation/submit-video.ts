@@ -40,7 +40,9 @@ export function createVideoSubmission({ gateway }: { gateway: Pick<Gateway, "sub
       await options.onSubmitted?.({ taskId, credits });
       // The page can only ask for tasks of the user's own account.
       const follow = !options.billingScope;
-      const queued = { id: node_id, status: "queued", task_id: taskId, credits, follow, seconds: newLength };
+      // Made again, it has the same shape.
+      const shape = { seconds: newLength, ratio: args.ratio };
+      const queued = { id: node_id, status: "queued", task_id: taskId, credits, follow, ...shape };
       // The task exists and is paid for, whether or not the canvas can show it now.
       await canvas
         .call("canvas_patch_node", { ...queued, ...(client && { remoteTaskId: taskId }) })

@@ -2,7 +2,7 @@ import { KELVO_CATALOG } from "../../../common/models/catalogue";
 import { inReadingOrder } from "../../../common/planning/reading-order";
 import { shortHash } from "../../../common/planning/replicate/hashes";
 import { LATEST_TASK_MS } from "../../../common/records/generation-jobs";
-import type { Fields } from "../../../common/values";
+import { type Fields, listOf } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
 import type { AddNodeOptions } from "../core/model";
@@ -12,7 +12,7 @@ import { normalizeTableData, tableNodeSize, textNodeSize } from "../core/tables"
 import type { CanvasNode } from "../core/types";
 import { AGENT_RUN, fileNameOf, remeasure, showResult } from "../generation/landing";
 import { lengthLockOf, retimeShot } from "../planners/long/count";
-import { isLongShot } from "../planners/long/group";
+import { isFilmCard, isLongShot } from "../planners/long/group";
 import { inner } from "./inner";
 import { nodeRecord, nodeSummary, videoInput } from "./records";
 import { attachReferenceEdges, passNamesOn } from "./references";
@@ -145,6 +145,13 @@ export function installNodeTools(canvas: Canvas) {
         shouldReplaceSlotImageNode(node.title, title),
     );
 
+  /** So does one that is called like a card of a long film: the film would not find it elsewhere. */
+  function filmCard({ title, src }: Partial<CanvasNode>, references: unknown) {
+    const cards = state.nodes.filter((node) => isFilmCard(node) && node.title === title && !isRunning(node));
+    const isMeant = ({ id }: CanvasNode) => cards.length === 1 || listOf(references).includes(id);
+    return src ? cards.find(isMeant) : undefined;
+  }
+
   function write(args: Fields, { createOnly }: ToolOptions): ToolResult {
     const kind = String(args.kind ?? "").trim();
     if (!canvas.kinds.has(kind) || !canvas.kinds.get(kind).byAgents)
@@ -155,13 +162,21 @@ export function installNodeTools(canvas: Canvas) {
 
     const fields = nodeFieldsOf(kind, args);
     if (fields.src) fields.agentFile = fileNameOf(fields.src);
-    const existing = kind === "image" && !createOnly ? olderVersion(fields) : undefined;
+    const isPicture = kind === "image" && !createOnly;
+    const card = isPicture ? filmCard(fields, args.reference_node_ids) : undefined;
+    const existing = card ?? (isPicture ? olderVersion(fields) : undefined);
     canvas.pushHistory();
+    if (card) {
+      // The film says what its cards say from when they are ordered.
+      setFields(card, { status: "queued", prompt: fields.prompt ?? card.prompt });
+      canvas.hooks.changed.run(state);
+    }
     if (existing) {
       if (isRunning(fields)) beginRun(existing, fields);
       setFields(existing, { status: fields.src ? "ready" : "empty" }, fields);
       remeasure(canvas, existing);
     }
+    if (card) canvas.hooks.resultLanded.run(card);
     const references = videoReferences(args.refVideos);
     const node = existing ?? place(kind, args, { ...fields, references });
     if (!existing && isRunning(node)) node.taskId = newRun().taskId;

@@ -5,6 +5,7 @@ import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
 import type { CanvasNode } from "../core/types";
 import { videoRequestOf } from "../generation/video-request";
+import { isLongFilm, isLongGroup } from "../planners/long/group";
 import { nodeFieldsOf } from "./words";
 
 /** How tools read nodes: a line or a short summary in a list, one whole record. */
@@ -42,10 +43,16 @@ const OWN: Record<string, (node: CanvasNode, canvas: Canvas) => Record<string, u
 const withoutGaps = (record: Record<string, unknown>) =>
   clonePlain(Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)));
 
+/** For the agent: from the cards alone it cannot tell how a change reaches their film. */
+const OF_LONG_FILM =
+  "这个编组是一部长片，成片在编组外。改人物或场景：用 generate_image 重画「定妆参考」或「场景空镜」，标题照旧，提示词照原文只改要改的字；新图换在原卡上，各段的文字跟着改。然后照「第 N 段起点帧」现在的提示词和上游图同样重画它们。改台词、动作或结局：用 canvas_update_node 只改那几段提示词里的字。换声音：用 generate_audio 录一段新音色，用 canvas_update_node 换进他说话的各段。改过的段要用 submit_video_node 重做，时长和画幅也在那里改；全部做好后请用户点编组上的「缝合」。换顺序、去掉一段或换配乐：用 video_stitch_clips 另拼一部。";
+const noteOf = (node: CanvasNode) =>
+  isLongGroup(node) && isLongFilm(node) && node.longform.sourceId ? { note: OF_LONG_FILM } : {};
+
 export function nodeSummary(canvas: Canvas, node: CanvasNode, detail = true): Fields {
   const { id, type } = node;
   const title = canvas.isGroup(node) ? canvas.groupLabel(node) : node.title;
-  const line = { id, type, title, status: canvas.effectiveStatus(node) };
+  const line = { id, type, title, status: canvas.effectiveStatus(node), ...noteOf(node) };
   if (!detail) return line;
   return withoutGaps({
     ...line,

@@ -18,6 +18,9 @@ export const isLongGroup = (node: CanvasNode | undefined): node is LongNode =>
   node?.type === "group" && Boolean(node.longform);
 export const isLongShot = (node: CanvasNode | undefined): node is LongNode =>
   node?.type === "video" && Boolean(node.longform);
+/** The lead, the scene or the first frame of a shot, as its film draws them. */
+export const isFilmCard = ({ longfilmAnchor, longfilmSceneAnchor, longfilmFrame }: CanvasNode) =>
+  Boolean(longfilmAnchor || longfilmSceneAnchor || longfilmFrame);
 export const isLongFilm = ({ longform }: LongNode) => longform.kind === "prompt";
 
 export const indexOf = ({ longform }: LongNode) => Number(longform.index) || 0;

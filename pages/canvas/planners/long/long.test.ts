@@ -335,6 +335,33 @@ test("the lead looks as their card says, also in what is drawn beside it", async
   }
 });
 
+test("a picture that the agent draws under a card's title stands on that card, and the film says so", async () => {
+  const storyBible = bibleOf({ 甲: "短发女人，米色毛衣" }, "旧书店");
+  const film = await laidFilm(speaks("甲"), { storyBible, keyframesFirst: true });
+  const { canvas, run, shots, lay } = film;
+  Object.assign(canvas, { gesture: {}, autoPlacement: () => ({ x: 0, y: 9000 }) });
+  installOperations(canvas);
+  installNodeTools(canvas);
+  await run();
+  const card = canvas.state.nodes.find(({ longfilmAnchor }) => longfilmAnchor)!;
+  const draw = (colour: string, references: string[] = []) =>
+    canvas.applyTool("canvas_write_node", {
+      kind: "image",
+      title: card.title,
+      prompt: card.prompt!.replace(/..毛衣/, `${colour}毛衣`),
+      src: `kelvo-media://media/${colour}.png`,
+      reference_node_ids: references,
+    }) as any;
+  expect(draw("红色").node_id).toBe(card.id);
+  expect([card.status, shots()[0].prompt]).toEqual(["ready", expect.stringContaining("短发女人，红色毛衣")]);
+
+  // Of two films only a reference tells which is meant.
+  const other = canvas.addNode("video", { prompt: "另一条" })!;
+  await lay(speaks("甲"), { storyBible, keyframesFirst: true, node: other });
+  expect(draw("蓝色").node_id).not.toBe(card.id);
+  expect(draw("绿色", [card.id]).node_id).toBe(card.id);
+});
+
 test("a film plays where the card of its scene says, before its shots are made and after", async () => {
   const storyBible = bibleOf({ 甲: "短发" }, "旧书店");
   const film = await laidFilm(speaks("甲", ""), { storyBible, keyframesFirst: true });
