@@ -390,6 +390,17 @@ test("another dress reaches the keyframes that show it, and what the clips say o
   }
 });
 
+test.each(["结尾换一个，让婆婆认输", "节奏改成快一点的", "婆婆的声音换成沙哑一点的"])(
+  "a wish that names nothing to draw buys no picture for a finished film: %s",
+  async (message) => {
+    const studio = openStudio();
+    await studio.run(POXI);
+    const { length } = studio.canvas.of("image");
+    expect((await studio.run({ ...POXI, message })).reply).toMatch(/[？。]$/);
+    expect(studio.canvas.of("image")).toHaveLength(length);
+  },
+);
+
 test.each([
   ["under its own title after it was deleted", "Clip01_KF1", "Clip01_KF1", true],
   ["under a longer title", "Clip01_KF1", "Clip01_KF1_特写", false],

@@ -1,4 +1,5 @@
 import { type Answer, type Asked, type Call, topicOf } from "./asked";
+import { changesLongFilm, longFilmChange } from "./long-changes";
 import { withoutPanels } from "./panels";
 import { isFilmedLater } from "./progress";
 import { skillStep } from "./skill";
@@ -71,6 +72,8 @@ export function agentStep(asked: Asked): Answer {
       content: JSON.stringify({ thought: "把画布上的视频排进时间线", ...(steps[done.length] ?? { reply }) }),
     };
   }
+
+  if (changesLongFilm(system, wish)) return { content: JSON.stringify(longFilmChange(wish, after)) };
 
   const shots = shotsFor(wish);
   // Several shots, and those of a scheduled film, are sent by somebody else.

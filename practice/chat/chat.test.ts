@@ -127,6 +127,33 @@ test.each([
   }
 });
 
+test.each([
+  ["给女主换一条红色长裙", { tool: "canvas_get_node", args: { id: "lead" } }],
+  ["地点换成海边", { tool: "canvas_get_node", args: { id: "scene" } }],
+  ["第二段缩短到6秒", { tool: "canvas_get_node", args: { id: "two" } }],
+  ["改成竖屏", { tools: [{ args: { node_id: "one", ratio: "9:16" } }, { args: { node_id: "two" } }] }],
+  ["第一段不要了", { tool: "video_stitch_clips", args: { node_ids: ["two"] } }],
+  ["把第一段和第二段对调", { tool: "video_stitch_clips", args: { node_ids: ["two", "one"] } }],
+  ["阿远的声音换成沙哑一点的", { tool: "generate_audio", args: { voiceDesc: "沙哑一点的" } }],
+  ["换个背景音乐", { reply: expect.stringContaining("还没有音乐") }],
+  ["节奏改快一点", { reply: expect.stringContaining("哪一处") }],
+])("of a long film 「%s」 changes just that", async (wish, step) => {
+  const nodes = Object.entries({
+    lead: "定妆参考",
+    scene: "场景空镜",
+    one: "第 1 段 · 0:00",
+    two: "第 2 段 · 0:10",
+    voice: "角色音色 · 阿远",
+  }).map(([id, title]) => ({
+    id,
+    type: /段/.test(title) ? "video" : /音/.test(title) ? "audio" : "image",
+    title,
+  }));
+  const system = 'Answer {"tool"} or {"reply"}. canvas_list_nodes 画布上有 9 个节点：group「长片 · 书店」';
+  const seen = `[tool:canvas_list_nodes] ${JSON.stringify({ ok: true, data: { nodes } })}`;
+  expect(JSON.parse(await ask(system, wish, seen))).toMatchObject(step);
+});
+
 test("an answer that a test has set waits while the program asks what a message means", async () => {
   gateway.control.answer({ content: "下一步" });
   const film = (message: string) =>

@@ -13,7 +13,7 @@ import {
   type Progress,
   progressOf,
 } from "./progress";
-import { recut } from "./recut";
+import { clipsIn, recut } from "./recut";
 import { fieldOf } from "./results";
 
 /** Blessing and growth videos: their cards, and the steps after one has been picked. */
@@ -109,11 +109,7 @@ function anotherFrame([{ text: context }, ...turns]: Turn[]): object | undefined
   const wish = turns[at]?.text ?? "";
   const [, look] = wish.match(LOOK) ?? [];
   if (!look || !/首帧|画面|场景|背景(?!音)|图/.test(wish))
-    return recut(
-      wish,
-      turns.slice(at),
-      turns.map(({ text }) => text),
-    );
+    return recut(wish, turns.slice(at), clipsIn(turns.map(({ text }) => text)));
   const { results, texts, error } = progressOf(turns.slice(at));
   if (error) return givingUp(error);
   if (results("generate_image").length === 0) {

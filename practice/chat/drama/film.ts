@@ -88,13 +88,15 @@ export function promptFor(title: string, product: string, place = HOME): string 
 }
 
 /** What a wish wants to see in place of what is there. */
-export const LOOK = /(?:[换改变]成|换上|穿上?|[换改]到)(?:一?[件身条个间片套])?([^，。！!；「」\s]{2,})/;
+export const LOOK =
+  /(?:[换改变]成|换上|穿上?|[换改]到|[换改](?=[^，。]*[衣衫裙裤装服袍帽鞋]))(?:一?[件身条个间片套])?([^，。！!；」「\s]{2,})/;
 
 function redrawn(title: string, prompt: string, look = ""): string {
   if (!look) return `${prompt}换一个角度。`;
   if (title.includes("KF")) return `${prompt}${look}。`;
   if (title.includes("角色")) return prompt.replace(/穿[^。]*/, `穿${look}`);
-  return title.includes("场景") ? prompt.replace(/^.*?，/, `${look}，`) : `${prompt}${look}。`;
+  if (title.includes("场景")) return prompt.replace(/^.*?，/, () => `${look}，`);
+  return prompt.replace(/^[^。]*/, () => look);
 }
 
 export const baseOf = ({ pictures }: Film) =>

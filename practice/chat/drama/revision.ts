@@ -1,9 +1,11 @@
 import { isHostNote, progressOf } from "../progress";
-import { NUMBER, numeral, OPEN_WISH, recut } from "../recut";
+import { clipsIn, NUMBER, numeral, OPEN_WISH, recut } from "../recut";
 import type { Picture } from "./clips";
 import { drawing, type Film, LOOK } from "./film";
 import { auditedTable, type Step } from "./steps";
 import { LEAD, RIVAL } from "./story";
+
+const OPEN_ENDING = { reply: "结尾想怎么收？把最后一句写给我就行，例如：最后一句改成「这一次我不走了」。" };
 
 /** What the user wants changed in a film that is there or waits for a word. */
 
@@ -74,7 +76,7 @@ export function changeOfDone(film: Film): object | undefined {
   return (
     (/更新|补/.test(wish) && lost(film)) ||
     (/更新/.test(wish) && drawn && { reply: "删掉的图片已经补画，各段也用上了。" }) ||
-    (isOfClips && recut(wish, since, film.texts)) ||
+    (isOfClips && recut(wish, since, clipsIn(film.texts))) ||
     revision(film) ||
     (/改|换|调|加|去掉|删|[短长快慢多少大小亮暗]一?[点些]|[段句镜]|台词/.test(wish) && !/[?？]\s*$/.test(wish)
       ? OPEN_WISH
@@ -90,8 +92,11 @@ export const revision: Step = (film) => {
   const isLine = /台词|那?句/.test(wish);
   const named = isChange && !isLine ? pictureMeant(wish, pictures) : undefined;
   const isAdded = /[加补]一?句/.test(wish);
+  if (isChange && /结尾|结局/.test(wish) && !wish.includes("「")) return OPEN_ENDING;
   if (!named && (rows.length === 0 || !(isAdded || /调整|修改|改成|重绘|不满意/.test(wish))))
     return undefined;
+  const redraws = named || (pictures.length > 0 && !wish.includes("「"));
+  if (redraws && !named && !/重[绘画]|不满意/.test(wish)) return OPEN_WISH;
 
   const since = progressOf(turns.slice(at));
   const notes = since.texts.filter((text) => text.startsWith("[system] "));
@@ -106,7 +111,7 @@ export const revision: Step = (film) => {
     spokenIn.length > 0 ? `「${spokenIn.join("」「")}」也换上了新台词，重新生成后就能听到。` : "",
   ];
   const done = { reply: reply.join("") };
-  if (named || (pictures.length > 0 && !wish.includes("「"))) {
+  if (redraws) {
     const drawn = since.results("generate_image").join();
     const { title } = named ?? pictures.at(-1)!;
     const missing = [title, ...outdated].filter((one) => !drawn.includes(`"${one}"`));
@@ -116,7 +121,8 @@ export const revision: Step = (film) => {
   const [old, line = old ?? "今天这本账必须交出来"] = quoted(wish);
   const spoken = rows.findIndex((row) => row[3].includes(`「${old}」`));
   const numbered = Math.max(1, numberIn(wish, "句|镜")) - 1;
-  const shot = spoken >= 0 ? spoken : isAdded && !/开头/.test(wish) ? rows.length - 1 : numbered;
+  const isLast = (isAdded && !/开头/.test(wish)) || /最后|结尾|结局/.test(wish);
+  const shot = spoken >= 0 ? spoken : isLast ? rows.length - 1 : numbered;
   const changed = rows.map((row, index) =>
     index === shot
       ? row.with(
