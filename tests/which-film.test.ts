@@ -71,6 +71,8 @@ test.each([
   studio.reading = reading;
   const asked = await say(studio, "那个呢", {}, ["都不是，只是聊聊"]);
   expect(asked).toMatchObject({ headers: [WHICH], made: 0, refusals: [] });
+  const attachments = [{ kind: "image", src: "x.png" }];
+  expect((await say(studio, "", { attachments })).asked[0]!.question).toBe("发来的素材是给哪一部的？");
   expect((await say(studio, "那个呢", {}, ["都不是，另做一部新片"])).headers).toContain(OUTLINES);
 });
 
@@ -299,6 +301,7 @@ test.each([
   ["继续", PAUSED],
   ["继续", POXI],
   ["继续", { ...POXI, skillId: "" }],
+  ["继续", { ...POXI, skillId: "caishen-laicai" }],
 ])("a picture that was to be redrawn when the run was stopped is redrawn by %s, in %j", async (by, how) => {
   const studio = openStudio();
   const film = await studio.run({ ...how, ...POXI });

@@ -107,7 +107,7 @@ async function ask(run: Run, films: Checkpoint[]): Promise<Meant | RunEnd> {
   const options = named.map(({ label }) => ({ label, description: "只照这条消息处理它，已经做好的都留着" }));
   const other = { label: run.skillId ? "都不是，另做一部新片" : "都不是，是别的事" };
   const talk = { label: "都不是，只是聊聊" };
-  const question = `「${cutTo(message, 60)}」说的是哪一部？`;
+  const question = message ? `「${cutTo(message, 60)}」说的是哪一部？` : "发来的素材是给哪一部的？";
   const card = questionCard("改现有的片子，还是另做一部", question, [...options, other, talk]);
   // The question is no part of the production, and nobody may answer it in the user's place.
   const answer = await askUserQuestion({ ...run, skillId: "" }, card, { silent: true });

@@ -49,7 +49,7 @@ export async function readMessage(
     `片子：\n${films.map((film, index) => `${index + 1}. ${film}`).join("\n") || "还没有"}`,
     note,
     reply && `助手上一条回复的结尾：\n${reply.slice(-REPLY_CHARS)}`,
-    `用户的消息${attachments.length > 0 ? `（附有 ${attachments.length} 个素材）` : ""}：\n${cutTo(message, MESSAGE_CHARS)}`,
+    `用户的消息${attachments.length > 0 ? `（附有 ${attachments.length} 个素材）` : ""}：\n${cutTo(message, MESSAGE_CHARS) || "（没有文字）"}`,
     FORM,
   ];
   const own = {
