@@ -120,6 +120,8 @@ test("with another skill chosen a word about the film that is there begins no ot
   studio.reading = { film: 1, wants: "change" };
   expect(await say(studio, "第二段太长", { skillId })).toMatchObject({ headers: [WHICH], made: 0 });
   expect(await say(studio, "《母亲离家》的开头太长", { skillId })).toMatchObject({ headers: [], made: 0 });
+  const history = [{ role: "user", content: "《母亲离家》的开头太长" }];
+  expect(await say(studio, "继续", { skillId, history })).toMatchObject({ headers: [], made: 0 });
   studio.reading = { film: 1, wants: "new" };
   // The film has a picture of that name, too.
   const begun = await say(studio, "送给产品 1 部的同事，喜庆一点", { skillId });

@@ -213,8 +213,9 @@ async function whatIsMeant(run: Run, unheard?: Checkpoint): Promise<Meant | RunE
 
   if (begun[0] && revisesFilm(message)) return { film: paused ?? begun[0] };
   if (GO_ON.test(message)) {
-    const isMeant = hasOwn || (open[0] === earlier[0] && open[0] && isLast(open[0]));
-    return isMeant ? { film: open[0], goesOn: true } : {};
+    const [film] = begins && !hasOwn ? films : open;
+    const isMeant = hasOwn || (film && film === earlier[0] && isLast(film));
+    return isMeant ? { film, goesOn: true } : {};
   }
   if (paused && compact(message.replace(/[「」]/g, "")) === compact(goOnTo(asText(paused.stageLabel))))
     return { film: paused, goesOn: true };
