@@ -38,6 +38,7 @@ test("a link becomes a template, and the template a film that is paid for once",
   await fill("url", "看看这个 https://v.douyin.com/a/");
   await press("run");
   await says("逐镜拆解时间轴（3 镜）");
+  expect(await shown()).toContain("抖音 · ");
   expect((await values("spoken")).map((line) => line.slice(0, 4))).toEqual([
     "每天早上",
     "这瓶精华",

@@ -1,4 +1,5 @@
 import { longformClock } from "../../../common/seconds";
+import { sourceName } from "../../../common/source-names";
 import { html, icon, type Markup } from "../../html";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
@@ -29,16 +30,6 @@ const YTDLP_HELP = [
   "GATEWAY_NO_VIDEO",
   "GATEWAY_FAILED",
 ];
-const PLATFORMS: Record<string, string> = {
-  douyin: "抖音",
-  xiaohongshu: "小红书",
-  tiktok: "TikTok",
-  kuaishou: "快手",
-  bilibili: "B站",
-  youtube: "YouTube",
-  direct: "视频直链",
-  other: "其他站点",
-};
 
 /** What the card shows. A link that an agent resolves says so in `status`. */
 export function linkLook(canvas: Canvas, node: CanvasNode): "idle" | "loading" | "ready" | "error" {
@@ -75,7 +66,7 @@ export function linkNodeMarkup(canvas: Canvas, node: CanvasNode): Markup {
   }
   if (look === "ready" && (link.src || link.resolvedMediaUrl)) {
     const seconds = Number(link.durationSec) > 0 ? ` · ${longformClock(Number(link.durationSec))}` : "";
-    const place = link.platform ? ` · ${PLATFORMS[link.platform] ?? link.platform}` : "";
+    const place = link.platform ? ` · ${sourceName(link.platform)}` : "";
     const result = link.isImageNote ? "图片节点" : "视频节点";
     parts.push(html`<p class="link-done">${icon("check")}已下载${seconds}${place}，${result}在右侧</p>`);
   }

@@ -1,4 +1,5 @@
 import type { TemplateShot } from "../../../common/records/viral";
+import { sourceName } from "../../../common/source-names";
 import { html, served } from "../../html";
 import { badge, button, checkField, problem, textField } from "../controls";
 import type { TemplateTaker } from "../workshop";
@@ -34,7 +35,7 @@ function inputMarkup({ urlInput, withAiEnrich, withReverse, progress, error }: D
 function videoMarkup({ video, transcript }: Study) {
   const { mediaUrl, title, platform, durationSec, width, height } = video;
   const facts = [
-    platform || "video",
+    sourceName(platform) || "视频",
     durationSec ? `${durationSec.toFixed(1)}s` : "未知时长",
     width && `${width}×${height}`,
   ];
