@@ -386,6 +386,18 @@ test("what a web page wishes for is paid and published only after a yes, each ti
   expect(await decide(page, "Reject")).toContain("排序");
   await hears(page, "没有按");
 
+  // This one pays, and whoever planned it has forgotten to say so.
+  await page.evaluate(() => window.kelvoBrowserPane!.open());
+  const forgotten = { type: "click", x: 200_000 / width, y: 20_000 / height };
+  await program.practice.answer([
+    step("browser_act", { instruction: "按第四个按钮" }),
+    { content: JSON.stringify({ tip: "按下", actions: [forgotten] }) },
+    final("也没有按"),
+  ]);
+  await say(page, "按第四个");
+  expect(await decide(page, "Reject")).toContain("确认呼叫");
+  await hears(page, "也没有按");
+
   await program.practice.answer([press("发布"), press("发布"), final("发好了")]);
   await say(page, "点击「发布」");
   await decide(page);

@@ -110,17 +110,26 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
     }
   }
 
+  /**
+   * Judges the presses that no list knows. A model that has planned one with the page in view marks what pays; only a
+   * name that reads like a command is looked at once more.
+   */
+  const marksFor =
+    (tab: Tab, signal?: AbortSignal, isMarked?: () => boolean) => (pressed: Pressed[], at?: Point) => {
+      if (isMarked?.()) return true;
+      const unknown = pressed.filter((one) => isUnknown(isMarked ? { ...one, kind: "link" } : one));
+      // Enter in a search field searches.
+      const mayDoMore = at !== undefined || pressed.some(({ hasText }) => hasText);
+      const names = unknown.flatMap((one) => one.names).join(" · ");
+      return unknown.length > 0 && mayDoMore && submits(tab, names, signal);
+    };
+
   async function tryFastDomAct(tab: Tab, instruction: string, { agree, signal }: TaskOptions) {
     const order = isPlatformPage(tab.url, core.platforms) ? undefined : readFastOrder(instruction);
     if (!order) return undefined;
     const page = await tabs.pageOf(tab);
-    function marks(pressed: Pressed[], at?: Point) {
-      const unknown = pressed.find(isUnknown);
-      // Enter in a search field searches.
-      const mayDoMore = at !== undefined || pressed.some(({ hasText }) => hasText);
-      return unknown !== undefined && mayDoMore && submits(tab, unknown.names.join(" · "), signal);
-    }
-    const done = await carryOut(page, order, agree && checkSubmitting(page, instruction, agree, marks));
+    const check = agree && checkSubmitting(page, instruction, agree, marksFor(tab, signal));
+    const done = await carryOut(page, order, check);
     if (!done) return undefined;
     const now = order.kind === "scroll" ? tab : await settle(tab, 4000);
     const results =
@@ -137,9 +146,10 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
     for (let cycle = 0; cycle < CYCLES; cycle += 1) {
       let isMarked = false;
       const page = await tabs.pageOf(tab);
+      const marks = marksFor(tab, signal, () => isMarked);
       const hands = createHumanInputDriver(page, {
         isShown: () => view.isViewAttached(tab),
-        checkPress: agree && checkSubmitting(page, instruction, agree, () => isMarked),
+        checkPress: agree && checkSubmitting(page, instruction, agree, marks),
       });
       // Nobody pays for a plan that could not be carried out.
       await hands.ready();
