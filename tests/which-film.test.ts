@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { updateOf } from "../common/film-sentences";
+import { REVISE, updateOf } from "../common/film-sentences";
 import { openStudio, type Studio } from "./support/studio";
 
 /** Which film a message means that comes after one. The reading is played: what is tried here is what follows from it. */
@@ -132,13 +132,15 @@ test("a film at a pause goes on with its own skill, whichever is chosen by then"
   const studio = openStudio();
   await studio.run(PAUSED);
   const skillId = "caishen-laicai";
-  const drawn = await say(studio, "继续", { skillId, stepByStep: true });
+  await say(studio, "生成祝福视频。角色：财神。时长：15秒。", { skillId });
+  const message = `${REVISE.storyboard}结尾短一点`;
+  expect(await say(studio, message, { skillId, stepByStep: true })).toMatchObject({ made: 0, nextStage: 4 });
+  const drawn = await say(studio, "「继续阶段 2：生成三类图片资产」", { skillId, stepByStep: true });
   expect([drawn.nextStage, drawn.refusals]).toEqual([6, []]);
   // The page only knows which skill was chosen.
   const resume = studio.runStore.load(drawn.runId)!;
-  const { message } = resume;
-  await studio.run({ runId: drawn.runId, resume, message, skillId, stepByStep: true });
-  expect(studio.canvas.of("video")).toHaveLength(2);
+  await studio.run({ runId: drawn.runId, resume, message: resume.message, skillId, stepByStep: true });
+  expect(studio.canvas.of("video")).toHaveLength(3);
 });
 
 test.each(["caishen-laicai", "duanju-poxi"])(

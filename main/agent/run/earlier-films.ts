@@ -199,19 +199,21 @@ async function whatIsMeant(run: Run, unheard?: Checkpoint): Promise<Meant | RunE
   // A skill that begins films by itself would take a word about another's film for a wish for one.
   const begins = isGuidedSkill(skillId);
   const isOwn = (film: Checkpoint) => skillId !== "" && film.skillId === skillId;
-  // What the canvas asks for speaks of its film, whatever skill is chosen by now.
-  const mayBeOthers = !skillId || begins || updatesFilm(message);
+  // What the program writes speaks of its film, whatever skill is chosen by now.
+  const mayBeOthers = !skillId || begins || updatesFilm(message) || revisesFilm(message);
   const all = earlier.filter((film) => filmOf(film) && (mayBeOthers || isOwn(film)));
   const films = [...all.filter(isOwn), ...all.filter((film) => !isOwn(film))];
   const hasOwn = films.some(isOwn);
   // Without the skill, a film that is done is changed like anything else on the canvas, unless the message names it.
   const open = films.filter((film) => (hasOwn ? isOwn(film) : !filmOf(film)!.isDone || owesChange(film)));
   const begun = open.filter((film) => filmOf(film)!.title);
-  const paused = begun.find(({ stopReason }) => stopReason === "stage_pause");
+  const there = films.filter((film) => filmOf(film)!.title);
+  const paused = there.find(({ stopReason }) => stopReason === "stage_pause");
   const lastWord = lastWordOf(run);
   const isLast = (film: Checkpoint) => lastWord === "" || lastWord === film.message;
 
-  if (begun[0] && revisesFilm(message)) return { film: paused ?? begun[0] };
+  const revised = paused ?? begun[0];
+  if (revised && revisesFilm(message)) return { film: revised };
   if (GO_ON.test(message)) {
     const [film] = begins && !hasOwn ? films : open;
     const isMeant = hasOwn || (film && film === earlier[0] && isLast(film));
@@ -220,7 +222,6 @@ async function whatIsMeant(run: Run, unheard?: Checkpoint): Promise<Meant | RunE
   if (paused && compact(message.replace(/[「」]/g, "")) === compact(goOnTo(asText(paused.stageLabel))))
     return { film: paused, goesOn: true };
 
-  const there = films.filter((film) => filmOf(film)!.title);
   const fitting = filmsNamed(message, there);
   const named = fitting.some(isOwn) ? fitting.filter(isOwn) : fitting;
   if (named[0]) {
