@@ -59,6 +59,19 @@ test("two who ask at once share the request and its download", async () => {
   expect(config.lastTaskTouch("t")?.source).toBe("renderer");
 });
 
+test("a task has failed only when its result cannot be fetched from upstream either", async () => {
+  let failed = true;
+  const { tasks, gateway } = await connect((url) => {
+    const isAsked = gateway.paths().at(-1)?.endsWith("/recover");
+    failed &&= !isAsked || gateway.received.at(-1)!.path.includes("lost");
+    return failed ? { state: "failed" } : { state: "succeeded", output: { video_url: `${url}/v` } };
+  });
+  const twice = [await tasks.getTask("lost"), await tasks.getTask("lost")];
+  expect(twice).toMatchObject([{ state: "failed" }, { state: "failed" }]);
+  expect(gateway.paths().filter((path) => path.startsWith("POST"))).toHaveLength(1);
+  expect(await tasks.getTask("made")).toMatchObject({ state: "succeeded", files: [{ kind: "video" }] });
+});
+
 test("a failed result is fetched from upstream again before the task is read", async () => {
   const { tasks, gateway } = await connect(() => ({ state: "running" }));
   await tasks.recoverTask("a/b");

@@ -6,6 +6,7 @@ import type {
   GatewayConfig,
   GatewayRequests,
   MediaFolder,
+  MiraboRequestOptions,
   MiraboTask,
   TaskFile,
 } from "./types";
@@ -42,6 +43,9 @@ function requiredId(taskId: unknown): string {
 
 /** Follows submitted tasks; whoever asks for a finished one gets its files already in the media folder. */
 export function createTasks({ config, requests, media, queryProvider }: TasksOptions) {
+  /** Failed tasks whose result upstream was asked for. */
+  const recovered = new Set<string>();
+
   /** The ledger and a page may both learn of a success, one after the other. */
   async function download(taskId: string, output: Fields): Promise<TaskFile[]> {
     const files: TaskFile[] = [];
@@ -93,14 +97,26 @@ export function createTasks({ config, requests, media, queryProvider }: TasksOpt
     }
     const path = `/v1/tasks/${encodeURIComponent(id)}`;
     const credential = await requests.captureMcpCredential(scope);
-    const reply = credential
-      ? await requests.apiRequest(path, { ...credential, timeout: QUERY_TIMEOUT })
-      : await requests.apiRequestForTask(path, id, { timeout: QUERY_TIMEOUT });
+    const ask = (address: string, options: MiraboRequestOptions) =>
+      credential
+        ? requests.apiRequest(address, { ...credential, ...options })
+        : requests.apiRequestForTask(address, id, options);
+    const reply = await ask(path, { timeout: QUERY_TIMEOUT });
 
     const task = fieldsOf(at(reply, "task") ?? reply);
     const output = fieldsOf(task.output);
     const state = String(task.state || task.status || "running");
     const failed = /^(?:failed|fail|error)$/i.test(state);
+    // Upstream may have made it all the same, and charged it; whoever hears of a failure buys it anew.
+    if (failed && !recovered.has(id)) {
+      recovered.add(id);
+      const recover = ask(`${path}/recover`, { method: "POST", timeout: RECOVER_TIMEOUT });
+      const isFetched = await recover.then(
+        () => true,
+        () => false,
+      );
+      if (isFetched) return getTaskUncached(id, scope);
+    }
     return {
       taskId: id,
       state,
@@ -126,14 +142,14 @@ export function createTasks({ config, requests, media, queryProvider }: TasksOpt
   }
 
   /** Has the gateway fetch a failed task's result from upstream again. */
-  async function recoverTask(taskId: string, scope?: BillingScope | null): Promise<MiraboTask> {
+  async function recoverTask(taskId: string): Promise<MiraboTask> {
     const id = requiredId(taskId);
-    const path = `/v1/tasks/${encodeURIComponent(id)}/recover`;
-    const request = { method: "POST", timeout: RECOVER_TIMEOUT };
-    const credential = await requests.captureMcpCredential(scope);
-    if (credential) await requests.apiRequest(path, { ...credential, ...request });
-    else await requests.apiRequestForTask(path, id, request);
-    return getTaskUncached(id, scope);
+    recovered.add(id);
+    await requests.apiRequestForTask(`/v1/tasks/${encodeURIComponent(id)}/recover`, id, {
+      method: "POST",
+      timeout: RECOVER_TIMEOUT,
+    });
+    return getTaskUncached(id);
   }
 
   return { getTask, recoverTask };

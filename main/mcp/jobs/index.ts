@@ -24,7 +24,6 @@ export interface MediaJobsOptions {
     | "resolveVideoModelId"
     | "quoteVideo"
     | "getTask"
-    | "recoverTask"
     | "recoverImageDownload"
     | "holdsImages"
     | "imagesLanded"

@@ -1,7 +1,7 @@
 import type { GenerationClient, MiraboTask } from "../../../common/gateway";
 import { CHARACTER_TRANSFER_VIDEO_MODEL, KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
 import type { NodeView } from "../../../common/records/node-view";
-import { isUnknownTask, taskStatusOf } from "../../../common/task-failures";
+import { isUnknownTask } from "../../../common/task-failures";
 import { listOf } from "../../../common/values";
 import type { ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
@@ -19,7 +19,7 @@ export interface VideoJobsOptions {
   access: Access;
   ledger: JobLedger;
   tools: Pick<JobTools, "video" | "submitVideoNode">;
-  gateway: Pick<Gateway, "listModels" | "resolveVideoModelId" | "quoteVideo" | "getTask" | "recoverTask">;
+  gateway: Pick<Gateway, "listModels" | "resolveVideoModelId" | "quoteVideo" | "getTask">;
   generations: Pick<GenerationLedger, "list" | "beginSubmit" | "endSubmit" | "ack">;
   approveVideo: MediaJobsHost["approveVideo"];
   mediaDir(): string;
@@ -180,13 +180,7 @@ export function createVideoJobs(options: VideoJobsOptions) {
       const shown = known ? undefined : await fromCanvas(job, canvas).catch(() => undefined);
       if (shown) return shown;
     }
-    const task = await gateway.getTask(taskId, { source: "watch", billingScope: scope });
-    if (!scope || !LOST.includes(task.state.toLowerCase())) return task;
-    // Upstream may have made it all the same, and charged it. Of the user's own tasks the ledger asks that.
-    return gateway.recoverTask(taskId, scope).catch((error) => {
-      if ([0, 429].includes(taskStatusOf(error))) throw error;
-      return task;
-    });
+    return gateway.getTask(taskId, { source: "watch", billingScope: scope });
   }
 
   /** Its page does not follow the task of an account's agent, and would go on showing the node as being made. */
