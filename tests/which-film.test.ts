@@ -151,6 +151,9 @@ test.each(["caishen-laicai", "duanju-poxi"])(
     studio.prompter = () => ({ reply: answer });
     const asked = await say(studio, "怎么下载做好的视频？", { skillId });
     expect(asked).toMatchObject({ reply: answer, headers: [], made: 0, steps: 1, readings: 1 });
+    studio.reading = { film: 1, wants: "other" };
+    for (const message of ["你好", "这个怎么收费", "能做多长的"])
+      expect(await say(studio, message, { skillId })).toMatchObject({ headers: [], made: 0, readings: 1 });
     studio.prompter = () => undefined;
     const { headers, readings } = await say(studio, "产品：旋转拖把，15秒", { skillId });
     expect([headers.length > 0, readings]).toEqual([true, 0]);

@@ -137,11 +137,14 @@ const isOthers = ({ skillId }: Run, film?: Checkpoint) =>
 const OTHER_SKILL =
   "用户现在选的技能不是做这些片子的那个，它会另做一部：消息只说开始，或者说出新片的产品、题材、时长时，写 new。";
 
+const NO_FILM = "用户选了做片子的技能，还没有开始做：消息说了要做什么，或者只说开始，都写 new。";
+
 async function read(run: Run, message: string, films: Checkpoint[]): Promise<Meant | RunEnd> {
   let reading: Reading | undefined;
   const hasLeft = isOthers(run, films[0]);
+  const note = hasLeft ? OTHER_SKILL : films.length === 0 ? NO_FILM : "";
   try {
-    reading = await readMessage(run, message, films.map(describe), hasLeft ? OTHER_SKILL : "");
+    reading = await readMessage(run, message, films.map(describe), note);
   } catch (error) {
     return { stopReason: "error", error: stepFailure(error) };
   }
@@ -183,6 +186,9 @@ function unheardBefore(run: Run): Checkpoint | undefined {
   const isWanted = last?.stopReason !== "cancelled" || GO_ON.test(message);
   return last?.isUndecided === true && isNext && isWanted ? last : undefined;
 }
+
+/** Costs a short call when it is wrong, and nothing else. */
+const MAY_BE_TALK = /[?？]|[吗呢嘛哪咋啥]|怎么|什么|多[少长久]|[你您]好|在不|^(?:hi|hello)\b/i;
 
 /** Exact signs decide at once; for everything else the model reads the message, and only when it is unsure the user is asked. */
 async function whatIsMeant(run: Run, unheard?: Checkpoint): Promise<Meant | RunEnd> {
@@ -236,8 +242,8 @@ async function whatIsMeant(run: Run, unheard?: Checkpoint): Promise<Meant | RunE
   }
   const spoken = begins && !hasOwn ? there : begun;
   const [newest] = spoken;
-  // A skill begins its film with the first message, unless that only asks how something is done.
-  if (!newest) return begins && !hasOwn && /[?？]\s*$/.test(run.userGoal) ? read(run, message, []) : {};
+  // A skill begins its film with the first message, unless that only greets or asks how something is done.
+  if (!newest) return begins && !hasOwn && MAY_BE_TALK.test(run.userGoal) ? read(run, message, []) : {};
   const awaitsWord = ["stage_pause", "reply", "question_timeout"].includes(asText(newest.stopReason));
   return skillId || (awaitsWord && isLast(newest)) ? read(run, message, spoken.slice(0, AGES.length)) : {};
 }
