@@ -1,5 +1,5 @@
 import { type Canvas, extend } from "./canvas";
-import { changeOf, takenBack } from "./changes";
+import { type Change, changeOf, takenBack } from "./changes";
 import { clonePlain } from "./clone";
 import { HISTORY_LIMIT } from "./constants";
 import { isLaidOut } from "./media-size";
@@ -62,6 +62,15 @@ interface OpenStep {
 }
 
 const placeOf = ({ x, y, width, height, parentId }: CanvasNode) => ({ x, y, width, height, parentId });
+
+const changeOfNode = (nodes: Change | undefined, id: string) =>
+  nodes?.kind === "list" ? nodes.changed.get(id) : undefined;
+
+/** How the change of a node has put one picture or film in the place of another. */
+function pictureChange(own: Change | undefined) {
+  const src = own?.kind === "record" ? own.fields.get("src") : undefined;
+  return src?.kind === "value" ? src : undefined;
+}
 
 export function installHistory(canvas: Canvas) {
   const { state, page } = canvas;
@@ -158,9 +167,25 @@ export function installHistory(canvas: Canvas) {
         const isFree = present === node || present.src !== node.src;
         return isFree ? node : { ...present, ...placeOf(node) };
       });
+      const shown = new Set(nodes.map(({ src }) => src));
+      nodes = nodes.map((node) => withLostPicture(changeOfNode(change.nodes, node.id), node, shown));
       edges = takenBack(change.edges, edges, ({ to }: CanvasEdge) => kept.has(to));
     }
     return { nodes, edges };
+  }
+
+  /**
+   * Brings a picture back that no card shows, also when its own has another by now. That one is a press away; this one
+   * would be gone, and may have been paid for.
+   */
+  function withLostPicture(own: Change | undefined, node: CanvasNode, shown: Set<unknown>): CanvasNode {
+    const lost = pictureChange(own)?.before;
+    if (own?.kind !== "record" || !lost || shown.has(lost)) return node;
+    // A run that goes on now stays what it is.
+    const replaced = [...own.fields].flatMap(([name, one]) =>
+      one.kind === "value" && name !== "status" ? [[name, one.now]] : [],
+    );
+    return takenBack(own, { ...node, ...Object.fromEntries(replaced) });
   }
 
   /**
@@ -169,15 +194,17 @@ export function installHistory(canvas: Canvas) {
    */
   function endRedo() {
     if (isApart) return;
-    let { nodes, edges }: Snapshot = state;
-    const kept = page.future.toReversed().filter((step) => {
-      const sources = new Set(nodes.map(({ src }) => src));
-      const redone = without(step, { nodes, edges });
-      const isLost = redone.nodes.some(({ src }) => src && !sources.has(src));
-      if (isLost) ({ nodes, edges } = redone);
-      return isLost;
-    });
-    page.future = kept.reverse();
+    const shown = new Set<unknown>(state.nodes.map(({ src }) => src));
+    const taken = ({ nodes }: Step["changes"][number]) =>
+      nodes?.kind === "list"
+        ? [
+            ...nodes.gone.map(({ item }) => item.src),
+            ...[...nodes.changed.values()].map((own) => pictureChange(own)?.before),
+          ]
+        : [];
+    page.future = page.future.filter(({ changes }) =>
+      changes.flatMap(taken).some((src) => src && !shown.has(src)),
+    );
   }
 
   function pushHistory(snapshot?: Snapshot, part?: StepPart) {
@@ -234,10 +261,8 @@ export function installHistory(canvas: Canvas) {
   }
 
   /** Whether an undo of the step would take the node's picture or film. */
-  const hasBrought = (step: Step, node: CanvasNode) =>
-    without(step, { nodes: [node], edges: [] }).nodes.some(
-      ({ id, src }) => id === node.id && src !== node.src,
-    );
+  const hasBrought = ({ changes }: Step, { id, src }: CanvasNode) =>
+    Boolean(src) && changes.some(({ nodes }) => pictureChange(changeOfNode(nodes, id))?.now === src);
 
   /** Answers whether that changed anything. The step is its own reverse then. */
   function takeBack(step: Step, isUndo = false): boolean {

@@ -173,6 +173,18 @@ test("the copy of a card whose film is still to come goes with one undo", async 
   expect(canvas.state.nodes.map((node) => node.id)).toEqual([id]);
 });
 
+test("a picture that was undone comes back with a redo also when its card has made another since, which an undo shows again", async () => {
+  const { canvas } = await startHistory(0);
+  const { id } = canvas.addNode("image", { x: 0, y: 0, prompt: "山" })!;
+  const make = () => canvas.submitGeneration(canvas.nodeById(id)!);
+  for (const order of [make, make, canvas.undo, make]) await order();
+  const seen = [canvas.redo, canvas.undo, canvas.undo].map((press) => {
+    press();
+    return canvas.nodeById(id)?.src?.split("/").at(-1);
+  });
+  expect(seen).toEqual(["2.png", "3.png", "1.png"]);
+});
+
 test("while a card's next picture is made, an undo still leads to the one before the last", async () => {
   let count = 0;
   const { canvas } = await startCanvas({
