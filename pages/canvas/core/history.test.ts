@@ -2,14 +2,14 @@
 import { beforeEach, expect, test } from "vitest";
 import { testCanvas } from "../canvas.fixture";
 import type { Canvas } from "./canvas";
+import type { AddNodeOptions } from "./model";
 import type { CanvasNode } from "./types";
 
 let canvas: Canvas;
 beforeEach(() => {
   ({ canvas } = testCanvas());
 });
-const add = (type: string, fields: Partial<CanvasNode> = {}) =>
-  canvas.addNode(type, { x: 0, y: 0, ...fields })!;
+const add = (type: string, fields: AddNodeOptions = {}) => canvas.addNode(type, { x: 0, y: 0, ...fields })!;
 const now = ({ id }: CanvasNode) => canvas.nodeById(id);
 /** What a user does, and after that everything else. */
 async function step(change: () => unknown) {
@@ -123,6 +123,20 @@ test("a redo after further edits brings back what an undo took off the canvas, a
   await step(() => (now(text)!.y = 70));
   for (const _ of ["the picture", "nothing"]) canvas.redo();
   expect(canvas.state.nodes).toMatchObject([{ x: 0, y: 70 }, { src: "paid.png" }]);
+});
+
+test("a panorama goes with the hidden picture that it was made from, and a redo after further edits brings both", async () => {
+  await step(() => {
+    const { id } = add("panorama", { within: true, status: "generating" });
+    add("image", { within: true, hidden: true, derivedFor: id });
+  });
+  for (const node of canvas.state.nodes) Object.assign(node, { src: "paid.png", status: "ready" });
+  canvas.undo();
+  expect(canvas.state.nodes).toEqual([]);
+  add("text");
+  await null;
+  canvas.redo();
+  expect(canvas.state.nodes.map(({ type }) => type)).toEqual(["panorama", "image", "text"]);
 });
 
 test("while others work, the user can still redo everything; what has lost its group stands alone", async () => {

@@ -99,7 +99,10 @@ export function installHistory(canvas: Canvas) {
     // A copy of a failed card waits for nothing of its own.
     const isCopied = made.status === "error" && now.status === "error" && !orders.has(now.id);
     if (isAwaited(now)) return !isCopied;
-    return Boolean(now.src) && !(made.src || isAwaited(made) || made.derivedFrom || isLaidOut(made));
+    return (
+      Boolean(now.src) &&
+      !(made.src || isAwaited(made) || made.derivedFrom || made.derivedFor || isLaidOut(made))
+    );
   }
 
   const takeSnapshot = (): Snapshot => clonePlain({ nodes: state.nodes, edges: state.edges });
