@@ -309,6 +309,17 @@ describe("questions", () => {
     });
   });
 
+  it("reads records for lists, and choices and figures that are texts", () => {
+    const options = { A: "甲", B: { label: "乙", fields: { 钩子: "开门" } } };
+    const read = card({ options, multiple: "false", allowCustom: "false", slider: { value: "30 秒" } });
+    expect(read).toMatchObject({
+      options: [{ label: "甲" }, { label: "乙", fields: [{ label: "钩子", value: "开门" }] }],
+      multiple: false,
+      allowCustom: false,
+      slider: { value: 30 },
+    });
+  });
+
   it("brings a slider within its bounds", () => {
     expect(card({ slider: {} })?.slider).toEqual({
       min: 4,

@@ -1,5 +1,5 @@
 import type { QuestionCard, QuestionOption, QuestionSlider } from "../../../common/records/agent";
-import { cutTo, isRecord } from "../../../common/values";
+import { cutTo, fieldsOf, isRecord } from "../../../common/values";
 
 const MAX_OPTIONS = 24;
 const LETTERS = "oizeasgtbg";
@@ -30,6 +30,9 @@ const textField = (source: unknown, longest: number, ...names: string[]) => {
   return typeof value === "string" ? cutTo(value, longest) : "";
 };
 
+/** Models write it as a text, too. */
+const isNo = (value: unknown) => /^(?:false|no|否)$/i.test(String(value));
+
 function optionOf(given: unknown, index: number): QuestionOption[] {
   const position = `opt-${index + 1}`;
   if (typeof given === "string")
@@ -37,7 +40,8 @@ function optionOf(given: unknown, index: number): QuestionOption[] {
   const label = textField(given, 60, "label", "value", "name", "text", "title");
   if (!label) return [];
   const rows = field(given, "fields", "rows");
-  const details = (Array.isArray(rows) ? rows : []).map((row) => ({
+  const named = Object.entries(fieldsOf(rows)).map(([name, value]) => ({ label: name, value }));
+  const details = (Array.isArray(rows) ? rows : named).map((row) => ({
     label: textField(row, 12, "label"),
     value: textField(row, 120, "value"),
   }));
@@ -53,8 +57,9 @@ function optionOf(given: unknown, index: number): QuestionOption[] {
   ];
 }
 
+/** "30 秒" */
 const numberOf = (value: unknown) =>
-  typeof value === "object" && value !== null ? Number.NaN : Number(value);
+  isRecord(value) ? Number.NaN : Number(/-?\d+(?:\.\d+)?/.exec(String(value))?.[0]);
 
 function sliderOf(given: unknown): QuestionSlider | null {
   if (!isRecord(given)) return null;
@@ -87,13 +92,15 @@ function sliderOf(given: unknown): QuestionSlider | null {
 /** A question as the user can be shown it, from whatever the model wrote. */
 export function normalizeQuestion(given: unknown): QuestionCard {
   const options = field(given, "options", "choices", "items");
+  // Also by their letters: {"A": "水彩", "B": "油画"}
+  const listed = Array.isArray(options) ? options : Object.values(fieldsOf(options));
   const slider = sliderOf(field(given, "slider") || field(given, "range"));
   return {
     header: textField(given, 40, "header", "title") || "确认一下",
     question: textField(given, 800, "question", "prompt", "text"),
-    options: (Array.isArray(options) ? options : []).flatMap(optionOf).slice(0, MAX_OPTIONS),
-    multiple: Boolean(field(given, "multiple")),
-    allowCustom: field(given, "allowCustom") !== false,
+    options: listed.flatMap(optionOf).slice(0, MAX_OPTIONS),
+    multiple: Boolean(field(given, "multiple")) && !isNo(field(given, "multiple")),
+    allowCustom: !isNo(field(given, "allowCustom")),
     ...(slider && { slider }),
   };
 }
