@@ -1,4 +1,4 @@
-import { outermostObject, textIn, withoutFence } from "../../common/lenient-json";
+import { outermostObject, textIn } from "../../common/lenient-json";
 import { isNoPicture } from "../../common/refusals";
 import { MiraboError } from "../gateway/errors";
 import { ADULT, EXPLICIT, HARMLESS, MINOR, SEXUALISED_MINOR } from "./content-words";
@@ -101,8 +101,7 @@ const REMARK =
 
 /** Takes off what models wrap around a prompt. */
 export function cleanOptimized(answer: string): string {
-  const object = withoutFence(answer).startsWith("{") ? outermostObject(answer) : undefined;
-  const text = textIn(object ?? {}, "prompt", "optimizedPrompt") || answer;
+  const text = textIn(outermostObject(answer) ?? {}, "prompt", "optimizedPrompt", "提示词") || answer;
   const bare = text
     .trim()
     .replace(/^```[a-z]*\s*/im, "")
