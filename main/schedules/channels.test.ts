@@ -8,6 +8,7 @@ const UNREAD = "没看懂这个时间，请换个说法，例如「每周一早�
 test.each([
   [{ mode: "Weekly", time: "9:00", weekdays: "1,3" }, "每周一、三 09:00"],
   [{ mode: "weekly", time: "9:00", weekdays: ["周一", "星期天"] }, "每周日、一 09:00"],
+  [{ mode: "monthly", time: "9:00", day_of_month: 15 }, "每月 15 日 09:00"],
   [{ mode: "weekly", time: "9:00" }, "请至少选择一天（周日到周六）"],
   [{ mode: "hourly", time: "9:00" }, UNREAD],
   [{ mode: "interval", intervalMinutes: 60, weekdays: [1, 2, 3, 4, 5] }, UNREAD],

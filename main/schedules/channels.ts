@@ -1,7 +1,7 @@
 import { channels as table } from "../../common/channels";
-import { outermostObject } from "../../common/lenient-json";
+import { inCamelCase, outermostObject } from "../../common/lenient-json";
 import { HIDDEN_SECRET, type ScheduleSpec, scheduleLabel } from "../../common/records/schedules";
-import { asText, trimmedText } from "../../common/values";
+import { asText, fieldsOf, trimmedText } from "../../common/values";
 import type { MainChannels, Page } from "../channels";
 import { sendWebhook } from "../shell/webhook";
 import type { Scheduler } from "./scheduler";
@@ -52,7 +52,7 @@ export function answerSchedules(channels: Pick<MainChannels, "handle">, options:
     if (known) return known;
     const message = `现在是 ${new Date().toString()}。用户说：${text}`;
     const answer = await ask({ system: READ_WORDS, message }).catch(() => undefined);
-    const found = outermostObject(answer?.content ?? "") ?? {};
+    const found = fieldsOf(inCamelCase(outermostObject(answer?.content ?? "")));
     const mode = MODES.find((one) => one === trimmedText(found.mode).toLowerCase());
     const weekdays = daysIn(found.weekdays);
     // "Hourly on working days" as an hourly task would run on all.

@@ -67,7 +67,7 @@ it("posts no pictures while another of their step is missing", async () => {
 it("the task's words win over the model's, and its name stands in for none", async () => {
   const { start, post, ask } = rig({ titleTemplate: "今日{{taskName}}" });
   await start();
-  ask.mockResolvedValueOnce({ content: '{"title":"别的","content":"正文","tags":["#猫"]}', credits: 0.1 });
+  ask.mockResolvedValueOnce({ content: '{"title":"别的","content":["正文"],"tags":["#猫"]}', credits: 0.1 });
   await start();
   expect(post.mock.calls.map(([request]) => request)).toMatchObject([
     { title: "今日早报", content: "早报", tags: [], notifyRenderer: false },

@@ -1,4 +1,4 @@
-import { outermostObject } from "../../common/lenient-json";
+import { namesIn, outermostObject, textIn } from "../../common/lenient-json";
 import { normalizePlatform, normalizeTagTokenList, PLATFORM_CONFIG } from "../../common/platforms";
 import type { AgentRunSummary } from "../../common/records/agent";
 import type { PublishPostRequest, PublishPostResult } from "../../common/records/browser";
@@ -104,15 +104,14 @@ export function createPublisher({
     const message = `主题：${task.name}\n创作要求：${cutTo(filled(task.prompt, task), 1500)}\n成果：${cutTo(reply, 1500)}`;
     const answer = await ask({ system: WRITE_COPY, message }).catch(() => undefined);
     const written = outermostObject(answer?.content ?? "") ?? {};
-    const text = (value: unknown) => (typeof value === "string" ? value.trim() : "");
     return {
       credits: answer?.credits ?? 0,
-      title: own.title || text(written.title) || task.name,
-      content: own.content || text(written.content) || task.name,
+      title: own.title || textIn(written, "title") || task.name,
+      content: own.content || textIn(written, "content", "text", "body") || task.name,
       tags:
         tags.length > 0
           ? tags
-          : normalizeTagTokenList(written.tags)
+          : normalizeTagTokenList(namesIn(written.tags))
               .filter((tag) => tag.length <= 24)
               .slice(0, 8),
     };
