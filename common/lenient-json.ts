@@ -1,4 +1,4 @@
-import { cleanText, type Fields, fieldsOf, isRecord, trimmedText } from "./values";
+import { asText, cleanText, type Fields, fieldsOf, isRecord, trimmedText } from "./values";
 
 /* How the JSON in a model's answer is read, whoever asked for it. */
 
@@ -177,10 +177,25 @@ export function objectWithList(text: string, name: string): Fields | undefined {
   return found;
 }
 
+/** With all names as they were asked for: models also write "subject_action". */
+export function inCamelCase(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(inCamelCase);
+  if (!isRecord(value)) return value;
+  const named = (name: string) =>
+    name.replace(/(?<=\w)_([a-z])/g, (_, letter: string) => letter.toUpperCase());
+  return Object.fromEntries(Object.entries(value).map(([name, part]) => [named(name), inCamelCase(part)]));
+}
+
 const plainName = (name: string) => name.replace(/[\s_-]/g, "").toLowerCase();
 
 /** What models put before a field's name: "video_prompt", "shot_description". */
 const OWNER = /^(?:video|visual|shot|clip|segment|scene)(?=.)/;
+
+const NOTHING =
+  /^\s*[（(【[]?\s*(?:(?:无|没有)(?:台词|对白|对话|口播|旁白|人声)|无|n\/a|none|null|false|no (?:dialogue|lines?|speech)|[-—–/]+)\s*[）)】\]]?\s*[。.]?\s*$/i;
+
+/** Models write that there is nothing, where they were asked for an empty text. */
+export const unlessNothing = (text: string) => (NOTHING.test(text) ? "" : text);
 
 /** Who says something, and how, is no part of what is said. */
 const MANNER = /^(?:id|speaker|role|name|character|who|emotion|mood|tone|voice|角色|说话人|情绪|语气)$/i;
@@ -188,7 +203,7 @@ const MANNER = /^(?:id|speaker|role|name|character|who|emotion|mood|tone|voice|�
 /** Of a record without a text of its own, what all its texts say: {"小林": "走吧"}, {"主体": "猫", "动作": "跳"} */
 function told(value: unknown): string {
   const text = trimmedText(value);
-  if (text || typeof value !== "object" || value === null) return text;
+  if (text || typeof value !== "object" || value === null) return unlessNothing(text);
   // Its own text is empty: nobody speaks, whatever else is noted.
   if ("text" in value || "line" in value || "content" in value) return "";
   const parts = Object.entries(value).filter(([name]) => !MANNER.test(name));
@@ -209,9 +224,14 @@ export function textIn(record: Fields, ...names: string[]): string {
   return "";
 }
 
-/** The same for a number, which may have its unit behind it; 0 for none. */
-export const numberIn = (record: Fields, ...names: string[]) =>
-  Number(/\d+(?:\.\d+)?/.exec(textIn(record, ...names))?.[0] ?? 0);
+/** "10 秒", "00:10", "8–10s" */
+export const secondsIn = (text: string): number[] =>
+  [...text.matchAll(/\d+(?::\d+)*(?:\.\d+)?/g)].map(([clock]) =>
+    clock.split(":").reduce((seconds, field) => seconds * 60 + Number(field), 0),
+  );
+
+/** The same for a number, which may have its unit behind it or be a time; 0 for none. */
+export const numberIn = (record: Fields, ...names: string[]) => secondsIn(textIn(record, ...names))[0] ?? 0;
 
 /** An entry of a model's list; one that is a mere text is what its main field says. */
 export const entryOf = (entry: unknown, field: string): Fields =>
@@ -222,5 +242,16 @@ export const namesIn = (value: unknown): string[] =>
   [value]
     .flat()
     .flatMap((one) => (isRecord(one) ? textIn(one, "name", "id", "text") : cleanText(one).split(/[、,，]/)))
-    .map((name) => name.trim())
+    .map((name) => unlessNothing(name.trim()))
     .filter(Boolean);
+
+/** The reply written so far in a streamed envelope. */
+export function partialReply(buffer: string): string {
+  const written = asText(buffer).match(/"reply"\s*:\s*"((?:[^"\\]|\\[\s\S])*)(?:"|$)/)?.[1] ?? "";
+  try {
+    return JSON.parse(`"${written}"`);
+  } catch {
+    // Cut within an escape, or with real line breaks.
+    return written.replaceAll("\\n", "\n").replaceAll('\\"', '"');
+  }
+}

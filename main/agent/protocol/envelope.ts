@@ -153,14 +153,3 @@ export function parseEnvelope(text: string): StepAction {
   const others = countOthers(raw, action.action === "call" ? action.calls : []);
   return others > 0 ? { ...action, others } : action;
 }
-
-/** The reply written so far in a streamed envelope. */
-export function partialReply(buffer: string): string {
-  const written = asText(buffer).match(/"reply"\s*:\s*"((?:[^"\\]|\\[\s\S])*)(?:"|$)/)?.[1] ?? "";
-  try {
-    return JSON.parse(`"${written}"`);
-  } catch {
-    // Cut within an escape, or with real line breaks.
-    return written.replaceAll("\\n", "\n").replaceAll('\\"', '"');
-  }
-}

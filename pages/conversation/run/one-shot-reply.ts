@@ -1,4 +1,11 @@
-import { asText, type Fields, isRecord } from "../../../common/values";
+import {
+  beginsObject,
+  objectsIn,
+  parseLeniently,
+  partialReply,
+  withoutFence,
+} from "../../../common/lenient-json";
+import { type Fields, fieldsOf, trimmedText } from "../../../common/values";
 import type { ChatAction } from "../../canvas/operations/chat-actions";
 import { extractMarkdownTables } from "../markdown/tables";
 
@@ -10,44 +17,17 @@ export interface CanvasChatResponse {
 
 const MOST_ACTIONS = 4;
 
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
-
-/** The first object in a text, up to the brace that closes it. */
-function firstObject(text: string): unknown {
-  const start = text.indexOf("{");
-  let depth = 0;
-  let quoted = false;
-  for (let index = start; index >= 0 && index < text.length; index += 1) {
-    const character = text[index];
-    if (quoted) {
-      if (character === "\\") index += 1;
-      else if (character === '"') quoted = false;
-    } else if (character === '"') quoted = true;
-    else if (character === "{") depth += 1;
-    else if (character === "}") {
-      depth -= 1;
-      if (depth === 0) return parsed(text.slice(start, index + 1));
-    }
-  }
-  return undefined;
-}
-
 const actionsOf = ({ canvas_actions, actions }: Fields): ChatAction[] | undefined =>
   [canvas_actions, actions].find(Array.isArray);
 
 /** The answer envelope of a reply. Data that the model only quotes must not take the place of what it wrote. */
 function envelopeOf(text: string): Fields {
-  const whole = parsed(text.replace(/^```(?:json)?([\s\S]*)```$/i, "$1"));
-  if (whole !== undefined) return isRecord(whole) ? whole : {};
-  const fenced = text.match(/```(?:json)?([\s\S]*?)```/i)?.[1];
-  const found = parsed(fenced ?? "") ?? firstObject(text);
-  return isRecord(found) && (found.reply || actionsOf(found)) ? found : {};
+  const bare = withoutFence(text);
+  const whole = parseLeniently(bare);
+  if (whole !== undefined) return fieldsOf(whole);
+  const objects = objectsIn(text).map(({ value }) => fieldsOf(value));
+  const broken = beginsObject(bare) && partialReply(bare);
+  return objects.find((found) => found.reply || actionsOf(found)) ?? (broken ? { reply: `${broken}…` } : {});
 }
 
 const REFUSES = /(?:不要|不用|别|不需要|不想)再?(?:生成|创建|制作)/;
@@ -83,8 +63,8 @@ export function inferCanvasActions(given: string, source = given): ChatAction[] 
 export function parseCanvasChatResponse(raw: string, userText: string): CanvasChatResponse {
   const text = raw.trim();
   const envelope = envelopeOf(text);
-  const told = [envelope.reply, envelope.message].find((words) => typeof words === "string" && words.trim());
-  const reply = asText(told).trim() || text || "模型没有返回正文";
+  const told = trimmedText(envelope.reply) || trimmedText(envelope.message);
+  const reply = told || text || "模型没有返回正文";
   const named = actionsOf(envelope) ?? [];
   return { reply, actions: named.length > 0 ? named : inferCanvasActions(userText, reply) };
 }

@@ -11,6 +11,8 @@ test.each([
   ["fenced", `好的：\n\`\`\`json\n${envelope}\n\`\`\``],
   ["after a broken block", `\`\`\`\n{坏的\n\`\`\` ${envelope} 完`.replace("{坏的", "坏的")],
   ["after prose", `结果如下 ${envelope} 以上。`],
+  ["after other data", `参数 {"尺寸": 1} ${envelope}`],
+  ["with usual slips", envelope.replace("也行", "也\n行").replace("}]}", "},]}").replace("也\n行", "也行")],
 ])("a reply's envelope is found: %s", (_, raw) => {
   expect(parseCanvasChatResponse(raw, "")).toEqual({ reply: "用 {花括号} 也行", actions: [action] });
 });
