@@ -1,4 +1,4 @@
-import { entryOf, numberIn, objectWithList, textIn } from "../../common/lenient-json";
+import { entryOf, inCamelCase, numberIn, objectWithList, textIn } from "../../common/lenient-json";
 import { spokenLine } from "../../common/planning/replicate/dialogue";
 import { fitShotsToDuration, workshopClipSeconds } from "../../common/planning/replicate/timing";
 import { compileH3Prompt } from "../../common/planning/workshop/product-prompt";
@@ -104,7 +104,9 @@ export async function adaptPromptWithAi(
   async function ask(...stricter: string[]): Promise<Adapted> {
     const asked = [message, ...stricter].join("\n\n");
     const reply = await chat({ model, system: ADAPT_SYSTEM, message: asked, attachments, maxTokens });
-    const told = objectWithList(reply.content, parts.length > 1 ? "segments" : "shots") ?? {};
+    const told = fieldsOf(
+      inCamelCase(objectWithList(reply.content, parts.length > 1 ? "segments" : "shots")),
+    );
     const look = lookOf(told);
     const answers = parts.length > 1 ? listOf(told.segments) : [told];
     // A part too many would be the script's end.

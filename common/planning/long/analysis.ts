@@ -51,6 +51,10 @@ export const longformFramePrompt = (times: number[], { start, end }: AnalysisWin
     '只输出一个 JSON 数组，不要解释，不要代码块，格式：[{"i":1,"scene":"","subject":"","observed":"","change":"","handoff":"","role":""}]',
   ].join("\n");
 
+const NO_CHANGE = /^(?:无|没有|未见)(?:明显|任何|人物?|物体|物|或|的)*(?:变化|交接|进出|进入|离开)/;
+/** "没有明显变化" would pass for evidence that something changes. */
+const changeIn = (text: string) => (NO_CHANGE.test(text) ? "" : text);
+
 /** They belong to the frames by their place in the list; when there are more or fewer, by their numbers. */
 export function samplesOf(times: number[], reply: string): FrameSample[] {
   const notes = listOf(objectWithList(reply, "frames")?.frames).map(fieldsOf);
@@ -61,8 +65,8 @@ export function samplesOf(times: number[], reply: string): FrameSample[] {
       scene: textIn(note, "scene"),
       subject: textIn(note, "subject"),
       observed: textIn(note, "observed"),
-      change: textIn(note, "change"),
-      handoff: textIn(note, "handoff"),
+      change: changeIn(textIn(note, "change")),
+      handoff: changeIn(textIn(note, "handoff")),
       role: textIn(note, "role"),
     }))
     .filter(({ time }) => time !== undefined)

@@ -1,4 +1,4 @@
-import { entryOf, namesIn, objectWithList, textIn } from "../../lenient-json";
+import { entryOf, namesIn, objectWithList, secondsIn, textIn } from "../../lenient-json";
 import { isNoPicture, isRefusal } from "../../refusals";
 import { cleanText, type Fields, listOf, recordsOf, trimmedText } from "../../values";
 import { spokenLine } from "../replicate/dialogue";
@@ -46,12 +46,6 @@ export const pictureOf = (shot: Fields) => textIn(shot, "prompt", "scene", "desc
 /** Whether a model refused to write a line, in place of writing one that its user has not. */
 export const isNoLine = (line: string, wish?: string) =>
   wish !== undefined && isRefusal(line) && !wish.includes(line);
-
-/** "10 秒", "00:10" */
-const secondsIn = (text: string) =>
-  [...text.matchAll(/\d+(?::\d+)*(?:\.\d+)?/g)].map(([clock]) =>
-    clock.split(":").reduce((seconds, field) => seconds * 60 + Number(field), 0),
-  );
 
 /**
  * Models also write when a shot plays: such times begin with the film, and "8-10" for each shot does not. Of some only

@@ -81,14 +81,19 @@ function parseLongfilmBeats(reply: string, wish?: string): LongfilmBeat[] | null
   return beats.length > 0 && !beats.some(isFlawed) ? beats : null;
 }
 
-async function written(ask: Ask, system: string, lines: string[]): Promise<LongfilmBeat[]> {
+/** `count`: how many there must be; each belongs to a shot by its place. */
+async function written(ask: Ask, system: string, lines: string[], count?: number): Promise<LongfilmBeat[]> {
   const answer = async (...more: string[]) =>
     (await ask({ ...WRITER, system, message: [...lines, ...more].join("\n") })).content;
   const first = await answer();
-  const found =
-    parseLongfilmBeats(first, lines.join("\n")) ??
-    parseLongfilmBeats(await answer(NOT_JSON)) ??
-    parseLongfilmBeats(first);
+  const beats = parseLongfilmBeats(first, lines.join("\n"));
+  if (beats && beats.length === (count ?? beats.length)) return beats;
+  const second = await answer(NOT_JSON).catch((error) => {
+    // The first is paid for, and better than none.
+    if (!beats) throw error;
+    return "";
+  });
+  const found = parseLongfilmBeats(second) ?? beats ?? parseLongfilmBeats(first);
   if (!found) throw noPlan();
   return found;
 }
@@ -116,7 +121,7 @@ const eventLine = ({ start, end, title, observed, text, boundary }: ContentEvent
 export function requestLongfilmRefShots(ask: Ask, idea: string, plan: ShotPlan) {
   const spans = longfilmRefFlatShots(plan).map(Math.round);
   const inner = spans.length - plan.shots.length;
-  return written(ask, LONGFILM_REF_SYSTEM, [
+  const asked = [
     `参考视频总长：${Math.round(plan.total)} 秒`,
     `会分成 ${plan.shots.length} 次生成${inner > 0 ? `，其中 ${inner} 处切镜会在同一次生成内部用硬切完成` : ""}`,
     `要写 ${spans.length} 个镜头，按顺序给出，每个镜头秒数：${spans.join(" / ")}`,
@@ -124,5 +129,6 @@ export function requestLongfilmRefShots(ask: Ask, idea: string, plan: ShotPlan) 
     "整片事件时间线：",
     plan.events.map(eventLine).join("\n") || "（没有可用的画面事件，按秒数段落理解）",
     `创意：${idea || "沿用参考视频的画面与运镜，重拍一遍"}`,
-  ]);
+  ];
+  return written(ask, LONGFILM_REF_SYSTEM, asked, spans.length);
 }

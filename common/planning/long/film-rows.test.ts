@@ -2,9 +2,11 @@ import { expect, test } from "vitest";
 import { directorBand } from "../../models/longfilm";
 import { samplesOf } from "./analysis";
 import { parseDirectorPlanJson } from "./director-plan";
-import { requestLongfilmShots } from "./film-requests";
+import { buildEvents } from "./events";
+import { requestLongfilmRefShots, requestLongfilmShots } from "./film-requests";
 import { type IdeaFilm, ideaRows } from "./idea-rows";
 import { scriptRows, splitScriptLocally } from "./script-rows";
+import { planShots } from "./shot-planner";
 
 const film = (target: number, more: Partial<IdeaFilm> = {}): IdeaFilm => ({
   idea: "创意",
@@ -74,15 +76,15 @@ test.each([
 });
 
 test.each(["无", "（无台词）", "N/A", "None", "null", false, "—"])(
-  "no actor says %j where a model means silence",
-  (line) => {
+  "nobody says or draws %j where a model means nothing",
+  (nothing) => {
     const shots = [
-      { prompt: "画", line },
+      { prompt: "画", line: nothing, firstFramePrompt: nothing, sfx: nothing, characters: [nothing] },
       { prompt: "面", line: "没有人来。" },
     ];
-    expect(parseDirectorPlanJson(JSON.stringify({ shots }))?.shots.map((shot) => shot.line)).toEqual([
-      "",
-      "没有人来。",
+    expect(parseDirectorPlanJson(JSON.stringify({ shots }))?.shots).toMatchObject([
+      { line: "", firstFramePrompt: "", sfx: "", characters: [] },
+      { line: "没有人来。" },
     ]);
   },
 );
@@ -218,6 +220,26 @@ test.each([
   const { shots } = await scriptRows(SCRIPT, 24, 15, answered);
   const under = (picture: string) => shots.filter(({ prompt }) => prompt === picture).map(({ line }) => line);
   expect(["0", "1"].map((picture) => `${under(picture).join("")} ${picture}`)).toEqual(rows);
+});
+
+test.each([
+  ["as many as asked", [answer(3)], ["画0", "画1", "画2"]],
+  ["too few, then all", [answer(2), answer(3)], ["画0", "画1", "画2"]],
+  ["too few, then nothing", [answer(2), new Error("断了")], ["画0", "画1"]],
+])("the shots of a reference video are described: %s", async (_, answers: (string | Error)[], pictures) => {
+  const left = [...answers];
+  const ask = async () => {
+    const content = left.shift() ?? expect.unreachable();
+    if (content instanceof Error) throw content;
+    return { content };
+  };
+  const plan = planShots({
+    events: buildEvents({ duration: 30, sceneCuts: [10, 20] }).events,
+    duration: 30,
+    modelMax: 15,
+  });
+  const beats = await requestLongfilmRefShots(ask, "创意", plan);
+  expect([beats.map(({ prompt }) => prompt), left]).toEqual([pictures, []]);
 });
 
 test("notes find their frames by number when some are missing", () => {

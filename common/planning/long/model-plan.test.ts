@@ -23,6 +23,11 @@ test("a model's plan is closed end to start, exactly on the cuts that it means, 
   expect([errors, infos[0].code]).toEqual([[], "MODEL_SWITCH"]);
 });
 
+test("a model may write its times as it was told them", () => {
+  const written = SOUND.map((one) => ({ ...one, start: `${one.start}s`, end: `0:${one.end}` }));
+  expect(normalizeGeminiPlan(written, QUESTION)).toEqual(normalizeGeminiPlan(SOUND, QUESTION));
+});
+
 const TWO = [
   { from: 0, to: 6 },
   { from: 6, to: 12.3 },
@@ -75,6 +80,8 @@ test("notes belong to frames by their place, and failures are told once", () => 
   const reply = '好的 ```json\n[{"i":9,"subject":"人"},{"observed":" 跑 "},{"scene":"多余"}]```';
   expect(samplesOf([1, 3], reply)).toMatchObject([{ time: 3, observed: "跑" }]);
   expect(samplesOf([1], "没有看清")).toEqual([]);
+  const still = { observed: "跑", change: "没有明显变化", handoff: "无" };
+  expect(samplesOf([1], JSON.stringify([still]))).toMatchObject([{ change: "", handoff: "" }]);
   const failed = (...messages: string[]) => messages.map((message) => ({ start: 0, end: 65, message }));
   expect(failureNotes(failed("没 Key", "没 Key"), 2)).toEqual(["2 段都没看成：没 Key"]);
   expect(failureNotes(failed("甲", "乙"), 3)[0]).toBe("0:00–1:05 这段没看成：甲");

@@ -1,4 +1,4 @@
-import { objectWithList } from "../../lenient-json";
+import { objectWithList, secondsIn, textIn } from "../../lenient-json";
 import { coveringSeconds } from "../../seconds";
 import { clamp, cutTo, type Fields, hundredths, recordsOf, trimmedText } from "../../values";
 import { joinSpeech, type TimedWord } from "../timed-words";
@@ -76,11 +76,12 @@ const SHORTEST = 3.5;
 /** A boundary that is not farther from a cut is meant to be on it. */
 const NEAR_CUT = 0.7;
 
+const timeIn = (record: Fields, name: string) => hundredths(secondsIn(textIn(record, name))[0]);
 const stretches = (written: Fields[], from: string, to: string) =>
   written
     .map((one) => ({
-      start: hundredths(Number(one[from])),
-      end: hundredths(Number(one[to])),
+      start: timeIn(one, from),
+      end: timeIn(one, to),
       prompt: trimmedText(one.prompt),
       reason: trimmedText(one.reason),
       shots: recordsOf(one.shots),

@@ -1,3 +1,4 @@
+import { unlessNothing } from "../../lenient-json";
 import { soundOf, spokenLength } from "../../prompts/structured-prompt";
 import { sum } from "../../values";
 
@@ -15,11 +16,9 @@ const linesOf = (dialogue: string | undefined) =>
     .map((line) => line.replace(/[ \t]+/g, " ").trim())
     .filter(Boolean);
 
-const NO_LINE =
-  /^(?:[^:：]{1,14}[:：])?\s*[（(【[]?\s*(?:(?:无|没有)(?:台词|对白|对话|口播|旁白|人声)|无|n\/a|none|null|false|no (?:dialogue|lines?|speech)|[-—–/]+)\s*[）)】\]]?\s*[。.]?$/i;
-
 /** A model's line; empty when it only says that nobody speaks, which an actor would else say aloud. */
-export const spokenLine = (line: string) => (NO_LINE.test(line.trim()) ? "" : line);
+export const spokenLine = (line: string) =>
+  unlessNothing(line.replace(/^\s*[^:：]{1,14}[:：]/, "")) ? line : "";
 
 export function parseDialogueSpeakers(dialogue: string | undefined): DialogueSpeakers {
   const lines = linesOf(dialogue);

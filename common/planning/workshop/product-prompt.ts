@@ -1,3 +1,4 @@
+import { unlessNothing } from "../../lenient-json";
 import type { ClipLook } from "../../records/viral";
 import { formatShotClock } from "../../seconds";
 import { cleanText } from "../../values";
@@ -26,7 +27,7 @@ const OPTICS = [
 const STIRRING =
   /[光风影水纹亮动摇]|呼吸|闪烁|shadow|drift|breeze|sway|reflection|slide|glow|flicker|ripple|rustle/i;
 
-const clause = (text: string | undefined, usual = "") => trimEndPunct(sanitizeH3Clause(text || usual));
+const clause = (text = "", usual = "") => trimEndPunct(sanitizeH3Clause(unlessNothing(text) || usual));
 
 /** Pictures are the first subjects and the film comes after them; voices count by themselves. */
 function subjectsOf(references: ProductFilm["references"]) {

@@ -1,3 +1,4 @@
+import { numberIn, unlessNothing } from "../../../common/lenient-json";
 import { spokenLine } from "../../../common/planning/replicate/dialogue";
 import { sanitizeH3Text, trimEndPunct, withinQuotes } from "../../../common/planning/workshop/clauses";
 import type { ProbedShot } from "../../../common/records/decomposition";
@@ -145,9 +146,9 @@ export function normalizeShots(answer: Fields, findings: Findings, last: number)
   let cursor = 0;
   return given.map((shot, place) => {
     const isLast = place === given.length - 1;
-    const start = rounded(clamp(Math.max(cursor, rounded(shot.startSec, 3)), 0, last - 0.2), 1);
+    const start = rounded(clamp(Math.max(cursor, rounded(numberIn(shot, "startSec"), 3)), 0, last - 0.2), 1);
     const even = start + Math.max(0.8, (last - start) / (given.length - place));
-    const wished = rounded(shot.endSec, 3);
+    const wished = rounded(numberIn(shot, "endSec"), 3);
     const end = rounded(isLast ? last : Math.min(last, wished > start + 0.15 ? wished : even), 1);
     // A line near a cut belongs to one of the two shots only.
     const from = place > 0 && cursor === start ? start - 0.05 : start - 0.1;
@@ -172,7 +173,7 @@ export function normalizeShots(answer: Fields, findings: Findings, last: number)
         spokenLine(firstText(220, shot.spoken)),
         lines.map(({ text }) => text).join(" "),
       ),
-      audioCue: firstText(80, shot.audioCue),
+      audioCue: unlessNothing(firstText(80, shot.audioCue)),
       thumbUrl: "",
     };
     return { ...record, singleShotPrompt: promptOf(record, findings.ratio) };

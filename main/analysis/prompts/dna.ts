@@ -1,3 +1,4 @@
+import { inCamelCase } from "../../../common/lenient-json";
 import { trimEndPunct } from "../../../common/planning/workshop/clauses";
 import type { DnaShot, VideoDna } from "../../../common/records/reverse-prompt";
 import { type Fields, fieldsOf } from "../../../common/values";
@@ -53,7 +54,7 @@ function summaryOf(
 
 /** Whatever a model answered, as a record in which every field is there, bounded and fit for a prompt. */
 export function normalizeVideoDna(given: unknown, findings: Findings): VideoDna {
-  const answer = fieldsOf(given);
+  const answer = fieldsOf(inCamelCase(given));
   const { meta, ratio } = findings;
   const durationSec = Math.max(1, rounded(meta.durationSec || 15, 2));
   const last = Math.min(durationSec, MAX_LOOK_SECONDS);

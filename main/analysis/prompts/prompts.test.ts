@@ -82,6 +82,12 @@ describe("a model's reading", () => {
       findings(20),
       "0–4 4–8 8–12 12–16 16–20",
     ],
+    [
+      "may have its own names and clocks",
+      { shots: [{ end_sec: "0:03.5" }, { start_sec: "3.5s", end_sec: "7 秒" }, {}] },
+      findings(9),
+      "0–3.5 3.5–7 7–9",
+    ],
   ])("%s", (_, answer, known, timeline) =>
     expect(spans(normalizeVideoDna(answer, known).shots)).toBe(timeline),
   );

@@ -1,7 +1,16 @@
-import { outermostObject } from "../../../common/lenient-json";
+import { inCamelCase, namesIn, outermostObject } from "../../../common/lenient-json";
 import { spokenLine } from "../../../common/planning/replicate/dialogue";
 import type { Box, CastAnalysis, CastEntry, ShotCast } from "../../../common/records/shots";
-import { asText, clamp, cleanText, cutTo, isRecord, listOf, trimmedText } from "../../../common/values";
+import {
+  asText,
+  clamp,
+  cleanText,
+  cutTo,
+  fieldsOf,
+  isRecord,
+  listOf,
+  trimmedText,
+} from "../../../common/values";
 import { correctByCrowds, correctByFaces, type Evidence, type RoleDraft } from "./cast-corrections";
 
 const ROLE_TIERS = ["lead", "co-lead", "supporting"] as const;
@@ -13,9 +22,10 @@ export const oneLine = (value: unknown, most = Number.POSITIVE_INFINITY) => cutT
 
 const numberOf = (value: unknown) =>
   typeof value === "number" || (typeof value === "string" && value.trim()) ? Number(value) : Number.NaN;
+/** "SHOT #2", "第 2 段" */
 const shotNumber = (value: unknown) => {
-  const number = numberOf(value);
-  return Number.isFinite(number) && number >= 1 ? Math.round(number) : undefined;
+  const number = Math.round(Number(/-?\d+(?:\.\d+)?/.exec(asText(value))?.[0]));
+  return number >= 1 ? number : undefined;
 };
 
 function boxOf(value: unknown): Box | undefined {
@@ -30,7 +40,7 @@ function entriesOf(list: unknown, kind: string, most: number, addresses: string[
   return listOf(list)
     .flatMap((given, index) => {
       if (!isRecord(given)) return [];
-      const frames = listOf(given.frames).flatMap((frame) => shotNumber(frame) ?? []);
+      const frames = namesIn(given.frames).flatMap((frame) => shotNumber(frame) ?? []);
       const [duty, bestFrame, bbox] = [
         oneLine(given.duty, 44),
         shotNumber(given.bestFrame),
@@ -85,7 +95,7 @@ export function parseCast(
   evidence: Evidence | null,
   addresses: string[] = [],
 ): ShotCast | null {
-  const whole = outermostObject(/```(?:json)?([\s\S]*?)```/i.exec(text)?.[1] ?? text) ?? {};
+  const whole = fieldsOf(inCamelCase(outermostObject(/```(?:json)?([\s\S]*?)```/i.exec(text)?.[1] ?? text)));
   // Some models wrap their answer in something.
   const answer = [whole, ...Object.values(whole)]
     .filter(isRecord)

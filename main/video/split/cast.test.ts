@@ -56,6 +56,18 @@ describe("a model's cast", () => {
   it("may be wrapped in something", () =>
     expect(read({ data: { scenes: [{ name: "S", frames: [1] }] } }).scenes[0].name).toBe("S"));
 
+  it("is read in other names and numbers", () => {
+    const { roles, analysis } = read({
+      roles: [
+        { name: "A", frames: ["SHOT #1", "第2段"], best_frame: "SHOT #2" },
+        { name: "B", frames: 3 },
+      ],
+      analysis: { shot_dialogues: ["你好"] },
+    });
+    expect(roles).toMatchObject([{ frames: [1, 2], bestFrame: 2 }, { frames: [3] }]);
+    expect(analysis).toMatchObject({ shotDialogues: ["你好"] });
+  });
+
   it("without faces shows each where it is alone", () => {
     const bbox = [0, 0, 500, 500];
     const { roles } = read({

@@ -6,7 +6,7 @@ import {
   requestLongfilmShots,
 } from "../../../../../common/planning/long/film-requests";
 import { type IdeaBeat, ideaRows } from "../../../../../common/planning/long/idea-rows";
-import { referenceRows } from "../../../../../common/planning/long/reference-rows";
+import { longfilmRefFlatShots, referenceRows } from "../../../../../common/planning/long/reference-rows";
 import { scriptRows } from "../../../../../common/planning/long/script-rows";
 import { splitStructuredPromptLocally } from "../../../../../common/planning/long/structured-split";
 import { promptPartsOf } from "../../../../../common/planning/prompt-parts";
@@ -40,6 +40,12 @@ const asking =
     return bridge.mirabo[way](request).finally(() => void ui.refreshAccountSession());
   };
 
+/** What a model has not written stands in the table as the bare idea. */
+function tellGaps(canvas: Canvas, written: number, shots: number) {
+  if (written > 0 && written < shots)
+    canvas.toast(`${shots} 个镜头里模型只写了 ${written} 个，其余先用你的创意兜底：请先改写它们`, "alert");
+}
+
 const ideaRoad: Road = async ({ canvas, modelMax, closeSetup }, draft) => {
   closeSetup();
   const { node, prompt, target, mode } = draft;
@@ -68,6 +74,7 @@ const ideaRoad: Road = async ({ canvas, modelMax, closeSetup }, draft) => {
       "alert",
     );
   else if (beats === local && local.length > 0) canvas.toast(`已按分镜时间轴本地拆成 ${shots.length} 段`);
+  else tellGaps(canvas, beats.length, shots.length);
   return { ...draft, plan, shots, storyBible };
 };
 
@@ -130,6 +137,7 @@ const referenceRoad: Road = async (planning, draft) => {
     canvas.toast("分镜描述没生成出来，先用你的创意兜底", "alert");
     return null;
   });
+  tellGaps(canvas, described?.length ?? 0, longfilmRefFlatShots(plan).length);
   const shots = referenceRows(plan, prompt, described);
   return { ...draft, plan, shots, target: plan.total, reference: { ...study, url, info } };
 };
