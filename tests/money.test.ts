@@ -21,7 +21,8 @@ let page: Page;
 beforeAll(async () => {
   gateway = await startLastingGateway();
   practice = gateway.practice;
-  program = await startProgram(gateway.env);
+  // Under load a picture takes longer than a quit would wait.
+  program = await startProgram({ ...gateway.env, KELVO_QUIT_TIMEOUT_MS: "60000" });
   page = await program.page();
   await signIn({ practice }, page);
   await showCanvas();
@@ -236,20 +237,22 @@ test("a film whose task was still unknown is never bought twice", async () => {
   expect(await paid("video")).toBe(before + 2);
 });
 
-test("a program that is asked to end waits for the task of a film that it has just sent", async () => {
-  const before = await paid("video");
-  const id = await add("video");
+test("a program that is asked to end waits for the answers to a film and a picture that it has just sent", async () => {
+  const before = [await paid("video"), await paid("image")];
+  const [film, picture] = [await add("video"), await add("image")];
   await practice.fail({ path: "/v1/videos", delay: PATIENCE });
-  void submit(id).catch(() => undefined);
-  await isHeld();
+  await practice.fail({ path: "/v1/images", delay: PATIENCE });
+  for (const id of [film, picture]) void submit(id).catch(() => undefined);
+  await isHeld(2);
   const quit = program.quit();
   // It asks first should the task come before the wish to quit.
   void pressButton(page, "仍然彻底退出").catch(() => undefined);
   await practice.clear();
   await quit;
   await killAndReturn();
-  await becomes(id, { status: "ready" });
-  expect(await paid("video")).toBe(before + 1);
+  await becomes(film, { status: "ready" });
+  await becomes(picture, { status: "ready" });
+  expect([await paid("video"), await paid("image")]).toEqual(before.map((count) => count + 1));
 });
 
 test("an old task that finishes late does not replace the newer film", async () => {

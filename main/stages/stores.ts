@@ -45,6 +45,10 @@ export function startStores({ host, life, userData, log, channels, gateway, acco
     while (generations.listInflight().nodes.length > 0) await sleep(100);
   };
   life.onCleanUp(submitted);
+  // A picture is kept as soon as it is answered, and fetched at the next start.
+  life.onCleanUp(async () => {
+    while (gateway.imagesUnderWay() > 0) await sleep(100);
+  });
   // A relaunch skips the clean-up.
   host.lifecycle.onExit(submitted);
 
