@@ -42,7 +42,11 @@ beforeEach(async () => {
         : { ok: false, error: { message: item.error, code: "IMPORT_FAILED" } };
     },
   };
-  window.kelvoDesktop = wholeBridge({ projects: disk.projects, media, pathForFile: () => "" });
+  const videoTools = {
+    probe: async ({ url }: { url: string }) =>
+      url.includes("断") ? { ok: false, error: { code: "BAD_MEDIA" } } : { ok: true, data: {} },
+  };
+  window.kelvoDesktop = wholeBridge({ projects: disk.projects, media, videoTools, pathForFile: () => "" });
   ({ canvas, toasts } = testCanvas(...modules));
   // Nothing is loaded here.
   Object.assign(canvas, { probeMediaSize: async () => undefined });
@@ -66,12 +70,12 @@ test("a batch lands on a grid, and one broken file keeps nobody else out", async
   expect(toasts).toEqual(["已导入 3 个素材到画布", "坏.png：文件已损坏"]);
 });
 
-test("a picture that breaks off is a failure and leaves no copy, a film that the page cannot play is none", async () => {
+test("a file that nothing can open is a failure and leaves no copy, a film that only the page cannot play is none", async () => {
   Object.assign(canvas, { probeMediaSize: async () => null });
-  expect(await canvas.importDroppedFiles(["a.png", "b.mp4"].map(entry))).toBe(1);
+  expect(await canvas.importDroppedFiles(["a.png", "b.mp4", "断.mp4", "断.mp3"].map(entry))).toBe(1);
   expect(canvas.state.nodes.map(({ title }) => title)).toEqual(["b.mp4"]);
   expect(toasts.at(-1)).toBe("a.png：图片已损坏，打不开");
-  expect(discarded).toEqual(["kelvo-media://media/a.png"]);
+  expect(discarded).toEqual(["a.png", "断.mp4", "断.mp3"].map((name) => `kelvo-media://media/${name}`));
 });
 
 test("upright pictures of a batch do not cover each other", async () => {

@@ -124,6 +124,21 @@ export function installImport(canvas: Canvas) {
     return readHere(file, kind);
   }
 
+  /** Fails for a file that nothing can open. What the page cannot play may still be worked on. */
+  async function measure(result: Imported): Promise<MediaSize | undefined> {
+    if (result.kind === "document") return undefined;
+    const { src, kind } = result;
+    const size = kind === "audio" ? null : await canvas.probeMediaSize(src, kind === "video");
+    if (size !== null) return size;
+    const isPicture = kind === "image";
+    const answer = isPicture
+      ? undefined
+      : await canvas.bridge?.videoTools.probe({ url: src }).catch(() => undefined);
+    if (!isPicture && (!answer || answer.ok || answer.error.code !== "BAD_MEDIA")) return undefined;
+    await canvas.bridge?.media.discard({ mediaUrl: src }).catch(() => undefined);
+    throw new Error(`${isPicture ? "图片" : "文件"}已损坏，打不开`);
+  }
+
   function takes(node: CanvasNode, { kind }: Imported) {
     if (kind === "document") return node.type === "text";
     return (node.type === kind && !awaitsResult(node)) || (kind === "image" && isSubject(node));
@@ -229,16 +244,7 @@ export function installImport(canvas: Canvas) {
         const result = await importSingleFile(file);
         if (!result.ok) throw new Error(result.error);
         const offset = gridOffset(index, files.length);
-        const isPicture = result.kind === "image";
-        const size =
-          isPicture || result.kind === "video"
-            ? await canvas.probeMediaSize(result.src, !isPicture)
-            : undefined;
-        // A film that the page cannot play may still be worked on.
-        if (isPicture && size === null) {
-          await canvas.bridge?.media.discard({ mediaUrl: result.src }).catch(() => undefined);
-          throw new Error("图片已损坏，打不开");
-        }
+        const size = await measure(result);
         await canvas.landIn(owner, "import", () => {
           const target = canvas.nodeById(into);
           if (target && takes(target, result)) filled = fill(target, result) ? target.id : filled;
