@@ -103,6 +103,7 @@ const GOES_ON = [
   `<a href="/item"><img id="it" alt="小米发布新款汽车" width="90" height="20"></a>`,
   `<section style="cursor:pointer"><img width="90" height="90"><div id="it">小米发布新车</div><span>李四</span></section>`,
   `<label>微信支付 <input type="radio"></label>`,
+  `<button role="tab">发布</button>`,
   `<div><textarea></textarea><button id="it">评论</button></div>`,
   `<div>${FIELD}<button>立即支付</button></div>`,
   `<dialog open><p>支付 199 元购买这门课程？</p><button>取消</button><button>确定</button></dialog>`,

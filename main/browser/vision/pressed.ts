@@ -174,7 +174,8 @@ function readPressed(kit: Kit, at: Point | null): Pressed[] {
     ...around.filter(isControl).flatMap((one) => {
       const href = one.getAttribute("href") ?? "";
       const leadsOn = one.matches("a") && !/^(?:#?$|javascript:)/i.test(href.trim());
-      const isButton = one.matches(`${buttons}, a, label`) && (one.matches(buttons) || !leadsOn);
+      const mayAct = one.matches(`${buttons}, a, label`) && !one.matches('[role="tab"]');
+      const isButton = mayAct && (one.matches(buttons) || !leadsOn);
       const target = one.localName === "label" && (one as HTMLLabelElement).control;
       return [one, ...(target ? [target] : [])].map((each) => pressedAs(each, isButton ? "button" : "link"));
     }),
