@@ -376,7 +376,7 @@ test("what a web page wishes for is paid and published only after a yes, each ti
   ]);
 
   // Its name is harmless, but the model that sees the page says that the press pays.
-  const marked = { type: "click", x: 150_000 / width, y: 20_000 / height, submits: true };
+  const marked = { type: "click", x: 150_000 / width, y: 20_000 / height, submits: "true" };
   await program.practice.answer([
     step("browser_act", { instruction: "按第三个按钮" }),
     { content: JSON.stringify({ tip: "按下", actions: [marked] }) },

@@ -30,6 +30,9 @@ export interface TaskOptions {
   onProgress?(tip: string): void;
 }
 
+/** Models also write "true" or 1. */
+const says = (value: unknown) => !/^(?:false|no|0|否|)$/i.test(String(value ?? ""));
+
 /** False for an action that is not understood; it is then left out, with those that build on it. */
 async function perform(
   action: Fields,
@@ -102,7 +105,7 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
     try {
       const model = prepareModel(modelOptions, signal);
       const answer = await model.ask(PRESS_PROMPT, `控件：${JSON.stringify(names)}`, await look(tab));
-      return answer.submits !== false;
+      return says(answer.submits ?? true);
     } catch (error) {
       checkCancel(signal);
       core.log(`[browser] 视觉模型未能判断按钮：${reasonOf(error)}`);
@@ -162,8 +165,7 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
       const actions = listOf(answer.actions).slice(0, ACTIONS_AT_ONCE).map(fieldsOf);
       if (answer.giveUp) throw new Error(`视觉模型没有完成操作：${asText(answer.giveUp)}`);
       if (actions.length === 0) {
-        if (answer.done === true)
-          return { endedIn: tab, fastDom: false, output: asText(answer.output), tips };
+        if (says(answer.done)) return { endedIn: tab, fastDom: false, output: asText(answer.output), tips };
         history.push("上一次的回答无法理解，没有执行任何操作。");
         continue;
       }
@@ -173,7 +175,7 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
       core.setAiStatus({ busy: true, tip });
       for (const action of actions) {
         checkCancel(signal);
-        isMarked = action.submits === true;
+        isMarked = says(action.submits);
         const understood = await perform(action, hands, model, shot);
         history.push(`${understood ? "已执行" : "无法执行"}：${JSON.stringify(action)}`);
         if (!understood) break;
