@@ -44,6 +44,14 @@ function withoutSecrets(text: string, deeper = 3): string | undefined {
 export const redacted = (text: string): string =>
   REDACT_RULES.reduce((left, [pattern, by]) => left.replace(pattern, by), withoutSecrets(text) ?? text);
 
+/** The same of our own credentials only, for what others have written: they may name theirs on purpose. */
+export function withoutOwnSecrets<Value>(value: Value): Value {
+  if (withoutSecrets(JSON.stringify(value) ?? "") === undefined) return value;
+  return JSON.parse(JSON.stringify(value), (_, one) =>
+    typeof one === "string" ? (withoutSecrets(one) ?? one) : one,
+  );
+}
+
 /** The same of all texts in what was read from JSON. */
 export const redactedWithin = <Value>(value: Value): Value =>
   JSON.parse(JSON.stringify(value ?? null), (_, one) => (typeof one === "string" ? redacted(one) : one));

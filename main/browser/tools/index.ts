@@ -1,6 +1,7 @@
 import { PLATFORM_CONFIG } from "../../../common/platforms";
 import type { BrowserState } from "../../../common/records/browser";
 import { cutTo, listOf, reasonOf, trimmedText } from "../../../common/values";
+import { withoutOwnSecrets } from "../../base/redact";
 import { refusal } from "../../base/tools/answers";
 import { defineTool, type ToolContext, type ToolDefinition, type ToolResult } from "../../base/tools/record";
 import type { BrowserHost } from "..";
@@ -18,11 +19,18 @@ const LEAVES_PAGE = ["back", "forward", "reload", "close_tab"];
 const progressOf = (context: ToolContext, tool: string) => (message: string) =>
   context.emit({ type: "agent:tool_progress", id: context.callId ?? "", tool, phase: "running", message });
 
-/** A failure of the browser is an answer; `otherwise` speaks for one that has no words. */
+/**
+ * A failure of the browser is an answer; `otherwise` speaks for one that has no words. A page may show its user one of
+ * our keys, and another page may ask the agent for it.
+ */
 const inGroup = (tool: ToolDefinition, otherwise: string): ToolDefinition => ({
   ...tool,
   group: "browser",
-  run: (args, context) => tool.run(args, context).catch((error) => refusal(reasonOf(error) || otherwise)),
+  run: (args, context) =>
+    tool
+      .run(args, context)
+      .then(withoutOwnSecrets)
+      .catch((error) => refusal(reasonOf(error) || otherwise)),
 });
 
 export function createBrowserAgentTools(

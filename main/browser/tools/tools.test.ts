@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { noteSecret } from "../../base/redact";
 import { createBrowserAgentTools } from ".";
 
 /** The tools over a browser that shows one page of one account space; both can be changed. */
@@ -78,6 +79,21 @@ test("a stopped run fetches no more for the canvas, and uploads nothing", async 
     ok: false,
   });
   expect(uploadFilesToInput).not.toHaveBeenCalled();
+});
+
+test("a key of ours that a page shows does not reach the model that reads the page", async () => {
+  const { browser, toolOf } = start();
+  const key = noteSecret("sk-own_0123456789abcdef");
+  browser.vision.query = async () => ({
+    url: "",
+    title: "",
+    data: { textPreview: `我的密钥 ${key}，余额 3 元` },
+  });
+  const answer = await toolOf("browser_query").run({ demand: "余额" }, { emit: () => undefined } as any);
+  expect(answer).toMatchObject({
+    ok: true,
+    data: { extracted: { textPreview: "我的密钥 [REDACTED]，余额 3 元" } },
+  });
 });
 
 test("a press that pays, and a reload that sends a form again, ask each time, and never happen with nobody there", async () => {
