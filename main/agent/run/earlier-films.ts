@@ -131,17 +131,17 @@ function describe(film: Checkpoint): string {
 }
 
 /** Another skill is chosen by now than the one that makes the film. */
-const isOthers = ({ skillId }: Run, film?: Checkpoint) =>
+const isOfOtherSkill = ({ skillId }: Run, film?: Checkpoint) =>
   film !== undefined && skillId !== "" && film.skillId !== skillId;
 
 const OTHER_SKILL =
-  "用户现在选的技能不是做这些片子的那个，它会另做一部：消息只说开始，或者说出新片的产品、题材、时长时，写 new。";
+  "用户现在选的技能不是做这些片子的那个，它会另做一部：消息只说开始，或者说出新片的产品、题材、对象、时长时，写 new，不写 other。";
 
 const NO_FILM = "用户选了做片子的技能，还没有开始做：消息说了要做什么，或者只说开始，都写 new。";
 
 async function read(run: Run, message: string, films: Checkpoint[]): Promise<Meant | RunEnd> {
   let reading: Reading | undefined;
-  const hasLeft = isOthers(run, films[0]);
+  const hasLeft = isOfOtherSkill(run, films[0]);
   const note = hasLeft ? OTHER_SKILL : films.length === 0 ? NO_FILM : "";
   try {
     reading = await readMessage(run, message, films.map(describe), note);
@@ -236,7 +236,7 @@ async function whatIsMeant(run: Run, unheard?: Checkpoint): Promise<Meant | RunE
     if (named.length > 1 && !isClear) return ask(run, named);
     // Who names a picture or clip wants it changed; a title only tells which film is spoken of. What another skill is told
     // of 产品 1 may be its own.
-    const namesPart = namedIn(message, filmOf(named[0])!) > 0 && !isOthers(run, named[0]);
+    const namesPart = namedIn(message, filmOf(named[0])!) > 0 && !isOfOtherSkill(run, named[0]);
     const isChange = updatesFilm(message) || namesPart;
     return isChange ? { film: named[0] } : read(run, message, [named[0]]);
   }
@@ -346,7 +346,7 @@ export const filmFlows =
       const meant = await whatIsMeant(run, unheard);
       if ("stopReason" in meant) return meant;
       // Talk is answered with the skill that was chosen.
-      if (meant.isTalk && isOthers(run, meant.film)) meant.film = undefined;
+      if (meant.isTalk && isOfOtherSkill(run, meant.film)) meant.film = undefined;
       const { film } = meant;
       const from = film ?? (resume && filmOf(resume) && resume);
       if (from && from.skillId !== run.skillId) {
