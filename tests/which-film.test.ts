@@ -181,6 +181,20 @@ test("a film that a scheduled task has made is changed at the window and from a 
   expect((await say(studio, "请重绘 Clip01_KF1", alone)).made).toBeGreaterThan(1);
 });
 
+test("a skill that was named in a chat is not begun again by thanks for its film", async () => {
+  const studio = openStudio();
+  const channelContext = { channel: "weixin", targetKey: "", peerId: "", contextToken: "" } as const;
+  const chat = { unattended: true, channelContext, skillId: "" };
+  const message = `/duanju-poxi ${POXI.message}`;
+  const { reply } = await studio.run({ ...chat, message });
+  expect(studio.canvas.of("video")).toHaveLength(2);
+  const history = [
+    { role: "user", content: message },
+    { role: "assistant", content: reply },
+  ];
+  expect(await say(studio, "好看！谢谢", { ...chat, history })).toMatchObject({ made: 0, headers: [] });
+});
+
 test.each([
   ['{"reply":"改到几秒？"}', true],
   ["", false],

@@ -4,7 +4,7 @@ import { isGuidedSkill } from "../../../common/skill-groups";
 import { asText, cutTo, isRecord, listOf } from "../../../common/values";
 import { checkpointOf, saveCheckpoint } from "./checkpoints";
 import { addNote, adoptCalls, FINISH, GO_ON, questionCard } from "./hosting";
-import { findTasks } from "./messages";
+import { findTasks, messageText } from "./messages";
 import { stepFailure } from "./model-errors";
 import { askUserQuestion } from "./questions";
 import { type Reading, readMessage } from "./reading";
@@ -170,6 +170,13 @@ const leftBefore = ({ id, services, context }: Run) => {
     .reverse()
     .sort((one, other) => Number(isOthers(one)) - Number(isOthers(other)));
 };
+
+/** What was said since the last film that is done: a command before it is carried out. */
+export function saidSinceFilm(run: Run): string[] {
+  const said = run.conversation.map(messageText);
+  const goals = leftBefore(run).flatMap((film) => (filmOf(film)?.isDone ? asText(film.userGoal) : []));
+  return said.slice(said.findLastIndex((text) => goals.includes(text)) + 1);
+}
 
 const lastWordOf = ({ input }: Run) =>
   asText(input.history?.findLast(({ role }) => role === "user")?.content);

@@ -1,8 +1,7 @@
 import type { AgentAttachment } from "../../../common/records/agent";
 import { asText, isRecord, listOf } from "../../../common/values";
-import { CHANGE_NOTE, filmOf, joinFilm, type Meant } from "../../agent/run/earlier-films";
+import { CHANGE_NOTE, filmOf, joinFilm, type Meant, saidSinceFilm } from "../../agent/run/earlier-films";
 import { addNote } from "../../agent/run/hosting";
-import { messageText } from "../../agent/run/messages";
 import { nodeIdOf } from "../../agent/run/opening";
 import type { Checkpoint, Run } from "../../agent/run/state";
 import { widenLimits } from "../../agent/run/tool-step";
@@ -86,7 +85,7 @@ export function openProduction(
     skillId,
     skillPrompt,
     message: input.message,
-    conversation: run.conversation.map(messageText),
+    conversation: saidSinceFilm(run),
     savedSkillId: asText(saved?.activeSkillId),
   };
   const [staged, isRefRec] = [resolveXijuSkillId(sources), isRecreationSkill(sources)];
