@@ -3,7 +3,7 @@ import { channels as table } from "../../common/channels";
 import { answerSchedules, type ScheduleChannelOptions } from "./channels";
 
 const WORDS = "逢单数的星期";
-const UNREAD = "没看懂这个时间，请换个说法，例如「每周一早上九点」";
+const UNREAD = "没看懂这个时间，请只写什么时候执行，例如「每周一早上九点」";
 
 test.each([
   [{ mode: "Weekly", time: "9:00", weekdays: "1,3" }, "每周一、三 09:00"],

@@ -78,7 +78,7 @@ export function answerSchedules(channels: Pick<MainChannels, "handle">, options:
     const words = trimmedText(text).slice(0, 200);
     if (!words) return refuse("请先写下执行时间，例如「每周一早上九点」");
     const found = await readWords(words);
-    if (!found) return refuse("没看懂这个时间，请换个说法，例如「每周一早上九点」");
+    if (!found) return refuse("没看懂这个时间，请只写什么时候执行，例如「每周一早上九点」");
     return found.missing ? refuse(`「${found.missing}」没法设成执行时间，请换个说法`) : preview(found);
   });
   handle(schedules.testWebhook, async ({ url, type, secret, id }) => {
