@@ -25,6 +25,7 @@ test("what the scheduler reports reaches the library, the conversation and the s
   expect(state.projects.map((project) => project.name)).toEqual(["晨报"]);
 
   tell.prepare({ workspace: "空的" });
+  tell.sync({ workspace: "空的", prompt: "画", error: "模型没有回答", status: "failed" });
   tell.drop({ workspace: "空的" });
   expect(state.projects.map((project) => project.name)).toEqual(["晨报"]);
 
@@ -44,6 +45,7 @@ test("what the scheduler reports reaches the library, the conversation and the s
   tell.sync({ ...report, status: "cancelled" });
   expect(state.chatSessions["晨报"]!.at(-1)).toMatchObject({ content: "任务已取消。" });
 
+  state.chatSessions["晨报"]!.push({ role: "user", content: "再写一次" });
   tell.drop({ workspace: "晨报" });
   expect(state.projects).toHaveLength(1);
 

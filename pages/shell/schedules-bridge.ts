@@ -11,6 +11,8 @@ declare module "./shell" {
 
 const triggers: Record<string, string> = { manual: "手动触发", misfire: "补跑执行", retry: "失败重试" };
 
+const HEADING = "[定时任务「";
+
 /** What scheduled tasks and agents at work in the main process ask of the page. */
 export function installSchedulesBridge(shell: Shell): void {
   function paintBadge(snapshot: ScheduleSnapshot | undefined): void {
@@ -29,9 +31,13 @@ export function installSchedulesBridge(shell: Shell): void {
     if (name && !shell.projectByName(name)) shell.registerProject(name);
   }
 
-  /** Whoever has opened it, or written there, keeps it. */
+  /** Whoever has opened it, or written there, keeps it; reports of failed tries alone do not. */
   function dropProject(name: string): void {
-    const isUsed = canvas()?.getProjectName() === name || (shell.state.chatSessions[name] ?? []).length > 0;
+    const entries = shell.state.chatSessions[name] ?? [];
+    const isWritten = entries.some(
+      (one) => "role" in one && one.role === "user" && !String(one.content).startsWith(HEADING),
+    );
+    const isUsed = canvas()?.getProjectName() === name || isWritten;
     if (!isUsed) shell.deleteProjects([shell.projectByName(name)]);
   }
 
@@ -41,7 +47,7 @@ export function installSchedulesBridge(shell: Shell): void {
     const { taskName = "定时任务", trigger = "", prompt = "", reply, error, status, elapsedMs = 0 } = report;
     const session = (shell.state.chatSessions[name] ??= []);
     if (prompt.trim()) {
-      const heading = `[定时任务「${taskName}」· ${triggers[trigger] ?? "定时触发"}]`;
+      const heading = `${HEADING}${taskName}」· ${triggers[trigger] ?? "定时触发"}]`;
       session.push({ role: "user", content: `${heading}\n${prompt}` });
     }
     session.push({
