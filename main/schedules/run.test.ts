@@ -195,6 +195,8 @@ it.each<[string, number, Partial<AgentRunSummary>, TaskInput, string]>([
   ["goes when nothing came of the run", 0, { inVain: true }, {}, ""],
   ["stays when there is something on its canvas", 1, { inVain: true }, {}, "早报"],
   ["stays after an answer", 0, {}, {}, "早报"],
+  ["goes after an answer when none was wanted", 0, {}, { canvasMode: "none" }, ""],
+  ["holds what was made also when none was wanted", 1, {}, { canvasMode: "none" }, "早报"],
   ["stays when the agent has gone over to the user's", 0, { inVain: true, workspace: "客户" }, {}, "客户"],
   ["stays when the run can go on there", 0, { resumable: true, checkpointId: "run" }, {}, "早报"],
   ["goes when it could only go on there once somebody pays", 0, unpaid, {}, ""],

@@ -135,8 +135,8 @@ export function createTaskRunner(options: TaskRunnerOptions) {
     return numberedProject(prepareProject, filled.trim() === UNNAMED ? "定时任务" : filled.trim());
   }
 
+  /** Never none: what the run makes would land in whatever the window shows. */
   async function projectFor(task: ScheduledTask, earlier: string): Promise<string> {
-    if (task.canvasMode === "none") return "";
     const name = earlier || (task.canvasMode === "existing-project" ? task.targetProject : "");
     if (!name) return newProject(task);
     await prepareProject(name, true);
@@ -169,16 +169,17 @@ export function createTaskRunner(options: TaskRunnerOptions) {
     if (!isDirectory(folder.root)) throw new Error(`目录不存在：${workspaceRoot}`);
   }
 
-  /** An hourly task would leave an empty project for every hour without a network. */
+  /** An hourly task would leave an empty project for every hour without a network, or every time it only answers. */
   async function withoutEmptyProject(
     task: ScheduledTask,
     order: RunOrder,
     outcome: Outcome,
   ): Promise<Outcome> {
     const { workspace, status, checkpointId, isForbidden } = outcome;
-    const isOwn = task.canvasMode === "new-project" && workspace !== "";
-    const goesOn = checkpointId !== "" && order.hasRetries && !isForbidden;
-    if (!isOwn || status !== "failed" || goesOn) return outcome;
+    const isOwn = task.canvasMode !== "existing-project" && workspace !== "";
+    const isWanted = task.canvasMode === "new-project" && status !== "failed";
+    const goesOn = status === "failed" && checkpointId !== "" && order.hasRetries && !isForbidden;
+    if (!isOwn || isWanted || goesOn) return outcome;
     const listed = await canvas.call("canvas_list_nodes", { limit: 1 }, { workspace });
     if (!listed.ok || fieldsOf(listed.data).count !== 0) return outcome;
     options.dropProject(workspace);
