@@ -18,7 +18,7 @@ it.each([
   ["每天晚上12点", { mode: "daily", time: "00:00" }],
   ["今晚十二点", { mode: "once", runAt: new Date(2026, 11, 28).toISOString() }],
   ["每天九点十五", { mode: "daily", time: "09:15" }],
-  ["每小时一次", { mode: "interval", intervalMinutes: 60 }],
+  ["每小时跑一次。", { mode: "interval", intervalMinutes: 60 }],
   ["每小时一次，晚上不要", undefined],
   ["每天9点，下雨就算了", undefined],
   ["5分钟后，只在工作日", undefined],

@@ -92,7 +92,7 @@ const TIME = new RegExp(
   `^[的，,\\s]*(凌晨|清晨|早上|早晨|上午|中午|下午|傍晚|晚上|早|晚)?\\s*(?:(\\d{1,2})[:：](\\d{2})|${NUMBER}\\s*[点时](?:钟|整)?\\s*(${MINUTES})?)`,
 );
 /** Of anything else that follows nobody knows whether it is a condition. */
-const NOTHING_MORE = /^[\s，,]*(?:执行|运行)?(?:[一1]次)?[\s。.！!]*$/;
+const NOTHING_MORE = /^[\s，,]*(?:执行|运行|做|跑|来)?(?:[一1]次)?[\s。.！!]*$/;
 
 function readNumber(text: string): number {
   if (/^\d+$/.test(text)) return Number(text);
