@@ -3,6 +3,7 @@
 import { expect, test } from "vitest";
 import { key } from "../../../tests/support/page";
 import { testCanvas } from "../canvas.fixture";
+import { beginNodeDrag } from "../gestures/drag-nodes";
 import { modules } from "../modules";
 
 test("undo and redo in a tool's panel are not for the canvas behind it", () => {
@@ -20,4 +21,17 @@ test("undo and redo in a tool's panel are not for the canvas behind it", () => {
   expect(shown()).toEqual(["image"]);
   press("canvasViewport", true);
   expect(shown()).toEqual(["image", "text"]);
+});
+
+test("an undo in the middle of a drag takes back the drag, and nothing that was done before", async () => {
+  const { canvas } = testCanvas(...modules);
+  const { id } = canvas.addNode("text", { x: 0, y: 0 })!;
+  await null;
+  const pointer = (clientX: number) => new PointerEvent("pointermove", { clientX, clientY: 0, buttons: 1 });
+  beginNodeDrag(canvas, pointer(0), id);
+  canvas.gesture.current!.move(pointer(80));
+  expect(canvas.nodeById(id)?.x).toBe(80);
+  canvas.commands.forKey(new KeyboardEvent("keydown", { key: "z", ctrlKey: true }))!.run();
+  window.dispatchEvent(pointer(90));
+  expect(canvas.nodeById(id)?.x).toBe(0);
 });

@@ -72,7 +72,15 @@ export function installKeyboard(canvas: Canvas) {
     },
     { name: "group", keys: ["Mod+G"], run: () => void canvas.createGroupFromSelection() },
     { name: "ungroup", keys: ["Mod+Shift+G"], run: () => canvas.ungroupNode([...state.selected][0]) },
-    { name: "undo", keys: ["Mod+Z"], run: canvas.undo },
+    {
+      name: "undo",
+      keys: ["Mod+Z"],
+      run() {
+        // What the hand holds is let go first, and that is what goes back.
+        canvas.gesture.abandon();
+        canvas.undo();
+      },
+    },
     { name: "redo", keys: ["Mod+Shift+Z"], run: canvas.redo },
     {
       name: "delete",
