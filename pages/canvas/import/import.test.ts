@@ -67,14 +67,14 @@ test("a batch lands on a grid, and one broken file keeps nobody else out", async
   ]);
   expect(canvas.state.nodes[1]).toMatchObject({ text: "一\n二\n三", height: 175 });
   expect(canvas.state.selected).toEqual(new Set([canvas.state.nodes[2].id]));
-  expect(toasts).toEqual(["已导入 3 个素材到画布", "坏.png：文件已损坏"]);
+  expect(toasts).toEqual(["已导入 3 个素材到画布", "坏.png：文件已损坏（另有 1 个文件没有导入）"]);
 });
 
 test("a file that nothing can open is a failure and leaves no copy, a film that only the page cannot play is none", async () => {
   Object.assign(canvas, { probeMediaSize: async () => null });
   expect(await canvas.importDroppedFiles(["a.png", "b.mp4", "断.mp4", "断.mp3"].map(entry))).toBe(1);
   expect(canvas.state.nodes.map(({ title }) => title)).toEqual(["b.mp4"]);
-  expect(toasts.at(-1)).toBe("a.png：图片已损坏，打不开");
+  expect(toasts.at(-1)).toBe("a.png：图片已损坏，打不开（另有 2 个文件没有导入）");
   expect(discarded).toEqual(["a.png", "断.mp4", "断.mp3"].map((name) => `kelvo-media://media/${name}`));
 });
 

@@ -277,7 +277,8 @@ export function installImport(canvas: Canvas) {
         report(nodes, target);
       });
     }
-    if (failures.length > 0) canvas.toast(failures[0], "alert");
+    const more = failures.length > 1 ? `（另有 ${failures.length - 1} 个文件没有导入）` : "";
+    if (failures.length > 0) canvas.toast(failures[0] + more, "alert");
     return created.length + (filled ? 1 : 0);
   }
 
