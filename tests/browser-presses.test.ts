@@ -186,6 +186,21 @@ test("a yes holds for the button that was shown: one that has changed meanwhile 
     });
   const dearer = agree("void (document.querySelector('b').textContent = '支付 ¥9900')");
   await expect(carryOut(page, pay, dearer)).rejects.toThrow("网页变了");
+  // The question still covers the page for a moment.
+  const change = "void (document.querySelector('b').textContent = '支付 ¥99000')";
+  let isShown = true;
+  const hands = createHumanInputDriver(page, {
+    isShown() {
+      if (!isShown) void page.evaluate(change).then(() => (isShown = true));
+      return isShown;
+    },
+    checkPress: checkSubmitting(page, "", async () => void (isShown = false)),
+  });
+  const at = await page.evaluate<{ x: number; y: number }>(
+    "(({ x, y }) => ({ x: x + 5, y: y + 5 }))(document.querySelector('b').getBoundingClientRect())",
+  );
+  await expect(hands.click(at)).rejects.toThrow("网页变了");
+  await page.evaluate("void (document.querySelector('b').textContent = '支付 ¥9900')");
   await carryOut(page, { ...pay, label: "去支付 ¥9900" }, agree("1"));
   await expect.poll(() => page.evaluate("document.title")).toBe("付款");
   expect(asked).toEqual(["去支付 ¥99", "去支付 ¥9900"]);

@@ -47,8 +47,11 @@ export interface HandsOptions {
   isShown?(): boolean;
   /** Hears that the page stays covered, and answers how much longer its user is waited for. */
   covered?(): number;
-  /** Fails for a control that must not be pressed: the one at a place, or the one that Enter presses. */
-  checkPress?(at?: Point): Promise<void>;
+  /**
+   * Fails for a control that must not be pressed: the one at a place, or the one that Enter presses. Its question to the
+   * user covers the page; `ready` tells when that is over.
+   */
+  checkPress?(at: Point | undefined, ready: () => Promise<void>): Promise<void>;
 }
 
 /** Plain mouse and key input with short pauses, for as long as `isShown` holds. */
@@ -60,16 +63,9 @@ export function createHumanInputDriver(page: WebPage, options: HandsOptions = {}
     if (!(await until(covered(), isShown))) throw new Error(COVERED);
   }
 
-  async function mayPress(at?: Point) {
-    if (!checkPress) return;
-    await checkPress(at);
-    // Its question to the user has covered the page.
-    await ready();
-  }
-
   async function press(key: string) {
     await ready();
-    if (key === "Enter") await mayPress();
+    if (key === "Enter") await checkPress?.(undefined, ready);
     for (const action of ["down", "up"] as const) {
       await page.input({ type: "key", action, key, code: key, keyCode: KEY_CODES[key] });
     }
@@ -83,7 +79,7 @@ export function createHumanInputDriver(page: WebPage, options: HandsOptions = {}
       await ready();
       await page.input({ type: "mouse", action: "move", x, y });
       await pause();
-      await mayPress({ x, y });
+      await checkPress?.({ x, y }, ready);
       pressing?.();
       await page.input({ type: "mouse", action: "down", x, y, buttons: 1 });
       await pause();
@@ -98,7 +94,7 @@ export function createHumanInputDriver(page: WebPage, options: HandsOptions = {}
       const pieces = lines.match(new RegExp(`\\n*[^\\n]{1,${SIGNS_AT_ONCE}}(?:\\n+$)?`, "gu"));
       if (!pieces) for (const _ of lines) await press("Enter");
       // The last sign of a payment password may pay without any button.
-      if (pieces && checkPress && (await runIn(page, isCode))) await mayPress();
+      if (pieces && checkPress && (await runIn(page, isCode))) await checkPress(undefined, ready);
       for (const piece of pieces ?? []) {
         await ready();
         await page.input({ type: "text", text: piece });

@@ -29,7 +29,7 @@ export const checkSubmitting =
     agree: (press: Submission) => Promise<void>,
     marks: (pressed: Pressed[], at?: Point) => boolean | Promise<boolean> = () => false,
   ) =>
-  async (at?: Point) => {
+  async (at?: Point, ready = async () => {}) => {
     async function look() {
       const pressed = await pressedIn(page, at ?? null);
       // Arrows and the signs of icon fonts are no words.
@@ -47,6 +47,7 @@ export const checkSubmitting =
     const button = cutTo(press.button, 120);
     if (await submits) await agree({ button, site: press.site });
     // The page went on while the user, or a model, was reading.
+    await ready();
     const now = await look();
     if (withoutTime(now.button) !== withoutTime(press.button) || now.site !== press.site) {
       throw new Error(`等待确认的时候网页变了，没有按下「${button}」`);
