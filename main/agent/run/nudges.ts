@@ -1,6 +1,6 @@
 import { isStaged } from "./stage-gate";
 import type { Run } from "./state";
-import { made, madeAnything } from "./truth";
+import { made, madeAnything, NOTHING_DONE, recordOf } from "./truth";
 import {
   asksBack,
   asksForWork,
@@ -136,7 +136,7 @@ export function correction(run: Run, reply: string, others: number): string {
   if (deliverableGap(run)) return buildDeliverableNudge(run, "") + OR_AS_IT_WAS;
   if (services.registry.get("canvas_write_node") === null || madeAnything(run)) return "";
   if (PROMPT_REQUEST.test(input.message)) return PROMPT_ON_CANVAS + OR_AS_IT_WAS;
-  // A card with words stands in for no picture.
+  // A card with words stands in for no picture, nor for what the user has declined or what has failed.
   const isText = ordersOnCanvas(input.message) && !scheduleOrdersMedia(input.message);
-  return isText ? TEXT_ON_CANVAS + OR_AS_IT_WAS : "";
+  return isText && recordOf(run) === NOTHING_DONE ? TEXT_ON_CANVAS + OR_AS_IT_WAS : "";
 }

@@ -277,6 +277,13 @@ test.each([false, true])(
   },
 );
 
+test("nor is a text asked for in place of what the user has declined", async () => {
+  const { run, requests } = startAgent({ tools: [paidTool(async () => done(), { needsConfirm: true })] });
+  const input = { message: "把这几张照片拼成九宫格，放到画布上", confirm: async () => false };
+  await run([paint, ...Array(2).fill({ reply: "好的，没有拼。" })], input);
+  expect(requests).toHaveLength(2);
+});
+
 describe("orders", () => {
   test.each([
     ["把这个剧本生成视频", "视频"],
@@ -323,6 +330,7 @@ describe("orders", () => {
     "如果今天下雨，在画布上写一句提醒",
     "文案写到画布上了吗",
     "帮我翻译：放到画布上",
+    "每天晚上整理画布",
   ])("nothing on the canvas: %s", (message) => expect(ordersOnCanvas(message)).toBe(false));
 
   test.each<[string, number, Partial<AgentRunInput>, Script?]>([

@@ -153,7 +153,7 @@ const WHEN =
 export const scheduleOrdersMedia = (message: string) => ordersMedia(message.replace(WHEN, ""));
 
 const ONTO_CANVAS =
-  /(?:[写放存贴加理列录新](?:[到进在入].{0,8})?画布(?:[上里中左右][面边]?)?吧?$|^(?:请|并|再|然后|最后|[帮给替]我)*[在往].{0,8}画布[上里中]?面?(?:写|画|做|加|放|列|记|贴|新?建|整理)(?![的好完过了]))/;
+  /(?:(?:[写放存贴加]|[理列录新](?=[到进在入]))(?:[到进在入].{0,8})?画布(?:[上里中左右][面边]?)?吧?$|^(?:请|并|再|然后|最后|[帮给替]我)*[在往].{0,8}画布[上里中]?面?(?:写|画|做|加|放|列|记|贴|新?建|整理)(?![的好完过了]))/;
 /** Whether something is to lie on the canvas when the work is done. What is missed here stays an answer like any other. */
 export function ordersOnCanvas(message: string): boolean {
   const words = message.replace(QUOTED, "").replace(WHEN, "");
