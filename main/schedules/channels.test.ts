@@ -12,7 +12,7 @@ test.each([
   [{ mode: "weekly", time: "9:00" }, "请至少选择一天（周日到周六）"],
   [{ mode: "hourly", time: "9:00" }, UNREAD],
   [{ mode: "interval", intervalMinutes: 60, weekdays: [1, 2, 3, 4, 5] }, UNREAD],
-  [{ mode: "cron", cron: "0 8-20 * * *", missing: "" }, "Cron · 0 8-20 * * *"],
+  [{ mode: "cron", cron: "0 8-20 * * *", missing: "无" }, "Cron · 0 8-20 * * *"],
   [{ mode: "daily", time: "9:00", missing: "下雨就算了" }, "「下雨就算了」没法设成执行时间，请换个说法"],
 ])("a model's schedule %j reads %s", async (answer, label) => {
   const handlers = new Map<unknown, (request: object) => Promise<any>>();

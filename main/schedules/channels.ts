@@ -1,5 +1,5 @@
 import { channels as table } from "../../common/channels";
-import { inCamelCase, outermostObject } from "../../common/lenient-json";
+import { inCamelCase, outermostObject, textIn } from "../../common/lenient-json";
 import { HIDDEN_SECRET, type ScheduleSpec, scheduleLabel } from "../../common/records/schedules";
 import { asText, fieldsOf, trimmedText } from "../../common/values";
 import type { MainChannels, Page } from "../channels";
@@ -57,9 +57,7 @@ export function answerSchedules(channels: Pick<MainChannels, "handle">, options:
     const weekdays = daysIn(found.weekdays);
     // "Hourly on working days" as an hourly task would run on all.
     const isNarrower = /daily|monthly|interval/.test(mode ?? "") && weekdays.length % 7 > 0;
-    return mode && !isNarrower
-      ? { ...found, mode, missing: trimmedText(found.missing), weekdays }
-      : undefined;
+    return mode && !isNarrower ? { ...found, mode, missing: textIn(found, "missing"), weekdays } : undefined;
   }
 
   handle(schedules.list, (_, page) => {

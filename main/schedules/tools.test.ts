@@ -62,7 +62,8 @@ function call(
 
 it("makes a daily task with the pictures of this conversation, and changes only what is named", async () => {
   const pixel = "data:image/png;base64,iVBORw0KGgo=";
-  const made = await call("schedule_create", { name: "早报", prompt: "画" }, [{ kind: "image", src: pixel }]);
+  const args = { name: "早报", prompt: "画", day_of_month: 0, interval_minutes: 0 };
+  const made = await call("schedule_create", args, [{ kind: "image", src: pixel }]);
   expect(made.data).toMatchObject({
     enabled: true,
     scheduleLabel: "每天 09:00",

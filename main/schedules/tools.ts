@@ -130,7 +130,7 @@ const GOES_BY: Partial<Record<ScheduleMode, string[]>> = {
 /** Names what was said of the time and would be dropped: an hourly task for working days would run on all. */
 function unheard(args: ToolArgs, { mode = "daily" }: Partial<ScheduleSpec>): string {
   const heard = ["mode", "timezone", ...(GOES_BY[mode] ?? SCHEDULE_ARGS)];
-  const lost = SCHEDULE_ARGS.filter((name) => !heard.includes(name) && String(args[name] ?? "") !== "");
+  const lost = SCHEDULE_ARGS.filter((name) => !heard.includes(name) && String(args[name] || "") !== "");
   return lost.length > 0
     ? `mode 为 ${mode} 时用不上 ${lost.join("、")}：请换 mode，或用 cron 把条件写全`
     : "";
