@@ -1,5 +1,5 @@
 import { type Answer, type Asked, type Call, topicOf } from "./asked";
-import { changesLongFilm, longFilmChange } from "./long-changes";
+import { plannedFilmChange } from "./long-changes";
 import { withoutPanels } from "./panels";
 import { isFilmedLater } from "./progress";
 import { skillStep } from "./skill";
@@ -73,7 +73,8 @@ export function agentStep(asked: Asked): Answer {
     };
   }
 
-  if (changesLongFilm(system, wish)) return { content: JSON.stringify(longFilmChange(wish, after)) };
+  const change = plannedFilmChange(system, wish, after);
+  if (change) return { content: JSON.stringify(change) };
 
   const shots = shotsFor(wish);
   // Several shots, and those of a scheduled film, are sent by somebody else.

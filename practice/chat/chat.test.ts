@@ -154,6 +154,22 @@ test.each([
   expect(JSON.parse(await ask(system, wish, seen))).toMatchObject(step);
 });
 
+test.each([
+  ["第二段台词改成「就是它」", { tool: "canvas_update_node", args: { id: "line", content: "就是它" } }],
+  ["产品换成保温杯", { tool: "generate_image", args: { title: "保温杯" } }],
+  ["第二段重新生成", { reply: expect.stringContaining("重跑本段") }],
+])("of a re-creation 「%s」 changes what its workbench is made from", async (wish, step) => {
+  const nodes = [
+    { id: "line", type: "text", title: "段 2 台词" },
+    { id: "slot", type: "subject", title: "主推商品 · 瓶装商品" },
+    { id: "two", type: "video", title: "段 2 出片" },
+  ];
+  const system =
+    'Answer {"tool"} or {"reply"}. canvas_list_nodes 画布上有 9 个节点：group「视频复刻 · 原片」';
+  const seen = `[tool:canvas_list_nodes] ${JSON.stringify({ ok: true, data: { nodes } })}`;
+  expect(JSON.parse(await ask(system, wish, seen))).toMatchObject(step);
+});
+
 test("an answer that a test has set waits while the program asks what a message means", async () => {
   gateway.control.answer({ content: "下一步" });
   const film = (message: string) =>

@@ -116,7 +116,8 @@ function revoiced(wish: string, turns: Turn[], clips: string[]): object {
     named.length > 0 || !(isLead || /婆婆|对手|配角/.test(wish))
       ? named
       : voices.filter(({ title }) => title.includes("主角") === isLead);
-  const [old] = meant.length > 0 || voices.length > 1 ? meant : voices;
+  const isOnlyOne = voices.length === 1 && /^(?:把|将)?(?:旁白|声音|嗓音|音色)/.test(wish);
+  const [old] = isOnlyOne ? voices : meant;
   const names = voices.map(nameOf).join("、");
   if (!old)
     return {
