@@ -67,6 +67,8 @@ export interface NodeView {
   /** With that: how many seconds of its film it fills, and why it cannot fill any other number. */
   span?: number;
   lengthLock?: string;
+  /** With that: why it must not be sent as it is. */
+  outdated?: string;
 }
 
 /** The node in an answer to `canvas_get_node`. */

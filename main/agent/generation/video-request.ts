@@ -120,6 +120,7 @@ function requestFor(
       request: { ...order, ...named, model, ...settings, ratio, resolution: args.resolution || "768P" },
     };
   }
+  if (node.outdated) return { error: `没有提交，也没有扣费：${node.outdated}` };
   const isReferenced = refImages.length > 0 || refVideos.length > 0;
   const text = trimmedText(prompt) || (isReferenced ? FALLBACK_PROMPT : "");
   if (!text) return { error: NO_PROMPT };

@@ -13,6 +13,7 @@ import type { CanvasNode } from "../core/types";
 import { AGENT_RUN, fileNameOf, remeasure, showResult } from "../generation/landing";
 import { lengthLockOf, retimeShot } from "../planners/long/count";
 import { isFilmCard, isLongShot } from "../planners/long/group";
+import { outdatedPromptOf } from "../planners/workbench/optimise";
 import { inner } from "./inner";
 import { nodeRecord, nodeSummary, videoInput } from "./records";
 import { attachReferenceEdges, passNamesOn } from "./references";
@@ -71,6 +72,7 @@ export function installNodeTools(canvas: Canvas) {
       data.videoInput = videoInput(canvas, node, args);
       data.span = node.longform?.span;
       data.lengthLock = lengthLockOf(canvas, node);
+      data.outdated = outdatedPromptOf(node);
     }
     if (with_maker) {
       data.isAgents = Boolean(node.src) && node.agentFile === fileNameOf(node.src);

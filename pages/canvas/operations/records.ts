@@ -1,11 +1,13 @@
 import { canvasVideoModelId } from "../../../common/models/catalogue-rules";
 import { normalizeVideoGatewayResolution } from "../../../common/models/resolution";
+import { audioSourceOf } from "../../../common/planning/long/records";
 import { asText, type Fields } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
 import type { CanvasNode } from "../core/types";
 import { videoRequestOf } from "../generation/video-request";
 import { isLongFilm, isLongGroup } from "../planners/long/group";
+import { isWorkbench } from "../planners/workbench/records";
 import { nodeFieldsOf } from "./words";
 
 /** How tools read nodes: a line or a short summary in a list, one whole record. */
@@ -44,10 +46,24 @@ const withoutGaps = (record: Record<string, unknown>) =>
   clonePlain(Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)));
 
 /** For the agent: from the cards alone it cannot tell how a change reaches their film. */
-const OF_LONG_FILM =
-  "这个编组是一部长片，成片在编组外。改人物或场景：用 generate_image 重画「定妆参考」或「场景空镜」，标题照旧，提示词照原文只改要改的字；新图换在原卡上，各段的文字跟着改。然后照「第 N 段起点帧」现在的提示词和上游图同样重画它们。改台词、动作或结局：用 canvas_update_node 只改那几段提示词里的字。换声音：用 generate_audio 录一段新音色，用 canvas_update_node 换进他说话的各段。改过的段要用 submit_video_node 重做，时长和画幅也在那里改；全部做好后请用户点编组上的「缝合」。换顺序、去掉一段或换配乐：用 video_stitch_clips 另拼一部。";
-const noteOf = (node: CanvasNode) =>
-  isLongGroup(node) && isLongFilm(node) && node.longform.sourceId ? { note: OF_LONG_FILM } : {};
+const LONG_FILM = [
+  "这个编组是一部长片，成片在编组外。改人物或场景：用 generate_image 重画「定妆参考」或「场景空镜」，标题照旧，提示词照原文只改要改的字；新图换在原卡上，各段的文字跟着改。然后照「第 N 段起点帧」现在的提示词和上游图同样重画它们。没有这些卡的，和动作、结局一样改：用 canvas_update_node 只改那几段提示词里的字。",
+  "改过的段要用 submit_video_node 重做，时长和画幅也在那里改；全部做好后请用户点编组上的「缝合」。换顺序、去掉一段或换配乐：用 video_stitch_clips 另拼一部。",
+];
+const OWN_VOICES =
+  "台词写在各段的提示词里。换声音：用 generate_audio 录一段新音色，用 canvas_update_node 换进他说话的各段。";
+const ONE_VOICE =
+  "台词由「旁白」音频卡统一念：用 canvas_update_node 改那张卡的提示词，请用户在卡上换音色、点「生成」，各段不用重做。";
+
+const WORKBENCH =
+  "这个编组是视频复刻工作台。改台词：用 canvas_update_node 改「段 N 台词」的正文。换人物、商品或场景：用 generate_image 画好新图，再用 canvas_subject_op 拿掉对应主体卡里的旧图、放进新图。然后请用户按编组顶栏更新关键帧，在变了的段上点「重跑本段」，再点「缝合」。换顺序、去掉一段或换配乐：用 video_stitch_clips 另拼一部。";
+
+function noteOf(node: CanvasNode) {
+  if (isWorkbench(node)) return { note: WORKBENCH };
+  if (!isLongGroup(node) || !isLongFilm(node) || !node.longform.sourceId) return {};
+  const voices = audioSourceOf(node.longform) === "narration" ? ONE_VOICE : OWN_VOICES;
+  return { note: LONG_FILM.join(voices) };
+}
 
 export function nodeSummary(canvas: Canvas, node: CanvasNode, detail = true): Fields {
   const { id, type } = node;

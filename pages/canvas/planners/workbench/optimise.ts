@@ -15,6 +15,12 @@ import { isSegment, languageOf, workbenchOf } from "./records";
 export const plevikReviewReady = ({ plevikShot }: CanvasNode) =>
   Boolean(plevikShot?.optimizedFor) && plevikShot?.optimizedFor === plevikShot?.currentHash;
 
+/** Why a segment is not to be sent as it is; empty when its prompt says what its workbench says. */
+export const outdatedPromptOf = (segment: CanvasNode) =>
+  segment.plevikShot?.optimizedFor && !plevikReviewReady(segment)
+    ? "这一段的台词、素材或设置换过了，提示词还是照旧的写的。请用户在它的卡片上点「重跑本段」：那里会更新提示词，复核后再出片"
+    : "";
+
 /** Of what the user has seen in a review. */
 export const plevikReviewKey = ({ plevikShot, prompt }: CanvasNode) =>
   shortHash([plevikShot?.currentHash, prompt]);

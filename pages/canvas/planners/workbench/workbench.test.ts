@@ -4,6 +4,7 @@ import { setFields } from "../../core/set-fields";
 import type { CanvasNode } from "../../core/types";
 import { castAnswer, media, refused, startPlanning } from "../planner.fixture";
 import { workbenchApi } from ".";
+import { outdatedPromptOf } from "./optimise";
 
 async function lay(planning: Awaited<ReturnType<typeof startPlanning>>, said = "已铺好") {
   const { canvas } = planning;
@@ -203,6 +204,12 @@ describe("the review", () => {
       refImages: [media("0.45.jpg"), media("她.png")],
     });
     expect(sent.video[0].prompt).toContain("from @图2");
+    // What has changed since is no agent's to send.
+    const [made] = bench().shots;
+    setFields(made, { status: "ready", src: media("new.mp4") });
+    expect(outdatedPromptOf(made)).toBe("");
+    fill(0, "他.png");
+    expect(outdatedPromptOf(made)).toContain("重跑本段");
   });
 
   test("a segment without a keyframe asks first; an edited prompt can be compiled afresh, and that undone", async () => {
