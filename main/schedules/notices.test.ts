@@ -2,22 +2,30 @@ import { expect, it, vi } from "vitest";
 import type { ScheduledTask, ScheduleRun } from "../../common/records/schedules";
 import { createNotices } from "./notices";
 
-it.each([
+it.each<[string, Partial<ScheduleRun>, string]>([
   [
     "what a stopped run had posted",
-    { status: "cancelled", reply: "画好了", error: "抖音：已发布" },
+    { status: "cancelled", error: "抖音：已发布", credits: 1 },
     "抖音：已发布",
   ],
   [
-    "that a failed run is tried again",
-    { status: "failed", error: "内容被拒绝", retry: { tries: 1 } },
-    "（5 分钟后自动重试）内容被拒绝",
+    "what a failed run has cost, and that it is tried again",
+    { status: "failed", error: "第二段没有完成", credits: 2.1, retry: {} as ScheduleRun["retry"] },
+    "（已花费 2.4 积分，5 分钟后自动重试）第二段没有完成",
+  ],
+  [
+    "that once",
+    { status: "failed", error: "程序退出时任务被中断，已花费 2.4 积分", credits: 2.1 },
+    "程序退出时任务被中断，已花费 2.4 积分",
   ],
 ])("a notice says %s", async (_, run, body) => {
   const notify = vi.fn();
   const tellChats = vi.fn(async () => []);
   const tell = createNotices({ notify, open: () => {}, tellChats });
-  await tell({ name: "早报", notify: { desktop: "all" } } as ScheduledTask, run as ScheduleRun);
+  await tell(
+    { name: "早报", notify: { desktop: "all" } } as ScheduledTask,
+    { modelCredits: 0.3, ...run } as ScheduleRun,
+  );
   expect(notify).toHaveBeenCalledWith(expect.objectContaining({ body }));
   expect(tellChats).toHaveBeenCalledWith(expect.anything(), expect.stringContaining(body));
 });

@@ -1,4 +1,5 @@
 import type { ScheduledTask, ScheduleNotify, ScheduleRun } from "../../common/records/schedules";
+import { hundredths } from "../../common/values";
 import { readableNotice, type ScheduleEvent, sendWebhook } from "../shell/webhook";
 
 export interface NoticeOptions {
@@ -10,8 +11,17 @@ export interface NoticeOptions {
   send?: typeof sendWebhook;
 }
 
-/** Whoever hears of a failure elsewhere would order the same once more. */
-const reasonOf = ({ error, retry }: ScheduleRun) => (retry ? `（5 分钟后自动重试）${error}` : error);
+/** Whoever hears of a failure elsewhere sees no record, and would order the same once more. */
+function reasonOf({ status, error, retry, credits, modelCredits }: ScheduleRun): string {
+  if (status !== "failed") return error;
+  const isToldCost = credits === 0 || error.includes("已花费");
+  const facts = [
+    !isToldCost && `已花费 ${hundredths(credits + modelCredits)} 积分`,
+    retry && "5 分钟后自动重试",
+  ].filter(Boolean);
+  return facts.length > 0 ? `（${facts.join("，")}）${error}` : error;
+}
+
 const noticeOf = (run: ScheduleRun): ScheduleEvent => ({
   ...run,
   error: reasonOf(run),
