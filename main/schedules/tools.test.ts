@@ -91,6 +91,13 @@ it.each([
   expect(scheduler.snapshot().tasks.map((task) => task.name)).toEqual(["早报"]);
 });
 
+it("does not call a single date changed of which only the hour was said", async () => {
+  const date = { mode: "once", run_at: "2099-01-01T09:00:00Z" };
+  await call("schedule_create", { name: "早报", prompt: "画", ...date, time: "09:00" });
+  const answer = await call("schedule_update", { id: "早报", time: "10:00" });
+  expect(answer).toMatchObject({ ok: false, error: expect.stringContaining("time") });
+});
+
 it("finds a task by a part of its name, and asks when several match", async () => {
   for (const name of ["周报 A", "周报 B", "早报"]) scheduler.createTask({ name, prompt: "x" });
   expect((await call("schedule_toggle", { id: "早" })).data).toMatchObject({ enabled: false });

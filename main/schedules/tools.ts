@@ -119,20 +119,24 @@ const SCHEDULE_ARGS = [
   "timezone",
 ] as const;
 
-/** What each way of repeating goes by; one date, or an expression, says it all. */
-const GOES_BY: Partial<Record<ScheduleMode, string[]>> = {
+/** What each way of repeating goes by. */
+const GOES_BY: Record<ScheduleMode, string[]> = {
   daily: ["time"],
   weekly: ["time", "weekdays"],
   monthly: ["time", "day_of_month"],
   interval: ["interval_minutes"],
+  once: ["run_at"],
+  cron: ["cron"],
 };
 
 /** Names what was said of the time and would be dropped: an hourly task for working days would run on all. */
 function unheard(args: ToolArgs, { mode = "daily" }: Partial<ScheduleSpec>): string {
-  const heard = ["mode", "timezone", ...(GOES_BY[mode] ?? SCHEDULE_ARGS)];
+  // A date that is given, or an expression, says it all.
+  if ((mode === "once" && args.run_at) || (mode === "cron" && args.cron)) return "";
+  const heard = ["mode", "timezone", ...GOES_BY[mode]];
   const lost = SCHEDULE_ARGS.filter((name) => !heard.includes(name) && String(args[name] || "") !== "");
   return lost.length > 0
-    ? `mode 为 ${mode} 时用不上 ${lost.join("、")}：请换 mode，或用 cron 把条件写全`
+    ? `mode 为 ${mode} 时只看 ${GOES_BY[mode].join("、")}，用不上 ${lost.join("、")}：请写进前者；写不进就换 mode，或用 cron 把条件写全`
     : "";
 }
 
