@@ -176,7 +176,7 @@ export function createTaskRunner(options: TaskRunnerOptions) {
     outcome: Outcome,
   ): Promise<Outcome> {
     const { workspace, status, checkpointId, isForbidden } = outcome;
-    const isOwn = task.canvasMode !== "existing-project" && workspace !== "";
+    const isOwn = task.canvasMode !== "existing-project";
     const isWanted = task.canvasMode === "new-project" && status !== "failed";
     const goesOn = status === "failed" && checkpointId !== "" && order.hasRetries && !isForbidden;
     if (!isOwn || isWanted || goesOn) return outcome;
@@ -189,10 +189,8 @@ export function createTaskRunner(options: TaskRunnerOptions) {
   async function carryOut(task: ScheduledTask, order: RunOrder): Promise<Outcome> {
     const { runId, resumeRunId, isReworded } = order;
     const workspace = await projectFor(task, order.workspace);
-    if (workspace) {
-      order.onWorkspace(workspace);
-      await whenCanvasAnswers(canvas, workspace, order.signal, wait);
-    }
+    order.onWorkspace(workspace);
+    await whenCanvasAnswers(canvas, workspace, order.signal, wait);
     order.signal.throwIfAborted();
     const { pipeline } = task;
     const maxCredits = task.confirmPolicy === "skip-paid" ? 0 : task.maxCredits;
