@@ -40,6 +40,7 @@ it.each([
   '{"style":"s","镜头":[{"a":1}]}',
   '[{"style":"s","shots":[{"a":1}]}]',
   '{"plan":{"shots":{"shot_1":{"a":1}},"style":"s"}}',
+  '{"note":"好的"} {"shots":[{"a":1}],"style":"s"}',
 ])("the list of %j", (text) =>
   expect(objectWithList(text, "shots")).toMatchObject({ shots: [{ a: 1 }], style: "s" }),
 );
@@ -49,6 +50,10 @@ it.each([
   // It answers for the third only.
   ['{"shots":{"3":{"a":1}}}', { 3: { a: 1 } }],
 ])("the numbered list of %j", (text, shots) => expect(objectWithList(text, "shots")).toEqual({ shots }));
+it.each(['{"prompt":"a","characters":["b"]}', '{"title":"a","copy":{"text":"b","tags":["c"]}}'])(
+  "no list of shots in %j",
+  (text) => expect(objectWithList(text, "shots")).not.toHaveProperty("shots"),
+);
 it("a list without an object", () =>
   expect(objectWithList('结果：[{"a":1},{"a":2},]', "shots")).toEqual({ shots: [{ a: 1 }, { a: 2 }] }));
 

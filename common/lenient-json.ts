@@ -155,6 +155,23 @@ function listedIn(value: unknown): unknown[] | undefined {
   return isList && items.every((item) => isRecord(item) || typeof item === "string") ? items : undefined;
 }
 
+/** The record, or the one in it, that holds the list, as if it had the name that was asked for. */
+function withListNamed(found: Fields, name: string): Fields | undefined {
+  const numbered = listedIn(found);
+  if (numbered) return { [name]: numbered };
+  for (const holder of [found, ...Object.values(found).filter(isRecord)]) {
+    const named = [name, ...LIST_NAMES].map((one) => listedIn(holder[one])).find(Boolean);
+    const lists = Object.values(holder)
+      .map(listedIn)
+      .filter((list) => !!list);
+    // Mere texts beside other fields are one entry's own list: who is in a shot.
+    const isOnly = lists.length === 1 && (lists[0].every(isRecord) || Object.keys(holder).length === 1);
+    const list = named ?? (isOnly ? lists[0] : undefined);
+    if (list) return { ...holder, [name]: list };
+  }
+  return undefined;
+}
+
 /** The object that holds the list `name`. It may have another name, lie one level deeper or stand alone. */
 export function objectWithList(text: string, name: string): Fields | undefined {
   if (/^[^{]*\[/.test(text)) {
@@ -164,17 +181,8 @@ export function objectWithList(text: string, name: string): Fields | undefined {
   }
   const found = outermostObject(text);
   if (!found) return undefined;
-  const numbered = listedIn(found);
-  if (numbered) return { [name]: numbered };
-  for (const holder of [found, ...Object.values(found).filter(isRecord)]) {
-    const named = [name, ...LIST_NAMES].map((one) => listedIn(holder[one])).find(Boolean);
-    const lists = Object.values(holder)
-      .map(listedIn)
-      .filter((list) => !!list);
-    const list = named ?? (lists.length === 1 ? lists[0] : undefined);
-    if (list) return { ...holder, [name]: list };
-  }
-  return found;
+  const others = () => objectsIn(text).map(({ value }) => withListNamed(fieldsOf(value), name));
+  return withListNamed(found, name) ?? others().find(Boolean) ?? found;
 }
 
 /** With all names as they were asked for: models also write "subject_action". */
