@@ -4,6 +4,7 @@ import {
   KELVO_DEFAULT_VIDEO_MODEL,
 } from "../../../common/models/catalogue";
 import type { MediaKind } from "../../../common/models/types";
+import { trimmedText } from "../../../common/values";
 import { type Canvas, extend } from "../core/canvas";
 import { VIDEO_PROMPT_STORAGE_LIMIT } from "../core/constants";
 import { normalizeTableData, tableNodeSize } from "../core/tables";
@@ -56,8 +57,6 @@ const MODELS: Record<MediaKind, { id: string; name: string }> = {
 };
 const isMedia = (type: string): type is MediaKind => Object.hasOwn(MODELS, type);
 
-const text = (value: unknown) => String(value ?? "").trim();
-
 function model(kind: MediaKind, chosen: string | undefined) {
   const modelId = chosen || MODELS[kind].id;
   const name = KELVO_CATALOG[kind].find((entry) => entry.id === modelId)?.displayName;
@@ -68,20 +67,20 @@ function model(kind: MediaKind, chosen: string | undefined) {
 function wanted(action: ChatAction, context: ChatContext): Partial<CanvasNode> | undefined {
   const { type } = action;
   const limit = type === "video" ? VIDEO_PROMPT_STORAGE_LIMIT : 7500;
-  const prompt = text(action.prompt || action.content || context.prompt).slice(0, limit);
+  const prompt = trimmedText(action.prompt || action.content || context.prompt).slice(0, limit);
   const common = {
-    title: text(action.title || TITLES[type]).slice(0, 80),
+    title: trimmedText(action.title || TITLES[type]).slice(0, 80),
     prompt,
     skillId: context.skillId ?? "",
     skillName: context.skillName ?? "",
   };
   if (isMedia(type)) {
     // A prompt that is there and empty was meant to be empty.
-    if (!text(action.prompt ?? action.content ?? context.prompt)) return undefined;
+    if (!trimmedText(action.prompt ?? action.content ?? context.prompt)) return undefined;
     return { ...common, ...model(type, context[`${type}ModelId`]) };
   }
   if (type === "text") {
-    const content = text(action.content ?? action.text ?? prompt).slice(0, 12_000);
+    const content = trimmedText(action.content ?? action.text ?? prompt).slice(0, 12_000);
     return content ? { ...common, text: content } : undefined;
   }
   const table = normalizeTableData(action.columns, action.rows);

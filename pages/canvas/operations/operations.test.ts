@@ -93,6 +93,21 @@ test("a film that was ordered upright is bought upright, from whichever model", 
   expect(film.videoRatio).toBe("16:9");
 });
 
+test.each([
+  ["9：16", "portrait"],
+  ["9:16 竖屏", "portrait"],
+  ["1080x1920", "portrait"],
+  ["竖屏", "portrait"],
+  ["横屏", "landscape"],
+])("a film that is to be %s is %s", (ratio, videoOrientation) => {
+  for (const modelId of ["video-fast", "video-value", "video-prism"]) {
+    const film = write({ kind: "video", prompt: "浪", modelId, ratio });
+    canvas.ensureGeneration(film);
+    const videoRatio = videoOrientation === "portrait" ? "9:16" : "16:9";
+    expect(film, modelId).toMatchObject({ videoOrientation, videoRatio });
+  }
+});
+
 test("a film of an agent in the cloud is not given up, and offered for sale again, while it may still come", () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   onTestFinished(() => void vi.useRealTimers());

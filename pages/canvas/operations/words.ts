@@ -83,9 +83,17 @@ export function nodeFieldsOf(type: string, args: Fields, node?: CanvasNode): Par
   return fields;
 }
 
+/** A frame as the canvas names it: models also write "9：16", "1080x1920" and "竖屏". */
+function frameOf(wish: string): string {
+  const [, width, height] = /(\d+(?:\.\d+)?)\s*[:：/x×*]\s*(\d+(?:\.\d+)?)/i.exec(wish) ?? [];
+  if (width) return `${width}:${height}`;
+  if (/竖|portrait|vertical/i.test(wish)) return "9:16";
+  return /横|landscape|horizontal/i.test(wish) ? "16:9" : wish;
+}
+
 function imageSettings({ ratio, tier, quality, background }: Fields): Partial<CanvasNode> {
   return {
-    ...(!!ratio && { imageRatio: text(ratio) }),
+    ...(!!ratio && { imageRatio: frameOf(text(ratio)) }),
     ...(!!tier && { imageTier: text(tier) }),
     ...(!!quality && { imageQuality: text(quality) }),
     ...(!!background && { imageBackground: text(background) }),
@@ -114,7 +122,7 @@ function videoSettings(
   if (Number(seconds) > 0) settings.videoSeconds = Number(seconds);
   if (resolution) setFields(settings, { videoResolution: text(resolution), videoTier: "" });
   // Another model may not offer the frame that the node has.
-  const wish = text(ratio || (modelId && node?.videoRatio) || "");
+  const wish = frameOf(text(ratio || (modelId && node?.videoRatio) || ""));
   if (wish) {
     const [width, height] = wish.split(":").map(Number);
     settings.videoRatio = offeredRatio(wish, settings.modelId ?? node?.modelId);
