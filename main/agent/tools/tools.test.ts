@@ -80,6 +80,14 @@ describe("arguments", () => {
     expect(validateArgs(createToolRegistry().get("generate_image")!, args).ok).toBe(ok),
   );
 
+  it("name a frame as it was meant", () =>
+    expect(
+      ["generate_image", "generate_video", "image_ai_tool"].map(
+        (name) =>
+          validateArgs(createToolRegistry().get(name)!, { prompt: "猫", ratio: "9：16 竖屏" }).args.ratio,
+      ),
+    ).toEqual(["9:16", "9:16", "9:16"]));
+
   it("pass in the declared order, without what the tool does not know", () =>
     expect(validateArgs(declared, { thought: "想", other: 1, seconds: "12", ids: "", text: "一" })).toEqual({
       ok: true,

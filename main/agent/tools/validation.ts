@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from "node:util";
+import { frameOf } from "../../../common/lenient-json";
 import { isBlank, isGiven, isRecord, listOf } from "../../../common/values";
 import { argEntries } from "../../base/tools/catalogue";
 import type { ArgSpec, ToolArgs } from "../../base/tools/record";
@@ -105,6 +106,8 @@ export function validateArgs(
       if (spec.required) errors.push(`缺少必填参数 ${key}`);
       continue;
     }
+    // Another frame than the one that was meant would be paid for.
+    if (key === "ratio" && typeof value === "string") value = frameOf(value);
     let error: string | undefined;
     if (spec.type === "string") error = checkText(key, value, spec);
     else if (spec.type === "number") {

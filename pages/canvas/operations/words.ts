@@ -1,3 +1,4 @@
+import { frameOf } from "../../../common/lenient-json";
 import { KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { canvasVideoModelId, videoCapsOf } from "../../../common/models/catalogue-rules";
 import { closestVideoRatioFromSize } from "../../../common/models/image-size";
@@ -81,14 +82,6 @@ export function nodeFieldsOf(type: string, args: Fields, node?: CanvasNode): Par
   if (type === "image") setFields(fields, imageSettings(args));
   if (type === "video") setFields(fields, videoSettings(args, node));
   return fields;
-}
-
-/** A frame as the canvas names it: models also write "9：16", "1080x1920" and "竖屏". */
-function frameOf(wish: string): string {
-  const [, width, height] = /(\d+(?:\.\d+)?)\s*[:：/x×*]\s*(\d+(?:\.\d+)?)/i.exec(wish) ?? [];
-  if (width) return `${width}:${height}`;
-  if (/竖|portrait|vertical/i.test(wish)) return "9:16";
-  return /横|landscape|horizontal/i.test(wish) ? "16:9" : wish;
 }
 
 function imageSettings({ ratio, tier, quality, background }: Fields): Partial<CanvasNode> {
