@@ -73,7 +73,9 @@ export function agentStep(asked: Asked): Answer {
     };
   }
 
-  const change = plannedFilmChange(system, wish, after);
+  // A picture that was chosen for the message is what it speaks of.
+  const isOther = /^- 图片「(?!定妆参考|场景空镜|第 \d+ 段)/m.test(attached);
+  const change = isOther ? undefined : plannedFilmChange(system, wish, after);
   if (change) return { content: JSON.stringify(change) };
 
   const shots = shotsFor(wish);

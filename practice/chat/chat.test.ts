@@ -137,6 +137,10 @@ test.each([
   ["阿远的声音换成沙哑一点的", { tool: "generate_audio", args: { voiceDesc: "沙哑一点的" } }],
   ["换个背景音乐", { reply: expect.stringContaining("还没有音乐") }],
   ["节奏改快一点", { reply: expect.stringContaining("哪一处") }],
+  [
+    "把这张图的背景换成星空\n\n附件：\n- 图片「猫」（画布节点 cat）",
+    { tool: "generate_image", args: { reference_node_ids: ["cat"] } },
+  ],
 ])("of a long film 「%s」 changes just that", async (wish, step) => {
   const nodes = Object.entries({
     lead: "定妆参考",
@@ -149,7 +153,8 @@ test.each([
     type: /段/.test(title) ? "video" : /音/.test(title) ? "audio" : "image",
     title,
   }));
-  const system = 'Answer {"tool"} or {"reply"}. canvas_list_nodes 画布上有 9 个节点：group「长片 · 书店」';
+  const system =
+    'Answer {"tool"} or {"reply"}. canvas_list_nodes generate_image 画布上有 9 个节点：group「长片 · 书店」';
   const seen = `[tool:canvas_list_nodes] ${JSON.stringify({ ok: true, data: { nodes } })}`;
   expect(JSON.parse(await ask(system, wish, seen))).toMatchObject(step);
 });
