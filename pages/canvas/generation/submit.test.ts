@@ -121,6 +121,14 @@ test("who presses again the moment a node says that it failed need not press twi
   expect(sent).toHaveLength(2);
 });
 
+test("a film that waits for a busy gateway can be sent by the next start, for the disk knows that it was refused", async () => {
+  const busy = () => Promise.reject({ status: 429, message: "请 3 s 后重试" });
+  const { canvas, disk, toasts } = await startCanvas({ video: busy });
+  void canvas.submitGeneration(canvas.addNode("video", { prompt: "山" })!);
+  await vi.waitFor(() => expect(String(toasts)).toContain("正在自动排队"));
+  expect(disk.files.get("甲")!.doc.nodes[0]).toMatchObject({ status: "queued", awaitingTask: false });
+});
+
 test("nothing is bought for a project that is deleted while the gateway is busy", async () => {
   const busy = () => Promise.reject({ status: 429, message: "请 3 s 后重试" });
   const { canvas, sent } = await startCanvas({ video: busy });

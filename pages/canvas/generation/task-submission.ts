@@ -41,7 +41,10 @@ export async function submitTask<Answer extends AcceptedTask>(
       return run.isCurrent() ? answer : undefined;
     } catch (error) {
       if (!isVideoRateLimitError(error) || waits >= MAX_WAITS) throw error;
-      run.show({ status: "queued", progress: 1, error: "", awaitingTask: false });
+      // Whoever closes the program now has bought nothing, and the next start sends it by itself.
+      await run.land("refused", (node) =>
+        setFields(node, { status: "queued", progress: 1, error: "", awaitingTask: false }),
+      );
       if (waits === 0) canvas.toast(busyText, "clock");
       if (!(await run.wait(rateLimitRetryDelayMs(error, { max: 20_000 })))) return undefined;
     }
