@@ -17,6 +17,7 @@ test.each<[string, [film: number, wants: string] | undefined]>([
   ['{"film":"雨天","wants":"change"}', undefined],
   ['{"film":1,"wants":"go_on|change|new"}', undefined],
   ["用户可能想改片子", undefined],
+  ["The model is busy. Please start a new conversation.", undefined],
 ])("what a model says of a message: %s", async (content, expected) => {
   const chat = async () => ({ content, reasoning: "", model: "m", notice: "", credits: 0 });
   const run = testRun({ services: { mirabo: { chat, chatStream: chat } as any } });

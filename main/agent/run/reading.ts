@@ -64,7 +64,9 @@ export async function readMessage(
   const { content, credits } = await callModel(quiet, { system: SYSTEM, id, stream: false, own });
   run.state.modelCredits += credits;
   const answer = withoutThoughts(content);
-  const { film, wants } = outermostObject(answer) ?? { wants: answer };
+  // Some write only the word; among others it may mean anything.
+  const word = /^\W*\w+\W*$/.test(answer) ? answer : "";
+  const { film, wants } = outermostObject(answer) ?? { wants: word };
   const written = asText(wants).toLowerCase().replace("go on", "go_on");
   const [known, ...others] = WANTS.filter((one) => new RegExp(`\\b${one}\\b`).test(written));
   if (!known || others.length > 0) return undefined;
