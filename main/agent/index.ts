@@ -28,7 +28,7 @@ import type { AgentGateway, CodeAgent, SkillStore, ToolServices } from "./types"
 /** The panel plugins, which start after the agent. */
 type Panels = Pick<AgentServices, "askPlugin" | "editingContext"> & { rules?: string };
 
-export interface AgentOptions extends Required<Pick<AgentServices, "sheetFor" | "flowFor">> {
+export interface AgentOptions extends Required<Pick<AgentServices, "sheetFor" | "saveMedia" | "flowFor">> {
   channels: MainChannels;
   host: Pick<Host, "notifications">;
   life: Pick<Life, "ending">;
@@ -104,6 +104,7 @@ export function registerAgentIpc(options: AgentOptions) {
     imageFor: async (address) => (await materials.withMaterial(address, sight.imageDataUrl)) ?? "",
     folderContext,
     sheetFor: options.sheetFor,
+    saveMedia: options.saveMedia,
     get askPlugin() {
       return panels.askPlugin;
     },

@@ -63,6 +63,7 @@ export function startAgent(earlier: StoresStage) {
     skills,
     generation,
     sheetFor: (address) => materials.withMaterial(address, sight.contactSheet),
+    saveMedia: mediaTools.save,
     toolContext: {
       audits: dramaAudits,
       videoOps: {

@@ -92,7 +92,7 @@ export function agentStep(asked: Asked): Answer {
       next.args.node_id = node ?? filmsIn(after.map((turn) => turn.text))[0];
     // What is to change or move is the picture that was chosen, else the latest.
     if (isAboutPicture(wish) && /^generate_(?:image|video)$/.test(next.tool)) {
-      const picture = attached.match(/- 图片「.*」（画布节点 (\S+)）/)?.[1];
+      const picture = attached.match(/- 图片「.*」（(?:画布节点|.*node_id 写) (\S+)）/)?.[1];
       const meant = picture ?? picturesIn(after.map((turn) => turn.text)).at(-1);
       if (meant) next.args = { ...next.args, reference_node_ids: [meant] };
     }

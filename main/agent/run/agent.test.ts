@@ -71,7 +71,7 @@ test("the first step sees the message with its attachments, the conversation, an
     "",
     "附件：",
     "- 图片「猫」（画布节点 node-7） kelvo-media://media/a.png",
-    "- 图片「坏图」 kelvo-media://media/b.png（图片无法读取）",
+    "- 图片「坏图」（不在画布上；要引用或处理它，node_id 写 file-1） kelvo-media://media/b.png（图片无法读取）",
     expect.stringContaining("（画布节点 node-8） kelvo-media://media/c.mp4（时长 8s / 静音无音轨"),
     "- 文本「说明.txt」：",
     "要下雨",

@@ -2,6 +2,7 @@ import type { ChatPart } from "../../../common/chat";
 import type { AgentAttachment } from "../../../common/records/agent";
 import { cutTo } from "../../../common/values";
 import { TEXT_MAX } from "../../chat/requests";
+import { nodeIdOf, outsideIdOf } from "./attached";
 import { formatVideoMeta, resolveNodeImageUrl, resolveNodeVideoGrid } from "./digests";
 import type { AgentServices, Message } from "./state";
 import { truncate } from "./texts";
@@ -14,11 +15,6 @@ const KINDS: Record<string, string> = {
   table: "表格",
 };
 const TEXT_CHARS = 12_000;
-/** The ids of what is no node of the canvas. */
-const OUTSIDE = /^(?:attachment|file|link|fldfile)-/;
-
-/** Empty for an attachment that is no node of the canvas. */
-export const nodeIdOf = ({ id = "" }: AgentAttachment) => (OUTSIDE.test(id) ? "" : id);
 
 /** Whole, however long: what the user wrote, and the attachments behind a long document. */
 function textParts(text: string): ChatPart[] {
@@ -52,7 +48,8 @@ async function look(
 ): Promise<{ line: string; image?: ChatPart }> {
   const { id, kind, title, name, src, url, text } = attachment;
   const address = src || url || "";
-  const node = nodeIdOf(attachment) ? `（画布节点 ${id}）` : "";
+  const outside = outsideIdOf(attachment) && `（不在画布上；要引用或处理它，node_id 写 ${id}）`;
+  const node = nodeIdOf(attachment) ? `（画布节点 ${id}）` : outside;
   const label = `- ${KINDS[kind] ?? kind}「${title || name || "未命名"}」${node}`;
   const picture = (dataUrl: string): ChatPart => ({ type: "image_url", image_url: { url: dataUrl } });
   // Tools take these addresses; the data of a picture would only fill the conversation.

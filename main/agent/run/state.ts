@@ -31,6 +31,7 @@ import type {
   ToolRegistry,
   ToolServices,
 } from "../types";
+import type { SaveMedia } from "./attached";
 import type { ContactSheet } from "./digests";
 
 /** What a caller may set for all runs of its agent. */
@@ -98,6 +99,8 @@ export interface AgentServices {
   /** A picture as a data or web address; empty when it cannot be read. */
   imageFor?: (address: string) => Promise<string>;
   sheetFor?: (address: string) => Promise<ContactSheet | null>;
+  /** For what the user has attached, which becomes a card when a tool needs it. */
+  saveMedia?: SaveMedia;
   /** What the user wrote for the agent about the folder, or about the one of the project. */
   folderContext?: (rootPath: string, projectName: string) => Promise<string>;
   /** Asked when a run brings no function of its own; without one, calls run unconfirmed. */

@@ -2,6 +2,7 @@ import { at, isRecord, listOf, reasonOf, trimmedText } from "../../../common/val
 import { isTransientModelError } from "../../base/model-retry";
 import type { ToolArgs, ToolResult } from "../../base/tools/record";
 import { admit, confirmCalls, type PreparedCall, planCredits, refuseAhead, signatureOf } from "./admission";
+import { placeAttached } from "./attached";
 import { consentDuring } from "./consent";
 import { isUnpaid } from "./model-errors";
 import type { BatchEntry, ExecuteToolBatch, Run } from "./state";
@@ -145,7 +146,7 @@ function reportRefusal(run: Run, call: PreparedCall, isForbidden: boolean): Tool
 /** A refusal is a result like any other: the model reads it and does better. */
 export const executeToolBatch: ExecuteToolBatch = async (run, requested, options) => {
   const { thought, firstIndex = 0, onStart } = options;
-  const calls = admit(run, requested, firstIndex);
+  const calls = admit(run, await placeAttached(run, requested), firstIndex);
   await refuseAhead(run, calls);
   const sound = new Set(calls.filter(({ error }) => !error));
   await planCredits(run, calls);

@@ -1,8 +1,7 @@
-import type { AgentAttachment } from "../../../common/records/agent";
 import { asText, isRecord, listOf } from "../../../common/values";
+import { nodeIdOf, placeOnCanvas, type SaveMedia } from "../../agent/run/attached";
 import { CHANGE_NOTE, filmOf, joinFilm, type Meant, saidSinceFilm } from "../../agent/run/earlier-films";
 import { addNote } from "../../agent/run/hosting";
-import { nodeIdOf } from "../../agent/run/opening";
 import type { Checkpoint, Run } from "../../agent/run/state";
 import { widenLimits } from "../../agent/run/tool-step";
 import { ORIGINAL_PRODUCT_TITLE } from "../clips/specs";
@@ -15,7 +14,7 @@ import type { Production } from "./production";
 
 export interface DramaOptions {
   /** Puts bytes into the media folder. */
-  saveMedia(request: { data: Uint8Array; prefix: string; ext: string }): Promise<{ mediaUrl: string }>;
+  saveMedia: SaveMedia;
 }
 
 /** A first message that names its product asks for a film. */
@@ -34,37 +33,20 @@ function takeOver({ run, guard, goesOn, isChange }: Production, film: Checkpoint
   } else joinFilm(run, film);
 }
 
-async function placePhoto(
-  { context }: Run,
-  photo: AgentAttachment,
-  title: string,
-  { saveMedia }: DramaOptions,
-): Promise<string> {
-  let src = photo.src || photo.url || "";
-  const inline = /^data:image\/(\w+);base64,/.exec(src);
-  if (inline) {
-    const data = Buffer.from(src.slice(inline[0].length), "base64");
-    src = (await saveMedia({ data, prefix: "product", ext: `.${inline[1]}` })).mediaUrl;
-  }
-  const { ok, node_id, error } = await context.canvas.call("canvas_write_node", {
-    kind: "image",
-    title,
-    src,
-    status: "ready",
-  });
-  if (!ok || !node_id) throw new Error(`产品照片没能放到画布上：${error}`);
-  return node_id;
-}
-
 /** Pictures and clips refer to nodes, and a pasted photo is none yet. */
-export async function placeProductPhotos({ run, guard }: Production, options: DramaOptions) {
+export async function placeProductPhotos({ run, guard }: Production, { saveMedia }: DramaOptions) {
   const { attachmentImageIds } = guard.state;
   const photos = run.context.attachments.filter(({ kind, src, url }) => kind === "image" && (src || url));
   if (!guard.active || guard.isBaokuan || attachmentImageIds.size > 0 || photos.length === 0) return;
   for (const [index, photo] of photos.entries()) {
     attachmentImageIds.add(
       nodeIdOf(photo) ||
-        (await placePhoto(run, photo, ORIGINAL_PRODUCT_TITLE.replace("1", `${index + 1}`), options)),
+        (await placeOnCanvas(
+          run.context.canvas,
+          saveMedia,
+          photo,
+          ORIGINAL_PRODUCT_TITLE.replace("1", `${index + 1}`),
+        )),
     );
   }
   addNote(

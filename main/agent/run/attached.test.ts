@@ -1,0 +1,32 @@
+import { expect, test } from "vitest";
+import { done, paidTool, sentText, startAgent } from "./run.fixture";
+
+test("a photo from elsewhere becomes a card when calls name it, once, and stays off the canvas else", async () => {
+  const given: unknown[] = [];
+  const tool = paidTool(
+    async ({ reference_node_ids }) => done({ data: { sent: given.push(reference_node_ids) } }),
+    {
+      args: { prompt: { type: "string", required: true }, reference_node_ids: { type: "array" } },
+    },
+  );
+  const saved: string[] = [];
+  const saveMedia = async ({ data, ext }: { data: Uint8Array; ext: string }) => {
+    saved.push(`${Buffer.from(data)}${ext}`);
+    return { mediaUrl: "kelvo-media://media/photo.png" };
+  };
+  const { run, requests, canvasCalls } = startAgent({ tools: [tool], services: { saveMedia } });
+  const src = `data:image/png;base64,${Buffer.from("光").toString("base64")}`;
+  const photo = { id: "file-a1", kind: "image", title: "猫.png", src };
+  const other = { ...photo, id: "file-b2" };
+  const paint = (prompt: string) => ({ tool: "paint", args: { prompt, reference_node_ids: ["file-a1"] } });
+  const replies = [{ tools: [paint("星空"), paint("晚霞")] }, paint("雨天"), { reply: "好了" }];
+  await run(replies, { attachments: [photo, other] });
+
+  expect(sentText(requests[0])).toContain("file-a1");
+  expect(given).toEqual([["n1"], ["n1"], ["n1"]]);
+  expect(saved).toEqual(["光.png"]);
+  const written = canvasCalls.filter(({ tool }) => tool === "canvas_write_node");
+  expect(written.map(({ args }) => args)).toEqual([
+    { kind: "image", title: "猫.png", src: "kelvo-media://media/photo.png", status: "ready" },
+  ]);
+});
