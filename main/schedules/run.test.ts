@@ -103,6 +103,13 @@ it.each([
   expect(runTask).not.toHaveBeenCalled();
 });
 
+it("a task without a canvas needs no window", async () => {
+  const canvas = { call: async () => ({ ok: false, error: "画布窗口不可用" }) };
+  const { start, runTask, prepareProject } = rig({ canvas }, { canvasMode: "none" });
+  expect(await start()).toMatchObject({ status: "succeeded" });
+  expect([runTask.mock.calls[0]![0].workspace, prepareProject.mock.calls]).toEqual(["", []]);
+});
+
 it.each([
   ["is gone from the disk", { ok: true, root: "/nowhere/pictures" }, "目录不存在：/nowhere/pictures"],
   ["is bound and away", { ok: true, root: "" }, "目录不存在：/nowhere/pictures"],

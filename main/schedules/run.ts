@@ -135,8 +135,16 @@ export function createTaskRunner(options: TaskRunnerOptions) {
     return numberedProject(prepareProject, filled.trim() === UNNAMED ? "定时任务" : filled.trim());
   }
 
-  /** Never none: what the run makes would land in whatever the window shows. */
-  async function projectFor(task: ScheduledTask, earlier: string): Promise<string> {
+  /** Also for a task without a canvas: what it makes would land in whatever the window shows. */
+  async function projectFor(task: ScheduledTask, { workspace: earlier, signal }: RunOrder): Promise<string> {
+    if (task.canvasMode === "none") {
+      // A text or a script needs no window.
+      const hasWindow = await whenCanvasAnswers(canvas, "", signal, wait).then(
+        () => true,
+        () => false,
+      );
+      if (!hasWindow) return "";
+    }
     const name = earlier || (task.canvasMode === "existing-project" ? task.targetProject : "");
     if (!name) return newProject(task);
     await prepareProject(name, true);
@@ -188,9 +196,11 @@ export function createTaskRunner(options: TaskRunnerOptions) {
 
   async function carryOut(task: ScheduledTask, order: RunOrder): Promise<Outcome> {
     const { runId, resumeRunId, isReworded } = order;
-    const workspace = await projectFor(task, order.workspace);
-    order.onWorkspace(workspace);
-    await whenCanvasAnswers(canvas, workspace, order.signal, wait);
+    const workspace = await projectFor(task, order);
+    if (workspace) {
+      order.onWorkspace(workspace);
+      await whenCanvasAnswers(canvas, workspace, order.signal, wait);
+    }
     order.signal.throwIfAborted();
     const { pipeline } = task;
     const maxCredits = task.confirmPolicy === "skip-paid" ? 0 : task.maxCredits;
