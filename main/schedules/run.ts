@@ -184,7 +184,7 @@ export function createTaskRunner(options: TaskRunnerOptions) {
     outcome: Outcome,
   ): Promise<Outcome> {
     const { workspace, status, checkpointId, isForbidden } = outcome;
-    const isOwn = task.canvasMode !== "existing-project";
+    const isOwn = task.canvasMode !== "existing-project" && workspace !== "";
     const isWanted = task.canvasMode === "new-project" && status !== "failed";
     const goesOn = status === "failed" && checkpointId !== "" && order.hasRetries && !isForbidden;
     if (!isOwn || isWanted || goesOn) return outcome;
