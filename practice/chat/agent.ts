@@ -115,9 +115,13 @@ export function agentStep(asked: Asked): Answer {
   return { content: JSON.stringify({ thought: "可以收尾了", reply: report(wish, done, asked) }) };
 }
 
+/** How many a wish asks for, up to four. */
+const countOf = (wish: string, thing: string) =>
+  "两三四".indexOf(wish.match(new RegExp(`([两三四])${thing}`))?.[1] ?? "无") + 2;
+
 /** "三个镜头的短片": what tells each shot from the others. Somebody speaks in each. */
 function shotsFor(wish: string) {
-  const count = "两三四".indexOf(wish.match(/([两三四])个镜头/)?.[1] ?? "无") + 2;
+  const count = countOf(wish, "个镜头");
   return Array.from({ length: count > 1 ? count : 0 }, (_, index) => ({
     title: `镜头 ${index + 1}`,
     prompt: `[Subject 1] 主角，年轻女性。\n${topicOf(wish, 60)}。<Subject 1>（温和的女声）speaks in Chinese: "你好，这是第${"一二三四"[index]}个镜头。"`,
@@ -201,7 +205,11 @@ function planFor(wish: string, offered: (tool: string) => boolean): Call[] {
     const words = idea.replace(/^[^：:]*(?:配音|旁白|朗读|音频)[^：:]*[：:]/, "");
     calls.push({ tool: "generate_audio", args: { title, prompt: words } });
   } else {
-    calls.push({ tool: "generate_image", args: { title, prompt: imagePrompt(idea) } });
+    const count = countOf(wish, "[张幅]");
+    calls.push({
+      tool: "generate_image",
+      args: { title, prompt: imagePrompt(idea), ...(count > 1 && { count }) },
+    });
   }
   // Without the tool that makes a work, its node is prepared for the user to start.
   const maker = calls[1];

@@ -70,6 +70,7 @@ test("an agent run looks, works, and reports what really happened", async () => 
     tool: "generate_image",
     args: { prompt: expect.stringContaining("雪山日出") },
   });
+  expect(JSON.parse(await ask(system, "画三张雪山日出", seen)).args.count).toBe(3);
 
   const drawn = '[tool:generate_image] {"ok":true,"node_id":"n1"}';
   expect(JSON.parse(await ask(system, wish, seen, drawn)).reply).toContain("做好了");
