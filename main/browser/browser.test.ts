@@ -156,6 +156,16 @@ test("the limits close the oldest tab that is neither current nor being publishe
   expect(core.switchTab("tab-22")).toMatchObject({ state: { activeProfileName: "三" } });
 });
 
+test("a text that its user has left unfinished is not closed for want of room", async () => {
+  const { core, tabIds } = start();
+  const written = core.tabs.createTab();
+  written.page = { evaluate: async () => true } as any;
+  core.tabs.createTab();
+  await vi.waitFor(() => expect(written.isWritten).toBe(true));
+  for (let count = 2; count < 12; count += 1) core.tabs.createTab();
+  expect(tabIds()).toEqual([1, 4, 5, 6, 7, 8, 9, 10, 11, 12]);
+});
+
 test("a post that waits for its user keeps its page, until the user leaves it", async () => {
   const { core, tabIds, ...spaces } = start();
   const [post] = Array.from({ length: 10 }, () => core.tabs.createTab());

@@ -4,6 +4,8 @@ import { cutTo, reasonOf } from "../../common/values";
 import type { PageEvents, Sessions, Size, WebPage } from "../../host";
 import { isAllowedNavUrl, normalizeUrl, type StartPages } from "./addresses";
 import { ignore, until } from "./outcomes";
+import { runIn } from "./page/kit";
+import { holdsWriting } from "./page/writing";
 import type { Profiles } from "./profiles";
 
 const MAX_TABS = 10;
@@ -24,6 +26,8 @@ export interface Tab extends Omit<ListedTab, "warning"> {
   filledAt?: string;
   /** That post was sent off, and its page has not said what became of it. */
   unconfirmed?: boolean;
+  /** Its user went elsewhere with a text unfinished. */
+  isWritten?: boolean;
   /** Whether a run of the agent is at work there. */
   isWorkedIn?(): boolean;
 }
@@ -56,9 +60,14 @@ export function createTabs(options: TabsOptions) {
   const tabsForProfile = (profileId: string) =>
     [...tabs.values()].filter((tab) => tab.profileId === profileId);
   const isCurrent = (tab: Tab) => activeTabByProfile.get(tab.profileId) === tab.id;
-  const makeCurrent = (tab: Tab) => void activeTabByProfile.set(tab.profileId, tab.id);
   const getActiveTab = (profileId = profiles.active().id): Tab | undefined =>
     tabs.get(activeTabByProfile.get(profileId) ?? "");
+  function makeCurrent(tab: Tab) {
+    const left = getActiveTab(tab.profileId);
+    activeTabByProfile.set(tab.profileId, tab.id);
+    if (!left?.page || left === tab) return;
+    runIn(left.page, holdsWriting).then((isWritten) => Object.assign(left, { isWritten }), ignore);
+  }
 
   function follow(tab: Tab) {
     if (!tab.page) return;
@@ -135,7 +144,8 @@ export function createTabs(options: TabsOptions) {
   function makeRoom(profileId: string) {
     const closeOldest = (...choices: ((tab: Tab) => boolean)[]) => {
       const free = [...tabs.values()].filter((tab) => !tab.held);
-      free.sort((one, other) => Number(hasPost(one)) - Number(hasPost(other)));
+      const isNeeded = (tab: Tab) => Number(hasPost(tab) || tab.isWritten === true);
+      free.sort((one, other) => isNeeded(one) - isNeeded(other));
       const [oldest] = choices.flatMap((fits) => free.filter(fits));
       if (oldest) remove(oldest);
     };
