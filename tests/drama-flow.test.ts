@@ -401,6 +401,20 @@ test.each(["结尾换一个，让婆婆认输", "节奏改成快一点的", "婆
   },
 );
 
+test("a voice is recorded for a film that is there, and not before", async () => {
+  const studio = openStudio();
+  const record = { tool: "generate_audio", args: { prompt: "你好", voiceDesc: "沙哑" } };
+  const say = async (message: string) => {
+    const steps: object[] = [record, { reply: "好了。" }];
+    studio.prompter = () => steps.shift();
+    return (await studio.run({ ...POXI, message })).refusals.join();
+  };
+  expect(await say(POXI.message)).toContain("拦截");
+  studio.prompter = () => undefined;
+  await studio.run(POXI);
+  expect(await say("女主的嗓子换成沙哑一点的")).not.toContain("拦截");
+});
+
 test.each([
   ["under its own title after it was deleted", "Clip01_KF1", "Clip01_KF1", true],
   ["under a longer title", "Clip01_KF1", "Clip01_KF1_特写", false],

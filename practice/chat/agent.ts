@@ -73,8 +73,10 @@ export function agentStep(asked: Asked): Answer {
     };
   }
 
-  // A picture that was chosen for the message is what it speaks of.
-  const isOther = /^- 图片「(?!定妆参考|场景空镜|第 \d+ 段)/m.test(attached);
+  // What is shown to the model, or pointed at, is what the message speaks of.
+  const isOther = attached
+    ? /^- 图片「(?!定妆参考|场景空镜|第 \d+ 段)/m.test(attached)
+    : /这[张只幅]/.test(wish);
   const change = isOther ? undefined : plannedFilmChange(system, wish, after);
   if (change) return { content: JSON.stringify(change) };
 

@@ -142,6 +142,7 @@ test.each([
     "把这张图的背景换成星空\n\n附件：\n- 图片「猫」（画布节点 cat）",
     { tool: "generate_image", args: { reference_node_ids: ["cat"] } },
   ],
+  ["把这张照片的背景换成雪山", { tool: "generate_image" }],
 ])("of a long film 「%s」 changes just that", async (wish, step) => {
   const nodes = Object.entries({
     lead: "定妆参考",

@@ -12,8 +12,9 @@ const CHANGES =
 
 /** Undefined when the wish is not for a film that a planner has laid. */
 export function plannedFilmChange(system: string, wish: string, turns: Turn[]): object | undefined {
-  if (!CHANGES.test(wish) || /[?？]\s*$|^(?:请|帮我)?(?:生成|画|写|做)/.test(wish)) return undefined;
-  if (/group「长(?:片|视频) · /.test(system)) return longFilmChange(wish, turns);
+  if (!CHANGES.test(wish) || /[?？]\s*$|^(?:请|帮我)?(?:生成|画|写|做)|照片|海报|封面/.test(wish))
+    return undefined;
+  if (/group「(?:长(?:片|视频) · |《)|「分镜剧本 · 《/.test(system)) return longFilmChange(wish, turns);
   return system.includes("group「视频复刻 · ") ? workbenchChange(wish, turns) : undefined;
 }
 
@@ -21,6 +22,8 @@ interface Look {
   words: RegExp;
   /** The card that shows it, in films that have one. */
   title: string;
+  /** Its picture in a short drama, which is drawn anew by its name. */
+  inDrama: RegExp;
   onCard(prompt: string, look: string): string;
   /** In a shot. */
   told(look: string): string;
@@ -30,18 +33,21 @@ const LOOKS: Look[] = [
   {
     words: /场景|地点|背景|环境/,
     title: "场景空镜",
+    inDrama: /^场景_/,
     onCard: (prompt, look) => prompt.replace(/^(?!场景空镜)([^：\n]+：).*$/m, (_, name) => name + look),
     told: (look) => `地点在${look}。`,
   },
   {
     words: /产品|商品/,
     title: "",
+    inDrama: /^产品_/,
     onCard: (prompt) => prompt,
     told: (look) => `产品是${look}。`,
   },
   {
     words: /[衣衫裙裤装服袍帽鞋]|发型|主角|[男女]主|定妆/,
     title: "定妆参考",
+    inDrama: /^角色_1/,
     onCard: (prompt, look) => {
       const dressed = prompt.replace(/^([^：，\n]+：.*)，.*$/m, (_, others) => `${others}，${look}`);
       return dressed === prompt ? prompt.replace(/$/m, () => `，穿${look}`) : dressed;
@@ -57,7 +63,7 @@ function longFilmChange(wish: string, turns: Turn[]): object {
   if (error) return givingUp(error);
   if (!listed) return { tool: "canvas_list_nodes", args: {} };
   const nodes = nodesIn(listed);
-  const clips = nodes.filter(({ type, title }) => type === "video" && /^第 \d+ 段/.test(title));
+  const clips = nodes.filter(({ type, title }) => type === "video" && /^(?:第 \d+ 段|Clip\d+)/.test(title));
   const ids = clips.map(({ id }) => id);
   const narration = nodes.find(({ type, title }) => type === "audio" && title.startsWith("旁白"));
   if (narration && /台词|旁白|声音|嗓音|音色|「/.test(wish) && !/音乐|配乐/.test(wish))
@@ -70,6 +76,8 @@ function longFilmChange(wish: string, turns: Turn[]): object {
   const look = wish.match(LOOK)?.[1];
   const meant = look && !wish.includes("「") ? LOOKS.find(({ words }) => words.test(wish)) : undefined;
   if (look && meant) {
+    const ofDrama = nodes.find(({ title }) => meant.inDrama.test(title));
+    if (ofDrama) return { reply: `要重画哪张图，请写出它的名字，例如：重绘 ${ofDrama.title}，换成${look}。` };
     const card = nodes.find(({ title }) => title === meant.title);
     return card
       ? redrawn(turns, card, (prompt) => meant.onCard(prompt, look))

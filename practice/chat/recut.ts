@@ -103,6 +103,23 @@ export const nodesIn = (listed: string) =>
 export const upstreamOf = (read: string) =>
   [...(read.match(/"upstream":\[(.*?)\]/)?.[1] ?? "").matchAll(/"id":"([^"]+)"/g)].map(([, id]) => id);
 
+/** The clip from which a voice was cut has it from nowhere, and needs the new one, too. */
+function firstHeardIn(read: string[], old: string, fresh: string) {
+  const prompts = read.map((clip) => fieldOf(clip, "prompt"));
+  const locked = new RegExp(`^(<Subject \\d>):.*locked voice reference: @<ref:${old}>`, "m");
+  const subject = prompts.map((prompt) => prompt.match(locked)?.[1]).find(Boolean);
+  return read.flatMap((clip, index) => {
+    const prompt = prompts[index];
+    if (!subject || prompt.includes(old) || !prompt.includes(`${subject} speaks`)) return [];
+    const voiced = prompt.replace(
+      new RegExp(`^(${subject}:.*?)\\.?$`, "m"),
+      (_, line) => `${line}; locked voice reference: @<ref:${fresh}>`,
+    );
+    const args = { id: fieldOf(clip, "id"), prompt: voiced, append_reference_node_ids: [fresh] };
+    return [{ tool: "canvas_update_node", args }];
+  });
+}
+
 /** Another voice for a person takes the old one's place in every clip that has it. */
 function revoiced(wish: string, turns: Turn[], clips: string[]): object {
   const { results } = progressOf(turns);
@@ -136,13 +153,18 @@ function revoiced(wish: string, turns: Turn[], clips: string[]): object {
   const speaking = read.filter((clip) => upstreamOf(clip).includes(old.id));
   const fresh = fieldOf(made, "node_id");
   if (speaking.length > 0 && results("canvas_update_node").length === 0)
-    return calling(
-      speaking.map((clip) => {
+    return calling([
+      ...speaking.map((clip) => {
         const reference_node_ids = upstreamOf(clip).map((id) => (id === old.id ? fresh : id));
         return { tool: "canvas_update_node", args: { id: fieldOf(clip, "id"), reference_node_ids } };
       }),
-    );
-  const titles = speaking.map((clip) => fieldOf(clip, "title")).join("」「");
+      ...firstHeardIn(read, old.id, fresh),
+    ]);
+  const changed = results("canvas_update_node").map((result) => fieldOf(result, "node_id"));
+  const titles = read
+    .filter((clip) => changed.includes(fieldOf(clip, "id")))
+    .map((clip) => fieldOf(clip, "title"))
+    .join("」「");
   return {
     reply: `${nameOf(old)}的新音色在画布上${titles && `，「${titles}」已经换用它，重新生成后就能听到`}。`,
   };

@@ -108,6 +108,8 @@ export function openProduction(
     handDrawn: [],
     lostPictures: [],
   };
+  // Before a film is there its voices come with its clips; afterwards somebody may get another one.
+  if (production.isChange) guard.explicitAudioRequested = true;
   if (film) takeOver(production, film);
   return production;
 }

@@ -94,7 +94,10 @@ export const LOOK =
 function redrawn(title: string, prompt: string, look = ""): string {
   if (!look) return `${prompt}换一个角度。`;
   if (title.includes("KF")) return `${prompt}${look}。`;
-  if (title.includes("角色")) return prompt.replace(/穿[^。]*/, `穿${look}`);
+  if (title.includes("角色"))
+    return /[衣衫裙裤装服袍帽鞋]/.test(look)
+      ? prompt.replace(/穿[^。]*/, () => `穿${look}`)
+      : prompt.replace("。", () => `，${look}。`);
   if (title.includes("场景")) return prompt.replace(/^.*?，/, () => `${look}，`);
   return prompt.replace(/^[^。]*/, () => look);
 }
