@@ -288,23 +288,32 @@ export function installHistory(canvas: Canvas) {
     state.edges = edges;
     for (const id of frames) canvas.syncGroupBounds(canvas.nodeById(id));
     const change = { nodes: changeOf(before.nodes, state.nodes), edges: changeOf(before.edges, state.edges) };
-    step.changes = [{ ...change, at: moment }];
+    const hasChanged = Boolean(change.nodes || change.edges);
+    if (hasChanged) step.changes = [{ ...change, at: moment }];
     for (const node of state.nodes) {
       // Their timers know the old record.
       if (!old.has(node)) for (const mark of ["isNew", "reveal"] as const) if (node[mark]) node[mark] = false;
     }
     state.selected = new Set([...state.selected].filter((id) => present.has(id)));
-    return Boolean(change.nodes || change.edges);
+    return hasChanged;
   }
+
+  /** Whether the step has written on a card that keeps its words until what is ordered with them has come. */
+  const isHeld = ({ changes }: Step) =>
+    state.nodes.some(
+      (node) => isAwaited(node) && changes.some(({ nodes }) => changeOfNode(nodes, node.id) !== undefined),
+    );
 
   function move(from: Step[], to: Step[], isUndo = false) {
     closeStep();
-    for (let step = from.at(-1); step; step = from.at(-1)) {
+    for (const step of from.toReversed()) {
       const refusal = step.refusal?.();
       if (refusal) return canvas.toast(refusal, "alert");
-      from.pop();
+      const hasChanged = takeBack(step, isUndo);
       // Whoever presses wants to see something taken back.
-      if (!takeBack(step, isUndo)) continue;
+      if (!hasChanged && isUndo && isHeld(step)) continue;
+      from.splice(from.indexOf(step), 1);
+      if (!hasChanged) continue;
       to.push(step);
       canvas.renderAll();
       return canvas.hooks.changed.run(state);

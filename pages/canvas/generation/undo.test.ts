@@ -141,7 +141,7 @@ test("a card that waits to be sent is bought with its words and references, what
     await expect.poll(() => canvas.nodeById(card.id)?.status).toMatch(/queued|generating/);
   }
   expect(sent).toHaveLength(2);
-  while (canvas.page.history.length > 0) canvas.undo();
+  for (let presses = 0; presses < 20; presses += 1) canvas.undo();
   deliver();
   await Promise.all(orders);
   const bought = ["甲", "乙", "丙"].map((prompt) => ({ prompt, refImages: ["sea.png"] }));
@@ -183,6 +183,31 @@ test("a picture that was undone comes back with a redo also when its card has ma
     return canvas.nodeById(id)?.src?.split("/").at(-1);
   });
   expect(seen).toEqual(["2.png", "3.png", "1.png"]);
+});
+
+test("who presses undo while a card's next picture is made still gets back to the words of the one before", async () => {
+  let deliver = () => undefined as void;
+  const next = new Promise<void>((resolve) => (deliver = resolve));
+  let count = 0;
+  const { canvas } = await startCanvas({
+    image: async () => {
+      count += 1;
+      if (count === 2) await next;
+      return picture(`${count}.png`);
+    },
+  });
+  const { id } = canvas.addNode("image", { x: 0, y: 0, prompt: "山" })!;
+  await canvas.submitGeneration(canvas.nodeById(id)!);
+  canvas.beginTyping(canvas.nodeById(id)!, ["prompt"]);
+  canvas.nodeById(id)!.prompt = "水";
+  const order = canvas.submitGeneration(canvas.nodeById(id)!);
+  await expect.poll(() => canvas.nodeById(id)?.status).toBe("generating");
+  for (let presses = 0; presses < 3; presses += 1) canvas.undo();
+  expect(canvas.nodeById(id)?.prompt).toBe("水");
+  deliver();
+  await order;
+  for (const _ of ["the picture", "the words"]) canvas.undo();
+  expect(canvas.nodeById(id)).toMatchObject({ src: "kelvo-media://media/1.png", prompt: "山" });
 });
 
 test("while a card's next picture is made, an undo still leads to the one before the last", async () => {
