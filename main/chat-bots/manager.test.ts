@@ -39,7 +39,8 @@ test("messages run one after the other, told apart by every digit, with their pi
   expect((await sent(2)).map(({ text }) => text)).toEqual(["第一个", "好了"]);
   const [[first, { confirm }], [second]] = runTask.mock.calls;
   expect(runTask).toHaveBeenCalledTimes(2);
-  expect(first).toMatchObject({ workspace: "微信对话", maxCredits: 10, attachments: [{ kind: "image" }] });
+  const attachments = [{ kind: "image", id: expect.stringMatching(/^file-/) }];
+  expect(first).toMatchObject({ workspace: "微信对话", maxCredits: 10, attachments });
   expect(readFileSync(join(mediaDir, readdirSync(mediaDir)[0]))).toEqual(PNG);
   expect(second).toMatchObject({ workspace: "海报", history: [{ role: "user" }, { content: "第一个" }] });
   const asked = [

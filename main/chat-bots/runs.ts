@@ -99,7 +99,8 @@ export function createChatRuns(
       const extension = sniffMediaExtension(bytes) ?? "";
       if (classifyFileKind(`picture${extension}`) !== "image") throw new Error("收到的文件不是可用的图片");
       const { mediaUrl } = await options.saveMedia(bytes, RECEIVED, extension);
-      attachments.push({ kind: "image", title: `图片${attachments.length + 1}`, src: mediaUrl });
+      const id = `file-${randomBytes(3).toString("hex")}`;
+      attachments.push({ id, kind: "image", title: `图片${attachments.length + 1}`, src: mediaUrl });
     }
     return attachments;
   }

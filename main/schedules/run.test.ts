@@ -71,13 +71,17 @@ function rig(given: Partial<TaskRunnerOptions> = {}, input: TaskInput = {}) {
   return { start: () => run(built.task, order), runTask, prepareProject, dropProject, order, stop };
 }
 
-it("goes on with the task's new words when it was edited meanwhile, else with nothing new", async () => {
-  const { start, runTask, order } = rig();
+it("goes on with its pictures, and with the task's new words when it was edited meanwhile", async () => {
+  const { start, runTask, order } = rig(
+    {},
+    { attachments: [{ id: "n7", title: "杯子", src: "https://a/b.png" }] },
+  );
   for (const isReworded of [false, true]) {
     Object.assign(order, { resumeRunId: "run", isReworded });
     await start();
   }
   expect(runTask.mock.calls.map(([{ message }]) => message)).toEqual([undefined, "画早报"]);
+  for (const [{ attachments }] of runTask.mock.calls) expect(attachments).toMatchObject([{ id: "file-1" }]);
 });
 
 it("takes a name of its own when another task was faster", async () => {

@@ -207,8 +207,8 @@ export function createTaskRunner(options: TaskRunnerOptions) {
     const fresh: AgentRunRequest = {
       runId,
       message: fillTemplate(task.prompt, words(task)),
-      // With its id a picture would pass for a node of the canvas.
-      attachments: task.attachments.map(({ id: _, ...picture }) => picture),
+      // With its own id a picture would pass for a node of the canvas.
+      attachments: task.attachments.map((picture, index) => ({ ...picture, id: `file-${index + 1}` })),
       workspaceRoot: task.workspaceRoot,
       skillId: task.skillId,
       model: task.model,
@@ -219,7 +219,8 @@ export function createTaskRunner(options: TaskRunnerOptions) {
 
     const { signal, mayGoOn, hasChanged } = watchPayer(payer, order.signal);
     const confirm = confirmFor(task, mayGoOn, signal);
-    const further = { resumeRunId, ...(isReworded && { message: fresh.message }) };
+    const { message, attachments } = fresh;
+    const further = { resumeRunId, attachments, ...(isReworded && { message }) };
     const start = () =>
       agent.runTask(
         { ...(resumeRunId ? further : fresh), workspace, stream: false, maxCredits },

@@ -30,3 +30,23 @@ test("a photo from elsewhere becomes a card when calls name it, once, and stays 
     { kind: "image", title: "猫.png", src: "kelvo-media://media/photo.png", status: "ready" },
   ]);
 });
+
+test("so does a photo that came with an earlier message", async () => {
+  const given: unknown[] = [];
+  const tool = paidTool(async ({ node_id }) => done({ data: { sent: given.push(node_id) } }), {
+    args: { node_id: { type: "string", required: true } },
+  });
+  const { run, requests } = startAgent({
+    tools: [tool],
+    services: { saveMedia: async () => ({ mediaUrl: "" }) },
+  });
+  const photo = { id: "file-a1", kind: "image", title: "图片1", src: "kelvo-media://media/cat.png" };
+  const history = [
+    { role: "user", content: "", attachments: [photo] },
+    { role: "assistant", content: "想怎么改？" },
+  ];
+  const paint = { tool: "paint", args: { node_id: "file-a1" } };
+  await run([paint, { reply: "好了" }], { message: "天空换成星空", history });
+  expect(sentText(requests[0])).toContain("file-a1");
+  expect(given).toEqual(["n1"]);
+});

@@ -1,5 +1,5 @@
 import type { AgentAttachment } from "../../../common/records/agent";
-import { reasonOf } from "../../../common/values";
+import { reasonOf, recordsOf } from "../../../common/values";
 import type { RunCanvas } from "../../base/tools/record";
 import type { RequestedCall } from "../types";
 import type { Run } from "./state";
@@ -12,8 +12,16 @@ const OUTSIDE = /^(?:attachment|file|link|fldfile)-/;
 export const nodeIdOf = ({ id = "" }: AgentAttachment) => (OUTSIDE.test(id) ? "" : id);
 
 /** The id by which a call can name what is no node yet. */
-export const outsideIdOf = (attachment: AgentAttachment) =>
+const outsideIdOf = (attachment: AgentAttachment) =>
   attachment.id && !nodeIdOf(attachment) && MEDIA.includes(attachment.kind) ? attachment.id : "";
+
+/** Those of an earlier message, which may have been stored long ago. */
+export const attachmentsIn = (given: unknown) => recordsOf(given) as unknown as AgentAttachment[];
+
+export function outsideNote(attachment: AgentAttachment): string {
+  const id = outsideIdOf(attachment);
+  return id && `（不在画布上；要引用或处理它，node_id 写 ${id}）`;
+}
 
 export type SaveMedia = (request: {
   data: Uint8Array;
@@ -63,7 +71,10 @@ export function placeOnCanvas(...given: Parameters<typeof place>): Promise<strin
 export async function placeAttached(run: Run, calls: RequestedCall[]): Promise<RequestedCall[]> {
   const { saveMedia } = run.services;
   let text = JSON.stringify(calls);
-  const named = run.context.attachments.filter((one) => outsideIdOf(one) && text.includes(`"${one.id}"`));
+  // WeChat sends a picture and what is wanted of it one after the other.
+  const earlier = (run.input.history ?? []).flatMap(({ attachments }) => attachmentsIn(attachments));
+  const given = [...run.context.attachments, ...earlier];
+  const named = given.filter((one) => outsideIdOf(one) && text.includes(`"${one.id}"`));
   if (named.length === 0 || !saveMedia) return calls;
   for (const attachment of named) {
     const title = attachment.title || attachment.name || "附件";

@@ -2,7 +2,7 @@ import type { ChatPart } from "../../../common/chat";
 import type { AgentAttachment } from "../../../common/records/agent";
 import { cutTo } from "../../../common/values";
 import { TEXT_MAX } from "../../chat/requests";
-import { nodeIdOf, outsideIdOf } from "./attached";
+import { nodeIdOf, outsideNote } from "./attached";
 import { formatVideoMeta, resolveNodeImageUrl, resolveNodeVideoGrid } from "./digests";
 import type { AgentServices, Message } from "./state";
 import { truncate } from "./texts";
@@ -48,8 +48,7 @@ async function look(
 ): Promise<{ line: string; image?: ChatPart }> {
   const { id, kind, title, name, src, url, text } = attachment;
   const address = src || url || "";
-  const outside = outsideIdOf(attachment) && `（不在画布上；要引用或处理它，node_id 写 ${id}）`;
-  const node = nodeIdOf(attachment) ? `（画布节点 ${id}）` : outside;
+  const node = nodeIdOf(attachment) ? `（画布节点 ${id}）` : outsideNote(attachment);
   const label = `- ${KINDS[kind] ?? kind}「${title || name || "未命名"}」${node}`;
   const picture = (dataUrl: string): ChatPart => ({ type: "image_url", image_url: { url: dataUrl } });
   // Tools take these addresses; the data of a picture would only fill the conversation.
