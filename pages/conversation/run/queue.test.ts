@@ -169,3 +169,17 @@ test("queued messages that cannot start come back in their order", async () => {
   }
   expect(input.value).toBe("二\n三\n四");
 });
+
+test("what is said next may be about a photo that came without words", async () => {
+  const { replica, runs } = await openPane();
+  const photo = { id: "file-a1", kind: "image", title: "猫", src: "data:image/png;base64,AA==" };
+  void replica.sendChatMessage!("", { mentions: [photo as any] });
+  await settled();
+  await runs[0].end({ reply: "想怎么改？" });
+  void replica.sendChatMessage!("天空换成星空");
+  await settled();
+  expect(runs[1].request.history).toMatchObject([
+    { attachments: [{ id: "file-a1" }] },
+    { content: "想怎么改？" },
+  ]);
+});

@@ -7,7 +7,7 @@ const HISTORY = 16;
 
 export const spokenHistory = (history: ChatEntry[]): AgentHistoryEntry[] =>
   history
-    .filter((entry) => !entry.kind && entry.content)
+    .filter((entry) => !entry.kind && (entry.content || (entry as UserEntry).attachments))
     .slice(-HISTORY)
     .map((entry) => {
       const { role, content, attachments, record } = entry as UserEntry & { record?: string };
