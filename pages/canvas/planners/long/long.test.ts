@@ -355,6 +355,11 @@ test("a picture that the agent draws under a card's title stands on that card, a
   expect(draw("红色").node_id).toBe(card.id);
   expect([card.status, shots()[0].prompt]).toEqual(["ready", expect.stringContaining("短发女人，红色毛衣")]);
 
+  canvas.undo();
+  expect([canvas.nodeById(card.id)!.prompt, shots()[0].prompt]).toEqual(
+    Array(2).fill(expect.stringContaining("米色毛衣")),
+  );
+
   // Of two films only a reference tells which is meant.
   const other = canvas.addNode("video", { prompt: "另一条" })!;
   await lay(speaks("甲"), { storyBible, keyframesFirst: true, node: other });

@@ -47,16 +47,28 @@ function retell(canvas: Canvas, group: LongNode, changes: Partial<LongVideoRecor
   });
 }
 
-/** Until the picture is there: then its text may be changed without it. */
-const isToBeDrawn = (card: CanvasNode | undefined): card is CanvasNode & { prompt: string } =>
-  Boolean(card?.prompt?.trim()) && !isShotReady(card!);
+/**
+ * What a card says of its picture: the text that it is to be drawn from, else that from which it was. An undo brings an
+ * earlier picture back, and text that was typed since shows nowhere yet.
+ */
+function wordsOf(canvas: Canvas, { longform: record }: LongNode, card: CanvasNode): string {
+  const { prompt = "", src = "" } = card;
+  if (!isShotReady(card)) return prompt;
+  const known = record.drawnFrom?.[src];
+  if (known === undefined)
+    canvas.inStep(undefined, () => {
+      record.drawnFrom = { ...record.drawnFrom, [src]: prompt };
+    });
+  return known ?? "";
+}
 
 function passLookOn(canvas: Canvas, group: LongNode, card: CanvasNode) {
   const { storyBible, sourceId, source } = group.longform;
   const [lead, ...others] = storyBible?.characters ?? [];
-  if (!storyBible || !lead?.appearance || !isToBeDrawn(card)) return;
+  const words = wordsOf(canvas, group, card);
+  if (!storyBible || !lead?.appearance || !words.trim()) return;
   const idea = longfilmAnchorIdea(stripPromptMarkers(canvas.nodeById(sourceId)?.prompt ?? ""), source);
-  const appearance = lookOnCard(card.prompt, lead.name, idea);
+  const appearance = lookOnCard(words, lead.name, idea);
   if (!appearance || appearance === lead.appearance) return;
   const told = (look: string) => longfilmLooks([{ ...lead, appearance: look }], [lead.name]);
   const [before, now] = [told(lead.appearance), told(appearance)];
@@ -68,8 +80,9 @@ function passLookOn(canvas: Canvas, group: LongNode, card: CanvasNode) {
 
 function passPlaceOn(canvas: Canvas, group: LongNode, card: CanvasNode | undefined) {
   const { storyBible, place: before = "" } = group.longform;
-  if (!storyBible || !isToBeDrawn(card)) return;
-  const place = placeOnCard(card.prompt, storyBible);
+  const words = card ? wordsOf(canvas, group, card) : "";
+  if (!storyBible || !words.trim()) return;
+  const place = placeOnCard(words, storyBible);
   if (place === before) return;
   retell(canvas, group, { place }, (text, planned) => {
     if (before) return text.replaceAll(before, () => place);
