@@ -1,6 +1,7 @@
 import type { AgentEvent, AgentRunSummary } from "../../../common/records/agent";
 import { asText, reasonOf } from "../../../common/values";
 import { askUnclearAgain } from "./admission";
+import { withIds } from "./attached";
 import { restoreRun, saveCheckpoint } from "./checkpoints";
 import { createToolContext } from "./context";
 import { rememberFilm } from "./earlier-films";
@@ -68,7 +69,8 @@ export function createAgent(services: AgentServices, options: Partial<AgentSetti
 }
 
 /** A run before its first step. */
-export function createRun(services: AgentServices, settings: AgentSettings, input: AgentRunInput): Run {
+export function createRun(services: AgentServices, settings: AgentSettings, given: AgentRunInput): Run {
+  const input = { ...given, attachments: withIds(given.attachments) };
   const hear = (listener: ((event: AgentEvent) => void) | null | undefined, event: object) => {
     try {
       listener?.(event as AgentEvent);

@@ -16,13 +16,16 @@ test("a photo from elsewhere becomes a card when calls name it, once, and stays 
   };
   const { run, requests, canvasCalls } = startAgent({ tools: [tool], services: { saveMedia } });
   const src = `data:image/png;base64,${Buffer.from("光").toString("base64")}`;
-  const photo = { id: "file-a1", kind: "image", title: "猫.png", src };
+  const photo = { kind: "image", title: "猫.png", src };
   const other = { ...photo, id: "file-b2" };
-  const paint = (prompt: string) => ({ tool: "paint", args: { prompt, reference_node_ids: ["file-a1"] } });
+  const paint = (prompt: string) => ({
+    tool: "paint",
+    args: { prompt, reference_node_ids: ["attachment-1"] },
+  });
   const replies = [{ tools: [paint("星空"), paint("晚霞")] }, paint("雨天"), { reply: "好了" }];
   await run(replies, { attachments: [photo, other] });
 
-  expect(sentText(requests[0])).toContain("file-a1");
+  expect(sentText(requests[0])).toMatch(/node_id 写 attachment-1.*node_id 写 file-b2/);
   expect(given).toEqual([["n1"], ["n1"], ["n1"]]);
   expect(saved).toEqual(["光.png"]);
   const written = canvasCalls.filter(({ tool }) => tool === "canvas_write_node");

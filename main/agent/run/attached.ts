@@ -8,6 +8,10 @@ const MEDIA = ["image", "video", "audio"];
 /** The ids of what is no node of the canvas. */
 const OUTSIDE = /^(?:attachment|file|link|fldfile)-/;
 
+/** Those of a scheduled task have none, and could not be named. */
+export const withIds = (attachments: AgentAttachment[] = []) =>
+  attachments.map((one, at) => (one.id ? one : { ...one, id: `attachment-${at + 1}` }));
+
 /** Empty for an attachment that is no node of the canvas. */
 export const nodeIdOf = ({ id = "" }: AgentAttachment) => (OUTSIDE.test(id) ? "" : id);
 
