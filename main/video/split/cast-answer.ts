@@ -35,11 +35,14 @@ function boxOf(value: unknown): Box | undefined {
   return Math.min(bottom - top, right - left) < SMALLEST_BOX ? undefined : [top, left, bottom, right];
 }
 
+/** What a model names where it was to name nothing. */
+const NOTHING = /^(?:无|没有|none|n\/a|null)(?:明显)?(?:商品|产品|道具|人物|角色|人)?$/i;
+
 /** Entries without what they lack, each beside what the model wrote for it. */
 function entriesOf(list: unknown, kind: string, most: number, addresses: string[]) {
   return listOf(list)
     .flatMap((given, index) => {
-      if (!isRecord(given)) return [];
+      if (!isRecord(given) || NOTHING.test(oneLine(given.name))) return [];
       const frames = namesIn(given.frames).flatMap((frame) => shotNumber(frame) ?? []);
       const [duty, bestFrame, bbox] = [
         oneLine(given.duty, 44),

@@ -57,14 +57,16 @@ describe("a model's cast", () => {
     expect(read({ data: { scenes: [{ name: "S", frames: [1] }] } }).scenes[0].name).toBe("S"));
 
   it("is read in other names and numbers", () => {
-    const { roles, analysis } = read({
+    const { roles, products, analysis } = read({
       roles: [
         { name: "A", frames: ["SHOT #1", "第2段"], best_frame: "SHOT #2" },
         { name: "B", frames: 3 },
       ],
+      products: [{ name: "无商品", frames: [1] }],
       analysis: { shot_dialogues: ["你好"] },
     });
     expect(roles).toMatchObject([{ frames: [1, 2], bestFrame: 2 }, { frames: [3] }]);
+    expect(products).toEqual([]);
     expect(analysis).toMatchObject({ shotDialogues: ["你好"] });
   });
 
