@@ -1,4 +1,5 @@
 import { beginsObject, parseLeniently } from "../../../common/lenient-json";
+import { asText } from "../../../common/values";
 import { piecesOf } from "./json";
 import { markupStart } from "./markup";
 
@@ -10,5 +11,6 @@ export function isProse(text: string): boolean {
   if (!text.trim() || FIELD.test(text) || FRAMED_TAG.test(text) || markupStart(text) >= 0) return false;
   if (piecesOf(text).some(({ unread }) => unread > 0)) return false;
   const value = parseLeniently(text.trim());
-  return (value === undefined || typeof value === "string") && !beginsObject(text);
+  // An object may have been written as a text once more.
+  return (value === undefined || typeof value === "string") && !beginsObject(asText(value ?? text));
 }

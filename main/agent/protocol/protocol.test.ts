@@ -359,6 +359,8 @@ it.each([
   ["<b>粗体</b> 这样写", "<b>粗体</b> 这样写", true],
   ["null", "null", false],
   ['{"title":"猫"}', '{"title":"猫"}', false],
+  ['"{\\"reply\\":\\"猫\\"}"', '"{\\"reply\\":\\"猫\\"}"', false],
+  ["“好的，{甲} 来了”", "“好的，{甲} 来了”", true],
   ['好的 {"tool":"a", "args', '好的 {"tool":"a", "args', false],
   ["我来看 <tool_call>看", "我来看 <tool_call>看", false],
 ])("of %j the user may read %j: %s", (text, rest, isAnswer) => {
