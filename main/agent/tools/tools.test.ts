@@ -88,6 +88,13 @@ describe("arguments", () => {
       ),
     ).toEqual(["9:16", "9:16", "9:16"]));
 
+  it("keep a frame that the tool has named itself", () => {
+    const args = { ratio: { type: "string", enum: ["portrait"] } } as const;
+    expect(validateArgs(tool("outside", { args }), { ratio: "portrait" }).args).toEqual({
+      ratio: "portrait",
+    });
+  });
+
   it("pass in the declared order, without what the tool does not know", () =>
     expect(validateArgs(declared, { thought: "想", other: 1, seconds: "12", ids: "", text: "一" })).toEqual({
       ok: true,

@@ -106,8 +106,8 @@ export function validateArgs(
       if (spec.required) errors.push(`缺少必填参数 ${key}`);
       continue;
     }
-    // Another frame than the one that was meant would be paid for.
-    if (key === "ratio" && typeof value === "string") value = frameOf(value);
+    // Another frame than the one that was meant would be paid for. Tools from outside may have names of their own.
+    if (key === "ratio" && typeof value === "string" && !spec.enum?.includes(value)) value = frameOf(value);
     let error: string | undefined;
     if (spec.type === "string") error = checkText(key, value, spec);
     else if (spec.type === "number") {
