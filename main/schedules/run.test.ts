@@ -81,7 +81,7 @@ it("goes on with its pictures, and with the task's new words when it was edited 
     await start();
   }
   expect(runTask.mock.calls.map(([{ message }]) => message)).toEqual([undefined, "画早报"]);
-  for (const [{ attachments }] of runTask.mock.calls) expect(attachments).toMatchObject([{ id: "file-1" }]);
+  for (const [{ attachments }] of runTask.mock.calls) expect(attachments).toMatchObject([{ title: "杯子" }]);
 });
 
 it("takes a name of its own when another task was faster", async () => {

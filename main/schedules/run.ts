@@ -207,8 +207,8 @@ export function createTaskRunner(options: TaskRunnerOptions) {
     const fresh: AgentRunRequest = {
       runId,
       message: fillTemplate(task.prompt, words(task)),
-      // With its own id a picture would pass for a node of the canvas.
-      attachments: task.attachments.map((picture, index) => ({ ...picture, id: `file-${index + 1}` })),
+      // With its id a picture would pass for a node of the canvas.
+      attachments: task.attachments.map(({ id: _, ...picture }) => picture),
       workspaceRoot: task.workspaceRoot,
       skillId: task.skillId,
       model: task.model,

@@ -1,7 +1,7 @@
 import type { AgentEvent, AgentRunSummary } from "../../../common/records/agent";
 import { asText, reasonOf } from "../../../common/values";
 import { askUnclearAgain } from "./admission";
-import { withIds } from "./attached";
+import { attachedEarlier, outsideNote, withIds } from "./attached";
 import { restoreRun, saveCheckpoint } from "./checkpoints";
 import { createToolContext } from "./context";
 import { rememberFilm } from "./earlier-films";
@@ -170,6 +170,10 @@ async function open(run: Run) {
   // Inside the old reply the model would take it for its own words, and write the like.
   const record = asText(input.history?.findLast(({ role }) => role === "assistant")?.record);
   if (record) addNote(run, `上一次运行的记录：${record}`);
+  const attached = attachedEarlier(run).map(
+    (one) => `「${one.title || one.name || "附件"}」${outsideNote(one)}`,
+  );
+  if (attached.length > 0) addNote(run, `用户在前面的消息里发来：${attached.join("、")}`);
   const message = services.editingContext?.(input.message) ?? input.message;
   run.conversation.push(await openingMessage(services, message, input.attachments ?? []));
 }

@@ -19,13 +19,16 @@ export const nodeIdOf = ({ id = "" }: AgentAttachment) => (OUTSIDE.test(id) ? ""
 const outsideIdOf = (attachment: AgentAttachment) =>
   attachment.id && !nodeIdOf(attachment) && MEDIA.includes(attachment.kind) ? attachment.id : "";
 
-/** Those of an earlier message, which may have been stored long ago. */
-export const attachmentsIn = (given: unknown) => recordsOf(given) as unknown as AgentAttachment[];
-
 export function outsideNote(attachment: AgentAttachment): string {
   const id = outsideIdOf(attachment);
   return id && `（不在画布上；要引用或处理它，node_id 写 ${id}）`;
 }
+
+/** WeChat sends a picture and what is wanted of it one after the other. */
+export const attachedEarlier = ({ input }: Run) =>
+  (input.history ?? [])
+    .flatMap(({ attachments }) => recordsOf(attachments) as unknown as AgentAttachment[])
+    .filter(outsideIdOf);
 
 export type SaveMedia = (request: {
   data: Uint8Array;
@@ -75,9 +78,7 @@ export function placeOnCanvas(...given: Parameters<typeof place>): Promise<strin
 export async function placeAttached(run: Run, calls: RequestedCall[]): Promise<RequestedCall[]> {
   const { saveMedia } = run.services;
   let text = JSON.stringify(calls);
-  // WeChat sends a picture and what is wanted of it one after the other.
-  const earlier = (run.input.history ?? []).flatMap(({ attachments }) => attachmentsIn(attachments));
-  const given = [...run.context.attachments, ...earlier];
+  const given = [...run.context.attachments, ...attachedEarlier(run)];
   const named = given.filter((one) => outsideIdOf(one) && text.includes(`"${one.id}"`));
   if (named.length === 0 || !saveMedia) return calls;
   for (const attachment of named) {

@@ -1,7 +1,6 @@
 import type { ChatImagePart, ChatTextPart } from "../../../common/chat";
 import type { AgentHistoryEntry } from "../../../common/records/agent";
 import { asText, cutTo, isRecord } from "../../../common/values";
-import { attachmentsIn, outsideNote } from "./attached";
 import { isImageAddress } from "./digests";
 import type { Message, Run } from "./state";
 import { truncate } from "./texts";
@@ -153,17 +152,13 @@ export function normalizeMessageEntry(
     return parts.length > 0 ? { role, content: parts } : null;
   }
   if (typeof content !== "string") return null;
-  const given = role === "user" ? attachmentsIn(attachments) : [];
-  const images = given
-    .filter((attachment) => attachment.kind === "image" && isImageAddress(attachment.src))
+  const images = (role === "user" && Array.isArray(attachments) ? attachments : [])
+    .filter((attachment) => attachment?.kind === "image" && isImageAddress(attachment.src))
     .slice(0, HISTORY_IMAGES)
     .map(({ src }): ChatImagePart => ({ type: "image_url", image_url: { url: src! } }));
-  // Also those that cannot be shown here may be meant by what is said next.
-  const outside = given
-    .filter(outsideNote)
-    .map((one) => `\n- 「${one.title || one.name || "附件"}」${outsideNote(one)}`);
-  const text = cut(content) + outside.join("");
-  if (images.length > 0)
-    return { role, content: [{ type: "text", text: text.trim() || "请查看这些附件。" }, ...images] };
-  return text.trim() ? { role, content: text } : null;
+  const text = content.trim();
+  if (images.length > 0) {
+    return { role, content: [{ type: "text", text: cut(text) || "请查看这些附件。" }, ...images] };
+  }
+  return text ? { role, content: cut(content) } : null;
 }
