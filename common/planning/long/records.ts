@@ -110,8 +110,6 @@ export interface LongVideoRecord extends Music {
   storyBible?: StoryBible | null;
   /** What its shots say since the scene's card tells of another place. */
   place?: string;
-  /** The text of the lead's and the scene's card, by the picture that was drawn from it. */
-  drawnFrom?: Record<string, string>;
   keyframesFirst?: boolean;
   keyReady?: boolean;
   plan?: LongFilmPlan;

@@ -41,6 +41,9 @@ export function lookOnCard(prompt: string, name: string, idea: string): string {
 
 const EMPTY_SCENE =
   "场景空镜：画面里没有人物，完整交代空间结构、陈设与主光方向，真实实拍质感，没有任何文字。";
+/** Shots that are told of the place have people in them. */
+const NOBODY =
+  /(?:^|[。.，,；;])[^。.，,；;]*(?:(?:没有|不出现|无)(?:出现|任何)*(?:人物|人影|文字)|没有人|no (?:people|text))[^。.，,；;]*/gi;
 const plannedPlace = ({ scenes: [scene] }: StoryBible) =>
   [scene?.name, scene?.description].filter(Boolean).join("：");
 
@@ -53,7 +56,7 @@ export const longfilmScenePrompt = (bible: StoryBible) =>
  */
 export function placeOnCard(prompt: string, bible: StoryBible): string {
   const planned = cleanText(plannedPlace(bible));
-  const place = cleanText(prompt.replace(EMPTY_SCENE, "").replace(bible.styleBible, ""));
+  const place = cleanText(prompt.replace(EMPTY_SCENE, "").replace(bible.styleBible, "").replace(NOBODY, ""));
   return place && place !== planned
     ? `地点以场景空镜为准：${place.replace(/[。.；;]+$/, "")}。后面写到的其他地点都换成这里。`
     : "";

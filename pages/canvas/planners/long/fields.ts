@@ -11,6 +11,8 @@ declare module "../../core/types" {
     longfilmAnchor?: OfGroup;
     /** The empty scene. */
     longfilmSceneAnchor?: OfGroup;
+    /** What the picture of either shows, as the shots were told: an undo that brings an older one brings this back, too. */
+    longfilmTold?: string;
     /** One that was cut from a shot tells whose it is as that shot's prompt does. */
     longfilmVoiceAnchor?: OfGroup & {
       speaker: string;

@@ -335,6 +335,30 @@ test("the lead looks as their card says, also in what is drawn beside it", async
   }
 });
 
+test("who takes back a redrawn lead has the old look in the shots again; one that was being made is told of the new", async () => {
+  const storyBible = bibleOf({ 甲: "短发女人，米色毛衣" }, "旧书店");
+  const { canvas, run, shots, settled } = await laidFilm(speaks("甲", "甲"), {
+    storyBible,
+    keyframesFirst: true,
+  });
+  await run();
+  const card = () => canvas.state.nodes.find(({ longfilmAnchor }) => longfilmAnchor)!;
+  const looks = () => shots().map(({ prompt }) => /短发女人，(....)/.exec(prompt!)![1]);
+  // As in a project of an older version.
+  delete card().longfilmTold;
+  card().prompt = card().prompt!.replace("米色毛衣", "红色长裙");
+  for (const _ of ["typed", "moved"]) canvas.hooks.changed.run(canvas.state);
+  const seen = [looks()];
+  shots()[1].status = "generating";
+  await settled(canvas.submitGeneration(card()) as Promise<void>);
+  seen.push(looks());
+  for (const press of [canvas.undo, canvas.redo]) {
+    press();
+    seen.push(looks());
+  }
+  expect(seen).toEqual(["米色毛衣", "红色长裙", "米色毛衣", "红色长裙"].map((look) => [look, look]));
+});
+
 test("a picture that the agent draws under a card's title stands on that card, and the film says so", async () => {
   const storyBible = bibleOf({ 甲: "短发女人，米色毛衣" }, "旧书店");
   const film = await laidFilm(speaks("甲"), { storyBible, keyframesFirst: true });
@@ -391,7 +415,11 @@ test("a film plays where the card of its scene says, before its shots are made a
   expect(placesSince(length)).toEqual([undefined, "山顶", "山顶", "山顶"]);
   expect(JSON.stringify(sent.at(-1).refImages)).toContain(card.src);
 
-  move("山顶", "旧书店");
+  card.prompt = "海边，黄昏的光。\n画面里没有人物，没有任何文字。";
+  await settled(canvas.submitGeneration(card) as Promise<void>);
+  expect(shots()[0].prompt).toContain("以场景空镜为准：海边，黄昏的光。后面");
+
+  card.prompt = "旧书店";
   await settled(canvas.submitGeneration(card) as Promise<void>);
   expect(shots()[0].prompt).not.toContain("以场景空镜为准");
 });

@@ -8,7 +8,7 @@ import {
 import { stripPromptMarkers } from "../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
-import { isShotReady, isShotRunning } from "../shot-runs";
+import { isShotReady } from "../shot-runs";
 import {
   isLongFilm,
   isLongGroup,
@@ -34,8 +34,7 @@ function retell(canvas: Canvas, group: LongNode, changes: Partial<LongVideoRecor
   canvas.inStep(undefined, () => {
     Object.assign(group.longform, changes);
     for (const { video, frame } of longformFrameRows(canvas, group)) {
-      if (frame?.prompt && !isShotRunning(canvas, frame)) frame.prompt = renewed(frame.prompt, "");
-      if (isShotRunning(canvas, video)) continue;
+      if (frame?.prompt) frame.prompt = renewed(frame.prompt, "");
       const { looks = "", rawPrompt = "", structured } = video.longform;
       const [opening] = rawPrompt.trim().split("\n");
       const prompt = renewed(video.prompt ?? "", (!structured && (looks || opening)) || undefined);
@@ -47,28 +46,22 @@ function retell(canvas: Canvas, group: LongNode, changes: Partial<LongVideoRecor
   });
 }
 
-/**
- * What a card says of its picture: the text that it is to be drawn from, else that from which it was. An undo brings an
- * earlier picture back, and text that was typed since shows nowhere yet.
- */
-function wordsOf(canvas: Canvas, { longform: record }: LongNode, card: CanvasNode): string {
-  const { prompt = "", src = "" } = card;
-  if (!isShotReady(card)) return prompt;
-  const known = record.drawnFrom?.[src];
-  if (known === undefined)
-    canvas.inStep(undefined, () => {
-      record.drawnFrom = { ...record.drawnFrom, [src]: prompt };
-    });
-  return known ?? "";
+/** What the shots are to be told: what the card's picture shows, or its text from when another is ordered. */
+function shownBy(canvas: Canvas, card: CanvasNode, present: string, read: (prompt: string) => string) {
+  if (isShotReady(card) || !card.prompt?.trim()) return card.longfilmTold ?? present;
+  // Nobody noted it for the pictures of older projects.
+  if (card.longfilmTold === undefined) canvas.inStep(undefined, () => (card.longfilmTold = present));
+  return read(card.prompt);
 }
 
 function passLookOn(canvas: Canvas, group: LongNode, card: CanvasNode) {
   const { storyBible, sourceId, source } = group.longform;
   const [lead, ...others] = storyBible?.characters ?? [];
-  const words = wordsOf(canvas, group, card);
-  if (!storyBible || !lead?.appearance || !words.trim()) return;
-  const idea = longfilmAnchorIdea(stripPromptMarkers(canvas.nodeById(sourceId)?.prompt ?? ""), source);
-  const appearance = lookOnCard(words, lead.name, idea);
+  if (!storyBible || !lead?.appearance) return;
+  const idea = () => longfilmAnchorIdea(stripPromptMarkers(canvas.nodeById(sourceId)?.prompt ?? ""), source);
+  const appearance = shownBy(canvas, card, lead.appearance, (prompt) =>
+    lookOnCard(prompt, lead.name, idea()),
+  );
   if (!appearance || appearance === lead.appearance) return;
   const told = (look: string) => longfilmLooks([{ ...lead, appearance: look }], [lead.name]);
   const [before, now] = [told(lead.appearance), told(appearance)];
@@ -80,9 +73,8 @@ function passLookOn(canvas: Canvas, group: LongNode, card: CanvasNode) {
 
 function passPlaceOn(canvas: Canvas, group: LongNode, card: CanvasNode | undefined) {
   const { storyBible, place: before = "" } = group.longform;
-  const words = card ? wordsOf(canvas, group, card) : "";
-  if (!storyBible || !words.trim()) return;
-  const place = placeOnCard(words, storyBible);
+  if (!storyBible || !card) return;
+  const place = shownBy(canvas, card, before, (prompt) => placeOnCard(prompt, storyBible));
   if (place === before) return;
   retell(canvas, group, { place }, (text, planned) => {
     if (before) return text.replaceAll(before, () => place);
@@ -116,8 +108,17 @@ export function outdatedNote(canvas: Canvas, group: LongNode): string {
   return shots && `定妆参考换过了，${shots}的成片或首帧还是原来的样子：要换就先重出首帧，再重新生成这几段。`;
 }
 
+function noteShown(canvas: Canvas, card: CanvasNode) {
+  const group = canvas.nodeById(card.parentId);
+  if (!isLongGroup(group)) return;
+  const { storyBible, place = "" } = group.longform;
+  if (card.longfilmAnchor) card.longfilmTold = storyBible?.characters[0]?.appearance;
+  if (card.longfilmSceneAnchor) card.longfilmTold = place;
+}
+
 /** Typing on the card changes the document with each letter; the steps of the others stay as they are. */
 export function installLook(canvas: Canvas) {
+  canvas.hooks.resultLanded.add((node) => noteShown(canvas, node));
   canvas.hooks.changed.add(({ nodes }) => {
     for (const group of nodes.filter(isLongGroup).filter(isLongFilm)) {
       passPlaceOn(canvas, group, longfilmSceneAnchorNode(canvas, group));
