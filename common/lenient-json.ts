@@ -241,14 +241,6 @@ export const secondsIn = (text: string): number[] =>
 /** The same for a number, which may have its unit behind it or be a time; 0 for none. */
 export const numberIn = (record: Fields, ...names: string[]) => secondsIn(textIn(record, ...names))[0] ?? 0;
 
-/** A picture's or film's frame as "9:16": models also write "9：16", "1080x1920" and "竖屏". */
-export function frameOf(wish: string): string {
-  const [, width, height] = /(\d+(?:\.\d+)?)\s*[:：/x×*]\s*(\d+(?:\.\d+)?)/i.exec(wish) ?? [];
-  if (width) return `${width}:${height}`;
-  if (/竖|portrait|vertical/i.test(wish)) return "9:16";
-  return /横|landscape|horizontal/i.test(wish) ? "16:9" : wish;
-}
-
 /** An entry of a model's list; one that is a mere text is what its main field says. */
 export const entryOf = (entry: unknown, field: string): Fields =>
   typeof entry === "string" ? { [field]: entry } : fieldsOf(entry);

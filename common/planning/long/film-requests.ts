@@ -86,14 +86,15 @@ async function written(ask: Ask, system: string, lines: string[], count?: number
   const answer = async (...more: string[]) =>
     (await ask({ ...WRITER, system, message: [...lines, ...more].join("\n") })).content;
   const first = await answer();
-  const beats = parseLongfilmBeats(first, lines.join("\n"));
-  if (beats && beats.length === (count ?? beats.length)) return beats;
-  const second = await answer(NOT_JSON).catch((error) => {
+  const wish = lines.join("\n");
+  const beats = parseLongfilmBeats(first, wish);
+  if (beats) {
+    if (beats.length === (count ?? beats.length)) return beats;
     // The first is paid for, and better than none.
-    if (!beats) throw error;
-    return "";
-  });
-  const found = parseLongfilmBeats(second) ?? beats ?? parseLongfilmBeats(first);
+    const again = parseLongfilmBeats(await answer(NOT_JSON).catch(() => ""), wish);
+    return again && again.length === count ? again : beats;
+  }
+  const found = parseLongfilmBeats(await answer(NOT_JSON)) ?? parseLongfilmBeats(first);
   if (!found) throw noPlan();
   return found;
 }

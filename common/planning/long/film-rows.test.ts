@@ -225,6 +225,7 @@ test.each([
 test.each([
   ["as many as asked", [answer(3)], ["画0", "画1", "画2"]],
   ["too few, then all", [answer(2), answer(3)], ["画0", "画1", "画2"]],
+  ["too few, then fewer", [answer(2), answer(1)], ["画0", "画1"]],
   ["too few, then nothing", [answer(2), new Error("断了")], ["画0", "画1"]],
 ])("the shots of a reference video are described: %s", async (_, answers: (string | Error)[], pictures) => {
   const left = [...answers];

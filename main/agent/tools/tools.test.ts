@@ -82,11 +82,12 @@ describe("arguments", () => {
 
   it("name a frame as it was meant", () =>
     expect(
-      ["generate_image", "generate_video", "image_ai_tool"].map(
-        (name) =>
-          validateArgs(createToolRegistry().get(name)!, { prompt: "猫", ratio: "9：16 竖屏" }).args.ratio,
+      ["generate_image", "generate_video", "image_ai_tool"].flatMap((name) =>
+        ["9：16 竖屏", "1080x1920"].map(
+          (ratio) => validateArgs(createToolRegistry().get(name)!, { prompt: "猫", ratio }).args.ratio,
+        ),
       ),
-    ).toEqual(["9:16", "9:16", "9:16"]));
+    ).toEqual(Array(6).fill("9:16")));
 
   it("keep a frame that the tool has named itself", () => {
     const args = { ratio: { type: "string", enum: ["portrait"] } } as const;

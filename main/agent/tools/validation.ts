@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from "node:util";
-import { frameOf } from "../../../common/lenient-json";
+import { frameOf } from "../../../common/models/image-size";
 import { isBlank, isGiven, isRecord, listOf } from "../../../common/values";
 import { argEntries } from "../../base/tools/catalogue";
 import type { ArgSpec, ToolArgs } from "../../base/tools/record";

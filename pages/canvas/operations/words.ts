@@ -1,7 +1,6 @@
-import { frameOf } from "../../../common/lenient-json";
 import { KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { canvasVideoModelId, videoCapsOf } from "../../../common/models/catalogue-rules";
-import { closestVideoRatioFromSize } from "../../../common/models/image-size";
+import { closestVideoRatioFromSize, frameOf } from "../../../common/models/image-size";
 import { cutTo, type Fields, listOf } from "../../../common/values";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
