@@ -300,15 +300,17 @@ test("in a QQ group the member is approved, and replies beyond the platform's co
 test("a notice is sent, or its record says that it was not, also while its bot is connecting anew", async () => {
   const { manager, control, bindWeixin, sent } = await startBots();
   await bindWeixin();
+  control.botSay({ channel: "weixin", text: "/知识库" });
+  await sent(1);
   for (const path of ["/ilink/bot/getupdates", "/ilink/bot/msg"])
     control.fail({ path, status: 503, times: 0 });
+  // Ends the poll that may be under way.
   control.botSay({ channel: "weixin", text: "/知识库" });
   await expect.poll(() => manager.snapshot().weixin.runtime.state).toBe("reconnecting");
-  const before = (await sent(1)).length;
   const wish = { channels: [], autoNotifyConnected: true };
   expect(await manager.outbox.notify(wish, "早报画好了")).toEqual([]);
-  expect((await sent(before + 1)).at(-1)).toMatchObject({ text: "早报画好了" });
-  control.fail({ path: "/ilink/bot/sendmessage", status: 503 });
+  expect(control.botSent()).toContainEqual(expect.objectContaining({ text: "早报画好了" }));
+  control.fail({ path: "/ilink/bot/sendmessage", status: 503, times: 0 });
   expect(await manager.outbox.notify(wish, "早报画好了")).toEqual([expect.stringContaining("没有送达")]);
 });
 
