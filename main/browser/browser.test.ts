@@ -62,7 +62,7 @@ function agentAt(core: ReturnType<typeof createBrowserCore>, spaces: Pick<Spaces
       open: (request: OpenRequest) => core.open({ ...request, waitLoad: false }),
       sentForm: () => "",
       holdsPost: (id?: string) => hasPost(core.tabs.find(id)!),
-      holdsWriting: async () => core.tabs.getActiveTab()?.title === "草稿",
+      holdsWriting: async (id?: string) => core.tabs.find(id)?.title === "草稿",
       performAction: createActions(core, spaces),
       vision: { act, snapshot: async () => ({ ok: false }) },
     } as any,
@@ -72,7 +72,7 @@ function agentAt(core: ReturnType<typeof createBrowserCore>, spaces: Pick<Spaces
   const call = (tool: string, args: Record<string, string>, runId = "run-1") =>
     tools
       .find(({ name }) => name === `browser_${tool}`)!
-      .run(args, { unattended: runId !== "", runId, emit: log } as any);
+      .run(args, { unattended: runId.startsWith("run"), runId, emit: log } as any);
   return { at, live, call };
 }
 
@@ -247,6 +247,26 @@ test("no run, and nothing that the user opens, takes the page of another run tha
   core.switchTab("tab-3");
   await visit("three", "run-3");
   expect(tabIds()).toEqual([1, 2, 3, 4]);
+});
+
+test("the user's runs leave each other's pages alone, and a text that somebody writes in one meanwhile", async () => {
+  const { core, ...spaces } = start();
+  const { at, live, call } = agentAt(core, spaces);
+  live.add("").add("other").add("run-1");
+  await core.open({ url: "https://example.com/own", notifyRenderer: false });
+  const visit = (path: string, runId: string) => call("open", { url: `https://example.com/${path}` }, runId);
+  await visit("one", "");
+  core.tabs.getActiveTab()!.title = "草稿";
+  await visit("two", "run-1");
+  await visit("three", "");
+  await visit("four", "other");
+  await call("act", { instruction: "输入" }, "");
+  const urls = core.snapshotState().tabs.map((tab) => tab.url.slice(20));
+  expect([urls, at]).toEqual([["one", "two", "three", "four"], ["tab-3"]]);
+  for (let count = 4; count < 12; count += 1) core.tabs.createTab();
+  expect(core.snapshotState().tabs.map(({ id }) => id)).toEqual(
+    expect.arrayContaining(["tab-2", "tab-3", "tab-4"]),
+  );
 });
 
 test("a run goes on in the page before when it has closed a tab of its own", async () => {

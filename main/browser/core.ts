@@ -164,9 +164,9 @@ export function createBrowserCore({ host, channels, preferences, settings, place
     return { ...changed(), tab: listed(tab) };
   }
 
-  /** Whether the active page holds what its user is writing. */
-  async function holdsWriting() {
-    const page = tabs.getActiveTab()?.page;
+  /** Whether a page, else the active one, holds what its user is writing. */
+  async function holdsWriting(tabId?: string) {
+    const page = tabs.find(tabId)?.page;
     return page !== undefined && (await runIn(page, writesIn).catch(() => false));
   }
 

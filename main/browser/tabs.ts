@@ -144,7 +144,7 @@ export function createTabs(options: TabsOptions) {
   function makeRoom(profileId: string) {
     const closeOldest = (...choices: ((tab: Tab) => boolean)[]) => {
       const free = [...tabs.values()].filter((tab) => !tab.held);
-      const isNeeded = (tab: Tab) => Number(hasPost(tab) || tab.isWritten === true);
+      const isNeeded = (tab: Tab) => Number(hasPost(tab) || tab.isWritten || tab.isWorkedIn?.() || false);
       free.sort((one, other) => isNeeded(one) - isNeeded(other));
       const [oldest] = choices.flatMap((fits) => free.filter(fits));
       if (oldest) remove(oldest);

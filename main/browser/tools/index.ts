@@ -42,8 +42,8 @@ export function createBrowserAgentTools(
   const places = new Map<string, string>();
   /**
    * Those that nobody attends, or that have opened a tab of their own, stay there. Whoever sits at the computer may
-   * have gone to another meanwhile, and what stands there is theirs. Other runs follow the user, but not into the tab
-   * of such a run.
+   * have gone to another meanwhile, and what stands there is theirs. Other runs follow the user, but not into a tab
+   * where another run is at work.
    */
   const staying = new Set<string>();
   const tabOf = ({ runId }: ToolContext) =>
@@ -53,7 +53,7 @@ export function createBrowserAgentTools(
   function keepTo(tabId: string, { unattended, runId }: ToolContext, isNew = false) {
     places.set(runId, tabId);
     if (unattended || isNew) staying.add(runId);
-    if (staying.has(runId)) browser.workIn(tabId, () => isLive(runId));
+    browser.workIn(tabId, () => isLive(runId) && places.get(runId) === tabId);
     if (unattended && isNew) opened.add(tabId);
   }
 
@@ -64,7 +64,8 @@ export function createBrowserAgentTools(
   async function visit(url: string | undefined, wantsNew: boolean | undefined, context: ToolContext) {
     const current = tabOf(context) ?? browser.snapshotState().activeTabId;
     const isTheirs = async () =>
-      (context.unattended && !opened.has(current)) || (!tabOf(context) && browser.holdsWriting());
+      (context.unattended && !opened.has(current)) ||
+      (!staying.has(context.runId) && browser.holdsWriting(current));
     const newTab = wantsNew || (Boolean(url) && (await isTheirs()));
     const { id: tabId } = (await show(context, { url, newTab })).tab;
     // Before its page has come, or another run would take it meanwhile.

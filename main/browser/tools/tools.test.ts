@@ -21,6 +21,7 @@ function start() {
   };
   browser.open = async () => state;
   browser.isWorkedIn = () => false;
+  browser.workIn = () => undefined;
   browser.snapshotState = () => state;
   browser.listProfiles = () => ({ ...state, profiles });
   const { tools } = createBrowserAgentTools(
