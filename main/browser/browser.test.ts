@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -7,7 +7,9 @@ import { createSecretStore } from "../base/secret-store";
 import { createPreferences } from "../shell/preferences";
 import { createBrowserCore, type OpenRequest } from "./core";
 import { createLoginChecks } from "./login-checks";
+import { createLogins } from "./logins";
 import { createActions } from "./page/actions";
+import { createSocialPublisher } from "./publish";
 import { createSpaces, type Spaces } from "./spaces";
 import { hasPost } from "./tabs";
 import { createBrowserAgentTools } from "./tools";
@@ -39,6 +41,7 @@ function start(stored?: object) {
     channels: { send: log },
     preferences,
     settings,
+    places: { mediaDir: dir },
     log,
   } as any);
   const clock = { now: 0 };
@@ -267,6 +270,26 @@ test("the user's runs leave each other's pages alone, and a text that somebody w
   expect(core.snapshotState().tabs.map(({ id }) => id)).toEqual(
     expect.arrayContaining(["tab-2", "tab-3", "tab-4"]),
   );
+});
+
+test("a sign-in and a post open in the account that they are for, also when another is shown meanwhile", async () => {
+  const { core, checks, createProfile } = start();
+  const own = core.tabs.createTab();
+  const { profile } = createProfile({ name: "小号" }) as { profile: { id: string } };
+  const film = join(dir, "film.mp4");
+  writeFileSync(film, "film");
+  const post = { platform: "douyin", profileId: profile.id, title: "雨", files: [film] };
+  const publisher = createSocialPublisher({ core } as any);
+  const logins = createLogins(core, checks, () => true);
+  for (const open of [() => logins.openPlatformLogin(post), () => publisher.publishPost(post)]) {
+    const shown = core.tabs.createTab("", { profileId: profile.id });
+    // A run goes on elsewhere while the page is asked what its user writes there.
+    const evaluate = vi.fn(async () => false).mockImplementationOnce(async () => core.switchTab(own.id).ok);
+    shown.page = { evaluate } as any;
+    void open();
+    await vi.waitFor(() => expect(core.snapshotState().activeUrl).toContain("douyin"));
+    expect(core.snapshotState().activeProfileId).toBe(profile.id);
+  }
 });
 
 test("a run goes on in the page before when it has closed a tab of its own", async () => {

@@ -15,7 +15,7 @@ const LAST_LOOK = 650;
 
 /** Opens a platform's login page: in the pane, or in a window that stays on the platform's own pages. */
 export function createLogins(core: BrowserCore, checks: LoginChecks, hasWindow: () => boolean) {
-  const { sessions, profiles, platforms, sheet } = core;
+  const { sessions, profiles, platforms, sheet, tabs } = core;
 
   async function noteStatus(page: WebPage, profileId: string, platform: Platform) {
     const { url, loading } = page.state;
@@ -73,8 +73,10 @@ export function createLogins(core: BrowserCore, checks: LoginChecks, hasWindow: 
       await openPlatformLoginWindow(opened);
       return opened;
     }
+    const newTab = await core.holdsWriting(tabs.getActiveTab(profile.id)?.id);
+    // Only now: somebody may have gone to another space meanwhile.
     profiles.activate(profile);
-    return { ...opened, state: await core.open({ url, newTab: await core.holdsWriting(), waitLoad: true }) };
+    return { ...opened, state: await core.open({ url, newTab, waitLoad: true }) };
   }
 
   return { openPlatformLogin: refusing(openPlatformLogin) };

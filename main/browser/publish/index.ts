@@ -31,11 +31,13 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
     url: string,
     profile: BrowserProfile,
     unseen: boolean,
-    newTab?: boolean,
+    wantsNew?: boolean,
   ): Promise<Tab> {
     if (unseen) return tabs.createTab(url, { profileId: profile.id, behind: true });
+    const newTab = wantsNew || (await core.holdsWriting(tabs.getActiveTab(profile.id)?.id));
+    // Only now: somebody may have gone to another space meanwhile.
     profiles.activate(profile);
-    return core.bringUp({ url, newTab: newTab || (await core.holdsWriting()) });
+    return core.bringUp({ url, newTab });
   }
 
   async function publish(
