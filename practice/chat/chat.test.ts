@@ -143,6 +143,7 @@ test.each([
     { tool: "generate_image", args: { reference_node_ids: ["cat"] } },
   ],
   ["把这张照片的背景换成雪山", { tool: "generate_image" }],
+  ["再来一张海边的图，16:9，4 秒看懂", { tool: "generate_image" }],
 ])("of a long film 「%s」 changes just that", async (wish, step) => {
   const nodes = Object.entries({
     lead: "定妆参考",

@@ -12,7 +12,10 @@ const CHANGES =
 
 /** Undefined when the wish is not for a film that a planner has laid. */
 export function plannedFilmChange(system: string, wish: string, turns: Turn[]): object | undefined {
-  if (!CHANGES.test(wish) || /[?？]\s*$|^(?:请|帮我)?(?:生成|画|写|做)|照片|海报|封面/.test(wish))
+  if (
+    !CHANGES.test(wish) ||
+    /[?？]\s*$|^(?:请|帮我)?(?:生成|画|写|做)|(?:生成|[画写做拍来])一[条部个张幅支]|照片|海报|封面/.test(wish)
+  )
     return undefined;
   if (/group「(?:长(?:片|视频) · |《)|「分镜剧本 · 《/.test(system)) return longFilmChange(wish, turns);
   return system.includes("group「视频复刻 · ") ? workbenchChange(wish, turns) : undefined;
