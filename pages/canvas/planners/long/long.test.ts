@@ -349,8 +349,11 @@ test("who takes back a redrawn lead has the old look in the shots again; one tha
   card().prompt = card().prompt!.replace("米色毛衣", "红色长裙");
   for (const _ of ["typed", "moved"]) canvas.hooks.changed.run(canvas.state);
   const seen = [looks()];
-  shots()[1].status = "generating";
+  // Its order has left with the old picture.
+  shots()[1].status = "queued";
   await settled(canvas.submitGeneration(card()) as Promise<void>);
+  canvas.hooks.changed.run(canvas.state);
+  expect(shots()[1].longform.leadSrc).toBe(shots()[0].longform.leadSrc);
   seen.push(looks());
   for (const press of [canvas.undo, canvas.redo]) {
     press();
@@ -378,6 +381,14 @@ test("a picture that the agent draws under a card's title stands on that card, a
     }) as any;
   expect(draw("红色").node_id).toBe(card.id);
   expect([card.status, shots()[0].prompt]).toEqual(["ready", expect.stringContaining("短发女人，红色毛衣")]);
+  const { id } = shots()[0];
+  for (const news of [
+    { status: "generating", awaitingTask: true },
+    { status: "queued", remoteTaskId: "t2", awaitingTask: false },
+    { status: "ready" },
+  ])
+    canvas.applyTool("canvas_patch_node", { id, ...news });
+  expect(shots()[0].longform.leadSrc).toBe(card.src);
 
   canvas.undo();
   expect([canvas.nodeById(card.id)!.prompt, shots()[0].prompt]).toEqual(

@@ -82,12 +82,16 @@ function passPlaceOn(canvas: Canvas, group: LongNode, card: CanvasNode | undefin
   });
 }
 
+/** Until the gateway has taken it; there it may be queued, too. */
+const isToBeSent = ({ status, awaitingTask, remoteTaskId }: CanvasNode) =>
+  (status === "queued" || awaitingTask) && !remoteTaskId;
+
 /** What is ordered now is drawn from the picture that is there now. */
 function noteLead(canvas: Canvas, group: LongNode, { src }: CanvasNode) {
   for (const { video, frame } of longformFrameRows(canvas, group)) {
     if (!usesLead(video)) continue;
-    if (video.status === "queued") video.longform.leadSrc = src;
-    if (frame?.longfilmFrame && frame.status === "queued") frame.longfilmFrame.leadSrc = src;
+    if (isToBeSent(video)) video.longform.leadSrc = src;
+    if (frame?.longfilmFrame && isToBeSent(frame)) frame.longfilmFrame.leadSrc = src;
   }
 }
 
