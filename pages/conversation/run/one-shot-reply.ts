@@ -25,7 +25,11 @@ function envelopeOf(text: string): Fields {
   const bare = withoutFence(text);
   const whole = parseLeniently(bare);
   if (whole !== undefined) return fieldsOf(whole);
-  const objects = objectsIn(text).map(({ value }) => fieldsOf(value));
+  const code = [...text.matchAll(/```[\s\S]*?```/g)].filter(([block]) => !beginsObject(withoutFence(block)));
+  const isCode = (at: number) => code.some(({ 0: block, index }) => at > index && at < index + block.length);
+  const objects = objectsIn(text)
+    .filter(({ start }) => !isCode(start))
+    .map(({ value }) => fieldsOf(value));
   const broken = beginsObject(bare) && partialReply(bare);
   return objects.find((found) => found.reply || actionsOf(found)) ?? (broken ? { reply: `${broken}…` } : {});
 }

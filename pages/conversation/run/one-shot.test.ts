@@ -22,6 +22,7 @@ test("what is no envelope is the reply itself", () => {
     '[{"reply": "甲"}, {"reply": "乙"}]',
     '接口返回 {"message": "ok"}，说明成功了。',
     '配置：\n```json\n{"message": "你好"}\n```\n放进设置即可。',
+    "这样自动回复：\n```js\nserve((call) => call.json({ reply: '收到' }));\n```\n保存后重启。",
   ];
   for (const raw of ["[1, 2]", "42", "先 {这样} 再那样", '{"a": 1}', ...quoted]) {
     expect(parseCanvasChatResponse(raw, "")).toEqual({ reply: raw, actions: [] });
