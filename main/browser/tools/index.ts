@@ -29,8 +29,8 @@ const inGroup = (tool: ToolDefinition, otherwise: string): ToolDefinition => ({
   run: (args, context) =>
     tool
       .run(args, context)
-      .then(withoutOwnSecrets)
-      .catch((error) => refusal(reasonOf(error) || otherwise)),
+      .catch((error) => refusal(reasonOf(error) || otherwise))
+      .then(withoutOwnSecrets),
 });
 
 export function createBrowserAgentTools(

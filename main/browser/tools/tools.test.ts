@@ -95,6 +95,9 @@ test("a key of ours that a page shows does not reach the model that reads the pa
     ok: true,
     data: { extracted: { textPreview: "我的密钥 [REDACTED]，余额 3 元" } },
   });
+  browser.vision.query = () => Promise.reject(new Error(`网页上只有 ${key}`));
+  const refused = await toolOf("browser_query").run({ demand: "余额" }, { emit: () => undefined } as any);
+  expect(refused).toMatchObject({ ok: false, error: "网页上只有 [REDACTED]" });
 });
 
 test("a press that pays, and a reload that sends a form again, ask each time, and never happen with nobody there", async () => {
