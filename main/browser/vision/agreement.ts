@@ -50,6 +50,6 @@ export const checkSubmitting =
     await ready();
     const now = await look();
     if (withoutTime(now.button) !== withoutTime(press.button) || now.site !== press.site) {
-      throw new Error(`等待确认的时候网页变了，没有按下「${button}」`);
+      throw new Error(`按下之前网页变了，没有按下「${button}」`);
     }
   };
