@@ -96,7 +96,6 @@ async function landImages(
   };
   const place = (node: CanvasNode) => {
     showResult(canvas, node, { src: picture.mediaUrl, mediaKind: "image", title: picture.name, credits });
-    canvas.syncLongfilmFrameRefsOf(node);
     if (isTransparent !== undefined)
       setFields(node, { transparent: isTransparent, expectTransparent: false });
     handoffDerivedResult(canvas, node);

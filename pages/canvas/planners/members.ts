@@ -9,7 +9,6 @@ declare module "../core/canvas" {
     openLongformDuration(node: CanvasNode): unknown;
     /** Frees a shot from the length that its plan gave it. */
     unlockLongformSegment(node: CanvasNode): boolean;
-    syncLongfilmFrameRefsOf(node: CanvasNode): unknown;
 
     syncPlevikShotDraft(group: CanvasNode, shot: CanvasNode): unknown;
     /** The signature of what the user would review now. */

@@ -1,6 +1,6 @@
 import { spokenLength } from "../../../../common/prompts/structured-prompt";
 import { longformClock } from "../../../../common/seconds";
-import { type Canvas, extend } from "../../core/canvas";
+import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { isShotReady } from "../shot-runs";
 import { frameTitle, isLongFilm, isLongGroup, isLongShot, longformFrameRows } from "./group";
@@ -47,16 +47,13 @@ function ownTitle(node: CanvasNode, group: CanvasNode | undefined): string | und
 }
 
 export function installFrames(canvas: Canvas) {
-  extend(canvas, {
-    syncLongfilmFrameRefsOf({ longfilmFrame, parentId }) {
-      const group = longfilmFrame && (canvas.nodeById(longfilmFrame.groupId) ?? canvas.nodeById(parentId));
-      return isLongGroup(group) ? syncLongfilmFrameRefs(canvas, group) : 0;
-    },
-  });
   canvas.hooks.resultLanded.add((node) => {
     node.title = ownTitle(node, canvas.nodeById(node.parentId)) ?? node.title;
     const copies = canvas.state.nodes.filter(isLongShot).flatMap(({ references }) => references ?? []);
     for (const copy of copies) if (copy.id === copyId(node) && node.src) copy.src = node.src;
+    const { longfilmFrame, parentId } = node;
+    const group = longfilmFrame && (canvas.nodeById(longfilmFrame.groupId) ?? canvas.nodeById(parentId));
+    if (isLongGroup(group)) syncLongfilmFrameRefs(canvas, group);
   });
   canvas.hooks.opening.add((nodes) => {
     const family = { groupChildren: (id: string) => nodes.filter(({ parentId }) => parentId === id) };

@@ -395,6 +395,14 @@ test("a picture that the agent draws under a card's title stands on that card, a
     Array(2).fill(expect.stringContaining("米色毛衣")),
   );
 
+  const [{ id: shot }, frame] = [shots()[0], film.frames()[0]];
+  // As the batch of first frames lays it.
+  const copy = { id: `lf-frame-${frame.id}`, kind: "image", name: frame.title, src: frame.src };
+  canvas.nodeById(shot)!.references = [copy as any];
+  const src = "kelvo-media://media/frame-new.png";
+  canvas.applyTool("canvas_write_node", { kind: "image", title: frame.title, src });
+  expect(canvas.nodeById(shot)!.references).toMatchObject([{ src }]);
+
   // Of two films only a reference tells which is meant.
   const other = canvas.addNode("video", { prompt: "另一条" })!;
   await lay(speaks("甲"), { storyBible, keyframesFirst: true, node: other });
