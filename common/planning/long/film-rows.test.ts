@@ -81,10 +81,12 @@ test.each(["无", "（无台词）", "N/A", "None", "null", false, "—"])(
     const shots = [
       { prompt: "画", line: nothing, firstFramePrompt: nothing, sfx: nothing, characters: [nothing] },
       { prompt: "面", line: "没有人来。" },
+      { prompt: "面", line: "听我说：" },
     ];
     expect(parseDirectorPlanJson(JSON.stringify({ shots }))?.shots).toMatchObject([
       { line: "", firstFramePrompt: "", sfx: "", characters: [] },
       { line: "没有人来。" },
+      { line: "听我说：" },
     ]);
   },
 );

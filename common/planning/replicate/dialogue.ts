@@ -18,7 +18,7 @@ const linesOf = (dialogue: string | undefined) =>
 
 /** A model's line; empty when it only says that nobody speaks, which an actor would else say aloud. */
 export const spokenLine = (line: string) =>
-  unlessNothing(line.replace(/^\s*[^:：]{1,14}[:：]/, "")) ? line : "";
+  unlessNothing(line.replace(/^\s*[^:：]{1,14}[:：](?=\s*\S)/, "")) ? line : "";
 
 export function parseDialogueSpeakers(dialogue: string | undefined): DialogueSpeakers {
   const lines = linesOf(dialogue);
