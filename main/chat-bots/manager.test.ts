@@ -5,6 +5,15 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import type { ConfirmRequest, GeneratedMedia } from "../../common/records/agent";
 import { startBots, summary } from "./bots.fixture";
 
+/** Until the test ends, or lets all of them through again, these requests find nobody to connect to. */
+function cutOff(isMeant: (url: string) => boolean, code = "ENOTFOUND") {
+  const send = fetch;
+  vi.stubGlobal("fetch", (url: string, init: RequestInit) =>
+    isMeant(url) ? Promise.reject(new TypeError("fetch failed", { cause: { code } })) : send(url, init),
+  );
+  onTestFinished(() => void vi.unstubAllGlobals());
+}
+
 const PNG = Buffer.from("89504e470d0a1a0a0000000d49484452000000010000000108060000001f15c489", "hex");
 
 test("no secret stands in the clear on the disk or reaches a page", async () => {
@@ -180,15 +189,14 @@ test.each([
   await (channel === "weixin" ? bindWeixin() : connectQq());
   await approve(channel, "anna");
   let tries = 0;
-  const send = fetch;
-  vi.stubGlobal("fetch", (url: string, init: RequestInit) => {
-    if (!address.test(url) || whileBusy.mock.calls.length === 6) return send(url, init);
-    tries += 1;
-    return Promise.reject(new TypeError("fetch failed", { cause: { code } }));
-  });
+  cutOff((url) => {
+    const isCutOff = address.test(url) && whileBusy.mock.calls.length !== 6;
+    if (isCutOff) tries += 1;
+    return isCutOff;
+  }, code);
   // The token that the bot has by now is over.
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 3 * 3_600_000 });
-  onTestFinished(() => void vi.useRealTimers().unstubAllGlobals());
+  onTestFinished(() => void vi.useRealTimers());
   control.botSay({ channel, from: "anna", text: "画一只猫", id: "7" });
   const context = channel === "weixin" ? "practice-context-anna" : "7";
   expect(await sent(1)).toMatchObject([{ text: "好了", context }]);
@@ -199,13 +207,7 @@ test.each([
 test("a reply that still waits for its platform when the program ends is sent at the next start", async () => {
   const { control, runTask, bindWeixin, sent, whileBusy, restart } = await startBots();
   await bindWeixin();
-  const send = fetch;
-  vi.stubGlobal("fetch", (url: string, init: RequestInit) =>
-    /sendmessage/.test(url)
-      ? Promise.reject(new TypeError("fetch failed", { cause: { code: "ENOTFOUND" } }))
-      : send(url, init),
-  );
-  onTestFinished(() => void vi.unstubAllGlobals());
+  cutOff((url) => /sendmessage/.test(url));
   whileBusy.mockReturnValueOnce(new Promise(() => undefined));
   control.botSay({ channel: "weixin", text: "画一只猫" });
   await expect.poll(() => whileBusy.mock.calls.length).toBe(1);
@@ -219,13 +221,7 @@ test.each([false, true])(
   async (restarts) => {
     const { manager, bindWeixin, sent, settled, whileBusy, restart } = await startBots();
     await bindWeixin();
-    const send = fetch;
-    vi.stubGlobal("fetch", (url: string, init: RequestInit) =>
-      /sendmessage/.test(url)
-        ? Promise.reject(new TypeError("fetch failed", { cause: { code: "ENOTFOUND" } }))
-        : send(url, init),
-    );
-    onTestFinished(() => void vi.unstubAllGlobals());
+    cutOff((url) => /sendmessage/.test(url));
     whileBusy.mockImplementationOnce(() => (restarts ? new Promise(() => undefined) : vi.unstubAllGlobals()));
     const wish = { channels: [], autoNotifyConnected: true };
     expect(await manager.outbox.notify(wish, "早报失败")).toEqual([expect.stringContaining("连上后补发")]);
@@ -240,13 +236,8 @@ test("a long reply goes on where its connection was lost", async () => {
   const { control, runTask, bindWeixin, sent, settled } = await startBots();
   await bindWeixin();
   runTask.mockResolvedValueOnce(summary({ reply: `${"一".repeat(3800)}二` }));
-  const send = fetch;
   let tries = 0;
-  vi.stubGlobal("fetch", (url: string, init: RequestInit) => {
-    if (!/sendmessage/.test(url) || ++tries !== 2) return send(url, init);
-    return Promise.reject(new TypeError("fetch failed", { cause: { code: "ENOTFOUND" } }));
-  });
-  onTestFinished(() => void vi.unstubAllGlobals());
+  cutOff((url) => /sendmessage/.test(url) && ++tries === 2);
   control.botSay({ channel: "weixin", text: "写一篇" });
   await settled();
   expect((await sent(2)).map(({ text }) => text?.[0])).toEqual(["一", "二"]);
