@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { classifyVideoRefMeta, extractSubjectActorAlias, parseSubjectDefinitionsMap } from "./subject-map";
+import { roleByTitle } from "./subject-words";
 
 test("subjects find their pictures by token, number, title, or their own number", () => {
   const slots = new Map([["a b", 3]]);
@@ -33,8 +34,31 @@ test("subjects find their pictures by token, number, title, or their own number"
   expect(map.actorBySubject.get(1)).toBe("林晚");
 });
 
+test("who is named within another's longer name does not get their picture", () => {
+  const pictures = ["老板娘.png", "老板.png"].map((title, at) => ({ img: { title }, slot: at + 1 }));
+  const lines = "<Subject 1>: 老板，西装\n<Subject 2>: 老板娘，红裙";
+  expect([...parseSubjectDefinitionsMap(lines, undefined, pictures).bySubject]).toEqual([
+    [1, 2],
+    [2, 1],
+  ]);
+});
+
+test.each([
+  ["老板老周", "character"],
+  ["产品经理阿杰", "character"],
+  ["环境工程师小美", "character"],
+  ["Product manager Kevin", "character"],
+  ["产品体验官阿远", "character"],
+  ["产品经理阿杰的产品图", "product"],
+  ["阿远的水杯产品图", "product"],
+  ["阿远家的客厅场景", "scene"],
+  ["白底净图", "product"],
+  ["咖啡馆环境", "scene"],
+])("a picture titled %s gives a film a %s", (title, role) => expect(roleByTitle(title, ["阿远"])).toBe(role));
+
 test.each([
   ["<Subject 1> (主角): 林晚，28岁", "林晚"],
+  ["<Subject 1>: 产品经理小林，28岁", "产品经理小林"],
   ["<Subject 2>: 产品锚点，纸巾", ""],
   ["<Subject 3>: 阿", ""],
 ])("the actor of %s is %j", (line, alias) => expect(extractSubjectActorAlias(line)).toBe(alias));
@@ -43,6 +67,7 @@ test.each([
   ["产品_白底", "isProd"],
   ["产品主角合影", "isChar"],
   ["客厅", "isScene"],
+  ["环境工程师 角色", "isChar"],
   ["A类 开场", "isOpeningPurePlotKf"],
   ["Shot 1 开场 坐姿", "isLateProductKf"],
   ["切镜 4", "isLateProductKf"],

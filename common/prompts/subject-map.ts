@@ -1,3 +1,4 @@
+import { findNames } from "../names-in-text";
 import { promptMarkers } from "./prompt-tokens";
 import * as words from "./subject-words";
 
@@ -30,7 +31,7 @@ const SOURCE = /^(?:来自|from)\s*@?(?:<ref:[^<>]*>|图\d+)\s*的?\s*[,，:：]
 const ROLE_LABEL =
   /^(?:Protagonist|Antagonist|Supporting character|Character white[- ]backdrop portrait|Character|(?:角色白底|角色|人物)[_-]?)\s*/i;
 
-const isSceneSubjectText = (text: string) => words.SCENE.test(text);
+const isSceneSubjectText = (text: string) => words.SCENE.test(words.withoutProfessions(text));
 
 export const cleanSubjectRoleDesc = (text: string): string =>
   text
@@ -47,12 +48,14 @@ export function extractSubjectActorAlias(line: string): string {
   const definition = line.trim().replace(/^<Subject\s*\d+>\s*(?:[(（][^)）]*[)）])?\s*[:：]?\s*/i, "");
   const [head = ""] = cleanSubjectRoleDesc(definition).split(/[，,。；;：:\n（(]/);
   const name = head.trim();
-  return name.length < 2 || name.length > 24 || words.NOT_A_NAME.test(name) ? "" : name;
+  return name.length < 2 || name.length > 24 || words.NOT_A_NAME.test(words.withoutProfessions(name))
+    ? ""
+    : name;
 }
 
 function kindOf(written: string, head: string, subject: number): SubjectKind {
   // A person's line may well say that the picture's background is of no use.
-  const line = written.replace(/不(?:提供|包含)[^，,。；;]*/g, "");
+  const line = words.withoutProfessions(written).replace(/不(?:提供|包含)[^，,。；;]*/g, "");
   if (words.KEYFRAME_LINE.test(line)) return "keyframe";
   if (isSceneSubjectText(line) && !words.PERSON_IN_SCENE.test(head + line.slice(0, 32))) return "scene";
   const isProduct = words.PRODUCT_LINE.test(line) || (subject === 4 && !words.PERSON_LINE.test(line));
@@ -60,16 +63,14 @@ function kindOf(written: string, head: string, subject: number): SubjectKind {
 }
 
 /** Whether a picture's title speaks of the subject that a line defines. */
-function fits(title: string, { line, kind }: { line: string; kind: SubjectKind }): boolean {
+function fits(title: string, { line, kind }: { line: string; kind: SubjectKind }, people: string[]): boolean {
   switch (kind) {
-    case "character": {
-      const alias = extractSubjectActorAlias(line);
-      return alias !== "" && title.includes(alias);
-    }
+    case "character":
+      return findNames(title, [extractSubjectActorAlias(line)], people).length > 0;
     case "scene":
       return isSceneSubjectText(title) || line.includes(title.replace(/^场景[_\s·-]*/, ""));
     case "product":
-      return words.FITS_PRODUCT.test(title);
+      return words.FITS_PRODUCT.test(words.withoutProfessions(title));
     case "keyframe":
       return words.FITS_KEYFRAME.test(title);
   }
@@ -115,8 +116,10 @@ export function parseSubjectDefinitionsMap(
     return { line, subject, kind, slot };
   });
 
+  const people = [...map.actorBySubject.values()];
   for (const row of rows) {
-    const free = () => pictures.find(({ img, slot }) => !claimed.has(slot) && fits(titleOf(img), row));
+    const free = () =>
+      pictures.find(({ img, slot }) => !claimed.has(slot) && fits(titleOf(img), row, people));
     const own = () =>
       exists(row.subject) && !(pictures.length > 0 && claimed.has(row.subject)) ? row.subject : 0;
     const slot = row.slot || free()?.slot || own();
@@ -131,8 +134,8 @@ export function parseSubjectDefinitionsMap(
 /** The actor whom a picture shows, by its title or by the subject of its slot; empty when there is none. */
 function extractImageActorAlias(picture: Picture, slot: number, map?: SubjectMap): string {
   const title = titleOf(picture).trim();
-  if (words.NO_ACTOR_TITLE.test(title) || (isSceneSubjectText(title) && !words.PERSON_TITLE.test(title)))
-    return "";
+  const isThing = words.NO_ACTOR_TITLE.test(words.withoutProfessions(title));
+  if (isThing || (isSceneSubjectText(title) && !words.PERSON_TITLE.test(title))) return "";
   const named = /(?:角色白底|角色|主角|配角|人物)[_·:\s-]+([^\s_·:(（-]{2,6})/.exec(title)?.[1];
   if (named && !/全部分镜|参考图/.test(named)) return named;
   if (!map) return "";

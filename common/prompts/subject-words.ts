@@ -1,6 +1,13 @@
+import { standsAlone } from "../names-in-text";
+
 /** The words by which a picture, or the line that defines a subject, tells what it shows. */
 
 const any = (chinese: string[], latin: string[] = []) => new RegExp([...chinese, ...latin].join("|"), "i");
+
+const PROFESSION =
+  /(?:产品|商品|场景|空镜|环境|背景|道具|实物|product|environment|scene)(?=\s*(?:经理|总监|主管|专员|助理|设计师|工程师|师|manager|designer))/gi;
+/** 产品经理 is a person. What is left of the title speaks of no thing. */
+export const withoutProfessions = (text: string) => text.replace(PROFESSION, "");
 
 const ROLES = ["主角", "配角", "对手"];
 const ENGLISH_ROLES = ["protagonist", "antagonist"];
@@ -91,6 +98,14 @@ export const PRODUCT_TITLE = any([
 export const CHARACTER_TITLE = any(["角色", "人物", ...ROLES]);
 export const FITS_PRODUCT = any(["产品", "商品", "白底净图", "实物"]);
 export const FITS_KEYFRAME = any(["切镜", "关键帧", "冲突", "实测", "反转"], ["Shot"]);
+
+/** What a picture gives to a film with these people. */
+export function roleByTitle(title: string, people: string[]): "product" | "scene" | "character" {
+  const shown = withoutProfessions(title);
+  if (people.some((name) => standsAlone(title, name))) return "character";
+  if (FITS_PRODUCT.test(shown)) return "product";
+  return /场景|空镜|环境/.test(shown) ? "scene" : "character";
+}
 
 /** A keyframe from the middle or the end, where the product is shown. */
 export const LATE = any(

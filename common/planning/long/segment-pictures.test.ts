@@ -84,6 +84,38 @@ test("the one named last speaks, and gets the voice on their line once", () => {
   ]).toEqual([bound, SPOKEN]);
 });
 
+/** A segment with these people, and who gets the voices that it lends, with their lines. */
+function voicesOf(people: string[], told: string) {
+  const defined = people.map((name, at) => `<Subject ${at + 1}>：${name}，来自店里`).join("\n");
+  const prompt = `subject_definitions:\n${defined}\n\ndetailed_description: [Shot 1] ${told}`;
+  const roles = extractVoiceLockRolesFromPrompt(prompt, []);
+  const voices = roles.map((role, at) => ({ ...role, audioId: `v${at}` }));
+  const bound = bindLockedVoicesToPrompt(prompt, voices, 7500);
+  const lines = [...bound.matchAll(/<Subject \d+>：([^，]+)，.*@<ref:v(\d)>/g)];
+  return lines.map(([, name, at]) => `${name} ${roles[Number(at)].lineHint}`).sort();
+}
+
+test.each([
+  ["老板娘", "老板"],
+  ["老板", "老板娘"],
+  ["小美", "小美妈妈"],
+  ["阿珍", "老周"],
+  ["产品经理小林", "小林"],
+  ["场景设计师阿杰", "老周"],
+])("%s and %s keep their own voices", (one, other) => {
+  const told = `${one}推门进来说：“今天谁来收账？” ${other}抬头回答说：“我来收，你歇着。”`;
+  const own = [`${one} 今天谁来收账？`, `${other} 我来收，你歇着。`].sort();
+  expect(voicesOf([one, other], told)).toEqual(own);
+  expect(voicesOf([other, one], told)).toEqual(own);
+});
+
+test("a voice stays off the line of somebody whose name holds its speaker's, or who is told by them", () => {
+  const bind = (definitions: string) =>
+    bindLockedVoicesToPrompt(`subject_definitions:\n${definitions}`, [{ audioId: "v", name: "老板" }], 7500);
+  expect(bind("<Subject 1>：老板娘，红裙")).not.toContain("v>");
+  expect(bind("<Subject 1>：老板娘，老板的妻子\n<Subject 2>：老板，灰西装")).toMatch(/灰西装.*v>$/);
+});
+
 test.each([
   ["[Shot 1] 老人说「来了」 老人又说道：「坐吧」 女孩问「去哪」", ["来了", "去哪"]],
   ["[Shot 1] At 00:08.000, 「来了」 「坐吧」", ["来了", "坐吧"]],

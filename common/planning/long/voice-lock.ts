@@ -1,6 +1,9 @@
+import { findNames } from "../../names-in-text";
 import { lastTagNumber, REFERENCE_FIELDS } from "../../prompts/prompt-format";
 import { promptMarker } from "../../prompts/prompt-tokens";
 import { hasField } from "../../prompts/structured-prompt";
+import { extractSubjectActorAlias } from "../../prompts/subject-map";
+import { withoutProfessions } from "../../prompts/subject-words";
 import { cleanText, trimmedText } from "../../values";
 
 /* Writes voice samples into a prompt that exists, so that people sound the same from segment to segment. */
@@ -42,22 +45,28 @@ export function withEntries(
   );
 }
 
+/** Where a speaker is defined: in the line of their picture, else in the one that names them before anybody else. */
+export function speakerLine(
+  lines: string[],
+  { names, refNodeId }: { names: string[]; refNodeId?: string },
+  isThing: (line: string) => boolean,
+): number {
+  const isPerson = (line: string) => /^\s*<Subject\s*\d+>/i.test(line) && !isThing(withoutProfessions(line));
+  const signs = refNodeId ? [`@<ref:${refNodeId}>`, promptMarker(refNodeId)] : [];
+  const pictured = lines.findIndex((line) => isPerson(line) && signs.some((sign) => line.includes(sign)));
+  if (pictured >= 0) return pictured;
+
+  const others = lines.map(extractSubjectActorAlias).filter((name) => !names.includes(name));
+  const isNamed = (line: string) => isPerson(line) && findNames(line, names, others).length > 0;
+  const isFirst = (line: string) => names.includes(findNames(line, [...names, ...others])[0]?.name);
+  const own = lines.findIndex((line) => isNamed(line) && isFirst(line));
+  return own >= 0 ? own : lines.findIndex(isNamed);
+}
+
 function withSpeakerNote(lines: string[], entry: VoiceLockEntry, name: string, tag: string): string[] {
-  const picture = trimmedText(entry.refNodeId);
-  const signs = [
-    name,
-    trimmedText(entry.rawAlias),
-    ...(picture ? [`@<ref:${picture}>`, promptMarker(picture)] : []),
-  ];
-  const speaker = lines.findIndex(
-    (line) =>
-      /^\s*<Subject\s*\d+>/i.test(line) &&
-      !NOBODY.test(line) &&
-      signs.some((sign) => sign && line.includes(sign)),
-  );
-  return lines.map((line, at) =>
-    at === speaker ? `${line.replace(/[;；.\s]+$/, "")}；对白音色参考 ${tag}` : line,
-  );
+  const speaker = { names: [name, trimmedText(entry.rawAlias)], refNodeId: trimmedText(entry.refNodeId) };
+  const at = speakerLine(lines, speaker, (line) => NOBODY.test(line));
+  return at < 0 ? lines : lines.with(at, `${lines[at].replace(/[;；.\s]+$/, "")}；对白音色参考 ${tag}`);
 }
 
 function intoFields(prompt: string, voices: Voice[]): string {

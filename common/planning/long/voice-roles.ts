@@ -1,10 +1,12 @@
+import { findNames } from "../../names-in-text";
 import { lastTagNumber } from "../../prompts/prompt-format";
 import { promptMarker, promptMarkers } from "../../prompts/prompt-tokens";
 import { quotedSpeech, taggedSpeech } from "../../prompts/speech";
 import { extractStructuredSections } from "../../prompts/structured-prompt";
 import { cleanSubjectRoleDesc } from "../../prompts/subject-map";
+import { withoutProfessions } from "../../prompts/subject-words";
 import { linesOf, shotChunks } from "./shot-reading";
-import { withEntries } from "./voice-lock";
+import { speakerLine, withEntries } from "./voice-lock";
 
 /* Who speaks in a structured prompt, and how a voice that was cut from a finished shot is written into one. */
 
@@ -56,7 +58,8 @@ function peopleOf(definitions: string | undefined, nodes: Titled[]) {
     if (!told) return [];
     const cleaned = cleanSubjectRoleDesc(told);
     // What it is stands behind the picture that it comes from.
-    if (A_THING.test(told) || A_THING.test(cleaned) || NO_PERSON.test(told)) return [];
+    const [whole, shown] = [told, cleaned].map(withoutProfessions);
+    if (A_THING.test(whole) || A_THING.test(shown) || NO_PERSON.test(whole)) return [];
     const refNodeId = promptMarkers(told)[0]?.refId;
     const alias = cleaned.split(/[（(,，；;：:]/)[0].trim();
     const rawAlias = GENERIC.test(alias) ? undefined : alias;
@@ -69,9 +72,15 @@ function peopleOf(definitions: string | undefined, nodes: Titled[]) {
 
 /** Whoever was named last before a line speaks it. */
 function speakerBefore(text: string, people: ReturnType<typeof peopleOf>): Speaker | undefined {
-  const mentions = people.map(({ subject, speaker: { name, rawAlias = name } }) => {
+  const namesOf = ({ name, rawAlias = name }: Speaker) => [name, rawAlias];
+  const named = findNames(
+    text,
+    people.flatMap(({ speaker }) => namesOf(speaker)),
+  );
+  const mentions = people.map(({ subject, speaker }) => {
     const tags = [...text.matchAll(new RegExp(`<Subject\\s*${subject}>`, "gi"))].map(({ index }) => index);
-    return Math.max(...tags, text.lastIndexOf(name), text.lastIndexOf(rawAlias));
+    const own = named.filter(({ name }) => namesOf(speaker).includes(name)).map(({ at }) => at);
+    return Math.max(-1, ...tags, ...own);
   });
   const last = Math.max(-1, ...mentions);
   if (last >= 0) return people[mentions.lastIndexOf(last)].speaker;
@@ -142,15 +151,7 @@ export function bindLockedVoicesToPrompt(prompt: string, voices: LockedVoice[], 
     for (const { audioId, name, rawAlias, refNodeId } of voices) {
       const marker = promptMarker(audioId);
       const names = [isNumberedRole(name) ? "" : name, rawAlias ?? ""].filter(Boolean);
-      const lineWith = (signs: string[]) =>
-        lines.findIndex(
-          (line) =>
-            /^\s*<Subject\s*\d+>/i.test(line) &&
-            !NO_PERSON.test(line) &&
-            signs.some((sign) => line.includes(sign)),
-        );
-      const pictured = refNodeId ? lineWith([`@<ref:${refNodeId}>`, promptMarker(refNodeId)]) : -1;
-      const at = pictured >= 0 ? pictured : lineWith(names);
+      const at = speakerLine(lines, { names, refNodeId }, (line) => NO_PERSON.test(line));
       if (at < 0 || prompt.includes(marker)) continue;
       lines[at] = `${lines[at].replace(/[;；.\s]+$/, "")}; locked voice reference: ${marker}`;
       locked.push({ name: names[0] ?? "角色", marker });

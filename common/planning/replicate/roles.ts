@@ -1,3 +1,4 @@
+import { escapeRegExp } from "../../names-in-text";
 import { cleanText } from "../../values";
 
 /* The names of people in descriptions. A replaced person must not bring the old outfit into a new prompt. */
@@ -14,8 +15,6 @@ const SEPARATOR = /[·•(（\-—]/;
 const PLACEHOLDER_BASE = 0xe000;
 const PLACEHOLDERS = "\\ue000-\\uf8ff";
 const TOLD_AFTER = `(?:${SEPARATOR.source}[^，、。；,.;)）${PLACEHOLDERS}]{1,14}[)）]?|[，,]?${WEARING}${OUTFIT_MOD})?`;
-
-const escapeRegExp = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
 
 /** 店员 of 店员·白衬衫. */
 export function stripRoleAppearance(name: string | undefined): string {

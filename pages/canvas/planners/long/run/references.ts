@@ -13,6 +13,7 @@ import { hasSectionHeaders, isLaidOut } from "../../../../../common/planning/lon
 import { shortHash } from "../../../../../common/planning/replicate/hashes";
 import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import { hasField } from "../../../../../common/prompts/structured-prompt";
+import { roleByTitle } from "../../../../../common/prompts/subject-words";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode, Reference } from "../../../core/types";
 import { isShotPending } from "../../shot-runs";
@@ -39,6 +40,8 @@ export function attachLongfilmReference(canvas: Canvas, shot: CanvasNode, { id, 
 
 function longfilmShotRefsMeta(canvas: Canvas, group: LongNode, shot: LongNode) {
   const children = canvas.groupChildren(group.id);
+  const planned = group.longform.storyBible?.characters.map(({ name }) => name) ?? [];
+  const people = [...planned, ...(shot.longform.characters ?? [])];
   const linked = ({ id, src }: ReferenceRecord) =>
     canvas.nodeById(id) ??
     canvas.nodeById(id.replace(/^lf-(?:ref|frame|scene)-/, "")) ??
@@ -56,8 +59,7 @@ function longfilmShotRefsMeta(canvas: Canvas, group: LongNode, shot: LongNode) {
     }
     if (node?.longfilmSceneAnchor || label.includes(SCENE_TITLE)) return "scene";
     if (node?.longfilmAnchor || label.includes(ANCHOR_TITLE)) return "anchor";
-    if (/产品|商品|白底净图|实物/.test(label)) return "product";
-    return /场景|空镜|环境/.test(label) ? "scene" : "character";
+    return roleByTitle(label, people);
   }
 
   return {

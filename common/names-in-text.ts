@@ -1,0 +1,33 @@
+/* Names in texts. Chinese has no blanks: 老板 is a piece of 老板娘, who is somebody else. */
+
+export const escapeRegExp = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
+
+/** Latin letters and digits go on where a word does: Ann is not in Anna, 角色1 not in 角色10. */
+const KINDS = ["\\p{Script=Latin}", "\\d"];
+const borderOf = (end: string, look: "?<!" | "?!") => {
+  const kind = KINDS.find((one) => new RegExp(one, "u").test(end));
+  return kind ? `(${look}${kind})` : "";
+};
+export const wholeWord = (name: string) =>
+  borderOf(name.slice(0, 1), "?<!") + escapeRegExp(name) + borderOf(name.slice(-1), "?!");
+
+export interface FoundName {
+  name: string;
+  at: number;
+}
+
+/**
+ * Which of the names stand where, in the order of the text. The longest at a place is meant, and nobody else there;
+ * `others` are those who are not looked for, and whose names may hold one that is.
+ */
+export function findNames(text: string, names: string[], others: string[] = []): FoundName[] {
+  const all = [...names, ...others].filter(Boolean).sort((a, b) => b.length - a.length);
+  if (all.length === 0) return [];
+  return [...text.matchAll(new RegExp(all.map(wholeWord).join("|"), "gu"))]
+    .map(({ 0: name, index: at }) => ({ name, at }))
+    .filter(({ name }) => names.includes(name));
+}
+
+/** 小林 in "产品体验官小林" and "小林 定妆", not in "小林家的厨房". */
+export const standsAlone = (text: string, name: string) =>
+  findNames(text, [name]).some(({ at }) => !/^\p{L}/u.test(text.slice(at + name.length)));
