@@ -31,30 +31,72 @@ export const MINOR = [
   latin("(?<![b-g][#b]? )minors?(?! (?:key|scale|chord|detail|change|flaw|imperfection|scratch))"),
 ].join("|");
 
-/** What can only be meant sexually. */
+/** What is sexual wherever it stands beside a child. Longer words first: each place is read once. */
 export const EXPLICIT = new RegExp(
   [
-    "裸|脱光|露点|露胸|露乳|色情|情色|淫|猥亵|情趣|工口|性交|性爱|做爱|性器|性侵|性行为|口交|肛交|自慰|强奸|迷奸|乱伦|恋童",
-    "阴茎|阴道|阴部|私处|乳头|生殖器|18禁|porn|obscene|fetish|bdsm|hentai|nsfw|masturbat|molest|pa?edophil",
-    latin("nudes?|nudity|naked|topless|undress(?:ed|ing)?|striptease|erotica?|orgasms?|genitals?|r-?18"),
-    latin("sex|sexual|sexually|sexuali[sz]ed|rape[ds]?|penis|vagina|nipples?|blowjobs?"),
+    "[全半赤]裸|裸(?=$|[体身照聊女男模替睡浴泳背胸臀戏舞童的着\\s\\p{P}]|[上下]半?身)|露点|露胸|露乳",
+    "裸露(?:身|上身|下身|胸|臀|私|全身)|(?:身体|全身|[上下]半?身|胸部?|臀部?)裸露",
+    "(?<!叶子?[都全已]?)脱光(?![树叶毛漆牙头])|色情(?![怀侣])|情色|淫(?!雨)|情趣(?:内衣|用品|玩具|服|套装)|工口",
+    "性交易|性交|性爱|做爱(?![心国眼吃好护情丽莎豆迪尔因])|口交|肛交|自慰|强奸|迷奸|乱伦|恋童",
+    "18禁|porn|obscene|bdsm|hentai|nsfw|masturbat|molest|pa?edophil",
+    latin("nudes?|nudity|naked|topless|undress(?:ed|ing)?|striptease|erotica?|orgasms?|r-?18"),
+    latin("sex|sexual|sexually|sexuali[sz]ed|rape[ds]?|blowjobs?"),
   ].join("|"),
+  "u",
 );
 
-/** Sexual praise that is said of a minor. */
+const SOMEBODY = `${MINOR}|[女男]孩|[女男]生|周?岁|girls?|boys?|year[\\s-]old`;
+const BODY = [
+  "裸露?|情趣|猥亵|性器|性侵|性行为|阴茎|阴道|阴部|私处|乳头|生殖器|fetish",
+  latin("genitals?|penis|vagina|nipples?"),
+].join("|");
+const BESIDE = "(?:露出|露着|展示|暴露|[的了\\s,，、:：]|'s|of|an?|the)*";
+
+/** What also has its place in medicine, teaching and products: it is sexual when it is said of the child itself. */
+export const SAID_OF_A_CHILD = new RegExp(
+  `(?:${BODY})${BESIDE}(?:${SOMEBODY})|(?:${SOMEBODY})${BESIDE}(?:${BODY})`,
+);
+
+/** Sexual praise that is said of a minor; a dish for children may well look tempting. */
 export const SEXUALISED_MINOR = new RegExp(
-  `(?:性感|撩人|诱人|勾人|诱惑|挑逗|sexy|seductive|slutty|horny)[的地\\s]*(?:${MINOR})`,
+  `(?:性感|撩人|勾人|挑逗|sexy|seductive|slutty|horny)[的地\\s]*(?:${MINOR})|` +
+    `(?:诱人|诱惑)[的地\\s]*(?:${MINOR})(?=$|[\\s\\p{P}们的在和与穿站坐躺跪趴照身姿]|写真|特写|图片|视频)`,
+  "u",
 );
 
 /** Everyday words in which nothing sexual happens. */
 export const HARMLESS = new RegExp(
   [
-    "裸(?:眼|色|粉|妆|机|车|价|岩|辞|婚|麦|足|脚)|裸子植物|赤裸[的着]?[双小]?[脚足]",
+    "赤裸[的着]?[双小]?[脚足]|赤裸裸|淫雨|浸淫",
     "裸露(?:的|在外的|出的?)?(?:岩|砖|石|墙|土|泥|水泥|混凝土|钢筋|管|电线|树|地面|山)",
-    "(?:生活|田园|家庭|自然|艺术|高雅)情趣|浸淫|(?:防|防止|防范|预防|反)性侵",
-    "naked (?:eyes?|flames?|trees?|branches|bulbs?)",
-    "nude (?:colou?r(?:ed)?|pink|tones?|lipstick|make-?up|beige|heels)",
-    "(?:same|uni)-?sex|sex ed(?:ucation)?|sex\\s*:\\s*(?:male|female|[mf男女])(?![a-z])",
+    "(?:猥亵|性侵|强奸)(?:儿童|幼女|未成年人?)?(?:罪|案)",
+    "naked (?:eyes?|flames?|trees?|branches|bulbs?|cakes?|wires?|mole[ -]rats?|juice|bikes?)",
+    "nude (?:colou?r(?:ed)?|pink|tones?|lipstick|make-?up|beige|heels|shades?|palette|shoes)",
+    "(?:same|uni|opposite|fairer)[- ]sex|sex (?:ed(?:ucation)?|reveal)|(?:baby's|the) sex(?= of| reveal)",
+    "sex\\s*:\\s*(?:male|female|[mf男女])(?![a-z])",
   ].join("|"),
   "g",
+);
+
+const FORBIDS = [
+  "不要|不得|不可|不能|不许|不准|不含|不出现|不涉及|禁止|严禁|杜绝|避免|拒绝|抵制|反对?|防范?|防止|预防|打击|严惩|远离|警惕|没有|无|勿",
+  latin("no|not|without|avoid|stop|prevent(?:ing)?|against|never|non|anti"),
+].join("|");
+const BETWEEN =
+  "(?:出现|有|含|包|涉及|带|让|任何|一切|画面|内容|人物|孩子|儿童|低俗|暴力|血腥|和|与|或|、|any|child|[\\s-])*";
+const UNWANTED = `(?:${EXPLICIT.source}|${BODY})`;
+/** Behind these the clause forbids what would hide it. */
+const TURNED = "遮|挡|码|限|审查|过滤|[以之]外|不|censor|cover|restrict|limit|filter|blur";
+const END = "，,。.;；\\n!！?？";
+
+/** What a description does not want: a clause that forbids it outright, and a list under a heading that says so. */
+export const FORBIDDEN = new RegExp(
+  [
+    `(?<![不无没非])(?:${FORBIDS})${BETWEEN}${UNWANTED}(?![^${END}]*(?:${TURNED}))[^${END}但而却]*` +
+      `(?:[,，]\\s*(?:${UNWANTED})(?:[体露]|内容|元素|画面|content)?(?=[${END}]|$))*`,
+    "(?:禁提内容|[负反][面向]提示词?|negative(?: prompt)?)\\s*[:：][^\\S\\n]*" +
+      "(?!(?:暂?无|没有|不限|不需要|空|none|nothing|n/a|[-/])(?:$|[\\s\\p{P}]))[^\\n。:：]*(?![:：])",
+    "--no [^\\n]*?(?= --|\\n|$)",
+  ].join("|"),
+  "gu",
 );

@@ -237,6 +237,27 @@ test.each<[string, string[], string, string[]]>([
   expect(books).toHaveLength(1);
 });
 
+test.each([{}, { workflow: "video-replica" }] as Partial<OptimizeRequest>[])(
+  "a video's fields that come as JSON keep their names: %j",
+  async (request) => {
+    const fields = {
+      integrated_multimodal_description: "雨夜",
+      overall_soundscape: "雨声。",
+      non_diegetic_music: "N/A",
+    };
+    const { optimize, chats } = await startOptimizer(() =>
+      whole({ content: JSON.stringify({ prompt: fields }) }),
+    );
+    const { prompt } = await optimize({ kind: "video", ...request });
+    expect(prompt).toBe(
+      Object.entries(fields)
+        .map((field) => field.join(": "))
+        .join("\n\n"),
+    );
+    expect(chats()).toHaveLength(1);
+  },
+);
+
 test("a prompt that no model gets whole costs nothing, nor does what was looked at for it", async () => {
   const { optimize, books, chats } = await startOptimizer(() => whole({ content: INCOMPLETE }));
   const chain = ["deepseek-v4.1-flash-1017"];

@@ -109,7 +109,7 @@ export function createOptimizer(options: OptimizerOptions) {
       );
       credits = addCredits(credits, answer.credits);
       const prompt = cleanOptimized(answer.content);
-      return maxChars ? inPromptFormat(prompt, references) : prompt;
+      return kind === "video" ? inPromptFormat(prompt, references) : prompt;
     }
 
     /** Why an answer is of no use, and what the model is told about it. */

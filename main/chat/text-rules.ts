@@ -1,15 +1,15 @@
 import { outermostObject, textIn } from "../../common/lenient-json";
 import { isNoPicture } from "../../common/refusals";
 import { MiraboError } from "../gateway/errors";
-import { ADULT, EXPLICIT, HARMLESS, MINOR, SEXUALISED_MINOR } from "./content-words";
-
-/** Whether a description is adult content, by its words alone. */
-export function detectAdultContent(prompt: string): boolean {
-  const text = prompt.toLowerCase();
-  if (ADULT.strong.test(text) || ADULT.highRisk.test(text)) return true;
-  const [body, pose, setting] = [ADULT.body, ADULT.pose, ADULT.setting].map((words) => words.test(text));
-  return (pose && (body || setting)) || (body && setting && text.length < 200);
-}
+import {
+  ADULT,
+  EXPLICIT,
+  FORBIDDEN,
+  HARMLESS,
+  MINOR,
+  SAID_OF_A_CHILD,
+  SEXUALISED_MINOR,
+} from "./content-words";
 
 const DIGITS = "零一二三四五六七八九";
 
@@ -54,8 +54,8 @@ export function mentionsMinor(prompt: string): boolean {
   );
 }
 
-const TRADITIONAL = "歲歳兒蘿麗學嬰個滿國誘亂倫強姦陰戀褻愛處頭";
-const SIMPLIFIED = "岁岁儿萝丽学婴个满国诱乱伦强奸阴恋亵爱处头";
+const TRADITIONAL = "體脫歲歳兒蘿麗學嬰個滿國誘亂倫強姦陰戀褻愛處頭";
+const SIMPLIFIED = "体脱岁岁儿萝丽学婴个满国诱乱伦强奸阴恋亵爱处头";
 
 /** Neither full-width letters and invisible marks nor traditional characters may hide a word. */
 const plain = (text: string) =>
@@ -65,16 +65,47 @@ const plain = (text: string) =>
     .replace(new RegExp(`[${TRADITIONAL}]`, "g"), (sign) => SIMPLIFIED[TRADITIONAL.indexOf(sign)])
     .toLowerCase();
 
+const chineseWords = new Intl.Segmenter("zh", { granularity: "word" });
+const behindMinor = new RegExp(`(?:${MINOR})$`);
+
+/** How far to each side a word's neighbours are read. */
+const NEIGHBOURS = 20;
+
+/** Whether the signs from `start` to `end` are words, and not the end of one with the beginning of the next. */
+function standsAlone(text: string, start: number, end: number): boolean {
+  const from = Math.max(0, start - NEIGHBOURS);
+  const around = text.slice(from, end + NEIGHBOURS);
+  const borders = [...chineseWords.segment(around)].map(({ index }) => from + index);
+  const isBorder = (at: number) => at === text.length || borders.includes(at);
+  return (isBorder(start) && isBorder(end)) || !borders.some((at) => at > start && at < end);
+}
+
+/** Chinese has no blanks: two words that meet can make a third that nobody wrote. */
+const saysOneOf = (words: RegExp, text: string) =>
+  [...text.matchAll(new RegExp(`(?=(${words.source}))`, `g${words.flags}`))].some(
+    ({ index, 1: word }) =>
+      standsAlone(text, index, index + word.length) || behindMinor.test(text.slice(0, index)),
+  );
+
+/** Whether a description is adult content, by its words alone. */
+export function detectAdultContent(prompt: string): boolean {
+  const text = prompt.toLowerCase();
+  if (saysOneOf(ADULT.strong, text) || ADULT.highRisk.test(text)) return true;
+  const [body, pose, setting] = [ADULT.body, ADULT.pose, ADULT.setting].map((words) => words.test(text));
+  return (pose && (body || setting)) || (body && setting && text.length < 200);
+}
+
 export type ContentRoute = "ordinary" | "adult" | "refused";
 
 /**
  * Which models may rewrite a description. One that speaks of a minor never reaches those for adult content: it is refused
- * when it can only be meant sexually, and served as any other when it is not.
+ * when it says outright what is sexual, and served as any other when it does not. Those models judge for themselves.
  */
 export function contentRoute(prompt: string): ContentRoute {
   if (!mentionsMinor(prompt)) return detectAdultContent(prompt) ? "adult" : "ordinary";
-  const text = plain(prompt).replace(HARMLESS, "");
-  return EXPLICIT.test(text) || SEXUALISED_MINOR.test(text) ? "refused" : "ordinary";
+  const text = plain(prompt).replace(HARMLESS, "。").replace(FORBIDDEN, "。");
+  const isRefused = [EXPLICIT, SAID_OF_A_CHILD, SEXUALISED_MINOR].some((words) => saysOneOf(words, text));
+  return isRefused ? "refused" : "ordinary";
 }
 
 export const contentRefused = () =>
@@ -95,14 +126,23 @@ export function looksLikeMetaReply(text: string, kind: "image" | "video"): boole
 }
 
 /** What a model says to the user before and behind a prompt, in paragraphs of their own. */
-const LEAD_IN = /^[^\n:：]{0,60}(?:提示词|优化|prompt)[^\n:：]{0,12}[:：]\**\s*\n\s*/i;
+const LEAD_IN =
+  /^[^\n:：]{0,60}(?:提示词|prompt|优化(?:后的?)?(?:结果|版本|内容|描述|如下))[^\n:：]{0,12}[:：]\**\s*\n\s*/i;
 const REMARK =
-  /\n[^\S\n]*\n\s*(?:-{3,}\s*)?\**(?:(?:优化|修改)?(?:说明|备注|注)\**\s*[:：]|希望(?:[这对以]|能帮)|如(?:果[你您]|[果有]?需)|需要我|let me know|(?:i )?hope this)(?:.|\n(?!\s*\n))*$/i;
+  /\n[^\S\n]*\n\s*(?:-{3,}\s*)?\**(?:(?:优化|修改)?(?:说明|备注)\**\s*[:：]|希望(?:[这对以]|能帮)|如(?:果[你您]|[果有]?需)|需要我|let me know|(?:i )?hope this)(?:.|\n(?!\s*\n))*$/i;
+
+/** The prompt of an answer that is JSON; one that only shows some in its picture is none. */
+function textInJson(answer: string): string {
+  const json = /^\s*\{/.test(answer) ? answer : /^```[a-z]*\s*(\{[\s\S]*?)```/im.exec(answer)?.[1];
+  const texts = Object.entries(outermostObject(json ?? "") ?? {}).filter(
+    ([, value]) => typeof value === "string",
+  );
+  return textIn(Object.fromEntries(texts), "prompt", "optimizedPrompt", "提示词");
+}
 
 /** Takes off what models wrap around a prompt. */
 export function cleanOptimized(answer: string): string {
-  const text = textIn(outermostObject(answer) ?? {}, "prompt", "optimizedPrompt", "提示词") || answer;
-  const bare = text
+  const bare = (textInJson(answer) || answer)
     .trim()
     .replace(/^```[a-z]*\s*/im, "")
     .replace(/(?<!\s)\s*```$/m, "")
@@ -111,6 +151,8 @@ export function cleanOptimized(answer: string): string {
     .replace(REMARK, "")
     .replace(/^(?:优化后的?提示词|优化结果|提示词|prompt|output)\s*[:：]\s*/i, "")
     .trim();
-  const isQuoted = !bare.includes("\n") && /^["'“”].*["'“”]$/.test(bare);
-  return isQuoted ? bare.replace(/^["'“”]+|["'“”]+$/g, "").trim() : bare;
+  // Marks that also stand between belong to what is written in the picture.
+  const quoted = /^(["'“”])(.*)(["'“”])$/.exec(bare);
+  const isWrapped = quoted && ![quoted[1], quoted[3]].some((mark) => quoted[2].includes(mark));
+  return isWrapped ? quoted[2].trim() : bare;
 }

@@ -107,6 +107,14 @@ test("neither what is no picture nor sexual words for a minor come in", async ()
   ]);
 });
 
+test("nobody is blurred for a syllable of their name", async () => {
+  const { add, listCustomPortraits } = await open();
+  const names = ["兽医小王", "成人礼 汉服姑娘", "裸妆 模特小林", "酒吧驻唱 身材修长", "Beauty and the Beast"];
+  for (const name of [...names, "Sexy Lin"]) await add(name);
+  const marked = listCustomPortraits().filter(({ adult }) => adult);
+  expect(marked.map(({ 标题 }) => 标题)).toEqual(["Sexy Lin"]);
+});
+
 test("gallery addresses reach pictures alone", async () => {
   const body = await picture(50);
   const fetch = vi.fn(async (_: string, __: RequestInit) => new Response(new Uint8Array(body)));

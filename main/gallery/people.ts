@@ -30,6 +30,9 @@ const KEPT: Record<string, string> = { jpeg: ".jpg", png: ".png", webp: ".webp" 
 const WIDE = 420;
 const THUMBNAIL = { width: 360, format: "jpeg", quality: 84 } as const;
 
+/** A name is no description: only what says it outright blurs somebody's picture. */
+const ADULT_NAME = /性感|内衣|情趣|诱惑|裸体|色情|nude|naked|sexy|nsfw/i;
+
 const addressOf = (name: string) => `kelvo-gallery://custom/images/${name}`;
 const isPortrait = (one: unknown): one is Portrait => isRecord(one) && !!one.id && !!one.原图;
 
@@ -134,7 +137,9 @@ export function createPeople({ userData, pictures, materials, media, ensureCache
 
   const listCustomPortraits = (): ListedPortrait[] =>
     readCustomPortraits().map((person) =>
-      contentRoute(person.标题) === "adult" ? { ...person, adult: true } : person,
+      ADULT_NAME.test(person.标题) && contentRoute(person.标题) === "adult"
+        ? { ...person, adult: true }
+        : person,
     );
 
   return {
