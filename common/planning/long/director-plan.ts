@@ -1,6 +1,6 @@
 import { entryOf, namesIn, objectWithList, secondsIn, textIn } from "../../lenient-json";
 import { isNoPicture, isRefusal } from "../../refusals";
-import { cleanText, type Fields, listOf, recordsOf, trimmedText } from "../../values";
+import { cleanText, type Fields, isRecord, listOf, recordsOf, trimmedText } from "../../values";
 import { spokenLine } from "../replicate/dialogue";
 
 /* The plan of a long film as a language model writes it, and the order in which its segments can be made. */
@@ -66,6 +66,10 @@ function lengthsOf(shots: Fields[], total: number): number[] {
   });
 }
 
+/** A name may hold a comma; only a text in place of the list is cut at them. */
+const castIn = (value: unknown) =>
+  namesIn(Array.isArray(value) ? value.map((one) => (isRecord(one) ? one : { name: one })) : value);
+
 const readShot = (shot: Fields, position: number, seconds: number): DirectorShot => ({
   seconds,
   prompt: pictureOf(shot) || textIn(shot, "firstFramePrompt", "firstFrame"),
@@ -76,7 +80,7 @@ const readShot = (shot: Fields, position: number, seconds: number): DirectorShot
   visualChange: lineIn(shot, "visualChange", "change"),
   handoff: lineIn(shot, "handoff"),
   sceneId: lineIn(shot, "sceneId"),
-  characters: namesIn(shot.characters),
+  characters: castIn(shot.characters),
   transitionType: normalizeTransitionType(textIn(shot, "transitionType", "transition", "handoff"), position),
 });
 

@@ -125,6 +125,21 @@ test("a director's shot is read whatever it looks like", () => {
 
 test.each([
   [
+    ["林夏（女主，25岁）", "Anna, the baker"],
+    ["林夏（女主，25岁）", "Anna, the baker"],
+  ],
+  ["林夏，老周、 阿明", ["林夏", "老周", "阿明"]],
+  [
+    [" 林夏 ", "", { name: "老周，店主" }],
+    ["林夏", "老周，店主"],
+  ],
+])("the people of a shot that lists %j", (characters, names) => {
+  const plan = parseDirectorPlanJson(JSON.stringify({ shots: [{ prompt: "画", characters }] }));
+  expect(plan?.shots[0].characters).toEqual(names);
+});
+
+test.each([
+  [
     ["0-10", "10-22", "22-30"],
     [10, 12, 8],
   ],

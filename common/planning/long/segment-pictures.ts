@@ -6,6 +6,7 @@ import {
   type PictureMeaning,
   parseSubjectDefinitionsMap,
 } from "../../prompts/subject-map";
+import { peopleIn } from "./people";
 import type { LongfilmPlanShot } from "./records";
 import {
   citedSlots,
@@ -26,11 +27,23 @@ export interface FilmPictures {
   anchorId?: string;
   isRef: boolean;
   stamp: string;
+  /** The film's, the lead first. */
+  people?: string[];
+  /** Those of them in this shot, as far as anybody has said who is. */
+  present?: string[];
 }
 
-type Slot = PictureMeaning & { img: ReferenceRecord; slot: number };
+/** `person`: the one of the film's people whose name the picture bears. */
+type Slot = PictureMeaning & { img: ReferenceRecord; slot: number; person?: string };
 
-function slotsOf(shot: LongfilmPlanShot, { prompt, anchorImage, characterImages, isRef }: FilmPictures) {
+/** Of the film's people, the one whose picture or sound has this title. */
+export function ownerOf(title: string | undefined, people: string[]): string | undefined {
+  const named = peopleIn(title ?? "", people);
+  return named.length === 1 ? named[0] : undefined;
+}
+
+function slotsOf(shot: LongfilmPlanShot, film: FilmPictures) {
+  const { prompt, anchorImage, characterImages, isRef, people = [], present } = film;
   const pictures = [anchorImage, ...characterImages]
     .flatMap((img) => (img?.src ? img : []))
     .map((img, at) => ({ img, slot: at + 1 }));
@@ -40,7 +53,10 @@ function slotsOf(shot: LongfilmPlanShot, { prompt, anchorImage, characterImages,
     slotById,
     pictures,
   );
-  const slots = pictures.map((one): Slot => ({ ...one, ...classifyVideoRefMeta(one.img, one.slot, map) }));
+  const slots = pictures.map((one): Slot => {
+    const meaning = classifyVideoRefMeta(one.img, one.slot, map);
+    return { ...one, ...meaning, person: ownerOf(meaning.title, people) };
+  });
 
   const body = stripSectionHeadersForBody(shot.prompt);
   const cited = new Set([
@@ -49,7 +65,14 @@ function slotsOf(shot: LongfilmPlanShot, { prompt, anchorImage, characterImages,
     ...citedSubjects(body).map((subject) => map.bySubject.get(subject) ?? subject),
   ]);
   const defined = map.productSubjects.size + map.keyframeSubjects.size + map.charSubjects.size;
-  if (isRef || slots.length < 3 || cited.size + defined === 0) return { slots, kept: slots };
+  /** Else everybody would have the face of the one whose portrait it is. */
+  function showsSomebodyHere({ img, slot, person, isProd, isScene, isKf }: Slot): boolean {
+    const isLead = img === anchorImage && !isProd && !isScene && !isKf;
+    const shown = person ?? (isLead ? people[0] : undefined);
+    return !present || !shown || present.includes(shown) || cited.has(slot);
+  }
+  const own = slots.filter(showsSomebodyHere);
+  if (isRef || slots.length < 3 || cited.size + defined === 0) return { slots, kept: own };
 
   const isMacro = isPureMacroSegmentText(body);
   const hasProduct = /产品|抽纸|包装|商品|实物|品牌/.test(body);
@@ -64,7 +87,7 @@ function slotsOf(shot: LongfilmPlanShot, { prompt, anchorImage, characterImages,
     const othersAct = cited.size > 0 || slots.some((other) => other.isChar && acts(other));
     return !isMacro && (slots.length <= 9 || !one.alias || !othersAct);
   }
-  return { slots, kept: slots.filter(keeps) };
+  return { slots, kept: own.filter(keeps) };
 }
 
 export function resolveLongfilmSegmentRefs(shot: LongfilmPlanShot, film: FilmPictures) {
@@ -77,7 +100,7 @@ export function resolveLongfilmSegmentRefs(shot: LongfilmPlanShot, film: FilmPic
     .map((one) => ({
       ...one,
       id: `lf-char-${stamp}-${shot.index}-${characterImages.indexOf(one.img)}`,
-      name: one.title || `参考图 ${one.slot}`,
+      name: one.person || one.title || `参考图 ${one.slot}`,
     }));
   const newIds = new Map(characters.map(({ slot, id }) => [slot, id]));
   if (first && anchorId) newIds.set(first.slot, anchorId);
@@ -102,8 +125,10 @@ export function resolveLongfilmSegmentRefs(shot: LongfilmPlanShot, film: FilmPic
     useAnchor,
     charRefs: characters.map(({ id, name, img }) => ({ id, kind: "image" as const, name, src: img.src })),
     refEntries: [
-      ...(useAnchor && anchorId ? [{ id: anchorId, labelName: first?.alias || first?.title || "主角" }] : []),
-      ...characters.map(({ id, alias, name }) => ({ id, labelName: alias || name })),
+      ...(useAnchor && anchorId
+        ? [{ id: anchorId, labelName: first?.person || first?.alias || first?.title || "主角" }]
+        : []),
+      ...characters.map(({ id, person, alias, name }) => ({ id, labelName: person || alias || name })),
     ],
     rewritePromptTokens,
   };

@@ -7,8 +7,8 @@ declare module "../../core/types" {
   interface CanvasNode {
     /** A shot's first frame. A tail bridge is filled with the last frame of the shot before. */
     longfilmFrame?: OfGroup & { index: number; isTailBridge?: boolean; leadSrc?: string };
-    /** How the lead looks. */
-    longfilmAnchor?: OfGroup;
+    /** How the lead looks; `person` when it is the user's own picture, which bears their name. */
+    longfilmAnchor?: OfGroup & { person?: string };
     /** The empty scene. */
     longfilmSceneAnchor?: OfGroup;
     /** What the picture of either shows, as the shots were told: an undo that brings an older one brings this back, too. */

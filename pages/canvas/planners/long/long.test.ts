@@ -306,6 +306,55 @@ test("only the shots with the lead get the lead's face; the others are told who 
   expect(told("甲：短发女人，灰色风衣。")).toHaveLength(3);
 });
 
+test("a shot that shows the lead has her face, whether its list or its text names her", async () => {
+  const storyBible = bibleOf({ "林夏（女主，25岁）": "短发女人", 妈妈: "卷发" });
+  const beat = (character: string, prompt: string) => ({ ...speaks(character)[0], prompt });
+  const { run, films } = await laidFilm(
+    [
+      beat("妈妈", "妈妈从背后抱住林夏"),
+      beat("林夏（特写）", "她抬头"),
+      beat("妈妈（中景）", "妈妈在厨房"),
+      beat("邻居", "邻居敲门"),
+    ],
+    { storyBible, keyframesFirst: true },
+  );
+  await run();
+  const shows = (text: string, ...words: string[]) => words.map((word) => text.includes(word));
+  expect(films().map(({ prompt }) => shows(prompt, "主体形象参考", "短发女人", "卷发"))).toEqual([
+    [true, true, true],
+    [true, true, false],
+    [false, false, true],
+    [false, false, false],
+  ]);
+});
+
+test.each([
+  ["hers", ["小美"], ["小美", "", "小美"]],
+  ["his", ["小刚.png"], ["", "小刚", "小刚"]],
+  ["both", ["小美", "小刚"], ["小美", "小刚", "小美、小刚"]],
+  ["one without a name", ["IMG_1"], ["定妆参考", "", "定妆参考"]],
+  ["one of a thing", ["产品_白底"], Array(3).fill("定妆参考")],
+  ["hers and a thing", ["小美", "产品"], ["小美、产品", "产品", "小美、产品"]],
+])("a wired portrait goes to the shots of its person: %s", async (_, titles, shown) => {
+  const pictures = titles.map((title) => ({ id: title, title, src: `kelvo-media://media/${title}.png` }));
+  const [anchorImage, ...characterImages] = pictures;
+  const beats = speaks("小美", "小刚", "小刚");
+  beats[2].characters = ["小刚", "小美"];
+  const wishes = { storyBible: bibleOf({ 小美: "", 小刚: "" }), keyframesFirst: true };
+  const { run, films, sent } = await laidFilm(beats, { ...wishes, anchorImage, characterImages });
+  await run();
+  const people = ({ prompt }: any) =>
+    [...prompt.matchAll(/(?:主体形象|产品实物)参考（(.*?)）/g)].map(([, name]) => name);
+  expect(films().map((film) => people(film).sort().reverse().join("、"))).toEqual(
+    shown.map((names: string) => names.split("、").sort().reverse().join("、")),
+  );
+  const frames = sent.filter(({ size }) => size);
+  expect(frames.map(({ refImages }) => refImages.length)).toEqual(
+    shown.map((names: string) => names.split("、").filter(Boolean).length),
+  );
+  if (titles[1] === "小刚") expect(frames[2].prompt).toMatch(/@图1 是小美。 ?@图2 是小刚。/);
+});
+
 test("the lead looks as their card says, also in what is drawn beside it", async () => {
   const storyBible = bibleOf({ 甲: "短发女人，米色毛衣", 乙: "高个男人，米色毛衣" });
   const film = await laidFilm(speaks("甲", "乙", "甲"), { storyBible, keyframesFirst: true });

@@ -1,3 +1,7 @@
+import type { ReferenceRecord } from "../../../../../common/models/types";
+import { listedPeople, peopleOfShot } from "../../../../../common/planning/long/people";
+import type { LongfilmPlanShot } from "../../../../../common/planning/long/records";
+import { ownerOf } from "../../../../../common/planning/long/segment-pictures";
 import {
   longfilmAnchorIdea,
   longfilmAnchorPrompt,
@@ -42,22 +46,41 @@ export const layPicture = (canvas: Canvas, group: LongNode, fields: Partial<Canv
     ...fields,
   });
 
-/** Of those whom the user's own pictures may show, the director has only guessed. */
-function describedPeople({ storyBible, anchorImage, characterImages }: PlannedFilm) {
-  const { characters = [] } = storyBible ?? {};
-  return characterImages.length > 0 ? [] : characters.slice(anchorImage ? 1 : 0);
+const namesOf = ({ storyBible }: PlannedFilm) => storyBible?.characters.map(({ name }) => name) ?? [];
+const ownerIn = (film: PlannedFilm, { title, name }: ReferenceRecord) =>
+  ownerOf(title || name, namesOf(film));
+
+/** The lead is the one whose name the user's first picture bears. */
+export function withPicturedLead(film: PlannedFilm): PlannedFilm {
+  const { storyBible, anchorImage } = film;
+  const lead = anchorImage && ownerIn(film, anchorImage);
+  if (!storyBible || !lead) return film;
+  const isLead = ({ name }: { name: string }) => name === lead;
+  const characters = storyBible.characters.toSorted((a, b) => Number(isLead(b)) - Number(isLead(a)));
+  return { ...film, storyBible: { ...storyBible, characters } };
 }
 
-/** How the people of a shot look, and whether it gets the lead's picture: else all would have the lead's face. */
-export function castOf(film: PlannedFilm, names: string[] = []) {
-  const [lead, ...others] = film.storyBible?.characters.map(({ name }) => name) ?? [];
+/** Of those whom the user's own pictures may show, the director has only guessed. */
+function describedPeople(film: PlannedFilm) {
+  const owners = film.characterImages.map((picture) => ownerIn(film, picture));
+  const { characters = [] } = film.storyBible ?? {};
+  return owners.includes(undefined)
+    ? []
+    : characters.slice(film.anchorImage ? 1 : 0).filter(({ name }) => !owners.includes(name));
+}
+
+/** Who is in a shot, and how they look. Where nobody has said who is, all pictures go along. */
+export function castOf(film: PlannedFilm, row: LongfilmPlanShot) {
+  const people = namesOf(film);
   // A director who calls nobody by the names that they were given has not said who is in a shot.
-  const isTold = film.shots.some(({ characters = [] }) =>
-    characters.some((name) => name === lead || others.includes(name)),
-  );
+  const isTold = film.shots.some(({ characters }) => listedPeople(characters, people).length > 0);
+  const seen = peopleOfShot(row, people);
+  const present = isTold && row.characters?.length ? seen : undefined;
   return {
-    looks: longfilmLooks(describedPeople(film), names),
-    showsLead: Boolean(film.anchorImage) || !isTold || names.length === 0 || names.includes(lead),
+    people,
+    present,
+    looks: longfilmLooks(describedPeople(film), seen),
+    showsLead: !present || present.includes(people[0]),
   };
 }
 
@@ -79,7 +102,7 @@ export function layAnchors(
   known: { lead?: CanvasNode; scene?: CanvasNode },
 ) {
   const { anchorImage, storyBible, source, prompt } = film;
-  const mark = { groupId: group.id };
+  const mark = { groupId: group.id, person: anchorImage && ownerIn(film, anchorImage) };
   const [person] = storyBible?.characters ?? [];
   // The idea alone does not say how the director sees the lead.
   const idea = [
@@ -98,7 +121,7 @@ export function layAnchors(
       ? layPicture(canvas, group, {
           title: SCENE_TITLE,
           prompt: longfilmScenePrompt(storyBible),
-          longfilmSceneAnchor: mark,
+          longfilmSceneAnchor: { groupId: group.id },
         })
       : undefined);
   return { anchor: lead, scene };

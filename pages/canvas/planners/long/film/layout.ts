@@ -6,6 +6,7 @@ import { resolveLongfilmSegmentRefs } from "../../../../../common/planning/long/
 import { longfilmKeyframePrompt, longfilmShotPrompt } from "../../../../../common/planning/long/shot-prompts";
 import { isLaidOut } from "../../../../../common/planning/long/shot-reading";
 import type { Stretch } from "../../../../../common/planning/marks";
+import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import { longformClock } from "../../../../../common/seconds";
 import { hundredths } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
@@ -27,7 +28,7 @@ import {
 } from "../group";
 import { writePrompt } from "../run/references";
 import { cutSlices, grabStartFrames, layStartFrame, shotTitle, sliceReference, wireInto } from "../slices";
-import { castOf, frameFit, layAnchors, layPicture } from "./cast";
+import { castOf, frameFit, layAnchors, layPicture, withPicturedLead } from "./cast";
 import { longfilmPlanRecord, type PlannedFilm, totalOf } from "./draft";
 import { isPlainIdea } from "./options";
 import { type TakenOver, takeOver, withKnownPeople } from "./taken-over";
@@ -119,11 +120,13 @@ function layShots(
 
   const rows = film.shots.map((row) => {
     const { index, start, end, span, line, characters, sfx, transitionType = "hard_cut" } = row;
-    const { showsLead, looks: people } = castOf(film, characters);
-    const looks = (group.longform.place ?? "") + people;
+    const { showsLead, looks: told, people, present } = castOf(film, row);
+    const looks = (group.longform.place ?? "") + told;
     const pictures = resolveLongfilmSegmentRefs(row, {
       ...film,
-      anchorId: showsLead ? anchor?.id : undefined,
+      anchorId: film.anchorImage || showsLead ? anchor?.id : undefined,
+      people,
+      present,
       isRef: source === "ref",
       stamp,
     });
@@ -133,6 +136,8 @@ function layShots(
       prompt: rebound(row.prompt),
       beats: row.beats?.map((beat) => ({ ...beat, prompt: rebound(beat.prompt) })),
     };
+    const named = refEntries.filter(({ labelName }) => refEntries.length > 1 && people.includes(labelName));
+    const whoIsWho = named.map(({ id, labelName }) => `${promptMarker(id)} 是${labelName}。`).join("");
     const [chain, own] = [!openers.includes(index), followed.at(index)];
 
     let frame: CanvasNode | undefined;
@@ -141,7 +146,11 @@ function layShots(
       const drawn = chain
         ? {}
         : {
-            prompt: rebound(longfilmKeyframePrompt(row, storyBible, looks)),
+            prompt: longfilmKeyframePrompt(
+              { ...planned, firstFramePrompt: rebound(row.firstFramePrompt ?? "") },
+              storyBible,
+              looks + whoIsWho,
+            ),
             references: charRefs.map((one) => ({ ...one })),
           };
       const longfilmFrame = { groupId: group.id, index, isTailBridge: chain };
@@ -244,7 +253,7 @@ export const buildLongfilmStoryboard = (
       const old = longformGroupOf(canvas, present.id);
       const finished = old ? longformFrameRows(canvas, old).filter(({ video }) => isShotReady(video)) : [];
       const kept = shaped.shots.some((row) => clipFor(row, finished)) ? old : undefined;
-      const film = kept ? withKnownPeople(shaped, kept.longform.storyBible) : shaped;
+      const film = withPicturedLead(kept ? withKnownPeople(shaped, kept.longform.storyBible) : shaped);
       const { node } = film;
       const master = canvas.nodeById(film.audioNodeId);
       const longform = recordOf(canvas, film, preflight, old?.longform);

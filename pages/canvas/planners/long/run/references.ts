@@ -48,7 +48,7 @@ function longfilmShotRefsMeta(canvas: Canvas, group: LongNode, shot: LongNode) {
     children.find((node) => node.src === src);
   const described = (reference: ReferenceRecord) => {
     const node = linked(reference);
-    const label = reference.name || reference.title || node?.title || "";
+    const label = node?.longfilmAnchor?.person || reference.name || reference.title || node?.title || "";
     return { id: reference.id, marker: promptMarker(reference.id), label, node };
   };
 
