@@ -36,7 +36,7 @@ test("with nobody there a page is worked, but nothing in it is published or paid
   const alone = checkSubmitting(page, "", async () => {
     throw new Error(NOBODY_AGREES);
   });
-  const comment = { kind: "type", text: "好看", submit: true } as const;
+  const comment = { kind: "type", text: "好看", searches: false, submit: true } as const;
   await expect(carryOut(page, pay, alone)).rejects.toThrow("没有人在场");
   await expect(carryOut(page, comment, alone)).rejects.toThrow("没有人在场");
   await carryOut(page, { kind: "click", label: "最新发布" }, alone);
@@ -46,7 +46,9 @@ test("with nobody there a page is worked, but nothing in it is published or paid
   await carryOut(page, pay);
   await expect.poll(() => page.evaluate("document.title")).toBe("排序付款");
   // Where more text belongs in a field that somebody has filled in, only eyes can tell.
-  expect(await carryOut(page, { kind: "type", text: "谢谢", submit: false })).toBeUndefined();
+  expect(
+    await carryOut(page, { kind: "type", text: "谢谢", searches: false, submit: false }),
+  ).toBeUndefined();
   expect(await page.evaluate("document.querySelector('input').value")).toBe("好看");
 });
 

@@ -6,38 +6,51 @@ import { type Kit, runIn } from "../page/kit";
 type Direction = "up" | "down" | "top" | "bottom";
 export type FastOrder =
   | { kind: "scroll"; direction: Direction }
-  | { kind: "type"; text: string; submit: boolean }
+  /** `searches`: it names the search box. */
+  | { kind: "type"; text: string; searches: boolean; submit: boolean }
   | { kind: "click"; label: string };
 
-const quoted = (longest: number) => `[「『“"'‘]([^「」『』“”"'‘’]{1,${longest}})[」』”"'’]`;
-const SCROLL =
-  /^(?:请|帮我)?(?:把?页面)?(?:[向往][上下])?(?:滚动|滚到|滑动|滑到|[上下][滑滚翻]|翻页)|^scroll (?:down|up|to (?:bottom|top))/i;
-const TYPE = new RegExp(`(?:输入|填入|填写|键入|搜索|查找|搜一下).{0,18}?${quoted(120)}`);
-const BARE_SEARCH = /^(?:搜索|搜一下|查找)\s*([^\s\p{P}]{1,60})$/u;
-const SUBMITS = /回车|搜索(?![框栏])|搜一下|查找|提交|确认|前往|\b(?:enter|search|go)\b/i;
-const CLICK = new RegExp(`(?:点击|点一下|打开|切换到|选择)\\s*${quoted(40)}`);
+const QUOTE = /[「『“"'‘]([^「」『』“”"'‘’]{1,120})[」』”"'’]/g;
 
-/** What an instruction asks for, when it is simple enough to need no eyes. */
+/** All that a quick instruction may say beside its quote. */
+const saying = (words: string) =>
+  new RegExp(`^(?:请|帮我|当前|页面|网页|继续|并|然后|再|\\s|\\p{P}|${words})+$`, "iu");
+const SCROLLS = saying("[把向往到]|滚动?|滑动?|(?<=[上下])翻|最?[上下顶底][面方部]?|一[屏页下点些]");
+const CLICKS = saying("[在上中里的]|点击|点一下|打开|切换到|选择|按钮|链接|标签页?|选项卡?");
+const TYPES = saying(
+  "[在往到上中里的]|点击?(?=「?搜索)|搜索(?:输入)?[框栏]?|搜一下|查找|输入|填[入写]|键入|按下?|回车键?|enter键?|按钮",
+);
+const SCROLL_VERB = /[滚滑翻]/;
+const CLICK_VERB = /点击|点一下|打开|切换到|选择/;
+const SEARCH_VERB = /搜索(?!(?:输入)?[框栏])|搜一下|查找/;
+const TYPE_VERB = /输入(?![框栏])|填[入写]|键入/;
+const BARE_SEARCH = /^搜索(?![框栏])\s*((?:(?!并|然后)[^\s\p{P}]){1,60})$/u;
+const ENGLISH_SCROLL = /^scroll (?:down|up|to (?:the )?(?:bottom|top))$/i;
+
+/**
+ * What an instruction asks for, when it is simple enough to need no eyes. One that says more, which row or which field
+ * or what not to do, is not: half of it, done and reported as all of it, is worse than a slow look.
+ */
 export function readFastOrder(instruction: string): FastOrder | undefined {
-  if (SCROLL.test(instruction)) {
+  if (ENGLISH_SCROLL.test(instruction) || (SCROLLS.test(instruction) && SCROLL_VERB.test(instruction))) {
     const ways: [RegExp, Direction][] = [
-      [/底部|到底|最[下底]|bottom/i, "bottom"],
-      [/顶部|到顶|最[上顶]|top/i, "top"],
+      [/底|最下|bottom/i, "bottom"],
+      [/顶|最上|top/i, "top"],
       [/上|up/i, "up"],
     ];
     return { kind: "scroll", direction: ways.find(([words]) => words.test(instruction))?.[1] ?? "down" };
   }
   const bare = BARE_SEARCH.exec(instruction)?.[1];
-  if (bare) return { kind: "type", text: bare, submit: true };
-  const label = CLICK.exec(instruction)?.[1];
-  const text = TYPE.exec(instruction.replace(CLICK, ""))?.[1];
-  const submit = text !== undefined && SUBMITS.test(instruction.replace(text, ""));
-  // Half of an instruction, done and reported as all of it, is worse than a slow look.
-  const quotes = instruction.match(new RegExp(quoted(120), "g"))?.length ?? 0;
-  const isOneStep = quotes === 1 || (quotes === 2 && submit && SUBMITS.test(label ?? ""));
-  if (!isOneStep) return undefined;
-  if (text) return { kind: "type", text, submit };
-  return label ? { kind: "click", label } : undefined;
+  if (bare) return { kind: "type", text: bare, searches: true, submit: true };
+
+  const [quote, ...more] = instruction.matchAll(QUOTE);
+  if (!quote) return undefined;
+  const [quoted, text] = quote;
+  const rest = instruction.replace(quoted, () => "「」");
+  if (CLICK_VERB.test(rest) && CLICKS.test(rest) && more.length === 0) return { kind: "click", label: text };
+  const isSearch = SEARCH_VERB.test(rest);
+  if (!TYPES.test(rest) || !(isSearch || TYPE_VERB.test(rest))) return undefined;
+  return { kind: "type", text, searches: /搜|查找/.test(rest), submit: isSearch || /回车|enter/i.test(rest) };
 }
 
 /** The platforms' pages are built of layers that only eyes can tell apart. */
@@ -67,16 +80,28 @@ function scroll({ all }: Kit, direction: Direction) {
 }
 
 /**
- * The search box, or the page's only field when it is empty: what is typed replaces what stands there, and that may be
+ * The search box, or the page's only field when that is empty: what is typed replaces what stands there, and that may be
  * somebody's work.
  */
-function aimAtSearchBox({ all, visible, searches, aim }: Kit) {
-  const fields = all<HTMLInputElement>(
-    'input:not([type]), input[type="search"], input[type="text"], textarea',
+function aimAtField({ all, visible, searches, aim }: Kit, isSearchBox: boolean) {
+  const other = [
+    "hidden",
+    "checkbox",
+    "radio",
+    "range",
+    "color",
+    "file",
+    "submit",
+    "button",
+    "image",
+    "reset",
+  ];
+  const fields = all<HTMLInputElement>("input, textarea, [contenteditable]");
+  const usable = fields.filter(
+    (field) => visible(field) && !other.includes(field.type) && !field.disabled && !field.readOnly,
   );
-  const usable = fields.filter((field) => visible(field) && !field.disabled && !field.readOnly);
-  const [only] = usable.length === 1 && !usable[0].value ? usable : [];
-  const field = usable.find(searches) ?? only;
+  const [only] = usable.length === 1 && (!usable[0].value || searches(usable[0])) ? usable : [];
+  const field = (isSearchBox && usable.find(searches)) || only;
   return field ? aim(field) : null;
 }
 
@@ -93,9 +118,12 @@ function aimAtLabel({ all, visible, fold, seenText, aim }: Kit, label: string) {
   const controls = all<HTMLInputElement>(kinds).filter((one) => visible(one) && !one.disabled);
   const wordsOf = (one: HTMLInputElement) =>
     fold(seenText(one) || one.value || one.getAttribute("aria-label"));
-  const alike = controls.filter((one) => wordsOf(one).includes(label));
-  const control = alike.find((one) => wordsOf(one) === label) ?? (alike.length === 1 ? alike[0] : undefined);
-  return control ? aim(control) : null;
+  const named = controls.filter((one) => wordsOf(one).includes(label));
+  // A tab with a link in it is one.
+  const alike = named.filter((one) => !named.some((inner) => inner !== one && one.contains(inner)));
+  const exact = alike.filter((one) => wordsOf(one) === label);
+  const [control, ...others] = exact.length > 0 ? exact : alike;
+  return control && others.length === 0 ? aim(control) : null;
 }
 
 /** Answers what was done, and the line that tells of it; undefined when the page leaves a doubt. */
@@ -107,7 +135,7 @@ export async function carryOut(page: WebPage, order: FastOrder, checkPress?: Han
   const hands = createHumanInputDriver(page, { checkPress });
   const point = await (order.kind === "click"
     ? runIn(page, aimAtLabel, order.label)
-    : runIn(page, aimAtSearchBox));
+    : runIn(page, aimAtField, order.searches));
   if (!point) return undefined;
   await hands.click(point);
   if (order.kind === "click")

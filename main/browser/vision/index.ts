@@ -1,11 +1,12 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { ViewportShot } from "../../../common/records/browser";
 import { asText, type Fields, fieldsOf, listOf, reasonOf, trimmedText } from "../../../common/values";
+import type { WebPage } from "../../../host";
 import type { BrowserCore } from "../core";
 import { createQueue } from "../outcomes";
 import type { Capture } from "../page/capture";
 import { createHumanInputDriver, type Hands, KEY_NAMES } from "../page/hands";
-import type { Point } from "../page/kit";
+import { type Kit, type Point, runIn } from "../page/kit";
 import { noSuchTab, type Tab } from "../tabs";
 import { checkSubmitting, type Submission } from "./agreement";
 import { carryOut, isPlatformPage, readFastOrder } from "./fast-path";
@@ -33,17 +34,28 @@ export interface TaskOptions {
 /** Models also write "true" or 1. */
 const says = (value: unknown) => !/^(?:false|no|0|否|)$/i.test(String(value ?? ""));
 
+/** Whoever clicks a search box and types asks anew. In another field the words may be somebody's work. */
+function selectOld({ focused, searches, selectContent }: Kit, wasClicked: boolean, replaces: boolean) {
+  const field = focused() as HTMLElement | null;
+  const isField = field && (field.matches("input, textarea") || field.isContentEditable);
+  if (isField && (replaces || (wasClicked && searches(field)))) selectContent(field);
+}
+
 /** False for an action that is not understood; it is then left out, with those that build on it. */
 async function perform(
   action: Fields,
+  page: WebPage,
   hands: Hands,
   model: VisionModel,
   shot: ViewportShot,
+  before?: Fields,
 ): Promise<boolean> {
   const point = model.pointOf(action, shot);
   if (action.type === "click" && point) await hands.click(point);
-  else if (action.type === "type" && typeof action.text === "string") await hands.type(action.text);
-  else if (action.type === "key" && KEY_NAMES.includes(asText(action.key)))
+  else if (action.type === "type" && typeof action.text === "string") {
+    await runIn(page, selectOld, before?.type === "click", says(action.replace));
+    await hands.type(action.text);
+  } else if (action.type === "key" && KEY_NAMES.includes(asText(action.key)))
     await hands.press(asText(action.key));
   else if (action.type === "scroll") {
     const middle = { x: shot.width / 2, y: shot.height / 2 };
@@ -127,8 +139,10 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
       return unknown.length > 0 && mayDoMore && submits(tab, names, signal);
     };
 
-  async function tryFastDomAct(tab: Tab, instruction: string, { agree, signal }: TaskOptions) {
-    const order = isPlatformPage(tab.url, core.platforms) ? undefined : readFastOrder(instruction);
+  async function tryFastDomAct(tab: Tab, instruction: string, { context, agree, signal }: TaskOptions) {
+    // What helps to judge must be read by somebody who judges.
+    const needsEyes = trimmedText(context) !== "" || isPlatformPage(tab.url, core.platforms);
+    const order = needsEyes ? undefined : readFastOrder(instruction);
     if (!order) return undefined;
     const page = await tabs.pageOf(tab);
     const check = agree && checkSubmitting(page, instruction, agree, marksFor(tab, signal));
@@ -146,6 +160,7 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
     const tips: string[] = [];
     const history: string[] = [];
     let tab = first;
+    let before: Fields | undefined;
     for (let cycle = 0; cycle < CYCLES; cycle += 1) {
       let isMarked = false;
       const page = await tabs.pageOf(tab);
@@ -176,7 +191,8 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
       for (const action of actions) {
         checkCancel(signal);
         isMarked = says(action.submits);
-        const understood = await perform(action, hands, model, shot);
+        const understood = await perform(action, page, hands, model, shot, before);
+        before = action;
         history.push(`${understood ? "已执行" : "无法执行"}：${JSON.stringify(action)}`);
         if (!understood) break;
         await sleep(AFTER_ACTION);

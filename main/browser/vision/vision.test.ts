@@ -4,17 +4,47 @@ import { readFastOrder } from "./fast-path";
 import { prepareModel } from "./model";
 import { isSubmitting, isUnknown } from "./press-names";
 
+const types = (text: string, submit = true, searches = true) => ({ kind: "type", text, searches, submit });
+const clicks = (label: string) => ({ kind: "click", label });
+
 test.each([
   ["向下滚动一屏", { kind: "scroll", direction: "down" }],
   ["滚动到最上面", { kind: "scroll", direction: "top" }],
+  ["请把页面滚动到底部。", { kind: "scroll", direction: "bottom" }],
   ["Scroll up", { kind: "scroll", direction: "up" }],
-  ["搜索露营装备", { kind: "type", text: "露营装备", submit: true }],
-  ["在搜索框输入“露营 装备”并按回车", { kind: "type", text: "露营 装备", submit: true }],
-  ["在搜索框输入「确认订单」", { kind: "type", text: "确认订单", submit: false }],
-  ["点击「搜索」旁边的「筛选」", undefined],
-  ["点击「搜索」", { kind: "click", label: "搜索" }],
-  ["找到第三个视频，点赞", undefined],
-])("%s", (instruction, order) => expect(readFastOrder(instruction)).toEqual(order));
+  ["搜索露营装备", types("露营装备")],
+  ["搜索「露营 装备」", types("露营 装备")],
+  ["在搜索框输入“露营 装备”并按回车", types("露营 装备")],
+  ["点击搜索框，输入「露营」，然后点击「搜索」按钮", types("露营")],
+  ["输入「露营装备」并按回车搜索", types("露营装备")],
+  ["在搜索框输入「确认订单」", types("确认订单", false)],
+  ["在搜索框中输入「搜索」", types("搜索", false)],
+  ["输入「你好」", types("你好", false, false)],
+  ["点击「搜索」", clicks("搜索")],
+  ["点击「关于」链接", clicks("关于")],
+  ["请点击页面上的「发布」按钮", clicks("发布")],
+])("%s needs no eyes", (instruction, order) => expect(readFastOrder(instruction)).toEqual(order));
+
+test.each([
+  "在留言框输入「下次也想来」",
+  "填写手机号「13800000000」",
+  "在对话框里输入「在吗」并按回车发送",
+  "输入「你好」，不要提交",
+  "在睡袋那一行点击「加入购物车」",
+  "找到炉子，点击「删除」",
+  "点击「搜索」旁边的「筛选」",
+  "点击「历史」搜索",
+  "搜索「露营」并打开第一个结果",
+  "搜索露营并打开第一个结果",
+  "搜索框输入露营",
+  "滚动到评论区",
+  "滚动到底部并点击「加载更多」",
+  "不要滚动",
+  "向右滑动",
+  "找到第三个视频，点赞",
+])("%s says more than the quick hand can do", (instruction) =>
+  expect(readFastOrder(instruction)).toBeUndefined(),
+);
 
 const BUYS =
   "¥99.00 确认支付/同意并支付99元/信息无误，去支付/（限时）立即抢购/提交订单（共3件）/订单提交/加购并结算/付定金/我要捐款/出价/缴费/立即预约/立即报名/签约/立即购买工具/购买数字专辑/支付人民币 99/確認購買/結帳/支\u200b付/确认 ¥99/发红包/送礼物/升级会员/连续包月/确认收货/发起拼单/卖出/确认扣款/立即投放/Payer 25,00 €/₩12,000 결제" +

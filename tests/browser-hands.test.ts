@@ -1,0 +1,86 @@
+import { mkdtempSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, expect, test } from "vitest";
+import type { ViewportShot } from "../common/records/browser";
+import { createSessions } from "../host/sessions";
+import { createBrowserVizdrive } from "../main/browser/vision";
+import { removeFolder } from "./support/folders";
+
+const dir = mkdtempSync(join(tmpdir(), "kelvo-hands-"));
+const sessions = createSessions({ dir, browser: process.env.KELVO_BROWSER, browserSetting: "" });
+afterAll(async () => {
+  await sessions.closeAll();
+  removeFolder(dir);
+});
+
+const SIZE = { width: 800, height: 600 };
+const openPage = async (markup: string) => {
+  const page = await sessions.space("one").open(SIZE, {});
+  await page.evaluate(`void (document.body.innerHTML = ${JSON.stringify(markup)})`);
+  return page;
+};
+
+/** The agent's hands on a page, with a model that answers these, one after the other. */
+async function agentAt(markup: string, answers: object[] = []) {
+  const page = await openPage(markup);
+  const tab = { id: "tab-1", url: "https://shop.example/", title: "小店", page };
+  const ignore = async () => undefined;
+  const core: any = {
+    tabs: { byId: () => tab, getActiveTab: () => tab, pageOf: async () => page, waitForTabReady: ignore },
+    view: { waitForRendererBounds: ignore, isViewAttached: () => true },
+    platforms: {},
+    bringUp: () => tab,
+    setAiStatus: ignore,
+    log: ignore,
+  };
+  const shot = { ...SIZE, dataUrl: "data:image/jpeg;base64,AA" } as ViewportShot;
+  const config: any = { plain: () => ({ mode: "gateway", gatewayModel: "gpt-5-mini" }) };
+  const chat = async () => ({ content: JSON.stringify(answers.shift() ?? { giveUp: "看不懂" }) }) as any;
+  const { act } = createBrowserVizdrive(core, async () => shot, { config, chat, fetch });
+  const read = <Value>(expression: string) => page.evaluate<Value>(expression);
+  return { act, read, page };
+}
+
+const GOODS = ["帐篷", "睡袋"]
+  .map((name) => `<p>${name} <button onclick="document.title = '${name}'">加入购物车</button></p>`)
+  .join("");
+const FORM = `<input type="search"><input name="phone"><textarea></textarea>${GOODS}
+  <div role="tab" onclick="document.title = '评价'"><a>评价</a></div>`;
+
+test.each([
+  ["点击「评价」", {}, "评价"],
+  ["搜索露营", {}, "露营"],
+  ["点击「加入购物车」", {}, ""],
+  ["点击「评价」", { context: "要的是睡袋的评价" }, ""],
+  ["输入「你好」", {}, ""],
+])("told %s with %j, the quick hand does it or leaves it to eyes", async (told, options, done) => {
+  const { act, read } = await agentAt(FORM);
+  const outcome = act(told, options);
+  if (done) expect(await outcome).toMatchObject({ fastDom: true });
+  else await expect(outcome).rejects.toThrow("看不懂");
+  expect(
+    await read(
+      "document.title + [...document.querySelectorAll('input, textarea')].map(({ value }) => value).join('')",
+    ),
+  ).toBe(done);
+});
+
+test("by sight a search replaces the one before, and other words stay until told otherwise", async () => {
+  const at = (top: number) => `style="position:absolute;left:0;top:${top}px;width:300px;height:40px"`;
+  const click = (y: number) => ({ type: "click", x: 100, y });
+  const type = (text: string, more = {}) => ({ type: "type", text, ...more });
+  const { act, read } = await agentAt(
+    `<input type="search" value="露营" ${at(0)}><textarea ${at(100)}>第一句。</textarea><textarea ${at(200)}>旧的</textarea>`,
+    [
+      { actions: [click(20), type("炉"), type("子")] },
+      { actions: [click(120), type("第二句。"), click(220), type("新的", { replace: true })] },
+      { done: true },
+    ],
+  );
+  await act("照着做");
+  const values = await read<string[]>(
+    "[...document.querySelectorAll('input, textarea')].map(({ value }) => value)",
+  );
+  expect(values).toEqual(["炉子", "第一句。第二句。", "新的"]);
+});
