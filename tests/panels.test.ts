@@ -205,7 +205,7 @@ test("a storyboard is made of a connected text and a dropped script, cut, export
   await page.locator("[data-pick-done]").click();
   await expect.poll(async () => (await frame.$$(".references .tile")).length).toBe(2);
 
-  // What is written during a rewrite stays, and the rewrite can be taken back.
+  // The rewrite takes the place of what was written meanwhile, and can be taken back.
   const story = await storyOf(frame);
   await keepWaiting("/v1/chat");
   await pressIn(frame, "优化");
@@ -213,10 +213,28 @@ test("a storyboard is made of a connected text and a dropped script, cut, export
   await frame.type("textarea", "完");
   await program.practice.clear();
   await frame.waitForSelector('[aria-busy="false"]');
-  const ownWords = async () => (await storyOf(frame)).replace("完", "");
-  await expect.poll(ownWords).toMatch(new RegExp(`^${story}\n\n.`));
+  await expect.poll(() => storyOf(frame)).not.toContain("完");
+  expect((await storyOf(frame)).split(story)).toHaveLength(2);
   await control("z");
-  await expect.poll(ownWords).toBe(story);
+  await expect.poll(async () => (await storyOf(frame)).replace("完", "")).toBe(story);
+  expect(await storyOf(frame)).toContain("完");
+
+  // A long script can be edited, and a count that was typed holds for the order that is pressed next.
+  await drop(frame, "剧本.txt", `第一场 夜 码头${"他走了很久。".repeat(1300)}`);
+  await expect.poll(() => storyOf(frame)).toContain("第一场 夜 码头");
+  await frame.$eval("textarea", (field) => {
+    const night = field.value.indexOf("夜 码头");
+    field.focus();
+    field.setSelectionRange(night, night + 1);
+  });
+  await page.keyboard.type("x");
+  await expect.poll(() => storyOf(frame)).toContain("第一场 x 码头");
+  await pressIn(frame, "3x3");
+  await frame.locator(".layout-picker input").fill("2");
+  await generate(frame);
+  await expect
+    .poll(async () => (await program.practice.lastPictures()).at(-1)?.prompt)
+    .toMatch(/3 行 × 2 列.*第一场 x 码头/s);
 });
 
 test("a panel works on when its page has lost the program while a picture is made", async () => {

@@ -42,6 +42,7 @@ export function createInputs(hub: Hub, sdk: ToolSdk) {
   const complain = (words: string) => (error: unknown) => notify(`${words}：${reasonOf(error)}`, "error");
   const addresses = (resources: HubResource[]) => resources.map(({ url }) => url).slice(0, MAX_REF_IMAGES);
   let lastIncomingKey: string | undefined;
+  let lastConnectedPrompt: string | undefined;
 
   function fillStoryFromDocument({ canceled, name = "脚本", text: whole = "" }: HubDocument) {
     if (canceled) return;
@@ -60,7 +61,10 @@ export function createInputs(hub: Hub, sdk: ToolSdk) {
   });
 
   return {
-    /** Pictures that were added by hand stay for as long as the connected ones are the same. */
+    /**
+     * Pictures that were added by hand stay for as long as the connected ones are the same, and so does an emptied
+     * story: this is also heard of whenever a picture lands.
+     */
     async inject() {
       const [pictures, texts] = await Promise.all([
         hub.canvas.getIncomingResources({ type: "image" }),
@@ -68,11 +72,12 @@ export function createInputs(hub: Hub, sdk: ToolSdk) {
       ]);
       const referenceImages = addresses(pictures);
       const key = referenceImages.join("|");
-      send({
-        connectedPrompt: texts.map(({ text }) => text).join("\n\n"),
-        ...(key !== lastIncomingKey && { referenceImages }),
-      });
+      const connectedPrompt = texts.map(({ text }) => text).join("\n\n");
+      const hasOtherPictures = key !== lastIncomingKey;
+      if (hasOtherPictures || connectedPrompt !== lastConnectedPrompt)
+        send({ connectedPrompt, ...(hasOtherPictures && { referenceImages }) });
       lastIncomingKey = key;
+      lastConnectedPrompt = connectedPrompt;
     },
     pickAndAppend: () =>
       hub.canvas

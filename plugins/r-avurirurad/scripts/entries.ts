@@ -34,29 +34,27 @@ function parseHdSubs(stored: unknown): Entry["hdSubs"] {
   return subs.length > 0 ? Object.fromEntries(subs) : undefined;
 }
 
+export function gridSettingOf(stored: unknown): GridSetting {
+  const { rows, cols, cell_ratio } = fieldsOf(stored);
+  return { rows: figure(rows) ?? 3, cols: figure(cols) ?? 3, cell_ratio: text(cell_ratio) ?? "16:9" };
+}
+
 export const parseStoredEntries = (stored: unknown): Entry[] =>
   recordsOf(stored)
     .filter(({ id, gridSetting, status }) => text(id) && gridSetting && status !== "failed")
-    .map((one) => {
-      const { rows, cols, cell_ratio } = fieldsOf(one.gridSetting);
-      return {
-        id: String(one.id),
-        createdAt: figure(one.createdAt) ?? 0,
-        prompt: text(one.prompt) ?? "",
-        gridSetting: {
-          rows: figure(rows) ?? 3,
-          cols: figure(cols) ?? 3,
-          cell_ratio: text(cell_ratio) ?? "16:9",
-        },
-        referenceImages: textsOf(one.referenceImages),
-        status: "success",
-        imageUrl: text(one.imageUrl),
-        localImageUrl: text(one.localImageUrl),
-        subImageUrls: Array.isArray(one.subImageUrls) ? textsOf(one.subImageUrls) : undefined,
-        hdSubs: parseHdSubs(one.hdSubs),
-        hdOrder: one.hdOrder ? listOf(one.hdOrder).flatMap((index) => figure(index) ?? []) : undefined,
-      };
-    });
+    .map((one) => ({
+      id: String(one.id),
+      createdAt: figure(one.createdAt) ?? 0,
+      prompt: text(one.prompt) ?? "",
+      gridSetting: gridSettingOf(one.gridSetting),
+      referenceImages: textsOf(one.referenceImages),
+      status: "success",
+      imageUrl: text(one.imageUrl),
+      localImageUrl: text(one.localImageUrl),
+      subImageUrls: Array.isArray(one.subImageUrls) ? textsOf(one.subImageUrls) : undefined,
+      hdSubs: parseHdSubs(one.hdSubs),
+      hdOrder: one.hdOrder ? listOf(one.hdOrder).flatMap((index) => figure(index) ?? []) : undefined,
+    }));
 
 export const withHdSub = ({ hdSubs, hdOrder, ...entry }: Entry, cell: number, sub: HdSub): Entry => ({
   ...entry,

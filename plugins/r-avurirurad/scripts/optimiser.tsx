@@ -47,15 +47,13 @@ async function nsbVisionSource(address: string): Promise<string> {
 }
 
 /** Where the user is at hand it is written as if typed, so that the browser can take it back. */
-function writeStory({ store }: Studio, story: string) {
+function typeStory(story: string): boolean {
   const field = document.querySelector("textarea");
   const isFree = document.hasFocus() && !(document.activeElement instanceof HTMLInputElement);
-  if (field && isFree && story.length <= STORY_MAX) {
-    field.focus();
-    field.select();
-    if (document.execCommand("insertText", false, story)) return;
-  }
-  store.set({ story });
+  if (!field || !isFree) return false;
+  field.focus();
+  field.select();
+  return document.execCommand("insertText", false, story);
 }
 
 async function optimizeStory(studio: Studio, model: string) {
@@ -75,10 +73,11 @@ async function optimizeStory(studio: Studio, model: string) {
     references: seen.filter(({ src }) => src),
   });
   const rewritten = cutTo(text.trim(), STORY_MAX);
+  if (!rewritten) return sdk.ui.notify("优化没有返回内容，稍后再试", "warning");
+  if (typeStory(rewritten)) return;
+  // This cannot be taken back, so what was written meanwhile stays above it.
   const now = store.get().story;
-  if (!rewritten) sdk.ui.notify("优化没有返回内容，稍后再试", "warning");
-  // What was written meanwhile stays above it.
-  else writeStory(studio, now === story || !now.trim() ? rewritten : `${now.trim()}\n\n${rewritten}`);
+  store.set({ story: now === story || !now.trim() ? rewritten : `${now.trim()}\n\n${rewritten}` });
 }
 
 const Mark = ({ mark }: { mark: string }) => (

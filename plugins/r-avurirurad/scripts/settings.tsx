@@ -102,7 +102,8 @@ export function SettingsCard(props: Props) {
         className="grow"
         aria-label={t.yourStory}
         value={story}
-        maxLength={STORY_MAX}
+        // Only for what is typed: a document may be longer, and is there to be edited.
+        maxLength={story.length > STORY_MAX ? undefined : STORY_MAX}
         placeholder={t.promptPlaceholder}
         onChange={({ target }) => studio.store.set({ story: target.value })}
       />

@@ -1,9 +1,9 @@
 import type { HubModel } from "../../../common/plugins/records";
-import { asText, type Fields, reasonOf, textsOf, trimmedText } from "../../../common/values";
+import { asText, type Fields, fieldsOf, reasonOf, textsOf, trimmedText } from "../../../common/values";
 import { createHistory } from "../../sdk/history";
 import { createStore, newestFirst, newTaskId } from "../../sdk/store";
 import type { ToolSdk } from "../../sdk/tool-sdk";
-import { type Entry, parseStoredEntries, withHdSub } from "./entries";
+import { type Entry, gridSettingOf, parseStoredEntries, withHdSub } from "./entries";
 import { createFrames } from "./frames";
 import { DEFAULT_GRID, type GridSetting, MAX_REF_IMAGES, storyboardParameters } from "./grid";
 
@@ -78,18 +78,27 @@ export function createStudio(sdk: ToolSdk) {
     if (roomy) chooseModel(roomy.id);
   }, sdk.warn("models.list failed"));
 
-  /** The panel may be closed while somebody writes. What is connected comes again by itself. */
+  /**
+   * The panel may be closed while somebody writes. What is connected comes again by itself, and what a board was made
+   * of stands in the history.
+   */
   let written = "";
   const isOwn = (story: string) => story !== "" && story !== lastInjectedStory;
   function keepStory() {
-    const story = isOwn(get().story) ? get().story : "";
-    if (story === written) return;
-    written = story;
-    sdk.storage.set(STORY_KEY, story).catch(sdk.warn(`storage.set(${STORY_KEY}) failed`));
+    const { story, grid, history } = get();
+    const isToKeep = isOwn(story) && !history.some(({ prompt }) => prompt === story);
+    const kept = isToKeep ? { story, grid } : "";
+    const asWritten = kept && JSON.stringify(kept);
+    if (asWritten === written) return;
+    written = asWritten;
+    sdk.storage.set(STORY_KEY, kept).catch(sdk.warn(`storage.set(${STORY_KEY}) failed`));
   }
   const storyRead = sdk.storage.get(STORY_KEY).then(
     (stored) => {
-      if (stored && !isOwn(get().story)) set({ story: asText(stored) });
+      const { story = stored, grid } = fieldsOf(stored);
+      if (!story || isOwn(get().story)) return;
+      const isGridChosen = get().grid !== DEFAULT_GRID;
+      set({ story: asText(story), grid: isGridChosen ? get().grid : gridSettingOf(grid) });
     },
     sdk.warn(`storage.get(${STORY_KEY}) failed`),
   );

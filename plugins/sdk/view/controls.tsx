@@ -76,7 +76,14 @@ export function useMenu(): [boolean, (open: boolean) => void, RefObject<HTMLDivE
     if (!isOpen) return undefined;
     const closing = new AbortController();
     const { signal } = closing;
-    const press = ({ target }: Event) => element.current?.contains(target as Node) || setOpen(false);
+    const press = ({ target }: Event) => {
+      const menu = element.current;
+      if (menu?.contains(target as Node)) return;
+      // What was typed counts before the press does. A field that is taken away never tells that it was left.
+      const focused = document.activeElement;
+      if (focused instanceof HTMLElement && menu?.contains(focused)) focused.blur();
+      setOpen(false);
+    };
     document.addEventListener("pointerdown", press, { signal });
     document.addEventListener("keydown", ({ key }) => key === "Escape" && setOpen(false), { signal });
     return () => closing.abort();
