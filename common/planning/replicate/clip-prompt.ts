@@ -75,7 +75,8 @@ function shotLines(input: ClipPromptInput, span: number, subjects: ClipSubjects)
   const dialogue = trimmedText(input.dialogue);
   const language = spokenLanguageName(input.language);
   const [seen, action] = [sanitizeCompiledClause(input.shotVisual), sanitizeCompiledClause(input.beat)];
-  const visual = seen && ` Scene staging: ${withoutStop(bindReplacedRolesInVisual(seen, roles))}.`;
+  const bound = bindReplacedRolesInVisual(seen, roles, subjects.unreplaced);
+  const visual = seen && ` Scene staging: ${withoutStop(bound)}.`;
   const beat = action && ` Beat focus: ${withoutStop(action)}.`;
   const cast = castClauses(subjects, Boolean(input.hasSynthesizedKeyframe));
 

@@ -1,4 +1,4 @@
-import { escapeRegExp } from "../../names-in-text";
+import { findNames, wholeWord } from "../../names-in-text";
 import { cleanText } from "../../values";
 
 /* The names of people in descriptions. A replaced person must not bring the old outfit into a new prompt. */
@@ -31,21 +31,38 @@ export interface RoleBinding {
 
 const boundName = ({ tag, roleLabel }: RoleBinding) => `${tag}(${roleLabel})`;
 
-/** Names each replaced person by their subject tag, without the outfit told before or after the name. */
-export function bindReplacedRolesInVisual(shotVisual: string, roleBindings: RoleBinding[]): string {
+/**
+ * Names each replaced person by their subject tag, without the outfit told before or after the name. `unreplaced` are
+ * the full names of those who stay as they are: 老板娘 beside 老板.
+ */
+export function bindReplacedRolesInVisual(
+  shotVisual: string,
+  roleBindings: RoleBinding[],
+  unreplaced: string[] = [],
+): string {
   // 妈妈的朋友 is bound before 妈妈.
   const bindings = roleBindings
     .filter(({ tag, roleLabel }) => tag && roleLabel)
     .sort((a, b) => b.roleLabel.length - a.roleLabel.length);
   const placeholder = (at: number) => String.fromCharCode(PLACEHOLDER_BASE + at);
 
-  let text = shotVisual;
+  const replaced = bindings.flatMap(({ roleLabel, targetName }) => [roleLabel, cleanText(targetName)]);
+  const kept = unreplaced
+    .flatMap((name) => [name, stripRoleAppearance(name)])
+    .filter((name) => !replaced.includes(name));
+  const aside = findNames(shotVisual, kept, replaced);
+  const asideAt = (at: number) => placeholder(bindings.length + at);
+  let text = aside.reduceRight(
+    (rest, { name, at }, index) => rest.slice(0, at) + asideAt(index) + rest.slice(at + name.length),
+    shotVisual,
+  );
   bindings.forEach(({ roleLabel, targetName }, at) => {
-    const [target, label] = [cleanText(targetName), escapeRegExp(roleLabel)];
+    const [target, label] = [cleanText(targetName), wholeWord(roleLabel)];
     if (target && target !== roleLabel) text = text.replaceAll(target, placeholder(at));
     text = text
-      .replace(new RegExp(`${WEARING}${OUTFIT_MOD}的?${label}`, "g"), placeholder(at))
-      .replace(new RegExp(label + TOLD_AFTER, "g"), placeholder(at));
+      .replace(new RegExp(`${WEARING}${OUTFIT_MOD}的?${label}`, "gu"), placeholder(at))
+      .replace(new RegExp(label + TOLD_AFTER, "gu"), placeholder(at));
   });
-  return bindings.reduce((bound, binding, at) => bound.split(placeholder(at)).join(boundName(binding)), text);
+  const written = [...bindings.map(boundName), ...aside.map(({ name }) => name)];
+  return written.reduce((bound, name, at) => bound.replaceAll(placeholder(at), () => name), text);
 }

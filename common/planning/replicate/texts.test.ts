@@ -50,6 +50,17 @@ it.each([
 });
 
 it.each([
+  ["老板", ["老板娘·红裙"], "老板娘在柜台后算账，老板端茶走来", "老板娘在柜台后算账，<S>(老板)端茶走来"],
+  ["老板", ["老板娘·红裙"], "穿红裙的老板娘·红裙看着老板，穿灰西装", "穿红裙的老板娘·红裙看着<S>(老板)"],
+  ["女孩妈妈", ["女孩·校服"], "女孩拉着女孩妈妈", "女孩拉着<S>(女孩妈妈)"],
+  ["店员", ["店员·黑围裙"], "店员·黑围裙看着店员·白衬衫", "店员·黑围裙看着<S>(店员)"],
+  ["Ann", ["顾客"], "Anna和Ann看着顾客", "Anna和<S>(Ann)看着顾客"],
+])("only %s is replaced, and %j stay", (name, unreplaced, visual, bound) => {
+  const bindings = [{ tag: "<S>", roleLabel: name, targetName: `${name}·白衬衫` }];
+  expect(bindReplacedRolesInVisual(visual, bindings, unreplaced)).toBe(bound);
+});
+
+it.each([
   ["A：你好\r\nB: 再见", 2, true, true],
   ["店员：欢迎光临", 1, true, false],
   ["店员：欢迎\n今天有优惠", 1, false, false],
