@@ -1,4 +1,4 @@
-/* Names in texts. Chinese has no blanks: 老板 is a piece of 老板娘, who is somebody else. */
+/* Names and words in texts. Chinese has no blanks: 老板 is a piece of 老板娘, who is somebody else. */
 
 const escapeRegExp = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
 
@@ -31,3 +31,6 @@ export function findNames(text: string, names: string[], others: string[] = []):
 /** 小林 in "产品体验官小林" and "小林 定妆", not in "小林家的厨房". */
 export const standsAlone = (text: string, name: string) =>
   findNames(text, [name]).some(({ at }) => !/^\p{L}/u.test(text.slice(at + name.length)));
+
+/** Without what is said in a scene or written in a picture: none of that is meant for the reader. */
+export const withoutQuoted = (text: string) => text.replace(/[“「『"][^”」』"\n]*[”」』"]/g, "");

@@ -1,3 +1,4 @@
+import { withoutQuoted } from "../names-in-text";
 import { promptMarkers, splitAssetName } from "../prompts/prompt-tokens";
 import { DEFAULT_OPTIMIZE_MODEL, OPTIMIZE_MODEL_CHAIN, OPTIMIZE_MODELS } from "./catalogue";
 import { type PromptSlot, promptRefSlots } from "./prompt-text";
@@ -76,7 +77,8 @@ export function looksLikePromptQuestion(text: string, type: string | undefined):
   if (!text.trim()) return true;
   const isFielded = /(?:integrated_multimodal_description|subject_definitions|detailed_description)\s*[:：]/;
   if (type === "video" && isFielded.test(text)) return false;
-  return ASKS.test(text) && (/[?？]/.test(text) || /^ {0,3}#{1,6}\s/m.test(text));
+  const said = withoutQuoted(text);
+  return ASKS.test(said) && /[?？]|^ {0,3}#{1,6}\s/m.test(said);
 }
 
 /** What the optimiser may look at. */

@@ -7,7 +7,12 @@ import {
 } from "../prompts/reference-text";
 import { connectedTextContext, nodeTextPayload } from "./inputs";
 import { audioNarration, narrationLine } from "./narration";
-import { bindPromptLabels, normalizePromptMentions, restoreReferenceTokens } from "./prompt-labels";
+import {
+  bindPromptLabels,
+  looksLikePromptQuestion,
+  normalizePromptMentions,
+  restoreReferenceTokens,
+} from "./prompt-labels";
 import {
   dropReference,
   generationPromptFor,
@@ -224,4 +229,11 @@ it("a removed reference leaves no trace on its node, and a connection counts bef
   node.prompt = "看";
   expect(prunePromptReferences(node)).toBe(true);
   expect(node.references).toEqual([]);
+});
+
+it.each([
+  ["海报上方大字标题“还没收到礼物？”，暖橙色背景", false],
+  ["还没收到图片，可以再发一次吗？", true],
+])("%s asks the user something: %s", (rewrite, asks) => {
+  expect(looksLikePromptQuestion(rewrite, "image")).toBe(asks);
 });

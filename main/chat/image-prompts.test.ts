@@ -12,6 +12,9 @@ test.each([
   [long(161), "too-long"],
   [live.replace("推近", "停住"), "no-camera"],
   [`${live}从首帧开始`, "jargon"],
+  [`镜头一：${live}`, "jargon"],
+  ["镜头一直缓缓推近人物面部，发丝随微风轻轻飘动，其余保持不变。", ""],
+  ["镜头一边推近一边轻轻横移，发丝随微风飘动，其余保持不变。", ""],
   [live.replace("，", "，\n"), "multiline"],
 ])("%j as a live photo's sentence: %s", (text, issue) => {
   expect(livePromptIssue(text)).toBe(issue);

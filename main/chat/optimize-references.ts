@@ -19,7 +19,7 @@ const videoSeePrompt = (frames: number) =>
   `后面的 ${frames} 张图是同一段视频按时间顺序抽取的连续帧。客观描述这段视频：有几个镜头，各是什么景别；主体的外貌和服装；动作的时间线，谁先做什么，再做什么；镜头怎样运动；场景和光线；背景里什么在动，往哪个方向动（路人、车流、树叶、水汽、蒸汽、光的变化）。不编造，不给建议，最多 260 个汉字。`;
 
 const VISIBLE_HEADER =
-  "[参考素材已经附在这条消息里：图片是原图，视频是按时间顺序抽取的连续帧。直接把看到的具体细节写进正文，不要索取。主体的身份和数量、服装的颜色、场景的陈设是事实基准：用户没有明确要求改变的，都照画面写，不换成别的东西]";
+  "[参考素材已经附在这条消息里：图片是原图，视频是按时间顺序抽取的连续帧。直接把看到的具体细节写进正文，不要索取。主体的身份和数量、服装的颜色、场景的陈设是事实基准：用户没有明确要求改变的，都照画面写，不换成别的东西";
 const ATTACHED_HEADER = "[本次请求已附加的参考素材，生成模型会直接收到；你无需查看它们，也不需要索要]";
 const NOTES_HEADER = "[参考素材实况：视觉模型看过素材后的客观记录。这些是画面事实，直接写成具体描述]";
 
@@ -34,12 +34,30 @@ type Billing = OptimizeCallHandlers["billing"];
 const isVisible = ({ src, kind }: OptimizeReference) =>
   Boolean(src) && (kind === "image" || kind === "video");
 
-/** One line for each reference, so that a model knows which marks stand for something that is there. */
-export function referenceManifest(references: OptimizeReference[], { visible = false } = {}): string {
+const announcement = (label: string) => `@${label}（`;
+
+/** What a model would invent the looks of: more than it may be shown, or unreadable. */
+function notShown(references: OptimizeReference[], parts: ChatPart[]): string {
+  const isShown = (label: string) =>
+    parts.some((part) => part.type === "text" && part.text.startsWith(announcement(label)));
+  const marks = references
+    .filter((one) => isVisible(one) && !isShown(one.label))
+    .map(({ label }) => `@${label}`);
+  return marks.length > 0
+    ? `。其中 ${marks.join("、")} 没有附在这里，只有生成模型会收到：在正文里保留它们的标记和用途，不描写它们的外观`
+    : "";
+}
+
+/**
+ * One line for each reference, so that a model knows which marks stand for something that is there. `shown` is what it
+ * gets to see of them.
+ */
+export function referenceManifest(references: OptimizeReference[], shown: ChatPart[] = []): string {
   const labelled = references.filter(({ label }) => label);
   if (labelled.length === 0) return "";
   const lines = labelled.map(({ label, kind }) => `- @${label} = ${KIND_LABELS[kind] ?? "参考素材"}`);
-  return [visible ? VISIBLE_HEADER : ATTACHED_HEADER, ...lines].join("\n");
+  const header = shown.length > 0 ? `${VISIBLE_HEADER}${notShown(labelled, shown)}]` : ATTACHED_HEADER;
+  return [header, ...lines].join("\n");
 }
 
 /** References as models can use them. Nothing here can make an optimisation fail. */
@@ -67,7 +85,10 @@ export function createOptimizeReferences({ sight, complete, clock }: OptimizeRef
       const targets = await targetsOf(references, limit);
       return targets.flatMap(({ label, kind, images }) => {
         const what = kind === "video" ? "按时间顺序抽取的连续帧" : "原图";
-        return [{ type: "text" as const, text: `@${label}（${what}）：` }, ...images.map(imagePart)];
+        return [
+          { type: "text" as const, text: `${announcement(label)}${what}）：` },
+          ...images.map(imagePart),
+        ];
       });
     },
 

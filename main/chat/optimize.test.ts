@@ -140,6 +140,21 @@ test("models that cannot see read what another saw, which is asked once; the oth
   ]);
 });
 
+test("a model is told which pictures it does not see, and is not to describe them", async () => {
+  const { optimize, chats } = await startOptimizer(() => whole({ content: "一张照片" }));
+  const gone = "kelvo-media://media/gone.png";
+  const references = [PICTURE, gone, PICTURE, PICTURE, PICTURE].map((src, at) => ({
+    label: `图${at + 1}`,
+    kind: "image" as const,
+    src,
+  }));
+  await optimize({ references });
+  await optimize({ references: references.slice(2) });
+  const [some, all] = chats().map((call) => textOf(call).split("]")[0]);
+  expect(some).toMatch(/其中 @图2、@图5 没有附在这里/);
+  expect(all).not.toContain("没有附在这里");
+});
+
 const refuse = (status: number) => () => ({ status, body: "" });
 test.each<[string, Answer, Site, object, string[], number]>([
   ["every model fails", refuse(500), {}, { status: 500 }, [CHARGE, "refund c1 k1"], 3],

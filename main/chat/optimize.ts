@@ -169,7 +169,7 @@ export function createOptimizer(options: OptimizerOptions) {
   async function tryModels(attempts: Attempts) {
     const { task, chain, visionParts, maxReferences, endpoint, chargeId, emit } = attempts;
     const { kind } = task;
-    const manifest = referenceManifest(task.references, { visible: visionParts.length > 0 });
+    const manifest = referenceManifest(task.references, visionParts);
     const billing = { endpoint, chargeId };
     const hasPictures = task.references.some((reference) => reference.kind !== "audio");
     const degraded: OptimizeResult["degraded"] = [];

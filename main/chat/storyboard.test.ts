@@ -15,9 +15,36 @@ test.each<[string, string, string[]]>([
   ["numbered lines", nine.map((shot, at) => ` ${at + 1}、${shot}`).join("\n"), nine],
   ["prefixes and quotes", json({ beats: ["「镜头 3：甲」", "第2格. 乙", '"丙"', "  "] }), ["甲", "乙", "丙"]],
   [
+    "numbers, but not out of times, sizes and speech",
+    json({
+      shots: [
+        ...["镜头1：3个女孩", "第2格：甲", "3. 3个女孩", "4、乙", "5：丙"],
+        ...[
+          "7:30 闹钟响起",
+          "12:00 午饭",
+          "1.5米高的向日葵",
+          "对店员说「一杯拿铁」",
+          "「欢迎」的招牌",
+          "「甲」「乙」",
+        ],
+      ],
+    }),
+    [
+      ...["3个女孩", "甲", "3个女孩", "乙", "丙"],
+      ...[
+        "7:30 闹钟响起",
+        "12:00 午饭",
+        "1.5米高的向日葵",
+        "对店员说「一杯拿铁」",
+        "「欢迎」的招牌",
+        "「甲」「乙」",
+      ],
+    ],
+  ],
+  [
     "JSON with usual slips",
     `{'镜头': [{"画面": "", "description": {"text": "甲"}}, "乙"说"好"",]}`,
-    ["甲", '乙"说"好'],
+    ["甲", '乙"说"好"'],
   ],
   ["JSON that broke off", '{"shots":["甲","乙', []],
 ])("shots are read from %s", (_, answer, shots) => {

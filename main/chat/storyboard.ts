@@ -16,6 +16,12 @@ const RATIOS = ["16:9", "9:16", "1:1"];
 
 const REINFORCE = `上一次的回答没有给出九条，或者格式不对。只输出 {"shots":[...]}，里面正好九个字符串，每个 18 到 40 个字，一格一个动作，不加解释。`;
 
+/** Marks of what is said in a shot stay: 对店员说「一杯拿铁」. */
+const QUOTED_WHOLE = /^(?:"([^"]*)"|'([^']*)'|「([^「」]*)」|『([^『』]*)』)$/;
+/** 7:30 and 1.5米 number nothing. */
+const NUMBERING =
+  /^\s*(?:(?:镜头|第)\s*\d{1,2}\s*[格镜]?\s*[：:.、]|\d{1,2}\s*(?:[格镜]\s*[：:.、]|[：:](?!\d\d(?!\d))|\.(?!\d)|、))\s*/;
+
 /** The descriptions in a model's answer, as a JSON list or as numbered lines. */
 export function parseStoryboardShots(answer: string): string[] {
   const text = withoutFence(answer);
@@ -25,13 +31,7 @@ export function parseStoryboardShots(answer: string): string[] {
   }
   return entries
     .map((entry) => textIn(entryOf(entry, "shot"), "shot", "text", "description", "prompt", "content"))
-    .map((entry) =>
-      entry
-        .replace(/^["'「『]/, "")
-        .replace(/["'」』]$/, "")
-        .replace(/^\s*(?:镜头|第)?\s*\d{1,2}\s*[格镜]?\s*[：:.、]\s*/, "")
-        .trim(),
-    )
+    .map((entry) => entry.replace(QUOTED_WHOLE, "$1$2$3$4").replace(NUMBERING, "").trim())
     .filter(Boolean);
 }
 

@@ -158,6 +158,13 @@ it.each<[string, "image" | "video", boolean]>([
   ["## 模板\n内容", "image", true],
   ["一张海报模板，配色干净", "image", false],
   ["她问：你去哪？", "image", false],
+  ["我没有看到附件，麻烦再发一次", "image", true],
+  ["附件未能上传成功，先说明一下主体", "image", true],
+  ["邮件应用图标设计，白色信封搭配蓝色回形针附件标志，圆角方形底板", "image", false],
+  ["手机聊天应用界面，底部输入栏左侧有附件按钮，右侧有发送按钮", "image", false],
+  ["商务PPT模板封面，深蓝渐变背景，左侧白色粗体标题“明年去哪里？”", "image", false],
+  ["海报中央是一只拆开的快递箱，上方大字标题“还没收到礼物？”，暖橙色背景", "image", false],
+  ["万圣节海报，一具微笑的骷髅骨架举着南瓜灯，标题“Trick or Treat?”", "image", false],
   ["subject_definitions： 附件 ?", "video", false],
   ["subject_definitions： 附件 ?", "image", true],
 ])("%j as a rewrite for %s is no prompt: %s", (text, kind, meta) => {

@@ -1,4 +1,5 @@
 import { outermostObject, textIn } from "../../common/lenient-json";
+import { withoutQuoted } from "../../common/names-in-text";
 import { isNoPicture } from "../../common/refusals";
 import { MiraboError } from "../gateway/errors";
 import {
@@ -117,12 +118,16 @@ export const contentRefused = () =>
 const FIELD = /(?:integrated_multimodal_description|subject_definitions|detailed_description)\s*[:：]/;
 const META =
   /(?:没有|没|未)(?:收到|拿到|看到)|附件|占位符|需要[你您](?:补|确认|提供)|请[你您]?(?:补充|提供|重新上传|上传)|无法(?:直接)?(?:产出|完成|识别|改写)|先(?:说明|确认)|模板|骨架|方括号/;
+/** An attachment may well be drawn: it counts where it is asked for or missing. */
+const ASKING =
+  /[?？]|^ {0,3}#{1,6}\s|(?:请|需要|没|未|无法|缺|重新)[^，。\n]{0,12}附件|附件[^，。\n]{0,8}(?:没|未|缺|上传)|重新上传/m;
 
 /** Whether a rewrite is no prompt at all but a question, a request for material or an empty form. */
 export function looksLikeMetaReply(text: string, kind: "image" | "video"): boolean {
   if (!text.trim() || isNoPicture(text)) return true;
   if (kind === "video" && FIELD.test(text)) return false;
-  return META.test(text) && /[?？]|^ {0,3}#{1,6}\s|附件|重新上传/m.test(text);
+  const said = withoutQuoted(text);
+  return META.test(said) && ASKING.test(said);
 }
 
 /** What a model says to the user before and behind a prompt, in paragraphs of their own. */
