@@ -6,7 +6,11 @@ import { detectRealScene, realismOrder, resolveRealScene } from "./realism-order
 test.each([
   // The order of the scenes decides, not that of the words.
   ["在咖啡馆开派对", "party_gathering"],
-  ["a latte in a barbershop", "party_gathering"],
+  ["a latte in a barbershop", "cafe_selfie"],
+  ["A girl walks barefoot on the beach at sunset", "daily_female"],
+  ["Portrait of a young barista", "daily_female"],
+  ["Birthday parties in two BARs", "party_gathering"],
+  ["在KTV唱歌", "party_gathering"],
   ["Headshot Macro", "commercial_headshot"],
   ["今天的 ootd", "ootd_outfit"],
   ["一座山", "daily_female"],

@@ -116,6 +116,21 @@ test("a face is redrawn a second time only after the user has been warned", asyn
   await vi.waitFor(() => expect(sent).toHaveLength(2));
 });
 
+test.each([
+  ["super-resolution", "把@图1放大到 4K", "国风"],
+  ["six-view", "六个全身视图", "国风"],
+  ["outpaint", "扩图。 延展区域补充描述：更多天空", "国风"],
+  ["redraw", "改成在咖啡馆", "咖啡"],
+  [undefined, "在咖啡馆", "咖啡"],
+])("the scene of what %s made by %j is %s", async (derivedKind, prompt, scene) => {
+  const { canvas, add, panel } = await start();
+  const first = Object.assign(add("一"), { prompt: "汉服少女站在古镇水边" });
+  const cut = Object.assign(add("二"), { derivedKind: "crop", derivedFrom: first.id });
+  const made = Object.assign(add("三"), { derivedKind, prompt, derivedFrom: cut.id });
+  canvas.openImageTool("de-ai", made);
+  expect(panel.textContent).toContain(`自动 · ${scene}`);
+});
+
 test("a reversal that failed does not start again by itself, and a film's never does", async () => {
   const reversePrompt = vi.fn(async () => ({ ok: false, error: { message: "看不清" } }));
   const { canvas, add, press, panel } = await start({ reversePrompt });

@@ -6,6 +6,7 @@ import {
   realLevelOf,
   realSceneOf,
   resolveRealScene,
+  sceneNamedIn,
 } from "../../../../common/image-tools/realism-order";
 import { isInternalModel } from "../../../../common/models/catalogue-rules";
 import { html, icon, type Markup } from "../../../html";
@@ -40,6 +41,9 @@ const REPEATED = "这张图已经跑过一次去AI味。再跑一次会累积变
 const ARMED =
   "再点一次就会重跑。同一张图反复重绘会累积身份漂移——脸会慢慢变成另一个人，建议换一张源图或改档位。";
 
+/** What these make, the user has told in words. */
+const WISHES = ["redraw", "outpaint", "plugin"];
+
 const LEVELS = DEAI_LEVELS.map(({ id, label, note, hint }) => ({
   value: id,
   label: `${label} · ${note}`,
@@ -55,7 +59,14 @@ const isArmed = ({ deaiDone }: CanvasNode, { confirmRepeat }: RealismDraft) => !
 
 /** Gives a picture that looks generated the surface of a photo. */
 export function installRealismTool(canvas: Canvas) {
-  const sceneOf = (node: CanvasNode, { scene }: RealismDraft) => resolveRealScene(scene, node.prompt);
+  /** The words that tell a picture's scene. Those of one that a tool made are its order, so the source's count. */
+  function toldBy(node: CanvasNode, seen: CanvasNode[] = []): string {
+    const { derivedKind = "", derivedFrom, prompt = "" } = node;
+    const source = derivedKind ? canvas.nodeById(derivedFrom) : undefined;
+    const isOwnWish = WISHES.includes(derivedKind) && sceneNamedIn(prompt);
+    return !source || seen.includes(source) || isOwnWish ? prompt : toldBy(source, [...seen, node]);
+  }
+  const sceneOf = (node: CanvasNode, { scene }: RealismDraft) => resolveRealScene(scene, toldBy(node));
 
   function body(node: CanvasNode, draft: RealismDraft): Markup {
     const { realism, scene, level, confirmRepeat } = draft;
