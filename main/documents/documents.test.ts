@@ -113,6 +113,18 @@ test("a PDF's codes are read as the characters they stand for, and lines as they
   expect(read(chinesePdf(page), "a.pdf")).toBe("你好页\n一 丁三四");
 });
 
+test.each([
+  ["9 0 Td <0002> Tj", "你好"],
+  ["100 0 Td <0002> Tj", "你\t好"],
+  ["1 0 0 1 100 90 Tm <0002> Tj", "你\t好"],
+  ["1 0 0 1 100 91 Tm <0002> Tj", "你\t好"],
+  // Side by side, with the first cell drawn last.
+  ["-50 0 Td <0002> Tj", "你\t好"],
+])("cells of a row in a PDF stand apart: %s", (second, text) => {
+  const page = `BT /F1 9 Tf 1 0 0 1 5 90 Tm <0001> Tj ${second} ET`;
+  expect(read(chinesePdf(page), "a.pdf")).toBe(text);
+});
+
 test("pictures and sealed pages of a PDF give no garbage", () => {
   const data = Buffer.from("\u0001\u0002\u0003BT (garbage) Tj ET");
   const scan = pdf({ dictionary: "/Subtype /Image /Filter /DCTDecode", data }, { dictionary: "", data });

@@ -5,6 +5,11 @@ export interface CodeMap {
   characters: Map<number, string>;
 }
 
+export interface PdfFont extends CodeMap {
+  /** Of its codes, in ems; what stands in none has the width of its character. */
+  widths: Map<number, number>;
+}
+
 /** A hostile map names ranges without end. */
 const MOST_CODES = 200_000;
 
@@ -54,12 +59,41 @@ export function readCodeMap(text: string): CodeMap | null {
   return characters.size > 0 ? { width: width || 1, characters } : null;
 }
 
+/** "12 [500 600]" gives the widths from a code on, "12 20 500" that of a range; a thousandth of an em is `unit`. */
+export function readWidths(text: string, unit = 0.001): Map<number, number> {
+  const widths = new Map<number, number>();
+  let values: number[] = [];
+  let isList = false;
+  for (const [token] of text.slice(1).matchAll(/[[\]]|-?[\d.]+/g)) {
+    if (widths.size > MOST_CODES) break;
+    if (token === "[") isList = true;
+    else if (token !== "]") values.push(Number(token));
+    const [first, ...rest] = values;
+    if (token === "]") {
+      for (const [at, width] of rest.entries()) widths.set(first + at, width * unit);
+    } else if (!isList && values.length === 3) {
+      const last = Math.min(rest[0], first + MOST_CODES);
+      for (let code = first; code <= last; code += 1) widths.set(code, rest[1] * unit);
+    } else continue;
+    values = [];
+    isList = false;
+  }
+  return widths;
+}
+
+/** How wide a text is drawn, in ems, where its font does not tell. */
+export const usualWidth = (text: string) =>
+  Array.from(text, (character) => (character >= "\u2e80" ? 1 : 0.6)).reduce((sum, one) => sum + one, 0);
+
 /** `bytes` holds one character for each byte. */
-export function decodeCodes(bytes: string, { width, characters }: CodeMap): string {
+export function decodeCodes(bytes: string, { width, characters, widths }: PdfFont) {
   let text = "";
+  let ems = 0;
   for (let at = 0; at + width <= bytes.length; at += width) {
     const code = width === 1 ? bytes.charCodeAt(at) : bytes.charCodeAt(at) * 256 + bytes.charCodeAt(at + 1);
-    text += characters.get(code) ?? (width === 1 ? bytes[at] : "");
+    const character = characters.get(code) ?? (width === 1 ? bytes[at] : "");
+    text += character;
+    ems += widths.get(code) ?? usualWidth(character);
   }
-  return text;
+  return { text, ems };
 }

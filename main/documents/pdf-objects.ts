@@ -1,5 +1,4 @@
-import type { CodeMap } from "./pdf-codes";
-import { readCodeMap } from "./pdf-codes";
+import { type CodeMap, type PdfFont, readCodeMap, readWidths } from "./pdf-codes";
 
 /** More than any real file has; what comes after is not looked at. */
 const MOST_OBJECTS = 500_000;
@@ -20,17 +19,17 @@ function entryOf(dictionary: string, key: string): string {
   if (at < 0) return "";
   at += key.length;
   while (/\s/.test(dictionary.charAt(at))) at += 1;
-  if (dictionary.startsWith("<<", at)) {
-    const marks = /<<|>>/g;
+  const open = ["<<", "["].find((mark) => dictionary.startsWith(mark, at));
+  if (open) {
+    const marks = open === "[" ? /[[\]]/g : /<<|>>/g;
     marks.lastIndex = at;
     let depth = 0;
     for (let mark = marks.exec(dictionary); mark; mark = marks.exec(dictionary)) {
-      depth += mark[0] === "<<" ? 1 : -1;
+      depth += mark[0] === open ? 1 : -1;
       if (depth === 0) return dictionary.slice(at, marks.lastIndex);
     }
     return "";
   }
-  if (dictionary.charAt(at) === "[") return dictionary.slice(at, dictionary.indexOf("]", at) + 1);
   const plain = /\d{1,10}\s+\d{1,5}\s+R|\/?[^\s/<>[\]()]+/y;
   plain.lastIndex = at;
   return plain.exec(dictionary)?.[0] ?? "";
@@ -49,7 +48,7 @@ export function createPdfObjects() {
   const objects = new Map<number, string>();
   const streams = new Map<number, PdfStream>();
   const codeMaps = new Map<number, CodeMap | null>();
-  const fonts = new Map<string, Map<string, CodeMap>>();
+  const fonts = new Map<string, Map<string, PdfFont>>();
   const inherited = new Map<number, string>();
   let resourcesOf: Map<number, string> | undefined;
 
@@ -114,19 +113,31 @@ export function createPdfObjects() {
     return codeMaps.get(id)!;
   }
 
+  function widthsOf(font: string): Map<number, number> {
+    const listed = follow(entryOf(font, "/Widths"));
+    if (listed) {
+      // Fonts that are drawn by the page have a measure of their own.
+      const unit = Number(/[\d.]+/.exec(entryOf(font, "/FontMatrix"))?.[0]) || undefined;
+      return readWidths(`[${Number(entryOf(font, "/FirstChar")) || 0} ${listed}]`, unit);
+    }
+    const [inner] = references(follow(entryOf(font, "/DescendantFonts")));
+    return readWidths(follow(entryOf(objects.get(inner) ?? "", "/W")));
+  }
+
   /** The fonts of a stream that say what their codes mean, by their names there. */
-  function fontsOf({ id, dictionary }: PdfStream): Map<string, CodeMap> {
+  function fontsOf({ id, dictionary }: PdfStream): Map<string, PdfFont> {
     resourcesOf ??= findResources();
     const resources = follow(entryOf(dictionary, "/Resources")) || resourcesOf.get(id) || "";
     const known = fonts.get(resources);
     if (known) return known;
-    const found = new Map<string, CodeMap>();
+    const found = new Map<string, PdfFont>();
     const named = follow(entryOf(resources, "/Font"));
     for (const [, name, font] of named.matchAll(
       /\/([^\s/<>[\]()]{1,127})\s{1,4}(\d{1,10})\s{1,4}\d{1,5}\s{1,4}R\b/g,
     )) {
-      const codes = codeMapOf(objects.get(Number(font)) ?? "");
-      if (codes) found.set(name, codes);
+      const described = objects.get(Number(font)) ?? "";
+      const codes = codeMapOf(described);
+      if (codes) found.set(name, { ...codes, widths: widthsOf(described) });
     }
     fonts.set(resources, found);
     return found;

@@ -1,4 +1,4 @@
-import { type CodeMap, decodeCodes } from "./pdf-codes";
+import { decodeCodes, type PdfFont, usualWidth } from "./pdf-codes";
 import { decodePdfHex, decodePdfLiteral } from "./pdf-content";
 
 const isSpace = (byte: number) => byte === 32 || (byte >= 9 && byte <= 13) || byte === 0;
@@ -12,6 +12,12 @@ const hexBytes = (hex: string) =>
 
 /** In thousandths of the font's size: what many programs write between words in place of a space. */
 const WORD_GAP = -200;
+
+/** In ems: texts of one line that stand further apart are the cells of a row. Justified lines widen their spaces. */
+const CELL_GAP = 0.3;
+const CELL_GAP_BEHIND_SPACE = 0.5;
+/** In ems: by so little Chinese and Latin cells of one row differ in height. */
+const SAME_HEIGHT = 0.15;
 
 /** Of one operator; only a hostile file has more. */
 const MOST_OPERANDS = 100_000;
@@ -56,40 +62,67 @@ function* tokens(bytes: Buffer): Generator<string> {
  * The text of a stream whose fonts say what their codes mean. Such streams place their characters one by one, so
  * a line is what stands at one height.
  */
-export function pdfPageToText(bytes: Buffer, fonts: Map<string, CodeMap>): string {
+export function pdfPageToText(bytes: Buffer, fonts: Map<string, PdfFont>): string {
   const lines: string[] = [];
   let line = "";
   let lineHeight = 0;
   let height = 0;
-  let font: CodeMap | undefined;
+  let font: PdfFont | undefined;
+  let size = 1;
+  let scale = 1;
+  let letterGap = 0;
+  let wordGap = 0;
+  /** Where the line of the last move begins, where the next text stands, and from where to where the last one went. */
+  let left = 0;
+  let pen = 0;
+  let last = { start: 0, end: 0 };
   let operands: string[] = [];
   /** Texts that stand in place of what is shown until their mark ends; null shows what is there. */
   const marks: (string | null)[] = [];
 
   const endLine = () => {
-    const text = line.replace(/[ \t]+/g, " ").trim();
+    const text = line.replace(/[ \t]+/g, (gap) => (gap.includes("\t") ? "\t" : " ")).trim();
     if (text) lines.push(text);
     line = "";
   };
   const decode = (token: string) => {
     if (font) return decodeCodes(token[0] === "(" ? decodePdfLiteral(token) : hexBytes(token), font);
-    return token[0] === "(" ? decodePdfLiteral(token) : decodePdfHex(token);
+    const text = token[0] === "(" ? decodePdfLiteral(token) : decodePdfHex(token);
+    return { text, ems: usualWidth(text) };
   };
   const isString = (token: string) => token[0] === "(" || (token[0] === "<" && token !== "<<");
   function show() {
-    if (height !== lineHeight) endLine();
+    if (Math.abs(height - lineHeight) > SAME_HEIGHT * size * scale) endLine();
     lineHeight = height;
+    const gap = (line.endsWith(" ") ? CELL_GAP_BEHIND_SPACE : CELL_GAP) * size * scale;
+    if (line && (pen - last.end > gap || last.start - pen > gap)) line += "\t";
+    last = { start: pen, end: pen };
     const instead = marks.findIndex((text) => text !== null);
-    if (instead < 0) {
-      for (const token of operands) {
-        if (isString(token)) line += decode(token);
-        else if (Number(token) <= WORD_GAP) line += " ";
+    for (const token of operands) {
+      if (isString(token)) {
+        const { text, ems } = decode(token);
+        if (instead < 0) line += text;
+        pen += (ems * size + text.length * letterGap + (text.split(" ").length - 1) * wordGap) * scale;
+      } else {
+        if (instead < 0 && Number(token) <= WORD_GAP) line += " ";
+        pen -= ((Number(token) || 0) / 1000) * size * scale;
       }
-    } else {
+    }
+    last.end = pen;
+    if (instead >= 0) {
       line += marks[instead];
       marks[instead] = "";
     }
   }
+  function moveTo(place: number, at: number) {
+    left = place;
+    pen = place;
+    height = at;
+  }
+  const nextLine = () => {
+    endLine();
+    pen = left;
+  };
   function actualText(): string | null {
     const token = operands[operands.indexOf("/ActualText") + 1];
     if (!operands.includes("/ActualText") || !isString(token ?? "")) return null;
@@ -101,21 +134,33 @@ export function pdfPageToText(bytes: Buffer, fonts: Map<string, CodeMap>): strin
   const number = (fromEnd: number) => Number(operands.at(-fromEnd)) || 0;
 
   const operators: Record<string, () => void> = {
-    BT: () => void (height = 0),
-    Tf: () => void (font = fonts.get((operands.at(-2) ?? "").slice(1))),
-    Td: () => void (height += number(1)),
-    TD: () => void (height += number(1)),
-    Tm: () => void (height = number(1)),
-    "T*": endLine,
+    BT: () => {
+      scale = 1;
+      moveTo(0, 0);
+    },
+    Tf: () => {
+      font = fonts.get((operands.at(-2) ?? "").slice(1));
+      size = Math.abs(number(1)) || 1;
+    },
+    Tc: () => void (letterGap = number(1)),
+    Tw: () => void (wordGap = number(1)),
+    Td: () => moveTo(left + number(2) * scale, height + number(1) * scale),
+    TD: () => moveTo(left + number(2) * scale, height + number(1) * scale),
+    Tm: () => {
+      scale = Math.abs(number(6)) || 1;
+      moveTo(number(2), number(1));
+    },
+    "T*": nextLine,
     cm: endLine,
     Tj: show,
     TJ: show,
     "'": () => {
-      endLine();
+      nextLine();
       show();
     },
     '"': () => {
-      endLine();
+      nextLine();
+      operands = operands.slice(-1);
       show();
     },
     BMC: () => void marks.push(null),

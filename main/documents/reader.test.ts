@@ -26,7 +26,7 @@ test("a document is read apart, and its failure stays one of documents", async (
 });
 
 test.each([
-  ["takes too long", { timeout: 300 }],
+  ["takes too long", { timeout: 25 }],
   ["takes too much memory", { memory: 100 }],
 ])("a document that %s is given up while everything else goes on", async (_what, limits) => {
   const reader = createDocumentReader({ script, ...limits });
