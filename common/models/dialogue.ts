@@ -24,10 +24,10 @@ export function plevikDialogueOf(scene: Scene, node: GenerationRecord): string {
   return card ? trimmed(card.text) : wiredLines(scene, node) || trimmed(shot.dialogue);
 }
 
-const OPENING = "Spoken dialogue — say exactly:";
+export const DIALOGUE_OPENING = "Spoken dialogue — say exactly:";
 
 export const replicateDialogueLine = (dialogue: string): string =>
-  dialogue.trim() ? `${OPENING} “${dialogue.trim()}”` : "";
+  dialogue.trim() ? `${DIALOGUE_OPENING} “${dialogue.trim()}”` : "";
 
 /** A prompt in fields ends with those of its sounds, where a line would be taken for one. */
 const SOUND_FIELDS = /\s*\n[^\S\n]*(?:overall_soundscape|non_diegetic_music)\s*:/i;
@@ -35,7 +35,7 @@ const SOUND_FIELDS = /\s*\n[^\S\n]*(?:overall_soundscape|non_diegetic_music)\s*:
 /** Adds the line once. */
 export function withDialogueLine(text: string, dialogue: string): string {
   const line = replicateDialogueLine(dialogue);
-  if (!line || text.toLowerCase().includes(OPENING.toLowerCase())) return text;
+  if (!line || text.toLowerCase().includes(DIALOGUE_OPENING.toLowerCase())) return text;
   const end = SOUND_FIELDS.exec(text)?.index ?? text.length;
   return text ? `${text.slice(0, end)} ${line}${text.slice(end)}` : line;
 }

@@ -1,6 +1,13 @@
 import { expect, test } from "vitest";
 import { resolveLongfilmSegmentRefs } from "./segment-pictures";
-import { longfilmShotPrompt, ownWordsOf } from "./shot-prompts";
+import {
+  longfilmKeyframePrompt,
+  longfilmScenePrompt,
+  longfilmShotPrompt,
+  lookOnCard,
+  ownWordsOf,
+  placeOnCard,
+} from "./shot-prompts";
 import { bindLockedVoicesToPrompt, extractVoiceLockRolesFromPrompt, letsSpeak } from "./voice-roles";
 
 const [anchorImage, ...characterImages] = ["角色_林夏", "场景空镜", "产品_白底", "切镜3 实测"].map(
@@ -44,12 +51,81 @@ test("a text speaks of the shot's own references, and not of those that were lef
   );
 });
 
-test("a first prompt gives back the words and the line that the user changed in it", () => {
-  const prompt = longfilmShotPrompt({ ...row("她推开门。"), line: "你好" }, { hasAnchor: true });
-  expect(ownWordsOf(prompt.replace("推开", "关上").replace("你好", "再见"))).toEqual({
-    text: "她关上门。",
-    line: "再见",
-  });
+const FIRST = longfilmShotPrompt({ ...row("她推开门。"), line: "妈，我回来了。" }, { hasAnchor: true });
+const LINE = "Spoken dialogue — say exactly: “妈，我回来了。”";
+test.each([
+  ["as it was written", FIRST, "她推开门。", "妈，我回来了。"],
+  ["other words", FIRST.replace("推开", "关上"), "她关上门。", "妈，我回来了。"],
+  ["another line", FIRST.replace("我回来了", "开门"), "她推开门。", "妈，开门。"],
+  [
+    "a line that quotes somebody",
+    FIRST.replace("我回来了", "他说“到家”了"),
+    "她推开门。",
+    "妈，他说“到家”了。",
+  ],
+  ["a sign at the end", `${FIRST} 路牌上写着“回家”。`, "她推开门。 路牌上写着“回家”。", "妈，我回来了。"],
+  [
+    "another line and a sign",
+    `${FIRST.replace("我回来了", "开门")} 写着“回家”`,
+    "她推开门。 写着“回家”",
+    "妈，开门。",
+  ],
+  ["no line", FIRST.replace(LINE, ""), "她推开门。", ""],
+  ["a text with its own line", "她笑着说：“真香！”", "她笑着说：“真香！”", ""],
+])("a first prompt in which the user has put %s", (_, prompt, text, line) => {
+  expect(ownWordsOf(prompt, { line: "妈，我回来了。" })).toEqual({ text, line, beats: undefined });
+});
+
+test("a word that is changed in an inner shot is changed there", () => {
+  const beats = ["推门", "坐下"].map((prompt) => ({ prompt, line: "" }));
+  const shot = { ...row("推门 坐下"), beats, cuts: [{ at: 3, offset: 3, label: "", kinds: [] }] };
+  const prompt = longfilmShotPrompt(shot, { hasRef: true });
+  expect(ownWordsOf(prompt.replace("坐下", "转身"), shot).beats).toEqual(["推门", "转身"]);
+});
+
+const bibleIn = (description: string, styleBible = "") => ({
+  structure: "",
+  styleBible,
+  sharedSoundscape: "",
+  characters: [],
+  scenes: [{ id: "1", name: "旧书店", description }],
+});
+test.each([
+  ["木书架，暖光，无人物", (card: string) => card, ""],
+  ["无任何人物，干净整洁", (card: string) => card, ""],
+  ["木书架，没有人。No text.", (card: string) => card, ""],
+  ["木书架，靠窗长桌", (card: string) => card.replace("真实实拍质感", "真实实拍质感，俯拍全景"), ""],
+  ["木书架，靠窗长桌", (card: string) => card.replace("暖", "冷").replace("真实", "逼真"), ""],
+  ["木书架，无人物", (card: string) => card.replace("木书架", "铁书架"), "旧书店：铁书架"],
+  ["木书架", () => "无任何人物的厨房，干净整洁", "厨房，干净整洁"],
+  ["木书架", () => "雨后的车站，没有人物。", "雨后的车站"],
+])("a scene with %s is told to the shots only when it was changed: %s", (description, change, place) => {
+  const bible = bibleIn(description, "暖色胶片");
+  const told = placeOnCard(change(longfilmScenePrompt(bible)), bible);
+  expect(/为准：(.*?)。后面/.exec(told)?.[1] ?? "").toBe(place);
+});
+
+test.each([
+  ["双手自然下垂，正面看镜头", ""],
+  ["纯白背景", ""],
+  ["全身黑色皮衣，双手戴手套", "，全身黑色皮衣，双手戴手套"],
+  ["背面印着白鹤的外套", "，背面印着白鹤的外套"],
+])("of the lead's card the shots are told the looks, not the pose: %s", (added, told) => {
+  const lead = { name: "林夏", appearance: "短发，灰色风衣", voiceDesc: "", sampleLine: "" };
+  expect(lookOnCard(`创意\n林夏：短发，灰色风衣，${added}\n\nCharacter reference: …`, lead, "创意")).toBe(
+    `短发，灰色风衣${told}`,
+  );
+});
+
+test.each([
+  ["手绘水彩动画：一只柯基", "手绘水彩动画，柔和线条", false],
+  ["a corgi", "Soft watercolor style", false],
+  ["女孩在公园画水彩，真人出演", "暖色胶片", true],
+  ["动画师加班的一夜", "", true],
+])("a film of %s in %s is photographed: %s", (idea, style, isPhotographed) => {
+  const bible = bibleIn("", style);
+  const texts = [longfilmScenePrompt(bible, idea), longfilmKeyframePrompt(row("走"), bible, "", idea)];
+  expect(texts.map((text) => text.includes("真实实拍"))).toEqual([isPhotographed, isPhotographed]);
 });
 
 const SPOKEN = `subject_definitions:

@@ -1,13 +1,15 @@
-import { replicateDialogueLine } from "../../models/dialogue";
+import { DIALOGUE_OPENING, replicateDialogueLine } from "../../models/dialogue";
 import { promptMarker } from "../../prompts/prompt-tokens";
 import { VIDEO_DIALOGUE_ENDING_HINT } from "../../prompts/reference-text";
 import { saysWhoSpeaks } from "../../prompts/speech";
 import { cleanText, cutTo } from "../../values";
-import type { LongfilmPlanShot, StoryBible } from "./records";
+import type { LongfilmBeat, LongfilmPlanShot, StoryBible } from "./records";
 import { CLEAN_FRAME_POSITIVE } from "./segment-prompt";
-import { isLaidOut } from "./shot-reading";
+import { isLaidOut, linesOf } from "./shot-reading";
 
 /* The texts with which a long video's nodes are laid. */
+
+type Person = StoryBible["characters"][number];
 
 const paragraphs = (...parts: (string | undefined)[]) =>
   parts
@@ -23,42 +25,71 @@ export function longfilmAnchorIdea(prompt: string, source?: string): string {
   return `出镜讲述的主讲人，主题：${cutTo(sentence.trim(), 40)}`;
 }
 
-const PORTRAIT =
-  "Character reference: a full-body, front-facing portrait of the main subject, neutral expression, plain background, even soft lighting. Keep the wardrobe and hairstyle described above.";
+const PORTRAIT_LABEL = "Character reference:";
+const PORTRAIT = `${PORTRAIT_LABEL} a full-body, front-facing portrait of the main subject, neutral expression, plain background, even soft lighting. Keep the wardrobe and hairstyle described above.`;
 
 export const longfilmAnchorPrompt = (idea: string) => paragraphs(idea, PORTRAIT);
 
+/** These serve the lead's own picture: each shot has its own. */
+const FRAMING =
+  /背景$|^背景(?!音)|(?:看|面|对)(?:着|向|对)?镜头|[俯仰]拍|机位|构图|^(?:正面|侧面|背面|全身|半身)(?:照|像|站立|站姿)?$|^(?:双手|两手|双臂)[^戴套拿握]*(?:下垂|交叉|叉腰|插兜|身后)$|^(?:自然)?(?:站立|站着|坐着|站姿|坐姿)$/;
+
 /** How the lead looks by the text of their card: in the line of their name, else in what the user has put there. */
-export function lookOnCard(prompt: string, name: string, idea: string): string {
-  const lines = prompt
-    .replace(PORTRAIT, "")
-    .split("\n")
-    .map((line) => line.trim());
+export function lookOnCard(prompt: string, { name, appearance }: Person, idea: string): string {
+  const lines = linesOf(prompt).filter((line) => !line.startsWith(PORTRAIT_LABEL));
   const own = lines.findLast((line) => line.startsWith(`${name}：`) || line.startsWith(`${name}:`));
-  if (own) return own.slice(name.length + 1).trim();
-  return lines.filter((line) => line && !idea.includes(line)).join(" ");
+  const look = own
+    ? own.slice(name.length + 1).trim()
+    : lines.filter((line) => !idea.includes(line)).join(" ");
+  if (look === appearance) return look;
+  const clauses = look.split(/(?<=[，,；;。])/);
+  const told = clauses.filter(
+    (clause) => appearance.includes(clause) || !FRAMING.test(clause.replace(/[，,；;。]$/, "").trim()),
+  );
+  return told
+    .join("")
+    .replace(/[，,；;]$/, "")
+    .trim();
 }
 
-const EMPTY_SCENE =
-  "场景空镜：画面里没有人物，完整交代空间结构、陈设与主光方向，真实实拍质感，没有任何文字。";
+/** Animated films are not to look photographed. */
+const DRAWN =
+  /(?:手绘|水彩|油画|水墨|漫画|卡通|动漫|插画|像素|[黏粘]土|剪纸|皮影|二次元|[二三]维|[23]d|定格|动画)(?:动画|画风|风|短片|片|电影|笔触|质感)|日漫|\b(?:anime|cartoon|animat(?:ed|ion)|claymation|(?:watercolou?r|pixel art|hand-drawn|illustrated) (?:style|film|look))\b/i;
+const isDrawnFilm = (bible: Partial<StoryBible> | null | undefined, idea: string) =>
+  DRAWN.test(`${bible?.styleBible ?? ""}\n${idea}`);
+
+const SCENE_LABEL = "场景空镜：";
+const emptyScene = (isDrawn: boolean) =>
+  `${SCENE_LABEL}画面里没有人物，完整交代空间结构、陈设与主光方向，${isDrawn ? "" : "真实实拍质感，"}没有任何文字。`;
 /** Shots that are told of the place have people in them. */
 const NOBODY =
-  /(?:^|[。.，,；;])[^。.，,；;]*(?:(?:没有|不出现|无)(?:出现|任何)*(?:人物|人影|文字)|没有人|no (?:people|text))[^。.，,；;]*/gi;
+  /(?:^|[。.，,；;])\s*(?:(?:画面|场景|空间)[里中内]?)?(?:(?:没有|不出现|无)(?:出现|任何)*(?:人物?|人影|文字)(?:[和或、与](?:人物?|文字|字幕))*|(?:with )?no (?:people|text))\s*(?=[。.，,；;]|$)|(?:没有|无)(?:任何)?(?:人物?|人影|文字)的/gi;
+const withoutNobody = (text: string) =>
+  text
+    .replace(NOBODY, "")
+    .replace(/^[。.，,；;\s]+|[。.；;，,\s]+$/g, "")
+    .trim();
 const plannedPlace = ({ scenes: [scene] }: StoryBible) =>
-  [scene?.name, scene?.description].filter(Boolean).join("：");
+  cleanText([scene?.name, scene?.description].filter(Boolean).join("："));
 
-export const longfilmScenePrompt = (bible: StoryBible) =>
-  paragraphs(bible.styleBible, plannedPlace(bible), EMPTY_SCENE);
+export const longfilmScenePrompt = (bible: StoryBible, idea = "") =>
+  paragraphs(bible.styleBible, plannedPlace(bible), emptyScene(isDrawnFilm(bible, idea)));
 
 /**
  * Where the film plays by the text of its scene's card; empty while that is the planned place. The shots name theirs in
  * free words, which cannot be found and replaced: this stands before them.
  */
 export function placeOnCard(prompt: string, bible: StoryBible): string {
-  const planned = cleanText(plannedPlace(bible));
-  const place = cleanText(prompt.replace(EMPTY_SCENE, "").replace(bible.styleBible, "").replace(NOBODY, ""));
-  return place && place !== planned
-    ? `地点以场景空镜为准：${place.replace(/[。.；;]+$/, "")}。后面写到的其他地点都换成这里。`
+  const [style, planned] = [cleanText(bible.styleBible), plannedPlace(bible)];
+  const lines = linesOf(prompt)
+    .map(cleanText)
+    .filter((line) => !line.startsWith(SCENE_LABEL));
+  if (lines.includes(planned)) return "";
+  // With as many paragraphs as were written, the place is still the last.
+  const isLast = style !== "" && lines.length === 2;
+  const place = withoutNobody(isLast ? lines[1] : lines.filter((line) => line !== style).join(" "));
+  return place && place !== withoutNobody(planned)
+    ? `地点以场景空镜为准：${place}。后面写到的其他地点都换成这里。`
     : "";
 }
 
@@ -69,12 +100,17 @@ export const longfilmLooks = (people: StoryBible["characters"], names: string[] 
     .map(({ name, appearance }) => `${name}：${appearance.replace(/[。.；;]+$/, "")}。`)
     .join("");
 
-export const longfilmKeyframePrompt = (shot: LongfilmPlanShot, bible?: StoryBible | null, looks = "") =>
+export const longfilmKeyframePrompt = (
+  shot: LongfilmPlanShot,
+  bible?: StoryBible | null,
+  looks = "",
+  idea = "",
+) =>
   paragraphs(
     bible?.styleBible,
     looks,
     shot.firstFramePrompt || shot.prompt,
-    `本镜头开场第 0 帧起始定格关键帧，真实实拍电影感自然布光，人物处于动作起始瞬间，构图饱满清晰，${CLEAN_FRAME_POSITIVE}`,
+    `本镜头开场第 0 帧起始定格关键帧，${isDrawnFilm(bible, idea) ? "" : "真实实拍电影感自然布光，"}人物处于动作起始瞬间，构图饱满清晰，${CLEAN_FRAME_POSITIVE}`,
   );
 
 const DIRECTIVES = {
@@ -129,7 +165,13 @@ function referenceDirectives(shot: LongfilmPlanShot, options: ShotPromptOptions)
   ];
 }
 
-function timeline({ cuts = [], beats = [], span }: LongfilmPlanShot): string[] | undefined {
+interface Timed {
+  beats?: LongfilmBeat[];
+  cuts?: { offset: number }[];
+  span?: number;
+}
+
+function timeline({ cuts = [], beats = [], span = 0 }: Timed): string[] | undefined {
   if (cuts.length === 0 || beats.length !== cuts.length + 1) return undefined;
   const lines = beats.flatMap(({ prompt }, at) => {
     const [from, to] = [cuts[at - 1]?.offset ?? 0, cuts[at]?.offset ?? span].map(moment);
@@ -163,17 +205,60 @@ export function longfilmShotPrompt(shot: LongfilmPlanShot, options: ShotPromptOp
   );
 }
 
+/** The sentence of the line in a first prompt, as it was written or as the user has changed it. */
+function spokenIn(prompt: string, planned: string): { sentence: string; line: string } {
+  const written = replicateDialogueLine(planned);
+  if (written && prompt.includes(written)) return { sentence: written, line: planned };
+  const from = prompt.indexOf(`${DIALOGUE_OPENING} “`);
+  if (from < 0) return { sentence: "", line: "" };
+  const start = from + DIALOGUE_OPENING.length + 2;
+  // A line may quote somebody.
+  let depth = 1;
+  for (let at = start; at < prompt.length; at++) {
+    if (prompt[at] === "“") depth++;
+    else if (prompt[at] === "”" && --depth === 0)
+      return { sentence: prompt.slice(from, at + 1), line: prompt.slice(start, at).trim() };
+  }
+  const next = prompt.indexOf(DIRECTIVES.natural, start);
+  const sentence = prompt.slice(from, next < 0 ? undefined : next);
+  return { sentence, line: sentence.slice(start - from).replace(/”?\s*$/, "") };
+}
+
+/** The descriptions of the inner shots in a first prompt; nothing when they no longer stand there one by one. */
+function beatsIn(text: string, laid: Timed): string[] | undefined {
+  const marks = timeline({ ...laid, beats: laid.beats?.map((beat) => ({ ...beat, prompt: "" })) });
+  let rest = text;
+  const between = marks?.map((mark) => {
+    const at = rest.indexOf(mark.trim());
+    const before = rest.slice(0, Math.max(0, at)).trim();
+    rest = at < 0 ? "" : rest.slice(at + mark.trim().length);
+    return at < 0 ? undefined : before;
+  });
+  if (!between || between.includes(undefined)) return undefined;
+  // The text of a shot stands before its cut, that of the last at the end.
+  const [before, ...written] = [...between, rest.trim()];
+  return written.flatMap((_, at) =>
+    at % 2 === 0 ? [] : [[at === 1 && before, written[at - 1], written[at]].filter(Boolean).join(" ")],
+  );
+}
+
 /**
  * A first prompt that the user has changed, without what the planner put around it: a compile says that anew, for the
- * slots as they will be. `line` is what it now says is to be spoken.
+ * slots as they will be. `line` is what it now says is to be spoken; `beats` are its inner shots.
  */
-export function ownWordsOf(prompt: string, looks = ""): { text: string; line?: string } {
-  const spoken = /Spoken dialogue — say exactly: “(.*)”/s.exec(prompt);
-  const fixed = [looks, ...Object.values(DIRECTIVES), spoken?.[0] ?? ""];
+export function ownWordsOf(
+  prompt: string,
+  laid: Timed & { line?: string; looks?: string } = {},
+): { text: string; line: string; beats?: string[] } {
+  const { sentence, line } = spokenIn(prompt, laid.line?.trim() ?? "");
+  const fixed = [sentence, laid.looks ?? "", ...Object.values(DIRECTIVES)];
   const text = fixed
-    .reduce((rest, sentence) => rest.replace(sentence, ""), prompt)
-    .replace(/Use the attached reference images \(.*?\) in exact slot order[^.]*\./, "");
-  return { text: text.replace(/ {2,}/g, " ").trim(), line: spoken?.[1] };
+    .reduce((rest, one) => rest.replace(one, ""), prompt)
+    .replace(/Use the attached reference images \(.*?\) in exact slot order[^.]*\./, "")
+    .replace(/ {2,}/g, " ")
+    .trim();
+  const beats = beatsIn(text, laid);
+  return { text: beats?.join(" ") ?? text, line, beats };
 }
 
 type Reshot = Pick<Partial<LongfilmPlanShot>, "prompt" | "cuts">;

@@ -536,6 +536,21 @@ test("a run sends the user's correction, fetches a paid frame, and draws none fo
   expect(films()[0].refImages[0]).toContain("fetched.png");
 });
 
+test.each([
+  ["segments", (prompt: string) => prompt.replace(/Spoken dialogue.*?”/, ""), [false, 0]],
+  ["segments", () => "她笑着说：“真香！”", [false, 0]],
+  ["narration", (prompt: string) => prompt.replace("画面0", "她笑了"), [false, 1]],
+] as const)(
+  "a planned line is spoken once, and not when the card no longer says it: %s",
+  async (audioSource, change, said) => {
+    const { run, films, sent, shots } = await laidFilm(speaks("甲", "甲"), { audioSource });
+    shots()[0].prompt = change(shots()[0].prompt!);
+    await run();
+    const isRead = sent.filter(({ prompt, format }) => format && prompt.includes("台词0")).length;
+    expect([films()[0].prompt.includes("台词0"), isRead]).toEqual(said);
+  },
+);
+
 test("without a key or the lead's picture no shot is bought", async () => {
   const { run, films, fails, toasts } = await laidFilm(speaks("甲", "甲"), { keyframesFirst: true });
   fails.image = () => ({ code: "BAD_REQUEST", status: 400, message: "拒收" });

@@ -59,9 +59,7 @@ function passLookOn(canvas: Canvas, group: LongNode, card: CanvasNode) {
   const [lead, ...others] = storyBible?.characters ?? [];
   if (!storyBible || !lead?.appearance) return;
   const idea = () => longfilmAnchorIdea(stripPromptMarkers(canvas.nodeById(sourceId)?.prompt ?? ""), source);
-  const appearance = shownBy(canvas, card, lead.appearance, (prompt) =>
-    lookOnCard(prompt, lead.name, idea()),
-  );
+  const appearance = shownBy(canvas, card, lead.appearance, (prompt) => lookOnCard(prompt, lead, idea()));
   if (!appearance || appearance === lead.appearance) return;
   const told = (look: string) => longfilmLooks([{ ...lead, appearance: look }], [lead.name]);
   const [before, now] = [told(lead.appearance), told(appearance)];

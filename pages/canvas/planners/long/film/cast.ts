@@ -120,7 +120,7 @@ export function layAnchors(
     (storyBible && onlySceneOf(film)
       ? layPicture(canvas, group, {
           title: SCENE_TITLE,
-          prompt: longfilmScenePrompt(storyBible),
+          prompt: longfilmScenePrompt(storyBible, prompt),
           longfilmSceneAnchor: { groupId: group.id },
         })
       : undefined);

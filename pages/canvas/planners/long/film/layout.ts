@@ -150,6 +150,7 @@ function layShots(
               { ...planned, firstFramePrompt: rebound(row.firstFramePrompt ?? "") },
               storyBible,
               looks + whoIsWho,
+              film.prompt,
             ),
             references: charRefs.map((one) => ({ ...one })),
           };

@@ -114,12 +114,17 @@ function adoptUsersPrompt(shot: LongNode) {
   const { longform: record, prompt = "" } = shot;
   record.structured ||= hasSectionHeaders(prompt);
   if (!isLaidOut(prompt)) record.structured = false;
-  const { text, line = record.dialogue } = record.structured
-    ? { text: prompt }
-    : ownWordsOf(prompt, record.looks);
-  // Looks that were changed stand in the text now.
-  const looks = prompt.includes(record.looks ?? "") ? record.looks : "";
-  Object.assign(record, { rawPrompt: text, dialogue: line, looks, beats: [] });
+  const { looks = "", dialogue = "", audioSource = "segments" } = record;
+  const own = record.structured ? undefined : ownWordsOf(prompt, { ...record, line: dialogue });
+  const beats = own?.beats?.map((one, at) => ({ line: "", ...record.beats?.[at], prompt: one }));
+  Object.assign(record, {
+    rawPrompt: own?.text ?? prompt,
+    // A line that a narration reads never stood there.
+    dialogue: own && audioSource === "segments" ? own.line : dialogue,
+    // Looks that were changed stand in the text now.
+    looks: prompt.includes(looks) ? looks : "",
+    beats: beats ?? [],
+  });
   writePrompt(shot, prompt);
 }
 
