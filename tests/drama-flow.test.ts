@@ -563,9 +563,11 @@ test("an edit that fails the audit is not made into clips", async () => {
 
 test.each([
   ["目标时长：120秒。产品：旋转拖把", "duanju-poxi", 90],
-  ["一键直出，产品：旋转拖把，2分钟", "duanju-poxi", 90],
-  ["产品：10秒出冰的制冰机，10秒", "duanju-poxi", 15],
+  ["一键直出，产品：旋转拖把，做一条两分钟的", "duanju-poxi", 90],
+  ["产品：10秒出冰的制冰机，拍10秒", "duanju-poxi", 15],
   ["产品：10秒出冰的制冰机", "duanju-poxi", 0],
+  ["产品：空气炸锅，180度，12分钟，外酥里嫩", "duanju-poxi", 0],
+  ["产品：暖手宝，加热10秒，保温8小时", "duanju-poxi", 0],
 ])(
   "who wants a length that a drama cannot have is told before anything is bought: %s",
   async (message, skillId, seconds) => {

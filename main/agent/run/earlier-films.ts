@@ -8,7 +8,7 @@ import { findTasks, messageText } from "./messages";
 import { stepFailure } from "./model-errors";
 import { askUserQuestion } from "./questions";
 import { type Reading, readMessage } from "./reading";
-import type { Checkpoint, Run, RunEnd, RunFlow } from "./state";
+import type { Checkpoint, Message, Run, RunEnd, RunFlow } from "./state";
 import { madeAnything } from "./truth";
 import { asksForWork } from "./vocabulary";
 
@@ -172,10 +172,10 @@ const leftBefore = ({ id, services, context }: Run) => {
 };
 
 /** What was said since the last film that is done: a command before it is carried out. */
-export function saidSinceFilm(run: Run): string[] {
+export function saidSinceFilm(run: Run): Message[] {
   const said = run.conversation.map(messageText);
   const goals = leftBefore(run).flatMap((film) => (filmOf(film)?.isDone ? asText(film.userGoal) : []));
-  return said.slice(said.findLastIndex((text) => goals.includes(text)) + 1);
+  return run.conversation.slice(said.findLastIndex((text) => goals.includes(text)) + 1);
 }
 
 const lastWordOf = ({ input }: Run) =>

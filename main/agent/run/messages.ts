@@ -112,6 +112,9 @@ export function compactToolMessageText(message: Message, cap: number, suffix: st
 /** Results, answers and notes that the program put into the user's mouth. */
 const HOST_WORDS = /^\[(?:tool:|question_answer\]|system[\]·])/;
 
+export const isOfUser = (message: Message) =>
+  message.role === "user" && !HOST_WORDS.test(messageText(message));
+
 /** What the run was asked at first, and what the user added when continuing it. */
 export const tasksOf = ({ userGoal, input }: Run) => [userGoal, input.message];
 
@@ -121,10 +124,7 @@ export function findTasks(list: readonly Message[], tasks: readonly string[]): M
     .map((task) => task.trim())
     .filter(Boolean)
     .map((words) =>
-      list.findLastIndex((message) => {
-        const text = messageText(message);
-        return message.role === "user" && !HOST_WORDS.test(text) && text.includes(words);
-      }),
+      list.findLastIndex((message) => isOfUser(message) && messageText(message).includes(words)),
     );
   return list.filter((_, index) => found.includes(index));
 }

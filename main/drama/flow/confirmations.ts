@@ -74,6 +74,7 @@ export async function confirm(
   const { run, guard } = production;
   const answer = await askUserQuestion(run, card);
   if (answer === null) return { stopReason: "question_timeout" };
+  guard.hearLength(answerText(answer));
   // Who is not at the window cannot choose, and has approved the run beforehand.
   const confirms =
     run.input.unattended || card.options.slice(0, -1).some(({ label }) => label === answerText(answer));

@@ -17,7 +17,7 @@ import { repairRange, storyboardReviewIssues } from "../storyboard/repairs";
 import type { AuditIssue } from "../storyboard/shot-checks";
 import { COLUMNS } from "../storyboard/table";
 import { distinct } from "../text";
-import { orderedLengths } from "./length";
+import { wantedLength } from "./length";
 import { type Paper, paperText, preloadUnread } from "./papers";
 import { stagePauseAt } from "./pauses";
 import { frameNotice, type Production } from "./production";
@@ -79,7 +79,7 @@ function newDraft(production: Production): StoryboardDraft {
       choices.find(({ stage }) => stage === 1)?.summary,
       cards.at(-2),
     ),
-    duration: orderedLengths(production)[0] ?? (guard.isDaihuoShipin ? 30 : 0),
+    duration: wantedLength(production) ?? (guard.isDaihuoShipin ? 30 : 0),
     rows: [],
   };
 }

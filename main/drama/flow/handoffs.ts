@@ -7,6 +7,7 @@ import { isStoryboardTable } from "../storyboard/table";
 import { textsOf } from "../text";
 import { confirm, hostAsks, picturesCard, picturesPreview, storyboardCard } from "./confirmations";
 import { noteFilmed } from "./filmed";
+import { takeLength } from "./length";
 import { forgetLostPictures } from "./lost";
 import { preloadDuanjuDocs, preloadUnread, requirePapers } from "./papers";
 import { handoffMessage, stagePauseAt } from "./pauses";
@@ -23,9 +24,14 @@ const STAGE_4_HANDOFF =
   "一键直出自动换段：分镜已定稿，完整分镜表和 Stage 4–5 规范都已附上，不要重读，也不要调用 canvas_get_node。图片分两批并发：先出核心角色白底图和主场景空镜「场景_2A」（用户的干净产品照直接复用其 node_id，否则加一张「产品_1」白底图），再一次出齐全片关键帧。";
 
 /** The user may edit the storyboard at any time; the model is told before it acts. Answers whether the edit has issues. */
-export async function syncStoryboard({ run, guard }: Production): Promise<boolean> {
+export async function syncStoryboard(production: Production): Promise<boolean> {
+  const { run, guard } = production;
+  const before = guard.state.storyboardTableSnapshot;
   const edit = guard.state.wroteStoryboard ? await guard.syncCanvasStoryboard(run.context.canvas) : undefined;
-  if (edit) run.conversation.push({ role: "user", content: edit.notice });
+  if (edit) {
+    run.conversation.push({ role: "user", content: edit.notice });
+    takeLength(production, before);
+  }
   return edit?.audit?.passed === false;
 }
 

@@ -123,6 +123,7 @@ function leadProduction(production: Production, options: DramaOptions): RunFlow 
     turnsToUser: (words) => stagePauseAt(production, pendingStagePauseTarget(production), words),
     async answered(card, answer) {
       const text = answerText(answer);
+      guard.hearLength(text, card);
       recordModelQuestion(production, card, answer);
       await preloadTopic(
         production,

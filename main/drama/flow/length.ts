@@ -6,11 +6,12 @@ import type { RequestedCall } from "../../agent/types";
 import { wishesIn } from "../../agent/unattended";
 import type { ToolArgs } from "../../base/tools/record";
 import { plannedSpan } from "../clips/picture-checks";
+import { answerText } from "../guard/answers";
 import { extractClipNumFromTitle } from "../pictures";
 import { isDialogueExcerpt } from "../storyboard/audit";
-import { FILM_SECONDS, impossibleLength, lengthsIn, possibleLength } from "../storyboard/draft";
+import { FILM_SECONDS, impossibleLength, lengthsIn, possibleLength } from "../storyboard/lengths";
 import { readShots } from "../storyboard/shots";
-import { isStoryboardTable, tableOf } from "../storyboard/table";
+import { isStoryboardTable, type Table, tableOf } from "../storyboard/table";
 import { positive } from "../text";
 import type { Production } from "./production";
 
@@ -25,17 +26,34 @@ export async function settleLength({ run, guard }: Production): Promise<RunEnd |
     ...questionCard("成片时长", `短剧可以做 ${min}–${max} 秒，做不了 ${wanted} 秒。这部做多长？`, []),
     slider: { min, max, value: possibleLength(wanted), unit: "秒", step: 1, presets },
   };
-  return (await askUserQuestion(run, card)) === null ? { stopReason: "question_timeout" } : undefined;
+  const answer = await askUserQuestion(run, card);
+  if (answer === null) return { stopReason: "question_timeout" };
+  guard.hearLength(answerText(answer), card);
+  return undefined;
 }
 
-/** The lengths that the user has named, the surest first. */
-export function orderedLengths({ run, guard }: Production): number[] {
-  const slid = run.state.questions.findLast(({ slider }) => slider)?.answer ?? "";
-  const summaries = guard.state.stageChoices
-    .filter(({ stage }) => stage === 1 || stage === 2)
-    .map(({ summary }) => summary);
-  const wishes = wishesIn(run.input.extraSystemRules);
-  return [String(slid), run.userGoal, wishes, summaries.join(" ")].flatMap(lengthsIn);
+/** How long the film is to be; undefined when nothing tells. */
+export function wantedLength({ run, guard }: Production): number | undefined {
+  const { filmSeconds, stageChoices } = guard.state;
+  const choices = stageChoices.filter(({ stage }) => stage === 1 || stage === 2);
+  const texts = [
+    run.userGoal,
+    wishesIn(run.input.extraSystemRules),
+    ...choices.map(({ summary }) => summary),
+  ];
+  return [...filmSeconds, ...texts.flatMap(lengthsIn)][0];
+}
+
+const secondsOf = (table: Table | null, isDuanju: boolean) =>
+  (table && readShots(table, isDuanju)[0]?.totalSec) || 0;
+
+/** Who changes the times of their storyboard on the canvas wants the film to last so long. */
+export function takeLength({ guard, namesLength }: Production, before: Table | null) {
+  const { state, isDuanju } = guard;
+  const seconds = secondsOf(state.storyboardTableSnapshot, isDuanju);
+  if (!before || seconds === 0 || seconds === secondsOf(before, isDuanju)) return;
+  // What was said about it came after that.
+  state.filmSeconds = [...(namesLength ? state.filmSeconds : []), seconds];
 }
 
 /** A clip without a length would get that of any other video node. */
@@ -43,7 +61,7 @@ function withoutLength(production: Production, { audited, seconds, segment_index
   if (audited || positive(seconds)) return "";
   const { storyboardTableSnapshot: table } = production.guard.state;
   const clip = Math.round(positive(segment_index)) || extractClipNumFromTitle(asText(title));
-  const planned = table ? plannedSpan(table, clip)?.seconds : orderedLengths(production)[0];
+  const planned = table ? plannedSpan(table, clip)?.seconds : wantedLength(production);
   return planned ? `拦截（分段时长）：这一段应长 ${planned}s，请给 generate_video 写上 seconds。` : "";
 }
 
@@ -52,7 +70,7 @@ function withoutLength(production: Production, { audited, seconds, segment_index
  * and last rows.
  */
 export function wrongLength(production: Production, { tool, args }: RequestedCall): string {
-  const { isDuanju } = production.guard;
+  const { isDuanju, state } = production.guard;
   if (tool === "generate_video" && !production.isChange) return withoutLength(production, args);
   const isWhole =
     (tool === "canvas_write_table" && isStoryboardTable(args)) ||
@@ -60,9 +78,14 @@ export function wrongLength(production: Production, { tool, args }: RequestedCal
   if (production.isChange || !isWhole) return "";
   const shots = readShots(tableOf(args), isDuanju);
   const seconds = shots[0]?.totalSec;
-  const ordered = orderedLengths(production);
-  // Several may be named, of the film and of its parts. Tables round their times.
+  const ordered = state.filmSeconds;
+  // Tables round their times.
   const fits = ordered.some((length) => Math.abs(length - seconds) < 1);
   if (ordered.length === 0 || fits || shots.every(({ shotSec }) => shotSec === 0)) return "";
-  return `拦截（时长）：这张分镜表一共 ${seconds}s，约定的成片是 ${ordered[0]}s。请补齐缺少的镜头或调整各镜时长，再提交完整的分镜表。`;
+  // Of a storyboard that is there a shot may have been unwanted: then the model has only to say so.
+  const isChanged = state.storyboardTableSnapshot !== null;
+  if (isChanged && production.refusedSeconds === seconds) return "";
+  production.refusedSeconds = seconds;
+  const isMeant = isChanged ? "用户要改的就是这个时长时，原样再提交一次。" : "";
+  return `拦截（时长）：这张分镜表一共 ${seconds}s，约定的成片是 ${ordered[0]}s。请补齐缺少的镜头或调整各镜时长，再提交完整的分镜表。${isMeant}`;
 }

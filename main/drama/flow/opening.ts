@@ -2,13 +2,16 @@ import { asText, isRecord, listOf } from "../../../common/values";
 import { nodeIdOf, placeOnCanvas, type SaveMedia } from "../../agent/run/attached";
 import { CHANGE_NOTE, filmOf, joinFilm, type Meant, saidSinceFilm } from "../../agent/run/earlier-films";
 import { addNote } from "../../agent/run/hosting";
+import { isOfUser, messageText } from "../../agent/run/messages";
 import type { Checkpoint, Run } from "../../agent/run/state";
 import { widenLimits } from "../../agent/run/tool-step";
+import { wishesIn } from "../../agent/unattended";
 import { ORIGINAL_PRODUCT_TITLE } from "../clips/specs";
 import { createXijuGuard } from "../guard";
 import { storyPrototypesIn } from "../guard/questions";
 import { isRecreationSkill, LONG_DRAMA_SKILL_ID, resolveXijuSkillId } from "../guard/skills";
 import type { DramaImageRecord } from "../pictures";
+import { filmLengthsIn } from "../storyboard/lengths";
 import { stageBefore } from "./pauses";
 import type { Production } from "./production";
 
@@ -58,28 +61,31 @@ export async function placeProductPhotos({ run, guard }: Production, { saveMedia
 /** The run's guard, from its checkpoint, from the film that it goes on with, or new; undefined when no staged skill is in force. */
 export function openProduction(
   run: Run,
-  { film, isNew = false, goesOn: agrees = false }: Meant,
+  { film, isNew = false, isTalk = false, goesOn: agrees = false }: Meant,
 ): Production | undefined {
   const { input, services, context, skillId, skillPrompt } = run;
   const kept = (film ?? input.resume)?.xijuGuard;
   const saved = isRecord(kept) ? kept : undefined;
+  const said = saidSinceFilm(run);
   const sources = {
     skillId,
     skillPrompt,
     message: input.message,
-    conversation: saidSinceFilm(run),
+    conversation: said.map(messageText),
     savedSkillId: asText(saved?.activeSkillId),
   };
   const [staged, isRefRec] = [resolveXijuSkillId(sources), isRecreationSkill(sources)];
   if (!staged && !isRefRec) return undefined;
 
+  const goal = asText(film?.userGoal ?? run.userGoal);
   const guard = createXijuGuard({
     isRefRec,
     saved,
     skillId: staged,
     autoStagePipeline: input.autoStagePipeline,
     videoModelId: context.videoModelId,
-    message: `${film?.userGoal ?? run.userGoal}\n${input.message}`,
+    message: `${goal}\n${isTalk ? "" : input.message}`,
+    earlier: said.filter(isOfUser).map(messageText),
     skillsAvailable: services.skills !== undefined,
     storyPrototypes: () =>
       storyPrototypesIn(
@@ -87,11 +93,15 @@ export function openProduction(
       ),
   });
   guard.state.isNewFilm ||= !saved && (isNew || NAMES_PRODUCT.test(input.message));
+  if (guard.state.filmSeconds.length === 0)
+    for (const text of [wishesIn(input.extraSystemRules), goal]) guard.hearLength(text);
+  const from = film ?? input.resume ?? undefined;
+  const isNews = from !== undefined && !isTalk && input.message !== from.message;
+  if (isNews) guard.hearLength(input.message);
   context.xijuGuard = guard;
   run.skillId ||= staged;
   run.skillPrompt ||= services.skills?.resolve(staged) ?? "";
   widenLimits(run);
-  const from = film ?? input.resume ?? undefined;
   const goesOn = film ? agrees : input.message === from?.message;
   const production: Production = {
     run,
@@ -102,6 +112,7 @@ export function openProduction(
     done: new Set(),
     isChange: film ? filmOf(film)!.isDone : from?.isChange === true,
     isDeclined: false,
+    namesLength: isNews && filmLengthsIn(input.message).length > 0,
     lacksPictures: from?.lacksPictures === true,
     lacksClips: from?.lacksClips === true,
     knownPictures: [...guard.state.generatedImages, ...(listOf(from?.deletedPictures) as DramaImageRecord[])],

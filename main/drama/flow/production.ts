@@ -21,6 +21,10 @@ export interface Production {
   done: Set<"stage4Handoff" | "stage6Handoff" | "stage6Cue" | "hostStage6">;
   /** The user has turned down the host's card, and has confirmed nothing since. */
   isDeclined: boolean;
+  /** The run's message says how long the film is to be. */
+  namesLength: boolean;
+  /** The length of the storyboard that was refused last for it. */
+  refusedSeconds?: number;
   /** Not every picture of the newest batch was made. */
   lacksPictures: boolean;
   /** The same of its clips. */

@@ -14,6 +14,7 @@ import { asksForOwnRatio, familyOf } from "./skills";
 import { clipOptionsOf, type Guard, restoreState, serializeGuard } from "./state";
 import { syncCanvasStoryboard } from "./sync";
 import { checkDelegate, validateToolCall } from "./validation";
+import { hearLength } from "./wishes";
 
 export interface GuardOptions {
   /** The staged skill in force; without one, and outside a re-creation, the guard lets everything pass. */
@@ -21,6 +22,8 @@ export interface GuardOptions {
   isRefRec?: boolean;
   /** What the user has asked for. */
   message?: string;
+  /** What they said before. */
+  earlier?: readonly string[];
   /** From a checkpoint. */
   saved?: Fields;
   autoStagePipeline?: boolean;
@@ -37,6 +40,7 @@ const WANTS_AUDIO = /(?<![不别无][要用需]?)(?:生成|做|配)[^，。！�
 export function createXijuGuard(options: GuardOptions = {}) {
   const {
     message = "",
+    earlier = [],
     isRefRec = false,
     skillsAvailable = true,
     storyPrototypes = () => new Set<string>(),
@@ -45,12 +49,12 @@ export function createXijuGuard(options: GuardOptions = {}) {
   const state = restoreState(options.saved);
   if (!options.saved) {
     state.autoStagePipeline = options.autoStagePipeline === true;
-    state.oneShotMode = isOneShot(message) && !state.autoStagePipeline;
     // The genre and the length were chosen on the skills page.
     if (family.isDramaGenre) state.stageQuestions.add(1);
   }
+  state.oneShotMode ||= isOneShot(message) && !state.autoStagePipeline;
   state.allowStageJump ||= STAGE_JUMP.test(message);
-  state.customRatio ||= asksForOwnRatio(message);
+  state.customRatio ||= [message, ...earlier].some(asksForOwnRatio);
   state.videoModelId = options.videoModelId || state.videoModelId;
   const guard: Guard = {
     ...family,
@@ -73,6 +77,7 @@ export function createXijuGuard(options: GuardOptions = {}) {
     recordToolSuccess: (tool: string, args: Fields, result: unknown) =>
       recordToolSuccess(guard, tool, args, result),
     recordQuestion: (card: QuestionCard, answer: string | string[]) => recordQuestion(guard, card, answer),
+    hearLength: (text: string, card?: QuestionCard) => hearLength(guard, text, card),
     markStageConfirmed: (stage: number) => void state.stageQuestions.add(stage),
     syncCanvasStoryboard: (canvas: RunCanvas) => syncCanvasStoryboard(guard, canvas),
 

@@ -60,6 +60,8 @@ export function restoreState(saved: Fields = {}) {
     storyboardDialogues: records<StoryboardLine>("storyboardDialogues", "norm"),
     storyboardTableSnapshot: snapshot.rows.length > 0 ? snapshot : null,
     allowStageJump: flag("allowStageJump"),
+    /** How long the user wants the film to be, by their newest word; what else they named stands behind it. */
+    filmSeconds: listOf(saved.filmSeconds).map(Number),
     /** "direct": one take of up to 30 s; "split": a segment a clip. */
     generationMode: asText(saved.generationMode),
     oneShotMode: flag("oneShotMode"),

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from "node:util";
-import { asText, clamp, fieldsOf, isRecord, listOf, trimmedText } from "../../../common/values";
+import { asText, fieldsOf, isRecord, listOf, trimmedText } from "../../../common/values";
 import {
   cellsOf,
   clipOfShot,
@@ -8,6 +8,7 @@ import {
   shotNumberOf,
   validateRow,
 } from "./draft-rows";
+import { possibleLength } from "./lengths";
 import { repairRange } from "./repairs";
 import { CLIP_SECONDS, EPSILON, minShotsForDuration, PRODUCT_TOLERANCE } from "./structure";
 import { parseRowTimeBounds } from "./times";
@@ -24,34 +25,12 @@ export type Submission =
 export type DraftPhase = "plan" | "batch" | "repair";
 
 const refuse = (error: string): Submission => ({ ok: false, error });
-export const FILM_SECONDS = { min: 15, max: 90 };
 const isFilmLength = (seconds: unknown): seconds is number =>
   typeof seconds === "number" && seconds === possibleLength(seconds);
 const isText = (value: unknown, most: number): value is string =>
   typeof value === "string" && value.trim() !== "" && value.length <= most;
 const same = (one: number, other: number) => Math.abs(one - other) < EPSILON;
 export const fastClipLimit = (duration: number) => Math.max(2, Math.ceil(duration / 10));
-
-/** The lengths in a text that a drama can have; "前3秒" tells of something else. */
-export const lengthsIn = (text: string): number[] =>
-  [...text.matchAll(/(?<![\d.])(\d{1,2}(?:\.\d+)?)\s*(?:(秒|s\b)|分钟|min\b)/gi)]
-    .map(([, count, isSeconds]) => Number(count) * (isSeconds ? 1 : 60))
-    .filter(isFilmLength);
-
-/** 0 when the text names no such length. */
-export const durationFrom = (text: string): number => lengthsIn(text)[0] ?? 0;
-
-/** The length that the text asks for and no drama can have; 0 when there is none. "10秒出冰" tells of the product. */
-export function impossibleLength(text: string): number {
-  if (durationFrom(text)) return 0;
-  const [, count = 0, unit = ""] =
-    /(?<![\d.])(\d+(?:\.\d+)?)\s*(秒|s|分钟|min)(?=$|[\s，,。；;、！!]|的|左右|以内|短剧|视频|片)/i.exec(
-      text,
-    ) ?? [];
-  return Number(count) * (/^[分m]/i.test(unit) ? 60 : 1);
-}
-
-export const possibleLength = (seconds: number) => clamp(seconds, FILM_SECONDS.min, FILM_SECONDS.max);
 
 const FIGURE = /^\s*(\d+(?:\.\d+)?)\s*(?:s|秒|镜)?\s*$/i;
 /** Models write numbers as texts, and the end of a clip as its whole time. */

@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
 import { TABLE, tableWith } from "../film.fixture";
 import { auditStoryboardDialogue } from "./audit";
-import { durationFrom, submitDraft } from "./draft";
+import { submitDraft } from "./draft";
 import type { StoryboardDraft } from "./draft-rows";
+import { durationFrom, filmLengthsIn } from "./lengths";
 import { repairRange } from "./repairs";
 import type { Table } from "./table";
 import { parseRowSeconds } from "./times";
@@ -48,7 +49,23 @@ test.each([
   ["做一条 1.5 分钟的", 90],
   ["120秒", 0],
   ["前3秒要抓人，一共45秒", 45],
+  ["半分钟", 30],
+  ["1分30秒", 90],
+  ["二十五秒", 25],
+  ["十分好用", 0],
 ])("the length in %s", (text, seconds) => expect(durationFrom(text)).toBe(seconds));
+
+test.each([
+  ["目标时长：120秒。产品：旋转拖把", [120]],
+  ["目标时长：30秒。产品：旋转拖把，拍45秒的", [45]],
+  ["给护手霜拍一条一分半的广告", [90]],
+  ["旋转拖把，30秒", [30]],
+  ["前15秒讲故事", []],
+  ["第二段改成15秒", []],
+  ["空气炸锅，180度，12分钟，外酥里嫩", []],
+])("the length that the words give the film: %s", (text, lengths) =>
+  expect(filmLengthsIn(text)).toEqual(lengths),
+);
 
 const EMPTY: StoryboardDraft = { fastMode: true, brief: "", batchBrief: "", duration: 30, rows: [] };
 const clip = (end: number, product: boolean, shots = 4) => ({ end, product, shots, beat: "交锋" });

@@ -1,0 +1,83 @@
+import { expect, test } from "vitest";
+import { dramaAnswer } from "../../../practice/chat/drama";
+import { COLUMNS, storyboardOf } from "../../../practice/chat/drama/story";
+import { openStudio, type Studio } from "../../../tests/support/studio";
+
+const POXI = { skillId: "duanju-poxi", message: "目标时长：30秒。产品：旋转拖把" };
+const lastTime = ({ canvas }: Studio) => canvas.of("table").at(-1)!.rows.at(-1)[0].split("–").at(-1);
+const audit = (rows: string[][]) => ({ tool: "audit_dialogue", args: { columns: COLUMNS, rows } });
+const WRITE = { tool: "canvas_write_table", args: { title: "分镜剧本 · 《母亲离家》", audited: true } };
+
+test.each([
+  ["整片加长到45秒，多一段", 45, 1],
+  ["整片压到15秒", 15, 2],
+])("the film takes the length that its user names at a pause: %s", async (message, seconds, pauses) => {
+  const studio = openStudio();
+  let last = await studio.run({ ...POXI, stepByStep: true });
+  for (let pause = 1; pause < pauses; pause += 1) last = await studio.resume(last);
+  const steps = [audit(storyboardOf(seconds, "旋转拖把")), WRITE, { reply: "改好了。" }];
+  studio.prompter = () => steps.shift();
+  expect((await studio.run({ ...POXI, message, stepByStep: true })).refusals).toEqual([]);
+  expect(lastTime(studio)).toBe(`${seconds}s`);
+});
+
+test("the length that is typed on the storyboard's card holds for the tables after it", async () => {
+  const studio = openStudio();
+  const rows = storyboardOf(45, "旋转拖把");
+  const steps = [audit(storyboardOf(30, "旋转拖把")), audit(rows), WRITE];
+  const { refusals } = await studio.run({
+    ...POXI,
+    async askQuestion({ header, options }) {
+      if (!header.startsWith("Stage 3")) return options[0]!.label;
+      if (steps.length === 0) return null;
+      studio.prompter = () => steps.shift();
+      return "改成45秒";
+    },
+  });
+  expect(refusals).toEqual([expect.stringContaining("约定的成片是 45s")]);
+  expect(lastTime(studio)).toBe("45s");
+});
+
+test("a storyboard that its user wants without a shot may be shorter, and is no forgotten ending", async () => {
+  const studio = openStudio();
+  await studio.run({ ...POXI, stepByStep: true });
+  const { rows } = studio.canvas.of("table")[0]!;
+  const shorter = audit(rows.slice(0, -1));
+  const steps = [shorter, shorter, WRITE, { reply: "去掉了。" }];
+  studio.prompter = () => steps.shift();
+  const { refusals } = await studio.run({ ...POXI, message: "去掉最后一镜", stepByStep: true });
+  expect(refusals).toEqual([expect.stringContaining("原样再提交一次")]);
+  expect(lastTime(studio)).toBe("27s");
+});
+
+test.each([
+  ["给这款护手霜拍一条30秒的广告", 100],
+  ["给这款护手霜拍广告，前15秒讲故事", 30],
+])("the slider decides, whatever numbers are in: %s", async (message, seconds) => {
+  const studio = openStudio();
+  const rows = storyboardOf(Math.min(seconds, 90), "护手霜");
+  rows.at(-1)![0] = rows.at(-1)![0]!.replace(/–[\d.]+s/, `–${seconds}s`);
+  studio.prompter = (asked) => {
+    const answer = dramaAnswer(asked) as { tool?: string; args?: object } | undefined;
+    return answer?.tool === WRITE.tool ? { ...answer, args: { ...answer.args, rows } } : answer;
+  };
+  const { refusals } = await studio.run({
+    skillId: "riju-guanggao",
+    message,
+    async askQuestion({ slider, options }) {
+      return slider ? `${seconds}秒` : options[0]!.label;
+    },
+  });
+  expect(refusals.join()).not.toContain("拦截（时长）");
+  expect(lastTime(studio)).toBe(`${seconds}s`);
+});
+
+test.each([
+  ["帮我拍个一分钟的短剧，卖蓝牙耳机", 60],
+  ["目标时长：30秒。产品：蓝牙耳机，拍个四十五秒的", 45],
+  ["目标时长：45秒。产品：30秒速热的毯子", 45],
+])("a drama lasts as long as its user says: %s", async (message, seconds) => {
+  const studio = openStudio();
+  expect((await studio.run({ ...POXI, message, stepByStep: true })).refusals).toEqual([]);
+  expect(lastTime(studio)).toBe(`${seconds}s`);
+});

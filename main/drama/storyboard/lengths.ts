@@ -1,0 +1,80 @@
+import { DRAMA_START } from "../../../common/film-sentences";
+import { clamp } from "../../../common/values";
+
+/** How long a film is to be, as people write it. */
+
+export const FILM_SECONDS = { min: 15, max: 90 };
+export const possibleLength = (seconds: number) => clamp(seconds, FILM_SECONDS.min, FILM_SECONDS.max);
+
+const DIGITS = "零一二三四五六七八九";
+const COUNT = `\\d+(?:\\.\\d+)?|[${DIGITS}两十百]+`;
+const TIME = new RegExp(
+  `(?<![\\d.几${DIGITS}两十百])(?:(半|${COUNT})\\s*(?:分钟|min\\b|分(?=半|\\s*(?:${COUNT})\\s*秒))(?:(半)钟?|\\s*(${COUNT})\\s*秒)?|(${COUNT})\\s*(?:秒|s\\b))`,
+  "gi",
+);
+
+/** "四十五" is 45. */
+function figure(text: string): number {
+  if (/\d/.test(text)) return Number(text);
+  const [, hundreds, tens, ones = ""] = /^(?:(.?)百零?)?(?:(.?)十)?(.?)$/.exec(text) ?? [];
+  const digit = (char: string) => (char === "两" ? 2 : DIGITS.indexOf(char));
+  const times = (unit: number, char?: string) => (char === undefined ? 0 : unit * (char ? digit(char) : 1));
+  return times(100, hundreds) + times(10, tens) + (ones ? digit(ones) : 0);
+}
+
+const timesIn = (text: string) =>
+  [...text.matchAll(TIME)].map((match) => {
+    const [all, minutes = "", half, rest = "", seconds = ""] = match;
+    return {
+      seconds:
+        (minutes === "半" ? 30 : 60 * figure(minutes)) + (half ? 30 : 0) + figure(rest) + figure(seconds),
+      before: text.slice(0, match.index),
+      after: text.slice(match.index + all.length),
+    };
+  });
+
+/** Any time in a text that a drama can last: what is said of its product is among them. */
+export const lengthsIn = (text: string): number[] =>
+  timesIn(text)
+    .map(({ seconds }) => seconds)
+    .filter((seconds) => seconds === possibleLength(seconds));
+
+/** 0 when the text names no such length. */
+export const durationFrom = (text: string): number => lengthsIn(text)[0] ?? 0;
+
+/** Such a clause gives a part of the film its length. */
+const PART = /第.{1,3}[段镜句幕]|每[段镜句幕]|(?:clip|shot|镜)\s*\d/i;
+const MAKES =
+  /(?:(?:时长|片长|总长|成片|[全整]片)[^\d，]{0,6}|[拍剪]成?|做成?|改[成到为]|[长短压缩剪减延]到|[条部支个])\s*$/;
+const FILM = /^(?:左右|以内)?的?[\u4e00-\u9fa5]{0,4}(?:短剧|视频|短片|片子|广告)/;
+const ALONE = /^(?:左右|以内|的|吧)*$/;
+
+function saidOfFilm(text: string): number[] {
+  const clauses = text.split(/[，,。；;！!？?、·\n]/).filter((clause) => !PART.test(clause));
+  return clauses
+    .flatMap(timesIn)
+    .filter(({ seconds, before, after }) =>
+      before.trim() || !ALONE.test(after.trim())
+        ? MAKES.test(before) || FILM.test(after)
+        : seconds === possibleLength(seconds),
+    )
+    .map(({ seconds }) => seconds);
+}
+
+/** What the user has added to the words that the skills page writes for them. */
+export const ownWords = (text: string) => text.replace(DRAMA_START, "");
+
+/**
+ * The lengths that the words give the film, and not its product or one of its parts. The user's own words go before
+ * those that the skills page has written for them.
+ */
+export function filmLengthsIn(text: string): number[] {
+  const own = saidOfFilm(ownWords(text));
+  return own.length > 0 ? own : saidOfFilm(text);
+}
+
+/** The length that the text gives the film and no drama can have; 0 when there is none. */
+export function impossibleLength(text: string): number {
+  const [length = 0, ...others] = filmLengthsIn(text);
+  return [length, ...others].some((one) => one === possibleLength(one)) ? 0 : length;
+}
