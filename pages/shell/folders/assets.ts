@@ -114,6 +114,9 @@ export function installFolderAssets(shell: Shell): void {
       if (!asset) return undefined;
       return whileBusy(button, async () => {
         const scope = state.route === "home" ? "home" : "chat";
+        // Each canvas has its own message: the one that was shown last is not the next that the user sees.
+        if (scope === "chat" && state.route !== "canvas")
+          await shell.createCanvasInFolder(id, { silent: true });
         if (!(await shell.importFolderAssetToChat(asset, scope))) return;
         button.textContent = "已引用 ✓";
         shell.showToast(`已将「${asset.name}」加入对话附件`);

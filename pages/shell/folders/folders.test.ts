@@ -237,6 +237,29 @@ test("a file goes to a new canvas of its folder, the next to the same one, and a
   await vi.waitFor(() => expect(shown()).toBe(gone.error));
 });
 
+test.each<["home" | "projects" | "canvas", string, number[]]>([
+  ["home", "别的", [1, 0]],
+  ["projects", "new", [0, 1]],
+  ["canvas", "别的", [0, 1]],
+])("a file that is taken along from %s waits in the message of %s", async (route, project, counts) => {
+  const file = { rel: "杯子.png", name: "杯子.png", absPath: "/work/a/杯子.png", kind: "image" };
+  const read = { ok: true, kind: "document", name: file.name, bytes: 9, text: "字" };
+  const media = { importFiles: async () => ({ ok: true, data: { items: [read] } }) };
+  const listAssets = async () => ({ ok: true, data: { items: [file] } });
+  let shownProject = "别的";
+  const canvas = {
+    getProjectName: () => shownProject,
+    setProject: () => void (shownProject = "new"),
+  };
+  const { state, ...replica } = await open({ ...fakeDesktop({ listAssets }), media }, [], canvas);
+  state.route = route;
+  await replica.openFolderAssetsModal!(state.folders[0]);
+  press("[data-asset-to-chat]");
+  await vi.waitFor(() => expect(shown()).toBe("已将「杯子.png」加入对话附件"));
+  expect(shownProject).toBe(project);
+  expect([state.homeMentions.length, state.chatMentions.length]).toEqual(counts);
+});
+
 test("a delivery takes what is ticked and tells what it could not write", async () => {
   const skipped = [{ title: "成片 <b>", reason: "文件不可读" }];
   const data = { dir: "/work/a/甲", files: [{}, {}], skipped };
