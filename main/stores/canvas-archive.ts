@@ -104,7 +104,10 @@ export function createCanvasArchive({ folders, workspace, mediaDir }: CanvasArch
     }
     if (kind === "text") {
       const body = textOf(item.text).trim() || textOf(item.content).trim();
-      return body ? { ext: ".md", content: `# ${title}\n\n${body}\n` } : "空文稿";
+      if (!body) return "空文稿";
+      const heading = `# ${title}`;
+      const isHeaded = body.split("\n")[0].trim() === heading;
+      return { ext: ".md", content: isHeaded ? `${body}\n` : `${heading}\n\n${body}\n` };
     }
     if (!Object.hasOwn(MEDIA_DEFAULT, kind)) return `不支持的节点类型 ${kind || "unknown"}`;
     try {

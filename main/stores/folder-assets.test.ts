@@ -108,6 +108,17 @@ test("a table becomes a file that spreadsheets open", () => {
   );
 });
 
+test.each([
+  ["# 第一集 脚本\n\n夜", "# 第一集 脚本\n\n夜\n"],
+  ["# 第一集 脚本大纲\n夜", "# 第一集 脚本\n\n# 第一集 脚本大纲\n夜\n"],
+])("a delivered text has its title once: %j", async (text, written) => {
+  const { store, dir, bind } = folderRig();
+  const { id } = bind(dir("a"));
+  const items = [{ kind: "text", title: "第一集 脚本", text }];
+  const { data }: any = await store.archiveCanvas({ folderId: id, items });
+  expect(readFileSync(data.files[0].absPath, "utf8")).toBe(written);
+});
+
 test("a delivery numbers what was written, says what was not, and never replaces a file", async () => {
   const { store, dir, bind, mediaDir } = folderRig();
   const { id, rootPath } = bind(dir("a"));

@@ -41,8 +41,12 @@ declare module "../core/canvas" {
   }
 }
 
-/** The first words of a film's title, for the titles of what is made from it. */
-export const shortTitle = ({ title }: CanvasNode, length = 18) => (title || "视频").slice(0, length);
+/** The first words of a film's title, for the titles of what is made from it. The mark of a tool is not cut in two. */
+export function shortTitle({ title, derivedFrom }: Partial<CanvasNode>, length = 18): string {
+  const whole = title || "视频";
+  const mark = derivedFrom ? whole.lastIndexOf(" · ") : -1;
+  return whole.slice(0, mark > 0 && mark < length && whole.length > length ? mark : length);
+}
 
 export function installVideoJobs(canvas: Canvas) {
   const { state } = canvas;

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from "vitest";
 import { startTools } from "../image-tools/tools.fixture";
+import { shortTitle } from "./jobs";
 import { colorMatrix } from "./looks";
 
 const SRC = "kelvo-media://media/sea.mp4";
@@ -249,4 +250,12 @@ test("a shape that no encoder makes is refused, and an older project's watermark
     ratio: expect.anything(),
     watermark: expect.objectContaining({ text: "旧的" }),
   });
+});
+
+test.each([
+  ["新品发布会现场完整版第一集 · 1x1", "film", "新品发布会现场完整版第一集"],
+  ["海 · 1x1", "film", "海 · 1x1"],
+  ["第一集 · 老街糖水铺的夏天和秋天和冬天", undefined, "第一集 · 老街糖水铺的夏天和秋天和"],
+])("what is made from %j (%s) is called %j and more", (title, derivedFrom, short) => {
+  expect(shortTitle({ title, derivedFrom })).toBe(short);
 });

@@ -18,7 +18,7 @@ const instant = (time: string) => Date.parse(time) || 0;
 const orders: Record<SortMode, (a: ProjectMeta, b: ProjectMeta) => number> = {
   updated: (a, b) => instant(b.updatedAt) - instant(a.updatedAt),
   created: (a, b) => instant(b.createdAt) - instant(a.createdAt),
-  name: (a, b) => a.name.localeCompare(b.name, "zh-CN"),
+  name: (a, b) => a.name.localeCompare(b.name, "zh-CN", { numeric: true }),
 };
 
 /** The projects of the grid, in the order in which they are shown. */

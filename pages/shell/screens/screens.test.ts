@@ -54,6 +54,12 @@ test("searching, sorting and folder tabs choose what the grid shows", async () =
   expect(texts(".card-name")).toHaveLength(3);
 });
 
+test("by name the second episode stands before the tenth", async () => {
+  await open(["开店 第10集", "开店 第2集"].map((name) => project(name, 1)));
+  press("[data-sort='name']");
+  expect(texts(".card-name")).toEqual(["开店 第2集", "开店 第10集"]);
+});
+
 test("the sidebar folds long lists and tells which project waits for the user", async () => {
   const replica = await open(Array.from({ length: 10 }, (_, index) => project(`画布 ${index}`)));
   expect(texts(".recent-item")).toHaveLength(8);
