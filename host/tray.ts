@@ -16,6 +16,8 @@ export interface TrayOptions {
 }
 
 export interface Tray {
+  /** False once the system's program for the icon has ended: then there is none. */
+  readonly stands: boolean;
   /** Replaces the tooltip and the whole menu; null stands for a separator. */
   set(tooltip: string, menu: (TrayItem | null)[]): void;
   destroy(): void;
@@ -91,11 +93,73 @@ while ($true) {
 $tray.Visible = $false
 $tray.Dispose()`;
 
+// Told the same as the script of Windows. Without its window a script has a place in the menu bar, but none in the dock.
+const MAC = `ObjC.import('Cocoa')
+const app = $.NSApplication.sharedApplication
+app.setActivationPolicy($.NSApplicationActivationPolicyAccessory)
+const item = $.NSStatusBar.systemStatusBar.statusItemWithLength($.NSSquareStatusItemLength)
+const icon = $.NSImage.alloc.initWithContentsOfFile($.NSProcessInfo.processInfo.environment.objectForKey('HOST_ICON'))
+icon.setSize($.NSMakeSize(18, 18))
+item.button.setImage(icon)
+const input = $.NSFileHandle.fileHandleWithStandardInput
+const output = $.NSFileHandle.fileHandleWithStandardOutput
+const received = $.NSMutableData.data
+function show(wanted) {
+  const menu = $.NSMenu.alloc.init
+  menu.setAutoenablesItems(false)
+  wanted.menu.forEach((one, index) => {
+    if (!one) return menu.addItem($.NSMenuItem.separatorItem)
+    const entry = $.NSMenuItem.alloc.initWithTitleActionKeyEquivalent(one.label, 'pressed:', '')
+    entry.setTarget(hands)
+    entry.setTag(index)
+    entry.setEnabled(one.enabled)
+    menu.addItem(entry)
+  })
+  item.setMenu(menu)
+  item.button.setToolTip(wanted.tooltip)
+}
+ObjC.registerSubclass({
+  name: 'HostTray',
+  methods: {
+    'pressed:': {
+      types: ['void', ['id']],
+      implementation: sender =>
+        output.writeData($(Number(sender.tag) + '\\n').dataUsingEncoding($.NSUTF8StringEncoding))
+    },
+    'told:': {
+      types: ['void', ['id']],
+      implementation: notice => {
+        const data = notice.userInfo.objectForKey('NSFileHandleNotificationDataItem')
+        if (Number(data.length) === 0) return app.terminate(null)
+        received.appendData(data)
+        const text = $.NSString.alloc.initWithDataEncoding(received, $.NSUTF8StringEncoding).js
+        if (text && text.endsWith('\\n')) {
+          received.setLength(0)
+          show(JSON.parse(text.trim().split('\\n').pop()))
+        }
+        input.readInBackgroundAndNotify
+      }
+    }
+  }
+})
+const hands = $.HostTray.alloc.init
+$.NSNotificationCenter.defaultCenter.addObserverSelectorNameObject(
+  hands, 'told:', 'NSFileHandleReadCompletionNotification', input)
+input.readInBackgroundAndNotify
+app.run`;
+
 function trayProgram(options: TrayOptions): Program | undefined {
   if (process.platform === "win32") {
     const script = Buffer.from(WINDOWS, "utf16le").toString("base64");
     return {
       command: ["powershell.exe", "-NoProfile", "-STA", "-EncodedCommand", script],
+      env: { HOST_ICON: options.icon },
+      describe: asJson,
+    };
+  }
+  if (process.platform === "darwin") {
+    return {
+      command: ["/usr/bin/osascript", "-l", "JavaScript", "-e", MAC],
       env: { HOST_ICON: options.icon },
       describe: asJson,
     };
@@ -116,7 +180,10 @@ export function createTray(options: TrayOptions): Tray | undefined {
     stdio: ["pipe", "pipe", "ignore"],
     windowsHide: true,
   });
-  child.on("error", () => undefined);
+  let stands = true;
+  const gone = () => void (stands = false);
+  child.on("error", gone);
+  child.on("exit", gone);
   child.stdin?.on("error", () => undefined);
   createInterface({ input: child.stdout! }).on("line", (line) => {
     const index = Number(line);
@@ -124,6 +191,9 @@ export function createTray(options: TrayOptions): Tray | undefined {
     else shown.menu[index]?.onClick?.();
   });
   return {
+    get stands() {
+      return stands;
+    },
     set(tooltip, menu) {
       shown = { tooltip, menu };
       child.stdin?.write(program.describe(shown));

@@ -74,7 +74,7 @@ async function start() {
     ? undefined
     : startPractice({ script: join(appRoot, "practice/index.js"), dir: join(userData, "practice"), log });
   host.windows.onAllClosed(() => {
-    if (process.platform !== "darwin") host.lifecycle.quit();
+    if (process.platform !== "darwin" || !life.hasTray()) host.lifecycle.quit();
   });
   try {
     // Read while the browser starts: it is most of the program, and the window needs none of it.

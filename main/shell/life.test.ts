@@ -41,17 +41,22 @@ test("running work is asked about first, and who stays keeps everything running"
   life.onStop(() => void (stopped += 1));
   life.work.generations = life.work.pictures = () => 1;
   life.work.schedules = () => 2;
+  let stays = 0;
+  life.onStay(() => void (stays += 1));
 
   host.lifecycle.quit();
   host.lifecycle.quit();
   await settle();
   expect(state.asked.map((box) => box.message)).toEqual(["当前还有 1 个生成任务和2 个定时任务 正在执行"]);
   expect(state.asked[0].detail).toMatch(/^正在生成的图片.*丢失/);
-  expect([state.ended, stopped, life.leaves()]).toEqual([false, 0, false]);
+  expect(state.asked[0].detail).not.toContain("托盘");
+  expect([state.ended, stopped, life.leaves(), stays]).toEqual([false, 0, false, 1]);
+  life.trust(() => true);
 
   host.lifecycle.quit();
   await settle();
-  expect([state.ended, stopped, life.leaves()]).toEqual([true, 1, true]);
+  expect(state.asked[1].detail).toContain("最小化到系统托盘继续执行");
+  expect([state.ended, stopped, life.leaves(), stays]).toEqual([true, 1, true, 1]);
 });
 
 test("nobody quits over edits that could not be written without knowing it", async () => {

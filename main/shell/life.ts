@@ -34,9 +34,8 @@ const UNITS = {
   films: "个视频处理任务",
 };
 
-const DETAIL =
-  "如果彻底退出软件，正在跑的定时任务会立即中止；未完成的媒体生成任务下次打开时会自动接回。\n" +
-  "你也可以点右上角关闭按钮将软件最小化到系统托盘继续执行。";
+const DETAIL = "如果彻底退出软件，正在跑的定时任务会立即中止；未完成的媒体生成任务下次打开时会自动接回。";
+const TO_TRAY = "\n你也可以点右上角关闭按钮将软件最小化到系统托盘继续执行。";
 const PICTURES_LOST = "正在生成的图片无法在下次打开时接回：现在退出就会丢失，费用可能已经产生。\n";
 const FILMS_LOST = "正在处理的视频会中止，下次需要重新开始。\n";
 const STAY = 0;
@@ -68,6 +67,8 @@ export function createLife({ host, timeout, log }: LifeOptions) {
     unsaved: () => [],
   };
   const stops: (() => void)[] = [];
+  const stays: (() => void)[] = [];
+  let hasTray = () => false;
   const cleanUps: (() => Promise<unknown>)[] = [];
   let forceQuitting = false;
   let quitting = false;
@@ -87,7 +88,11 @@ export function createLife({ host, timeout, log }: LifeOptions) {
     staysFor({
       title: "还有任务正在运行",
       message: `当前还有 ${running} 正在执行`,
-      detail: (work.pictures() > 0 ? PICTURES_LOST : "") + (work.films() > 0 ? FILMS_LOST : "") + DETAIL,
+      detail:
+        (work.pictures() > 0 ? PICTURES_LOST : "") +
+        (work.films() > 0 ? FILMS_LOST : "") +
+        DETAIL +
+        (hasTray() ? TO_TRAY : ""),
       buttons: ["继续在后台运行", "仍然彻底退出"],
     });
 
@@ -99,18 +104,26 @@ export function createLife({ host, timeout, log }: LifeOptions) {
       buttons: ["先不退出", "放弃修改并退出"],
     });
 
-  async function leave() {
+  async function staysOpen(): Promise<boolean> {
     const running = osShuttingDown ? "" : describeWork(work);
     if (running) {
       log(`[kelvo] 当前还有 ${running} 正在执行；请在页面上确认是否退出，在终端再按一次 Ctrl+C 则立即退出`);
-      if (await staysForWork(running)) return;
+      if (await staysForWork(running)) return true;
     }
     const unsaved = osShuttingDown ? [] : work.unsaved();
     if (unsaved.length > 0) {
       log(
         `[kelvo] 有画布没有保存：${unsaved.join("、")}；请在页面上确认是否退出，在终端再按一次 Ctrl+C 则立即退出`,
       );
-      if (await staysForEdits(unsaved)) return;
+      if (await staysForEdits(unsaved)) return true;
+    }
+    return false;
+  }
+
+  async function leave() {
+    if (await staysOpen()) {
+      for (const listener of stays) listener();
+      return;
     }
     forceQuitting = true;
     quitting = true;
@@ -157,6 +170,11 @@ export function createLife({ host, timeout, log }: LifeOptions) {
     onStop: (stop: () => void) => void stops.push(stop),
     /** Waited for, all together and not for ever. */
     onCleanUp: (cleanUp: () => Promise<unknown>) => void cleanUps.push(cleanUp),
+    /** The user called a quit off. */
+    onStay: (listener: () => void) => void stays.push(listener),
+    /** `stands` tells whether an icon in the tray brings a hidden window back and can end the program. */
+    trust: (stands: () => boolean) => void (hasTray = stands),
+    hasTray: () => hasTray(),
     /** From now on a closed window is closed and not hidden, also when the user then stays. */
     force: () => void (forceQuitting = true),
     /** Nothing can stop the quit any more. */

@@ -1,7 +1,7 @@
 import { reasonOf } from "../../common/values";
 import { type Host, type PageWindow, serveFolder } from "../../host";
 import { MAIN_ORIGIN, type MainChannels, topLevel } from "../channels";
-import type { Life } from "./life";
+import { describeWork, type Life } from "./life";
 
 export const OWN_MEDIA = "http://*.kelvo-media.kelvo.localhost:* http://*.kelvo-gallery.kelvo.localhost:*";
 export const PANEL_FRAMES = "http://*.kelvo-plugin.kelvo.localhost:*";
@@ -60,21 +60,34 @@ export function createMainWindow({ host, life, log, platform = process.platform 
   let window: PageWindow | undefined;
   let staysHidden = () => false;
   let hintShown = false;
+  let minimises = false;
 
-  /** Without its page a film that is being made is lost. Answers whether the window stays for it. */
-  function staysForFilms(): boolean {
-    if (life.ending() || life.work.films() === 0) return false;
+  /** Whoever then stays finds the window minimised: without an icon in the tray nothing else shows the program. */
+  function quit() {
+    minimises = !life.hasTray();
+    host.lifecycle.quit();
+  }
+  life.onStay(() => {
+    if (minimises) window?.hide();
+    if (!window && !life.hasTray()) open();
+    minimises = false;
+  });
+
+  /** Without its page a film that is being made is lost, and without a tray nobody finds what else goes on. */
+  function staysForWork(): boolean {
+    const isWorking = life.hasTray() ? life.work.films() > 0 : describeWork(life.work) !== "";
+    if (life.ending() || !isWorking) return false;
     // A program of this system goes on without a window; of any other it ends with it, and asks first.
-    if (platform === "darwin") window?.hide();
-    else host.lifecycle.quit();
+    if (platform === "darwin" && life.hasTray()) window?.hide();
+    else quit();
     return true;
   }
 
   /** While work goes on in the background, a closed window is only hidden. */
   function closing(): boolean {
-    if (life.leaves() || !staysHidden()) return staysForFilms();
+    if (life.leaves() || !staysHidden()) return staysForWork();
     window?.hide();
-    if (!hintShown) {
+    if (!hintShown && life.hasTray()) {
       hintShown = true;
       const notice = {
         title: "Kelvo Design 已最小化到托盘",
@@ -115,6 +128,11 @@ export function createMainWindow({ host, life, log, platform = process.platform 
 
   return {
     show,
+    /** The page's own button. Where no tray can end the program, this does. */
+    close() {
+      if (life.hasTray()) window?.close();
+      else quit();
+    },
     /** Another start wants the window; false when this program is about to end. */
     claim(): boolean {
       if (life.ending() || window?.leaving) return false;
@@ -131,13 +149,17 @@ export function createMainWindow({ host, life, log, platform = process.platform 
 }
 
 /** The window buttons that the page draws itself. */
-export function answerWindowActions(channels: MainChannels, host: Host) {
+export function answerWindowActions(
+  channels: MainChannels,
+  host: Pick<Host, "windows">,
+  main: Pick<MainWindow, "get" | "close">,
+) {
   channels.handle(topLevel.windowAction, async (action, page) => {
     const window = host.windows.of(page);
     if (!window) return null;
     if (action === "minimize") window.minimize();
     else if (action === "toggle-maximize") await window.toggleMaximize();
-    else if (action === "close") window.close();
+    else if (action === "close") (window === main.get() ? main : window).close();
     else return null;
     return window.state();
   });

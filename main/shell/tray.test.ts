@@ -6,7 +6,11 @@ test("the menu tells the state, and its actions follow what it shows", () => {
   let now: TraySnapshot = { globalPaused: false, enabledCount: 3, runningCount: 0, qqbot: "connecting" };
   let shown: { tooltip: string; menu: (TrayItem | null)[] } | undefined;
   const done: unknown[] = [];
-  const tray: Tray = { set: (tooltip, menu) => void (shown = { tooltip, menu }), destroy: () => undefined };
+  const tray: Tray = {
+    stands: true,
+    set: (tooltip, menu) => void (shown = { tooltip, menu }),
+    destroy: () => undefined,
+  };
   const menu = createTrayMenu({
     host: { createTray: () => tray, lifecycle: { quit: () => done.push("quit") } as any },
     life: { force: () => void done.push("force") },

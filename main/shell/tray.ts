@@ -71,6 +71,7 @@ export function createTrayMenu(options: TrayMenuOptions) {
 
   return {
     refresh,
+    stands: () => tray?.stands ?? false,
     setUp() {
       if (tray) return;
       try {

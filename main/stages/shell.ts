@@ -31,10 +31,10 @@ const NO_GATEWAY = "http://127.0.0.1:9";
 export type ShellStage = Surroundings & ReturnType<typeof startShell>;
 
 /** What needs nothing but the desktop: channels, secrets, preferences, updates, the helper programs. */
-export function startShell({ host, life, settings, userData, appRoot, log }: Surroundings) {
+export function startShell({ host, life, mainWindow, settings, userData, appRoot, log }: Surroundings) {
   const channels = createMainChannels(host);
   answerApp({ channels, host, life, name: settings.appName, version: settings.appVersion });
-  answerWindowActions(channels, host);
+  answerWindowActions(channels, host, mainWindow);
   const secrets = createSecretStore(host.secrets);
   const preferences = createPreferences({ dir: userData, log });
   const legal = createLegalService({ preferences, contact: settings.contactEmail, log });

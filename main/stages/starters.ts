@@ -100,6 +100,7 @@ export function startSchedules(earlier: ChatBotsStage) {
     log,
   });
   tray.setUp();
+  life.trust(tray.stands);
   scheduler.onChanged(tray.refresh);
   chatBots.onChanged(tray.refresh);
   life.onStop(tray.destroy);
