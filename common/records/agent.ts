@@ -42,18 +42,34 @@ export interface AgentAttachment {
   mime?: string;
   /** For an image: its data or web address. */
   src?: string;
+  /** Where the file itself lies, when `src` is a copy for the model. */
+  original?: string;
   url?: string;
   poster?: string;
   text?: string;
 }
 
+/** A node that a run has made or changed. */
+export interface RunNode {
+  id: string;
+  /** Of a card that shows what the user had attached: the attachment's id. */
+  from?: string;
+}
+
 /** An earlier entry of the project's conversation. */
 export interface AgentHistoryEntry {
+  /** A question of the agent that was answered; it has no role. */
+  kind?: "question";
   role?: string;
   content?: unknown;
+  answer?: string;
   attachments?: AgentAttachment[];
   /** Of a reply: what its run has really done. */
   record?: string;
+  /** Of a reply: the skill that its run worked with. */
+  skillId?: string;
+  /** Of a reply: the newest last. */
+  nodes?: RunNode[];
 }
 
 /** Starts a run, or goes on with a stopped one; then what is left out comes from its checkpoint. */
@@ -151,6 +167,10 @@ export interface AgentRunSummary {
   /** Calls that a limit or a slip in them has kept from being carried out. */
   refusedCalls: ToolCallRecord[];
   generatedMedia: GeneratedMedia[];
+  /** What it has made or changed on the canvas, the newest last. */
+  nodes?: RunNode[];
+  /** The skill that it worked with, chosen or loaded. */
+  skillId?: string;
   /** The project on which the run ended; a tool may have switched it. */
   workspace: string;
   questions: QuestionRecord[];

@@ -2,6 +2,7 @@ import type { AgentRefusal, AgentRunSummary } from "../../common/records/agent";
 import { asText, isRecord } from "../../common/values";
 import { createProjectMoves, type ProjectMoves } from "../stores/project-moves";
 import type { Checkpoint, RunStore } from "./run/state";
+import { nodesOfCalls } from "./run/truth";
 
 export interface MissedRunsOptions {
   runStore: RunStore;
@@ -41,6 +42,8 @@ function cutOff(record: Checkpoint): AgentRunSummary {
     toolCalls,
     refusedCalls: [],
     generatedMedia: [],
+    nodes: nodesOfCalls(toolCalls.filter(({ ok, sideEffect }) => ok && sideEffect !== "none")),
+    skillId: asText(record.skillId),
     workspace: asText(record.workspace),
     questions,
     subtasks,

@@ -222,12 +222,12 @@ export function createChatRuns(
     const result = await startWhenFree(start, isWanted, wait);
     if (stopped.signal.aborted) return;
     if (!("steps" in result)) return say(`没有完成：${result.error}`);
-    const { stopReason, reply, error, record } = result;
+    const { stopReason, reply, error, record, nodes, skillId } = result;
     const answer =
       stopReason === "reply" ? reply || "已完成。" : `没有完成：${error || reply || "任务已停止"}`;
     const turn = [
       { role: "user", content: text, attachments },
-      { role: "assistant", content: answer, record },
+      { role: "assistant", content: answer, record, nodes, skillId },
     ];
     try {
       keep(channel, targetKey, { history: [...history, ...turn].slice(-HISTORY_ENTRIES) });

@@ -1,4 +1,4 @@
-import type { AgentAttachment, QuestionCard } from "../../common/records/agent";
+import type { AgentAttachment, QuestionCard, RunNode } from "../../common/records/agent";
 
 /** What a composer holds and a sent message shows. */
 export interface ChatAttachment {
@@ -9,6 +9,8 @@ export interface ChatAttachment {
   mime: string;
   /** A media, web or inline data address; empty for texts and tables. */
   src: string;
+  /** Where the file lies, when `src` is a copy to be sent. */
+  original?: string;
   url: string;
   poster: string;
   text: string;
@@ -33,6 +35,9 @@ export interface AssistantEntry {
   model?: string;
   /** What the run has really done, whatever the reply says of it. */
   record?: string;
+  /** What the run has made or changed, and the skill that it worked with. */
+  nodes?: RunNode[];
+  skillId?: string;
   failed?: boolean;
   canResume?: boolean;
   stagePause?: boolean;
@@ -113,6 +118,9 @@ export interface QuestionEntry extends QuestionCard {
   projectName?: string;
   answered?: boolean;
   answer?: string | string[];
+  /** What came with the answer. */
+  mentions?: ChatAttachment[];
+  attachments?: AgentAttachment[];
   autoSelected?: boolean;
   /** When the runtime answers in the user's place; 0 or absent: never. */
   autoSelectDeadline?: number;

@@ -92,10 +92,15 @@ export function agentStep(asked: Asked): Answer {
     if (next.tool === "video_stitch_clips") next.args.node_ids = filmsIn(after.map((turn) => turn.text));
     if (next.tool === "video_extract_frame")
       next.args.node_id = node ?? filmsIn(after.map((turn) => turn.text))[0];
-    // What is to change or move is the picture that was chosen, else the latest.
+    // What is to change or move is the picture that was chosen, else the one that was made last.
     if (isAboutPicture(wish) && /^generate_(?:image|video)$/.test(next.tool)) {
-      const picture = attached.match(/- 图片「.*」（(?:画布节点|.*node_id 写) (\S+)）/)?.[1];
-      const meant = picture ?? picturesIn(after.map((turn) => turn.text)).at(-1);
+      const told = turns
+        .slice(0, start)
+        .findLast(({ text }) => text.startsWith("[system] 这段对话里有过的素材"));
+      const meant =
+        namedPictures(attached)[0] ??
+        namedPictures(told?.text ?? "").at(-1) ??
+        picturesIn(after.map((turn) => turn.text)).at(-1);
       if (meant) next.args = { ...next.args, reference_node_ids: [meant] };
     }
     // Edits of one picture do not wait for each other.
@@ -136,6 +141,10 @@ const filmsIn = (texts: string[]) =>
 
 const picturesIn = (texts: string[]) =>
   [...texts.join("\n").matchAll(/"id":\s*"([^"]+)",\s*"type":\s*"image"/g)].map(([, id]) => id);
+
+/** The pictures that a message names, by the ids that calls take. */
+const namedPictures = (text: string) =>
+  [...text.matchAll(/^- .*图片「.*」（(?:画布节点|.*node_id 写) (\S+)）/gm)].map(([, id]) => id);
 
 const CHANGES = /换成|改成|变成|换个/;
 const MOVES = /动起来|活起来|动一动/;

@@ -125,6 +125,8 @@ test.each([
   if (tool !== "canvas_graph_op") {
     const chosen = `${wish}\n\n附件：\n- 图片「猫」（画布节点 n1）`;
     expect(JSON.parse(await ask(system, chosen, seen)).args.reference_node_ids).toEqual(["n1"]);
+    const made = "[system] 这段对话里有过的素材：\n- 图片「狗」（画布节点 n2）\n- 图片「猫」（画布节点 n1）";
+    expect(JSON.parse(await ask(system, made, wish, seen)).args.reference_node_ids).toEqual(["n1"]);
   }
 });
 

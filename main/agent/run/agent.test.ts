@@ -80,18 +80,18 @@ test("the first step sees the message with its attachments, the conversation, an
 
 test("a long message and the attachments behind long documents reach the model", async () => {
   const { run, requests } = startAgent();
-  const attachments = ["上集", "下集"].map((name) => ({
+  const attachments = [38_210, 60_001].map((length) => ({
     id: "file-1",
     kind: "text",
-    name,
-    text: "雨".repeat(30_000),
+    name: `${length}.txt`,
+    text: "雨".repeat(length),
   }));
   await run([{ reply: "好" }], { message: `${"风".repeat(15_000)}完`, attachments });
   const { messages } = await buildChatMessages({ rawMessages: requests[0].rawMessages }, []);
   const text = (messages.at(-1)!.content as ChatTextPart[]).map((part) => part.text).join("");
   expect(text).toContain("风完");
-  expect(text.match(/雨+/g)).toEqual(Array(2).fill("雨".repeat(12_000)));
-  expect(text).toMatch(/「下集」：\n雨+…（已截断）$/);
+  expect(text.match(/雨+/g)!.map(({ length }) => length)).toEqual([38_210, 60_000]);
+  expect(text).toContain("「60001.txt」（共 60001 字，这里只有前 60000 字，要告诉用户）：");
 });
 
 test.each([

@@ -1,12 +1,12 @@
-import type { AgentEvent, AgentRunSummary } from "../../../common/records/agent";
-import { asText, reasonOf } from "../../../common/values";
+import type { AgentEvent, AgentRunSummary, RunNode } from "../../../common/records/agent";
+import { asText, reasonOf, recordsOf } from "../../../common/values";
 import { askUnclearAgain } from "./admission";
-import { attachedEarlier, outsideNote, withIds } from "./attached";
+import { cardsOf, ownAttachments } from "./attached";
 import { restoreRun, saveCheckpoint } from "./checkpoints";
 import { createToolContext } from "./context";
+import { earlierMessages, heldNote, keepCards } from "./earlier";
 import { rememberFilm } from "./earlier-films";
 import { addNote, FINISH } from "./hosting";
-import { normalizeMessageEntry } from "./messages";
 import { openingMessage } from "./opening";
 import {
   type Agent,
@@ -14,14 +14,14 @@ import {
   type AgentServices,
   type AgentSettings,
   DEFAULTS,
-  type Message,
   type Run,
   type RunEnd,
   type RunEvent,
 } from "./state";
 import { takeSteps } from "./steps";
 import { clampNumber, truncate } from "./texts";
-import { isFree, lookAtFilms, recordOf, wasForbidden, wasInVain } from "./truth";
+import { makeRoomForTexts } from "./tool-step";
+import { isFree, lookAtFilms, nodesOf, recordOf, wasForbidden, wasInVain } from "./truth";
 
 const EMPTY_REPLIES: Record<string, string> = {
   max_steps: "任务步骤有点多，我先停在这里。可以让我继续，或者把范围缩小一点。",
@@ -53,6 +53,7 @@ export function createAgent(services: AgentServices, options: Partial<AgentSetti
     try {
       run.emit({ type: "agent:start" });
       await open(run);
+      makeRoomForTexts(run);
       const end = await takeSteps(run);
       await lookAtFilms(run);
       const summary = conclude(
@@ -70,7 +71,7 @@ export function createAgent(services: AgentServices, options: Partial<AgentSetti
 
 /** A run before its first step. */
 export function createRun(services: AgentServices, settings: AgentSettings, given: AgentRunInput): Run {
-  const input = { ...given, attachments: withIds(given.attachments) };
+  const input = { ...given, ...ownAttachments(given) };
   const hear = (listener: ((event: AgentEvent) => void) | null | undefined, event: object) => {
     try {
       listener?.(event as AgentEvent);
@@ -142,11 +143,13 @@ export function createRun(services: AgentServices, settings: AgentSettings, give
 
 /** The conversation as the first step finds it. */
 async function open(run: Run) {
-  const { input, services, settings } = run;
+  const { input, services } = run;
   if (input.resume) {
     // Else what was bought before the stop would be missing on the canvas, and ordered again.
     if (input.workspace) await services.generation?.arrived(input.workspace, input.signal);
     restoreRun(run, input.resume);
+    const cards = recordsOf(input.resume.cards) as unknown as RunNode[];
+    if (cards.length > 0) await keepCards(run, cards);
     const mayAsk = askUnclearAgain(run);
     // What the user adds when continuing is news; the checkpoint's own message is in the conversation already.
     if (input.message && input.message !== input.resume.message) {
@@ -162,18 +165,12 @@ async function open(run: Run) {
     }
     return;
   }
-  const earlier = (input.history ?? [])
-    .slice(-settings.historyLimit)
-    .map((entry) => normalizeMessageEntry(entry))
-    .filter((message): message is Message => message !== null);
-  run.conversation = earlier;
+  run.conversation = await earlierMessages(run);
   // Inside the old reply the model would take it for its own words, and write the like.
   const record = asText(input.history?.findLast(({ role }) => role === "assistant")?.record);
   if (record) addNote(run, `上一次运行的记录：${record}`);
-  const attached = attachedEarlier(run).map(
-    (one) => `「${one.title || one.name || "附件"}」${outsideNote(one)}`,
-  );
-  if (attached.length > 0) addNote(run, `用户在前面的消息里发来：${attached.join("、")}`);
+  const held = await heldNote(run);
+  if (held) addNote(run, held);
   const message = services.editingContext?.(input.message) ?? input.message;
   run.conversation.push(await openingMessage(services, message, input.attachments ?? []));
 }
@@ -215,6 +212,8 @@ function conclude(run: Run, end: RunEnd): AgentRunSummary {
         credits: 0,
       })),
     generatedMedia: state.generatedMedia,
+    nodes: [...cardsOf(run), ...nodesOf(run)],
+    skillId: run.skillId,
     workspace: context.workspace,
     questions: state.questions,
     subtasks: state.subtasks.map((task) => ({

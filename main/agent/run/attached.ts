@@ -1,34 +1,77 @@
-import type { AgentAttachment } from "../../../common/records/agent";
+import type { AgentAttachment, RunNode } from "../../../common/records/agent";
 import { reasonOf, recordsOf } from "../../../common/values";
 import type { RunCanvas } from "../../base/tools/record";
 import type { RequestedCall } from "../types";
-import type { Run } from "./state";
+import type { AgentRunInput, Run } from "./state";
 
 const MEDIA = ["image", "video", "audio"];
+export const isMedium = ({ kind }: AgentAttachment) => MEDIA.includes(kind);
 /** The ids of what is no node of the canvas. */
 const OUTSIDE = /^(?:attachment|file|link|fldfile)-/;
 
-/** Those of a scheduled task have none, and could not be named. */
-export const withIds = (attachments: AgentAttachment[] = []) =>
-  attachments.map((one, at) => (one.id ? one : { ...one, id: `attachment-${at + 1}` }));
+const copiesOf = (attachments: unknown) =>
+  recordsOf(attachments).map((one) => ({ ...one }) as unknown as AgentAttachment);
+
+/** A run's own records of what was attached. Those of a scheduled task have no ids, and could not be named. */
+export const ownAttachments = ({ attachments, history }: AgentRunInput) => ({
+  attachments: copiesOf(attachments).map((one, at) =>
+    Object.assign(one, { id: one.id || `attachment-${at + 1}` }),
+  ),
+  history: history?.map((entry) => ({ ...entry, attachments: copiesOf(entry.attachments) })),
+});
+
+/** The cards of attachments from elsewhere: their nodes' ids, once they are there. */
+const cards = new WeakMap<AgentAttachment, string | Promise<string>>();
+
+const cardOf = (attachment: AgentAttachment) => {
+  const card = cards.get(attachment);
+  return typeof card === "string" ? card : "";
+};
 
 /** Empty for an attachment that is no node of the canvas. */
-export const nodeIdOf = ({ id = "" }: AgentAttachment) => (OUTSIDE.test(id) ? "" : id);
+export const nodeIdOf = (attachment: AgentAttachment) =>
+  OUTSIDE.test(attachment.id ?? "") ? cardOf(attachment) : (attachment.id ?? "");
 
-/** The id by which a call can name what is no node yet. */
-const outsideIdOf = (attachment: AgentAttachment) =>
-  attachment.id && !nodeIdOf(attachment) && MEDIA.includes(attachment.kind) ? attachment.id : "";
+/** The copy for the model is smaller, and has lost what was transparent. */
+const addressOf = ({ original, src, url }: AgentAttachment) => original || src || url || "";
+
+/** By its id a call can name what was no node when it was attached. */
+const isFromOutside = (attachment: AgentAttachment) =>
+  OUTSIDE.test(attachment.id ?? "") && isMedium(attachment) && addressOf(attachment) !== "";
 
 export function outsideNote(attachment: AgentAttachment): string {
-  const id = outsideIdOf(attachment);
-  return id && `（不在画布上；要引用或处理它，node_id 写 ${id}）`;
+  const { id } = attachment;
+  return isFromOutside(attachment) ? `（不在画布上；要引用或处理它，node_id 写 ${id}）` : "";
 }
 
-/** WeChat sends a picture and what is wanted of it one after the other. */
-export const attachedEarlier = ({ input }: Run) =>
-  (input.history ?? [])
-    .flatMap(({ attachments }) => recordsOf(attachments) as unknown as AgentAttachment[])
-    .filter(outsideIdOf);
+/** What came with earlier messages, and with that of a run that goes on. */
+const attachedEarlier = ({ input }: Run) =>
+  [{ attachments: input.resume?.attachments }, ...(input.history ?? [])].flatMap(
+    ({ attachments }) => recordsOf(attachments) as unknown as AgentAttachment[],
+  );
+
+const attachedOutside = (run: Run) =>
+  [...run.context.attachments, ...attachedEarlier(run)].filter(isFromOutside);
+
+/** Takes over which attachments have their card already. */
+export function rememberCards(run: Run, nodes: readonly RunNode[]) {
+  const known = new Map(nodes.flatMap(({ id, from }) => (from ? [[from, id]] : [])));
+  for (const attachment of attachedOutside(run)) {
+    const card = known.get(attachment.id!);
+    if (card) cards.set(attachment, card);
+  }
+}
+
+export const cardsOf = (run: Run): RunNode[] =>
+  attachedOutside(run).flatMap((one) => (cardOf(one) ? { id: cardOf(one), from: one.id } : []));
+
+/** What a checkpoint keeps of them: where they lie. */
+export const attachedByAddress = (run: Run): AgentAttachment[] =>
+  attachedOutside(run).flatMap((one) => {
+    const { id, kind, title, name } = one;
+    const src = addressOf(one);
+    return src.startsWith("data:") ? [] : { id, kind, title, name, src };
+  });
 
 export type SaveMedia = (request: {
   data: Uint8Array;
@@ -39,10 +82,11 @@ export type SaveMedia = (request: {
 async function place(
   canvas: RunCanvas,
   saveMedia: SaveMedia,
-  { kind, src: given, url }: AgentAttachment,
+  attachment: AgentAttachment,
   title: string,
 ): Promise<string> {
-  let src = given || url || "";
+  const { kind } = attachment;
+  let src = addressOf(attachment);
   const inline = /^data:image\/(\w+)[^,]*;base64,/.exec(src);
   if (inline) {
     const data = Buffer.from(src.slice(inline[0].length), "base64");
@@ -58,17 +102,21 @@ async function place(
   return node_id;
 }
 
-const placed = new WeakMap<AgentAttachment, Promise<string>>();
-
 /** Puts what was attached from elsewhere on the canvas, once; answers its node's id. */
-export function placeOnCanvas(...given: Parameters<typeof place>): Promise<string> {
+export async function placeOnCanvas(...given: Parameters<typeof place>): Promise<string> {
   const [, , attachment] = given;
-  const known = placed.get(attachment);
+  const known = cards.get(attachment);
   if (known) return known;
   const placing = place(...given);
-  placed.set(attachment, placing);
-  placing.catch(() => placed.delete(attachment));
-  return placing;
+  cards.set(attachment, placing);
+  try {
+    const id = await placing;
+    cards.set(attachment, id);
+    return id;
+  } catch (error) {
+    cards.delete(attachment);
+    throw error;
+  }
 }
 
 /**
@@ -78,10 +126,9 @@ export function placeOnCanvas(...given: Parameters<typeof place>): Promise<strin
 export async function placeAttached(run: Run, calls: RequestedCall[]): Promise<RequestedCall[]> {
   const { saveMedia } = run.services;
   let text = JSON.stringify(calls);
-  const given = [...run.context.attachments, ...attachedEarlier(run)];
-  const named = given.filter((one) => outsideIdOf(one) && text.includes(`"${one.id}"`));
-  if (named.length === 0 || !saveMedia) return calls;
-  for (const attachment of named) {
+  if (!saveMedia) return calls;
+  for (const attachment of attachedOutside(run)) {
+    if (!text.includes(`"${attachment.id}"`)) continue;
     const title = attachment.title || attachment.name || "附件";
     try {
       const id = await placeOnCanvas(run.context.canvas, saveMedia, attachment, title);

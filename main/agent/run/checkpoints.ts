@@ -1,4 +1,5 @@
 import { cutTo, failureOf, isRecord } from "../../../common/values";
+import { attachedByAddress, cardsOf } from "./attached";
 import { latestMessages, normalizeMessageEntry, tasksOf } from "./messages";
 import { MOST_STRIKES } from "./model-call";
 import type { Checkpoint, Message, RestoreRun, Run, SaveCheckpoint } from "./state";
@@ -29,6 +30,8 @@ export function checkpointOf(run: Run, override: Override = {}): Checkpoint {
     reasoningEffort: model.effort,
     skillId: run.skillId,
     unattended: context.unattended,
+    attachments: attachedByAddress(run),
+    cards: cardsOf(run),
     workspace: context.workspace || input.workspace || "",
     workspaceRoot: input.workspaceRoot ?? "",
     imageModelId: context.imageModelId,

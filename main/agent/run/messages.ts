@@ -118,10 +118,13 @@ export const isOfUser = (message: Message) =>
 /** What the run was asked at first, and what the user added when continuing it. */
 export const tasksOf = ({ userGoal, input }: Run) => [userGoal, input.message];
 
+/** Enough to know a task by; longer messages lie in several parts. */
+const TASK_CHARS = 8000;
+
 /** The messages that gave the run its tasks, by their words. Earlier talk of the project may stand before them. */
 export function findTasks(list: readonly Message[], tasks: readonly string[]): Message[] {
   const found = tasks
-    .map((task) => task.trim())
+    .map((task) => cutTo(task.trim(), TASK_CHARS))
     .filter(Boolean)
     .map((words) =>
       list.findLastIndex((message) => isOfUser(message) && messageText(message).includes(words)),

@@ -7,6 +7,7 @@ import type {
   GeneratedMedia,
   QuestionCard,
   QuestionRecord,
+  RunNode,
   StopReason,
   SubtaskRecord,
   ToolCallRecord,
@@ -378,6 +379,8 @@ export interface Checkpoint extends Partial<Omit<AgentRunRequest, "runId" | "his
   /** What it had really done by then. */
   record?: string;
   auditedTable?: AuditedTable | null;
+  /** Those of its attachments that have one. */
+  cards?: RunNode[];
   /** How the run ended, when no page was there to hear it. */
   ending?: AgentRunSummary;
   /** Counters, and what a staged flow keeps. */

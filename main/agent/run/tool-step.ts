@@ -5,6 +5,7 @@ import type { RequestedCall } from "../types";
 import { signatureOf } from "./admission";
 import { saveCheckpoint } from "./checkpoints";
 import { formatVideoMeta, resolveNodeImageUrl, resolveNodeVideoGrid } from "./digests";
+import { conversationChars, isToolResultMessage } from "./messages";
 import { leftOut } from "./nudges";
 import { isOneShot } from "./stage-gate";
 import type { BatchEntry, Message, Run, RunEnd } from "./state";
@@ -144,6 +145,13 @@ function adoptSkill(run: Run, { args }: BatchEntry): boolean {
   run.skillPrompt = services.skills?.resolve(run.skillId) ?? "";
   run.flow = services.flowFor?.(run);
   return true;
+}
+
+/** What the user has given stays whole, and the results that the work needs have their usual room beside it. */
+export function makeRoomForTexts({ conversation, limit }: Run) {
+  const given = conversation.filter((message) => message.role === "user" && !isToolResultMessage(message));
+  const wanted = limit.contextChars + conversationChars(given);
+  limit.contextChars = Math.max(limit.contextChars, Math.min(wanted, SKILL_CONTEXT_CHARS));
 }
 
 export function widenLimits({ input, limit }: Run) {

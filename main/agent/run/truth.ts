@@ -1,5 +1,6 @@
-import type { ToolCallRecord } from "../../../common/records/agent";
+import type { RunNode, ToolCallRecord } from "../../../common/records/agent";
 import { nodesIn } from "../../../common/records/node-view";
+import { listOf } from "../../../common/values";
 import { FILMS_FOLLOW } from "../unattended";
 import type { Run } from "./state";
 import { ordersOnCanvas, scheduleOrdersMedia } from "./vocabulary";
@@ -15,6 +16,18 @@ export const made = (run: Run, kind: RegExp) =>
 export const madeAnything = (run: Run) =>
   run.state.toolCalls.some((call) => !call.isEarlier && hasChanged(run, call)) ||
   run.state.subtasks.some(({ ok, filesChanged }) => ok || filesChanged.length > 0);
+
+/** What a run has made or changed on the canvas, the newest last. What it had told before it was continued is not news. */
+export function nodesOf(run: Run): RunNode[] {
+  const { resume } = run.input;
+  const told = resume && resume.stopReason !== "interrupted" ? listOf(resume.toolCalls).length : 0;
+  const own = run.state.toolCalls.slice(told).filter((call) => !call.isEarlier && hasChanged(run, call));
+  return nodesOfCalls(own);
+}
+export const nodesOfCalls = (calls: readonly ToolCallRecord[]): RunNode[] => {
+  const ids = calls.flatMap(({ node_ids, node_id }) => node_ids ?? node_id ?? []);
+  return [...new Set(ids.reverse())].reverse().map((id) => ({ id }));
+};
 
 /** Whether there was work to do and nothing of it has succeeded, whatever the reply makes of it. */
 export function wasInVain(run: Run): boolean {

@@ -65,7 +65,8 @@ async function prepared(attachment: ChatAttachment, mimeOf: MimeOfName): Promise
     const sent = await compact(picture);
     if (sent.size > SENT_MAX_BYTES) throw new Error("图片超过 20 MB");
     if (sent === picture && INLINE.test(src)) return attachment;
-    return { ...attachment, src: await readAsDataUrl(sent), mime: sent.type };
+    const original = INLINE.test(src) ? undefined : src;
+    return { ...attachment, src: await readAsDataUrl(sent), mime: sent.type, ...(original && { original }) };
   } catch (error) {
     const reason =
       failureOf(error).name === "TimeoutError" ? "读取超时" : failureOf(error).message || "图片读取失败";

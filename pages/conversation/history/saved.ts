@@ -59,7 +59,7 @@ function sanitizeChatAttachment(attachment: unknown): Fields | null {
 const attachments = (value: unknown) =>
   Array.isArray(value) ? value.flatMap((one) => sanitizeChatAttachment(one) ?? []) : [];
 
-function savedUserMessage(entry: Fields, message: Fields) {
+function withAttachments(entry: Fields, message: Fields) {
   for (const field of ["mentions", "attachments"]) {
     const list = attachments(entry[field]);
     if (list.length > 0) message[field] = list;
@@ -73,7 +73,17 @@ function savedReply(entry: Fields, message: Fields) {
   };
   keep(["failed", "canResume", "stagePause", "hasImages"], () => true);
   keep(["nextStage", "resumeStep"], number);
-  const named = ["meta", "model", "record", "canvasSkillId", "resumeRunId", "stageLabel", "stageDoneLabel"];
+  if (records(entry.nodes).length > 0) message.nodes = records(entry.nodes);
+  const named = [
+    "meta",
+    "model",
+    "record",
+    "skillId",
+    "canvasSkillId",
+    "resumeRunId",
+    "stageLabel",
+    "stageDoneLabel",
+  ];
   return Object.assign(message, texts(entry, ...named));
 }
 
@@ -128,7 +138,7 @@ const savedByKind: Record<string, (entry: Fields) => Fields | null> = {
     saved.allowCustom = entry.allowCustom !== false;
     saved.answered = Boolean(entry.answered);
     if (entry.answer !== undefined) saved.answer = entry.answer;
-    return saved;
+    return withAttachments(entry, saved);
   },
   subtask(entry) {
     const { taskId = "", agent = "", brief = "", status, steps, result } = entry;
@@ -161,7 +171,7 @@ export function sanitizeChatEntry(entry: unknown): ChatEntry | null {
   if (role !== "user" && role !== "assistant") return null;
   const message = { role, content: typeof content === "string" ? content : "" };
   return (role === "user"
-    ? savedUserMessage(entry, message)
+    ? withAttachments(entry, message)
     : savedReply(entry, message)) as unknown as ChatEntry;
 }
 

@@ -40,6 +40,8 @@ export function installRunEnding(shell: Shell): void {
       meta: CANVAS_META,
       model: chatModelName(model),
       record: outcome.record,
+      nodes: outcome.nodes,
+      skillId: outcome.skillId,
       failed,
       requestedModel: outcome.requestedModel,
       hasImages: generatedMedia.some(({ tool }) => tool.includes("image")),

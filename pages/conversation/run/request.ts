@@ -1,18 +1,40 @@
+import { latestEntries } from "../../../common/latest-entries";
 import type { AgentHistoryEntry, AgentRunRequest } from "../../../common/records/agent";
 import type { Shell } from "../../shell/shell";
-import type { ChatEntry, SendOptions, UserEntry } from "../records";
+import { UNANSWERED } from "../question/over";
+import type { AssistantEntry, ChatEntry, QuestionEntry, SendOptions, UserEntry } from "../records";
 
 /** The agent reads no more of the conversation, and pictures travel with it. */
 const HISTORY = 16;
 
-export const spokenHistory = (history: ChatEntry[]): AgentHistoryEntry[] =>
-  history
-    .filter((entry) => !entry.kind && (entry.content || (entry as UserEntry).attachments))
-    .slice(-HISTORY)
-    .map((entry) => {
-      const { role, content, attachments, record } = entry as UserEntry & { record?: string };
-      return { role, content, ...(attachments && { attachments }), ...(record && { record }) };
-    });
+/** A saved conversation has lost the inline copy of a picture; the file itself lies where the composer had it from. */
+function attachmentsOf({ attachments, mentions = [] }: Pick<UserEntry, "attachments" | "mentions">) {
+  return attachments?.map((one) => {
+    const own = mentions.find(({ id }) => id && id === one.id);
+    return { ...one, src: one.src || own?.src };
+  });
+}
+
+const isAnswered = (entry: ChatEntry): entry is QuestionEntry =>
+  entry.kind === "question" && entry.answered === true && !!entry.answer && entry.answer !== UNANSWERED;
+
+/** What was said, and what was agreed on cards. */
+export function spokenHistory(history: ChatEntry[]): AgentHistoryEntry[] {
+  const spoken = history.filter(
+    (entry) => isAnswered(entry) || (!entry.kind && (entry.content || (entry as UserEntry).attachments)),
+  );
+  return latestEntries(spoken, HISTORY).map((entry) => {
+    const attachments = attachmentsOf(entry as UserEntry);
+    if (isAnswered(entry)) {
+      const answer = [entry.answer!].flat().join("、");
+      return { kind: "question", content: entry.question, answer, attachments };
+    }
+    const { role, content, record, nodes, skillId } = entry as Omit<AssistantEntry, "role"> & {
+      role: string;
+    };
+    return { role, content, attachments, record, nodes, skillId };
+  });
+}
 
 /** The folder that the run's code agent may work in. */
 function workspaceRootOf(shell: Shell, project: string): string {

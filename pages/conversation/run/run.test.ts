@@ -108,3 +108,33 @@ test("a streamed reply rests between its paints, and its last piece is painted",
   vi.advanceTimersByTime(100);
   expect(shown()).toBe("第 60 段");
 });
+
+test("the next run is told what was given, agreed and made, also after a restart", async () => {
+  const { replica, runs } = await openPane();
+  const photo = { id: "file-a", kind: "image", title: "猫.png", src: "https://a.example/cat.png" };
+  replica.addChatMention(photo, "chat");
+  void replica.sendChatMessage!("裁一下");
+  await settled();
+  const ask = { header: "", options: [], multiple: false, allowCustom: true, skillId: "", step: 1 };
+  for (const [id, answer] of [
+    ["q-1", "竖屏"],
+    ["q-2", null],
+  ]) {
+    runs[0].tell({ type: "agent:question", id, question: "横屏还是竖屏？", ...ask });
+    runs[0].tell({ type: "agent:question_answered", id, answer });
+  }
+  const nodes = [{ id: "n1", from: "file-a" }, { id: "n2" }];
+  await runs[0].end({ reply: "裁好了", nodes, skillId: "crop" });
+  const saved = JSON.parse(JSON.stringify(replica.exportChatHistory!("甲")));
+  // As they are when the picture was sent as a copy, which is not saved.
+  delete saved[0].attachments[0].src;
+  replica.state.chatSessions["甲"] = [];
+  replica.restoreChatSession!("甲", saved);
+  void replica.sendChatMessage!("再裁");
+  await settled();
+  expect(runs[1].request.history).toMatchObject([
+    { role: "user", content: "裁一下", attachments: [photo] },
+    { kind: "question", content: "横屏还是竖屏？", answer: "竖屏" },
+    { role: "assistant", content: "裁好了", nodes, skillId: "crop" },
+  ]);
+});

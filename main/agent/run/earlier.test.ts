@@ -1,0 +1,122 @@
+import { expect, test } from "vitest";
+import type { AgentHistoryEntry } from "../../../common/records/agent";
+import { buildChatMessages } from "../../chat/requests";
+import { done, paidTool, startAgent } from "./run.fixture";
+
+const photo = { id: "file-a1", kind: "image", title: "小猫.png", src: "kelvo-media://media/cat.png" };
+const nodes = [
+  { id: "n3", type: "image", title: "海边" },
+  { id: "n1", type: "image", title: "森林" },
+  { id: "n9", type: "text", title: "别人写的" },
+];
+const canvas = {
+  call: async (tool: string) =>
+    tool === "canvas_list_nodes"
+      ? { ok: true, data: { count: nodes.length, nodes }, error: "" }
+      : { ok: true, node_id: "new", data: {}, error: "" },
+};
+
+/** What the model reads of an earlier conversation before it hears the new message. */
+async function readOf(history: AgentHistoryEntry[], input = {}) {
+  const imageFor = async (address: string) => `data:image/png;base64,${btoa(address)}`;
+  const { run, requests } = startAgent({ services: { canvas, imageFor } });
+  await run([{ reply: "好" }], { message: "再来", history, ...input });
+  const { messages } = await buildChatMessages({ rawMessages: requests[0].rawMessages }, []);
+  const read = messages.slice(1, -1).map(({ role, content }) => {
+    const parts = typeof content === "string" ? [{ type: "text" as const, text: content }] : content;
+    return `${role}: ${parts.map((part) => (part.type === "text" ? part.text : "🖼")).join("")}`;
+  });
+  return read;
+}
+
+test.each<[string, AgentHistoryEntry[], string[]]>([
+  [
+    "what was made last comes last, and what is gone is left out",
+    [
+      { role: "assistant", content: "一", nodes: [{ id: "n1" }, { id: "gone" }] },
+      { role: "assistant", content: "二", nodes: [{ id: "n3" }] },
+      { role: "assistant", content: "不客气", nodes: [] },
+      { role: "assistant", content: "改好了", nodes: [{ id: "n1" }] },
+    ],
+    ["图片「海边」（画布节点 n3）", "图片「森林」（画布节点 n1）"],
+  ],
+  [
+    "a photo is named by its card, as long as that is there",
+    [
+      { role: "user", content: "裁一下", attachments: [photo, { ...photo, id: "file-b2" }] },
+      {
+        role: "assistant",
+        content: "好了",
+        nodes: [{ id: "n1", from: "file-a1" }, { id: "gone", from: "file-b2" }, { id: "n3" }],
+      },
+    ],
+    [
+      "图片「小猫.png」（画布节点 n1）",
+      "图片「小猫.png」（不在画布上；要引用或处理它，node_id 写 file-b2）",
+      "图片「海边」（画布节点 n3）",
+    ],
+  ],
+])("%s", async (_, history, named) => {
+  const lines = (await readOf(history)).at(-1)!.split("\n").slice(1);
+  expect(lines.map((line) => line.split("：").slice(1).join("："))).toEqual(named);
+});
+
+test("photos, documents, links and answers are still there with their messages", async () => {
+  const lost = { ...photo, id: "file-c3", src: undefined };
+  const script = { id: "file-d4", kind: "text", name: "剧本.txt", text: "第二场：雨" };
+  const link = { id: "link-1", kind: "link", title: "参考", url: "https://a.example/1" };
+  const read = await readOf([
+    { role: "user", content: "看看", attachments: [photo, lost, script, { ...script, text: "" }, link] },
+    { kind: "question", content: "什么品牌？", answer: "山野社" },
+    { role: "assistant", content: "写好了" },
+  ]);
+  expect(read.slice(0, 5)).toEqual([
+    "user: 看看🖼",
+    [
+      "user: [system] 用户的上一条消息附有：",
+      "- 文本「剧本.txt」：\n第二场：雨",
+      "- 文本「剧本.txt」（正文没有留下，需要时请用户再附上一次）",
+      "- 链接「参考」 https://a.example/1",
+    ].join("\n"),
+    "assistant: 什么品牌？",
+    "user: 山野社",
+    "assistant: 写好了",
+  ]);
+  expect(read.at(-1)).toContain("file-a1");
+  expect(read.at(-1)).not.toContain("file-c3");
+});
+
+test("the newest texts are there to their end; answers on cards push no message out", async () => {
+  const agreed = Array(20).fill({ kind: "question", content: "横屏？", answer: "竖屏" });
+  const [first, ...rest] = await readOf([
+    { role: "user", content: `${"旧".repeat(50_000)}完` },
+    ...agreed,
+    { role: "assistant", content: `${"新".repeat(14_000)}完` },
+  ]);
+  expect(first).toMatch(/^user: 旧+…（已截断）$/);
+  expect(rest.at(-1)).toMatch(/^assistant: 新{14000}完$/);
+});
+
+test("a message that may answer a skill's question is told of that skill", async () => {
+  const history = [{ role: "assistant", content: "请发来商品照片", skillId: "product-pictures" }];
+  expect((await readOf(history)).at(-1)).toContain("技能 product-pictures");
+  expect((await readOf(history, { skillId: "three-shot-film" })).join()).not.toContain("product-pictures");
+});
+
+test("a run tells what it has made, and the card of a photo, which shows the file itself", async () => {
+  const paint = paidTool(async () => done({ node_id: "n7" }));
+  const { run, canvasCalls } = startAgent({
+    tools: [paint],
+    services: { saveMedia: async () => ({ mediaUrl: "" }) },
+  });
+  const sent = { ...photo, src: "data:image/jpeg;base64,AA==", original: photo.src };
+  const write = {
+    tool: "canvas_write_node",
+    args: { kind: "image", title: "草图", reference_node_ids: ["file-a1"] },
+  };
+  const look = { tool: "canvas_list_nodes", args: {} };
+  const replies = [{ tool: "paint", args: { prompt: "雨" } }, write, look, { reply: "好" }];
+  const summary = await run(replies, { attachments: [sent] });
+  expect(summary.nodes).toEqual([{ id: "n1", from: "file-a1" }, { id: "n7" }, { id: "n2" }]);
+  expect(canvasCalls.find(({ args }) => args.title === "小猫.png")!.args.src).toBe(photo.src);
+});

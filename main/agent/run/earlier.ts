@@ -1,0 +1,115 @@
+import { latestEntries } from "../../../common/latest-entries";
+import type { AgentAttachment, AgentHistoryEntry, RunNode } from "../../../common/records/agent";
+import { type NodeView, nodesIn } from "../../../common/records/node-view";
+import { asText, recordsOf } from "../../../common/values";
+import { isMedium, nodeIdOf, outsideNote, rememberCards } from "./attached";
+import { isImageAddress, resolveNodeImageUrl } from "./digests";
+import { normalizeMessageEntry } from "./messages";
+import { documentLine, inParts, labelOf, nameOf, onCanvas } from "./opening";
+import type { AgentServices, Message, Run } from "./state";
+import { truncate } from "./texts";
+
+/** What a conversation holds when a run begins: what was said, given and agreed, and what runs have made. */
+
+/** Of each old text so much is there, however long the newer ones are. */
+const LEAST_CHARS = 6000;
+/** A request carries no more pictures of earlier messages. */
+const PICTURES = 4;
+const TOLD = 24;
+
+const attachmentsOf = ({ attachments }: AgentHistoryEntry) =>
+  recordsOf(attachments) as unknown as AgentAttachment[];
+const entriesOf = ({ input }: Run) => recordsOf(input.history) as AgentHistoryEntry[];
+
+/** After a restart only the address of a picture is left. */
+async function withPictures(services: AgentServices, entry: AgentHistoryEntry, most: number) {
+  const pictures = attachmentsOf(entry).filter(({ kind }) => kind === "image");
+  const seen = pictures.slice(0, most).map(async (picture) => {
+    const address = picture.src || picture.url || "";
+    return {
+      ...picture,
+      src: isImageAddress(address) ? address : await resolveNodeImageUrl(services, address),
+    };
+  });
+  return { ...entry, attachments: await Promise.all(seen) };
+}
+
+function documentsOf(entry: AgentHistoryEntry, room: number): string {
+  const lines = attachmentsOf(entry)
+    .filter((one) => !isMedium(one))
+    .map((one) => {
+      if (one.text) return documentLine(one, Math.max(LEAST_CHARS, room));
+      const isLost = !one.url && !nodeIdOf(one);
+      return `- ${labelOf(one)}${isLost ? "（正文没有留下，需要时请用户再附上一次）" : ` ${one.url ?? ""}`.trimEnd()}`;
+    });
+  return lines.length > 0 ? `[system] 用户的上一条消息附有：\n${lines.join("\n")}` : "";
+}
+
+/** The earlier messages with what came with them: the newest whole, as long as the run has room for them. */
+export async function earlierMessages(run: Run): Promise<Message[]> {
+  const { settings, services } = run;
+  const found: Message[] = [];
+  let room = settings.contextCharBudget;
+  let pictures = PICTURES;
+  const take = (text: string) => {
+    room -= text.length;
+    return text;
+  };
+  const cut = (text: string) => take(truncate(text, Math.max(LEAST_CHARS, room)));
+
+  for (const entry of latestEntries(entriesOf(run), settings.historyLimit).reverse()) {
+    const isAnswer = entry.kind === "question";
+    const said = isAnswer ? { ...entry, role: "user", content: asText(entry.answer) } : entry;
+    const { role, content } = said;
+    if (role !== "user" && role !== "assistant") continue;
+    const documents = role === "user" ? take(documentsOf(said, room)) : "";
+    if (documents) found.push({ role: "user", content: documents });
+    const seen = role === "user" ? await withPictures(services, said, pictures) : said;
+    pictures -= seen.attachments?.length ?? 0;
+    const text = typeof content === "string" ? cut(content) : content;
+    const message = normalizeMessageEntry({ ...seen, content: text }, { maxTextChars: 0 });
+    if (message) found.push(message);
+    if (isAnswer) found.push({ role: "assistant", content: cut(asText(entry.content)) });
+  }
+  return found.reverse().map(inParts);
+}
+
+/** An attachment whose card is still there is named by it. Answers what lies on the canvas. */
+export async function keepCards(run: Run, cards: readonly RunNode[]): Promise<Map<string, NodeView>> {
+  const listed = await run.context.canvas.call("canvas_list_nodes", {}).catch(() => undefined);
+  const nodes = new Map(nodesIn(listed).map((node) => [node.id, node]));
+  rememberCards(
+    run,
+    cards.filter(({ id }) => nodes.has(id)),
+  );
+  return nodes;
+}
+
+/** What the next words may be about; empty when there is nothing yet. */
+export async function heldNote(run: Run): Promise<string> {
+  const entries = entriesOf(run);
+  const nodesOf = ({ nodes }: AgentHistoryEntry) => recordsOf(nodes) as unknown as RunNode[];
+  const skillId = asText(entries.findLast(({ role }) => role === "assistant")?.skillId);
+  const skill =
+    skillId && !run.skillId
+      ? `上一次运行按技能 ${skillId} 工作。用户这条消息是在回答它或接着做时，先用 load_skill 载入这个技能，再继续。`
+      : "";
+  const isHeld = entries.some((entry) => nodesOf(entry).length > 0 || attachmentsOf(entry).some(isMedium));
+  if (!isHeld) return skill;
+
+  const nodes = await keepCards(run, entries.flatMap(nodesOf));
+  const lines = entries.flatMap((entry) => [
+    ...attachmentsOf(entry)
+      .filter((one) => isMedium(one) && (outsideNote(one) || nodes.has(nodeIdOf(one))))
+      .map((one) => `- 用户发来：${labelOf(one)}`),
+    ...nodesOf(entry).flatMap(({ id, from }) => {
+      const node = from ? undefined : nodes.get(id);
+      return node ? `- 运行生成或修改：${nameOf(node.type, node.title || node.label, onCanvas(id))}` : [];
+    }),
+  ]);
+  const latest = [...new Set(lines.reverse())].slice(0, TOLD).reverse();
+  const list =
+    latest.length > 0 &&
+    `这段对话里有过的素材，最新的在最后。用户说「它」「刚才那张」或没有说是哪一个时，指最后一个合适的：\n${latest.join("\n")}`;
+  return [skill, list].filter(Boolean).join("\n");
+}
