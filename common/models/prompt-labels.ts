@@ -1,4 +1,4 @@
-import { withoutQuoted } from "../names-in-text";
+import { findNames, withoutQuoted } from "../names-in-text";
 import { promptMarkers, splitAssetName } from "../prompts/prompt-tokens";
 import { DEFAULT_OPTIMIZE_MODEL, OPTIMIZE_MODEL_CHAIN, OPTIMIZE_MODELS } from "./catalogue";
 import { type PromptSlot, promptRefSlots } from "./prompt-text";
@@ -53,19 +53,31 @@ function isSameName(key: string, mention: string): boolean {
   return key === mention || (shared >= 3 && key.slice(0, shared) === mention.slice(0, shared));
 }
 
-/** A hand-written @file name would read as a missing attachment: it becomes its slot's label, or plain words. */
+/**
+ * A hand-written @file name would read as a missing attachment: it becomes its slot's label, or plain words. Chinese goes
+ * on without a blank, and what follows the name is the user's description.
+ */
 export function normalizePromptMentions(scene: Scene, node: GenerationRecord, text: string): string {
   if (!text.includes("@")) return text;
-  const names = promptRefSlots(scene, node).map((slot) => ({
-    slot,
-    keys: [slot.name, splitAssetName(slot.name).stem].map(nameKey).filter(Boolean),
-  }));
-  return text.replace(/@([^\s@<>]{1,120})(?:\s+[#＃]\S+)*/g, (whole, name: string) => {
-    if (/^(?:图|视频|音)\d+/.test(name)) return whole;
-    const mention = nameKey(name);
-    if (!mention) return whole;
-    const match = names.find(({ keys }) => keys.some((key) => isSameName(key, mention)));
-    return match ? `@${match.slot.label}` : `「${whole.slice(1)}」`;
+  const names = promptRefSlots(scene, node).flatMap(({ label, name }) =>
+    [name, splitAssetName(name).stem].map((written) => ({ label, written, key: nameKey(written) })),
+  );
+  const written = names.map((name) => name.written);
+
+  return text.replace(/@([^\s@<>]{1,120})((?:\s+[#＃]\S+)*)/g, (whole, mention: string, tags: string) => {
+    if (/^(?:图|视频|音)\d+/.test(mention)) return whole;
+    const phrase = mention.replace(/[，。；！？、].*/, "");
+    const isShortened = phrase.length > 2 && written.some((one) => one.startsWith(phrase));
+    const [first] = isShortened ? [] : findNames(mention, written);
+    // 定妆照2 is another picture than 定妆照.
+    const isNamed = first?.at === 0 && !/^\d/.test(mention.slice(first.name.length));
+    const name = isNamed ? first.name : phrase;
+    const key = nameKey(name);
+    if (!key) return whole;
+    const rest = mention.slice(name.length);
+    const found =
+      names.find((one) => one.key === key) ?? names.find((one) => one.key && isSameName(one.key, key));
+    return (found ? `@${found.label}` : `「${name}${rest ? "" : tags}」`) + (rest && rest + tags);
   });
 }
 

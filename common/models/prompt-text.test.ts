@@ -89,6 +89,22 @@ describe("the prompt as models read it", () => {
       "@图1 走来 「背景音乐」 响起 @图1走",
     );
   });
+
+  it.each([
+    ["@小美妈妈在厨房做饭，阳光照进来 #古风", "@图2在厨房做饭，阳光照进来 #古风"],
+    ["@小美走来，@小美妈妈.png，笑着", "@图1走来，@图2，笑着"],
+    ["@IMG_20240102和@img_20240101", "@图4和@图3"],
+    ["@小美妈，笑着", "@图2，笑着"],
+    ["@背景音乐，响起", "「背景音乐」，响起"],
+    ["@小美2走来", "「小美2走来」"],
+  ])("keeps what follows a name: %s", (prompt, read) => {
+    const pictures = ["小美.png", "小美妈妈.png", "IMG_20240101.jpg", "IMG_20240102.jpg"];
+    const named = sceneOf(
+      pictures.map((title, at) => image(`p${at}`, { title, src: title })),
+      pictures.map((_, at) => `p${at}>v`),
+    );
+    expect(normalizePromptMentions(named, node(""), prompt)).toBe(read);
+  });
 });
 
 describe("wired text", () => {
