@@ -28,7 +28,7 @@ const SCENE_HEADING = new RegExp(
 /** "老街糖水铺 日 内", and the other way round. */
 const PLACE_AND_TIME =
   /(?:^|[\s/·，,、])(?:[日夜晨晚昏][\s/·，,、]*[内外]景?|[内外]景?[\s/·，,、]*[日夜晨晚昏])(?:$|[\s/·，,、：:])/u;
-const SPEAKER = /^([\p{L}\d·]{1,8})(?:[（(][^）)]{0,20}[）)])?\s*[：:]\s*\S/u;
+const SPEAKER = /^(?!\d+[：:]\d)([\p{L}\d·]{1,8})(?:[（(][^）)]{0,20}[）)])?\s*[：:]\s*\S/u;
 
 /** Whether a text is played, not read out: it has scene headings, or names who speaks before the lines. */
 export function isScreenplay(text: string): boolean {

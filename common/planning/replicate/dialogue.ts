@@ -1,4 +1,5 @@
 import { unlessNothing } from "../../lenient-json";
+import { findNames } from "../../names-in-text";
 import { soundOf, spokenLength } from "../../prompts/structured-prompt";
 import { sum } from "../../values";
 
@@ -23,11 +24,20 @@ export const spokenLine = (line: string) =>
 export function parseDialogueSpeakers(dialogue: string | undefined): DialogueSpeakers {
   const lines = linesOf(dialogue);
   const entries = lines.flatMap((written) => {
-    const [, speaker, line] = written.match(/^([^:：]{1,14})[:：]\s*(.+)$/) ?? [];
+    // Nobody is called "今晚8", who says "30见".
+    const [, speaker, line] = written.match(/^([^:：]{1,14})(?!(?<=\d):[0-5]\d(?!\d))[:：]\s*(.+)$/) ?? [];
     return speaker ? [{ speaker: speaker.trim(), line }] : [];
   });
   const allMatched = lines.length > 0 && entries.length === lines.length;
   return { isMultiSpeaker: allMatched && entries.length > 1, allMatched, entries };
+}
+
+/** What a person says first. The lines may call them by more or fewer words, but not by another person's name. */
+export function turnOf(name: string, entries: DialogueSpeakers["entries"], people: string[]) {
+  const isMeant = (speaker: string) =>
+    !people.includes(speaker) &&
+    findNames(speaker, [name], people).length + findNames(name, [speaker]).length > 0;
+  return entries.find(({ speaker }) => speaker === name) ?? entries.find(({ speaker }) => isMeant(speaker));
 }
 
 /** Shorter ones are said in any film. */

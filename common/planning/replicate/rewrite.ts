@@ -91,8 +91,10 @@ export function parseRewriteJson(reply: string | undefined): RewriteReply | null
       beat: cutTo(cleanText(textIn(shot, "beat", "action")), 80),
     };
   });
-  const isRefused = shots.some(({ text }) => text) && shots.every(({ text }) => !text || isRefusal(text));
-  if (isRefused || !shots.some(({ text, beat }) => text || beat)) return null;
+  // An actor may say so too, and is told what to do meanwhile.
+  const said = shots.flatMap(({ text, beat }) => [text, beat]).filter(Boolean);
+  const isRefused = said.every(isRefusal);
+  if (isRefused) return null;
   return { hook: cutTo(cleanText(answer?.hook), 80), shots };
 }
 

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { parseDialogueSpeakers, repeatsSource, splitDialogueEvenly } from "./dialogue";
+import { parseDialogueSpeakers, repeatsSource, splitDialogueEvenly, turnOf } from "./dialogue";
 import { computeAssetHash, computeCompileHash, shortHash } from "./hashes";
 import { buildRewriteMessages, parseRewriteJson } from "./rewrite";
 import { bindReplacedRolesInVisual } from "./roles";
@@ -64,10 +64,22 @@ it.each([
   ["A：你好\r\nB: 再见", 2, true, true],
   ["店员：欢迎光临", 1, true, false],
   ["店员：欢迎\n今天有优惠", 1, false, false],
+  ["今晚8:30直播间见", 0, false, false],
+  ["角色1：30块一杯\n角色2: 20行吗", 2, true, true],
   [`${"长".repeat(15)}：不是人名`, 0, false, false],
 ])("finds the speakers of %j", (dialogue, count, allMatched, isMultiSpeaker) => {
   const found = parseDialogueSpeakers(dialogue);
   expect({ ...found, entries: found.entries.length }).toEqual({ entries: count, allMatched, isMultiSpeaker });
+});
+
+it.each([
+  ["老板", "老板娘：收账。\n老板：我来。", "我来。"],
+  ["老板", "老板娘：收账。", undefined],
+  ["店员", "店员小李：您好。", "您好。"],
+  ["短发店员", "店员：您好。", "您好。"],
+])("%s says in %j: %s", (name, dialogue, line) => {
+  const { entries } = parseDialogueSpeakers(dialogue);
+  expect(turnOf(name, entries, [name, "老板娘"])?.line).toBe(line);
 });
 
 it.each([
@@ -104,6 +116,7 @@ describe("a rewrite", () => {
     ['{"shots":[{"text":"（无台词）"},{"text":"甲：无"},{"text":"无糖的"}]}', ["0 ", "1 ", "2 无糖的"]],
     ['[{"text":{"speaker":"小林","text":"你好"}},"走",]', ["0 你好", "1 走"]],
     ['{"shots":[{"text":"抱歉，我无法完成这个请求。"},{"text":"抱歉，我无法完成"}]}', undefined],
+    ['{"shots":[{"text":"对不起，我不能再帮你了。","beat":"她转身离开"}]}', ["0 对不起，我不能再帮你了。"]],
     ['{"shots":[{"text":"抱歉，我来晚了。"},{"text":"没关系。"}]}', ["0 抱歉，我来晚了。", "1 没关系。"]],
     ['{"shots":[{"line":{"小林":"甲"}}]}', ["0 甲"]],
     ['{"shots":[]}', undefined],

@@ -1,5 +1,5 @@
 import type { VoiceClips } from "../../../../common/channels/video-tools";
-import { parseDialogueSpeakers } from "../../../../common/planning/replicate/dialogue";
+import { parseDialogueSpeakers, turnOf } from "../../../../common/planning/replicate/dialogue";
 import { stripRoleAppearance } from "../../../../common/planning/replicate/roles";
 import { reasonOf } from "../../../../common/values";
 import type { Canvas } from "../../core/canvas";
@@ -70,13 +70,12 @@ export function runPlevikShot(canvas: Canvas, segment: Segment) {
 /** Each role with what it says in the segment, so that its voice can be found. */
 function speakersOf(canvas: Canvas, group: Workbench, segment: Segment) {
   const { entries } = parseDialogueSpeakers(canvas.plevikDialogueOf(segment));
-  return plevikSlots(canvas, group)
-    .filter((slot) => kindOf(slot) === "role")
-    .map((slot) => {
-      const name = stripRoleAppearance(slotName(slot));
-      const turn = entries.find(({ speaker }) => speaker.includes(name) || name.includes(speaker));
-      return turn ? { name: slot.title, lineHint: turn.line } : slot.title;
-    });
+  const roles = plevikSlots(canvas, group).filter((slot) => kindOf(slot) === "role");
+  const names = roles.map((slot) => stripRoleAppearance(slotName(slot)));
+  return roles.map((slot, at) => {
+    const turn = turnOf(names[at], entries, names);
+    return turn ? { name: slot.title, lineHint: turn.line } : slot.title;
+  });
 }
 
 const layVoices = (canvas: Canvas, workbench: Workbench, clips: VoiceClips["clips"]) =>
