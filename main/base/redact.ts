@@ -1,7 +1,9 @@
-const REDACT_RULES: [RegExp, string][] = [
+const KEYS: [RegExp, string][] = [
   // "task-…" is no key; a name written into JSON may stand right before one.
   [/(?<![A-Za-z0-9])sk-[\w-]{16,}|sk-[A-Za-z0-9]{16,}/g, "[REDACTED]"],
   [/Bearer\s+[\w.-]{20,}/g, "Bearer [REDACTED]"],
+];
+const NAMED_SECRETS: [RegExp, string][] = [
   // In JSON the key's own quote stands before the colon.
   [
     /(api[_-]?key|access[_-]?token|token|password|passwd|secret)["']?\s*[:=]\s*["']?[^\s"',;]{6,}/gi,
@@ -40,9 +42,17 @@ function withoutSecrets(text: string, deeper = 3): string | undefined {
   return inner ?? (rest === text ? undefined : rest);
 }
 
-/** Without our own credentials and what looks like one: outside programs repeat them, and models and logs read along. */
-export const redacted = (text: string): string =>
-  REDACT_RULES.reduce((left, [pattern, by]) => left.replace(pattern, by), withoutSecrets(text) ?? text);
+const replaced = (text: string, rules: [RegExp, string][]) =>
+  rules.reduce((left, [pattern, by]) => left.replace(pattern, by), text);
+
+/** Without our own credentials and what has the form of one: whoever refuses may repeat them. */
+export const redacted = (text: string): string => replaced(withoutSecrets(text) ?? text, KEYS);
+
+/**
+ * What programs print, also without whatever they call a secret: models and logs read along. Sentences for the user are
+ * none: "token: expired" gives nothing away.
+ */
+export const redactedOutput = (text: string): string => replaced(redacted(text), NAMED_SECRETS);
 
 /** The same of our own credentials only, for what others have written: they may name theirs on purpose. */
 export function withoutOwnSecrets<Value>(value: Value): Value {
@@ -52,6 +62,6 @@ export function withoutOwnSecrets<Value>(value: Value): Value {
   );
 }
 
-/** The same of all texts in what was read from JSON. */
+/** `redacted` for all texts in what was read from JSON. */
 export const redactedWithin = <Value>(value: Value): Value =>
   JSON.parse(JSON.stringify(value ?? null), (_, one) => (typeof one === "string" ? redacted(one) : one));

@@ -1,4 +1,4 @@
-import { redacted } from "../base/redact";
+import { redactedOutput } from "../base/redact";
 import { createLineReader } from "./lines";
 import { createRpc } from "./rpc";
 import { FLOODED, STOPPED, type Transport, type TransportEvents, UNREACHED } from "./transport";
@@ -75,7 +75,7 @@ export function createHttpTransport({ url, headers = {}, onClose, log }: HttpOpt
     if (status === 202 || status === 204) return void response.body?.cancel();
     if (!response.ok) {
       const text = (await readWhole(response, ERROR_CHARS)).slice(0, ERROR_CHARS).trim();
-      throw new Error(`HTTP ${status}${text && ` ${redacted(text)}`}`);
+      throw new Error(`HTTP ${status}${text && ` ${redactedOutput(text)}`}`);
     }
     if (response.headers.get("content-type")?.includes("text/event-stream")) {
       const take = createLineReader({

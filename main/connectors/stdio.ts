@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { inheritedEnv } from "../base/child-env";
 import { killTree, whenEnded } from "../base/process-tree";
-import { redacted } from "../base/redact";
+import { redactedOutput } from "../base/redact";
 import { resolveLocalPlaywrightMcpCommand, resolveWindowsNodeCli } from "./commands";
 import { createLineReader } from "./lines";
 import { createRpc } from "./rpc";
@@ -62,7 +62,7 @@ export function createStdioTransport(options: StdioOptions): Transport {
     });
     const complaints = createLineReader({
       onLine(line) {
-        errors.push(redacted(line.trim().slice(0, STDERR_CHARS)));
+        errors.push(redactedOutput(line.trim().slice(0, STDERR_CHARS)));
         if (errors.length > STDERR_LINES) errors.shift();
       },
       onFlood,

@@ -1,9 +1,10 @@
+import { readFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { directFetch } from "./direct-fetch";
 import { isAbortLikeError, throwIfUpstreamSoftError } from "./errors";
-import { startGateway } from "./gateway.fixture";
+import { createTestCore, startGateway } from "./gateway.fixture";
 
 test("a redirect is followed, and the key stays with the gateway that it is for", async () => {
   const storage = await startGateway(() => ({ body: "film", headers: { "x-kind": "video" } }));
@@ -17,6 +18,50 @@ test("a redirect is followed, and the key stays with the gateway that it is for"
   expect(gateway.received.map(({ key }) => key)).toEqual(["k", "k"]);
   expect(storage.received[0].headers.authorization).toBeUndefined();
   await expect(directFetch(gateway.url, { headers, redirect: "error" })).rejects.toThrow("fetch failed");
+});
+
+test("a paid request says who sends it, as a read does", async () => {
+  const { url, received } = await startGateway(() => ({ body: "" }));
+  await directFetch(url, { method: "POST", body: "{}" });
+  await directFetch(url, { method: "POST", body: "{}", headers: { "User-Agent": "own" } });
+  const said = received.map(({ headers }) => [headers["user-agent"], headers["accept-encoding"]]);
+  expect(said).toEqual([
+    ["node", "identity"],
+    ["own", "identity"],
+  ]);
+});
+
+const PNG = Buffer.from(
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
+  "base64",
+);
+
+test("a result that only the system's proxy reaches is saved; a paid request never goes by it", async () => {
+  const proxy = await startGateway(() => ({ body: PNG }));
+  for (const name of ["HTTP_PROXY", "http_proxy"]) vi.stubEnv(name, proxy.url);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { media } = createTestCore("http://127.0.0.1:9");
+  const saved = await media.downloadToMedia("http://files.invalid/a.png?k=1", "image", ".png");
+  expect(readFileSync(saved.filePath)).toEqual(PNG);
+  expect(proxy.paths()).toEqual(["GET http://files.invalid/a.png?k=1"]);
+  expect(proxy.received[0].headers.host).toBe("files.invalid");
+});
+
+test("a secure address is asked for a line through the proxy, and a proxy that fails is left out", async () => {
+  const asked: string[] = [];
+  const proxy = createServer().on("connect", ({ url = "" }, socket) => {
+    asked.push(url);
+    socket.end("HTTP/1.1 502 Bad Gateway\r\n\r\n");
+  });
+  onTestFinished(() => void proxy.close());
+  await new Promise<void>((listens) => proxy.listen(0, "127.0.0.1", listens));
+  const { port } = proxy.address() as AddressInfo;
+  for (const name of ["HTTPS_PROXY", "https_proxy"]) vi.stubEnv(name, `http://127.0.0.1:${port}`);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  await expect(directFetch("https://files.invalid/a.png")).rejects.toMatchObject({
+    cause: { code: expect.stringMatching(/ENOTFOUND|EAI_AGAIN/) },
+  });
+  expect(asked).toEqual(["files.invalid:443"]);
 });
 
 test("an abort ends a reply in the middle", async () => {

@@ -1,8 +1,10 @@
 import { lookup } from "node:dns";
 import http from "node:http";
 import https from "node:https";
-import type { LookupFunction } from "node:net";
+import { isIP, type LookupFunction, type Socket } from "node:net";
 import { addAbortSignal, Readable } from "node:stream";
+import { connect as startTls } from "node:tls";
+import { systemProxy } from "../../host/system/proxy";
 
 const CONNECT_TIMEOUT = 15_000;
 const KEEP_ALIVE = 30_000;
@@ -58,23 +60,82 @@ function upload(request: http.ClientRequest, body: Uint8Array, onSent: () => voi
   });
 }
 
-function send(
+/** How a request reaches a proxy, and what it says of whoever uses it. */
+function proxyRequest({ protocol, hostname, port, username, password }: URL) {
+  const client = protocol === "https:" ? https : http;
+  const login = Buffer.from(`${decodeURIComponent(username)}:${decodeURIComponent(password)}`);
+  const headers = username ? { "Proxy-Authorization": `Basic ${login.toString("base64")}` } : undefined;
+  return { client, headers, to: { hostname: hostname.replace(/^\[|\]$/g, ""), port: port || undefined } };
+}
+
+/** A line through the proxy to the host itself. */
+function tunnel(proxy: URL, url: URL, signal?: AbortSignal | null): Promise<Socket> {
+  const { client, headers, to } = proxyRequest(proxy);
+  const path = `${url.hostname}:${url.port || 443}`;
+  return new Promise((resolve, reject) => {
+    const request = client.request({
+      ...to,
+      method: "CONNECT",
+      path,
+      headers: { Host: path, ...headers },
+      agent: false,
+      signal: signal ?? undefined,
+    });
+    request.setTimeout(CONNECT_TIMEOUT, () => request.destroy(new Error("代理没有应答")));
+    request.on("connect", ({ statusCode }, socket) => {
+      socket.setTimeout(0);
+      if (statusCode === 200) return resolve(socket);
+      socket.destroy();
+      return reject(new Error(`代理拒绝了连接（HTTP ${statusCode}）`));
+    });
+    request.on("error", reject);
+    request.end();
+  });
+}
+
+async function startRequest(
+  url: URL,
+  options: https.RequestOptions,
+  proxy?: URL,
+): Promise<http.ClientRequest> {
+  if (!proxy) {
+    const client = url.protocol === "https:" ? https : http;
+    // Newer versions of Node.js take the proxy from the environment; older ones ignore the option.
+    const agent = new client.Agent({ proxyEnv: process.env } as https.AgentOptions);
+    const lookup = url.hostname.endsWith(".localhost") && { lookup: loopback };
+    return client.request(url, { ...options, agent, ...lookup });
+  }
+  if (url.protocol === "https:") {
+    const socket = await tunnel(proxy, url, options.signal);
+    const host = url.hostname.replace(/^\[|\]$/g, "");
+    const secure = () => startTls({ socket, host, ...(!isIP(host) && { servername: host }) });
+    return https.request(url, { ...options, agent: undefined, createConnection: secure });
+  }
+  const { client, headers, to } = proxyRequest(proxy);
+  const all = { Host: url.host, ...(options.headers as http.OutgoingHttpHeaders), ...headers };
+  return client.request({
+    ...options,
+    ...to,
+    path: url.href.replace(/#.*$/, ""),
+    headers: all,
+    agent: false,
+  });
+}
+
+async function send(
   url: URL,
   init: DirectInit,
   headers: Headers,
   body?: Uint8Array,
+  proxy?: URL,
 ): Promise<http.IncomingMessage> {
-  const client = url.protocol === "https:" ? https : http;
-  // Newer versions of Node.js take the proxy from the environment; older ones ignore the option.
-  const agent = new client.Agent({ proxyEnv: process.env } as https.AgentOptions);
+  const options = {
+    method: init.method ?? "GET",
+    headers: Object.fromEntries(headers),
+    signal: init.signal ?? undefined,
+  };
+  const request = await startRequest(url, options, proxy);
   return new Promise((resolve, reject) => {
-    const request = client.request(url, {
-      method: init.method ?? "GET",
-      headers: Object.fromEntries(headers),
-      agent,
-      ...(url.hostname.endsWith(".localhost") && { lookup: loopback }),
-      signal: init.signal ?? undefined,
-    });
     const wasConnected = limitConnecting(request);
     request.on("response", resolve);
     request.on("error", (error) =>
@@ -101,21 +162,41 @@ function toResponse(reply: http.IncomingMessage, init: RequestInit): Response {
   return new Response(body, { status, statusText: reply.statusMessage, headers });
 }
 
+const isRead = ({ method = "GET" }: RequestInit) => /^(?:GET|HEAD)$/i.test(method);
+
+/** By the proxy that the computer is set to use, and without it where that fails. */
+async function read(url: URL, init: DirectInit, headers: Headers): Promise<http.IncomingMessage> {
+  const proxy = await systemProxy(url);
+  if (proxy) {
+    try {
+      return await send(url, init, headers, undefined, proxy);
+    } catch {
+      init.signal?.throwIfAborted();
+    }
+  }
+  return send(url, init, headers);
+}
+
 /**
  * The platform's `fetch` over a connection of its own. Nothing half-dead is taken from a pool, a reply may take
- * as long as the caller allows, and the proxy that the environment names is used where Node.js can.
+ * as long as the caller allows, and reads follow the system's proxy.
  */
 export async function directFetch(address: string | URL, init: DirectInit = {}, hops = 0): Promise<Response> {
   init.signal?.throwIfAborted();
   const url = new URL(address);
   const headers = new Headers(init.headers);
+  // As `fetch` says it: there are firewalls that refuse whoever does not. Nothing is unpacked here.
+  if (!headers.has("user-agent")) headers.set("user-agent", "node");
+  if (!headers.has("accept-encoding")) headers.set("accept-encoding", "identity");
   const failed = (cause: unknown) => new TypeError("fetch failed", { cause });
   const body = await bytesOf(init.body);
 
-  const reply = await send(url, init, headers, body).catch((error) => {
-    init.signal?.throwIfAborted();
-    throw failed(error);
-  });
+  const reply = await (isRead(init) ? read(url, init, headers) : send(url, init, headers, body)).catch(
+    (error) => {
+      init.signal?.throwIfAborted();
+      throw failed(error);
+    },
+  );
   const status = reply.statusCode ?? 500;
   const { location } = reply.headers;
   if (!location || ![301, 302, 303, 307, 308].includes(status) || init.redirect === "manual") {
@@ -129,7 +210,7 @@ export async function directFetch(address: string | URL, init: DirectInit = {}, 
     headers.delete("authorization");
     headers.delete("cookie");
   }
-  const same = status >= 307 || /^(?:GET|HEAD)$/i.test(init.method ?? "GET");
+  const same = status >= 307 || isRead(init);
   const next = same ? { ...init, body } : { ...init, method: "GET", body: undefined };
   return directFetch(target, { ...next, headers }, hops + 1);
 }

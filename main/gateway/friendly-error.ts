@@ -43,7 +43,7 @@ export function createFriendlyError(site: string) {
     const failure = readFailure(payload);
     const code = failure.code || `http_${status}`;
     const upstream = failure.raw;
-    const isPage = isWebPage(upstream);
+    const isPage = !isGatewaysWord(payload) && isWebPage(upstream);
     const raw = isPage ? "" : upstream;
     const original = raw ? `（上游原文：${raw}）` : "";
     const readable = CHINESE.test(raw);

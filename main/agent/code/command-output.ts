@@ -1,5 +1,5 @@
 import { StringDecoder } from "node:string_decoder";
-import { redacted } from "../../base/redact";
+import { redactedOutput } from "../../base/redact";
 
 /** Keeps the first bytes of two streams together; the rest is drained and forgotten. */
 export function createCapture(limit: number) {
@@ -9,7 +9,8 @@ export function createCapture(limit: number) {
   };
   let left = limit;
   let truncated = false;
-  const whole = (name: keyof typeof streams) => redacted(streams[name].text + streams[name].decoder.end());
+  const whole = (name: keyof typeof streams) =>
+    redactedOutput(streams[name].text + streams[name].decoder.end());
 
   return {
     take(name: keyof typeof streams, chunk: Buffer) {
