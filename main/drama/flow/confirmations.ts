@@ -1,8 +1,10 @@
 import { withoutMarks } from "../../../common/film-names";
 import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
 import type { QuestionCard } from "../../../common/records/agent";
+import { reasonOf } from "../../../common/values";
 import { questionCard } from "../../agent/run/hosting";
 import { askUserQuestion } from "../../agent/run/questions";
+import { readMessage } from "../../agent/run/reading";
 import type { RunEnd } from "../../agent/run/state";
 import { answerText } from "../guard/answers";
 import type { DramaImageRecord } from "../pictures";
@@ -65,6 +67,28 @@ export const picturesCard = (images: readonly DramaImageRecord[]) =>
     true,
   );
 
+const PLAIN_YES = /^(?:确认|可以|好的?|没问题|一键直出)[吧了啦]?$/;
+
+/** Whether an answer in other words than the card's own wants nothing else than that the film goes on. */
+async function agrees(
+  { run, guard }: Production,
+  { question, options }: QuestionCard,
+  answer: string,
+): Promise<boolean> {
+  const asked = [question, ...options.map(({ label }) => `- ${label}`)].join("\n");
+  const input = { ...run.input, attachments: [], history: [{ role: "assistant", content: asked }] };
+  const [done, next] =
+    guard.state.generatedImages.length > 0 ? ["图片已出齐", "建视频节点"] : ["分镜已写好", "出图"];
+  try {
+    const film = `《${guard.activeSkillLabel}》：${done}，等用户确认。下一步是「${next}」`;
+    return (await readMessage({ ...run, input }, answer, [film]))?.wants === "go_on";
+  } catch (error) {
+    // The answer is the model's to act on, as any other.
+    run.services.log(`[agent] ${reasonOf(error)}`);
+    return false;
+  }
+}
+
 /** Asks, and goes on with `then` when the user confirms; any other answer is the model's to act on. */
 export async function confirm(
   production: Production,
@@ -74,10 +98,15 @@ export async function confirm(
   const { run, guard } = production;
   const answer = await askUserQuestion(run, card);
   if (answer === null) return { stopReason: "question_timeout" };
-  guard.hearLength(answerText(answer));
+  const text = answerText(answer);
+  guard.hearLength(text);
+  const option = card.options.findIndex(({ label }) => label === text);
   // Who is not at the window cannot choose, and has approved the run beforehand.
   const confirms =
-    run.input.unattended || card.options.slice(0, -1).some(({ label }) => label === answerText(answer));
+    run.input.unattended ||
+    PLAIN_YES.test(text.replace(/[\s，。！,.!]/g, "")) ||
+    (option < 0 ? await agrees(production, card, text) : option < card.options.length - 1);
+  if (run.state.cancelled) return { stopReason: "cancelled" };
   production.isDeclined = !confirms;
   if (!confirms) return undefined;
   guard.recordQuestion(card, answer);
@@ -85,9 +114,14 @@ export async function confirm(
 }
 
 /** After a refusal the model asks what to change, and the answer to that is no confirmation either. */
-export function recordModelQuestion(production: Production, card: QuestionCard, answer: string | string[]) {
+export async function recordModelQuestion(
+  production: Production,
+  card: QuestionCard,
+  answer: string | string[],
+) {
   const text = answerText(answer);
-  if (production.isDeclined && (!/^\P{L}{0,3}确认/u.test(text) || /调整|修改|重绘/.test(text))) return;
+  const isPlain = /^\P{L}{0,3}确认/u.test(text) && !/调整|修改|重绘/.test(text);
+  if (production.isDeclined && !isPlain && !(await agrees(production, card, text))) return;
   production.isDeclined = false;
   production.guard.recordQuestion(card, answer);
 }

@@ -124,7 +124,7 @@ function leadProduction(production: Production, options: DramaOptions): RunFlow 
     async answered(card, answer) {
       const text = answerText(answer);
       guard.hearLength(text, card);
-      recordModelQuestion(production, card, answer);
+      await recordModelQuestion(production, card, answer);
       await preloadTopic(
         production,
         text,

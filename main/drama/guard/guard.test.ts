@@ -50,6 +50,19 @@ test.each<[number, string, Record<string, unknown>, string]>([
   expect(guard.serialize()).toEqual(before);
 });
 
+test.each([
+  ["先给婆婆配音，要沙哑的", true],
+  ["生成婆婆的配音", true],
+  ["录一段旁白", true],
+  ["不用给婆婆配音", false],
+  ["先别配音", false],
+  ["别加旁白", false],
+  ["产品：蓝牙音箱，声音大", false],
+])("a voice is recorded when the user asks for one: %s", (message, isWanted) => {
+  const refusal = guardAt(6, { message }).guard.validateToolCall("generate_audio", {});
+  expect(refusal === "").toBe(isWanted);
+});
+
 test("only the user's own words let a run jump or turn its pictures", () => {
   const refusal = (message: string, stage: number) =>
     guardAt(stage, { message }).guard.validateToolCall(

@@ -34,7 +34,8 @@ export interface GuardOptions {
 
 const STAGE_JUMP =
   /(?<![不别禁][要得许止]?)跳过(?:前面|前置|所有|全部)的?(?:所有|全部)?(?:阶段|步骤|流程)|(?<![不别禁][要得许止]?)直接(?:进入|从)\s*(?:Stage|阶段)[\s-]*0?[2-6]/i;
-const WANTS_AUDIO = /(?<![不别无][要用需]?)(?:生成|做|配)[^，。！？\n]{0,6}(?:音频|配音|音色)/;
+const WANTS_AUDIO =
+  /(?<![不别无没][要用需]?)(?:(?:生成|[做配录加要])[^，。！？\n]{0,6}(?:音频|配音|音色|语音|旁白|声音)|[给替为帮先][^，。！？\n]{0,8}(?<![不别用])配音)/;
 
 /** The memory of one staged run, and the rules that follow from it. */
 export function createXijuGuard(options: GuardOptions = {}) {

@@ -1,0 +1,60 @@
+import { expect, test } from "vitest";
+import { openStudio, type Studio } from "../../../tests/support/studio";
+
+const POXI = { skillId: "duanju-poxi", message: "目标时长：30秒。产品：旋转拖把" };
+
+/** The cards of this stage get these answers, every other its first option; after them nobody answers. */
+const answering = (studio: Studio, stage: string, answers: string[], then = () => {}) =>
+  studio.run({
+    ...POXI,
+    async askQuestion({ header, options }) {
+      if (answers.length === 0) return null;
+      if (!header.startsWith(stage)) return options[0]!.label;
+      if (answers.length === 1) then();
+      return answers.shift()!;
+    },
+  });
+
+test.each([
+  ["确认", true],
+  ["确认分镜", true],
+  ["可以，出图吧", true],
+  ["没问题", true],
+  ["一键直出", true],
+  ["不满意", false],
+  ["不可以", false],
+  ["可以，但女主换一个", false],
+  ["这样要多少钱？", false],
+  ["需要调整分镜", false],
+])("the storyboard's card is answered in the user's own words: %s", async (answer, confirms) => {
+  const studio = openStudio();
+  await answering(studio, "Stage 3", [answer], () => {
+    studio.prompter = () => ({ reply: "好的。" });
+  });
+  const { stageQuestions, oneShotMode } = studio.runStore.list()[0]!.xijuGuard as Record<string, unknown>;
+  expect([stageQuestions, oneShotMode]).toEqual([confirms ? [1, 2, 3] : [1, 2], answer === "一键直出"]);
+});
+
+test("plain approval of the pictures brings the clips", async () => {
+  const studio = openStudio();
+  expect((await answering(studio, "Stage 5", ["可以，做视频吧"])).refusals).toEqual([]);
+  expect(studio.canvas.of("video")).toHaveLength(2);
+});
+
+test("after a refusal the model's own card confirms, too", async () => {
+  const studio = openStudio();
+  const card = { kind: "question", header: "分镜确认", question: "分镜这样可以了吗？" };
+  const asking = { ...card, options: [{ label: "可以，开始出图" }, { label: "还要改" }] };
+  const answers = ["不满意", "可以，开始出图"];
+  const steps = [asking];
+  const { refusals } = await studio.run({
+    ...POXI,
+    async askQuestion({ header, options }) {
+      if (!header.includes("分镜确认")) return options[0]!.label;
+      studio.prompter = () => steps.shift();
+      return answers.shift()!;
+    },
+  });
+  expect(refusals).toEqual([]);
+  expect(studio.canvas.of("video")).toHaveLength(2);
+});
