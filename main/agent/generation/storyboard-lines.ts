@@ -8,6 +8,14 @@ const SPOKEN = /台词|对白|dialogue/i;
 /** "无台词", but not "无论如何…": with that a line begins. */
 const SILENT = /^(?:无(?!论|法|奈|非|所谓|耻|辜|情)|—|-|none|n\/a)/i;
 
+const NOTE = "[（(][^）)]{0,40}[）)]";
+/** "林夏：", "林夏【冷笑】" or "林夏（低声）：" before the words. */
+const SPEAKER = new RegExp(
+  `^[^\\r\\n:：【（(]{0,12}(?:【[^】]{0,48}】\\s*(?:${NOTE})?\\s*[:：]?|${NOTE}\\s*[:：]|[:：])\\s*`,
+);
+const NEXT_SPEAKER = /[\r\n；;]+\s*(?=[^\r\n:：【（(，。；;]{1,8}(?:【[^】]{0,48}】)?[:：])/;
+const ONLY_SEEN = /^(?:纯?(?:静默|动作|反应)|动作无声|沉默)$/;
+
 /** What a cell of a storyboard has between quotation marks. */
 export const quotedLines = (cell: unknown): string[] =>
   [...asText(cell).matchAll(/[「『“"]([^」』”"\r\n]{1,120})[」』”"]/g)]
@@ -18,14 +26,19 @@ export const quotedLines = (cell: unknown): string[] =>
 export function linesOfCell(cell: unknown): string[] {
   const quoted = quotedLines(cell);
   if (quoted.length > 0) return quoted;
-  const text = asText(cell).trim();
+  return asText(cell).split(NEXT_SPEAKER).flatMap(plainLine);
+}
+
+function plainLine(given: string): string[] {
+  const text = given.trim();
   if (!text || SILENT.test(text)) return [];
   const line = text
-    .replace(/^[^\r\n:：【（(]{1,12}(?:【[^】]{1,12}】)?\s*[:：]\s*/, "")
+    .replace(SPEAKER, "")
     .replace(/\s*\d+(?:\.\d+)?\s*(?:sec|s|秒)(?:[（(][^）)]{1,12}[）)])?\s*$/i, "")
     .replace(/[（(]\s*(?:约?\s*\d+\s*字|\d+(?:\.\d+)?\s*s[^）)]{0,10})\s*[）)]\s*$/i, "")
+    .replace(new RegExp(NOTE, "g"), "")
     .trim();
-  return line ? [line] : [];
+  return line && !ONLY_SEEN.test(line) ? [line] : [];
 }
 
 const numberIn = (title: string) => Number(/(?:clip|段|第)\s*0*(\d+)/i.exec(title)?.[1] ?? 0);

@@ -1,7 +1,7 @@
 import type { DramaGenre } from "../../../common/drama-genres";
 import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
 import { clamp, cleanText, trimmedText } from "../../../common/values";
-import { quotedLines } from "../../agent/generation/storyboard-lines";
+import { linesOfCell, quotedLines } from "../../agent/generation/storyboard-lines";
 import { takesFigureWords } from "../appearance";
 import {
   type DramaImageRecord,
@@ -125,6 +125,13 @@ const shortBeatTitle = (rows: string[][]) =>
 
 const isReversePlate = ({ title }: DramaImageRecord) => /2B|反打/i.test(title);
 
+/** Only what is quoted is copied word for word. */
+const inQuotes = (cell: string, lines: string[]) =>
+  lines.reduce(
+    (text, line) => (text.includes(line) ? text.replace(line, () => `「${line}」`) : `${text}「${line}」`),
+    cell,
+  );
+
 export function extractClipSpecs(source: ClipSource) {
   const all = source.storyboardTable?.rows ?? [];
   const clipOf = (row: string[]) => extractRowClipNumber(row) || 1;
@@ -139,7 +146,8 @@ export function extractClipSpecs(source: ClipSource) {
     const end = timed.length > 0 ? Math.max(...timed.map((span) => span.end)) : 3 * rows.length;
     const seconds = clamp(Math.round(end - start), CLIP_SECONDS.min, CLIP_SECONDS.max);
     const shots = rows.map((row, place): ClipShot => {
-      const [beat, action, dialogueCell] = [1, 2, 3].map((column) => trimmedText(row[column]));
+      const [beat, action, spoken] = [1, 2, 3].map((column) => trimmedText(row[column]));
+      const dialogues = linesOfCell(spoken);
       const span = spans[place];
       const relStartSec = span ? span.start - start : Math.round((seconds * place) / rows.length);
       return {
@@ -147,8 +155,8 @@ export function extractClipSpecs(source: ClipSource) {
         relStartSec,
         beat,
         action,
-        dialogueCell,
-        dialogues: quotedLines(dialogueCell),
+        dialogues,
+        dialogueCell: quotedLines(spoken).length > 0 ? spoken : inQuotes(spoken, dialogues),
       };
     });
     makeTailRoom(shots, seconds);

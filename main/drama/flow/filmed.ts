@@ -6,7 +6,7 @@ import { addNote, changeNode } from "../../agent/run/hosting";
 import { videosOn } from "../../agent/run/redrawn";
 import { groupTitleOf } from "../clips/compiler";
 import { diffStoryboardTables, isEdited } from "../guard/edit-notice";
-import { filmTitleOf, type Table, tableOf } from "../storyboard/table";
+import { DIALOGUE_COLUMN, filmTitleOf, type Table, tableOf } from "../storyboard/table";
 import { distinct } from "../text";
 import type { Production } from "./production";
 
@@ -67,9 +67,10 @@ export async function passLinesOn(production: Production, filmed: Filmed | undef
   const table = guard.state.storyboardTableSnapshot!;
   const lines: [old: string, fresh: string][] = [];
   const { changedCells, addedRows, removedRows } = diffStoryboardTables(filmed ?? table, table);
-  const others = changedCells.filter(({ before, after }) => {
+  const others = changedCells.filter(({ before, after, column }) => {
     const [old, fresh] = [linesOfCell(before), linesOfCell(after)];
-    const isLine = /[「“"]/.test(before) && old.length === fresh.length;
+    const isSpoken = /[「“"]/.test(before) || DIALOGUE_COLUMN.some((name) => name.test(column));
+    const isLine = isSpoken && old.length > 0 && old.length === fresh.length;
     if (isLine) lines.push(...old.map((line, index): [string, string] => [line, fresh[index]!]));
     return !isLine;
   });

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { dramaAnswer } from "../../../practice/chat/drama";
+import { COLUMNS, storyboardOf } from "../../../practice/chat/drama/story";
 import { openStudio } from "../../../tests/support/studio";
 
 const POXI = { skillId: "duanju-poxi", message: "目标时长：30秒。产品：旋转拖把" };
@@ -27,3 +28,24 @@ test("a frame that was asked for in an earlier message holds for the film's pict
   expect(refusals.join()).not.toContain("画幅");
   expect(studio.canvas.of("image").map(({ ratio }) => ratio)).toContain("16:9");
 });
+
+test.each([
+  ["产品：吸水巾。照画布上的分镜表《旧账本》拍成片", true],
+  ["产品：吸水巾。旧账本那张表拍成片", true],
+  ["产品：吸水巾", false],
+])(
+  "a storyboard on the canvas is the new film's own when its message means it: %s",
+  async (message, isMeant) => {
+    const studio = openStudio();
+    const table = { title: "《旧账本》", columns: COLUMNS, rows: storyboardOf(30, "吸水巾") };
+    const { node_id: id } = await studio.canvas.call("canvas_write_table", table);
+    const steps = [
+      { tool: "canvas_get_node", args: { id } },
+      { kind: "question", header: "分镜确认", question: "请确认分镜。", options: [{ label: "确认分镜" }] },
+      { reply: "好的。" },
+    ];
+    studio.prompter = () => steps.shift();
+    const { headers } = await studio.run({ skillId: "duanju-poxi", message });
+    expect(headers.includes("分镜确认")).toBe(isMeant);
+  },
+);

@@ -84,6 +84,7 @@ export function openProduction(
     skillId: staged,
     autoStagePipeline: input.autoStagePipeline,
     videoModelId: context.videoModelId,
+    attachedIds: context.attachments.map(nodeIdOf),
     message: `${goal}\n${isTalk ? "" : input.message}`,
     earlier: said.filter(isOfUser).map(messageText),
     skillsAvailable: services.skills !== undefined,

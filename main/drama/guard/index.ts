@@ -1,9 +1,11 @@
+import { withoutMarks } from "../../../common/film-names";
 import type { QuestionCard } from "../../../common/records/agent";
 import type { Fields } from "../../../common/values";
 import { isOneShot } from "../../agent/run/stage-gate";
 import type { RequestedCall } from "../../agent/types";
 import type { RunCanvas } from "../../base/tools/record";
 import { auditVideoPrompt } from "../clips/audit";
+import { filmTitleOf } from "../storyboard/table";
 import { BEAUTY_LEAD_RE } from "../words";
 import { recordQuestion } from "./answers";
 import { buildStageHandoffBrief, isStage5CompleteForOneShot } from "./briefs";
@@ -26,6 +28,8 @@ export interface GuardOptions {
   earlier?: readonly string[];
   /** From a checkpoint. */
   saved?: Fields;
+  /** Nodes that came with the message. */
+  attachedIds?: readonly string[];
   autoStagePipeline?: boolean;
   videoModelId?: string;
   skillsAvailable?: boolean;
@@ -37,11 +41,15 @@ const STAGE_JUMP =
 const WANTS_AUDIO =
   /(?<![不别无没][要用需]?)(?:(?:生成|[做配录加要])[^，。！？\n]{0,6}(?:音频|配音|音色|语音|旁白|声音)|[给替为帮先][^，。！？\n]{0,8}(?<![不别用])配音)/;
 
+/** Whoever says so has a storyboard already. */
+const BY_STORYBOARD = /(?<![不别][要用]?)(?:[照按用]|根据)[^，。！？\n]{0,12}分镜/;
+
 /** The memory of one staged run, and the rules that follow from it. */
 export function createXijuGuard(options: GuardOptions = {}) {
   const {
     message = "",
     earlier = [],
+    attachedIds = [],
     isRefRec = false,
     skillsAvailable = true,
     storyPrototypes = () => new Set<string>(),
@@ -63,6 +71,12 @@ export function createXijuGuard(options: GuardOptions = {}) {
     isRefRec,
     skillsAvailable,
     storyPrototypes,
+    isGiven({ id, title }) {
+      const name = withoutMarks(filmTitleOf(title));
+      return (
+        attachedIds.includes(id) || (name.length > 1 && message.includes(name)) || BY_STORYBOARD.test(message)
+      );
+    },
     strictSequence: family.active && !state.allowStageJump,
     explicitAudioRequested: WANTS_AUDIO.test(message),
     beautyLeadHint: BEAUTY_LEAD_RE.test(message),

@@ -95,13 +95,14 @@ const auditedClips: Recorder = ({ state }, { args, data }) => {
   state.auditedVideoAny ||= data.passed === true && clips.every((clip) => !trimmedText(clip.prompt));
 };
 
-const readNode: Recorder = ({ state }, { data }) => {
+const readNode: Recorder = ({ state, isGiven }, { data }) => {
+  const [id, title] = [asText(data.id), asText(data.title)];
   // The run knows its own tables; another one would be a film of its own.
-  if (state.isNewFilm || state.storyboardTableSnapshot) return;
+  if (state.storyboardTableSnapshot || (state.isNewFilm && !isGiven({ id, title }))) return;
   if (data.type !== "table" || listOf(data.rows).length === 0 || !isStoryboardTable(data)) return;
   state.wroteStoryboard = true;
   rememberLines(state, data);
-  rememberArtifact(state, asText(data.id), "table", asText(data.title));
+  rememberArtifact(state, id, "table", title);
 };
 
 const wroteTable: Recorder = ({ state, isDuanju }, { args, nodeId }) => {

@@ -100,6 +100,8 @@ export interface Guard extends ReturnType<typeof familyOf> {
   skillsAvailable: boolean;
   explicitAudioRequested: boolean;
   beautyLeadHint: boolean;
+  /** Whether the user wants this film made from a storyboard that lies on the canvas. */
+  isGiven(table: { id: string; title: string }): boolean;
   /** The names in the library of story archetypes. */
   storyPrototypes(): ReadonlySet<string>;
 }
