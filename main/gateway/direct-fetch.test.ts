@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
+import { createServer as createSecureServer } from "node:https";
+import { type AddressInfo, connect } from "node:net";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { directFetch } from "./direct-fetch";
 import { isAbortLikeError, throwIfUpstreamSoftError } from "./errors";
@@ -47,7 +48,45 @@ test("a result that only the system's proxy reaches is saved; a paid request nev
   expect(proxy.received[0].headers.host).toBe("files.invalid");
 });
 
-test("a secure address is asked for a line through the proxy, and a proxy that fails is left out", async () => {
+/** Of "files.invalid", for these tests alone. */
+const pem = (kind: string, text: string) => `-----BEGIN ${kind}-----\n${text}\n-----END ${kind}-----\n`;
+const IDENTITY = {
+  key: pem(
+    "PRIVATE KEY",
+    "MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQgasgC7uAzZWmbaj+CsSHCMKIGe+HUMnolR/syg5RJC22hRANCAAQdz2GdJd/Gr3awNJfexP07lM9pojxCHkzEmHIO4ug4LCz4amLqnLMxcjizsWwc9nrjgjNVemEWl72KTzKcczLU",
+  ),
+  cert: pem(
+    "CERTIFICATE",
+    "MIIBhzCCAS2gAwIBAgIUSCLFs79DyzEUgsSX/NzrSEwjvR4wCgYIKoZIzj0EAwIwGDEWMBQGA1UEAwwNZmlsZXMuaW52YWxpZDAgFw0yNjEyMjkwMTUzMTFaGA8yMTI2MTIwNTAxNTMxMVowGDEWMBQGA1UEAwwNZmlsZXMuaW52YWxpZDBZMBMGByqGSM49AgEGCCqGSM49AwEHA0IABB3PYZ0l38avdrA0l97E/TuUz2miPEIeTMSYcg7i6DgsLPhqYuqcszFyOLOxbBz2euOCM1V6YRaXvYpPMpxzMtSjUzBRMB0GA1UdDgQWBBSdE12lCQ/UIxZEzPMXswnvTmWDXDAfBgNVHSMEGDAWgBSdE12lCQ/UIxZEzPMXswnvTmWDXDAPBgNVHRMBAf8EBTADAQH/MAoGCCqGSM49BAMCA0gAMEUCIQCm3gfm9iUIV7TMXm9Y3gdM1ERf8uivge3vH2WQkZlbxwIgW2Ue0CAMOKwJDiJNsrqSTg/Gbigdhk1M1gaPE3G0LRw=",
+  ),
+};
+
+test("a secure address is read through the proxy's line to it", async () => {
+  const site = createSecureServer(IDENTITY, ({ url, headers }, response) => {
+    response.end(`${url} ${headers.host} ${headers["proxy-authorization"]}`);
+  });
+  const asked: unknown[] = [];
+  const proxy = createServer().on("connect", ({ url, headers }, client) => {
+    asked.push([url, headers["proxy-authorization"]]);
+    const line = connect((site.address() as AddressInfo).port, "127.0.0.1");
+    client.write("HTTP/1.1 200 OK\r\n\r\n");
+    client.pipe(line).pipe(client);
+    line.on("error", () => undefined);
+    client.on("error", () => undefined);
+  });
+  onTestFinished(() => void [site, proxy].map((server) => server.close()));
+  for (const server of [site, proxy]) {
+    await new Promise<void>((listens) => server.listen(0, "127.0.0.1", listens));
+  }
+  vi.stubEnv("NODE_TLS_REJECT_UNAUTHORIZED", "0");
+  vi.stubEnv("https_proxy", `http://u:p@127.0.0.1:${(proxy.address() as AddressInfo).port}`);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const response = await directFetch("https://files.invalid/a?b=1");
+  expect(await response.text()).toBe("/a?b=1 files.invalid undefined");
+  expect(asked).toEqual([["files.invalid:443", "Basic dTpw"]]);
+});
+
+test("a proxy that fails is left out", async () => {
   const asked: string[] = [];
   const proxy = createServer().on("connect", ({ url = "" }, socket) => {
     asked.push(url);

@@ -109,7 +109,7 @@ async function startRequest(
     const socket = await tunnel(proxy, url, options.signal);
     const host = url.hostname.replace(/^\[|\]$/g, "");
     const secure = () => startTls({ socket, host, ...(!isIP(host) && { servername: host }) });
-    return https.request(url, { ...options, agent: undefined, createConnection: secure });
+    return https.request(url, { ...options, defaultPort: 443, createConnection: secure });
   }
   const { client, headers, to } = proxyRequest(proxy);
   const all = { Host: url.host, ...(options.headers as http.OutgoingHttpHeaders), ...headers };
