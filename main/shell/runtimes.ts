@@ -8,6 +8,8 @@ const PYTHON_VERSION = "3.12.7";
 const FIRST_USE_PACKAGES = ["numpy", "Pillow"];
 const VERSION_CHECK_MS = 3000;
 const PIP_MS = 15 * 60_000;
+/** How long a failed first install is left alone. */
+const PIP_PAUSE_MS = 5 * 60_000;
 
 export interface PythonInfo {
   /** The interpreter's path, or its bare name when it is on the search path. */
@@ -152,8 +154,10 @@ export function createRuntimes(options: RuntimesOptions) {
   async function ensureForCommand(command: string, onProgress?: OnProgress): Promise<PythonInfo | null> {
     if (!["python", "python3", "pip"].includes(command)) return null;
     const found = await ensurePython(onProgress);
-    // Once is enough: without a network each command would wait for pip to give up. What a command misses it names.
-    firstUse ??= pipInstall(found.pythonPath, FIRST_USE_PACKAGES, onProgress).catch(() => {});
+    // Without a network each command would wait for pip to give up. What a command misses it names.
+    firstUse ??= pipInstall(found.pythonPath, FIRST_USE_PACKAGES, onProgress).catch(() => {
+      setTimeout(() => (firstUse = undefined), PIP_PAUSE_MS).unref();
+    });
     await firstUse;
     return found;
   }

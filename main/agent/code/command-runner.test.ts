@@ -39,6 +39,21 @@ test("a command answers how it ended, and its output without credentials", async
   });
 });
 
+test.each([
+  ["python", "a.py"],
+  ["pip", "-m pip a.py"],
+  ["python3", "a.py"],
+])("%s runs where the system has python3 alone", async (command, said) => {
+  const bin = mkdtempSync(join(tmpdir(), "kelvo-bin-"));
+  writeFileSync(join(bin, "python3"), '#!/bin/sh\necho "$@"\n', { mode: 0o755 });
+  const python = { pythonPath: "python3", source: "path", version: "3.11.7" } as const;
+  const { runCommand } = createCommandRunner({
+    runtimes: { ...runtimes, ensureForCommand: async () => python },
+  });
+  const ended = await runCommand({ command, args: ["a.py"], cwd: root, root, env: { PATH: bin } });
+  expect([ended.reason, ended.stdout]).toEqual(["", `[runtime] python 3.11.7（path）\n${said}\n`]);
+});
+
 test("a flood is cut at the limit, and the command still ends as it would", async () => {
   const flood = `process.stdout.write("x".repeat(200_000), () => process.exit(0))`;
   const ended = await run(flood, { maxOutputBytes: 10 });

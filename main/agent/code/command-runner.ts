@@ -1,8 +1,9 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { delimiter, dirname, resolve } from "node:path";
+import { existsSync } from "node:fs";
+import { basename, delimiter, dirname, join, resolve } from "node:path";
 import { inheritedEnv } from "../../base/child-env";
 import { killLeftovers, killTree } from "../../base/process-tree";
-import type { Runtimes } from "../../shell/runtimes";
+import type { PythonInfo, Runtimes } from "../../shell/runtimes";
 import { createCapture } from "./command-output";
 import { refusedFolder, refusedPaths } from "./command-paths";
 import { argumentsOf, classifyCommand, programName, refusalOf } from "./command-rules";
@@ -49,6 +50,12 @@ const positive = (value: unknown, fallback: number) => (Number(value) > 0 ? Numb
 export const windowsLine = (name: string, args: string[]) =>
   [name, ...args.map((arg) => `"${arg.replace(/\\+$/, "$&$&")}"`)].join(" ");
 
+const ENDINGS = process.platform === "win32" ? [".exe", ".cmd", ".bat", ".com"] : [""];
+const isOn = (path: string, name: string) =>
+  path
+    .split(delimiter)
+    .some((folder) => folder && ENDINGS.some((ending) => existsSync(join(folder, name + ending))));
+
 function start(name: string, args: string[], cwd: string, env: Record<string, string>): ChildProcess {
   if (process.platform !== "win32") {
     return spawn(name, args, { cwd, env, detached: true, stdio: ["ignore", "pipe", "pipe"] });
@@ -94,13 +101,21 @@ export function createCommandRunner({
   }
 
   /** A missing Python is installed first; the command runs all the same when that fails. */
-  async function provision(name: string): Promise<string> {
+  async function provision(name: string): Promise<{ notice: string; python?: PythonInfo }> {
     try {
       const python = await runtimes.ensureForCommand(name);
-      return python ? `[runtime] python ${python.version}（${python.source}）\n` : "";
+      if (!python) return { notice: "" };
+      return { notice: `[runtime] python ${python.version}（${python.source}）\n`, python };
     } catch (error) {
-      return `[runtime] Python 自动安装失败：${(error as Error).message}（将尝试系统 PATH）\n`;
+      const reason = (error as Error).message;
+      return { notice: `[runtime] Python 自动安装失败：${reason}（将尝试系统 PATH）\n` };
     }
+  }
+
+  /** Many systems have a `python3` alone, and no `pip` of its own. */
+  function asFound(name: string, args: string[], path: string, python?: PythonInfo): [string, string[]] {
+    if (!python || isOn(path, name)) return [name, args];
+    return [basename(python.pythonPath, ".exe"), name === "pip" ? ["-m", "pip", ...args] : args];
   }
 
   async function runCommand(order: CommandOrder = {}): Promise<CommandResult> {
@@ -137,13 +152,13 @@ export function createCommandRunner({
       if (signal?.aborted) stop();
       signal?.addEventListener("abort", () => stop(), { once: true, signal: provided.signal });
     });
-    const notice = await Promise.race([provision(name), stopped]).finally(() => provided.abort());
+    const runtime = await Promise.race([provision(name), stopped]).finally(() => provided.abort());
     if (signal?.aborted) return cancelled;
-    const ended = await follow(order, name, args, cwd);
-    return { ...result, ...ended, stdout: (notice ?? "") + ended.stdout };
+    const ended = await follow(order, name, args, cwd, runtime?.python);
+    return { ...result, ...ended, stdout: (runtime?.notice ?? "") + ended.stdout };
   }
 
-  function follow(order: CommandOrder, name: string, args: string[], cwd: string) {
+  function follow(order: CommandOrder, name: string, args: string[], cwd: string, python?: PythonInfo) {
     const { signal } = order;
     const timeoutMs = positive(order.timeoutMs, DEFAULT_TIMEOUT_MS);
     const capture = createCapture(positive(order.maxOutputBytes, DEFAULT_MAX_OUTPUT_BYTES));
@@ -171,7 +186,8 @@ export function createCommandRunner({
       };
 
       try {
-        child = start(name, args, cwd, environment(order.env));
+        const env = environment(order.env);
+        child = start(...asFound(name, args, env.PATH, python), cwd, env);
       } catch (error) {
         return settle({ reason: `启动失败：${(error as Error).message}` });
       }

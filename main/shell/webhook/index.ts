@@ -91,6 +91,8 @@ async function beginningOf({ body }: Response): Promise<string> {
   return Buffer.concat(chunks).toString("utf8");
 }
 
+const MOST_HOPS = 5;
+
 /** Posts a notice once. Never fails: the answer tells what became of it. */
 export async function sendWebhook(
   { url, type: requested, secret, event = {}, timeoutMs }: WebhookRequest,
@@ -102,15 +104,28 @@ export async function sendWebhook(
   if (!checked.ok) return refuse(checked.error);
   if (typeof request !== "function") return refuse("当前运行时不支持 fetch");
   const nowMs = Date.now();
+  const init: RequestInit = {
+    method: "POST",
+    headers: { "Content-Type": "application/json; charset=utf-8" },
+    body: JSON.stringify(buildWebhookPayload(type, event, secret, { nowMs })),
+    redirect: "manual",
+    signal: AbortSignal.timeout(Math.max(1000, Number(timeoutMs) || 10_000)),
+  };
   try {
-    const response = await request(buildSignedWebhookUrl(checked.url, type, secret, nowMs), {
-      method: "POST",
-      headers: { "Content-Type": "application/json; charset=utf-8" },
-      body: JSON.stringify(buildWebhookPayload(type, event, secret, { nowMs })),
-      // Followed, a redirect becomes the reading of some page, whose success would pass for a delivery.
-      redirect: "manual",
-      signal: AbortSignal.timeout(Math.max(1000, Number(timeoutMs) || 10_000)),
-    });
+    let address = buildSignedWebhookUrl(checked.url, type, secret, nowMs);
+    let response = await request(address, init);
+    // These take the notice along. Any other redirect is the reading of some page, whose success is no delivery.
+    for (let hops = 0; [307, 308].includes(response.status) && hops < MOST_HOPS; hops += 1) {
+      const location = response.headers.get("location");
+      if (!location) break;
+      const next = validateWebhookUrl(
+        URL.canParse(location, address) ? new URL(location, address).href : location,
+      );
+      if (!next.ok) return refuse(next.error, response.status);
+      void response.body?.cancel().catch(() => undefined);
+      address = next.url;
+      response = await request(address, init);
+    }
     const body = await beginningOf(response).catch(() => "");
     const error = failureOf(type, response.status, body);
     return error ? refuse(error, response.status) : { ok: true, status: response.status, type };

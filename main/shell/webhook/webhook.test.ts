@@ -119,23 +119,29 @@ test.each([
   expect(result.ok ? "" : result.error).toBe(error);
 });
 
-test("a notice that was sent elsewhere is not delivered", async () => {
+test.each([
+  [302, "/login", "HTTP 302", ["POST /hook"]],
+  [307, "/hook/", "", ["POST /hook", "POST /hook/"]],
+  [308, "/hook", "HTTP 308", Array(6).fill("POST /hook")],
+  [307, "http://a.example/", TOO_PLAIN, ["POST /hook"]],
+])("a service that answers %i to %s: %j", async (status, location, error, expected) => {
   const asked: string[] = [];
-  const server = createServer((request, response) => {
+  const bodies: string[] = [];
+  const server = createServer(async (request, response) => {
     asked.push(`${request.method} ${request.url}`);
-    if (request.url === "/hook") response.writeHead(302, { location: "/login" });
+    let body = "";
+    for await (const chunk of request) body += chunk;
+    bodies.push(body);
+    if (request.url === "/hook") response.writeHead(status, { location });
     response.end();
   });
   await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
   try {
     const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/hook`;
-    expect(await sendWebhook({ url, event })).toEqual({
-      ok: false,
-      status: 302,
-      type: "custom",
-      error: "HTTP 302",
-    });
-    expect(asked).toEqual(["POST /hook"]);
+    const result = await sendWebhook({ url, event });
+    expect(result.ok ? "" : result.error).toBe(error);
+    expect(asked).toEqual(expected);
+    expect(new Set(bodies).size).toBe(1);
   } finally {
     server.close();
     server.closeAllConnections();
