@@ -6,6 +6,7 @@ import {
 } from "../../../../../common/models/references";
 import { promptHardLimitOf } from "../../../../../common/models/submit-rules";
 import type { ReferenceRecord } from "../../../../../common/models/types";
+import { calledName } from "../../../../../common/planning/long/people";
 import { compileLongfilmH3Prompt } from "../../../../../common/planning/long/segment-prompt";
 import { trimRefsToH3Budget } from "../../../../../common/planning/long/segment-references";
 import { ownWordsOf } from "../../../../../common/planning/long/shot-prompts";
@@ -41,7 +42,7 @@ export function attachLongfilmReference(canvas: Canvas, shot: CanvasNode, { id, 
 function longfilmShotRefsMeta(canvas: Canvas, group: LongNode, shot: LongNode) {
   const children = canvas.groupChildren(group.id);
   const planned = group.longform.storyBible?.characters.map(({ name }) => name) ?? [];
-  const people = [...planned, ...(shot.longform.characters ?? [])];
+  const people = [...planned, ...(shot.longform.characters ?? [])].map(calledName);
   const linked = ({ id, src }: ReferenceRecord) =>
     canvas.nodeById(id) ??
     canvas.nodeById(id.replace(/^lf-(?:ref|frame|scene)-/, "")) ??
