@@ -32,5 +32,13 @@ export function findNames(text: string, names: string[], others: string[] = []):
 export const standsAlone = (text: string, name: string) =>
   findNames(text, [name]).some(({ at }) => !/^\p{L}/u.test(text.slice(at + name.length)));
 
+/** Latin letters make whole words, also in the plural: barefoot is not in a bar. Chinese has no borders. */
+export const holdsWord = (text: string, word: string) =>
+  /[a-z]/i.test(word)
+    ? new RegExp(`(?<![a-z])${escapeRegExp(word).replace(/y$/i, "(?:y|ie)")}(?:e?s)?(?![a-z])`, "i").test(
+        text,
+      )
+    : text.includes(word);
+
 /** Without what is said in a scene or written in a picture: none of that is meant for the reader. */
 export const withoutQuoted = (text: string) => text.replace(/[“「『"][^”」』"\n]*[”」』"]/g, "");

@@ -1,3 +1,4 @@
+import { holdsWord } from "../names-in-text";
 import {
   DEAI_BAN,
   DEAI_KEEP,
@@ -29,15 +30,9 @@ const CLOSING =
 const GENERIC =
   "严格保持原图的构图、机位、主体、文字、图案和所有物品的位置不变，只去掉画面的塑料感：还原每种材质真实的纹理、细小瑕疵与使用痕迹；光线有方向、有衰减，明暗之间是自然过渡的阴影；高光贴合材质，不要整片发亮。不要往人脸方向改，不要增加或删除任何内容，不要磨皮、提亮、过度锐化或加 HDR。";
 
-/** Latin letters make whole words: barefoot is not in a bar. Chinese has no borders. */
-const occursIn = (text: string) => (word: string) =>
-  /[a-z]/i.test(word)
-    ? new RegExp(`(?<![a-z])${word.replace(/y$/i, "(?:y|ie)")}(?:e?s)?(?![a-z])`, "i").test(text)
-    : text.includes(word);
-
 /** The first scene of which a word occurs in a text, if any does. */
 export const sceneNamedIn = (text: unknown): string | undefined =>
-  DEAI_SCENE_RULES.find(({ words }) => words.some(occursIn(String(text ?? ""))))?.scene;
+  DEAI_SCENE_RULES.find(({ words }) => words.some((word) => holdsWord(String(text ?? ""), word)))?.scene;
 
 export const detectRealScene = (text: unknown): string => sceneNamedIn(text) ?? DEAI_SCENE_DEFAULT;
 
