@@ -144,6 +144,12 @@ export interface LongVideoShotRecord {
   writtenHash?: string;
   structured?: boolean;
   isContinuation?: boolean;
+  /** The take of the shot before whose end it has. */
+  tailOf?: string;
+  /** The film's pictures have been put on it. */
+  hasPictures?: boolean;
+  /** The voices that it was given: one of them that it lacks was taken off by the user. */
+  voices?: string[];
   characters?: string[];
   /** Of those characters, as its prompts tell it; before it the film's `place`. */
   looks?: string;

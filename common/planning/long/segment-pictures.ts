@@ -6,7 +6,7 @@ import {
   type PictureMeaning,
   parseSubjectDefinitionsMap,
 } from "../../prompts/subject-map";
-import { peopleIn } from "./people";
+import { ownerOf } from "./people";
 import type { LongfilmPlanShot } from "./records";
 import {
   citedSlots,
@@ -35,12 +35,6 @@ export interface FilmPictures {
 
 /** `person`: the one of the film's people whose name the picture bears. */
 type Slot = PictureMeaning & { img: ReferenceRecord; slot: number; person?: string };
-
-/** Of the film's people, the one whose picture or sound has this title. */
-export function ownerOf(title: string | undefined, people: string[]): string | undefined {
-  const named = peopleIn(title ?? "", people);
-  return named.length === 1 ? named[0] : undefined;
-}
 
 function slotsOf(shot: LongfilmPlanShot, film: FilmPictures) {
   const { prompt, anchorImage, characterImages, isRef, people = [], present } = film;

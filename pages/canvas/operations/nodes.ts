@@ -6,13 +6,14 @@ import { type Fields, listOf } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
 import type { AddNodeOptions } from "../core/model";
-import { refuse, type ToolOptions, type ToolResult } from "../core/operations";
+import { refuse, type ToolOptions, type ToolRest, type ToolResult } from "../core/operations";
 import { setFields } from "../core/set-fields";
 import { normalizeTableData, tableNodeSize, textNodeSize } from "../core/tables";
 import type { CanvasNode } from "../core/types";
 import { AGENT_RUN, fileNameOf, remeasure, showResult } from "../generation/landing";
 import { lengthLockOf, retimeShot } from "../planners/long/count";
 import { isFilmCard, isLongShot } from "../planners/long/group";
+import { readyForAgent } from "../planners/long/run/order";
 import { outdatedPromptOf } from "../planners/workbench/optimise";
 import { inner } from "./inner";
 import { nodeRecord, nodeSummary, videoInput } from "./records";
@@ -58,10 +59,24 @@ export function installNodeTools(canvas: Canvas) {
     return { ok: true, data: { count: nodes.length, nodes: window } };
   }
 
-  function read(args: Fields): ToolResult {
-    const { id, with_video_input, with_baseline, with_maker, ack_baseline, filmed } = args;
-    const node = find(id);
-    if (!node) return missing(id);
+  function read(args: Fields): ToolResult | ToolRest<() => void> {
+    const node = find(args.id);
+    if (!node) return missing(args.id);
+    const { missing: lacking, fetch } = args.with_video_input ? readyForAgent(canvas, node) : {};
+    if (!fetch) return recordOf(node, args, lacking);
+    return {
+      work: fetch,
+      land(attach) {
+        const present = find(args.id);
+        if (!present) return missing(args.id);
+        attach();
+        return recordOf(present, args);
+      },
+    };
+  }
+
+  function recordOf(node: CanvasNode, args: Fields, lacking = ""): ToolResult {
+    const { with_video_input, with_baseline, with_maker, ack_baseline, filmed } = args;
     // What a table was when its reader last took note of it; the user's edits since show against it.
     if (ack_baseline && node.type === "table") {
       node.baseline = clonePlain({ columns: node.columns, rows: node.rows });
@@ -72,7 +87,7 @@ export function installNodeTools(canvas: Canvas) {
       data.videoInput = videoInput(canvas, node, args);
       data.span = node.longform?.span;
       data.lengthLock = lengthLockOf(canvas, node);
-      data.outdated = outdatedPromptOf(node);
+      data.outdated = outdatedPromptOf(node) || lacking;
     }
     if (with_maker) {
       data.isAgents = Boolean(node.src) && node.agentFile === fileNameOf(node.src);

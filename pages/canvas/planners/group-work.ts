@@ -61,6 +61,27 @@ export function refusesAsBusy(canvas: Canvas, group: Pick<CanvasNode, "id">): bo
   return isBusy;
 }
 
+/** Work that is too short to hold its group. */
+export function workOn<Group extends CanvasNode>(
+  canvas: Canvas,
+  { id }: Group,
+  { project, isOver, tell }: Pick<GroupWork, "project" | "isOver" | "tell">,
+): GroupWork<Group> {
+  const withGroup =
+    <Answer>(use: (group: Group) => Answer) =>
+    () => {
+      const present = canvas.nodeById(id) as Group | undefined;
+      return present && use(present);
+    };
+  return {
+    project,
+    isOver,
+    tell,
+    read: (reader) => canvas.workIn(project, withGroup(reader)),
+    land: (change, saved) => canvas.landIn(project, "planner", withGroup(change), saved),
+  };
+}
+
 /** Answers nothing when the group is taken or the work fails; the user has been told either. */
 export async function holdGroup<Group extends CanvasNode, T>(
   canvas: Canvas,
@@ -76,20 +97,9 @@ export async function holdGroup<Group extends CanvasNode, T>(
   canvas.renderAll();
   let isOver = false;
 
-  const withGroup =
-    <Answer>(use: (group: Group) => Answer) =>
-    () => {
-      const present = canvas.nodeById(group.id) as Group | undefined;
-      return present && use(present);
-    };
+  const tell = (next: string) => busy?.tell(undefined, next);
   try {
-    return await run({
-      project,
-      isOver: () => isOver,
-      tell: (next) => busy?.tell(undefined, next),
-      read: (reader) => canvas.workIn(project, withGroup(reader)),
-      land: (change, saved) => canvas.landIn(project, "planner", withGroup(change), saved),
-    });
+    return await run(workOn(canvas, group, { project, tell, isOver: () => isOver }));
   } catch (error) {
     canvas.toast(friendlyMessage(error), "alert");
     return undefined;

@@ -8,11 +8,12 @@ import { setFields } from "../../core/set-fields";
 import type { CanvasNode, Reference, Step } from "../../core/types";
 import { mayPay } from "../../generation/access";
 import { selectOptions } from "../bar";
-import { CANCEL, openDialog, paragraph } from "../dialog";
-import { refusesAsBusy } from "../group-work";
+import { CANCEL, openDialog, paragraph, priceLine } from "../dialog";
+import { asOneStep, holdGroup, refusesAsBusy } from "../group-work";
 import { isShotReady, isShotRunning } from "../shot-runs";
 import { frameNames } from "./frames";
 import { frameTitle, type LongNode, longformFrameRows } from "./group";
+import { ensureStoryBibleReady, missingAnchors } from "./run/pictures";
 import { inFront } from "./run/references";
 
 /* Draws a group's first frames anew, each from a line and a picture of its own. */
@@ -88,6 +89,21 @@ async function redraw(canvas: Canvas, project: string, step: Step, row: Row, ask
   });
 }
 
+/** The lead and the scene that these frames are to show, as far as they are still to be drawn. */
+const anchorsFor = (canvas: Canvas, group: LongNode, rows: Row[]) =>
+  missingAnchors(canvas, group, new Set(rows.map(({ videoId }) => videoId)));
+
+/** Answers whether the frames can be drawn. */
+async function drawAnchors(canvas: Canvas, group: LongNode, rows: Row[], step: Step | undefined) {
+  if (anchorsFor(canvas, group, rows).length === 0) return true;
+  const holding = { kind: "step", label: "准备中…", sourceId: group.longform.sourceId };
+  const only = new Set(rows.map(({ videoId }) => videoId));
+  return holdGroup(canvas, group, holding, async (work) => {
+    await ensureStoryBibleReady(canvas, asOneStep(canvas, work, step), only);
+    return true;
+  });
+}
+
 async function submitBatchFrames(canvas: Canvas, group: LongNode, rows: Row[], chosen: string) {
   const project = canvas.projectMark();
   const offered = offeredModels(canvas);
@@ -97,9 +113,11 @@ async function submitBatchFrames(canvas: Canvas, group: LongNode, rows: Row[], c
     const present = refusesAsBusy(canvas, group)
       ? []
       : rows.filter((row) => isAsked(row) && canvas.nodeById(row.frameId));
-    return present.length > 0 ? { present, step: canvas.pushHistory() } : undefined;
+    if (present.length === 0) return undefined;
+    const step = canvas.pushHistory();
+    return { present, step, ready: drawAnchors(canvas, group, present, step) };
   });
-  if (!due) return;
+  if (!due || !(await due.ready)) return;
   const { present, step } = due;
   canvas.toast(`已并发提交 ${present.length} 张首帧，出图后自动替换`);
   await Promise.all(
@@ -127,13 +145,19 @@ export function openBatchFrameDialog(canvas: Canvas, group: LongNode) {
   const models = Object.fromEntries(
     offeredModels(canvas).map(({ id, displayName }) => [id, displayName || id]),
   );
+  const anchors = anchorsFor(canvas, group, rows);
+  const first =
+    anchors.length > 0
+      ? paragraph(`${anchors.map(({ title }) => `「${title}」`).join("")}还没有图，会先生成。`) +
+        priceLine(canvas, anchors)
+      : "";
   const submit = (dialog: HTMLElement) =>
     submitBatchFrames(canvas, group, rows, dialog.querySelector("select")!.value);
   const dialog = openDialog(canvas, {
     title: "首帧批量出图",
     icon: "image",
     wide: true,
-    body: `${paragraph("每段单独传参考图、写一句画面；出图后直接替换「第 N 段起点帧」，下面视频节点的参考图跟着换。画幅跟原片一致。")}<div class="long-form">${rows.map(rowMarkup).join("")}<label class="field"><span>出图模型</span><select class="input">${selectOptions(models, "")}</select></label></div>`,
+    body: `${paragraph("每段单独传参考图、写一句画面；出图后直接替换「第 N 段起点帧」，下面视频节点的参考图跟着换。画幅跟原片一致。")}${first}<div class="long-form">${rows.map(rowMarkup).join("")}<label class="field"><span>出图模型</span><select class="input">${selectOptions(models, "")}</select></label></div>`,
     actions: [CANCEL, { label: "", run: submit }],
   });
   if (!dialog) return;

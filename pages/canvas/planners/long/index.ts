@@ -13,6 +13,7 @@ import { replanLongfilm } from "./replan";
 import { openLongformDuration } from "./reshoot/entry";
 import { openLongformReview } from "./review";
 import { runLongformGroup } from "./run/confirm";
+import { filmOrderQuestion } from "./run/order";
 import { storyboardQuestion } from "./run/storyboard";
 import { stitchLongform } from "./stitch";
 import { unlockLongformSegment } from "./unlock";
@@ -48,7 +49,10 @@ export function installLongVideos(canvas: Canvas) {
     send: (node) => openLongformDuration(canvas, node),
   });
 
-  canvas.hooks.beforeOrder.add((node) => storyboardQuestion(canvas, [node]));
+  canvas.hooks.beforeOrder.add((node) => {
+    const [first, then] = [storyboardQuestion(canvas, [node]), filmOrderQuestion(canvas, node)];
+    return first && then ? (goOn) => first(() => then(goOn)) : (first ?? then);
+  });
   canvas.hooks.groupBar.add((group) =>
     isLongGroup(group) ? longformGroupBarMarkup(canvas, group) : undefined,
   );

@@ -459,6 +459,110 @@ test("a picture that the agent draws under a card's title stands on that card, a
   expect(draw("绿色", [card.id]).node_id).toBe(card.id);
 });
 
+/** Presses 生成 on a card, and agrees to what is asked. */
+async function order({ canvas, settled }: Awaited<ReturnType<typeof laidFilm>>, id: string) {
+  for (const old of document.querySelectorAll("dialog")) old.remove();
+  await settled(canvas.submitGeneration(canvas.nodeById(id)!) as Promise<void>);
+  const dialog = document.querySelector("dialog");
+  dialog?.querySelector<HTMLElement>(".primary")?.click();
+  await settled(new Promise((resolve) => setTimeout(resolve, 20_000)));
+  return dialog?.textContent ?? "";
+}
+
+test("a shot that is ordered alone before the run is made as the run would make it", async () => {
+  const beats = speaks("甲", "甲", "甲").map((beat, at) => ({
+    ...beat,
+    transitionType: at === 1 ? ("continue" as const) : ("hard_cut" as const),
+  }));
+  const storyBible = bibleOf({ 甲: "短发" }, "旧书店");
+  const film = await laidFilm(beats, { storyBible, keyframesFirst: true, mode: "hybrid" });
+  const { sent, films, shots, frames, run, canvas, group } = film;
+  const kinds = () => sent.map(({ size, seconds }) => (size ? "图" : seconds ? "片" : "声")).join("");
+  expect(await order(film, frames()[2].id)).toContain("「定妆参考」「场景空镜」");
+  expect([kinds(), sent[2].refImages.length]).toEqual(["图图图", 2]);
+  // The second goes on from the first, which is made with it.
+  const told = await order(film, shots()[1].id);
+  expect(told).toMatch(/「第 1 段起点帧」、角色音色、第 1 段还没有生成.*1 张图片/);
+  expect(kinds()).toBe("图图图图声片片");
+  const had = ({ refImages, refVideos, refAudios }: any) => [
+    refImages.length,
+    refVideos.length,
+    refAudios.length,
+  ];
+  expect(films().map(had)).toEqual([
+    [3, 0, 1],
+    [3, 1, 1],
+  ]);
+  expect(await order(film, shots()[2].id)).toBe("");
+  expect(had(films()[2])).toEqual([3, 0, 1]);
+  const prompts = films().map(({ prompt }) => prompt);
+  expect(prompts.every((prompt) => prompt.includes("subject_definitions"))).toBe(true);
+  await run();
+  expect(kinds()).toBe("图图图图声片片片");
+  expect(longformGroupBarMarkup(canvas, group)).not.toContain("旧定妆");
+  // What the user takes off a card stays off.
+  const card = shots()[2];
+  card.references = card.references.filter(({ name }) => name !== "场景空镜");
+  await order(film, card.id);
+  expect(had(films()[3])).toEqual([2, 0, 1]);
+});
+
+test("first frames that are drawn in a batch before the run show the lead that it will have", async () => {
+  const storyBible = bibleOf({ 甲: "短发" });
+  const film = await laidFilm(speaks("甲", "甲"), { storyBible, keyframesFirst: true });
+  const { canvas, group, sent, settled, run } = film;
+  openBatchFrameDialog(canvas, group);
+  const dialog = [...document.querySelectorAll("dialog")].at(-1)!;
+  expect(dialog.textContent).toContain("「定妆参考」还没有图，会先生成。预计使用 1 张图片");
+  dialog.querySelector<HTMLElement>(".primary")!.click();
+  await settled(new Promise((resolve) => setTimeout(resolve, 20_000)));
+  await run();
+  const drawn = sent.filter(({ size }) => size).map(({ refImages }) => refImages?.length ?? 0);
+  expect([drawn, longformGroupBarMarkup(canvas, group).includes("旧定妆")]).toEqual([[0, 1, 1], false]);
+});
+
+test("an agent is told what a shot lacks, and then orders what its card would", async () => {
+  const storyBible = bibleOf({ 甲: "短发" });
+  const film = await laidFilm(speaks("甲", "甲"), { storyBible, keyframesFirst: true, mode: "chain" });
+  const { canvas, shots, frames, films } = film;
+  Object.assign(canvas, { gesture: {} });
+  installOperations(canvas);
+  installNodeTools(canvas);
+  const [first, second] = shots().map(({ id }) => id);
+  const read = (id: string): any => canvas.applyTool("canvas_get_node", { id, with_video_input: true });
+  expect(read(first).data.outdated).toContain("「定妆参考」「第 1 段起点帧」还没有图");
+  await order(film, frames()[0].id);
+  expect(read(second).data.outdated).toContain("先提交第 1 段");
+  const { outdated, videoInput } = read(first).data;
+  await order(film, first);
+  expect([outdated, videoInput.refImages]).toEqual(["", films()[0].refImages]);
+  const { data } = await read(second);
+  await order(film, second);
+  expect(data.videoInput).toMatchObject({ prompt: films()[1].prompt, refVideos: films()[1].refVideos });
+  expect(films()[1].refVideos).toHaveLength(1);
+});
+
+test("a clip that was made without the lead's picture is told of as one with an old lead", async () => {
+  const { canvas, group, run, shots, settled } = await laidFilm(speaks("甲", "甲"), {
+    storyBible: bibleOf({ 甲: "短发" }),
+    keyframesFirst: true,
+  });
+  await settled(canvas.submitGeneration(shots()[0], { isPrepared: true }) as Promise<void>);
+  await run();
+  expect(longformGroupBarMarkup(canvas, group)).toContain("第 1 段是旧定妆");
+});
+
+test("the shot that lent its film the voices has them, too, when it is made anew", async () => {
+  const film = await laidFilm(speaks("甲", "甲"));
+  const { run, shots, films, canvas } = film;
+  await run();
+  for (const { id } of shots()) await order(film, id);
+  expect(films().map(({ refAudios }) => refAudios.length)).toEqual([0, 1, 1, 1]);
+  expect(films()[2].refAudios).toEqual(films()[3].refAudios);
+  const [voice] = canvas.state.nodes.filter((node) => node.longfilmVoiceAnchor);
+  expect(canvas.state.edges.filter(({ from, to }) => from === voice.id && to === shots()[0].id)).toEqual([]);
+});
+
 test("a film plays where the card of its scene says, before its shots are made and after", async () => {
   const storyBible = bibleOf({ 甲: "短发" }, "旧书店");
   const film = await laidFilm(speaks("甲", ""), { storyBible, keyframesFirst: true });
@@ -775,7 +879,8 @@ test("the batch draws what is asked for and leaves the stills of a film alone", 
     keyframesFirst: true,
   });
   const still = { prompt: "", status: "ready", src: "kelvo-media://media/still.png" } as const;
-  for (const frame of frames()) Object.assign(frame, still);
+  const lead = canvas.state.nodes.find(({ longfilmAnchor }) => longfilmAnchor);
+  for (const one of [...frames(), lead]) Object.assign(one!, still);
   async function draw(words?: string) {
     openBatchFrameDialog(canvas, group);
     const dialog = [...document.querySelectorAll("dialog")].at(-1)!;

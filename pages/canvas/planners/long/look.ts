@@ -84,8 +84,8 @@ function passPlaceOn(canvas: Canvas, group: LongNode, card: CanvasNode | undefin
 const isToBeSent = ({ status, awaitingTask, remoteTaskId }: CanvasNode) =>
   (status === "queued" || awaitingTask) && !remoteTaskId;
 
-/** What is ordered now is drawn from the picture that is there now. */
-function noteLead(canvas: Canvas, group: LongNode, { src }: CanvasNode) {
+/** What is ordered now is drawn from the picture that is there now, or without one. */
+function noteLead(canvas: Canvas, group: LongNode, { src = "" }: CanvasNode) {
   for (const { video, frame } of longformFrameRows(canvas, group)) {
     if (!usesLead(video)) continue;
     if (isToBeSent(video)) video.longform.leadSrc = src;

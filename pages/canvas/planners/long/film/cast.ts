@@ -1,7 +1,6 @@
 import type { ReferenceRecord } from "../../../../../common/models/types";
-import { listedPeople, peopleOfShot } from "../../../../../common/planning/long/people";
+import { listedPeople, ownerOf, peopleOfShot } from "../../../../../common/planning/long/people";
 import type { LongfilmPlanShot } from "../../../../../common/planning/long/records";
-import { ownerOf } from "../../../../../common/planning/long/segment-pictures";
 import {
   longfilmAnchorIdea,
   longfilmAnchorPrompt,

@@ -15,7 +15,7 @@ import { attachLongfilmReference, compileLongfilmShotNodePrompt, inFront } from 
 /** Just inside the window of the models that enforce one. */
 const TAIL_SECONDS = 2.05;
 
-async function takeTail(canvas: Canvas, shot: LongNode, url: string) {
+export async function takeTail(canvas: Canvas, shot: LongNode, url: string) {
   const tools = videoToolsOf(canvas);
   const index = indexOf(shot);
   const failed = (step: string) => (error: unknown) => {
@@ -30,10 +30,11 @@ async function takeTail(canvas: Canvas, shot: LongNode, url: string) {
   return { clip, lastFrame: clip?.lastFrameUrl || (await grab()).mediaUrl };
 }
 
-function attachTail(
+export function attachTail(
   canvas: Canvas,
   group: LongNode,
   shot: LongNode,
+  tailOf: string,
   tail: Awaited<ReturnType<typeof takeTail>>,
 ) {
   const { clip, lastFrame } = tail;
@@ -65,7 +66,7 @@ function attachTail(
     shot.references.push(moving);
     shot.videoVideoOrder = inFront(shot.videoVideoOrder, videoRefKey(moving));
   }
-  shot.longform.isContinuation = true;
+  Object.assign(shot.longform, { isContinuation: true, tailOf });
 }
 
 /** Changes a shot, if it is still there, and compiles its prompt for what it has then. */
@@ -121,6 +122,7 @@ export async function prepareContinuationContext(
   if (!previous) return prepareFirstShot(canvas, work, shot, frame?.id);
   if (!previous.src || !isShotReady(previous))
     throw new Error(`第 ${indexOf(shot) + 1} 段要等第 ${indexOf(shot)} 段出片后才能续写衔接`);
-  const tail = await takeTail(canvas, shot, previous.src);
-  await recompile(canvas, work, id, (group, present) => attachTail(canvas, group, present, tail));
+  const { src } = previous;
+  const tail = await takeTail(canvas, shot, src);
+  await recompile(canvas, work, id, (group, present) => attachTail(canvas, group, present, src, tail));
 }

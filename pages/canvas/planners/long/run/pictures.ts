@@ -22,8 +22,12 @@ const isOpen = (canvas: Canvas, node: CanvasNode | undefined): node is CanvasNod
 const usesAnchor = ({ longform }: LongNode) => longform.usesAnchor !== false;
 const usesScene = ({ longform }: LongNode) => !longform.structured;
 
-function missingAnchors(canvas: Canvas, group: LongNode): CanvasNode[] {
-  const shots = longformShots(canvas, group).filter((shot) => !isShotReady(shot));
+/** The shots that are still to be made, or the named ones. */
+const dueShots = (canvas: Canvas, group: LongNode, only?: Set<string>) =>
+  longformShots(canvas, group).filter((shot) => (only ? only.has(shot.id) : !isShotReady(shot)));
+
+export function missingAnchors(canvas: Canvas, group: LongNode, only?: Set<string>): CanvasNode[] {
+  const shots = dueShots(canvas, group, only);
   return [
     shots.some(usesAnchor) ? longfilmAnchorNode(canvas, group) : undefined,
     shots.some(usesScene) ? longfilmSceneAnchorNode(canvas, group) : undefined,
@@ -31,20 +35,59 @@ function missingAnchors(canvas: Canvas, group: LongNode): CanvasNode[] {
 }
 
 /** A source's frames are drawn only when the user asks for it; a run waits for them, or fetches what is paid. */
-const missingFrames = (canvas: Canvas, group: LongNode): CanvasNode[] =>
-  longformFrameRows(canvas, group).flatMap(({ video, frame }) => {
-    if (isShotReady(video) || !isOpen(canvas, frame) || frame.longfilmFrame?.isTailBridge) return [];
+function missingFrames(canvas: Canvas, group: LongNode, only?: Set<string>): CanvasNode[] {
+  const shots = dueShots(canvas, group, only);
+  return longformFrameRows(canvas, group).flatMap(({ video, frame }) => {
+    if (!shots.includes(video) || !isOpen(canvas, frame) || frame.longfilmFrame?.isTailBridge) return [];
     const isDrawn = isLongFilm(group) && Boolean(frame.prompt?.trim());
     return isDrawn || frame.recoveryId || isShotRunning(canvas, frame) ? [frame] : [];
   });
+}
+
+export const missingPictures = (canvas: Canvas, group: LongNode, only?: Set<string>) => [
+  ...missingAnchors(canvas, group, only),
+  ...missingFrames(canvas, group, only),
+];
 
 export const picturesToBuy = (canvas: Canvas, group: LongNode) =>
-  [...missingAnchors(canvas, group), ...missingFrames(canvas, group)].filter(
-    (node) => !node.recoveryId && !isShotRunning(canvas, node),
+  missingPictures(canvas, group).filter((node) => !node.recoveryId && !isShotRunning(canvas, node));
+
+/** Of the named shots those that have got theirs are left out: what has gone since was taken off by the user. */
+const shotsToDress = (canvas: Canvas, group: LongNode, only?: Set<string>) =>
+  longformShots(canvas, group).filter(
+    (shot) => !only || (only.has(shot.id) && !isShotReady(shot) && !shot.longform.hasPictures),
   );
 
-async function ensureAnchors(canvas: Canvas, work: LongWork, withScene: boolean) {
-  const all = (await work.read((group) => missingAnchors(canvas, group))) ?? [];
+function attachAnchors(canvas: Canvas, group: LongNode, withScene: boolean, only?: Set<string>) {
+  const [anchor, scene] = [longfilmAnchorNode(canvas, group), longfilmSceneAnchorNode(canvas, group)];
+  for (const shot of shotsToDress(canvas, group, only)) {
+    if (anchor && isShotReady(anchor) && usesAnchor(shot)) attachLongfilmReference(canvas, shot, anchor);
+    const isWired = canvas.connectedNodes(shot).some(({ id }) => id === scene?.id);
+    if (withScene && scene && isShotReady(scene) && usesScene(shot) && !isWired)
+      attachLongfilmReference(canvas, shot, scene);
+  }
+}
+
+/** After the anchors: what is attached last takes the first slot. */
+function attachFrames(canvas: Canvas, group: LongNode, only?: Set<string>) {
+  syncLongfilmFrameRefs(canvas, group);
+  const shots = shotsToDress(canvas, group, only);
+  for (const { video, frame } of longformFrameRows(canvas, group)) {
+    if (!shots.includes(video)) continue;
+    if (frame && isShotReady(frame) && !frame.longfilmFrame?.isTailBridge)
+      attachLongfilmReference(canvas, video, frame);
+    video.longform.hasPictures = true;
+  }
+}
+
+/** For whoever finds all of them made. */
+export function attachPictures(canvas: Canvas, group: LongNode, only: Set<string>) {
+  attachAnchors(canvas, group, true, only);
+  attachFrames(canvas, group, only);
+}
+
+async function ensureAnchors(canvas: Canvas, work: LongWork, withScene: boolean, only?: Set<string>) {
+  const all = (await work.read((group) => missingAnchors(canvas, group, only))) ?? [];
   const missing = all.filter((node) => withScene || node.longfilmAnchor);
   if (missing.length > 1) work.tell("生成主角定妆与场景空镜…");
   else if (missing.length > 0) work.tell(missing[0].longfilmAnchor ? "生成定妆参考…" : "生成统一场景空镜…");
@@ -52,32 +95,23 @@ async function ensureAnchors(canvas: Canvas, work: LongWork, withScene: boolean)
 
   await work.land((group) => {
     // The shots can do without their scene, but not without their lead.
-    if (missingAnchors(canvas, group).some((node) => node.longfilmAnchor))
+    if (missingAnchors(canvas, group, only).some((node) => node.longfilmAnchor))
       throw new Error("定妆参考图没出图");
-    const [anchor, scene] = [longfilmAnchorNode(canvas, group), longfilmSceneAnchorNode(canvas, group)];
-    for (const shot of longformShots(canvas, group)) {
-      if (anchor && isShotReady(anchor) && usesAnchor(shot)) attachLongfilmReference(canvas, shot, anchor);
-      const isWired = canvas.connectedNodes(shot).some(({ id }) => id === scene?.id);
-      if (withScene && scene && isShotReady(scene) && usesScene(shot) && !isWired)
-        attachLongfilmReference(canvas, shot, scene);
-    }
+    attachAnchors(canvas, group, withScene, only);
   });
 }
 
 export const ensureAnchorReady = (canvas: Canvas, work: LongWork) => ensureAnchors(canvas, work, false);
-export const ensureStoryBibleReady = (canvas: Canvas, work: LongWork) => ensureAnchors(canvas, work, true);
+export const ensureStoryBibleReady = (canvas: Canvas, work: LongWork, only?: Set<string>) =>
+  ensureAnchors(canvas, work, true, only);
 
-/** After the anchors: what is attached last takes the first slot. A frame that fails leaves its shot without one. */
-export async function ensureHardCutKeyframesReady(canvas: Canvas, work: LongWork) {
-  const missing = (await work.read((group) => missingFrames(canvas, group))) ?? [];
+/** A frame that fails leaves its shot without one. */
+export async function ensureHardCutKeyframesReady(canvas: Canvas, work: LongWork, only?: Set<string>) {
+  const missing = (await work.read((group) => missingFrames(canvas, group, only))) ?? [];
   if (missing.length > 0) work.tell(`生成 ${missing.length} 张首帧关键帧…`);
   await finishNodes(canvas, work, missing, 250);
   await work.land((group) => {
-    syncLongfilmFrameRefs(canvas, group);
-    for (const { video, frame } of longformFrameRows(canvas, group)) {
-      if (frame && isShotReady(frame) && !frame.longfilmFrame?.isTailBridge)
-        attachLongfilmReference(canvas, video, frame);
-    }
+    attachFrames(canvas, group, only);
     refreshLongfilmGroupPrompts(canvas, group);
   });
 }

@@ -42,14 +42,14 @@ interface Run {
 
 const modeOf = (group: LongNode) => (isLongFilm(group) ? group.longform.mode || "hybrid" : "anchor");
 
-function chainsOf(canvas: Canvas, group: LongNode): LongNode[][] {
+export function chainsOf(canvas: Canvas, group: LongNode): LongNode[][] {
   const shots = longformShots(canvas, group);
   const joins = shots.map(({ longform }) => ({ transitionType: longform.transitionType }));
   return buildExecutionSchedule(joins, modeOf(group)).map((chain) => chain.map((at) => shots[at]));
 }
 
 /** One after the other, as far as they succeed. `finished` hears of each, also of those that were there before. */
-async function runChain(run: Run, chain: LongNode[], finished?: (id: string) => unknown) {
+export async function runChain(run: Run, chain: LongNode[], finished?: (id: string) => unknown) {
   const { canvas, work, due } = run;
   let previous: string | undefined;
   for (const { id } of chain) {

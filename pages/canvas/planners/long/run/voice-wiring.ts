@@ -24,7 +24,7 @@ export const charactersOf = ({ longform }: LongNode) =>
   (longform.characters ?? []).map((name) => name.trim()).filter(Boolean);
 
 /** Some models make their long takes only without a sound to follow. */
-function takesVoice(canvas: Canvas, shot: LongNode): boolean {
+export function takesVoice(canvas: Canvas, shot: LongNode): boolean {
   const references = [...shot.references, { id: "voice", kind: "audio", src: "voice" } as const];
   return videoAudioLimit(shot) > 0 && !segmentLengthIssue(canvas.scene, { ...shot, references });
 }
@@ -33,16 +33,26 @@ function takesVoice(canvas: Canvas, shot: LongNode): boolean {
 export const shotsForVoices = (canvas: Canvas, group: LongNode) =>
   longformShots(canvas, group).filter((shot) => isShotPending(canvas, shot) && takesVoice(canvas, shot));
 
+/** A voice that was cut from this very shot hangs on it already: an edge back would close a circle. */
+function giveVoice(canvas: Canvas, shot: LongNode, audioId: string) {
+  const isCutHere = canvas.state.edges.some(({ from, to }) => from === shot.id && to === audioId);
+  const { title = "", src = "" } = canvas.nodeById(audioId) ?? {};
+  if (isCutHere) shot.references = [...shot.references, { id: audioId, kind: "audio", name: title, src }];
+  else layEdge(canvas, { id: audioId }, shot);
+}
+
 /** As many as the shot's model takes, in their order; its prompt names them. */
 export function wireVoices(canvas: Canvas, group: LongNode, shot: LongNode, voices: LockedVoice[]) {
   const linked = voices.filter(({ audioId }) => {
     const wired = canvas.videoAudioReferences(shot);
     if (wired.some(({ id }) => id === audioId)) return true;
     if (wired.length >= videoAudioLimit(shot)) return false;
-    layEdge(canvas, { id: audioId }, shot);
+    giveVoice(canvas, shot, audioId);
     return true;
   });
   if (linked.length === 0) return;
+  const { voices: given = [] } = shot.longform;
+  shot.longform.voices = [...new Set([...given, ...linked.map(({ audioId }) => audioId)])];
   if (isCompiledFromPlan(shot)) compileLongfilmShotNodePrompt(canvas, group, shot);
   else writePrompt(shot, bindLockedVoicesToPrompt(shot.prompt ?? "", linked, promptHardLimitOf(shot)));
 }

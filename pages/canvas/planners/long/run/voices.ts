@@ -1,6 +1,6 @@
 import type { VoiceClips } from "../../../../../common/channels/video-tools";
 import { SEED_AUDIO_MODEL } from "../../../../../common/models/catalogue";
-import type { StoryBible } from "../../../../../common/planning/long/records";
+import { audioSourceOf, type StoryBible } from "../../../../../common/planning/long/records";
 import {
   extractVoiceLockRolesFromPrompt,
   isNumberedRole,
@@ -26,7 +26,15 @@ import {
 } from "../group";
 import { finishNodes } from "./making";
 import { isCompiledFromPlan } from "./references";
-import { charactersOf, cutVoicesFor, LEAD, samplesFor, shotsForVoices, wireVoices } from "./voice-wiring";
+import {
+  charactersOf,
+  cutVoicesFor,
+  LEAD,
+  samplesFor,
+  shotsForVoices,
+  takesVoice,
+  wireVoices,
+} from "./voice-wiring";
 
 /*
  * Every shot is a generation of its own, and would give a person a new voice. So each gets a sample: made from the
@@ -99,20 +107,33 @@ export async function ensureLongfilmVoiceBank(canvas: Canvas, work: LongWork): P
   await finishNodes(canvas, work, missing, 200);
 
   const bank = await work.land((group) => {
-    const voices = longfilmVoiceAnchorNodes(canvas, group).filter(isShotReady);
-    const locked = (isSample: boolean) =>
-      voices
-        .filter(({ parentId }) => (parentId === group.id) === isSample)
-        .map((voice) => ({ ...voice.longfilmVoiceAnchor, audioId: voice.id, name: speakerOf(voice) }));
-    const [samples, cut] = [locked(true), locked(false)];
     for (const shot of waitingSpeakers(canvas, group))
-      wireVoices(canvas, group, shot, [
-        ...samplesFor(shot, samples),
-        ...cutVoicesFor(canvas, group, shot, cut),
-      ]);
+      wireVoices(canvas, group, shot, voicesFor(canvas, group, shot));
+    const voices = longfilmVoiceAnchorNodes(canvas, group).filter(isShotReady);
+    const samples = voices.filter(({ parentId }) => parentId === group.id);
     return { count: samples.length, speakers: new Set(voices.map(speakerOf)) };
   });
   return bank ?? { count: 0, speakers: new Set() };
+}
+
+/** Those that the film has for the people of a shot. */
+function voicesFor(canvas: Canvas, group: LongNode, shot: LongNode): LockedVoice[] {
+  const voices = longfilmVoiceAnchorNodes(canvas, group).filter(isShotReady);
+  const locked = (isSample: boolean) =>
+    voices
+      .filter(({ parentId }) => (parentId === group.id) === isSample)
+      .map((voice) => ({ ...voice.longfilmVoiceAnchor, audioId: voice.id, name: speakerOf(voice) }));
+  return [...samplesFor(shot, locked(true)), ...cutVoicesFor(canvas, group, shot, locked(false))];
+}
+
+/** For a shot that is ordered alone, perhaps anew; also for the one from which the voices were cut. */
+export function wireFilmVoices(canvas: Canvas, group: LongNode, shot: LongNode) {
+  if (audioSourceOf(group.longform) !== "segments" || !shotHasDialogue(shot) || !takesVoice(canvas, shot))
+    return;
+  const { voices: given = [] } = shot.longform;
+  const present = canvas.videoAudioReferences(shot).map(({ id }) => id);
+  const isWanted = ({ audioId }: LockedVoice) => !given.includes(audioId) || present.includes(audioId);
+  wireVoices(canvas, group, shot, voicesFor(canvas, group, shot).filter(isWanted));
 }
 
 function rolesOf(canvas: Canvas, shot: LongNode): VoiceRole[] {
