@@ -93,6 +93,35 @@ test("of several films with a picture of that name the one is meant that was mea
   expect(studio.readings).toEqual([]);
 });
 
+test.each(["第一部的女主换成穿红色大衣", "拖把那部的女主换成穿红色大衣"])(
+  "of two films of one name the one is changed that is meant: %s",
+  async (message) => {
+    const studio = openStudio();
+    await studio.run(POXI);
+    await studio.run({ ...POXI, message: "目标时长：30秒。产品：保温杯" });
+    const changed = () =>
+      studio.canvas.of("video").map(({ prompt }) => prompt.includes("(female lead, red)"));
+    await say(studio, message);
+    expect(changed()).toEqual([true, true, false, false]);
+    // It is no newer for that.
+    await say(studio, "谢谢");
+    expect(studio.readings.at(-1)!.text).toMatch(/更早的，照「.*拖把」.*\n.*最新的，照「.*保温杯」/);
+  },
+);
+
+test("of several films with a picture of that name the one counts whose title is said", async () => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  const older = studio.canvas.of("video").map(({ id }) => id);
+  const outline = ["B《婆媳同护》"];
+  await studio.run({ ...POXI, message: "目标时长：30秒。产品：保温杯" }, outline);
+  await say(studio, "请重绘 Clip01_KF1", {}, ["《婆媳同护》"]);
+  expect((await say(studio, "母亲离家那部的Clip02_KF1换个角度")).headers).toEqual([]);
+  const { id } = studio.canvas.of("image").at(-1)!;
+  const using = studio.canvas.of("video").filter(({ reference_node_ids: ids }) => ids.includes(id));
+  expect(using.map((clip) => clip.id)).toEqual([older[1]]);
+});
+
 test("a film that is done is found by its title or a picture's name when the skill is no longer chosen", async () => {
   const studio = openStudio();
   await studio.run(POXI);

@@ -15,6 +15,15 @@ export function readingAnswer({ system, text }: Asked): object | undefined {
     ["go_on", isOpen ? /^(?:[很挺真]?好|可以|行|嗯|对|没问题|确认|满意|就这样|完美|接着)/ : /^$/],
     ["other", /谢|辛苦|完美|好|棒|赞|满意|喜欢|不错|[?？]\s*$/],
   ];
+  const films = [...text.matchAll(/^\d+\. (.*)$/gm)].map(([, film]) => film!);
+  const called = films.findIndex((film) => {
+    const product = film.match(/产品：([^」，。]+)/)?.[1] ?? "";
+    return product && message.includes(`${product.slice(-2)}那部`);
+  });
+  const first = /第一部/.test(message) ? films.findLastIndex((film) => film.includes("早")) : -1;
   const usual = text.includes("它会另做一部") ? "new" : "change";
-  return { film: 1, wants: kinds.find(([, words]) => words.test(message))?.[0] ?? usual };
+  return {
+    film: Math.max(0, called, first) + 1,
+    wants: kinds.find(([, words]) => words.test(message))?.[0] ?? usual,
+  };
 }

@@ -1,7 +1,7 @@
 import { withoutMarks } from "../../../common/film-names";
 import { beginsFilm, goOnTo, revisesFilm, updatesFilm } from "../../../common/film-sentences";
 import { isGuidedSkill } from "../../../common/skill-groups";
-import { asText, cutTo, isRecord, listOf } from "../../../common/values";
+import { asText, cleanText, cutTo, isRecord, listOf } from "../../../common/values";
 import { checkpointOf, saveCheckpoint } from "./checkpoints";
 import { addNote, adoptCalls, FINISH, GO_ON, questionCard } from "./hosting";
 import { findTasks, messageText } from "./messages";
@@ -92,19 +92,32 @@ function filmsNamed(message: string, films: Checkpoint[]): Checkpoint[] {
   if (titled.length > 0) return titled;
   const fits = films.map((film) => namedIn(message, filmOf(film)!));
   const best = Math.max(0, ...fits);
-  return best > 0 ? films.filter((_, index) => fits[index] === best) : [];
+  const named = best > 0 ? films.filter((_, index) => fits[index] === best) : [];
+  // Each has such a part: then a title counts without its marks, too.
+  const called = named.map((film) => (text.includes(compact(titleOf(film))) ? titleOf(film).length : 0));
+  return named.filter((_, index) => called[index] === Math.max(...called));
 }
 
-const AGES = ["", "更早的", "再早一部的"];
+const AGES = ["最新的", "更早的", "再早一部的"];
+const begunAt = ({ begunAt: begun, createdAt }: Checkpoint) => Number(begun ?? createdAt);
+/** By when they were begun: an old one that was changed since then is no newer. */
+const ageOf = (film: Checkpoint, films: Checkpoint[]) =>
+  AGES[films.filter((other) => begunAt(other) > begunAt(film)).length] ?? AGES.at(-1)!;
+/** What it was ordered with: titles may be the same, and tell of no product. */
+const orderOf = ({ userGoal }: Checkpoint) => `照「${cutTo(cleanText(userGoal), 80)}」做的`;
 
 async function ask(run: Run, films: Checkpoint[]): Promise<Meant | RunEnd> {
   const { message, askQuestion } = run.input;
   if (!askQuestion) return {};
-  const named = AGES.flatMap((age, index) => {
-    const film = films[index];
-    return film ? { film, label: `${age}《${titleOf(film)}》` } : [];
+  const listed = films.slice(0, AGES.length);
+  const named = listed.map((film) => {
+    const age = ageOf(film, listed);
+    return { film, label: `${age === AGES[0] ? "" : age}《${titleOf(film)}》` };
   });
-  const options = named.map(({ label }) => ({ label, description: "只照这条消息处理它，已经做好的都留着" }));
+  const options = named.map(({ film, label }) => ({
+    label,
+    description: `${orderOf(film)}。只照这条消息处理它，已经做好的都留着`,
+  }));
   const other = { label: run.skillId ? "都不是，另做一部新片" : "都不是，是别的事" };
   const talk = { label: "都不是，只是聊聊" };
   const question = message ? `「${cutTo(message, 60)}」说的是哪一部？` : "发来的素材是给哪一部的？";
@@ -120,14 +133,15 @@ async function ask(run: Run, films: Checkpoint[]): Promise<Meant | RunEnd> {
   return film ? { film } : { isNew: true };
 }
 
-function describe(film: Checkpoint): string {
+function describe(film: Checkpoint, _: number, films: Checkpoint[]): string {
   const { stopReason, stageDoneLabel, stageLabel } = film;
   const state = filmOf(film)!.isDone
     ? "已经做好"
     : stopReason === "stage_pause"
       ? `${stageDoneLabel}，等用户确认。下一步是「${stageLabel}」`
       : "做到一半停下了，下一步是接着做完";
-  return `《${titleOf(film)}》：${state}`;
+  const age = films.length > 1 ? `${ageOf(film, films)}，` : "";
+  return `《${titleOf(film)}》（${age}${orderOf(film)}）：${state}`;
 }
 
 /** Another skill is chosen by now than the one that makes the film. */
@@ -306,7 +320,8 @@ function followUp(run: Run, flow: RunFlow, { film, isTalk, goesOn }: Meant): Run
   const from = film ?? run.input.resume;
   const wasMeant = (film && !isTalk) || from?.wasMeant === true;
   const isRevision = (film && !isTalk && !goesOn) || (!!from && owesChange(from));
-  const save = () => ({ ...flow.save?.(), wasMeant, isRevision });
+  const begun = from ? begunAt(from) : run.startedAt;
+  const save = () => ({ ...flow.save?.(), wasMeant, isRevision, begunAt: begun });
   const mayPause = isTalk || isRevision ? stayingPaused(run, flow, isTalk) : flow;
   if (!film || !isTalk || filmOf(film)!.isDone) return { ...mayPause, save };
   addNote(run, TALK_NOTE);

@@ -137,6 +137,7 @@ export function changeFilm(production: Production, options: DramaOptions): Parti
       if (hasLooked) return undefined;
       hasLooked = true;
       filmed = await readFilmed(production);
+      production.film = filmed?.film;
       await passHandDrawnOn();
       return takeEditsOver(production, filmed);
     },

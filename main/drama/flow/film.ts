@@ -39,14 +39,14 @@ export function missingClips(production: Production): string {
 }
 
 export function filmNote(production: Production): FilmNote {
-  const { run, guard, isChange } = production;
+  const { run, guard, isChange, film } = production;
   const { generatedImages: images, storyboardTableSnapshot: table } = guard.state;
   const keyframes = images.map(({ title }) => [
     extractClipNumFromTitle(title),
     extractKeyframeNumFromTitle(title),
   ]);
   return {
-    title: (table && filmTitleOf(table.title)) || (images.length > 0 ? guard.activeSkillLabel : ""),
+    title: film || (table && filmTitleOf(table.title)) || (images.length > 0 ? guard.activeSkillLabel : ""),
     parts: [
       ...images.map(({ title }) => title),
       ...keyframes.flatMap(([clip, frame]) => (clip && frame ? `Clip${clip}_KF${frame}` : [])),

@@ -11,6 +11,8 @@ export interface Production {
   guard: XijuGuard;
   /** What the run goes on from. */
   from?: Checkpoint;
+  /** The name of the film that is there, whatever its storyboard is called by now. */
+  film?: string;
   /** The user wants nothing else than that it goes on. */
   goesOn: boolean;
   /** The film was done already, and the user wants something of it. */

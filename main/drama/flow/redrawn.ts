@@ -17,9 +17,14 @@ export const newPictures = ({ guard, knownPictures }: Production): DramaImageRec
 export const deletedPictures = ({ guard, knownPictures }: Production): DramaImageRecord[] =>
   knownPictures.filter(({ node_id }) => guard.state.generatedImages.every((one) => one.node_id !== node_id));
 
-/** While a film is drafted two pictures may share a name by mistake; a finished one has what it needs. */
+const ANOTHER = /[换改变]|重新?[画绘做拍]/;
+const ONE_MORE = /(?<!重新?)[画绘拍出来加][一两几]?张/;
+
+/** A longer title may be that of one more picture, and takes no other's place unless the user wants another. */
 function retitled(production: Production, old: DramaImageRecord): DramaImageRecord | undefined {
-  const purpose = production.isChange && purposeOf(old.title);
+  const { message } = production.run.input;
+  const mayReplace = production.isChange && ANOTHER.test(message) && !ONE_MORE.test(message);
+  const purpose = mayReplace && purposeOf(old.title);
   if (!purpose) return undefined;
   const versions = newPictures(production).filter(({ title }) => purposeOf(title) === purpose);
   return versions.length === 1 ? versions[0] : undefined;

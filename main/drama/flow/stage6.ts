@@ -55,7 +55,7 @@ const batchCall = (group: string) =>
 /** Compiles and audits all clips; answers whether they passed. What is left goes back to the model with a note. */
 async function compile(production: Production, group: string): Promise<boolean> {
   const { run, guard } = production;
-  const { storyboardTableSnapshot, generatedImages, attachmentImageIds } = guard.state;
+  const { storyboardTableSnapshot: table, generatedImages, attachmentImageIds } = guard.state;
   const model = run.model.preferred || DEFAULT_CHAT_MODEL;
   const card = {
     id: `h3c-audit-${run.state.steps}`,
@@ -67,7 +67,7 @@ async function compile(production: Production, group: string): Promise<boolean> 
     const report = await compileAllClipsParallel({
       generatedImages,
       model,
-      storyboardTable: storyboardTableSnapshot,
+      storyboardTable: table && { ...table, title: group },
       attachmentImageIds: [...attachmentImageIds],
       dramaGenre: guard.dramaGenre,
       beautyLeadHint: guard.beautyLeadHint,
@@ -115,7 +115,7 @@ export async function runHostStage6Parallel(production: Production): Promise<Run
   if (!guard.isDaihuoShipin || run.state.cancelled || !table || !isFirst(production, "hostStage6"))
     return undefined;
   await preloadUnread(production, ["stage6-h3-fast"]);
-  const group = groupTitleOf(table.title);
+  const group = production.film || groupTitleOf(table.title);
   if (!(await compile(production, group))) return undefined;
 
   const call = { tool: "generate_video", args: { audited: true, segment_group: group } };

@@ -1,0 +1,39 @@
+import { expect, test } from "vitest";
+import { dramaAnswer } from "../../../practice/chat/drama";
+import { openStudio } from "../../../tests/support/studio";
+
+const POXI = { skillId: "duanju-poxi", message: "目标时长：30秒。产品：旋转拖把" };
+
+test.each(["分镜剧本 · 《母亲离家》修改版", "母亲离家"])(
+  "a film keeps its name and clips when the model calls its storyboard %s",
+  async (title) => {
+    const studio = openStudio();
+    await studio.run(POXI);
+    studio.prompter = (asked) => {
+      const answer = dramaAnswer(asked) as { tool?: string; args?: object } | undefined;
+      return answer?.tool === "canvas_write_table" ? { ...answer, args: { ...answer.args, title } } : answer;
+    };
+    const { reply } = await studio.run({ ...POXI, message: "第一句改成「今天谁也别想走出这门」" });
+    const clips = studio.canvas.of("video").map(({ prompt }) => prompt.includes("今天谁也别想走出这门"));
+    expect([reply.slice(0, 6), clips]).toEqual(["《母亲离家》", [true, false]]);
+  },
+);
+
+test.each([
+  ["再画一张林晚的侧面照，朋友圈用", false],
+  ["林晚换成侧脸的", true],
+])(
+  "a picture with a longer title takes the lead's place only when it is to: %s",
+  async (message, isOther) => {
+    const studio = openStudio();
+    await studio.run(POXI);
+    const lead = studio.canvas.of("image").find(({ title }) => title === "角色_1_主角林晚")!;
+    const args = { title: `${lead.title}_侧面照`, prompt: `${lead.prompt}侧脸。`, ratio: "9:16" };
+    const steps = [{ tool: "generate_image", args }, { reply: "画好了。" }];
+    studio.prompter = () => steps.shift();
+    await studio.run({ ...POXI, message });
+    const [clip] = studio.canvas.of("video");
+    expect(clip!.reference_node_ids.includes(lead.id)).toBe(!isOther);
+    expect(studio.requests.at(-1)!.text.includes("还是照旧图画的")).toBe(isOther);
+  },
+);
