@@ -31,7 +31,10 @@ export interface QuestionCard {
 }
 
 export type QuestionAnswer =
-  string | string[] | { answer?: string; value?: string; selected?: string[] } | null;
+  | string
+  | string[]
+  | { answer?: string; value?: string; selected?: string[]; attachments?: AgentAttachment[] }
+  | null;
 
 /** An attachment as a message carries it. */
 export interface AgentAttachment {

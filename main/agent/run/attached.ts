@@ -9,7 +9,7 @@ export const isMedium = ({ kind }: AgentAttachment) => MEDIA.includes(kind);
 /** The ids of what is no node of the canvas. */
 const OUTSIDE = /^(?:attachment|file|link|fldfile)-/;
 
-const copiesOf = (attachments: unknown) =>
+export const copiesOf = (attachments: unknown) =>
   recordsOf(attachments).map((one) => ({ ...one }) as unknown as AgentAttachment);
 
 /** A run's own records of what was attached. Those of a scheduled task have no ids, and could not be named. */

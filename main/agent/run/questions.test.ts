@@ -29,6 +29,18 @@ test("the answer joins the conversation as one, and the wait is not the run's ti
   expect(run.state.pausedMs).toBeGreaterThanOrEqual(25);
 });
 
+test("a photo that comes with the answer is there like one of the first message", async () => {
+  const cup = { id: "file-a", kind: "image", title: "杯子.png", src: "https://a.example/cup.png" };
+  const askQuestion = async () => ({ answer: "杯子.png", attachments: [cup] });
+  const run = testRun({ input: { askQuestion }, services: { imageFor: async (address) => address } });
+  expect(await askUserQuestion(run, card)).toBe("杯子.png");
+  expect(run.context.attachments).toEqual([cup]);
+  expect(run.conversation.at(-1)!.content).toEqual([
+    { type: "text", text: expect.stringMatching(/^\[question_answer\] 杯子[\s\S]*node_id 写 file-a/) },
+    { type: "image_url", image_url: { url: cup.src } },
+  ]);
+});
+
 test("nobody answers: the run hears so in time, and the model is told nothing", async () => {
   vi.useFakeTimers();
   const run = testRun({ input: { askQuestion: () => new Promise(() => undefined) } });

@@ -1,4 +1,7 @@
 import type { QuestionAnswer } from "../../../common/records/agent";
+import { fieldsOf } from "../../../common/values";
+import { copiesOf } from "./attached";
+import { openingMessage } from "./opening";
 import { pausedFor } from "./pause";
 import type { AskUserQuestion } from "./state";
 import { normaliseAnswer } from "./texts";
@@ -18,6 +21,8 @@ export const askUserQuestion: AskUserQuestion = async (run, question, { silent =
   );
 
   const answer = normaliseAnswer(given);
+  const attachments = copiesOf(fieldsOf(given).attachments);
+  run.context.attachments.push(...attachments);
   state.questions.push({
     id,
     question: question.question,
@@ -25,14 +30,12 @@ export const askUserQuestion: AskUserQuestion = async (run, question, { silent =
     ...(question.slider && { slider: true as const }),
   });
   run.emit({ type: "agent:question_answered", id, answer });
-  if (answer !== null && !silent) {
+  if (answer !== null && (!silent || attachments.length > 0)) {
     const text = typeof answer === "string" ? answer : JSON.stringify(answer);
+    const told = `[question_answer] ${text}\n（这是用户对你上一条提问的回答，不是新任务。请继续执行。）`;
     run.conversation.push(
       { role: "assistant", content: JSON.stringify({ kind: "question", ...question }) },
-      {
-        role: "user",
-        content: `[question_answer] ${text}\n（这是用户对你上一条提问的回答，不是新任务。请继续执行。）`,
-      },
+      await openingMessage(run.services, told, attachments),
     );
   }
   return answer;

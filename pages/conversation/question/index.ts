@@ -1,6 +1,7 @@
 import { miraboBridge } from "../../shell/reach";
 import type { Shell } from "../../shell/shell";
 import { ensureCountdownTicker } from "../choice/countdown";
+import { attachmentRow } from "../messages/attachments";
 import type { QuestionEntry } from "../records";
 import { questionCard } from "./card";
 import { UNANSWERED } from "./over";
@@ -14,6 +15,7 @@ declare module "../../shell/shell" {
       item: QuestionEntry | null | undefined,
       value: string | string[],
       projectName?: string,
+      given?: Pick<QuestionEntry, "mentions" | "attachments">,
     ): Promise<boolean>;
   }
 }
@@ -34,6 +36,8 @@ export function installQuestionCard(shell: Shell): void {
       keepDraft: (text) => drafts.set(item, text),
       submit: (answer) => void submitAgentQuestion(item, answer, projectName),
     });
+    const row = attachmentRow(item);
+    if (row) card.append(row);
     if (card.querySelector("[data-countdown]:not(:empty)")) ensureCountdownTicker(shell);
     return card;
   }
@@ -42,9 +46,12 @@ export function installQuestionCard(shell: Shell): void {
     item: QuestionEntry | null | undefined,
     value: string | string[],
     projectName = item?.projectName || shell.currentChatProject(),
+    given: Pick<QuestionEntry, "mentions" | "attachments"> = {},
   ): Promise<boolean> {
     if (!item || item.answered || item.submitting) return false;
     const { id, runId = "" } = item;
+    const { attachments } = given;
+    const answer = attachments ? { answer: String(value), attachments } : value;
     // A card on the canvas outlives its question, and may be another project's.
     const isCurrent = () =>
       shell.getPendingQuestion(projectName) === item && projectName === shell.currentChatProject();
@@ -52,7 +59,7 @@ export function installQuestionCard(shell: Shell): void {
 
     item.submitting = true;
     const reply = await miraboBridge()
-      ?.answerQuestion({ id, runId, answer: value })
+      ?.answerQuestion({ id, runId, answer })
       .catch(() => undefined);
     item.submitting = false;
     if (!reply?.ok) {
@@ -62,7 +69,7 @@ export function installQuestionCard(shell: Shell): void {
     // The time ran out in between, and the run has gone on without this answer.
     if (item.answered && (reply.early || item.autoSelected)) return false;
 
-    Object.assign(item, { answered: true, answer: value });
+    Object.assign(item, { answered: true, answer: value, ...given });
     drafts.delete(item);
     shell.resumeThinkingTimer(shell.thinkingForRun(runId, projectName), `question:${id}`);
     if (shell.getPendingQuestion(projectName) === item) shell.setPendingQuestion(projectName, null);
@@ -78,7 +85,7 @@ export function installQuestionCard(shell: Shell): void {
 
   function takesWords(projectName?: string): boolean {
     const asked = shell.getPendingQuestion(projectName);
-    return !!asked && !asked.answered && asked.allowCustom !== false && shell.state.chatMentions.length === 0;
+    return !!asked && !asked.answered && asked.allowCustom !== false;
   }
 
   Object.assign(shell, { questionCardElement, submitAgentQuestion });

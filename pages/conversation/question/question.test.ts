@@ -64,6 +64,26 @@ test("what is written in the composer answers the question that waits", async ()
   ]);
 });
 
+test("a photo answers it, with words or without", async () => {
+  const { answerQuestion, replica, run, runs } = await ask({});
+  const photo = { id: "file-a", kind: "image", title: "杯子.png", src: "https://a.example/cup.png" };
+  replica.addChatMention(photo, "chat");
+  answerQuestion.mockResolvedValueOnce({ ok: false });
+  expect(await replica.sendChatMessage!("就是它")).toBe(false);
+  expect(await replica.sendChatMessage!("")).toBe(true);
+  const sent = answerQuestion.mock.calls.map(([given]: any[]) => given.answer);
+  expect(sent).toMatchObject([
+    { answer: "就是它", attachments: [photo] },
+    { answer: "杯子.png", attachments: [photo] },
+  ]);
+  expect(texts(".chat-question .chip")).toEqual(["杯子.png"]);
+  expect(replica.state.chatMentions).toEqual([]);
+  await run.end();
+  void replica.sendChatMessage!("再来一张");
+  await settled();
+  expect(runs[1].request.history).toMatchObject([{}, { answer: "杯子.png", attachments: [photo] }, {}]);
+});
+
 test("a slider answers with its value and unit, within its bounds", async () => {
   const slider = {
     min: 4,

@@ -2,7 +2,7 @@ import { asText, failureOf } from "../../../common/values";
 import { miraboBridge } from "../../shell/reach";
 import type { Shell } from "../../shell/shell";
 import { chatList, scrollChatToBottomIfPinned } from "../messages/pinning";
-import type { ChatEntry, SendOptions, UserEntry } from "../records";
+import type { ChatAttachment, ChatEntry, SendOptions, UserEntry } from "../records";
 import type { Outcome } from "./ending";
 import type { PreparedMessage } from "./message";
 import { runSettings, spokenHistory } from "./request";
@@ -100,6 +100,20 @@ export function installSend(shell: Shell): void {
     returnAttachments(options);
   }
 
+  /** The message answers the question that waits. */
+  async function answer(project: string, text: string, mentions: ChatAttachment[]): Promise<boolean> {
+    const question = shell.getPendingQuestion(project);
+    if (mentions.length === 0) return shell.submitAgentQuestion(question, text, project);
+    try {
+      const attachments = shell.attachmentPayload(await shell.prepareChatAttachments(mentions));
+      const words = text || mentions.map(({ title }) => title).join("、");
+      return await shell.submitAgentQuestion(question, words, project, { mentions, attachments });
+    } catch (error) {
+      shell.showToast(asText(failureOf(error).message), "alert");
+      return false;
+    }
+  }
+
   async function sendChatMessage(text: string, given: SendOptions = {}): Promise<boolean | "queued"> {
     const project = given.projectName || shell.currentChatProject();
     if (!project) return false;
@@ -111,7 +125,10 @@ export function installSend(shell: Shell): void {
       if (fromComposer && project === shell.currentChatProject()) shell.clearChatMentions(options.mentions);
     };
     if (fromComposer && shell.takesWords(project)) {
-      return shell.submitAgentQuestion(shell.getPendingQuestion(project), text, project);
+      takeFromComposer();
+      const answered = await answer(project, text, options.mentions);
+      if (!answered && project === shell.currentChatProject()) returnAttachments(options);
+      return answered;
     }
     if (shell.isChatBusy(project)) {
       takeFromComposer();
