@@ -122,8 +122,8 @@ export function installComposerSurfaces(shell: Shell): void {
     }
     // What is drawn behind the text moves when an attachment comes above it, or when lines break elsewhere.
     new ResizeObserver(() => shell.renderComposerFlair(input)).observe(form);
-    // The sender empties the text box without a word.
-    form.addEventListener("submit", () => requestAnimationFrame(() => shell.followSkillCommand(input)));
+    // The sender empties the text box without a word. The skill stays until something else is written.
+    form.addEventListener("submit", () => requestAnimationFrame(() => shell.dropComposerGhost(input)));
     input.addEventListener("click", () => {
       if (state.composerPicker && state.composerInsertion?.scope === scope) {
         refreshComposerTrigger(input, scope);

@@ -10,7 +10,8 @@ declare module "../../shell/shell" {
     chooseSkill(id: string): void;
     /** Runs first whenever a composer's text changes: the skill follows the command in the text. */
     followSkillCommand(input: HTMLTextAreaElement): void;
-    /** The skill with which a message goes out: the one that its text names, else the one chosen beside it. */
+    dropComposerGhost(input: HTMLTextAreaElement): void;
+    /** The skill with which a message goes out: the one that its text names, else the one chosen beside it. Without words it goes on with the last one. */
     skillOfMessage(text: string): string;
   }
 }
@@ -37,6 +38,11 @@ export function installSkillCommands(shell: Shell): void {
     writing = true;
     writeText(input, text, caret);
     writing = false;
+  }
+
+  function dropComposerGhost(input: HTMLTextAreaElement): void {
+    if (state.composerGhost?.inputId === input.id) state.composerGhost = null;
+    renderComposerFlair(input);
   }
 
   function followSkillCommand(input: HTMLTextAreaElement): void {
@@ -126,8 +132,9 @@ export function installSkillCommands(shell: Shell): void {
   Object.assign(shell, {
     chooseSkill,
     followSkillCommand,
+    dropComposerGhost,
     skillOfMessage: (text) =>
-      skillCommandRanges(text)[0]?.skill.id ?? (state.skillFromComposer ? "" : state.skillId),
+      skillCommandRanges(text)[0]?.skill.id ?? (state.skillFromComposer && text ? "" : state.skillId),
   } satisfies Partial<Shell>);
   Object.assign(shell.replica, {
     skillCommandRanges,

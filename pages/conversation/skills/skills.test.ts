@@ -87,6 +87,27 @@ test("a message goes out with the skill that it names, whatever is written while
   ]);
 });
 
+test("a photo alone goes on with the skill of the message before, words and other projects do not", async () => {
+  const { replica, runs } = await openPane();
+  replica.skills.push(...cards.map((one) => ({ ...one, tag: "技能", summary: one.description })));
+  const input = document.querySelector<HTMLTextAreaElement>("#chatInput")!;
+  const send = async (text: string) => {
+    if (text) type("#chatInput", text);
+    input.form!.dispatchEvent(new Event("submit", { cancelable: true }));
+    input.value = "";
+    if (!text)
+      replica.addChatMention({ kind: "image", title: "杯子", src: "https://a.example/1.png" }, "chat");
+    void replica.sendChatMessage!(text);
+    await frame();
+    await settled();
+    await runs.at(-1)!.end();
+  };
+  for (const text of ["/abc 做一条", "", "放淘宝", "", "/abc 做一条"]) await send(text);
+  replica.resetChatComposerState();
+  await send("");
+  expect(runs.map(({ request }) => request.skillId)).toEqual(["abc", "abc", "", "", "abc", ""]);
+});
+
 test("the next letter ends what was offered", async () => {
   const { state } = await open();
   press("[data-home-action='skill']");
