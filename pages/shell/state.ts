@@ -69,6 +69,8 @@ export interface ShellState {
   unlockedModels: boolean;
   nsfwUnlocked: boolean;
   v3ModelIndex: number;
+  /** The user has chosen it since the page was opened. */
+  v3ModelChosen: boolean;
   skillTab: string;
   skillQuery: string;
   skillCursor: number;
@@ -135,6 +137,7 @@ export const createState = (): ShellState => ({
   unlockedModels: false,
   nsfwUnlocked: false,
   v3ModelIndex: 0,
+  v3ModelChosen: false,
   skillTab: "all",
   skillQuery: "",
   skillCursor: 0,

@@ -120,7 +120,7 @@ export function installModelPickers(shell: Shell): void {
   function chooseV3Model(id: string): void {
     const at = shell.v3Models.findIndex((model) => model.id === id);
     if (at < 0) return;
-    state.v3ModelIndex = at;
+    Object.assign(state, { v3ModelIndex: at, v3ModelChosen: true });
     chose(shell.v3Models[at].displayName);
   }
 

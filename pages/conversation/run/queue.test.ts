@@ -125,11 +125,15 @@ test("a stopped run is resumed once from its entry, and again only when that did
   press("[data-chat-resume]");
   await settled();
   expect(document.querySelector("[data-chat-resume]")).toBeNull();
-  expect(runs[1].request).toMatchObject({ resumeRunId: runId, workspace: "甲" });
+  // Nobody has chosen the composer's model for it.
+  expect(runs[1].request).toMatchObject({ resumeRunId: runId, workspace: "甲", model: "" });
   expect(runs[1].request.message).toBeUndefined();
   await runs[1].refuse("no_checkpoint", "断点已过期（只保留最近 20 条 / 7 天），请重新发起这条指令");
+  replica.openComposerPicker("model");
+  press("[data-v3-model-index='kimi-k3.1-pro']");
   press("[data-chat-resume]");
   await settled();
+  expect(runs[2].request.model).toBe("kimi-k3.1-pro");
   runs[2].tell({ type: "agent:delta", id: "m", text: "接着" });
   await runs[2].end({ reply: "做完了" });
   expect(replica.state.chatSessions["甲"].filter((entry) => !entry.kind).map((entry) => entry.role)).toEqual([

@@ -46,8 +46,9 @@ function workspaceRootOf(shell: Shell, project: string): string {
 export function runSettings(shell: Shell, project: string, options: SendOptions): AgentRunRequest {
   const { state } = shell;
   const { resumeRunId, resumeModel } = options;
-  // What a stopped run leaves open comes from where it stopped.
-  const model = resumeModel ?? (resumeRunId ? undefined : shell.selectedV3Model());
+  // A stopped run keeps its own model when the composer only stands on its default.
+  const isChosen = !resumeRunId || state.v3ModelChosen;
+  const model = resumeModel ?? (isChosen ? shell.selectedV3Model() : undefined);
   return {
     model: model?.upstreamId || model?.id || "",
     skillId: options.skillId ?? (resumeRunId ? "" : state.skillId),
