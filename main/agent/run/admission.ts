@@ -22,6 +22,8 @@ export interface PreparedCall {
   isExcused: boolean;
   /** The user has approved exactly this call. */
   approved: boolean;
+  /** What the user has changed in it. */
+  edited?: string[];
 }
 
 /** By which equal calls are known. */
@@ -193,7 +195,9 @@ function applyEdits(run: Run, call: PreparedCall, edits: ToolArgs): string {
   const args = { ...call.args, ...Object.fromEntries(changed.map((field) => [field, edits[field]])) };
   const checked = run.services.registry.validateArgs(tool, args);
   if (!checked.ok) return `确认后的参数不合法：${checked.errors.join("；")}`;
-  Object.assign(call, { args: checked.args, unknown: checked.unknown });
+  const isOther = (field: string) => JSON.stringify(call.args[field]) !== JSON.stringify(edits[field]);
+  const edited = changed.filter(isOther);
+  Object.assign(call, { args: checked.args, unknown: checked.unknown, edited });
   return "";
 }
 

@@ -461,6 +461,21 @@ test.each([
   expect(summary).toMatchObject({ steps: 1, reply });
 });
 
+test("a prompt that the user changes while approving is the one that the model goes on with", async () => {
+  const tool = paidTool(async () => done(), { needsConfirm: true, confirmEditableFields: ["prompt"] });
+  const { run, requests } = startAgent({ tools: [tool] });
+  const confirm = async ({ args }: ConfirmRequest) => ({
+    approve: true as const,
+    args: { prompt: String(args.prompt).replace("白猫", "黑猫") },
+  });
+  const cat = (time: string) => ({ tool: "paint", args: { prompt: `${time}的白猫` } });
+  const dog = { tool: "paint", args: { prompt: "狗" } };
+  await run([{ tools: [cat("白天"), dog] }, { reply: "好" }], { confirm });
+  expect(sentText(requests[1])).toContain("白天的黑猫");
+  expect(sentText(requests[1])).not.toContain("白猫");
+  expect(sentText(requests[1]).match(/用户确认时改了 prompt/g)).toHaveLength(1);
+});
+
 test("a declined picture is not asked for again", async () => {
   const tools = [paidTool(async () => done(), { name: "generate_image", needsConfirm: true })];
   const { run, requests } = startAgent({ tools });

@@ -348,8 +348,8 @@ export type ExecuteToolBatch = (
     thought: string;
     /** How many calls of this step earlier batches had. */
     firstIndex?: number;
-    /** Refusals and approvals are through; these calls begin now. */
-    onStart?(calls: RequestedCall[]): void;
+    /** Refusals and approvals are through; these calls begin now. `asked`: all of the step, as the user has changed them. */
+    onStart?(calls: RequestedCall[], asked: RequestedCall[]): void;
   },
 ) => Promise<BatchEntry[]>;
 

@@ -126,8 +126,13 @@ async function runCall(run: Run, call: PreparedCall, thought: string): Promise<T
   };
   state.toolCalls.push({ id, tool: name, title, ...nodes, ...outcome });
   run.emit({ type: "agent:tool_result", id, tool: name, title, ok, error, data, node_id, credits, step });
-  // A success without them is not the success that the model had in mind.
-  return call.unknown.length > 0 ? { ...result, ignored_args: call.unknown } : result;
+  const changed = call.edited?.join("、");
+  return {
+    ...(changed && { changed_by_user: `用户确认时改了 ${changed}，这次调用已按改过的执行，以后也以它为准` }),
+    ...result,
+    // A success without them is not the success that the model had in mind.
+    ...(call.unknown.length > 0 && { ignored_args: call.unknown }),
+  };
 }
 
 function reportRefusal(run: Run, call: PreparedCall, isForbidden: boolean): ToolResult {
@@ -154,7 +159,11 @@ export const executeToolBatch: ExecuteToolBatch = async (run, requested, options
   if (run.state.cancelled || run.input.signal?.aborted) return [];
 
   const starting = calls.filter(({ error }) => !error);
-  if (starting.length > 0) onStart?.(starting.map(({ name, args }) => ({ tool: name, args })));
+  const asked = calls.map(({ name, args, edited }, at) =>
+    edited?.length ? { tool: name, args } : requested[at]!,
+  );
+  const begun = starting.map(({ name, args }) => ({ tool: name, args }));
+  if (begun.length > 0) onStart?.(begun, asked);
   const entries = await Promise.all(
     calls.map(async (call): Promise<BatchEntry> => {
       const { name, tool, args } = call;

@@ -23,13 +23,20 @@ export async function runCalls(
   { calls, thought, others = 0 }: { calls: RequestedCall[]; thought: string; others?: number },
 ): Promise<RunEnd | undefined> {
   const batch = calls.slice(0, run.settings.maxParallel);
-  const order: Message = {
+  const orderOf = (asked: RequestedCall[]): Message => ({
     role: "assistant",
     // By its first word the chat knows it for a call, which may be long.
-    content: JSON.stringify(batch.length === 1 ? { ...batch[0], thought } : { tools: batch, thought }),
-  };
-  const unsettled = watchPaidCalls(run, order);
-  const entries = await executeToolBatch(run, batch, { thought, onStart: unsettled.begin });
+    content: JSON.stringify(asked.length === 1 ? { ...asked[0], thought } : { tools: asked, thought }),
+  });
+  let order = orderOf(batch);
+  const unsettled = watchPaidCalls(run);
+  const entries = await executeToolBatch(run, batch, {
+    thought,
+    onStart(started, asked) {
+      order = orderOf(asked);
+      unsettled.begin(started, order);
+    },
+  });
   // Stopped before any of them began: the next run asks for this step anew.
   if (entries.length === 0) return undefined;
   const results = await Promise.all(entries.map((entry) => resultMessage(run, entry)));
@@ -50,7 +57,7 @@ export async function runCalls(
  * Whoever continues a run that broke off during a paid call must not buy the same again: the checkpoint says which
  * calls had begun, and refuses them.
  */
-function watchPaidCalls(run: Run, order: Message) {
+function watchPaidCalls(run: Run) {
   const { repeats } = run.state;
   const counts = new Map<string, number | undefined>();
   const note = (names: string): Message => ({
@@ -63,7 +70,7 @@ function watchPaidCalls(run: Run, order: Message) {
     for (const signature of counts.keys()) repeats.set(signature, run.settings.maxRepeatCalls);
   };
   return {
-    begin(started: RequestedCall[]) {
+    begin(started: RequestedCall[], order: Message) {
       const paid = started.filter(({ tool }) => {
         const sideEffect = run.services.registry.get(tool)?.sideEffect;
         return sideEffect === "cost" || sideEffect === "external";
