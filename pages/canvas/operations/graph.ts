@@ -1,6 +1,7 @@
 import { inReadingOrder } from "../../../common/planning/reading-order";
 import type { Fields } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
+import { changeOf } from "../core/changes";
 import { refuse, type ToolResult } from "../core/operations";
 import { withRoomToGrow } from "../core/room";
 import type { CanvasNode } from "../core/types";
@@ -105,16 +106,25 @@ export function installGraphTool(canvas: Canvas) {
       return { ok: true, node_id: id, data: { id, title: text } };
     },
 
-    undo() {
-      canvas.undo();
-      return { ok: true };
-    },
-
-    redo() {
-      canvas.redo();
-      return { ok: true };
-    },
+    undo: () => step(canvas.undo, "没有撤销任何内容"),
+    redo: () => step(canvas.redo, "没有重做任何内容"),
   };
+
+  /** The last step may be the user's own, so whoever asked for one hears what it was. */
+  function step(move: () => void, nothing: string): ToolResult {
+    const { nodes, edges } = canvas.takeSnapshot();
+    move();
+    const old = new Map(nodes.map((node) => [node.id, node]));
+    const named = (list: CanvasNode[]) => list.map(({ id, title, label }) => ({ id, title: title || label }));
+    const data = {
+      came_back: named(state.nodes.filter(({ id }) => !old.has(id))),
+      went: named(nodes.filter(({ id }) => !canvas.nodeById(id))),
+      changed: named(state.nodes.filter((node) => old.has(node.id) && changeOf(old.get(node.id), node))),
+      ...(changeOf(edges, state.edges) && { connections: "有变化" }),
+    };
+    const hasMoved = Object.values(data).some(({ length }) => length > 0);
+    return hasMoved ? { ok: true, data } : refuse(nothing);
+  }
 
   function tidyLoose(layout: TidyKind): ToolResult {
     const nodes = inReadingOrder(

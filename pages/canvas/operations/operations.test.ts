@@ -281,6 +281,22 @@ test("an agent's edits undo as a whole and are refused without a trace", () => {
   expect([canvas.state.nodes.map((node) => node.id), canvas.state.edges]).toEqual([[c], []]);
 });
 
+test("an agent hears what an undo took back, which may be the user's last step", () => {
+  const [cat, rain] = [image("猫"), image("雨")];
+  graph("delete", { node_id: cat.id });
+  canvas.pushHistory();
+  canvas.nodeById(rain.id)!.x += 50;
+  const titles = (action: string) => {
+    const { came_back = [], went = [], changed = [] } = graph(action).data ?? {};
+    return [came_back, went, changed].map((list) => list.map(({ title }: any) => title).join());
+  };
+  expect(titles("undo")).toEqual(["", "", "雨"]);
+  expect(titles("undo")).toEqual(["猫", "", ""]);
+  expect(titles("redo")).toEqual(["", "猫", ""]);
+  canvas.page.history.length = 0;
+  expect(graph("undo")).toEqual({ ok: false, error: "没有撤销任何内容" });
+});
+
 test("an agent rewrites texts and tables in place, and hears when there is nothing to rewrite", () => {
   const text = note("旧的");
   const table = write({ kind: "table", columns: ["镜号", "台词"], rows: [["1", "早"]] });
