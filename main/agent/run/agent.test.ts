@@ -40,7 +40,7 @@ test("looks, writes and reports; the model reads each result, and nothing is lef
   expect(events.every(({ runId }) => runId === "run-1")).toBe(true);
 });
 
-test("the first step sees the message with its attachments, the conversation, and the notes of the folder", async () => {
+test("the first step sees the message with its attachments, the conversation, the notes of the folder, and the film model", async () => {
   const picture = "data:image/jpeg;base64,AA==";
   const { run, requests } = startAgent({
     services: {
@@ -60,9 +60,10 @@ test("the first step sees the message with its attachments, the conversation, an
     { role: "system", content: "不属于对话" },
     { role: "assistant", content: "狗画好了" },
   ];
-  await run([{ reply: "好" }], { message: "照着画", attachments, history });
+  await run([{ reply: "好" }], { message: "照着画", attachments, history, videoModelId: "video-film" });
   const [{ rawMessages, system }] = requests;
   expect(system).toContain("一号只用蓝色");
+  expect(system).toContain("「质量版」（video-film）");
   expect(rawMessages.slice(0, 2)).toEqual([history[0], history[2]]);
   const [{ text }, ...pictures] = rawMessages[2].content;
   expect(pictures).toEqual(Array(2).fill({ type: "image_url", image_url: { url: picture } }));

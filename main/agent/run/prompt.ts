@@ -1,3 +1,4 @@
+import { KELVO_CATALOG } from "../../../common/models/catalogue";
 import { DRAMA_SKILL_IDS } from "../../../common/skill-groups";
 import { allProjectsLine, canvasSummary, workspaceDigest } from "./digests";
 import type { Run } from "./state";
@@ -23,10 +24,20 @@ export async function systemPrompt(run: Run): Promise<string> {
     canvas,
     folder: await folder(run),
     projects,
-    extraRules: [input.extraSystemRules, services.extraRules?.()].filter(Boolean).join("\n\n"),
+    extraRules: [input.extraSystemRules, services.extraRules?.(), filmModel(context.videoModelId)]
+      .filter(Boolean)
+      .join("\n\n"),
     hasCodeAgent: Boolean(input.codeAgent),
     unattended: context.unattended,
   });
+}
+
+/** A film that is there keeps its own model, unless a call names another. */
+function filmModel(id: string): string {
+  const model = KELVO_CATALOG.video.find((one) => one.id === id);
+  return model
+    ? `用户选的视频模型是「${model.displayName}」（${id}）。已有的视频节点仍用它自己的模型；用户说换了模型、要重新生成时，submit_video_node 的 model 写 ${id}。`
+    : "";
 }
 
 async function folder({ services, context }: Run): Promise<string> {

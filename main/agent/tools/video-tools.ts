@@ -203,7 +203,7 @@ export const videoTools = [
       model: {
         type: "string",
         maxLength: 120,
-        desc: "可选：换用其他视频模型 id（例如 seedance-2.0 或 video-value）",
+        desc: "可选：换用其他视频模型 id（例如 video-film 或 video-value）",
       },
       seconds: {
         type: "number",
