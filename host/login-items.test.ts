@@ -21,3 +21,23 @@ test("the entry starts this installation, wherever it lies, and another's entry 
   await here.set(false);
   expect(await here.enabled()).toBe(false);
 });
+
+test("on Windows too the entry of another installation is not taken for this one's", async () => {
+  const at = (script: string, printed: Buffer) =>
+    createLoginItems({
+      run: async () => ({ code: 0, stdout: printed, stderr: "" }),
+      id: "a.b",
+      name: "K",
+      command: ["C:\\node.exe", script],
+      platform: "win32",
+    }).enabled();
+  const line = (path: Buffer) =>
+    Buffer.concat([
+      Buffer.from('\r\n    K    REG_SZ    "C:\\node.exe" "C:\\'),
+      path,
+      Buffer.from('\\k.js"\r\n\r\n'),
+    ]);
+  // 我 as a Chinese Windows prints it.
+  expect(await at("C:\\我\\k.js", line(Buffer.from([0xce, 0xd2])))).toBe(true);
+  expect(await at("C:\\b\\k.js", line(Buffer.from("a")))).toBe(false);
+});

@@ -43,10 +43,14 @@ const launchAgent = ({ id, command }: LoginItemsOptions) => `<?xml version="1.0"
 export function createLoginItems(options: LoginItemsOptions): LoginItems {
   const { run, id, name, command, home = homedir(), platform = process.platform } = options;
   if (platform === "win32") {
+    const value = command.map((one) => `"${one}"`).join(" ");
+    // The program prints other than Latin letters in a code of the system's own.
+    const printed = value.split(/[^ -~]+/).map((part) => part.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&"));
+    const own = new RegExp(`REG_SZ\\s+${printed.join(".+")}\\s*$`, "im");
     return {
-      enabled: async () => (await run("reg.exe", ["query", REGISTRY, "/v", name])).code === 0,
+      enabled: async () =>
+        own.test((await run("reg.exe", ["query", REGISTRY, "/v", name])).stdout.toString("latin1")),
       async set(enabled) {
-        const value = command.map((one) => `"${one}"`).join(" ");
         const args = enabled
           ? ["add", REGISTRY, "/v", name, "/t", "REG_SZ", "/d", value, "/f"]
           : ["delete", REGISTRY, "/v", name, "/f"];

@@ -82,7 +82,6 @@ test("a search weighs title, tags and content, and filters by category and platf
   expect(found({})).toEqual(["3", "1", "2", "4"]);
   expect(found({ limit: -5 })).toEqual(["3"]);
   expect(base.list({ keyword: "抖音" }).map(({ id }) => id)).toEqual(["2"]);
-  expect(base.summaryText()).toContain("（共 4 条：产品卖点与话术库2条、通用创作资料2条）");
 });
 
 test("above 500 entries the one that was left alone longest goes", () => {

@@ -233,14 +233,5 @@ export function createKnowledgeBase({
 
     /** What is here, for people; empty when nothing is. */
     countsText,
-
-    /** One sentence that tells the agent what it can look up here. */
-    summaryText(): string {
-      const counts = countsText();
-      if (!counts) {
-        return "创作知识库当前为空，可用 kb_upsert 沉淀人设风格、产品卖点、对标调研与防重记录。";
-      }
-      return `本地创作知识库（${counts}），开始调研、生图选题或发布前可先调 kb_search 检索人设/卖点与已发防重，完成后用 kb_upsert 沉淀新资料。`;
-    },
   };
 }

@@ -131,8 +131,7 @@ interface Account {
   pointsBuyButtonMarkup(): string;
   openPointsShop(wanted?: QuotaBucket): Promise<void>;
   openModelCenter(focusKey?: boolean): Promise<void>;
-  /** `done` decides what follows the dialog; by default nothing. */
-  openModelPrefsModal(done?: () => unknown): void;
+  openModelPrefsModal(): void;
 }
 
 interface Attachments {

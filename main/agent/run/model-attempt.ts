@@ -39,7 +39,7 @@ export function createStepScreen(run: Run, id: string) {
   function show() {
     due = undefined;
     shownAt = Date.now();
-    const said = withoutThoughts(written).trimStart();
+    const said = withoutThoughts(written, false).trimStart();
     const text = ENVELOPE.test(said) ? run.services.protocol.partialReply(said) : said;
     if (text === "" || text === shown) return;
     shown = text;

@@ -112,11 +112,11 @@ test("a model that the user hides leaves the lists, also after a restart", async
   let replica = await openPage({ desktop: bridge });
   const listed = () => replica.openModelCenter().then(() => text("#centerScroll").includes("短视频专用"));
   expect(await listed()).toBe(true);
-  press("#centerChoose");
+  replica.openModelPrefsModal();
   press(".model-choices [value='video-short']");
   replica = await openPage({ desktop: bridge, stored: { ...localStorage } });
   expect(await listed()).toBe(false);
-  press("#centerChoose");
+  replica.openModelPrefsModal();
   press("#showAllModels");
   expect(await listed()).toBe(true);
 });

@@ -123,7 +123,6 @@ export function installModelCenter(shell: Shell): void {
             <button class="button primary" type="submit">添加密钥</button>
           </div>
         </form>
-        <div class="center-choose"><span>不用的模型可以从列表里隐藏</span><button class="button small" type="button" id="centerChoose">${icon("sliders")}自定义模型</button></div>
         ${modelSection("图片模型", "GPT-Image 2.6 · Flare / Sunburst", shell.modelsForDisplay(offeredImages(models?.image ?? [])), imagePriceLabel)}
         ${modelSection("视频模型", `${videos.length} 个视频模型 · ${captions.join(" / ")}`, videos, videoPriceLabel)}
         ${videoVendorRows(video, config)}
@@ -194,10 +193,6 @@ export function installModelCenter(shell: Shell): void {
       shell.showToast("正在刷新额度", "refresh");
       void rebuild();
     });
-
-    element("centerChoose")!.addEventListener("click", () =>
-      shell.replica.openModelPrefsModal(() => openModelCenter()),
-    );
 
     const keys = element("centerKeys");
     const enable = (on: boolean) => {

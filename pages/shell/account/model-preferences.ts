@@ -7,7 +7,7 @@ import type { Shell } from "../shell";
 export function installModelPreferences(shell: Shell): void {
   const { state } = shell;
 
-  function openModelPrefsModal(done = shell.replica.closeModal): void {
+  function openModelPrefsModal(): void {
     const groups = [
       ["Agent", shell.v3Models],
       ["视频", shell.videoModels],
@@ -45,7 +45,7 @@ export function installModelPreferences(shell: Shell): void {
       persistHiddenModels(state.hiddenModelIds);
       for (const each of boxes) each.checked = true;
     });
-    modal.querySelector("#modelPrefsDone")!.addEventListener("click", () => done());
+    modal.querySelector("#modelPrefsDone")!.addEventListener("click", () => shell.replica.closeModal());
   }
 
   Object.assign(shell.replica, { openModelPrefsModal });

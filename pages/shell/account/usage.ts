@@ -78,7 +78,7 @@ export function installUsage(shell: Shell): void {
       const total = totals?.[row.key];
       write(SPEND_IDS[row.key], total === undefined ? "—" : quotaAmount(row, total));
     }
-    write("pointsBreakdown", quotaSummary(quotaMoved(totals)) || "暂无额度明细");
+    write("pointsBreakdown", quotaSummary(totals) || "暂无额度明细");
     write("pointsRefunded", quotaSummary(quotaMoved(shell.usageSnapshot?.refundedQuota)) || "暂无额度明细");
     paintTrend();
   }
