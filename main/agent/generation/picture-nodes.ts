@@ -13,8 +13,9 @@ export interface PictureOrder {
   ratio: string;
   modelId: string;
   reference_node_ids: string[];
-  /** The node of which the picture is another version. */
+  /** The node of which the picture is another version, and the tool that made it. */
   derivedFrom?: string;
+  derivedKind?: string;
   /** Stands in when the gateway names no price. */
   estimate: number | null;
 }

@@ -68,6 +68,7 @@ export function createAiTool({ gateway, paidPictures, wait }: AiToolOptions) {
       prompt: request.prompt,
       reference_node_ids: [source],
       derivedFrom: source,
+      derivedKind: tool,
       estimate: price,
     };
     const { estimate, ...fields } = order;

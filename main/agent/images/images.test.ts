@@ -141,7 +141,12 @@ test.each([
   expect(rig.all.slice(0, before.length)).toEqual(before);
   const made = rig.all.slice(before.length);
   expect(made.map(({ src }) => src)).toEqual([...kept, `${MEDIA}out.png`]);
-  expect(made.at(-1)).toMatchObject({ status: "ready", derivedFrom: "cat", title: "猫 · 去背景" });
+  expect(made.at(-1)).toMatchObject({
+    status: "ready",
+    derivedFrom: "cat",
+    derivedKind: "remove-bg",
+    title: "猫 · 去背景",
+  });
 });
 
 test("an edit whose fate is unknown is sent once, and its node says so", async () => {

@@ -47,6 +47,7 @@ const PLAIN: Partial<Record<keyof CanvasNode, (value: unknown) => unknown>> = {
   awaitingTask: Boolean,
   videoSubjectToReplace: text,
   derivedFrom: text,
+  derivedKind: text,
   joinedFrom: (value) => listOf(value).map(text),
   dialogue: text,
   segment_group: text,
