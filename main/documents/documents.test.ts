@@ -91,11 +91,11 @@ test("a PDF gives the text of its streams, whatever state its tables are in", ()
 });
 
 /** A page whose font says what its codes mean; its objects are packed, as most programs write them. */
-function chinesePdf(page: string): Buffer {
+function chinesePdf(page: string, more?: string): Buffer {
   const codes =
     "1 begincodespacerange <0000> <FFFF> endcodespacerange 2 beginbfchar <0001> <4F60> <0002> <597D> endbfchar 2 beginbfrange <0003> <0004> <4E00> <0005> <0006> [<4E09> <56DB>] endbfrange";
   const objects = [
-    "<< /Type /Page /Contents [1 0 R] /Parent 11 0 R >> ",
+    `<< /Type /Page /Contents [1 0 R${more ? " 4 0 R" : ""}] /Parent 11 0 R >> `,
     "<< /Type /Pages /Resources << /Font 12 0 R >> >> ",
     "<< /F1 13 0 R >> ",
     "<< /ToUnicode 2 0 R >> ",
@@ -104,7 +104,8 @@ function chinesePdf(page: string): Buffer {
     .map((_, index) => `${10 + index} ${objects.slice(0, index).join("").length} `)
     .join("");
   const data = deflateSync(offsets + objects.join(""));
-  return pdf(page, codes, { dictionary: `/Type /ObjStm /N 4 /First ${offsets.length}`, data });
+  const stored = { dictionary: `/Type /ObjStm /N 4 /First ${offsets.length}`, data };
+  return more ? pdf(page, codes, stored, more) : pdf(page, codes, stored);
 }
 
 test("a PDF's codes are read as the characters they stand for, and lines as they stand on the page", () => {
@@ -113,11 +114,17 @@ test("a PDF's codes are read as the characters they stand for, and lines as they
   expect(read(chinesePdf(page), "a.pdf")).toBe("你好页\n一 丁三四");
 });
 
+test("a font that is set in one of a page's streams holds in the next", () => {
+  const bytes = chinesePdf("BT /F1 9 Tf 5 90 Td <0001> Tj ET", "BT 5 70 Td <0002> Tj ET");
+  expect(read(bytes, "a.pdf")).toBe("你\n好");
+});
+
 test.each([
   ["9 0 Td <0002> Tj", "你好"],
   ["100 0 Td <0002> Tj", "你\t好"],
   ["1 0 0 1 100 90 Tm <0002> Tj", "你\t好"],
   ["1 0 0 1 100 91 Tm <0002> Tj", "你\t好"],
+  ["/F2 9 Tf 9 0 Td (a) Tj 8 0 Td (b) Tj", "你a b"],
   // Side by side, with the first cell drawn last.
   ["-50 0 Td <0002> Tj", "你\t好"],
 ])("cells of a row in a PDF stand apart: %s", (second, text) => {

@@ -51,6 +51,8 @@ export function createPdfObjects() {
   const fonts = new Map<string, Map<string, PdfFont>>();
   const inherited = new Map<number, string>();
   let resourcesOf: Map<number, string> | undefined;
+  /** Of each page its streams, by every one of them; one that several pages share has none. */
+  const parts = new Map<number, number[]>();
 
   /** Takes in the objects of a stretch between two streams; answers the number of the last. */
   function addText(text: string): number {
@@ -98,8 +100,11 @@ export function createPdfObjects() {
       if (!/\/Type\s*\/Page\b/.test(page)) continue;
       const contents = entryOf(page, "/Contents");
       const [only] = references(contents);
-      const parts = streams.has(only) ? contents : follow(contents);
-      for (const part of references(parts)) found.set(part, inheritedResources(id));
+      const own = references(streams.has(only) ? contents : follow(contents));
+      for (const part of own) {
+        found.set(part, inheritedResources(id));
+        parts.set(part, parts.has(part) ? [] : own);
+      }
     }
     return found;
   }
@@ -143,5 +148,13 @@ export function createPdfObjects() {
     return found;
   }
 
-  return { addText, addStream, fontsOf };
+  /** A page's content may come in several streams, and the font that one sets holds in the next: the first stands for all. */
+  function pageOf(stream: PdfStream): PdfStream[] {
+    const own = parts.get(stream.id) ?? [];
+    const isWhole = own.every((part) => parts.get(part) === own && streams.has(part));
+    if (own.length < 2 || !isWhole) return [stream];
+    return own[0] === stream.id ? own.map((part) => streams.get(part)!) : [];
+  }
+
+  return { addText, addStream, fontsOf, pageOf };
 }

@@ -14,7 +14,7 @@ const hexBytes = (hex: string) =>
 const WORD_GAP = -200;
 
 /** In ems: texts of one line that stand further apart are the cells of a row. Justified lines widen their spaces. */
-const CELL_GAP = 0.3;
+const CELL_GAP = 0.36;
 const CELL_GAP_BEHIND_SPACE = 0.5;
 /** In ems: by so little Chinese and Latin cells of one row differ in height. */
 const SAME_HEIGHT = 0.15;
@@ -91,11 +91,17 @@ export function pdfPageToText(bytes: Buffer, fonts: Map<string, PdfFont>): strin
     return { text, ems: usualWidth(text) };
   };
   const isString = (token: string) => token[0] === "(" || (token[0] === "<" && token !== "<<");
+  /** What separates a text from the last one, by how far it stands behind its end or before its start. */
+  function between(behind: number, before: number): string {
+    const cell = line.endsWith(" ") ? CELL_GAP_BEHIND_SPACE : CELL_GAP;
+    if (behind > cell || before > cell) return "\t";
+    // Chinese is written without blanks.
+    return behind * -1000 <= WORD_GAP && line.at(-1)! < "\u2e80" ? " " : "";
+  }
   function show() {
     if (Math.abs(height - lineHeight) > SAME_HEIGHT * size * scale) endLine();
     lineHeight = height;
-    const gap = (line.endsWith(" ") ? CELL_GAP_BEHIND_SPACE : CELL_GAP) * size * scale;
-    if (line && (pen - last.end > gap || last.start - pen > gap)) line += "\t";
+    if (line) line += between((pen - last.end) / size / scale, (last.start - pen) / size / scale);
     last = { start: pen, end: pen };
     const instead = marks.findIndex((text) => text !== null);
     for (const token of operands) {

@@ -85,10 +85,11 @@ export function pdfToText(bytes: Buffer): string {
   }
 
   const texts = streams.map((stream) => {
-    const content = stream.content();
-    if (!content) return "";
     const fonts = objects.fontsOf(stream);
-    return fonts.size > 0 ? pdfPageToText(content, fonts) : pdfContentToText(content);
+    const parts = fonts.size > 0 ? objects.pageOf(stream) : [stream];
+    const contents = parts.flatMap((part) => part.content() ?? []);
+    if (fonts.size === 0) return contents[0] ? pdfContentToText(contents[0]) : "";
+    return pdfPageToText(Buffer.concat(contents.flatMap((content) => [content, Buffer.from("\n")])), fonts);
   });
   const text = tidy(texts.filter((one) => one.trim()).join("\n\n"));
   if (text) return text;
