@@ -12,7 +12,7 @@ export function readingAnswer({ system, text }: Asked): object | undefined {
   const kinds: [string, RegExp][] = [
     ["new", /再[做来拍]一?[条部个]|另[做拍]|帮我[做拍]|^做一?[条部个]|^送给|^产品[：:][^，]*$/],
     ["change", /改|换|重[画绘做]|拼|加|去掉|调|短一?点|长一?点|一点$|补上/],
-    ["go_on", isOpen ? /^(?:[很挺真]?好|可以|行|嗯|对|没问题|确认|满意|就这样|完美|接着)/ : /^$/],
+    ["go_on", isOpen ? /^(?:继续|[很挺真]?好|可以|行|嗯|对|没问题|确认|满意|就这样|完美|接着)/ : /^$/],
     ["other", /谢|辛苦|完美|好|棒|赞|满意|喜欢|不错|[?？]\s*$/],
   ];
   const films = [...text.matchAll(/^\d+\. (.*)$/gm)].map(([, film]) => film!);

@@ -124,6 +124,7 @@ export function openStudio() {
     protocol,
     log,
     emit: log,
+    imageFor: async (address) => address,
     mirabo: { chat, chatStream: chat } as unknown as AgentServices["mirabo"],
     registry: createToolRegistry(),
     toolContext: { audits: dramaAudits } as AgentServices["toolContext"],

@@ -1,7 +1,8 @@
 import { withoutMarks } from "../../../common/film-names";
 import { beginsFilm, goOnTo, revisesFilm, updatesFilm } from "../../../common/film-sentences";
+import type { AgentAttachment } from "../../../common/records/agent";
 import { isGuidedSkill } from "../../../common/skill-groups";
-import { asText, cleanText, cutTo, isRecord, listOf } from "../../../common/values";
+import { asText, cleanText, cutTo, isRecord, listOf, recordsOf } from "../../../common/values";
 import { checkpointOf, saveCheckpoint } from "./checkpoints";
 import { addNote, adoptCalls, FINISH, GO_ON, questionCard } from "./hosting";
 import { findTasks, messageText } from "./messages";
@@ -185,11 +186,22 @@ const leftBefore = ({ id, services, context }: Run) => {
     .sort((one, other) => Number(isOthers(one)) - Number(isOthers(other)));
 };
 
-/** What was said since the last film that is done: a command before it is carried out. */
-export function saidSinceFilm(run: Run): Message[] {
-  const said = run.conversation.map(messageText);
+/** What came after the order of the last film that is done. */
+function sinceFilm<Item>(run: Run, said: readonly Item[], textOf: (item: Item) => string): Item[] {
   const goals = leftBefore(run).flatMap((film) => (filmOf(film)?.isDone ? asText(film.userGoal) : []));
-  return run.conversation.slice(said.findLastIndex((text) => goals.includes(text)) + 1);
+  return said.slice(said.findLastIndex((item) => goals.includes(textOf(item))) + 1);
+}
+
+/** What was said since the last film that is done: a command before it is carried out. */
+export const saidSinceFilm = (run: Run): Message[] => sinceFilm(run, run.conversation, messageText);
+
+/** The pictures that were sent since then, with those of the message. */
+export function picturesSinceFilm(run: Run): AgentAttachment[] {
+  const { history = [], resume } = run.input;
+  const entries = [resume, ...sinceFilm(run, history, ({ content }) => asText(content)), run.context];
+  const sent = entries.flatMap((entry) => recordsOf(entry?.attachments) as unknown as AgentAttachment[]);
+  const pictures = sent.filter(({ kind, src, url }) => kind === "image" && (src || url));
+  return [...new Map(pictures.map((picture) => [picture.id, picture])).values()];
 }
 
 const lastWordOf = ({ input }: Run) =>

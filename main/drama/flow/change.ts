@@ -10,7 +10,8 @@ import { clipsOf, type Filmed, isBehind, noteFilmed, noteLooks, passLinesOn, rea
 import { compileClips, keepAuditedTable, syncStoryboard, tookStoryboard } from "./handoffs";
 import { takeLandedPictures } from "./landed";
 import { forgetLostPictures } from "./lost";
-import { type DramaOptions, placeProductPhotos } from "./opening";
+import type { DramaOptions } from "./opening";
+import { placeProductPhotos } from "./photos";
 import type { Production } from "./production";
 import {
   framesBehind,
@@ -126,7 +127,7 @@ export function changeFilm(production: Production, options: DramaOptions): Parti
   }
   return {
     async begin() {
-      await placeProductPhotos(production, options);
+      await placeProductPhotos(production, options.saveMedia);
       await forgetLostPictures(production);
       if (!production.run.input.resume) await tellParts(production);
       return undefined;

@@ -11,9 +11,10 @@ import { afterBatch, afterDrawing, afterStoryboard, compileClips, syncStoryboard
 import { takeLandedPictures } from "./landed";
 import { settleLength, wrongLength } from "./length";
 import { forgetLostPictures } from "./lost";
-import { type DramaOptions, openProduction, placeProductPhotos } from "./opening";
+import { type DramaOptions, openProduction } from "./opening";
 import { missingStageReads, preloadTopic, preloadUnread } from "./papers";
 import { pendingStagePauseTarget, stagePauseAt } from "./pauses";
+import { collectPictures, placeProductPhotos } from "./photos";
 import type { Production } from "./production";
 import { deletedPictures } from "./redrawn";
 
@@ -107,7 +108,8 @@ function leadProduction(production: Production, options: DramaOptions): RunFlow 
   return {
     ...flow,
     async begin() {
-      await placeProductPhotos(production, options);
+      await placeProductPhotos(production, options.saveMedia);
+      await collectPictures(production);
       await takeLandedPictures(production);
       await forgetLostPictures(production);
       return (await settleLength(production)) ?? takeUp(production);

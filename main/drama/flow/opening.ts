@@ -1,12 +1,10 @@
 import { asText, isRecord, listOf } from "../../../common/values";
-import { nodeIdOf, placeOnCanvas, type SaveMedia } from "../../agent/run/attached";
+import { nodeIdOf, type SaveMedia } from "../../agent/run/attached";
 import { CHANGE_NOTE, filmOf, joinFilm, type Meant, saidSinceFilm } from "../../agent/run/earlier-films";
-import { addNote } from "../../agent/run/hosting";
 import { isOfUser, messageText } from "../../agent/run/messages";
 import type { Checkpoint, Run } from "../../agent/run/state";
 import { widenLimits } from "../../agent/run/tool-step";
 import { wishesIn } from "../../agent/unattended";
-import { ORIGINAL_PRODUCT_TITLE } from "../clips/specs";
 import { createXijuGuard } from "../guard";
 import { storyPrototypesIn } from "../guard/questions";
 import { isRecreationSkill, LONG_DRAMA_SKILL_ID, resolveXijuSkillId } from "../guard/skills";
@@ -34,28 +32,6 @@ function takeOver({ run, guard, goesOn, isChange }: Production, film: Checkpoint
     guard.state.stageQuestions.delete(stageBefore(Number(film.nextStage)));
     joinFilm(run, film, `用户还没有确认上一阶段，先不要进入下一阶段。请只按下面这条消息修改。${HOW}`);
   } else joinFilm(run, film);
-}
-
-/** Pictures and clips refer to nodes, and a pasted photo is none yet. */
-export async function placeProductPhotos({ run, guard }: Production, { saveMedia }: DramaOptions) {
-  const { attachmentImageIds } = guard.state;
-  const photos = run.context.attachments.filter(({ kind, src, url }) => kind === "image" && (src || url));
-  if (!guard.active || guard.isBaokuan || attachmentImageIds.size > 0 || photos.length === 0) return;
-  for (const [index, photo] of photos.entries()) {
-    attachmentImageIds.add(
-      nodeIdOf(photo) ||
-        (await placeOnCanvas(
-          run.context.canvas,
-          saveMedia,
-          photo,
-          ORIGINAL_PRODUCT_TITLE.replace("1", `${index + 1}`),
-        )),
-    );
-  }
-  addNote(
-    run,
-    `用户的产品照片已在画布上，node_id：${[...attachmentImageIds].join(", ")}。含产品的画面直接引用它。`,
-  );
 }
 
 /** The run's guard, from its checkpoint, from the film that it goes on with, or new; undefined when no staged skill is in force. */

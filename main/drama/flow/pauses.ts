@@ -1,5 +1,5 @@
 import { goOnTo } from "../../../common/film-sentences";
-import { findTasks } from "../../agent/run/messages";
+import { findTasks, messageText } from "../../agent/run/messages";
 import type { Message, RunEnd } from "../../agent/run/state";
 import { ofCategory } from "../pictures";
 import { isStepByStep, type Production } from "./production";
@@ -21,11 +21,13 @@ export function pendingStagePauseTarget({ run, guard, lacksPictures }: Productio
 }
 
 /** Whoever draws the pictures must see the product, so the user's photos go along. */
-export function handoffMessage({ run, guard }: Production, stage: number): Message {
-  const text = guard.buildStageHandoffBrief(stage, run.userGoal);
+export function handoffMessage({ run, guard, pictures }: Production, stage: number): Message {
+  const brief = guard.buildStageHandoffBrief(stage, run.userGoal);
+  if (stage !== 4 || !guard.isDaihuoShipin) return { role: "user", content: brief };
   const [task = run.conversation[0]] = findTasks(run.conversation, [run.userGoal]);
-  const parts = stage === 4 && guard.isDaihuoShipin && Array.isArray(task?.content) ? task.content : [];
-  const photos = parts.filter((part) => part.type === "image_url");
+  const { content = "" } = pictures ?? task ?? {};
+  const photos = Array.isArray(content) ? content.filter((part) => part.type === "image_url") : [];
+  const text = pictures ? `${brief}\n\n${messageText(pictures)}` : brief;
   return { role: "user", content: photos.length > 0 ? [{ type: "text", text }, ...photos] : text };
 }
 

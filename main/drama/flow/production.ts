@@ -1,4 +1,4 @@
-import type { Checkpoint, Run } from "../../agent/run/state";
+import type { Checkpoint, Message, Run } from "../../agent/run/state";
 import { wishesIn } from "../../agent/unattended";
 import type { XijuGuard } from "../guard";
 import { asksForOwnRatio } from "../guard/skills";
@@ -11,6 +11,8 @@ export interface Production {
   guard: XijuGuard;
   /** What the run goes on from. */
   from?: Checkpoint;
+  /** What the user has sent for the film, as a model sees it. */
+  pictures?: Message;
   /** The name of the film that is there, whatever its storyboard is called by now. */
   film?: string;
   /** The user wants nothing else than that it goes on. */

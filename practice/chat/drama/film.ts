@@ -52,7 +52,9 @@ export function filmOf({ system, turns: all }: Asked) {
     isOneShot: [wish, ...answers(/./)].some((text) => text.includes("一键直出")),
     seconds: seconds >= 15 && seconds <= 90 ? seconds : 30,
     product: productIn(wish),
-    photo: texts.join("\n").match(/(?:已在画布上，|原始产品参考图 )node_id：([^,。（]+)/)?.[1],
+    photo: [...texts.join("\n").matchAll(/(?:已在画布上，|原始产品参考图 )node_id：([^,。（]+)/g)].at(
+      -1,
+    )?.[1],
     rows,
     name: outline.name,
     place: rows[0]?.[2]?.match(/，([\u4e00-\u9fa5]{2,4})里，/)?.[1] ?? outline.place,

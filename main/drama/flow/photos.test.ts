@@ -1,0 +1,68 @@
+import { expect, test } from "vitest";
+import { openStudio, type Studio } from "../../../tests/support/studio";
+import { shownIn } from "./photos";
+
+const POXI = { skillId: "duanju-poxi", message: "目标时长：30秒。产品：保温杯" };
+const photo = (title: string) => ({ kind: "image", title, src: `${title}.png` });
+
+test.each([
+  ["IMG_1", "目标时长：30秒。产品：保温杯", "other"],
+  ["IMG_1", "产品：保温杯，女主用这张照片", "base_character"],
+  ["IMG_1", "女主换成这张照片里的人", "base_character"],
+  ["IMG_1", "让照片里的人演婆婆", "base_character"],
+  ["IMG_1", "场景用这张图", "base_scene"],
+  ["IMG_1", "产品照片用这张清楚的", "base_product"],
+  ["IMG_1", "女主拿着照片里的产品", "base_product"],
+  ["IMG_1", "第一张是女主，第二张是产品", "base_character"],
+  ["苏念定妆照", "产品：保温杯。女主用@苏念定妆照 这个人", "base_character"],
+  ["苏念定妆照", "产品：保温杯", "base_character"],
+  ["保温杯产品场景图", "产品：保温杯", "base_product"],
+  ["Clip01_KF1", "@Clip01_KF1 换个角度", "keyframe"],
+])("the picture %s shows what is said of it: %s", (title, message, kind) => {
+  expect(shownIn(photo(title), 0, message)).toBe(kind);
+});
+
+const productIn = ({ canvas }: Studio) => {
+  const [, id] = canvas
+    .of("video")
+    .at(-1)!
+    .prompt.match(/Featured product from @<ref:(\w+)>/);
+  return canvas.nodes.find((node) => node.id === id)!;
+};
+
+test("who sends the lead's photo and the product's has the product in the clips, and the lead beside them", async () => {
+  const studio = openStudio();
+  const message = `${POXI.message}。第一张是女主，第二张是产品`;
+  const attachments = [photo("IMG_1"), photo("IMG_2")];
+  expect((await studio.run({ ...POXI, message, attachments })).refusals).toEqual([]);
+  expect(productIn(studio).src).toBe("IMG_2.png");
+});
+
+test.each([1, 2])(
+  "a better photo of the product that is sent at pause %i is the one that is used",
+  async (pause) => {
+    const studio = openStudio();
+    let last = await studio.run({ ...POXI, attachments: [photo("旧照")], stepByStep: true });
+    if (pause === 2) last = await studio.resume(last);
+    const message = "继续，产品照片用这张清楚的";
+    last = await studio.run({ ...POXI, message, attachments: [photo("新照")], stepByStep: true });
+    if (last.isStagePause) await studio.resume(last);
+    expect(productIn(studio).src).toBe("新照.png");
+  },
+);
+
+test("the stage that draws sees the photo that came one message earlier, and can name it", async () => {
+  const studio = openStudio();
+  const cup = { ...photo("杯子"), id: "file-a1", src: "data:image/png;base64,AAAA" };
+  const history = [
+    { role: "user", content: "这是我家新做的杯子，好看吗", attachments: [cup] },
+    { role: "assistant", content: "好看。" },
+  ];
+  const message = `${POXI.message}，就是刚才照片里的`;
+  const paused = await studio.run({ ...POXI, message, history, stepByStep: true });
+  const [brief] = studio.runStore.load(paused.runId)!.conversation;
+  expect(brief!.content).toEqual([
+    { type: "text", text: expect.stringContaining("node_id 写 file-a1") },
+    { type: "image_url", image_url: { url: cup.src } },
+  ]);
+});

@@ -1,0 +1,82 @@
+import type { AgentAttachment } from "../../../common/records/agent";
+import { nodeIdOf, placeOnCanvas, type SaveMedia } from "../../agent/run/attached";
+import { picturesSinceFilm } from "../../agent/run/earlier-films";
+import { addNote } from "../../agent/run/hosting";
+import { openingMessage } from "../../agent/run/opening";
+import { ORIGINAL_PRODUCT_TITLE } from "../clips/specs";
+import { voidVideoAudits } from "../guard/state";
+import { analyzeXijuImageCall, type ImageCategory } from "../pictures";
+import type { Production } from "./production";
+
+/** The pictures that the user has sent, and what of the film they show. */
+
+/** More would fill the request in which the film's own are drawn. */
+const MOST_PICTURES = 6;
+const COUNT = "一二三四五六七八九";
+const SPEAKS_OF_PICTURE = /照片|图片|[这那][张个]|[照图]里|@/;
+const OTHER = "other";
+
+const PERSON = /[个位里的]人(?!家)|本人|[他她]/;
+
+function kindOf(text: string): ImageCategory {
+  const { category } = analyzeXijuImageCall({ title: text }, [], new Set());
+  if (category === "keyframe") return category;
+  if (/产品|商品/.test(text)) return "base_product";
+  return category === OTHER && PERSON.test(text) ? "base_character" : category;
+}
+
+/** What the message says of the picture, or else its title. */
+export function shownIn({ title, name }: AgentAttachment, index: number, message: string): ImageCategory {
+  const called = title || name || "";
+  const clauses = message.split(/[\s，,。；;、！!？?]+/);
+  const numbered = new RegExp(`第\\s*(?:${index + 1}|${COUNT[index] ?? index + 1})\\s*[张个幅]`);
+  const own = clauses.filter((clause) => numbered.test(clause) || (called && clause.includes(`@${called}`)));
+  const about =
+    own.length > 0
+      ? own
+      : clauses.filter((clause) => SPEAKS_OF_PICTURE.test(clause) && !/第.[张个幅]/.test(clause));
+  const said = kindOf(about.join(" ").replaceAll(called || "@", " "));
+  return said === OTHER ? kindOf(called) : said;
+}
+
+/** Pictures and clips refer to nodes, and a pasted photo is none yet. What shows no product is a reference like any other. */
+export async function placeProductPhotos(production: Production, saveMedia: SaveMedia) {
+  const { run, guard, isChange } = production;
+  const { canvas, attachments } = run.context;
+  const { attachmentImageIds: known, generatedImages: images } = guard.state;
+  if (!guard.active || guard.isBaokuan) return;
+  const given = attachments.filter(({ kind, src, url }) => kind === "image" && (src || url));
+  const kinds = given.map((photo, index) => shownIn(photo, index, run.input.message));
+  const photos = given.filter((photo, index) => {
+    const id = nodeIdOf(photo);
+    const isKnown = known.has(id) || images.some(({ node_id }) => node_id === id);
+    return !isKnown && [OTHER, "base_product"].includes(kinds[index]!);
+  });
+  const placed: string[] = [];
+  for (const photo of photos) {
+    const title = ORIGINAL_PRODUCT_TITLE.replace("1", `${known.size + placed.length + 1}`);
+    placed.push(nodeIdOf(photo) || (await placeOnCanvas(canvas, saveMedia, photo, title)));
+  }
+  if (placed.length === 0) return;
+  // The newest is the one that the clips show.
+  guard.state.attachmentImageIds = new Set([...placed, ...known]);
+  const isBetter = kinds.includes("base_product") && !isChange;
+  if (isBetter && images.some(({ category }) => category === "base_product")) {
+    guard.state.generatedImages = images.filter(({ category }) => category !== "base_product");
+    voidVideoAudits(guard.state);
+  }
+  const older = known.size > 0 ? `，不再用 ${[...known].join(", ")}` : "";
+  addNote(run, `用户的产品照片已在画布上，node_id：${placed.join(", ")}。含产品的画面直接引用它${older}。`);
+}
+
+/** Whoever draws the film's pictures begins with a brief, and must see what the user has sent for it. */
+export async function collectPictures(production: Production) {
+  const { run, guard } = production;
+  const pictures = guard.isDaihuoShipin ? picturesSinceFilm(run).slice(-MOST_PICTURES) : [];
+  if (pictures.length > 0)
+    production.pictures = await openingMessage(
+      run.services,
+      "用户为这部片子发来的图片，按顺序附在后面：",
+      pictures,
+    );
+}
