@@ -1,3 +1,5 @@
+import { findNames } from "../names-in-text";
+import { turnsOf } from "../planning/long/people";
 import { connectedNodes } from "./inputs";
 import type { GenerationRecord, Scene } from "./types";
 
@@ -32,9 +34,26 @@ export const replicateDialogueLine = (dialogue: string): string =>
 /** A prompt in fields ends with those of its sounds, where a line would be taken for one. */
 const SOUND_FIELDS = /\s*\n[^\S\n]*(?:overall_soundscape|non_diegetic_music)\s*:/i;
 
-/** Adds the line once. */
-export function withDialogueLine(text: string, dialogue: string): string {
-  const line = replicateDialogueLine(dialogue);
+/** The names before the colons of a line, as far as `known` holds them or they take turns: 注意：… is all spoken. */
+function speakersIn(dialogue: string, known: string): string[] {
+  const written = [
+    ...dialogue.matchAll(/(?:^|[\s。！？!?…”])([^:：\s。！？!?…“”（(]{1,14})(?:[（(][^）)]*[）)])?[:：]/g),
+  ];
+  const names = written.map(([, name]) => name);
+  const takesTurns = new Set(names).size < names.length;
+  return names.filter((name) => takesTurns || findNames(known, [name]).length > 0);
+}
+
+/** Who says what; one after the other, as it was written. */
+function spokenTurns(dialogue: string, known: string): string {
+  const turns = turnsOf(dialogue.trim(), speakersIn(dialogue, known));
+  if (!turns.some(({ speaker }) => speaker)) return replicateDialogueLine(dialogue);
+  return `${DIALOGUE_OPENING} ${turns.map(({ speaker, text }) => `${speaker ? `${speaker}：` : ""}“${text}”`).join(" ")}`;
+}
+
+/** Adds the line once. `known`: where the people of the shot are named. */
+export function withDialogueLine(text: string, dialogue: string, known = ""): string {
+  const line = spokenTurns(dialogue, known);
   if (!line || text.toLowerCase().includes(DIALOGUE_OPENING.toLowerCase())) return text;
   const end = SOUND_FIELDS.exec(text)?.index ?? text.length;
   return text ? `${text.slice(0, end)} ${line}${text.slice(end)}` : line;

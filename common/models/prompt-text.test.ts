@@ -5,6 +5,7 @@ import {
   VIDEO_DIALOGUE_ENDING_HINT,
   VIDEO_DIALOGUE_ENDING_HINT_EN,
 } from "../prompts/reference-text";
+import { withDialogueLine } from "./dialogue";
 import { connectedTextContext, nodeTextPayload } from "./inputs";
 import { audioNarration, narrationLine } from "./narration";
 import {
@@ -202,6 +203,18 @@ describe("shots of a storyboard speak their line", () => {
   ])("%s", (_, fields, sent) => {
     expect(generationPromptFor(scene, shot(fields))).toBe(sent);
   });
+});
+
+it.each([
+  ["小美：记得点赞", "小美：“记得点赞”"],
+  ["小美：你怎么才来？小刚（喘气）：路上堵车了。", "小美：“你怎么才来？” 小刚：“路上堵车了。”"],
+  ["老周：来了\n阿丽：坐\n老周：好", "老周：“来了” 阿丽：“坐” 老周：“好”"],
+  ["注意：明天放假", "“注意：明天放假”"],
+  ["第一：便宜\n第二：好用", "“第一：便宜\n第二：好用”"],
+])("a re-shot shot says %j without the names of its people", (dialogue, said) => {
+  expect(withDialogueLine("走", dialogue, "小美和小刚在路口")).toBe(
+    `走 Spoken dialogue — say exactly: ${said}`,
+  );
 });
 
 describe("a narration", () => {

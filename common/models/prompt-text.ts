@@ -100,7 +100,9 @@ export function generationPromptFor(scene: Scene, node: GenerationRecord): strin
     if (segment && hasField(text, "subject_definitions", "integrated_multimodal_description")) return text;
     const isSilent = segment?.audioSource && segment.audioSource !== "segments";
     const isTold = isSilent || (segment && saysWhoSpeaks(text));
-    return appendVideoEndingHint(withDialogueLine(text, isTold ? "" : replicateDialogueOf(scene, node)));
+    const known = [text, ...videoImageReferences(scene, node).map(({ name, title }) => name || title)];
+    const line = isTold ? "" : replicateDialogueOf(scene, node);
+    return appendVideoEndingHint(withDialogueLine(text, line, known.join("\n")));
   }
 
   const context = connectedTextContext(scene, node).text;

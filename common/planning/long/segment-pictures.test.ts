@@ -207,6 +207,26 @@ test.each([
   ["老人坐下。「谁啊」", false],
 ])("the old man speaks: %s", (prompt, speaks) => expect(letsSpeak(prompt, "老人")).toBe(speaks));
 
+test.each([
+  ["阿梅站在面馆门口招手", ["阿梅在灶台前下面", "阿梅端着面走到客人桌边", "阿梅一边擦桌子一边", "阿梅笑着"]],
+  ["老板擦着柜台", ["老板抬头", "老板对着镜头", "老板"]],
+  ["林夏看着窗外", ["林夏抬起头", "林夏轻声"]],
+  ["Anna smiles and", ["Anna"]],
+])("%s is who speaks in each", (name, clauses) => {
+  expect(clauses.filter((clause) => !letsSpeak(`[Shot 1] ${clause}说：「坐吧」`, name))).toEqual([]);
+});
+
+test.each([
+  ["老板擦着柜台", ["老板娘擦着柜台", "老板的女儿", "客人看着老板"]],
+  ["陈小美站在门口", ["陈小刚站在门口", "陈小美的妈妈"]],
+  ["短发女人回头", ["短发男人回头"]],
+  ["穿红衣的女孩", ["穿红衣的男孩"]],
+  ["服务员甲", ["服务员乙"]],
+  ["一个女孩", ["一个男孩", "一个老人"]],
+])("%s is none of those who speak here", (name, clauses) => {
+  expect(clauses.filter((clause) => letsSpeak(`[Shot 1] ${clause}说：「坐吧」`, name))).toEqual([]);
+});
+
 test("a definition without a colon names its person, and a picture's file name nobody", () => {
   const prompt = `subject_definitions:
 <Subject 1> 来自 @<ref:a> 的短发女人，提供长相，不提供背景

@@ -2,6 +2,7 @@ import { hasField } from "../../prompts/structured-prompt";
 import { formatShotClock } from "../../seconds";
 import { cleanText, trimmedText } from "../../values";
 import { appendContinuationToStructuredPrompt, tailBridge } from "./continuation";
+import { calledName, listedPeople, NARRATOR, peopleIn, turnsOf } from "./people";
 import {
   buildRefRetentionLine,
   buildRefSubjectLine,
@@ -32,11 +33,12 @@ export interface SegmentPromptOptions {
     sfx?: string;
     /** Of the people in it. */
     looks?: string;
+    characters?: string[];
     /** A timeline needs several beats and one cut fewer. */
     beats?: { prompt?: string }[];
     cuts?: { offset?: number }[];
   };
-  storyBible?: { styleBible?: string; sharedSoundscape?: string } | null;
+  storyBible?: { styleBible?: string; sharedSoundscape?: string; characters?: { name: string }[] } | null;
   refs?: Partial<H3References>;
   isContinuation?: boolean;
   /** "segments" speak their own lines; under "narration" and "original" a track is laid over them. */
@@ -46,27 +48,55 @@ export interface SegmentPromptOptions {
   rawStructured?: boolean;
 }
 
+interface Voice {
+  tag: string;
+  speaker: string;
+}
+
+/** A voice is its person's. One that belongs to nobody in the shot is there for whoever speaks. */
+function voiceOf(speaker: string | undefined, voices: Voice[], cast: string[]): Voice | undefined {
+  if (!speaker) return voices[0];
+  const isOf = (voice: Voice, name: string) => calledName(voice.speaker) === calledName(name);
+  return (
+    voices.find((voice) => isOf(voice, speaker)) ??
+    voices.find((voice) => !cast.some((name) => isOf(voice, name)))
+  );
+}
+
 /** What both layouts are made of. */
 function piecesOf(text: string, { shot = {}, storyBible, audioSource = "segments" }: SegmentPromptOptions) {
   const [line, sfx] = [cleanText(shot.line), cleanText(shot.sfx)];
   const body = cleanText(shot.looks) + (cleanText(text) || DEFAULT_TEXT);
-  const { beats = [], cuts = [] } = shot;
+  const { beats = [], cuts = [], characters } = shot;
+  const people = storyBible?.characters?.map(({ name }) => name) ?? [];
+  const isEmptyScene =
+    people.length > 0 && characters?.length === 0 && !line && peopleIn(body, people).length === 0;
   const ambience = cleanText(storyBible?.sharedSoundscape) || DEFAULT_AMBIENCE;
+  const actionSound = sfx ? `物理动作声：${sfx}。` : isEmptyScene ? "" : DEFAULT_ACTION_SOUND;
   return {
     body,
     style: cleanText(storyBible?.styleBible) || DEFAULT_STYLE,
-    soundscape: `overall_soundscape: ${ambience} ${sfx ? `物理动作声：${sfx}。` : DEFAULT_ACTION_SOUND}`,
+    soundscape: `overall_soundscape: ${ambience} ${actionSound}`.trim(),
     /** Empty without a timeline. */
     beatLines: (opening = "") =>
       (beats.length > 1 && cuts.length === beats.length - 1 ? beats : []).map(({ prompt }, at) => {
         const lead = at === 0 ? opening : `At ${formatShotClock(cuts[at - 1].offset)}, `;
         return `[Shot ${at + 1}] ${lead}${cleanText(prompt) || body}`;
       }),
-    dialogueCue(audioTag?: string) {
+    dialogueCue(voices: Voice[] = []) {
       if (line && audioSource === "narration") return "人物保持自然神态与口型配合剧情表演，不抢画外音节奏。";
       if (!line || audioSource !== "segments") return "";
-      const voice = audioTag ? `按 ${audioTag} 的音色与语气，` : "";
-      return `人物${voice}清晰自然地说出台词一遍，并在段落结束前 0.5 秒完整收口不复读：「${line}」。`;
+      const names = [...people, ...(characters ?? [])];
+      const cast = listedPeople(characters, names);
+      const turns = turnsOf(line, names);
+      const cues = turns.map(({ speaker, text: said }) => {
+        if (speaker === NARRATOR) return `画外旁白清晰自然地念出一遍，画面里的人不开口：「${said}」。`;
+        const { tag } = voiceOf(speaker ?? cast[0], voices, cast) ?? {};
+        const voice = tag ? `按 ${tag} 的音色与语气，` : "";
+        const end = turns.length > 1 ? "只说一遍" : "并在段落结束前 0.5 秒完整收口不复读";
+        return `${speaker ? calledName(speaker) : "人物"}${voice}清晰自然地说出台词一遍，${end}：「${said}」。`;
+      });
+      return cues.join("") + (turns.length > 1 ? "最后一句在段落结束前 0.5 秒完整收口不复读。" : "");
     },
   };
 }
@@ -104,7 +134,7 @@ function sixFields(
   ]
     .filter(Boolean)
     .join("，");
-  const cue = pieces.dialogueCue(voices[0]?.tag);
+  const cue = pieces.dialogueCue(voices);
 
   const beats = pieces.beatLines(refClip && `严格复刻 ${refClip} 的构图、机位运动与节奏，`);
   const timeline =

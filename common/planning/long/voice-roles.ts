@@ -111,13 +111,20 @@ function namedBefore(before: string): string {
   return clauses.findLast((clause) => !ONLY_HOW.test(clause)) ?? "";
 }
 
-/** One may be told with more words than the other: 老人, 老人笑着; but not 老人的女儿. */
+const chineseWords = new Intl.Segmenter("zh", { granularity: "word" });
+const wordsIn = (clause: string) => [...chineseWords.segment(clause)].map(({ segment }) => segment);
+/** Where two clauses part so, they have begun to tell of two people: 短发女人 and 短发男人, 老人 and 老人的女儿. */
+const TELLS_WHO =
+  /^[的和与跟、甲乙丙丁]$|^[a-z\d]+$|(?:[人员孩师娘妹哥姐弟妈爸爷奶叔婶姨婆]|[男女学医]生|[男女妻孩]子|先生)$/i;
+
+/** Each may be told with more words: 老人, 老人笑着; 阿梅站在门口, 阿梅一边擦桌子. */
 function isSameName(one: string, other: string): boolean {
-  const [name, more] = one.length < other.length ? [one, other] : [other, one];
-  return (
-    one === other ||
-    (name !== "" && more.startsWith(name) && !/^[a-z的和与跟]/i.test(more.slice(name.length)))
-  );
+  if (one === other) return true;
+  const [words, others] = [one, other].map(wordsIn);
+  const parting = words.findIndex((word, at) => word !== others[at]);
+  const same = parting < 0 ? words.length : parting;
+  const isName = words.slice(0, same).join("").trim().length > 1 && words[same - 1] !== "的";
+  return isName && ![words[same], others[same]].some((next) => TELLS_WHO.test(next?.trim() ?? ""));
 }
 
 /** Whether a prompt lets somebody speak whom it calls so. */

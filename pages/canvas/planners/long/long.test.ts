@@ -198,6 +198,11 @@ test("the clips that the agent has written run in their order, in the first one'
 
 test.each([
   ["in another's shot", ["老人说", "女孩看着老人，轻声说", "老人笑着说"], [0, 0, 1]],
+  [
+    "who does something else each time",
+    ["女孩站在门口招手，说", "女孩一边擦桌子一边说", "老人说"],
+    [0, 1, 0],
+  ],
   ["where nobody is told apart", ["", "", ""], [0, 1, 1]],
   ["where only some are named", ["", "女孩说", ""], [0, 0, 0]],
 ])("an unknown speaker's voice %s", async (_, names, voices) => {
@@ -457,6 +462,53 @@ test("a picture that the agent draws under a card's title stands on that card, a
   await lay(speaks("甲"), { storyBible, keyframesFirst: true, node: other });
   expect(draw("蓝色").node_id).not.toBe(card.id);
   expect(draw("绿色", [card.id]).node_id).toBe(card.id);
+});
+
+const TALK = "小美：你怎么才来？小刚：路上堵车了。";
+
+test.each([
+  ["segments", [/小美按 <Audio 1> .*：「你怎么才来？」。小刚按 <Audio 2> .*：「路上堵车了。」/, []]],
+  ["narration", [/不抢画外音节奏/, ["你怎么才来？\n路上堵车了。\n台词1"]]],
+] as const)(
+  "each of two speakers says their own part, and nobody says the names: %s",
+  async (audioSource, [cue, read]) => {
+    const beats = speaks("小美", "小美");
+    Object.assign(beats[0], { line: TALK, characters: ["小美", "小刚"] });
+    const storyBible = bibleOf({ 小美: "", 小刚: "" });
+    const { run, films, sent } = await laidFilm(beats, { storyBible, audioSource });
+    await run();
+    expect(films()[0].prompt).toMatch(cue);
+    expect(sent.flatMap(({ format, prompt }) => (format && prompt !== "你好" ? [prompt] : []))).toEqual(read);
+  },
+);
+
+test.each([
+  ["of both", ["小美的声音", "小刚的声音"], ["小美的声音", "小刚的声音", "小刚的声音"], 0],
+  ["of her alone", ["小美的声音.mp3"], ["小美的声音", "小刚", "小刚"], 1],
+  ["for all", ["录音 3"], ["录音 3", "录音 3", "录音 3"], 0],
+  ["that is music", ["轻快钢琴配乐.mp3"], ["小美", "小刚", "小刚"], 2],
+])("a voice that the user has wired: %s", async (_, titles, speakers, samples) => {
+  const beats = speaks("小美", "小刚", "小刚");
+  beats[2].characters = ["小刚", "小美"];
+  for (const beat of beats.slice(1)) beat.transitionType = "continue";
+  const film = await laidFilm([], {}, {});
+  const { canvas, lay, films, run, sent, tools } = film;
+  const node = canvas.addNode("video", { prompt: "重逢" })!;
+  for (const title of titles) {
+    const sound = canvas.addNode("audio", { title, src: `kelvo-media://media/${title}`, status: "ready" })!;
+    canvas.state.edges.push({ id: title, from: sound.id, to: node.id });
+  }
+  const group = await lay(beats, { node, storyBible: bibleOf({ 小美: "", 小刚: "" }), mode: "chain" });
+  await run(group);
+  const heard = films().map(({ prompt }) => {
+    const [, number] = /人物按 <Audio (\d)>/.exec(prompt) ?? [];
+    return new RegExp(`<Audio ${number}>：.*（(.*?)）`).exec(prompt)?.[1].replace(".mp3", "");
+  });
+  expect(heard).toEqual(speakers.map((name) => name.replace("的声音", "")));
+  expect([sent.filter(({ voiceDesc }) => voiceDesc).length, tools.extractVoices.mock.calls.length]).toEqual([
+    samples,
+    0,
+  ]);
 });
 
 /** Presses 生成 on a card, and agrees to what is asked. */

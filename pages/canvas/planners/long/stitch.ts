@@ -20,7 +20,7 @@ import {
   numbersOf,
   spanOf,
 } from "./group";
-import { ensureLongfilmNarration, longfilmNarrationScript } from "./run/narration";
+import { ensureLongfilmNarration, longfilmNarrationScript, narratedIn } from "./run/narration";
 
 /* Joins the shots, each trimmed to its span: so no error adds up, and the picture keeps step with one track. */
 
@@ -42,8 +42,8 @@ function trackLinesOf(canvas: Canvas, group: LongNode): TrackLine[] | undefined 
   if (longfilmNarrationNode(canvas, group)?.prompt?.trim() !== longfilmNarrationScript(canvas, group))
     return undefined;
   const shots = longformShots(canvas, group);
-  return shots.flatMap(({ longform }, index) => {
-    const text = longform.dialogue?.trim();
+  return shots.flatMap((shot, index) => {
+    const text = narratedIn(group, shot);
     return text ? { text, at: hundredths(sum(shots.slice(0, index).map(spanOf))) } : [];
   });
 }

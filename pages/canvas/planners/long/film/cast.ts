@@ -83,6 +83,18 @@ export function castOf(film: PlannedFilm, row: LongfilmPlanShot) {
   };
 }
 
+/** The user's own voices: one that bears a name goes to the shots of its person, and music is no voice. */
+export function soundsFor<Sound extends { name?: string }>(
+  sounds: Sound[],
+  people: string[],
+  present: string[] = people,
+): Sound[] {
+  return sounds.filter(({ name = "" }) => {
+    const owner = ownerOf(name, people);
+    return owner ? present.includes(owner) : !/配乐|音乐|bgm/i.test(name);
+  });
+}
+
 /** Else the lead is the user's first picture, or that of the reference. */
 export const drawsLead = ({ anchorImage, source, keyframesFirst }: PlannedFilm) =>
   !anchorImage && source !== "ref" && keyframesFirst === true;

@@ -28,7 +28,7 @@ import {
 } from "../group";
 import { writePrompt } from "../run/references";
 import { cutSlices, grabStartFrames, layStartFrame, shotTitle, sliceReference, wireInto } from "../slices";
-import { castOf, frameFit, layAnchors, layPicture, withPicturedLead } from "./cast";
+import { castOf, frameFit, layAnchors, layPicture, soundsFor, withPicturedLead } from "./cast";
 import { longfilmPlanRecord, type PlannedFilm, totalOf } from "./draft";
 import { isPlainIdea } from "./options";
 import { type TakenOver, takeOver, withKnownPeople } from "./taken-over";
@@ -171,7 +171,9 @@ function layShots(
       references: [
         ...charRefs,
         ...(own ? [sliceReference(`lf-clip-${stamp}-${index}`, row, own.slice)] : []),
-        ...sounds.map(({ id, name = "", src }): Reference => ({ id, kind: "audio", name, src })),
+        ...soundsFor(sounds, people, present).map(
+          ({ id, name = "", src }): Reference => ({ id, kind: "audio", name, src }),
+        ),
       ],
       longform: {
         kind: "prompt",

@@ -20,6 +20,7 @@ import { narrationToBuy } from "./narration";
 import { picturesToBuy } from "./pictures";
 import { runConfirmed } from "./run";
 import { storyboardQuestion } from "./storyboard";
+import { charactersOf, ownVoices } from "./voice-wiring";
 import { samplesOf, samplesToBuy, waitingSpeakers } from "./voices";
 
 /* What a run will make, told before anything is paid. */
@@ -46,8 +47,14 @@ function wayNote(canvas: Canvas, group: LongNode, count: number): string {
 /** Whose voices the shots will share. */
 function voiceNote(canvas: Canvas, group: LongNode): string {
   if (samplesOf(canvas, group).length > 0) return "（多段音色锁定）";
+  const { isForAll, people } = ownVoices(canvas, group);
   const isHeard =
-    longfilmVoiceAnchorNodes(canvas, group).length === 0 && waitingSpeakers(canvas, group).length > 1;
+    !isForAll &&
+    longfilmVoiceAnchorNodes(canvas, group).length === 0 &&
+    waitingSpeakers(canvas, group).length > 1 &&
+    waitingSpeakers(canvas, group)
+      .flatMap((shot) => charactersOf(group, shot))
+      .some((name) => !people.has(name));
   return isHeard ? "（先出片的分段会听一遍，为后面的分段留音色，另用文本额度）" : "";
 }
 

@@ -1,4 +1,5 @@
 import { SEED_AUDIO_MODEL } from "../../../../../common/models/catalogue";
+import { wordsOf } from "../../../../../common/planning/long/people";
 import { audioSourceOf } from "../../../../../common/planning/long/records";
 import type { Canvas } from "../../../core/canvas";
 import { setFields } from "../../../core/set-fields";
@@ -11,15 +12,28 @@ import { addSound } from "../grid";
 import { type LongNode, type LongWork, longfilmNarrationNode, longformShots } from "../group";
 import { finishNode } from "./making";
 
+const peopleOf = ({ longform }: LongNode) => longform.storyBible?.characters.map(({ name }) => name) ?? [];
+
+/** What of a shot's line is read out. */
+export const narratedIn = (group: LongNode, { longform }: LongNode) =>
+  wordsOf(longform.dialogue?.trim() ?? "", peopleOf(group));
+
 export const longfilmNarrationScript = (canvas: Canvas, group: LongNode) =>
   longformShots(canvas, group)
-    .map(({ longform }) => longform.dialogue?.trim())
+    .map((shot) => narratedIn(group, shot))
     .filter(Boolean)
     .join("\n");
 
 /** It reads the film's lines as they are. A script's pictures were cut to its reading. */
-const isLasting = ({ longfilmScriptAudio, longfilmNarration }: CanvasNode, lines: string) =>
-  longfilmScriptAudio !== undefined || (longfilmNarration?.lines ?? lines) === lines;
+const isLasting = (
+  group: LongNode,
+  { longfilmScriptAudio, longfilmNarration }: CanvasNode,
+  lines: string,
+) => {
+  const { lines: read = lines } = longfilmNarration ?? {};
+  // Older ones read out the names, too, and are paid for.
+  return longfilmScriptAudio !== undefined || read === lines || wordsOf(read, peopleOf(group)) === lines;
+};
 
 /** What a run or a stitch will have read out. */
 export function narrationToBuy(canvas: Canvas, group: LongNode) {
@@ -27,7 +41,7 @@ export function narrationToBuy(canvas: Canvas, group: LongNode) {
   if (audioSourceOf(record) !== "narration" || !record.narration) return [];
   const known = longfilmNarrationNode(canvas, group);
   const lines = longfilmNarrationScript(canvas, group);
-  const isCurrent = known && isLasting(known, lines);
+  const isCurrent = known && isLasting(group, known, lines);
   if (isCurrent ? !isShotPending(canvas, known) : !lines) return [];
   return [isCurrent ? known : { id: "", type: "audio", modelId: SEED_AUDIO_MODEL, prompt: lines }];
 }
@@ -48,7 +62,7 @@ function narratorOf(canvas: Canvas, group: LongNode): CanvasNode | undefined {
   }
   const known = longfilmNarrationNode(canvas, group);
   const lines = longfilmNarrationScript(canvas, group);
-  if (known && isLasting(known, lines)) return known;
+  if (known && isLasting(group, known, lines)) return known;
   if (!lines) return void fallBack(canvas, group);
 
   const node = known ?? layNode(canvas, "audio", { modelId: SEED_AUDIO_MODEL });

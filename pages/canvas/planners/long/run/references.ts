@@ -6,7 +6,7 @@ import {
 } from "../../../../../common/models/references";
 import { promptHardLimitOf } from "../../../../../common/models/submit-rules";
 import type { ReferenceRecord } from "../../../../../common/models/types";
-import { calledName } from "../../../../../common/planning/long/people";
+import { calledName, ownerOf } from "../../../../../common/planning/long/people";
 import { compileLongfilmH3Prompt } from "../../../../../common/planning/long/segment-prompt";
 import { trimRefsToH3Budget } from "../../../../../common/planning/long/segment-references";
 import { ownWordsOf } from "../../../../../common/planning/long/shot-prompts";
@@ -77,7 +77,9 @@ function longfilmShotRefsMeta(canvas: Canvas, group: LongNode, shot: LongNode) {
       .map(described)
       .map((audio, at) => {
         const named =
-          audio.node?.longfilmVoiceAnchor?.speaker || audio.label.replace(/^角色音色[\s·_:-]*/, "");
+          audio.node?.longfilmVoiceAnchor?.speaker ||
+          ownerOf(audio.label, planned) ||
+          audio.label.replace(/^角色音色[\s·_:-]*/, "");
         return { ...audio, speaker: named || `角色${at + 1}` };
       }),
   };
@@ -141,7 +143,7 @@ export function compileLongfilmShotNodePrompt(canvas: Canvas, group: LongNode, s
   const rawStructured = !isCompiledFromPlan(shot);
   const { longform: record, prompt = "" } = shot;
   const { audioSource = "segments", storyBible } = group.longform;
-  const { isContinuation, dialogue: line, looks, sfx, beats, cuts } = record;
+  const { isContinuation, dialogue: line, looks, characters, sfx, beats, cuts } = record;
   const multiSegment = longformShots(canvas, group).length > 1;
   const refs = trimToModel(canvas, group, shot);
   const mayPlayMusic = multiSegment && audioSource === "segments" && !hasField(prompt, "non_diegetic_music");
@@ -149,7 +151,9 @@ export function compileLongfilmShotNodePrompt(canvas: Canvas, group: LongNode, s
 
   if (!rawStructured) record.rawPrompt ||= prompt;
   const compiled = compileLongfilmH3Prompt({
-    shot: rawStructured ? { prompt } : { rawPrompt: record.rawPrompt, line, looks, sfx, beats, cuts },
+    shot: rawStructured
+      ? { prompt }
+      : { rawPrompt: record.rawPrompt, line, looks, characters, sfx, beats, cuts },
     storyBible,
     refs,
     isContinuation,

@@ -1,6 +1,7 @@
 import { videoAudioLimit } from "../../../../../common/models/references";
 import { promptHardLimitOf } from "../../../../../common/models/submit-rules";
 import { segmentLengthIssue } from "../../../../../common/models/video-rules";
+import { listedPeople, NARRATOR, ownerOf, turnsOf } from "../../../../../common/planning/long/people";
 import {
   bindLockedVoicesToPrompt,
   hasOneSpeaker,
@@ -12,7 +13,7 @@ import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../../core/canvas";
 import { layEdge } from "../../laying";
 import { isShotPending } from "../../shot-runs";
-import { type LongNode, longformShots, shotHasDialogue } from "../group";
+import { type LongNode, longfilmVoiceAnchorNodes, longformShots, shotHasDialogue } from "../group";
 import { compileLongfilmShotNodePrompt, isCompiledFromPlan, writePrompt } from "./references";
 
 /* Which shot gets which voice. */
@@ -20,8 +21,38 @@ import { compileLongfilmShotNodePrompt, isCompiledFromPlan, writePrompt } from "
 /** The one who speaks when nobody is named. */
 export const LEAD = "主角";
 
-export const charactersOf = ({ longform }: LongNode) =>
-  (longform.characters ?? []).map((name) => name.trim()).filter(Boolean);
+const namesOf = ({ longform }: LongNode) => longform.storyBible?.characters.map(({ name }) => name) ?? [];
+
+export const turnsIn = (group: LongNode, { longform }: LongNode) =>
+  turnsOf(longform.dialogue?.trim() ?? "", [...namesOf(group), ...(longform.characters ?? [])]);
+
+/** The people of a shot under their own names, those who speak first. */
+export function charactersOf(group: LongNode, shot: LongNode): string[] {
+  const speakers = turnsIn(group, shot).flatMap(({ speaker }) =>
+    speaker && speaker !== NARRATOR ? [speaker] : [],
+  );
+  const listed = (shot.longform.characters ?? [])
+    .map((entry) => entry.trim())
+    .filter(Boolean)
+    .flatMap((entry) => {
+      const known = listedPeople([entry], namesOf(group));
+      return known.length > 0 ? known : [entry];
+    });
+  return [...new Set([...speakers, ...listed])];
+}
+
+/** What the user has brought: voices of some of the people, or one for all. */
+export function ownVoices(canvas: Canvas, group: LongNode) {
+  const known = longfilmVoiceAnchorNodes(canvas, group).map(({ id }) => id);
+  const owners = longformShots(canvas, group)
+    .flatMap((shot) => canvas.videoAudioReferences(shot))
+    .filter(({ id }) => !known.includes(id))
+    .map(({ name, title }) => ownerOf(name || title, namesOf(group)));
+  return {
+    people: new Set(owners.filter((owner) => owner !== undefined)),
+    isForAll: owners.includes(undefined),
+  };
+}
 
 /** Some models make their long takes only without a sound to follow. */
 export function takesVoice(canvas: Canvas, shot: LongNode): boolean {
@@ -58,9 +89,15 @@ export function wireVoices(canvas: Canvas, group: LongNode, shot: LongNode, voic
 }
 
 /** Of the bank's samples. The line is spoken in the first, so the shot's own order counts. */
-export function samplesFor(shot: LongNode, samples: LockedVoice[]): LockedVoice[] {
-  const cast = charactersOf(shot);
-  if (samples.length === 1 || cast.length === 0) return samples;
+export function samplesFor(
+  canvas: Canvas,
+  group: LongNode,
+  shot: LongNode,
+  samples: LockedVoice[],
+): LockedVoice[] {
+  const cast = charactersOf(group, shot);
+  const isOnlyVoice = samples.length === 1 && ownVoices(canvas, group).people.size === 0;
+  if (isOnlyVoice || cast.length === 0) return samples;
   return cast.flatMap((name) => samples.find((sample) => sample.name === name) ?? []);
 }
 
@@ -71,7 +108,7 @@ export function cutVoicesFor(
   shot: LongNode,
   voices: LockedVoice[],
 ): LockedVoice[] {
-  const [cast, prompt] = [charactersOf(shot), shot.prompt ?? ""];
+  const [cast, prompt] = [charactersOf(group, shot), shot.prompt ?? ""];
   const pictures = canvas.videoImageReferences(shot).map(({ id }) => id);
   const LAST = prompt.length;
 

@@ -30,9 +30,11 @@ import {
   charactersOf,
   cutVoicesFor,
   LEAD,
+  ownVoices,
   samplesFor,
   shotsForVoices,
   takesVoice,
+  turnsIn,
   wireVoices,
 } from "./voice-wiring";
 
@@ -42,7 +44,7 @@ import {
  */
 
 export interface VoiceBank {
-  /** Of finished samples. With any, no shot is listened to. */
+  /** Of finished samples, and the user's own voice for all. With any, no shot is listened to. */
   count: number;
   /** Who has a voice, or is about to get one. */
   speakers: Set<string>;
@@ -60,19 +62,20 @@ export const describedVoices = (bible: StoryBible | null | undefined) =>
     .slice(0, MOST_VOICES)
     .map((one, at) => ({ ...one, speaker: one.name.trim() || `角色${at + 1}` }));
 
-/** Samples of the story's people, as far as they are laid; none when the user has brought voices of their own. */
+/** Samples of the story's people, as far as they are laid; none for whom the user has brought a voice. */
 export function samplesOf(canvas: Canvas, group: LongNode) {
   const shots = longformShots(canvas, group);
-  const known = longfilmVoiceAnchorNodes(canvas, group);
-  const hasOwnVoice = (shot: LongNode) =>
-    canvas.videoAudioReferences(shot).some(({ id }) => !known.some((voice) => voice.id === id));
+  const own = ownVoices(canvas, group);
   const isWanted = shots.filter(shotHasDialogue).length >= 2 && waitingSpeakers(canvas, group).length > 0;
-  if (!isWanted || shots.some(hasOwnVoice)) return [];
+  if (!isWanted || own.isForAll) return [];
 
-  return describedVoices(group.longform.storyBible).map(({ speaker, voiceDesc, sampleLine }) => {
-    const own = longfilmVoiceAnchorNodes(canvas, group).filter((voice) => speakerOf(voice) === speaker);
+  const lacking = describedVoices(group.longform.storyBible).filter(
+    ({ speaker }) => !own.people.has(speaker),
+  );
+  return lacking.map(({ speaker, voiceDesc, sampleLine }) => {
+    const laid = longfilmVoiceAnchorNodes(canvas, group).filter((voice) => speakerOf(voice) === speaker);
     return {
-      known: own.find(isShotReady) ?? own.at(0),
+      known: laid.find(isShotReady) ?? laid.at(0),
       fields: {
         title: voiceTitle(speaker),
         modelId: SEED_AUDIO_MODEL,
@@ -111,7 +114,11 @@ export async function ensureLongfilmVoiceBank(canvas: Canvas, work: LongWork): P
       wireVoices(canvas, group, shot, voicesFor(canvas, group, shot));
     const voices = longfilmVoiceAnchorNodes(canvas, group).filter(isShotReady);
     const samples = voices.filter(({ parentId }) => parentId === group.id);
-    return { count: samples.length, speakers: new Set(voices.map(speakerOf)) };
+    const own = ownVoices(canvas, group);
+    return {
+      count: samples.length + (own.isForAll ? 1 : 0),
+      speakers: new Set([...voices.map(speakerOf), ...own.people]),
+    };
   });
   return bank ?? { count: 0, speakers: new Set() };
 }
@@ -123,7 +130,10 @@ function voicesFor(canvas: Canvas, group: LongNode, shot: LongNode): LockedVoice
     voices
       .filter(({ parentId }) => (parentId === group.id) === isSample)
       .map((voice) => ({ ...voice.longfilmVoiceAnchor, audioId: voice.id, name: speakerOf(voice) }));
-  return [...samplesFor(shot, locked(true)), ...cutVoicesFor(canvas, group, shot, locked(false))];
+  return [
+    ...samplesFor(canvas, group, shot, locked(true)),
+    ...cutVoicesFor(canvas, group, shot, locked(false)),
+  ];
 }
 
 /** For a shot that is ordered alone, perhaps anew; also for the one from which the voices were cut. */
@@ -136,16 +146,20 @@ export function wireFilmVoices(canvas: Canvas, group: LongNode, shot: LongNode) 
   wireVoices(canvas, group, shot, voicesFor(canvas, group, shot).filter(isWanted));
 }
 
-function rolesOf(canvas: Canvas, shot: LongNode): VoiceRole[] {
-  const cast = charactersOf(shot);
+function rolesOf(canvas: Canvas, group: LongNode, shot: LongNode): VoiceRole[] {
+  const cast = charactersOf(group, shot);
   // In a compiled prompt the subject before the line is the scene, not the speaker.
   const written = isCompiledFromPlan(shot)
     ? []
     : extractVoiceLockRolesFromPrompt(shot.prompt ?? "", canvas.state.nodes);
   if (written.length === 1 && isNumberedRole(written[0].name) && cast.length > 0) written[0].name = cast[0];
   if (written.length > 0) return written;
-  const lineHint = cutTo(shot.longform.dialogue?.trim() ?? "", 60);
-  return (cast.length > 0 ? cast : [LEAD]).slice(0, MOST_VOICES).map((name) => ({ name, lineHint }));
+  const turns = turnsIn(group, shot);
+  const saidBy = (name: string) =>
+    turns.find(({ speaker }) => speaker === name)?.text ?? shot.longform.dialogue?.trim() ?? "";
+  return (cast.length > 0 ? cast : [LEAD])
+    .slice(0, MOST_VOICES)
+    .map((name) => ({ name, lineHint: cutTo(saidBy(name), 60) }));
 }
 
 function layCutVoices(
@@ -185,9 +199,10 @@ export async function tryLockGroupVoicesFromSeedShot(
   const asked = await work.read((group) => {
     const seed = longShotById(canvas, seedId);
     if (!seed?.src || !isShotReady(seed) || !shotHasDialogue(seed)) return undefined;
-    const bringsSomebody = speakers.size === 0 || charactersOf(seed).some((name) => !speakers.has(name));
+    const bringsSomebody =
+      speakers.size === 0 || charactersOf(group, seed).some((name) => !speakers.has(name));
     if (!bringsSomebody || seed.longform.listenedSrc === seed.src) return undefined;
-    const roles = rolesOf(canvas, seed).filter(({ name }) => !speakers.has(name));
+    const roles = rolesOf(canvas, group, seed).filter(({ name }) => !speakers.has(name));
     if (roles.length === 0 || waitingSpeakers(canvas, group).length === 0) return undefined;
     // Another chain may come to the same person while this one listens.
     for (const { name } of roles) speakers.add(name);
