@@ -76,6 +76,15 @@ async function useByHand(page: Page) {
   await page.keyboard.type("2");
   await withControl("v");
   await siteHears("input 2你好a");
+  await clickWeb(page, 100, DESK_PLACES.copy);
+  await clickWeb(page, 100, DESK_PLACES.field);
+  await expect
+    .poll(async () => {
+      await withControl("a");
+      await withControl("v");
+      return site.told;
+    })
+    .toContain("input https://v.example.com/abc");
   await clickWeb(page, 100, DESK_PLACES.red);
   await siteHears("click red");
   await expect.poll(() => colourOf(page)).toBe("100");
@@ -155,6 +164,26 @@ describe("without a screen", () => {
       await (name === ".env" ? toast(page, "禁止上传敏感配置文件（.env）") : siteHears("file 封面.png"));
     }
     expect(site.told).not.toContain("file .env");
+    // As a file manager lets them fall.
+    const letFall = (name: string, y: number) =>
+      page.$eval(
+        "#browserBody > canvas",
+        (canvas, name, y) => {
+          const dataTransfer = new DataTransfer();
+          dataTransfer.items.add(new File(["x"], name));
+          const { left, top } = canvas.getBoundingClientRect();
+          const place = { clientX: left + 100, clientY: top + y, bubbles: true, cancelable: true };
+          canvas.dispatchEvent(new DragEvent("drop", { dataTransfer, ...place }));
+        },
+        name,
+        y,
+      );
+    await letFall("成片.mp4", DESK_PLACES.file);
+    await siteHears("file 成片.mp4");
+    await letFall("id_rsa", DESK_PLACES.file);
+    await toast(page, "禁止上传敏感配置文件（id_rsa）");
+    await letFall("成片.mp4", DESK_PLACES.red);
+    await toast(page, "请用左侧的「传素材」");
     await clickWeb(page, 100, DESK_PLACES.download);
     await toast(page, "抓素材");
 

@@ -1,10 +1,10 @@
-import { mkdtempSync } from "node:fs";
+import { mkdtempSync, writeFileSync } from "node:fs";
 import { type AddressInfo, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import sharp from "sharp";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { createSessions, type PageEvents, type PageFrame, type WebPage } from "../host/sessions";
 import { removeFolder } from "./support/folders";
 import { DESK_PLACES, startWebSite, type WebSite } from "./support/web-site";
@@ -180,6 +180,106 @@ test("a frame of another site takes clicks and text, and a list is drawn in the 
     .toContain("input 框");
   await click(410, 10);
   await expect.poll(() => page.evaluate("document.querySelector('option').offsetHeight")).toBeGreaterThan(0);
+});
+
+const press = async (page: WebPage, y: number, byWatcher = true) => {
+  for (const action of ["down", "up"] as const) {
+    const buttons = action === "down" ? 1 : 0;
+    await page.input({ type: "mouse", action, x: 100, y, buttons }, byWatcher);
+  }
+};
+const stack = (...controls: string[]) =>
+  `document.body.innerHTML = ${JSON.stringify(
+    controls
+      .map(
+        (one, at) =>
+          `<div style="position:absolute;left:0;top:${at * 50}px;display:flex;align-items:start">${one}</div>`,
+      )
+      .join(""),
+  )}; document.body.style.height = "auto"; 0`;
+
+test("what a page copies at its watcher's press is told, and nothing that another hand presses", async () => {
+  const page = await visit("/second");
+  const copied: string[] = [];
+  page.watch(
+    SIZE,
+    () => undefined,
+    (news) => "copied" in news && copied.push(news.copied),
+  );
+  const select = "this.nextSibling.select();";
+  const setData = `event.clipboardData.setData("text/plain", "另写的"); event.preventDefault()`;
+  const roads = [
+    [`navigator.clipboard.writeText("链接").then(() => (document.title = "copied"))`, "链接"],
+    [
+      `navigator.clipboard.write([new ClipboardItem({ "text/plain": new Blob(["口令"], { type: "text/plain" }) })])`,
+      "口令",
+    ],
+    [`${select} document.execCommand("copy")`, "选中的"],
+    // The page's own script decides what a copy holds.
+    [
+      `${select} document.oncopy = (event) => { ${setData}; event.stopPropagation() }; document.execCommand("copy")`,
+      "另写的",
+    ],
+  ];
+  const buttons = roads.map(
+    ([road]) => `<button onclick='${road}'>复制，复制，复制</button><textarea>选中的</textarea>`,
+  );
+  await page.evaluate(stack(...buttons));
+  await press(page, 10, false);
+  await expect.poll(() => page.evaluate("document.title")).toBe("copied");
+  for (const [at] of roads.entries()) {
+    await press(page, at * 50 + 10);
+    await expect.poll(() => copied).toEqual(roads.slice(0, at + 1).map(([, text]) => text));
+  }
+});
+
+test("a click chooses from a list, however its site has styled it", async () => {
+  const page = await visit("/second");
+  const options = "<option>一</option><option>二</option><option>三</option>";
+  const looks = [`class="own"`, `style="appearance: none; display: block"`, ""];
+  const lists = looks.map((look) => `<select ${look}>${options}</select>`);
+  await page.evaluate(
+    `document.head.insertAdjacentHTML("beforeend", "<style>select { width: 200px } select.own { appearance: none }</style>"); ${stack(...lists)}`,
+  );
+  const second = (at: number) =>
+    `document.querySelectorAll("select")[${at}].options[1].getBoundingClientRect().bottom`;
+  const values = () =>
+    page.evaluate("[...document.querySelectorAll('select')].map(({ value }) => value).join('')");
+  for (const [at] of looks.entries()) {
+    const height = await page.evaluate("document.querySelector('select').offsetHeight");
+    await press(page, at * 50 + 5);
+    await expect.poll(() => page.evaluate(second(at))).toBeGreaterThan(0);
+    await press(page, (await page.evaluate<number>(second(at))) - 5);
+    await expect.poll(values).toBe("二".repeat(at + 1).padEnd(3, "一"));
+    expect(await page.evaluate("document.querySelector('select').offsetHeight")).toBe(height);
+  }
+});
+
+test("Escape leaves the full screen, and a page gets the files that fall where it takes them", async () => {
+  const popup = vi.fn();
+  const page = await visit("/second", { popup });
+  const take = `event.preventDefault(); document.title = event.dataTransfer.files[0]?.name`;
+  await page.evaluate(
+    stack(
+      `<button onclick="document.body.requestFullscreen()">放大，放大，放大</button>`,
+      `<div ondragover="event.preventDefault()" ondrop="${take}">将视频拖入此区域，拖入此区域</div>`,
+      `<p>别的文字，别的文字，别的文字</p>`,
+    ),
+  );
+  const isFull = () => page.evaluate("document.fullscreenElement !== null");
+  await press(page, 10);
+  await expect.poll(isFull).toBe(true);
+  await page.input({ type: "key", action: "down", key: "Escape", code: "Escape", keyCode: 27 });
+  await expect.poll(isFull).toBe(false);
+
+  const film = join(dir, "成片.mp4");
+  writeFileSync(film, "x");
+  expect(await page.drop([film], { x: 100, y: 120 })).toBe(false);
+  expect(await page.drop([film], { x: 100, y: 60 })).toBe(true);
+  await expect.poll(() => page.evaluate("document.title")).toBe("成片.mp4");
+  await press(page, 10);
+  await expect.poll(isFull).toBe(true);
+  expect(popup).not.toHaveBeenCalled();
 });
 
 test("a window that a script opens can answer its opener and close itself", async () => {

@@ -1,14 +1,18 @@
+import { randomUUID } from "node:crypto";
 import { AUTO_ATTACH, ignore, type Send } from "./commands";
 
 /** The world in which our scripts run, apart from the page's. */
 export const WORLD = "embedder";
 const TELL = "tellEmbedder";
+/** Under this name the page's own world tells ours what it copies. */
+const COPIED = randomUUID();
 
 /** What the guard in a page reports. */
-export type GuardNews = { blocked: string } | { title: string } | { cursor: string };
+export type GuardNews =
+  { blocked: string } | { title: string } | { cursor: string } | { copied: string } | { takesFiles: boolean };
 
 /** Runs first in every frame. */
-function guard(tellName: string) {
+function guard(tellName: string, copiedName: string) {
   const world = globalThis as unknown as Record<string, unknown>;
   const tell = (news: GuardNews) => (world[tellName] as (text: string) => void)?.(JSON.stringify(news));
   const isTop = window === top;
@@ -52,10 +56,67 @@ function guard(tellName: string) {
     { capture: true, passive: true },
   );
 
-  // The system's list of a select is a window of its own, which no frame shows.
+  // The browser of an unseen page has a clipboard of its own. Without a press a page copies for nobody.
+  function tellCopied(copied: string) {
+    if (copied && navigator.userActivation.isActive) tell({ copied });
+  }
+  function hearCopy(event: ClipboardEvent) {
+    let copied = "";
+    const heard = new AbortController();
+    const read = () => {
+      const given = event.defaultPrevented && event.clipboardData?.getData("text/plain");
+      copied = given || String(getSelection());
+    };
+    // Any listener of the page may still put other words in, and stop the event.
+    for (const place of event.composedPath()) place.addEventListener(event.type, read, heard);
+    setTimeout(() => {
+      heard.abort();
+      tellCopied(copied);
+    });
+  }
+  addEventListener("copy", hearCopy, true);
+  addEventListener("cut", hearCopy, true);
+  addEventListener(copiedName, (event) => tellCopied(String((event as CustomEvent).detail)));
+
+  addEventListener(
+    "dragover",
+    (event) => {
+      const [target] = event.composedPath();
+      const isInput = target instanceof HTMLInputElement && target.type === "file";
+      setTimeout(() => tell({ takesFiles: event.defaultPrevented || isInput }));
+    },
+    true,
+  );
+
+  // The browser's own list of a select and its calendar take no clicks from outside. A list is drawn in the page while
+  // it is open, and looks as its site has made it otherwise; a date is typed.
   const sheet = new CSSStyleSheet();
-  sheet.replaceSync("select, ::picker(select) { appearance: base-select }");
+  sheet.replaceSync(`
+    select:is(:active, :focus-visible, :open):not([multiple], [size]), ::picker(select) { appearance: base-select !important }
+    :where(select:is(:active, :focus-visible, :open):not([multiple], [size])) { min-block-size: 0; min-inline-size: 0 }
+    select::picker-icon, input:not([list])::-webkit-calendar-picker-indicator { display: none !important }`);
   document.adoptedStyleSheets = [...document.adoptedStyleSheets, sheet];
+}
+
+/** Runs in the page's own world, where its calls can be heard: they send no event. */
+function hearClipboard(copiedName: string) {
+  const clipboard = globalThis.Clipboard?.prototype as unknown as Record<string, object> | undefined;
+  function hear<Given>(name: string, textOf: (given: Given) => unknown) {
+    if (!clipboard) return;
+    clipboard[name] = new Proxy(clipboard[name], {
+      apply(copy, self, given) {
+        const copied: Promise<void> = Reflect.apply(copy as () => Promise<void>, self, given);
+        const tell = (detail: unknown) => dispatchEvent(new CustomEvent(copiedName, { detail }));
+        copied
+          .then(() => textOf(given[0]))
+          .then(tell)
+          .catch(() => undefined);
+        return copied;
+      },
+    });
+  }
+  hear("writeText", (text) => text);
+  hear("write", async ([item]: ClipboardItem[]) => (await item.getType("text/plain")).text());
 }
 
 /** A document's request that waits for our leave, before it is sent or when it has been answered. */
@@ -76,12 +137,14 @@ export function applicationBehind({ responseHeaders = [] }: PausedRequest): stri
 
 /** For a page and for each of its frames that has a process of its own; sent while the target still waits. */
 export function guardTarget(send: Send): Promise<unknown> {
-  const source = `(${guard})(${JSON.stringify(TELL)})`;
+  const source = `(${guard})(${JSON.stringify(TELL)}, ${JSON.stringify(COPIED)})`;
+  const outside = `(${hearClipboard})(${JSON.stringify(COPIED)})`;
   return Promise.all([
     send("Page.enable"),
     send("Runtime.enable"),
     send("Runtime.addBinding", { name: TELL, executionContextName: WORLD }),
     send("Page.addScriptToEvaluateOnNewDocument", { source, worldName: WORLD }),
+    send("Page.addScriptToEvaluateOnNewDocument", { source: outside }),
     send("Page.setInterceptFileChooserDialog", { enabled: true }),
     send("Target.setAutoAttach", AUTO_ATTACH),
     // The browser's own dialog for a passkey would be seen by nobody, and take all input.

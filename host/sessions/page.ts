@@ -4,7 +4,7 @@ import { createFrames } from "./frames";
 import { ANSWERS, applicationBehind, type GuardNews, guardTarget, type PausedRequest, WORLD } from "./guards";
 import { createInput } from "./input";
 import { createNavigation } from "./navigation";
-import type { PageEvents, PageQuestion, Scripts, Size, WebPage } from "./types";
+import type { PageEvents, PageNews, PageQuestion, Scripts, Size, WebPage } from "./types";
 
 /** What a page needs of the browser that it lives in. */
 export interface PageHome {
@@ -51,7 +51,9 @@ export function createPage(home: PageHome, targetId: string, sessionId: string) 
   let asking: AbortController | undefined;
   let wantedWindow = "";
   let touchedAt = 0;
-  let pointer: ((cursor: string) => void) | undefined;
+  let tellWatcher: ((news: PageNews) => void) | undefined;
+  let isWatchersPress = false;
+  let tellTakesFiles: ((takes: boolean) => void) | undefined;
   /** How much larger the unseen window is than its page. */
   let rim: Size | undefined;
   let sized: Promise<unknown> = Promise.resolve();
@@ -126,7 +128,9 @@ export function createPage(home: PageHome, targetId: string, sessionId: string) 
     "Runtime.bindingCalled"({ payload }: { payload: string }) {
       const news: GuardNews = JSON.parse(payload);
       if ("blocked" in news) events.blocked?.(news.blocked);
-      else if ("cursor" in news) pointer?.(news.cursor);
+      else if ("cursor" in news) tellWatcher?.(news);
+      else if ("copied" in news) isWatchersPress && tellWatcher?.(news);
+      else if ("takesFiles" in news) tellTakesFiles?.(news.takesFiles);
       else navigation.change({ title: news.title });
     },
     "Fetch.requestPaused"(paused: PausedRequest) {
@@ -211,12 +215,30 @@ export function createPage(home: PageHome, targetId: string, sessionId: string) 
     send,
     ...scripts,
     resize,
-    input(event) {
+    input(event, byWatcher = false) {
       touchedAt = Date.now();
-      return input(event);
+      if ("action" in event && event.action === "down") isWatchersPress = byWatcher;
+      const sent = input(event);
+      // Leaving the full screen is the work of the browser's window, which sees no keys here.
+      if (event.type === "key" && event.action === "down" && event.key === "Escape")
+        sent.then(() => evaluate("document.fullscreenElement && document.exitFullscreen()")).catch(ignore);
+      return sent;
     },
-    watch(size, listener, pointerListener) {
-      pointer = pointerListener;
+    async drop(files, { x, y }) {
+      const drag = (type: string) =>
+        send("Input.dispatchDragEvent", { type, x, y, data: { items: [], files, dragOperationsMask: 1 } });
+      await drag("dragEnter");
+      // Some pages lay out their place for files only now.
+      for (let tries = 0; tries < 5; tries += 1) {
+        const answer = new Promise<boolean>((resolve) => (tellTakesFiles = resolve));
+        await drag("dragOver");
+        if (await Promise.race([answer, sleep(100, false)])) return drag("drop").then(() => true);
+      }
+      // The browser would open a file that nobody takes.
+      return drag("dragCancel").then(() => false);
+    },
+    watch(size, listener, hear) {
+      tellWatcher = hear;
       return frames.watch(size, listener, resize(size).catch(ignore));
     },
     openTools: (toolEvents) => home.openTools(targetId, toolEvents),

@@ -37,6 +37,9 @@ export interface PageFrame extends Size {
   bytes: Uint8Array;
 }
 
+/** The style of the pointer by what it has come upon, or the text that the page has copied at its watcher's press. */
+export type PageNews = { cursor: string } | { copied: string };
+
 export interface PageState {
   url: string;
   title: string;
@@ -100,13 +103,12 @@ export interface WebPage extends Scripts {
   /** One command of the debugging protocol, with a time limit. */
   send<Result = unknown>(method: string, params?: object, timeoutMs?: number): Promise<Result>;
   resize(size: Size): Promise<void>;
-  /** Settles when the page has taken it. */
-  input(event: PageInput): Promise<void>;
-  /**
-   * Sends a frame whenever the page looks different, until the answer is called, and the style of the pointer by what
-   * it has come upon. One watcher at a time.
-   */
-  watch(size: Size, listener: (frame: PageFrame) => void, pointer?: (cursor: string) => void): () => void;
+  /** Settles when the page has taken it. `byWatcher`: it comes from whoever looks at the page. */
+  input(event: PageInput, byWatcher?: boolean): Promise<void>;
+  /** Files of this computer that are let fall there; answers whether the page took them. */
+  drop(files: string[], at: { x: number; y: number }): Promise<boolean>;
+  /** Sends a frame whenever the page looks different, until the answer is called. One watcher at a time. */
+  watch(size: Size, listener: (frame: PageFrame) => void, hear?: (news: PageNews) => void): () => void;
   /** The browser's developer tools for this page, as a page. */
   openTools(events: PageEvents): Promise<WebPage>;
   /** At once, whatever the page has against it. */

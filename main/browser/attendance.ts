@@ -1,7 +1,7 @@
 import { cutTo, reasonOf } from "../../common/values";
 import type { Dialogs, PageEvents } from "../../host";
 import type { OutboundPlaces } from "../workspace/outbound-paths";
-import { resolveUploadFilePath } from "./page/upload-files";
+import { pickedPaths } from "./page/upload-files";
 
 export interface AttendanceOptions {
   dialogs: Pick<Dialogs, "message" | "pickFiles">;
@@ -34,8 +34,7 @@ export const createAttendance =
       if (!isShown()) return [];
       try {
         const paths = await dialogs.pickFiles({ title: "选择要上传到网页的文件", multiple });
-        // How large a film may be that somebody chooses in the page's own dialog is for the site to say.
-        return paths.map((path) => resolveUploadFilePath(path, places, Infinity).filePath);
+        return pickedPaths(paths, places);
       } catch (error) {
         tell(reasonOf(error));
         return [];

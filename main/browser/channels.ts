@@ -19,6 +19,7 @@ export function registerBrowserChannels(channels: MainChannels, browser: Browser
   handle(group.navigate, (request) => refusing(browser.navigate)(request.url, request.tabId));
   handle(group.action, (request) => refusing(browser.performAction)(request.action, request));
   channels.listen(group.input, ({ surface, event }, page) => browser.surfaces[surface].input(event, page));
+  channels.listen(group.drop, (request, page) => browser.drop(request, page));
   handle(group.selection, ({ surface }) => browser.surfaces[surface].selection());
 
   handle(group.extractMedia, (request) => browser.extractPageMedia(request?.tabId));
@@ -34,7 +35,7 @@ export function registerBrowserChannels(channels: MainChannels, browser: Browser
     return saved.ok ? answer(saved) : saved;
   });
   handle(group.listFileInputs, (request) => browser.listFileInputs(request ?? {}));
-  handle(group.uploadFiles, (request) => refusing(browser.uploadFilesToInput)(request));
+  handle(group.uploadFiles, (request) => refusing(browser.uploadFilesToInput)(request, { isPicked: true }));
   handle(group.publishPost, (request) => browser.publishSocialPost(request));
 
   handle(group.getConfig, () => answer(browser.visionConfig.masked()));

@@ -1,5 +1,8 @@
+import type { Surface } from "../../common/records/browser";
+import { reasonOf } from "../../common/values";
 import type { Host } from "../../host";
 import type { SecretStore } from "../base/secret-store";
+import type { Page } from "../channels";
 import { type CoreOptions, createBrowserCore } from "./core";
 import { createLoginChecks } from "./login-checks";
 import { createLogins } from "./logins";
@@ -7,6 +10,7 @@ import { createActions } from "./page/actions";
 import { createCapture } from "./page/capture";
 import { createDownload } from "./page/download";
 import { createMediaScan } from "./page/media-scan";
+import { pickedPaths } from "./page/upload-files";
 import { createUploads } from "./page/uploads";
 import { createSocialPublisher } from "./publish";
 import { createSpaces } from "./spaces";
@@ -16,11 +20,20 @@ import { createVisionConfig } from "./vision/config";
 import type { ModelOptions } from "./vision/model";
 
 export interface BrowserOptions extends CoreOptions, Pick<ModelOptions, "chat" | "fetch"> {
-  host: Pick<Host, "sessions" | "dialogs" | "pictures">;
+  host: Pick<Host, "sessions" | "dialogs" | "pictures" | "server">;
   settings: CoreOptions["settings"] & { publishConfirmTimeout: number };
   secrets: SecretStore;
   /** Whether the main window has a page that could show a login window. */
   hasWindow(): boolean;
+}
+
+const NOT_TAKEN = "网页的这个位置不接收拖来的文件；请用左侧的「传素材」";
+
+interface Drop {
+  surface: Surface;
+  x: number;
+  y: number;
+  files: string[];
 }
 
 export type BrowserHost = ReturnType<typeof createBrowserHost>;
@@ -43,6 +56,8 @@ export function createBrowserHost(options: BrowserOptions) {
     confirmTimeout: settings.publishConfirmTimeout,
   });
 
+  const surfaces = { pane: view.stream, sheet };
+
   return {
     snapshotState,
     listProfiles,
@@ -55,7 +70,17 @@ export function createBrowserHost(options: BrowserOptions) {
     ...spaces,
     ...uploads,
     ...createLogins(core, checks, options.hasWindow),
-    surfaces: { pane: view.stream, sheet },
+    surfaces,
+    /** Files that somebody lets fall on a shown page pass as those that are chosen in its own dialog. */
+    async drop({ surface, x, y, files }: Drop, from: Page) {
+      try {
+        const isCopy = files.every(host.server.isSentCopy);
+        const paths = pickedPaths(files, isCopy ? {} : core.places);
+        if (!(await surfaces[surface].drop(paths, { x, y }, from))) core.tell(NOT_TAKEN);
+      } catch (error) {
+        core.tell(reasonOf(error));
+      }
+    },
     setBounds: view.setBounds,
     setScale: host.sessions.setScale,
     checkCreatorLogins: checks.checkCreatorLogins,

@@ -56,6 +56,7 @@ export function createSheet(channels: MainChannels) {
     close,
     raise,
     selection: stream.selection,
+    drop: stream.drop,
     content: () => shown?.content,
     /** Settles when the sheet has closed, and fails when its page cannot be opened. */
     show: (content: SheetContent) =>

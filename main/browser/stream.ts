@@ -3,7 +3,7 @@ import type { Surface, SurfaceInput } from "../../common/records/browser";
 import type { PageFrame, Size, WebPage } from "../../host";
 import type { MainChannels, Page } from "../channels";
 import { ignore } from "./outcomes";
-import { inPage, type Kit } from "./page/kit";
+import { inPage, type Kit, type Point } from "./page/kit";
 
 /** More would only wait in a line, and be old when they are drawn. */
 const UNDER_WAY = 2;
@@ -51,8 +51,10 @@ export function createStream(channels: Pick<MainChannels, "sendTo">, surface: Su
         newest = frame;
         flush();
       };
-      const stop = page.watch(size, draw, (cursor) => {
-        if (viewer) channels.sendTo(viewer, table.browser.onPointer, { surface, cursor });
+      const stop = page.watch(size, draw, (news) => {
+        if (!viewer || shown?.page !== page) return;
+        if ("cursor" in news) channels.sendTo(viewer, table.browser.onPointer, { surface, ...news });
+        else channels.sendTo(viewer, table.browser.onCopied, { surface, text: news.copied });
       });
       shown = { page, size, stop };
     },
@@ -71,10 +73,12 @@ export function createStream(channels: Pick<MainChannels, "sendTo">, surface: Su
     },
     input(event: SurfaceInput, from: Page) {
       if (from !== viewer || event.type === "resized" || event.type === "close") return;
-      if (event.type !== "drawn") return void (lastInput = shown?.page.input(event).catch(ignore));
+      if (event.type !== "drawn") return void (lastInput = shown?.page.input(event, true).catch(ignore));
       underWay = Math.max(0, underWay - 1);
       flush();
     },
+    drop: async (files: string[], at: Point, from: Page) =>
+      from === viewer && (await shown?.page.drop(files, at)) === true,
     async selection() {
       // The keys that made it may still be on their way.
       await lastInput;

@@ -15,6 +15,9 @@ const PRIVATE_NAMES = new Set([
   "web data",
   "secrets.json",
 ]);
+/** All that stops a file which a person has picked: an ending does not tell a key from a presentation. */
+const CREDENTIALS =
+  /^(?:\.env(?:\..*)?|id_(?:rsa|ed25519|ecdsa)|known_hosts|cookies|login data|web data|\.npmrc|\.netrc|(?:credentials|secrets)\.json)$/i;
 const SENSITIVE_DIR_SEGMENTS = new Set([".ssh", ".aws", ".gnupg"]);
 
 export interface OutboundPlaces {
@@ -31,15 +34,22 @@ const formsOf = (path: string) => [resolve(path), realpathLoose(resolve(path))];
 const inside = (folder: string, target: string) =>
   folder !== "" && formsOf(folder).some((one) => contains(one, target));
 
-/** Why a file must not leave this computer, judged by its path and by where that really leads. */
+/**
+ * Why a file must not leave this computer, judged by its path and by where that really leads. `isPicked`: a person has
+ * chosen it, and no agent.
+ */
 export function outboundHarm(
   filePath: string,
   { mediaDir = "", userDataDir = "" }: OutboundPlaces,
+  isPicked = false,
 ): "stores" | "name" | "folder" | undefined {
   const forms = formsOf(filePath);
   if (forms.some((form) => inside(userDataDir, form) && !inside(mediaDir, form))) return "stores";
-  if (forms.some((form) => isDeniedName(form) || PRIVATE_NAMES.has(basename(form).toLowerCase())))
-    return "name";
+  const isSecret = (form: string) =>
+    isPicked
+      ? CREDENTIALS.test(basename(form))
+      : isDeniedName(form) || PRIVATE_NAMES.has(basename(form).toLowerCase());
+  if (forms.some(isSecret)) return "name";
   const segments = forms.flatMap((form) => form.toLowerCase().split(/[\\/]/));
   return segments.some((segment) => SENSITIVE_DIR_SEGMENTS.has(segment)) ? "folder" : undefined;
 }

@@ -94,10 +94,27 @@ export function createSurface(
     { passive: false },
   );
 
-  async function copySelection() {
-    const text = await browser.selection({ surface });
+  const takesFiles = (event: DragEvent) => !picture.hidden && event.dataTransfer?.types.includes("Files");
+  place.addEventListener("dragover", (event) => {
+    if (!takesFiles(event)) return;
+    event.preventDefault();
+    event.dataTransfer!.dropEffect = "copy";
+  });
+  place.addEventListener("drop", (event) => {
+    if (!takesFiles(event)) return;
+    event.preventDefault();
+    const { x, y } = pointOf(event);
+    browser.drop({ surface, x, y, files: [...event.dataTransfer!.files].map(desktop.pathForFile) });
+  });
+
+  async function copy(text: string) {
     if (text) await navigator.clipboard.writeText(text).catch(() => desktop.clipboard.write({ text }));
   }
+  const copySelection = () => browser.selection({ surface }).then(copy);
+  // What follows, a paste perhaps, waits for it, too.
+  browser.onCopied((copied) => {
+    if (copied.surface === surface) copying = copying.then(() => copy(copied.text)).catch(ignore);
+  });
 
   const key = (action: "down" | "up") => (event: KeyboardEvent) => {
     const { key, code, keyCode } = event;
@@ -148,7 +165,12 @@ export function keepInput(region: HTMLElement) {
   for (const type of ["dragenter", "dragover", "drop"]) {
     region.addEventListener(type, (event) => {
       event.stopPropagation();
+      const { dataTransfer, defaultPrevented, target } = event as DragEvent;
+      const isFile = dataTransfer?.types.includes("Files");
+      // A field takes words as ever. What nobody takes would replace the program's own page.
+      if (defaultPrevented || (!isFile && (target as Element).matches("input, textarea"))) return;
       event.preventDefault();
+      if (dataTransfer) dataTransfer.dropEffect = "none";
     });
   }
 }

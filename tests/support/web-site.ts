@@ -16,7 +16,8 @@ const DESK = `<title>书桌</title><body style="margin:0;height:6000px;backgroun
   ${at(250, `<input type="file" ${BIG} onchange="tell('file', files[0].name)">`)}
   ${at(300, `<a ${BIG} href="/picture" download>下载</a>`)}
   ${at(350, `<img src="/moved" alt="<b>海边</b>"><img src="/picture?small" width="0" height="0" srcset="/dot">`)}
-  ${at(550, `<textarea ${BIG} oninput="tell('writes', value)"></textarea>`)}
+  ${at(520, `<button ${BIG} onclick="navigator.clipboard.writeText('https://v.example.com/abc')">复制链接</button>`)}
+  ${at(570, `<textarea ${BIG} oninput="tell('writes', value)"></textarea>`)}
   <script>
     const tell = (what, value) => fetch("/tell?" + new URLSearchParams({ [what]: value }));
     addEventListener("scrollend", () => tell("scroll", scrollY));
@@ -49,7 +50,8 @@ export const DESK_PLACES = {
   ask: 220,
   file: 270,
   download: 320,
-  text: 570,
+  copy: 540,
+  text: 590,
 };
 
 export type WebSite = Awaited<ReturnType<typeof startWebSite>>;

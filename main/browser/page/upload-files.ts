@@ -55,17 +55,23 @@ function pathOf(entry: string, mediaDir?: string): string {
   throw new Error(`暂不支持直接上传远程协议地址（请先下载或导入画布后再上传）：${entry}`);
 }
 
+export interface UploadLimits {
+  /** A person has chosen the file, and no agent. */
+  isPicked?: boolean;
+  maxBytes?: number;
+}
+
 /** The file that an entry means, if it may leave this computer. */
 export function resolveUploadFilePath(
   given: unknown,
   places: OutboundPlaces,
-  maxBytes = MAX_UPLOAD_FILE_BYTES,
+  { isPicked, maxBytes = MAX_UPLOAD_FILE_BYTES }: UploadLimits = {},
 ): ResolvedUploadFile {
   const entry = withoutControls(given);
   if (!entry) throw new Error("上传文件路径不能为空");
   const filePath = resolve(pathOf(entry, places.mediaDir));
   const fileName = basename(filePath);
-  const harm = outboundHarm(filePath, places);
+  const harm = outboundHarm(filePath, places, isPicked);
   if (harm === "stores") throw new Error("出于安全限制，不允许上传软件内部配置或 Cookie 数据文件");
   if (harm === "name") throw new Error(`出于安全限制，禁止上传敏感配置文件（${fileName}）`);
   if (harm === "folder") throw new Error("出于安全限制，禁止上传敏感凭证目录内的文件");
@@ -86,13 +92,21 @@ export function resolveUploadFilePath(
 }
 
 /** Each file once, in the order given; one that is refused refuses all. */
-export function resolveUploadFiles(given: unknown, places: OutboundPlaces): ResolvedUploadFile[] {
+export function resolveUploadFiles(
+  given: unknown,
+  places: OutboundPlaces,
+  limits?: UploadLimits,
+): ResolvedUploadFile[] {
   const entries = given ? [given].flat() : [];
   if (entries.length === 0) throw new Error("请传入要上传的文件路径或 kelvo-media:// 地址");
   if (entries.length > MAX_UPLOAD_FILES) throw new Error(`单次最多上传 ${MAX_UPLOAD_FILES} 个文件`);
-  const files = entries.map((entry) => resolveUploadFilePath(entry, places));
+  const files = entries.map((entry) => resolveUploadFilePath(entry, places, limits));
   return [...new Map(files.map((file) => [file.filePath, file])).values()];
 }
+
+/** The paths of files that a person gives to a page itself. How large a film may be then is for the site to say. */
+export const pickedPaths = (paths: string[], places: OutboundPlaces) =>
+  paths.map((path) => resolveUploadFilePath(path, places, { isPicked: true, maxBytes: Infinity }).filePath);
 
 /** Undefined when the files are not all of one kind. */
 export function inferUploadAcceptKind(paths: string[], explicit?: string): UploadKind | undefined {

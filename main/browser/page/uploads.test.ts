@@ -55,8 +55,14 @@ test("whoever chooses files in a page's own dialog may choose a long film, and s
     return createAttendance({ dialogs, places, tell })(() => true).choosesFiles!(false);
   };
   expect(await chosen(film)).toEqual([film]);
-  expect(await chosen(file(".ssh/id_rsa"))).toEqual([]);
-  expect(tell).toHaveBeenCalledTimes(1);
+  const named = ["年度汇报.key", "公司印章.pfx", "schedules.json"].map((name) => file(name));
+  for (const path of named) {
+    expect(await chosen(path)).toEqual([path]);
+    expect(() => resolveUploadFiles([path], places)).toThrow("敏感配置文件");
+  }
+  const secrets = [".ssh/config", "id_rsa", ".env.local", "Cookies", "credentials.json", "data/x.png"];
+  for (const name of secrets) expect(await chosen(file(name))).toEqual([]);
+  expect(tell).toHaveBeenCalledTimes(secrets.length);
 });
 
 const inputs = (...each: Partial<FileInputItem>[]) =>

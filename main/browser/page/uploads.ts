@@ -6,7 +6,7 @@ import { ignore, refused } from "../outcomes";
 import { NO_PAGE, noSuchTab } from "../tabs";
 import { chooseFileInput, fileInputAt, scanFileInputs } from "./file-inputs";
 import { inPage, runIn } from "./kit";
-import { inferUploadAcceptKind, resolveUploadFiles } from "./upload-files";
+import { inferUploadAcceptKind, resolveUploadFiles, type UploadLimits } from "./upload-files";
 
 const NO_INPUT =
   '当前页面暂未发现文件上传控件（<input type="file">）。请先用 browser_act 进入上传/发布页面或点开上传区域后再重试。';
@@ -56,8 +56,11 @@ export function createUploads({ tabs, places }: BrowserCore) {
   }
 
   /** A refused file and a command that fails are thrown. */
-  async function uploadFilesToInput(request: UploadFilesRequest): Promise<UploadFilesResult> {
-    const files = resolveUploadFiles(request.files, places);
+  async function uploadFilesToInput(
+    request: UploadFilesRequest,
+    limits?: UploadLimits,
+  ): Promise<UploadFilesResult> {
+    const files = resolveUploadFiles(request.files, places, limits);
     const paths = files.map(({ filePath }) => filePath);
     // Another tab may be another site, or another account.
     const tab = request.tabId ? tabs.byId(request.tabId) : tabs.getActiveTab();
