@@ -133,8 +133,16 @@ export function looksLikeMetaReply(text: string, kind: "image" | "video"): boole
 /** What a model says to the user before and behind a prompt, in paragraphs of their own. */
 const LEAD_IN =
   /^[^\n:：]{0,60}(?:提示词|prompt|优化(?:后的?)?(?:结果|版本|内容|描述|如下))[^\n:：]{0,12}[:：]\**\s*\n\s*/i;
-const REMARK =
-  /\n[^\S\n]*\n\s*(?:-{3,}\s*)?\**(?:(?:优化|修改)?(?:说明|备注)\**\s*[:：]|希望(?:[这对以]|能帮)|如(?:果[你您]|[果有]?需)|需要我|let me know|(?:i )?hope this)(?:.|\n(?!\s*\n))*$/i;
+/** A picture has notes and wishes of its own: only what speaks of the rewriting, or stands behind a rule, is a remark. */
+const REMARK = new RegExp(
+  `\\n[^\\S\\n]*\\n\\s*(?:${[
+    "-{3,}\\s*\\**(?:说明|备注)\\**\\s*[:：]",
+    "(?:-{3,}\\s*)?\\**(?:优化|修改)(?:说明|备注)\\**\\s*[:：]",
+    "(?:-{3,}\\s*)?(?:希望|如果[你您]|如[果有]?需|需要我)(?=.*(?:提示词|优化|修改|调整|帮[助到]|满意|告诉我|一版))",
+    "(?:-{3,}\\s*)?(?:let me know|(?:i )?hope this (?:helps|works))",
+  ].join("|")})(?:.|\\n(?!\\s*\\n))*$`,
+  "i",
+);
 
 /** The prompt of an answer that is JSON; one that only shows some in its picture is none. */
 function textInJson(answer: string): string {

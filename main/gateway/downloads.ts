@@ -80,7 +80,7 @@ export function createDownloads({
       const bytes = Buffer.concat(parts);
       if (!bytes.length) throw failed("结果文件为空（0 字节）");
       // No connection breaks twice at the same place.
-      if (!tellsLength(response) && !(isWholeFile(bytes) ?? lengths.has(bytes.length))) {
+      if (!tellsLength(response) && !(isWholeFile(bytes) || lengths.has(bytes.length))) {
         lengths.add(bytes.length);
         throw failed("结果文件下载不完整");
       }

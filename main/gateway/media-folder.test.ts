@@ -147,6 +147,19 @@ test.each<[string, () => Buffer | Promise<Buffer>, number?]>([
   expect((await media.downloadToMedia(url, "result", ".bin")).bytes).toBe(file.length);
 });
 
+test("a picture that comes alike twice is all there is, whatever its end lacks", async () => {
+  const file = (await picture().jpeg().toBuffer()).subarray(0, -2);
+  const { url, received } = await startGateway((_, response) => {
+    response.useChunkedEncodingByDefault = false;
+    response.shouldKeepAlive = false;
+    response.end(file);
+    return undefined;
+  });
+  const { media } = createTestCore(url);
+  expect((await media.downloadToMedia(url, "image", ".png")).bytes).toBe(file.length);
+  expect(received).toHaveLength(2);
+});
+
 test("half of a picture is fetched again when its connection breaks between two parts", async () => {
   const file = await picture().png().toBuffer();
   const { url, received } = await startGateway((_, response) => {
