@@ -14,7 +14,7 @@ import { forgetLostPictures } from "./lost";
 import { type DramaOptions, openProduction } from "./opening";
 import { missingStageReads, preloadTopic, preloadUnread } from "./papers";
 import { pendingStagePauseTarget, stagePauseAt } from "./pauses";
-import { collectPictures, placeProductPhotos } from "./photos";
+import { collectPictures, placeAnswered, placeProductPhotos } from "./photos";
 import type { Production } from "./production";
 import { deletedPictures } from "./redrawn";
 
@@ -115,6 +115,7 @@ function leadProduction(production: Production, options: DramaOptions): RunFlow 
       return (await settleLength(production)) ?? takeUp(production);
     },
     async beforeStep() {
+      await placeAnswered(production, options.saveMedia);
       const hasNews = await takeLandedPictures(production);
       await syncStoryboard(production);
       const end = hasNews && (await afterDrawing(production));

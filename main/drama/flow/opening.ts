@@ -89,6 +89,7 @@ export function openProduction(
     done: new Set(),
     isChange: film ? filmOf(film)!.isDone : from?.isChange === true,
     isDeclined: false,
+    placedPhotos: 0,
     namesLength: isNews && filmLengthsIn(input.message).length > 0,
     lacksPictures: from?.lacksPictures === true,
     lacksClips: from?.lacksClips === true,

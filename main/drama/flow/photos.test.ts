@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { QuestionCard } from "../../../common/records/agent";
 import { openStudio, type Studio } from "../../../tests/support/studio";
 import { shownIn } from "./photos";
 
@@ -36,6 +37,18 @@ test("who sends the lead's photo and the product's has the product in the clips,
   const attachments = [photo("IMG_1"), photo("IMG_2")];
   expect((await studio.run({ ...POXI, message, attachments })).refusals).toEqual([]);
   expect(productIn(studio).src).toBe("IMG_2.png");
+});
+
+test("a photo with which a question is answered shows the product, too", async () => {
+  const studio = openStudio();
+  const answers = [{ answer: "产品照片用这张", attachments: [{ ...photo("新照"), id: "file-a1" }] }];
+  const askQuestion = async ({ options }: QuestionCard) => answers.pop() ?? options[0]!.label;
+  const steps = [
+    { kind: "question", header: "产品", question: "产品长什么样？", options: [{ label: "随你" }] },
+  ];
+  studio.prompter = () => steps.pop();
+  await studio.run({ ...POXI, askQuestion });
+  expect(productIn(studio).src).toBe("新照.png");
 });
 
 test.each([1, 2])(

@@ -40,13 +40,19 @@ export function shownIn({ title, name }: AgentAttachment, index: number, message
 }
 
 /** Pictures and clips refer to nodes, and a pasted photo is none yet. What shows no product is a reference like any other. */
-export async function placeProductPhotos(production: Production, saveMedia: SaveMedia) {
+export async function placeProductPhotos(
+  production: Production,
+  saveMedia: SaveMedia,
+  message = production.run.input.message,
+) {
   const { run, guard, isChange } = production;
   const { canvas, attachments } = run.context;
   const { attachmentImageIds: known, generatedImages: images } = guard.state;
   if (!guard.active || guard.isBaokuan) return;
-  const given = attachments.filter(({ kind, src, url }) => kind === "image" && (src || url));
-  const kinds = given.map((photo, index) => shownIn(photo, index, run.input.message));
+  const fresh = attachments.slice(production.placedPhotos);
+  production.placedPhotos = attachments.length;
+  const given = fresh.filter(({ kind, src, url }) => kind === "image" && (src || url));
+  const kinds = given.map((photo, index) => shownIn(photo, index, message));
   const photos = given.filter((photo, index) => {
     const id = nodeIdOf(photo);
     const isKnown = known.has(id) || images.some(({ node_id }) => node_id === id);
@@ -67,6 +73,14 @@ export async function placeProductPhotos(production: Production, saveMedia: Save
   }
   const older = known.size > 0 ? `，不再用 ${[...known].join(", ")}` : "";
   addNote(run, `用户的产品照片已在画布上，node_id：${placed.join(", ")}。含产品的画面直接引用它${older}。`);
+}
+
+/** A question may be answered with a photo. */
+export async function placeAnswered(production: Production, saveMedia: SaveMedia) {
+  const { context, state } = production.run;
+  if (context.attachments.length === production.placedPhotos) return;
+  await placeProductPhotos(production, saveMedia, [state.questions.at(-1)?.answer ?? ""].flat().join("，"));
+  await collectPictures(production);
 }
 
 /** Whoever draws the film's pictures begins with a brief, and must see what the user has sent for it. */
