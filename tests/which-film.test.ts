@@ -189,6 +189,20 @@ test.each(["caishen-laicai", "duanju-poxi"])(
   },
 );
 
+test("who only praises a picture changes nothing, and who wants another film like it gets one", async () => {
+  const studio = openStudio();
+  await studio.resume(await studio.run(PAUSED));
+  studio.reading = { film: 1, wants: "go_on" };
+  await say(studio, "Clip01_KF1 很好，继续做视频", { stepByStep: true });
+  expect(studio.canvas.of("video")).toHaveLength(2);
+  await studio.run({ ...POXI, message: "目标时长：15秒。产品：雨伞" });
+  studio.reading = { film: 1, wants: "new" };
+  for (const message of ["照 Clip01_KF1 的风格再做一条，卖保温杯", "再做一条，产品1是保温杯"])
+    expect((await say(studio, message)).headers[0]).toBe(OUTLINES);
+  studio.reading = { film: 1, wants: "change" };
+  expect((await say(studio, "《母亲离家》的开头太长")).headers).toEqual([WHICH]);
+});
+
 test("a title tells which film is spoken of, and not that it is to be changed", async () => {
   const studio = openStudio();
   await studio.run(PAUSED);

@@ -220,6 +220,8 @@ function unheardBefore(run: Run): Checkpoint | undefined {
   return last?.isUndecided === true && isNext && isWanted ? last : undefined;
 }
 
+/** Of a picture or clip; whoever only praises one, or wants another film like it, says none of this. */
+const CHANGES = /^(?!.*[再另][做来拍]).*(?:重[画绘做拍新]|[换改])/s;
 /** Costs a short call when it is wrong, and nothing else. */
 const MAY_BE_TALK = /[?？]|[吗呢嘛哪咋啥]|怎么|什么|多[少长久]|[你您]好|在不|^(?:hi|hello)\b/i;
 
@@ -266,12 +268,15 @@ async function whatIsMeant(run: Run, unheard?: Checkpoint): Promise<Meant | RunE
   if (named[0]) {
     // Of several the one that was meant last, or that waits for a word; a film begun since then leaves it open.
     const isClear = named[0] === there[0] && (named[0].wasMeant === true || named[0] === paused);
-    if (named.length > 1 && !isClear) return ask(run, named);
-    // Who names a picture or clip wants it changed; a title only tells which film is spoken of. What another skill is told
-    // of 产品 1 may be its own.
+    const isOpen = named.length > 1 && !isClear;
+    // A title only tells which film is spoken of. What another skill is told of 产品 1 may be its own.
     const namesPart = namedIn(message, filmOf(named[0])!) > 0 && !isOfOtherSkill(run, named[0]);
-    const isChange = updatesFilm(message) || namesPart;
-    return isChange ? { film: named[0] } : read(run, message, [named[0]]);
+    const isChange = updatesFilm(message) || (namesPart && CHANGES.test(message));
+    if (isChange) return isOpen ? ask(run, named) : { film: named[0] };
+    const meant = await read(run, message, isOpen ? named.slice(0, AGES.length) : [named[0]]);
+    // The first is also the answer when the words do not say which.
+    const isGuess = isOpen && "film" in meant && meant.film === named[0] && !meant.isTalk;
+    return isGuess ? ask(run, named) : meant;
   }
   const spoken = begins && !hasOwn ? there : begun;
   const [newest] = spoken;
