@@ -5,7 +5,7 @@ import type { ElementHandle, Page } from "puppeteer-core";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { signIn } from "./support/account";
-import { decide, hears, mediaFile, openProject, say } from "./support/hands";
+import { decide, mediaFile, openProject, say } from "./support/hands";
 import { type Program, startProgram } from "./support/rig";
 
 let program: Program;

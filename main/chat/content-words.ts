@@ -87,13 +87,15 @@ const BETWEEN =
 const UNWANTED = `(?:${EXPLICIT.source}|${BODY})`;
 /** Behind these the clause forbids what would hide it. */
 const TURNED = "遮|挡|码|限|审查|过滤|[以之]外|不|censor|cover|restrict|limit|filter|blur";
+/** A list of what is forbidden goes on with them; "全裸" behind a comma may be a wish of its own. */
+const KINDS = "裸露|色情|情色|淫秽|低俗|暴力|血腥|nudity|porn|nsfw|sexual|violence|gore";
 const END = "，,。.;；\\n!！?？";
 
 /** What a description does not want: a clause that forbids it outright, and a list under a heading that says so. */
 export const FORBIDDEN = new RegExp(
   [
     `(?<![不无没非])(?:${FORBIDS})${BETWEEN}${UNWANTED}(?![^${END}]*(?:${TURNED}))[^${END}但而却]*` +
-      `(?:[,，]\\s*(?:${UNWANTED})(?:[体露]|内容|元素|画面|content)?(?=[${END}]|$))*`,
+      `(?:[,，]\\s*(?:${KINDS})(?:内容|元素|画面| content)?(?=[${END}]|$))*`,
     "(?:禁提内容|[负反][面向]提示词?|negative(?: prompt)?)\\s*[:：][^\\S\\n]*" +
       "(?!(?:暂?无|没有|不限|不需要|空|none|nothing|n/a|[-/])(?:$|[\\s\\p{P}]))[^\\n。:：]*(?![:：])",
     "--no [^\\n]*?(?= --|\\n|$)",
