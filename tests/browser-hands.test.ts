@@ -5,6 +5,7 @@ import { afterAll, expect, test } from "vitest";
 import type { ViewportShot } from "../common/records/browser";
 import { createSessions } from "../host/sessions";
 import { createBrowserVizdrive } from "../main/browser/vision";
+import { type DomSnapshot, extractStructuredDomSnapshot } from "../main/browser/vision/snapshot";
 import { removeFolder } from "./support/folders";
 
 const dir = mkdtempSync(join(tmpdir(), "kelvo-hands-"));
@@ -83,4 +84,32 @@ test("by sight a search replaces the one before, and other words stay until told
     "[...document.querySelectorAll('input, textarea')].map(({ value }) => value)",
   );
   expect(values).toEqual(["炉子", "第一句。第二句。", "新的"]);
+});
+
+test("a page is read from where it is scrolled to, its menus last, and a cut shows", async () => {
+  const sentence = (at: number) => `<p>第${at}段。${"雨后的<b>城市</b>。".repeat(8)}</p>`;
+  const links = (name: string) =>
+    Array.from({ length: 160 }, (_, at) => `<li><a href="/${at}">${name}${at}</a>`).join("");
+  const article = Array.from({ length: 60 }, (_, at) => sentence(at + 1)).join("");
+  const page = await openPage(
+    `<nav>${links("频道")}</nav><div><ul>${links("栏目")}</ul></div><script>let hidden</script>
+    <main><header><h1>标题</h1></header><div>${article}</div></main><footer>备案号</footer>`,
+  );
+  const preview = async () =>
+    ((await extractStructuredDomSnapshot({ page } as any)) as DomSnapshot).textPreview;
+  const first = await preview();
+  expect(first).toMatch(/^标题 第1段。雨后的城市。.*第30段.*…$/);
+  expect(first).toHaveLength(2200);
+  await page.evaluate("document.querySelectorAll('p')[29].scrollIntoView()");
+  expect(await preview()).toMatch(/^第30段.*…$/);
+  await page.evaluate(
+    "document.querySelectorAll('p')[59].scrollIntoView(); document.querySelectorAll('nav, ul').forEach((one) => one.remove())",
+  );
+  expect(await preview()).toMatch(/第60段。[^第]* 备案号$/);
+  // Many applications scroll a part of themselves.
+  await page.evaluate(
+    `document.body.innerHTML = '<div><div style="height:500px;overflow:auto">' + ${JSON.stringify(article)} + '</div></div>';
+    document.querySelectorAll("p")[29].scrollIntoView()`,
+  );
+  expect(await preview()).toMatch(/^第30段.*第60段/);
 });

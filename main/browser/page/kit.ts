@@ -37,9 +37,48 @@ function pageKit() {
   // biome-ignore lint/performance/useDomNodeTextContent: only this leaves them out
   const seenText = (element?: Element | null) => fold((element as HTMLElement | null)?.innerText);
 
-  function text(): string {
-    const tops = roots().flatMap((root) => ("body" in root ? [root.body] : [...root.children]));
-    return fold(tops.map((top) => (top?.checkVisibility() ? seenText(top) : "")).join(" "));
+  const tops = () =>
+    roots()
+      .flatMap((root): Element[] => ("body" in root ? (root.body ? [root.body] : []) : [...root.children]))
+      .filter((top) => top.checkVisibility());
+  const text = () => fold(tops().map(seenText).join(" "));
+
+  /** The beginning of what is read there: from where the page is scrolled to, and its menus last. */
+  function reading(length: number): string {
+    const [below, above, lists, menus]: string[][] = [[], [], [], []];
+    const signs = (elements: Iterable<Element>) =>
+      [...elements].reduce((sum, one) => sum + (one.textContent ?? "").replace(/\s/g, "").length, 0);
+    const isMenu = (one: Element) =>
+      one.matches('nav, [role="navigation"]') ||
+      (one.matches("header, footer") && !one.parentElement?.closest("article, main, section"));
+    const isBlock = (one: Element) => !/^(?:inline|none)/.test(getComputedStyle(one).display);
+
+    const scrolled = all("*").filter(({ scrollTop }) => scrollTop > 0);
+
+    function read(element: Element, edge: number) {
+      if (!element.checkVisibility()) return;
+      const { top, bottom } = element.getBoundingClientRect();
+      const start = element.scrollTop > 0 ? Math.max(edge, top) : edge;
+      const links = element.getElementsByTagName("a");
+      const hasMany = links.length > 9;
+      const isMixed =
+        hasMany ||
+        top === bottom ||
+        element.querySelector("nav, header, footer") ||
+        scrolled.some((one) => element.contains(one));
+      if (isMenu(element)) menus.push(seenText(element));
+      else if (hasMany && signs(links) >= signs([element])) lists.push(seenText(element));
+      else if ((isMixed || (top < start && bottom > start)) && [...element.children].some(isBlock)) {
+        for (const part of element.childNodes) {
+          if (part.nodeType === 1) read(part as Element, start);
+          else if (part.nodeType === 3) below.push(part.nodeValue ?? "");
+        }
+      } else (bottom >= start ? below : above).push(seenText(element));
+    }
+    for (const top of tops()) read(top, 0);
+    const body = below.some((one) => one.trim()) ? below : above;
+    const words = fold([...body, ...lists, ...menus].join(" "));
+    return words.length > length ? `${words.slice(0, length - 1)}…` : words;
   }
 
   /** The elements that show words of their own, outside of what the user types. */
@@ -113,6 +152,7 @@ function pageKit() {
     fold,
     seenText,
     text,
+    reading,
     worded,
     elementAt,
     focused,

@@ -9,7 +9,7 @@ import { type Kit, runIn } from "./kit";
 const VIDEO_PAGES =
   /douyin\.com\/video\/|v\.douyin\.com|xiaohongshu\.com\/(?:explore|discovery\/item)\/|bilibili\.com\/video\/|youtube\.com\/watch|youtu\.be\/|kuaishou\.com\/short-video\//i;
 
-function scanMedia({ seenText }: Kit) {
+function scanMedia({ reading }: Kit) {
   const isWeb = (url: string) => /^https?:\/\//i.test(url);
   const meta = (selector: string) => document.querySelector<HTMLMetaElement>(selector)?.content ?? "";
   const distinct = <Item extends { url: string }>(items: Item[]) => {
@@ -52,7 +52,7 @@ function scanMedia({ seenText }: Kit) {
   return {
     url: location.href,
     title: document.title,
-    textPreview: seenText(document.body).slice(0, 2400),
+    textPreview: reading(2400),
     images: distinct(images)
       .sort((a, b) => b.width * b.height - a.width * a.height)
       .slice(0, 24),

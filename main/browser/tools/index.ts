@@ -86,7 +86,7 @@ export function createBrowserAgentTools(
       if (tab.lastError) return refusal(`网页没有打开：${tab.lastError}`);
       const read = await browser.vision.snapshot(tab.id);
       const summary = read.ok && {
-        textPreview: cutTo(read.textPreview, 1000),
+        textPreview: read.textPreview.length > 1000 ? `${cutTo(read.textPreview, 999)}…` : read.textPreview,
         topItems: read.topItems.slice(0, 10),
       };
       const { id: activeTabId, title } = tab;

@@ -3,7 +3,7 @@ import { refused } from "../outcomes";
 import { type Kit, runIn } from "../page/kit";
 import type { Tab } from "../tabs";
 
-function readPage({ all, visible, fold, seenText, text }: Kit) {
+function readPage({ all, visible, fold, seenText, reading }: Kit) {
   const isTextBox = (input: HTMLInputElement) => /^(?:search|text)$/.test(input.type) && visible(input);
   const links = all<HTMLAnchorElement>("a[href]").filter(
     (link) => /^https?:/i.test(link.href) && visible(link),
@@ -30,7 +30,7 @@ function readPage({ all, visible, fold, seenText, text }: Kit) {
       all<HTMLInputElement>("input").find((input) => isTextBox(input) && input.value)?.value,
     ).slice(0, 200),
     topItems,
-    textPreview: text().slice(0, 2200),
+    textPreview: reading(2200),
   };
 }
 
