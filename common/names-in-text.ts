@@ -40,5 +40,8 @@ export const holdsWord = (text: string, word: string) =>
       )
     : text.includes(word);
 
+const QUOTED = ["“”", "「」", "『』", "《》", "‘’", '""']
+  .map(([open, close]) => `${open}[^${close}\\n]*${close}`)
+  .join("|");
 /** Without what is said in a scene or written in a picture: none of that is meant for the reader. */
-export const withoutQuoted = (text: string) => text.replace(/[“「『"][^”」』"\n]*[”」』"]/g, "");
+export const withoutQuoted = (text: string) => text.replace(new RegExp(QUOTED, "g"), "");

@@ -168,6 +168,7 @@ it.each<[string, "image" | "video", boolean]>([
   ["商务PPT模板封面，深蓝渐变背景，左侧白色粗体标题“明年去哪里？”", "image", false],
   ["海报中央是一只拆开的快递箱，上方大字标题“还没收到礼物？”，暖橙色背景", "image", false],
   ["万圣节海报，一具微笑的骷髅骨架举着南瓜灯，标题“Trick or Treat?”", "image", false],
+  ["旅行杂志封面模板，标题“What’s next?”，副题《明年去哪里？》", "image", false],
   ["subject_definitions： 附件 ?", "video", false],
   ["subject_definitions： 附件 ?", "image", true],
 ])("%j as a rewrite for %s is no prompt: %s", (text, kind, meta) => {
