@@ -34,6 +34,10 @@ const GENERIC =
 export const sceneNamedIn = (text: unknown): string | undefined =>
   DEAI_SCENE_RULES.find(({ words }) => words.some((word) => holdsWord(String(text ?? ""), word)))?.scene;
 
+/** What these make, the user has told in words; of any other tool's picture the prompt is that tool's order. */
+const TOLD_BY_USERS = ["redraw", "outpaint", "plugin"];
+export const isMereOrder = (derivedKind = "") => derivedKind !== "" && !TOLD_BY_USERS.includes(derivedKind);
+
 export const detectRealScene = (text: unknown): string => sceneNamedIn(text) ?? DEAI_SCENE_DEFAULT;
 
 const isScene = (scene: string) => Object.hasOwn(DEAI_SCENES, scene);

@@ -16,6 +16,7 @@ export interface NodeView {
   height?: number;
   parentId?: string;
   derivedFrom?: string;
+  derivedKind?: string;
   hasSrc?: boolean;
   src?: string;
   path?: string;

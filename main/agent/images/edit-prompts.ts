@@ -8,6 +8,7 @@ import {
   SIX_VIEWS,
 } from "../../../common/image-tools/edit-texts";
 import { enlargeOrder, outpaintOrder, redrawOrder } from "../../../common/image-tools/orders";
+import { isMereOrder } from "../../../common/image-tools/realism-order";
 import type { NodeView } from "../../../common/records/node-view";
 import { trimmedText } from "../../../common/values";
 import type { ToolArgs } from "../../base/tools/record";
@@ -45,8 +46,8 @@ function detectDeAiScene(text: string): string {
 
 function realistic(args: ToolArgs, extra: string, node: NodeView): string[] {
   const scene = trimmedText(args.deai_scene);
-  const seen =
-    scene && scene !== "auto" ? scene : detectDeAiScene([extra, node.prompt, node.title].join(" "));
+  const told = isMereOrder(node.derivedKind) ? "" : node.prompt;
+  const seen = scene && scene !== "auto" ? scene : detectDeAiScene([extra, told, node.title].join(" "));
   return [
     "对@图1进行「去 AI 味」真实化重绘。",
     own(REALISM_LEVELS, args.deai_level) ?? REALISM_LEVELS.medium,

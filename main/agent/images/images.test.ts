@@ -165,6 +165,12 @@ test("prompts say what the user asked for", () => {
   expect(say("de-ai", {}, { title: "woman 喝咖啡" })).toContain(portrait);
   expect(say("de-ai", { deai_scene: "toString" }, {})).toContain(portrait);
   expect(say("de-ai", {}, { prompt: "火锅" })).toContain("油脂与水分");
+  const enlarged = {
+    prompt: say("super-resolution", {}),
+    title: "火锅 · 高清放大",
+    derivedKind: "super-resolution",
+  };
+  expect(say("de-ai", {}, enlarged)).toContain("油脂与水分");
   expect(say("multi-angle", { azimuth: "back", v: 30 })).toContain(
     "相机参数为正背面 180° 机位（180°），略微高机位俯拍（+30°），中景距。",
   );

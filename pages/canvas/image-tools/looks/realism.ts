@@ -2,6 +2,7 @@ import { DEAI_LEVELS, DEAI_SCENES } from "../../../../common/image-tools/realism
 import {
   detectRealScene,
   genericRealismOrder,
+  isMereOrder,
   realismOrder,
   realLevelOf,
   realSceneOf,
@@ -41,9 +42,6 @@ const REPEATED = "这张图已经跑过一次去AI味。再跑一次会累积变
 const ARMED =
   "再点一次就会重跑。同一张图反复重绘会累积身份漂移——脸会慢慢变成另一个人，建议换一张源图或改档位。";
 
-/** What these make, the user has told in words. */
-const WISHES = ["redraw", "outpaint", "plugin"];
-
 const LEVELS = DEAI_LEVELS.map(({ id, label, note, hint }) => ({
   value: id,
   label: `${label} · ${note}`,
@@ -63,7 +61,7 @@ export function installRealismTool(canvas: Canvas) {
   function toldBy(node: CanvasNode, seen: CanvasNode[] = []): string {
     const { derivedKind = "", derivedFrom, prompt = "" } = node;
     const source = derivedKind ? canvas.nodeById(derivedFrom) : undefined;
-    const isOwnWish = WISHES.includes(derivedKind) && sceneNamedIn(prompt);
+    const isOwnWish = !isMereOrder(derivedKind) && sceneNamedIn(prompt);
     return !source || seen.includes(source) || isOwnWish ? prompt : toldBy(source, [...seen, node]);
   }
   const sceneOf = (node: CanvasNode, { scene }: RealismDraft) => resolveRealScene(scene, toldBy(node));
