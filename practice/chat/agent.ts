@@ -96,7 +96,7 @@ export function agentStep(asked: Asked): Answer {
     if (isAboutPicture(wish) && /^generate_(?:image|video)$/.test(next.tool)) {
       const told = turns
         .slice(0, start)
-        .findLast(({ text }) => text.startsWith("[system] 这段对话里有过的素材"));
+        .findLast(({ text }) => /^\[system\][\s\S]*这段对话里有过的素材/.test(text));
       const meant =
         namedPictures(attached)[0] ??
         namedPictures(told?.text ?? "").at(-1) ??

@@ -1,10 +1,10 @@
 import type { AgentEvent, AgentRunSummary, RunNode } from "../../../common/records/agent";
-import { asText, reasonOf, recordsOf } from "../../../common/values";
+import { reasonOf, recordsOf } from "../../../common/values";
 import { askUnclearAgain } from "./admission";
 import { cardsOf, ownAttachments } from "./attached";
 import { restoreRun, saveCheckpoint } from "./checkpoints";
 import { createToolContext } from "./context";
-import { earlierMessages, heldNote, keepCards } from "./earlier";
+import { earlierMessages, keepCards, notesOnEarlier } from "./earlier";
 import { rememberFilm } from "./earlier-films";
 import { addNote, FINISH } from "./hosting";
 import { openingMessage } from "./opening";
@@ -166,11 +166,8 @@ async function open(run: Run) {
     return;
   }
   run.conversation = await earlierMessages(run);
-  // Inside the old reply the model would take it for its own words, and write the like.
-  const record = asText(input.history?.findLast(({ role }) => role === "assistant")?.record);
-  if (record) addNote(run, `上一次运行的记录：${record}`);
-  const held = await heldNote(run);
-  if (held) addNote(run, held);
+  const notes = await notesOnEarlier(run);
+  if (notes) addNote(run, notes);
   const message = services.editingContext?.(input.message) ?? input.message;
   run.conversation.push(await openingMessage(services, message, input.attachments ?? []));
 }

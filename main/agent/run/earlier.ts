@@ -35,10 +35,12 @@ async function withPictures(services: AgentServices, entry: AgentHistoryEntry, m
 }
 
 function documentsOf(entry: AgentHistoryEntry, room: number): string {
+  let left = room;
   const lines = attachmentsOf(entry)
     .filter((one) => !isMedium(one))
     .map((one) => {
-      if (one.text) return documentLine(one, Math.max(LEAST_CHARS, room));
+      left -= one.text?.length ?? 0;
+      if (one.text) return documentLine(one, Math.max(LEAST_CHARS, left + one.text.length));
       const isLost = !one.url && !nodeIdOf(one);
       return `- ${labelOf(one)}${isLost ? "（正文没有留下，需要时请用户再附上一次）" : ` ${one.url ?? ""}`.trimEnd()}`;
     });
@@ -85,18 +87,12 @@ export async function keepCards(run: Run, cards: readonly RunNode[]): Promise<Ma
   return nodes;
 }
 
-/** What the next words may be about; empty when there is nothing yet. */
-export async function heldNote(run: Run): Promise<string> {
-  const entries = entriesOf(run);
-  const nodesOf = ({ nodes }: AgentHistoryEntry) => recordsOf(nodes) as unknown as RunNode[];
-  const skillId = asText(entries.findLast(({ role }) => role === "assistant")?.skillId);
-  const skill =
-    skillId && !run.skillId
-      ? `上一次运行按技能 ${skillId} 工作。用户这条消息是在回答它或接着做时，先用 load_skill 载入这个技能，再继续。`
-      : "";
-  const isHeld = entries.some((entry) => nodesOf(entry).length > 0 || attachmentsOf(entry).some(isMedium));
-  if (!isHeld) return skill;
+const nodesOf = ({ nodes }: AgentHistoryEntry) => recordsOf(nodes) as unknown as RunNode[];
 
+/** What was sent and made, in its order; what is gone is left out. */
+async function heldMedia(run: Run, entries: readonly AgentHistoryEntry[]): Promise<string[]> {
+  const isHeld = entries.some((entry) => nodesOf(entry).length > 0 || attachmentsOf(entry).some(isMedium));
+  if (!isHeld) return [];
   const nodes = await keepCards(run, entries.flatMap(nodesOf));
   const lines = entries.flatMap((entry) => [
     ...attachmentsOf(entry)
@@ -107,9 +103,23 @@ export async function heldNote(run: Run): Promise<string> {
       return node ? `- 运行生成或修改：${nameOf(node.type, node.title || node.label, onCanvas(id))}` : [];
     }),
   ]);
-  const latest = [...new Set(lines.reverse())].slice(0, TOLD).reverse();
-  const list =
-    latest.length > 0 &&
-    `这段对话里有过的素材，最新的在最后。用户说「它」「刚才那张」或没有说是哪一个时，指最后一个合适的：\n${latest.join("\n")}`;
-  return [skill, list].filter(Boolean).join("\n");
+  return [...new Set(lines.reverse())].slice(0, TOLD).reverse();
+}
+
+/** What the next words may be about. Inside the old replies the model would take it for its own words, and write the like. */
+export async function notesOnEarlier(run: Run): Promise<string> {
+  const entries = entriesOf(run);
+  const { record, skillId } = entries.findLast(({ role }) => role === "assistant") ?? {};
+  const media = await heldMedia(run, entries);
+  return [
+    record && `上一次运行的记录：${record}`,
+    skillId &&
+      !run.skillId &&
+      `上一次运行按技能 ${skillId} 工作。用户这条消息是在回答它或接着做时，先用 load_skill 载入这个技能，再继续。`,
+    media.length > 0 &&
+      "这段对话里有过的素材，最新的在最后。用户说「它」「刚才那张」或没有说是哪一个时，指最后一个合适的：",
+    ...media,
+  ]
+    .filter(Boolean)
+    .join("\n");
 }
