@@ -59,14 +59,17 @@ export async function earlierMessages(run: Run): Promise<Message[]> {
   };
   const cut = (text: string) => take(truncate(text, Math.max(LEAST_CHARS, room)));
 
-  for (const entry of latestEntries(entriesOf(run), settings.historyLimit).reverse()) {
+  const entries = latestEntries(entriesOf(run), settings.historyLimit);
+  for (const entry of entries.toReversed()) {
     const isAnswer = entry.kind === "question";
     const said = isAnswer ? { ...entry, role: "user", content: asText(entry.answer) } : entry;
     const { role, content } = said;
     if (role !== "user" && role !== "assistant") continue;
     const documents = role === "user" ? take(documentsOf(said, room)) : "";
     if (documents) found.push({ role: "user", content: documents });
-    const seen = role === "user" ? await withPictures(services, said, pictures) : said;
+    // The beginning keeps its own.
+    const most = entry === entries[0] ? PICTURES : pictures;
+    const seen = role === "user" ? await withPictures(services, said, most) : said;
     pictures -= seen.attachments?.length ?? 0;
     const text = typeof content === "string" ? cut(content) : content;
     const message = normalizeMessageEntry({ ...seen, content: text }, { maxTextChars: 0 });
