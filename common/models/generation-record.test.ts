@@ -154,6 +154,12 @@ describe("a model switch", () => {
     expect(node.videoSeconds).toBe(24);
   });
 
+  it("draws a part of a layout in its planned frame, however it came out", () => {
+    const node: GenerationRecord = { type: "image", imageRatio: "9:16", mediaWidth: 1024, mediaHeight: 1536 };
+    ensureGeneration(sceneOf([], [], { isLaidOut: () => true }), node);
+    expect([node.imageRatio, node.imageSize]).toEqual(["9:16", "576x1024"]);
+  });
+
   it("keeps an image node's first references", () => {
     const references = ["1", "2", "3"].map((id) => ({ id, src: id }));
     const node: GenerationRecord = { type: "image", modelId: "x", imageRatio: "4:3", references };

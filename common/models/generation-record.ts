@@ -35,7 +35,7 @@ export function ensureGeneration<Node extends GenerationRecord>(
 ): Node & GenerationRecord {
   const record: GenerationRecord = node;
   if (isMedia(record.type)) ensureModel(scene, record, record.type);
-  if (record.type === "image") ensureImage(record);
+  if (record.type === "image") ensureImage(scene, record);
   if (record.type === "video") ensureVideo(scene, record);
   if (record.type === "audio") ensureAudio(record);
 
@@ -80,8 +80,10 @@ function resetVideoParameters(node: GenerationRecord) {
   node.videoSeconds = Math.min(max, Math.max(min, Number(node.videoSeconds) || usual));
 }
 
-function ensureImage(node: GenerationRecord) {
-  if (!node.mediaRatioLabel && node.mediaWidth && node.mediaHeight) {
+function ensureImage(scene: Scene, node: GenerationRecord) {
+  // A picture that came out a little different is drawn anew as it was planned.
+  const isPlanned = Boolean(node.imageRatio) && scene.isLaidOut(node);
+  if (!isPlanned && !node.mediaRatioLabel && node.mediaWidth && node.mediaHeight) {
     node.mediaRatioLabel = ratioLabelFromSize(node.mediaWidth, node.mediaHeight);
   }
   node.imageRatio = node.mediaRatioLabel || node.imageRatio || "1:1";

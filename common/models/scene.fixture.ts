@@ -15,6 +15,7 @@ export function sceneOf(nodes: GenerationRecord[], wires: string[] = [], fields:
     ensureSubjectNode: (node) => node,
     normalizeKelvoMediaUrl: (address) => address,
     derivedAudioSourceLabel: () => "",
+    isLaidOut: () => false,
     ...fields,
   };
 }

@@ -268,4 +268,6 @@ export interface Scene {
   normalizeKelvoMediaUrl(address: string): string;
   /** The label of sound that was cut from a video; empty for any other node. */
   derivedAudioSourceLabel(node: GenerationRecord): string;
+  /** It is part of a layout, which has planned its frame. */
+  isLaidOut(node: GenerationRecord): boolean;
 }

@@ -20,6 +20,8 @@ export interface NodeView {
   hasSrc?: boolean;
   src?: string;
   path?: string;
+  /** Its file was put there as it is: nothing that the card says has made it. */
+  imported?: boolean;
   error?: string;
   credits?: number | null;
   upstream?: { id: string; type: string }[];

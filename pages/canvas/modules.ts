@@ -15,6 +15,7 @@ import { installHistory } from "./core/history";
 import { installLookups } from "./core/lookups";
 import { installMediaProbes } from "./core/media-probe";
 import { installMediaSize } from "./core/media-size";
+import { installMedium } from "./core/medium";
 import { installModel } from "./core/model";
 import { installDerivedPlacement } from "./core/placement";
 import { installWash } from "./core/wash";
@@ -69,6 +70,7 @@ export const coreModules: CanvasModule[] = [
   installLookups,
   installHistory,
   installMediaSize,
+  installMedium,
   installMediaProbes,
   installModel,
   installDerivedPlacement,

@@ -123,6 +123,18 @@ test("a group's frame holds a picture that was measured, in a project that is no
   }
 });
 
+test("a picture that a layout has placed keeps its box, and its size is known", () => {
+  canvas = testCanvas().canvas;
+  const box = { x: 0, y: 0, width: 240, height: 219 };
+  const marks = [{}, { splitRepaint: { groupId: "g", shot: 1 } }, { plevikKeyframe: {} }, { longform: {} }];
+  const sizes = marks.map((mark) => {
+    const node = canvas.addNode("image", { ...box, ...mark } as never)!;
+    canvas.setMediaNodeDisplaySize(node, 1080, 1920);
+    return [node.width, node.height, node.mediaWidth, node.mediaHeight];
+  });
+  expect(sizes).toEqual([[197, 373, 1080, 1920], ...Array(3).fill([240, 219, 1080, 1920])]);
+});
+
 test("a film that the browser cannot show has the size that the program reads", async () => {
   const load = vi.spyOn(HTMLVideoElement.prototype, "src", "set").mockImplementation(function (
     this: HTMLVideoElement,

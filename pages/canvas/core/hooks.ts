@@ -75,7 +75,9 @@ export interface Hooks {
   beforeOrder: Question<[CanvasNode], (goOn: () => unknown) => unknown>;
   /** The gateway has taken what a node asked for: a film or a sound is on its way, and paid for. */
   taskTaken: Hook<[CanvasNode]>;
-  /** What a node had generated stands on it now. */
+  /** Another picture or film takes the place of the node's own: what was known of that goes with it. */
+  mediumLeaves: Hook<[CanvasNode]>;
+  /** What a node had generated, or was given, stands on it now. */
   resultLanded: Hook<[CanvasNode]>;
   /** Nodes were duplicated or pasted: each original's id with its copy, and the edges that stood around the originals. */
   copied: Hook<[copies: Map<string, CanvasNode>, edges: CanvasEdge[]]>;
@@ -139,6 +141,7 @@ export const createHooks = (): Hooks => ({
   followed: question(),
   beforeOrder: question(),
   taskTaken: hook(),
+  mediumLeaves: hook(),
   resultLanded: hook(),
   copied: hook(),
   edgesChanged: hook(),

@@ -6,7 +6,7 @@ import type { CanvasNode } from "./types";
 
 declare module "./canvas" {
   interface Canvas {
-    /** Fits the box to media of a natural size; answers whether the box changed. */
+    /** Notes the media's natural size, and fits the box to it unless a layout has; answers whether the box changed. */
     setMediaNodeDisplaySize(
       node: CanvasNode,
       sourceWidth: number,
@@ -22,7 +22,7 @@ declare module "./canvas" {
   }
 }
 
-/** Layouts of their own fix the size of these. */
+/** Layouts of their own fix the box of these. */
 export const isLaidOut = (node: Partial<CanvasNode>) =>
   Boolean(
     node.longform ||
@@ -97,7 +97,8 @@ export function installMediaSize(canvas: Canvas) {
   ) {
     if (!(sourceWidth > 0 && sourceHeight > 0 && Number.isFinite(sourceWidth + sourceHeight))) return false;
     const { width, height } = displaySizeOf(sourceWidth, sourceHeight, maxSide);
-    const changed = Math.abs(node.width - width) > 1 || Math.abs(node.height - height) > 1;
+    const isOther = Math.abs(node.width - width) > 1 || Math.abs(node.height - height) > 1;
+    const changed = isOther && !isLaidOut(node);
     if (changed) {
       setFields(node, { width, height });
       canvas.syncGroupBounds(canvas.nodeById(node.parentId));
@@ -153,7 +154,6 @@ export function installMediaSize(canvas: Canvas) {
     setMediaNodeDisplaySize,
     syncMediaNodeDimensions(node, src = node.src) {
       if (!src || (node.type !== "image" && node.type !== "video")) return;
-      if (isLaidOut(node)) return;
       if ((node.mediaWidth && node.mediaHeight) || measuring.get(node) === src) return;
       measuring.set(node, src);
       void measure(node, src, page.backgroundToolContext?.projectName ?? state.projectName);

@@ -194,10 +194,7 @@ export function installModel(canvas: Canvas) {
     const node = canvas.nodeById(id);
     if (!node || (node.type !== "image" && node.type !== "video")) return false;
     canvas.pushHistory();
-    if ("src" in patch) {
-      if (patch.src !== node.src) delete node.mediaWidth;
-      node.src = patch.src ?? "";
-    }
+    if ("src" in patch) canvas.putMedium(node, { src: patch.src ?? "" });
     if ("status" in patch) node.status = patch.status || (node.src ? "ready" : "empty");
     if (patch.title) node.title = patch.title;
     if (patch.width && patch.height) canvas.setMediaNodeDisplaySize(node, patch.width, patch.height);

@@ -41,6 +41,8 @@ export interface CanvasNode {
   src?: string;
   poster?: string;
   mediaKind?: MediaKind;
+  /** Its file was put there as it is: nothing that the card says has made it. */
+  imported?: boolean;
   mediaWidth?: number;
   mediaHeight?: number;
   mediaRatio?: string;

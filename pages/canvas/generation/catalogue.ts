@@ -6,6 +6,7 @@ import type { ModelCatalog, Scene } from "../../../common/models/types";
 import { fieldsOf } from "../../../common/values";
 import { friendlyMessage } from "../../friendly-message";
 import { type Canvas, extend } from "../core/canvas";
+import { isLaidOut } from "../core/media-size";
 import { normalizeTableData } from "../core/tables";
 import { inner } from "./inner";
 
@@ -69,6 +70,7 @@ export function installCatalogue(canvas: Canvas) {
     ensureSubjectNode: (node) => canvas.ensureSubjectNode(node),
     normalizeKelvoMediaUrl,
     derivedAudioSourceLabel: (node) => canvas.derivedAudioSourceLabel(node as never),
+    isLaidOut: (node) => isLaidOut(node as never),
   };
 
   const requestCatalog = once(async (isNews) => {

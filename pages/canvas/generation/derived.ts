@@ -9,7 +9,7 @@ export function handoffDerivedResult(canvas: Canvas, node: CanvasNode) {
   const target = canvas.nodeById(node.derivedFor);
   if (!target || (target.type !== "panorama" && target.type !== "image")) return;
   canvas.inStep(undefined, () => setFields(target, { status: "ready", error: "" }));
-  canvas.landResult(target, () => setFields(target, { src: node.src }, makerOf(target, node.src)));
+  canvas.landResult(target, () => canvas.putMedium(target, { src: node.src }, makerOf(target, node.src)));
   node.hidden = true;
   if (target.type !== "panorama") return;
   target.panoramaNormalized = false;
@@ -27,7 +27,7 @@ async function normalizeTarget(canvas: Canvas, targetId: string, src: string, pr
       const target = canvas.nodeById(targetId);
       if (target?.src !== src) return;
       const shown = { src: address, panoramaNormalized: true };
-      canvas.aboutMedium(target, () => setFields(target, shown, makerOf(target, address)));
+      canvas.aboutMedium(target, () => canvas.putMedium(target, shown, makerOf(target, address)));
     })
     .catch((error) => console.error("[panorama]", error));
 }

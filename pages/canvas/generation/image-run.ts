@@ -1,7 +1,6 @@
 import type { MiraboImageFile, MiraboImageRequest, MiraboImageResult } from "../../../common/gateway";
 import type { Canvas } from "../core/canvas";
 import type { MediaSize } from "../core/media-probe";
-import { isLaidOut } from "../core/media-size";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 import type { Pause } from "./backoff";
@@ -134,7 +133,7 @@ function addLayers(
     canvas.setMediaNodeDisplaySize(card, width, height);
     return card;
   };
-  if (!isLaidOut(node)) shape(node, own);
+  shape(node, own);
   const depth = new Map(layers.map((layer, place) => [layer, layer.zIndex ?? place]));
   const sorted = [...layers].sort((a, b) => (depth.get(a) ?? 0) - (depth.get(b) ?? 0));
   const add = (layer: MiraboImageFile) => {

@@ -39,30 +39,22 @@ export function showResult(canvas: Canvas, node: CanvasNode, result: Partial<Can
       }),
     );
     const isAgents = node.taskId?.startsWith(AGENT_RUN);
-    setFields(node, result, makerOf(node, result.src), {
+    canvas.putMedium(node, result, makerOf(node, result.src), {
       status: "ready",
       // What a person, a planner or the agent calls a node is its place in the work; the file's name says nothing.
       ...(title && (isNamed || node.derivedKind || isAgents) && { title }),
     });
-    canvas.hooks.resultLanded.run(node);
-    if (node.type !== "audio") showAnew(canvas, node);
+    if (node.type !== "audio") revealMedium(node);
   });
 }
 
-/** A node has another picture or film. */
-export function showAnew(canvas: Canvas, node: CanvasNode) {
-  remeasure(canvas, node);
+/** Another picture or film fades in. */
+export function revealMedium(node: CanvasNode) {
   node.reveal = true;
   // A later redraw must not play it again.
   setTimeout(() => {
     node.reveal = false;
   }, REVEAL_MS);
-}
-
-export function remeasure(canvas: Canvas, node: CanvasNode) {
-  delete node.mediaWidth;
-  delete node.mediaHeight;
-  canvas.syncMediaNodeDimensions(node);
 }
 
 /** Segments of a film keep their place in front of the file's name. */

@@ -1,8 +1,6 @@
 import { type Canvas, extend } from "../core/canvas";
-import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 import { inner } from "./inner";
-import { remeasure } from "./landing";
 
 export function installReferenceSound(canvas: Canvas) {
   /** Not on the node: a mark that was saved or brought back by an undo would never end. */
@@ -31,9 +29,8 @@ export function installReferenceSound(canvas: Canvas) {
         // It may have been generated anew meanwhile.
         if (film?.src !== src || film.status !== "ready") return false;
         canvas.aboutMedium(film, () => {
-          setFields(film, { src: mediaUrl, audioRestored: true, audioNote: note });
+          canvas.putMedium(film, { src: mediaUrl, audioRestored: true, audioNote: note });
           if (seconds) film.durationSec = seconds;
-          remeasure(canvas, film);
         });
         return true;
       });

@@ -9,7 +9,7 @@ import type { MediaSize } from "../core/media-probe";
 import { freePlace } from "../core/room";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode, Point } from "../core/types";
-import { remeasure } from "../generation/landing";
+import { revealMedium } from "../generation/landing";
 import { dropKindOf, type FileEntry, isPlainText } from "./files";
 
 export type ImportResult =
@@ -49,7 +49,6 @@ const CELL = { width: 380, height: 330 };
 const CLEARANCE = 20;
 /** As high as a row becomes. */
 const UPRIGHT = MEDIA_MAX_SIDE + NODE_HEADING + CLEARANCE;
-const REVEAL_MS = 420;
 /** A long film is on its way for a while. */
 const NOTICE_MS = 2000;
 
@@ -158,13 +157,8 @@ export function installImport(canvas: Canvas) {
       canvas.setPlevikSlotImage(node, src, title, { skipRender: true });
       return true;
     }
-    setFields(node, { src, title, status: "ready", mediaKind: kind, durationSec: 0, reveal: true });
-    delete node.mediaRatio;
-    delete node.poster;
-    remeasure(canvas, node);
-    setTimeout(() => {
-      node.reveal = false;
-    }, REVEAL_MS);
+    canvas.putMedium(node, { src, title, status: "ready", mediaKind: kind, durationSec: 0, imported: true });
+    revealMedium(node);
     return true;
   }
 
@@ -177,7 +171,7 @@ export function installImport(canvas: Canvas) {
     const content: Partial<CanvasNode> =
       result.kind === "document"
         ? { text: result.text, height: textHeight(result.text) }
-        : { src: result.src, status: "ready", mediaKind: result.kind, durationSec: 0 };
+        : { src: result.src, status: "ready", mediaKind: result.kind, durationSec: 0, imported: true };
     const node = canvas.addNode(type, {
       title: result.title,
       ...place,

@@ -10,7 +10,7 @@ import { refuse, type ToolOptions, type ToolRest, type ToolResult } from "../cor
 import { setFields } from "../core/set-fields";
 import { normalizeTableData, tableNodeSize, textNodeSize } from "../core/tables";
 import type { CanvasNode } from "../core/types";
-import { AGENT_RUN, fileNameOf, remeasure, showResult } from "../generation/landing";
+import { AGENT_RUN, fileNameOf, showResult } from "../generation/landing";
 import { lengthLockOf, retimeShot } from "../planners/long/count";
 import { isFilmCard, isLongShot } from "../planners/long/group";
 import { readyForAgent } from "../planners/long/run/order";
@@ -190,10 +190,9 @@ export function installNodeTools(canvas: Canvas) {
     }
     if (existing) {
       if (isRunning(fields)) beginRun(existing, fields);
-      setFields(existing, { status: fields.src ? "ready" : "empty" }, fields);
-      remeasure(canvas, existing);
+      const imported = Boolean(fields.src && !fields.prompt);
+      canvas.putMedium(existing, { status: fields.src ? "ready" : "empty", imported }, fields);
     }
-    if (card) canvas.hooks.resultLanded.run(card);
     const references = videoReferences(args.refVideos);
     const node = existing ?? place(kind, args, { ...fields, references });
     if (!existing && isRunning(node)) node.taskId = newRun().taskId;
@@ -271,10 +270,8 @@ export function installNodeTools(canvas: Canvas) {
     if (isRunning(fields) && !isRunning(node)) beginRun(node, fields);
     retime(node, fields.videoSeconds ?? 0);
     if (isMedia(node.type) && fields.status === "ready" && fields.src) showResult(canvas, node, fields);
-    else {
-      setFields(node, fields);
-      if (node.src !== before) remeasure(canvas, node);
-    }
+    else if (node.src !== (fields.src ?? before)) canvas.putMedium(node, fields);
+    else setFields(node, fields);
     if (Number(args.width) > 0 && Number(args.height) > 0) {
       const size = { width: Number(args.width), height: Number(args.height) };
       if (isMedia(node.type)) canvas.setMediaNodeDisplaySize(node, size.width, size.height);
@@ -290,6 +287,11 @@ export function installNodeTools(canvas: Canvas) {
     }
     return { ok: true, node_id: node.id, data: { node_id: node.id } };
   }
+
+  canvas.hooks.mediumLeaves.add((node) => {
+    delete node.path;
+    delete node.layerScanCache;
+  });
 
   /** Progress comes often and moves nothing. */
   const patched = ({ status, src, width }: Fields) => (status === "ready" || src || width ? true : "node");

@@ -99,6 +99,7 @@ const AS_THEY_ARE = [
   "resolvedMediaUrl",
   "url",
   "path",
+  "imported",
   "prompt",
   "text",
   "modelId",

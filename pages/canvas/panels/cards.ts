@@ -103,9 +103,9 @@ export function createPanelCards(canvas: Canvas) {
     const ready = { src, status: "ready", reveal: true } as const;
     const card = type === "image" ? takePlaceholder(payload) : undefined;
     if (card) {
-      setFields(card, { ...ready, error: "", progress: 100, title: name || card.title || "生成结果" });
       delete card.placeholderFor;
-      canvas.syncMediaNodeDimensions(card);
+      const title = name || card.title || "生成结果";
+      canvas.putMedium(card, { ...ready, error: "", progress: 100, title });
       return { id: card.id, reused: true };
     }
     beforeAdding();

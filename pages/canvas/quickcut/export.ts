@@ -4,8 +4,7 @@ import { normalizeQuickCutTracks } from "../../../common/quickcut/timeline";
 import { asNumber, failureOf } from "../../../common/values";
 import { dataOf } from "../../answer";
 import type { Canvas } from "../core/canvas";
-import { setFields } from "../core/set-fields";
-import { showAnew } from "../generation/landing";
+import { revealMedium } from "../generation/landing";
 
 declare module "../core/types" {
   interface CanvasNode {
@@ -37,8 +36,8 @@ function deliverEditorOutput(canvas: Canvas, { tracks }: Timeline, src: string, 
   canvas.pushHistory();
   if (known?.type === "video") {
     const replaced = { src: known.src ?? "", durationSec: known.durationSec ?? 0, at: Date.now() };
-    setFields(known, { ...film, versions: [replaced, ...(known.versions ?? [])] });
-    showAnew(canvas, known);
+    canvas.putMedium(known, { ...film, versions: [replaced, ...(known.versions ?? [])] });
+    revealMedium(known);
     return;
   }
   const others = canvas.state.nodes.filter(canvas.isContent);

@@ -22,6 +22,8 @@ const KINDS = { subject: "主体", text: "文字", decoration: "装饰", backgro
 const LEAD = "先识别可拆元素并勾选，再按坐标拆 —— 比让模型自己猜准得多";
 const EDGE = 9.99;
 
+const nothingFound = (): Partial<LayerDraft> => ({ candidates: [], picked: {}, isPlain: false });
+
 const isCandidate = (value: unknown): value is LayerCandidate =>
   typeof at(value, "id") === "string" && listOf(at(value, "box")).length === 4;
 
@@ -92,6 +94,10 @@ export function installLayerTool(canvas: Canvas) {
     return html`<div class="tool-line"><button type="button" class="button small" data-layer-scan ${isBusy ? "disabled" : ""}>${icon(isBusy ? "loader" : "eye", isBusy ? "spinner" : "")}${label}</button><span${error && !isBusy ? html` class="field-error" role="alert"` : ""}>${note}</span></div>`;
   }
 
+  canvas.hooks.mediumLeaves.add(({ toolDraft }) => {
+    const draft = toolDraft?.["layer-decompose"];
+    if (draft) Object.assign(draft, nothingFound());
+  });
   canvas.toolbarTools.add({
     id: "layer-decompose",
     label: "图层拆分",

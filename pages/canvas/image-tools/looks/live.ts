@@ -55,9 +55,12 @@ export function installLiveTool(canvas: Canvas) {
     canvas.state.nodes.filter(
       (node) => node.derivedFor === id && node.derivedKind === "live" && !node.hidden,
     );
+  /** The picture may have been drawn anew since. */
+  const isOf = ({ references }: CanvasNode, { src }: CanvasNode) => references[0]?.src === src;
   const isRunning = ({ status }: CanvasNode) => status === "queued" || status === "generating";
   /** It is paid for: whatever kept it from being packed, it is not bought again. */
-  const unpacked = (node: CanvasNode) => filmsOf(node).find((film) => film.src && !isRunning(film));
+  const unpacked = (node: CanvasNode) =>
+    filmsOf(node).find((film) => film.src && !isRunning(film) && isOf(film, node));
 
   const rewrite = createPaidLook<ImagePromptResult>(canvas, "live-prompt", {
     ask: (node) =>
@@ -136,8 +139,9 @@ export function installLiveTool(canvas: Canvas) {
         const film = canvas.nodeById(id);
         if (!film) return;
         const live = { stillSrc, videoSrc: src, motion, prompt, target, outputs, at: Date.now() };
-        const still = canvas.nodeById(derivedFor);
+        const source = canvas.nodeById(derivedFor);
         // Without its picture the film stays, and is the photo.
+        const still = source && isOf(film, source) ? source : undefined;
         (still ?? film).live = live;
         if (!still) return;
         film.hidden = true;
@@ -210,6 +214,7 @@ export function installLiveTool(canvas: Canvas) {
       ? html`<span class="badge" title="实况照片：指针移上去会动">LIVE</span>`
       : undefined,
   );
+  canvas.hooks.mediumLeaves.add((node) => delete node.live);
   canvas.hooks.resultLanded.add((node) => {
     if (node.derivedKind === "live" && node.derivedFor && node.src) void pack({ ...node });
   });

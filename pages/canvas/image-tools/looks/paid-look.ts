@@ -31,12 +31,12 @@ export function createPaidLook<Answer>(
   },
 ): PaidLook {
   const looks = new Map<string, Look>();
-  /** Answers for nodes that were deleted meanwhile: an undo brings them back, and nobody should pay again. */
-  const missed = new Map<string, Answer>();
+  /** Answers about pictures that have gone meanwhile: an undo brings them back, and nobody should pay again. */
+  const missed = new Map<string, { src?: string; answer: Answer }>();
   canvas.hooks.changed.add(() => {
-    for (const [id, answer] of missed) {
+    for (const [id, { src, answer }] of missed) {
       const node = canvas.nodeById(id);
-      if (!node || !missed.delete(id)) continue;
+      if (node?.src !== src || !node || !missed.delete(id)) continue;
       try {
         look.land(node, answer);
       } catch {
@@ -52,7 +52,7 @@ export function createPaidLook<Answer>(
   return {
     of: ({ id }) => looks.get(id) ?? IDLE,
     async run(node) {
-      const { id } = node;
+      const { id, src } = node;
       if (looks.get(id)?.isBusy) return;
       const project = canvas.projectMark();
       show(id, { isBusy: true, error: "" });
@@ -63,8 +63,8 @@ export function createPaidLook<Answer>(
         if (!answer.ok) throw answer.error;
         const told = await canvas.landIn(project, reason, () => {
           const now = canvas.nodeById(id);
-          if (now) return look.land(now, answer.data);
-          missed.set(id, answer.data);
+          if (now?.src === src && now) return look.land(now, answer.data);
+          missed.set(id, { src, answer: answer.data });
           return undefined;
         });
         if (told) canvas.toast(told);

@@ -12,6 +12,12 @@ import { createPaidLook } from "./paid-look";
 
 const MODEL = "kelvo-reverse-prompt-model";
 const LONGEST = 4000;
+const REVERSED = [
+  "reversedPrompt",
+  "reversedPromptModel",
+  "reversedPromptCredits",
+  "reversedPromptAt",
+] as const;
 
 const WAITING =
   "模型先认出主体、场景、光线与镜头，再拼成一段能复现的提示词。人像图通常 15–60 秒，看模型快慢。";
@@ -27,7 +33,7 @@ const EMPTY_NOTE = {
   film: "导入或剪辑出来的片子本来就没有原话；可以让模型看封面帧倒推一段当起点。",
 };
 
-const ownPromptOf = ({ prompt }: CanvasNode) => String(prompt ?? "").trim();
+const ownPromptOf = ({ prompt, imported }: CanvasNode) => (imported ? "" : String(prompt ?? "").trim());
 const reversedPromptOf = ({ reversedPrompt }: CanvasNode) => String(reversedPrompt ?? "").trim();
 
 const actionMarkup = (name: string, label: string) =>
@@ -143,6 +149,9 @@ export function installPromptView(canvas: Canvas) {
       return reversal.of(node).isBusy ? "正在逆推…" : "逆推使用文本额度";
     },
   };
+  canvas.hooks.mediumLeaves.add((node) => {
+    for (const name of REVERSED) delete node[name];
+  });
   const desc = "看这段视频是用哪段提示词生成的";
   canvas.toolbarTools.add(view, { ...view, id: "prompt", desc, on: "film" });
 }

@@ -9,6 +9,7 @@ import { installOperations } from "../../core/operations";
 import type { CanvasNode } from "../../core/types";
 import { picture, startCanvas } from "../../generation/canvas.fixture";
 import { installGroups } from "../../groups/groups";
+import { installImport } from "../../import/import";
 import { installNodeTools } from "../../operations/nodes";
 import { addSegment, segmentGroupOf } from "../../operations/segment-group";
 import { installImageToolTable } from "../../toolbar/tools";
@@ -456,6 +457,15 @@ test("a picture that the agent draws under a card's title stands on that card, a
   const src = "kelvo-media://media/frame-new.png";
   canvas.applyTool("canvas_write_node", { kind: "image", title: frame.title, src });
   expect(canvas.nodeById(shot)!.references).toMatchObject([{ src }]);
+
+  // Who drops a picture on the card wants that one, and no other beside it.
+  installImport(canvas);
+  const own = { ok: true, kind: "image", mediaUrl: "kelvo-media://media/own.png" };
+  window.kelvoDesktop!.media.importFiles = async () => ({ ok: true, data: { items: [own] } }) as any;
+  const drop = [{ name: "own.png", path: "/own.png" }];
+  await film.settled(canvas.importDroppedFiles(drop, { intoNodeId: frame.id }));
+  expect(canvas.nodeById(shot)!.references).toMatchObject([{ src: own.mediaUrl }]);
+  expect(canvas.nodeById(frame.id)).toMatchObject({ title: frame.title, imported: true });
 
   // Of two films only a reference tells which is meant.
   const other = canvas.addNode("video", { prompt: "另一条" })!;

@@ -2,7 +2,6 @@ import { shortHash } from "../../../../common/planning/replicate/hashes";
 import { promptMarker } from "../../../../common/prompts/prompt-tokens";
 import { sum } from "../../../../common/values";
 import type { Canvas } from "../../core/canvas";
-import { setFields } from "../../core/set-fields";
 import type { CanvasNode } from "../../core/types";
 import { CANCEL, openDialog, paragraph, priceLine } from "../dialog";
 import { holdGroup, refusesAsBusy } from "../group-work";
@@ -48,7 +47,8 @@ function attachSplitRepaint(canvas: Canvas, group: CanvasNode, { split }: Canvas
     parentId: group.id,
     splitRepaint: { groupId: group.id, shot },
   };
-  const frame = setFields(known ?? layNode(canvas, "image", marks), { src, status: "ready" });
+  const frame = known ?? layNode(canvas, "image", marks);
+  canvas.putMedium(frame, { src, status: "ready" });
   Object.assign(split, { repaintedSrc: src, repaintNodeId: frame.id });
   if (!known) layAnew(canvas, group, () => canvas.relayoutSplitGroup(group, true));
 }

@@ -1,7 +1,6 @@
 import { computeAssetHash, shortHash } from "../../../../common/planning/replicate/hashes";
 import { buildKeyframeSynthesisPrompt } from "../../../../common/planning/replicate/keyframe-prompt";
 import type { Canvas } from "../../core/canvas";
-import { setFields } from "../../core/set-fields";
 import type { CanvasNode } from "../../core/types";
 import type { PlevikKeyframe } from "../fields";
 import { type GroupWork, holdGroup, refusesAsBusy } from "../group-work";
@@ -57,7 +56,7 @@ function attachPlevikKeyframe(
       parentId: group.id,
       ...mediaSizeOf(group.plevik),
     });
-  setFields(node, {
+  canvas.putMedium(node, {
     src,
     status: "ready",
     plevikKeyframe: { groupId: group.id, shotNodeId: segment.id, shot, ...drawn },
@@ -194,7 +193,7 @@ export function swapKeyframe(canvas: Canvas, { id, title }: Keyframe) {
       const keyframe = canvas.nodeById(id);
       if (!src || !isKeyframe(keyframe)) return;
       edit(canvas, () => {
-        setFields(keyframe, { src, status: "ready" });
+        canvas.putMedium(keyframe, { src, status: "ready", imported: true });
         keyframe.plevikKeyframe.assetHash = presentAssetHash(canvas, keyframe);
       });
       canvas.toast("已替换为选定图片");

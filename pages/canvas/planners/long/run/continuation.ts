@@ -2,7 +2,6 @@ import { videoRefKey, videoRefLimit, videoVideoLimit } from "../../../../../comm
 import { reasonOf } from "../../../../../common/values";
 import { dataOf } from "../../../../answer";
 import type { Canvas } from "../../../core/canvas";
-import { setFields } from "../../../core/set-fields";
 import type { Reference } from "../../../core/types";
 import { videoToolsOf } from "../../plan/source";
 import { isShotReady } from "../../shot-runs";
@@ -42,7 +41,8 @@ export function attachTail(
   shot.references = shot.references.filter(({ id }) => !/^lf-(?:tail-clip|frame-tail)-/.test(id));
   const frame = longfilmFrameNode(canvas, group, index);
   if (frame) {
-    setFields(frame, { src: lastFrame, status: "ready", progress: 100, mediaKind: "image", error: "" });
+    const shown = { src: lastFrame, mediaKind: "image", imported: true } as const;
+    canvas.putMedium(frame, { ...shown, status: "ready", progress: 100, error: "" });
     attachLongfilmReference(canvas, shot, frame);
   } else {
     const still: Reference = {
