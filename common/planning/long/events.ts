@@ -65,17 +65,20 @@ function sampleFor(samples: FrameSample[], start: number, end: number): FrameSam
 
 function mergeFragments(pieces: Piece[], notes: string[]): Piece[] {
   const isShort = ({ start, end }: Piece) => hundredths(end - start) < EVENT_DEFAULTS.minEventSeconds;
+  const isCut = (piece: Piece | undefined) => piece?.mark?.kinds.includes("cut") === true;
   const merged: Piece[] = [];
   for (const piece of pieces) {
     const before = merged.at(-1);
-    if (!before || !(isShort(piece) || isShort(before))) {
+    // A cut in the picture cannot move: what follows it closely belongs to the next event.
+    const isAfterCut = isCut(before) && piece.mark !== undefined && !isCut(piece);
+    if (!before || !(isShort(before) || (isShort(piece) && !isAfterCut))) {
       merged.push({ ...piece });
       continue;
     }
     before.end = piece.end;
     before.text = joinSpeech([before.text, piece.text]);
     before.sample ??= piece.sample;
-    if ((piece.mark?.weight ?? 0) > (before.mark?.weight ?? 0)) before.mark = piece.mark;
+    if (isAfterCut || (piece.mark?.weight ?? 0) > (before.mark?.weight ?? 0)) before.mark = piece.mark;
     notes.push(`第 ${merged.length} 段过短，已与相邻内容合并`);
   }
   return merged;

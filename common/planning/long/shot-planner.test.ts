@@ -24,6 +24,11 @@ describe("the events of a film of 20 s", () => {
     ],
     ["a fragment joins the event before it", { sceneCuts: [5, 6.3] }, ["6.3 原片剪辑点", "20 片尾"]],
     [
+      "a cut stays where it is, whatever pause follows it",
+      { sceneCuts: [1.4, 9], transcript: { words: [...pauseAt(4), ...pauseAt(10.5)] } },
+      ["4 气口", "9 原片剪辑点", "20 片尾"],
+    ],
+    [
       "a new scene beats a hand-over",
       {
         samples: [
