@@ -25,6 +25,9 @@ export function startStores({ host, life, userData, log, channels, gateway, acco
     log,
     onEvent: (change) => channels.send(table.generations.onChanged, change),
   });
+  projectMoves.onMoved((from, to) => {
+    if (!to) generations.projectDeleted(from);
+  });
   gateway.setGenerationHooks({
     onSubmitting: generations.beginSubmit,
     onSubmitEnd: generations.endSubmit,

@@ -112,7 +112,8 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
       (job) => typeof job?.key === "string" && /:\s*\S/.test(job.key),
     ) as LedgerJob[];
     const isFresh = (job: LedgerJob) =>
-      !isLost(job) || now() - (job.updatedAt || job.createdAt || 0) < KEEP_FAILED_MS;
+      !(isLost(job) || (job.state === "succeeded" && job.homeless)) ||
+      now() - (job.updatedAt || job.createdAt || 0) < KEEP_FAILED_MS;
     loaded = known.filter(isFresh);
     const dropped = known.length - loaded.length;
     if (dropped > 0) log(`[gen-watch] 清理过期记录 ${dropped} 条`);
@@ -329,6 +330,12 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
       const wanted = (job: LedgerJob) =>
         (!projectName || job.projectName === projectName) && (!nodeId || job.nodeId === nodeId);
       return { ok: true as const, jobs: jobs().filter(wanted).map(publicJob) };
+    },
+    /** Nobody will come for what was made for it; its files are in the media folder. */
+    projectDeleted(name: string) {
+      const left = jobs().filter((job) => job.projectName === name);
+      for (const job of left) job.homeless = true;
+      if (left.length > 0) save();
     },
     debugState: () => ({ jobs: jobs().map(publicJob), tickMs: TICK_MS, polling: [...polling] }),
 

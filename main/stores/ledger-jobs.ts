@@ -11,6 +11,8 @@ export interface LedgerJob extends GenerationJob {
   watchedMs?: number;
   recoverTries?: number;
   recoverNextAt?: number;
+  /** Its project was deleted. */
+  homeless?: boolean;
 }
 
 /** A submission as the gateway client reports it, with who waits for the result. */
@@ -76,7 +78,8 @@ export function newJob(request: AttachRequest, now: number): LedgerJob | null {
 }
 
 export function publicJob(job: LedgerJob): GenerationJob {
-  const { misses, watchedMs, unreached, recoverTries, recoverNextAt, externalJobId, ...shown } = job;
+  const { misses, watchedMs, unreached, recoverTries, recoverNextAt, homeless, externalJobId, ...shown } =
+    job;
   return {
     ...shown,
     ...(externalJobId && { externalJobId }),
