@@ -199,13 +199,19 @@ export function addLathe(
   }
 
   const local = localFrame(part, F);
-  // By its angle, so that a slope without bound, as at the tip of a dome, still gives a normal.
-  const levels = knots.flatMap((s) => [
-    s,
-    radius(s),
-    Math.cos(Math.atan(slope(s))),
-    -Math.sin(Math.atan(slope(s))),
-  ]);
+  const levelAt = (s: number, side = 0) => {
+    // By its angle, so that a slope without bound, as at the tip of a dome, still gives a normal.
+    const angle = Math.atan(slope(s + side));
+    return [s, radius(s), Math.cos(angle), -Math.sin(angle)];
+  };
+  // A corner has a level for each of its sides, so that both stay straight up to it.
+  const hair = (s1 - s0) * 1e-6;
+  const corners = profile.slice(1, -1).map(([s]) => s);
+  const levels = knots.flatMap((s) =>
+    corners.includes(s) && Math.abs(slope(s + hair) - slope(s - hair)) > 1e-3
+      ? [...levelAt(s, -hair), ...levelAt(s, hair)]
+      : levelAt(s),
+  );
   return addPart(scene, {
     ...part,
     kind: "lathe",

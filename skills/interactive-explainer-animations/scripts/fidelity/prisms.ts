@@ -6,9 +6,9 @@ import { extrude, type Projection, type SolidPaths } from "../../kit/iso-kit";
 import { prismOf } from "../../kit/lathe";
 import { distanceToPolygon, pathPolys } from "../../kit/orbit/path-reader";
 import type { BuiltScene } from "../build-module";
-import { type FidelityResult, isCompared, largest, outlineOf, toneOfFace, turnedViews } from "./turned";
+import { FINE, type FidelityResult, isCompared, largest, outlineOf, toneOfFace, turnedViews } from "./turned";
 
-/** The kit rounds each coordinate by up to 0.05, the runtime by 0.005. */
+/** The runtime rounds coordinates and directions. */
 const LIMIT = 0.06;
 
 /** A corner that both drawings have is measured along x and y, as it was rounded. */
@@ -49,7 +49,7 @@ export function identity(
     const own = { error: 0, angle: 0 };
     for (const { angle, emit, kit } of views) {
       const drawn = emit(part);
-      const view = kit(part.group, { off: part.name === plant ? 2 : 0 });
+      const view = kit(part.group, { ...FINE, off: part.name === plant ? 2 : 0 });
       const paths = kitDrawing(part, view.P);
       const [fill] = view.read(paths.fill);
       const { outline, edge } = outlineOf(part, drawn);

@@ -1,10 +1,10 @@
-import { distance2, type Flat } from "../../kit/geometry/vectors";
+import { distanceToEdge } from "../../kit/geometry/polygons";
+import type { Flat } from "../../kit/geometry/vectors";
 import type { Projection } from "../../kit/iso-kit";
 import { distanceToPolygon } from "../../kit/orbit/path-reader";
-import { tubePieces } from "../../kit/tube";
-import { TURN } from "../../kit/turn";
+import { type TubePiece, tubePieces } from "../../kit/tube";
 import type { BuiltScene } from "../build-module";
-import { FINE, type FidelityResult, isCompared, largest, turnedViews } from "./turned";
+import { type Drawn, FINE, type FidelityResult, isCompared, largest, turnedViews } from "./turned";
 
 const LIMIT = 0.05;
 const ROLES = ["body", "shine", "shade", "edges"] as const;
@@ -17,13 +17,14 @@ function lineError(a: Flat[], b: Flat[]): number {
   return Math.max(oneWay(a, b), oneWay(b, a));
 }
 
-/** The runtime sorts ring segments by opacity, so each is held against its nearest. */
-function ringError(ours: Flat[][], theirs: Flat[][]): number {
-  if (ours.length !== theirs.length) return Infinity;
-  return largest(ours, ([a, b]) =>
-    theirs.reduce((least, [c, d]) => Math.min(least, Math.max(distance2(a, c), distance2(b, d))), Infinity),
+/** How far the worst segment is from lying on one of the others. */
+const ringError = (segments: Flat[][], others: Flat[][]) =>
+  largest(segments, ([a, b]) =>
+    others.reduce(
+      (least, [c, d]) => Math.min(least, Math.max(distanceToEdge(a, c, d), distanceToEdge(b, c, d))),
+      Infinity,
+    ),
   );
-}
 
 export function tubes(T: BuiltScene, P: Projection, angles: readonly number[]): FidelityResult {
   const errors = { body: 0, shine: 0, shade: 0, edges: 0, rings: 0 };
@@ -34,23 +35,32 @@ export function tubes(T: BuiltScene, P: Projection, angles: readonly number[]): 
       if (!isCompared(route.group)) continue;
       const view = kit(route.group, FINE);
       const { spacing, gaps, breaks, caps, rings } = route;
-      const pieces = tubePieces(route.world, route.r, view.P, {
-        maxLength: route.chunk,
-        spacing,
-        gaps,
-        breaks,
-        caps,
-        rings,
-        stripes: route.wide,
-      });
+      const piecesWith = (marks: typeof rings) =>
+        tubePieces(route.world, route.r, view.P, {
+          maxLength: route.chunk,
+          spacing,
+          gaps,
+          breaks,
+          caps,
+          rings: marks,
+          stripes: route.wide,
+        });
+      const pieces = piecesWith(rings);
       const chunks = T.parts.filter((part) => part.kind === "tube" && part.route === route.name);
       if (chunks.length !== pieces.length) {
         notes.push(`${route.name}: ${chunks.length} chunks vs kit ${pieces.length}`);
         continue;
       }
+      const drawn = chunks.map(emit);
+      const ringsOn = ({ run, polys }: Drawn) =>
+        run.roles.flatMap(({ name }) => (name.startsWith("r") ? polys(name) : []));
+      const ringsOf = (piece: TubePiece) => piece.rings.flatMap(({ d }) => view.read(d));
+      // A ring at a joint may fall to either chunk, and the two leave out the faintest at different opacities.
+      const ourRings = rings ? drawn.flatMap(ringsOn) : [];
+      const theirRings = rings ? piecesWith({ ...rings, fade: null }).flatMap(ringsOf) : [];
       chunks.forEach((chunk, i) => {
         frames++;
-        const { run, polys } = emit(chunk);
+        const { run, polys } = drawn[i];
         const note = (role: keyof typeof errors, error: number, why: string) => {
           errors[role] = Math.max(errors[role], error);
           if (error > LIMIT) notes.push(`${chunk.name} ${role} at ${angle}°: ${why}`);
@@ -65,12 +75,11 @@ export function tubes(T: BuiltScene, P: Projection, angles: readonly number[]): 
           }
         }
         if (!rings) return;
-        const ours = run.roles.flatMap(({ name }) => (name.startsWith("r") ? polys(name) : []));
-        const theirs = pieces[i].rings.flatMap(({ d, alpha }) =>
-          alpha * TURN.levels >= 0.5 ? view.read(d) : [],
+        const error = Math.max(
+          ringError(ringsOn(drawn[i]), theirRings),
+          ringError(ringsOf(pieces[i]), ourRings),
         );
-        const error = ringError(ours, theirs);
-        note("rings", error, `${ours.length} vs ${theirs.length} segments, worst ${error.toFixed(3)}`);
+        note("rings", error, error.toFixed(3));
       });
     }
   }

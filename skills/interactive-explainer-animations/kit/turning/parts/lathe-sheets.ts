@@ -82,7 +82,8 @@ export function latheSheets(levels: SheetLevel[], geo: FrameGeometry, step: numb
     );
     let sheet = "";
     for (let i = 1; i < levels.length; i++) {
-      if (!arcs[i - 1].length && !arcs[i].length) continue;
+      // At a corner two levels share one ring. A strip without area would still show as a hairline, by its stroke.
+      if (levels[i].s === levels[i - 1].s || (!arcs[i - 1].length && !arcs[i].length)) continue;
       for (const [lower, upper] of joined(arcs[i - 1], arcs[i])) {
         sheet += stripOf(geo, levels[i - 1], seated(lower, upper), levels[i], seated(upper, lower), step);
       }

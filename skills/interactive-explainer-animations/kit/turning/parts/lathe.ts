@@ -67,16 +67,13 @@ export function prepareLathe({ spec, details }: PartOf<"lathe">, pixels: number)
   };
 }
 
-/** The middle of the cubic through two levels' radii and slopes. */
+/** The middle of an arc through two levels, where the normal is halfway between theirs. */
 function middleOf(a: Level, b: Level): Level {
-  const bulge = ((b.s - a.s) * (b.na / b.nr - a.na / a.nr)) / 8;
   const length = Math.hypot(a.nr + b.nr, a.na + b.na) || 1;
-  return {
-    s: (a.s + b.s) / 2,
-    r: (a.r + b.r) / 2 + bulge,
-    nr: (a.nr + b.nr) / length,
-    na: (a.na + b.na) / length,
-  };
+  const [nr, na] = [(a.nr + b.nr) / length, (a.na + b.na) / length];
+  const turn = Math.abs(Math.atan2(b.na, b.nr) - Math.atan2(a.na, a.nr));
+  const rise = (Math.hypot(b.s - a.s, b.r - a.r) / 2) * Math.tan(turn / 4);
+  return { s: (a.s + b.s) / 2 + rise * na, r: (a.r + b.r) / 2 + rise * nr, nr, na };
 }
 
 function outlineOf({ levels, widest }: LatheShape, geo: FrameGeometry): Flat[] {
@@ -90,7 +87,9 @@ function outlineOf({ levels, widest }: LatheShape, geo: FrameGeometry): Flat[] {
   const points = rims.flatMap((level) => rimOf(geo, level));
   const refine = (a: Level, b: Level, depth: number) => {
     const [onA, onB] = [limbOf(a), limbOf(b)];
-    if (depth >= 10 || Math.max(distance2(onA[0], onB[0]), distance2(onA[1], onB[1])) < 1.2) return;
+    // Where the profile meets the axis, the outline goes on down the other side.
+    const chord = Math.min(a.r, b.r) > 1e-9 ? 1.2 : 0.6;
+    if (depth >= 10 || Math.max(distance2(onA[0], onB[0]), distance2(onA[1], onB[1])) < chord) return;
     const middle = middleOf(a, b);
     points.push(...limbOf(middle));
     refine(a, middle, depth + 1);
