@@ -1,4 +1,5 @@
 import { readFileSync } from "node:fs";
+import { setTimeout as delay } from "node:timers/promises";
 import { CommandError, messageOf, runAsProgram } from "../../_shared/front";
 import { type Options, readOptions } from "../../_shared/options";
 import { times } from "../kit/geometry/numbers";
@@ -13,6 +14,8 @@ import { pops } from "./checks/pops";
 import { USAGE } from "./checks/usage";
 import { numbersOf, positive, refuseUnknown, textOf, usageStatus, viewportOf } from "./command-line";
 import type { State } from "./page/stage";
+
+const SETTLED_MS = 1500;
 
 /** In the order in which they run. */
 const MODES = { order, pops, lines, perf };
@@ -58,6 +61,8 @@ async function checkPage(page: string, options: Options): Promise<number> {
     async (tab) => {
       let failures = 0;
       try {
+        // What fades in or reports late belongs to the page as well.
+        await delay(SETTLED_MS);
         const { W, H, layers, theme } = await tab.inPage("figure").describe();
         console.log(`page ${W}×${H} · live layers ${layers.filter(Boolean).join(", ")} · theme ${theme}`);
         await tab.inPage("probe").turn(0);

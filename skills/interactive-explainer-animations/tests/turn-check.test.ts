@@ -112,6 +112,11 @@ describe("in the browser", { timeout: BUSY }, () => {
     expect(run.code).toBe(1);
   });
 
+  test("what a page logs a moment after it has loaded counts without a mode", async () => {
+    const page = pageWith(`setTimeout(() => console.error("late"), 900)`);
+    expect((await check(page)).stdout).toMatch(/\nconsole.error: late\nturn check failed: 1\n$/);
+  });
+
   test("a page without a turning figure fails", async () => {
     folder.write("empty.html", "<p>");
     expect(await check("empty.html", "--perf")).toMatchObject({ code: 1, stdout: "turn check failed: 1\n" });
