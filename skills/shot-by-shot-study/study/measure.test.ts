@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { testFolder } from "../../_shared/folder.fixture";
 import { colourAt, makeMedia } from "../../_shared/media.fixture";
 import { detectCuts, motionTrack, probe } from "./measure";
-import { extractKeyframe } from "./stills";
+import { extractKeyframe, pictureList } from "./stills";
 
 test("a film that is really a list shows nothing of the films that it names", async () => {
   const { at, write } = testFolder();
@@ -15,6 +15,16 @@ test("a film that is really a list shows nothing of the films that it names", as
   expect(existsSync(at("still.jpg"))).toBe(false);
   await expect(probe(at("film.mp4"))).rejects.toThrow();
   await expect(detectCuts(at("film.mp4"), 0.3)).rejects.toThrow();
+  await makeMedia(at("camera.mxf"), "testsrc=s=64x64:d=1", "-c:v", "mpeg2video");
+  expect(await probe(at("camera.mxf"))).toMatchObject({ width: 64, codec: "mpeg2video" });
+});
+
+test("a contact sheet names its pictures as every ffmpeg reads them, also where a folder's name holds a percent sign", () => {
+  expect(pictureList(["/it's/S01a.jpg", "/50%d/S01a.jpg"]).split("\n")).toEqual([
+    "file '/it'\\''s/S01a.jpg'",
+    "file '/50%d/S01a.jpg'",
+    "option pattern_type none",
+  ]);
 });
 
 test.each([

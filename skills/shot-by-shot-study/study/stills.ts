@@ -58,11 +58,18 @@ interface Sheet {
   file: string;
 }
 
+export const pictureList = (pictures: string[]) =>
+  pictures
+    .map((picture) => resolve(picture))
+    .map((path) => {
+      const entry = `file '${path.replaceAll("'", "'\\''")}'`;
+      // A "%" in a folder's name is no pattern. Older programs know no options here.
+      return path.includes("%") ? `${entry}\noption pattern_type none` : entry;
+    })
+    .join("\n");
+
 export async function tileSheet({ pictures, cols, rows, list, file }: Sheet): Promise<boolean> {
-  // A "%" in a folder's name is no pattern.
-  const entry = (picture: string) =>
-    `file '${resolve(picture).replaceAll("'", "'\\''")}'\noption pattern_type none`;
-  writeFileSync(list, pictures.map(entry).join("\n"));
+  writeFileSync(list, pictureList(pictures));
   try {
     const tiles = `scale=320:-2,tile=${cols}x${rows}:padding=4:margin=4:color=white`;
     return await writesPicture(
