@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { readdirSync, symlinkSync } from "node:fs";
+import { readdirSync, symlinkSync, truncateSync } from "node:fs";
 import { expect, test } from "vitest";
 import { testFolder } from "../folder.fixture";
 import { isFrameCacheCurrent, prepareFrameCache } from "./frame-cache";
@@ -19,6 +19,13 @@ test("the fingerprint is of the settings and of the film's own files", () => {
   expect(
     [SETTINGS, { fps: 30 }, { fps: 24, loop: "views" }].map((one) => isFrameCacheCurrent(root, one)),
   ).toEqual([true, false, false]);
+});
+
+test("footage beside the film may be larger than what can be read at once", () => {
+  const { root, at, write } = testFolder();
+  write("原片.mov");
+  truncateSync(at("原片.mov"), 2 ** 31);
+  expect(prepareFrameCache(root, SETTINGS).reused).toBe(false);
 });
 
 test.each([

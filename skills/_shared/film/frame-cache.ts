@@ -1,6 +1,16 @@
 // Tells whether the frames in a project's out/frames still belong to its files and settings.
 import { createHash, type Hash } from "node:crypto";
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import {
+  closeSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  readSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { join, resolve } from "node:path";
 import { fieldsIn, isFile } from "../files";
 
@@ -20,13 +30,30 @@ export interface FrameSettings {
 export const framesFolder = (rootDir: string) => resolve(rootDir, "out/frames");
 const manifestFile = (rootDir: string) => join(framesFolder(rootDir), ".render-cache.json");
 
+const PIECE = Buffer.alloc(1024 * 1024);
+
+/** In pieces: footage may be larger than what can be read at once. */
+function hashContent(hash: Hash, path: string): void {
+  const file = openSync(path, "r");
+  try {
+    for (let size = readSync(file, PIECE); size > 0; size = readSync(file, PIECE))
+      hash.update(PIECE.subarray(0, size));
+  } finally {
+    closeSync(file);
+  }
+}
+
 function hashFiles(hash: Hash, folder: string, way = ""): void {
   const entries = readdirSync(folder, { withFileTypes: true }).sort((a, b) => a.name.localeCompare(b.name));
   for (const entry of entries) {
     if ((!way && NO_INPUTS.includes(entry.name)) || LEFT_BEHIND.includes(entry.name)) continue;
     const path = join(folder, entry.name);
     if (entry.isDirectory()) hashFiles(hash, path, `${way}${entry.name}/`);
-    else if (entry.isFile()) hash.update(`${way}${entry.name}\0`).update(readFileSync(path)).update("\0");
+    else if (entry.isFile()) {
+      hash.update(`${way}${entry.name}\0`);
+      hashContent(hash, path);
+      hash.update("\0");
+    }
   }
 }
 
