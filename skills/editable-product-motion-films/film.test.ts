@@ -1,4 +1,4 @@
-import { copyFileSync, cpSync, existsSync, readFileSync, readlinkSync } from "node:fs";
+import { copyFileSync, cpSync, existsSync, readFileSync, readlinkSync, renameSync } from "node:fs";
 import { get } from "node:http";
 import { delimiter } from "node:path";
 import { pathToFileURL } from "node:url";
@@ -149,9 +149,14 @@ test("a studio is started once, serves its film alone, and is stopped only by it
   write("copy/.om/studio.json", "{");
   expect(await open("copy", "--stop")).toMatchObject({ stopped: false });
   expect(await isUp()).toBe(true);
-  await open("film", "--stop");
+
+  process.kill(first.pid, "SIGSTOP");
+  expect(await open("film", "--stop")).toMatchObject({ stopped: false });
+  process.kill(first.pid, "SIGCONT");
+  renameSync(at("film"), at("renamed"));
+  expect(await open("renamed", "--stop")).toMatchObject({ stopped: true });
   await expect.poll(isUp).toBe(false);
-  expect(existsSync(at("film/.om/studio.json"))).toBe(false);
+  expect(existsSync(at("renamed/.om/studio.json"))).toBe(false);
   expect(await run("open-project", [], root)).toMatchObject({
     code: 1,
     stderr: `no index.html in ${root}\n`,

@@ -1,6 +1,6 @@
 // One address for a film's studio: that of the one that runs, or of a new one. `--stop` ends it.
 import { spawn } from "node:child_process";
-import { closeSync, mkdirSync, openSync, readFileSync, realpathSync, rmSync } from "node:fs";
+import { closeSync, existsSync, mkdirSync, openSync, readFileSync, realpathSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
@@ -10,17 +10,30 @@ import { filmFolder } from "../vendor/palvex-motion/cli/lib/composition";
 
 const LOOPBACK = ["127.0.0.1", "localhost", "[::1]"];
 
+type Studio = "this film's" | "its, from before it was renamed" | "another" | "silent";
+
 /** A record proves nothing: ids are given again after a restart, and a copied folder brings another film's along. */
-async function isStudioOf(root: string, { url, pid }: { url?: unknown; pid?: unknown }): Promise<boolean> {
-  if (typeof url !== "string" || !Number.isInteger(pid) || Number(pid) <= 0) return false;
+async function studioAt(root: string, { url, pid }: { url?: unknown; pid?: unknown }): Promise<Studio> {
+  if (typeof url !== "string" || !Number.isInteger(pid) || Number(pid) <= 0) return "another";
+  const address = URL.canParse("api/state", url) ? new URL("api/state", url) : null;
+  if (!address || !LOOPBACK.includes(address.hostname)) return "another";
   try {
-    const address = new URL("api/state", url);
-    if (!LOOPBACK.includes(address.hostname)) return false;
     const reply = await fetch(address, { signal: AbortSignal.timeout(3000), redirect: "error" });
     const state = fieldsIn(await reply.text());
-    return reply.ok && state.pid === pid && Boolean(state.root) && realpathSync(String(state.root)) === root;
+    if (!reply.ok || state.pid !== pid || !state.root) return "another";
+    const folder = String(state.root);
+    if (!existsSync(folder)) return "its, from before it was renamed";
+    return realpathSync(folder) === root ? "this film's" : "another";
   } catch {
-    return false;
+    return "silent";
+  }
+}
+
+function isAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === "EPERM";
   }
 }
 
@@ -44,7 +57,7 @@ async function start(root: string, recordFile: string): Promise<number> {
     if (studio.exitCode !== null || studio.signalCode) break;
   }
   const record = { url, root, pid: studio.pid, startedAt: new Date().toISOString(), log };
-  const verified = await isStudioOf(root, record);
+  const verified = (await studioAt(root, record)) === "this film's";
   if (verified) replaceFile(recordFile, JSON.stringify(record, null, 2));
   else studio.kill();
   printJson({
@@ -61,11 +74,16 @@ await runAsProgram(import.meta.url, async (args) => {
   mkdirSync(join(root, ".om"), { recursive: true });
   const recordFile = join(root, ".om/studio.json");
   const record = fieldsIn(isFile(recordFile) ? readFileSync(recordFile, "utf8") : "");
-  const isRunning = await isStudioOf(root, record);
+  const studio = await studioAt(root, record);
   if (args.includes("--stop")) {
-    if (isRunning) process.kill(Number(record.pid));
-    rmSync(recordFile, { force: true });
-    return console.log(JSON.stringify({ stopped: "pid" in record, root }));
+    const pid = Number(record.pid);
+    // It may only be busy. Without its record no later call would find it.
+    const isLost = studio === "silent" && isAlive(pid);
+    if (studio === "this film's" || studio === "its, from before it was renamed") process.kill(pid);
+    if (!isLost) rmSync(recordFile, { force: true });
+    return console.log(JSON.stringify({ stopped: "pid" in record && !isLost, root }));
   }
-  return isRunning ? printJson({ ...record, reused: true, verified: true }) : start(root, recordFile);
+  return studio === "this film's"
+    ? printJson({ ...record, reused: true, verified: true })
+    : start(root, recordFile);
 });
