@@ -1,5 +1,5 @@
 // What the agent lays on the canvas with its own tools. Nothing here touches a canvas.
-import { listOf, paramsOf, type ShotRecord, type ShotsDoc, totalOf } from "../study/document";
+import { entriesOf, paramsOf, type ShotRecord, type ShotsDoc, totalOf } from "../study/document";
 import { entryOf } from "../study/markup";
 import { isNumber, median, round2 } from "../study/numbers";
 import { type AnalysisState, checkTiming } from "./state";
@@ -44,7 +44,7 @@ function cardOf(shot: ShotRecord, state: AnalysisState, frameDir: string) {
     audioSource: evidence?.audioSource || "unavailable",
     uncertainty: evidence?.uncertainty || "",
     frameCandidates: [`${frameDir}/${id}a.jpg`, `${frameDir}/${id}b.jpg`],
-    visualEvidence: listOf(evidence?.visual),
+    visualEvidence: entriesOf(evidence?.visual),
   };
 }
 

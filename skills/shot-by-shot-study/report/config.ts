@@ -2,12 +2,12 @@
 import {
   castOf,
   type Lang,
-  listOf,
   paramsOf,
   type ShotRecord,
   type ShotsDoc,
   type StudyContext,
   shotsOf,
+  subjectsOf,
   textOf,
 } from "../study/document";
 import { entryOf } from "../study/markup";
@@ -30,8 +30,8 @@ type KeyframeMap = Record<string, string>;
 export function portraitOf(doc: ShotsDoc, id: string, frames: KeyframeMap): string | null {
   const depth = (shot: ShotRecord) => entryOf(SHOT_SIZES, shot.size)?.depth ?? 0;
   const [best] = shotsOf(doc)
-    .filter((shot) => listOf(shot.subjects).includes(id) && entryOf(frames, shot.id)?.includes("a"))
-    .sort((a, b) => a.subjects.length - b.subjects.length || depth(b) - depth(a) || a.start - b.start);
+    .filter((shot) => subjectsOf(shot).includes(id) && entryOf(frames, shot.id)?.includes("a"))
+    .sort((a, b) => subjectsOf(a).length - subjectsOf(b).length || depth(b) - depth(a) || a.start - b.start);
   return best?.id ?? null;
 }
 

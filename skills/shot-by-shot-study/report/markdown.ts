@@ -1,4 +1,4 @@
-import { langOf, listOf, type ShotsDoc, type StudyContext, shotsOf, textOf } from "../study/document";
+import { langOf, type ShotsDoc, type StudyContext, shotsOf, subjectsOf, textOf } from "../study/document";
 import { fmtTime } from "../study/numbers";
 import { stats, type TallyRow } from "../study/stats";
 import { markOf, validate } from "../study/validate";
@@ -61,7 +61,7 @@ export function renderMd(doc: ShotsDoc, context: StudyContext = {}): string {
       labels.camera,
       shot.frame,
       shot.rhythm ? labels.rhythm + t.colon + textOf(shot.rhythmNote) : "",
-      listOf(shot.subjects).join(t.listSep),
+      subjectsOf(shot).join(t.listSep),
       shot.onscreenText,
       shot.audio,
     ];

@@ -100,9 +100,13 @@ export const langOf = (doc: Pick<ShotsDoc, "lang">, asked?: string | null): Lang
 // People and models edit the file, so a field may hold anything.
 export const listOf = <Item>(value: Item[] | undefined): Item[] => (Array.isArray(value) ? value : []);
 export const textOf = (value: unknown) => String(value ?? "");
+/** Models leave out the brackets round a single entry. */
+export const entriesOf = <Item>(value: Item | Item[] | undefined): Item[] =>
+  textOf(value) === "" ? [] : ([value].flat() as Item[]);
 export const isBlank = (value: unknown) => textOf(value).trim() === "";
 export const shotsOf = (doc: ShotsDoc) => listOf(doc.shots).map((shot) => ({ ...shot }));
 export const castOf = (doc: ShotsDoc) => listOf(doc.cast).map((member) => ({ ...member }));
+export const subjectsOf = ({ subjects }: Pick<ShotRecord, "subjects">) => entriesOf<string>(subjects);
 export const totalOf = (doc: ShotsDoc) => Number(doc.meta?.durationSeconds) || 0;
 
 /** The film's length, or what its shots add up to where the document does not say. */

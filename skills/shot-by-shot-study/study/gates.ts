@@ -11,6 +11,7 @@ import {
   type ShotsDoc,
   type StudyContext,
   shotNo,
+  subjectsOf,
   textOf,
   totalOf,
 } from "./document";
@@ -46,7 +47,6 @@ interface Gate {
 
 const keysOf = (table: Record<string, Term>) => Object.keys(table).join(" / ");
 const isEmpty = (value: unknown) => textOf(value) === "";
-const subjectsOf = ({ subjects }: ShotRecord) => (isEmpty(subjects) ? [] : [subjects].flat());
 
 export const roleOf = (shot: ShotRecord) => textOf(shot.rhythm).trim();
 

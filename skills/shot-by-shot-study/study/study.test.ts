@@ -2,8 +2,10 @@ import { expect, test } from "vitest";
 import { readJson } from "../../_shared/files";
 import { buildPlan } from "../plan/plan";
 import type { AnalysisState } from "../plan/state";
+import { portraitOf } from "../report/config";
 import { renderMd } from "../report/markdown";
 import { TRACK, threeShots } from "../study.fixture";
+import { panelData } from "../sync/panel-data";
 import { buildSeed, recut } from "./cuts";
 import type { MotionTrack, ShotsDoc } from "./document";
 import { readSkillFile, skillFile } from "./files";
@@ -115,6 +117,14 @@ test("the Markdown table keeps its cells, and in English has no Chinese punctuat
     "| S02 | 00:04.00—00:07.00 | 3 | close-up | dialogue | pan right | c |  | P1 |  | 往右看\\|快 |",
   );
   expect(text).not.toMatch(/[、：（）「」]/);
+});
+
+test("a subject without brackets is shown wherever it is judged", () => {
+  const doc = threeShots({ subjects: "P1" }, { subjects: [] });
+  expect(validate(doc).failed).toEqual([]);
+  expect(renderMd(doc)).toMatch(/\| S01 .*\| P1 \|/);
+  expect(portraitOf(doc, "P1", { S01: "a" })).toBe("S01");
+  expect(panelData(doc).shots[0].subjects).toEqual(["老周"]);
 });
 
 const STATE = readJson<AnalysisState>(skillFile("references/analysis-state.json"));

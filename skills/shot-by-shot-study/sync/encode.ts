@@ -1,5 +1,5 @@
 // What the two composers share: their inputs, their encoding, and the run of ffmpeg.
-import { renameSync, rmSync } from "node:fs";
+import { renameSync, rmSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { CommandError } from "../../_shared/front";
 import { runProcess } from "../../_shared/process";
@@ -62,25 +62,31 @@ export function refuseOwnSource({ video, out }: Pick<Composition, "video" | "out
   if (isSameFile(video, out)) throw new Error(`${out} 就是原片，换一个输出文件`);
 }
 
-/** ffmpeg 8 has dropped "-fflags +shortest", and no longer needs it. */
-async function fitted(ffmpeg: string, args: string[]): Promise<string[]> {
-  const flag = args.indexOf("-fflags");
-  if (flag < 0) return args;
-  const [, major] = (await runProcess(ffmpeg, ["-version"])).stdout.match(/libavformat\s+(\d+)/) ?? [];
-  return Number(major) >= 62 ? args.toSpliced(flag, 2) : args;
+/** As this ffmpeg takes them, with the graph in a file: that of a long film is longer than an argument may be. */
+async function fitted(ffmpeg: string, args: string[], graphFile: string): Promise<string[]> {
+  const [, version] = (await runProcess(ffmpeg, ["-version"])).stdout.match(/libavformat\s+(\d+)/) ?? [];
+  const major = Number(version);
+  const graph = args.indexOf("-filter_complex");
+  writeFileSync(graphFile, args[graph + 1]);
+  const option = major >= 61 ? "-/filter_complex" : "-filter_complex_script";
+  const fitting = args.toSpliced(graph, 2, option, graphFile);
+  // ffmpeg 8 has dropped "-fflags +shortest", and no longer needs it.
+  const flag = fitting.indexOf("-fflags");
+  return flag >= 0 && major >= 62 ? fitting.toSpliced(flag, 2) : fitting;
 }
 
 /** Runs arguments that end in their output. A failure leaves an earlier film of that name as it was. */
 export async function encode(args: string[], ffmpeg = "ffmpeg"): Promise<void> {
   const out = args.at(-1)!;
   const draft = plainPath(join(dirname(out), `.${process.pid}.${basename(out)}`));
+  const graphFile = `${draft}.graph`;
   try {
-    const { code, error } = await runProcess(ffmpeg, await fitted(ffmpeg, args.with(-1, draft)), {
-      inherit: true,
-    });
+    const fitting = await fitted(ffmpeg, args.with(-1, draft), graphFile);
+    const { code, error } = await runProcess(ffmpeg, fitting, { inherit: true });
     if (code !== 0) throw new CommandError(`${ffmpeg}: ${error?.message ?? `exit code ${code}`}`, code ?? 1);
     renameSync(draft, out);
   } finally {
     rmSync(draft, { force: true });
+    rmSync(graphFile, { force: true });
   }
 }

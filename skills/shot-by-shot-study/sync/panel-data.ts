@@ -4,10 +4,10 @@ import {
   castName,
   castOf,
   lengthOf,
-  listOf,
   type ShotsDoc,
   type StudyContext,
   shotsOf,
+  subjectsOf,
   textOf,
 } from "../study/document";
 import { readSkillFile } from "../study/files";
@@ -50,7 +50,7 @@ export function panelData(
         camera: labels.camera,
         transition: shot.transitionIn && shot.transitionIn !== "cut" ? labels.transitionIn : "",
         frame: textOf(shot.frame),
-        subjects: listOf(shot.subjects).map((id) => castName(doc, id)),
+        subjects: subjectsOf(shot).map((id) => castName(doc, id)),
         onscreenText: textOf(shot.onscreenText),
         audio: textOf(shot.audio),
         motion: shot.motion ?? null,

@@ -1,4 +1,8 @@
+import { readdirSync } from "node:fs";
 import { expect, test } from "vitest";
+import { testFolder } from "../../_shared/folder.fixture";
+import { factsOf } from "../../_shared/media.fixture";
+import { encode } from "./encode";
 import { scrollExpression } from "./expression";
 import { plan } from "./layout";
 import { motionPlan } from "./motion";
@@ -39,4 +43,13 @@ test("the list scrolls from the third shot, stops at its end, and the bar of ano
 
 test("in one expression the last shot goes to its place at once", () => {
   expect(scrollExpression(shots, [0, 0, 110, 220])).toBe("0+110*clip((t-8)/0.45,0,1)+110*gte(t,12)");
+});
+
+test("the graph of a long film may be longer than an argument", async () => {
+  const { root, at } = testFolder();
+  const graph = `[0:v]${" ".repeat(140_000)}null[out]`;
+  const source = ["-v", "error", "-f", "lavfi", "-i", "color=s=16x16:d=1"];
+  await encode([...source, "-filter_complex", graph, "-map", "[out]", at("film.mp4")]);
+  expect(await factsOf(at("film.mp4"))).toMatchObject({ size: "16x16", seconds: 1 });
+  expect(readdirSync(root)).toEqual(["film.mp4"]);
 });

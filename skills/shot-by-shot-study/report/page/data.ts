@@ -1,10 +1,10 @@
 import {
   castName,
   lengthOf,
-  listOf,
   type ShotRecord,
   type ShotsDoc,
   shotsOf,
+  subjectsOf,
   textOf,
 } from "../../study/document";
 import { entryOf } from "../../study/markup";
@@ -24,7 +24,7 @@ export const byId = <Kind extends HTMLElement>(id: string) => document.getElemen
 export const shotById = (id?: string) => SHOTS.find((shot) => shot.id === id);
 export const secondsOf = (shot: ShotRecord) => Number(shot.seconds) || 0;
 export const percentOf = (seconds: number) => (total ? (seconds / total) * 100 : 0);
-export const namesOf = (shot: ShotRecord) => listOf(shot.subjects).map((id) => castName(DOC, id));
+export const namesOf = (shot: ShotRecord) => subjectsOf(shot).map((id) => castName(DOC, id));
 
 export const label = (table: keyof PageConfig["labels"], key: unknown) =>
   entryOf(CFG.labels[table], key) ?? textOf(key);

@@ -1,5 +1,5 @@
 // What is drawn once: the statistics, the pace strip, the distributions and the cast.
-import { castOf, listOf, type ShotRecord } from "../../study/document";
+import { castOf, type ShotRecord, subjectsOf } from "../../study/document";
 import { entryOf, esc, filled } from "../../study/markup";
 import { fmtTime, median } from "../../study/numbers";
 import { icon } from "../icons";
@@ -76,7 +76,7 @@ function castCards(): string {
     const picture = portrait
       ? keyframe(portrait, "a")
       : `<div class="frame-missing" style="aspect-ratio:7/3">${esc(words.missing)}</div>`;
-    const n = SHOTS.filter((shot) => listOf(shot.subjects).includes(id)).length;
+    const n = SHOTS.filter((shot) => subjectsOf(shot).includes(id)).length;
     const caption = n === 1 ? words.castShotsOne : filled(words.castShots, { n });
     return `<div class="cast-card">${picture}<h3>${esc(name)} <small class="mono">${esc(id)}</small></h3><p>${esc(note)}</p><button data-cast="${esc(id)}">${esc(caption)}${icon("right")}</button></div>`;
   });

@@ -1,5 +1,5 @@
 // The list of shots with its filters, its search and its two views.
-import { castName, listOf, type ShotRecord, textOf } from "../../study/document";
+import { castName, type ShotRecord, subjectsOf, textOf } from "../../study/document";
 import { esc } from "../../study/markup";
 import { shotCard } from "./cards";
 import { byId, config, doc, label, namesOf, SHOTS, secondsOf, words } from "./data";
@@ -34,7 +34,7 @@ export function createLibrary(onDrawn: () => void) {
     const own = textOf(shot.category);
     return (
       (category === "all" || (category === "other" ? !named.includes(own) : own === category)) &&
-      (!member || listOf(shot.subjects).includes(member)) &&
+      (!member || subjectsOf(shot).includes(member)) &&
       searchedText(shot).includes(search.value.trim().toLowerCase())
     );
   }
