@@ -110,7 +110,9 @@ export function changeFilm(production: Production, options: DramaOptions): Parti
   async function passHandDrawnOn() {
     const redrawn = await takeRedrawnByHand(production);
     if (redrawn.length === 0) return;
-    const looks = redrawn.map(({ fresh }) => `「${fresh.title}」现在是：${fresh.drawn?.prompt}`);
+    const looks = redrawn.map(
+      ({ fresh }) => `「${fresh.title}」现在是：${fresh.drawn?.prompt || "用户自己的照片"}`,
+    );
     const frames = framesBehind(production, redrawn);
     const told = frames && `${frames}用户没有要求时不要重画它们，在回复里告诉用户。`;
     await passRedrawnOn(redrawn, ["用户自己重画了图片。", ...looks, told].filter(Boolean).join("\n"));

@@ -31,6 +31,27 @@ test.each(["at the pause before its clips", "in the finished film"])(
   },
 );
 
+test.each(["at the pause before its clips", "in the finished film"])(
+  "a photo that the user puts on the lead's card is the lead, and the old words describe her no more: %s",
+  async (place) => {
+    const studio = openStudio();
+    const isPaused = place.startsWith("at");
+    const first = await studio.run({ skillId, message: wish, stepByStep: isPaused });
+    const paused = isPaused && (await studio.resume(first));
+    const { length } = studio.canvas.of("image");
+    const lead = studio.canvas.of("image").find(({ title }) => title === "角色_1_主角林晚")!;
+    Object.assign(lead, { src: "photo.jpg", title: "IMG_2", imported: true });
+    const message = "女主的图我换过了，片子更新一下";
+    const { reply } = await (paused ? studio.resume(paused) : studio.run({ skillId, message }));
+    expect(studio.canvas.of("image")).toHaveLength(length);
+    expect(reply).toContain("还是照旧图画的");
+    for (const { prompt } of studio.canvas.of("video")) {
+      expect(prompt).toContain(`Character from @<ref:${lead.id}> (female lead),`);
+      expect(prompt).not.toContain("ivory/cream");
+    }
+  },
+);
+
 test("a film from before its pictures' words were noted is told as the lead now looks, too", async () => {
   const studio = openStudio();
   await studio.run({ skillId, message: wish });

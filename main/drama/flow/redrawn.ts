@@ -58,10 +58,14 @@ export async function takeRedrawnByHand(production: Production): Promise<Redrawn
   for (const old of guard.state.generatedImages) {
     const { node_id: id, category, drawn, visualAnchor } = old;
     if (!drawn && !visualAnchor) continue;
-    const { prompt = "", src } = nodeIn(await run.context.canvas.call("canvas_get_node", { id })) ?? {};
+    const node = nodeIn(await run.context.canvas.call("canvas_get_node", { id }));
+    if (!node?.src || node.src === drawn?.src) continue;
+    const { src, imported: isPhoto } = node;
+    // Under a photo of the user's own stand the words of what was there before.
+    const prompt = isPhoto ? "" : (node.prompt ?? "").trim();
     // Words that were not drawn yet show nowhere, and another picture from the same words needs no others.
-    if (!src || src === drawn?.src || prompt.trim() === drawn?.prompt) continue;
-    const look = lookOf(category, { prompt: prompt.trim(), src });
+    if (!isPhoto && prompt === drawn?.prompt) continue;
+    const look = lookOf(category, { prompt, src });
     // Of films from before this was noted only the gist is known, in which references had other names.
     if (!drawn && (look.visualAnchor === visualAnchor || promptMarkers(prompt).length > 0)) continue;
     redrawn.push({ old, fresh: { ...old, ...look } });
