@@ -515,6 +515,23 @@ test.each([
   expect([studio.canvas.of("image").length - length, prompts(studio).length]).toEqual([drawn, 2]);
 });
 
+test("a picture that was deleted at a pause is not replaced by that of the film before", async () => {
+  const studio = openStudio();
+  const { nodes } = studio.canvas;
+  await studio.run(POXI);
+  const older = studio.canvas.of("image").map(({ id }) => id);
+  const message = "目标时长：30秒。产品：保温杯";
+  const paused = await studio.resume(await studio.run({ ...POXI, message, stepByStep: true }));
+  nodes.splice(
+    nodes.findLastIndex(({ title }) => title === "Clip01_KF1"),
+    1,
+  );
+  await studio.resume(paused);
+  const clips = studio.canvas.of("video").slice(2);
+  expect(clips).toHaveLength(2);
+  expect(clips.flatMap((clip) => clip.reference_node_ids).filter((id) => older.includes(id))).toEqual([]);
+});
+
 test.each(["《母亲离家》的分镜表改过了，请照它更新视频节点", "请重绘 Clip01_KF1"])(
   "a line that the user has changed after the clips were laid reaches them with the next message: %s",
   async (message) => {

@@ -1,4 +1,5 @@
 import { type NodeView, nodesIn } from "../../../common/records/node-view";
+import { fieldsOf, recordsOf } from "../../../common/values";
 import { addNote } from "../../agent/run/hosting";
 import type { Run } from "../../agent/run/state";
 import { voidVideoAudits } from "../guard/state";
@@ -11,6 +12,12 @@ async function picturesOn({ context }: Run): Promise<NodeView[] | undefined> {
   const listed = await context.canvas.call("canvas_list_nodes", { type: "image" });
   return listed.ok ? nodesIn(listed) : undefined;
 }
+
+/** Films of one canvas have pictures of the same names. */
+const ofAllFilms = ({ services }: Run) =>
+  (services.runStore?.list() ?? []).flatMap(({ xijuGuard }) =>
+    recordsOf(fieldsOf(xijuGuard).generatedImages).map(({ node_id }) => node_id),
+  );
 
 /** Pictures that the user has deleted from the canvas: nothing can refer to them any more. */
 export async function forgetLostPictures(production: Production): Promise<void> {
@@ -32,10 +39,14 @@ export async function forgetLostPictures(production: Production): Promise<void> 
     titles.push(title);
   };
   const isHere = (id: string) => nodes.some((node) => node.id === id);
+  // One that was on its way came after the others.
+  const begin = nodes.findIndex(({ id }) => known.includes(id));
+  const taken = [...known, ...ofAllFilms(run)];
+  const free = nodes.slice(begin + 1).filter(({ id, hasSrc }) => hasSrc && !taken.includes(id));
   guard.state.generatedImages = images.flatMap((image) => {
     const { node_id, title } = image;
     if (isHere(node_id)) return image;
-    const other = nodes.findLast((node) => node.title === title && node.hasSrc && !known.includes(node.id));
+    const other = free.findLast((node) => node.title === title);
     if (other) return { ...image, node_id: other.id };
     forget(node_id, title);
     return [];
