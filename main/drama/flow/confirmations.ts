@@ -108,6 +108,7 @@ export async function confirm(
     (option < 0 ? await agrees(production, card, text) : option < card.options.length - 1);
   if (run.state.cancelled) return { stopReason: "cancelled" };
   production.isDeclined = !confirms;
+  if (!confirms && option < 0) guard.state.laterWishes.push(text);
   if (!confirms) return undefined;
   guard.recordQuestion(card, answer);
   return then();

@@ -16,6 +16,15 @@ test.each(["duanju-poxi", "duanju-daihuo"])(
   },
 );
 
+test("the stage that draws hears what its user has changed at the pause", async () => {
+  const studio = openStudio();
+  await studio.run({ ...POXI, stepByStep: true });
+  const message = "产品换成保温杯，第一句改成「今天谁也别想走出这门」";
+  const { runId } = await studio.run({ ...POXI, message, stepByStep: true });
+  const [brief] = studio.runStore.load(runId)!.conversation;
+  expect(brief!.content).toContain(`以它们为准：${message}`);
+});
+
 test("a frame that was asked for in an earlier message holds for the film's pictures", async () => {
   const studio = openStudio();
   studio.prompter = (asked) =>

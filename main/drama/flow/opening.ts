@@ -97,6 +97,7 @@ export function openProduction(
     handDrawn: [],
     lostPictures: [],
   };
+  if (isNews && !goesOn && !production.isChange) guard.state.laterWishes.push(input.message);
   // Before a film is there its voices come with its clips; afterwards somebody may get another one.
   if (production.isChange) guard.explicitAudioRequested = true;
   if (film) takeOver(production, film);

@@ -71,6 +71,8 @@ export function restoreState(saved: Fields = {}) {
     /** Storyboards that lie on the canvas are those of other films. */
     isNewFilm: flag("isNewFilm"),
     stageChoices: records<{ stage: number; summary: string }>("stageChoices", "summary"),
+    /** What the user has changed since, in their own words. */
+    laterWishes: textsOf(saved.laterWishes),
     canvasArtifacts: records<{ node_id: string; kind: "table" | "node"; title: string }>(
       "canvasArtifacts",
       "node_id",
@@ -127,6 +129,7 @@ export function serializeGuard({ state, active, activeSkillId, isRefRec }: Guard
       rows: table.rows.slice(0, 60),
     },
     stageChoices: state.stageChoices.slice(-6),
+    laterWishes: state.laterWishes.slice(-6),
     canvasArtifacts: state.canvasArtifacts.slice(-10),
     attachmentImageIds: [...state.attachmentImageIds],
     generatedImages: state.generatedImages.slice(-64),
