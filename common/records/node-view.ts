@@ -19,8 +19,6 @@ export interface NodeView {
   derivedKind?: string;
   hasSrc?: boolean;
   src?: string;
-  /** The file was put there as it is, and the prompt does not describe it. */
-  imported?: boolean;
   path?: string;
   /** Its file was put there as it is: nothing that the card says has made it. */
   imported?: boolean;
