@@ -197,6 +197,11 @@ describe("without a screen", () => {
     await page.locator("#browserAddress").fill("file:///etc/passwd");
     await page.keyboard.press("Enter");
     await toast(page, "已拦截协议 file:");
+    await page.waitForFunction(
+      (site) => document.querySelector<HTMLInputElement>("#browserAddress")!.value.startsWith(site),
+      {},
+      site.origin,
+    );
   });
 
   test("刷新 sends an order again only when the user says so, also after a clear", async () => {

@@ -214,10 +214,20 @@ test("a film is cut from its own toolbar, with one from the list and one from th
   await page.keyboard.press("Escape");
   await page.waitForSelector(".quickcut-frame", { hidden: true });
 
-  // One thing at a time stands in the canvas's place.
-  await openEditor(page);
+  // Whoever looks at a web page meanwhile finds the editor as it was, with its steps to undo.
+  const again = await openEditor(page);
+  const before = await shown(again, "v1");
+  await clickAt(again, ".track.v1 .clip", 1);
+  await page.keyboard.press("Delete");
+  await expect.poll(() => shown(again, "v1")).toHaveLength(before.length - 1);
   await page.click("#chatBrowserButton");
-  await page.waitForFunction(() => !document.querySelector(".quickcut-frame"));
+  await page.waitForSelector(".quickcut-frame", { hidden: true });
+  await page.click("#browserBackToCanvas");
+  await page.waitForSelector(".quickcut-frame", { visible: true });
+  await page.keyboard.down("Control");
+  await page.keyboard.press("z");
+  await page.keyboard.up("Control");
+  await expect.poll(() => shown(again, "v1")).toEqual(before);
 });
 
 test("an export goes on without its editor, and lands in its own project", async () => {

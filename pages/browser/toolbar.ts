@@ -52,8 +52,10 @@ export function installToolbar(pane: Pane, focusPage: () => void) {
     event.preventDefault();
     const url = address.value.trim();
     if (!url) return;
-    await succeeded(pane, browser.navigate({ url }), "地址无效");
+    const isAccepted = await succeeded(pane, browser.navigate({ url }), "地址无效");
     focusPage();
+    // No new state follows.
+    if (!isAccepted) address.value = pane.state?.activeUrl ?? "";
   });
 
   return function renderState(state: BrowserState) {

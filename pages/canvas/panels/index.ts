@@ -12,7 +12,7 @@ export function installWorkbench(canvas: Canvas) {
   const picker = createAssetPicker(canvas);
   const pane = createPluginPane(canvas, picker.dismiss);
   canvas.toolbarTools.add(...pluginTools(canvas, pane));
-  window.kelvoClosePluginWorkbench = () => canvas.uncover();
+  window.kelvoClosePluginWorkbench = () => void pane.closePluginPane();
 
   /** The user may be on another page of the window. */
   function comeToCanvas() {

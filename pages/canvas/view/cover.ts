@@ -7,8 +7,6 @@ declare module "../core/canvas" {
      * time: `close` is called when another takes its place. Answers how to take it away.
      */
     cover(overlay: HTMLElement, close: () => void): () => void;
-    /** Closes what holds the canvas. */
-    uncover(): void;
     /** Whether something stands in the canvas's place: wherever the keyboard's focus is, nothing is meant for the canvas. */
     isCovered(): boolean;
   }
@@ -21,11 +19,14 @@ export function installCover(canvas: Canvas) {
   const area = canvas.element("canvasArea");
   let holder: { overlay: HTMLElement; close(): void } | undefined;
 
+  /** Its pane lies above all, also above what holds the canvas. */
+  const isBrowsing = () => !!window.kelvoBrowserPane?.isOpen();
+
   /** The keys that follow a click in the title bar or the side bar are meant for what the user works on. */
   function returnFocus() {
     const frame = holder?.overlay.querySelector("iframe");
     const active = document.activeElement;
-    const isInFront = canvas.ui.state.route === "canvas" && canvas.ui.modalRoot.hidden;
+    const isInFront = canvas.ui.state.route === "canvas" && canvas.ui.modalRoot.hidden && !isBrowsing();
     if (isInFront && active?.matches(CLICKED) && !active.closest("[role='dialog'], [role='menu']"))
       frame?.focus();
   }
@@ -37,8 +38,7 @@ export function installCover(canvas: Canvas) {
   });
 
   extend(canvas, {
-    uncover: () => holder?.close(),
-    isCovered: () => !!holder || !!window.kelvoBrowserPane?.isOpen(),
+    isCovered: () => !!holder || isBrowsing(),
     cover(overlay, close) {
       holder?.close();
       window.kelvoBrowserPane?.close();
