@@ -6,6 +6,8 @@ export interface StitchClip {
   end?: number;
   /** The second of the track that is heard when it begins; else the track goes on from the clip before. */
   trackAt?: number;
+  /** False when nobody speaks in it: it is not made as loud as speech, and no music yields to it. */
+  isSpoken?: boolean;
 }
 
 export interface TrackLine {

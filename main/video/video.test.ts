@@ -209,7 +209,40 @@ describe("a stitched film", () => {
     for (const [time, hertz] of heard) levels.push(await level(made, time, `bandpass=f=${hertz}:w=100`));
     expect(levels.map((one) => one > -30)).toEqual([true, false, true, true]);
     const cut = { clips: [{ url: at("two.mp4"), span: 1 }], trackLines: [{ at: 0.9, text: "好" }] };
-    expect((await tools.stitchClips({ ...request, ...cut })).audioSec).toBeGreaterThan(4);
+    expect((await tools.stitchClips({ ...request, ...cut })).audioSec).toBeGreaterThan(3.5);
+    // Each at its place, the last would be lost; all of them fit the film.
+    const late = trackLines.map((line, index) => ({ ...line, at: [0, 2.5, 3.5][index] }));
+    const short = { clips: [{ url: at("two.mp4"), span: 4 }], trackLines: late };
+    const whole = await tools.stitchClips({ ...request, ...short });
+    expect([whole.audioSec, (await level(whole, 3.5, "bandpass=f=2700:w=100")) > -30]).toEqual([4, true]);
+  });
+
+  it.each([
+    ["long sentences, then short paragraphs", ["长", "短"]],
+    ["short paragraphs, then long sentences", ["短", "长"]],
+    ["a mix of both", ["长", "短", "长", "短"]],
+  ])("a reading of %s is taken apart between its lines", async (_, kinds) => {
+    const LONG = "这个夏天的雨下了很久很久，街上的人都撑着伞慢慢走过。".repeat(3);
+    const SHORT = ["雨停了，一。", "灯亮了，二。", "他笑了，三。", "她走了，四。", "门关了，五。"].join(
+      "\n\n",
+    );
+    const lines = kinds.map((kind) => (kind === "长" ? LONG : SHORT));
+    const spoken: string[] = [];
+    const starts: number[] = [];
+    let time = 0.3;
+    for (const line of lines) {
+      starts.push(time);
+      for (const [, words, mark] of `${line}\n`.matchAll(/([^，。\n]+)([，。]\n*)/g)) {
+        spoken.push(`between(t,${time.toFixed(2)},${(time + words.length * 0.05).toFixed(2)})`);
+        time += words.length * 0.05 + (mark === "，" ? 0.1 : mark.length > 2 ? 0.9 : 0.3);
+      }
+    }
+    const wave = `aevalsrc=0.5*sin(2000*t)*(${spoken.join("+")}):duration=${(time + 0.2).toFixed(2)}`;
+    await sound(`${kinds.join("")}.wav`, wave.replaceAll(",", "\\,"));
+    const heard = await tools.lineTimes({ url: at(`${kinds.join("")}.wav`), lines });
+    expect(heard.starts.map((start, line) => Math.abs(start - starts[line]) < 0.05)).toEqual(
+      lines.map(() => true),
+    );
   });
 
   it("has music to its end, which is lower while somebody speaks", async () => {
@@ -230,6 +263,26 @@ describe("a stitched film", () => {
     expect(await music(ducked, 3.5)).toBeCloseTo(free, 0);
     expect(await music(even, 1)).toBeCloseTo(free, 0);
     expect(await music(ducked, 1)).toBeLessThan(free - 8);
+  });
+
+  it("leaves a quiet wind as it is, and lowers the music only where somebody speaks", async () => {
+    await sound("tune.wav", "sine=frequency=3000:duration=0.5,volume=4");
+    await film("wind.mp4", { colours: ["red", "red"], size: "64x64" }, "-af", "volume=0.1");
+    const clips = [
+      { url: at("wind.mp4"), isSpoken: false },
+      { url: at("two.mp4"), isSpoken: true },
+    ];
+    const request = { clips, normalizeAudio: true, bgmUrl: at("tune.wav") };
+    const made = await tools.stitchClips(request);
+    const even = await tools.stitchClips({ ...request, bgmDucking: false });
+    const [music, wind] = ["highpass=2000,highpass=2000", "lowpass=1000"];
+    const lowered = async (time: number) =>
+      (await level(even, time, music)) - (await level(made, time, music));
+    expect([await lowered(1), (await lowered(3)) > 6]).toEqual([expect.closeTo(0, 0), true]);
+    expect(await level(made, 1, wind)).toBeCloseTo(
+      await level({ filePath: join(mediaDir, "wind.mp4") }, 1, wind),
+      0,
+    );
   });
 
   it("takes a browser's recording, which does not say how long it is", async () => {

@@ -76,17 +76,22 @@ export function createStitch({ ffmpeg, failed, open, openFilm, saveTimed }: Benc
     need(!music || music.hasSound, "选作背景音乐的素材没有声音", "NO_AUDIO");
     const hasOwnSound = request.keepClipAudio !== false && sources.some(({ hasSound }) => hasSound);
 
+    const seconds = sum(clips.map(({ place }) => place)) / fps;
     const lines =
       track?.hasSound && request.trackLines?.length
-        ? await placeLines(ffmpeg, track, request.trackLines, signal)
+        ? await placeLines(ffmpeg, track, request.trackLines, seconds, signal)
         : undefined;
 
     const volume = numberWithin(request.bgmVolume, 0.1, 0.5, 0.22);
     return {
       film: { clips, fps, size: frameSize(sources, request) },
       mix: {
-        seconds: sum(clips.map(({ place }) => place)) / fps,
+        seconds,
         hasOwnSound,
+        ambience: clips.flatMap(({ isSpoken, place }, index) => {
+          const from = sum(clips.slice(0, index).map((clip) => clip.place)) / fps;
+          return isSpoken === false ? [{ from, to: from + place / fps }] : [];
+        }),
         ...(track?.hasSound && { track: { source: track, stretches: lines ?? stretchesOf(clips, fps) } }),
         ...(music && { music: { source: music, volume, ducking: request.bgmDucking !== false } }),
       },

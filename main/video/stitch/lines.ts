@@ -63,33 +63,62 @@ function pausesIn(curve: number[], count: number) {
   return undefined;
 }
 
-/** The pauses between the lines: each line takes about its share of the time, and between two the reader breathes. */
+/** The pauses between parts of a text: each takes about its share of the time, and between two the reader breathes. */
 function pausesBetween(lengths: number[], { start, end }: Pause, pauses: Pause[]): Pause[] {
-  const perSign = (end - start) / sum(lengths);
-  // For each pause the best way there, from one line to the next.
-  let ways: { cost: number; taken: Pause[] }[] = [{ cost: 0, taken: [] }];
+  const long = pauses.map((one) => one.end - one.start).sort((a, b) => b - a);
+  // Only speech grows with the text.
+  const perSign = (end - start - sum(long.slice(0, lengths.length - 1))) / sum(lengths);
+  // For each pause the best way there, from one part to the next.
+  let costs = [0];
   let ends = [{ start, end: start }];
-  const strange = (from: Pause, to: Pause, line: number) => {
-    const expected = lengths[line] * perSign;
+  const steps: number[][] = [];
+  const strange = (from: Pause, to: Pause, part: number) => {
+    const expected = lengths[part] * perSign;
     return ((to.start - from.end - expected) / (expected + 0.5)) ** 2;
   };
-  for (const line of lengths.slice(0, -1).keys()) {
-    const next = pauses.map((pause) => {
-      const before = ways.map(({ cost, taken }, at) => ({
-        cost: ends[at].end < pause.start ? cost + strange(ends[at], pause, line) : Number.POSITIVE_INFINITY,
-        taken,
-      }));
-      const best = before.reduce((one, other) => (other.cost < one.cost ? other : one));
-      return { cost: best.cost - (pause.end - pause.start), taken: [...best.taken, pause] };
-    });
-    [ways, ends] = [next, pauses];
+  function bestWay(to: Pause, part: number) {
+    let [cost, from] = [Number.POSITIVE_INFINITY, -1];
+    for (let at = 0; at < ends.length && ends[at].end < to.start; at++) {
+      if (costs[at] === Number.POSITIVE_INFINITY) continue;
+      const whole = costs[at] + strange(ends[at], to, part);
+      if (whole < cost) [cost, from] = [whole, at];
+    }
+    return { cost, from };
   }
-  const last = lengths.length - 1;
-  const whole = ways.map((way, at) => ({
-    ...way,
-    cost: way.cost + strange(ends[at], { start: end, end }, last),
-  }));
-  return whole.reduce((one, other) => (other.cost < one.cost ? other : one)).taken;
+  for (const part of lengths.slice(0, -1).keys()) {
+    const ways = pauses.map((pause) => bestWay(pause, part));
+    steps.push(ways.map(({ from }) => from));
+    costs = ways.map(({ cost }, at) => cost - (pauses[at].end - pauses[at].start));
+    ends = pauses;
+  }
+  const taken: Pause[] = [];
+  let { from } = bestWay({ start: end, end }, lengths.length - 1);
+  for (const step of steps.reverse()) {
+    if (from < 0) break;
+    taken.unshift(pauses[from]);
+    from = step[from];
+  }
+  return taken;
+}
+
+/** A line holds several sentences, and paragraphs, behind which a reader pauses longer than behind the line. */
+const sentencesOf = (text: string) =>
+  text
+    .split(/(?<=[。！？!?…；;][”」』"']?)(?![。！？!?…；;”」』"'])|(?<=\.)(?=\s)|\n+/)
+    .filter((one) => /[\p{L}\p{N}]/u.test(one));
+
+/** The silences between the lines of a reading. */
+function pausesOfLines(texts: string[], words: Pause, pauses: Pause[]): Pause[] {
+  // Signs stand for pauses, which take about as long as a syllable.
+  const lengthOf = (text: string) => text.replace(/\s/g, "").length || 1;
+  const sentences = texts.map((text) => sentencesOf(text).map(lengthOf));
+  const all = sentences.flat();
+  if (pauses.length < all.length - 1 || sentences.some(({ length }) => length === 0))
+    return pausesBetween(texts.map(lengthOf), words, pauses);
+  const between = pausesBetween(all, words, pauses);
+  return sentences
+    .slice(0, -1)
+    .map((_, line) => between[sum(sentences.slice(0, line + 1).map(({ length }) => length)) - 1]);
 }
 
 const middle = ({ start, end }: Pause) => (start + end) / 2;
@@ -98,12 +127,10 @@ const middle = ({ start, end }: Pause) => (start + end) / 2;
 async function silencesAround(ffmpeg: Ffmpeg, source: Source, texts: string[], signal?: AbortSignal) {
   const found = pausesIn(await curveOf(ffmpeg, source, signal), texts.length - 1);
   if (!found) return undefined;
-  // Signs stand for pauses, which take about as long as a syllable.
-  const lengths = texts.map((text) => text.replace(/\s/g, "").length || 1);
   const { words, pauses } = found;
   return [
     { start: 0, end: words.start },
-    ...pausesBetween(lengths, words, pauses),
+    ...pausesOfLines(texts, words, pauses),
     { start: words.end, end: source.seconds },
   ];
 }
@@ -117,11 +144,15 @@ export const createLineTimes =
     return { starts: silences?.slice(0, -1).map(({ end }) => hundredths(end)) ?? [] };
   };
 
-/** Nothing when the reading cannot be taken apart. A line that is longer than its shot moves the next one. */
+/**
+ * Nothing when the reading cannot be taken apart. A line that is longer than its shot moves the next one, and a line
+ * begins early where those behind it would else be cut off by the film's end.
+ */
 export async function placeLines(
   ffmpeg: Ffmpeg,
   source: Source,
   lines: TrackLine[],
+  seconds: number,
   signal?: AbortSignal,
 ): Promise<Stretch[] | undefined> {
   const edges = await silencesAround(
@@ -131,13 +162,19 @@ export async function placeLines(
     signal,
   );
   if (!edges) return undefined;
-  let free = 0;
-  return lines.map(({ at }, line) => {
+  const heard = lines.map((_, line) => {
     const [before, after] = edges.slice(line, line + 2);
-    const start = Math.max(middle(before), before.end - LEAD);
-    const end = Math.min(middle(after), after.start + TAIL);
-    const wait = Math.max(0, at - free);
-    free += wait + end - start;
-    return { start, end, wait };
+    return {
+      start: Math.max(middle(before), before.end - LEAD),
+      end: Math.min(middle(after), after.start + TAIL),
+    };
+  });
+  const lengths = heard.map(({ start, end }) => end - start);
+  let free = 0;
+  return heard.map((stretch, line) => {
+    const latest = seconds - sum(lengths.slice(line));
+    const wait = Math.max(0, Math.min(lines[line].at, latest) - free);
+    free += wait + lengths[line];
+    return { ...stretch, wait };
   });
 }

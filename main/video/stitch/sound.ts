@@ -6,6 +6,8 @@ export interface Mix {
   seconds: number;
   /** The clips' own sound is heard. */
   hasOwnSound: boolean;
+  /** Where that is known to be no speech. */
+  ambience?: { from: number; to: number }[];
   track?: { source: Source; stretches: Stretch[] };
   music?: { source: Source; volume: number; ducking: boolean };
 }
@@ -20,7 +22,7 @@ const MOST_GAIN = 20;
 const DUCKING = "sidechaincompress=threshold=0.02:ratio=8:attack=20:release=350";
 
 /** One gain for a whole clip, in dB: a level that followed the sound would swell in every pause. */
-export async function gainOf(ffmpeg: Ffmpeg, { source, start, end }: Clip, signal?: AbortSignal) {
+export async function gainOf(ffmpeg: Ffmpeg, { source, start, end, isSpoken }: Clip, signal?: AbortSignal) {
   if (!source.hasSound) return 0;
   let loudness = SILENCE;
   const measure = `${STEREO},ebur128=metadata=1,ametadata=print:key=lavfi.r128.I:file=-`;
@@ -32,11 +34,12 @@ export async function gainOf(ffmpeg: Ffmpeg, { source, start, end }: Clip, signa
       loudness = Number(/r128\.I=(-?[\d.]+)/.exec(line)?.[1] ?? loudness);
     },
   });
-  return loudness > SILENCE ? Math.min(MOST_GAIN, LOUDNESS - loudness) : 0;
+  // Raised like speech, a quiet wind would be a storm.
+  return loudness > SILENCE ? Math.min(isSpoken === false ? 0 : MOST_GAIN, LOUDNESS - loudness) : 0;
 }
 
 /** The arguments that mix the sound of the whole film, all but the file. The clips' own is read as `own` says. */
-export function mixArgs({ seconds, hasOwnSound, track, music }: Mix, own: string[]): string[] {
+export function mixArgs({ seconds, hasOwnSound, ambience = [], track, music }: Mix, own: string[]): string[] {
   if (!track && !music) return [...own, ...AAC];
   const whole = `apad,atrim=end=${seconds.toFixed(4)}`;
   const inputs = hasOwnSound ? [...own] : [];
@@ -72,9 +75,13 @@ export function mixArgs({ seconds, hasOwnSound, track, music }: Mix, own: string
   }
   if (music && spoken) {
     const [voice, under] = music.ducking ? ["[voice]", "[low]"] : [spoken, "[music]"];
+    const unspoken = ambience
+      .map(({ from, to }) => `between(t,${from.toFixed(3)},${to.toFixed(3)})`)
+      .join("+");
+    const key = unspoken && !track ? `volume=0:enable='${unspoken}',` : "";
     // The side chain must not end first, or the music would end with it.
     if (music.ducking)
-      graph.push(`${spoken}asplit[voice][key]`, "[key]apad[side]", `[music][side]${DUCKING}[low]`);
+      graph.push(`${spoken}asplit[voice][key]`, `[key]${key}apad[side]`, `[music][side]${DUCKING}[low]`);
     graph.push(`${voice}${under}amix=duration=first:normalize=0,${LIMITER}[all]`);
   }
   const result = music ? (spoken ? "[all]" : "[music]") : spoken;

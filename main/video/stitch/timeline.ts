@@ -14,6 +14,7 @@ export interface Clip {
   /** Below 1 when it is slowed to fill its place. */
   speed: number;
   trackAt?: number;
+  isSpoken?: boolean;
 }
 
 /** A stretch of the film that is drawn in one go: out of one clip, or out of two while one fades into the next. */
@@ -37,7 +38,7 @@ const UNNOTICED_SECONDS = 0.1;
 
 export function layClips(given: (StitchClip & { source: Source })[], request: StitchRequest, fps: number) {
   let planned = 0;
-  const measured = given.map(({ source, start = 0, end = 0, span = 0, trackAt }) => {
+  const measured = given.map(({ source, start = 0, end = 0, span = 0, trackAt, isSpoken }) => {
     const begin = start < source.seconds ? Math.max(0, start) : 0;
     const finish = end > begin ? Math.min(end, source.seconds) : source.seconds;
     need(finish > begin, "读不到其中一段视频的时长", "NO_DURATION", "确认它能正常播放后再试");
@@ -45,7 +46,7 @@ export function layClips(given: (StitchClip & { source: Source })[], request: St
     const before = Math.round(planned * fps);
     planned += span > 0 ? Number(span) : finish - begin;
     const length = Math.max(1, Math.round(planned * fps) - before);
-    return { source, start: begin, end: finish, length, spanned: span > 0, trackAt };
+    return { source, start: begin, end: finish, length, spanned: span > 0, trackAt, isSpoken };
   });
   const wanted = Math.round(Math.max(0, Number(request.transition) || 0) * fps);
   return measured.map(({ length, spanned, ...clip }, index): Clip => {

@@ -31,7 +31,15 @@ interface Row {
 const isAsked = ({ text, refSrc }: Row) => Boolean(text.trim() || refSrc);
 
 /** What is drawn from a picture alone is ordered by its title, which says nothing without the picture. */
-const wordsOf = ({ prompt }: CanvasNode) => cleanText(prompt).replace(/^第 \d+ 段起点帧$/, "");
+const wordsOf = (canvas: Canvas, frame: CanvasNode) =>
+  cleanText(canvas.promptTextForModel(frame)).replace(/^第 \d+ 段起点帧$/, "");
+
+/** The slots that a user reads as the pictures that they stand for: a reference of the row's own changes the slots. */
+const withMarkers = (canvas: Canvas, frame: CanvasNode, text: string) =>
+  canvas
+    .promptRefSlots(frame)
+    .reverse()
+    .reduce((told, { label, token }) => told.replaceAll(`@${label}`, token), text);
 
 function offeredModels(canvas: Canvas) {
   const all = canvas.modelListFor("image");
@@ -70,7 +78,7 @@ async function redraw(canvas: Canvas, project: string, step: Step, row: Row, ask
     };
     canvas.inStep(step, () =>
       setFields(frame, asked, {
-        prompt: row.text.trim() || frameTitle(row.index),
+        prompt: withMarkers(canvas, frame, row.text).trim() || frameTitle(row.index),
         references: row.refSrc ? [own] : references.filter(({ id }) => id !== own.id),
         imageRatio: frame.imageRatio || asked.imageRatio,
       }),
@@ -138,7 +146,7 @@ export function openBatchFrameDialog(canvas: Canvas, group: LongNode) {
   const rows = longformFrameRows(canvas, group).flatMap(({ index, start, frame, video }): Row[] =>
     !frame || frame.longfilmFrame?.isTailBridge || isShotRunning(canvas, frame)
       ? []
-      : [{ index, start, frameId: frame.id, videoId: video.id, refSrc: "", text: wordsOf(frame) }],
+      : [{ index, start, frameId: frame.id, videoId: video.id, refSrc: "", text: wordsOf(canvas, frame) }],
   );
   if (rows.length === 0) return canvas.toast("这一组里还没有起点帧节点", "alert");
 

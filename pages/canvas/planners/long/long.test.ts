@@ -583,6 +583,20 @@ test("first frames that are drawn in a batch before the run show the lead that i
   expect([drawn, longformGroupBarMarkup(canvas, group).includes("旧定妆")]).toEqual([[0, 1, 1], false]);
 });
 
+test("the batch of first frames shows a picture by its slot, and orders it", async () => {
+  const film = await laidFilm(speaks("甲"), { storyBible: bibleOf({ 甲: "短发" }), keyframesFirst: true });
+  const { canvas, group, frames, sent, settled, run } = film;
+  await run();
+  const [lead] = canvas.connectedNodes(frames()[0]);
+  frames()[0].prompt = `@<ref:${lead.id}> 站在雨里`;
+  openBatchFrameDialog(canvas, group);
+  const dialog = [...document.querySelectorAll("dialog")].at(-1)!;
+  expect(dialog.querySelector<HTMLInputElement>("[data-frame-text]")!.value).toBe("@图1 站在雨里");
+  dialog.querySelector<HTMLElement>(".primary")!.click();
+  await settled(new Promise((resolve) => setTimeout(resolve, 5000)));
+  expect([frames()[0].prompt, sent.at(-1).prompt]).toEqual([`@<ref:${lead.id}> 站在雨里`, "@图1 站在雨里"]);
+});
+
 test("an agent is told what a shot lacks, and then orders what its card would", async () => {
   const storyBible = bibleOf({ 甲: "短发" });
   const film = await laidFilm(speaks("甲", "甲"), { storyBible, keyframesFirst: true, mode: "chain" });
@@ -612,6 +626,19 @@ test("a clip that was made without the lead's picture is told of as one with an 
   await settled(canvas.submitGeneration(shots()[0], { isPrepared: true }) as Promise<void>);
   await run();
   expect(longformGroupBarMarkup(canvas, group)).toContain("第 1 段是旧定妆");
+});
+
+test("a film that is shot anew from a source says which segments show an earlier person", async () => {
+  const film = await laidFilm(speaks("甲", "甲"), { keyframesFirst: true, audioSource: "original" });
+  const { canvas, group, run, settled } = film;
+  group.longform.kind = undefined;
+  await run();
+  expect(longformGroupBarMarkup(canvas, group)).not.toContain("旧定妆");
+  const card = canvas.state.nodes.find(({ longfilmAnchor }) => longfilmAnchor)!;
+  await settled(canvas.submitGeneration(card) as Promise<void>);
+  expect(longformGroupBarMarkup(canvas, group)).toMatch(
+    /角色参考换过了，第 1、2 段的成片[\s\S]*第 1、2 段是旧定妆/,
+  );
 });
 
 test("the shot that lent its film the voices has them, too, when it is made anew", async () => {

@@ -85,11 +85,13 @@ const isToBeSent = ({ status, awaitingTask, remoteTaskId }: CanvasNode) =>
   (status === "queued" || awaitingTask) && !remoteTaskId;
 
 /** What is ordered now is drawn from the picture that is there now, or without one. */
-function noteLead(canvas: Canvas, group: LongNode, { src = "" }: CanvasNode) {
+function noteLead(canvas: Canvas, group: LongNode, { id, src = "" }: CanvasNode) {
   for (const { video, frame } of longformFrameRows(canvas, group)) {
     if (!usesLead(video)) continue;
     if (isToBeSent(video)) video.longform.leadSrc = src;
-    if (frame?.longfilmFrame && isToBeSent(frame)) frame.longfilmFrame.leadSrc = src;
+    // A still of a source film shows somebody else.
+    const isDrawnFrom = (node: CanvasNode) => canvas.connectedNodes(node).some((one) => one.id === id);
+    if (frame?.longfilmFrame && isToBeSent(frame) && isDrawnFrom(frame)) frame.longfilmFrame.leadSrc = src;
   }
 }
 
@@ -107,6 +109,8 @@ export function outdatedShots(canvas: Canvas, group: LongNode): string {
 
 export function outdatedNote(canvas: Canvas, group: LongNode): string {
   const shots = outdatedShots(canvas, group);
+  if (!isLongFilm(group))
+    return shots && `角色参考换过了，${shots}的成片还是原来的样子：要换就重新生成这几段。`;
   return shots && `定妆参考换过了，${shots}的成片或首帧还是原来的样子：要换就先重出首帧，再重新生成这几段。`;
 }
 
@@ -122,12 +126,13 @@ function noteShown(canvas: Canvas, card: CanvasNode) {
 export function installLook(canvas: Canvas) {
   canvas.hooks.resultLanded.add((node) => noteShown(canvas, node));
   canvas.hooks.changed.add(({ nodes }) => {
-    for (const group of nodes.filter(isLongGroup).filter(isLongFilm)) {
-      passPlaceOn(canvas, group, longfilmSceneAnchorNode(canvas, group));
+    for (const group of nodes.filter(isLongGroup)) {
       const card = longfilmAnchorNode(canvas, group);
-      if (!card) continue;
-      passLookOn(canvas, group, card);
-      noteLead(canvas, group, card);
+      if (isLongFilm(group)) {
+        passPlaceOn(canvas, group, longfilmSceneAnchorNode(canvas, group));
+        if (card) passLookOn(canvas, group, card);
+      }
+      if (card) noteLead(canvas, group, card);
     }
   });
 }

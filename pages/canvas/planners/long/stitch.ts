@@ -18,6 +18,7 @@ import {
   longfilmNarrationNode,
   longformShots,
   numbersOf,
+  shotHasDialogue,
   spanOf,
 } from "./group";
 import { ensureLongfilmNarration, longfilmNarrationScript, narratedIn } from "./run/narration";
@@ -63,6 +64,7 @@ function requestFor(canvas: Canvas, group: LongNode): StitchRequest {
       url: shot.src ?? "",
       span: spanOf(shot),
       ...(hasPlaces && { trackAt: shot.longform.start }),
+      ...(keepClipAudio && !shotHasDialogue(shot) && { isSpoken: false }),
     })),
     audioUrl: keepClipAudio ? "" : (record.audioUrl ?? ""),
     trackLines: isNarrated && !isScript ? trackLinesOf(canvas, group) : undefined,
@@ -102,11 +104,14 @@ function landFilm(canvas: Canvas, group: LongNode, film: Stitched, soundProblem:
   const note = SOUND_NOTES[source][film.audioMuxed ? 0 : 1];
   canvas.toast(`已缝合 ${film.segments} 段 · ${longformClock(durationSec)} · ${note}`);
   const later = (ms: number, message: string) => setTimeout(() => canvas.toast(message, "alert"), ms);
+  // The pictures of a script were cut to its reading.
+  const remedy = longfilmNarrationNode(canvas, group)?.longfilmScriptAudio
+    ? "点「重新规划」，让画面跟上新的旁白"
+    : "删几行台词，或把总时长调长一点";
   const excess = source === "narration" ? film.audioSec - durationSec : 0;
   if (soundProblem) later(1800, `母带没准备好（${soundProblem}）：这条成片只有画面`);
   if (!review.ok) later(2400, `复看：${review.summary}，点标题栏的「复看」逐段对照`);
-  if (excess > 1)
-    later(2600, `旁白比成片长 ${Math.round(excess)} 秒，念白尾巴被截了：删几行台词，或把总时长调长一点`);
+  if (excess > 1) later(2600, `旁白比成片长 ${Math.round(excess)} 秒，念白尾巴被截了：${remedy}`);
 }
 
 /** For whoever holds the group. The master changes only when the new film is there. */

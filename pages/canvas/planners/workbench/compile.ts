@@ -69,9 +69,8 @@ function picturesOf(canvas: Canvas, segment: Segment, slots: ActiveSlot[]) {
   };
 }
 
-/** The first segment is where they come from. */
 function voicesOf(canvas: Canvas, group: Workbench, segment: Segment): Reference[] {
-  if (audioStrategyOf(group) !== "ai-voice" || numberOf(segment) === 1) return [];
+  if (audioStrategyOf(group) !== "ai-voice") return [];
   return plevikVoices(canvas, group)
     .flatMap(({ id, title, src, durationSec = 0 }, at): Reference[] =>
       src ? [{ id, name: title || `角色音色 ${at + 1}`, src, kind: "audio", durationSec }] : [],
@@ -113,21 +112,25 @@ export function syncPlevikShotDraft(canvas: Canvas, group: Workbench, given: Seg
 
   const { direction, route, voiceDescription = "" } = plevik;
   const [dialogue, language] = [canvas.plevikDialogueOf(segment), languageOf(group)];
-  const draft = compileH3Prompt({
-    ...materials,
-    seconds,
-    span,
-    ratio,
-    dialogue,
-    language,
-    voiceDescription,
-    direction,
-    shotVisual: mark.visual,
-    beat: mark.beat,
-    hasActionRef: Boolean(actionClipUrl),
-    unreplacedRoles: plevikUnreplacedRolesForShot(canvas, group, segment),
-    voiceRoles: voices.map(({ name }) => name),
-  });
+  const draftWith = (heard: Reference[]) =>
+    compileH3Prompt({
+      ...materials,
+      seconds,
+      span,
+      ratio,
+      dialogue,
+      language,
+      voiceDescription,
+      direction,
+      shotVisual: mark.visual,
+      beat: mark.beat,
+      hasActionRef: Boolean(actionClipUrl),
+      unreplacedRoles: plevikUnreplacedRolesForShot(canvas, group, segment),
+      voiceRoles: heard.map(({ name }) => name),
+    });
+  const draft = draftWith(voices);
+  // The first is where they come from: it is not outdated because they are there now.
+  const known = numberOf(segment) === 1 ? [] : voices;
   const inputs = computeCompileHash({
     keyframeSrcs,
     dialogue,
@@ -136,12 +139,12 @@ export function syncPlevikShotDraft(canvas: Canvas, group: Workbench, given: Seg
     direction,
     audioStrategy: audioStrategyOf(group),
     slotSrcs: slots.map(({ kind, src }) => `${kind}:${src}`),
-    voiceSrcs: voices.map(({ src }) => src),
+    voiceSrcs: known.map(({ src }) => src),
   });
   const slotSrcs = slots.map(({ src }) => src);
   mark.currentHash = shortHash([
     inputs,
-    draft,
+    draftWith(known),
     modelId,
     seconds,
     ratio,

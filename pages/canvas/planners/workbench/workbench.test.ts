@@ -4,6 +4,7 @@ import { setFields } from "../../core/set-fields";
 import type { CanvasNode } from "../../core/types";
 import { castAnswer, media, refused, startPlanning } from "../planner.fixture";
 import { workbenchApi } from ".";
+import { syncPlevikGroupDrafts } from "./compile";
 import { outdatedPromptOf } from "./optimise";
 
 async function lay(planning: Awaited<ReturnType<typeof startPlanning>>, said = "已铺好") {
@@ -133,6 +134,23 @@ test("what stands below a workbench makes way when the keyframes come, and keeps
   expect(now.height).toBeGreaterThan(height + 100);
   expect(photos.map((photo) => photo.y - now.y - now.height)).toEqual([100, 320]);
   expect(elsewhere.y).toBe(before);
+});
+
+test("the first segment has the voices that were cut from it when it is made anew, and is not outdated by them", async () => {
+  const { canvas, bench } = await startWorkbench();
+  const hashes = () => {
+    syncPlevikGroupDrafts(canvas, bench().group);
+    return bench().shots.map(({ plevikShot }) => plevikShot.currentHash);
+  };
+  bench().group.plevik.audioStrategy = "ai-voice";
+  const before = hashes();
+  const voice = canvas.addNode("audio", { src: media("voice.wav"), title: "音色样本 · 甲" })!;
+  bench().group.plevik.voiceNodeIds = [voice.id];
+  expect(hashes().map((hash, at) => hash === before[at])).toEqual([true, false]);
+  const heard = bench().shots.map(
+    ({ references }) => references.filter(({ kind }) => kind === "audio").length,
+  );
+  expect(heard).toEqual([1, 1]);
 });
 
 test("a new recognition leaves each photo with its person; one that fails changes nothing", async () => {
