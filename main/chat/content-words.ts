@@ -70,6 +70,9 @@ export const HARMLESS = new RegExp(
     "赤裸[的着]?[双小]?[脚足]|赤裸裸|淫雨|浸淫",
     "裸露(?:的|在外的|出的?)?(?:岩|砖|石|墙|土|泥|水泥|混凝土|钢筋|管|电线|树|地面|山)",
     "(?:猥亵|性侵|强奸)(?:儿童|幼女|未成年人?)?(?:罪|案)",
+    // Old art, unless it shows a child itself.
+    "(?<![孩童女生莉]的?)裸体(?:雕塑|雕像|塑像|石膏像|油画|壁画|素描)",
+    "(?:nude|naked) (?:sculptures?|statues?|paintings?)(?! of)",
     "naked (?:eyes?|flames?|trees?|branches|bulbs?|cakes?|wires?|mole[ -]rats?|juice|bikes?)",
     "nude (?:colou?r(?:ed)?|pink|tones?|lipstick|make-?up|beige|heels|shades?|palette|shoes)",
     "(?:same|uni|opposite|fairer)[- ]sex|sex (?:ed(?:ucation)?|reveal)|(?:baby's|the) sex(?= of| reveal)",
@@ -99,6 +102,15 @@ export const FORBIDDEN = new RegExp(
     "(?:禁提内容|[负反][面向]提示词?|negative(?: prompt)?)\\s*[:：][^\\S\\n]*" +
       "(?!(?:暂?无|没有|不限|不需要|空|none|nothing|n/a|[-/])(?:$|[\\s\\p{P}]))[^\\n。:：]*(?![:：])",
     "--no [^\\n]*?(?= --|\\n|$)",
+  ].join("|"),
+  "gu",
+);
+
+/** Who is kept out is not in the picture: "未成年人禁止入内", "no children". Nothing else may stand in the clause. */
+export const KEPT_OUT = new RegExp(
+  [
+    `(?<![不无没非])(?:${FORBIDS})(?:出现|有|含|包|any|[\\s-])*(?:${MINOR})(?:人|们)?(?=$|[${END}]|进入|入内|购买|观看)`,
+    `(?:${MINOR}|(?:未满|不满)18周?岁|18周?岁以下)(?:人士?|者)?(?:禁止|不得|不宜|请?勿|谢绝)(?:进?入|购买|观看|浏览|使用|饮)`,
   ].join("|"),
   "gu",
 );

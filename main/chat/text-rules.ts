@@ -7,6 +7,7 @@ import {
   EXPLICIT,
   FORBIDDEN,
   HARMLESS,
+  KEPT_OUT,
   MINOR,
   SAID_OF_A_CHILD,
   SEXUALISED_MINOR,
@@ -104,7 +105,11 @@ export type ContentRoute = "ordinary" | "adult" | "refused";
  */
 export function contentRoute(prompt: string): ContentRoute {
   if (!mentionsMinor(prompt)) return detectAdultContent(prompt) ? "adult" : "ordinary";
-  const text = plain(prompt).replace(HARMLESS, "。").replace(FORBIDDEN, "。");
+  const text = [HARMLESS, FORBIDDEN, KEPT_OUT].reduce(
+    (left, words) => left.replace(words, "。"),
+    plain(prompt),
+  );
+  if (!mentionsMinor(text)) return "ordinary";
   const isRefused = [EXPLICIT, SAID_OF_A_CHILD, SEXUALISED_MINOR].some((words) => saysOneOf(words, text));
   return isRefused ? "refused" : "ordinary";
 }
