@@ -91,3 +91,20 @@ test("a photo that was sent once lies on the canvas once, as it is", async () =>
     [2400, 1200, true],
   ]);
 });
+
+test("a picture of one canvas that is cited on the home page is followed on the new one", async () => {
+  await openProject(page, "标志");
+  await count(3);
+  await page.evaluate(() => {
+    const { id, src, title } = window.canvasDemo!.getState().nodes[0]!;
+    window.replica!.navigate("home");
+    window.replica!.addChatMention({ id, src, title, kind: "image" }, "home");
+  });
+  await page.type("#homePrompt", "把背景换成海边");
+  await page.keyboard.press("Enter");
+  await decide(page);
+  await count(2);
+  const { nodes, edges } = await canvas();
+  expect(nodes[0]!.title).toBe("标志.png");
+  expect(edges.map(({ from, to }) => [from, to])).toEqual([[nodes[0]!.id, nodes[1]!.id]]);
+});

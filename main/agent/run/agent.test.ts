@@ -47,6 +47,9 @@ test("the first step sees the message with its attachments, the conversation, th
       imageFor: async (address) => (address === "kelvo-media://media/a.png" ? picture : "/tmp/a.png"),
       sheetFor: async () => ({ dataUrl: picture, durationSec: 8 }),
       folderContext: async (_, project) => `${project}只用蓝色`,
+      canvas: {
+        call: async () => ({ ok: true, data: { nodes: [{ id: "node-7" }, { id: "node-8" }] }, error: "" }),
+      },
     },
   });
   const attachments = [

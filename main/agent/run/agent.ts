@@ -1,10 +1,10 @@
 import type { AgentEvent, AgentRunSummary, RunNode } from "../../../common/records/agent";
-import { reasonOf, recordsOf } from "../../../common/values";
+import { listOf, reasonOf, recordsOf } from "../../../common/values";
 import { askUnclearAgain } from "./admission";
 import { cardsOf, ownAttachments } from "./attached";
 import { restoreRun, saveCheckpoint } from "./checkpoints";
 import { createToolContext } from "./context";
-import { earlierMessages, keepCards, notesOnEarlier } from "./earlier";
+import { earlierMessages, lookAtCanvas, notesOnEarlier } from "./earlier";
 import { rememberFilm } from "./earlier-films";
 import { addNote, FINISH } from "./hosting";
 import { openingMessage } from "./opening";
@@ -148,8 +148,8 @@ async function open(run: Run) {
     // Else what was bought before the stop would be missing on the canvas, and ordered again.
     if (input.workspace) await services.generation?.arrived(input.workspace, input.signal);
     restoreRun(run, input.resume);
-    const cards = recordsOf(input.resume.cards) as unknown as RunNode[];
-    if (cards.length > 0) await keepCards(run, cards);
+    const { attachments, cards } = input.resume;
+    if (listOf(attachments).length > 0) await lookAtCanvas(run, recordsOf(cards) as unknown as RunNode[]);
     const mayAsk = askUnclearAgain(run);
     // What the user adds when continuing is news; the checkpoint's own message is in the conversation already.
     if (input.message && input.message !== input.resume.message) {

@@ -6,8 +6,12 @@ import type { AgentRunInput, Run } from "./state";
 
 const MEDIA = ["image", "video", "audio"];
 export const isMedium = ({ kind }: AgentAttachment) => MEDIA.includes(kind);
-/** The ids of what is no node of the canvas. */
+/** The ids of what was no node of a canvas when it was attached. */
 const OUTSIDE = /^(?:attachment|file|link|fldfile)-/;
+/** Nodes of another canvas, from which a message has begun this one, or that are gone. */
+const strays = new WeakSet<AgentAttachment>();
+const isOutside = (attachment: AgentAttachment) =>
+  OUTSIDE.test(attachment.id ?? "") || strays.has(attachment);
 
 export const copiesOf = (attachments: unknown) =>
   recordsOf(attachments).map((one) => ({ ...one }) as unknown as AgentAttachment);
@@ -30,14 +34,14 @@ const cardOf = (attachment: AgentAttachment) => {
 
 /** Empty for an attachment that is no node of the canvas. */
 export const nodeIdOf = (attachment: AgentAttachment) =>
-  OUTSIDE.test(attachment.id ?? "") ? cardOf(attachment) : (attachment.id ?? "");
+  isOutside(attachment) ? cardOf(attachment) : (attachment.id ?? "");
 
 /** The copy for the model is smaller, and has lost what was transparent. */
 const addressOf = ({ original, src, url }: AgentAttachment) => original || src || url || "";
 
 /** By its id a call can name what was no node when it was attached. */
 const isFromOutside = (attachment: AgentAttachment) =>
-  OUTSIDE.test(attachment.id ?? "") && isMedium(attachment) && addressOf(attachment) !== "";
+  isOutside(attachment) && isMedium(attachment) && addressOf(attachment) !== "";
 
 export function outsideNote(attachment: AgentAttachment): string {
   const { id } = attachment;
@@ -50,14 +54,16 @@ const attachedEarlier = ({ input }: Run) =>
     ({ attachments }) => recordsOf(attachments) as unknown as AgentAttachment[],
   );
 
-const attachedOutside = (run: Run) =>
-  [...run.context.attachments, ...attachedEarlier(run)].filter(isFromOutside);
+const allAttached = (run: Run) => [...run.context.attachments, ...attachedEarlier(run)];
+const attachedOutside = (run: Run) => allAttached(run).filter(isFromOutside);
 
-/** Takes over which attachments have their card already. */
-export function rememberCards(run: Run, nodes: readonly RunNode[]) {
-  const known = new Map(nodes.flatMap(({ id, from }) => (from ? [[from, id]] : [])));
-  for (const attachment of attachedOutside(run)) {
-    const card = known.get(attachment.id!);
+/** Notes which of them lie on the canvas: as nodes of their own, or with the cards that runs have made for them. */
+export function findOnCanvas(run: Run, isThere: (nodeId: string) => boolean, nodes: readonly RunNode[]) {
+  const known = new Map(nodes.flatMap(({ id, from }) => (from && isThere(id) ? [[from, id]] : [])));
+  for (const attachment of allAttached(run)) {
+    const { id = "" } = attachment;
+    if (id && !isThere(id)) strays.add(attachment);
+    const card = known.get(id);
     if (card) cards.set(attachment, card);
   }
 }

@@ -56,6 +56,20 @@ test.each<[string, AgentHistoryEntry[], string[]]>([
       "图片「海边」（画布节点 n3）",
     ],
   ],
+  [
+    "a picture of another canvas, which began this one, can be put here",
+    [
+      {
+        role: "user",
+        content: "照着画",
+        attachments: [
+          { ...photo, id: "node-3" },
+          { ...photo, id: "n3" },
+        ],
+      },
+    ],
+    ["图片「小猫.png」（不在画布上；要引用或处理它，node_id 写 node-3）", "图片「小猫.png」（画布节点 n3）"],
+  ],
 ])("%s", async (_, history, named) => {
   const lines = (await readOf(history)).at(-1)!.split("\n").slice(1);
   expect(lines.map((line) => line.split("：").slice(1).join("："))).toEqual(named);

@@ -2,7 +2,7 @@ import { latestEntries } from "../../../common/latest-entries";
 import type { AgentAttachment, AgentHistoryEntry, RunNode } from "../../../common/records/agent";
 import { type NodeView, nodesIn } from "../../../common/records/node-view";
 import { asText, recordsOf } from "../../../common/values";
-import { isMedium, nodeIdOf, outsideNote, rememberCards } from "./attached";
+import { findOnCanvas, isMedium, nodeIdOf, outsideNote } from "./attached";
 import { isImageAddress, resolveNodeImageUrl } from "./digests";
 import { normalizeMessageEntry } from "./messages";
 import { documentLine, inParts, labelOf, nameOf, onCanvas } from "./opening";
@@ -79,14 +79,12 @@ export async function earlierMessages(run: Run): Promise<Message[]> {
   return found.reverse().map(inParts);
 }
 
-/** An attachment whose card is still there is named by it. Answers what lies on the canvas. */
-export async function keepCards(run: Run, cards: readonly RunNode[]): Promise<Map<string, NodeView>> {
+/** What was attached is named by its node, if it has one there. Answers what lies on the canvas. */
+export async function lookAtCanvas(run: Run, made: readonly RunNode[]): Promise<Map<string, NodeView>> {
   const listed = await run.context.canvas.call("canvas_list_nodes", {}).catch(() => undefined);
   const nodes = new Map(nodesIn(listed).map((node) => [node.id, node]));
-  rememberCards(
-    run,
-    cards.filter(({ id }) => nodes.has(id)),
-  );
+  // A canvas that does not answer has lost nothing.
+  findOnCanvas(run, (id) => !listed?.ok || nodes.has(id), made);
   return nodes;
 }
 
@@ -94,9 +92,11 @@ const nodesOf = ({ nodes }: AgentHistoryEntry) => recordsOf(nodes) as unknown as
 
 /** What was sent and made, in its order; what is gone is left out. */
 async function heldMedia(run: Run, entries: readonly AgentHistoryEntry[]): Promise<string[]> {
-  const isHeld = entries.some((entry) => nodesOf(entry).length > 0 || attachmentsOf(entry).some(isMedium));
+  const isHeld = [...entries, run.context].some(
+    (entry) => attachmentsOf(entry).some(isMedium) || ("nodes" in entry && nodesOf(entry).length > 0),
+  );
   if (!isHeld) return [];
-  const nodes = await keepCards(run, entries.flatMap(nodesOf));
+  const nodes = await lookAtCanvas(run, entries.flatMap(nodesOf));
   const lines = entries.flatMap((entry) => [
     ...attachmentsOf(entry)
       .filter((one) => isMedium(one) && (outsideNote(one) || nodes.has(nodeIdOf(one))))

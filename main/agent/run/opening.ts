@@ -63,7 +63,8 @@ export function documentLine(attachment: AgentAttachment, room = TEXT_CHARS): st
   const { text = "" } = attachment;
   const part = cutTo(text, Math.min(room, TEXT_CHARS));
   const isPart = part.length < text.length;
-  const note = isPart ? `（共 ${text.length} 字，这里只有前 ${part.length} 字，要告诉用户）` : "";
+  const advice = room < TEXT_CHARS ? "需要后面的内容时请用户再附上一次" : "要告诉用户";
+  const note = isPart ? `（共 ${text.length} 字，这里只有前 ${part.length} 字，${advice}）` : "";
   return `- ${labelOf(attachment)}${note}：\n${part}`;
 }
 

@@ -121,8 +121,6 @@ export function installSend(shell: Shell): void {
     const options = { ...given, mentions: fromComposer ? [...state.chatMentions] : (given.mentions ?? []) };
     // Noted now: what is written while the message waits is another one's.
     if (!given.resumeRunId) options.skillId ??= shell.skillOfMessage(text);
-    // One that came from the home page is this conversation's now, and goes when another project is shown.
-    if (options.skillId && options.skillId === state.skillId) state.skillScope &&= "chatInput";
     const takeFromComposer = () => {
       if (fromComposer && project === shell.currentChatProject()) shell.clearChatMentions(options.mentions);
     };

@@ -12,7 +12,7 @@ declare module "../../shell/shell" {
     followSkillCommand(input: HTMLTextAreaElement): void;
     dropComposerGhost(input: HTMLTextAreaElement): void;
     /** The skill with which a message goes out: the one that its text names, else the one chosen beside it. Without words it goes on with the last one. */
-    skillOfMessage(text: string): string;
+    skillOfMessage(text: string, from?: "chatInput" | "homePrompt"): string;
   }
 }
 
@@ -133,8 +133,10 @@ export function installSkillCommands(shell: Shell): void {
     chooseSkill,
     followSkillCommand,
     dropComposerGhost,
-    skillOfMessage: (text) =>
-      skillCommandRanges(text)[0]?.skill.id ?? (state.skillFromComposer && text ? "" : state.skillId),
+    skillOfMessage(text, from = "chatInput") {
+      const isOthers = state.skillFromComposer && (text !== "" || state.skillScope !== from);
+      return skillCommandRanges(text)[0]?.skill.id ?? (isOthers ? "" : state.skillId);
+    },
   } satisfies Partial<Shell>);
   Object.assign(shell.replica, {
     skillCommandRanges,

@@ -62,7 +62,7 @@ export function installHomePrompt(shell: Shell): void {
       prompt!.focus();
     }
     // The new project begins without a skill, so the message takes along what the composer shows.
-    const options = { mentions, skillId: shell.skillOfMessage(text) };
+    const options = { mentions, skillId: shell.skillOfMessage(text, "homePrompt") };
     prompt!.value = "";
     shell.followSkillCommand(prompt!);
     // What was added meanwhile waits for the next message.
