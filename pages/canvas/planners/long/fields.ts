@@ -13,6 +13,8 @@ declare module "../../core/types" {
     longfilmSceneAnchor?: OfGroup;
     /** What the picture of either shows, as the shots were told: an undo that brings an older one brings this back, too. */
     longfilmTold?: string;
+    /** What the lead's card said when the user put a photo of their own there. */
+    longfilmWritten?: string;
     /** One that was cut from a shot tells whose it is as that shot's prompt does. */
     longfilmVoiceAnchor?: OfGroup & {
       speaker: string;

@@ -390,6 +390,34 @@ test("the lead looks as their card says, also in what is drawn beside it", async
   }
 });
 
+test("a photo of the user's own on the lead's card speaks for itself, until they write on the card", async () => {
+  const storyBible = bibleOf({ 甲: "短发女人，灰色风衣", 乙: "高个男人" });
+  const film = await laidFilm(speaks("甲", "乙"), { storyBible, keyframesFirst: true });
+  const { canvas, run, sent, shots, films } = film;
+  const card = () => canvas.state.nodes.find(({ longfilmAnchor }) => longfilmAnchor)!;
+  const looks = () => shots().map(({ longform }) => longform.looks);
+  installImport(canvas);
+  const own = { ok: true, kind: "image", mediaUrl: "kelvo-media://media/own.png" };
+  window.kelvoDesktop!.media.importFiles = async () => ({ ok: true, data: { items: [own] } }) as any;
+  await film.settled(
+    canvas.importDroppedFiles([{ name: "own.png", path: "/own.png" }], { intoNodeId: card().id }),
+  );
+  canvas.hooks.changed.run(canvas.state);
+  const seen = [looks()];
+  await run();
+  expect(sent.filter(({ prompt }) => prompt.includes("灰色风衣"))).toEqual([]);
+  expect(JSON.stringify(films()[0].refImages)).toContain("own.png");
+  card().prompt = card().prompt!.replace("灰色风衣", "红色长裙");
+  canvas.hooks.changed.run(canvas.state);
+  seen.push(looks());
+  expect(seen).toEqual([
+    ["", "乙：高个男人。"],
+    ["甲：短发女人，红色长裙。", "乙：高个男人。"],
+  ]);
+  expect(shots()[0].prompt).toContain("甲：短发女人，红色长裙。");
+  expect(shots()[1].prompt).not.toContain("红色长裙");
+});
+
 test("who takes back a redrawn lead has the old look in the shots again; one that was being made is told of the new", async () => {
   const storyBible = bibleOf({ 甲: "短发女人，米色毛衣" }, "旧书店");
   const { canvas, run, shots, settled } = await laidFilm(speaks("甲", "甲"), {

@@ -1,3 +1,4 @@
+import { peopleOfShot } from "../../../../common/planning/long/people";
 import type { LongVideoRecord } from "../../../../common/planning/long/records";
 import {
   longfilmAnchorIdea,
@@ -27,21 +28,21 @@ import { isUsersPrompt, writePrompt } from "./run/references";
 const usesLead = ({ longform }: LongNode) => longform.usesAnchor !== false;
 
 /** `planned` is what a new sentence comes to stand before; without it only what is there changes. */
-type Renew = (text: string, planned?: string) => string;
+type Renew = (text: string, planned: string | undefined, shot: LongNode) => string;
 
 /** Changes what the first frames and shots say. */
 function retell(canvas: Canvas, group: LongNode, changes: Partial<LongVideoRecord>, renewed: Renew) {
   canvas.inStep(undefined, () => {
     Object.assign(group.longform, changes);
     for (const { video, frame } of longformFrameRows(canvas, group)) {
-      if (frame?.prompt) frame.prompt = renewed(frame.prompt, "");
+      if (frame?.prompt) frame.prompt = renewed(frame.prompt, "", video);
       const { looks = "", rawPrompt = "", structured } = video.longform;
       const [opening] = rawPrompt.trim().split("\n");
-      const prompt = renewed(video.prompt ?? "", (!structured && (looks || opening)) || undefined);
+      const prompt = renewed(video.prompt ?? "", (!structured && (looks || opening)) || undefined, video);
       if (isUsersPrompt(video)) video.prompt = prompt;
       else writePrompt(video, prompt);
-      video.longform.looks = renewed(looks, structured ? undefined : "");
-      if (rawPrompt) video.longform.rawPrompt = renewed(rawPrompt);
+      video.longform.looks = renewed(looks, structured ? undefined : "", video);
+      if (rawPrompt) video.longform.rawPrompt = renewed(rawPrompt, undefined, video);
     }
   });
 }
@@ -54,19 +55,30 @@ function shownBy(canvas: Canvas, card: CanvasNode, present: string, read: (promp
   return read(card.prompt);
 }
 
+/** A photo that the user has put there shows what it shows: only what they have written since says more. */
+function lookShown(canvas: Canvas, card: CanvasNode, present: string, read: (prompt: string) => string) {
+  if (!card.imported || !isShotReady(card)) return shownBy(canvas, card, present, read) || present;
+  const { prompt = "", longfilmWritten = prompt } = card;
+  return prompt === longfilmWritten ? "" : read(prompt);
+}
+
 function passLookOn(canvas: Canvas, group: LongNode, card: CanvasNode) {
   const { storyBible, sourceId, source } = group.longform;
   const [lead, ...others] = storyBible?.characters ?? [];
-  if (!storyBible || !lead?.appearance) return;
+  if (!storyBible || !lead) return;
   const idea = () => longfilmAnchorIdea(stripPromptMarkers(canvas.nodeById(sourceId)?.prompt ?? ""), source);
-  const appearance = shownBy(canvas, card, lead.appearance, (prompt) => lookOnCard(prompt, lead, idea()));
-  if (!appearance || appearance === lead.appearance) return;
+  const appearance = lookShown(canvas, card, lead.appearance, (prompt) => lookOnCard(prompt, lead, idea()));
+  if (appearance === lead.appearance) return;
   const told = (look: string) => longfilmLooks([{ ...lead, appearance: look }], [lead.name]);
   const [before, now] = [told(lead.appearance), told(appearance)];
   const characters = [{ ...lead, appearance }, ...others];
-  retell(canvas, group, { storyBible: { ...storyBible, characters } }, (text) =>
-    text.replaceAll(before, () => now),
-  );
+  const names = characters.map(({ name }) => name);
+  const shows = ({ longform: { rawPrompt = "", dialogue = "", characters: cast } }: LongNode) =>
+    peopleOfShot({ prompt: rawPrompt, line: dialogue, characters: cast }, names).includes(lead.name);
+  retell(canvas, group, { storyBible: { ...storyBible, characters } }, (text, planned, shot) => {
+    if (before) return text.replaceAll(before, () => now);
+    return planned === undefined || !shows(shot) ? text : text.replace(planned, () => now + planned);
+  });
 }
 
 function passPlaceOn(canvas: Canvas, group: LongNode, card: CanvasNode | undefined) {
@@ -119,6 +131,7 @@ function noteShown(canvas: Canvas, card: CanvasNode) {
   if (!isLongGroup(group)) return;
   const { storyBible, place = "" } = group.longform;
   if (card.longfilmAnchor) card.longfilmTold = storyBible?.characters[0]?.appearance;
+  if (card.longfilmAnchor && card.imported) card.longfilmWritten = card.prompt ?? "";
   if (card.longfilmSceneAnchor) card.longfilmTold = place;
 }
 
