@@ -62,6 +62,8 @@ test("nothing is bought whose result would find no place on the disk", async () 
     message: expect.stringMatching(/^没有提交：无法写入媒体文件夹/),
   });
   expect(gateway.paths()).toEqual(["GET /v1/credits"]);
+  // What needs no place there is not refused for it.
+  expect(await api("/v1/audio/transcriptions", { method: "POST", body: {} })).toEqual({});
 });
 
 test("a broken read is tried over fresh connections, a broken submission is not sent again", async () => {

@@ -31,6 +31,9 @@ export interface RequestsOptions {
 
 export const CHAT_PATH = "/v1/chat/completions";
 
+/** A transcription is a text, and a cloned voice stays with the gateway. */
+const MAKES_FILES = /^\/v1\/(?:images|videos|audio\/speech)\b/;
+
 /** What a request draws on. */
 function bucketOf(pathname: string): QuotaBucket {
   if (pathname.startsWith("/v1/images/")) return "images";
@@ -98,7 +101,7 @@ export function createApiRequest(options: RequestsOptions) {
       await requireQuota({ baseUrl, key, bucket: bucketOf(path), signal, fetchImpl: resilientFetch });
     }
     // With a full disk a result is lost as soon as the program ends.
-    if (charging) await options.requireRoom().catch(notSent);
+    if (charging && MAKES_FILES.test(path)) await options.requireRoom().catch(notSent);
     if (billingScope) {
       if ((await billingScope.verify()) === false) {
         throw new MiraboError("该外部生成会话已失效", { code: "MCP_ACCESS_REVOKED" });
