@@ -39,10 +39,17 @@ export function shotsOfFilm<Node extends FilmNode>(nodes: Node[], filmId: string
   return shotsIn(filmId);
 }
 
+/** The films after which a group's shots are made. */
+export const sourcesOfGroup = (group: FilmNode | undefined) =>
+  [group?.plevik, group?.replicate, group?.split, group?.longform]
+    .flatMap((mark) => mark?.sourceId ?? [])
+    .concat(group?.longform?.refSourceId ?? []);
+
 /** What a film was joined from, or made after: beside that film it would be seen twice. */
 export function partsOfFilm<Node extends FilmNode>(nodes: Node[], film: Node): string[] {
   const group = nodes.find(({ id }) => id === groupOf(film));
-  const sources = [group?.plevik?.sourceId, group?.longform?.sourceId, group?.longform?.refSourceId];
   const shots = shotsOfFilm(nodes, film.id).map(({ id }) => id);
-  return [...(film.joinedFrom ?? []), ...shots, ...sources].flatMap((id) => (id && id !== film.id ? id : []));
+  return [...(film.joinedFrom ?? []), ...shots, ...sourcesOfGroup(group)].flatMap((id) =>
+    id && id !== film.id ? id : [],
+  );
 }

@@ -55,6 +55,7 @@ export function normalizeClip(raw: Fields): Clip {
   const out = finite(raw.out) > from ? finite(raw.out) : from + Math.max(MIN_LEN, finite(raw.duration) || 5);
   return {
     id: asText(raw.id) || editorClipId(),
+    ...(raw.nodeId ? { nodeId: asText(raw.nodeId) } : {}),
     src: asText(raw.src),
     name: (asText(raw.name) || (kind === "text" ? "文字" : "素材")).slice(0, 80),
     kind,

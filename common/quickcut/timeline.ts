@@ -3,6 +3,8 @@ import { recordsOf } from "../values";
 
 export interface QuickCutClip extends Partial<ClipLook> {
   id: string;
+  /** The node whose film it shows; that may have another take by now. */
+  nodeId?: string;
   /** Empty only for captions. */
   src: string;
   name: string;
@@ -62,6 +64,7 @@ export interface QuickCutState {
 }
 
 export interface ClipSource {
+  nodeId?: string;
   src?: string;
   name?: string;
   duration?: number;
@@ -78,6 +81,8 @@ export const MIN_LEN = 0.2;
 const MIN_NEW_LENGTH = 0.4;
 /** How far inside a clip it can be split. */
 const SPLIT_MARGIN = 0.15;
+/** Less than a frame. */
+const MARGIN = 0.02;
 
 const seconds = (value: unknown) => Number(value) || 0;
 export const clipLength = (clip: QuickCutClip) => clip.out - clip.in;
@@ -143,12 +148,13 @@ export function ensureQuickCutTracks(given: unknown): QuickCutState {
 export const editorDuration = (state: QuickCutState): number =>
   Math.max(1, Math.round(Math.max(0, ...clipsOf(state).map(clipEnd)) * 10) / 10);
 
-function makeEditorClip({ src = "", name, duration, kind = "video" }: ClipSource) {
+function makeEditorClip({ nodeId, src = "", name, duration, kind = "video" }: ClipSource) {
   if (!src && kind !== "text") return undefined;
   const usual = kind === "image" || kind === "text" ? 3 : 5;
   const length = Math.max(MIN_NEW_LENGTH, seconds(duration) || usual);
   const clip: QuickCutClip = {
     id: editorClipId(),
+    ...(nodeId && { nodeId }),
     src,
     name: (name || "素材").slice(0, 60),
     kind,
@@ -172,6 +178,21 @@ export function editorAddClips(state: QuickCutState, trackId: string, items: Cli
   }
   track.clips = [...track.clips, ...clips].sort(byStart);
   return clips.length;
+}
+
+/**
+ * Shows a node's new take in its clip. A trim stays as far as the new length allows, and a clip that ran to the end does so
+ * again; what follows on its track still follows.
+ */
+export function retakeClip({ tracks }: QuickCutState, clip: QuickCutClip, take: ClipSource) {
+  const { clips } = tracks.find((track) => track.clips.includes(clip)) ?? { clips: [] };
+  const [end, ranToEnd] = [clipEnd(clip), clip.out >= clip.duration - MARGIN];
+  const duration = seconds(take.duration) || clip.duration;
+  const out = ranToEnd ? duration : Math.min(clip.out, duration);
+  const from = Math.min(clip.in, Math.max(0, out - MIN_LEN));
+  Object.assign(clip, { src: take.src, name: take.name, kind: take.kind, duration, in: from, out });
+  const shift = clipEnd(clip) - end;
+  for (const later of clips) if (later !== clip && later.start >= end - MARGIN) later.start += shift;
 }
 
 const selected = (state: QuickCutState) => {

@@ -1,10 +1,11 @@
 import { ratioOf } from "../../../common/quickcut/clips";
 import type { Timeline, ToEditor } from "../../../common/quickcut/messages";
-import { normalizeQuickCutTracks } from "../../../common/quickcut/timeline";
+import { clipsOf, normalizeQuickCutTracks } from "../../../common/quickcut/timeline";
 import { asNumber, failureOf } from "../../../common/values";
 import { dataOf } from "../../answer";
 import type { Canvas } from "../core/canvas";
 import { revealMedium } from "../generation/landing";
+import { nameNodes } from "./pool";
 
 declare module "../core/types" {
   interface CanvasNode {
@@ -19,7 +20,11 @@ const GAP = 60;
 
 export function storeTimeline(canvas: Canvas, { tracks, duration, ratio }: Partial<Timeline>): void {
   const cut = canvas.ensureQuickCutState();
+  // The page does not know the nodes, of which one may have another take by now.
+  const known = new Map(clipsOf(cut).map(({ id, nodeId }) => [id, nodeId]));
   cut.tracks = normalizeQuickCutTracks(tracks);
+  for (const clip of clipsOf(cut)) clip.nodeId ??= known.get(clip.id);
+  nameNodes(canvas, cut);
   cut.quickcutDuration = asNumber(duration);
   cut.exportRatio = ratioOf(ratio);
   canvas.scheduleProjectSave("edit");

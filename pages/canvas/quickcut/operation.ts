@@ -31,7 +31,11 @@ export function installEditorTool(canvas: Canvas) {
     });
 
   const append = (cut: QuickCutState, { track }: Fields, sources: QuickCutAsset[]) =>
-    sum(sources.map((source) => editorAddClips(cut, String(track || trackFor(source.kind)), [source])));
+    sum(
+      sources.map((source) =>
+        editorAddClips(cut, String(track || trackFor(source.kind)), [{ ...source, nodeId: source.id }]),
+      ),
+    );
 
   const tracks = (cut: QuickCutState) => ({ tracks: cut.tracks });
   const timeline = (cut: QuickCutState) => ({ ...tracks(cut), durationSec: editorDuration(cut) });

@@ -4,6 +4,7 @@ import { expect, test } from "vitest";
 import { testCanvas } from "../canvas.fixture";
 import type { ToolResult } from "../core/operations";
 import { modules } from "../modules";
+import { storeTimeline } from "./export";
 import { seedEditorFromCanvas } from "./pool";
 
 test.each([
@@ -80,3 +81,60 @@ test.each([
     expect(laid).toEqual(expected);
   },
 );
+
+test("the shots of a storyboard are cut in their order, without the film that they were shot from", async () => {
+  const { canvas } = testCanvas(...modules);
+  await canvas.restoreProjectFromDisk();
+  const lay = (title: string, more = {}) =>
+    canvas.addNode("video", { title, src: title, status: "ready", durationSec: 2, y: 0, ...more })!;
+  const source = lay("原片", { x: 0 });
+  const replicate = { sourceId: source.id };
+  const group = canvas.addNode("group", { x: 400, y: 0, width: 1200, replicate })!;
+  const shots = ["一", "二", "三"].map((title, at) =>
+    lay(title, { x: 500 + at * 300, parentId: group.id, replicate }),
+  );
+  await seedEditorFromCanvas(canvas, canvas.projectMark(), shots[1].id);
+  expect(canvas.ensureQuickCutState().tracks[0].clips.map(({ name }) => name)).toEqual(["一", "二", "三"]);
+});
+
+test("a film that was made anew takes its old take's place on the timeline, and the cut's own film never comes onto it", async () => {
+  const { canvas } = testCanvas(...modules);
+  await canvas.restoreProjectFromDisk();
+  const lay = (title: string, x: number) =>
+    canvas.addNode("video", { title, src: title, status: "ready", durationSec: 36, x, y: 0 })!;
+  const [film, next, output] = [lay("成片", 0), lay("片尾", 400), lay("视频剪辑 · 成片", 800)];
+  canvas.ensureQuickCutState().outputNodeId = output.id;
+  const open = async ({ id }: { id: string }) => {
+    await seedEditorFromCanvas(canvas, canvas.projectMark(), id);
+    return canvas
+      .ensureQuickCutState()
+      .tracks[0].clips.map((clip) => [clip.src, clip.start, clip.in, clip.out]);
+  };
+  expect(await open(film)).toEqual([
+    ["成片", 0, 0, 36],
+    ["片尾", 36, 0, 36],
+  ]);
+  // As the editor's page reports it, which has put the films there itself.
+  const tracks = canvas.ensureQuickCutState().tracks.map((track) => ({
+    ...track,
+    clips: track.clips.map(({ nodeId, ...clip }) =>
+      clip.src === "片尾" ? { ...clip, out: 20 } : { ...clip, in: 6 },
+    ),
+  }));
+  storeTimeline(canvas, { tracks });
+  const retake = (node: { id: string }, src: string, durationSec: number) =>
+    canvas.putMedium(canvas.nodeById(node.id)!, { src, durationSec });
+  retake(film, "新成片", 40);
+  retake(next, "新片尾", 15);
+  expect(await open(film)).toEqual([
+    ["新成片", 0, 6, 40],
+    ["片尾", 40, 0, 20],
+  ]);
+  const cut = [
+    ["新成片", 0, 6, 40],
+    ["新片尾", 40, 0, 15],
+  ];
+  expect(await open(next)).toEqual(cut);
+  expect(await open(output)).toEqual(cut);
+  expect(await open(lay("另一条", 1200))).toEqual([...cut, ["另一条", 55, 0, 36]]);
+});

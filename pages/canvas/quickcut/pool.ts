@@ -1,5 +1,5 @@
 // The media that the editor is offered, and how they first come onto the timeline.
-import { isJoinedFilm, partsOfFilm } from "../../../common/planning/joined-films";
+import { isJoinedFilm, partsOfFilm, sourcesOfGroup } from "../../../common/planning/joined-films";
 import { inReadingOrder } from "../../../common/planning/reading-order";
 import { assetKind, normalizeAsset, trackFor } from "../../../common/quickcut/clips";
 import {
@@ -7,6 +7,7 @@ import {
   editorAddClips,
   type QuickCutAsset,
   type QuickCutState,
+  retakeClip,
 } from "../../../common/quickcut/timeline";
 import { failureOf, recordsOf } from "../../../common/values";
 import { dataOf } from "../../answer";
@@ -59,25 +60,44 @@ export function quickCutAssets(canvas: Canvas, cut: QuickCutState, anchorId?: st
 const isOnTimeline = (cut: QuickCutState, { src }: QuickCutAsset) =>
   clipsOf(cut).some((clip) => clip.src === src);
 
+/** Notes for each clip which node it shows, while that can be told. */
+export function nameNodes({ state }: Canvas, cut: QuickCutState) {
+  for (const clip of clipsOf(cut)) {
+    const nodeId = clip.nodeId ?? (clip.src && state.nodes.find(({ src }) => src === clip.src)?.id);
+    if (nodeId) clip.nodeId = nodeId;
+  }
+}
+
+/** A film that was made anew since it was cut. */
+const clipsWithOldTake = (cut: QuickCutState, { id, src }: QuickCutAsset) =>
+  clipsOf(cut).filter((clip) => clip.nodeId === id && clip.src !== src);
+
+const isShot = ({ replicate, split, longform, plevikShot }: CanvasNode) =>
+  Boolean(replicate ?? split ?? longform ?? plevikShot);
+
 /** How somebody sounds, for those who speak in a film; nothing that it says. */
 const isVoiceSample = (node: CanvasNode) => Boolean(node.longfilmVoiceAnchor ?? node.plevikVoice);
 
 /**
  * The films and sounds that make up a first cut. A joined film has its shots, voices and music in it already; only who
- * comes from one of its parts cuts those anew.
+ * comes from one of its parts cuts those anew, without the film after which they were made.
  */
 function seedsOf({ state }: Canvas, anchorId: string | undefined, outputNodeId: string): Set<string> {
   const media = state.nodes.filter(({ id }) => id !== outputNodeId);
   const films = media.filter((node) => isJoinedFilm(node) && node.status === "ready" && node.src);
   const parts = new Set(films.flatMap((film) => partsOfFilm(state.nodes, film)));
   const isInFilm = ({ id, type }: CanvasNode) => parts.has(id) || (films.length > 0 && type === "audio");
-  const isDouble = parts.has(anchorId ?? "") ? (node: CanvasNode) => films.includes(node) : isInFilm;
+  const anchor = media.find(({ id }) => id === anchorId);
+  const group = anchor && isShot(anchor) && media.find(({ id }) => id === anchor.parentId);
+  const sources = group ? sourcesOfGroup(group) : [];
+  const isDouble = (node: CanvasNode) =>
+    sources.includes(node.id) || (parts.has(anchorId ?? "") ? films.includes(node) : isInFilm(node));
   return new Set(media.filter((node) => !isVoiceSample(node) && !isDouble(node)).map(({ id }) => id));
 }
 
 /**
- * Once, an empty timeline gets the canvas's films and sounds; opened from a joined film, it gets that alone. An anchor
- * that is on no track is always appended.
+ * Once, an empty timeline gets the canvas's films and sounds; opened from a joined film, it gets that alone. Later an
+ * anchor's new take replaces its old one, and an anchor that is on no track is appended, but never the cut's own film.
  */
 export async function seedEditorFromCanvas(
   canvas: Canvas,
@@ -86,11 +106,15 @@ export async function seedEditorFromCanvas(
 ): Promise<void> {
   const wanted = await canvas.workIn(project, () => {
     const cut = canvas.ensureQuickCutState();
+    nameNodes(canvas, cut);
     if (clipsOf(cut).length > 0) cut.mediaSeeded = true;
+    if (clipsOf(cut).length > 0 && anchorId === cut.outputNodeId) return [];
     const anchor = canvas.nodeById(anchorId);
     const isAlone = cut.mediaSeeded || (anchor && isJoinedFilm(anchor));
     const seeds = isAlone ? new Set<string>() : seedsOf(canvas, anchorId, cut.outputNodeId);
-    return canvasMediaForEditor(canvas, anchorId).filter(
+    // Shots keep their order, from whichever of them the editor is opened.
+    const first = anchor && isShot(anchor) ? undefined : anchorId;
+    return canvasMediaForEditor(canvas, first).filter(
       (one) =>
         (one.id === anchorId || (one.kind !== "image" && seeds.has(one.id))) && !isOnTimeline(cut, one),
     );
@@ -100,8 +124,11 @@ export async function seedEditorFromCanvas(
   await canvas.landIn(project, "edit", () => {
     const cut = canvas.ensureQuickCutState();
     cut.mediaSeeded = true;
-    for (const asset of wanted)
-      if (!isOnTimeline(cut, asset)) editorAddClips(cut, trackFor(asset.kind), [asset]);
+    for (const asset of wanted.filter((one) => !isOnTimeline(cut, one))) {
+      const old = clipsWithOldTake(cut, asset);
+      for (const clip of old) retakeClip(cut, clip, asset);
+      if (old.length === 0) editorAddClips(cut, trackFor(asset.kind), [{ ...asset, nodeId: asset.id }]);
+    }
   });
 }
 
