@@ -142,7 +142,7 @@ export function createFolderTools({ workspace, documents, log }: FolderToolOptio
       await mkdir(context.mediaDir, { recursive: true });
       await copyFile(path, join(context.mediaDir, stored));
       const mediaUrl = mediaAddress(stored);
-      const node = { kind, title, src: mediaUrl, status: "ready" };
+      const node = { kind, title, src: mediaUrl, status: "ready", imported: true };
       const written = await context.canvas.call("canvas_write_node", node);
       if (!written.ok) return refuse(written.error || "写入画布节点失败");
       const node_id = written.node_id ?? textOrNull(written.data?.node_id);

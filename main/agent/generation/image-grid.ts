@@ -26,6 +26,7 @@ export const createGridTool = ({ stitchImageGrid }: Pick<VideoTools, "stitchImag
       width,
       height,
       status: "ready",
+      imported: true,
       ratio: "9:16",
       reference_node_ids: ids,
     });

@@ -48,7 +48,7 @@ export async function land(
     ...(from && { derivedFrom: from }),
     joinedFrom,
   };
-  const node_id = await hand.place({ kind, title, src, status: "ready", ...facts });
+  const node_id = await hand.place({ kind, title, src, status: "ready", imported: true, ...facts });
   return { ok: true, node_id, data: { node_id, title, ...told(made) } };
 }
 

@@ -50,7 +50,7 @@ export function createGalleryOp(people: People) {
       const copy = isOwn ? await people.copyCustomPortrait({ id }) : await people.stock.copy(kind, id);
       if (!copy) return refuse(`人物库中找不到条目 ${id}`);
       const fields = { title: titled(title, copy.title), src: copy.mediaUrl };
-      const node_id = await hand.place({ kind: "image", ...fields, status: "ready" });
+      const node_id = await hand.place({ kind: "image", ...fields, status: "ready", imported: true });
       return { ok: true, node_id, data: { node_id, ...fields } };
     },
     async import_node({ node_id, name, section }, hand, { mediaDir }) {

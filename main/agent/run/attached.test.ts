@@ -30,7 +30,7 @@ test("a photo from elsewhere becomes a card when calls name it, once, and stays 
   expect(saved).toEqual(["光.png"]);
   const written = canvasCalls.filter(({ tool }) => tool === "canvas_write_node");
   expect(written.map(({ args }) => args)).toEqual([
-    { kind: "image", title: "猫.png", src: "kelvo-media://media/photo.png", status: "ready" },
+    { kind: "image", title: "猫.png", src: "kelvo-media://media/photo.png", status: "ready", imported: true },
   ]);
 });
 

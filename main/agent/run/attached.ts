@@ -103,6 +103,7 @@ async function place(
     title,
     src,
     status: "ready",
+    imported: true,
   });
   if (!ok || !node_id) throw new Error(`「${title}」没能放到画布上：${error}`);
   return node_id;

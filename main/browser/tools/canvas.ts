@@ -24,7 +24,7 @@ export async function collectMediaSources(
 
 /** Answers the new node's id. */
 export async function writeMediaNode(canvas: RunCanvas, fields: Fields, otherwise: string): Promise<string> {
-  const answer = await canvas.call("canvas_write_node", { ...fields, status: "ready" });
+  const answer = await canvas.call("canvas_write_node", { ...fields, status: "ready", imported: true });
   if (!answer.ok) throw new Error(answer.error || otherwise);
   return answer.node_id ?? asText(at(answer.data, "node_id"));
 }

@@ -58,6 +58,7 @@ export function installInsertion(canvas: Canvas) {
       src: String(src ?? "").trim(),
       prompt: String(prompt ?? "").trim(),
       status: "ready",
+      imported: true,
       ...(hasSize && { width, height }),
     }) as ToolResult;
     if (result.ok) canvas.scheduleProjectSave("browser-import");

@@ -150,20 +150,31 @@ export function installNodeTools(canvas: Canvas) {
     return node;
   }
 
+  /** Under the name of another, an imported picture is another; a joined one is a new version if its parts are the same. */
+  function mayReplace({ id }: CanvasNode, { imported }: Partial<CanvasNode>, references: unknown): boolean {
+    const parts = listOf(references);
+    const isJoinedIn = (part: unknown) => state.edges.some(({ from, to }) => to === id && from === part);
+    return !imported || (parts.length > 0 && parts.every(isJoinedIn));
+  }
+
   /** A new picture of a numbered reference takes the old one's place, and with it all its connections. */
-  const olderVersion = ({ title, src, derivedFrom }: Partial<CanvasNode>) =>
-    state.nodes.find(
+  const olderVersion = (fields: Partial<CanvasNode>, references: unknown) => {
+    const { title, src, derivedFrom } = fields;
+    return state.nodes.find(
       (node) =>
         node.type === "image" &&
         node.id !== derivedFrom &&
+        mayReplace(node, fields, references) &&
         // A mere wish replaces no picture.
         (src || !node.src) &&
         !isRunning(node) &&
         shouldReplaceSlotImageNode(node.title, title),
     );
+  };
 
   /** So does one that is called like a card of a long film: the film would not find it elsewhere. */
-  function filmCard({ title, src }: Partial<CanvasNode>, references: unknown) {
+  function filmCard({ title, src, imported }: Partial<CanvasNode>, references: unknown) {
+    if (imported) return undefined;
     const cards = state.nodes.filter((node) => isFilmCard(node) && node.title === title && !isRunning(node));
     const isMeant = ({ id }: CanvasNode) => cards.length === 1 || listOf(references).includes(id);
     return src ? cards.find(isMeant) : undefined;
@@ -181,7 +192,7 @@ export function installNodeTools(canvas: Canvas) {
     if (fields.src) fields.agentFile = fileNameOf(fields.src);
     const isPicture = kind === "image" && !createOnly;
     const card = isPicture ? filmCard(fields, args.reference_node_ids) : undefined;
-    const existing = card ?? (isPicture ? olderVersion(fields) : undefined);
+    const existing = card ?? (isPicture ? olderVersion(fields, args.reference_node_ids) : undefined);
     canvas.pushHistory();
     if (card) {
       // The film says what its cards say from when they are ordered.
@@ -190,8 +201,8 @@ export function installNodeTools(canvas: Canvas) {
     }
     if (existing) {
       if (isRunning(fields)) beginRun(existing, fields);
-      const imported = Boolean(fields.src && !fields.prompt);
-      canvas.putMedium(existing, { status: fields.src ? "ready" : "empty", imported }, fields);
+      const status = fields.src ? "ready" : "empty";
+      canvas.putMedium(existing, { status, ...(fields.src && !fields.prompt && { imported: true }) }, fields);
     }
     const references = videoReferences(args.refVideos);
     const node = existing ?? place(kind, args, { ...fields, references });

@@ -131,6 +131,24 @@ test("numbered references stand three in a row, and a new version takes the old 
   });
 });
 
+test("an imported picture keeps its card when another of its name comes; a grid is replaced by one of the same pictures", () => {
+  const own = image("图1", { src: "own" });
+  const imported = (src: string, references: string[] = [], title = "图1") =>
+    image(title, { src, imported: true, reference_node_ids: references }).id;
+  const grabbed = ["a", "b"].map((src) => window.kelvoCanvasInsertMedia!({ src, title: "图1" }).node_id);
+  expect(new Set([own.id, imported("c"), imported("d"), ...grabbed]).size).toBe(5);
+  expect(own.src).toBe("own");
+
+  const frames = ["一", "二", "三", "四"].map((title) => image(title).id);
+  const grid = (src: string, ...parts: string[]) => imported(src, parts, "@图3_九宫格");
+  const [first, second] = [grid("1", frames[0], frames[1]), grid("2", frames[2], frames[3])];
+  expect([first === second, grid("3", frames[0], frames[1]), grid("4", frames[2], frames[3])]).toEqual([
+    false,
+    first,
+    second,
+  ]);
+});
+
 test("what was made from a picture stands beside it, and never takes its place", () => {
   const source = image("@图1 猫", { src: "kelvo-media://media/a.png" });
   for (const far of ["别的", "更远的"]) image(far).x += 4000;

@@ -37,6 +37,7 @@ const PLAIN: Partial<Record<keyof CanvasNode, (value: unknown) => unknown>> = {
   coverUrl: text,
   isImage: Boolean,
   via: text,
+  imported: Boolean,
   livePhoto: same,
   live: same,
   reversedPrompt: text,
