@@ -59,7 +59,13 @@ test("the agent learns names and no more, and puts a copy on the canvas", async 
   });
   expect(await run({ action: "send_to_canvas", item_id: "a" })).toMatchObject({ ok: true, node_id: "made" });
   expect(gallery.copyCustomPortrait).toHaveBeenCalledWith({ id: "a" });
-  const fields = { kind: "image", title: "小美", src: "kelvo-media://media/copy.png", status: "ready", imported: true };
+  const fields = {
+    kind: "image",
+    title: "小美",
+    src: "kelvo-media://media/copy.png",
+    status: "ready",
+    imported: true,
+  };
   expect(call.mock.calls[0].slice(0, 2)).toEqual(["canvas_write_node", fields]);
 });
 
