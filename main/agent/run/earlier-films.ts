@@ -186,6 +186,8 @@ const leftBefore = ({ id, services, context }: Run) => {
     .sort((one, other) => Number(isOthers(one)) - Number(isOthers(other)));
 };
 
+export const hasFilms = (run: Run) => leftBefore(run).some((film) => filmOf(film)?.title);
+
 /** What came after the order of the last film that is done. */
 function sinceFilm<Item>(run: Run, said: readonly Item[], textOf: (item: Item) => string): Item[] {
   const goals = leftBefore(run).flatMap((film) => (filmOf(film)?.isDone ? asText(film.userGoal) : []));

@@ -19,7 +19,7 @@ import { COLUMNS } from "../storyboard/table";
 import { distinct } from "../text";
 import { wantedLength } from "./length";
 import { type Paper, paperText, preloadUnread } from "./papers";
-import { stagePauseAt } from "./pauses";
+import { orderOf, stagePauseAt } from "./pauses";
 import { frameNotice, type Production } from "./production";
 
 const STORYBOARD_REPAIR_LIMIT = 3;
@@ -67,18 +67,13 @@ function newDraft(production: Production): StoryboardDraft {
   const summaries = choices.map(({ summary }) => summary);
   const cards = selectedCards(run.conversation);
   const wishes = wishesIn(run.input.extraSystemRules);
+  const order = orderOf(guard, run.userGoal);
   const joined = (limit: number, ...parts: (string | undefined)[]) =>
     cutTo(parts.filter(Boolean).join("\n"), limit);
   return {
     fastMode: guard.isDaihuoShipin,
-    brief: joined(5000, run.userGoal, wishes, ...summaries, ...cards.slice(-2)),
-    batchBrief: joined(
-      1800,
-      run.userGoal,
-      wishes,
-      choices.find(({ stage }) => stage === 1)?.summary,
-      cards.at(-2),
-    ),
+    brief: joined(5000, order, ...guard.state.laterWishes, wishes, ...summaries, ...cards.slice(-2)),
+    batchBrief: joined(1800, order, wishes, choices.find(({ stage }) => stage === 1)?.summary, cards.at(-2)),
     duration: wantedLength(production) ?? (guard.isDaihuoShipin ? 30 : 0),
     rows: [],
   };

@@ -1,6 +1,14 @@
 import { asText, isRecord, listOf } from "../../../common/values";
 import { nodeIdOf, type SaveMedia } from "../../agent/run/attached";
-import { CHANGE_NOTE, filmOf, joinFilm, type Meant, saidSinceFilm } from "../../agent/run/earlier-films";
+import {
+  CHANGE_NOTE,
+  filmOf,
+  hasFilms,
+  joinFilm,
+  type Meant,
+  saidSinceFilm,
+} from "../../agent/run/earlier-films";
+import { GO_ON } from "../../agent/run/hosting";
 import { isOfUser, messageText } from "../../agent/run/messages";
 import type { Checkpoint, Run } from "../../agent/run/state";
 import { widenLimits } from "../../agent/run/tool-step";
@@ -24,6 +32,16 @@ const HOW =
   "改分镜：audit_dialogue 通过后 canvas_write_table；改图：用原标题重新 generate_image。改完简短回复即可。";
 const HOW_WITH_CLIPS =
   "重做某段：submit_video_node；改它的时长或画幅也是，但先用 canvas_update_node 让提示词里的时间点落在新时长之内；换顺序、去掉一段或换配乐：用 video_stitch_clips 另拼一部；换声音：用 generate_audio 录一段新音色，用 canvas_update_node 换进他说话的各段。用原标题重画的图会换进所有用到它的分段；用户只改其中一段的人物、场景或产品时，用没用过的编号（例如「场景_3A」）另画一张，只换进那一段，那一段的关键帧也照它重画。";
+
+const MOST_SAID = 4;
+
+/** Who comes back to a question that nobody had answered, or only says 开始, has told of the film before. */
+function saidBefore(said: readonly string[], message: string): string[] {
+  if (NAMES_PRODUCT.test(message)) return [];
+  const earlier = said.filter((text) => text !== message && !GO_ON.test(text));
+  const named = earlier.findLastIndex((text) => NAMES_PRODUCT.test(text));
+  return earlier.slice(Math.max(0, named)).slice(-MOST_SAID);
+}
 
 /** Without the film that the message is about, every picture would be bought again. */
 function takeOver({ run, guard, goesOn, isChange }: Production, film: Checkpoint) {
@@ -53,6 +71,7 @@ export function openProduction(
   const [staged, isRefRec] = [resolveXijuSkillId(sources), isRecreationSkill(sources)];
   if (!staged && !isRefRec) return undefined;
 
+  const earlier = said.filter(isOfUser).map(messageText);
   const goal = asText(film?.userGoal ?? run.userGoal);
   const guard = createXijuGuard({
     isRefRec,
@@ -62,7 +81,7 @@ export function openProduction(
     videoModelId: context.videoModelId,
     attachedIds: context.attachments.map(nodeIdOf),
     message: `${goal}\n${isTalk ? "" : input.message}`,
-    earlier: said.filter(isOfUser).map(messageText),
+    earlier,
     skillsAvailable: services.skills !== undefined,
     storyPrototypes: () =>
       storyPrototypesIn(
@@ -70,9 +89,12 @@ export function openProduction(
       ),
   });
   guard.state.isNewFilm ||= !saved && (isNew || NAMES_PRODUCT.test(input.message));
-  if (guard.state.filmSeconds.length === 0)
-    for (const text of [wishesIn(input.extraSystemRules), goal]) guard.hearLength(text);
   const from = film ?? input.resume ?? undefined;
+  // Of another film than the one that is there nothing was said yet.
+  if (!from && !(isNew && hasFilms(run))) guard.state.saidBefore = saidBefore(earlier, input.message);
+  if (guard.state.filmSeconds.length === 0)
+    for (const text of [wishesIn(input.extraSystemRules), ...guard.state.saidBefore, goal])
+      guard.hearLength(text);
   const isNews = from !== undefined && !isTalk && input.message !== from.message;
   if (isNews) guard.hearLength(input.message);
   context.xijuGuard = guard;

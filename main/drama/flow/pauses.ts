@@ -1,6 +1,7 @@
 import { goOnTo } from "../../../common/film-sentences";
 import { findTasks, messageText } from "../../agent/run/messages";
 import type { Message, RunEnd } from "../../agent/run/state";
+import type { XijuGuard } from "../guard";
 import { ofCategory } from "../pictures";
 import { isStepByStep, type Production } from "./production";
 
@@ -20,9 +21,12 @@ export function pendingStagePauseTarget({ run, guard, lacksPictures }: Productio
   return generatedImages.length > 0 ? 5 : 0;
 }
 
+/** All that the film was ordered with. */
+export const orderOf = ({ state }: XijuGuard, goal: string) => [...state.saidBefore, goal].join("\n");
+
 /** Whoever draws the pictures must see the product, so the user's photos go along. */
 export function handoffMessage({ run, guard, pictures }: Production, stage: number): Message {
-  const brief = guard.buildStageHandoffBrief(stage, run.userGoal);
+  const brief = guard.buildStageHandoffBrief(stage, orderOf(guard, run.userGoal));
   if (stage !== 4 || !guard.isDaihuoShipin) return { role: "user", content: brief };
   const [task = run.conversation[0]] = findTasks(run.conversation, [run.userGoal]);
   const { content = "" } = pictures ?? task ?? {};

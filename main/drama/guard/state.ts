@@ -71,6 +71,8 @@ export function restoreState(saved: Fields = {}) {
     /** Storyboards that lie on the canvas are those of other films. */
     isNewFilm: flag("isNewFilm"),
     stageChoices: records<{ stage: number; summary: string }>("stageChoices", "summary"),
+    /** What the user had said of the film before the message that began it. */
+    saidBefore: textsOf(saved.saidBefore),
     /** What the user has changed since, in their own words. */
     laterWishes: textsOf(saved.laterWishes),
     canvasArtifacts: records<{ node_id: string; kind: "table" | "node"; title: string }>(
