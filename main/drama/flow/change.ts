@@ -46,7 +46,11 @@ async function takeEditsOver(
   if (!table || !isBehind(production, filmed)) return undefined;
   const audit = guard.isDuanju && auditStoryboardDialogue(table, { includeStructure: true });
   if (audit && !audit.passed) {
-    addNote(run, ["用户改过的分镜没有通过质检，还没有写进视频节点：", ...issueLines(audit)].join("\n"));
+    const decide = "先把问题告诉用户；用户就要这样写时，用 canvas_update_node 把原话写进那一段。";
+    addNote(
+      run,
+      ["用户改过的分镜没有通过质检，还没有写进视频节点：", ...issueLines(audit), decide].join("\n"),
+    );
     return undefined;
   }
   const end = await passStoryboardOn(production, filmed);

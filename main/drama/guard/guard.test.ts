@@ -70,6 +70,7 @@ test("only the user's own words let a run jump or turn its pictures", () => {
       picture("场景_2A", { ratio: "16:9" }),
     );
   expect(refusal("要横屏", 4)).toBe("");
+  expect(refusal("不要横屏", 4)).toContain("竖屏");
   expect(refusal("跳过前面的步骤", 1)).toContain("stage4-5-visual");
   expect(refusal("不要跳过前面的步骤", 1)).toContain("stage1-brief");
 });
@@ -79,6 +80,8 @@ test.each([
   ["不用一步步问我，一键直出", true],
   ["一键直出不锈钢锅的短剧", true],
   ["⚡ 确认并一键直出剩余全流程", true],
+  ["一键直出不用确认", true],
+  ["全程一键直出别停", true],
   ["先不要一键直出，我想一步步确认", false],
   ["一键直出是什么意思？产品：拖把", false],
   ["这个能一键直出吗", false],

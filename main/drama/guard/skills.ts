@@ -182,6 +182,6 @@ export const stageMarkersOf = (path: string, section = ""): string[] => [
 
 /** A staged film is upright unless the user says otherwise. */
 export const asksForOwnRatio = (text: string) =>
-  /(?<![\d:])(?:16\s?[:：]\s?9|4\s?[:：]\s?3|3\s?[:：]\s?4|1\s?[:：]\s?1|21\s?[:：]\s?9)(?![\d:])|横屏|横版|方形画幅/.test(
+  /(?<![\d:])(?:16\s?[:：]\s?9|4\s?[:：]\s?3|3\s?[:：]\s?4|1\s?[:：]\s?1|21\s?[:：]\s?9)(?![\d:])|(?<![不别][要用]?)(?:横屏|横版|方形画幅)/.test(
     text,
   );
