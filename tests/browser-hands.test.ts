@@ -67,6 +67,20 @@ test.each([
   ).toBe(done);
 });
 
+test("a button is looked at before its press only where something has a price or a text could be sent", async () => {
+  const asked: string[] = [];
+  const agree = async ({ button }: { button: string }) => void asked.push(button);
+  for (const beside of ["", "<p>约 23 元</p>", "<textarea>在吗</textarea>"]) {
+    const { act, read } = await agentAt(
+      `<div><button onclick="document.title = '红色'">红色</button>${beside}</div>`,
+    );
+    expect(await act("点击「红色」", { agree })).toMatchObject({ fastDom: true });
+    await expect.poll(() => read("document.title")).toBe("红色");
+    asked.push(beside && "looked at");
+  }
+  expect(asked).toEqual(["", "红色", "looked at", "红色", "looked at"]);
+});
+
 test("by sight a search replaces the one before, and other words stay until told otherwise", async () => {
   const at = (top: number) => `style="position:absolute;left:0;top:${top}px;width:300px;height:40px"`;
   const click = (y: number) => ({ type: "click", x: 100, y });

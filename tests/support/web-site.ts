@@ -31,7 +31,7 @@ const SHOP = `<title>小店</title><body onpointerenter="fetch('/tell?hovers=')"
   "确认呼叫",
 ]
   .map((name) => `<button onclick="fetch('/tell?pressed=${name}')">${name}</button>`)
-  .join(" ")}`;
+  .join(" ")}<p>约 23 元</p>`;
 
 /** Its form is sent to itself by a click anywhere near the corner. */
 const ORDER = `<title>下单</title><body style="margin:0">

@@ -21,6 +21,8 @@ export interface Pressed {
   around: string;
   /** The sum that the page names as owed. */
   total: string;
+  /** Something on the page has a price. */
+  hasPrice: boolean;
 }
 
 const DEEDS =
@@ -60,7 +62,7 @@ const ENGLISH_LOOKS =
 const TALK = /评论|回复|留言|弹幕|\b(?:comment|reply)\b/;
 
 /** A button that names its price, unless it narrows a list or gives money away. */
-const PRICE = /\p{Sc}\s*\d|\d\s*(?:\p{Sc}|元|块钱|円|원|usd|eur|rmb)/iu;
+export const PRICE = /\p{Sc}\s*\d|\d\s*(?:\p{Sc}|元|块钱|円|원|usd|eur|rmb)/iu;
 const NO_PRICE =
   /以[上下内]|[-–~～至]\s*\p{Sc}?\s*\d|券|满|减|\b(?:to|under|over|and up|above|below|off)\b/iu;
 
@@ -155,9 +157,13 @@ export function isSubmitting(pressed: Pressed): boolean {
 /** These only turn pages, look for something or let somebody in. */
 const WALKS = /^(?:[上下]一?页|加载更多|登录|取消|全部|百度一下|load more|log ?in|sign in)$/;
 
-/** Whether neither its markup nor a list tells what it does. */
-export function isUnknown({ names: [name = ""], kind }: Pressed): boolean {
+/**
+ * Whether neither its markup nor a list tells what it does, on a page where it could do harm: without a price and a
+ * typed text there is nothing to pay and nothing to send.
+ */
+export function isUnknown({ names: [name = ""], kind, hasText, hasPrice }: Pressed): boolean {
   const words = plain(name);
+  if (!hasText && !hasPrice) return false;
   if (WALKS.test(words) || LOOKS.test(words) || ENGLISH_LOOKS.test(words)) return false;
   return kind !== "link" || LED.test(words);
 }

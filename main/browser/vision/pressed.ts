@@ -1,9 +1,9 @@
 import type { Scripts } from "../../../host";
 import { inPage, type Kit, type Point, runIn } from "../page/kit";
-import type { Pressed } from "./press-names";
+import { PRICE, type Pressed } from "./press-names";
 
 /** What a press at a place sets off, or the key Enter without one; the innermost control first. */
-function readPressed(kit: Kit, at: Point | null): Pressed[] {
+function readPressed(kit: Kit, at: Point | null, price: RegExp): Pressed[] {
   const { elementAt, focused, outer, visible, searches, fold } = kit;
   const buttons =
     'button, [role="button"], input[type="submit"], input[type="button"], input[type="image"], input[type="reset"]';
@@ -89,7 +89,10 @@ function readPressed(kit: Kit, at: Point | null): Pressed[] {
     const kinds = new Set(sums.map((sum) => sum.replace(/[\d.,]+/g, "")));
     return kinds.size < sums.length ? "" : (sums.at(-1) ?? "");
   }
-  const total = totalOf(kit.text());
+  const page = kit.text();
+  const total = totalOf(page);
+  // A cashier's frame may leave the price to the page around it.
+  const hasPrice = self !== top || price.test(page);
 
   function pressedAs(element: Element, kind: Pressed["kind"], hasText = false): Pressed {
     const text = textBeside(element);
@@ -104,6 +107,7 @@ function readPressed(kit: Kit, at: Point | null): Pressed[] {
       ),
       around: places.map(wordsOf).find(Boolean) ?? "",
       total,
+      hasPrice,
     };
   }
 
@@ -191,7 +195,7 @@ function foreignFrame({ elementAt, focused }: Kit, at: Point | null): Element | 
 /** Cashiers like to stand in such frames. */
 export async function pressedIn(scripts: Scripts, at: Point | null): Promise<Pressed[]> {
   const frame = await scripts.reference(inPage(foreignFrame, at));
-  if (!frame) return runIn(scripts, readPressed, at);
+  if (!frame) return runIn(scripts, readPressed, at, PRICE);
   const inner = await scripts.within(frame);
   return pressedIn(inner, at && { x: at.x - inner.left, y: at.y - inner.top });
 }

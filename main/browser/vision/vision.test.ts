@@ -70,7 +70,15 @@ test.each([
   ["part", `小米发布新款汽车，售价 21.59 万元起/How to buy a house in 2026/${LISTS}/${WALKS}`, false],
 ] as const)("a %s that says one of %s pays or publishes: %s", (kind, names, submits) => {
   const judged = (name: string) =>
-    isSubmitting({ names: [name], kind, hasText: false, hasProse: false, around: "", total: "" });
+    isSubmitting({
+      names: [name],
+      kind,
+      hasText: false,
+      hasProse: false,
+      around: "",
+      total: "",
+      hasPrice: true,
+    });
   expect(names.split("/").filter((name) => judged(name) !== submits)).toEqual([]);
 });
 
@@ -81,7 +89,15 @@ test.each([
   ["link", "女装/小米发布会/第 3 页", false],
 ] as const)("what a %s that says one of %s does must be looked at: %s", (kind, names, isOpen) => {
   const judged = (name: string) =>
-    isUnknown({ names: [name], kind, hasText: false, hasProse: false, around: "", total: "" });
+    isUnknown({
+      names: [name],
+      kind,
+      hasText: false,
+      hasProse: false,
+      around: "",
+      total: "",
+      hasPrice: true,
+    });
   expect(names.split("/").filter((name) => judged(name) !== isOpen)).toEqual([]);
 });
 
@@ -94,6 +110,7 @@ test("a button that only goes on or agrees pays where the page names a sum that 
       hasProse: false,
       around: "",
       total: "应付总额 ¥99",
+      hasPrice: true,
       ...more,
     });
   const on = ["下一步", "继续", "Next", "Continue", "Save and continue", "确定"];
