@@ -280,7 +280,11 @@ export function createBrowserAgentTools(
         ? undefined
         : await show(context, goesElsewhere ? { tabId: "" } : {});
       if (LEAVES_PAGE.includes(action) && browser.holdsPost(action === "close_tab" ? tab_id : "")) {
-        return refusal("这个标签页里有填好的作品，等用户核对后发布，没有动它；不要了的话请用户自己关闭");
+        const { tabs, activeTabId } = browser.snapshotState();
+        const left = tabs.find(({ id }) => id === (tab_id || activeTabId))?.title ?? "";
+        const agreed =
+          !context.unattended && (await context.askUser?.("离开填好、还没有发布的作品", { 标签页: left }));
+        if (!agreed) return refusal("这个标签页里有填好的作品，等用户核对后发布，没有动它");
       }
       const form = action === "reload" ? browser.sentForm() : "";
       if (form)

@@ -100,6 +100,28 @@ test("a key of ours that a page shows does not reach the model that reads the pa
   expect(refused).toMatchObject({ ok: false, error: "网页上只有 [REDACTED]" });
 });
 
+test("a page with a post that waits for its user is left only when they say so", async () => {
+  const { browser, toolOf } = start();
+  Object.assign(browser, { holdsPost: () => true, sentForm: () => "" });
+  browser.snapshotState = () => ({ tabs: [{ id: "tab-1", title: "发布笔记" }], activeTabId: "tab-1" });
+  browser.performAction = vi.fn(() => ({ ok: true, state: {} }));
+  const askUser = vi.fn(async () => true);
+  const close = async (context: object) =>
+    (
+      await toolOf("browser_control").run({ action: "close_tab" }, {
+        emit: () => undefined,
+        ...context,
+      } as any)
+    ).ok;
+  expect([await close({}), await close({ unattended: true, askUser }), await close({ askUser })]).toEqual([
+    false,
+    false,
+    true,
+  ]);
+  expect(askUser.mock.calls).toEqual([[expect.any(String), { 标签页: "发布笔记" }]]);
+  expect(browser.performAction).toHaveBeenCalledTimes(1);
+});
+
 test("a press that pays, and a reload that sends a form again, ask each time, and never happen with nobody there", async () => {
   const { browser, act, toolOf } = start();
   browser.sentForm = () => "order-1";
