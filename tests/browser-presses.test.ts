@@ -255,6 +255,11 @@ test("a press that a model must judge waits for it, asks when it pays, and is no
   expect(asked).toEqual([]);
   await judged(true);
   expect(asked).toEqual(["确认呼叫"]);
+  const count = (number: string) => `void (${name}.textContent = "排队 ${number}")`;
+  await page.evaluate(count("9999"));
+  await judged(false, count("1.2万"));
+  await expect(judged(true, count("3"))).rejects.toThrow("网页变了");
+  asked.pop();
   const swap = `void (${name}.textContent = "立即支付")`;
   await expect(judged(false, swap)).rejects.toThrow("网页变了");
   expect(asked).toEqual(["确认呼叫"]);

@@ -16,6 +16,8 @@ export const siteOf = (url: string) => (URL.canParse(url) ? new URL(url).host : 
 
 /** A button may count the seconds that are left for it. */
 const withoutTime = (words: string) => words.replace(/\d+(?::\d+)+|\d+\s*(?:秒|s\b)/g, "");
+/** One that does no harm may count anything: likes, visitors, what is left. */
+const withoutNumbers = (words: string) => words.replace(/\d[\d.,:]*\s*(?:[万亿秒]|[kmws]\b)?/gi, "");
 
 /**
  * Looks at each press before it happens: `agree` fails for one that must not be. `instruction` is what the press is
@@ -45,11 +47,14 @@ export const checkSubmitting =
     const submits = press.submits || marks(press.pressed, at);
     if (!submits) return;
     const button = cutTo(press.button, 120);
-    if (await submits) await agree({ button, site: press.site });
+    const isAgreed = await submits;
+    if (isAgreed) await agree({ button, site: press.site });
     // The page went on while the user, or a model, was reading.
     await ready();
     const now = await look();
-    if (withoutTime(now.button) !== withoutTime(press.button) || now.site !== press.site) {
+    const plain = isAgreed ? withoutTime : withoutNumbers;
+    const isSame = plain(now.button) === plain(press.button) && now.site === press.site;
+    if (!isSame || (now.submits && !isAgreed)) {
       throw new Error(`按下之前网页变了，没有按下「${button}」`);
     }
   };
