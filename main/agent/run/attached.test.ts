@@ -53,3 +53,24 @@ test("so does a photo that came with an earlier message", async () => {
   expect(sentText(requests[0])).toContain("file-a1");
   expect(given).toEqual(["n1"]);
 });
+
+test("a run that broke off still knows the photo when it goes on, and its card", async () => {
+  const { run, runStore, canvasCalls } = startAgent({
+    services: { saveMedia: async () => ({ mediaUrl: "" }) },
+  });
+  const photo = { id: "file-a1", kind: "image", title: "猫.png", src: "kelvo-media://media/cat.png" };
+  const follow = (title: string) => ({
+    tool: "canvas_write_node",
+    args: { kind: "image", title, reference_node_ids: ["file-a1"] },
+  });
+  const look = { tool: "canvas_list_nodes", args: {} };
+  await run([look, new Error("断开")], { attachments: [photo] });
+  await run([follow("一"), new Error("断开")], { resume: runStore.load("run-1") });
+  await run([follow("二"), { reply: "好了" }], { resume: runStore.load("run-1") });
+  const written = canvasCalls.filter(({ tool }) => tool === "canvas_write_node").map(({ args }) => args);
+  expect(written.map(({ title, reference_node_ids }) => [title, reference_node_ids])).toEqual([
+    ["猫.png", undefined],
+    ["一", ["n1"]],
+    ["二", ["n1"]],
+  ]);
+});
