@@ -1,5 +1,6 @@
 import { findNames } from "../names-in-text";
 import { turnsOf } from "../planning/long/people";
+import { spokenLine } from "../planning/replicate/dialogue";
 import { connectedNodes } from "./inputs";
 import type { GenerationRecord, Scene } from "./types";
 
@@ -23,10 +24,12 @@ export function plevikDialogueOf(scene: Scene, node: GenerationRecord): string {
   const shot = node.plevikShot;
   if (!shot) return "";
   const card = shot.dialogueNodeId ? scene.nodeById(shot.dialogueNodeId) : undefined;
-  return card ? trimmed(card.text) : wiredLines(scene, node) || trimmed(shot.dialogue);
+  return spokenLine(card ? trimmed(card.text) : wiredLines(scene, node) || trimmed(shot.dialogue));
 }
 
 export const DIALOGUE_OPENING = "Spoken dialogue — say exactly:";
+/** Without a word about it, a model makes a line up. */
+const SILENCE = "Nobody speaks in this shot: no dialogue and no voice-over.";
 
 export const replicateDialogueLine = (dialogue: string): string =>
   dialogue.trim() ? `${DIALOGUE_OPENING} “${dialogue.trim()}”` : "";
@@ -53,8 +56,9 @@ function spokenTurns(dialogue: string, known: string): string {
 
 /** Adds the line once. `known`: where the people of the shot are named. */
 export function withDialogueLine(text: string, dialogue: string, known = ""): string {
-  const line = spokenTurns(dialogue, known);
-  if (!line || text.toLowerCase().includes(DIALOGUE_OPENING.toLowerCase())) return text;
+  const line = dialogue.trim() && !spokenLine(dialogue) ? SILENCE : spokenTurns(dialogue, known);
+  if (!line || text.includes(SILENCE) || text.toLowerCase().includes(DIALOGUE_OPENING.toLowerCase()))
+    return text;
   const end = SOUND_FIELDS.exec(text)?.index ?? text.length;
   return text ? `${text.slice(0, end)} ${line}${text.slice(end)}` : line;
 }

@@ -64,6 +64,8 @@ export interface SplitMark extends Stretch, Pictured {
   shot?: number;
   frameNodeId?: string;
   frameSrc?: string;
+  /** The cards of the people who are seen in it. Older storyboards name one alone. */
+  roleNodeIds?: string[];
   roleNodeId?: string;
   textNodeId?: string;
   repaintedSrc?: string;

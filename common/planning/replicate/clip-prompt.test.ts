@@ -72,6 +72,18 @@ it.each<[string, ClipPromptInput, (string | RegExp)[]]>([
   expect(promptFormatIssue(prompt, labelled("图1", "图2", "图3", "音1", "视频1"))).toBe("");
 });
 
+it.each([
+  ["重点来了：这款杯子只要九十九", '"重点来了：这款杯子只要九十九"'],
+  [
+    "店员：这款杯子只要九十九",
+    '<Subject 2> (店员) speaks in Chinese with natural conversational cadence: "这款杯子只要九十九"',
+  ],
+  ["店长：来了", '店长 speaks in Chinese with natural conversational cadence: "来了"'],
+  ["小王：来了\n小李：坐", '小王 speaks in Chinese with natural conversational cadence: "来了"; 小李 speaks'],
+])("of %j only a speaker's name is left unsaid", (dialogue, said) => {
+  expect(compileH3Prompt({ ...frame, anchors: [clerk], people: ["店长·西装"], dialogue })).toContain(said);
+});
+
 const sound = compileH3Prompt(frame);
 it.each([
   [sound.replace("summary:", "summary ："), ["图1"], ""],

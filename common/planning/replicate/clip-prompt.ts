@@ -4,7 +4,7 @@ import { asNumber, clamp, cleanText, trimmedText } from "../../values";
 import { spokenLanguageName } from "../spoken-language";
 import { speechClause, taggedRole } from "./clip-speech";
 import { type ClipMaterials, type ClipSubjects, clipSubjects, sanitizeCompiledClause } from "./clip-subjects";
-import { splitDialogueEvenly } from "./dialogue";
+import { speakersIn, splitDialogueEvenly } from "./dialogue";
 import { bindReplacedRolesInVisual } from "./roles";
 
 /* The six-field prompt of one re-created shot. */
@@ -15,6 +15,8 @@ export interface ClipPromptInput extends ClipMaterials {
   span?: number;
   ratio?: string;
   dialogue?: string;
+  /** The names of those who may speak without being seen. */
+  people?: string[];
   language?: string;
   voiceDescription?: string;
   shotVisual?: string;
@@ -79,6 +81,12 @@ function shotLines(input: ClipPromptInput, span: number, subjects: ClipSubjects)
   const visual = seen && ` Scene staging: ${withoutStop(bound)}.`;
   const beat = action && ` Beat focus: ${withoutStop(action)}.`;
   const cast = castClauses(subjects, Boolean(input.hasSynthesizedKeyframe));
+  const people = [
+    ...roles.flatMap(({ roleLabel, targetName }) => [roleLabel, targetName]),
+    ...subjects.unreplaced,
+    ...(input.people ?? []),
+  ];
+  const speakers = speakersIn(dialogue, people);
 
   if (keyframes.length <= 1) {
     const anchor = keyframes[0] ?? roles[0]?.tag ?? "the opening keyframe";
@@ -86,18 +94,18 @@ function shotLines(input: ClipPromptInput, span: number, subjects: ClipSubjects)
       ? `following ${motion}'s camera trajectory and blocking rhythm`
       : "spatial blocking";
     return [
-      `[Shot 1] Handheld camera opens anchored to ${anchor}'s framing and ${follows}.${visual}${beat} Natural lighting, spatial depth, and room staging remain faithful to ${anchor}.${cast} Subtle clothing movement, natural blinking, and gentle focus settling between foreground and speaker keep the frame alive.${speechClause(dialogue, true, language, subjects)}`,
+      `[Shot 1] Handheld camera opens anchored to ${anchor}'s framing and ${follows}.${visual}${beat} Natural lighting, spatial depth, and room staging remain faithful to ${anchor}.${cast} Subtle clothing movement, natural blinking, and gentle focus settling between foreground and speaker keep the frame alive.${speechClause(dialogue, true, language, subjects, speakers)}`,
     ];
   }
 
-  const shares = splitDialogueEvenly(dialogue, keyframes.length);
+  const shares = splitDialogueEvenly(dialogue, keyframes.length, speakers);
   return keyframes.map((tag, at) => {
     const mark =
       at === 0 ? "[Shot 1]" : `[Shot ${at + 1}] At ${formatShotClock((at * span) / keyframes.length)},`;
     const matching = motion ? ` matching ${motion}'s motion beat` : "";
     const staging = at === 0 ? beat + visual + cast : "";
     const speech = shares[at]
-      ? speechClause(shares[at], at === keyframes.length - 1, language, subjects)
+      ? speechClause(shares[at], at === keyframes.length - 1, language, subjects, speakers)
       : " Unhurried breathing and purposeful physical interaction continue smoothly.";
     return `${mark} Camera transitions smoothly into the framing of ${tag}${matching}.${staging}${OPTICS[at] ?? ""}${speech}`;
   });

@@ -14,6 +14,7 @@ export function speechClause(
   isLast: boolean,
   language: string,
   subjects: ClipSubjects,
+  speakers: string[],
 ): string {
   if (!cleanText(dialogue)) {
     return " Natural eye-lines, unhurried blinking, and authentic physical micro-movements carry the beat through to a calm final hold.";
@@ -24,7 +25,7 @@ export function speechClause(
   const speakerTag = roles[0]?.tag ?? subjects.keyframes[0] ?? "The presenter";
 
   const { allMatched, entries } = parseDialogueSpeakers(dialogue);
-  if (allMatched) {
+  if (allMatched && entries.every(({ speaker }) => speakers.includes(speaker))) {
     const turns = entries.map(({ speaker, line }, at) => {
       const role = roles.find(
         ({ roleLabel, targetName }) =>

@@ -32,6 +32,19 @@ export function parseDialogueSpeakers(dialogue: string | undefined): DialogueSpe
   return { isMultiSpeaker: allMatched && entries.length > 1, allMatched, entries };
 }
 
+/**
+ * Whose names stand before the colons of a text: those of `people`, who may be called by more or fewer words, and any
+ * where several take turns. 重点来了：… is all spoken.
+ */
+export function speakersIn(dialogue: string | undefined, people: string[]): string[] {
+  const { allMatched, entries } = parseDialogueSpeakers(dialogue);
+  const speakers = [...new Set(entries.map(({ speaker }) => speaker))];
+  if (allMatched && speakers.length > 1) return speakers;
+  return speakers.filter((speaker) =>
+    people.some((name) => findNames(speaker, [name]).length + findNames(name, [speaker]).length > 0),
+  );
+}
+
 /** What a person says first. The lines may call them by more or fewer words, but not by another person's name. */
 export function turnOf(name: string, entries: DialogueSpeakers["entries"], people: string[]) {
   const isMeant = (speaker: string) =>
@@ -68,10 +81,10 @@ function shareOut(pieces: string[], count: number): string[][] {
 }
 
 /** Whole lines where there are several, else whole sentences, each share with its speaker. Shares may be empty. */
-export function splitDialogueEvenly(dialogue: string, count: number): string[] {
+export function splitDialogueEvenly(dialogue: string, count: number, speakers: string[] = []): string[] {
   const lines = linesOf(dialogue);
   if (lines.length !== 1) return shareOut(lines, count).map((share) => share.join("\n"));
-  const [turn] = parseDialogueSpeakers(lines[0]).entries;
+  const turn = parseDialogueSpeakers(lines[0]).entries.find(({ speaker }) => speakers.includes(speaker));
   const sentences = (turn?.line ?? lines[0]).split(
     /(?<=[。！？!?；;…][”」』"']?)(?![。！？!?；;…”」』"'])|(?<=\.)(?=\s)/,
   );

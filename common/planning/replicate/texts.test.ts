@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { parseDialogueSpeakers, repeatsSource, splitDialogueEvenly, turnOf } from "./dialogue";
+import { parseDialogueSpeakers, repeatsSource, speakersIn, splitDialogueEvenly, turnOf } from "./dialogue";
 import { computeAssetHash, computeCompileHash, shortHash } from "./hashes";
 import { buildRewriteMessages, parseRewriteJson } from "./rewrite";
 import { bindReplacedRolesInVisual } from "./roles";
@@ -85,11 +85,12 @@ it.each([
 it.each([
   ["A：一\nB：二\nA：三\nB：四", 2, ["A：一\nB：二", "A：三\nB：四"]],
   ["店员：欢迎光临！今天半价。", 2, ["店员：欢迎光临！", "店员：今天半价。"]],
+  ["重点来了：只要九十九！今天半价。", 2, ["重点来了：只要九十九！", "今天半价。"]],
   ["It costs 3.5 yuan. Buy it.", 2, ["It costs 3.5 yuan.", "Buy it."]],
   ["只有一句", 3, ["只有一句", "", ""]],
   ["很长很长很长很长很长的一句。短。短。", 3, ["很长很长很长很长很长的一句。", "短。", "短。"]],
 ])("shares %j out among %i frames", (dialogue, count, shares) => {
-  expect(splitDialogueEvenly(dialogue, count)).toEqual(shares);
+  expect(splitDialogueEvenly(dialogue, count, speakersIn(dialogue, ["短发店员"]))).toEqual(shares);
 });
 
 describe("a rewrite", () => {

@@ -18,6 +18,9 @@ declare module "../core/types" {
     autoResumedAt?: string;
 
     // Its result
+    /** Of a film: the ids and addresses of what it was made from, and of what the one on its way was ordered with. */
+    madeFrom?: string[];
+    sentWith?: string[];
     /** The name of the file that an agent has put there; the user may have put another in its place. */
     agentFile?: string;
     credits?: number | null;

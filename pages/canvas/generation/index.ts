@@ -3,6 +3,7 @@ import { cardModules } from "./card";
 import { installCatalogue } from "./catalogue";
 import { installImageRecovery } from "./image-recovery";
 import { installLedger } from "./ledger";
+import { installMadeFrom } from "./made-from";
 import { installMentions } from "./mentions";
 import { optimiserModules } from "./optimiser";
 import { installPool } from "./pool";
@@ -17,6 +18,7 @@ import { voiceModules } from "./voice";
 export const generationModules: ((canvas: Canvas) => void)[] = [
   installCatalogue,
   installRuns,
+  installMadeFrom,
   installPool,
   installSubmission,
   installImageRecovery,

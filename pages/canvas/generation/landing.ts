@@ -2,6 +2,7 @@ import { mediaKindOf } from "../../../common/records/media";
 import type { Canvas } from "../core/canvas";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
+import { madeFrom } from "./made-from";
 
 const REVEAL_MS = 420;
 
@@ -39,7 +40,7 @@ export function showResult(canvas: Canvas, node: CanvasNode, result: Partial<Can
       }),
     );
     const isAgents = node.taskId?.startsWith(AGENT_RUN);
-    canvas.putMedium(node, result, makerOf(node, result.src), {
+    canvas.putMedium(node, result, makerOf(node, result.src), madeFrom(canvas, node), {
       status: "ready",
       // What a person, a planner or the agent calls a node is its place in the work; the file's name says nothing.
       ...(title && (isNamed || node.derivedKind || isAgents) && { title }),

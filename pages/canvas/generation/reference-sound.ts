@@ -29,7 +29,8 @@ export function installReferenceSound(canvas: Canvas) {
         // It may have been generated anew meanwhile.
         if (film?.src !== src || film.status !== "ready") return false;
         canvas.aboutMedium(film, () => {
-          canvas.putMedium(film, { src: mediaUrl, audioRestored: true, audioNote: note });
+          const { madeFrom } = film;
+          canvas.putMedium(film, { src: mediaUrl, audioRestored: true, audioNote: note, madeFrom });
           if (seconds) film.durationSec = seconds;
         });
         return true;

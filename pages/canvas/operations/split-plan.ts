@@ -1,4 +1,4 @@
-import { type Fields, fieldsOf } from "../../../common/values";
+import { type Fields, fieldsOf, listOf } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { GROUP_MIN_HEIGHT, GROUP_MIN_WIDTH } from "../core/constants";
 import { timeMark } from "../core/lookups";
@@ -9,8 +9,15 @@ import { shotShape } from "../planners/laying";
 import { SPLIT_LAYOUT_VERSION, SPLIT_MAX_ROLES, SPLIT_MAX_SCENES } from "../planners/split-layout";
 import { freeColumnX } from "./strips";
 
-const namesOf = (list: unknown): string[] =>
-  (Array.isArray(list) ? list : []).map((one) => String(one?.name ?? one ?? "").trim()).filter(Boolean);
+/** Names, perhaps with the shots in which each is seen. */
+const entriesOf = (list: unknown) =>
+  listOf(list)
+    .map((one) => ({
+      name: String(fieldsOf(one).name ?? one ?? "").trim(),
+      frames: listOf(fieldsOf(one).frames).map(Number),
+    }))
+    .filter(({ name }) => name);
+const namesOf = (list: unknown) => entriesOf(list).map(({ name }) => name);
 
 function shotOf(given: unknown) {
   const frame = fieldsOf(given);
@@ -32,7 +39,7 @@ export function installSplitPlanTool(canvas: Canvas) {
 
   const lane = (splitLane: string, title: string) => node("label", { title, splitLane });
 
-  function column(given: unknown, index: number, role: CanvasNode | undefined, stamp: string) {
+  function column(given: unknown, index: number, cast: CanvasNode[], stamp: string) {
     const { start, end, src } = shotOf(given);
     const shot = index + 1;
     const frame = node("image", {
@@ -52,7 +59,8 @@ export function installSplitPlanTool(canvas: Canvas) {
         end,
         frameNodeId: frame.id,
         frameSrc: src,
-        roleNodeId: role?.id ?? "",
+        roleNodeId: cast[0]?.id ?? "",
+        roleNodeIds: cast.map(({ id }) => id),
         textNodeId: "",
         repaintedSrc: "",
         repaintNodeId: "",
@@ -90,7 +98,8 @@ export function installSplitPlanTool(canvas: Canvas) {
     const known = source && canvas.splitGroupOf(source.id);
     if (known) return existing(known);
     if (!Array.isArray(frames) || frames.length === 0) return refuse("缺少拆解帧数据 frames");
-    const roles = namesOf(fieldsOf(cast).roles);
+    const people = entriesOf(fieldsOf(cast).roles);
+    const roles = people.map(({ name }) => name);
     const scenes = namesOf(fieldsOf(cast).scenes);
     canvas.pushHistory();
     const stamp = timeMark();
@@ -101,7 +110,10 @@ export function installSplitPlanTool(canvas: Canvas) {
       ...(sceneCards.length > 0 ? [lane("scene", "② 场景参考")] : []),
       lane("shots", "③ 分镜镜头（点下方视频节点调整或提交生成）"),
     ];
-    const columns = frames.map((frame, index) => column(frame, index, roleCards[0], stamp));
+    const columns = frames.map((frame, index) => {
+      const seen = roleCards.filter((_, role) => people[role].frames.includes(index + 1));
+      return column(frame, index, seen.length > 0 ? seen : roleCards.slice(0, 1), stamp);
+    });
 
     const origin: Point = source
       ? { x: Math.round(source.x + source.width + 120), y: Math.round(source.y - 40) }

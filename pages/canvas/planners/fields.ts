@@ -86,7 +86,8 @@ declare module "../core/types" {
     splitLane?: string;
     splitFrame?: boolean;
     splitDialogue?: boolean;
-    splitRepaint?: { groupId: string; shot: number };
+    /** `faces`: the addresses of the people that it was painted with. */
+    splitRepaint?: { groupId: string; shot: number; faces?: string[] };
 
     /** What the stitching of a film is doing now. */
     stitchPhase?: string;

@@ -40,9 +40,9 @@ export interface ConfirmedPlan<Plan extends DraftPlan = ShotSchedule> {
   dialogues: string[];
 }
 
-/** `lines` take the place of what was heard, where there are any. */
+/** `lines` take the place of what was heard, empty ones too. */
 export function draftOf(schedule: ShotSchedule, lines: (string | undefined)[] = []): PlanDraft<ShotSchedule> {
   const { shots, total, strategy, ...limits } = schedule;
-  const plan = { ...schedule, shots: shots.map((shot, at) => ({ ...shot, text: lines[at] || shot.text })) };
+  const plan = { ...schedule, shots: shots.map((shot, at) => ({ ...shot, text: lines[at] ?? shot.text })) };
   return { ...limits, plan };
 }

@@ -1,14 +1,19 @@
 import type { KelvoDesktop } from "../../../../common/channels";
 import type { FilmTranscript } from "../../../../common/channels/video-tools";
-import { KELVO_DEFAULT_VIDEO_MODEL } from "../../../../common/models/catalogue";
+import {
+  CHARACTER_TRANSFER_VIDEO_MODEL,
+  KELVO_DEFAULT_VIDEO_MODEL,
+  LONGFILM_CHAIN_MODEL,
+} from "../../../../common/models/catalogue";
 import { replicateTimeLabel } from "../../../../common/models/duration-control";
+import { splitDialogueEvenly } from "../../../../common/planning/replicate/dialogue";
 import { planShotSchedule, type ScheduleOptions } from "../../../../common/planning/shot-schedule";
 import type { ShotFrame } from "../../../../common/records/shots";
 import { reasonOf } from "../../../../common/values";
 import { dataOf } from "../../../answer";
 import { type Canvas, innerPart } from "../../core/canvas";
 import { setFields } from "../../core/set-fields";
-import type { CanvasNode } from "../../core/types";
+import type { CanvasNode, Reference } from "../../core/types";
 import type { GroupWork } from "../group-work";
 import { mediaSizeOf } from "../laying";
 
@@ -147,14 +152,35 @@ export async function grabFrames(
   return frames.map(({ mediaUrl }) => mediaUrl).filter(Boolean);
 }
 
-/** What the user has written for a film: the lines of the text nodes wired into it, one a shot. The last takes the rest. */
+const isMadeFrom = ({ madeFrom = [] }: CanvasNode, { id = "", src = "" }: Partial<Reference>) =>
+  madeFrom.includes(id) || madeFrom.includes(src);
+
+/** Who is to take over in a film: the picture that came after it goes before those that it was made from. */
+export function newPersonFor(canvas: Canvas, film: CanvasNode) {
+  const pictures = canvas.connectedImageReferences(film);
+  return pictures.find((picture) => !isMadeFrom(film, picture)) ?? pictures[0];
+}
+
+/**
+ * What the user has written for a film: the lines of the text nodes wired into it, one a shot. The last takes the rest;
+ * fewer lines than shots are divided by sentences. Nothing when there is no text.
+ */
 export function replicateDialogueParts(canvas: Canvas, node: CanvasNode, count: number): string[] {
   const lines = canvas
     .connectedNodes(node)
-    .flatMap((source) => (source.type === "text" ? (source.text ?? "").split("\n") : []))
+    .filter((source) => source.type === "text" && !isMadeFrom(node, source))
+    .flatMap(({ text = "" }) => text.split("\n"))
     .map((line) => line.trim())
     .filter(Boolean);
-  return [...lines.slice(0, count - 1), lines.slice(count - 1).join("\n")];
+  if (lines.length === 0) return [];
+  if (lines.length >= count) return [...lines.slice(0, count - 1), lines.slice(count - 1).join("\n")];
+  const sentences = lines.flatMap((line) => splitDialogueEvenly(line, line.length).filter(Boolean));
+  return splitDialogueEvenly((lines.length > 1 ? sentences : lines).join("\n"), count);
 }
 
-export const sourceModelOf = (source: CanvasNode) => source.modelId || KELVO_DEFAULT_VIDEO_MODEL;
+/** The one needs a film to follow, and the other ends on the second picture: neither can make a shot anew. */
+const NOT_FOR_SHOTS = [CHARACTER_TRANSFER_VIDEO_MODEL, LONGFILM_CHAIN_MODEL];
+
+/** The shots of a film are made by its own model. */
+export const sourceModelOf = ({ modelId }: CanvasNode, otherwise = KELVO_DEFAULT_VIDEO_MODEL) =>
+  modelId && NOT_FOR_SHOTS.includes(modelId) ? KELVO_DEFAULT_VIDEO_MODEL : modelId || otherwise;

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
-import { expect, test } from "vitest";
-import { media, startPlanning } from "../planner.fixture";
+import { expect, test, vi } from "vitest";
+import { castAnswer, media, startPlanning } from "../planner.fixture";
 
 /** Recognised as 0–8 and 8–24; planned as three shots. */
 async function startSplit() {
@@ -29,6 +29,63 @@ test("faces follow the plan's own shots, and nothing else runs while they are pa
   await told("已出 3 张");
   expect(sent.image.map(({ refImages }) => refImages[1])).toEqual(["甲.png", "乙.png", "乙.png"].map(media));
   expect(modalRoot.hidden).toBe(true);
+});
+
+test("a shot is due for each new face in it, and what was filmed with an earlier frame can be filmed again", async () => {
+  const { canvas, source, answers, sent, press, agree, told, useTool } = await startPlanning(16);
+  const { cast, ...seen } = castAnswer(2);
+  const roles = ["甲", "乙"].map((name) => ({ name, frames: [1, 2] }));
+  const size = { durationSec: 16, width: 720, height: 1280 };
+  const frames = [3, 11].map((time) => ({ time, mediaUrl: media(`${time}.jpg`) }));
+  answers.splitAll = () => ({
+    ok: true,
+    data: { ...size, ...seen, cast: { ...cast, roles }, cuts: [8], frames },
+  });
+  await useTool("split");
+  await agree("拆成 2 镜素材");
+  await told("已拆成");
+  const card = (name: string) => canvas.state.nodes.find(({ splitSlot }) => splitSlot?.name === name)!;
+  const put = (name: string, src: string) => {
+    card(name).members = [];
+    canvas.addSubjectMembers(card(name), [{ src: media(src) }]);
+    canvas.renderAll();
+  };
+  const repaint = async () => {
+    await press("[data-split-recap]");
+    await agree("开始重绘");
+    await told("已出 2 张");
+    return sent.image.at(-1)!;
+  };
+  put("乙", "乙.png");
+  const first = await repaint();
+  expect([first.refImages.slice(1), first.prompt]).toEqual([
+    [media("乙.png")],
+    expect.stringContaining('Reference 2 in the place and pose of "乙"'),
+  ]);
+  put("甲", "甲.png");
+  const second = await repaint();
+  expect(second.refImages.slice(1)).toEqual([media("甲.png"), media("乙.png")]);
+
+  const shots = () => canvas.splitShots(canvas.splitGroupOf(source.id)!);
+  answers.video = () => ({ taskId: `t${sent.video.length}` });
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  const film = async () => {
+    await press("[data-split-run]");
+    await agree("开始生成");
+    await vi.advanceTimersByTimeAsync(4000);
+    await told("已提交 2 个镜头");
+    return sent.video.slice(-2).map(({ refImages }) => refImages);
+  };
+  expect(await film()).toEqual([[media("drawn-3.png")], [media("drawn-4.png")]]);
+  await press("[data-split-run]");
+  await told("都已经出片了");
+
+  put("甲", "另一个.png");
+  await repaint();
+  expect(shots().map(({ status }) => status)).toEqual(["ready", "ready"]);
+  expect(canvas.state.nodes.filter(({ splitRepaint }) => splitRepaint)).toHaveLength(2);
+  expect(await film()).toEqual([[media("drawn-5.png")], [media("drawn-6.png")]]);
+  vi.useRealTimers();
 });
 
 test("no picture is bought for a canvas that could not keep it", async () => {

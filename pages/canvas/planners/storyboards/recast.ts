@@ -7,13 +7,29 @@ import { CANCEL, openDialog, paragraph, priceLine } from "../dialog";
 import { holdGroup, refusesAsBusy } from "../group-work";
 import { layAnew, layEdge, layNode } from "../laying";
 import { drawShots, pictureFrom, pictureSizeFor, SPLIT_REPAINT_MODEL } from "../pictures";
-import { isShotPending, submitShots } from "../shot-runs";
+import { isShotPending, isShotRunning, submitShots } from "../shot-runs";
 import type { SplitShot } from "../split-layout";
 
 /* 换角重拍: each shot's frame is painted anew with the user's person, is looked at, and only then becomes a film. */
 
-const SPLIT_REPAINT_PROMPT =
-  "Reference 1 is a frame of the source film: keep its action, pose, camera position, framing, setting and lighting exactly. Reference 2 shows the new person: take only their face, hair, skin tone and build. Repaint Reference 1 with the person from Reference 2 in the place and pose of its main person; everybody and everything else stays as it is. Output one single natural photograph in the aspect ratio of Reference 1, without titles, subtitles, watermarks or borders.";
+/** The image model takes four pictures, and the first is the frame. */
+const MOST_FACES = 3;
+
+interface Face {
+  src: string;
+  /** Whom it replaces. */
+  target: string;
+}
+
+const repaintPrompt = (faces: Face[]) =>
+  [
+    "Reference 1 is a frame of the source film: keep its action, pose, camera position, framing, setting and lighting exactly.",
+    ...faces.map(
+      ({ target }, at) =>
+        `Reference ${at + 2} shows a new person: take only their face, hair, skin tone and build. Repaint Reference 1 with the person from Reference ${at + 2} in the place and pose of ${target}.`,
+    ),
+    "Everybody and everything else stays as it is. Output one single natural photograph in the aspect ratio of Reference 1, without titles, subtitles, watermarks or borders.",
+  ].join(" ");
 const NO_SHOTS = "这个编组里还没有镜头";
 
 export const splitRoleSlots = (canvas: Canvas, group: CanvasNode) =>
@@ -28,27 +44,51 @@ export const splitRoleReplaced = (card: CanvasNode) => Boolean(faceOf(card));
 /** A shot whose repainted frame the user has deleted is not repainted. */
 export const repaintOf = (canvas: Canvas, shot: CanvasNode) => canvas.nodeById(shot.split?.repaintNodeId);
 
-/** A shot whose own card is gone takes the first new face. */
-const faceFor = (canvas: Canvas, group: CanvasNode, shot: CanvasNode) =>
-  faceOf(canvas.nodeById(shot.split?.roleNodeId) ?? splitRoleSlots(canvas, group).find(splitRoleReplaced));
+const roleIdsOf = ({ split }: CanvasNode) => split?.roleNodeIds ?? [split?.roleNodeId ?? ""];
 
-/** Those that a recast would draw now. */
+/** The new faces of those who are seen in a shot. One whose own cards are gone takes the first new face. */
+function facesFor(canvas: Canvas, group: CanvasNode, shot: CanvasNode): Face[] {
+  const own = roleIdsOf(shot).flatMap((id) => canvas.nodeById(id) ?? []);
+  const cards = own.length > 0 ? own : splitRoleSlots(canvas, group).filter(splitRoleReplaced).slice(0, 1);
+  return cards
+    .map((card) => ({
+      src: faceOf(card) ?? "",
+      target: cards.length > 1 ? `"${card.splitSlot?.name || card.title}"` : "its main person",
+    }))
+    .filter(({ src }) => src)
+    .slice(0, MOST_FACES);
+}
+
+/** Those that a recast would draw now: without a frame of their new people, or with one of other faces. */
 export const shotsToRepaint = (canvas: Canvas, group: CanvasNode) =>
-  canvas
-    .splitShots(group)
-    .filter((shot) => shot.split.frameSrc && !repaintOf(canvas, shot) && faceFor(canvas, group, shot));
+  canvas.splitShots(group).filter((shot) => {
+    const faces = facesFor(canvas, group, shot).map(({ src }) => src);
+    if (!shot.split.frameSrc || faces.length === 0) return false;
+    const repaint = repaintOf(canvas, shot);
+    const painted = repaint?.splitRepaint?.faces;
+    return !repaint || (painted !== undefined && painted.join("\n") !== faces.join("\n"));
+  });
 
-function attachSplitRepaint(canvas: Canvas, group: CanvasNode, { split }: CanvasNode, src: string) {
+/** Those that can be filmed: what is missing, and what shows another frame than the shot has now. */
+const isToBeFilmed = (canvas: Canvas, shot: CanvasNode) => {
+  const { src } = repaintOf(canvas, shot) ?? {};
+  const isOutdated = shot.madeFrom !== undefined && src !== undefined && !shot.madeFrom.includes(src);
+  return isShotPending(canvas, shot) || (isOutdated && !isShotRunning(canvas, shot));
+};
+
+function attachSplitRepaint(
+  canvas: Canvas,
+  group: CanvasNode,
+  { split }: CanvasNode,
+  src: string,
+  faces: string[],
+) {
   if (!split) return;
   const shot = split.shot ?? 1;
   const known = canvas.nodeById(split.repaintNodeId);
-  const marks = {
-    title: `镜头 ${shot} 重绘帧`,
-    parentId: group.id,
-    splitRepaint: { groupId: group.id, shot },
-  };
+  const marks = { title: `镜头 ${shot} 重绘帧`, parentId: group.id };
   const frame = known ?? layNode(canvas, "image", marks);
-  canvas.putMedium(frame, { src, status: "ready" });
+  canvas.putMedium(frame, { src, status: "ready", splitRepaint: { groupId: group.id, shot, faces } });
   Object.assign(split, { repaintedSrc: src, repaintNodeId: frame.id });
   if (!known) layAnew(canvas, group, () => canvas.relayoutSplitGroup(group, true));
 }
@@ -60,18 +100,20 @@ async function repaintSplitShots(canvas: Canvas, group: CanvasNode, shots: Split
       label: (place) => `重绘 ${place}`,
       failure: (shot) => `镜头 ${shot.split?.shot} 重绘失败`,
       async draw(shotId, buy) {
-        const refImages = await work.read((now) => {
+        const inputs = await work.read((now) => {
           const shot = shotsToRepaint(canvas, now).find(({ id }) => id === shotId);
-          return shot && [shot.split.frameSrc ?? "", faceFor(canvas, now, shot) ?? ""];
+          return shot && { frame: shot.split.frameSrc ?? "", faces: facesFor(canvas, now, shot) };
         });
-        if (!refImages) return false;
+        if (!inputs) return false;
+        const faces = inputs.faces.map(({ src }) => src);
+        const refImages = [inputs.frame, ...faces];
         const order = {
           key: shortHash(refImages),
-          prompt: SPLIT_REPAINT_PROMPT,
+          prompt: repaintPrompt(inputs.faces),
           size: pictureSizeFor({ width, height }),
           refImages,
         };
-        await buy(order, (now, shot, src) => attachSplitRepaint(canvas, now, shot, src));
+        await buy(order, (now, shot, src) => attachSplitRepaint(canvas, now, shot, src, faces));
         return true;
       },
     });
@@ -108,8 +150,8 @@ export function runSplitRecap(canvas: Canvas, group: CanvasNode) {
       ) +
       priceLine(
         canvas,
-        // The frame and the new person.
-        shots.map(() => pictureFrom(2)),
+        // The frame and the new people.
+        shots.map((shot) => pictureFrom(1 + facesFor(canvas, group, shot).length)),
       ),
     actions: [CANCEL, { label: "开始重绘", run: () => repaintSplitShots(canvas, group, shots) }],
   });
@@ -119,15 +161,16 @@ export function runSplitRecap(canvas: Canvas, group: CanvasNode) {
 function applySplitRepaintToShots(canvas: Canvas, group: CanvasNode) {
   const { state } = canvas;
   for (const shot of canvas.splitShots(group)) {
-    const { frameNodeId = "", roleNodeId, repaintNodeId } = shot.split;
+    const { frameNodeId = "", repaintNodeId } = shot.split;
+    const roleIds = roleIdsOf(shot);
     if (!repaintNodeId) continue;
     const repaint = repaintOf(canvas, shot);
     const feeds = ({ id }: CanvasNode) => state.edges.some(({ from, to }) => from === id && to === shot.id);
     if (repaint)
       state.edges = state.edges.filter(
-        ({ from, to }) => to !== shot.id || ![frameNodeId, roleNodeId].includes(from),
+        ({ from, to }) => to !== shot.id || ![frameNodeId, ...roleIds].includes(from),
       );
-    const inputs = repaint ? [repaint] : [canvas.nodeById(frameNodeId), canvas.nodeById(roleNodeId)];
+    const inputs = repaint ? [repaint] : [frameNodeId, ...roleIds].map((id) => canvas.nodeById(id));
     for (const input of inputs)
       if (input && !feeds(input)) layEdge(canvas, input, shot, { hidden: !repaint });
     // The prompts that the agent writes name the frame.
@@ -143,12 +186,13 @@ export function runSplitShots(canvas: Canvas, group: CanvasNode) {
   if (splitRoleSlots(canvas, group).length > 0 && !shots.some((shot) => repaintOf(canvas, shot))) {
     return canvas.toast("还没有重绘帧：先点「换角重拍」", "alert");
   }
-  const pending = shots.filter((shot) => isShotPending(canvas, shot));
+  const pending = shots.filter((shot) => isToBeFilmed(canvas, shot));
   if (pending.length === 0) return canvas.toast("这些镜头都已经出片了");
 
   async function run() {
     const taken = await submitShots(canvas, pending, {
       prepare: () => applySplitRepaintToShots(canvas, group),
+      optionsOf: (shot) => (isToBeFilmed(canvas, shot) ? {} : undefined),
     });
     if (taken > 0) canvas.toast(`已提交 ${taken} 个镜头，全部出片后可在画布上拖进剪辑节点拼接`);
   }

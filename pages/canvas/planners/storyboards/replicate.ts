@@ -20,6 +20,7 @@ import {
 import { type ConfirmedPlan, draftOf } from "../plan/flow";
 import { openPlanPanel } from "../plan/panel";
 import {
+  newPersonFor,
   readSource,
   replicateDialogueParts,
   replicateListen,
@@ -68,7 +69,7 @@ function layStoryboard(
   { plan, dialogues }: ConfirmedPlan,
   frames: string[],
 ) {
-  const portrait = canvas.connectedImageReferences(source)[0]?.src;
+  const portrait = newPersonFor(canvas, source)?.src;
   const { total, shots } = plan;
   canvas.pushHistory();
   const group = layGroup(canvas, source, {

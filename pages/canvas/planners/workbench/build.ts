@@ -8,7 +8,7 @@ import type { CanvasNode } from "../../core/types";
 import { holdSource } from "../group-work";
 import { layGroup, layNode, mediaSizeOf, moveToFreePlace, shotShape, showGroup } from "../laying";
 import type { ConfirmedPlan } from "../plan/flow";
-import { grabFrames, type SourceInfo, sourceModelOf } from "../plan/source";
+import { grabFrames, newPersonFor, type SourceInfo, sourceModelOf } from "../plan/source";
 import type { Choices } from "./choices";
 import { syncPlevikGroupDrafts } from "./compile";
 import { layMaster, relayoutPlevikGroup } from "./layout";
@@ -125,7 +125,7 @@ function layWorkbench(canvas: Canvas, order: Order, media: Media) {
   const [lead] = slotsFor(recognised, plan.shots).map((slot) =>
     laySlot(canvas, group, plevikSlotTitle(slot), slot),
   );
-  const [portrait] = canvas.connectedImageReferences(source);
+  const portrait = newPersonFor(canvas, source);
   if (portrait) canvas.addSubjectMembers(lead, [{ src: portrait.src, name: portrait.name || "连线人像" }]);
   layNode(canvas, "text", {
     title: "AI 改版导演卡（选填）",

@@ -12,14 +12,17 @@ import {
   type ActiveSlot,
   audioStrategyOf,
   extrasOf,
+  kindOf,
   languageOf,
   numberOf,
   plevikActiveSlotsForShot,
   plevikKeyframeOf,
   plevikShots,
+  plevikSlots,
   plevikUnreplacedRolesForShot,
   plevikVoices,
   type Segment,
+  slotName,
   type Workbench,
 } from "./records";
 
@@ -119,6 +122,9 @@ export function syncPlevikShotDraft(canvas: Canvas, group: Workbench, given: Seg
       span,
       ratio,
       dialogue,
+      people: plevikSlots(canvas, group)
+        .filter((slot) => kindOf(slot) === "role")
+        .map(slotName),
       language,
       voiceDescription,
       direction,

@@ -85,7 +85,7 @@ export async function startPlevikReplicate(canvas: Canvas, source: CanvasNode, {
 
     const { analysis, shotsOf, shotOf } = onPlan(recognised, shots);
     const written = replicateDialogueParts(canvas, source, shots.length);
-    const lines = shots.map(({ text }, at) => written[at] || agreedLine(analysis?.shotDialogues?.[at], text));
+    const heard = shots.map(({ text }, at) => agreedLine(analysis?.shotDialogues?.[at], text) || text);
     const renumbered = <Entry extends CastEntry>(entry: Entry): Entry => ({
       ...entry,
       frames: shotsOf(entry.frames),
@@ -110,7 +110,7 @@ export async function startPlevikReplicate(canvas: Canvas, source: CanvasNode, {
       }),
       film: url,
       choices,
-      draft: draftOf(schedule, lines),
+      draft: draftOf(schedule, written.length > 0 ? written : heard),
       note: [recognised.note, note].filter(Boolean).join(" · "),
       build: (confirmed) =>
         buildPlevikWorkbench(canvas, {

@@ -21,7 +21,7 @@ import { shortTitle } from "../../../video-tools/jobs";
 import { holdSource } from "../../group-work";
 import { layGroup, layNode, replicateFrameSize, shotShape } from "../../laying";
 import type { ConfirmedPlan } from "../../plan/flow";
-import type { SourceInfo } from "../../plan/source";
+import { newPersonFor, type SourceInfo } from "../../plan/source";
 import type { ClipStudy } from "../analysis/analyze";
 import { arrangeStoryboard } from "../grid";
 import { longformGroupOf } from "../group";
@@ -94,7 +94,7 @@ export const buildLongformStoryboard = (canvas: Canvas, reshoot: Reshoot, confir
       const source = canvas.nodeById(reshoot.node.id) ?? reshoot.node;
       if (longformGroupOf(canvas, source.id)) throw new Error(LAID_ALREADY);
       canvas.pushHistory();
-      const [person] = canvas.connectedImageReferences(source);
+      const person = newPersonFor(canvas, source);
       const hasCharacter = person !== undefined;
       const group = layGroup(canvas, source, {
         label: `长视频 · ${shortTitle(source, 10)}`,

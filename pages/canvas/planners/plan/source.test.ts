@@ -1,0 +1,114 @@
+// @vitest-environment happy-dom
+import { expect, test } from "vitest";
+import type { CanvasNode } from "../../core/types";
+import { showResult } from "../../generation/landing";
+import { media, startPlanning } from "../planner.fixture";
+
+async function startFilm(durationSec = 16) {
+  const planning = await startPlanning(durationSec);
+  const { canvas, source, answers } = planning;
+  const text = "这只保温杯真好用。";
+  const words = Array.from({ length: durationSec / 8 }, (_, at) => ({
+    word: text,
+    start: at * 8 + 1,
+    end: at * 8 + 4,
+  }));
+  answers.transcribe = () => ({ ok: true, data: { text, words, segments: [] } });
+  return {
+    ...planning,
+    wire(type: string, fields: Partial<CanvasNode>) {
+      const node = canvas.addNode(type, { status: "ready", ...fields, x: -900, y: 0 })!;
+      canvas.connectNodes(node.id, source.id);
+      return node;
+    },
+    lines: () => [...planning.modalRoot.querySelectorAll("textarea")].map(({ value }) => value),
+    groupNodes: () => canvas.state.nodes.filter(({ parentId }) => parentId),
+  };
+}
+
+test.each([
+  ["replicate", "已展开"],
+  ["ref-recreate", "已铺好"],
+])("%s gives a generated film to whom is wired in later, and speaks no prompt of it", async (tool, said) => {
+  const { canvas, source, wire, useTool, agree, told, lines, groupNodes } = await startFilm();
+  wire("image", { title: "海边日落", src: media("sunset.png") });
+  wire("text", { text: "一个女孩在海边奔跑，夕阳逆光，电影质感，竖屏" });
+  canvas.hooks.taskTaken.run(source);
+  // While the film is on its way.
+  wire("image", { title: "小美", src: media("face.png") });
+  showResult(canvas, source, { src: media("made.mp4"), mediaKind: "video" });
+  await useTool(tool);
+  expect(lines().slice(-2)).toEqual(["这只保温杯真好用。", "这只保温杯真好用。"]);
+  await agree("铺到画布");
+  await told(said);
+  const shown = groupNodes().flatMap(({ src, members = [] }) => [src, ...members.map((one) => one.src)]);
+  expect(shown).toContain(media("face.png"));
+  expect(shown).not.toContain(media("sunset.png"));
+});
+
+test("an imported film, and one with nothing new, take what is wired into them", async () => {
+  const { canvas, source, wire, useTool, agree, told, lines, groupNodes } = await startFilm();
+  wire("image", { src: media("face.png") });
+  wire("text", { text: "大家好。\n再见。" });
+  await useTool("replicate");
+  expect(lines()).toEqual(["大家好。", "再见。"]);
+  canvas.ui.closeModal();
+  canvas.hooks.taskTaken.run(source);
+  showResult(canvas, source, { src: media("made.mp4"), mediaKind: "video" });
+  await useTool("replicate");
+  await agree("铺到画布");
+  await told("已展开");
+  expect(groupNodes().map(({ src }) => src)).toContain(media("face.png"));
+});
+
+test.each([
+  [["一句。两句。三句。四句。五句。"], ["一句。", "两句。", "三句。四句。", "五句。"]],
+  [["重点来了：一句。两句。"], ["重点来了：一句。", "两句。", "", ""]],
+  [
+    ["一句。两句。", "三句。"],
+    ["一句。", "两句。", "三句。", ""],
+  ],
+  [["一\n二\n三\n四\n五"], ["一", "二", "三", "四\n五"]],
+])("%j is a film's whole new script", async (texts, expected) => {
+  const { wire, useTool, lines } = await startFilm(32);
+  for (const text of texts) wire("text", { text });
+  await useTool("replicate");
+  expect(lines()).toEqual(expected);
+});
+
+test.each([
+  ["minimax_h3_zm_titim", "video-fast"],
+  ["video-frames", "video-fast"],
+  ["video-film", "video-film"],
+])("the shots of a film by %s are made by %s", async (modelId, expected) => {
+  const { source, useTool, agree, told, groupNodes } = await startFilm();
+  source.modelId = modelId;
+  for (const [tool, label, said] of [
+    ["replicate", "铺到画布", "已展开"],
+    ["split", "素材", "已拆成"],
+  ]) {
+    await useTool(tool);
+    await agree(label);
+    await told(said);
+  }
+  const shots = groupNodes().filter(({ type }) => type === "video");
+  expect(shots.map((shot) => shot.modelId)).toEqual(Array(4).fill(expected));
+});
+
+test("a shot without a line stops the run, until its line says that nobody speaks", async () => {
+  const { canvas, wire, useTool, agree, told, sent, toasts, groupNodes } = await startFilm();
+  wire("text", { text: "大家好。" });
+  await useTool("replicate");
+  await agree("铺到画布");
+  await told("已展开");
+  const run = () => canvas.runReplicateStoryboard(canvas.state.nodes.find(({ replicate }) => replicate)!);
+  await run();
+  expect(toasts.at(-1)).toContain("镜头 2 的台词是空的");
+  groupNodes().findLast(({ type }) => type === "text")!.text = "（无台词）";
+  await run();
+  await agree("开始生成");
+  await expect.poll(() => sent.video).toHaveLength(2);
+  expect(sent.video[0].prompt).toContain("say exactly: “大家好。”");
+  expect(sent.video[1].prompt).toContain("Nobody speaks in this shot");
+  expect(sent.video[1].prompt).not.toContain("无台词");
+});
