@@ -31,6 +31,14 @@ describe("a segment's prompt", () => {
       { shot, refs: { images: [{ id: "k", role: "Keyframe" }], videos: [{ id: "v", role: "ref_clip" }] } },
       /\[Shot 1\] 起幅严格对齐 <Subject 1> .*沿用 <Subject 2> 的/,
     ],
+    [
+      { shot: { ...shot, line: "旁白：这条街一百年没有变过。" } },
+      /画外旁白清晰自然地念出一遍，画面里的人不开口：「这条街一百年没有变过。」/,
+    ],
+    [
+      { shot: { prompt: "雪山日出", characters: [] }, storyBible: { characters: [{ name: "阿青" }] } },
+      /声场与上一镜保持一致。\n/,
+    ],
     [{ shot: timeline, refs: { images: [lead] } }, /推门\n硬切进入下一镜.*\n\[Shot 2\] .*「我回来了」。\n\n/],
   ])("case %#", (options, expected) => {
     const prompt = compileLongfilmH3Prompt(options);

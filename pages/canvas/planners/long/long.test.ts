@@ -334,6 +334,17 @@ test("a shot that shows the lead has her face, whether its list or its text name
   ]);
 });
 
+test("who is written into a shot on its card is drawn there, too", async () => {
+  const storyBible = bibleOf({ 甲: "短发女人", 乙: "高个男人" });
+  const { run, films, shots } = await laidFilm(speaks("甲", "乙", "乙"), {
+    storyBible,
+    keyframesFirst: true,
+  });
+  shots()[1].prompt = shots()[1].prompt!.replace("画面1", "甲从门外走进来");
+  await run();
+  expect(films().map(({ prompt }) => prompt.includes("主体形象参考"))).toEqual([true, true, false]);
+});
+
 test.each([
   ["hers", ["小美"], ["小美", "", "小美"]],
   ["his", ["小刚.png"], ["", "小刚", "小刚"]],
@@ -949,6 +960,24 @@ test("a new plan that keeps shots keeps their people's looks and voices, and the
   ]);
   canvas.undo();
   expect(shots(next).filter(({ src }) => src)).toHaveLength(4);
+});
+
+test("who reads a script anew in a longer voice is told to plan anew", async () => {
+  const { canvas, group, run, toasts, tools, settled } = await laidFilm(speaks("", ""), {
+    source: "script",
+    audioSource: "narration",
+    keyframesFirst: false,
+  });
+  const reading = canvas.addNode("audio", { src: "kelvo-media://media/long.wav", status: "ready" })!;
+  Object.assign(reading, { parentId: group.id, longfilmScriptAudio: { sourceId: "s" } });
+  reading.longfilmNarration = { groupId: group.id };
+  tools.stitch.mockResolvedValue({
+    ok: true,
+    data: { ...made("film.mp4").data, durationSec: 20, audioSec: 33 },
+  } as any);
+  await run();
+  await settled(new Promise((resolve) => setTimeout(resolve, 5000)));
+  expect(toasts.at(-1)).toContain("旁白比成片长 13 秒，念白尾巴被截了：点「重新规划」，让画面跟上新的旁白");
 });
 
 test("voices that were cut from shots that stay are wired into the new ones, and nobody listens again", async () => {

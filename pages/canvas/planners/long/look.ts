@@ -18,14 +18,12 @@ import {
   longfilmSceneAnchorNode,
   longformFrameRows,
 } from "./group";
-import { isUsersPrompt, writePrompt } from "./run/references";
+import { isUsersPrompt, usesLead, writePrompt } from "./run/references";
 
 /*
  * The cards of the lead and of the scene say how these look. Whatever is drawn from them from then on says the same,
  * also a finished shot that is made again; what shows an earlier lead is told of.
  */
-
-const usesLead = ({ longform }: LongNode) => longform.usesAnchor !== false;
 
 /** `planned` is what a new sentence comes to stand before; without it only what is there changes. */
 type Renew = (text: string, planned: string | undefined, shot: LongNode) => string;
@@ -99,7 +97,7 @@ const isToBeSent = ({ status, awaitingTask, remoteTaskId }: CanvasNode) =>
 /** What is ordered now is drawn from the picture that is there now, or without one. */
 function noteLead(canvas: Canvas, group: LongNode, { id, src = "" }: CanvasNode) {
   for (const { video, frame } of longformFrameRows(canvas, group)) {
-    if (!usesLead(video)) continue;
+    if (!usesLead(canvas, group, video)) continue;
     if (isToBeSent(video)) video.longform.leadSrc = src;
     // A still of a source film shows somebody else.
     const isDrawnFrom = (node: CanvasNode) => canvas.connectedNodes(node).some((one) => one.id === id);

@@ -40,6 +40,7 @@ function wayNote(canvas: Canvas, group: LongNode, count: number): string {
     longfilmSceneAnchorNode(canvas, group) && "统一场景空镜",
   ].filter(Boolean);
   const hasFrames = longformFrameRows(canvas, group).some(({ frame }) => frame);
+  if (shared.length === 2 && hasFrames) return "所有段共用定妆、统一场景空镜与首帧关键帧并行出片。";
   const common = shared.length > 0 ? `共用${shared.join("、")}` : "";
   return `所有段${common}${hasFrames ? `${common && "，"}先出首帧关键帧，再` : ""}并行出片。`;
 }

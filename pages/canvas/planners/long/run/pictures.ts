@@ -12,14 +12,13 @@ import {
   longformShots,
 } from "../group";
 import { finishNodes } from "./making";
-import { attachLongfilmReference, refreshLongfilmGroupPrompts } from "./references";
+import { attachLongfilmReference, refreshLongfilmGroupPrompts, usesLead } from "./references";
 
 /* The pictures that a run draws before its shots: only those that an unfinished shot needs. */
 
 const isOpen = (canvas: Canvas, node: CanvasNode | undefined): node is CanvasNode =>
   node !== undefined && (!isShotReady(node) || isShotRunning(canvas, node));
 
-const usesAnchor = ({ longform }: LongNode) => longform.usesAnchor !== false;
 const usesScene = ({ longform }: LongNode) => !longform.structured;
 
 /** The shots that are still to be made, or the named ones. */
@@ -29,7 +28,7 @@ const dueShots = (canvas: Canvas, group: LongNode, only?: Set<string>) =>
 export function missingAnchors(canvas: Canvas, group: LongNode, only?: Set<string>): CanvasNode[] {
   const shots = dueShots(canvas, group, only);
   return [
-    shots.some(usesAnchor) ? longfilmAnchorNode(canvas, group) : undefined,
+    shots.some((shot) => usesLead(canvas, group, shot)) ? longfilmAnchorNode(canvas, group) : undefined,
     shots.some(usesScene) ? longfilmSceneAnchorNode(canvas, group) : undefined,
   ].filter((node) => isOpen(canvas, node));
 }
@@ -61,7 +60,8 @@ const shotsToDress = (canvas: Canvas, group: LongNode, only?: Set<string>) =>
 function attachAnchors(canvas: Canvas, group: LongNode, withScene: boolean, only?: Set<string>) {
   const [anchor, scene] = [longfilmAnchorNode(canvas, group), longfilmSceneAnchorNode(canvas, group)];
   for (const shot of shotsToDress(canvas, group, only)) {
-    if (anchor && isShotReady(anchor) && usesAnchor(shot)) attachLongfilmReference(canvas, shot, anchor);
+    if (anchor && isShotReady(anchor) && usesLead(canvas, group, shot))
+      attachLongfilmReference(canvas, shot, anchor);
     const isWired = canvas.connectedNodes(shot).some(({ id }) => id === scene?.id);
     if (withScene && scene && isShotReady(scene) && usesScene(shot) && !isWired)
       attachLongfilmReference(canvas, shot, scene);

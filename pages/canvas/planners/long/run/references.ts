@@ -6,7 +6,7 @@ import {
 } from "../../../../../common/models/references";
 import { promptHardLimitOf } from "../../../../../common/models/submit-rules";
 import type { ReferenceRecord } from "../../../../../common/models/types";
-import { calledName, ownerOf } from "../../../../../common/planning/long/people";
+import { calledName, ownerOf, peopleIn } from "../../../../../common/planning/long/people";
 import { compileLongfilmH3Prompt } from "../../../../../common/planning/long/segment-prompt";
 import { trimRefsToH3Budget } from "../../../../../common/planning/long/segment-references";
 import { ownWordsOf } from "../../../../../common/planning/long/shot-prompts";
@@ -19,7 +19,14 @@ import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode, Reference } from "../../../core/types";
 import { isShotPending } from "../../shot-runs";
 import { ANCHOR_TITLE, copyId, SCENE_TITLE } from "../frames";
-import { indexOf, isLongFilm, type LongNode, longfilmFrameNode, longformShots } from "../group";
+import {
+  indexOf,
+  isLongFilm,
+  type LongNode,
+  longfilmAnchorNode,
+  longfilmFrameNode,
+  longformShots,
+} from "../group";
 
 /* What goes along with a shot, and the prompt that tells the model what each of these is. */
 
@@ -110,6 +117,17 @@ export function writePrompt(shot: LongNode, prompt: string) {
 
 export const isUsersPrompt = ({ longform: { writtenHash }, prompt = "" }: LongNode) =>
   writtenHash !== undefined && writtenHash !== shortHash(prompt);
+
+/** Also where the user has written the drawn lead into a shot that was planned without. */
+export function usesLead(canvas: Canvas, group: LongNode, shot: LongNode): boolean {
+  const { usesAnchor, structured, rawPrompt = "" } = shot.longform;
+  if (usesAnchor !== false) return true;
+  const { prompt = "" } = shot;
+  const lead = group.longform.storyBible?.characters[0]?.name;
+  if (!lead || structured || !longfilmAnchorNode(canvas, group)?.prompt) return false;
+  const text = isUsersPrompt(shot) && !hasSectionHeaders(prompt) ? prompt : rawPrompt;
+  return peopleIn(text, [lead]).length > 0;
+}
 
 /** What the user has corrected on the card is what will be paid for. */
 function adoptUsersPrompt(shot: LongNode) {
