@@ -51,7 +51,7 @@ const FORM = `<input type="search"><input name="phone"><textarea></textarea>${GO
 
 test.each([
   ["点击「评价」", {}, "评价"],
-  ["搜索露营", {}, "露营"],
+  ["搜索露营", { caution: "没有人在场" }, "露营"],
   ["点击「加入购物车」", {}, ""],
   ["点击「评价」", { context: "要的是睡袋的评价" }, ""],
   ["输入「你好」", {}, ""],

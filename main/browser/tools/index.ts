@@ -116,7 +116,8 @@ export function createBrowserAgentTools(
         ...options,
         tabId: tabOf(context),
         agree: agreeFor(context),
-        context: context.unattended ? [note, NOBODY_AGREES].filter(Boolean).join("\n") : note,
+        context: note,
+        caution: context.unattended ? NOBODY_AGREES : undefined,
       });
       keepTo(tabId, context);
       return { ok: true, data: { url, title, fastDom, output, steps: tips } };

@@ -20,7 +20,10 @@ const ACTIONS_AT_ONCE = 5;
 const AFTER_ACTION = 250;
 
 export interface TaskOptions {
+  /** What helps to understand the task. */
   context?: string;
+  /** What a model that plans presses must heed. */
+  caution?: string;
   /** Where to work; the active tab when it is left out. */
   tabId?: string;
   /** Skips what could be done without the model. */
@@ -155,7 +158,7 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
   }
 
   async function actBySight(first: Tab, instruction: string, options: TaskOptions) {
-    const { context, signal, onProgress, agree } = options;
+    const { context, caution, signal, onProgress, agree } = options;
     const model = prepareModel(modelOptions, signal);
     const tips: string[] = [];
     const history: string[] = [];
@@ -172,7 +175,7 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
       // Nobody pays for a plan that could not be carried out.
       await hands.ready();
       const shot = await look(tab);
-      const text = [`任务：${instruction}`, context && `补充说明：${context}`, ...history]
+      const text = [`任务：${instruction}`, context && `补充说明：${context}`, caution, ...history]
         .filter(Boolean)
         .join("\n");
       const answer = await model.ask(actPrompt(model.places(shot)), text, shot);
