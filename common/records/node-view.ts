@@ -1,4 +1,4 @@
-import type { VideoOrder } from "../gateway";
+import type { SavedMediaFile, VideoOrder } from "../gateway";
 import { type Fields, fieldsOf, isRecord, listOf } from "../values";
 
 /** A node as the canvas describes it to tools. A list tells less of it than a single read. */
@@ -43,6 +43,8 @@ export interface NodeView {
   end?: number;
   camera?: Fields;
   livePhoto?: boolean;
+  /** The files that phones take for it, when it moves. */
+  liveOutputs?: SavedMediaFile[];
   reversedPrompt?: string;
   layerScanCache?: unknown[];
 

@@ -23,11 +23,22 @@ export function writeOutgoing(
   }
 }
 
+/** Only the last part of an address counts, so none leads out of the media folder. */
+function storedFile(src: string, mediaDir: string): string {
+  try {
+    const name = /^kelvo-media:\/\//i.test(src) && basename(decodeURIComponent(new URL(src).pathname));
+    return name && name !== ".." ? existing(join(mediaDir, name)) : "";
+  } catch {
+    return "";
+  }
+}
+
 /** The file on this computer that a node shows; empty when there is none. */
 export function resolveNodeLocalFile(node: { path?: string; src?: string }, mediaDir: string): string {
-  const own = existing(trimmedText(node.path));
-  if (own) return own;
   const src = trimmedText(node.src);
+  // In older projects a card that was drawn anew still has the path of its first picture.
+  const own = storedFile(src, mediaDir) || existing(trimmedText(node.path));
+  if (own) return own;
   const [, type, data] = /^data:image\/([a-z0-9.+-]+);base64,([a-z0-9+/=]+)$/i.exec(src) ?? [];
   if (type) {
     return writeOutgoing(
@@ -38,9 +49,6 @@ export function resolveNodeLocalFile(node: { path?: string; src?: string }, medi
     );
   }
   try {
-    // Only the last part counts, so no address leads out of the media folder.
-    const name = /^kelvo-media:\/\//i.test(src) && basename(decodeURIComponent(new URL(src).pathname));
-    if (name) return name === ".." ? "" : existing(join(mediaDir, name));
     if (/^file:\/\//i.test(src)) return existing(fileURLToPath(src));
   } catch {
     return "";

@@ -112,15 +112,16 @@ export function createOutbox({ store, clientOf, open, later }: OutboxOptions) {
   }
 
   async function sendChannelMedia(
-    request: Address & { filePath: string; fileName?: string; caption?: string },
+    request: Address & { filePath: string; fileName?: string; caption?: string; asFile?: boolean },
   ) {
     if (request.channel === "qqbot") {
       return refuse("QQ Bot 当前仅支持文本消息推送，图片/视频/文件请通过个人微信发送", "UNSUPPORTED_MEDIA");
     }
     const way = route(request);
     if (!way.ok) return way;
-    const file = await fileAt(request.filePath, request.fileName);
-    if ("error" in file) return file;
+    const found = await fileAt(request.filePath, request.fileName);
+    if ("error" in found) return found;
+    const file: OutboundFile = request.asFile ? { ...found, kind: "file" } : found;
     const caption = cutTo(trimmedText(request.caption), MAX_TEXT);
     const messageIds: string[] = [];
     try {

@@ -10,6 +10,12 @@ const NODES: Record<string, Fields> = {
   table: { type: "table", title: "分镜/表", columns: ["镜号"], rows: [["1"]] },
   empty: { type: "video", title: "镜头" },
   film: { type: "video", src: "kelvo-media://media/film.mp4" },
+  live: {
+    type: "video",
+    src: "kelvo-media://media/film.mp4",
+    liveOutputs: [{ name: "湖.jpg", mediaUrl: "kelvo-media://media/photo.jpg" }],
+  },
+  redrawn: { type: "image", src: "kelvo-media://media/photo.jpg", path: "OLD" },
   escape: { type: "image", src: "kelvo-media://media/..%2Fchannels.json" },
 };
 
@@ -48,6 +54,20 @@ test("sends nodes to the chat, and to somebody else with that person's own token
   ]);
   control.fail({ path: "/ilink/bot/sendmessage", status: 200, body: { ret: -2 } });
   expect((await send({ node_id: "film" })).error).toMatch(/拒绝了请求.*超过 24 小时/);
+});
+
+test("a photo that moves is sent as the file that phones take, a redrawn picture as it is now", async () => {
+  const { send, bindWeixin, control, mediaDir } = await rig();
+  await bindWeixin();
+  writeFileSync(join(mediaDir, "photo.jpg"), "photo!");
+  writeFileSync(join(mediaDir, "old.jpg"), "old");
+  NODES.redrawn.path = join(mediaDir, "old.jpg");
+  await send({ node_id: "live" });
+  await send({ node_id: "redrawn" });
+  expect(control.botSent()).toMatchObject([
+    { file: { kind: "file", name: "湖.jpg", bytes: 6 } },
+    { file: { kind: "image", bytes: 6 } },
+  ]);
 });
 
 test("refuses what must not or cannot be sent", async () => {

@@ -25,20 +25,27 @@ function permitted(path: string, places: PermittedPlaces) {
   return { filePath, fileName: basename(filePath) };
 }
 
-async function fileOfNode(id: string, workspace: string, { canvas }: ToolContext, places: PermittedPlaces) {
+/** What is sent of a node. A photo that moves is several files for some phones, and stands still when sent as a picture. */
+async function filesOfNode(id: string, workspace: string, { canvas }: ToolContext, places: PermittedPlaces) {
   const answer = await canvas.call("canvas_get_node", { id }, workspace ? { workspace } : {});
   const node = answer.ok && nodeIn(answer);
   if (!node) throw new Error(answer.error || `找不到画布节点 ${id}`);
   const exported = (untitled: string, extension: string, content: string) => {
     const fileName = sanitizeExportName(node.title || untitled) + extension;
-    return { fileName, filePath: writeOutgoing(places.mediaDir, "wx-exp", `-${fileName}`, content) };
+    return [{ fileName, filePath: writeOutgoing(places.mediaDir, "wx-exp", `-${fileName}`, content) }];
   };
   if (node.type === "table") return exported("表格", ".csv", formatTableAsCsv(node));
   if (node.type === "text") return exported("文档", ".md", node.text ?? "");
+  const photo = (node.liveOutputs ?? []).map(({ mediaUrl, name }) => ({
+    ...permitted(resolveNodeLocalFile({ src: mediaUrl }, places.mediaDir), places),
+    fileName: name,
+    asFile: true,
+  }));
+  if (photo.length > 0) return photo;
   const path = resolveNodeLocalFile(node, places.mediaDir);
   if (!path)
     throw new Error(`节点「${node.title || id}」尚未产出可用的本地媒体文件（可能还在排队或未点生成）`);
-  return permitted(path, places);
+  return [permitted(path, places)];
 }
 
 /** With which the agent sends somebody a file. */
@@ -67,19 +74,21 @@ export const createChannelTools = ({ outbox, places }: ChannelToolOptions) => [
       const [id, path] = [trimmedText(args.node_id), trimmedText(args.file_path)];
       if (!id && !path) return { ok: false, error: "请传入 node_id（画布节点）或 file_path（本地文件路径）" };
       try {
-        const file = id
-          ? await fileOfNode(id, trimmedText(args.workspace), context, places())
-          : permitted(path, places());
-        const sent = await outbox.sendChannelMedia({
-          channel,
-          targetKey,
-          contextToken,
-          ...file,
-          caption: args.caption,
-        });
-        if (sent.ok || sent.mayHaveArrived) context.markMediaSent?.(file.filePath);
-        if (!sent.ok) return { ok: false, error: sent.error || "媒体发送失败" };
-        return { ok: true, data: { channel, kind: sent.kind, fileName: sent.fileName, bytes: sent.bytes } };
+        const files = id
+          ? await filesOfNode(id, trimmedText(args.workspace), context, places())
+          : [permitted(path, places())];
+        const told = [];
+        for (const [at, file] of files.entries()) {
+          const caption = at === 0 ? args.caption : "";
+          const sent = await outbox.sendChannelMedia({ channel, targetKey, contextToken, ...file, caption });
+          if (sent.ok || sent.mayHaveArrived) context.markMediaSent?.(file.filePath);
+          if (!sent.ok) {
+            const before = at > 0 ? `已发出 ${at} 个文件，「${file.fileName}」没有发出：` : "";
+            return { ok: false, error: before + (sent.error || "媒体发送失败") };
+          }
+          told.push({ kind: sent.kind, fileName: sent.fileName, bytes: sent.bytes });
+        }
+        return { ok: true, data: { channel, ...told[0], ...(told.length > 1 && { files: told }) } };
       } catch (error) {
         return { ok: false, error: reasonOf(error) };
       }

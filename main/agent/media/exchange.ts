@@ -1,5 +1,5 @@
 import { homedir } from "node:os";
-import { isAbsolute, join, resolve, sep } from "node:path";
+import { dirname, extname, isAbsolute, join, resolve, sep } from "node:path";
 import { trimmedText } from "../../../common/values";
 import type { MediaTools } from "../../media";
 import { contains, realpathLoose } from "../../workspace/paths";
@@ -22,7 +22,9 @@ function targetOf(path: string, base: string): string {
 }
 
 /** Sound under another film, and files out to the user's disk. */
-export function createExchangeOps(media: Pick<MediaTools, "muxReferenceAudio" | "exportMedia" | "exportTo">) {
+export function createExchangeOps(
+  media: Pick<MediaTools, "muxReferenceAudio" | "exportMedia" | "exportTo" | "exportLive">,
+) {
   const muxRefAudio = withHand("media_mux_ref_audio", "贴回原声失败", async (args, hand) => {
     const film = await hand.medium(args.video_node_id);
     const reference = await hand.medium(args.source_node_id, SOUNDING);
@@ -42,19 +44,25 @@ export function createExchangeOps(media: Pick<MediaTools, "muxReferenceAudio" | 
     async (args, hand, { workspaceRoot, unattended }: AgentContext) => {
       const node = await hand.medium(args.node_id, SHOWN);
       const usual = workspaceRoot ? join(workspaceRoot, "exports") : join(homedir(), "Downloads");
-      const request = {
-        url: node.address,
-        fileName: (node.title || node.id).slice(0, 64),
-        defaultDir: usual,
-      };
+      const fileName = (node.title || node.id).slice(0, 64);
+      const photo = (node.liveOutputs ?? []).map(({ mediaUrl: url, name }) => ({ url, name }));
       const path = trimmedText(args.target_path);
+      const cancelled = { ok: false, error: "用户取消了导出" };
       // Nobody could answer a dialog of an unattended run.
-      const written =
-        path || unattended
-          ? await media.exportTo(path ? targetOf(path, workspaceRoot || homedir()) : `${usual}/`, request)
-          : await media.exportMedia(request);
-      if (!written) return { ok: false, error: "用户取消了导出" };
-      return { ok: true, data: { node_id: node.id, ...written } };
+      if (!path && !unattended) {
+        const request = { url: node.address, fileName, defaultDir: usual };
+        const written = await (photo.length > 0
+          ? media.exportLive({ items: photo, defaultDir: usual })
+          : media.exportMedia(request));
+        return written ? { ok: true, data: { node_id: node.id, ...written } } : cancelled;
+      }
+      const target = path ? targetOf(path, workspaceRoot || homedir()) : usual + sep;
+      // Several files need a folder.
+      const place = photo.length > 1 && extname(target) ? dirname(target) + sep : target;
+      const items = photo.length > 0 ? photo : [{ url: node.address, name: fileName }];
+      const files = [];
+      for (const { url, name } of items) files.push(await media.exportTo(place, { url, fileName: name }));
+      return { ok: true, data: { node_id: node.id, ...files[0], ...(files.length > 1 && { files }) } };
     },
   );
 

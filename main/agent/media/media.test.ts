@@ -47,6 +47,13 @@ const nodes: Record<string, any>[] = [
   { id: "old", type: "video", title: "x", src: join(mediaDir, "old.mp4") },
   { id: "link", type: "link", title: "链接", url: "https://v.example/1" },
   { id: "slash", type: "image", title: "a/b:c", src: at("p.png") },
+  {
+    id: "live",
+    type: "video",
+    title: "湖 · Live 实况",
+    src: at("p.png"),
+    liveOutputs: ["湖.jpg", "湖.mov"].map((name) => ({ name, mediaUrl: at(name) })),
+  },
 ];
 
 let refuse = "";
@@ -271,6 +278,19 @@ describe("a share link", () => {
     const { data } = await run("resolveVideoLink", { url: "https://x.example/1" });
     expect([fieldsOf(data).count, writes().length, writes()[20].title]).toEqual([20, 21, "笔记 (20)"]);
   });
+});
+
+it("exports a photo that moves as the files that phones take", async () => {
+  for (const name of ["p.png", "湖.jpg", "湖.mov"]) writeFileSync(join(mediaDir, name), name);
+  const home = join(root, "phone");
+  mkdirSync(home);
+  const save = (args: object) => run("exportMedia", { node_id: "live", ...args }, { workspaceRoot: home });
+  expect(await save({ target_path: "湖/" })).toMatchObject({ ok: true, data: { name: "湖.jpg" } });
+  expect(["湖.jpg", "湖.mov"].map((name) => readFileSync(join(home, "湖", name), "utf8"))).toEqual([
+    "湖.jpg",
+    "湖.mov",
+  ]);
+  expect(await save({})).toEqual({ ok: false, error: "用户取消了导出" });
 });
 
 it("exports a file to where it was asked for, and never over another", async () => {

@@ -144,6 +144,7 @@ export function nodeRecord(canvas: Canvas, node: CanvasNode): Fields {
       .map(({ id, type }) => ({ id, type })),
     refVideos: (node.references ?? []).filter((one) => one.kind === "video").map((one) => one.src),
   };
+  if (node.live?.outputs?.length) record.liveOutputs = node.live.outputs;
   // The voice of what it says now may be one that the model made up.
   if (node.type === "audio") record.audioVoiceId = node.audioVoiceId || node.generatedVoiceId;
   if (node.type === "image") record.ratio = node.imageRatio;
