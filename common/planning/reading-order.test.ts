@@ -36,3 +36,41 @@ test.each([
       .join(""),
   ).toBe(order);
 });
+
+const frame = (name: string, x: number, y: number, stripKey = "Clip01") => ({
+  ...card(name, x, y),
+  type: "image",
+  stripKey,
+});
+
+test.each([
+  [
+    "a strip with a new column",
+    ["1", "2", "3", "4", "5"].map((name, at) => frame(name, 0, at * 208)).concat(frame("6", 360, 0)),
+    "123456",
+  ],
+  [
+    "the strips of two shots, and what stands beside them",
+    [
+      frame("1", 0, 0),
+      frame("2", 0, 208),
+      frame("3", 360, 0, "Clip02"),
+      frame("4", 360, 208, "Clip02"),
+      { ...card("5", 720, 0), type: "text", stripKey: "" },
+    ],
+    "12345",
+  ],
+  [
+    "a strip whose pictures the user has laid in rows",
+    [frame("1", 0, 0), frame("2", 360, 0), frame("3", 0, 208), frame("4", 360, 208)],
+    "1234",
+  ],
+  [
+    "a strip of which one was dragged away",
+    [frame("1", 0, 0), frame("3", 700, 900), frame("2", 0, 208)],
+    "123",
+  ],
+])("%s is read in its order", (_, cards, order) => {
+  const names = inReadingOrder<ReturnType<typeof frame>>(cards).map(({ name }) => name);
+  expect(names.join("")).toBe(order);
+});

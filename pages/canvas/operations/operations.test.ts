@@ -35,6 +35,8 @@ test("the frames of a shot stand in columns of five under its name", () => {
   const [first, second, , , fifth, sixth] = frames;
   expect([second.x, second.y]).toEqual([first.x, first.y + first.height + 28]);
   expect([sixth.x, sixth.y]).toEqual([first.x + first.width + 40, first.y]);
+  const listed = () => run("canvas_list_nodes", { as_read: true, type: "image" }).data.nodes;
+  expect(listed().map(({ id }: CanvasNode) => id)).toEqual(ids(...frames));
   const other = image("Clip03_KF1");
   expect([other.x, other.y]).toEqual([sixth.x + sixth.width + 40, first.y]);
   const headers = canvas.state.nodes.filter((node) => node.type === "label");
