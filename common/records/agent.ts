@@ -314,6 +314,9 @@ export interface ConfirmRequest {
   each?: boolean;
   /** The tool's last call may have been carried out and charged: nobody says yes to another one by habit. */
   mayBePaid?: boolean;
+  /** With nobody at the window: why it needs a yes, or nothing when it needs none. */
+  whyAsked?: string;
 }
 
-export type ConfirmAnswer = boolean | { approve: true; args: Fields };
+/** With a reason it is the program that refuses, and nobody was asked. */
+export type ConfirmAnswer = boolean | { approve: true; args: Fields } | { approve: false; reason: string };

@@ -36,6 +36,11 @@ export interface GenerationTools {
     seconds?: number;
     resolution?: string;
   }): Promise<number | null>;
+  /** For all that will be read, connected texts included. */
+  creditsForSpeech(
+    request: { prompt?: string; model?: string; reference_node_ids?: unknown[] },
+    canvas: RunCanvas,
+  ): Promise<number | null>;
   /** Waits for the pictures that are on their way to a project. */
   arrived(projectName: string, signal?: AbortSignal): Promise<void>;
 }

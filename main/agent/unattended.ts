@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import type { ConfirmRequest } from "../../common/records/agent";
+import type { ConfirmAnswer, ConfirmRequest } from "../../common/records/agent";
 import type { RunCanvas } from "../base/tools/record";
 import type { ProjectStore } from "../stores/project-store";
 
@@ -85,9 +85,21 @@ export async function startWhenFree<Result extends { stopReason?: string }>(
   return result;
 }
 
-/** Nobody watches, so a tool may spend within the run's budget and do nothing else that needs a yes. */
-export const mayRunUnasked = (request: ConfirmRequest, onlyCosts: (tool: string) => boolean) =>
-  request.credits !== null && !request.each && !request.mayBePaid && onlyCosts(request.tool);
+const AT_THE_WINDOW = "需要你在电脑上确认";
+
+/** Nobody watches, so a tool may spend within the run's budget, and do what it says needs no yes. */
+export function answerUnasked(
+  { tool, credits, each, mayBePaid, whyAsked }: ConfirmRequest,
+  onlyCosts: (tool: string) => boolean,
+): ConfirmAnswer {
+  if (whyAsked === "") return true;
+  const reason =
+    whyAsked ||
+    (mayBePaid && `上一次可能已经计费，${AT_THE_WINDOW}`) ||
+    ((each || !onlyCosts(tool)) && AT_THE_WINDOW) ||
+    (credits === null && `价格未知，${AT_THE_WINDOW}`);
+  return reason ? { approve: false, reason } : true;
+}
 
 /** Whoever signs in meanwhile does not pay for a run of somebody else. */
 export function watchPayer(payer: () => string | null, stop: AbortSignal) {

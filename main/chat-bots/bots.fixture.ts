@@ -18,6 +18,7 @@ export const summary = (more: Partial<AgentRunSummary> = {}) =>
     stopReason: "reply",
     reply: "好了",
     generatedMedia: [],
+    toolCalls: [],
     workspace: "微信对话",
     ...more,
   }) as AgentRunSummary;

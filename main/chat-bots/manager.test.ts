@@ -2,7 +2,7 @@ import { once } from "node:events";
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import type { ConfirmRequest, GeneratedMedia } from "../../common/records/agent";
+import type { ConfirmRequest, GeneratedMedia, ToolCallRecord } from "../../common/records/agent";
 import { startBots, summary } from "./bots.fixture";
 
 /** Until the test ends, or lets all of them through again, these requests find nobody to connect to. */
@@ -61,7 +61,7 @@ test("messages run one after the other, told apart by every digit, with their pi
   const answers = asked.map(([tool, credits, more]) =>
     confirm!({ tool, credits, ...more } as ConfirmRequest),
   );
-  expect(await Promise.all(answers)).toEqual([true, false, false, false]);
+  expect((await Promise.all(answers)).map((answer) => answer === true)).toEqual([true, false, false, false]);
 });
 
 test("what a run has really done stands behind its reply; that it did nothing, only where work was asked for", async () => {
@@ -107,6 +107,18 @@ test("what a run has made follows its reply: at most six files, none twice, a lo
     ...[17, 18, 19, 20, 21, expect.stringContaining("没有和「不存在的词」有关")],
   ]);
   expect(runTask).toHaveBeenCalledTimes(1);
+});
+
+test("a speech that a run has ordered follows when it is done", async () => {
+  const { control, runTask, bindWeixin, sent, make, whileBusy } = await startBots();
+  await bindWeixin();
+  runTask.mockImplementationOnce(async ({ runId }) => {
+    whileBusy.mockImplementationOnce(() => make(runId!, "speech"));
+    const toolCalls = [{ ok: true, tool: "generate_audio", node_id: "speech" }] as ToolCallRecord[];
+    return summary({ reply: "正在配音", workspace: "海报", toolCalls });
+  });
+  control.botSay({ channel: "weixin", text: "给这句话配音：早上好" });
+  expect(await sent(2)).toMatchObject([{ text: "正在配音" }, { file: { bytes: 54 } }]);
 });
 
 test("whoever waits when the program ends is told so once, and gets what the order has made and nothing else", async () => {

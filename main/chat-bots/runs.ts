@@ -12,7 +12,7 @@ import { NOTHING_DONE } from "../agent/run/truth";
 import { asksForWork, isMerePhrase } from "../agent/run/vocabulary";
 import type { AgentRunOverrides } from "../agent/runs";
 import {
-  mayRunUnasked,
+  answerUnasked,
   numberedProject,
   type PrepareProject,
   startWhenFree,
@@ -68,7 +68,7 @@ export function createChatRuns(
 ) {
   const { store, outbox, canvas, prepareProject, knowledge, log } = options;
   const orders = createOrders(options.userData, log);
-  const { filesOf, landedFor } = createMadeFiles(options);
+  const { filesOf, landedFor, spoken } = createMadeFiles(options);
   canvas.onMade((made) => {
     const order = orders.noteMade(made);
     // A run may have gone over to another project; should the program end now, its files are looked for there.
@@ -149,6 +149,17 @@ export function createChatRuns(
     }
   }
 
+  /** A run only orders its speeches; they are done some time after its reply. */
+  async function sendSpeeches(order: Order, { toolCalls, workspace }: AgentRunSummary, say: Say) {
+    const ordered = toolCalls.filter(({ ok, tool, node_id }) => ok && tool === "generate_audio" && node_id);
+    for (const { node_id } of order.channel === "weixin" ? ordered : []) {
+      const { files, error } = await spoken(String(node_id), workspace, wait, stopped.signal);
+      if (stopped.signal.aborted) return;
+      if (error) await say(`语音没有发出：${error}`);
+      await sendFiles(order, files, workspace, say);
+    }
+  }
+
   /** The program ended before the answer was sent. Its sender is told so once, and nothing is begun again. */
   async function tellInterrupted(order: Order, say: Say) {
     const { channel, senderId, targetKey, preview, runId } = order;
@@ -208,7 +219,7 @@ export function createChatRuns(
           channelContext: { channel, targetKey, peerId: senderId, contextToken },
           markMediaSent: (file) => void sent.add(file),
           extraSystemRules: RULES[channel],
-          confirm: async (request) => isWanted() && mayRunUnasked(request, options.onlyCosts),
+          confirm: async (request) => isWanted() && answerUnasked(request, options.onlyCosts),
           askQuestion: async () => NO_BUTTONS,
           signal,
         },
@@ -244,6 +255,7 @@ export function createChatRuns(
     orders.note(order);
     const made = result.generatedMedia.map(({ path, url: src }) => ({ path, src }));
     await sendFiles(order, filesOf(made, sent), result.workspace, say);
+    await sendSpeeches(order, result, say);
     keepProject(channel, targetKey, result.workspace);
   }
 

@@ -10,8 +10,8 @@ import type { ScheduledTask, ScheduleRun } from "../../common/records/schedules"
 import { fieldsOf, reasonOf } from "../../common/values";
 import type { AskConfirm, AskQuestion } from "../agent/types";
 import {
+  answerUnasked,
   FILMS_FOLLOW,
-  mayRunUnasked,
   numberedProject,
   type PrepareProject,
   startWhenFree,
@@ -155,11 +155,13 @@ export function createTaskRunner(options: TaskRunnerOptions) {
     (task: ScheduledTask, mayGoOn: () => boolean, signal: AbortSignal): AskConfirm =>
     async (request) => {
       if (!mayGoOn()) return false;
+      if (request.whyAsked === "") return true;
       if (task.confirmPolicy === "ask") {
         const answered = AbortSignal.any([signal, AbortSignal.timeout(ASK_WAIT)]);
         return (await options.askUser(task, request, answered)) && mayGoOn();
       }
-      return task.confirmPolicy === "auto-budget" && mayRunUnasked(request, options.onlyCosts);
+      if (task.confirmPolicy === "skip-paid") return { approve: false, reason: "任务设为不使用付费工具" };
+      return answerUnasked(request, options.onlyCosts);
     };
 
   /**

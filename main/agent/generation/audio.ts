@@ -3,6 +3,7 @@ import { SEED_AUDIO_MODEL } from "../../../common/models/catalogue";
 import { isMinimaxAudioModel } from "../../../common/models/catalogue-rules";
 import { audioMaxChars, type NarrationBlock, narrationBlockFor } from "../../../common/models/narration";
 import type { GenerationRecord, Scene } from "../../../common/models/types";
+import type { NodeView } from "../../../common/records/node-view";
 import { trimmedText } from "../../../common/values";
 import type { ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
@@ -49,8 +50,8 @@ interface Speech {
   references: ReturnType<typeof audioReferences>;
 }
 
-async function speechOf(args: Args, hand: Hand): Promise<Speech> {
-  const nodes = await requireReferenceNodes(args.reference_node_ids, hand);
+/** What will be spoken, and by which model. */
+export function speechOf(args: Pick<Args, "prompt" | "title" | "model">, nodes: NodeView[]): Speech {
   const blocks = nodes.flatMap((node) => narrationBlockFor(scene, node as GenerationRecord) ?? []);
   const script = [trimmedText(args.prompt), ...blocks.map(({ text }) => text)].filter(Boolean).join("\n\n");
   const wanted = trimmedText(args.model);
@@ -92,7 +93,7 @@ export function createAudioTool({ gateway, generations, wait = sleep }: AudioToo
   }
 
   return withHand("generate_audio", "音频生成失败", async (args, hand, context) => {
-    const speech = await speechOf(args, hand);
+    const speech = speechOf(args, await requireReferenceNodes(args.reference_node_ids, hand));
     const { title, model, script, spoken, blocks, references } = speech;
     if (!script) {
       const error = "没有可念的内容：给一段文本，或用 reference_node_ids 连一个文本/表格节点";

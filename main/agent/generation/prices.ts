@@ -1,10 +1,11 @@
 import { DEFAULT_IMAGE_MODEL, KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
-import { quoteImageCredits } from "../../../common/models/prices";
+import { quoteImageCredits, quoteSpeech } from "../../../common/models/prices";
 import { trimmedText } from "../../../common/values";
 import type { RunCanvas, ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
 import { clampSeconds, resolveVideoModelId } from "../../gateway/video-models";
 import type { GenerationTools } from "../types";
+import { speechOf } from "./audio";
 import { imageReferences, readReferenceNodes } from "./references";
 
 /** From one to four pictures. */
@@ -50,7 +51,19 @@ export function createPrices({ listModels, quoteVideo }: Pick<Gateway, "listMode
     }
   }
 
-  return { creditsForImage, creditsForVideo };
+  async function creditsForSpeech(
+    request: Parameters<GenerationTools["creditsForSpeech"]>[0],
+    canvas: RunCanvas,
+  ): Promise<number | null> {
+    const models = await listModels().catch(() => undefined);
+    const { model, spoken } = speechOf(request, await readReferenceNodes(request.reference_node_ids, canvas));
+    return quoteSpeech(
+      models?.audio.find(({ id }) => id === model),
+      spoken,
+    ).credits;
+  }
+
+  return { creditsForImage, creditsForVideo, creditsForSpeech };
 }
 
 /** The refusal of a call that has become dearer than what was agreed to; nothing has been sent. */

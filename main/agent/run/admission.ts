@@ -20,6 +20,8 @@ export interface PreparedCall {
   error: string;
   /** It came out of turn, or the user did not agree: with its refusal nothing has gone wrong. */
   isExcused: boolean;
+  /** Why it is not allowed with nobody at the window. */
+  reason?: string;
   /** The user has approved exactly this call. */
   approved: boolean;
   /** What the user has changed in it. */
@@ -224,6 +226,7 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
     const { title, sideEffect, confirmEditableFields = [] } = call.tool!;
     const mayBePaid = Object.hasOwn(run.state.unclear, tool);
     const details = call.tool!.confirmDetails?.(args);
+    const whyAsked = run.context.unattended ? call.tool!.whyAsked?.(args, run.context) : undefined;
     const request = {
       id,
       runId: run.id,
@@ -236,10 +239,16 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
       credits,
       ...(each && { each }),
       ...(mayBePaid && { mayBePaid }),
+      ...(whyAsked !== undefined && { whyAsked }),
     };
     run.emit({ type: "agent:confirm", ...request, step: run.state.steps });
     const answer = await pausedFor<ConfirmAnswer>(run, () => confirm(request), false);
     const edited = isRecord(answer);
+    if (edited && "reason" in answer) {
+      call.error = `没有执行，也没有扣费：${answer.reason}`;
+      call.reason = answer.reason;
+      continue;
+    }
     call.approved = edited ? Boolean(answer.approve) : answer === true;
     // Whoever has said yes to this knows of it.
     if (call.approved) delete run.state.unclear[tool];

@@ -227,6 +227,8 @@ export interface Run {
     isExcused: boolean;
     /** The call was sound, and the user's limit, account or answer did not allow it. */
     isForbidden: boolean;
+    /** Why it was not allowed with nobody at the window. */
+    reason?: string;
   })[];
   /** The model has asked for some work, whatever came of it. */
   hasCalled: boolean;

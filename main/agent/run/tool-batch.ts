@@ -136,12 +136,12 @@ async function runCall(run: Run, call: PreparedCall, thought: string): Promise<T
 }
 
 function reportRefusal(run: Run, call: PreparedCall, isForbidden: boolean): ToolResult {
-  const { callId: id, name, tool, args, error, isExcused } = call;
+  const { callId: id, name, tool, args, error, isExcused, reason } = call;
   const title = tool?.title || name || "工具";
   if (tool && tool.sideEffect !== "none") {
     const { sideEffect } = tool;
     const after = run.state.toolCalls.length;
-    run.refused.push({ id, tool: name, title, sideEffect, after, isExcused, isForbidden });
+    run.refused.push({ id, tool: name, title, sideEffect, after, isExcused, isForbidden, reason });
   }
   const step = run.state.steps;
   run.emit({ type: "agent:tool_result", id, tool: name || "unknown", title, ok: false, error, args, step });

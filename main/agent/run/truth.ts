@@ -67,7 +67,7 @@ export function wasForbidden({ refused, state }: Run): boolean {
 /** The step of a call: its id without the call's own number. */
 const stepOf = (id: string) => id.replace(/\d+$/, "");
 
-type Failure = Pick<ToolCallRecord, "title" | "isUnclear" | "sideEffect">;
+type Failure = Pick<ToolCallRecord, "title" | "isUnclear" | "sideEffect"> & { reason?: string };
 
 /** Calls that were to spend or to change something and failed, unless a later step has made it good. */
 function failed({ state, refused }: Run): Failure[] {
@@ -144,7 +144,9 @@ function tell({ state }: Run, calls: { title: string }[], fact: string): string[
 /** What the user should know of the run, whatever its reply says. `underWay`: paid tools that have not answered yet. */
 export function recordOf(run: Run, underWay: readonly string[] = []): string {
   const { state, leftOut, input, settledFilms } = run;
-  const calls = failed(run);
+  const missing = failed(run);
+  const calls = missing.filter(({ reason }) => !reason);
+  const reasons = [...new Set(missing.flatMap(({ reason }) => reason ?? []))];
   const lost = calls.filter(({ isUnclear }) => isUnclear);
   const lostPaid = lost.filter(({ sideEffect }) => sideEffect === "cost");
   // A film's earlier run leaves its open calls to the next; they are not what that one did.
@@ -169,6 +171,13 @@ export function recordOf(run: Run, underWay: readonly string[] = []): string {
       "结果不明，可能已经完成",
     ),
     ...tell(run, declined(run), "没有经你同意，没有执行"),
+    ...reasons.flatMap((reason) =>
+      tell(
+        run,
+        missing.filter((call) => call.reason === reason),
+        `没有执行：${reason}`,
+      ),
+    ),
     leftOut > 0 && `还有 ${leftOut} 个步骤没有执行`,
     lacksClips(run) && "片子还有分段没有建成视频节点",
     films > 0 && `${films} 个视频节点等待提交`,

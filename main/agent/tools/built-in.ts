@@ -22,6 +22,10 @@ export const withOperations = (tools: BuiltInTool[]): AgentTool[] =>
     };
   });
 
+/** Nobody can tell these beforehand: a model's look at pictures, and a transcription. */
+export const LOOKING_CREDITS = 1;
+export const LISTENING_CREDITS = 1;
+
 export const references = {
   type: "array",
   items: "string",

@@ -1,9 +1,16 @@
 import { answered } from "../../base/tools/answers";
 import { RATIO_TO_SIZE } from "../agreed";
+import type { AgentContext } from "../types";
 import { writeAuditedClips } from "./audits";
-import { builtIn, nodeId, references, title } from "./built-in";
+import { builtIn, LISTENING_CREDITS, nodeId, references, title } from "./built-in";
 
 const prompt = (desc: string) => ({ type: "string", maxLength: 7500, desc }) as const;
+
+/** The user's model speaks, unless another one was asked for. */
+const spokenBy = <Args extends { model?: string }>(args: Args, { audioModelId }: AgentContext) => ({
+  ...args,
+  model: args.model || audioModelId,
+});
 
 /** Making new media. The models are the user's choice, not the agent's. */
 export const generationTools = [
@@ -80,11 +87,10 @@ export const generationTools = [
     sideEffect: "cost",
     needsConfirm: true,
     confirmEditableFields: ["prompt"],
-    // What is paid follows from the length of the speech.
-    estimateCredits: async () => null,
+    estimateCredits: async (args, context) =>
+      context.generation.creditsForSpeech(spokenBy(args, context), context.canvas),
     async run(args, context) {
-      const request = { ...args, model: args.model || context.audioModelId };
-      const answer = await context.generation.audio(request, context);
+      const answer = await context.generation.audio(spokenBy(args, context), context);
       return answered(answer, "音频生成失败", "node_id", "task_id", "credits");
     },
   }),
@@ -106,7 +112,7 @@ export const generationTools = [
     },
     sideEffect: "cost",
     needsConfirm: ({ clips }) => !clips?.length,
-    estimateCredits: async ({ clips }) => (clips?.length ? 0 : null),
+    estimateCredits: async ({ clips }) => (clips?.length ? 0 : LISTENING_CREDITS),
     async run(args, context) {
       const answer = await context.generation.extractVoices(args, context);
       return answered(answer, "提取视频角色音色失败", "audio_node_ids", "credits");

@@ -3,7 +3,7 @@ import { LIVE_MOTIONS } from "../../../common/image-tools/live-motions";
 import type { ToolArgs } from "../../base/tools/record";
 import { editModel, LIVE_FILM } from "../agreed";
 import type { AgentContext } from "../types";
-import { builtIn, nodeId, title } from "./built-in";
+import { builtIn, LOOKING_CREDITS, nodeId, title } from "./built-in";
 
 /** Media from elsewhere, and back out. */
 export const mediaTools = [
@@ -163,7 +163,7 @@ export const imageTools = [
     },
     sideEffect: "cost",
     needsConfirm: true,
-    estimateCredits: async () => null,
+    estimateCredits: async () => LOOKING_CREDITS,
     resultLimit: 8000,
   }),
   builtIn({
@@ -177,6 +177,6 @@ export const imageTools = [
     },
     sideEffect: "cost",
     needsConfirm: true,
-    estimateCredits: async () => null,
+    estimateCredits: async () => LOOKING_CREDITS,
   }),
 ];

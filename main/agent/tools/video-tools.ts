@@ -4,7 +4,7 @@ import { type NodeView, nodeIn } from "../../../common/records/node-view";
 import { whyBusy } from "../generation/film";
 import { filmOf, prepareSubmission, takeFor } from "../generation/video-request";
 import type { AgentContext } from "../types";
-import { builtIn, nodeId, title } from "./built-in";
+import { builtIn, LISTENING_CREDITS, LOOKING_CREDITS, nodeId, title } from "./built-in";
 
 const MAX_PROMPT = 7500;
 
@@ -131,7 +131,7 @@ export const videoTools = [
     },
     sideEffect: "cost",
     needsConfirm: true,
-    estimateCredits: async () => null,
+    estimateCredits: async () => LISTENING_CREDITS,
     resultLimit: 11_500,
   }),
   builtIn({
@@ -188,7 +188,7 @@ export const videoTools = [
     },
     sideEffect: "cost",
     needsConfirm: (args) => args?.describe !== false,
-    estimateCredits: async ({ describe }) => (describe === false ? 0 : 1),
+    estimateCredits: async ({ describe }) => (describe === false ? 0 : LOOKING_CREDITS),
     resultLimit: 11_500,
   }),
   builtIn({

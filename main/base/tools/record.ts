@@ -77,6 +77,11 @@ export interface ToolDefinition<Context = ToolContext, Args = ToolArgs> {
   confirmDetails?(args: Args): Record<string, string>;
   /** No approval can stand for later calls: what one does depends on its arguments, or on what lies there by now. */
   confirmEach?: boolean | ((args: Args, context: Context) => Promise<boolean>);
+  /**
+   * With nobody at the window: why the call needs a yes, or nothing when it needs none. A tool without this may then
+   * only spend.
+   */
+  whyAsked?(args: Args, context: Context): string;
   /** Why the call would fail as things are: nobody is asked to pay for it. */
   whyRefused?(args: Args, context: Context): Promise<string | undefined>;
   /** Null when the price is not known. */
