@@ -35,10 +35,14 @@ export function descriptionsOver(shots: DraftShot[], { start, end }: { start: nu
   return [...new Set(overlapped.map(({ prompt }) => prompt).filter(Boolean))].join("；");
 }
 
+const isNear = (a: number, b: number) => hundredths(Math.abs(a - b)) < 0.06;
+/** The shot that stood where this one stands. */
+const unmoved = (shot: ScheduledShot, before: DraftShot[]) =>
+  before.find(({ start, end }) => isNear(start, shot.start) && isNear(end, shot.end));
+
 /** A shot that has not moved keeps the reasons of its bounds. */
 function reasonsOf(shot: ScheduledShot, before: DraftShot[]): Partial<PlannedShot> {
-  const isNear = (a: number, b: number) => hundredths(Math.abs(a - b)) < 0.06;
-  const same = before.find(({ start, end }) => isNear(start, shot.start) && isNear(end, shot.end));
+  const same = unmoved(shot, before);
   const moved = { splitReason: "manual", cutReason: "manual", cutLabel: cutLabelOf("manual") } as const;
   const { splitReason, cutReason, cutLabel } = same ?? moved;
   return {
@@ -66,10 +70,34 @@ function rebuildReplicatePlan(draft: PlanDraft, cuts: number[], lines: string[])
   }));
 }
 
-/** Goes on with what the user has made of an earlier draft, unless the model no longer makes shots of that length. */
-export function resumeDraft(draft: PlanDraft, { plan, multiShot }: PlanDraft): boolean {
+/** The cuts and the lines of a plan. */
+export const planAsComputed = ({ plan }: PlanDraft) =>
+  JSON.stringify(plan.shots.map(({ start, end, text }) => [start, end, text]));
+
+/** A plan that the user has changed. */
+export interface ChangedDraft {
+  draft: PlanDraft;
+  /** What it was before. */
+  computed: string;
+  /** The lines and descriptions that are the user's own. */
+  typed: Set<string>;
+}
+
+/**
+ * Goes on with what the user has made of the same plan. Where another is computed now, or the model no longer makes
+ * shots of that length, the new plan counts; what was typed stays with the shots that have not moved.
+ */
+export function resumeDraft(draft: PlanDraft, { draft: left, computed, typed }: ChangedDraft) {
+  const { plan, multiShot } = left;
   const isTooLong = ({ span }: DraftShot) => span > longestOf(draft) + 0.05;
-  if (plan.total !== draft.plan.total || plan.shots.some(isTooLong)) return false;
+  if (computed !== planAsComputed(draft) || plan.shots.some(isTooLong)) {
+    for (const [at, shot] of draft.plan.shots.entries()) {
+      const { text = "", prompt = "" } = unmoved(shot, plan.shots) ?? {};
+      if (typed.has(text)) setShotLine(draft, at, text);
+      if (typed.has(prompt)) shot.prompt = prompt;
+    }
+    return;
+  }
   draft.multiShot = multiShot;
   draft.plan.shots = plan.shots;
   if (!multiShot) {
@@ -80,7 +108,6 @@ export function resumeDraft(draft: PlanDraft, { plan, multiShot }: PlanDraft): b
       shots.map(({ text }) => text),
     );
   }
-  return true;
 }
 
 export function setShotLine(draft: PlanDraft, index: number, line: string) {

@@ -60,6 +60,25 @@ test.each(["ref-recreate", "replicate", "split"])("%s of a sound costs nothing",
   expect([sent.transcribe, sent.splitAll, sent.describe]).toEqual([[], [], []]);
 });
 
+test("what has been learnt since replaces a closed plan, but for the lines that the user has typed", async () => {
+  const { canvas, answers, useTool, press, modalRoot } = await startPlanning(32);
+  const lines = () => [...modalRoot.querySelectorAll("textarea")].map(({ value }) => value);
+  answers.transcribe = () => refused("网络断开");
+  await useTool("replicate");
+  const last = [...modalRoot.querySelectorAll("textarea")].at(-1)!;
+  last.value = "我写的";
+  last.dispatchEvent(new Event("input", { bubbles: true }));
+  await press("[data-plan-count='1']");
+  expect(lines()).toEqual(["", "", "", "", "我写的"]);
+  canvas.ui.closeModal();
+
+  const words = [0, 8, 16, 24].map((start) => ({ word: `听到${start}`, start: start + 0.5, end: start + 8 }));
+  answers.transcribe = () => ({ ok: true, data: { text: "听到", words, segments: [] } });
+  await useTool("replicate");
+  expect(lines()).toEqual(["听到0", "听到8", "听到16", "我写的"]);
+  canvas.ui.closeModal();
+});
+
 test("so is what was decided beside the cuts", async () => {
   const { canvas, useTool, press, modalRoot } = await startPlanning();
   await useTool("ref-recreate");

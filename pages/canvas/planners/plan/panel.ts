@@ -1,8 +1,9 @@
 import {
+  type ChangedDraft,
   changeReplicateShotCount,
   type DraftPlan,
   FIXED_CUTS,
-  type PlanDraft,
+  planAsComputed,
   resumeDraft,
   setReplicateCut,
   setShotLine,
@@ -17,7 +18,7 @@ import type { PlanFlow } from "./flow";
 import { type PanelView, planPanelMarkup } from "./markup";
 
 /** Plans that were changed and have not become a group, by project, panel and film. */
-const part = innerPart<{ changed?: Map<string, { draft: PlanDraft; choices?: object }> }>();
+const part = innerPart<{ changed?: Map<string, ChangedDraft & { choices?: object }> }>();
 
 /**
  * No storyboard is laid without the user's say: the plan is shown, changed and confirmed here. It opens only in the
@@ -45,12 +46,17 @@ export function openPlanPanel<Plan extends DraftPlan>(
   const changed = (part(canvas).changed ??= new Map());
   const key = [project, flow.title, flow.film].join("\n");
   const left = changed.get(key);
-  if (left && resumeDraft(draft, left.draft)) Object.assign(flow.choices ?? {}, left.choices);
+  const computed = planAsComputed(draft);
+  const typed = new Set(left?.typed);
+  if (left) {
+    resumeDraft(draft, left);
+    Object.assign(flow.choices ?? {}, left.choices);
+  }
   const body = dialog.querySelector<HTMLElement>("#replicatePlanBody")!;
   const view: PanelView = { unfolded: new Set() };
   const draw = (draggedCut?: number) =>
     patch(body, escapedByHand(planPanelMarkup(flow, { ...view, draggedCut })), { keepsTyping: true });
-  const keep = () => changed.set(key, { draft, choices: flow.choices });
+  const keep = () => changed.set(key, { draft, computed, typed, choices: flow.choices });
   function change(draggedCut?: number) {
     keep();
     draw(draggedCut);
@@ -91,7 +97,10 @@ export function openPlanPanel<Plan extends DraftPlan>(
   body.addEventListener("input", (event) => {
     const { dataset, value } = event.target as HTMLTextAreaElement;
     keep();
-    if (dataset.planPrompt) draft.plan.shots[Number(dataset.planPrompt)].prompt = value;
+    const shot = draft.plan.shots[Number(dataset.planPrompt ?? dataset.planLine)];
+    if (shot) typed.delete((dataset.planPrompt ? shot.prompt : shot.text) ?? "");
+    if (shot && value.trim()) typed.add(value);
+    if (dataset.planPrompt) shot.prompt = value;
     if (!dataset.planLine) return;
     setShotLine(draft, Number(dataset.planLine), value);
     draw();
