@@ -124,6 +124,69 @@ test("a waist is left unpainted, and an S-curve is outlined as it is shaded", ()
   });
 });
 
+test.each<[string, rays.Vec, G.Meridian]>([
+  [
+    "bulb",
+    [1, 1, 0],
+    [
+      [0, 7],
+      [7, 9.75],
+      [16, 5],
+      [32, 4.2],
+    ],
+  ],
+  [
+    "nozzle",
+    [1, 0, 0],
+    [
+      [0, 3],
+      [4, 6],
+      [8, 4],
+      [20, 9],
+    ],
+  ],
+  [
+    "plug",
+    [0, 1, 0],
+    [
+      [0, 4],
+      [10, 4],
+      [14, 8],
+      [20, 8],
+    ],
+  ],
+  [
+    "pawn",
+    [0, 0, 1],
+    [
+      [0, 8],
+      [3, 8],
+      [8, 3],
+      [16, 3],
+      [20, 6],
+      [24, 2],
+    ],
+  ],
+  [
+    "half soft handle",
+    [0, 1, 0],
+    [
+      [0, 4],
+      [6, 4],
+      [12, 9],
+      [20, 5, 1],
+      [26, 2],
+    ],
+  ],
+])("the outline of a %s goes round its ridge", (_, axis, profile) => {
+  const F = G.frameAlong(rays.step(O, axis, -12), axis);
+  const solid = rays.revolved(F, 0, profile.at(-1)![0], G.profileCurve(profile).radius);
+  const drawing = drawingOf(G.solidOf(profile, F, P));
+  expect(judge(drawing, solid, P)).toEqual(SOUND);
+  const { d } = G.bandsOf(profile, [], F, P).sidesOf(undefined, undefined, { ends: true });
+  expect(judge({ fill: drawing.fill, lines: d }, solid, P)).toMatchObject({ strayLines: [] });
+});
+
 test("a curved part of two segments or one is shaded up to its silhouette", () => {
   const F = G.frameAlong(O, tilted(35));
   const bulge: G.Meridian = [

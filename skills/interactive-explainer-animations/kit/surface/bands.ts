@@ -1,12 +1,12 @@
 // A round part in bands, so that each can have its own colour, key or motion.
 import type { Projection } from "../geometry/camera";
 import type { AxisFrame } from "../geometry/frames";
-import { clamp, times } from "../geometry/numbers";
+import { clamp } from "../geometry/numbers";
 import type { SolidPaths } from "../geometry/path-text";
 import type { Point3 } from "../geometry/vectors";
 import { arcOf } from "./marks";
 import { type Analytic, type CurvePiece, type Knot, type Meridian, profileCurve, widestOf } from "./meridian";
-import { linesOf, type Rims, silhouettePoints } from "./outline";
+import { edgedSilhouette, linesOf, type Rims } from "./outline";
 import { lathe } from "./revolve";
 import { solidSteps } from "./stage";
 
@@ -78,8 +78,9 @@ export function bandsOf(
 
   const sidesOf: Bands["sidesOf"] = (from = s0, to = s1, { ends = false, count = samples } = {}) => {
     const [a, b] = [clamp(from, s0, s1), clamp(to, s0, s1)];
-    const knots = times(count + 1, (j) => a + ((b - a) * j) / count).map((s): Knot => [s, radius(s), 1]);
-    const points = silhouettePoints(knots, F, P, { samples: count, slope, radius });
+    const edges = profile.filter(([s, , soft]) => !soft && s > a + 1e-9 && s < b - 1e-9).map(([s]) => s);
+    const knots = [a, ...edges, b].map((s): Knot => [s, radius(s)]);
+    const points = edgedSilhouette(knots, F, P, { samples: count, slope, radius }).lines;
     const rim = (end: "first" | "last", s: number) => (ends === true || ends === end ? ringAt(s) : "");
     return { d: linesOf(points, P) + rim("first", a) + rim("last", b), points };
   };

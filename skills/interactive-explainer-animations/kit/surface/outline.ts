@@ -1,5 +1,5 @@
 // The hull of its rings is right for most round parts. One with a waist is outlined along its true silhouette.
-import { type Projection, pointsAt, viewOf } from "../geometry/camera";
+import { type Projection, pointsAt, scaleOf, viewOf } from "../geometry/camera";
 import { type AxisFrame, angleToward, bearingOf, pointOf } from "../geometry/frames";
 import { clamp, TAU, wrapped } from "../geometry/numbers";
 import { pathOf } from "../geometry/path-text";
@@ -14,7 +14,7 @@ import {
   smoothingOf,
   widestOf,
 } from "./meridian";
-import { solidSteps, stageOf } from "./stage";
+import { chordsOf, solidSteps, stageOf } from "./stage";
 
 export type Rims = "all" | "first" | "last" | "ends" | "none";
 
@@ -76,8 +76,74 @@ export function silhouettePoints(
   return lines;
 }
 
+/**
+ * The same for a profile with edges. At a knot without a soft flag the surface has two slopes, and the silhouette
+ * follows that knot's ring from the angle of the one to the angle of the other.
+ */
+export function edgedSilhouette(
+  profile: Meridian,
+  F: AxisFrame,
+  P: Projection,
+  { samples = 72, slope, radius }: SilhouetteOptions = {},
+): { lines: [left: Point3[], right: Point3[]]; pauses: boolean } {
+  const last = profile.length - 1;
+  const stops = profile.flatMap(([, , soft], knot) => (knot > 0 && knot < last && soft ? [] : [knot]));
+  const lines: [Point3[], Point3[]] = [[], []];
+  let pauses = false;
+  let ended = false;
+  for (let i = 1; i < stops.length; i++) {
+    const stretch = profile.slice(stops[i - 1], stops[i] + 1);
+    const [[from, r], [to]] = [stretch[0], stretch[stretch.length - 1]];
+    const count = Math.ceil((samples * (to - from)) / (profile[last][0] - profile[0][0]) - 1e-9) || 1;
+    const hair = (to - from) * 1e-6;
+    const own = slope && ((s: number) => slope(clamp(s, from + hair, to - hair)));
+    const sides = silhouettePoints(stretch, F, P, { samples: count, slope: own, radius });
+    const isWhole = sides[0].length > count;
+    for (const [line, side] of sides.entries()) {
+      if (ended && isWhole) {
+        const [a, b] = [lines[line].at(-1)!, side[0]].map((point) => angleToward(F, sub3(point, F.o)));
+        const turn = wrapped(b - a + Math.PI) - Math.PI;
+        const chords = chordsOf(r, Math.abs(turn), scaleOf(P));
+        for (let j = 1; j < chords; j++) lines[line].push(pointOf(F, from, r, a + (turn * j) / chords));
+      }
+      lines[line].push(...side);
+    }
+    ended = isWhole;
+    pauses ||= !isWhole;
+  }
+  return { lines, pauses };
+}
+
+/** Where the segments a–b and c–d cross. */
+function crossingOf(a: Flat, b: Flat, c: Flat, d: Flat): Flat | null {
+  const [x, y] = [b[0] - a[0], b[1] - a[1]];
+  const [u, v] = [d[0] - c[0], d[1] - c[1]];
+  const area = x * v - y * u;
+  if (Math.abs(area) < 1e-9) return null;
+  const along = ((c[0] - a[0]) * v - (c[1] - a[1]) * u) / area;
+  const other = ((c[0] - a[0]) * y - (c[1] - a[1]) * x) / area;
+  return along > 0 && along < 1 && other > 0 && other < 1 ? [a[0] + x * along, a[1] + y * along] : null;
+}
+
+/** Such a silhouette on screen. At an inward edge its two sides run on behind each other; that loop is not seen. */
+function seenLine(line: Point3[], P: Projection): Flat[] {
+  const points = pointsAt(line, P);
+  const seen = points.slice(0, 1);
+  for (let i = 1; i < points.length; i++) {
+    const from = seen[seen.length - 1];
+    let crossing: Flat | null = null;
+    for (let j = points.length - 1; j > i + 1 && !crossing; j--) {
+      crossing = crossingOf(from, points[i], points[j - 1], points[j]);
+      if (crossing) i = j;
+    }
+    if (crossing) seen.push(crossing);
+    seen.push(points[i]);
+  }
+  return seen;
+}
+
 export const linesOf = (lines: readonly Point3[][], P: Projection): string =>
-  lines.map((line) => pathOf(pointsAt(line, P))).join("");
+  lines.map((line) => pathOf(seenLine(line, P))).join("");
 
 export function silhouetteOf(
   profile: Meridian,
@@ -85,7 +151,9 @@ export function silhouetteOf(
   P: Projection,
   options: SilhouetteOptions = {},
 ): string {
-  return linesOf(silhouettePoints(profile, F, P, options), P);
+  return silhouettePoints(profile, F, P, options)
+    .map((line) => pathOf(pointsAt(line, P)))
+    .join("");
 }
 
 /** The meridian without its ends on the axis, when that is one rising line that could have a waist. */
@@ -103,8 +171,8 @@ function surfaceOf(
   rims: Rims,
   slope?: OfS | null,
 ): (Outline & { gap: number }) | null {
-  const lines = silhouettePoints(side, F, P, { samples: SAMPLES, slope });
-  if (lines[0].length <= SAMPLES) return null;
+  const { lines, pauses } = edgedSilhouette(side, F, P, { samples: SAMPLES, slope });
+  if (pauses) return null;
   const stage = stageOf(F, P);
   const [first, last] = [side[0], side[side.length - 1]];
   const rim = ([s, r]: Meridian[number], from: number, to: number, through: number) => {
@@ -113,12 +181,12 @@ function surfaceOf(
     const count = Math.max(4, Math.ceil(Math.abs(sweep) / (TAU / SAMPLES)), stage.chords(r, Math.abs(sweep)));
     return stage.arc(s, r, from, from + sweep, count);
   };
-  const angleOf = (line: number, i: number) => angleToward(F, sub3(lines[line][i], F.o));
+  const angleOf = (line: number, end: number) => angleToward(F, sub3(lines[line].at(end)!, F.o));
   // An end that faces the viewer shows the back of its rim, one that faces away the front.
   const { a, phi } = stage.view;
-  const top = rim(last, angleOf(0, SAMPLES), angleOf(1, SAMPLES), a > 0 ? phi + Math.PI : phi);
+  const top = rim(last, angleOf(0, -1), angleOf(1, -1), a > 0 ? phi + Math.PI : phi);
   const bottom = rim(first, angleOf(1, 0), angleOf(0, 0), a < 0 ? phi + Math.PI : phi);
-  const [left, right] = lines.map((line) => pointsAt(line, P));
+  const [left, right] = lines.map((line) => seenLine(line, P));
   const hull = hullOf([
     ...[first, last].flatMap((knot) => rim(knot, 0, TAU - 1e-6, Math.PI)),
     ...left,

@@ -20,6 +20,8 @@ export interface Stage {
   chords(r: number, angle: number): number;
 }
 
+export const chordsOf = (r: number, angle: number, k: number) => Math.ceil((angle * r * k) / 1.5);
+
 export function stageOf(F: AxisFrame, P: Projection): Stage {
   const project = projector(P);
   const k = scaleOf(P);
@@ -31,7 +33,7 @@ export function stageOf(F: AxisFrame, P: Projection): Stage {
     at,
     ring: (s, r, count) => times(count, (j) => at(s, r, (TAU * j) / count)),
     arc: (s, r, from, to, count) => times(count + 1, (j) => at(s, r, from + ((to - from) * j) / count)),
-    chords: (r, angle) => Math.ceil((angle * r * k) / 1.5),
+    chords: (r, angle) => chordsOf(r, angle, k),
   };
 }
 
