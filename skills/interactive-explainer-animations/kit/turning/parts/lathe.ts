@@ -47,8 +47,9 @@ function seamAt(levels: Level[], s: number): SeamRing {
 export function prepareLathe({ spec, details }: PartOf<"lathe">, pixels: number): LatheShape {
   const levels = times(spec.levels.length / 4, (i): Level => {
     const [s, r, nr, na] = spec.levels.slice(4 * i, 4 * i + 4);
-    // Where the profile meets the axis at a right angle, packing rounds the radial part to 0.
-    return { s, r, nr: Math.max(nr, 5e-4), na };
+    // Packing leaves them a little short, and where the profile meets the axis at a right angle without a radial part.
+    const length = Math.hypot(nr, na);
+    return { s, r, nr: Math.max(nr, 5e-4) / length, na: na / length };
   });
   const widest = levels.reduce((most, level) => (level.r > most.r ? level : most));
   const around = TAU * widest.r * pixels;
@@ -112,7 +113,7 @@ function outlineOf({ levels, widest }: LatheShape, geo: FrameGeometry): Flat[] {
   return tightHull(points);
 }
 
-/** Levels close enough that each tone's arcs change almost linearly from one to the next. */
+/** Levels so close that each tone's arcs change almost linearly from one to the next, and one more is not seen as a jump. */
 function sheetLevels(levels: Level[], geo: FrameGeometry): SheetLevel[] {
   type Labelled = Level & SheetLevel;
   const label = (level: Level): Labelled => ({
@@ -128,7 +129,7 @@ function sheetLevels(levels: Level[], geo: FrameGeometry): SheetLevel[] {
       (["from", "to"] as const).every((end) => {
         const off = ({ arcs }: Labelled) =>
           arcs[i][end] - arc[end] - TAU * Math.round((arcs[i][end] - arc[end]) / TAU);
-        return (Math.abs(off(a) + off(b)) / 2) * Math.max(a.r, b.r) * geo.k <= 0.25;
+        return (Math.abs(off(a) + off(b)) / 2) * Math.max(a.r, b.r) * geo.k <= 0.05;
       }),
     );
   const sampled = [label(levels[0])];
