@@ -11,13 +11,24 @@ const namedIn = (text: string, names: string[], counts: (found: FoundName) => bo
   return names.filter((name) => found.some((one) => one.name === calledName(name)));
 };
 
-/** Those whom a text names. */
-export const peopleIn = (text: string, names: string[]) => namedIn(text, names);
+/** Those whom a text names. A teller who is called 我 would be in every line. */
+export const peopleIn = (text: string, names: string[]) =>
+  namedIn(text, names).filter((name) => !/^[我你您他她它]$/.test(calledName(name)));
 
-/** Of the people, the one whose picture or sound has this title. */
+/** Of the people, the one whose sound has this title. */
 export function ownerOf(title: string | undefined, names: string[]): string | undefined {
   const named = peopleIn(title ?? "", names);
   return named.length === 1 ? named[0] : undefined;
+}
+
+const PORTRAIT =
+  /^(?:$|[^\p{L}]|的?(?:定妆|白底|[全半]身|[正侧]面|照|相片|头像|肖像|自拍|形象|人设|角色|立绘))/u;
+
+/** The one whose portrait has this title: 小美, 小美定妆; but not 小美的房间. */
+export function shownBy(title: string | undefined, names: string[]): string | undefined {
+  const owner = ownerOf(title, names);
+  const shows = ({ name, at }: FoundName) => PORTRAIT.test((title ?? "").slice(at + name.length));
+  return owner && namedIn(title ?? "", [owner], shows)[0];
 }
 
 /** Whom a shot's list means: "林夏（特写）" is 林夏, "林夏的妈妈" is not. */

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { shownBy } from "./people";
 import { resolveLongfilmSegmentRefs } from "./segment-pictures";
 import {
   longfilmKeyframePrompt,
@@ -122,10 +123,25 @@ test.each([
   ["a corgi", "Soft watercolor style", false],
   ["女孩在公园画水彩，真人出演", "暖色胶片", true],
   ["动画师加班的一夜", "", true],
+  ["孩子在看动画片，妈妈端来水果", "", true],
+  ["油画展开幕", "油画般的光，真实电影感", true],
+  ["一只猫的一天，水墨画风", "", false],
 ])("a film of %s in %s is photographed: %s", (idea, style, isPhotographed) => {
   const bible = bibleIn("", style);
   const texts = [longfilmScenePrompt(bible, idea), longfilmKeyframePrompt(row("走"), bible, "", idea)];
   expect(texts.map((text) => text.includes("真实实拍"))).toEqual([isPhotographed, isPhotographed]);
+});
+
+test.each([
+  ["小美", "小美"],
+  ["小美定妆.png", "小美"],
+  ["image_小美 (2).jpg", "小美"],
+  ["小美的照片", "小美"],
+  ["小美的房间", undefined],
+  ["小美和小刚", undefined],
+  ["客厅", undefined],
+])("the picture %s shows %s", (title, person) => {
+  expect(shownBy(title, ["小美", "小刚"])).toBe(person);
 });
 
 const SPOKEN = `subject_definitions:

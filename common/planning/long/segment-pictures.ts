@@ -6,7 +6,7 @@ import {
   type PictureMeaning,
   parseSubjectDefinitionsMap,
 } from "../../prompts/subject-map";
-import { ownerOf } from "./people";
+import { shownBy } from "./people";
 import type { LongfilmPlanShot } from "./records";
 import {
   citedSlots,
@@ -49,7 +49,8 @@ function slotsOf(shot: LongfilmPlanShot, film: FilmPictures) {
   );
   const slots = pictures.map((one): Slot => {
     const meaning = classifyVideoRefMeta(one.img, one.slot, map);
-    return { ...one, ...meaning, person: ownerOf(meaning.title, people) };
+    const isThing = meaning.isScene || meaning.isProd || meaning.isKf;
+    return { ...one, ...meaning, person: isThing ? undefined : shownBy(meaning.title, people) };
   });
 
   const body = stripSectionHeadersForBody(shot.prompt);

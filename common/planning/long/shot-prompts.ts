@@ -52,11 +52,21 @@ export function lookOnCard(prompt: string, { name, appearance }: Person, idea: s
     .trim();
 }
 
-/** Animated films are not to look photographed. */
 const DRAWN =
-  /(?:手绘|水彩|油画|水墨|漫画|卡通|动漫|插画|像素|[黏粘]土|剪纸|皮影|二次元|[二三]维|[23]d|定格|动画)(?:动画|画风|风|短片|片|电影|笔触|质感)|日漫|\b(?:anime|cartoon|animat(?:ed|ion)|claymation|(?:watercolou?r|pixel art|hand-drawn|illustrated) (?:style|film|look))\b/i;
-const isDrawnFilm = (bible: Partial<StoryBible> | null | undefined, idea: string) =>
-  DRAWN.test(`${bible?.styleBible ?? ""}\n${idea}`);
+  "动画|动漫|漫画|卡通|手绘|水彩|油画|水墨|插画|像素|[黏粘]土|剪纸|皮影|二次元|anime|cartoon|animat|watercolou?r|illustration|claymation|pixel art|hand-drawn";
+const DRAWN_STYLE = new RegExp(DRAWN, "i");
+/** It says so before it tells its story, in which somebody may watch a cartoon. */
+const DRAWN_IDEA = new RegExp(
+  `^[^，。,.：:\\n]{0,20}(?:${DRAWN})[^，。,.：:\\n]{0,4}[：:]|(?:${DRAWN})(?:风格|画风|风)`,
+  "i",
+);
+const PHOTOGRAPHED = /实拍|真实|真人|写实|photo|live.action/i;
+
+/** Such a film is not to look photographed. */
+function isDrawnFilm(bible: Partial<StoryBible> | null | undefined, idea: string): boolean {
+  const style = bible?.styleBible ?? "";
+  return !PHOTOGRAPHED.test(style) && (DRAWN_STYLE.test(style) || DRAWN_IDEA.test(idea));
+}
 
 const SCENE_LABEL = "场景空镜：";
 const emptyScene = (isDrawn: boolean) =>

@@ -13,7 +13,7 @@ import { asOneStep, holdGroup, refusesAsBusy } from "../group-work";
 import { isShotReady, isShotRunning } from "../shot-runs";
 import { frameNames } from "./frames";
 import { frameTitle, type LongNode, longformFrameRows } from "./group";
-import { ensureStoryBibleReady, missingAnchors } from "./run/pictures";
+import { anchorsOfFrames, ensureAnchorsOfFrames } from "./run/pictures";
 import { inFront } from "./run/references";
 
 /* Draws a group's first frames anew, each from a line and a picture of its own. */
@@ -99,15 +99,19 @@ async function redraw(canvas: Canvas, project: string, step: Step, row: Row, ask
 
 /** The lead and the scene that these frames are to show, as far as they are still to be drawn. */
 const anchorsFor = (canvas: Canvas, group: LongNode, rows: Row[]) =>
-  missingAnchors(canvas, group, new Set(rows.map(({ videoId }) => videoId)));
+  anchorsOfFrames(
+    canvas,
+    group,
+    rows.flatMap(({ frameId }) => canvas.nodeById(frameId) ?? []),
+  );
 
 /** Answers whether the frames can be drawn. */
 async function drawAnchors(canvas: Canvas, group: LongNode, rows: Row[], step: Step | undefined) {
   if (anchorsFor(canvas, group, rows).length === 0) return true;
   const holding = { kind: "step", label: "准备中…", sourceId: group.longform.sourceId };
-  const only = new Set(rows.map(({ videoId }) => videoId));
+  const frames = rows.map(({ frameId }) => frameId);
   return holdGroup(canvas, group, holding, async (work) => {
-    await ensureStoryBibleReady(canvas, asOneStep(canvas, work, step), only);
+    await ensureAnchorsOfFrames(canvas, asOneStep(canvas, work, step), frames);
     return true;
   });
 }

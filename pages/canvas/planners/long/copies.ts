@@ -20,6 +20,7 @@ export function installLongCopies(canvas: Canvas) {
       shot.references = shot.references.map((reference) => ({ ...reference, id: renamed(reference.id) }));
       shot.videoRefOrder = reordered(shot.videoRefOrder);
       shot.videoAudioOrder = reordered(shot.videoAudioOrder);
+      for (const own of ["hasPictures", "tailOf", "voices"] as const) delete shot.longform[own];
     }
   });
 }

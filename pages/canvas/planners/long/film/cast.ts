@@ -1,5 +1,5 @@
 import type { ReferenceRecord } from "../../../../../common/models/types";
-import { listedPeople, ownerOf, peopleOfShot } from "../../../../../common/planning/long/people";
+import { listedPeople, ownerOf, peopleOfShot, shownBy } from "../../../../../common/planning/long/people";
 import type { LongfilmPlanShot } from "../../../../../common/planning/long/records";
 import {
   longfilmAnchorIdea,
@@ -47,7 +47,7 @@ export const layPicture = (canvas: Canvas, group: LongNode, fields: Partial<Canv
 
 const namesOf = ({ storyBible }: PlannedFilm) => storyBible?.characters.map(({ name }) => name) ?? [];
 const ownerIn = (film: PlannedFilm, { title, name }: ReferenceRecord) =>
-  ownerOf(title || name, namesOf(film));
+  shownBy(title || name, namesOf(film));
 
 /** The lead is the one whose name the user's first picture bears. */
 export function withPicturedLead(film: PlannedFilm): PlannedFilm {

@@ -17,12 +17,13 @@ import {
   numbersOf,
   shotHasDialogue,
 } from "../group";
-import { attachTail, prepareContinuationContext, recompile, takeTail } from "./continuation";
+import { attachTail, prepareContinuationContext, takeTail } from "./continuation";
 import {
+  anchorsOfFrames,
   attachPictures,
+  ensureAnchorsOfFrames,
   ensureHardCutKeyframesReady,
   ensureStoryBibleReady,
-  missingAnchors,
   missingPictures,
 } from "./pictures";
 import { compileLongfilmShotNodePrompt } from "./references";
@@ -47,7 +48,7 @@ function orderOf(canvas: Canvas, node: CanvasNode): Order | undefined {
   if (!isLongShot(node)) {
     const row = longformFrameRows(canvas, group).find(({ frame }) => frame?.id === node.id);
     if (!row || node.longfilmFrame?.isTailBridge) return undefined;
-    const pictures = missingAnchors(canvas, group, new Set([row.video.id]));
+    const pictures = anchorsOfFrames(canvas, group, [node]);
     return { group, pictures, shot: row.video, isFrame: true, before: [] };
   }
   const chain = chainsOf(canvas, group).find((one) => one.some(({ id }) => id === node.id)) ?? [node];
@@ -55,7 +56,9 @@ function orderOf(canvas: Canvas, node: CanvasNode): Order | undefined {
     0,
     chain.findIndex(({ id }) => id === node.id),
   );
-  const before = earlier.slice(Math.max(0, earlier.findLastIndex(isShotReady)));
+  // One that has the end of an earlier take can do without a new one.
+  const goesOn = node.longform.isContinuation && !earlier.slice(-1).some(isShotReady);
+  const before = goesOn ? [] : earlier.slice(Math.max(0, earlier.findLastIndex(isShotReady)));
   const due = [...before.filter((shot) => !isShotReady(shot)), node].map(({ id }) => id);
   return {
     group,
@@ -88,7 +91,6 @@ async function finish(canvas: Canvas, work: LongWork, id: string) {
   });
   if (!order) return;
   if (lacksTail(order)) await prepareContinuationContext(canvas, work, id, order.before.at(-1)?.id);
-  else await recompile(canvas, work, id);
 }
 
 const namesOf = (nodes: CanvasNode[]) => nodes.map(({ title }) => `「${title}」`).join("");
@@ -125,8 +127,11 @@ export function filmOrderQuestion(canvas: Canvas, node: CanvasNode) {
     if (clipsToMake.length > 0 && !(await mayPay(canvas, "video", project))) return false;
     if (pictures.length > 0 && !(await mayPay(canvas, "image", project))) return false;
     const work = asOneStep(canvas, held, await held.read(() => canvas.pushHistory()));
+    if (isFrame) {
+      await ensureAnchorsOfFrames(canvas, work, [node.id]);
+      return true;
+    }
     await ensureStoryBibleReady(canvas, work, only);
-    if (isFrame) return true;
     await ensureHardCutKeyframesReady(canvas, work, only);
     if (isSpoken) await ensureLongfilmVoiceBank(canvas, work);
     const due = new Set(clipsToMake.map(({ id }) => id));
@@ -174,6 +179,9 @@ export function readyForAgent(canvas: Canvas, node: CanvasNode) {
     }
     const { pictures, before, group } = order;
     const missing = before.filter((shot) => !isShotReady(shot));
+    const underWay = pictures.filter((one) => one.recoveryId || isShotRunning(canvas, one));
+    if (underWay.length > 0)
+      return { missing: `这一段要用的${namesOf(underWay)}已经下单、还没出图：等图出来再提交，不要重画` };
     if (pictures.length > 0)
       return {
         missing: `这一段要用的${namesOf(pictures)}还没有图。先用 generate_image 照这些卡上的提示词和上游图画好（标题照旧，先画「定妆参考」和「场景空镜」），再提交这一段`,

@@ -25,12 +25,20 @@ const usesScene = ({ longform }: LongNode) => !longform.structured;
 const dueShots = (canvas: Canvas, group: LongNode, only?: Set<string>) =>
   longformShots(canvas, group).filter((shot) => (only ? only.has(shot.id) : !isShotReady(shot)));
 
-export function missingAnchors(canvas: Canvas, group: LongNode, only?: Set<string>): CanvasNode[] {
+function missingAnchors(canvas: Canvas, group: LongNode, only?: Set<string>): CanvasNode[] {
   const shots = dueShots(canvas, group, only);
   return [
     shots.some((shot) => usesLead(canvas, group, shot)) ? longfilmAnchorNode(canvas, group) : undefined,
     shots.some(usesScene) ? longfilmSceneAnchorNode(canvas, group) : undefined,
   ].filter((node) => isOpen(canvas, node));
+}
+
+/** The lead and the scene that these frames are drawn from, as far as they are still to be made. */
+export function anchorsOfFrames(canvas: Canvas, group: LongNode, frames: CanvasNode[]): CanvasNode[] {
+  const sources = frames.flatMap((frame) => canvas.connectedNodes(frame)).map(({ id }) => id);
+  return [longfilmAnchorNode(canvas, group), longfilmSceneAnchorNode(canvas, group)]
+    .filter((node) => isOpen(canvas, node))
+    .filter(({ id }) => sources.includes(id));
 }
 
 /** A source's frames are drawn only when the user asks for it; a run waits for them, or fetches what is paid. */
@@ -53,9 +61,7 @@ export const picturesToBuy = (canvas: Canvas, group: LongNode) =>
 
 /** Of the named shots those that have got theirs are left out: what has gone since was taken off by the user. */
 const shotsToDress = (canvas: Canvas, group: LongNode, only?: Set<string>) =>
-  longformShots(canvas, group).filter(
-    (shot) => !only || (only.has(shot.id) && !isShotReady(shot) && !shot.longform.hasPictures),
-  );
+  longformShots(canvas, group).filter((shot) => !only || (only.has(shot.id) && !shot.longform.hasPictures));
 
 function attachAnchors(canvas: Canvas, group: LongNode, withScene: boolean, only?: Set<string>) {
   const [anchor, scene] = [longfilmAnchorNode(canvas, group), longfilmSceneAnchorNode(canvas, group)];
@@ -84,6 +90,21 @@ function attachFrames(canvas: Canvas, group: LongNode, only?: Set<string>) {
 export function attachPictures(canvas: Canvas, group: LongNode, only: Set<string>) {
   attachAnchors(canvas, group, true, only);
   attachFrames(canvas, group, only);
+}
+
+/** Draws them; the frames can do without their scene, but not without their lead. */
+export async function ensureAnchorsOfFrames(canvas: Canvas, work: LongWork, ids: string[]) {
+  const missing = () =>
+    work.read((group) =>
+      anchorsOfFrames(
+        canvas,
+        group,
+        ids.flatMap((id) => canvas.nodeById(id) ?? []),
+      ),
+    );
+  work.tell("生成定妆参考…");
+  await finishNodes(canvas, work, (await missing()) ?? [], 0);
+  if ((await missing())?.some((node) => node.longfilmAnchor)) throw new Error("定妆参考图没出图");
 }
 
 async function ensureAnchors(canvas: Canvas, work: LongWork, withScene: boolean, only?: Set<string>) {

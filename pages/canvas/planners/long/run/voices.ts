@@ -1,5 +1,6 @@
 import type { VoiceClips } from "../../../../../common/channels/video-tools";
 import { SEED_AUDIO_MODEL } from "../../../../../common/models/catalogue";
+import { ownerOf } from "../../../../../common/planning/long/people";
 import { audioSourceOf, type StoryBible } from "../../../../../common/planning/long/records";
 import {
   extractVoiceLockRolesFromPrompt,
@@ -140,9 +141,17 @@ function voicesFor(canvas: Canvas, group: LongNode, shot: LongNode): LockedVoice
 export function wireFilmVoices(canvas: Canvas, group: LongNode, shot: LongNode) {
   if (audioSourceOf(group.longform) !== "segments" || !shotHasDialogue(shot) || !takesVoice(canvas, shot))
     return;
-  const { voices: given = [] } = shot.longform;
-  const present = canvas.videoAudioReferences(shot).map(({ id }) => id);
-  const isWanted = ({ audioId }: LockedVoice) => !given.includes(audioId) || present.includes(audioId);
+  const known = longfilmVoiceAnchorNodes(canvas, group).map(({ id }) => id);
+  const present = canvas.videoAudioReferences(shot);
+  const people = group.longform.storyBible?.characters.map(({ name }) => name) ?? [];
+  const owners = present
+    .filter(({ id }) => !known.includes(id))
+    .map(({ name, title }) => ownerOf(name || title, people));
+  const { voices: given } = shot.longform;
+  // Its user has chosen another; older projects did not note what a shot was given.
+  if (owners.includes(undefined) || (!given && present.length > owners.length)) return;
+  const isWanted = ({ audioId, name }: LockedVoice) =>
+    !owners.includes(name) && (!given?.includes(audioId) || present.some(({ id }) => id === audioId));
   wireVoices(canvas, group, shot, voicesFor(canvas, group, shot).filter(isWanted));
 }
 
