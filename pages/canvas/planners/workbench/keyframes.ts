@@ -159,11 +159,11 @@ async function drawSegment(
   return true;
 }
 
-/** Draws what is missing or stale; the segment that is named is drawn whatever it has. */
-export async function synthesizePlevikKeyframes(canvas: Canvas, group: Workbench, shotId?: string) {
+/** Draws what is missing or stale; segments that are named are drawn whatever they have. */
+export async function synthesizePlevikKeyframes(canvas: Canvas, group: Workbench, ...shotIds: string[]) {
   if (refusesAsBusy(canvas, group)) return;
   const targets = plevikShots(canvas, group).filter((segment) =>
-    shotId ? segment.id === shotId : needsKeyframes(canvas, group, segment),
+    shotIds.length > 0 ? shotIds.includes(segment.id) : needsKeyframes(canvas, group, segment),
   );
   if (targets.length === 0) return canvas.toast("所有关键帧都已经是最新状态");
 
@@ -175,7 +175,7 @@ export async function synthesizePlevikKeyframes(canvas: Canvas, group: Workbench
       const drawn = await drawShots(canvas, work, targets, {
         label: (place) => `合成关键帧 ${place}`,
         failure: (segment) => `段 ${numberOf(segment)} 合成失败`,
-        draw: (id, buy) => drawSegment(canvas, work, id, Boolean(shotId), buy),
+        draw: (id, buy) => drawSegment(canvas, work, id, shotIds.length > 0, buy),
       });
       const failures = drawn < targets.length ? `，${targets.length - drawn} 段失败` : "";
       if (drawn > 0) canvas.toast(`已合成 ${drawn} 段关键帧${failures}；可对比原帧细节，满意后点顶栏出片`);

@@ -3,20 +3,24 @@ import { SPOKEN_LANGUAGE_LABELS } from "../../../../common/planning/spoken-langu
 import { friendlyMessage } from "../../../friendly-message";
 import { escapeHtml } from "../../../markup";
 import { onPress } from "../../../shell/dialog-parts";
-import type { Canvas } from "../../core/canvas";
+import { type Canvas, innerPart } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { actionButton, chip } from "../bar";
 import { CANCEL, openDialog, paragraph, priceLine } from "../dialog";
 import { refusesAsBusy } from "../group-work";
 import { isShotReady, isShotRunning, submitShots } from "../shot-runs";
 import { editWorkbench, syncPlevikShotDraft } from "./compile";
+import { synthesizePlevikKeyframes } from "./keyframes";
 import { optimizePlevikShot, plevikReviewKey, plevikReviewReady } from "./optimise";
 import {
+  isPlevikKeyframeStale,
   isSegment,
   isWorkbench,
   languageOf,
   numberOf,
   plevikActiveSlotsForShot,
+  plevikKeyframeOf,
+  presentAssetHash,
   type Segment,
   type Workbench,
   workbenchOf,
@@ -49,12 +53,59 @@ function keptLines(canvas: Canvas, group: Workbench, segments: Segment[]): strin
     : "";
 }
 
-export function openPlevikReview(
+/** Whether to draw clean keyframes first: without, a film opens with what has been replaced. */
+export function askForKeyframes(
   canvas: Canvas,
-  { id: groupId }: CanvasNode,
-  shots: CanvasNode[],
-  failure = "",
+  group: Workbench,
+  segments: Segment[],
+  { skip }: { skip(): void },
 ) {
+  const shots = segments.map(numberOf).join("、");
+  const counts = segments.map((segment) => plevikActiveSlotsForShot(canvas, group, segment).length);
+  openDialog(canvas, {
+    title: `段 ${shots} 还未合成关键帧`,
+    icon: "image",
+    wide: true,
+    body: paragraph(
+      `当前段已有 ${Math.max(...counts)} 个替换资产，直接把原帧和替换图一起送给视频模型容易出现人物/背景走样。建议先合成干净关键帧核对构图再出片。`,
+    ),
+    actions: [
+      CANCEL,
+      { label: "跳过关键帧，直接出片", run: skip },
+      {
+        label: `先合成第 ${shots} 段关键帧（推荐）`,
+        run: () => synthesizePlevikKeyframes(canvas, group, ...segments.map(({ id }) => id)),
+      },
+    ],
+  });
+}
+
+const part = innerPart<{ accepted?: Set<string> }>();
+
+/** Keyframes that show what has been replaced since are told of first, once for each state of the slots. */
+export function openPlevikReview(canvas: Canvas, group: CanvasNode, shots: CanvasNode[]) {
+  const accepted = (part(canvas).accepted ??= new Set());
+  const stateOf = (segment: Segment) => {
+    const keyframe = plevikKeyframeOf(canvas, segment);
+    const isOld = keyframe && isPlevikKeyframeStale(canvas, keyframe);
+    return isOld ? `${keyframe.id} ${presentAssetHash(canvas, keyframe)}` : "";
+  };
+  const review = () => showReview(canvas, group, shots);
+  if (!isWorkbench(group)) return review();
+  const outdated = shots
+    .filter(isSegment)
+    .filter((segment) => stateOf(segment) && !accepted.has(stateOf(segment)))
+    .filter((segment) => plevikActiveSlotsForShot(canvas, group, segment).length > 0);
+  if (outdated.length === 0) return review();
+  askForKeyframes(canvas, group, outdated, {
+    skip() {
+      for (const segment of outdated) accepted.add(stateOf(segment));
+      review();
+    },
+  });
+}
+
+export function showReview(canvas: Canvas, { id: groupId }: CanvasNode, shots: CanvasNode[], failure = "") {
   const project = canvas.projectMark();
   /** Freshly compiled; nothing when any of them is no longer there. */
   function present() {
@@ -65,7 +116,7 @@ export function openPlevikReview(
   }
   function reopen(why?: string) {
     const now = present();
-    if (now) openPlevikReview(canvas, now.group, shots, why);
+    if (now) showReview(canvas, now.group, shots, why);
     else canvas.ui.closeModal();
   }
 

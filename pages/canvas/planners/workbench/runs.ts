@@ -3,18 +3,16 @@ import { parseDialogueSpeakers, turnOf } from "../../../../common/planning/repli
 import { stripRoleAppearance } from "../../../../common/planning/replicate/roles";
 import { reasonOf } from "../../../../common/values";
 import type { Canvas } from "../../core/canvas";
-import { CANCEL, mayInterrupt, openDialog, paragraph } from "../dialog";
+import { mayInterrupt } from "../dialog";
 import { holdGroup, refusesAsBusy } from "../group-work";
 import { layNode, removeNodes } from "../laying";
 import { videoToolsOf } from "../plan/source";
 import { isShotPending, isShotReady, isShotRunning } from "../shot-runs";
 import { editWorkbench } from "./compile";
-import { synthesizePlevikKeyframes } from "./keyframes";
 import { relayoutPlevikGroup } from "./layout";
 import {
   hasFreshKeyframe,
   kindOf,
-  numberOf,
   plevikActiveSlotsForShot,
   plevikLaneOf,
   plevikShots,
@@ -25,7 +23,7 @@ import {
   type Workbench,
   workbenchOf,
 } from "./records";
-import { openPlevikReview } from "./review";
+import { askForKeyframes, openPlevikReview, showReview } from "./review";
 
 /* Which segments go to the review, and how the first one hands its voices on. Nothing is submitted here. */
 
@@ -44,27 +42,10 @@ export function runPlevikShot(canvas: Canvas, segment: Segment) {
   const group = workbenchOf(canvas, segment);
   if (!group || refusesAsBusy(canvas, group)) return;
   if (isShotRunning(canvas, segment)) return canvas.toast("这一段已在队列中");
-  const review = () => openPlevikReview(canvas, group, [segment]);
-  const replaced = plevikActiveSlotsForShot(canvas, group, segment).length;
-  if (replaced === 0 || group.plevik.skippedSynth || hasFreshKeyframe(canvas, segment)) return review();
-
-  const shot = numberOf(segment);
-  openDialog(canvas, {
-    title: `段 ${shot} 还未合成关键帧`,
-    icon: "image",
-    wide: true,
-    body: paragraph(
-      `当前段已有 ${replaced} 个替换资产，直接把原帧和替换图一起送给视频模型容易出现人物/背景走样。建议先合成干净关键帧核对构图再出片。`,
-    ),
-    actions: [
-      CANCEL,
-      { label: "跳过关键帧，直接出片", run: review },
-      {
-        label: `先合成第 ${shot} 段关键帧（推荐）`,
-        run: () => synthesizePlevikKeyframes(canvas, group, segment.id),
-      },
-    ],
-  });
+  const isPlain = plevikActiveSlotsForShot(canvas, group, segment).length === 0 || group.plevik.skippedSynth;
+  const skip = () => showReview(canvas, group, [segment]);
+  if (isPlain || hasFreshKeyframe(canvas, segment)) skip();
+  else askForKeyframes(canvas, group, [segment], { skip });
 }
 
 /** Each role with what it says in the segment, so that its voice can be found. */

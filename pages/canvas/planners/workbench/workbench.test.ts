@@ -295,6 +295,30 @@ describe("the review", () => {
     expect(bench().shots.map(isStale)).toEqual([false, true]);
   });
 
+  test("a review tells first of keyframes that show what has been replaced since", async () => {
+    const { bench, fill, press, agree, told, modalRoot } = await startWorkbench();
+    fill(0, "红杯.png");
+    await press("[data-plevik-synthesize]");
+    await told("已合成 2 段");
+    const shown = async () => {
+      await press("[data-plevik-review]");
+      return modalRoot.textContent;
+    };
+    expect(await shown()).toContain("待优化");
+    fill(0, "金杯.png");
+    expect(await shown()).toContain("段 1、2 还未合成关键帧");
+    await press("[data-dialog-action='1']");
+    expect(modalRoot.textContent).toContain("待优化");
+    expect(await shown()).toContain("待优化");
+    fill(0, "银杯.png");
+    await press("[data-plevik-review]");
+    await agree("先合成第 1、2 段关键帧");
+    await told("已合成 2 段");
+    expect(bench().shots.map(({ references }) => references[0].src)).toEqual(
+      [3, 4].map((count) => media(`drawn-${count}.png`)),
+    );
+  });
+
   test("whoever has replaced the product learns which lines still sell the old one", async () => {
     const planning = await startPlanning();
     const text = "这瓶精华抹两滴就顺滑了。";
