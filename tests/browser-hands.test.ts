@@ -100,6 +100,26 @@ test("by sight a search replaces the one before, and other words stay until told
   expect(values).toEqual(["炉子", "第一句。第二句。", "新的"]);
 });
 
+test("a date is filled in, however it is written", async () => {
+  const fields = ["date", "time", "datetime-local"];
+  const words = ["2026年5月6日", "9:30", "2026/5/6 09:30"];
+  const markup = fields.map(
+    (type, at) =>
+      `<input type="${type}" oninput="document.title += value + ','" style="position:absolute;left:0;top:${at * 50}px;width:300px">`,
+  );
+  const { act, read } = await agentAt(markup.join(""), [
+    ...words.map((text, at) => ({
+      actions: [
+        { type: "click", x: 100, y: at * 50 + 10 },
+        { type: "type", text },
+      ],
+    })),
+    { done: true },
+  ]);
+  await act("照着填");
+  expect(await read("document.title")).toBe("2026-05-06,09:30,2026-05-06T09:30,");
+});
+
 test("a page is read from where it is scrolled to, its menus last, and a cut shows", async () => {
   const sentence = (at: number) => `<p>第${at}段。${"雨后的<b>城市</b>。".repeat(8)}</p>`;
   const links = (name: string) =>

@@ -111,6 +111,10 @@ function pageKit() {
   const outer = (element: Element): Element | null =>
     element.assignedSlot ?? element.parentElement ?? (element.getRootNode() as ShadowRoot).host ?? null;
 
+  /** It takes keys for its parts, and no text. */
+  const isDated = (field: Element) =>
+    /^(?:date|datetime-local|month|time)$/.test((field as HTMLInputElement).type) && field.matches("input");
+
   /** Whether what is typed there looks for something. */
   const searches = (field: Element) =>
     /search|搜索|查找|\b(?:q|wd|kw|keyword|query)\b/i.test(
@@ -157,6 +161,7 @@ function pageKit() {
     elementAt,
     focused,
     outer,
+    isDated,
     searches,
     aim,
     selectContent,

@@ -105,9 +105,9 @@ function aimAtField({ all, visible, searches, aim }: Kit, isSearchBox: boolean) 
   return field ? aim(field) : null;
 }
 
-function selectFocused({ focused, selectContent }: Kit): boolean {
+function selectFocused({ focused, isDated, selectContent }: Kit): boolean {
   const field = focused();
-  if (!field?.matches("input, textarea")) return false;
+  if (!field?.matches("input, textarea") || isDated(field)) return false;
   selectContent(field);
   return true;
 }

@@ -44,6 +44,20 @@ function selectOld({ focused, searches, selectContent }: Kit, wasClicked: boolea
   if (isField && (replaces || (wasClicked && searches(field)))) selectContent(field);
 }
 
+/** False when the keyboard is not in a field for a date or a time, or it is none. */
+function fillDate({ focused, isDated }: Kit, text: string): boolean {
+  const field = focused() as HTMLInputElement | null;
+  if (!field || !isDated(field)) return false;
+  const numbers = (text.match(/\d+/g) ?? []).map((number) => number.padStart(2, "0"));
+  const days = { time: 0, month: 2 }[field.type] ?? 3;
+  const parts = [numbers.slice(0, days).join("-"), numbers.slice(days, days + 2).join(":")];
+  const before = field.value;
+  field.value = parts.filter(Boolean).join("T");
+  if (!field.value) field.value = before;
+  for (const type of ["input", "change"]) field.dispatchEvent(new Event(type, { bubbles: true }));
+  return field.value !== "";
+}
+
 /** False for an action that is not understood; it is then left out, with those that build on it. */
 async function perform(
   action: Fields,
@@ -56,6 +70,8 @@ async function perform(
   const point = model.pointOf(action, shot);
   if (action.type === "click" && point) await hands.click(point);
   else if (action.type === "type" && typeof action.text === "string") {
+    await hands.ready();
+    if (await runIn(page, fillDate, action.text)) return true;
     await runIn(page, selectOld, before?.type === "click", says(action.replace));
     await hands.type(action.text);
   } else if (action.type === "key" && KEY_NAMES.includes(asText(action.key)))

@@ -13,7 +13,7 @@ export const actPrompt = (places: string) => `你是网页视觉助手，通过�
 ${ONE_OBJECT}三种形式任选其一：
 1. 还需要操作：{"tip":"一句话说明这一步","actions":[动作，最多 5 个]}。执行后你会看到新的截图。
    {"type":"click","x":0,"y":0}
-   {"type":"type","text":"要输入的文字"}（输入到刚点击的输入框；搜索框里原有的文字会被替换，其他输入框接着原有的文字写，要整个换掉时加上 "replace":true）
+   {"type":"type","text":"要输入的文字"}（输入到刚点击的输入框；搜索框里原有的文字会被替换，其他输入框接着原有的文字写，要整个换掉时加上 "replace":true；日期和时间写成 2026-05-06、10:30）
    {"type":"key","key":"Enter"}（可用：${KEY_NAMES.join("、")}）
    {"type":"scroll","direction":"down 或 up","x":0,"y":0}
    会${COMMITS}的那一下 click 或 key，加上 "submits":true；只是打开、填写、搜索或翻页的不加。
