@@ -51,7 +51,7 @@ export const QUERY = {
   name: "browser_query",
   title: "读取网页信息",
   description:
-    "快速读取当前网页：优先做结构化 DOM 提取，页面没有可用文字或 use_vision 为 true 时才用视觉模型。用于搜索结果、标题、文案、商品列表或页面状态。",
+    "快速读取当前网页：优先做结构化 DOM 提取，页面没有可用文字或 use_vision 为 true 时才用视觉模型。用于搜索结果、标题、文案、商品列表或页面状态。文字从当前滚动到的位置读起，以「…」结尾说明后面还有：滚动后再读。",
   args: {
     demand: {
       type: "string",
