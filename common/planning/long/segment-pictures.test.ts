@@ -118,6 +118,14 @@ test.each([
   );
 });
 
+test("a lead whose name tells more is known by the name alone", () => {
+  const lead = { name: "林夏（女主，25岁）", appearance: "短发", voiceDesc: "", sampleLine: "" };
+  expect(["林夏：长发", "林夏（女主，25岁）：长发"].map((card) => lookOnCard(card, lead, ""))).toEqual([
+    "长发",
+    "长发",
+  ]);
+});
+
 test.each([
   ["手绘水彩动画：一只柯基", "手绘水彩动画，柔和线条", false],
   ["a corgi", "Soft watercolor style", false],

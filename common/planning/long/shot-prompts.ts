@@ -3,6 +3,7 @@ import { promptMarker } from "../../prompts/prompt-tokens";
 import { VIDEO_DIALOGUE_ENDING_HINT } from "../../prompts/reference-text";
 import { saysWhoSpeaks } from "../../prompts/speech";
 import { cleanText, cutTo } from "../../values";
+import { calledName } from "./people";
 import type { LongfilmBeat, LongfilmPlanShot, StoryBible } from "./records";
 import { CLEAN_FRAME_POSITIVE } from "./segment-prompt";
 import { isLaidOut, linesOf } from "./shot-reading";
@@ -37,9 +38,10 @@ const FRAMING =
 /** How the lead looks by the text of their card: in the line of their name, else in what the user has put there. */
 export function lookOnCard(prompt: string, { name, appearance }: Person, idea: string): string {
   const lines = linesOf(prompt).filter((line) => !line.startsWith(PORTRAIT_LABEL));
-  const own = lines.findLast((line) => line.startsWith(`${name}：`) || line.startsWith(`${name}:`));
+  const isOf = (line: string) => [name, calledName(name)].includes(line.split(/[：:]/)[0].trim());
+  const own = lines.findLast((line) => /[：:]/.test(line) && isOf(line));
   const look = own
-    ? own.slice(name.length + 1).trim()
+    ? own.slice(own.search(/[：:]/) + 1).trim()
     : lines.filter((line) => !idea.includes(line)).join(" ");
   if (look === appearance) return look;
   const clauses = look.split(/(?<=[，,；;。])/);

@@ -165,6 +165,18 @@ test("without samples each person's voice is cut once, also over a second run", 
   expect(tools.stitch).toHaveBeenCalledOnce();
 });
 
+test("who is only seen in another's shot lends them no voice", async () => {
+  const beats = speaks("林夏", "妈妈", "林夏");
+  beats[1].prompt = "妈妈从背后抱住林夏";
+  const { run, films } = await laidFilm(beats, { mode: "chain" });
+  await run();
+  expect(films().map(({ prompt }) => /语气参考（(.*?)）/.exec(prompt)?.[1])).toEqual([
+    undefined,
+    undefined,
+    "林夏",
+  ]);
+});
+
 test("the clips that the agent has written run in their order, in the first one's voice, and are stitched", async () => {
   const { run, canvas, films, tools } = await laidFilm(speaks("甲"));
   const clips = [2, 1].map((segment_index) => {

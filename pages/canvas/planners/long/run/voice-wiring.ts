@@ -1,6 +1,7 @@
 import { videoAudioLimit } from "../../../../../common/models/references";
 import { promptHardLimitOf } from "../../../../../common/models/submit-rules";
 import { segmentLengthIssue } from "../../../../../common/models/video-rules";
+import { findNames } from "../../../../../common/names-in-text";
 import { listedPeople, NARRATOR, ownerOf, turnsOf } from "../../../../../common/planning/long/people";
 import {
   bindLockedVoicesToPrompt,
@@ -111,6 +112,7 @@ export function cutVoicesFor(
   const [cast, prompt] = [charactersOf(group, shot), shot.prompt ?? ""];
   const pictures = canvas.videoImageReferences(shot).map(({ id }) => id);
   const LAST = prompt.length;
+  const isPlanned = Boolean(shot.longform.rawPrompt) && !shot.longform.structured;
 
   function placeOf({ name, rawAlias, refNodeId }: LockedVoice): number | undefined {
     // Nobody is defined, so only the words before a line tell whose it is.
@@ -120,10 +122,14 @@ export function cutVoicesFor(
       const isTheirs = rawAlias ? letsSpeak(prompt, rawAlias) : shotHasDialogue(shot) && isAlone();
       return isTheirs ? prompt.indexOf(rawAlias ?? "") : undefined;
     }
-    const signs = [refNodeId && promptMarker(refNodeId), name, rawAlias].filter(
-      (sign): sign is string => !!sign,
-    );
-    const named = signs.map((sign) => prompt.indexOf(sign)).find((at) => at >= 0);
+    const marker = refNodeId ? promptMarker(refNodeId) : "";
+    const signs = [marker, name, rawAlias].filter((sign): sign is string => !!sign);
+    const others = [...cast, ...voices.map((voice) => voice.name)];
+    const placeIn = (sign: string) =>
+      sign === marker ? prompt.indexOf(sign) : (findNames(prompt, [sign], others)[0]?.at ?? -1);
+    // Whose list names others is only seen there.
+    if (isPlanned && cast.length > 0 && !cast.includes(name) && name !== LEAD) return undefined;
+    const named = signs.map(placeIn).find((at) => at >= 0);
     if (named !== undefined || cast.includes(name)) return named ?? 0;
     const isOnlyVoice = voices.length === 1 && shotHasDialogue(shot) && (cast.length === 0 || name === LEAD);
     return isOnlyVoice || signs.length === 0 || pictures.includes(refNodeId ?? "") ? LAST : undefined;
