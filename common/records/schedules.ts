@@ -76,6 +76,8 @@ export interface ScheduledTask {
   id: string;
   name: string;
   enabled: boolean;
+  /** Its last time has come, and nobody has paused it: a new time switches it on again. */
+  isOver: boolean;
   kind: "agent" | "code";
   prompt: string;
   skillId: string;
@@ -105,6 +107,8 @@ export interface ScheduledTask {
   lastStatus: RunStatus | "";
   lastError: string;
   lastWorkspace: string;
+  /** The account that made or last changed it; pages do not get to see it. */
+  owner: string;
 }
 
 /** Another try of a failed run. */
@@ -113,6 +117,8 @@ export interface ScheduleRetry {
   tries: number;
   /** Empty when nothing was bought and all of it is done anew. */
   checkpointId: string;
+  /** For which account the run works; empty when nobody knew. */
+  owner?: string;
   /** What the run was told to do by now; one that could not begin was told nothing. */
   prompt: string;
   /** What the runs that led to the checkpoint have spent. */

@@ -1,8 +1,12 @@
+import { mkdtempSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { ConfirmRequest } from "../../common/records/agent";
+import { createProjectStore } from "../stores/project-store";
 import { createPrices } from "./generation/prices";
 import { startAgent } from "./run/run.fixture";
-import { answerUnasked } from "./unattended";
+import { answerUnasked, numberedProject, projectPreparer } from "./unattended";
 
 const pricing = { credits_per_call: 1, chars_per_block: 300 };
 const catalogue = { image: [], video: [], audio: [{ id: "seed-audio-1.0", pricing }] };
@@ -39,4 +43,14 @@ test("whatever nobody could be asked for says so, and not that the user did not 
     confirm: async (request) => answerUnasked(request, () => true),
   });
   expect(summary.record).toBe("「音色库管理与克隆」没有执行：需要你在电脑上确认");
+});
+
+test("a new project passes over the names of other accounts", async () => {
+  const dir = mkdtempSync(join(tmpdir(), "kelvo-unattended-"));
+  let owner = "kelvo:anna";
+  const prepare = projectPreparer(createProjectStore({ userData: dir, accountOwner: () => owner }), () => {});
+  expect(await numberedProject(prepare, "早报")).toBe("早报");
+  owner = "kelvo:bert";
+  expect(await numberedProject(prepare, "早报")).toBe("早报 2");
+  expect([await prepare("早报", true), await prepare("早报 2", true)]).toEqual([false, true]);
 });

@@ -19,7 +19,10 @@ export const withRecord = (reply: string, record = "") => (record ? `${reply}\n�
 const CANVAS_WAIT = 120_000;
 const LOOK_AGAIN = 5000;
 
-/** Makes the project, or with `orUse` takes the one that is there; answers false when the name is taken. */
+/**
+ * Makes the project, or with `orUse` takes the one that is there; answers false when the name is taken, or belongs to
+ * another account.
+ */
 export type PrepareProject = (name: string, orUse: boolean) => Promise<boolean>;
 
 export const projectPreparer =
@@ -36,6 +39,7 @@ export const projectPreparer =
       background: true,
       doc: { nodes: [], edges: [] },
     });
+    if (!made.ok && made.error.code === "PROJECT_OWNER_DENIED") return false;
     const isTaken = !made.ok && made.error.code === "PROJECT_EXISTS";
     // What could not be saved there must not be bought.
     if (!made.ok && !isTaken) throw new Error(`项目「${workspace}」不能写入：${made.error.message}`);
@@ -101,17 +105,32 @@ export function answerUnasked(
   return reason ? { approve: false, reason } : true;
 }
 
+const PAYER_WAIT = 30_000;
+
+/** Whether the work of this account may begin; nothing is known of an owner that is empty. */
+export async function isSignedIn(
+  owner: string,
+  payer: () => string | null,
+  signal: AbortSignal,
+  wait: (ms: number) => Promise<unknown> = sleep,
+): Promise<boolean> {
+  // Right after the start nobody knows yet whose account it is.
+  for (let left = PAYER_WAIT; owner && !payer() && left > 0 && !signal.aborted; left -= LOOK_AGAIN) {
+    await wait(LOOK_AGAIN);
+  }
+  return !owner || (payer() ?? owner) === owner;
+}
+
 /** Whoever signs in meanwhile does not pay for a run of somebody else. */
-export function watchPayer(payer: () => string | null, stop: AbortSignal) {
+export function watchPayer(payer: () => string | null, stop: AbortSignal, known = "") {
   const changed = new AbortController();
   const signal = AbortSignal.any([stop, changed.signal]);
-  let owner = payer();
+  let owner = known || payer();
   return {
     signal,
     hasChanged: () => changed.signal.aborted,
     mayGoOn() {
       const present = payer();
-      // Right after the start nobody knows yet whose account it is.
       owner ??= present;
       if (present && present !== owner) changed.abort();
       return !signal.aborted;

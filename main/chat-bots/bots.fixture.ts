@@ -48,6 +48,8 @@ export async function startBots(stored?: string) {
   };
   /** Called in place of each pause while somebody else works on a project. */
   const whileBusy = vi.fn();
+  const account = { name: "anna" };
+  const prepareProject = vi.fn(async (_: string, __: boolean) => true);
   const open = () =>
     createChannelManager({
       userData,
@@ -63,9 +65,9 @@ export async function startBots(stored?: string) {
       }),
       services: botServices(gateway.origin),
       canvas,
-      prepareProject: async () => true,
+      prepareProject,
       onlyCosts: (tool) => tool === "generate_image",
-      payer: () => "anna",
+      payer: () => account.name,
       arrived: async () => undefined,
       saveMedia: createMediaFolder(mediaDir).saveMedia,
       knowledge: createKnowledgeBase({ userData }),
@@ -91,6 +93,8 @@ export async function startBots(stored?: string) {
     root,
     online,
     whileBusy,
+    account,
+    prepareProject,
     /** A run puts a picture on the canvas of the project to which it has gone over. */
     make(runId: string, name: string, isAgents = true, project = "海报") {
       const path = join(mediaDir, `${name}.png`);

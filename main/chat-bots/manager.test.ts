@@ -286,6 +286,23 @@ test("while remote control is off a message starts nothing, and a notice reaches
   expect(runTask).not.toHaveBeenCalled();
 });
 
+test("nobody pays for the messages of another account until they switch remote control on themselves", async () => {
+  const { manager, control, runTask, bindWeixin, sent, account, prepareProject } = await startBots();
+  await bindWeixin();
+  control.botSay({ channel: "weixin", text: "画一只猫" });
+  await sent(1);
+  account.name = "bert";
+  control.botSay({ channel: "weixin", text: "画一只狗" });
+  expect((await sent(2))[1]).toMatchObject({ text: expect.stringContaining("不是开启远程控制的账号") });
+  expect(runTask).toHaveBeenCalledTimes(1);
+  for (const enabled of [false, true]) manager.updateRemote({ enabled });
+  // The conversation's project is the other account's.
+  prepareProject.mockImplementation(async (name) => name !== "微信对话");
+  control.botSay({ channel: "weixin", text: "画一只狗" });
+  expect((await sent(3))[2]).toMatchObject({ text: "好了" });
+  expect(runTask.mock.calls.at(-1)![0].workspace).toBe("微信对话 2");
+});
+
 test("in a QQ group the member is approved, and replies beyond the platform's count go as the bot's own", async () => {
   const { manager, control, runTask, connectQq, approve, sent } = await startBots();
   await connectQq();

@@ -32,6 +32,7 @@ const UNREADABLE = "保存的凭据在这台电脑上无法解密，请重新设
 /** The QQ and WeChat bots: their credentials, their clients, and who may use them. What is refused, throws. */
 export function createChannelManager(options: ChannelManagerOptions) {
   const { secrets, services, log } = options;
+  const payer = () => options.payer() ?? "";
   const store = createBotStore(options.userData, secrets);
   const clients: Partial<Record<BotChannel, BotClient>> = {};
   const outbox = createOutbox({
@@ -172,7 +173,14 @@ export function createChannelManager(options: ChannelManagerOptions) {
   async function bind({ token, botId, userId, baseUrl }: WeixinBinding) {
     change((file) => {
       if (file.weixin.userId !== userId) forgetBot(file, "weixin");
-      Object.assign(file.weixin, { enabled: true, botId, userId, token: secrets.seal(token), cursor: "" });
+      Object.assign(file.weixin, {
+        enabled: true,
+        owner: payer(),
+        botId,
+        userId,
+        token: secrets.seal(token),
+        cursor: "",
+      });
       file.weixin.baseUrl = baseUrl === weixinService.baseUrl ? "" : baseUrl;
       if (userId) allow(file, "weixin", { senderId: userId, targetKey: userId, contextToken: "", at: "" });
     });
@@ -215,7 +223,7 @@ export function createChannelManager(options: ChannelManagerOptions) {
       change((file) => {
         const { enabled } = file.qqbot;
         if (file.qqbot.appId !== appId) forgetBot(file, "qqbot");
-        Object.assign(file.qqbot, { enabled, appId, secret: secrets.seal(secret) });
+        Object.assign(file.qqbot, { enabled, owner: payer(), appId, secret: secrets.seal(secret) });
       });
       await restart("qqbot");
     },
@@ -252,7 +260,12 @@ export function createChannelManager(options: ChannelManagerOptions) {
       change((file) => Object.assign(file[channel], { defaultTarget }));
     },
     updateRemote: (patch: Partial<RemoteControl>) =>
-      change((file) => Object.assign(file, { remoteControl: readRemote(patch, file.remoteControl) })),
+      change((file) => {
+        const isOn = file.remoteControl.enabled;
+        file.remoteControl = readRemote(patch, file.remoteControl);
+        if (!isOn && file.remoteControl.enabled)
+          for (const channel of BOT_CHANNELS) file[channel].owner = payer();
+      }),
 
     /** A conversation follows its project to its new name; when that is deleted it gets a new one. */
     projectMoved(from: string, to: string) {

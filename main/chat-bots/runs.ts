@@ -13,6 +13,7 @@ import { asksForWork, isMerePhrase } from "../agent/run/vocabulary";
 import type { AgentRunOverrides } from "../agent/runs";
 import {
   answerUnasked,
+  isSignedIn,
   numberedProject,
   type PrepareProject,
   startWhenFree,
@@ -54,6 +55,7 @@ const KNOWLEDGE = /^[/／]知识库\s*(.*)$/s;
 type Say = (text: string) => Promise<void>;
 
 const SWITCHED_OFF = "远程控制没有开启。请在电脑上的 Kelvo Design「定时任务 → 消息通道」里打开。";
+const OTHERS_BOT = "电脑上现在登录的不是开启远程控制的账号，没有执行，也没有花费积分。";
 const ONLY_TEXT = "目前只能接收文字和图片。";
 const NO_BUTTONS =
   "【系统自动答复】当前处于远程聊天窗口模式，无法弹出交互按钮；请自行择优推进或用纯文本简要询问用户。";
@@ -121,10 +123,7 @@ export function createChatRuns(
   /** Never the canvas that the window shows. */
   async function projectOf(channel: BotChannel, targetKey: string): Promise<string> {
     const kept = conversationOf(store.read()[channel], targetKey)?.workspace;
-    if (kept) {
-      await prepareProject(kept, true);
-      return kept;
-    }
+    if (kept && (await prepareProject(kept, true))) return kept;
     const workspace = await numberedProject(prepareProject, PROJECTS[channel]);
     keep(channel, targetKey, { workspace });
     return workspace;
@@ -198,11 +197,15 @@ export function createChatRuns(
     if (command) return say(knowledgeAnswer(command[1].trim()));
     if (message.hasOther || (!text && message.pictures.length === 0)) return say(ONLY_TEXT);
 
+    const owner = store.read()[channel].owner || (options.payer() ?? "");
+    if (!(await isSignedIn(owner, options.payer, stopped.signal, wait))) return say(OTHERS_BOT);
+    if (owner !== store.read()[channel].owner) store.change((file) => void (file[channel].owner = owner));
+
     const attachments = await attachmentsOf(message);
     const workspace = await projectOf(channel, targetKey);
     await whenCanvasAnswers(canvas, workspace, stopped.signal);
     if (stopped.signal.aborted) return;
-    const { signal, mayGoOn } = watchPayer(options.payer, stopped.signal);
+    const { signal, mayGoOn } = watchPayer(options.payer, stopped.signal, owner);
     const history = conversationOf(store.read()[channel], targetKey)?.history ?? [];
     const sent = new Set<string>();
     const runId = `chat-run-${Date.now().toString(36)}-${randomBytes(3).toString("hex")}`;

@@ -37,6 +37,8 @@ export interface Conversation {
 
 export interface BotRecord {
   enabled: boolean;
+  /** The account that has bound it or switched remote control on, and pays for its messages. */
+  owner: string;
   whitelist: string[];
   defaultTarget: string;
   conversations: Conversation[];
@@ -73,6 +75,7 @@ export function readRemote(
 function readFile(found: Fields, seal: (value: unknown) => string): BotsFile {
   const bot = (record: Fields): BotRecord => ({
     enabled: record.enabled === true,
+    owner: asText(record.owner),
     whitelist: texts(record.whitelist),
     defaultTarget: asText(record.defaultTarget),
     conversations: recordsOf(record.conversations).map((one) => ({

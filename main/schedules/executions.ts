@@ -20,6 +20,8 @@ export const RUN_PREFIX = "sched-run-";
 
 export interface ExecutionOptions {
   run(task: ScheduledTask, order: RunOrder): Promise<Outcome>;
+  /** Who pays at this moment. */
+  payer(): string | null;
   /** What the agent had spent and done in a run that was cut off. */
   leftBy(runId: string): Pick<AgentRunSummary, "credits" | "modelCredits" | "record"> | undefined;
   /** Answers the notices that could not be delivered. */
@@ -78,6 +80,9 @@ export function createExecutions(options: ExecutionOptions & Surroundings) {
   function begin(task: ScheduledTask, trigger: ScheduleTrigger, failed?: ScheduleRun): Running {
     const again = failed?.retry;
     clock.cancelRetry(task.id);
+    const present = options.payer() ?? "";
+    // Whoever starts it by hand has agreed to pay for it.
+    const owner = trigger === "manual" ? present : again?.owner || task.owner || present;
     const startedAt = now();
     const run: ScheduleRun = {
       runId:
@@ -102,11 +107,10 @@ export function createExecutions(options: ExecutionOptions & Surroundings) {
     dropOldRuns();
     // Noted before its time is crossed off: whenever the program ends, one of both tells of it.
     saveRuns();
-    if (isPlanned(trigger)) {
-      clock.moveOn(task);
-      save();
-    }
-    entry.ended = carryOut(task, entry, again);
+    if (!task.owner) put({ ...task, owner });
+    if (isPlanned(trigger)) clock.moveOn(find(task.id) ?? task);
+    save();
+    entry.ended = carryOut(task, entry, owner, again);
     changed();
     return entry;
   }
@@ -114,6 +118,7 @@ export function createExecutions(options: ExecutionOptions & Surroundings) {
   async function carryOut(
     task: ScheduledTask,
     { run, stop }: Running,
+    owner: string,
     again?: ScheduleRetry,
   ): Promise<ScheduleRun> {
     const { signal } = stop;
@@ -129,6 +134,7 @@ export function createExecutions(options: ExecutionOptions & Surroundings) {
     try {
       const order = {
         runId: run.runId,
+        owner,
         resumeRunId: again?.checkpointId ?? "",
         isReworded: again !== undefined && again.prompt !== task.prompt,
         workspace: run.workspace,
@@ -176,6 +182,7 @@ export function createExecutions(options: ExecutionOptions & Surroundings) {
       run.retry = {
         tries: tries + 1,
         checkpointId,
+        owner,
         prompt: (!outcome && again?.prompt) || task.prompt,
         credits: before.credits + run.credits,
         modelCredits: before.modelCredits + run.modelCredits,

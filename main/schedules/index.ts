@@ -119,6 +119,7 @@ export function createSchedules(options: SchedulesOptions) {
     store: createScheduleStore(options),
     run,
     leftBy: agent.leftBy,
+    payer: account.getMcpOwnerKey,
     tell: createNotices({
       notify: agent.showSystemNotification,
       tellChats: chatBots.outbox.notify,

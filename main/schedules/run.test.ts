@@ -60,6 +60,7 @@ function rig(given: Partial<TaskRunnerOptions> = {}, input: TaskInput = {}) {
   const stop = new AbortController();
   const order = {
     runId: "run",
+    owner: "甲",
     resumeRunId: "",
     isReworded: false,
     workspace: "",
@@ -145,6 +146,18 @@ it("nobody who signs in during a run pays for it", async () => {
   });
   expect(await start()).toMatchObject({ status: "failed", error: "执行期间换了账号，任务已停止" });
   expect(approved).toEqual([true, false]);
+});
+
+it("a task of another account begins nothing, and is not tried again", async () => {
+  const { start, runTask, prepareProject } = rig({ payer: () => "乙" });
+  const end = {
+    status: "failed",
+    isForbidden: true,
+    credits: 0,
+    error: expect.stringContaining("不是设置这个任务的账号"),
+  };
+  expect(await start()).toMatchObject(end);
+  expect([runTask, prepareProject].map(({ mock }) => mock.calls)).toEqual([[], []]);
 });
 
 it.each([

@@ -12,6 +12,7 @@ import type { AskConfirm, AskQuestion } from "../agent/types";
 import {
   answerUnasked,
   FILMS_FOLLOW,
+  isSignedIn,
   numberedProject,
   type PrepareProject,
   startWhenFree,
@@ -71,6 +72,8 @@ export interface Spent {
 
 export interface RunOrder {
   runId: string;
+  /** The account that pays; empty when nobody knows it. */
+  owner: string;
   /** A failed run that goes on from where it was. */
   resumeRunId: string;
   /** The task has got other words since. */
@@ -102,6 +105,8 @@ export interface Outcome extends Spent {
 
 const MINUTE = 60_000;
 const ASK_WAIT = 10 * MINUTE;
+
+const OTHERS_TASK = "现在登录的不是设置这个任务的账号，没有执行，也没有花费积分";
 
 const RULES = `这是定时任务的一次执行。指令里的时间和重复（例如“每天早上”）已经由定时任务负责：现在就把这一次做完，不要新建、修改或执行定时任务。`;
 const POSTS = `作品做好后，程序会自动写文案并发到平台，不要自己打开浏览器发布。`;
@@ -147,7 +152,7 @@ export function createTaskRunner(options: TaskRunnerOptions) {
     }
     const name = earlier || (task.canvasMode === "existing-project" ? task.targetProject : "");
     if (!name) return newProject(task);
-    await prepareProject(name, true);
+    if (!(await prepareProject(name, true))) throw new Error(`项目「${name}」属于另一个账号，不能写入`);
     return name;
   }
 
@@ -219,7 +224,7 @@ export function createTaskRunner(options: TaskRunnerOptions) {
       audioModelId: task.audioModelId,
     };
 
-    const { signal, mayGoOn, hasChanged } = watchPayer(payer, order.signal);
+    const { signal, mayGoOn, hasChanged } = watchPayer(payer, order.signal, order.owner);
     const confirm = confirmFor(task, mayGoOn, signal);
     const { message, attachments } = fresh;
     const further = { resumeRunId, attachments, ...(isReworded && { message }) };
@@ -337,6 +342,19 @@ export function createTaskRunner(options: TaskRunnerOptions) {
   }
 
   return async (task: ScheduledTask, order: RunOrder): Promise<Outcome> => {
+    if (!(await isSignedIn(order.owner, payer, order.signal, wait))) {
+      return {
+        status: "failed",
+        workspace: order.workspace,
+        credits: 0,
+        modelCredits: 0,
+        reply: "",
+        error: OTHERS_TASK,
+        checkpointId: "",
+        isFree: true,
+        isForbidden: true,
+      };
+    }
     checkMaterial(task);
     let project = "";
     const onWorkspace = (name: string) => {

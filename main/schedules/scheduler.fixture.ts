@@ -13,6 +13,7 @@ export function schedulerOver(
   return createScheduler({
     store: createScheduleStore({ userData, secrets, log: () => {} }),
     leftBy: () => undefined,
+    payer: () => null,
     tell: async () => [],
     onChanged: () => {},
     onSettingsChanged: () => {},

@@ -93,6 +93,46 @@ it("keeps the last runs of a rare task, however often others have run since", as
 });
 
 describe("times", () => {
+  it("a planned run and its retry work for whoever has changed the task last, one started by hand for whoever does so", async () => {
+    let payer: string | null = null;
+    const { scheduler, run } = start({ payer: () => payer, run: vi.fn(async () => failed) });
+    const { id } = create(scheduler, { ...daily, retryCount: 1 });
+    const owners = () => run.mock.calls.splice(0).map(([, { owner }]) => owner);
+    payer = "anna";
+    await vi.advanceTimersByTimeAsync(2 * MINUTE);
+    payer = "bert";
+    await vi.advanceTimersByTimeAsync(10 * MINUTE);
+    expect(owners()).toEqual(["anna", "anna"]);
+    await scheduler.executeTask(id);
+    payer = "anna";
+    await vi.advanceTimersByTimeAsync(10 * MINUTE);
+    expect(owners()).toEqual(["bert", "bert"]);
+    payer = "bert";
+    scheduler.updateTask(id, { name: "晚报" });
+    expect(JSON.stringify(scheduler.snapshot())).not.toContain("bert");
+    await vi.advanceTimersByTimeAsync(24 * 60 * MINUTE);
+    expect(owners()).toEqual(["bert", "bert"]);
+  });
+
+  it.each([
+    ["runs again with a new time", false, {}, 1],
+    ["that was paused before its time stays paused", true, {}, 0],
+    ["stays off when that is said", false, { enabled: false }, 0],
+  ])("a one-time task %s", async (_, isPaused, more, times) => {
+    const { scheduler, run } = start();
+    const once = (minutes: number) => ({
+      schedule: { mode: "once" as const, runAt: new Date(Date.now() + minutes * MINUTE).toISOString() },
+    });
+    const { id } = create(scheduler, { ...daily, ...once(1) });
+    if (isPaused) scheduler.toggleTask(id, false);
+    await vi.advanceTimersByTimeAsync(5 * MINUTE);
+    run.mockClear();
+    scheduler.updateTask(id, { name: "开会" });
+    scheduler.updateTask(id, { ...once(60), ...more });
+    await vi.advanceTimersByTimeAsync(90 * MINUTE);
+    expect(run).toHaveBeenCalledTimes(times);
+  });
+
   it("runs a task once at its time and plans the next day", async () => {
     const { scheduler, run } = start();
     create(scheduler);

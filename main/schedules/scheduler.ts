@@ -50,6 +50,7 @@ export function createScheduler(options: SchedulerOptions) {
 
   const forPage = (task: ScheduledTask): ScheduledTask => ({
     ...task,
+    owner: "",
     notify: { ...task.notify, webhookSecret: task.notify.webhookSecret && HIDDEN_SECRET },
   });
 
@@ -86,6 +87,7 @@ export function createScheduler(options: SchedulerOptions) {
   const rules = () => ({
     now: now(),
     defaultMaxCredits: file.settings.defaultMaxCredits,
+    owner: options.payer(),
   });
 
   function stopRun(id: unknown): Answer<ScheduleRun> {

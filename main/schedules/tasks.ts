@@ -111,6 +111,8 @@ const notifyOf = (given: TaskInput["notify"] = {}): ScheduleNotify => ({
 export interface TaskRules {
   now: number;
   defaultMaxCredits: number;
+  /** Who makes or changes it. */
+  owner?: string | null;
 }
 
 /** What was given, laid over the old task. */
@@ -134,6 +136,7 @@ function shaped(input: TaskInput, { now, defaultMaxCredits }: TaskRules): Schedu
     id: trimmedText(input.id) || `sched-${now.toString(36)}-${randomBytes(2).toString("hex")}`,
     name: cut(input.name, 60),
     enabled: input.enabled !== false,
+    isOver: input.isOver === true,
     kind: oneOf(input.kind, ["agent", "code"], "agent"),
     prompt: cut(input.prompt, 8000),
     skillId: cut(input.skillId, 80),
@@ -161,6 +164,7 @@ function shaped(input: TaskInput, { now, defaultMaxCredits }: TaskRules): Schedu
     lastStatus: oneOf(input.lastStatus, ["running", "succeeded", "failed", "cancelled"], ""),
     lastError: trimmedText(input.lastError),
     lastWorkspace: trimmedText(input.lastWorkspace),
+    owner: trimmedText(input.owner),
   };
 }
 
@@ -176,7 +180,9 @@ export function buildTask(
   old?: ScheduledTask,
 ): { task: ScheduledTask } | { error: string } {
   const { now } = rules;
-  const enabled = typeof given.enabled === "boolean" ? given.enabled : (old?.enabled ?? true);
+  const wanted = typeof given.enabled === "boolean" ? given.enabled : undefined;
+  const enabled = wanted ?? old?.enabled ?? true;
+  const isOver = wanted === undefined && old?.isOver === true;
   const {
     id = "",
     createdAt = "",
@@ -192,12 +198,14 @@ export function buildTask(
     lastStatus,
     lastError,
     lastWorkspace,
+    owner: rules.owner || old?.owner || "",
+    isOver,
     updatedAt: "",
     nextRunAt: "",
   };
   const task = shaped({ ...laidOver(given, old), ...own, enabled }, rules);
   const error = problemOf(task, now, old !== undefined && !enabled);
-  return error ? { error } : { task: plan(task, now) };
+  return error ? { error } : { task: plan({ ...task, enabled: enabled || isOver }, now) };
 }
 
 function problemOf(task: ScheduledTask, now: number, allowPast: boolean): string {
@@ -227,5 +235,11 @@ export function plan(task: ScheduledTask, from: number): ScheduledTask {
   } catch {
     // A stored time that no calendar knows.
   }
-  return { ...task, enabled: next !== null, nextRunAt: next === null ? "" : new Date(next).toISOString() };
+  const isOver = next === null && (task.enabled || task.isOver);
+  return {
+    ...task,
+    enabled: next !== null,
+    isOver,
+    nextRunAt: next === null ? "" : new Date(next).toISOString(),
+  };
 }
