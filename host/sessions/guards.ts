@@ -92,8 +92,8 @@ function guard(tellName: string, copiedName: string) {
   // it is open, and looks as its site has made it otherwise; a date is typed.
   const sheet = new CSSStyleSheet();
   sheet.replaceSync(`
-    select:is(:active, :focus-visible, :open):not([multiple], [size]), ::picker(select) { appearance: base-select !important }
-    :where(select:is(:active, :focus-visible, :open):not([multiple], [size])) { min-block-size: 0; min-inline-size: 0 }
+    select:is(:active, :focus-visible, :open):not([multiple], [size]:not([size="1"])), ::picker(select) { appearance: base-select !important }
+    :where(select:is(:active, :focus-visible, :open):not([multiple], [size]:not([size="1"]))) { min-block-size: 0; min-inline-size: 0 }
     select::picker-icon, input:not([list])::-webkit-calendar-picker-indicator { display: none !important }`);
   document.adoptedStyleSheets = [...document.adoptedStyleSheets, sheet];
 }
