@@ -10,6 +10,8 @@ export interface TemplateShot {
   visual: string;
   camera: string;
   spoken: string;
+  /** The user has written its line; false while it is still that of the template. */
+  own?: boolean;
   frameMediaUrl?: string;
   productionType?: string;
 }

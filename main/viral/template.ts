@@ -45,6 +45,7 @@ export function normalizeShots(given: unknown): TemplateShot[] {
       visual,
       camera,
       spoken,
+      ...(shot.own === true && { own: true }),
       ...(frameMediaUrl && { frameMediaUrl }),
       ...(productionType && { productionType }),
     };

@@ -2,6 +2,7 @@ import type { ViralTemplate } from "../../../common/records/viral";
 import { dataOf } from "../../answer";
 import { copyPlainText } from "../../shell/clipboard";
 import { pickPaths } from "../files";
+import { writeShot } from "../studio/segment";
 import { placeOnCanvas } from "../to-canvas";
 import type { Tab, TemplateTaker, Workshop } from "../workshop";
 import { deconstructMarkup } from "./markup";
@@ -73,8 +74,8 @@ export function createDeconstructTab(
       reverse: (on) => (state.withReverse = !!on),
       title: editing((template, title) => Object.assign(template, { title })),
       pain: editing((template, painPoint) => Object.assign(template, { painPoint })),
-      visual: editing(({ shots }, visual, at) => Object.assign(shots[at], { visual })),
-      spoken: editing(({ shots }, spoken, at) => Object.assign(shots[at], { spoken })),
+      visual: editing(({ shots }, visual, at) => writeShot(shots[at], "visual", visual)),
+      spoken: editing(({ shots }, spoken, at) => writeShot(shots[at], "spoken", spoken)),
     },
     actions: {
       run: () => runDeconstructPipeline(),

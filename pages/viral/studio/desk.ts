@@ -11,10 +11,11 @@ import {
   SHARED_FIELDS,
   type Stage,
   untickKeyframes,
+  VIDEO_FIELDS,
   VISUAL_FIELDS,
 } from "./segment";
 import { sharedList, storedDraft, storedSegments, withResults, write } from "./stored";
-import { refreshDraft } from "./timing";
+import { changeVideoModel, refreshDraft } from "./timing";
 
 export type Work = "adapt" | "image" | "audio" | "optimize" | "batch" | "quote" | "submit" | "source";
 export type ReviewState = "已提交" | "查看提示词" | "待优化";
@@ -76,7 +77,10 @@ export function createDesk({ render, warn }: Pick<Workshop, "render" | "warn">) 
       if (other.id === current.id) return current;
       const taken = isInGroup(other) && !isDone(other) ? differing(shared, other.data, current.data) : [];
       if (taken.length === 0) return other;
-      const data = { ...structuredClone(other.data), ...picked(taken, current.data) };
+      const data = structuredClone(other.data);
+      const hasNewModel = taken.includes("videoModelId");
+      if (hasNewModel) changeVideoModel(data, current.data.videoModelId);
+      Object.assign(data, picked([...taken, ...(hasNewModel ? VIDEO_FIELDS : [])], current.data));
       if (taken.some((field) => VISUAL_FIELDS.includes(field))) untickKeyframes(data);
       return { ...other, data };
     });

@@ -6,7 +6,7 @@ import { createDailyScheduleFromStudio, openPublishWithJob } from "./hand-offs";
 import { createJobs } from "./jobs";
 import { createMaterials } from "./materials";
 import { createOrders } from "./orders";
-import { buildCopyTextFromShots, type SegmentData, SHARED_FIELDS, type Stage } from "./segment";
+import { buildCopyTextFromShots, type SegmentData, SHARED_FIELDS, type Stage, writeShot } from "./segment";
 import { createShelves } from "./shelves";
 import { write } from "./stored";
 import { createSubmission } from "./submit";
@@ -54,7 +54,7 @@ export function createStudioTab(workshop: Workshop) {
     };
   const shotField = (name: keyof TemplateShot) =>
     editing((data, value, at) => {
-      Object.assign(data.shots[at], { [name]: value });
+      writeShot(data.shots[at], name, value);
       data.shotsChanged = true;
     });
 

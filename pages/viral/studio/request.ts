@@ -154,7 +154,12 @@ export const continuityLine = ({ token, role }: StudioReference) => `${token}：
 export function optimizationContext({ id, data }: Segment): string {
   const { modelId, seconds, ratio, stylePreset, references, continuityDirection } = submissionOf(data);
   return JSON.stringify([
-    ...[id, data.template?.id, data.shots, LOOK_FIELDS.map((field) => data.adapted?.[field])],
+    ...[
+      id,
+      data.template?.id,
+      data.shots.map(({ own: _, ...shot }) => shot),
+      LOOK_FIELDS.map((field) => data.adapted?.[field]),
+    ],
     ...[data.productName, data.sellingPoints, data.forbiddenClaims, data.extraDirection, data.presenterMode],
     ...[data.language, data.marketMode, data.audioVoiceId, data.audioVoiceDesc],
     ...[modelId, seconds, ratio, stylePreset, references, continuityDirection],

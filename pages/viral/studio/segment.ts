@@ -11,6 +11,7 @@ import type {
   ViralTemplate,
 } from "../../../common/records/viral";
 import { ALLOWED_ADAPT_MODELS } from "../../../common/records/viral-names";
+import { listOf } from "../../../common/values";
 
 export interface MediaRecord {
   src: string;
@@ -107,8 +108,10 @@ export const MATERIAL_FIELDS: Field[] = [
   "voiceReference",
   "audioVoiceDesc",
 ];
+/** All parts of a film have one shape. */
+export const VIDEO_FIELDS: Field[] = ["videoModelId", "videoTier", "videoRatio", "videoMode"];
 /** Equal in all segments of a group that have not been sent. */
-export const SHARED_FIELDS: Field[] = [...MATERIAL_FIELDS, "audioVoiceId", "language"];
+export const SHARED_FIELDS: Field[] = [...MATERIAL_FIELDS, ...VIDEO_FIELDS, "audioVoiceId", "language"];
 
 export const differing = (fields: Field[], one: Partial<SegmentData>, other: Partial<SegmentData>) =>
   fields.filter((field) => JSON.stringify(one[field]) !== JSON.stringify(other[field]));
@@ -125,32 +128,35 @@ export const buildCopyTextFromShots = (shots: TemplateShot[]) =>
     .filter(Boolean)
     .join("\n");
 
-/** What a script says; of a silent one what it shows. */
-function linesOf(shots: TemplateShot[]): string[] {
-  const [spoken, visual] = (["spoken", "visual"] as const).map((field) =>
-    shots.map((shot) => (shot[field] ?? "").trim()).filter(Boolean),
-  );
-  return spoken.length > 0 ? spoken : visual;
+/** A user's words in a shot. They make its line their own; that of a silent shot is what it shows. */
+export function writeShot(shot: TemplateShot, name: keyof TemplateShot, value: string) {
+  Object.assign(shot, { [name]: value });
+  if (name === "spoken" || (name === "visual" && !shot.spoken.trim())) shot.own = true;
 }
 
-/** What the lines of a script tell of; without a name the photos say which product it is. */
-export const productOf = ({ productName, productImages, sellingPoints, forbiddenClaims }: SegmentData) =>
-  JSON.stringify([
-    productName.trim() || productImages.map(({ src }) => src),
-    sellingPoints.trim(),
-    forbiddenClaims.trim(),
-  ]);
+/** Which product a script is about. */
+export const productOf = ({ productName, productImages }: SegmentData) =>
+  JSON.stringify([productName.trim(), productImages.map(({ src }) => src)]);
 
-/** Such a segment would advertise something else; says whose lines it has, empty when they are the product's own. */
+/** Without a name the photos tell a product from another. Older ones are noted as one of the two, with its texts. */
+export function isOtherProduct(one: string, other: string): boolean {
+  if (!one || !other) return false;
+  const [[name, photos], [otherName, otherPhotos]] = [one, other].map((noted) => {
+    const [first, second] = listOf(JSON.parse(noted));
+    return Array.isArray(first) ? ["", first] : [first, listOf(second)];
+  });
+  if (name && otherName) return name !== otherName;
+  const hasPhotos = photos.length > 0 && otherPhotos.length > 0;
+  return hasPhotos && !photos.some((src: string) => otherPhotos.includes(src));
+}
+
+/** Such a segment would advertise something else; says whose lines it has, empty when the user has written any of them. */
 export function foreignLines(data: SegmentData): "" | "模板的台词" | "改商品资料之前的台词" {
-  const { template, adapted, adaptedFor, shots } = data;
-  const has = (written: TemplateShot[] = []) => {
-    const old = new Set(linesOf(written));
-    return linesOf(shots).some((line) => old.has(line));
-  };
-  if (has(template?.shots)) return "模板的台词";
-  const isOutdated = adaptedFor !== "" && adaptedFor !== productOf(data);
-  return isOutdated && has(adapted?.shots) ? "改商品资料之前的台词" : "";
+  const told = (field: "spoken" | "visual") => data.shots.filter((shot) => shot[field]?.trim());
+  const lines = told("spoken").length > 0 ? told("spoken") : told("visual");
+  if (lines.length === 0 || lines.some(({ own }) => own)) return "";
+  if (lines.some(({ own }) => own === false)) return "模板的台词";
+  return isOtherProduct(data.adaptedFor, productOf(data)) ? "改商品资料之前的台词" : "";
 }
 
 /** What tells a segment from the others of its script, behind their title. */

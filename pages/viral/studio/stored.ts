@@ -1,3 +1,4 @@
+import type { TemplateShot } from "../../../common/records/viral";
 import { asText, fieldsOf, isRecord, listOf, recordsOf } from "../../../common/values";
 import { readStoredJson, store } from "../../shell/storage";
 import {
@@ -26,6 +27,14 @@ export const write = (name: keyof typeof KEYS, value: unknown) => store(KEYS[nam
 
 const hasSource = (value: unknown) => isRecord(value) && typeof value.src === "string" && value.src !== "";
 
+/** Older drafts do not say yet which lines are the user's. */
+function markOwnLines({ template, adaptedFor, shots }: SegmentData) {
+  if (!template || adaptedFor) return;
+  const lineOf = ({ spoken, visual }: Partial<TemplateShot>) => spoken?.trim() || visual?.trim();
+  const given = recordsOf(template.shots).map(lineOf);
+  for (const shot of shots) shot.own ??= !given.includes(lineOf(shot));
+}
+
 /** A stored field is taken only when it is of the kind that the studio expects. */
 function dataOf(stored: unknown): SegmentData {
   const given = fieldsOf(stored);
@@ -43,6 +52,7 @@ function dataOf(stored: unknown): SegmentData {
   for (const field of ["presenter", "sceneImage", "voiceReference"] as const)
     if (!hasSource(data[field])) data[field] = null;
   data.productImages = data.productImages.filter(hasSource).slice(0, MAX_PHOTOS);
+  markOwnLines(data);
   return data;
 }
 

@@ -62,7 +62,7 @@ function start() {
           })),
         }),
     },
-    viralStudio: { buildTemplate: async () => ok(TEMPLATE), adaptPrompt: vi.fn() },
+    viralStudio: { buildTemplate: async () => ok(structuredClone(TEMPLATE)), adaptPrompt: vi.fn() },
     videoTools: {
       splitAll: vi.fn(async (): Promise<any> => ok({ model: "eyes", note: "" })),
       transcribe: async () => ok({ text: "" }),
@@ -210,11 +210,88 @@ test("one press writes the whole script anew but for what was sent; a template's
   expect(said.at(-1)).toMatch(/^各段提示词已就绪/);
 });
 
+const part = (spoken: string) => ({ shots: [{ visual: "杯", camera: "", spoken }], keyframePrompt: "" });
+const lines = () => storedSegments().map(({ data }) => data.shots[0].spoken);
+
+test("a rewrite is for the shown segment, sent or not, and leaves the others their own lines and prompts", async () => {
+  const { applyTemplate, actions, fields, press, viralStudio, said } = start();
+  const open = (at: number) => actions.segment(storedSegments()[at].id);
+  await applyTemplate(TEMPLATE, "");
+  fields.productName("保温杯", 0);
+  viralStudio.adaptPrompt.mockResolvedValueOnce(ok({ ...part("一"), following: [part("二"), part("三")] }));
+  await press("adapt", "batch");
+  await open(1);
+  fields.videoPrompt(`${storedDraft().data.videoPrompt} 手改`, 0);
+  await open(0);
+  await press("quote", "confirm");
+  fields.extraDirection("先拍杯底", 0);
+  viralStudio.adaptPrompt.mockResolvedValueOnce(ok(part("新一")));
+  await press("adapt");
+  expect([viralStudio.adaptPrompt.mock.calls[1][0].following, lines()]).toEqual([
+    undefined,
+    ["新一", "二", "三"],
+  ]);
+  expect(storedSegments().map(({ data }) => !!data.optimizedFor)).toEqual([false, true, true]);
+  expect(storedSegments()[1].data.videoPrompt).toMatch(/手改$/);
+  await press("optimize", "quote", "confirm");
+  expect([said.at(-1), jobs().length]).toEqual([expect.stringContaining("视频任务已提交"), 2]);
+});
+
+test("lines that the user has written are never called the template's", async () => {
+  const { workshop, fields, press, said, viralStudio, ...taker } = start();
+  const tab = createDeconstructTab(workshop, { ...taker, saved() {} });
+  await tab.dropped!(["film.video"]);
+  await tab.actions.run("");
+  tab.fields.spoken("我的一", 0);
+  tab.fields.spoken("我的二", 1);
+  await tab.actions.use("");
+  fields.productName("保温杯", 0);
+  await press("optimize");
+  expect(said.at(-1)).toMatch(/^提示词已保存。/);
+  await press("batch");
+  expect(said.at(-1)).toContain("第 3 段还是模板的台词");
+  await taker.actions.segment(storedSegments()[2].id);
+  fields.shotSpoken("我的三", 0);
+  await press("batch");
+  expect(said.at(-1)).toMatch(/^各段提示词已就绪/);
+});
+
+test("the parts of a film have one shape, and a script for another product drops the frames of the old one", async () => {
+  const { applyTemplate, fields, press, viralStudio, mirabo } = start();
+  await applyTemplate(TEMPLATE, "");
+  fields.videoRatio("16:9", 0);
+  fields.videoTier("480p", 0);
+  fields.productName("保温杯", 0);
+  const ticks: boolean[] = [];
+  for (const [name, points] of [
+    ["保温杯", ""],
+    ["保温杯", "轻。"],
+    ["雨伞", "轻。"],
+  ]) {
+    fields.productName(name, 0);
+    fields.sellingPoints(points, 0);
+    const following = ticks.length === 1 ? undefined : [part("二"), part("三")];
+    viralStudio.adaptPrompt.mockResolvedValueOnce(ok({ ...part("一"), following }));
+    await press("adapt");
+    if (ticks.length === 0) {
+      mirabo.image.mockResolvedValueOnce({ files: [{ mediaUrl: "frame" }] });
+      fields.keyframePrompt("杯子", 0);
+      await press("keyframe");
+    }
+    ticks.push(storedDraft().data.generatedImages[0].checked);
+  }
+  expect(ticks).toEqual([true, true, false]);
+  await press("optimize", "quote", "confirm", "next", "optimize", "quote", "confirm");
+  expect(mirabo.video.mock.calls.map(([{ ratio, resolution }]) => [ratio, resolution])).toEqual([
+    ["16:9", "480p"],
+    ["16:9", "480p"],
+  ]);
+});
+
 test("a script that was written for what the product was before is not called ready", async () => {
   const { applyTemplate, fields, press, viralStudio, said } = start();
   await applyTemplate(TEMPLATE, "");
   fields.productName("保温杯", 0);
-  const part = (spoken: string) => ({ shots: [{ visual: "杯", camera: "", spoken }], keyframePrompt: "" });
   viralStudio.adaptPrompt.mockResolvedValueOnce(
     ok({ ...part("保温杯一"), following: [part("保温杯二"), part("保温杯三")] }),
   );

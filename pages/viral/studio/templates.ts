@@ -19,7 +19,12 @@ function segmentsOf(template: ViralTemplate, parts: Part[], cuts: string[], base
   const groupId = newId("group");
   const isWhole = parts.length === 1;
   return parts.map(({ seconds, sourceStart: start, sourceEnd: end, shots: timed }, index) => {
-    const shots = timed.map((shot) => ({ ...shot, visual: shot.visual ?? "", camera: shot.camera ?? "" }));
+    const shots = timed.map((shot) => ({
+      ...shot,
+      visual: shot.visual ?? "",
+      camera: shot.camera ?? "",
+      own: shot.own === true,
+    }));
     const localVideoUrl = (isWhole ? template.localVideoUrl : cuts[index]) ?? "";
     const data: SegmentData = {
       ...base,

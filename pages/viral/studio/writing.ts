@@ -16,7 +16,15 @@ import {
   presenterOf,
   submissionOf,
 } from "./request";
-import { buildCopyTextFromShots, productOf, type Segment, type SegmentData } from "./segment";
+import {
+  buildCopyTextFromShots,
+  foreignLines,
+  isOtherProduct,
+  productOf,
+  type Segment,
+  type SegmentData,
+  untickKeyframes,
+} from "./segment";
 import { refreshDraft } from "./timing";
 
 const partOf = ({ data }: Segment) => ({
@@ -58,8 +66,9 @@ const fingerprintOf = ({ id, data }: Segment) => [
   data.audioScript,
 ];
 
-/** The new script of one segment; nothing of the old one is left. */
+/** The new script of one segment; nothing of the old one is left, nor a frame that shows another product. */
 function takeScript(data: SegmentData, adapted: Adapted, adaptedFor: string) {
+  if (isOtherProduct(data.adaptedFor, adaptedFor)) untickKeyframes(data);
   const shots = fitShotsToDuration(adapted.shots, clipSeconds(data));
   Object.assign(data, {
     adapted,
@@ -84,12 +93,16 @@ const knowsProduct = ({ productName, sellingPoints, productImages }: SegmentData
 export function createWriting({ shell, bridge, toast, warn, fail, focus }: Workshop, desk: Desk) {
   const { state } = desk;
 
-  /** All that is not sent yet becomes one script: a film that changes its product midway is of no use. */
+  /**
+   * The shown segment, and those of its group that have not been sent and are about something else, become one script: a
+   * film that changes its product midway is of no use.
+   */
   async function adapt() {
     if (state.current.data.sourceSegment && !desk.saveCurrentSegment()) return;
     const ask = () => {
-      const unsent = desk.unsent();
-      const segments = unsent.length > 0 ? unsent : [state.current];
+      const foreign = desk.unsent().filter(({ data }) => foreignLines(data));
+      const group = desk.group().filter((one) => one === state.current || foreign.includes(one));
+      const segments = group.length > 0 ? group : [state.current];
       const input = adaptationInput(state.current.data, segments);
       return { segments, input, fingerprint: JSON.stringify([input, segments.map(fingerprintOf)]) };
     };
@@ -100,8 +113,7 @@ export function createWriting({ shell, bridge, toast, warn, fail, focus }: Works
 
     const { marketMode, stage } = state.current.data;
     const product = productOf(state.current.data);
-    const isShown = segments.includes(state.current);
-    const movesOn = isShown && stage === "product";
+    const movesOn = stage === "product";
     if (movesOn) state.current.data.stage = "script";
     state.errors.optimize = "";
     state.quote = null;
