@@ -48,6 +48,7 @@ test.each([
   expect(readFastOrder(instruction)).toBeUndefined(),
 );
 
+const BARE = { hasText: false, hasProse: false, around: "", total: "", hasPrice: true };
 const BUYS =
   "¥99.00 确认支付/同意并支付99元/信息无误，去支付/（限时）立即抢购/提交订单（共3件）/订单提交/加购并结算/付定金/我要捐款/出价/缴费/立即预约/立即报名/签约/立即购买工具/购买数字专辑/支付人民币 99/確認購買/結帳/支\u200b付/确认 ¥99/发红包/送礼物/升级会员/连续包月/确认收货/发起拼单/卖出/确认扣款/立即投放/Payer 25,00 €/₩12,000 결제" +
   "/Pay with PayPal/Apple Pay/Agree & Pay/BuyNow/Place your order/Pre-order now/Save card and pay/Proceed to Checkout/Accept bid/Boost this post/Rent movie for $3.99/Start 7-day free trial/Get Premium";
@@ -71,16 +72,7 @@ test.each([
   ["part", "去支付 ¥99/立即购买/发布/Buy now/Confirm and pay with Visa •••• 4242", true],
   ["part", `小米发布新款汽车，售价 21.59 万元起/How to buy a house in 2026/${LISTS}/${WALKS}`, false],
 ] as const)("a %s that says one of %s pays or publishes: %s", (kind, names, submits) => {
-  const judged = (name: string) =>
-    isSubmitting({
-      names: [name],
-      kind,
-      hasText: false,
-      hasProse: false,
-      around: "",
-      total: "",
-      hasPrice: true,
-    });
+  const judged = (name: string) => isSubmitting({ ...BARE, names: [name], kind });
   expect(names.split("/").filter((name) => judged(name) !== submits)).toEqual([]);
 });
 
@@ -90,16 +82,7 @@ test.each([
   ["link", "立即用车/确认呼叫", true],
   ["link", "女装/小米发布会/第 3 页", false],
 ] as const)("what a %s that says one of %s does must be looked at: %s", (kind, names, isOpen) => {
-  const judged = (name: string) =>
-    isUnknown({
-      names: [name],
-      kind,
-      hasText: false,
-      hasProse: false,
-      around: "",
-      total: "",
-      hasPrice: true,
-    });
+  const judged = (name: string) => isUnknown({ ...BARE, names: [name], kind });
   expect(names.split("/").filter((name) => judged(name) !== isOpen)).toEqual([]);
 });
 
