@@ -847,6 +847,9 @@ test("who has changed the storyboard or a picture since a clip was written hears
     runLongformGroup(canvas, group);
     return [...document.querySelectorAll("dialog")].at(-1)!;
   };
+  canvas.putMedium(lead, { src: "photo.png", imported: true });
+  expect(asked().textContent).toContain("「角色_1」 在视频节点建好以后改过");
+  canvas.putMedium(lead, { src: "old.png" });
   lead.prompt = "穿红裙";
   expect(asked().textContent).toContain("将生成 2 段");
   lead.src = "new.png";

@@ -10,13 +10,14 @@ import { CANCEL, openDialog, paragraph } from "../../dialog";
 
 const MOST_NAMED = 6;
 
-/** A picture that was drawn anew on its own card goes along with clips that still tell its old look. */
+/** A picture that was drawn anew on its own card, or replaced there, goes along with clips that still tell its old look. */
 function changedPictures(canvas: Canvas, { filmed }: CanvasNode, clips: CanvasNode[]): string[] {
   const isShown = (id: string) =>
     canvas.state.edges.some(({ from, to }) => from === id && clips.some((clip) => clip.id === to));
   return Object.entries(filmed?.looks ?? {}).flatMap(([id, look]) => {
-    const { src, prompt = "", title = "" } = canvas.nodeById(id) ?? {};
-    return src && src !== look.src && prompt.trim() !== look.prompt && isShown(id) ? `「${title}」` : [];
+    const { src, prompt = "", title = "", imported } = canvas.nodeById(id) ?? {};
+    const isOther = src && src !== look.src && (imported || prompt.trim() !== look.prompt);
+    return isOther && isShown(id) ? `「${title}」` : [];
   });
 }
 
