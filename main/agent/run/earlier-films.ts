@@ -197,10 +197,12 @@ function sinceFilm<Item>(run: Run, said: readonly Item[], textOf: (item: Item) =
 /** What was said since the last film that is done: a command before it is carried out. */
 export const saidSinceFilm = (run: Run): Message[] => sinceFilm(run, run.conversation, messageText);
 
+export const historySinceFilm = (run: Run) =>
+  sinceFilm(run, run.input.history ?? [], ({ content }) => asText(content));
+
 /** The pictures that were sent since then, with those of the message. */
 export function picturesSinceFilm(run: Run): AgentAttachment[] {
-  const { history = [], resume } = run.input;
-  const entries = [resume, ...sinceFilm(run, history, ({ content }) => asText(content)), run.context];
+  const entries = [run.input.resume, ...historySinceFilm(run), run.context];
   const sent = entries.flatMap((entry) => recordsOf(entry?.attachments) as unknown as AgentAttachment[]);
   const pictures = sent.filter(({ kind, src, url }) => kind === "image" && (src || url));
   return [...new Map(pictures.map((picture) => [picture.id, picture])).values()];

@@ -16,27 +16,26 @@ test.each(["duanju-poxi", "duanju-daihuo"])(
   },
 );
 
-test.each(["选A，女主叫苏念", "继续", "开始吧"])(
-  "who comes back to a question that nobody had answered gets the film that was ordered: %s",
-  async (message) => {
-    const studio = openStudio();
-    const order = "目标时长：45秒。产品：旋转拖把";
-    const left = await studio.run({ ...POXI, message: order, askQuestion: async () => null });
-    const history = [
-      { role: "user", content: order },
-      { role: "assistant", content: left.reply },
-    ];
-    await studio.run({ ...POXI, message, history, stepByStep: true });
-    const [{ rows }] = studio.canvas.of("table");
-    expect([rows.at(-1)[0], rows.at(-1)[2]]).toEqual([
-      expect.stringContaining("–45s"),
-      expect.stringContaining("旋转拖把"),
-    ]);
-    const another = "再做一条，卖保温杯";
-    await studio.run({ ...POXI, message: another, history, stepByStep: true });
-    expect(JSON.stringify(studio.canvas.of("table")[1]!.rows)).toContain("保温杯");
-  },
-);
+test.each([
+  ["目标时长：45秒。产品：旋转拖把", "选A，女主叫苏念"],
+  ["目标时长：45秒。产品：旋转拖把", "继续"],
+  ["拍一条45秒的，卖旋转拖把", "第一套"],
+])("who answers a question late gets the film that was ordered: %s … %s", async (order, message) => {
+  const studio = openStudio();
+  const left = await studio.run({ ...POXI, message: order, askQuestion: async () => null });
+  const history = [
+    { role: "user", content: "今天天气怎么样" },
+    { role: "assistant", content: "晴。" },
+    { role: "user", content: order },
+    { role: "assistant", content: left.reply, skillId: POXI.skillId },
+  ];
+  await studio.run({ ...POXI, message, history, stepByStep: true });
+  const { xijuGuard } = studio.runStore.list()[0]!;
+  expect(xijuGuard).toMatchObject({ saidBefore: [order], filmSeconds: expect.arrayContaining([45]) });
+  const another = "再做一条，卖保温杯";
+  await studio.run({ ...POXI, message: another, history, stepByStep: true });
+  expect(studio.runStore.list()[1]!.xijuGuard).toMatchObject({ saidBefore: [], filmSeconds: [] });
+});
 
 test("the stage that draws hears what its user has changed at the pause", async () => {
   const studio = openStudio();

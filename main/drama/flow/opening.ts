@@ -1,9 +1,11 @@
+import type { AgentHistoryEntry } from "../../../common/records/agent";
 import { asText, isRecord, listOf } from "../../../common/values";
 import { nodeIdOf, type SaveMedia } from "../../agent/run/attached";
 import {
   CHANGE_NOTE,
   filmOf,
   hasFilms,
+  historySinceFilm,
   joinFilm,
   type Meant,
   saidSinceFilm,
@@ -35,12 +37,21 @@ const HOW_WITH_CLIPS =
 
 const MOST_SAID = 4;
 
+const BARE_START = /^(?:好的?|请|那就|那|[，,\s])*开始(?:做|吧|制作|[。！!\s])*$/;
+
 /** Who comes back to a question that nobody had answered, or only says 开始, has told of the film before. */
-function saidBefore(said: readonly string[], message: string): string[] {
+function saidBefore(run: Run, skillId: string): string[] {
+  const { message } = run.input;
   if (NAMES_PRODUCT.test(message)) return [];
-  const earlier = said.filter((text) => text !== message && !GO_ON.test(text));
-  const named = earlier.findLastIndex((text) => NAMES_PRODUCT.test(text));
-  return earlier.slice(Math.max(0, named)).slice(-MOST_SAID);
+  const entries = historySinceFilm(run);
+  const textOf = ({ role, content }: AgentHistoryEntry) => (role === "user" ? asText(content) : "");
+  const named = entries.findLastIndex((entry) => NAMES_PRODUCT.test(textOf(entry)));
+  const begun = named < 0 ? entries.findIndex((entry) => entry.skillId === skillId) - 1 : named;
+  const told = (begun < 0 ? entries : entries.slice(begun))
+    .map(textOf)
+    .filter((text) => text && !GO_ON.test(text));
+  if (begun >= 0) return told.slice(-MOST_SAID);
+  return BARE_START.test(message) ? told.slice(-1) : [];
 }
 
 /** Without the film that the message is about, every picture would be bought again. */
@@ -91,7 +102,7 @@ export function openProduction(
   guard.state.isNewFilm ||= !saved && (isNew || NAMES_PRODUCT.test(input.message));
   const from = film ?? input.resume ?? undefined;
   // Of another film than the one that is there nothing was said yet.
-  if (!from && !(isNew && hasFilms(run))) guard.state.saidBefore = saidBefore(earlier, input.message);
+  if (!from && !(isNew && hasFilms(run))) guard.state.saidBefore = saidBefore(run, staged);
   if (guard.state.filmSeconds.length === 0)
     for (const text of [wishesIn(input.extraSystemRules), ...guard.state.saidBefore, goal])
       guard.hearLength(text);
