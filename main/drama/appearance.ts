@@ -78,7 +78,7 @@ export const extractSubjectOutfitColorBuckets = (text: string): string[] =>
     ),
   );
 
-const ROLES = "女主 主角 婆婆 前婆婆 姑姐 大姑姐 小姑子 亲家母 嫂子 大嫂 丈夫 老公".split(" ");
+export const ROLES = "女主 主角 婆婆 前婆婆 姑姐 大姑姐 小姑子 亲家母 嫂子 大嫂 丈夫 老公".split(" ");
 const sideOf = (side: string) =>
   new RegExp(
     `${side}(?:侧|缘|边|半边)(?!身)|(?:(?:位于|[坐立站排]在?)(?:画面|餐?桌)?|桌)${side}[侧边]|${side}前景`,

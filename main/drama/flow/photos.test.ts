@@ -11,7 +11,9 @@ test.each([
   ["IMG_1", "产品：保温杯，女主用这张照片", "base_character"],
   ["IMG_1", "女主换成这张照片里的人", "base_character"],
   ["IMG_1", "让照片里的人演婆婆", "base_character"],
+  ["IMG_1", "婆婆换成这张照片", "base_character"],
   ["IMG_1", "场景用这张图", "base_scene"],
+  ["IMG_1", "背景换成这张照片", "base_scene"],
   ["IMG_1", "产品照片用这张清楚的", "base_product"],
   ["IMG_1", "女主拿着照片里的产品", "base_product"],
   ["IMG_1", "第一张是女主，第二张是产品", "base_character"],
@@ -38,6 +40,21 @@ test("who sends the lead's photo and the product's has the product in the clips,
   expect((await studio.run({ ...POXI, message, attachments })).refusals).toEqual([]);
   expect(productIn(studio).src).toBe("IMG_2.png");
 });
+
+test.each([
+  ["林晚换成这张照片", false],
+  ["结尾加上这张", false],
+  ["产品换成这张照片里的", true],
+])(
+  "a photo that comes for a finished film shows its product only when it is to: %s",
+  async (message, isProduct) => {
+    const studio = openStudio();
+    await studio.run({ ...POXI, attachments: [photo("旧照")] });
+    studio.prompter = () => ({ reply: "好的。" });
+    await studio.run({ ...POXI, message, attachments: [photo("新照")] });
+    expect(studio.canvas.nodes.some(({ src }) => src === "新照.png")).toBe(isProduct);
+  },
+);
 
 test("a photo with which a question is answered shows the product, too", async () => {
   const studio = openStudio();

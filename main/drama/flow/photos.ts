@@ -3,9 +3,15 @@ import { nodeIdOf, placeOnCanvas, type SaveMedia } from "../../agent/run/attache
 import { picturesSinceFilm } from "../../agent/run/earlier-films";
 import { addNote } from "../../agent/run/hosting";
 import { openingMessage } from "../../agent/run/opening";
+import { ROLES } from "../appearance";
 import { ORIGINAL_PRODUCT_TITLE } from "../clips/specs";
 import { voidVideoAudits } from "../guard/state";
-import { analyzeXijuImageCall, type ImageCategory } from "../pictures";
+import {
+  analyzeXijuImageCall,
+  extractRoleNameFromCharTitle,
+  type ImageCategory,
+  ofCategory,
+} from "../pictures";
 import type { Production } from "./production";
 
 /** The pictures that the user has sent, and what of the film they show. */
@@ -18,15 +24,22 @@ const OTHER = "other";
 
 const PERSON = /[个位里的]人(?!家)|本人|[他她]/;
 
-function kindOf(text: string): ImageCategory {
+function kindOf(text: string, people: readonly string[]): ImageCategory {
   const { category } = analyzeXijuImageCall({ title: text }, [], new Set());
   if (category === "keyframe") return category;
   if (/产品|商品/.test(text)) return "base_product";
-  return category === OTHER && PERSON.test(text) ? "base_character" : category;
+  if (category !== OTHER) return category;
+  if (PERSON.test(text) || people.some((name) => text.includes(name))) return "base_character";
+  return /背景|地点|地方/.test(text) ? "base_scene" : OTHER;
 }
 
 /** What the message says of the picture, or else its title. */
-export function shownIn({ title, name }: AgentAttachment, index: number, message: string): ImageCategory {
+export function shownIn(
+  { title, name }: AgentAttachment,
+  index: number,
+  message: string,
+  people: readonly string[] = ROLES,
+): ImageCategory {
   const called = title || name || "";
   const clauses = message.split(/[\s，,。；;、！!？?]+/);
   const numbered = new RegExp(`第\\s*(?:${index + 1}|${COUNT[index] ?? index + 1})\\s*[张个幅]`);
@@ -35,8 +48,8 @@ export function shownIn({ title, name }: AgentAttachment, index: number, message
     own.length > 0
       ? own
       : clauses.filter((clause) => SPEAKS_OF_PICTURE.test(clause) && !/第.[张个幅]/.test(clause));
-  const said = kindOf(about.join(" ").replaceAll(called || "@", " "));
-  return said === OTHER ? kindOf(called) : said;
+  const said = kindOf(about.join(" ").replaceAll(called || "@", " "), people);
+  return said === OTHER ? kindOf(called, people) : said;
 }
 
 /** Pictures and clips refer to nodes, and a pasted photo is none yet. What shows no product is a reference like any other. */
@@ -52,11 +65,15 @@ export async function placeProductPhotos(
   const fresh = attachments.slice(production.placedPhotos);
   production.placedPhotos = attachments.length;
   const given = fresh.filter(({ kind, src, url }) => kind === "image" && (src || url));
-  const kinds = given.map((photo, index) => shownIn(photo, index, message));
+  const cast = ofCategory(images, "base_character").map(({ title }) => extractRoleNameFromCharTitle(title));
+  const people = [...ROLES, ...cast.filter(Boolean)];
+  const kinds = given.map((photo, index) => shownIn(photo, index, message, people));
+  // A finished film has its product; what comes then may be for anything.
+  const wanted = isChange ? ["base_product"] : ["base_product", OTHER];
   const photos = given.filter((photo, index) => {
     const id = nodeIdOf(photo);
     const isKnown = known.has(id) || images.some(({ node_id }) => node_id === id);
-    return !isKnown && [OTHER, "base_product"].includes(kinds[index]!);
+    return !isKnown && wanted.includes(kinds[index]!);
   });
   const placed: string[] = [];
   for (const photo of photos) {
