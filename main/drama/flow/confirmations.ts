@@ -99,7 +99,6 @@ export async function confirm(
   const answer = await askUserQuestion(run, card);
   if (answer === null) return { stopReason: "question_timeout" };
   const text = answerText(answer);
-  guard.hearLength(text);
   const option = card.options.findIndex(({ label }) => label === text);
   // Who is not at the window cannot choose, and has approved the run beforehand.
   const confirms =
@@ -109,7 +108,10 @@ export async function confirm(
   if (run.state.cancelled) return { stopReason: "cancelled" };
   production.isDeclined = !confirms;
   if (!confirms && option < 0) guard.state.laterWishes.push(text);
-  if (!confirms) return undefined;
+  if (!confirms) {
+    guard.hear(text);
+    return undefined;
+  }
   guard.recordQuestion(card, answer);
   return then();
 }
@@ -122,7 +124,8 @@ export async function recordModelQuestion(
 ) {
   const text = answerText(answer);
   const isPlain = /^\P{L}{0,3}确认/u.test(text) && !/调整|修改|重绘/.test(text);
-  if (production.isDeclined && !isPlain && !(await agrees(production, card, text))) return;
+  if (production.isDeclined && !isPlain && !(await agrees(production, card, text)))
+    return production.guard.hear(text, card);
   production.isDeclined = false;
   production.guard.recordQuestion(card, answer);
 }

@@ -126,7 +126,6 @@ function leadProduction(production: Production, options: DramaOptions): RunFlow 
     turnsToUser: (words) => stagePauseAt(production, pendingStagePauseTarget(production), words),
     async answered(card, answer) {
       const text = answerText(answer);
-      guard.hearLength(text, card);
       await recordModelQuestion(production, card, answer);
       await preloadTopic(
         production,

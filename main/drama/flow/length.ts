@@ -28,7 +28,7 @@ export async function settleLength({ run, guard }: Production): Promise<RunEnd |
   };
   const answer = await askUserQuestion(run, card);
   if (answer === null) return { stopReason: "question_timeout" };
-  guard.hearLength(answerText(answer), card);
+  guard.hear(answerText(answer), card);
   return undefined;
 }
 

@@ -2,10 +2,9 @@ import type { QuestionCard } from "../../../common/records/agent";
 import { cleanText, cutTo } from "../../../common/values";
 import { isOneShot } from "../../agent/run/stage-gate";
 import { ofCategory } from "../pictures";
-import { BEAUTY_LEAD_RE } from "../words";
 import { classifyDuanjuQuestion } from "./questions";
-import { asksForOwnRatio } from "./skills";
 import type { Guard } from "./state";
+import { hear } from "./wishes";
 
 const SUMMARY_CHARS = 320;
 
@@ -51,8 +50,7 @@ export function recordQuestion(guard: Guard, card: QuestionCard, answer: string 
   if (/方式二|30\s*(?:s|秒)\s*直出/i.test(text)) state.generationMode = "direct";
   else if (/方式一|按剧情拆段/.test(text)) state.generationMode = "split";
   state.oneShotMode ||= wantsAll && !state.autoStagePipeline;
-  state.customRatio ||= asksForOwnRatio(text);
-  guard.beautyLeadHint ||= BEAUTY_LEAD_RE.test(text);
+  hear(guard, text, card);
 
   if (!text) return;
   const earlier = state.stageChoices.find((choice) => choice.stage === stage);

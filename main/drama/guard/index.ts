@@ -16,7 +16,7 @@ import { asksForOwnRatio, familyOf } from "./skills";
 import { clipOptionsOf, type Guard, restoreState, serializeGuard } from "./state";
 import { syncCanvasStoryboard } from "./sync";
 import { checkDelegate, validateToolCall } from "./validation";
-import { hearLength } from "./wishes";
+import { hear, hearLength, WANTS_AUDIO } from "./wishes";
 
 export interface GuardOptions {
   /** The staged skill in force; without one, and outside a re-creation, the guard lets everything pass. */
@@ -38,8 +38,6 @@ export interface GuardOptions {
 
 const STAGE_JUMP =
   /(?<![不别禁][要得许止]?)跳过(?:前面|前置|所有|全部)的?(?:所有|全部)?(?:阶段|步骤|流程)|(?<![不别禁][要得许止]?)直接(?:进入|从)\s*(?:Stage|阶段)[\s-]*0?[2-6]/i;
-const WANTS_AUDIO =
-  /(?<![不别无没][要用需]?)(?:(?:生成|[做配录加要])[^，。！？\n]{0,6}(?:音频|配音|音色|语音|旁白|声音)|[给替为帮先][^，。！？\n]{0,8}(?<![不别用])配音)/;
 
 /** Whoever says so has a storyboard already. */
 const BY_STORYBOARD = /(?<![不别][要用]?)(?:[照按用]|根据)[^，。！？\n]{0,12}分镜/;
@@ -92,7 +90,8 @@ export function createXijuGuard(options: GuardOptions = {}) {
     recordToolSuccess: (tool: string, args: Fields, result: unknown) =>
       recordToolSuccess(guard, tool, args, result),
     recordQuestion: (card: QuestionCard, answer: string | string[]) => recordQuestion(guard, card, answer),
-    hearLength: (text: string, card?: QuestionCard) => hearLength(guard, text, card),
+    hear: (text: string, card?: QuestionCard) => hear(guard, text, card),
+    hearLength: (text: string) => hearLength(guard, text),
     markStageConfirmed: (stage: number) => void state.stageQuestions.add(stage),
     syncCanvasStoryboard: (canvas: RunCanvas) => syncCanvasStoryboard(guard, canvas),
 
