@@ -86,7 +86,7 @@ function slotsOf(shot: LongfilmPlanShot, film: FilmPictures) {
 }
 
 export function resolveLongfilmSegmentRefs(shot: LongfilmPlanShot, film: FilmPictures) {
-  const { anchorImage, characterImages, anchorId, stamp } = film;
+  const { anchorImage, characterImages, anchorId, stamp, people = [] } = film;
   const { slots, kept } = slotsOf(shot, film);
   const first = kept.find(({ img }) => img === anchorImage);
   const useAnchor = Boolean(anchorId) && (!anchorImage || first !== undefined);
@@ -97,6 +97,8 @@ export function resolveLongfilmSegmentRefs(shot: LongfilmPlanShot, film: FilmPic
       id: `lf-char-${stamp}-${shot.index}-${characterImages.indexOf(one.img)}`,
       name: one.person || one.title || `参考图 ${one.slot}`,
     }));
+  // Of several people it must be told whose face this is.
+  const lead = people.length > 1 && !first?.isProd && !first?.isScene && !first?.isKf ? people[0] : "";
   const newIds = new Map(characters.map(({ slot, id }) => [slot, id]));
   if (first && anchorId) newIds.set(first.slot, anchorId);
 
@@ -121,7 +123,7 @@ export function resolveLongfilmSegmentRefs(shot: LongfilmPlanShot, film: FilmPic
     charRefs: characters.map(({ id, name, img }) => ({ id, kind: "image" as const, name, src: img.src })),
     refEntries: [
       ...(useAnchor && anchorId
-        ? [{ id: anchorId, labelName: first?.person || first?.alias || first?.title || "主角" }]
+        ? [{ id: anchorId, labelName: first?.person || lead || first?.alias || first?.title || "主角" }]
         : []),
       ...characters.map(({ id, person, alias, name }) => ({ id, labelName: person || alias || name })),
     ],

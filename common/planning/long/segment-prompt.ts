@@ -93,8 +93,8 @@ function piecesOf(text: string, { shot = {}, storyBible, audioSource = "segments
         if (speaker === NARRATOR) return `画外旁白清晰自然地念出一遍，画面里的人不开口：「${said}」。`;
         const { tag } = voiceOf(speaker ?? cast[0], voices, cast) ?? {};
         const voice = tag ? `按 ${tag} 的音色与语气，` : "";
-        const end = turns.length > 1 ? "只说一遍" : "并在段落结束前 0.5 秒完整收口不复读";
-        return `${speaker ? calledName(speaker) : "人物"}${voice}清晰自然地说出台词一遍，${end}：「${said}」。`;
+        const end = turns.length > 1 ? "" : "，并在段落结束前 0.5 秒完整收口不复读";
+        return `${speaker ? calledName(speaker) : "人物"}${voice}清晰自然地说出台词一遍${end}：「${said}」。`;
       });
       return cues.join("") + (turns.length > 1 ? "最后一句在段落结束前 0.5 秒完整收口不复读。" : "");
     },

@@ -7,7 +7,7 @@ declare module "../../core/types" {
   interface CanvasNode {
     /** A shot's first frame. A tail bridge is filled with the last frame of the shot before. */
     longfilmFrame?: OfGroup & { index: number; isTailBridge?: boolean; leadSrc?: string };
-    /** How the lead looks; `person` when it is the user's own picture, which bears their name. */
+    /** How the lead looks; `person` where several people must be told apart. */
     longfilmAnchor?: OfGroup & { person?: string };
     /** The empty scene. */
     longfilmSceneAnchor?: OfGroup;

@@ -361,7 +361,7 @@ test.each([
   ["hers", ["小美"], ["小美", "", "小美"]],
   ["his", ["小刚.png"], ["", "小刚", "小刚"]],
   ["both", ["小美", "小刚"], ["小美", "小刚", "小美、小刚"]],
-  ["one without a name", ["IMG_1"], ["定妆参考", "", "定妆参考"]],
+  ["one without a name", ["IMG_1"], ["小美", "", "小美"]],
   ["one of a thing", ["产品_白底"], Array(3).fill("定妆参考")],
   ["hers and a thing", ["小美", "产品"], ["小美、产品", "产品", "小美、产品"]],
 ])("a wired portrait goes to the shots of its person: %s", async (_, titles, shown) => {

@@ -9,6 +9,7 @@ import {
 } from "../../../../../common/planning/long/shot-prompts";
 import { isLaidOut } from "../../../../../common/planning/long/shot-reading";
 import { stripPromptMarkers } from "../../../../../common/prompts/prompt-tokens";
+import { classifyVideoRefMeta } from "../../../../../common/prompts/subject-map";
 import type { Canvas } from "../../../core/canvas";
 import { NODE_HEADING } from "../../../core/constants";
 import type { CanvasNode } from "../../../core/types";
@@ -105,6 +106,12 @@ export const onlySceneOf = ({ storyBible, shots }: PlannedFilm) =>
     ? storyBible.scenes[0]
     : undefined;
 
+function nameOnCard({ storyBible, anchorImage }: PlannedFilm): string | undefined {
+  const { isProd, isScene, isKf } = classifyVideoRefMeta(anchorImage ?? {}, 1);
+  const [lead, ...others] = storyBible?.characters ?? [];
+  return others.length > 0 && !isProd && !isScene && !isKf ? lead.name : undefined;
+}
+
 /** `known` are those of an earlier plan. */
 export function layAnchors(
   canvas: Canvas,
@@ -113,7 +120,6 @@ export function layAnchors(
   known: { lead?: CanvasNode; scene?: CanvasNode },
 ) {
   const { anchorImage, storyBible, source, prompt } = film;
-  const mark = { groupId: group.id, person: anchorImage && ownerIn(film, anchorImage) };
   const [person] = storyBible?.characters ?? [];
   // The idea alone does not say how the director sees the lead.
   const idea = [
@@ -123,9 +129,8 @@ export function layAnchors(
   const look = anchorImage
     ? { src: anchorImage.src }
     : drawsLead(film) && { prompt: longfilmAnchorPrompt(idea.filter(Boolean).join("\n")) };
-  const lead =
-    known.lead ??
-    (look ? layPicture(canvas, group, { ...look, title: ANCHOR_TITLE, longfilmAnchor: mark }) : undefined);
+  const lead = known.lead ?? (look ? layPicture(canvas, group, { ...look, title: ANCHOR_TITLE }) : undefined);
+  if (lead) lead.longfilmAnchor = { groupId: group.id, person: nameOnCard(film) };
   const scene =
     known.scene ??
     (storyBible && onlySceneOf(film)

@@ -136,7 +136,7 @@ function layShots(
       prompt: rebound(row.prompt),
       beats: row.beats?.map((beat) => ({ ...beat, prompt: rebound(beat.prompt) })),
     };
-    const named = refEntries.filter(({ labelName }) => refEntries.length > 1 && people.includes(labelName));
+    const named = refEntries.filter(({ labelName }) => people.length > 1 && people.includes(labelName));
     const whoIsWho = named.map(({ id, labelName }) => `${promptMarker(id)} 是${labelName}。`).join("");
     const [chain, own] = [!openers.includes(index), followed.at(index)];
 
