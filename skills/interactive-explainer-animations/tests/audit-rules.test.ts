@@ -400,3 +400,21 @@ test("a cable is found when it flies through a wall, unless the wall flies with 
   expect(flightOf({})).toEqual([["cable", "wall"]]);
   expect(flightOf({ piece: "cable", move: [0, 30, 0] })).toEqual([]);
 });
+
+test("two cables that leave their socket together are held against each other", () => {
+  const flightOf = (socket: object) => {
+    const R = A.recorder({ origin: [0, 0], scale: 1 }, { order: ["a", "b"] });
+    const flying = { piece: "a", move: [-30, 0, 0] as [number, number, number] };
+    for (const side of [-1, 1]) {
+      const line: [number, number, number][] = [
+        [-20, 8 * side, 0],
+        [0, 0.15 * side, 0],
+      ];
+      R.route(`c${side}`, line, 0.5, flying);
+    }
+    R.put({ shapes: [R.solid(A.box([0, -3, -3], [6, 3, 3], { name: "socket" }))], ...socket });
+    return A.audit(R).flight.map(({ tube, other }) => `${tube} × ${other}`);
+  };
+  expect(flightOf({ piece: "b", move: [0, 0, 0] })).toContain("c-1 × c1");
+  expect(flightOf({ piece: "a", move: [-30, 0, 0] })).toEqual([]);
+});

@@ -36,7 +36,7 @@ export interface ClearanceOptions {
   state?: ExplodeState | null;
   only?: ClashEntry["kind"];
   mounts?: Mounts;
-  /** Leaves out the pairs that lie to each other as they were recorded. */
+  /** Leaves out the pairs that lie to each other, and to what they are mounted on, as they were recorded. */
   shifted?: boolean;
 }
 
@@ -148,6 +148,10 @@ export function clearances(
       Object.assign(run, { widest: Math.max(...run.shape.radii), samples: null as TubeSample[] | null }),
     );
   const entries = new Map<string, ClashEntry>();
+  // Near a common mount two tubes are excused, so they were not judged at rest when they leave it together.
+  const keepsMounts = ({ shape, offset }: Placed<AuditShape>) =>
+    shape.kind !== "tube" ||
+    (mounts.get(shape) ?? []).every((mount) => !mount || sameOffset(offsetOf(mount.shape, state), offset));
 
   /** `envelope` is how far to look, and `needAt` what is asked, for a tube of that radius. */
   function walk(
@@ -160,7 +164,8 @@ export function clearances(
     // What is only "through" needs no look beyond the tube's own surface.
     const far = only === "through" ? () => 0 : envelope;
     if (!overlaps(run.bounds, other.bounds, far(run.widest))) return;
-    if (shifted && !other.stretches && sameOffset(run.offset, other.offset)) return;
+    const isUnmoved = () => sameOffset(run.offset, other.offset) && keepsMounts(run) && keepsMounts(other);
+    if (shifted && !other.stretches && isUnmoved()) return;
     if (matches(tube.touch, other.shape.name) || matches(other.shape.touch, tube.name)) return;
     const length = pathLength(tube.points);
     const [start, end] = mounts.get(tube) ?? [];
