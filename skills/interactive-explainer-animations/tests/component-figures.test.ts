@@ -96,6 +96,18 @@ describe("spot plate", () => {
     ]);
   });
 
+  test("a click keeps the tour away until the figure has lost the focus", async () => {
+    const figure = await spotPlate();
+    await figure.hover(0.67, 0.5);
+    await figure.page.mouse.down();
+    await figure.page.mouse.up();
+    expect(await figure.step(1)).toBe(merged(36, 5));
+    await figure.hover(0.5, -0.3);
+    expect([await figure.step(8), await figure.awake()]).toEqual([merged(20, 3), false]);
+    await figure.ask("document.activeElement.blur()");
+    expect(await figure.step(9)).not.toBe(merged(20, 3));
+  });
+
   test("the first tap counts, and the tour comes back after it", async () => {
     const figure = await spotPlate();
     await figure.page.touchscreen.tap(...(await figure.pointIn(STAGE, 0.67, 0.5)));

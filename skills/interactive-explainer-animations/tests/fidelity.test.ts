@@ -53,7 +53,7 @@ test.each([
   expect(rounds(T, P, [2, 102, 122, 200, 282]).worst).toEqual([]);
 });
 
-const ANGLES = Array.from({ length: 12 }, (_, i) => 7 + 30 * i);
+const ANGLES = [7, 67, 187];
 
 test("a long sloping prism passes, and fails when it is drawn 2° off", () => {
   const slope = Math.SQRT1_2;

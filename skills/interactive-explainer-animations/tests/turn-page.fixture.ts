@@ -25,7 +25,7 @@ const small = turning(P);
 small.layer("works");
 small.group("lift", { slide: { direction: [0, 0, 1], travel: 20 } });
 const wall = small.prism({ name: "wall", group: "lift", plan: { x: 0, y: -10, w: 2, d: 20, r: 0 }, h: 20, details: { dots: [{ at: [10, 2, 0], size: 2 }] } });
-small.plane({ part: wall, o: [2, 8, 8], u: [0, -1, 0], v: [0, 0, -1], normal: [1, 0, 0], svg: '<text style="font-size:5px;fill:#f00">A\\u00a0B</text><rect y="2" width="9" height="3" fill="#00f" opacity="0.5"/><image/>' });
+small.plane({ part: wall, o: [2, 8, 8], u: [0, -1, 0], v: [0, 0, -1], normal: [1, 0, 0], svg: '<text style="font-size:5px;fill:#f00">A\\u00a0B</text><rect y="2" width="9" height="3" fill="#00f" opacity="0.5"/><path d=""/><image/>' });
 small.group("drift", { free: {} });
 small.item({ name: "smoke", group: "drift", cloud: [[-20, 0, 5]] });
 const items = small.build();

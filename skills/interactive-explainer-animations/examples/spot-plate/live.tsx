@@ -135,7 +135,8 @@ export function LiquidLive({ label, back, deck, front }: Props) {
 
   function onPointerDown(event: PointerEvent) {
     // The browser ends the capture when the finger lifts.
-    if (!isMouse(event)) event.currentTarget.setPointerCapture(event.pointerId);
+    if (isMouse(event)) setFocused(true);
+    else event.currentTarget.setPointerCapture(event.pointerId);
     steer(event);
   }
 
@@ -150,7 +151,7 @@ export function LiquidLive({ label, back, deck, front }: Props) {
   }
 
   function onFocus(event: FocusEvent) {
-    // A tap focuses too, after it has aimed. That must neither take the aim back nor keep the tour away.
+    // A press focuses too, after it has aimed. That must not take the aim back, nor may a tap keep the tour away.
     if (!event.currentTarget.matches(":focus-visible")) return;
     setFocused(true);
     motion.aim(roundMerge(motion.shown));

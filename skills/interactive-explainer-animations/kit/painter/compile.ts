@@ -85,7 +85,7 @@ function geometryOf(element: Element): Path2D | null {
   const path = new Path2D();
   switch (element.localName) {
     case "path":
-      return element.getAttribute("d") ? new Path2D(element.getAttribute("d")!) : null;
+      return new Path2D(element.getAttribute("d")!);
     case "circle":
       path.arc(at("cx"), at("cy"), Math.max(0, at("r")), 0, 2 * Math.PI);
       return path;
@@ -181,8 +181,9 @@ export function compilePart(
       for (const child of element.children) visit(child, own);
       return;
     }
-    if (style.visibility === "hidden") return;
     const isRolePath = type === "path" || type === "slot" || type === "face";
+    const isEmpty = tag === "path" && !isRolePath && !element.getAttribute("d");
+    if (style.visibility === "hidden" || isEmpty) return;
     const kind = isRolePath ? "path" : type === "dot" ? "dot" : tag === "text" ? "text" : "shape";
     const path = kind === "shape" ? geometryOf(element) : null;
     if (kind === "shape" && !path) {
