@@ -16,7 +16,8 @@ export function commandWords(args: string[]) {
     text,
     /** A switch that no word follows. */
     isOn: (name: string) => has(name) && text(name) === undefined,
-    number: (name: string) => (has(name) ? numberAt(args.indexOf(name)) : undefined),
+    /** An option counts only when a value follows it. */
+    number: (name: string) => (text(name) === undefined ? undefined : numberAt(args.indexOf(name))),
     numbers: (name: string) => args.flatMap((arg, index) => (arg === name ? [numberAt(index)] : [])),
   };
 }

@@ -6,6 +6,7 @@ import { portraitOf } from "../report/config";
 import { renderMd } from "../report/markdown";
 import { TRACK, threeShots } from "../study.fixture";
 import { panelData } from "../sync/panel-data";
+import { commandWords } from "./arguments";
 import { buildSeed, recut } from "./cuts";
 import type { MotionTrack, ShotsDoc } from "./document";
 import { readSkillFile, skillFile } from "./files";
@@ -117,6 +118,17 @@ test("the Markdown table keeps its cells, and in English has no Chinese punctuat
     "| S02 | 00:04.00—00:07.00 | 3 | close-up | dialogue | pan right | c |  | P1 |  | 往右看\\|快 |",
   );
   expect(text).not.toMatch(/[、：（）「」]/);
+});
+
+test("an option without a value is none, and one with a wrong value is refused", () => {
+  const { number } = commandWords(["shots.json", "--scale", "--panel", "wide", "--crf", "20", "--ease"]);
+  expect(["--scale", "--crf", "--ease", "--width"].map(number)).toEqual([
+    undefined,
+    20,
+    undefined,
+    undefined,
+  ]);
+  expect(() => number("--panel")).toThrow("--panel 要一个数字");
 });
 
 test("a subject without brackets is shown wherever it is judged", () => {
