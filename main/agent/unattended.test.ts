@@ -1,10 +1,12 @@
-import { mkdtempSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, realpathSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { ConfirmRequest } from "../../common/records/agent";
+import { createExchange, type ExchangeOptions } from "../media/exchange";
 import { createProjectStore } from "../stores/project-store";
 import { createPrices } from "./generation/prices";
+import { createExchangeOps } from "./media/exchange";
 import { startAgent } from "./run/run.fixture";
 import { answerUnasked, numberedProject, projectPreparer } from "./unattended";
 
@@ -43,6 +45,40 @@ test("whatever nobody could be asked for says so, and not that the user did not 
     confirm: async (request) => answerUnasked(request, () => true),
   });
   expect(summary.record).toBe("「音色库管理与克隆」没有执行：需要你在电脑上确认");
+});
+
+test("a daily task saves its picture on the second day, too, and nowhere else than in open places", async () => {
+  const home = realpathSync(mkdtempSync(join(tmpdir(), "kelvo-home-")));
+  for (const name of ["HOME", "USERPROFILE"]) vi.stubEnv(name, home);
+  const mediaDir = join(home, "media");
+  mkdirSync(mediaDir);
+  writeFileSync(join(mediaDir, "p.png"), "picture");
+  const dialogs = {} as ExchangeOptions["dialogs"];
+  const exchange = createExchange({ mediaDir: () => mediaDir, dialogs });
+  const node = { id: "n", type: "image", title: "早安图", src: "kelvo-media://media/p.png" };
+  async function day(...places: string[]) {
+    const agent = startAgent({
+      services: {
+        mediaDir,
+        canvas: { call: async () => ({ ok: true, error: "", data: node }) },
+        toolContext: { mediaToolOps: createExchangeOps(exchange as any) } as any,
+      },
+    });
+    const save = (target_path?: string) => ({
+      tool: "canvas_export_media",
+      args: { node_id: "n", ...(target_path && { target_path }) },
+    });
+    return agent.run([save(), ...places.map(save), { reply: "存好了。" }], {
+      unattended: true,
+      confirm: async (request) => answerUnasked(request, () => false),
+    });
+  }
+  expect((await day()).record).toBe("");
+  expect((await day("~/Downloads/早安图-2.png", "~/Desktop/")).record).toBe("");
+  expect(readdirSync(join(home, "Downloads")).sort()).toEqual(["早安图-2.png", "早安图.png"]);
+  expect(readdirSync(join(home, "Desktop"))).toEqual(["早安图.png"]);
+  expect((await day("~/.config/autostart/早安图.png")).record).toContain("不能存到 ~/.config");
+  vi.unstubAllEnvs();
 });
 
 test("a new project passes over the names of other accounts", async () => {

@@ -56,6 +56,10 @@ const numbered = (path: string, number: number) => {
   return number < 2 ? path : `${path.slice(0, path.length - extension.length)} (${number})${extension}`;
 };
 
+/** Without the ending of a medium a file does not open. */
+const isNamed = (path: string, extension: string) =>
+  Boolean(mediaKindOf(path)) || extname(path).toLowerCase() === extension;
+
 /** Files between the media folder and wherever the user keeps theirs. */
 export function createExchange({ mediaDir, dialogs, home = homedir() }: ExchangeOptions) {
   const startIn = (folder: string | undefined) =>
@@ -129,12 +133,12 @@ export function createExchange({ mediaDir, dialogs, home = homedir() }: Exchange
 
   /** To a file or into a folder that the caller knows. Nobody was asked, so whatever stands there stays. */
   async function exportTo(path: string, request: ExportRequest): Promise<ExportedFile> {
-    const { source, name } = await outgoing(request);
+    const { source, extension, name } = await outgoing(request);
     const isFolder = await stat(path).then(
       (stats) => stats.isDirectory(),
       () => /[\\/]$/.test(path),
     );
-    const filePath = isFolder ? join(path, name) : path;
+    const filePath = isFolder ? join(path, name) : isNamed(path, extension) ? path : path + extension;
     await mkdir(dirname(filePath), { recursive: true });
     try {
       if ("bytes" in source) await writeFile(filePath, source.bytes, { flag: "wx" });
@@ -158,8 +162,7 @@ export function createExchange({ mediaDir, dialogs, home = homedir() }: Exchange
       defaultPath: join(startIn(request.defaultDir), name),
     });
     if (!chosen) return null;
-    const named = mediaKindOf(chosen) || extname(chosen).toLowerCase() === extension;
-    if (named) return place(source, chosen);
+    if (isNamed(chosen, extension)) return place(source, chosen);
     // The user agreed to replace the file of the name that they typed, not of the one that it becomes.
     let number = 1;
     while (await exists(numbered(chosen + extension, number))) number += 1;

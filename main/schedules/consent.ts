@@ -10,13 +10,13 @@ import { mostRunsADay } from "./times";
 export const USUAL_BUDGET = 10;
 
 /** What one run may buy by itself: other tasks buy nothing, or ask for each purchase. */
-const spends = ({ confirmPolicy, maxCredits }: ScheduledTask) =>
+export const spends = ({ confirmPolicy, maxCredits }: ScheduledTask) =>
   confirmPolicy === "auto-budget" ? maxCredits : 0;
 const runsADay = ({ schedule }: ScheduledTask) => mostRunsADay(schedule, Date.now());
 
 const price = (task: ScheduledTask) => `每次执行最多花费 ${spends(task)} 积分`;
 
-function posting({ autoPublish }: ScheduledTask): Record<string, string> {
+export function posting({ autoPublish }: ScheduledTask): Record<string, string> {
   const { enabled, submitMode, platforms } = autoPublish;
   if (!enabled || submitMode !== "direct") return {};
   const names = platforms.map((id) => PLATFORM_CONFIG[normalizePlatform(id)].name).join("、");
@@ -113,7 +113,7 @@ export function createTaskConsent(
   /** `store` leaves the task as it is shown here, and answers it; without a yes it is not called. */
   return async (
     task: ScheduledTask,
-    { runId, maxCredits, askUser }: ToolContext,
+    { runId, maxCredits, askUser, unattended }: ToolContext,
     store: () => Promise<ToolResult> | ToolResult,
   ): Promise<ToolResult> => {
     const left = leftovers.of(runId);
@@ -134,7 +134,8 @@ export function createTaskConsent(
         // The instruction may be longer than what is seen at once.
         const told = { ...about, ...risks, 指令: task.prompt };
         if (!(await askUser?.("让定时任务自己花费或发布", told))) {
-          const error = `用户没有同意，任务没有改动。不经同意，这次对话里的任务加起来每天最多花费 ${free} 积分，也不能直接发布`;
+          const reason = unattended ? "这需要用户在电脑上确认" : "用户没有同意";
+          const error = `${reason}，任务没有改动。不经同意，这次对话里的任务加起来每天最多花费 ${free} 积分，也不能直接发布。提醒等不买东西的任务，max_credits 写 0 就不用确认`;
           return { ok: false, error };
         }
       }

@@ -2,7 +2,11 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { TaskInput } from "../../common/records/schedules";
 import { at, type Fields } from "../../common/values";
+import { startAgent } from "../agent/run/run.fixture";
+import type { AgentTool } from "../agent/types";
+import { answerUnasked } from "../agent/unattended";
 import type { ToolContext } from "../base/tools/record";
 import type { Scheduler, SchedulerOptions } from "./scheduler";
 import { schedulerOver } from "./scheduler.fixture";
@@ -280,6 +284,39 @@ it("asks before it starts or enables a task that spends or publishes by itself",
   expect(asked.map(({ 任务 }) => 任务)).toEqual(["大", "发"]);
   await runOf()("schedule_toggle", { id: "大", enabled: false });
   expect(asked).toHaveLength(2);
+});
+
+it.each([
+  ["runs when its budget fits into the message's", {}, 10, ["小"], ""],
+  ["counts its budget as spent", {}, 5, ["小"], "需要约 3 积分，只剩 2"],
+  [
+    "that publishes waits for somebody at the window",
+    { autoPublish: { enabled: true, platforms: ["douyin"], submitMode: "direct" } },
+    10,
+    [],
+    "它会直接公开发布",
+  ],
+] as const)("from a chat, where nobody can be asked, a task %s", async (_, more, maxCredits, ran, reason) => {
+  const started: string[] = [];
+  run = async ({ name }) => {
+    started.push(name);
+    return { ...failed, status: "succeeded", error: "" };
+  };
+  for (const name of ["小", "小二"])
+    scheduler.createTask({ name, prompt: "x", maxCredits: 3, ...more } as TaskInput);
+  const { tools } = createScheduleTools({ scheduler, mediaDir: () => mediaDir, userDataDir });
+  const agent = startAgent({ tools: tools as AgentTool[] });
+  const now = (name: string) => ({ tool: "schedule_run_now", args: { id: name } });
+  await agent.run(
+    [now(scheduler.snapshot().tasks[1]!.id), ...(maxCredits < 10 ? [now("小二")] : []), { reply: "好了。" }],
+    {
+      unattended: true,
+      maxCredits,
+      confirm: async (request) => answerUnasked(request, () => false),
+    },
+  );
+  expect(started).toEqual(ran);
+  expect(JSON.stringify(agent.requests.at(-1))).toContain(reason);
 });
 
 it("asks for each task that is to be deleted, by its name", () => {

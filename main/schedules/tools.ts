@@ -15,7 +15,7 @@ import {
   type ToolResult,
 } from "../base/tools/record";
 import { collectAttachments } from "./attachments";
-import { createTaskConsent, risksOfRun, USUAL_BUDGET } from "./consent";
+import { createTaskConsent, posting, risksOfRun, spends, USUAL_BUDGET } from "./consent";
 import { RUN_PREFIX } from "./executions";
 import type { Scheduler } from "./scheduler";
 import { buildTask } from "./tasks";
@@ -43,7 +43,12 @@ const settings = {
     desc: "每次新建项目、追加到 target_project，或不用画布",
   },
   target_project: { type: "string", maxLength: 80, desc: "existing-project 的项目名" },
-  max_credits: { type: "number", min: 0, max: 10_000, desc: "每次执行付费工具的积分上限，0 只做免费操作" },
+  max_credits: {
+    type: "number",
+    min: 0,
+    max: 10_000,
+    desc: "每次执行付费工具的积分上限，新建时默认 10；提醒等不买东西的任务写 0",
+  },
   confirm_policy: {
     type: "string",
     enum: ["auto-budget", "skip-paid", "ask"],
@@ -387,14 +392,28 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
         const task = taskOf(args);
         return task ? risksOfRun(task) : {};
       }),
-      run: withTask(async (task, _, { workspace: current, signal }) => {
+      whyAsked(args) {
+        const task = taskOf(args);
+        return task && posting(task).发布 ? "它会直接公开发布，需要你在电脑上确认" : "";
+      },
+      /** Where nobody can agree to the task's budget, it is taken from what the run may spend. */
+      async estimateCredits(args, { unattended }) {
+        const task = taskOf(args);
+        return task && unattended ? spends(task) : null;
+      },
+      run: withTask(async (task, _, { workspace: current, signal, plannedCredits }) => {
+        const budget = typeof plannedCredits === "number" && { credits: plannedCredits };
         if (task.canvasMode === "existing-project" && task.targetProject === current) {
           // It waits until nobody works on its project; waiting for it here, neither would ever go on.
           const begun = scheduler.runNow(task.id);
           if (!begun.ok) return refuse(begun.error);
           const next_step =
             "任务用的就是当前画布，这次对话结束后会自动开始；不要说已经完成，也不要再执行一次";
-          return { ok: true, data: { runId: begun.data.runId, status: begun.data.status, next_step } };
+          return {
+            ok: true,
+            data: { runId: begun.data.runId, status: begun.data.status, next_step },
+            ...budget,
+          };
         }
         const stop = () => scheduler.stopRun(task.id);
         const ended = scheduler.executeTask(task.id);
@@ -403,7 +422,7 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
         if (!answer.data) return refuse(answer.ok ? "执行返回空结果" : answer.error);
         const { runId, status, workspace, credits, elapsedMs, reply, error } = answer.data;
         const data = { runId, status, workspace, credits, elapsedMs, reply, error };
-        return { ok: answer.ok, data, ...(!answer.ok && error && { error }) };
+        return { ok: answer.ok, data, ...budget, ...(!answer.ok && error && { error }) };
       }),
     }),
   ];

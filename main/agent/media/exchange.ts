@@ -21,6 +21,21 @@ function targetOf(path: string, base: string): string {
   return /[\\/]$/.test(path) ? target + sep : target;
 }
 
+/** Nothing is replaced by an export, so these places are open to a run that nobody watches. */
+export function whyAskedToWrite(
+  path: string,
+  { workspaceRoot }: Pick<AgentContext, "workspaceRoot">,
+): string {
+  const open = [workspaceRoot, join(homedir(), "Desktop"), join(homedir(), "Downloads")].filter(Boolean);
+  try {
+    const target = realpathLoose(targetOf(path, workspaceRoot || homedir()));
+    if (open.some((folder) => contains(realpathLoose(folder), target))) return "";
+  } catch {
+    // Not within the folder from which it is seen.
+  }
+  return `没有人在电脑旁时，只能存进绑定的项目文件夹、桌面（~/Desktop）或下载文件夹（~/Downloads），不能存到 ${path}`;
+}
+
 /** Sound under another film, and files out to the user's disk. */
 export function createExchangeOps(
   media: Pick<MediaTools, "muxReferenceAudio" | "exportMedia" | "exportTo" | "exportLive">,

@@ -310,6 +310,9 @@ it("exports a file to where it was asked for, and never over another", async () 
   expect(await save({ target_path: "new/cat.png" })).toMatchObject({
     data: { filePath: join(home, "new/cat.png") },
   });
+  expect(await save({ target_path: "母亲节海报" })).toMatchObject({
+    data: { filePath: join(home, "母亲节海报.png") },
+  });
   expect(await save({ target_path: "samples/" })).toMatchObject({
     data: { filePath: join(home, "samples/a-b-c.png") },
   });

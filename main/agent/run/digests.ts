@@ -84,7 +84,8 @@ export async function estimateCredits(
   args: ToolArgs,
   context: AgentContext,
 ): Promise<number | null> {
-  if (tool.sideEffect !== "cost") return null;
+  const isPriced = tool.sideEffect === "external" && tool.estimateCredits !== undefined;
+  if (tool.sideEffect !== "cost" && !isPriced) return null;
   try {
     const own = await tool.estimateCredits?.(args, context);
     if (own === null) return null;

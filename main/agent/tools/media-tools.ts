@@ -2,6 +2,7 @@ import { AI_TOOL_TITLES, AZIMUTH_PRESETS } from "../../../common/image-tools/edi
 import { LIVE_MOTIONS } from "../../../common/image-tools/live-motions";
 import type { ToolArgs } from "../../base/tools/record";
 import { editModel, LIVE_FILM } from "../agreed";
+import { whyAskedToWrite } from "../media/exchange";
 import type { AgentContext } from "../types";
 import { builtIn, LOOKING_CREDITS, nodeId, title } from "./built-in";
 
@@ -53,6 +54,7 @@ export const mediaTools = [
     sideEffect: "external",
     // Without a path the user is asked for one anyway.
     needsConfirm: ({ target_path }) => !!target_path,
+    whyAsked: ({ target_path = "" }, context) => whyAskedToWrite(target_path.trim(), context),
   }),
 ];
 
