@@ -52,6 +52,7 @@ export function checkpointOf(run: Run, override: Override = {}): Checkpoint {
     subtasks: state.subtasks.slice(-10),
     repeats: stagePause ? [] : [...state.repeats],
     unclear: state.unclear,
+    seen: state.seen,
     record: recordOf(run, override.underWay),
     nudges: stagePause ? 0 : state.nudges,
     invalid: override.invalid ?? (stagePause ? 0 : state.invalid),
@@ -93,6 +94,8 @@ export const restoreRun: RestoreRun = (run, checkpoint) => {
     repeats.filter((entry): entry is [string, number] => Array.isArray(entry) && count(entry[1]) > 0),
   );
   state.unclear = isRecord(checkpoint.unclear) ? { ...checkpoint.unclear } : {};
+  // The run's canvas knows this record.
+  Object.assign(state.seen, isRecord(checkpoint.seen) ? checkpoint.seen : {});
   state.nudges = count(checkpoint.nudges);
   state.invalid = count(checkpoint.invalid);
   run.userGoal = checkpoint.userGoal || run.userGoal;

@@ -1,6 +1,7 @@
 import type { RunCanvas } from "../../base/tools/record";
 import { createProjectMoves } from "../../stores/project-moves";
 import type { AgentContext, ToolServices } from "../types";
+import { withSeenWords } from "./seen-words";
 import type { Run } from "./state";
 
 /** The services and facts that every tool of this run gets. */
@@ -17,7 +18,9 @@ export function createToolContext(run: Omit<Run, "context">): AgentContext {
       const given = options.workspace || context.workspace;
       const workspace = noted.get(given)?.() ?? given;
       if (given && !workspace) return { ok: false, error: `项目「${given}」已被删除` };
-      return services.canvas.call(tool, args, { ...asked, workspace });
+      return withSeenWords(run.state.seen, tool, args, (told) =>
+        services.canvas.call(tool, told, { ...asked, workspace }),
+      );
     },
   };
   const context: AgentContext = {

@@ -39,9 +39,16 @@ const isReworded = ({ agentPrompt, prompt }: Partial<CanvasNode>) =>
 function noteWords(node: CanvasNode) {
   if (node.type === "video") node.agentPrompt = shortHash(node.prompt);
 }
+/** By it a run knows in which state it has seen a text or a table. */
+const wordsOf = ({ type, text, columns, rows }: CanvasNode) =>
+  type === "table" ? shortHash([columns, rows]) : type === "text" ? shortHash(text) : undefined;
+const withState = (node: CanvasNode, { seen }: Fields) =>
+  seen !== undefined && wordsOf(node) !== undefined ? { state: wordsOf(node) } : {};
 const missing = (id: unknown) => refuse(`找不到节点 ${String(id ?? "")}`);
 const badModel = (id: unknown) =>
   refuse(`不支持的视频模型「${id}」，可用：${KELVO_CATALOG.video.map((model) => model.id).join(" / ")}`);
+const OUTDATED =
+  "没有修改：用户刚改过这个节点，你手上的内容已经旧了。先用 canvas_get_node 重新读取，在现在的内容上只改要改的地方";
 const badStatus = (status: unknown) => refuse(`不支持的节点状态：${String(status)}`);
 
 /** Operations that read, make and change single nodes. */
@@ -82,7 +89,7 @@ export function installNodeTools(canvas: Canvas) {
       node.baseline = clonePlain({ columns: node.columns, rows: node.rows });
     }
     if (filmed && node.type === "table") node.filmed = { ...node.filmed, ...clonePlain(filmed) };
-    const data = nodeRecord(canvas, node);
+    const data: Fields = { ...nodeRecord(canvas, node), ...withState(node, args) };
     if (with_video_input && node.type === "video") {
       data.videoInput = videoInput(canvas, node, args);
       data.span = node.longform?.span;
@@ -216,7 +223,7 @@ export function installNodeTools(canvas: Canvas) {
     return {
       ok: true,
       node_id: node.id,
-      data: { node_id: node.id, references: linked.length, segment_group },
+      data: { node_id: node.id, references: linked.length, segment_group, ...withState(node, args) },
     };
   }
 
@@ -230,7 +237,7 @@ export function installNodeTools(canvas: Canvas) {
     return {
       ok: true,
       node_id: node.id,
-      data: { node_id: node.id, columns: columns.length, rows: rows.length },
+      data: { node_id: node.id, columns: columns.length, rows: rows.length, ...withState(node, args) },
     };
   }
 
@@ -246,6 +253,9 @@ export function installNodeTools(canvas: Canvas) {
     const table =
       columns || rows ? normalizeTableData(columns ?? node.columns, rows ?? node.rows) : undefined;
     if (table && !table.ok) return refuse(table.error);
+    // It would be written back as it was before.
+    if ((table || content !== undefined) && args.seen && args.seen !== wordsOf(node)) return refuse(OUTDATED);
+    const rowsBefore = listOf(node.rows).length;
     canvas.pushHistory();
     const isUsers = isReworded(node);
     setFields(node, nodeFieldsOf(node.type, { title, prompt, content }));
@@ -258,7 +268,12 @@ export function installNodeTools(canvas: Canvas) {
       ...attachReferenceEdges(canvas, node, append_reference_node_ids),
     ];
     if (!isUsers && (prompt !== undefined || node.agentPrompt)) noteWords(node);
-    return { ok: true, node_id: node.id, data: { node_id: node.id, references: linked.length } };
+    const size = table && { rows_before: rowsBefore, rows: table.rows.length };
+    return {
+      ok: true,
+      node_id: node.id,
+      data: { node_id: node.id, references: linked.length, ...size, ...withState(node, args) },
+    };
   }
 
   /** A part of a film to which its writer gives another length fills that much of it, once it is made so. */

@@ -334,6 +334,28 @@ test("an agent rewrites texts and tables in place, and hears when there is nothi
   expect(table.rows).toEqual([["1", "晚"]]);
 });
 
+test("what its user has changed since an agent has seen it stays, until the agent reads it again", () => {
+  const text = note("早餐");
+  const table = write({ kind: "table", columns: ["价格"], rows: [["199 元"]] });
+  const edits: [CanvasNode, object, object][] = [
+    [text, { text: "早餐，加一句" }, { content: "早饭" }],
+    [table, { rows: [["299 元"]] }, { rows: [["199 元"], ["99 元"]] }],
+  ];
+  for (const [node, byUser, byAgent] of edits) {
+    const { id } = node;
+    const read = () => run("canvas_get_node", { id, told: true, seen: "" }).data.state;
+    const seen = read();
+    setFields(node, byUser);
+    expect(run("canvas_update_node", { id, seen, ...byAgent }).error).toContain("用户刚改过这个节点");
+    expect(node).toMatchObject(byUser);
+    expect(run("canvas_update_node", { id, seen, title: "新名" }).ok).toBe(true);
+    const { data } = run("canvas_update_node", { id, seen: read(), ...byAgent });
+    expect(run("canvas_update_node", { id, seen: data.state, ...byAgent }).ok).toBe(true);
+  }
+  const { data } = run("canvas_update_node", { id: table.id, rows: [["9 元"]] });
+  expect(data).toEqual({ node_id: table.id, references: 0, rows_before: 2, rows: 1 });
+});
+
 test("loose nodes are laid out from where they begin", () => {
   const nodes = [1, 2, 3, 4, 5].map((number) => note(String(number)));
   nodes.forEach((node, index) => {

@@ -1,0 +1,37 @@
+import { expect, test } from "vitest";
+import type { ToolArgs } from "../../base/tools/record";
+import { sentText, startAgent } from "./run.fixture";
+
+test("the canvas hears in which state the run has last seen a text, also when it goes on after a stop", async () => {
+  const told: unknown[] = [];
+  const words = { a: "一", b: "二" } as Record<string, string>;
+  const canvas = {
+    async call(tool: string, { id = "", content, seen }: ToolArgs = {}) {
+      const node_id = String(id);
+      if (tool === "canvas_update_node") {
+        told.push(`${node_id}:${seen}`);
+        words[node_id] = String(content);
+      }
+      const text = words[node_id];
+      const state = seen === undefined ? {} : { state: `#${text}` };
+      return { ok: true, error: "", node_id, data: { type: "text", text, ...state } };
+    },
+  };
+  const rig = startAgent({ services: { canvas } });
+  const write = (id: string, content: string) => ({ tool: "canvas_update_node", args: { id, content } });
+  const read = { tool: "canvas_get_node", args: { id: "a" } };
+  const stop = new AbortController();
+  const stopped = () => {
+    stop.abort();
+    return read;
+  };
+  const message = "两段都改短一点";
+  // Cited as it was before its user went on writing.
+  const attachments = [{ id: "b", kind: "text", title: "乙", text: "旧" }];
+  const script = [read, write("a", "三"), write("a", "四"), write("b", "五"), stopped];
+  await rig.run(script, { message, attachments, signal: stop.signal });
+  const resume = rig.runStore.load("run-1")!;
+  await rig.run([write("a", "六"), { reply: "改好了。" }], { message, resume });
+  expect(told).toEqual(["a:#一", "a:#三", "b:outdated", "a:#四"]);
+  expect(sentText(rig.requests.at(-1))).not.toContain("#");
+});

@@ -1,0 +1,44 @@
+import { asText, fieldsOf } from "../../../common/values";
+import type { CanvasAnswer, RunCanvas, ToolArgs } from "../../base/tools/record";
+import { nodeIdOf } from "./attached";
+import type { Run } from "./state";
+
+/** Of these the run knows the outcome, since it is its own. */
+const writes = (tool: string, { kind }: ToolArgs) =>
+  tool === "canvas_write_table" ||
+  tool === "canvas_update_node" ||
+  (tool === "canvas_write_node" && kind === "text");
+/** Many a node is read for its picture only, or by the program. */
+const isTold = (tool: string, { told, ack_baseline }: ToolArgs) =>
+  tool === "canvas_get_node" && (told === true || ack_baseline === true);
+
+/**
+ * Texts and tables are written as a whole, by whoever has read them. The canvas is told in which state that was, and
+ * keeps what its user has changed since. `seen`: by their nodes the marks of these states.
+ */
+export async function withSeenWords(
+  seen: Record<string, string>,
+  tool: string,
+  args: ToolArgs = {},
+  call: (args: ToolArgs) => Promise<CanvasAnswer>,
+): ReturnType<RunCanvas["call"]> {
+  if (!writes(tool, args) && !isTold(tool, args)) return call(args);
+  const id = String(args.id ?? "").trim();
+  const answer = await call({ ...args, seen: Object.hasOwn(seen, id) ? seen[id] : "" });
+  const { state, ...data } = answer.data ?? {};
+  if (typeof state !== "string" || !answer.node_id) return answer;
+  seen[answer.node_id] = state;
+  return { ...answer, data };
+}
+
+/** A cited card comes with its words, as they were when it was cited. */
+export async function noteCitedWords({ context, state }: Run) {
+  const cited = context.attachments.filter(({ kind }) => kind === "text" || kind === "table");
+  for (const attachment of cited) {
+    const id = nodeIdOf(attachment);
+    if (!id) continue;
+    const { type, text } = fieldsOf((await context.canvas.call("canvas_get_node", { id, told: true })).data);
+    if (type === "text" && asText(text).trim() !== asText(attachment.text).trim())
+      state.seen[id] = "outdated";
+  }
+}
