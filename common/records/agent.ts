@@ -122,6 +122,8 @@ export interface ToolCallRecord {
   isUnpaid?: boolean;
   /** What it was to make, where its arguments say so: another try at that makes a failure good. */
   about?: string;
+  /** What its card is for, which waits to be made: "image", "video" or "audio". */
+  laid?: string;
   /** An earlier run of the same film has made it. */
   isEarlier?: boolean;
 }

@@ -210,13 +210,16 @@ const MOST_REFUSALS = 2;
 export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
   const confirm = run.input.confirm ?? run.services.confirm;
   if (!confirm) return;
+  // Each call of a step is asked for: the model could not know of the first refusal when it wrote the second.
+  const before = new Map(run.refusedSteps);
+  const agreed = new Set<string>();
   for (const call of calls) {
     if (run.state.cancelled) return;
     if (call.error || !needsConfirm(call)) continue;
     const wasApproved = run.retryableFailures.get(signatureOf(call.name, call.args)) === call.estimate;
     const each = await confirmsEach(run, call);
     if (wasApproved && !each) continue;
-    const refusals = run.declined.get(call.name) ?? 0;
+    const refusals = before.get(call.name) ?? 0;
     if (refusals >= MOST_REFUSALS) {
       call.isExcused = true;
       call.error = `user_rejected：用户已经连续 ${refusals} 次没有同意「${call.tool!.title}」，这次没有再问，也没有执行。不要再调用它：现在就用 reply 收尾，如实说明还没有做，并问用户想怎么改`;
@@ -252,7 +255,9 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
     call.approved = edited ? Boolean(answer.approve) : answer === true;
     // Whoever has said yes to this knows of it.
     if (call.approved) delete run.state.unclear[tool];
-    run.declined.set(tool, call.approved ? 0 : refusals + 1);
+    run.declined.set(tool, call.approved ? 0 : (run.declined.get(tool) ?? 0) + 1);
+    if (call.approved) agreed.add(tool);
+    run.refusedSteps.set(tool, agreed.has(tool) ? 0 : refusals + 1);
     if (!call.approved) Object.assign(call, { error: "user_rejected", isExcused: true });
     else if (edited && isRecord(answer.args)) call.error = applyEdits(run, call, answer.args);
   }

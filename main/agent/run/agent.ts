@@ -8,6 +8,7 @@ import { earlierMessages, lookAtCanvas, notesOnEarlier } from "./earlier";
 import { rememberFilm } from "./earlier-films";
 import { addNote, FINISH } from "./hosting";
 import { openingMessage } from "./opening";
+import { noteCitedWords } from "./seen-words";
 import {
   type Agent,
   type AgentRunInput,
@@ -21,7 +22,7 @@ import {
 import { takeSteps } from "./steps";
 import { clampNumber, truncate } from "./texts";
 import { makeRoomForTexts } from "./tool-step";
-import { isFree, lookAtFilms, nodesOf, recordOf, wasForbidden, wasInVain } from "./truth";
+import { isFree, lookAtCards, nodesOf, recordOf, wasForbidden, wasInVain } from "./truth";
 
 const EMPTY_REPLIES: Record<string, string> = {
   max_steps: "任务步骤有点多，我先停在这里。可以让我继续，或者把范围缩小一点。",
@@ -53,9 +54,10 @@ export function createAgent(services: AgentServices, options: Partial<AgentSetti
     try {
       run.emit({ type: "agent:start" });
       await open(run);
+      await noteCitedWords(run);
       makeRoomForTexts(run);
       const end = await takeSteps(run);
-      await lookAtFilms(run);
+      await lookAtCards(run);
       const summary = conclude(
         run,
         state.cancelled ? { stopReason: "cancelled", reply: run.keptReply } : end,
@@ -96,6 +98,7 @@ export function createRun(services: AgentServices, settings: AgentSettings, give
       subtasks: [],
       repeats: new Map(),
       unclear: {},
+      seen: {},
       nudges: 0,
       invalid: 0,
       generatedMedia: [],
@@ -123,12 +126,13 @@ export function createRun(services: AgentServices, settings: AgentSettings, give
     skillPrompt: input.skillPrompt ?? "",
     retryableFailures: new Map(),
     declined: new Map(),
+    refusedSteps: new Map(),
     leftOut: 0,
     refused: [],
     hasCalled: false,
     sentBack: 0,
     keptReply: "",
-    settledFilms: [],
+    settledCards: [],
     auditedTable: null,
     emit(event) {
       const told = { ...event, runId: input.runId };

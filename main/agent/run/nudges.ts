@@ -1,5 +1,6 @@
 import { isStaged } from "./stage-gate";
 import type { Run } from "./state";
+import { CUT_OFF } from "./texts";
 import { made, madeAnything, NOTHING_DONE, recordOf } from "./truth";
 import {
   asksBack,
@@ -9,6 +10,7 @@ import {
   isPhrase,
   LEAKED_META,
   MAY_BE_TRUE,
+  ordersFilm,
   ordersMedia,
   ordersOnCanvas,
   PROMPT_REQUEST,
@@ -49,11 +51,15 @@ const tried = ({ state }: Run, tool: string) =>
 
 /** What the user orders; with nobody at the window nothing is pushed that leads to a price. */
 const orderOf = ({ context, input }: Run) => (context.unattended ? "" : ordersMedia(input.message));
+const ordersFilmHere = ({ context, input }: Run) => !context.unattended && ordersFilm(input.message);
 const wantsImageDeliverable = (run: Run) => run.flow?.stage?.()?.images ?? WANTS_IMAGE.test(orderOf(run));
 function wantsVideoDeliverable(run: Run): boolean {
   if (run.flow?.isChange) return false;
   const order = orderOf(run);
-  const isMeant = WANTS_VIDEO.test(order) || (order !== "" && /daihuo/i.test(run.input.skillId ?? ""));
+  const isMeant =
+    WANTS_VIDEO.test(order) ||
+    (order !== "" && /daihuo/i.test(run.input.skillId ?? "")) ||
+    ordersFilmHere(run);
   return run.flow?.stage?.()?.videos ?? isMeant;
 }
 
@@ -90,11 +96,16 @@ function buildWorkflowRecoveryNudge(run: Run): string {
 }
 
 /** While a film is changed, its stage asks for nothing. */
-const asksForAction = ({ input, flow }: Run) =>
-  (!flow?.isChange && flow?.stage?.() !== undefined) ||
-  asksForWork(input.message) ||
-  ordersOnCanvas(input.message) ||
-  scheduleOrdersMedia(input.message) !== "";
+function asksForAction(run: Run): boolean {
+  const { input, flow } = run;
+  return (
+    (!flow?.isChange && flow?.stage?.() !== undefined) ||
+    asksForWork(input.message) ||
+    ordersOnCanvas(input.message) ||
+    scheduleOrdersMedia(input.message) !== "" ||
+    ordersFilmHere(run)
+  );
+}
 
 /** Whether nothing was done for a message that wants work, and the reply is too short to be the work itself. */
 function onlyTalks({ state, hasCalled, context, input, services }: Run, reply: string): boolean {
@@ -105,11 +116,13 @@ function onlyTalks({ state, hasCalled, context, input, services }: Run, reply: s
 }
 
 /** What went back may have been the answer, to which the model then only points. */
-export function withSentBack({ keptReply: kept, input }: Run, reply: string): string {
+export function withSentBack({ keptReply, input }: Run, reply: string): string {
+  const kept = keptReply.replace(CUT_OFF, "");
   // An order is answered by a refusal at most, not by a promise or a claim.
   const isAnswer = !ordersMedia(input.message) || /[不没无]/.test(kept);
   const isRewritten = !isPhrase(kept) && reply.length >= kept.length;
-  return !isAnswer || isRewritten || reply.includes(kept) ? reply : `${kept}\n\n${reply}`;
+  if (!isAnswer || isRewritten || reply.includes(kept)) return reply;
+  return kept.includes(reply.trim()) ? keptReply : `${keptReply}\n\n${reply}`;
 }
 
 /** What goes back to the model in place of accepting its reply; empty when the reply may stand. */
@@ -127,8 +140,10 @@ export function correction(run: Run, reply: string, others: number): string {
   const begun = state.toolCalls.length > 0 || state.questions.length > 0;
   const skipsStages = !begun && !run.flow?.isChange && isStaged(run);
   if (hasNextStep || skipsStages) return buildWorkflowRecoveryNudge(run);
-  if (FAKE_EXHAUSTION.test(reply))
-    return buildWorkflowRecoveryNudge(run) + (MAY_BE_TRUE.test(reply) ? OR_AS_IT_WAS : "");
+  // Many a finished text ends with an offer to go on; a run that has not begun cannot have stopped either.
+  const isText = !isPhrase(reply);
+  if (FAKE_EXHAUSTION.test(reply) && (begun || run.hasCalled || !isText))
+    return buildWorkflowRecoveryNudge(run) + (isText || MAY_BE_TRUE.test(reply) ? OR_AS_IT_WAS : "");
   if (LEAKED_META.test(reply)) return buildDeliverableNudge(run, STAY_ON_TASK);
   if (onlyTalks(run, reply)) return buildDeliverableNudge(run, NOTHING_CALLED) + OR_AS_IT_WAS;
   // A reply that asks back is no refusal to work.
@@ -137,6 +152,6 @@ export function correction(run: Run, reply: string, others: number): string {
   if (services.registry.get("canvas_write_node") === null || madeAnything(run)) return "";
   if (PROMPT_REQUEST.test(input.message)) return PROMPT_ON_CANVAS + OR_AS_IT_WAS;
   // A card with words stands in for no picture, nor for what the user has declined or what has failed.
-  const isText = ordersOnCanvas(input.message) && !scheduleOrdersMedia(input.message);
-  return isText && recordOf(run) === NOTHING_DONE ? TEXT_ON_CANVAS + OR_AS_IT_WAS : "";
+  const isForCanvas = ordersOnCanvas(input.message) && !scheduleOrdersMedia(input.message);
+  return isForCanvas && recordOf(run) === NOTHING_DONE ? TEXT_ON_CANVAS + OR_AS_IT_WAS : "";
 }

@@ -169,6 +169,8 @@ export interface RunState {
   repeats: Map<string, number>;
   /** Tools that spend and whose last call has an unknown outcome, with their titles. */
   unclear: Record<string, string>;
+  /** By their nodes the marks of the texts and tables that it was given or has written, as they were then. */
+  seen: Record<string, string>;
   /** Replies that were sent back because the work was not done. */
   nudges: number;
   invalid: number;
@@ -217,8 +219,10 @@ export interface Run {
   readonly context: AgentContext;
   /** Calls that failed after the user had approved them, by signature, with the price that was approved. */
   readonly retryableFailures: Map<string, number | null>;
-  /** Tool → how often in a row the user has not agreed to it. */
+  /** Tool → how often the user has not agreed to it since their last yes. */
   readonly declined: Map<string, number>;
+  /** Tool → in how many steps in a row they have agreed to none of its calls. */
+  readonly refusedSteps: Map<string, number>;
   /** How many calls of the last step's answer were not carried out, because only its first object counts. */
   leftOut: number;
   /** Calls that could not begin, with the number of those that had run by then; excused ones were not due. */
@@ -236,8 +240,8 @@ export interface Run {
   sentBack: number;
   /** The one of them that may have been all that was wanted. */
   keptReply: string;
-  /** Films of the run that the user has ordered or deleted meanwhile. */
-  settledFilms: string[];
+  /** Cards of the run that wait to be made, and that the user has ordered or deleted meanwhile. */
+  settledCards: string[];
   /** A storyboard table that may be written as it passed its check. */
   auditedTable: AuditedTable | null;
   flow?: RunFlow;
@@ -378,6 +382,7 @@ export interface Checkpoint extends Partial<Omit<AgentRunRequest, "runId" | "his
   questions?: QuestionRecord[];
   subtasks?: SubtaskRecord[];
   unclear?: Record<string, string>;
+  seen?: Record<string, string>;
   /** What it had really done by then. */
   record?: string;
   auditedTable?: AuditedTable | null;

@@ -11,12 +11,11 @@ import { correction, mayBeWanted, withSentBack } from "./nudges";
 import { systemPrompt } from "./prompt";
 import { askUserQuestion } from "./questions";
 import type { Message, Run, RunEnd } from "./state";
-import { reasonWithHint, truncate } from "./texts";
+import { CUT_OFF, reasonWithHint, truncate } from "./texts";
 import { runCalls } from "./tool-step";
 import { STREAM_EXCLUDED } from "./vocabulary";
 
 const RAW_CHARS = 4000;
-const CUT_OFF = "…\n\n（提示：回答太长，到这里断了。说「继续」可以接着写。）";
 const TOO_LONG = "输出超过长度上限，被截断了，请分成几步，每步写短一些";
 
 const supportsStream = (model: string) => !STREAM_EXCLUDED.has(model.trim());
@@ -70,7 +69,7 @@ async function takeStep(run: Run): Promise<RunEnd | undefined> {
     const answer = isProse(content) ? content : services.protocol.partialReply(content);
     // Words beside calls are no answer yet.
     const begun = action.others ? "" : answer;
-    return begun ? conclude(run, begun + CUT_OFF, content) : askAgain(run, content, TOO_LONG);
+    return begun ? conclude(run, begun, content, 0, CUT_OFF) : askAgain(run, content, TOO_LONG);
   }
   const problem = unreadable(action, content);
   if (problem) return askAgain(run, content, problem);
@@ -162,16 +161,17 @@ async function ask(run: Run, question: QuestionCard, content: string): Promise<R
   return end;
 }
 
-function conclude(run: Run, reply: string, content: string, others = 0): RunEnd | undefined {
-  const pause = run.flow?.turnsToUser?.(reply);
+/** `note`: what the program adds to the model's own words. */
+function conclude(run: Run, reply: string, content: string, others = 0, note = ""): RunEnd | undefined {
+  const pause = run.flow?.turnsToUser?.(reply + note);
   if (pause) return pause;
   if (others > 0) run.leftOut = others;
   const push = correction(run, reply, others);
-  if (!push) return { stopReason: "reply", reply: withSentBack(run, reply) };
+  if (!push) return { stopReason: "reply", reply: withSentBack(run, reply) + note };
   run.state.nudges += 1;
   run.sentBack += 1;
   // With nobody at the window an order that came to nothing is a failure.
-  if (mayBeWanted(push) && !run.context.unattended) run.keptReply = reply;
+  if (mayBeWanted(push) && !run.context.unattended) run.keptReply = reply + note;
   tell(run, content, push);
   return undefined;
 }

@@ -4,6 +4,9 @@ import { asText, cutTo, failureOf, isRecord, reasonOf } from "../../../common/va
 const ANSWER_CHARS = 4000;
 const ANSWER_ITEMS = 8;
 
+/** Stands behind a reply that ends in its midst. */
+export const CUT_OFF = "…\n\n（提示：回答太长，到这里断了。说「继续」可以接着写。）";
+
 export function truncate(text: string | null | undefined, limit: number): string {
   const whole = text ?? "";
   return whole.length <= limit ? whole : `${cutTo(whole, limit)}…（已截断）`;

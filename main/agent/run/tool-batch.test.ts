@@ -176,6 +176,18 @@ test("who has said no twice is not asked again, until they agree to something", 
   expect(confirm).toHaveBeenCalledTimes(4);
 });
 
+test("each call of a step is asked for, and the step counts as one refusal when none was approved", async () => {
+  const answers = [false, false, false, false, true];
+  const confirm = vi.fn(async () => answers.shift() ?? false);
+  const run = testRun({ tools: [paid(done, { needsConfirm: true })], input: { confirm } });
+  const asked: number[] = [];
+  for (const step of [["春", "夏", "秋"], ["冬", "晴"], ["雨", "雪"], ["风"], ["雾"]]) {
+    await executeToolBatch(run, calls(...step), { thought: "" });
+    asked.push(confirm.mock.calls.length);
+  }
+  expect(asked).toEqual([3, 5, 7, 8, 8]);
+});
+
 test("an approval does not hold for what has been changed on the canvas since", async () => {
   const confirm = vi.fn(async () => true);
   const film = paid(async () => ({ ok: false, error: "内容没有通过审核" }), { needsConfirm: true });

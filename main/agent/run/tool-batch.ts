@@ -1,4 +1,4 @@
-import { at, isRecord, listOf, reasonOf, trimmedText } from "../../../common/values";
+import { asText, at, isRecord, listOf, reasonOf, trimmedText } from "../../../common/values";
 import { isTransientModelError } from "../../base/model-retry";
 import type { ToolArgs, ToolResult } from "../../base/tools/record";
 import { admit, confirmCalls, type PreparedCall, planCredits, refuseAhead, signatureOf } from "./admission";
@@ -115,6 +115,7 @@ async function runCall(run: Run, call: PreparedCall, thought: string): Promise<T
   const { data, error = "" } = result;
   const gone = listOf(at(data, "deletedIds")).map(String);
   const about = aboutOf(args);
+  const laid = name === "canvas_write_node" && /^(?:image|video|audio)$/.exec(asText(args.kind))?.[0];
   const nodes = { node_id, ...several, ...(gone.length > 0 && { deletedIds: gone }) };
   const outcome = {
     ok,
@@ -123,6 +124,7 @@ async function runCall(run: Run, call: PreparedCall, thought: string): Promise<T
     ...(mayBeDone(result) && { isUnclear: true }),
     ...(!ok && isUnpaid(result) && { isUnpaid: true }),
     ...(about && { about }),
+    ...(laid && { laid }),
   };
   state.toolCalls.push({ id, tool: name, title, ...nodes, ...outcome });
   run.emit({ type: "agent:tool_result", id, tool: name, title, ok, error, data, node_id, credits, step });

@@ -4,7 +4,7 @@ import { done, paidTool, type Script, sentText, startAgent } from "./run.fixture
 import type { AgentRunInput } from "./state";
 import { testRun } from "./state.fixture";
 import { recordOf as recordOfRun } from "./truth";
-import { ordersMedia, ordersOnCanvas } from "./vocabulary";
+import { ordersFilm, ordersMedia, ordersOnCanvas, REFUSES_MEDIA } from "./vocabulary";
 
 const call = (tool: string, prompt = "猫") => ({ tool, args: { prompt } });
 const paint = call("paint");
@@ -75,6 +75,16 @@ describe("the record of a run", () => {
   ])("when %s: %s", async (_, record, calls, input, results) =>
     expect(await recordOf(calls, input, results as ReturnType<typeof done>[])).toBe(record),
   );
+
+  test.each([
+    ["image", "1 个图片节点等待提交"],
+    ["audio", "1 个音频节点等待提交"],
+    ["text", ""],
+  ])("tells of an empty card that passes for a medium: %s", async (kind, record) => {
+    films = [{ id: "n9", status: "empty" }];
+    const args = { kind, content: "柴犬", prompt: "柴犬" };
+    expect(await recordOf([{ tool: "canvas_write_node", args }])).toBe(record);
+  });
 
   test("leaves out films that the user has ordered or deleted meanwhile", async () => {
     const laid = [done(), done({ node_id: "n2" }), done({ node_id: "n3" })];
@@ -256,6 +266,43 @@ describe("a reply without work", () => {
     expect((await startAgent().run([{ reply }, { reply: then }], { message })).reply).toBe(answer),
   );
 
+  const SCRIPT = "镜头一：清晨的街角，蒸笼冒着热气。镜头二：老板娘掀开笼盖。镜头三：第一位客人坐下。";
+  const POLITE = `${SCRIPT}满意的话请回复「继续」，我再开始出图。`;
+  const look = { tool: "canvas_list_nodes", args: {} };
+  const DONE = "分镜脚本已经写好了，等你确认。";
+  test.each<[string, number, string, Script]>([
+    ["a text stands as it is", 1, POLITE, [POLITE]],
+    ["later in a run it is kept", 3, `${POLITE}\n\n${DONE}`, [look, { reply: POLITE }, { reply: DONE }]],
+    ["the mere claim goes back", 2, DONE, [{ reply: "步数已用尽，请回复继续。" }, { reply: DONE }]],
+  ])("that ends in 请回复「继续」: %s", async (_, calls, answer, script) => {
+    const { run, requests } = startAgent();
+    const message = "帮我写一个三镜头的早餐店分镜脚本，先别出图";
+    expect((await run(script, { message })).reply).toBe(answer);
+    expect(requests).toHaveLength(calls);
+  });
+
+  const SLOGAN = "好喝不贵，天天来一杯。";
+  test("is not shown twice when only a part of it is written again", async () => {
+    const whole = `${SLOGAN}要更短的也可以，告诉我字数。`;
+    const message = "写一句奶茶的广告语";
+    expect((await startAgent().run([{ reply: whole }, { reply: SLOGAN }], { message })).reply).toBe(whole);
+  });
+
+  test("that breaks off is judged by the model's own words", async () => {
+    const tools = [paidTool(async () => done(), { name: "generate_image" })];
+    const plan = "好的！接下来我会：\n1. 先看一下画布\n2. 写好提示词\n3.✂";
+    const input = { message: "帮我生成一张猫的图片" };
+    const summary = await startAgent({ tools }).run(
+      [plan, call("generate_image"), { reply: "好了。" }],
+      input,
+    );
+    expect(summary).toMatchObject({ reply: "好了。", record: "" });
+    const { reply } = await startAgent().run(["山野咖啡✂", "山野咖啡"], {
+      message: "帮我想一个咖啡店的名字",
+    });
+    expect(reply).toBe("山野咖啡");
+  });
+
   test("with nobody at the window goes back for an order only", async () => {
     expect(await pushes("帮我画一只猫", "好的。", [], { unattended: true })).toBe(1);
     expect(await pushes("每天早上 8 点来一张励志图片", "好的。", [], { unattended: true })).toBe(1);
@@ -312,7 +359,39 @@ describe("orders", () => {
     "生成视频之前要准备什么",
     "这张图可以做成视频吗",
     "客户要一张海报，我该怎么报价",
-  ])("none in: %s", (message) => expect(ordersMedia(message)).toBe(""));
+  ])("none in: %s", (message) => expect([ordersMedia(message), ordersFilm(message)]).toEqual(["", false]));
+
+  test.each([
+    "帮我拍一条产品短片",
+    "给我拍个10秒的产品视频",
+    "照着这个脚本生成视频",
+    "帮我做短视频，主题是露营",
+    "把刚才的图变成5秒的视频",
+    "再来一条不同风格的视频",
+    "剪个30秒的旅行vlog",
+    "用这几张图做视频",
+  ])("a film: %s", (message) => expect(ordersFilm(message)).toBe(true));
+
+  test.each([
+    "做视频要多少钱",
+    "周末去海边拍视频",
+    "帮我看看这个视频",
+    "她每天做短视频",
+    "用手机拍视频，画面总是抖",
+    "先别做视频",
+    "帮我给视频配个标题",
+    "我们公司制作短视频",
+  ])("no film: %s", (message) => expect(ordersFilm(message)).toBe(false));
+
+  test.each<[string, boolean]>([
+    ["帮我做一张特别好看的海报", false],
+    ["帮我做三张不同风格的海报", false],
+    ["帮我做一张不锈钢保温杯的海报", false],
+    ["先别生成图片", true],
+    ["不要生成", true],
+  ])("%s refuses pictures: %s", (message, refuses) =>
+    expect([ordersMedia(message) === "", REFUSES_MEDIA.test(message)]).toEqual([refuses, refuses]),
+  );
 
   test.each([
     "想一个 30 秒短片的故事，在画布上写成分镜表格：镜号、画面",
@@ -336,6 +415,8 @@ describe("orders", () => {
   test.each<[string, number, Partial<AgentRunInput>, Script?]>([
     ["帮我生成一张海报", 1, {}],
     ["帮我生成一张海报", 0, { unattended: true }],
+    ["把刚才的图变成5秒的视频", 1, {}],
+    ["把刚才的图变成5秒的视频", 0, { unattended: true }],
     ["帮我生成一张海报，每天早上发给我", 0, {}, [call("schedule_create")]],
     ["聊聊海报和视频是怎么做出来的", 0, {}],
     ["给我讲讲短剧的视频怎么拍", 0, {}],

@@ -94,33 +94,40 @@ const declined = ({ declined, services }: Run): { title: string }[] =>
     return title ? Array(times).fill({ title }) : [];
   });
 
-/** Films that the run has laid out and neither ordered nor taken away. */
-function laidFilms({ state, input }: Run): string[] {
-  // The program submits them itself when the run is over.
-  if (input.extraSystemRules?.includes(FILMS_FOLLOW)) return [];
-  const nodesOf = (name: string) =>
-    state.toolCalls
-      .filter(({ ok, tool }) => ok && tool === name)
-      .flatMap(({ node_id, node_ids }) => node_ids ?? node_id ?? []);
+/** What waits on the canvas to be made, by its kind. */
+const WAITING: Record<string, string> = { video: "视频", image: "图片", audio: "音频" };
+
+/** Cards that the run has laid for media and neither ordered nor taken away: their ids with their kinds. */
+function laidCards({ state, input }: Run): Map<string, string> {
+  const done = state.toolCalls.filter(({ ok }) => ok);
+  const nodesOf = ({ node_id, node_ids }: ToolCallRecord) => node_ids ?? node_id ?? [];
+  const laid = done.flatMap((call) => {
+    const kind = call.tool === "generate_video" ? "video" : call.laid;
+    // The program submits films itself when the run is over.
+    const isFollowed = kind === "video" && input.extraSystemRules?.includes(FILMS_FOLLOW);
+    return kind && !isFollowed ? [nodesOf(call)].flat().map((id) => [id, kind] as const) : [];
+  });
+  const cards = new Map(laid);
+  const made = done.filter(({ sideEffect }) => sideEffect === "cost").flatMap(nodesOf);
   const gone = state.toolCalls.flatMap(({ deletedIds }) => deletedIds ?? []);
-  const settled = [...nodesOf("submit_video_node"), ...gone];
-  return [...new Set(nodesOf("generate_video"))].filter((id) => !settled.includes(id));
+  for (const id of [...made, ...gone]) cards.delete(id);
+  return cards;
 }
 
 /** Whoever orders what is there would pay for a part of the film. */
 const lacksClips = (run: Run) => made(run, /^generate_video$/) && run.flow?.isHalfDone?.() === true;
 
-/** The user may have ordered or deleted some of its films while the run was still at work. */
-export async function lookAtFilms(run: Run) {
+/** The user may have ordered or deleted some of them while the run was still at work. */
+export async function lookAtCards(run: Run) {
   const { canvas, workspace } = run.context;
-  const films = laidFilms(run);
-  if (films.length === 0) return;
-  const listed = await canvas.call("canvas_list_nodes", { type: "video" }).catch(() => undefined);
+  const cards = laidCards(run);
+  if (cards.size === 0) return;
+  const listed = await canvas.call("canvas_list_nodes", {}).catch(() => undefined);
   if (!listed?.ok) return;
   const nodes = nodesIn(listed);
   // On another project they would all be missing.
   const isHome = workspace === (run.input.workspace ?? "");
-  run.settledFilms = films.filter((id) => {
+  run.settledCards = [...cards.keys()].filter((id) => {
     const node = nodes.find((one) => one.id === id);
     return node ? node.status !== "empty" : isHome;
   });
@@ -143,7 +150,7 @@ function tell({ state }: Run, calls: { title: string }[], fact: string): string[
 
 /** What the user should know of the run, whatever its reply says. `underWay`: paid tools that have not answered yet. */
 export function recordOf(run: Run, underWay: readonly string[] = []): string {
-  const { state, leftOut, input, settledFilms } = run;
+  const { state, leftOut, input, settledCards } = run;
   const missing = failed(run);
   const calls = missing.filter(({ reason }) => !reason);
   const reasons = [...new Set(missing.flatMap(({ reason }) => reason ?? []))];
@@ -160,7 +167,7 @@ export function recordOf(run: Run, underWay: readonly string[] = []): string {
   const paid = [...lostPaid, ...open];
   const isPaid = ({ title }: Failure) => paid.some((call) => call.title === title);
   const brokenTask = state.subtasks.at(-1)?.ok === false ? [{ title: "代码任务" }] : [];
-  const films = laidFilms(run).filter((id) => !settledFilms.includes(id)).length;
+  const waiting = [...laidCards(run)].filter(([id]) => !settledCards.includes(id)).map(([, kind]) => kind);
   const facts = [
     ...tell(run, [...calls.filter((call) => !call.isUnclear && !isPaid(call)), ...brokenTask], "没有成功"),
     ...tell(run, paid, "结果不明，可能已经计费"),
@@ -180,7 +187,10 @@ export function recordOf(run: Run, underWay: readonly string[] = []): string {
     ),
     leftOut > 0 && `还有 ${leftOut} 个步骤没有执行`,
     lacksClips(run) && "片子还有分段没有建成视频节点",
-    films > 0 && `${films} 个视频节点等待提交`,
+    ...Object.entries(WAITING).map(([kind, name]) => {
+      const count = waiting.filter((one) => one === kind).length;
+      return count > 0 && `${count} 个${name}节点等待提交`;
+    }),
   ].filter(Boolean);
   return facts.join(" · ") || (madeAnything(run) ? "" : NOTHING_DONE);
 }

@@ -116,15 +116,19 @@ export const PROMPT_REQUEST =
 const THING =
   "视频|短片|成片|影片|短剧|动画|广告片|宣传片|海报|插画|照片|封面|壁纸|头像|贺卡|(?:图|漫)画|图片|(?:参考|分镜|首帧|尾帧|角色)?图";
 const SOME = "(?:一|两|三|几|\\d+)?\\s?[张个条段部支幅只]";
+/** 不同, 不锈钢, 不粘锅, 特别, 分别 and 级别 say no to nothing. */
+const NO = "(?:不(?![同锈粘])|(?<![特分级])别)";
+const UNDENIED = `(?:(?!${NO}).)`;
 const BARE = `(?:(出图|生图|画图|做图|补图|出参考图|出片|出视频)|(?:生成|做成)(${THING}))`;
 /**
  * The whole clause is an order, or it is none: "拍视频" is what people do themselves, "生成视频要多久" a question, and
  * "做一张海报的文案" orders a text. What is missed here costs nothing; what is wrongly taken for an order leads to a price.
  */
 const ORDER = new RegExp(
-  "^(?:请|麻烦|现在|直接|再)*(?:[帮给替]我)?(?:(?:把|将|用|根据)[^不别]{1,20}?)?(?:[帮给替]我)?" +
-    `(?:${BARE}|(?:生成|制作|设计|做|画|来|出)${SOME}[^不别]{0,24}?(${THING})` +
-    `|画一[只张个条幅](?!.*(?:${THING}|[很太真多难要会能]))([^不别]{1,20}))吧?$`,
+  "^(?:请|麻烦|现在|直接|再)*(?:[帮给替]我)?" +
+    `(?:(?:把|将|用|根据)${UNDENIED}{1,20}?)?(?:[帮给替]我)?` +
+    `(?:${BARE}|(?:生成|制作|设计|做|画|来|出)${SOME}${UNDENIED}{0,24}?(${THING})` +
+    `|画一[只张个条幅](?!.*(?:${THING}|[很太真多难要会能]))(${UNDENIED}{1,20}))吧?$`,
 );
 /** "我写脚本，出图，剪辑" tells of a day's work. */
 const IN_PASSING = new RegExp(`^再?${BARE}$`);
@@ -133,19 +137,38 @@ const QUOTED = /「[^」]*」|『[^』]*』|“[^”]*”|"[^"]*"|《[^》]*》|
 
 const BRINGS_TEXT = /[「『“"]|[：:](?!\/\/)/;
 
-/** The pictures and films that a message orders, by their names; empty when it orders none. */
-export function ordersMedia(message: string): string {
+/** What a message says itself, clause by clause; none when it asks, or wants something else first. */
+function clausesOf(message: string): string[] {
   const words = message.replace(QUOTED, "");
-  if (/先|[?？]|[吗呢](?:[，。,.！!\s]|$)/.test(words)) return "";
-  return words
-    .split(/[，。；！,;!\n]/)
-    .map((clause) => clause.trim())
+  if (/先|[?？]|[吗呢](?:[，。,.！!\s]|$)/.test(words)) return [];
+  return words.split(/[，。；！,;!\n]/).map((clause) => clause.trim());
+}
+
+/** The pictures and films that a message orders, by their names; empty when it orders none. */
+export const ordersMedia = (message: string): string =>
+  clausesOf(message)
     .flatMap((clause, index) =>
       index > 0 && IN_PASSING.test(clause) ? [] : (ORDER.exec(clause)?.slice(1) ?? []),
     )
     .filter(Boolean)
     .join(" ");
-}
+
+const FILM = `${UNDENIED}{0,24}?(?:视频|短片|成片|影片|短剧|vlog)吧?$`;
+const FOR_ME = "(?:请|麻烦|现在|直接|再)*(?:[帮给替]我)?";
+const MAKE = "(?:生成|制作|做成?|拍成?|变成|转成|输出)";
+/** Without a measure word it must be said for whom, or of what: "拍视频" and "用手机拍视频" is what people do themselves. */
+const FILM_ORDER = new RegExp(
+  `^${FOR_ME}(?:(?:把|将|用|根据|照着?|按照?)${UNDENIED}{1,20}?)?(?:[帮给替]我)?` +
+    `(?:(?:${MAKE}|来|出|剪)(?:一|两|三|几|\\d+)?\\s?[个条段部支]|` +
+    `(?<=^再?(?:请|麻烦|[帮给替]我|把|将|根据|照|按|用[这那上刚图@]).*)${MAKE})${FILM}`,
+  "i",
+);
+const BARE_FILM_ORDER = new RegExp(`^(?:生成|制作|输出)${FILM}`, "i");
+/** Whether a film is ordered. A wrong guess costs a short answer and no credits: a film's card is laid for nothing. */
+export const ordersFilm = (message: string): boolean =>
+  clausesOf(message).some(
+    (clause, index) => FILM_ORDER.test(clause) || (index === 0 && BARE_FILM_ORDER.test(clause)),
+  );
 
 const WHEN =
   /^(?:每[天日周月早晚][一二三四五六]?|每[个隔].{1,4}?(?:[天日周月]|小时)|今天|早[上晨]|[上中下]午|晚上|(?:\d{1,2}|[一二两三四五六七八九十]{1,3})\s*(?:[点号]半?|[:：]\d\d)|[都在\s])+/;
@@ -165,7 +188,7 @@ export function ordersOnCanvas(message: string): boolean {
 }
 
 /** "先不生成视频": then a stage must not press for it either. */
-export const REFUSES_MEDIA = /[不别][^，。；！？,;!?\n]{0,6}(?:[图画片]|视频|生成)/;
+export const REFUSES_MEDIA = new RegExp(`${NO}[^，。；！？,;!?\\n]{0,6}(?:[图画片]|视频|生成)`);
 
 export const WANTS_VIDEO = /视频|出片|成片|短剧/;
 export const WANTS_IMAGE = /出图|生图|画图|做图|补图|出参考图|参考图|分镜图|首帧图|尾帧图|角色图|海报/;
