@@ -13,7 +13,13 @@ export interface Portrait {
   /** Gallery addresses of the picture, and of a small one for lists. */
   原图: string;
   缩略图: string;
+  发长?: string;
+  发型名称?: string;
+  /** More words to be found by. */
+  检索?: string;
 }
+
+export const HAIR_LENGTHS = ["短发", "中发", "中长发", "长发"];
 
 export type ListedPortrait = Omit<Portrait, "custom"> & {
   /** Absent for those who come with the program: nobody can change them. */

@@ -37,13 +37,14 @@ const namesOf = (entries: unknown, shot?: number) =>
     .map(({ name }) => trimmedText(name))
     .filter(Boolean);
 
-function visualOf(cast: Fields, shot: number): string {
+/** `seen` is the shot's number in the cast. */
+function visualOf(cast: Fields, seen: number, shot: number): string {
   const kinds = { 场景: cast.scenes, 人物: cast.roles, 商品: cast.products };
-  const seen = Object.entries(kinds).flatMap(([kind, entries]) => {
-    const names = namesOf(entries, shot).join("、");
+  const told = Object.entries(kinds).flatMap(([kind, entries]) => {
+    const names = namesOf(entries, seen).join("、");
     return names ? `${kind}：${names}` : [];
   });
-  return seen.length > 0 ? `${seen.join("；")}，展示主体动作与产品细节` : `第 ${shot} 镜画面展示`;
+  return told.length > 0 ? `${told.join("；")}，展示主体动作与产品细节` : `第 ${shot} 镜画面展示`;
 }
 
 function shotsOf(
@@ -61,6 +62,8 @@ function shotsOf(
       return middle >= start - 0.05 && (isLast ? middle <= end + 0.5 : middle < end - 0.05);
     });
     const said = lines.map(({ text }) => trimmedText(text)).filter(Boolean);
+    // The beats of one take show what was seen in it.
+    const seen = cuts.length > 0 ? place : 0;
     const measured = measuredShot(recordsOf(at(reverseResult, "shots")), start, end, place);
     return {
       index: place + 1,
@@ -68,10 +71,10 @@ function shotsOf(
       endSec: end,
       durationSec: end - start,
       sceneType: place === 0 ? "开场钩子" : isLast ? "结尾转化" : "卖点展示",
-      visual: trimmedText(at(cast, "analysis", "shotVisuals", place)) || visualOf(cast, place + 1),
+      visual: trimmedText(at(cast, "analysis", "shotVisuals", seen)) || visualOf(cast, seen + 1, place + 1),
       camera: trimmedText(measured.camera) || trimmedText(at(measured.camera, "primitiveZh")),
       spoken: said.join(" ") || trimmedText(at(cast, "analysis", "shotDialogues", place)),
-      frameMediaUrl: trimmedText(at(splitResult, "frames", place, "mediaUrl")),
+      frameMediaUrl: trimmedText(at(splitResult, "frames", seen, "mediaUrl")),
       productionType: trimmedText(measured.labelZh || measured.label),
     };
   });

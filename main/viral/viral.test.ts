@@ -78,6 +78,15 @@ describe("a template out of a film", () => {
     expect(shots.map(({ startSec }) => startSec).join(" ")).toBe(starts);
   });
 
+  it("of one take shows in all its beats what was seen in it", () => {
+    const cast = { analysis: { shotVisuals: ["她举着杯子说话"] } };
+    const splitResult = { durationSec: 20, cuts: [], cast, frames: [{ mediaUrl: "one.jpg" }] };
+    const { shots } = buildTemplateFromDeconstruct({ splitResult });
+    expect(shots.map(({ visual, frameMediaUrl }) => `${visual} ${frameMediaUrl}`)).toEqual(
+      Array(5).fill("她举着杯子说话 one.jpg"),
+    );
+  });
+
   it("takes lines and measured shots by their time, and the cast by number", () => {
     const measured = (index: number, start: number, end: number, labelZh: string) => ({
       index,

@@ -95,6 +95,7 @@ export function createMaterials(workshop: Workshop, desk: Desk, shelves: Shelves
   const choosePresenter = () =>
     window.kelvoCharactersPage!.choosePerson({
       title: "从人物库选择固定角色",
+      byHair: true,
       use({ id, name, src }) {
         setMaterials({ presenterMode: "character", presenter: { id, title: name || "人物库角色", src } });
         toast(`已绑定固定出镜人物：${name}`);
