@@ -33,25 +33,28 @@ const timesIn = (text: string) =>
     };
   });
 
+/** Such a clause gives a part of the film its length. */
+const PART = /第.{1,3}[段镜句幕]|每[段镜句幕]|(?:clip|shot|镜)\s*\d/i;
+const clausesIn = (text: string) =>
+  text.split(/[，,。；;！!？?、·\n]/).filter((clause) => !PART.test(clause));
+
 /** Any time in a text that a drama can last: what is said of its product is among them. */
 export const lengthsIn = (text: string): number[] =>
-  timesIn(text)
+  clausesIn(text)
+    .flatMap(timesIn)
     .map(({ seconds }) => seconds)
     .filter((seconds) => seconds === possibleLength(seconds));
 
 /** 0 when the text names no such length. */
 export const durationFrom = (text: string): number => lengthsIn(text)[0] ?? 0;
 
-/** Such a clause gives a part of the film its length. */
-const PART = /第.{1,3}[段镜句幕]|每[段镜句幕]|(?:clip|shot|镜)\s*\d/i;
 const MAKES =
   /(?:(?:时长|片长|总长|成片|[全整]片)[^\d，]{0,6}|[拍剪]成?|做成?|改[成到为]|[长短压缩剪减延]到|[条部支个])\s*$/;
-const FILM = /^(?:左右|以内)?的?[\u4e00-\u9fa5]{0,4}(?:短剧|视频|短片|片子|广告)/;
+const FILM = /^(?:左右|以内)?(?:的[^的]{0,4}|[^的]{0,2})(?:短剧|视频|短片|片子|广告)/;
 const ALONE = /^(?:左右|以内|的|吧)*$/;
 
 function saidOfFilm(text: string): number[] {
-  const clauses = text.split(/[，,。；;！!？?、·\n]/).filter((clause) => !PART.test(clause));
-  return clauses
+  return clausesIn(text)
     .flatMap(timesIn)
     .filter(({ seconds, before, after }) =>
       before.trim() || !ALONE.test(after.trim())

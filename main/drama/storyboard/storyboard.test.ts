@@ -53,6 +53,7 @@ test.each([
   ["1分30秒", 90],
   ["二十五秒", 25],
   ["十分好用", 0],
+  ["两段，每段15秒", 0],
 ])("the length in %s", (text, seconds) => expect(durationFrom(text)).toBe(seconds));
 
 test.each([
@@ -61,6 +62,8 @@ test.each([
   ["给护手霜拍一条一分半的广告", [90]],
   ["旋转拖把，30秒", [30]],
   ["前15秒讲故事", []],
+  ["卖5分钟快手面的短剧", []],
+  ["拍30秒的带货短剧", [30]],
   ["第二段改成15秒", []],
   ["空气炸锅，180度，12分钟，外酥里嫩", []],
 ])("the length that the words give the film: %s", (text, lengths) =>
