@@ -123,16 +123,27 @@ test("a group's frame holds a picture that was measured, in a project that is no
   }
 });
 
-test("a picture that a layout has placed keeps its box, and its size is known", () => {
+test("a picture that a layout has placed keeps its box, and its size is known", async () => {
+  vi.stubGlobal(
+    "Image",
+    class {
+      naturalWidth = 1080;
+      naturalHeight = 1920;
+      set onload(loaded: () => void) {
+        queueMicrotask(loaded);
+      }
+    },
+  );
+  onTestFinished(() => void vi.unstubAllGlobals());
   canvas = testCanvas().canvas;
   const box = { x: 0, y: 0, width: 240, height: 219 };
   const marks = [{}, { splitRepaint: { groupId: "g", shot: 1 } }, { plevikKeyframe: {} }, { longform: {} }];
-  const sizes = marks.map((mark) => {
-    const node = canvas.addNode("image", { ...box, ...mark } as never)!;
-    canvas.setMediaNodeDisplaySize(node, 1080, 1920);
-    return [node.width, node.height, node.mediaWidth, node.mediaHeight];
-  });
-  expect(sizes).toEqual([[197, 373, 1080, 1920], ...Array(3).fill([240, 219, 1080, 1920])]);
+  const nodes = marks.map((mark) => canvas.addNode("image", { ...box, ...mark, src: "a.png" } as never)!);
+  await vi.waitFor(() => expect(nodes.map(({ mediaWidth }) => mediaWidth)).toEqual(Array(4).fill(1080)));
+  expect(nodes.map(({ width, height }) => [width, height])).toEqual([
+    [197, 373],
+    ...Array(3).fill([240, 219]),
+  ]);
 });
 
 test("a film that the browser cannot show has the size that the program reads", async () => {

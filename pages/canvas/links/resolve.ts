@@ -93,7 +93,7 @@ export function installLinkResolution(canvas: Canvas) {
       join(link, node, `-${index}`);
       return node;
     });
-    setFields(link, {
+    canvas.putMedium(link, {
       src: pictures[0],
       bytes,
       durationSec: 0,
@@ -115,7 +115,7 @@ export function installLinkResolution(canvas: Canvas) {
     });
     placeDerivedNode(link, film);
     join(link, film);
-    setFields(link, {
+    canvas.putMedium(link, {
       src: mediaUrl,
       bytes,
       durationSec,

@@ -59,7 +59,8 @@ const isArmed = ({ deaiDone }: CanvasNode, { confirmRepeat }: RealismDraft) => !
 export function installRealismTool(canvas: Canvas) {
   /** The words that tell a picture's scene. Those of one that a tool made are its order, so the source's count. */
   function toldBy(node: CanvasNode, seen: CanvasNode[] = []): string {
-    const { derivedKind = "", derivedFrom, prompt = "" } = node;
+    const { derivedKind = "", derivedFrom } = node;
+    const prompt = (!node.imported && node.prompt) || "";
     const source = derivedKind ? canvas.nodeById(derivedFrom) : undefined;
     const isOwnWish = !isMereOrder(derivedKind) && sceneNamedIn(prompt);
     return !source || seen.includes(source) || isOwnWish ? prompt : toldBy(source, [...seen, node]);
@@ -81,6 +82,7 @@ export function installRealismTool(canvas: Canvas) {
     return html`${person}${choices}${hint}${warning}`;
   }
 
+  canvas.hooks.mediumLeaves.add((node) => delete node.deaiDone);
   canvas.toolbarTools.add({
     id: "de-ai",
     label: "去AI味",

@@ -2,7 +2,6 @@ import { SEED_AUDIO_MODEL } from "../../../../../common/models/catalogue";
 import { wordsOf } from "../../../../../common/planning/long/people";
 import { audioSourceOf } from "../../../../../common/planning/long/records";
 import type { Canvas } from "../../../core/canvas";
-import { setFields } from "../../../core/set-fields";
 import type { CanvasNode } from "../../../core/types";
 import { mayPay } from "../../../generation/access";
 import { layNode } from "../../laying";
@@ -69,13 +68,14 @@ function narratorOf(canvas: Canvas, group: LongNode): CanvasNode | undefined {
   if (!known) addSound(canvas, group, node);
   record.audioUrl = "";
   const longfilmNarration = { groupId: group.id, lines };
-  return setFields(node, {
+  canvas.putMedium(node, {
     title: narrationTitle(record.total),
     prompt: lines,
     status: "empty",
     src: "",
     longfilmNarration,
   });
+  return node;
 }
 
 /** Answers the narration's id. One that fails says so on its node, and the film goes without. */
