@@ -216,6 +216,6 @@ export function installLiveTool(canvas: Canvas) {
   );
   canvas.hooks.mediumLeaves.add((node) => delete node.live);
   canvas.hooks.resultLanded.add((node) => {
-    if (node.derivedKind === "live" && node.derivedFor && node.src) void pack({ ...node });
+    if (node.derivedKind === "live" && node.derivedFor && node.src && !node.imported) void pack({ ...node });
   });
 }

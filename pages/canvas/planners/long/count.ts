@@ -94,7 +94,8 @@ export function lengthLockOf(canvas: Canvas, node: CanvasNode): string {
 export function installCount(canvas: Canvas) {
   canvas.hooks.resultLanded.add((node) => {
     const span = node.longform?.nextSpan;
-    if (!span || !isLongShot(node)) return;
+    // A film of the user's own is not the take that was ordered in that length.
+    if (!span || !isLongShot(node) || node.imported) return;
     // An undo brings the old take back with its length, and not the wish for another.
     canvas.inStep(undefined, () => delete node.longform.nextSpan);
     retimeShot(canvas, node, span);

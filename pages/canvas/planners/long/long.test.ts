@@ -250,6 +250,8 @@ test("a shot that is made anew in another length fills that much of its film, on
   expect(canvas.videoPlannedSeconds(shots()[1])).toBe(6);
   // The take that is there keeps its place until the new one has come.
   expect(group.longform.total).toBe(30);
+  canvas.putMedium(shots()[1], { src: "kelvo-media://media/own.mp4", imported: true });
+  expect(group.longform.total).toBe(30);
   call("canvas_patch_node", { id, status: "ready", src: "kelvo-media://media/short.mp4" });
   await settled(stitchLongform(canvas, group));
   expect(spans()).toEqual([10, 6, 10]);
