@@ -622,6 +622,37 @@ test("a shot that is ordered alone before the run is made as the run would make 
   expect(had(films()[3])).toEqual([2, 0, 1]);
 });
 
+test.each([
+  ["from an idea", { keyframesFirst: true }],
+  ["that goes on from shot to shot", { keyframesFirst: true, mode: "chain" }],
+  ["that follows a reference", { source: "ref", mode: "ref", audioSource: "original" }],
+] as [string, Partial<PlannedFilm>][])(
+  "a film %s has the same orders from its cards as from its run",
+  async (_, wishes) => {
+    const info = { duration: 20, width: 360, height: 640, hasAudio: true };
+    const reference = wishes.source && { url: "kelvo-media://media/ref.mp4", info };
+    const storyBible = wishes.source ? undefined : bibleOf({ 甲: "短发" }, "旧书店");
+    const ordered = [];
+    for (const isRun of [true, false]) {
+      const film = await laidFilm(speaks("甲", "甲"), {
+        ...wishes,
+        storyBible,
+        reference,
+      } as Partial<PlannedFilm>);
+      if (isRun) await film.run();
+      else for (const { id } of film.shots()) await order(film, id);
+      const had = ({ prompt, refImages, refVideos, refAudios }: any) => [
+        prompt,
+        refImages.length,
+        refVideos.length,
+        refAudios.length,
+      ];
+      ordered.push(film.films().map(had));
+    }
+    expect(ordered[1]).toEqual(ordered[0]);
+  },
+);
+
 test("first frames that are drawn in a batch before the run show the lead that it will have", async () => {
   const storyBible = bibleOf({ 甲: "短发" });
   const film = await laidFilm(speaks("甲", "甲"), { storyBible, keyframesFirst: true });
