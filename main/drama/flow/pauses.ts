@@ -27,11 +27,12 @@ export const orderOf = ({ state }: XijuGuard, goal: string) => [...state.saidBef
 /** Whoever draws the pictures must see the product, so the user's photos go along. */
 export function handoffMessage({ run, guard, pictures }: Production, stage: number): Message {
   const brief = guard.buildStageHandoffBrief(stage, orderOf(guard, run.userGoal));
-  if (stage !== 4 || !guard.isDaihuoShipin) return { role: "user", content: brief };
+  if (stage !== 4) return { role: "user", content: brief };
+  const text = pictures ? `${brief}\n\n${messageText(pictures)}` : brief;
+  if (!guard.isDaihuoShipin) return { role: "user", content: text };
   const [task = run.conversation[0]] = findTasks(run.conversation, [run.userGoal]);
   const { content = "" } = pictures ?? task ?? {};
   const photos = Array.isArray(content) ? content.filter((part) => part.type === "image_url") : [];
-  const text = pictures ? `${brief}\n\n${messageText(pictures)}` : brief;
   return { role: "user", content: photos.length > 0 ? [{ type: "text", text }, ...photos] : text };
 }
 

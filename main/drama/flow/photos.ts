@@ -103,11 +103,7 @@ export async function placeAnswered(production: Production, saveMedia: SaveMedia
 /** Whoever draws the film's pictures begins with a brief, and must see what the user has sent for it. */
 export async function collectPictures(production: Production) {
   const { run, guard } = production;
-  const pictures = guard.isDaihuoShipin ? picturesSinceFilm(run).slice(-MOST_PICTURES) : [];
+  const pictures = guard.active ? picturesSinceFilm(run).slice(-MOST_PICTURES) : [];
   if (pictures.length > 0)
-    production.pictures = await openingMessage(
-      run.services,
-      "用户为这部片子发来的图片，按顺序附在后面：",
-      pictures,
-    );
+    production.pictures = await openingMessage(run.services, "用户为这部片子发来的图片：", pictures);
 }
