@@ -1,6 +1,6 @@
 import { findNames } from "../names-in-text";
-import { turnsOf } from "../planning/long/people";
 import { spokenLine } from "../planning/replicate/dialogue";
+import { turnsOf } from "../prompts/turns";
 import { connectedNodes } from "./inputs";
 import type { GenerationRecord, Scene } from "./types";
 

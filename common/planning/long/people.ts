@@ -1,10 +1,8 @@
 import { type FoundName, findNames } from "../../names-in-text";
+import { calledName } from "../../prompts/turns";
 import type { LongfilmPlanShot } from "./records";
 
 /* Who of a film's people is meant. They are known by their names. */
-
-/** "林夏（女主，25岁）" is called 林夏. */
-export const calledName = (name: string) => name.replace(/[（(].*$/s, "").trim() || name.trim();
 
 const namedIn = (text: string, names: string[], counts: (found: FoundName) => boolean = () => true) => {
   const found = findNames(text, names.map(calledName)).filter(counts);
@@ -49,36 +47,3 @@ export function peopleOfShot({ prompt, firstFramePrompt = "", line, characters }
   ];
   return names.filter((name) => seen.includes(name));
 }
-
-export interface Turn {
-  speaker?: string;
-  text: string;
-}
-
-/** A voice that belongs to nobody in the picture. */
-export const NARRATOR = "旁白";
-
-const AFTER_NAME = /^\s*(?:[（(][^）)]{0,20}[）)])?\s*[:：]\s*/;
-const BEFORE_NAME = /(?:^|[\s。！？!?.…~～”」"])$/;
-
-/** Who says what in a line: the name of one of the people before a colon is no part of what is said. */
-export function turnsOf(line: string, names: string[]): Turn[] {
-  const called = [...names, NARRATOR].map(calledName);
-  const begun = findNames(line, called).flatMap(({ name, at }) => {
-    const mark = AFTER_NAME.exec(line.slice(at + name.length))?.[0];
-    const isTurn = mark !== undefined && BEFORE_NAME.test(line.slice(0, at));
-    const speaker = names[called.indexOf(name)] ?? NARRATOR;
-    return isTurn ? [{ speaker, at, from: at + name.length + mark.length }] : [];
-  });
-  const turns: Turn[] = begun.map(({ speaker, from }, at) => ({
-    speaker,
-    text: line.slice(from, begun[at + 1]?.at).trim(),
-  }));
-  return [{ text: line.slice(0, begun[0]?.at).trim() }, ...turns].filter(({ text }) => text !== "");
-}
-
-/** Only what is said. */
-export const wordsOf = (line: string, names: string[]) =>
-  turnsOf(line, names)
-    .map(({ text }) => text)
-    .join("\n");

@@ -1,8 +1,9 @@
 import { hasField } from "../../prompts/structured-prompt";
+import { calledName, NARRATOR, turnsOf } from "../../prompts/turns";
 import { formatShotClock } from "../../seconds";
 import { cleanText, trimmedText } from "../../values";
 import { appendContinuationToStructuredPrompt, tailBridge } from "./continuation";
-import { calledName, listedPeople, NARRATOR, peopleIn, turnsOf } from "./people";
+import { listedPeople, peopleIn } from "./people";
 import {
   buildRefRetentionLine,
   buildRefSubjectLine,

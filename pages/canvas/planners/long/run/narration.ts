@@ -1,6 +1,6 @@
 import { SEED_AUDIO_MODEL } from "../../../../../common/models/catalogue";
-import { wordsOf } from "../../../../../common/planning/long/people";
 import { audioSourceOf } from "../../../../../common/planning/long/records";
+import { wordsOf } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
 import { mayPay } from "../../../generation/access";

@@ -2,7 +2,7 @@ import { videoAudioLimit } from "../../../../../common/models/references";
 import { promptHardLimitOf } from "../../../../../common/models/submit-rules";
 import { segmentLengthIssue } from "../../../../../common/models/video-rules";
 import { findNames } from "../../../../../common/names-in-text";
-import { listedPeople, NARRATOR, ownerOf, turnsOf } from "../../../../../common/planning/long/people";
+import { listedPeople, ownerOf } from "../../../../../common/planning/long/people";
 import {
   bindLockedVoicesToPrompt,
   hasOneSpeaker,
@@ -11,6 +11,7 @@ import {
   letsSpeak,
 } from "../../../../../common/planning/long/voice-roles";
 import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
+import { NARRATOR, turnsOf } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";
 import { layEdge } from "../../laying";
 import { isShotPending } from "../../shot-runs";
