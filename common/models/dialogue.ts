@@ -1,6 +1,5 @@
 import { findNames } from "../names-in-text";
-import { spokenLine } from "../planning/replicate/dialogue";
-import { turnsOf } from "../prompts/turns";
+import { spokenLine, turnsOf } from "../prompts/turns";
 import { connectedNodes } from "./inputs";
 import type { GenerationRecord, Scene } from "./types";
 

@@ -1,9 +1,14 @@
+import { unlessNothing } from "../lenient-json";
 import { findNames } from "../names-in-text";
 
 /* Who says what in a line that names its speakers. */
 
 /** "林夏（女主，25岁）" is called 林夏. */
 export const calledName = (name: string) => name.replace(/[（(].*$/s, "").trim() || name.trim();
+
+/** A model's line; empty when it only says that nobody speaks, which an actor would else say aloud. */
+export const spokenLine = (line: string) =>
+  unlessNothing(line.replace(/^\s*[^:：]{1,14}[:：](?=\s*\S)/, "")) ? line : "";
 
 export interface Turn {
   speaker?: string;

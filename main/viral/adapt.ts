@@ -1,8 +1,8 @@
 import { entryOf, inCamelCase, numberIn, objectWithList, textIn } from "../../common/lenient-json";
-import { spokenLine } from "../../common/planning/replicate/dialogue";
 import { fitShotsToDuration, workshopClipSeconds } from "../../common/planning/replicate/timing";
 import { compileH3Prompt } from "../../common/planning/workshop/product-prompt";
 import { promptFormatIssue } from "../../common/prompts/prompt-format";
+import { spokenLine } from "../../common/prompts/turns";
 import type { Adapted, AdaptedPart, AdaptRequest, ClipLook, PublishCopy } from "../../common/records/viral";
 import { ALLOWED_ADAPT_MODELS, MULTIMODAL_ADAPT_MODELS } from "../../common/records/viral-names";
 import { type Fields, failureOf, fieldsOf, listOf, trimmedText } from "../../common/values";

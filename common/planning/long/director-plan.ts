@@ -1,7 +1,7 @@
 import { entryOf, namesIn, objectWithList, secondsIn, textIn } from "../../lenient-json";
+import { spokenLine } from "../../prompts/turns";
 import { isNoPicture, isRefusal } from "../../refusals";
 import { cleanText, type Fields, isRecord, listOf, recordsOf, trimmedText } from "../../values";
-import { spokenLine } from "../replicate/dialogue";
 
 /* The plan of a long film as a language model writes it, and the order in which its segments can be made. */
 

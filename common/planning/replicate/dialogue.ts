@@ -1,4 +1,3 @@
-import { unlessNothing } from "../../lenient-json";
 import { findNames } from "../../names-in-text";
 import { soundOf, spokenLength } from "../../prompts/structured-prompt";
 import { sum } from "../../values";
@@ -16,10 +15,6 @@ const linesOf = (dialogue: string | undefined) =>
     .split(/\r\n?|\n/)
     .map((line) => line.replace(/[ \t]+/g, " ").trim())
     .filter(Boolean);
-
-/** A model's line; empty when it only says that nobody speaks, which an actor would else say aloud. */
-export const spokenLine = (line: string) =>
-  unlessNothing(line.replace(/^\s*[^:：]{1,14}[:：](?=\s*\S)/, "")) ? line : "";
 
 export function parseDialogueSpeakers(dialogue: string | undefined): DialogueSpeakers {
   const lines = linesOf(dialogue);

@@ -1,8 +1,8 @@
 import { entryOf, objectWithList, textIn } from "../../lenient-json";
+import { spokenLine } from "../../prompts/turns";
 import { isRefusal } from "../../refusals";
 import { asNumber, cleanText, cutTo, isGiven, listOf } from "../../values";
 import { spokenLanguageName } from "../spoken-language";
-import { spokenLine } from "./dialogue";
 
 /* Asking a model for new lines at the source's rhythm, and reading its answer. */
 

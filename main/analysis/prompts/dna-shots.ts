@@ -1,6 +1,6 @@
 import { numberIn, unlessNothing } from "../../../common/lenient-json";
-import { spokenLine } from "../../../common/planning/replicate/dialogue";
 import { sanitizeH3Text, trimEndPunct, withinQuotes } from "../../../common/planning/workshop/clauses";
+import { spokenLine } from "../../../common/prompts/turns";
 import type { ProbedShot } from "../../../common/records/decomposition";
 import type { DnaShot, DnaTrack } from "../../../common/records/reverse-prompt";
 import { stretchesOf } from "../../../common/seconds";

@@ -1,5 +1,5 @@
 import { inCamelCase, namesIn, outermostObject } from "../../../common/lenient-json";
-import { spokenLine } from "../../../common/planning/replicate/dialogue";
+import { spokenLine } from "../../../common/prompts/turns";
 import type { Box, CastAnalysis, CastEntry, ShotCast } from "../../../common/records/shots";
 import {
   asText,
