@@ -193,8 +193,8 @@ function paste(data: Record<string, string>, files: File[] = []) {
 }
 
 test("a paste becomes text or attachments, whichever was copied", async () => {
-  const nodes = [{ id: "t", title: "分镜", kind: "table", text: "| 1 |" }];
-  const clipboardSnapshot = () => ({ text: "| 1 |\n", stale: true, nodes });
+  const nodes = [{ id: "t", title: "分镜", kind: "table", text: "| 1 |\n| 2 |" }];
+  const clipboardSnapshot = () => ({ text: "| 1 |\n| 2 |\n", stale: true, nodes });
   const replica = await openPage({ desktop: desktop(), canvas: { clipboardSnapshot } });
   const names = () => replica.state.homeMentions.map(({ name }) => name);
   expect(paste({ "text/plain": "一句话" })).toBe(false);
@@ -202,9 +202,9 @@ test("a paste becomes text or attachments, whichever was copied", async () => {
   expect(paste({ "text/plain": "1\t2", "text/html": "<table></table>" }, [file("image.png")])).toBe(false);
   expect(paste({ "text/html": "<img>" }, [file("image.png")])).toBe(true);
   await vi.waitFor(() => expect(names()).toEqual(["image.png"]));
-  expect(paste({ "text/plain": "| 1 |" })).toBe(true);
+  expect(paste({ "text/plain": "| 1 |\r\n| 2 |\r\n" })).toBe(true);
   expect(names()).toEqual(["image.png", "分镜.md"]);
-  expect([paste({ "text/plain": "| 1 |" }), toast()]).toEqual([true, "已经添加过「分镜」"]);
+  expect([paste({ "text/plain": "| 1 |\n| 2 |" }), toast()]).toEqual([true, "已经添加过「分镜」"]);
 });
 
 test("a picture that cannot be read stops the message with its name", async () => {

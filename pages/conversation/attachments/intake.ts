@@ -128,7 +128,9 @@ export function installAttachmentIntake(shell: Shell): void {
   /** A copy of canvas nodes that was pasted as text: each becomes an attachment. */
   function citeCopiedNodes(text: string, scope: ComposerScope): boolean {
     const copied = canvas()?.clipboardSnapshot();
-    if (!text || !copied || copied.text.trim() !== text) return false;
+    // Windows ends the lines of what it keeps in its own way.
+    const plain = (words: string) => words.replaceAll("\r", "").trim();
+    if (!text || !copied || plain(copied.text) !== plain(text)) return false;
     let added = 0;
     for (const node of copied.nodes) {
       const title = node.title || (node.kind === "table" ? "表格" : "文本");

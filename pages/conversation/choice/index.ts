@@ -66,7 +66,7 @@ export function installChoicePanel(shell: Shell): void {
     if (!/^[1-9]$/.test(key) || ctrlKey || metaKey || altKey || event.defaultPrevented) return;
     if ((target as Element).closest?.("input, textarea, select, [contenteditable], [role='dialog']")) return;
     const isShown = shell.state.route === "canvas" && sinceLast > TYPING_ENDS;
-    const option = area?.querySelectorAll<HTMLElement>(".choice-option")[Number(key) - 1];
+    const option = area?.querySelectorAll<HTMLElement>("[data-choice-keys] .choice-option")[Number(key) - 1];
     if (!isShown || !option || !area?.checkVisibility()) return;
     event.preventDefault();
     option.click();

@@ -66,6 +66,30 @@ test("an '@' offers what the canvas holds; the keyboard chooses, and the title t
   expect(submit).toHaveBeenCalledTimes(1);
 });
 
+test("behind '@' Enter sends where only skills are offered, until an arrow key has gone to one", async () => {
+  const replica = await openPage({ canvas: { projectCitationAssets: () => assets } });
+  replica.navigate("canvas");
+  const submit = vi.fn((event: Event) => event.preventDefault());
+  document.querySelector("#chatComposer")!.addEventListener("submit", submit);
+  const skill = {
+    id: "duanju-chouxiang",
+    name: "抽象喜剧",
+    categories: ["短剧"],
+    description: "照着产品图拍",
+  };
+  replica.skills.push({ ...skill, tag: "短剧", summary: skill.description } as never);
+  const text = "把背景换成海边，商品照着 @产品图";
+  await write(text);
+  expect(picker().querySelector("[data-skill-id]")).not.toBeNull();
+  key("Enter", input());
+  expect([submit.mock.calls.length, input().value, picker().hidden]).toEqual([1, text, true]);
+  await write(text);
+  key("ArrowDown", input());
+  key("Enter", input());
+  expect(submit).toHaveBeenCalledTimes(1);
+  expect(input().value).toContain("照着 /duanju-chouxiang");
+});
+
 test("a button opens its picker and closes it again; Escape gives the keyboard back", async () => {
   const replica = await openPage();
   const button = document.querySelector<HTMLElement>("[data-home-action='version']")!;

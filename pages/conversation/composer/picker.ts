@@ -46,8 +46,12 @@ export function installComposerPicker(shell: Shell): void {
 
   function draw(): void {
     popover.innerHTML = panel()?.markup(state.composerQuery) ?? "";
+    const [first] = rows();
+    // Behind "@" a skill would begin its work in place of the message, which only names something: it has to be chosen.
+    const isMeant = state.composerPicker !== "mention" || !first?.dataset.skillId;
     // Typing leaves the keyboard in the text box, so the first row waits for Enter.
-    if (state.composerInsertion && !popover.querySelector(".cursor")) rows()[0]?.classList.add("cursor");
+    if (state.composerInsertion && isMeant && !popover.querySelector(".cursor"))
+      first?.classList.add("cursor");
   }
 
   function formOf(trigger: HTMLElement | null): HTMLElement | null {

@@ -122,8 +122,11 @@ export function installComposerSurfaces(shell: Shell): void {
     }
     // What is drawn behind the text moves when an attachment comes above it, or when lines break elsewhere.
     new ResizeObserver(() => shell.renderComposerFlair(input)).observe(form);
-    // The sender empties the text box without a word. The skill stays until something else is written.
-    form.addEventListener("submit", () => requestAnimationFrame(() => shell.dropComposerGhost(input)));
+    form.addEventListener("submit", () => {
+      // The sender empties the text box without a word. The skill stays until something else is written.
+      requestAnimationFrame(() => shell.dropComposerGhost(input));
+      if (state.composerInsertion?.scope === scope) shell.closeComposerPicker();
+    });
     input.addEventListener("click", () => {
       if (state.composerPicker && state.composerInsertion?.scope === scope) {
         refreshComposerTrigger(input, scope);

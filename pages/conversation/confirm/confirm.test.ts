@@ -201,6 +201,20 @@ test("a film is shown as it will be made, with what the call changes of its node
   expect(changed).not.toMatch(/旧模型|旧的画面/);
 });
 
+test("a picture's price names what it follows, in the order in which its prompt numbers it", () => {
+  const nodes = [
+    { id: "n1", title: "雨夜" },
+    { id: "n2", title: "保温杯" },
+  ];
+  Object.assign(window, {
+    canvasDemo: { getState: () => ({ nodes }), projectAssets: () => nodes, changedSince: () => "" },
+  });
+  const args = { prompt: "@图1 放在 @图2 里", reference_node_ids: ["n2", "n1"] };
+  void shell.openToolConfirm(film({ tool: "generate_image", editableFields: ["prompt"], args }));
+  expect(dialogText()).toContain("参考素材保温杯、雨夜");
+  button("Reject").click();
+});
+
 test("who lets files leave the canvas reads what they are called", () => {
   const projectAssets = () => [
     { id: "n1", title: "雨夜" },

@@ -84,6 +84,10 @@ function subject(request: ConfirmRequest): [string, string][] {
   const rows: [string, string][] = [];
   if (edit) rows.push(["处理", edit]);
   if (sources.length > 0) rows.push(["素材", sources.map(({ title }) => title).join("、")]);
+  // In their order: the prompt numbers them.
+  const nodes = canvas()?.getState().nodes ?? [];
+  const references = listOf(args.reference_node_ids).map((id) => nodes.find((node) => node.id === id)?.title);
+  if (references.length > 0) rows.push(["参考素材", references.map((title) => title || "未命名").join("、")]);
   return rows;
 }
 
@@ -92,10 +96,8 @@ function facts(shell: Shell, request: ConfirmRequest, editable: boolean): string
   const { credits, sideEffect, args } = request;
   const rows = subject(request);
   if (editable) {
-    const { count = 1, ratio = "1:1", reference_node_ids: references } = args;
-    const used =
-      Array.isArray(references) && references.length > 0 ? ` · 参考素材 ${references.length} 个` : "";
-    rows.push(["图片", `${count} 张 · ${ratio}${used}`]);
+    const { count = 1, ratio = "1:1" } = args;
+    rows.push(["图片", `${count} 张 · ${ratio}`]);
   }
   const known = typeof credits === "number" && Number.isFinite(credits);
   const unknown = sideEffect === "cost" ? "暂时无法预估，以实际扣费为准" : "没有预估价格";

@@ -7,8 +7,15 @@ const TAG =
   /<(?:\/[a-z][\w:-]*\s*|[a-z][\w:-]*(?:\s+[a-z_:@][\w:.-]*(?:\s*=\s*(?:"[^"<>]*"|'[^'<>]*'|[^\s"'=<>`]+))?)*\s*\/?)>/gi;
 const ADDRESS = /https:\/\/[^\s<>"'`*|\\^{}，。；：！？、（）《》「」【】“”‘’\u0001\u0002]{1,2000}/gi;
 const BOLD = /\*\*([^*\n]+)\*\*/g;
-/** Not between blanks: "3 * 4 * 5" is a sum. */
-const ITALIC = /(^|[^*])\*(?!\s)([^*\n]+)(?<!\s)\*(?!\*)/g;
+/** In "2*199 元" and "20cm*30cm" an asterisk is a sign of its own. */
+const TIMES = "(?<=[\\da-z])\\*(?=\\d)";
+const STAR = `(?!${TIMES})\\*`;
+const EMPHASIS = `((?:[^*\\n]|${TIMES})+)(?<!\\s)${STAR}`;
+/** Not between blanks: "3 * 4 * 5" is a sum; nor is there a word between the signs of "199元*2，99元*3". */
+const ITALIC = new RegExp(
+  `(^|[^*])(?:${STAR}(?=\\d)${EMPHASIS}(?![*\\d])|${STAR}(?![\\s\\d])${EMPHASIS}(?!\\*))`,
+  "gi",
+);
 
 /** Quoted code as blanks, so that what it mentions is not taken for markup; every position stays. */
 export const withoutCode = (text: string): string => text.replace(CODE, (code) => " ".repeat(code.length));
@@ -63,7 +70,7 @@ export function assistantInlineMarkdown(text: string): string {
     })
     .replace(TAG, "")
     .replace(BOLD, (_, content) => wrap("strong", content))
-    .replace(ITALIC, (_, before, content) => before + wrap("em", content));
+    .replace(ITALIC, (_, before, number, words) => before + wrap("em", number ?? words));
 
   // A piece may hold marks of earlier ones (code inside bold), never of itself.
   const settle = (markup: string): string =>

@@ -18,6 +18,14 @@ test.each([
   ["```html\n<b>1 < 2</b>\n# x", "<pre><code>&lt;b&gt;1 &lt; 2&lt;/b&gt;\n# x</code></pre>"],
   ["```npm test```\n然后**看**", "<p><code>npm test</code><br>然后<strong>看</strong></p>"],
   ["`a*b*c` 和 **用 `x`**", "<p><code>a*b*c</code> 和 <strong>用 <code>x</code></strong></p>"],
+  [
+    "买 2*199 元，送 1*99 元券；20*30*40cm，20cm*30cm*40cm；199元*2，99元*3",
+    "<p>买 2*199 元，送 1*99 元券；20*30*40cm，20cm*30cm*40cm；199元*2，99元*3</p>",
+  ],
+  [
+    "共*3*个，*尺寸 20*30cm*，*轻*2*重*",
+    "<p>共<em>3</em>个，<em>尺寸 20*30cm</em>，<em>轻</em>2<em>重</em></p>",
+  ],
   ["3 * 4 * 5，x<y 且 z>2，a & b", "<p>3 * 4 * 5，x&lt;y 且 z&gt;2，a &amp; b</p>"],
   [
     "| a | b |\n|:-|-:|\n| 1\\|2 | x<br>y | 多 |\n| | |\n| 只 |\n后",

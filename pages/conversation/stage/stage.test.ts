@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from "vitest";
-import { press, type } from "../../../tests/support/page";
+import { key, press, type } from "../../../tests/support/page";
 import { anna, signedIn } from "../../shell/account/account.fixture";
 import { openPane, openQuestion, option, settled, toast } from "../pane.fixture";
 
@@ -66,6 +66,16 @@ test("who is at work has more time, and who types decides alone", async () => {
   press("[data-stage-resume]");
   await waited(10);
   expect(runs).toHaveLength(2);
+});
+
+test("the keys of a question's options start no stage", async () => {
+  const { runs, replica, page } = await pause();
+  replica.state.route = "canvas";
+  for (const name of ["1", "2"]) {
+    key(name);
+    await waited(2000);
+  }
+  expect([runs.length, page.setDraft.mock.calls.length]).toEqual([1, 0]);
 });
 
 test("after talk at a pause the next stage waits for its user, however long", async () => {
