@@ -103,7 +103,7 @@ export function createCuts({ ffmpeg, open, openFilm, save, saveTimed }: Bench) {
     const wanted = (Array.isArray(segments) ? segments : [])
       .map(({ start, end }) => ({ start: Math.max(0, Number(start) || 0), end: Number(end) || 0 }))
       .filter(({ start, end }) => end > start);
-    need(wanted.length > 0, "没有要切的片段", "EMPTY_SEGMENTS", "终点要在起点之后");
+    need(wanted.length > 0, "没有要切的片段", "EMPTY_SEGMENTS", "先做分段规划");
     const source = await openFilm(url);
     const clips: (MadeFilm & Slices["clips"][number])[] = [];
     async function cut({ start, end: asked }: Span, index: number) {

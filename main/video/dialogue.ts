@@ -72,9 +72,11 @@ const plain = (text: string) => text.replace(/[\s\p{P}]+/gu, "").toLowerCase();
 function lineFor(hint: string, lines: Line[]): Line | undefined {
   const wanted = plain(hint);
   if (!wanted) return undefined;
+  const holding = lines.findLast(({ text }) => plain(text).includes(wanted));
+  if (holding) return holding;
   const alike = lines.map((line) => {
     const said = plain(line.text);
-    if (said && (said.includes(wanted) || wanted.includes(said))) return 1 + said.length;
+    if (said && wanted.includes(said)) return 1 + said.length;
     const shared = [...new Set(wanted)].filter((sign) => said.includes(sign)).length;
     return shared / Math.max(1, Math.min(said.length, wanted.length));
   });
@@ -82,20 +84,20 @@ function lineFor(hint: string, lines: Line[]): Line | undefined {
   return best >= ALIKE ? lines[alike.indexOf(best)] : undefined;
 }
 
-/** Room to breathe around each line, at most to the middle of the pause before the next. */
+/** Room to breathe around each line: at most to the middle of the pause before the next, which takes half of the rest. */
 function widened(spans: VoiceSpan[], duration: number, margin: number): VoiceSpan[] {
   const order = [...spans].sort((one, other) => one.start - other.start);
-  return spans.map((span) => {
-    const place = order.indexOf(span);
-    const [before, after] = [order[place - 1], order[place + 1]];
-    const first = before ? Math.min(span.start, (before.end + span.start) / 2) : 0;
+  const wide = new Map<VoiceSpan, VoiceSpan>();
+  let before: number | undefined;
+  for (const [place, span] of order.entries()) {
+    const after = order[place + 1];
+    const first = before === undefined ? 0 : Math.min(span.start, (before + span.start) / 2);
     const last = after ? Math.max(span.end, (span.end + after.start) / 2) : duration || span.end + margin;
-    return {
-      ...span,
-      start: Math.max(first, span.start - margin),
-      end: Math.min(last, span.end + margin),
-    };
-  });
+    const start = Math.max(first, span.start - margin);
+    before = Math.min(last, span.end + margin);
+    wide.set(span, { ...span, start, end: before });
+  }
+  return spans.map((span) => wide.get(span) ?? span);
 }
 
 /** Shortens the longest ones at their end until all fit. */

@@ -26,7 +26,7 @@ test.each([
       { name: "甲", line: "你好" },
     ],
     5,
-    ["乙 2.05–3.06", "甲 0.94–2.05"],
+    ["乙 2.075–3.06", "甲 0.94–2.05"],
   ],
   [
     "a line and its continuation for one person",

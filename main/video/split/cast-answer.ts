@@ -86,7 +86,7 @@ function analysisOf(given: unknown): CastAnalysis | null {
     hook: oneLine(given.hook, 60),
     rhythm: oneLine(given.rhythm, 90),
     protagonistSummary: oneLine(given.protagonistSummary, 90),
-    shotRoles: duties.filter(Boolean).slice(0, MAX_TEXTS),
+    shotRoles: duties.some(Boolean) ? duties.slice(0, MAX_TEXTS) : [],
     ...(shotVisuals.some(Boolean) && { shotVisuals }),
     ...(shotDialogues.some(Boolean) && { shotDialogues }),
   };

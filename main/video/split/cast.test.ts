@@ -112,7 +112,7 @@ describe("a model's cast", () => {
       { name: "场景 2", frames: [2], bestFrame: 2, bbox: [0, 0, 1000, 500] },
       { name: "街 上", frames: [], bestFrame: 1, preview: "kelvo-media://media/a.png" },
     ]);
-    expect(analysis).toMatchObject({ shotRoles: ["收尾"], shotDialogues: ["", "甲： 好\n乙：行", "走"] });
+    expect(analysis).toMatchObject({ shotRoles: ["", "收尾"], shotDialogues: ["", "甲： 好\n乙：行", "走"] });
     expect(analysis).not.toHaveProperty("shotVisuals");
     expect([parseCast("没有", null), read({ roles: [], analysis: {} })]).toEqual([null, null]);
   });

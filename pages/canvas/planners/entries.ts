@@ -23,9 +23,10 @@ export const planningTool = (
   on: "film",
   panel: {
     body: () => html`<p class="tool-hint">${hint}</p>`,
-    send: { label: (source) => (groupOf(source) ? "查看已铺好的分镜" : "开始分析") },
+    send: { label: "开始分析" },
   },
-  price: (source) => (groupOf(source) ? "" : price),
+  skipsPanel: (source) => groupOf(source) !== undefined,
+  price: () => price,
   send(source) {
     canvas.closeImageToolPanel();
     return start(source);

@@ -37,6 +37,8 @@ export interface ToolbarTool<Draft extends object = AnyDraft> {
   draft?(stored: Partial<Draft>, node: CanvasNode): Draft;
   /** Without one its button does the work at once. */
   panel?: ToolPanel<Draft>;
+  /** So it does for these. */
+  skipsPanel?(node: CanvasNode): boolean;
   /** For tools that have a model make a picture. The send button starts it. */
   generation?: ToolGeneration<Draft>;
   /** The send button's work where it is anything else. A failure is shown to the user. */

@@ -33,8 +33,7 @@ export function createDeconstructTab(
   async function exportFile(url: string, fileName: string, done: string) {
     const answer = await bridge.media.export({ url, fileName });
     if (answer.ok) toast(`${done}：${answer.data.name}`);
-    else if (answer.canceled) warn("已取消导出");
-    else throw new Error(answer.error?.message || "导出失败");
+    else if (!answer.canceled) throw new Error(answer.error?.message || "导出失败");
   }
 
   async function upscale(study: Study) {

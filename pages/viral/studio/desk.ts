@@ -136,6 +136,7 @@ export function createDesk({ render, warn }: Pick<Workshop, "render" | "warn">) 
 
   return {
     state,
+    segmentOf: (id?: string) => (id === state.current.id ? state.current : savedOf(id ?? "")),
     changed,
     saveSegments,
     saveCurrentSegment,

@@ -1,3 +1,4 @@
+import type { PublishCopy } from "../../../common/records/viral";
 import { copyPlainText } from "../../shell/clipboard";
 import { placeOnCanvas } from "../to-canvas";
 import type { Workshop } from "../workshop";
@@ -6,8 +7,8 @@ import type { VideoJob } from "./jobs";
 import { clipSeconds } from "./request";
 
 /** A finished film goes to the canvas and the publishing view, and its words to the clipboard. */
-export async function openPublishWithJob(workshop: Workshop, job: VideoJob) {
-  const { title, caption, hashtags = [] } = job.publishCopy ?? {};
+export async function openPublishWithJob(workshop: Workshop, job: VideoJob, copy?: PublishCopy | null) {
+  const { title, caption, hashtags = [] } = copy ?? {};
   const name = job.title || "爆款带货成片";
   const words = [title, caption, hashtags.join(" ")].filter(Boolean).join("\n\n");
   const isCopied = await copyPlainText(words);

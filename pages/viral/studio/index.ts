@@ -167,7 +167,8 @@ export function createStudioTab(workshop: Workshop) {
       daily: () => createDailyScheduleFromStudio(workshop, desk),
       publish(id) {
         const job = jobs.list().find((one) => one.id === id);
-        return job && openPublishWithJob(workshop, job);
+        const { data } = desk.segmentOf(job?.segmentId) ?? state.current;
+        return job && openPublishWithJob(workshop, job, job.publishCopy ?? data.adapted?.publishCopy);
       },
     },
   };

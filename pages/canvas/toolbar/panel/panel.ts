@@ -147,7 +147,7 @@ export function installToolPanel(canvas: Canvas) {
       return;
     }
     const tool = canvas.toolbarTools.get(toolId) as ToolbarTool;
-    if (!tool.panel) {
+    if (!tool.panel || tool.skipsPanel?.(node)) {
       closeImageToolPanel();
       state.imageToolbarMenu = "";
       canvas.renderImageToolbar();
