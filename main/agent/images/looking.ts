@@ -24,7 +24,7 @@ export function createLooking({ chat, extractFrame }: LookingOptions) {
       type,
       title,
       status,
-      ownPrompt: trimmedText(node.prompt),
+      ownPrompt: node.imported ? "" : trimmedText(node.prompt),
       reversedPrompt: trimmedText(node.reversedPrompt),
       layers: Array.isArray(layerScanCache) ? layerScanCache : [],
       width: number(node.mediaWidth ?? node.width),
@@ -63,7 +63,7 @@ export function createLooking({ chat, extractFrame }: LookingOptions) {
       const prompt = trimmedText(answer.prompt);
       if (!prompt) return { ok: false, error: "模型未返回反推提示词" };
       const id = String(node.id);
-      await hand.call("canvas_patch_node", { id, reversedPrompt: prompt });
+      await hand.call("canvas_patch_node", { id, seen_src: node.src, reversedPrompt: prompt });
 
       const written =
         args.save_text_node === true &&
@@ -102,7 +102,7 @@ export function createLooking({ chat, extractFrame }: LookingOptions) {
         model: trimmedText(args.model),
       });
       const id = String(node.id);
-      await hand.call("canvas_patch_node", { id, layerScanCache: layers });
+      await hand.call("canvas_patch_node", { id, seen_src: node.src, layerScanCache: layers });
       return {
         ok: true,
         node_id: id,

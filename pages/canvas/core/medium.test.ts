@@ -81,5 +81,8 @@ test("what an agent tells of its new file stays, and so does what is known when 
   patch({ src: "old" });
   expect(node).toMatchObject(KNOWN);
   patch({ src: SRC, path: "/new.png" });
+  patch({ seen_src: "old", reversedPrompt: "一间客厅" });
   expect([node.path, node.reversedPrompt]).toEqual(["/new.png", undefined]);
+  patch({ seen_src: SRC, reversedPrompt: "一只狗" });
+  expect(node.reversedPrompt).toBe("一只狗");
 });

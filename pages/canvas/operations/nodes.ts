@@ -290,6 +290,8 @@ export function installNodeTools(canvas: Canvas) {
     if (!isKnownStatus(args.status)) return badStatus(args.status);
     if (isUnknownVideoModel(node.type, args)) return badModel(args.modelId);
     const before = node.src;
+    // What was seen on a picture that has gone since says nothing of the present one.
+    if (args.seen_src && args.seen_src !== before) return { ok: true, node_id: node.id };
     const fields = nodeFieldsOf(node.type, args, node);
     const isNews = isRunning(node) || (!isRunning(fields) && (fields.src ?? before) === before);
     if (!isNews) canvas.pushHistory();

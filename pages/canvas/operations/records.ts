@@ -67,7 +67,7 @@ function noteOf(node: CanvasNode) {
 
 export function nodeSummary(canvas: Canvas, node: CanvasNode, detail = true): Fields {
   const { id, type } = node;
-  const title = canvas.isGroup(node) ? canvas.groupLabel(node) : node.title;
+  const title = canvas.isGroup(node) ? (node.label ?? "") : node.title;
   const line = { id, type, title, status: canvas.effectiveStatus(node), ...noteOf(node) };
   if (!detail) return line;
   return withoutGaps({
