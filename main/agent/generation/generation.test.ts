@@ -251,6 +251,43 @@ test("a video node is sent with what its own card would send, within the model's
   }
 });
 
+const at = (name: string) => `kelvo-media://media/${name}`;
+test.each([
+  ["a panorama and a link go along", "video-value", {}, ["a.png", "room.png"], ["link.mp4"]],
+  ["as far as the model takes films", "video-turbo", {}, ["a.png", "room.png"], []],
+  ["after the films of its card", "video-value", { films: ["b.mp4"] }, ["a.png", "room.png"], ["b.mp4"]],
+  [
+    "a clip of its own goes alone",
+    "video-prism",
+    { films: ["b.mp4"], own: ["white.mp4"] },
+    ["a.png", "room.png"],
+    ["white.mp4"],
+  ],
+])(
+  "of what is connected, %s",
+  async (_, modelId, { films = [], own = [] }: { films?: string[]; own?: string[] }, images, videos) => {
+    const upstream = ["room", "link", "later"].map((id) => ({
+      id,
+      type: id === "room" ? "panorama" : "link",
+    }));
+    const videoInput = {
+      prompt: "走",
+      refImages: [at("a.png")],
+      refVideos: films.map((name) => ({ src: at(name) })),
+    };
+    const canvas = createCanvas([
+      { id: "clip", type: "video", modelId, videoInput, upstream, refVideos: own.map(at) },
+      { id: "room", type: "panorama", src: at("room.png") },
+      { id: "link", type: "link", resolvedMediaUrl: at("link.mp4") },
+      { id: "later", type: "link", url: "https://v.example/1" },
+    ]);
+    const prepared = await prepareSubmission({ node_id: "clip" }, { canvas });
+    const { refImages = [], refVideos = [] } = "request" in prepared ? prepared.request : {};
+    expect(refImages).toEqual(images.map(at));
+    expect(refVideos.map((film) => (typeof film === "string" ? film : film.src))).toEqual(videos.map(at));
+  },
+);
+
 test("a part of a film is made in another length only where its film can follow", async () => {
   const clip = { id: "clip", type: "video", status: "ready", modelId: "video-fast", span: 15 };
   const videoInput = { prompt: "走", variant: "video-fast", seconds: 15 };

@@ -13,9 +13,13 @@ test("a wish that is repeated finds the video node that still waits", async () =
   expect(repeated).toMatchObject({ node_id: "waits", data: { reused: true } });
   expect(canvas.writes()).toEqual([]);
   expect(canvas.calls.slice(-2).map(({ args }) => args)).toMatchObject([
-    { id: "waits", prompt: `${prompt}下了`, reference_node_ids: [] },
-    { id: "waits", seconds: undefined, dialogue: "" },
+    { id: "waits", prompt: `${prompt}下了` },
+    { id: "waits", seconds: undefined },
   ]);
+  for (const { args } of canvas.calls.slice(-2)) {
+    expect(args).not.toHaveProperty("reference_node_ids");
+    expect(args).not.toHaveProperty("dialogue");
+  }
   // What the user has set on the node stays, unless the call says otherwise.
   await writeVideoNode({ prompt: `${prompt}下了`, seconds: 12, resolution: "1080P" }, { canvas });
   expect(canvas.calls.at(-1)!.args).toMatchObject({ id: "waits", seconds: 12, resolution: "1080P" });
@@ -28,6 +32,28 @@ test("a wish that is repeated finds the video node that still waits", async () =
   await writeVideoNode(args, { canvas, reuseDraft: false });
   expect(canvas.writes()).toMatchObject([{ segment_index: 2, dialogue: "走吧\n好", seconds: 120 }]);
   expect(await writeVideoNode({ prompt: " " }, { canvas })).toMatchObject({ ok: false });
+});
+
+test("a repeated call leaves the words that the user has changed, and says so", async () => {
+  const prompt = "雨".repeat(80);
+  const node = {
+    type: "video",
+    title: "AI 视频",
+    status: "empty",
+    prompt: `${prompt}用户的`,
+    isReworded: true,
+  };
+  const canvas = createCanvas([
+    { ...node, id: "waits" },
+    { id: "lamp", type: "image" },
+  ]);
+  const reference_node_ids = ["lamp"];
+  const args = { dialogue_lines: ["走吧"], reference_node_ids };
+  const { data } = await writeVideoNode({ ...args, prompt: `${prompt} @图1 走吧` }, { canvas });
+  expect(data).toMatchObject({ reused: true, next_step: expect.stringContaining("用户已经改过") });
+  const [update, patch] = canvas.calls.slice(-2);
+  expect(update!.args).toEqual({ id: "waits", reference_node_ids });
+  expect(patch!.args).not.toHaveProperty("dialogue");
 });
 
 test("a transfer is the same only with the same people in the same order", async () => {

@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from "node:util";
 import { isFilmCalled } from "../../../common/film-names";
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { characterTransferVideoSettings } from "../../../common/models/character-transfer";
-import { nodeIn, nodesIn } from "../../../common/records/node-view";
+import { type NodeView, nodeIn, nodesIn } from "../../../common/records/node-view";
 import { asText, reasonOf, trimmedText } from "../../../common/values";
 import type { CanvasAnswer, RunCanvas, ToolArgs, ToolResult } from "../../base/tools/record";
 import { preflightVideoPrompt } from "./prompt-guard";
@@ -20,6 +20,8 @@ const REUSE_PROMPT_CHARS = 80;
 const PLACED =
   "视频节点已建好，等用户自己选模型/画幅/清晰度后点生成；不要说视频已经生成，也不要再建一个同样的节点";
 const WAITING = "这个提示词的视频节点画布上已经有了，等用户自己选参数后点生成；不要说视频已经生成";
+
+const USERS_WORDS = "它的提示词用户已经改过，保留了用户的，没有换成这次的";
 
 const refuse = (error: string): ToolResult => ({ ok: false, error });
 
@@ -97,27 +99,30 @@ async function waitingNode(
   const isPlaced = film && segment_index;
   for (const { id, prompt: its } of candidates(listed, isPlaced ? undefined : title)) {
     if (asText(its).slice(0, REUSE_PROMPT_CHARS) !== start) continue;
-    const node = nodeIn(await canvas.call("canvas_get_node", { id }));
+    const node = nodeIn(await canvas.call("canvas_get_node", { id, with_maker: true }));
     const isOfFilm = film ? isFilmCalled(film, node?.segment_group) : !node?.segment_group;
-    if (isOfFilm && node?.segment_index === segment_index) return { id, segment_group: node?.segment_group };
+    if (isOfFilm && node?.segment_index === segment_index) return { ...node, id };
   }
   return undefined;
 }
 
 /**
- * A corrected clip must not be paid for with its old prompt; settings that are not given stay as the user has chosen
- * them. Answers why the node could not be changed.
+ * A corrected clip must not be paid for with its old prompt; what the call does not name, and the words of the user, stay
+ * as they are. Answers why the node could not be changed.
  */
 async function rewrite(
   canvas: RunCanvas,
-  id: string,
+  { id, isReworded }: Pick<NodeView, "id" | "isReworded">,
   { prompt, ...settings }: Partial<Wish>,
   references: string[],
   dialogue = "",
 ) {
-  const linked = await canvas.call("canvas_update_node", { id, prompt, reference_node_ids: references });
+  const words = !isReworded && { prompt };
+  const lines = !isReworded && dialogue !== "" && { dialogue };
+  const links = references.length > 0 && { reference_node_ids: references };
+  const linked = await canvas.call("canvas_update_node", { id, ...words, ...links });
   const { ok, error } = linked.ok
-    ? await canvas.call("canvas_patch_node", { id, ...settings, dialogue })
+    ? await canvas.call("canvas_patch_node", { id, ...settings, ...lines })
     : linked;
   return ok ? "" : error || "无法更新已有的视频节点";
 }
@@ -174,10 +179,11 @@ export async function writeVideoNode(
   const waiting = reuseDraft === false ? undefined : await find();
   if (waiting) {
     const given = { ...wish, seconds: Number(args.seconds) ? seconds : undefined };
-    const failure = isTransfer ? "" : await rewrite(canvas, waiting.id, given, references, place.dialogue);
+    const failure = isTransfer ? "" : await rewrite(canvas, waiting, given, references, place.dialogue);
     if (failure) return refuse(failure);
-    const { segment_group } = waiting;
-    const data = { title, awaiting_user: true, reused: true, segment_group, next_step: WAITING };
+    const { segment_group, isReworded } = waiting;
+    const next_step = !isTransfer && isReworded ? `${WAITING}。${USERS_WORDS}` : WAITING;
+    const data = { title, awaiting_user: true, reused: true, segment_group, next_step };
     return { ok: true, title, node_id: waiting.id, data };
   }
   const answer = await canvas.call("canvas_write_node", {

@@ -8,10 +8,12 @@ import { canvasVideoModelId, videoCapsOf } from "../../../common/models/catalogu
 import { characterTransferVideoSettings } from "../../../common/models/character-transfer";
 import { computeLongfilmSegmentMax } from "../../../common/models/longfilm";
 import { normalizeVideoGatewayResolution } from "../../../common/models/resolution";
+import { mediaKindOf } from "../../../common/records/media";
 import { type NodeView, nodeIn } from "../../../common/records/node-view";
 import { asText, trimmedText } from "../../../common/values";
 import type { RunCanvas, ToolArgs } from "../../base/tools/record";
 import type { BuiltInArgs } from "../tools/declared";
+import { readReferenceNodes } from "./references";
 
 interface Surroundings {
   canvas: RunCanvas;
@@ -48,6 +50,39 @@ function orderOf({ videoInput: order = {} }: Partial<NodeView>, model: string): 
   if (upstream && upstream === soldAs(order.variant)) return order;
   const { prompt, refImages, refVideos, refAudios } = order;
   return { prompt, refImages, refVideos, refAudios };
+}
+
+/**
+ * The node that a call names, as it is to be sent. Panoramas and links have no place on its card, and a clip of its own,
+ * as of a white model, goes before the films that are connected.
+ */
+export async function readFilm(args: ToolArgs, { canvas, videoModelId }: Surroundings) {
+  const answer = await canvas.call("canvas_get_node", filmOf(args));
+  const node = (answer.ok && nodeIn(answer)) || undefined;
+  const { upstream = [], refVideos: own = [] } = node ?? {};
+  const model = asText(args.model) || node?.modelId || videoModelId || KELVO_DEFAULT_VIDEO_MODEL;
+  const further = upstream.filter(({ type }) => type === "panorama" || type === "link").map(({ id }) => id);
+  if (!node || model === CHARACTER_TRANSFER_VIDEO_MODEL || further.length + own.length === 0)
+    return { answer, node };
+  const { refImages = [], refVideos = [], ...order } = node.videoInput ?? {};
+  const sources = (await readReferenceNodes(further, canvas)).flatMap(({ type, resolvedMediaUrl, src }) => {
+    const source = resolvedMediaUrl || src;
+    return source ? { source, isPicture: type === "panorama" || mediaKindOf(source) === "image" } : [];
+  });
+  const linked = (isWanted: boolean) =>
+    sources.flatMap(({ source, isPicture }) => (isPicture === isWanted ? source : []));
+  const sourceOf = (film: (typeof refVideos)[number]) => (typeof film === "string" ? film : film.src);
+  const films =
+    own.length > 0
+      ? own.map((source) => refVideos.find((film) => sourceOf(film) === source) ?? source)
+      : [...refVideos, ...linked(false)];
+  const caps = videoCapsOf(canvasVideoModelId(model));
+  const videoInput: VideoOrder = {
+    ...order,
+    refImages: [...new Set([...refImages, ...linked(true)])].slice(0, caps?.maxRefImages),
+    refVideos: films.slice(0, caps?.maxRefVideos),
+  };
+  return { answer, node: { ...node, videoInput } };
 }
 
 /** The film that would be sent and billed for any model but character transfer. */
@@ -148,8 +183,7 @@ export async function prepareSubmission(
   args: ToolArgs,
   { canvas, videoModelId }: Surroundings,
 ): Promise<({ node: NodeView } & Prepared) | { error: string }> {
-  const answer = await canvas.call("canvas_get_node", filmOf(args));
-  const node = answer.ok && nodeIn(answer);
+  const { answer, node } = await readFilm(args, { canvas, videoModelId });
   if (!node) return { error: answer.error || `找不到节点 ${args.node_id}` };
   if (node.type !== "video") {
     return { error: `节点 ${args.node_id} 类型是 ${node.type}，只能提交 video 类型节点` };

@@ -2,7 +2,7 @@ import { CHARACTER_TRANSFER_VIDEO_MODEL, KELVO_DEFAULT_VIDEO_MODEL } from "../..
 import { PORTRAIT_SECTIONS } from "../../../common/records/gallery";
 import { type NodeView, nodeIn } from "../../../common/records/node-view";
 import { whyBusy } from "../generation/film";
-import { filmOf, prepareSubmission, takeFor } from "../generation/video-request";
+import { prepareSubmission, readFilm, takeFor } from "../generation/video-request";
 import type { AgentContext } from "../types";
 import { builtIn, LISTENING_CREDITS, LOOKING_CREDITS, nodeId, title } from "./built-in";
 
@@ -19,7 +19,7 @@ async function submissionCredits(
   args: { node_id: string; model?: string; seconds?: number; ratio?: string; resolution?: string },
   context: AgentContext,
 ): Promise<number | null> {
-  const node: Partial<NodeView> = nodeIn(await context.canvas.call("canvas_get_node", filmOf(args))) ?? {};
+  const node: Partial<NodeView> = (await readFilm(args, context)).node ?? {};
   const model = args.model || node.modelId || context.videoModelId || undefined;
   const { seconds, resolution } =
     model === CHARACTER_TRANSFER_VIDEO_MODEL

@@ -43,7 +43,7 @@ export function createCanvas(nodes: Record<string, any>[] = []) {
     const upstream = node.upstream?.map(({ id, type }: any) => ({ id, type }));
     const refImages = node.upstream?.map(({ src }: any) => src);
     const videoInput = args.with_video_input && {
-      prompt: node.prompt,
+      prompt: node.prompt?.replace(/@<ref:[^>]+>/g, "@图1"),
       refImages,
       seconds: node.plannedSeconds,
     };

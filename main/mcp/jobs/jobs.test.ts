@@ -215,7 +215,8 @@ test("a film is sent only as the user saw and approved it", async () => {
   const rig = await setUp();
   const jobs = rig.start();
   const reference = rig.addNode("image");
-  const wish = { ...lake, seconds: 4, reference_node_ids: [reference] };
+  const prompt = `@图1 ${lake.prompt}`;
+  const wish = { ...lake, prompt, seconds: 4, reference_node_ids: [reference] };
   const { node_id } = await jobs.createVideoDraft(wish, rig.grant);
   const draft = rig.canvas.nodes.find((node) => node.id === node_id)!;
   const before = structuredClone(draft);
@@ -227,7 +228,7 @@ test("a film is sent only as the user saw and approved it", async () => {
   };
   rig.approve = async () => false;
   expect(await submit()).toMatchObject({ status: "declined" });
-  expect(rig.asked).toMatchObject([{ projectName: "湖", prompt: lake.prompt, seconds: 4 }]);
+  expect(rig.asked).toMatchObject([{ projectName: "湖", prompt, seconds: 4, model: "极速版 Flex" }]);
   expect(draft).toEqual(before);
 
   const approveAfter = (change: () => void) => async () => {

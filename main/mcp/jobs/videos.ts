@@ -1,5 +1,6 @@
 import type { GenerationClient, MiraboTask } from "../../../common/gateway";
 import { CHARACTER_TRANSFER_VIDEO_MODEL, KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
+import { canvasVideoModelId, videoCapsOf } from "../../../common/models/catalogue-rules";
 import type { NodeView } from "../../../common/records/node-view";
 import { isUnknownTask } from "../../../common/task-failures";
 import { listOf } from "../../../common/values";
@@ -95,8 +96,14 @@ export function createVideoJobs(options: VideoJobsOptions) {
     await access.permission(project_id, "generate", scope);
     const project = await access.project(project_id, scope);
     ledger.update(job, { model, node_id: id, requested_seconds: seconds });
-    const { title = "", prompt = "" } = draft;
-    const isApproved = await approveVideo({ projectName: project.name, title, prompt, seconds, model });
+    const { title = "" } = draft;
+    const isApproved = await approveVideo({
+      projectName: project.name,
+      title,
+      prompt: draft.videoInput?.prompt ?? "",
+      seconds,
+      model: videoCapsOf(canvasVideoModelId(model))?.label ?? model,
+    });
     if (isApproved !== true) return ledger.update(job, { status: "declined", args: undefined });
 
     const client: GenerationClient = {

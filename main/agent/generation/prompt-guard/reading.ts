@@ -135,11 +135,35 @@ const QUOTED =
 
 export const cjkCount = (text: string) => text.match(/[\u3400-\u9fff]/g)?.length ?? 0;
 
-/** What is spoken: quoted words in Chinese. */
-export const spokenQuotes = (prompt: string): Quote[] =>
-  [...prompt.matchAll(QUOTED)]
-    .map((match) => ({ text: match.slice(1).find(Boolean)?.trim() ?? "", index: match.index }))
-    .filter(({ text }) => cjkCount(text) > 0);
+export const SPEAKING = /\b(?:speaks?|says?|shouts?|yells?|calls?\s+out|asks?|replies|mutters?|whispers?)\b/i;
+const SPOKEN = new RegExp(
+  `${SPEAKING.source}|in\\s+(?:chinese|mandarin)|(?<![小传据])说(?!明)|[问答喊叫笑骂应叹吼嚷]道|(?<!顾)问(?!题)|回答|喊|低语|耳语|喃喃|嘀咕|开口|念出|念道|台词|对白|旁白|独白|画外音`,
+  "gi",
+);
+const WRITTEN =
+  /[写印刻绣贴][着有]|招牌|牌匾|包装|标签|横幅|海报|字样|大字|\b(?:label(?:l?ed)?|signs?|signboard|banner|poster|written|printed|reads|reading)\b/gi;
+
+/** What is spoken: words in Chinese that somebody is said to speak. Others stand on a sign, or are a name. */
+export function spokenQuotes(prompt: string): Quote[] {
+  const quotes = [...prompt.matchAll(QUOTED)].map((match) => ({
+    text: match.slice(1).find(Boolean)?.trim() ?? "",
+    index: match.index,
+  }));
+  // What is quoted ends no sentence around it, and says nothing of the next quote.
+  const around = prompt.replace(QUOTED, (quoted) => "_".repeat(quoted.length));
+  const lastOf = (pattern: RegExp, text: string) => [...text.matchAll(pattern)].at(-1)?.index ?? -1;
+  function isSpoken({ index }: Quote) {
+    const sentence = around
+      .slice(0, index)
+      .split(/[。！？!?\r\n]|\.\s/)
+      .at(-1)!;
+    const clause = Math.max(sentence.lastIndexOf("，"), sentence.lastIndexOf(","));
+    const written = lastOf(WRITTEN, sentence);
+    const spoken = lastOf(SPOKEN, sentence);
+    return spoken >= 0 && (written < spoken || written < clause);
+  }
+  return quotes.filter((quote) => cjkCount(quote.text) > 0 && isSpoken(quote));
+}
 
 /** Two texts that differ only in speaker, punctuation, spaces and case have the same key. */
 export const normalizeForMatch = (text: string): string =>

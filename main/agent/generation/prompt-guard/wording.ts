@@ -1,10 +1,9 @@
-import type { Definition, Quote, Section } from "./reading";
+import { type Definition, type Quote, type Section, SPEAKING } from "./reading";
 import { clipText, type Report } from "./report";
 
 const CUE_WINDOW = 260;
 const SPEAKER_WINDOW = 320;
 const CHINESE = /in\s+(?:chinese|mandarin)|mandarin|中文|汉语/i;
-const SPEAKING = /\b(?:speaks?|says?|shouts?|yells?|calls?\s+out|asks?|replies|mutters?|whispers?)\b/i;
 const SILENT = /nothing|silent|wordless/i;
 
 /** The video model knows no negation: whatever is named is drawn. */
