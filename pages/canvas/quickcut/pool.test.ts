@@ -51,8 +51,8 @@ test("films that lie in a row come in its order, also when it is not level", asy
 });
 
 test.each([
-  ["the canvas", "", ["成片", "别的片子"]],
-  ["one of its shots", "一", ["一", "二", "别的片子", "旁白"]],
+  ["the canvas", "", ["成片", "别的片子", "新配乐"]],
+  ["one of its shots", "一", ["一", "二", "别的片子", "旁白", "新配乐"]],
 ])(
   "a cut that is opened from %s shows no shot twice, and nobody's voice sample",
   async (_, from, expected) => {
@@ -73,7 +73,8 @@ test.each([
       lay("video", title, { parentId: group.id, longform: { index } });
     lay("video", "成片", { longformMaster: { groupId: group.id } });
     lay("video", "别的片子");
-    lay("audio", "旁白");
+    lay("audio", "旁白", { parentId: group.id });
+    lay("audio", "新配乐");
     lay("audio", "音色", { longfilmVoiceAnchor: { groupId: group.id } });
     const anchor = canvas.state.nodes.find(({ title }) => title === from);
     await seedEditorFromCanvas(canvas, canvas.projectMark(), anchor?.id);

@@ -78,6 +78,14 @@ const isShot = ({ replicate, split, longform, plevikShot }: CanvasNode) =>
 /** How somebody sounds, for those who speak in a film; nothing that it says. */
 const isVoiceSample = (node: CanvasNode) => Boolean(node.longfilmVoiceAnchor ?? node.plevikVoice);
 
+/** Whether a joined film may have the sound in it: not one that came to the canvas later, unless its group knows it. */
+function mayHold(nodes: CanvasNode[], film: CanvasNode, sound: CanvasNode): boolean {
+  const { groupId } = film.longformMaster ?? film.plevikMaster ?? {};
+  const { audioUrl, bgmUrl } = nodes.find(({ id }) => id === groupId)?.longform ?? {};
+  const isOfGroup = Boolean(groupId) && sound.parentId === groupId;
+  return isOfGroup || [audioUrl, bgmUrl].includes(sound.src) || nodes.indexOf(sound) < nodes.indexOf(film);
+}
+
 /**
  * The films and sounds that make up a first cut. A joined film has its shots, voices and music in it already; only who
  * comes from one of its parts cuts those anew, without the film after which they were made.
@@ -86,7 +94,8 @@ function seedsOf({ state }: Canvas, anchorId: string | undefined, outputNodeId: 
   const media = state.nodes.filter(({ id }) => id !== outputNodeId);
   const films = media.filter((node) => isJoinedFilm(node) && node.status === "ready" && node.src);
   const parts = new Set(films.flatMap((film) => partsOfFilm(state.nodes, film)));
-  const isInFilm = ({ id, type }: CanvasNode) => parts.has(id) || (films.length > 0 && type === "audio");
+  const isInFilm = (node: CanvasNode) =>
+    parts.has(node.id) || (node.type === "audio" && films.some((film) => mayHold(state.nodes, film, node)));
   const anchor = media.find(({ id }) => id === anchorId);
   const group = anchor && isShot(anchor) && media.find(({ id }) => id === anchor.parentId);
   const sources = group ? sourcesOfGroup(group) : [];
