@@ -11,6 +11,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { pathToFileURL } from "node:url";
 import sharp from "sharp";
 import { afterAll, expect, onTestFinished, test } from "vitest";
 import { runProcess } from "../skills/_shared/process";
@@ -221,6 +222,20 @@ test("in the films of both composers the playing shot's row is the lit one", asy
   );
   const { layout, view, rows, content } = read("panels/layout.json");
   expect(content).toBeGreaterThan(view.height);
+
+  // A long table must fit into one picture, so a keyframe makes no row higher than two lines of text do.
+  const browser = await launchBrowser();
+  onTestFinished(() => browser.close());
+  const page = await browser.newPage();
+  await page.goto(pathToFileURL(at("panels/panel.html")).href);
+  const excess = await page.$$eval(".row", (all) =>
+    all.map((row) => {
+      const [thumb, text] = [".thumb", ".rdesc"].map((name) => row.querySelector<HTMLElement>(name)!);
+      const twoLines = 2 * Number.parseFloat(getComputedStyle(text).lineHeight);
+      return Math.max(0, Math.floor(thumb.offsetHeight - Math.max(twoLines, text.offsetHeight) - 2));
+    }),
+  );
+  expect(excess).toEqual([0, 0, 0]);
 
   for (const [film, furthest] of [
     ["timed.mp4", content - view.height],
