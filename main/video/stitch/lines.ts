@@ -70,29 +70,34 @@ function pausesBetween(lengths: number[], { start, end }: Pause, pauses: Pause[]
   const perSign = (end - start - sum(long.slice(0, lengths.length - 1))) / sum(lengths);
   // For each pause the best way there, from one part to the next.
   let costs = [0];
+  let first = 0;
   let ends = [{ start, end: start }];
   const steps: number[][] = [];
   const strange = (from: Pause, to: Pause, part: number) => {
     const expected = lengths[part] * perSign;
     return ((to.start - from.end - expected) / (expected + 0.5)) ** 2;
   };
-  function bestWay(to: Pause, part: number) {
+  /** `last` is the latest pause before. */
+  function bestWay(to: Pause, part: number, last: number) {
+    // Nobody takes that long over it; of a long reading, most pauses need not be tried.
+    const longest = 4 * (lengths[part] * perSign + 1);
     let [cost, from] = [Number.POSITIVE_INFINITY, -1];
-    for (let at = 0; at < ends.length && ends[at].end < to.start; at++) {
-      if (costs[at] === Number.POSITIVE_INFINITY) continue;
+    for (let at = last; at >= first; at--) {
+      if (from >= 0 && to.start - ends[at].end > longest) break;
       const whole = costs[at] + strange(ends[at], to, part);
       if (whole < cost) [cost, from] = [whole, at];
     }
     return { cost, from };
   }
   for (const part of lengths.slice(0, -1).keys()) {
-    const ways = pauses.map((pause) => bestWay(pause, part));
+    const ways = pauses.map((pause, at) => bestWay(pause, part, part === 0 ? 0 : at - 1));
     steps.push(ways.map(({ from }) => from));
     costs = ways.map(({ cost }, at) => cost - (pauses[at].end - pauses[at].start));
     ends = pauses;
+    first = Math.max(0, costs.findIndex(Number.isFinite));
   }
   const taken: Pause[] = [];
-  let { from } = bestWay({ start: end, end }, lengths.length - 1);
+  let { from } = bestWay({ start: end, end }, lengths.length - 1, ends.length - 1);
   for (const step of steps.reverse()) {
     if (from < 0) break;
     taken.unshift(pauses[from]);
