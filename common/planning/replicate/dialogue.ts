@@ -51,13 +51,14 @@ export function turnOf(name: string, entries: DialogueSpeakers["entries"], peopl
 /** Shorter ones are said in any film. */
 const OWN_WORDS = 5;
 
-/** Whether any sentence of a line was heard in the source as it stands. */
+/** Whether a line is still the source's: all its sentences were heard there as they stand. */
 export function repeatsSource(dialogue: string | undefined, heard: string | undefined): boolean {
   const source = soundOf(heard);
-  return linesOf(dialogue)
+  const own = linesOf(dialogue)
     .flatMap((line) => line.replace(/^[^:：]{1,14}[:：]/, "").split(/[。！？!?；;…]|\.\s/))
     .map(soundOf)
-    .some((sentence) => sentence.length >= OWN_WORDS && source.includes(sentence));
+    .filter((sentence) => sentence.length >= OWN_WORDS);
+  return own.length > 0 && own.every((sentence) => source.includes(sentence));
 }
 
 /** Each piece goes to the share in which its middle is spoken, but no share is left out while pieces remain. */

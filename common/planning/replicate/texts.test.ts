@@ -130,7 +130,7 @@ describe("a rewrite", () => {
 it.each([
   ["这瓶精华，抹两滴就顺滑了！", true],
   ["小林：你好。\n阿远：这瓶精华抹两滴就顺滑了", true],
-  ["每天早上喝一口。现在下单还会多送一份旅行装。", true],
+  ["每天早上喝一口。现在下单，还会多送一份旅行装。", false],
   ["这只杯子六小时保温。你好。", false],
   ["", false],
 ])("%j repeats what was heard: %s", (dialogue, repeats) => {

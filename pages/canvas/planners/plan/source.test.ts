@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { CanvasNode } from "../../core/types";
 import { showResult } from "../../generation/landing";
 import { media, startPlanning } from "../planner.fixture";
@@ -112,3 +112,32 @@ test("a shot without a line stops the run, until its line says that nobody speak
   expect(sent.video[1].prompt).toContain("Nobody speaks in this shot");
   expect(sent.video[1].prompt).not.toContain("无台词");
 });
+
+test.each([
+  ["as it was", 0],
+  ["with another line", 1],
+])(
+  "a shot whose film is late is waited for %s only if it is still the one that is wanted",
+  async (_, more) => {
+    const { canvas, answers, useTool, agree, told, sent, groupNodes } = await startFilm(8);
+    await useTool("replicate");
+    await agree("铺到画布");
+    await told("已展开");
+    const run = () => canvas.runReplicateStoryboard(canvas.state.nodes.find(({ replicate }) => replicate)!);
+    answers.video = () => ({ taskId: "t" });
+    answers.task = () => ({ state: "running", files: [] });
+    vi.useFakeTimers({ shouldAdvanceTime: true });
+    await run();
+    await agree("开始生成");
+    await vi.waitFor(() => expect(sent.video).toHaveLength(1));
+    await vi.advanceTimersByTimeAsync(31 * 60_000);
+    expect(groupNodes().find(({ type }) => type === "video")?.status).toBe("error");
+    const line = groupNodes().find(({ type }) => type === "text")!;
+    if (more) line.text = "换一句";
+    await run();
+    await agree("开始生成");
+    await vi.advanceTimersByTimeAsync(10_000);
+    vi.useRealTimers();
+    expect(sent.video).toHaveLength(1 + more);
+  },
+);
