@@ -131,8 +131,20 @@ it("buys nothing when the agent gave up on a shot, but does when a later step ha
 it("a shot that failed is told, and what the others cost", async () => {
   const { start, submit, stitch } = rig();
   submit.mockResolvedValueOnce(film).mockResolvedValueOnce({ ok: false, error: "画面违规" });
-  expect(await start(8)).toEqual({ credits: 4, report: "", error: "2 段视频中有 1 段没有完成：画面违规" });
+  const error = "2 段视频中有 1 段没有完成：画面违规";
+  expect(await start(8)).toEqual({ credits: 4, report: "", error, isFree: false });
   expect(stitch).not.toHaveBeenCalled();
+});
+
+it.each<[string, Partial<ToolResult>, boolean]>([
+  ["was refused", {}, true],
+  ["may have been charged", { noRetrySameRequest: true }, false],
+  ["is still being made", { ok: true }, false],
+  ["found the account empty", { status: 402 }, false],
+])("a film whose first shot %s may be tried again: %s", async (_, more, isFree) => {
+  const { start, submit } = rig();
+  submit.mockResolvedValueOnce({ ok: false, error: "提示词没有通过审核", ...more });
+  expect((await start(8)).isFree).toBe(isFree);
 });
 
 it("sends the first shot alone, then two at a time, and none after a failure", async () => {

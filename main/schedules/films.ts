@@ -5,6 +5,7 @@ import { type NodeView, nodeIn } from "../../common/records/node-view";
 import type { ScheduledTask } from "../../common/records/schedules";
 import { asText, fieldsOf, listOf, sum } from "../../common/values";
 import { prepareSubmission } from "../agent/generation/video-request";
+import { isUnpaid } from "../agent/run/model-errors";
 import type { AgentContext, AgentTool, AskConfirm, ToolRegistry, ToolServices } from "../agent/types";
 import type { RunCanvas, ToolArgs, ToolResult } from "../base/tools/record";
 
@@ -38,6 +39,8 @@ export interface Films {
   error: string;
   /** The address of the joined film. */
   film?: string;
+  /** The gateway took none of its shots, and charged nothing. */
+  isFree?: boolean;
 }
 
 export type MakeFilms = (task: ScheduledTask, calls: ToolCallRecord[], order: FilmOrder) => Promise<Films>;
@@ -69,6 +72,9 @@ const isMade = ({ result }: Shot) => Boolean(result?.ok && fieldsOf(result.data)
 /** What may have been charged counts as paid. */
 const paidFor = ({ isSent, result, price }: Shot) =>
   (isSent && !result) || result?.ok || result?.noRetrySameRequest ? (result?.credits ?? price ?? 0) : 0;
+/** With nothing left on the account, another try would end the same way. */
+const isRefused = ({ isSent, result }: Shot) =>
+  !isSent || (result?.ok === false && !result.noRetrySameRequest && !result.credits && !isUnpaid(result));
 const costOf = ({ shots, voiceCredits }: Work) => sum(shots.map(paidFor)) + voiceCredits;
 
 function noteStep(work: Work) {
@@ -285,7 +291,10 @@ export function createFilmMaker({
       await send(work, later);
     }
     const credits = costOf(work);
-    if (!shots.every(isMade)) return { credits, report: "", error: whyUnfinished(shots) };
+    if (!shots.every(isMade)) {
+      const isFree = work.mayGoOn() && shots.every(isRefused);
+      return { credits, report: "", error: whyUnfinished(shots), isFree };
+    }
 
     // Of shots that were made shorter than planned.
     const notices = shots.map(({ result }) => asText(fieldsOf(result?.data).notice));

@@ -180,6 +180,16 @@ it("films that break off keep what was bought, and nothing is bought again", asy
   expect(await start()).toMatchObject(end);
 });
 
+it.each([
+  ["may be made again when nothing was bought for it", true, true],
+  ["is not made again when its pictures were bought", false, false],
+])("a film that was refused %s", async (_, isFree, again) => {
+  const makeFilms = async () => ({ credits: 0, report: "", error: "没有通过审核", isFree: true });
+  const { start, runTask } = rig({ makeFilms }, { pipeline: { autoRenderVideo: true } });
+  runTask.mockResolvedValueOnce({ ...summary, isFree });
+  expect(await start()).toMatchObject({ status: "failed", isFree: again });
+});
+
 it("a film lacks the shot whose call was refused, too", async () => {
   const makeFilms: TaskRunnerOptions["makeFilms"] = async (_, calls) => ({
     credits: 0,

@@ -26,7 +26,7 @@ import { mediaFile } from "../gateway/local-paths";
 import { isDirectory } from "../stores/folder-list";
 import { UNNAMED } from "../stores/project-names";
 import { pickFirstRecommendedAnswer } from "./answers";
-import type { MakeFilms } from "./films";
+import type { Films, MakeFilms } from "./films";
 import type { Publish } from "./publish";
 import { fillTemplate } from "./words";
 
@@ -304,7 +304,7 @@ export function createTaskRunner(options: TaskRunnerOptions) {
       order.onStep({ credits: credits + spent, modelCredits }, { 视频: line });
     }
     // From here on something is bought: whatever breaks must not pass for a run that never began.
-    const films = pipeline.autoRenderVideo
+    const films: Films | undefined = pipeline.autoRenderVideo
       ? await makeFilms(task, toolCalls, { ...rest, onStep }).catch((error) => ({
           credits: filmCredits,
           report: "",
@@ -335,9 +335,9 @@ export function createTaskRunner(options: TaskRunnerOptions) {
       ...spent,
       reply: [reply, films?.report, posts?.error ? "" : posts?.report].filter(Boolean).join("\n\n"),
       error,
-      // A second try would buy the film again, or post it twice.
+      // A second try would buy the film again, or post it twice, unless there was none.
       checkpointId: "",
-      isFree: false,
+      isFree: result.isFree && films?.isFree === true,
     };
   }
 

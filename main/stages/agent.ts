@@ -68,7 +68,7 @@ export function startAgent(earlier: StoresStage) {
       audits: dramaAudits,
       videoOps: {
         ...createVideoAgentOps({ videoTools, videoSplit }),
-        ...createVoiceOp(gateway),
+        ...createVoiceOp(gateway, videoTools),
         ...createGalleryOp(gallery),
         submitVideoNode: generation.submitVideoNode,
       },

@@ -11,7 +11,8 @@ import { mediaAddress } from "../gateway/media-folder";
 import type { WorkspaceManager } from "../workspace/guard";
 
 const MAX_IMPORT_BYTES = 1024 ** 3;
-const MAX_CANVAS_TEXT_CHARS = 12_000;
+/** As much as a text that is brought in by hand. */
+const MAX_CANVAS_TEXT_CHARS = 120_000;
 const LISTED = 500;
 /** The chat passes on no more of a result. */
 const READ_LIMIT = 11_500;
@@ -160,21 +161,32 @@ export function createFolderTools({ workspace, documents, log }: FolderToolOptio
     context: ToolContext,
   ): Promise<ToolResult> {
     let text: string;
+    let total: number;
     if (file.kind === "doc") {
       const document = await documentText(file.path);
       if (typeof document === "string") return refuse(document);
       text = document.text.trim();
+      total = text.length;
     } else {
       const part = workspace.read(file.rel, { root, offset: 0, limit: MAX_CANVAS_TEXT_CHARS });
       if (!part.ok) return refuse(part.error || "读取文本失败");
       text = part.data.text.trim();
+      total = part.data.totalChars;
     }
     if (!text) return refuse("文档内容为空，无法导入文本节点");
-    const node = { kind: "text", title, content: cutTo(text, MAX_CANVAS_TEXT_CHARS) };
+    const content = cutTo(text, MAX_CANVAS_TEXT_CHARS);
+    const note =
+      total > MAX_CANVAS_TEXT_CHARS &&
+      `全文 ${total} 字，节点里只有前 ${content.length} 字；其余的用 folder_read_file 读取`;
+    const node = { kind: "text", title, content };
     const written = await context.canvas.call("canvas_write_node", node);
     if (!written.ok) return refuse(written.error || "写入文本节点失败");
     const node_id = written.node_id ?? textOrNull(written.data?.node_id);
-    return { ok: true, node_id, data: { rel: file.rel, kind: "text", title, node_id } };
+    return {
+      ok: true,
+      node_id,
+      data: { rel: file.rel, kind: "text", title, node_id, ...(note && { note }) },
+    };
   }
 
   async function importFile(

@@ -73,6 +73,14 @@ it("shows and imports files of the bound folder, and nothing outside or secret",
   expect(imported).toMatchObject({ ok: true, node_id: "n1", data: { kind: "image", title: "cat.png" } });
   expect(readdirSync(join(folder, "media"))).toHaveLength(1);
   expect(readdirSync(join(bound, "assets"))).toEqual(["cat.png"]);
+
+  const laid = async (length: number) => {
+    writeFileSync(join(bound, "剧本.txt"), "雨".repeat(length));
+    const { data } = await call("folder_import_to_canvas", { rel: "剧本.txt" });
+    return [at(canvas.mock.lastCall, 1, "content", "length"), at(data, "note")];
+  };
+  expect(await laid(22_400)).toEqual([22_400, undefined]);
+  expect(await laid(130_000)).toEqual([120_000, expect.stringContaining("全文 130000 字")]);
 });
 
 it("moves the run to a project by a part of its name, makes a new one, and never guesses between two", async () => {

@@ -107,7 +107,7 @@ export function createLinkOp(media: Pick<MediaTools, "probe" | "download">, film
       isImage: false,
     };
     const { width, height } = film;
-    const seen = { durationSec: film.durationSec, width, height, hasAudio: facts?.hasAudio };
+    const seen = { durationSec: film.durationSec, width, height, hasAudio: !cut.trimmed && facts?.hasAudio };
     const data = { kind: "video", video_node_id: node_id, mediaUrl: film.mediaUrl, ...seen, ...cut };
     return { fields, node_id, data };
   }

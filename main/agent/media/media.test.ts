@@ -253,7 +253,11 @@ describe("a share link", () => {
     ]);
     expect(videoTools.sliceSegments.mock.calls[0][0].segments).toEqual([{ start: 5, end: 30 }]);
     expect(statuses()).toEqual(["ready"]);
-    expect(result).toMatchObject({ ok: true, node_id: "n2", data: { trimmed: true, author: "甲" } });
+    expect(result).toMatchObject({
+      ok: true,
+      node_id: "n2",
+      data: { trimmed: true, hasAudio: false, author: "甲" },
+    });
   });
 
   it.each([

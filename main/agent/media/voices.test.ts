@@ -15,16 +15,21 @@ function createRig(changes: object = {}) {
     ...changes,
   };
   const patched: any[] = [];
-  const node = { id: "n", type: "audio", title: "", src: "kelvo-media://media/a.mp3" };
+  const nodes: Record<string, object> = {
+    n: { id: "n", type: "audio", title: "", src: "kelvo-media://media/a.mp3" },
+    film: { id: "film", type: "video", title: "", src: "kelvo-media://media/phone.mov" },
+    link: { id: "link", type: "link", title: "", resolvedMediaUrl: "kelvo-media://media/link.mp4" },
+  };
+  const extractAudio = async ({ url }: { url: string }) => ({ mediaUrl: `${url}.m4a` }) as any;
   const canvas = {
     async call(tool: string, args: any) {
       if (tool === "canvas_patch_node") patched.push(args);
-      return { ok: true, error: "", data: node };
+      return { ok: true, error: "", data: nodes[args.id] };
     },
   };
   const context = { canvas, workspace: "", mediaDir: "/media", emit: () => undefined };
   const run = (args: ToolArgs) =>
-    createVoiceOp(gateway).audioVoiceOp(args, context as unknown as AgentContext);
+    createVoiceOp(gateway, { extractAudio }).audioVoiceOp(args, context as unknown as AgentContext);
   return { run, gateway, patched };
 }
 
@@ -47,6 +52,11 @@ test("a voice is cloned from the sound of a node, which remembers it", async () 
   const sample = { name: "克隆音色", audioBase64: "kelvo-media://media/a.mp3" };
   expect(gateway.createAudioVoice).toHaveBeenCalledWith(sample);
   expect(patched).toEqual([{ id: "n", audioVoiceId: "v1" }]);
+  for (const node_id of ["film", "link"]) await run({ action: "clone", node_id });
+  expect(gateway.createAudioVoice.mock.calls.slice(1)).toMatchObject([
+    [{ audioBase64: "kelvo-media://media/phone.mov.m4a" }],
+    [{ audioBase64: "kelvo-media://media/link.mp4.m4a" }],
+  ]);
   expect(await run({ action: "delete" })).toMatchObject({ ok: false });
   expect(gateway.deleteAudioVoice).not.toHaveBeenCalled();
 });

@@ -1,6 +1,8 @@
+import { mediaKindOf } from "../../../common/records/media";
 import { trimmedText } from "../../../common/values";
 import type { ToolArgs, ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
+import type { VideoTools } from "../../video";
 import { unlessAborted, unlessStopped } from "../failures";
 import { type Hand, withHand } from "../hand";
 
@@ -16,7 +18,7 @@ const NAME = 60;
 const refuse = (error: string): ToolResult => ({ ok: false, error });
 
 /** The account's voices: those of the gateway, and those that were made from sound on the canvas. */
-export function createVoiceOp(gateway: Voices) {
+export function createVoiceOp(gateway: Voices, { extractAudio }: Pick<VideoTools, "extractAudio">) {
   const actions: Record<string, (args: ToolArgs, hand: Hand, signal?: AbortSignal) => Promise<ToolResult>> = {
     async list() {
       const lists = await Promise.allSettled([gateway.listAudioVoices(), gateway.listMinimaxVoices("all")]);
@@ -37,9 +39,14 @@ export function createVoiceOp(gateway: Voices) {
       if (!args.node_id) return refuse("克隆音色需要提供画布上的音频节点 node_id");
       const node = await hand.medium(args.node_id, ["audio", "video", "link"]);
       const name = (trimmedText(args.name) || node.title || "克隆音色").slice(0, NAME);
+      // A film is too large to be sent, and its pictures say nothing of a voice.
+      const isSound = node.type === "audio" || mediaKindOf(node.address) === "audio";
+      const audioBase64 = isSound
+        ? node.address
+        : (await extractAudio({ url: node.address }, hand.work("正在分离音轨"))).mediaUrl;
       unlessAborted(signal);
       hand.tell("正在克隆音色…");
-      const voice = await gateway.createAudioVoice({ name, audioBase64: node.address });
+      const voice = await gateway.createAudioVoice({ name, audioBase64 });
       await hand.call("canvas_patch_node", { id: node.id, audioVoiceId: voice.id });
       return { ok: true, node_id: node.id, data: { voice, voiceId: voice.id, name: voice.name || name } };
     },
