@@ -9,7 +9,7 @@ import { plannedSpan } from "../clips/picture-checks";
 import { answerText } from "../guard/answers";
 import { extractClipNumFromTitle } from "../pictures";
 import { isDialogueExcerpt } from "../storyboard/audit";
-import { FILM_SECONDS, impossibleLength, lengthsIn, possibleLength } from "../storyboard/lengths";
+import { durationFrom, FILM_SECONDS, impossibleLength, possibleLength } from "../storyboard/lengths";
 import { readShots } from "../storyboard/shots";
 import { isStoryboardTable, type Table, tableOf } from "../storyboard/table";
 import { positive } from "../text";
@@ -41,7 +41,7 @@ export function wantedLength({ run, guard }: Production): number | undefined {
     wishesIn(run.input.extraSystemRules),
     ...choices.map(({ summary }) => summary),
   ];
-  return [...filmSeconds, ...texts.flatMap(lengthsIn)][0];
+  return filmSeconds[0] || texts.map(durationFrom).find(Boolean);
 }
 
 const secondsOf = (table: Table | null, isDuanju: boolean) =>
@@ -84,7 +84,10 @@ export function wrongLength(production: Production, { tool, args }: RequestedCal
   if (ordered.length === 0 || fits || shots.every(({ shotSec }) => shotSec === 0)) return "";
   // Of a storyboard that is there a shot may have been unwanted: then the model has only to say so.
   const isChanged = state.storyboardTableSnapshot !== null;
-  if (isChanged && production.refusedSeconds === seconds) return "";
+  if (isChanged && production.refusedSeconds === seconds) {
+    state.filmSeconds.push(seconds);
+    return "";
+  }
   production.refusedSeconds = seconds;
   const isMeant = isChanged ? "用户要改的就是这个时长时，原样再提交一次。" : "";
   return `拦截（时长）：这张分镜表一共 ${seconds}s，约定的成片是 ${ordered[0]}s。请补齐缺少的镜头或调整各镜时长，再提交完整的分镜表。${isMeant}`;
