@@ -163,7 +163,7 @@ describe("the closing hint", () => {
 
 describe("shots of a storyboard speak their line", () => {
   const line = "Spoken dialogue — say exactly: “你好”";
-  const scene = sceneOf([text("t", " 你好 "), text("card", "")], ["t>v"]);
+  const scene = sceneOf([text("t", " 你好 "), text("card", ""), text("silent", "（无台词）")], ["t>v"]);
   const shot = (fields: GenerationRecord): GenerationRecord => ({
     id: "v",
     type: "video",
@@ -197,6 +197,11 @@ describe("shots of a storyboard speak their line", () => {
     [
       "a workbench shot with an empty line card",
       { plevikShot: { dialogueNodeId: "card", dialogue: "旧" } },
+      `他抬头\n${VIDEO_DIALOGUE_ENDING_HINT}`,
+    ],
+    [
+      "a workbench shot whose line says that nobody speaks",
+      { plevikShot: { dialogueNodeId: "silent" } },
       `他抬头\n${VIDEO_DIALOGUE_ENDING_HINT}`,
     ],
     ["a character transfer", { modelId: "minimax_h3_zm_titim" }, "他抬头"],

@@ -1,7 +1,6 @@
 import { entryOf, objectWithList, textIn } from "../../lenient-json";
-import { spokenLine } from "../../prompts/turns";
 import { isRefusal } from "../../refusals";
-import { asNumber, cleanText, cutTo, isGiven, listOf } from "../../values";
+import { asNumber, asText, cleanText, cutTo, isGiven, listOf } from "../../values";
 import { spokenLanguageName } from "../spoken-language";
 
 /* Asking a model for new lines at the source's rhythm, and reading its answer. */
@@ -87,7 +86,8 @@ export function parseRewriteJson(reply: string | undefined): RewriteReply | null
     const isNumbered = isGiven(index) && Number.isFinite(Number(index));
     return {
       index: isNumbered ? Number(index) : at,
-      text: spokenLine(cleanText(textIn(shot, "text", "line", "dialogue"))),
+      // "（无台词）" is an answer too: the old line would be spoken in its place.
+      text: cleanText(textIn(shot, "text", "line", "dialogue") || asText(shot.text)),
       beat: cutTo(cleanText(textIn(shot, "beat", "action")), 80),
     };
   });
