@@ -16,7 +16,8 @@ export interface ExportProgress {
 }
 
 export const quickcut = {
-  export: call<{ timeline: Timeline }, Envelope<ExportedCut>>("kelvo:quickcut:export"),
+  /** Its progress is told under the id. */
+  export: call<{ timeline: Timeline; jobId: string }, Envelope<ExportedCut>>("kelvo:quickcut:export"),
   analyze: call<{ src: string; kind: string }, Envelope<Analysis>>("kelvo:quickcut:analyze"),
-  onProgress: event<ExportProgress>("kelvo:quickcut:progress"),
+  onProgress: event<ExportProgress & { jobId: string }>("kelvo:quickcut:progress"),
 };

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { quickcut } from "../../common/channels/quickcut";
+import { asText, fieldsOf } from "../../common/values";
 import { enveloped } from "../base/enveloped";
 import { createMediaAnalyzer } from "../quickcut/analyzer";
 import { createTimelineExporter } from "../quickcut/exporter";
@@ -27,12 +28,13 @@ export function startQuickCut({
   const failing = failureAs(FAILING, log);
   channels.handle(quickcut.analyze, enveloped(analyzeMedia, failing));
   channels.handle(quickcut.export, (request, page) => {
+    const jobId = asText(fieldsOf(request).jobId) || randomUUID();
     // As a job of its page, it stops when nobody is left to take the film.
     const work = () =>
-      filmJobs.run({ jobId: randomUUID(), kind: "tool", page }, (signal) =>
+      filmJobs.run({ jobId, kind: "tool", page }, (signal) =>
         exportTimeline(request, {
           signal,
-          onProgress: (progress) => channels.sendTo(page, quickcut.onProgress, progress),
+          onProgress: (progress) => channels.sendTo(page, quickcut.onProgress, { ...progress, jobId }),
         }),
       );
     return enveloped(work, failing)();

@@ -66,17 +66,20 @@ function deliverEditorOutput(canvas: Canvas, { tracks }: Timeline, src: string, 
 
 /** An export outlives its editor and lands in its own project; its reports go to the editor that asked. */
 export function createExports(canvas: Canvas) {
-  let isRunning = false;
+  /** The projects whose film is being made. */
+  const running = new Set<string>();
 
   async function run(project: string, timeline: Timeline, send: Send): Promise<string> {
     const quickcut = canvas.bridge?.quickcut;
     if (!quickcut) throw new Error("导出需要在桌面端使用");
-    const stopListening = quickcut.onProgress(({ percent, seconds, total }) => {
+    const jobId = crypto.randomUUID();
+    const stopListening = quickcut.onProgress(({ percent, seconds, total, ...told }) => {
+      if (told.jobId !== jobId) return;
       const note = `正在编码 ${Math.round(percent)}% · ${seconds.toFixed(1)}s / ${total.toFixed(1)}s`;
       send("quickcut:export-progress", { percent, note });
     });
     const { mediaUrl, seconds, encoder, bytes } = await dataOf(
-      quickcut.export({ timeline }),
+      quickcut.export({ timeline, jobId }),
       "导出失败",
     ).finally(stopListening);
     const hasLanded = await canvas.landIn(project, "generation", () => {
@@ -91,9 +94,9 @@ export function createExports(canvas: Canvas) {
   return async function exportQuickCut(project: string, timeline: Timeline | undefined, send: Send) {
     const end = (ok: boolean, note: string) => send("quickcut:export-done", { ok, note });
     if (!Array.isArray(timeline?.tracks)) return end(false, "时间线数据无效");
-    if (isRunning) return end(false, "已经有一个导出在跑了");
+    if (running.has(project)) return end(false, "已经有一个导出在跑了");
     storeTimeline(canvas, timeline);
-    isRunning = true;
+    running.add(project);
     try {
       end(true, await run(project, timeline, send));
     } catch (error) {
@@ -101,7 +104,7 @@ export function createExports(canvas: Canvas) {
       end(false, note);
       canvas.toast(note, "alert");
     } finally {
-      isRunning = false;
+      running.delete(project);
     }
   };
 }

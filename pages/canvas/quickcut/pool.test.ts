@@ -1,10 +1,11 @@
 // @vitest-environment happy-dom
 
 import { expect, test } from "vitest";
-import { testCanvas } from "../canvas.fixture";
+import { wholeBridge } from "../../../tests/support/bridge";
+import { fakeProjects, testCanvas } from "../canvas.fixture";
 import type { ToolResult } from "../core/operations";
 import { modules } from "../modules";
-import { storeTimeline } from "./export";
+import { createExports, storeTimeline } from "./export";
 import { seedEditorFromCanvas } from "./pool";
 
 test.each([
@@ -138,4 +139,36 @@ test("a film that was made anew takes its old take's place on the timeline, and 
   expect(await open(next)).toEqual(cut);
   expect(await open(output)).toEqual(cut);
   expect(await open(lay("另一条", 1200))).toEqual([...cut, ["另一条", 55, 0, 36]]);
+});
+
+test("a project's export waits for none of another project, and each editor hears of its own", async () => {
+  const ends: (() => void)[] = [];
+  const listeners = new Set<(progress: object) => void>();
+  const jobs: string[] = [];
+  const quickcut = {
+    onProgress: (listener: (progress: object) => void) => {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    export({ jobId }: { jobId: string }) {
+      jobs.push(jobId);
+      return new Promise((resolve) => ends.push(() => resolve({ ok: false, error: { message: "停" } })));
+    },
+  };
+  window.kelvoDesktop = wholeBridge({ projects: fakeProjects().projects, quickcut });
+  const { canvas } = testCanvas(...modules);
+  canvas.setProject("甲");
+  await canvas.whenProjectLoaded();
+  const exportCut = createExports(canvas);
+  const heard: Record<string, unknown[]> = { 甲: [], 乙: [] };
+  const start = (name: string) =>
+    exportCut(canvas.projectMark(name), { tracks: [], duration: 1, ratio: null }, (_, payload) =>
+      heard[name].push("percent" in payload ? payload.percent : "note" in payload && payload.note),
+    );
+  const works = [start("甲"), start("乙"), start("甲")];
+  expect(heard).toEqual({ 甲: ["已经有一个导出在跑了"], 乙: [] });
+  for (const listener of listeners) listener({ jobId: jobs[1], percent: 50, seconds: 1, total: 2 });
+  for (const end of ends) end();
+  await Promise.all(works);
+  expect(heard).toEqual({ 甲: ["已经有一个导出在跑了", "停"], 乙: [50, "停"] });
 });
