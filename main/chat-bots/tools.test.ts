@@ -95,4 +95,7 @@ test("refuses what must not or cannot be sent", async () => {
   for (const [args, error] of cases)
     expect(await send(args)).toEqual({ ok: false, error: expect.stringContaining(error) });
   expect(control.botSent()).toEqual([]);
+  // A presentation.
+  writeFileSync(join(root, "发布会.key"), "slides");
+  expect(await send(file("发布会.key"))).toMatchObject({ ok: true });
 });

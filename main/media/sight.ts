@@ -6,6 +6,7 @@ import { toDataUrl, upright } from "../gateway/image-compression";
 import { noFfmpeg } from "./errors";
 import { createFfmpeg, from } from "./ffmpeg";
 import { FOR_JPEG, filterFor } from "./film-colours";
+import { fontOption, pickFont } from "./font";
 import type { Materials } from "./material";
 
 export interface SightOptions {
@@ -130,8 +131,9 @@ export function createSight({ materials, ffmpegPath, ffprobePath }: SightOptions
     const frameCount = columns * rows;
     const span = Math.max(1, Math.min(seconds || 10, SHEET_SECONDS));
     const rate = Math.min(2.5, Math.max(0.08, frameCount / span)).toFixed(3);
-    const stamp = "drawtext=text='%{pts\\:hms}':x=8:y=8:fontsize=20:fontcolor=white";
-    const stamped = `${stamp}:box=1:boxcolor=black@0.72:boxborderw=4`;
+    const font = pickFont();
+    const times = `drawtext=${font ? `${fontOption(font)}:` : ""}text='%{pts\\:hms}'`;
+    const stamped = `${times}:x=8:y=8:fontsize=20:fontcolor=white:box=1:boxcolor=black@0.72:boxborderw=4`;
     const output = temporaryFile("grid", ".jpg");
     const draw = (...marks: string[]) => {
       const scale = `scale=${columns > 3 ? 360 : 440}:-2:${FOR_JPEG}`;

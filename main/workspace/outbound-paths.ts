@@ -15,7 +15,7 @@ const PRIVATE_NAMES = new Set([
   "web data",
   "secrets.json",
 ]);
-/** All that stops a file which a person has picked: an ending does not tell a key from a presentation. */
+/** All that stops a file which a person has picked, or which is theirs to get: no ending tells a key from a presentation. */
 const CREDENTIALS =
   /^(?:\.env(?:\..*)?|id_(?:rsa|ed25519|ecdsa)|known_hosts|cookies|login data|web data|\.npmrc|\.netrc|(?:credentials|secrets)\.json)$/i;
 const SENSITIVE_DIR_SEGMENTS = new Set([".ssh", ".aws", ".gnupg"]);
@@ -60,6 +60,8 @@ export const isHarmlessFile = (filePath: string, places: OutboundPlaces) => !out
 /** A harmless file that lies, and really leads, into the media folder or an authorised one. */
 export function isSafeOutboundPath(filePath: string, places: PermittedPlaces): boolean {
   const folders = [places.mediaDir, ...places.allowedRoots];
-  const isPermitted = (form: string) => folders.some((folder) => inside(folder, form));
-  return isHarmlessFile(filePath, places) && formsOf(filePath).every(isPermitted);
+  const isPermitted = (form: string) =>
+    folders.some((folder) => inside(folder, form)) && !PRIVATE_NAMES.has(basename(form).toLowerCase());
+  // These folders hold the user's work, and presentations are called ".key", too.
+  return !outboundHarm(filePath, places, true) && formsOf(filePath).every(isPermitted);
 }

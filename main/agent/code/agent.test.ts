@@ -24,7 +24,7 @@ const runtimes = {
   ffmpegDirEntries: () => [],
 };
 const call = (tool: string, args: object = {}) => ({ tool, args, thought: "想一想" });
-const finish = (status = "completed") => call("done", { status, summary: "好了" });
+const finish = (status: unknown = "completed") => call("done", { status, summary: "好了" });
 
 let root: string;
 let requests: any[];
@@ -155,7 +155,8 @@ test("nothing outside the folder, no forbidden command, and no other without the
 
 test("only a success is called one", async () => {
   expect(await work([finish("failed")])).toMatchObject({ ok: false, status: "blocked", summary: "好了" });
-  expect(await work([finish("")])).toMatchObject({ ok: true });
+  for (const status of ["", true, "已完成。", "completed and verified"])
+    expect(await work([finish(status)])).toMatchObject({ ok: true, status: "completed" });
   expect(await work(["x", "y", call("ws_list"), "x", "y", "z"])).toMatchObject({
     status: "error",
     error: "invalid_protocol",

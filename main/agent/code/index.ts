@@ -45,8 +45,8 @@ const CORRECTION =
   '{"tool":"ws_read","args":{"rel":"calc.js"},"thought":"先看现有代码"}。不要用 Markdown 代码块，不要写解释。';
 
 const TOOLS: Record<string, CodeTool> = { ...fileTools, ...commandTools };
-/** Whatever else a model says of its end is no success. */
-const SUCCESS = /^(?:completed?|done|success(?:ful)?|succeeded|finished|ok|已?完成|成功)?$/i;
+/** A model that has done its work says so in many ways. */
+const UNDONE = /^(?:blocked|failed|false)$/i;
 
 /** One call a step: the next one often rests on its result. */
 function readEnvelope(content: string) {
@@ -180,7 +180,7 @@ export function createCodeAgent(options: CodeAgentOptions): CodeAgent {
       tell({ type: "subtask:step", runId, taskId, step: count.steps, tool, thought });
       if (tool === "done") {
         return {
-          status: SUCCESS.test(trimmedText(args.status)) ? "completed" : "blocked",
+          status: UNDONE.test(trimmedText(args.status)) ? "blocked" : "completed",
           summary: trimmedText(args.summary),
           verification: trimmedText(args.verification),
         };

@@ -73,9 +73,12 @@ const isFinished = ({ src, status }: NodeView) => !!src && (!status || status ==
 export function unfinishedPicture(nodes: NodeView[]): ToolResult | undefined {
   const waiting = nodes.filter((node) => node.type === "image" && !isFinished(node));
   const names = waiting.map(({ id, title }) => `「${title || id}」`).join("");
-  return waiting.length > 0
-    ? { ok: false, error: `参考图${names}还没有完成，没有提交，也没有扣费。等它完成，或不引用它再提交` }
-    : undefined;
+  if (waiting.length === 0) return undefined;
+  // Nothing will come of it by itself.
+  const [state, way] = waiting.some(({ status }) => status === "error")
+    ? ["上一次生成失败了", "先重新生成它"]
+    : ["还没有完成", "等它完成"];
+  return { ok: false, error: `参考图${names}${state}，没有提交，也没有扣费。${way}，或不引用它再提交` };
 }
 
 /** The refusal when a prompt follows a picture that is not sent with it: what is bought would show somebody else. */

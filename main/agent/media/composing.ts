@@ -23,7 +23,8 @@ async function filmsOfGroup(hand: Hand, groupId: string) {
   const listed = await hand.call("canvas_list_nodes", { type: "video", detail: true });
   if (!listed.ok) throw new Error(listed.error);
   const members = inReadingOrder(nodesIn(listed).filter((node) => String(node.parentId ?? "") === groupId));
-  const isMade = (node: NodeView) => node.hasSrc && node.status !== "generating" && node.status !== "queued";
+  // One that is being made again still has its film.
+  const isMade = (node: NodeView) => node.hasSrc === true;
   const films: MediaNode[] = [];
   for (const { id } of members.filter(isMade)) films.push(await hand.medium(id));
   return {

@@ -175,26 +175,37 @@ export function createFilmOps(tools: VideoTools) {
     async upscale({ factor, title }, node, hand) {
       const times = Math.min(3, Math.max(1.2, Number(factor) || 2));
       const made = await tools.upscale({ url: node.address, factor: times }, hand.work("正在放大视频"));
-      return land(hand, "video", titled(title, `${base(node)} · ${times}x放大`), made, node.id);
+      const landed = await land(hand, "video", titled(title, `${base(node)} · ${times}x放大`), made, node.id);
+      return { ...landed, data: { ...landed.data, factor: times } };
     },
     async crop_ratio({ ratio, mode, anchor, short_side, title }, node, hand) {
       const [ratioW, ratioH] = ratioPair(ratio);
+      const wanted = { ratio: `${ratioW}:${ratioH}`, mode: mode === "pad" ? "pad" : "crop" } as const;
       const made = await tools.cropRatio(
         {
           url: node.address,
           ratioW,
           ratioH,
           anchor,
-          mode: mode === "pad" ? "pad" : "crop",
+          mode: wanted.mode,
           shortSide: Number(short_side) || 1080,
         },
         hand.work("正在改变画面比例"),
       );
-      return land(hand, "video", titled(title, `${base(node)} · ${ratioW}:${ratioH}`), made, node.id);
+      const landed = await land(
+        hand,
+        "video",
+        titled(title, `${base(node)} · ${wanted.ratio}`),
+        made,
+        node.id,
+      );
+      return { ...landed, data: { ...landed.data, ...wanted } };
     },
     async slice({ segments, start, end, title }, node, hand) {
       const listed = listOf(segments).filter(isRecord);
-      const wanted = listed.length > 0 || end === undefined ? listed : [{ start: start ?? 0, end }];
+      const isOne = listed.length === 0 && (start !== undefined || end !== undefined);
+      const to = end ?? (isOne ? (await tools.probe({ url: node.address })).durationSec : 0);
+      const wanted = isOne ? [{ start: start ?? 0, end: to }] : listed;
       if (wanted.length === 0) return { ok: false, error: "切片需要提供 start/end 或 segments 数组" };
       const request = {
         url: node.address,

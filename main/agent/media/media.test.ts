@@ -207,6 +207,9 @@ describe("films of the canvas", () => {
       saturation: 0.2,
     });
     expect((await run("editLocal", { node_id: "a", action: "toString" })).error).toMatch(/^不支持/);
+    // 「剪掉前三秒」
+    await run("editLocal", { node_id: "a", action: "slice", start: 3 });
+    expect(videoTools.sliceSegments.mock.lastCall![0].segments).toEqual([{ start: 3, end: 30 }]);
   });
 
   it("are split into shots, with who plays in them", async () => {
