@@ -50,7 +50,7 @@ test.each([
   ],
 ])("%s turns as the static kit draws it", (_, options) => {
   const T = turned((scene, group) => scene.lathe({ group, F: { o: [-6, 0, 12], a: [1, 0, 0] }, ...options }));
-  expect(rounds(T, P, [2, 102, 122, 200, 282]).worst).toEqual([]);
+  expect(rounds(T, P, [2, 40, 102, 122, 282]).worst).toEqual([]);
 });
 
 const ANGLES = [7, 67, 187];

@@ -49,7 +49,7 @@ export function partData(part: TurnPart): PartData {
   const revolved = kind === "round" || kind === "lathe";
   const seams = unlessEmpty(part.kind === "prism" ? part.localSeams : revolved ? details.seams : []);
   const ribs = revolved || kind === "fixed" ? details.ribs : undefined;
-  return packTo(3, {
+  const data = packTo(3, {
     name,
     kind,
     group: indexOf(part.group),
@@ -66,6 +66,9 @@ export function partData(part: TurnPart): PartData {
     dots: unlessEmpty(part.dots),
     cloud: part.kind === "item" ? part.cloud : kind === "fixed" ? thinCloud(part.samples).flat() : undefined,
   } as PartData);
+  // Where a side turns into view, its light moves a thousand times as far as its normal.
+  if (data.kind === "lathe" && part.kind === "lathe") data.spec.levels = packTo(6, part.spec.levels);
+  return data;
 }
 
 /** The geometry of a shape alone, in its group's frame. */
