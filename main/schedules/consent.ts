@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { normalizePlatform, PLATFORM_CONFIG } from "../../common/platforms";
 import { type ScheduledTask, scheduleLabel } from "../../common/records/schedules";
 import { recordsOf } from "../../common/values";
@@ -22,6 +23,21 @@ export function posting({ autoPublish }: ScheduledTask): Record<string, string> 
   const names = platforms.map((id) => PLATFORM_CONFIG[normalizePlatform(id)].name).join("、");
   return { 发布: `每次执行后直接公开发布到${names}，不再询问` };
 }
+
+const workOf = ({ prompt, skillId, attachments, pipeline, autoPublish }: ScheduledTask) => ({
+  prompt,
+  skillId,
+  attachments,
+  pipeline,
+  autoPublish,
+});
+
+/** It may do no more than it did: it has another name or time, or does not work from now on. */
+const isNoMore = (task: ScheduledTask, old?: ScheduledTask) =>
+  !task.enabled ||
+  (old?.enabled === true &&
+    isDeepStrictEqual(workOf(task), workOf(old)) &&
+    spends(task) * runsADay(task) <= spends(old) * runsADay(old));
 
 /** What the user must know before a task is run at once; nothing when it needs no yes. */
 export function risksOfRun(task: ScheduledTask): Record<string, string> {
@@ -115,7 +131,9 @@ export function createTaskConsent(
     task: ScheduledTask,
     { runId, maxCredits, askUser, unattended }: ToolContext,
     store: () => Promise<ToolResult> | ToolResult,
+    old?: ScheduledTask,
   ): Promise<ToolResult> => {
+    if (isNoMore(task, old)) return store();
     const left = leftovers.of(runId);
     const underWay = changing.get(runId) ?? new Set();
     changing.set(runId, underWay);

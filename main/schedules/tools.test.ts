@@ -115,6 +115,8 @@ it('a scheduled run that reads "every morning" makes no further tasks and starts
   expect(await call("schedule_create", { name: "猫", prompt: "画" }, [], runId)).toMatchObject({ ok: false });
   expect(await call("schedule_run_now", { id: "早报" }, [], runId)).toMatchObject({ ok: false });
   expect(at(await call("schedule_list", {}, [], runId), "data", "tasks")).toHaveLength(1);
+  // "Until Friday."
+  expect((await call("schedule_toggle", { id: "早报", enabled: false }, [], runId)).ok).toBe(true);
   expect(scheduler.runs()).toEqual([]);
 });
 
@@ -237,6 +239,21 @@ it("a chat message leaves no task behind that may spend more than itself", async
     [true, false],
   ];
   expect(await Promise.all(results)).toEqual([no, no, yes, yes]);
+});
+
+it.each([
+  [{ time: "08:00" }, 0],
+  [{ name: "晚报" }, 0],
+  [{ enabled: false }, 0],
+  [{ max_credits: 20 }, 0],
+  [{ max_credits: 60 }, 1],
+  [{ mode: "interval", interval_minutes: 60 }, 1],
+  [{ prompt: "画一百张海报" }, 1],
+  [{ auto_render_video: true }, 1],
+])("a dear task of the user's own is changed to %j with %i questions", async (args, questions) => {
+  scheduler.createTask({ name: "早报", prompt: "画", maxCredits: 50 });
+  expect(await runOf()("schedule_update", { id: "早报", ...args })).toMatchObject({ ok: true });
+  expect(asked).toHaveLength(questions);
 });
 
 it("reads platforms and recipients, and asks whenever a task is left publishing by itself", async () => {

@@ -242,7 +242,7 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
     old?: ScheduledTask,
   ): Promise<ToolResult> {
     const built = buildTask(input, { now: Date.now(), defaultMaxCredits: USUAL_BUDGET }, old);
-    return "error" in built ? refuse(built.error) : withConsent(built.task, context, store);
+    return "error" in built ? refuse(built.error) : withConsent(built.task, context, store, old);
   }
 
   const taskOf = (args: ToolArgs) => {
@@ -427,6 +427,9 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
     }),
   ];
 
+  /** "Watch the price, and stop once it has fallen." */
+  const isPause = ({ name }: ToolDefinition, { enabled }: ToolArgs) =>
+    name === "schedule_toggle" && enabled === false;
   /**
    * "Draw a cat every morning" is what such a run reads as its own task: it would make a further task each time, or
    * spend what other tasks may.
@@ -434,8 +437,10 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
   const unlessScheduled = (tool: ToolDefinition): ToolDefinition => ({
     ...tool,
     run: async (args, context) =>
-      context.runId.startsWith(RUN_PREFIX) && tool.sideEffect !== "none"
-        ? refuse("这次就是定时任务在执行：直接完成指令，不要新建、修改或执行定时任务")
+      context.runId.startsWith(RUN_PREFIX) && tool.sideEffect !== "none" && !isPause(tool, args)
+        ? refuse(
+            "这次就是定时任务在执行：直接完成指令，不要新建、修改或执行定时任务；要停掉它就用 schedule_toggle，enabled 写 false",
+          )
         : tool.run(args, context),
   });
   return { tools: tools.map(unlessScheduled) };
