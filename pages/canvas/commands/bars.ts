@@ -1,6 +1,6 @@
 import type { Canvas } from "../core/canvas";
 import { PAN_ON_SCROLL_SPEED } from "../core/constants";
-import type { CanvasNode } from "../core/types";
+import type { CanvasNode, Step } from "../core/types";
 import { hideMenu } from "../view/menu-keys";
 import { inner } from "./inner";
 
@@ -83,6 +83,19 @@ export function installBars(canvas: Canvas) {
     );
   }
 
+  /** The node that the menu added last, and its step. */
+  let added: { id: string; step: Step | undefined } | undefined;
+  canvas.element("canvasNodes").addEventListener("keydown", (event) => {
+    const id = (event.target as Element).closest<HTMLElement>("[data-node-id]")?.dataset.nodeId;
+    // As soon as something is written there, the field has its own undo.
+    if (!added || id !== added.id || canvas.page.history.at(-1) !== added.step) return;
+    const command = canvas.commands.forKey(event);
+    if (command?.name !== "undo" || event.isComposing) return;
+    event.preventDefault();
+    viewport.focus({ preventScroll: true });
+    command.run();
+  });
+
   canvas.element("addNodeTrigger").addEventListener("click", () => canvas.openAddMenu());
   canvas.element("addNodeMenu").addEventListener("click", (event) => {
     const type = find(event, "[data-node-type]")?.dataset.nodeType;
@@ -91,6 +104,7 @@ export function installBars(canvas: Canvas) {
     const { pendingPosition, pendingConnection } = canvas.page;
     const node = canvas.addNode(type, { ...kind.blank?.(), clear: true });
     if (!node) return;
+    added = { id: node.id, step: canvas.page.history.at(-1) };
     if (pendingPosition || pendingConnection) canvas.revealNode(node);
     else showInMiddle(node);
     // Whoever adds an empty node wants to say what is in it.

@@ -205,3 +205,22 @@ test("an edited cell is one undo step, an abandoned one none, and rows come and 
   ]);
   expect(document.querySelector(".is-cell-editing")?.getAttribute("data-table-cell")).toBe("1,0");
 });
+
+test("a cell that merely has the caret keeps nothing from being written there", () => {
+  const node = canvas.addNode("table", { x: 0, y: 0, columns: ["A"], rows: [["a"], ["b"]] })!;
+  const shown = () =>
+    [...canvas.nodeElement(node.id)!.querySelectorAll("td")].map((cell) => cell.textContent);
+  for (const [mode, text] of [
+    ["commit", "y"],
+    ["cancel", "z"],
+  ] as const) {
+    canvas.focusTableCell(node.id, 1, 0);
+    node.rows = [["a"], [text]];
+    canvas.renderAll();
+    inner(canvas).endTableCellEdit(mode);
+    expect([node.rows, shown()]).toEqual([
+      [["a"], [text]],
+      ["a", text],
+    ]);
+  }
+});

@@ -35,3 +35,27 @@ test("an undo in the middle of a drag takes back the drag, and nothing that was 
   window.dispatchEvent(pointer(90));
   expect(canvas.nodeById(id)?.x).toBe(0);
 });
+
+test.each(["text", "table", "link"])(
+  "an undo in a new %s takes it back while nothing is written there",
+  (type) => {
+    const { canvas } = testCanvas(...modules);
+    const add = () => {
+      canvas.openAddMenu();
+      document.querySelector<HTMLElement>(`#addNodeMenu [data-node-type='${type}']`)!.click();
+    };
+    const undo = () => key("z", document.activeElement!, { ctrlKey: true });
+    add();
+    expect(canvas.element("canvasNodes").contains(document.activeElement)).toBe(true);
+    undo();
+    expect(canvas.state.nodes).toEqual([]);
+
+    add();
+    const field = document.activeElement as HTMLInputElement;
+    if (type === "table") field.textContent = "字";
+    else field.value = "字";
+    field.dispatchEvent(new Event("input", { bubbles: true }));
+    undo();
+    expect(canvas.state.nodes).toHaveLength(1);
+  },
+);

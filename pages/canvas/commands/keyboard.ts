@@ -93,12 +93,19 @@ export function installKeyboard(canvas: Canvas) {
   const elsewhere = () => canvas.ui.state.route !== "canvas" || canvas.ui.modalRoot.hidden === false;
   const hasSelectedText = () => !!getSelection()?.toString().trim();
 
+  /** What the keyboard has reached: once a key is down, the browser takes a clicked button for such a one, too. */
+  let reached: Element | undefined;
+  document.addEventListener("focusin", ({ target }) => {
+    reached = target instanceof Element && target.matches(":focus-visible") ? target : undefined;
+  });
+
   document.addEventListener("keydown", (event) => {
     if (elsewhere() || event.defaultPrevented || event.isComposing) return;
     const target = event.target instanceof Element ? event.target : document.body;
     if (target.closest(TYPING) || canvas.element("canvasChat").contains(target)) return;
-    // On a focused button they press the button.
-    if (["Space", "Enter"].includes(event.code) && target.closest("button, a, summary")) return;
+    // On a focused button they press the button. Space pans from one that was only clicked.
+    const pressesButton = event.code === "Enter" || (event.code === "Space" && reached === target);
+    if (pressesButton && target.closest("button, a, summary")) return;
     if (event.code === "Space") {
       event.preventDefault();
       canvas.setSpacePressed(!canvas.isCovered());

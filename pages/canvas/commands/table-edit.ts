@@ -14,7 +14,8 @@ interface CellPlace {
 interface CellEdit extends CellPlace {
   cell: HTMLElement;
   beforeText: string;
-  beforeValue: string;
+  /** What was stored when the first letter was typed; without one the cell writes nothing. */
+  beforeValue?: string;
 }
 
 declare module "../core/canvas" {
@@ -133,12 +134,7 @@ export function installTableEditing(canvas: Canvas) {
     const node = canvas.nodeById(place.nodeId);
     if (!cell || !node) return false;
     if (state.selected.size !== 1 || !state.selected.has(node.id)) canvas.selectNode(node.id);
-    edit = {
-      ...place,
-      cell,
-      beforeText: cell.textContent ?? "",
-      beforeValue: tableCellValue(node, place.row, place.col),
-    };
+    edit = { ...place, cell, beforeText: cell.textContent ?? "" };
     cell.contentEditable = "plaintext-only";
     cell.spellcheck = false;
     cell.classList.add("is-cell-editing");
@@ -160,10 +156,12 @@ export function installTableEditing(canvas: Canvas) {
     const node = canvas.nodeById(nodeId);
     if (!node) return;
     const value = tableCellText(typed) || (row < 0 ? `列 ${col + 1}` : "");
-    if (mode === "cancel" || value === beforeValue) {
+    if (beforeValue === undefined || mode === "cancel" || value === beforeValue) {
       cell.textContent = beforeText;
-      writeTableCell(node, row, col, beforeValue);
+      if (beforeValue !== undefined) writeTableCell(node, row, col, beforeValue);
       canvas.endTyping();
+      // An agent may have written there meanwhile.
+      canvas.renderNode(node);
     } else {
       writeTableCell(node, row, col, value);
       canvas.endTyping();
@@ -210,6 +208,7 @@ export function installTableEditing(canvas: Canvas) {
   host.addEventListener("input", (event) => {
     const node = canvas.nodeById(edit?.nodeId);
     if (!edit || !node || event.target !== edit.cell) return;
+    edit.beforeValue ??= tableCellValue(node, edit.row, edit.col);
     writeTableCell(node, edit.row, edit.col, edit.cell.textContent ?? "");
   });
   host.addEventListener("keydown", (event) => {

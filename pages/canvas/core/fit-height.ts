@@ -12,13 +12,15 @@ export interface FittingCards {
   content: string;
   /** The node's height for a content of so many pixels. */
   height(content: number): number;
+  /** Whatever lies below moves on for a card that has grown. Not where it grows only for a while: nothing comes back. */
+  pushes?: boolean;
 }
 
 /** Less is not worth moving everything below for. */
 const WORTH = 3;
 
 /** Makes cards as high as their content, once for each change of it: a size that the user dragged stays. */
-export function fitHeights(canvas: Canvas, { type, field, key, content, height }: FittingCards) {
+export function fitHeights(canvas: Canvas, { type, field, key, content, height, pushes }: FittingCards) {
   canvas.hooks.nodesDrawn.add(() => {
     for (const node of canvas.state.nodes) {
       if (node.type !== type) continue;
@@ -33,7 +35,8 @@ export function fitHeights(canvas: Canvas, { type, field, key, content, height }
       if (Math.abs(fitted - node.height) < WORTH) continue;
       const { x, y, width, height: before } = node;
       node.height = fitted;
-      const moved = node.parentId ? [] : makeWay(canvas.state.nodes, node, { x, y, width, height: before });
+      const moved =
+        pushes && !node.parentId ? makeWay(canvas.state.nodes, node, { x, y, width, height: before }) : [];
       for (const one of [node, ...moved]) canvas.paintNodeGeometry(one);
     }
   });

@@ -53,3 +53,21 @@ test("a double press that a busy page hears of late still opens what was pressed
   clock.mockRestore();
   expect(open).toHaveBeenCalledOnce();
 });
+
+test.each([
+  ["hand", 0, "a field", false],
+  ["hand", 0, "the card's edge", true],
+  ["hand", 1, "a field", true],
+  ["select", 0, "a field", false],
+  ["select", 2, "a field", true],
+] as const)("with the %s tool, button %i on %s", (tool, button, place, pans) => {
+  const { canvas } = testCanvas(...modules);
+  const card = canvas.nodeElement(canvas.addNode("text", { x: 0, y: 0 })!.id)!;
+  canvas.state.tool = tool;
+  const target = place === "a field" ? card.querySelector("textarea")! : card;
+  const options = { bubbles: true, cancelable: true, button, buttons: 1 + button, pointerId: 1 };
+  const isLeft = target.dispatchEvent(new PointerEvent("pointerdown", options));
+  target.dispatchEvent(new PointerEvent("pointermove", { ...options, clientX: 50 }));
+  target.dispatchEvent(new PointerEvent("pointerup", { ...options, clientX: 50 }));
+  expect([canvas.state.panX, isLeft]).toEqual([pans ? 50 : 0, !pans]);
+});

@@ -40,7 +40,7 @@ export function installPointer(canvas: Canvas) {
   let lastPress = { key: "", at: 0, x: 0, y: 0 };
   let hovered = "";
 
-  /** The second press on the same thing opens it: a text, a group's name, a table's cell. */
+  /** The second press on the same thing opens it, with either tool: a text, a group's name, a table's cell. */
   function opensEditor(event: PointerEvent, element: Element): boolean {
     const opener = event.button === 0 ? canvas.hooks.doublePress.ask(element) : undefined;
     // When it was pressed: a busy page hears of it later.
@@ -134,7 +134,7 @@ export function installPointer(canvas: Canvas) {
       beginNodeResize(canvas, handle, event);
       return;
     }
-    const pans = state.tool === "hand" || spacePressed || event.button === 1 || event.button === 2;
+    const pans = spacePressed || event.button === 1 || event.button === 2;
     if (!pans && isControl(element, event, state.zoom)) return;
     const node = canvas.nodeElementAt(event);
     if (!pans && opensEditor(event, element)) return;
@@ -144,7 +144,7 @@ export function installPointer(canvas: Canvas) {
     getSelection()?.removeAllRanges();
     canvas.closeMenus();
     suppressMenu = false;
-    if (pans) beginPan(event);
+    if (pans || (state.tool === "hand" && event.button === 0)) beginPan(event);
     else if (event.button !== 0) return;
     else if (node?.dataset.nodeId) beginNodeDrag(canvas, event, node.dataset.nodeId);
     else beginMarquee(event);

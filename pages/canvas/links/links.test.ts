@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { wholeBridge } from "../../../tests/support/bridge";
 import { fakeProjects, testCanvas } from "../canvas.fixture";
 import type { Canvas } from "../core/canvas";
@@ -110,6 +110,22 @@ test("pictures that are fetched again cover none of those from before", async ()
   const [, first, ...others] = canvas.state.nodes.map(({ x, y }) => [x, y]);
   const step = canvas.state.nodes[1].height + 30;
   expect(others).toEqual([1, 2, 3].map((place) => [first[0], first[1] + place * step]));
+});
+
+test("a trim panel that opens and closes leaves everything else where it is", () => {
+  const tall = vi.spyOn(HTMLElement.prototype, "offsetHeight", "get");
+  tall.mockImplementation(function (this: HTMLElement) {
+    return this.querySelector(".link-trim") ? 200 : 70;
+  });
+  onTestFinished(() => tall.mockRestore());
+  const node = link({ src: "a.mp4", linkStatus: "ready", durationSec: 9 });
+  const below = canvas.addNode("text", { x: 0, y: node.height + 30 })!;
+  const [height, { y }] = [node.height, below];
+  inner(canvas).openLinkTrim(node);
+  expect(node.height).toBeGreaterThan(height);
+  expect(below.y).toBe(y);
+  inner(canvas).closeLinkTrim(node);
+  expect([node.height, below.y]).toEqual([height, y]);
 });
 
 test.each([

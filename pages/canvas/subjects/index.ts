@@ -47,6 +47,7 @@ function installSubjectNodes(canvas: Canvas) {
     field: "subjectFitKey",
     key: (node) => (isSlot(node) ? undefined : `${node.members?.length ?? 0}:${node.subjectColumns || 3}`),
     content: ".subject",
+    pushes: true,
     height: (content) => Math.min(HEIGHT.max, Math.max(HEIGHT.min, content + HEIGHT.margin + NODE_HEADING)),
   });
   // The import button names what is selected.

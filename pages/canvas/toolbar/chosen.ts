@@ -59,14 +59,6 @@ export function installChosenPicture(canvas: Canvas) {
       height: height * state.zoom,
     }),
   });
-  // Whoever presses a finished picture twice wants to see it large.
-  canvas.hooks.doublePress.add((element) => {
-    const id =
-      element.closest(".node-media") && element.closest<HTMLElement>("[data-node-id]")?.dataset.nodeId;
-    const node = canvas.nodeById(id);
-    if (!node || mediumOf(node) !== "image") return undefined;
-    return { key: `picture ${id}`, open: () => canvas.openImagePreview(canvas.nodeById(node.id)) };
-  });
   // Measured when it changes: to ask at every step of a pan would make the page lay everything out each time.
   new ResizeObserver(() => {
     const { offsetTop, offsetHeight } = area.querySelector<HTMLElement>(".canvas-topbar")!;
