@@ -3,6 +3,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { wholeBridge } from "../../tests/support/bridge";
 import { createCanvasApi } from "./api";
 import { fakeProjects, testCanvas } from "./canvas.fixture";
+import { overlaps } from "./core/boxes";
 import type { Canvas } from "./core/canvas";
 import { modules } from "./modules";
 
@@ -34,6 +35,15 @@ test("only finished work can be delivered, each piece as what it shows", () => {
     { kind: "text", title: "文稿", text: "雨夜" },
     { kind: "video", type: "video", title: "动图", status: "ready", src: "kelvo-media://media/a.mp4" },
   ]);
+});
+
+test("what other pages place after a right-click on the canvas covers nothing", () => {
+  const api = createCanvasApi(canvas);
+  add("image", { width: 300, height: 300, ...measured });
+  canvas.page.pendingPosition = { x: 100, y: 89 };
+  for (const _ of [1, 2]) api.addNode("image", { src: "a.png", clear: true, silent: true, ...measured });
+  const { nodes } = canvas.state;
+  for (const one of nodes) expect(nodes.filter((other) => overlaps(one, other))).toEqual([one]);
 });
 
 test("the state that other pages see is a copy, and follows undo", () => {

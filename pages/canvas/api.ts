@@ -20,6 +20,8 @@ export function createCanvasApi(canvas: Canvas) {
       void canvas.syncGenerationLimit();
     },
     addNode(...[type, options]: Parameters<Canvas["addNode"]>) {
+      // Whoever works beside the canvas does not mean what was pressed there last.
+      page.pendingPosition = null;
       const node = canvas.addNode(type, options);
       // Where there was room, it may lie outside the view.
       if (options?.clear) canvas.revealNode(node);

@@ -48,6 +48,7 @@ function fromDocument(
     zoom: doc.zoom || 1,
     panX: doc.panX || 0,
     panY: doc.panY || 0,
+    inColumns: doc.inColumns,
     history: begun?.history ?? [],
     future: begun?.future ?? [],
     loaded: true,

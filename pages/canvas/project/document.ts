@@ -34,6 +34,7 @@ export function installProjectDocument(canvas: Canvas) {
     zoom: state.zoom,
     panX: state.panX,
     panY: state.panY,
+    inColumns: true,
     history: [...page.history],
     future: [...page.future],
     loaded: canvas.autosave.loaded,
@@ -45,7 +46,7 @@ export function installProjectDocument(canvas: Canvas) {
     name = state.projectName,
     project = captureProject(),
   ): CanvasSaveRequest {
-    const { nodes, edges, quickcut, counter, zoom, panX, panY } = project;
+    const { nodes, edges, quickcut, counter, zoom, panX, panY, inColumns } = project;
     const { background, miniMap, edgesVisible, snap } = state;
     return {
       projectName: name,
@@ -64,6 +65,7 @@ export function installProjectDocument(canvas: Canvas) {
         miniMap,
         edgesVisible,
         snap,
+        inColumns,
         chatHistory: chatHistoryOf(name),
       },
     };

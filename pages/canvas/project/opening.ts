@@ -169,7 +169,7 @@ export function installOpening(canvas: Canvas) {
     inner(canvas).restoreChat(state.projectName, doc.chatHistory);
 
     const before = canvas.takeSnapshot();
-    const moved = canvas.hooks.relayout.askAll().reduce((sum, count) => sum + count, 0);
+    const moved = doc.inColumns ? 0 : canvas.hooks.relayout.askAll().reduce((sum, count) => sum + count, 0);
     if (moved > 0) canvas.pushHistory(before);
     resetCanvasView();
     canvas.hooks.settingsLoaded.run();

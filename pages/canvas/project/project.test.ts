@@ -545,3 +545,27 @@ test("work under way stays with its project when the name goes to another", asyn
   canvas.forgetProject("乙");
   expect(await canvas.landIn(mark, "import", () => note("无处可去"))).toBeUndefined();
 });
+
+test("an old document's rows are laid in columns once, a user's own rows never", async () => {
+  canvas.hooks.relayout.add(() => {
+    for (const node of canvas.state.nodes) node.x = 7;
+    return canvas.state.nodes.length;
+  });
+  const open = async (name: string) => {
+    canvas.setProject(name);
+    await canvas.whenProjectLoaded();
+    const [node] = canvas.state.nodes;
+    canvas.projectStates.clear();
+    return node;
+  };
+  disk.files.set("旧", { projectId: "old", doc: { nodes: [{ ...note("一"), x: 1 }], edges: [] } });
+  await canvas.flushProjectSave();
+  // A result that lands there before its user comes is no opening.
+  await canvas.landIn("旧", "agent", () => void (canvas.state.nodes[0].text = "二"));
+  canvas.projectStates.clear();
+  expect(await open("旧")).toMatchObject({ text: "二", x: 7 });
+  canvas.undo();
+  await canvas.flushProjectSave();
+  expect((await open("甲")).x).toBe(0);
+  expect((await open("旧")).x).toBe(1);
+});

@@ -14,11 +14,16 @@ export type CanvasDocument = {
   edgesVisible: boolean;
   snap: boolean;
   chatHistory: unknown[];
+  /** Older documents, which lack it, are brought to one column a shot when they open; these have been, or need not be. */
+  inColumns?: boolean;
 };
 
 /** A project in memory. The shown one lives in the canvas state and is captured into such a record when it is left. */
 export interface ProjectState
-  extends Pick<CanvasDocument, "nodes" | "edges" | "quickcut" | "counter" | "zoom" | "panX" | "panY"> {
+  extends Pick<
+    CanvasDocument,
+    "nodes" | "edges" | "quickcut" | "counter" | "zoom" | "panX" | "panY" | "inColumns"
+  > {
   projectId: string;
   history: Step[];
   future: Step[];
@@ -37,6 +42,7 @@ export const emptyProjectState = (): ProjectState => ({
   zoom: 1,
   panX: 0,
   panY: 0,
+  inColumns: true,
   history: [],
   future: [],
   loaded: false,
