@@ -266,6 +266,69 @@ test("a crop area stays in the picture and keeps its aspect", () => {
   expect(areaOfAspect(area, "free", 1)).toEqual(area);
 });
 
+/** Presses an element of the open panel that is 200 by 100 large, and drags. */
+function drag(element: Element | null, from: [number, number], to = from) {
+  const size = vi.spyOn(Element.prototype, "getBoundingClientRect");
+  size.mockReturnValue(new DOMRect(0, 0, 200, 100));
+  for (const [type, [clientX, clientY]] of [
+    ["pointerdown", from],
+    ["pointermove", to],
+    ["pointerup", to],
+  ] as const)
+    element!.dispatchEvent(
+      new PointerEvent(type, { bubbles: true, button: 0, pointerId: 1, clientX, clientY }),
+    );
+  size.mockRestore();
+}
+
+test("a pulled corner of the crop frame follows the hand, also with a ratio chosen", async () => {
+  const { canvas, source, panel, press } = await start();
+  press('[data-image-tool="crop"]');
+  press('[data-crop-aspect="1:1"]');
+  const { rect } = canvas.toolDraft(source, "crop");
+  const corner = () => panel.querySelector('[data-crop-handle="se"]');
+  drag(corner(), [100, 50], [110, 50]);
+  expect(canvas.toolDraft(source, "crop").rect).toEqual({ ...rect, w: expect.closeTo(rect.w + 0.05) });
+});
+
+test("a mark that was just drawn can be restyled, rewritten and deleted", async () => {
+  const { canvas, source, panel, press } = await start();
+  canvas.openImageTool("annotate", source);
+  const marks = () => canvas.toolDraft(source, "annotate").shapes;
+  const surface = () => panel.querySelector("[data-annotate-surface]");
+  const write = (text: string) => {
+    const field = panel.querySelector<HTMLInputElement>("[data-annotate-text]")!;
+    field.value = text;
+    field.dispatchEvent(new Event("input", { bubbles: true }));
+  };
+  press('[data-annotate-tool="rectangle"]');
+  drag(surface(), [20, 20], [80, 80]);
+  press('[data-annotate-stroke="8"]');
+  // For the next one.
+  press('[data-annotate-color="#34c759"]');
+  expect(marks()).toMatchObject([{ strokeWidth: 8, color: "#ff3b30" }]);
+
+  press('[data-annotate-tool="text"]');
+  write("你好");
+  drag(surface(), [50, 50]);
+  write("再见");
+  expect(marks()).toMatchObject([{ type: "rectangle" }, { text: "再见", color: "#34c759" }]);
+  surface()!.dispatchEvent(new KeyboardEvent("keydown", { key: "Delete", bubbles: true, cancelable: true }));
+  expect(marks()).toMatchObject([{ type: "rectangle" }]);
+  expect(canvas.state.nodes).toHaveLength(1);
+});
+
+test("light can be asked for from right below", async () => {
+  const { canvas, source, panel } = await start();
+  canvas.openImageTool("relight", source);
+  const marker = () => panel.querySelector("[data-ball-marker]")!;
+  for (let step = 0; step < 40; step += 1)
+    marker().dispatchEvent(
+      new KeyboardEvent("keydown", { key: "ArrowDown", bubbles: true, cancelable: true }),
+    );
+  expect(canvas.toolDraft(source, "relight").v).toBe(-90);
+});
+
 test("toolbar and panel stand where neither covers the other", () => {
   const area = { width: 800, height: 600 };
   const bar = { width: 400, height: 40 };

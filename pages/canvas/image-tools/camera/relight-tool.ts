@@ -36,7 +36,7 @@ const GROUNDS = [
   { value: "black", label: "纯黑棚" },
   { value: "white", label: "纯白棚" },
 ];
-const hands = placing(START, -30, 90);
+const hands = placing(START, -90, 90);
 
 /** A grey ball in the preset's light. */
 function lit({ id, lights, background }: LightPreset): Markup {

@@ -99,23 +99,23 @@ export function installCropTool(canvas: Canvas) {
         {
           on: "keydown",
           control: "[data-crop-box]",
-          run({ node, draft, event }) {
+          run({ draft, event }) {
             const [dx, dy] = arrowOf(event);
             if (!dx && !dy) return;
             event.preventDefault();
             const handle = (event as KeyboardEvent).shiftKey ? "se" : "";
-            pull(node, draft, draft.rect, handle, STEP * dx, STEP * dy);
+            pull(draft, draft.rect, handle, STEP * dx, STEP * dy);
           },
         },
       ],
       gestures: [
         {
           on: "[data-crop-stage]",
-          press({ node, draft, target, point }) {
+          press({ draft, target, point }) {
             const start = { ...draft.rect };
             const handle = target.closest<HTMLElement>("[data-crop-handle]")?.dataset.cropHandle ?? "";
             return {
-              move: ({ x, y }) => pull(node, draft, start, handle, x - point.x, y - point.y),
+              move: ({ x, y }) => pull(draft, start, handle, x - point.x, y - point.y),
             };
           },
         },
@@ -127,14 +127,9 @@ export function installCropTool(canvas: Canvas) {
     },
   });
 
-  /** A chosen aspect stays while a corner is pulled. */
-  function pull(node: CanvasNode, draft: CropDraft, start: CropArea, handle: string, dx: number, dy: number) {
-    const area = draggedArea(start, handle, dx, dy);
-    const { w, h } = handle ? areaOfAspect(area, draft.aspect, shapeOf(node)) : area;
-    // The opposite corner stays where it is.
-    const x = handle.includes("w") ? area.x + area.w - w : area.x;
-    const y = handle.includes("n") ? area.y + area.h - h : area.y;
-    draft.rect = { x, y, w, h };
+  /** The corner follows the hand, whatever aspect was chosen before. */
+  function pull(draft: CropDraft, start: CropArea, handle: string, dx: number, dy: number) {
+    draft.rect = draggedArea(start, handle, dx, dy);
     draft.drawn = draft.rect;
   }
 }

@@ -16,7 +16,15 @@ import {
   type MarkType,
   movedBy,
 } from "./marks";
-import { type AnnotateDraft, chosenMark, hintFor, styleMarkup, toolsMarkup } from "./panel";
+import {
+  type AnnotateDraft,
+  chosenMark,
+  hintFor,
+  selectedMark,
+  styleMarkup,
+  toolsMarkup,
+  wordsAtHand,
+} from "./panel";
 import { createPast } from "./past";
 
 const SURFACE = "[data-annotate-surface]";
@@ -35,10 +43,11 @@ export function installAnnotateTool(canvas: Canvas) {
   let unreadable: string | undefined;
   let blocks: { key: string; pattern?: HTMLCanvasElement } = { key: "" };
 
-  function newMark({ color, strokeWidth, fontSize, text, tool }: AnnotateDraft, { x, y }: Point): Mark {
-    const type = tool as MarkType;
+  function newMark(draft: AnnotateDraft, { x, y }: Point): Mark {
+    const { color, strokeWidth, fontSize } = draft;
+    const type = draft.tool as MarkType;
     const common = { id: newId(), type, x, y, w: 0, h: 0, color };
-    if (isWords(type)) return { ...common, fontSize, text: text.trim() };
+    if (isWords(type)) return { ...common, fontSize, text: wordsAtHand(draft).trim() };
     return { ...common, strokeWidth, ...(isStroke(type) && { points: [{ x, y }] }) };
   }
 
@@ -52,15 +61,16 @@ export function installAnnotateTool(canvas: Canvas) {
 
   /** What a control says holds for the selected mark, and for those to come. */
   function restyle(nodeId: string, draft: AnnotateDraft, style: Partial<Mark>) {
-    const mark = chosenMark(draft);
-    if (!mark || style.text === undefined) Object.assign(draft, style);
-    if (!mark) return;
+    Object.assign(draft, style);
+    const mark = selectedMark(draft);
+    const isMeant = style.color ? draft.tool === "select" : mark && isWords(mark.type) === !style.strokeWidth;
+    if (!mark || !isMeant) return;
     past.note(nodeId, draft.shapes, style.text === undefined ? "" : `text ${mark.id}`);
     put(draft, { ...mark, ...style });
   }
 
   function remove(nodeId: string, draft: AnnotateDraft) {
-    const mark = chosenMark(draft);
+    const mark = selectedMark(draft);
     if (!mark) return;
     past.note(nodeId, draft.shapes);
     Object.assign(draft, { shapes: draft.shapes.filter((one) => one !== mark), selectedId: "" });
@@ -100,7 +110,7 @@ export function installAnnotateTool(canvas: Canvas) {
     }
 
     if (isWords(draft.tool)) {
-      if (!draft.text.trim()) return { end: askForWords };
+      if (!wordsAtHand(draft).trim()) return { end: askForWords };
       past.note(node.id, before);
       put(draft, newMark(draft, point));
       return {};
@@ -131,10 +141,10 @@ export function installAnnotateTool(canvas: Canvas) {
     const target = event.target as Element;
     if (target.closest("input, select") || (key === "Enter" && !target.matches(SURFACE))) return;
     const [dx, dy] = arrowOf(event).map((step) => STEP * step);
-    const mark = chosenMark(draft);
+    const mark = selectedMark(draft);
     if (key === "Delete" || key === "Backspace") remove(node.id, draft);
     else if (key === "Enter" && draft.tool !== "select") {
-      if (isWords(draft.tool) && !draft.text.trim()) askForWords();
+      if (isWords(draft.tool) && !wordsAtHand(draft).trim()) askForWords();
       else {
         const { width, height } = target.getBoundingClientRect();
         past.note(node.id, draft.shapes);

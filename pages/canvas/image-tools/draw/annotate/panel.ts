@@ -22,9 +22,19 @@ export interface AnnotateDraft {
   text: string;
 }
 
-/** The mark that the controls describe: the selected one, while marks are being selected. */
-export const chosenMark = ({ tool, shapes, selectedId }: AnnotateDraft) =>
-  tool === "select" ? shapes.find(({ id }) => id === selectedId) : undefined;
+/** A mark is selected when it is made, and stays so whatever tool is taken up next. */
+export const selectedMark = ({ shapes, selectedId }: AnnotateDraft) =>
+  shapes.find(({ id }) => id === selectedId);
+
+/** The mark that has a frame, and that the controls describe: the selected one, while marks are being selected. */
+export const chosenMark = (draft: AnnotateDraft) =>
+  draft.tool === "select" ? selectedMark(draft) : undefined;
+
+/** What the field for words holds: those of the selected mark, which change with it, else the next one's. */
+export function wordsAtHand(draft: AnnotateDraft): string {
+  const mark = selectedMark(draft);
+  return (mark && isWords(mark.type) && mark.text) || draft.text;
+}
 
 const pressed = (is: boolean) => html`aria-pressed="${is}"`;
 
@@ -45,7 +55,7 @@ export function toolsMarkup(draft: AnnotateDraft): Markup {
 function settingsMarkup(draft: AnnotateDraft): Markup {
   const mark = chosenMark(draft);
   const type = mark?.type ?? draft.tool;
-  const { strokeWidth, fontSize, text } = { ...draft, ...mark };
+  const { strokeWidth, fontSize } = { ...draft, ...mark };
   if (type === "select") return html`<p>${draft.shapes.length > 0 ? HINTS.select : HINTS.start}</p>`;
   if (!isWords(type)) {
     const widths = STROKE_WIDTHS.map((width) => ({ value: String(width), label: `${width}px` }));
@@ -55,7 +65,7 @@ function settingsMarkup(draft: AnnotateDraft): Markup {
     (size) => html`<option value="${size}" ${size === fontSize ? "selected" : ""}>${size}px</option>`,
   );
   const label = type === "tag" ? "标签文字" : "文字内容";
-  return html`<input class="input" data-annotate-text data-key="${mark?.id ?? "new"}" value="${text}" maxlength="120" aria-label="${label}" placeholder="输入后，在图片上点击放置" /><select class="input" data-annotate-font aria-label="字号" title="字号">${sizes}</select>`;
+  return html`<input class="input" data-annotate-text data-key="${draft.selectedId || "new"}" value="${wordsAtHand(draft)}" maxlength="120" aria-label="${label}" placeholder="输入后，在图片上点击放置" /><select class="input" data-annotate-font aria-label="字号" title="字号">${sizes}</select>`;
 }
 
 export function styleMarkup(draft: AnnotateDraft, can: { undo: boolean; redo: boolean }): Markup {
