@@ -88,6 +88,15 @@ test("no cut leaves half a character", async () => {
   expect(JSON.stringify(sent)).not.toContain("\\ud83c");
 });
 
+test("half a character that came from outside reaches no model, whole ones do", async () => {
+  const [half, kite] = ["风筝\ud83e · 1.0s", "风筝🪁"];
+  const parts = [{ type: "text", text: half }];
+  const rawMessages = [half, kite, parts].map((content) => ({ role: "user", content }));
+  const sent = JSON.stringify([await said({ rawMessages }), await said({ message: half, system: half })]);
+  expect(sent).not.toContain("\\ud83e");
+  expect(sent).toContain(kite);
+});
+
 test("a skill comes first, and the canvas text stands in for a missing one", async () => {
   const { messages, skill } = await build({ message: "hi", skillId: "poster", system: " " });
   expect(skill?.name).toBe("poster");

@@ -93,6 +93,16 @@ function rawMessage(item: unknown): ChatMessage[] {
   return isBlank(content) ? [] : [{ role, content: capped(asText(content)) }];
 }
 
+/** What is stored already may hold half a character, such as a title that an earlier version has cut. */
+const whole = (text: string) => text.replace(/\p{Surrogate}/gu, "\ufffd");
+const wholeMessage = ({ role, content }: ChatMessage): ChatMessage => ({
+  role,
+  content:
+    typeof content === "string"
+      ? whole(content)
+      : content.map((part) => (part.type === "text" ? { ...part, text: whole(part.text) } : part)),
+});
+
 function conversation(request: ChatCall, message: string, attachments: ReturnType<typeof usableAttachments>) {
   const history = (Array.isArray(request.messages) ? request.messages : [])
     .filter((entry) => ["user", "assistant"].includes(entry?.role) && !isBlank(entry.content))
@@ -131,7 +141,7 @@ export async function buildChatMessages(
       ...(Array.isArray(rawMessages)
         ? rawMessages.flatMap(rawMessage)
         : conversation(request, message, attachments)),
-    ],
+    ].map(wholeMessage),
     skill,
     ...(maxTokens > 0 && { maxTokens }),
   };

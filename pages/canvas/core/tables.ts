@@ -1,4 +1,4 @@
-import { clamp, isRecord } from "../../../common/values";
+import { clamp, cutTo, isRecord } from "../../../common/values";
 import { TABLE_CELL_LIMIT, TABLE_HEADER_LIMIT, TABLE_MAX_COLUMNS, TABLE_MAX_ROWS } from "./constants";
 
 export type TableData = { ok: true; columns: string[]; rows: string[][] } | { ok: false; error: string };
@@ -8,7 +8,7 @@ const textsIn = (value: unknown): string[] =>
 
 /** Models put lists and records into cells; a reader wants to see what these hold. */
 export const tableCellText = (value: unknown, limit = TABLE_CELL_LIMIT): string =>
-  textsIn(value).join(" ").replace(/\s+/g, " ").trim().slice(0, limit);
+  cutTo(textsIn(value).join(" ").replace(/\s+/g, " ").trim(), limit);
 
 /** The one gate through which tables are written and drawn. */
 export function normalizeTableData(

@@ -2,6 +2,7 @@ import { isVideoRateLimitError, rateLimitRetryDelayMs } from "../../../common/bu
 import type { MiraboAudioTask } from "../../../common/gateway";
 import { isMinimaxAudioModel } from "../../../common/models/catalogue-rules";
 import { startWatch } from "../../../common/steady-time";
+import { cutTo } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { audioPayloadFor } from "./audio-request";
 import { unansweredTask } from "./failures";
@@ -83,7 +84,7 @@ async function landAudio(
     "generation",
     (node) => {
       const extension = node.audioFormat === "mp3" ? ".mp3" : ".wav";
-      const name = narration?.own.slice(0, 32) || node.title || "语音";
+      const name = cutTo(narration?.own ?? "", 32) || node.title || "语音";
       showResult(canvas, node, {
         src: file.mediaUrl,
         mediaKind: "audio",

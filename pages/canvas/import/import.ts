@@ -1,5 +1,5 @@
 import type { ImportedItem, MediaFileKind } from "../../../common/records/media";
-import { failureOf } from "../../../common/values";
+import { cutTo, failureOf } from "../../../common/values";
 import { dataOf } from "../../answer";
 import { storeMedia } from "../../store-media";
 import { overlaps } from "../core/boxes";
@@ -76,7 +76,7 @@ export function installImport(canvas: Canvas) {
 
   const asDocument = (title: string, text: string, docKind: string): ImportResult =>
     text.trim()
-      ? { ok: true, kind: "document", title, text: text.slice(0, MAX_TEXT), docKind }
+      ? { ok: true, kind: "document", title, text: cutTo(text, MAX_TEXT), docKind }
       : { ok: false, error: `${title} 里没有可用的文字` };
 
   const fromItem = (title: string, item: ImportedItem): ImportResult => {

@@ -1,4 +1,4 @@
-import { failureOf } from "../../../common/values";
+import { cutTo, failureOf } from "../../../common/values";
 import { dataOf } from "../../answer";
 import { mediaEvent, readableOrigin, releaseMedia } from "../../media-elements";
 import { encodeWav } from "../../sound/wav";
@@ -157,7 +157,7 @@ export function installDerivedMedia(canvas: Canvas) {
   }
 
   const nameOf = ({ linkTitle, title }: CanvasNode, length: number, otherwise: string) =>
-    String(linkTitle || title || otherwise).slice(0, length);
+    cutTo(String(linkTitle || title || otherwise), length);
 
   async function extractLinkAudio(node: CanvasNode) {
     if (!node.src) return;

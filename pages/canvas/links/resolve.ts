@@ -1,5 +1,6 @@
 import type { DownloadedLink, ResolvedLink } from "../../../common/records/media";
 import { longformClock } from "../../../common/seconds";
+import { cutTo } from "../../../common/values";
 import { dataOf, type Refused } from "../../answer";
 import { overlaps } from "../core/boxes";
 import { type Canvas, extend } from "../core/canvas";
@@ -83,7 +84,7 @@ export function installLinkResolution(canvas: Canvas) {
     const nodes = pictures.map((picture, index) => {
       const number = pictures.length > 1 ? ` ${index + 1}` : "";
       const node = addMedium("image", sizes[index], {
-        title: `${(title || "图文").slice(0, 20)}${number}`,
+        title: `${cutTo(title || "图文", 20)}${number}`,
         src: picture,
         x: Math.round(link.x + link.width + GAP.right),
         y: Math.round(y),
@@ -107,7 +108,7 @@ export function installLinkResolution(canvas: Canvas) {
   function landFilm(link: LinkNode, { title, mediaUrl, bytes, platform }: DownloadedLink, clip: Clip) {
     const { durationSec, poster, size } = clip;
     const film = addMedium("video", size, {
-      title: (title || link.linkTitle || link.title || "视频").slice(0, 40),
+      title: cutTo(title || link.linkTitle || link.title || "视频", 40),
       src: mediaUrl,
       mediaKind: "video",
       durationSec,
@@ -185,7 +186,7 @@ export function installLinkResolution(canvas: Canvas) {
         const { platform, via: linkVia, title: linkTitle } = found.info;
         setFields(link, { platform, linkVia, linkTitle, linkStatus: "ready", status: "ready" });
         for (const field of ["error", "errorCode", "errorHint", "errorTitle"] as const) delete link[field];
-        if (linkTitle) link.title = linkTitle.slice(0, 40);
+        if (linkTitle) link.title = cutTo(linkTitle, 40);
         found.land(link);
         link.resolvedMediaUrl = link.src;
         // The card of a selected node would open over the link.

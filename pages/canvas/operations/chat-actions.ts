@@ -4,7 +4,7 @@ import {
   KELVO_DEFAULT_VIDEO_MODEL,
 } from "../../../common/models/catalogue";
 import type { MediaKind } from "../../../common/models/types";
-import { trimmedText } from "../../../common/values";
+import { cutTo, trimmedText } from "../../../common/values";
 import { type Canvas, extend } from "../core/canvas";
 import { VIDEO_PROMPT_STORAGE_LIMIT } from "../core/constants";
 import { normalizeTableData, tableNodeSize } from "../core/tables";
@@ -69,7 +69,7 @@ function wanted(action: ChatAction, context: ChatContext): Partial<CanvasNode> |
   const limit = type === "video" ? VIDEO_PROMPT_STORAGE_LIMIT : 7500;
   const prompt = trimmedText(action.prompt || action.content || context.prompt).slice(0, limit);
   const common = {
-    title: trimmedText(action.title || TITLES[type]).slice(0, 80),
+    title: cutTo(trimmedText(action.title || TITLES[type]), 80),
     prompt,
     skillId: context.skillId ?? "",
     skillName: context.skillName ?? "",

@@ -1,5 +1,6 @@
 import { inReadingOrder } from "../../../common/planning/reading-order";
 import type { Fields } from "../../../common/values";
+import { cutTo } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { changeOf } from "../core/changes";
 import { refuse, type ToolResult } from "../core/operations";
@@ -71,7 +72,7 @@ export function installGraphTool(canvas: Canvas) {
       select(members);
       const group = canvas.createGroupFromSelection();
       if (!group) return refuse("编组失败");
-      if (label) group.label = String(label).slice(0, 80);
+      if (label) group.label = cutTo(String(label), 80);
       if (color) group.groupColor = String(color).slice(0, 30);
       const data = { group_id: group.id, label: group.label ?? "", childCount: members.length };
       return { ok: true, node_id: group.id, data };
@@ -97,9 +98,7 @@ export function installGraphTool(canvas: Canvas) {
       const id = idOf(group_id || node_id);
       const node = canvas.nodeById(id);
       if (!node) return refuse(`找不到节点或编组 ${id}`);
-      const text = idOf(title || label)
-        .trim()
-        .slice(0, 80);
+      const text = cutTo(idOf(title || label).trim(), 80);
       if (!text) return refuse("重命名需要提供 title 或 label");
       canvas.pushHistory();
       node[canvas.isGroup(node) ? "label" : "title"] = text;

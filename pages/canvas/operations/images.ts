@@ -1,4 +1,4 @@
-import { clamp, type Fields } from "../../../common/values";
+import { clamp, cutTo, type Fields } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
 import { refuse, type ToolRest, type ToolResult } from "../core/operations";
@@ -55,7 +55,7 @@ export function installImageTools(canvas: Canvas) {
       work: () => renderImageLocalEditPng(canvas, { title: source.title, src: source.src ?? "" }, args),
       land(drawn) {
         const { src, width, height } = drawn;
-        const title = drawn.title.slice(0, 80);
+        const title = cutTo(drawn.title, 80);
         const made = landBeside(source, drawn, source.width, { title, derivedKind: action });
         return { ok: true, node_id: made, data: { node_id: made, src, action, width, height } };
       },

@@ -1,3 +1,4 @@
+import { cutTo } from "../../../common/values";
 import { type Canvas, extend } from "../core/canvas";
 import type { AddNodeOptions } from "../core/model";
 import type { ToolResult } from "../core/operations";
@@ -54,7 +55,7 @@ export function installInsertion(canvas: Canvas) {
     const hasSize = Number(width) > 0 && Number(height) > 0;
     const result = canvas.applyTool("canvas_write_node", {
       kind,
-      title: String(title || (kind === "video" ? "网页视频" : "网页素材")).slice(0, 80),
+      title: cutTo(String(title || (kind === "video" ? "网页视频" : "网页素材")), 80),
       src: String(src ?? "").trim(),
       prompt: String(prompt ?? "").trim(),
       status: "ready",

@@ -1,5 +1,6 @@
 import { panoramaPrompt } from "../../../common/image-tools/orders";
 import type { Fields } from "../../../common/values";
+import { cutTo } from "../../../common/values";
 import { html } from "../../html";
 import type { Canvas } from "../core/canvas";
 import { refuse, type ToolRest, type ToolResult } from "../core/operations";
@@ -62,7 +63,7 @@ export function installPanoramaTools(canvas: Canvas) {
           ...BOX,
           x: place.x,
           y: place.y,
-          title: text(args.title).slice(0, 80) || "全景图",
+          title: cutTo(text(args.title), 80) || "全景图",
           ...fields,
           taskId: AGENT_RUN + Date.now().toString(36),
           within: true,

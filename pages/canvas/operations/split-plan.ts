@@ -1,4 +1,4 @@
-import { type Fields, fieldsOf, listOf } from "../../../common/values";
+import { cutTo, type Fields, fieldsOf, listOf } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { GROUP_MIN_HEIGHT, GROUP_MIN_WIDTH } from "../core/constants";
 import { timeMark } from "../core/lookups";
@@ -118,7 +118,7 @@ export function installSplitPlanTool(canvas: Canvas) {
     const origin: Point = source
       ? { x: Math.round(source.x + source.width + 120), y: Math.round(source.y - 40) }
       : canvas.viewportCenter();
-    const title = String(source_title || source?.title || "视频").slice(0, 18);
+    const title = cutTo(String(source_title || source?.title || "视频"), 18);
     const group: CanvasNode = {
       id: canvas.newNodeId("group"),
       type: "group",

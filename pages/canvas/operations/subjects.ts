@@ -1,4 +1,5 @@
 import type { Fields } from "../../../common/values";
+import { cutTo } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { refuse, type ToolResult } from "../core/operations";
 import type { CanvasNode } from "../core/types";
@@ -24,7 +25,7 @@ export function installSubjectTool(canvas: Canvas) {
 
   function create(args: Fields): ToolResult {
     canvas.pushHistory();
-    const title = String(args.title ?? "").slice(0, 80) || "主体库";
+    const title = cutTo(String(args.title ?? ""), 80) || "主体库";
     const node = canvas.addNode("subject", { title, members: [], within: true, clear: true }) as CanvasNode;
     const addedCount = add(node, args);
     canvas.presentResult(node.id);

@@ -7,7 +7,7 @@ import {
   removeSelectedClip,
   splitSelectedClip,
 } from "../../../common/quickcut/timeline";
-import { type Fields, listOf, sum } from "../../../common/values";
+import { cutTo, type Fields, listOf, sum } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { refuse, type ToolRest, type ToolResult } from "../core/operations";
 import { assetOfNode, lacksLength, learnLengths } from "./pool";
@@ -46,7 +46,7 @@ export function installEditorTool(canvas: Canvas) {
     (cut: QuickCutState, args: Fields, sources: QuickCutAsset[]) => Fields | string
   > = {
     create(cut, args, sources) {
-      if (args.title) cut.title = String(args.title).slice(0, 80);
+      if (args.title) cut.title = cutTo(String(args.title), 80);
       return { addedClips: append(cut, args, sources), ...timeline(cut) };
     },
     get_timeline: (cut) => timeline(cut),

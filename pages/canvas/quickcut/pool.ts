@@ -9,7 +9,7 @@ import {
   type QuickCutState,
   retakeClip,
 } from "../../../common/quickcut/timeline";
-import { failureOf, recordsOf } from "../../../common/values";
+import { cutTo, failureOf, recordsOf } from "../../../common/values";
 import { dataOf } from "../../answer";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
@@ -54,7 +54,7 @@ function canvasMediaForEditor(canvas: Canvas, anchorId?: string): QuickCutAsset[
 export function quickCutAssets(canvas: Canvas, cut: QuickCutState, anchorId?: string): QuickCutAsset[] {
   const clips = clipsOf(cut).filter(({ kind }) => kind !== "text");
   const items = recordsOf([...clips, ...cut.quickcutAssets, ...canvasMediaForEditor(canvas, anchorId)]);
-  return eachOnce(items.map(normalizeAsset)).map((asset) => ({ ...asset, name: asset.name.slice(0, 60) }));
+  return eachOnce(items.map(normalizeAsset)).map((asset) => ({ ...asset, name: cutTo(asset.name, 60) }));
 }
 
 const isOnTimeline = (cut: QuickCutState, { src }: QuickCutAsset) =>

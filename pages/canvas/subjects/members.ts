@@ -1,3 +1,4 @@
+import { cutTo } from "../../../common/values";
 import { timeMark } from "../core/lookups";
 import type { CanvasNode } from "../core/types";
 import type { SubjectFields, SubjectMember, SubjectVersion } from "./fields";
@@ -49,7 +50,7 @@ export interface NewMember {
 }
 
 export const memberName = (name: string | undefined, nameless = NAMELESS) =>
-  (name || nameless).replace(/\.[^.]+$/, "").slice(0, NAME_LENGTH) || nameless;
+  cutTo((name || nameless).replace(/\.[^.]+$/, ""), NAME_LENGTH) || nameless;
 
 /** Takes in what is not there yet; answers the new members. */
 export function addSubjectMembers(node: CanvasNode, items: NewMember[]): SubjectMember[] {

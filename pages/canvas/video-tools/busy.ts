@@ -11,7 +11,10 @@ export interface VideoBusy {
 
 declare module "../core/canvas" {
   interface Canvas {
-    /** Long work takes a film, which then takes no other; nothing when the film is taken already. */
+    /**
+     * Long work takes a film, which then takes no other; nothing when the film is taken already. Work that cannot be
+     * stopped goes on when its user frees the film.
+     */
     beginVideoBusy(node: CanvasNode, label: string, stop?: () => void): VideoBusy | undefined;
     /** What holds a film of the project that is worked on now. */
     videoBusyEntryOf(node: Pick<CanvasNode, "id"> | undefined): NodeWork | undefined;
@@ -44,7 +47,18 @@ export function installVideoBusy(canvas: Canvas) {
     videoBusyEntryOf,
     beginVideoBusy(node, label, stop) {
       if (videoBusyEntryOf(node)) return undefined;
-      const entry: Entry = { nodeId: node.id, project: canvas.projectMark(), label, stop };
+      const entry: Entry = {
+        nodeId: node.id,
+        project: canvas.projectMark(),
+        label,
+        stop:
+          stop ??
+          (() => {
+            entries.delete(entry);
+            show(entry);
+            canvas.toast("已解除等待");
+          }),
+      };
       entries.add(entry);
       show(entry);
       return {

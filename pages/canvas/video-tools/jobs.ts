@@ -1,7 +1,7 @@
 import type { KelvoDesktop } from "../../../common/channels";
 import type { Envelope } from "../../../common/channels/define";
 import type { FilmRequest } from "../../../common/channels/video-tools";
-import { failureOf } from "../../../common/values";
+import { cutTo, failureOf } from "../../../common/values";
 import { dataOf } from "../../answer";
 import { friendlyMessage } from "../../friendly-message";
 import { storeMedia } from "../../store-media";
@@ -19,6 +19,8 @@ export interface VideoToolJob<Made> {
   work(bridge: VideoBridge, film: FilmRequest): Promise<Envelope<Made>>;
   /** Puts what was made on the canvas, and says so; new nodes are an undo step. */
   land(source: CanvasNode, made: Made): { nodes: CanvasNode[]; done: string };
+  /** Hears what the user is told when it fails; not of a stop. */
+  failed?(message: string): void;
 }
 
 declare module "../core/canvas" {
@@ -45,7 +47,7 @@ declare module "../core/canvas" {
 export function shortTitle({ title, derivedFrom }: Partial<CanvasNode>, length = 18): string {
   const whole = title || "视频";
   const mark = derivedFrom ? whole.lastIndexOf(" · ") : -1;
-  return whole.slice(0, mark > 0 && mark < length && whole.length > length ? mark : length);
+  return cutTo(whole, mark > 0 && mark < length && whole.length > length ? mark : length);
 }
 
 export function installVideoJobs(canvas: Canvas) {
@@ -103,7 +105,7 @@ export function installVideoJobs(canvas: Canvas) {
 
   async function runVideoToolJob<Made>(
     node: CanvasNode,
-    { label, work, land, busy: doing = `${label}中…` }: VideoToolJob<Made>,
+    { label, work, land, failed, busy: doing = `${label}中…` }: VideoToolJob<Made>,
   ) {
     const bridge = canvas.bridge?.videoTools;
     if (!bridge) {
@@ -141,7 +143,10 @@ export function installVideoJobs(canvas: Canvas) {
       return made;
     } catch (error) {
       if (failureOf(error).code === "CANCELLED") canvas.toast(`已停止${label}`);
-      else canvas.toast(friendlyMessage(error), "alert");
+      else {
+        canvas.toast(friendlyMessage(error), "alert");
+        failed?.(friendlyMessage(error));
+      }
       return undefined;
     } finally {
       listeners.delete(jobId);

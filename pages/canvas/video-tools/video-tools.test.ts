@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from "vitest";
 import { startTools } from "../image-tools/tools.fixture";
+import { holdGroup } from "../planners/group-work";
 import { shortTitle } from "./jobs";
 import { colorMatrix } from "./looks";
 
@@ -87,6 +88,26 @@ test("work that is stopped leaves nothing, and its film is free at once", async 
   await vi.waitFor(() => expect(toasts).toContain("已停止截帧"));
   expect(videoTools.cancel).toHaveBeenCalledWith({ jobId: asked[0].request.jobId });
   expect([canvas.state.nodes.length, canvas.videoBusyEntryOf(film)]).toEqual([1, undefined]);
+});
+
+test("a film is freed from work that cannot be stopped; its group stays held, and its result comes", async () => {
+  const { canvas, film, press, toasts } = await start();
+  const group = canvas.addNode("group", { x: 900, y: 0 })!;
+  canvas.selectNode(film.id);
+  const holding = { kind: "run", label: "生成分段…", sourceId: film.id };
+  let finish = () => {};
+  let tell = (_: string) => {};
+  const ended = holdGroup(canvas, group, holding, (work) => {
+    ({ tell } = work);
+    return new Promise<string>((resolve) => (finish = () => resolve("成片")));
+  });
+  expect(canvas.toolRefusal(film, "frame")).not.toBe("");
+  press("[data-toolbar-stop]");
+  tell("拼接…");
+  expect([canvas.toolRefusal(film, "frame"), toasts.at(-1)]).toEqual(["", "已解除等待"]);
+  expect(await holdGroup(canvas, group, holding, async () => "再来一次")).toBeUndefined();
+  finish();
+  expect(await ended).toBe("成片");
 });
 
 test("a result lands in the project where it was asked for, and holds no film of another", async () => {
@@ -214,6 +235,32 @@ test("a film is read once: what came of it stays on the film, and makes a film o
   expect(canvas.state.nodes).toHaveLength(1);
 });
 
+test("why a film could not be read stands in the panel until the next start, beneath an earlier result", async () => {
+  const { canvas, film, panel, press, asked, done } = await start();
+  const read = async () => {
+    const earlier = asked.length;
+    press("[data-tool-send]");
+    await vi.waitFor(() => expect(asked).toHaveLength(earlier + 1));
+  };
+  const end = async (reply: () => void) => {
+    reply();
+    await vi.waitFor(() => expect(canvas.videoBusyEntryOf(film)).toBeUndefined());
+    canvas.openImageTool("reverse-prompt", film);
+  };
+  const fail = () => asked.at(-1)!.answer({ ok: false, error: { code: "BAD", message: "请换个模型或重试" } });
+  canvas.openImageTool("reverse-prompt", film);
+  await read();
+  await end(fail);
+  expect(panel.querySelector('[role="alert"]')?.textContent).toBe("请换个模型或重试");
+  await read();
+  await end(() => done({ createdAt: 1, credits: 3, shots: [], prompts: {}, summary: {}, meta: {} }));
+  press("[data-reverse-again]");
+  expect(panel.querySelector('[role="alert"]')).toBeNull();
+  await read();
+  await end(fail);
+  expect(panel.querySelector("[data-reverse-tab]")).not.toBeNull();
+});
+
 test("a reading that arrived while its film was deleted is there when the film comes back", async () => {
   const { canvas, film, press, asked, done, toasts } = await start();
   canvas.openImageTool("reverse-prompt", film);
@@ -256,6 +303,7 @@ test.each([
   ["新品发布会现场完整版第一集 · 1x1", "film", "新品发布会现场完整版第一集"],
   ["海 · 1x1", "film", "海 · 1x1"],
   ["第一集 · 老街糖水铺的夏天和秋天和冬天", undefined, "第一集 · 老街糖水铺的夏天和秋天和"],
+  ["今天带全家人去海边放风筝超级开心的🪁一天", undefined, "今天带全家人去海边放风筝超级开心的"],
 ])("what is made from %j (%s) is called %j and more", (title, derivedFrom, short) => {
   expect(shortTitle({ title, derivedFrom })).toBe(short);
 });

@@ -1,4 +1,5 @@
 import { promptMarker } from "../../../../common/prompts/prompt-tokens";
+import { cutTo } from "../../../../common/values";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode, MediaKind, Reference } from "../../core/types";
 import type { PastedPrompt } from "../card/inner";
@@ -48,7 +49,7 @@ export function installPromptPaste(canvas: Canvas) {
       const at = { x: Math.round(x + place * STEP), y: Math.round(y + place * STEP) };
       const media = { src, status: "ready", mediaKind: "image" } as const;
       canvas.pushHistory();
-      return canvas.addNode("image", { title: name.slice(0, 40), ...media, ...at, within: true });
+      return canvas.addNode("image", { title: cutTo(name, 40), ...media, ...at, within: true });
     });
   }
 

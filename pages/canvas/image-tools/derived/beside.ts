@@ -1,3 +1,4 @@
+import { cutTo } from "../../../../common/values";
 import { type Canvas, extend } from "../../core/canvas";
 import type { Drawn } from "../../core/pixels";
 import { drawingSurface, loadNativeImage } from "../../core/pixels";
@@ -65,7 +66,7 @@ export function installBeside(canvas: Canvas) {
       canvas.pushHistory();
       // The source may be gone by now; its place and name are not.
       const now = canvas.nodeById(source.id) ?? source;
-      const title = drawn.title.slice(0, 80);
+      const title = cutTo(drawn.title, 80);
       canvas.showMade(canvas.addDrawingBeside(now, drawn, { title, derivedKind: kind }));
       canvas.toast(`已添加${canvas.kinds.get("image").word}节点`);
     });

@@ -1,4 +1,4 @@
-import { clamp, type Fields } from "../../../../common/values";
+import { clamp, cutTo, type Fields } from "../../../../common/values";
 import type { Canvas } from "../../core/canvas";
 import { type Drawn, drawingSurface, loadNativeImage, storeDrawing } from "../../core/pixels";
 import { type AnnotationShape, drawAnnotationShape, getMosaicPatternCanvas } from "./annotations";
@@ -93,9 +93,7 @@ const rotate: Draw = (image, args) => {
 };
 
 const watermark: Draw = (image, args) => {
-  const text = String(args.text || WATERMARK)
-    .trim()
-    .slice(0, 40);
+  const text = cutTo(String(args.text || WATERMARK).trim(), 40);
   if (!text) throw new Error("加水印需要提供 text 文字内容");
   const { naturalWidth: width, naturalHeight: height } = image;
   const { surface, context } = drawingSurface(width, height);

@@ -2,6 +2,7 @@ import type { ImagePromptResult } from "../../../../common/chat";
 import { LIVE_CAMERA_MOVES } from "../../../../common/image-tools/live-motions";
 import { closestVideoRatioFromSize } from "../../../../common/models/image-size";
 import type { LivePhotoRequest } from "../../../../common/records/media";
+import { cutTo } from "../../../../common/values";
 import { friendlyMessage } from "../../../friendly-message";
 import { html, icon, type Markup } from "../../../html";
 import type { Canvas } from "../../core/canvas";
@@ -72,7 +73,7 @@ export function installLiveTool(canvas: Canvas) {
       const text = answer.prompt.trim();
       if (!text) return "这次没写出来，先用上面的预设";
       if (text.length < SHORTEST_REWRITE) return "这次改写被模型拦下，已用预设运镜";
-      canvas.toolDraft<LiveDraft>(node, "live").prompt = text.slice(0, LONGEST);
+      canvas.toolDraft<LiveDraft>(node, "live").prompt = cutTo(text, LONGEST);
       return "已按画面改写";
     },
   });

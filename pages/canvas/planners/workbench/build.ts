@@ -2,6 +2,7 @@ import { replicateTimeLabel } from "../../../../common/models/duration-control";
 import { onPlan, type Recognition } from "../../../../common/planning/replicate/recognition";
 import { plevikSlotTitle } from "../../../../common/planning/replicate/slots";
 import { shotFrameTime } from "../../../../common/planning/shot-schedule";
+import { cutTo } from "../../../../common/values";
 import { friendlyMessage } from "../../../friendly-message";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
@@ -98,7 +99,7 @@ function layWorkbench(canvas: Canvas, order: Order, media: Media) {
 
   canvas.pushHistory();
   const group: Workbench = layGroup(canvas, source, {
-    label: `视频复刻 · ${(source.title || "参考片").slice(0, 12)}${variants > 0 ? ` #${variants + 1}` : ""}`,
+    label: `视频复刻 · ${cutTo(source.title || "参考片", 12)}${variants > 0 ? ` #${variants + 1}` : ""}`,
     groupColor: "purple",
     plevik: {
       ...choices,

@@ -30,6 +30,9 @@ const resultOf = ({ videoReverseData }: CanvasNode) => videoReverseData as Rever
 export function installReversePromptTool(canvas: Canvas) {
   /** By result: a new one is looked at anew. */
   const views = new WeakMap<ReversePromptResult, ReverseView>();
+  /** Why the last run of a film failed, until its next one. */
+  const failures = new Map<string, string>();
+  const keyOf = ({ id, src }: CanvasNode) => `${id} ${src}`;
 
   function viewOf(result: ReversePromptResult): ReverseView {
     const h3Mode = result.firstFrameUrl ? "ref" : "t2v";
@@ -54,8 +57,12 @@ export function installReversePromptTool(canvas: Canvas) {
   async function startVideoReversePrompt(node: CanvasNode, draft: ReversePromptRequest) {
     const request = { ...draft };
     if (!(await hasModelAccess(canvas)) || !(await canvas.ui.requireQuota("tokens"))) return;
+    failures.delete(keyOf(node));
+    const earlier = resultOf(node);
+    if (earlier) viewOf(earlier).isConfiguring = false;
     await canvas.runVideoToolJob<ReversePromptResult>(node, {
       label: "反推",
+      failed: (message) => void failures.set(keyOf(node), message),
       work: (bridge, film) => bridge.reversePrompt({ ...film, ...request }),
       land(source, result) {
         // Also when the film has been deleted: an undo brings it back, and nobody should pay again.
@@ -77,10 +84,11 @@ export function installReversePromptTool(canvas: Canvas) {
       ([field, label, hint]) =>
         html`<label class="check"><input type="checkbox" data-reverse-switch="${field}" ${draft[field] ? "checked" : ""} /><span>${label}<small>${hint}</small></span></label>`,
     );
+    const failure = failures.get(keyOf(node));
     const back = resultOf(node)
       ? html`<button type="button" class="button quiet small" data-reverse-back>返回上次结果</button>`
       : "";
-    return html`<p class="tool-hint">${INTRO}</p><div class="tool-line"><span>分析模型</span><div role="group" aria-label="反推分析模型">${models}</div></div>${switches}${back}`;
+    return html`<p class="tool-hint">${INTRO}</p><div class="tool-line"><span>分析模型</span><div role="group" aria-label="反推分析模型">${models}</div></div>${switches}${failure ? html`<p class="notice danger" role="alert">${failure}</p>` : ""}${back}`;
   }
 
   async function copy(node: CanvasNode, what: string) {
