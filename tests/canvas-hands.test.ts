@@ -272,6 +272,21 @@ test("the view follows the hand, and a right button that dragged it opens no men
   await press("Escape");
 });
 
+test("a clicked button leaves the space bar to the view, one that the keyboard has reached is pressed by it", async () => {
+  const snaps = () =>
+    page.$eval("[data-canvas-action='magnet']", (button) => button.getAttribute("aria-pressed"));
+  await page.click("[data-canvas-action='magnet']");
+  const [before, { panX }] = [await snaps(), await state()];
+  await page.keyboard.down("Space");
+  await drag([500, 700], [550, 700]);
+  await page.keyboard.up("Space");
+  expect([await snaps(), (await state()).panX]).toEqual([before, panX + 50]);
+  await press("Tab");
+  await page.focus("[data-canvas-action='magnet']");
+  await press("Space");
+  expect(await snaps()).not.toBe(before);
+});
+
 test("everything can be done without the mouse", async () => {
   await page.focus("#canvasViewport");
   await press("n");

@@ -105,14 +105,14 @@ test("tools are dragged to where they are wanted, and are there after a reload",
   await page.keyboard.press("Escape");
 });
 
-test("a picture that is pressed twice stays where it is and is dragged; its tool shows it large", async () => {
+test("a picture that is pressed twice is dragged like any other; its tool shows it large", async () => {
   const { x, y } = await middleOf(".canvas-node .node-media img");
   const [before] = await nodes();
   await page.mouse.click(x, y);
   await drag({ x, y }, { x: x + 80, y });
   expect((await nodes())[0].x).not.toBe(before.x);
   expect(await page.$(".full-window")).toBeNull();
-  await page.locator('[data-image-tool="preview"]').click();
+  await page.locator('[data-toolbar-action="preview"]').click();
   await page.waitForSelector(".full-window img");
   await page.keyboard.press("Escape");
   await page.waitForFunction(() => !document.querySelector(".full-window"));

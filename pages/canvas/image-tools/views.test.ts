@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 
 import { beforeEach, expect, test, vi } from "vitest";
+import { nineGridRefs } from "../../../common/image-tools/nine-grid-prompt";
 import { picture } from "../generation/canvas.fixture";
 import { inner } from "../project/inner";
 import { ballPoint, markerPlace } from "./camera/ball";
@@ -82,7 +83,14 @@ test("stored nine-grid settings are brought up to date with their picture", () =
   const node = { id: "a", title: "新图", src: SRC } as never;
   const fresh = normalizeNineGrid({}, node);
   expect(fresh).toMatchObject({ scheme: "story", style: "original", ratio: "16:9", tier: "2k", frame: true });
-  expect(fresh.refs).toMatchObject([{ src: SRC, role: "characterA", from: "node" }]);
+  expect(fresh.refs).toMatchObject([{ src: SRC, from: "node" }]);
+  const ownRole = (draft: object) => nineGridRefs({ ...fresh, ...draft })[0].role;
+  expect(["story", "product", "mood"].map((scheme) => ownRole({ scheme }))).toEqual([
+    "characterA",
+    "product",
+    "scene",
+  ]);
+  expect(ownRole({ scheme: "product", refs: [{ ...fresh.refs[0], role: "characterA" }] })).toBe("characterA");
   const kept = { ...fresh, refs: [{ ...fresh.refs[0], src: "old.png" }], beats: ["一"] };
   expect(normalizeNineGrid(kept, node)).toMatchObject({
     refs: [{ src: SRC, name: "新图" }],

@@ -28,8 +28,8 @@ export function installCutOutTool(canvas: Canvas) {
       shadow: shadow === true,
     }),
     panel: {
-      body: (_, { edge, shadow }: CutOutDraft) =>
-        html`<div class="tool-line">${options("边缘", "data-cut-edge", edge, EDGES)}<label class="check"><input type="checkbox" data-cut-shadow ${shadow ? "checked" : ""} />保留主体投影</label></div><p class="tool-hint">模型识别主体并输出透明背景 PNG。棋盘格代表透明区域，可直接叠到其他画面上。</p>`,
+      body: ({ src }, { edge, shadow }: CutOutDraft) =>
+        html`<div class="clear-ground"><img src="${canvas.mediaAddress(src)}" alt="源图" draggable="false" /></div><div class="tool-line">${options("边缘", "data-cut-edge", edge, EDGES)}<label class="check"><input type="checkbox" data-cut-shadow ${shadow ? "checked" : ""} />保留主体投影</label></div><p class="tool-hint">模型识别主体并输出透明背景 PNG。棋盘格代表透明区域，可直接叠到其他画面上。</p>`,
       note: () => "输出透明 PNG",
       send: { label: "开始去背景" },
       controls: [

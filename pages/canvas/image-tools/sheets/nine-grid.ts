@@ -34,7 +34,8 @@ function refsOf(
   node: CanvasNode,
 ): NineReference[] {
   const name = node.title || "当前图";
-  const own = { id: OWN, name, src: node.src ?? "", role: "characterA", from: "node" as const };
+  // Until its user says what it shows, that is what the scheme has first.
+  const own = { id: OWN, name, src: node.src ?? "", role: "", from: "node" as const };
   const refs = Array.isArray(stored.refs) ? stored.refs : stored.useReference === false ? [] : [own];
   return refs
     .map((ref) =>
