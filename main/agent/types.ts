@@ -1,3 +1,4 @@
+import type { VideoOrder } from "../../common/gateway";
 import type { ConfirmAnswer, ConfirmRequest, QuestionAnswer, QuestionCard } from "../../common/records/agent";
 import type {
   ArgSpec,
@@ -36,6 +37,8 @@ export interface GenerationTools {
     seconds?: number;
     resolution?: string;
   }): Promise<number | null>;
+  /** Why the gateway would not take the film as it is ordered; empty when it would. */
+  whyNoFilm(order: VideoOrder): Promise<string>;
   /** For all that will be read, connected texts included. */
   creditsForSpeech(
     request: { prompt?: string; model?: string; reference_node_ids?: unknown[] },

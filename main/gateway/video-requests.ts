@@ -54,6 +54,28 @@ export function sharedFields({ audioRoles, stylePreset, seed }: VideoOrder, medi
   };
 }
 
+function transferFrame(request: MiraboVideoRequest) {
+  const resolution = normalizeVideoGatewayResolution(request.resolution, request.resolutionTier) || "768P";
+  const landscape = request.orientation === "landscape" || /横\s*$/.test(String(request.resolution ?? ""));
+  const ratio = String(request.ratio || (landscape ? "16:9" : "9:16")).trim();
+  if (resolution !== "768P" || !["9:16", "16:9"].includes(ratio)) {
+    throw refuse("角色迁移支持 768p 竖屏或横屏");
+  }
+  return { resolution, ratio };
+}
+
+/** What a character transfer is made from; throws what it lacks, before any of it is read. */
+export function transferOf(request: MiraboVideoRequest) {
+  const settings = characterTransferVideoSettings(request);
+  if ("error" in settings) throw refuse(settings.error);
+  const frame = transferFrame(request);
+  const { refImages, refVideos, refAudios } = request;
+  if (!isFilledList(refImages) || refImages.length > 9) throw refuse("角色迁移需要 1–9 张参考图");
+  if (!isFilledList(refVideos) || refVideos.length > 1) throw refuse("角色迁移需要 1 段参考视频");
+  if (isFilledList(refAudios)) throw refuse("角色迁移会保留参考视频原声，请移除单独的参考音频");
+  return { settings, frame, refImages, refVideos };
+}
+
 /** Turns a video request into the body that the gateway takes. */
 export function createVideoRequests({ references, maxImageBytes }: VideoRequestOptions) {
   const resolveSlot = async (slot: unknown) =>
@@ -114,28 +136,12 @@ export function createVideoRequests({ references, maxImageBytes }: VideoRequestO
     };
   }
 
-  function transferFrame(request: MiraboVideoRequest) {
-    const resolution = normalizeVideoGatewayResolution(request.resolution, request.resolutionTier) || "768P";
-    const landscape = request.orientation === "landscape" || /横\s*$/.test(String(request.resolution ?? ""));
-    const ratio = String(request.ratio || (landscape ? "16:9" : "9:16")).trim();
-    if (resolution !== "768P" || !["9:16", "16:9"].includes(ratio)) {
-      throw refuse("角色迁移支持 768p 竖屏或横屏");
-    }
-    return { resolution, ratio };
-  }
-
   async function buildCharacterTransferVideoRequest(request: MiraboVideoRequest) {
-    const settings = characterTransferVideoSettings(request);
-    if ("error" in settings) throw refuse(settings.error);
+    const { settings, frame, refImages, refVideos } = transferOf(request);
     const prompt =
       request.reviewedPrompt === true
         ? settings.prompt.trim()
         : formatCharacterTransferPrompt(settings.prompt);
-    const frame = transferFrame(request);
-    const { refImages, refVideos, refAudios } = request;
-    if (!isFilledList(refImages) || refImages.length > 9) throw refuse("角色迁移需要 1–9 张参考图");
-    if (!isFilledList(refVideos) || refVideos.length > 1) throw refuse("角色迁移需要 1 段参考视频");
-    if (isFilledList(refAudios)) throw refuse("角色迁移会保留参考视频原声，请移除单独的参考音频");
 
     const [video] = await references.resolveReferenceVideos(refVideos);
     if (!video || !/^(?:https?:\/\/|data:video\/(?:mp4|webm);base64,)/i.test(video.src)) {

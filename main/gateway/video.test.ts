@@ -218,6 +218,13 @@ test("a character transfer carries its guidance, its slots and one video", async
   expect(second).not.toHaveProperty("prompt");
 });
 
+test("what a film lacks is known before it is sent, or its price is asked", async () => {
+  const { checkVideo, posts } = await start();
+  await expect(checkVideo({ ...CAT, model: "nobody's" })).rejects.toThrow("不支持的视频模型");
+  await expect(checkVideo({ ...TRANSFER, refVideos: [] })).rejects.toThrow("角色迁移需要 1 段参考视频");
+  expect([await checkVideo(CAT), await checkVideo(TRANSFER), posts()]).toEqual([undefined, undefined, []]);
+});
+
 test.each([
   [{ ratio: "1:1" }, "角色迁移支持 768p 竖屏或横屏"],
   [{ resolution: "1080P" }, "角色迁移支持 768p 竖屏或横屏"],

@@ -14,8 +14,8 @@ import type {
   GenerationSubmission,
   MiraboModelCatalog,
 } from "./types";
-import { secondsRange } from "./video-models";
-import { createVideoRequests, requirePrompt, VIDEO_IMAGE_LIMITS } from "./video-requests";
+import { resolveVideoModelId, secondsRange } from "./video-models";
+import { createVideoRequests, requirePrompt, transferOf, VIDEO_IMAGE_LIMITS } from "./video-requests";
 
 export interface VideoOptions {
   config: GatewayConfig;
@@ -51,11 +51,20 @@ export function createVideo(options: VideoOptions) {
   const catalogueFor = (scope?: BillingScope | null) =>
     scope ? listModels(false, scope) : listModels().catch(() => undefined);
 
+  const isTransfer = ({ apiModel, model }: MiraboVideoRequest) =>
+    trimmedText(apiModel || model) === CHARACTER_TRANSFER_VIDEO_MODEL;
+
+  /** Throws what the user's own request would be refused for as it stands: nobody is asked to pay for that. */
+  async function checkVideo(request: MiraboVideoRequest): Promise<void> {
+    if (isTransfer(request)) transferOf(request);
+    else if (!request.vendor) resolveVideoModelId(request, (await catalogueFor())?.video);
+  }
+
   async function submitVideo(
     request: MiraboVideoRequest,
     scope?: BillingScope | null,
   ): Promise<MiraboVideoSubmission> {
-    const transfer = trimmedText(request.apiModel || request.model) === CHARACTER_TRANSFER_VIDEO_MODEL;
+    const transfer = isTransfer(request);
     if (request.vendor && !transfer) {
       if (!scope) return submitVideoViaProvider(request);
       throw new MiraboError("外部生成必须使用当前 Kelvo 账号额度", { code: "MCP_BILLING_UNVERIFIED" });
@@ -146,5 +155,5 @@ export function createVideo(options: VideoOptions) {
     return { secondsRange: range, credits: quoteVideoCredits(entry, resolution, length) };
   }
 
-  return { submitVideo, quoteVideo };
+  return { submitVideo, checkVideo, quoteVideo };
 }

@@ -84,7 +84,7 @@ export function openStudio() {
       const { ok, error, node_id } = await canvas.call("canvas_write_node", {
         ...args,
         kind: "image",
-        src: "x.png",
+        src: `kelvo-media://media/${canvas.nodes.length}.png`,
         status: "ready",
       });
       if (!ok) return { ok, error };
@@ -114,7 +114,9 @@ export function openStudio() {
     };
   }
 
-  const dramaFlow = createDramaFlows({ saveMedia: async () => ({ mediaUrl: "photo.png" }) });
+  const dramaFlow = createDramaFlows({
+    saveMedia: async () => ({ mediaUrl: "kelvo-media://media/photo.png" }),
+  });
   const ideaFlow = createIdeaFlows({ userData: folder, log });
   const agent = createAgent({
     canvas,

@@ -5,13 +5,7 @@ import { withHand } from "../hand";
 import { createPictureRequests, resultOf, wishOf } from "./picture-request";
 import { createPrices, dearerThanPlanned } from "./prices";
 import { createPurchases, type PurchaseOptions } from "./purchase";
-import {
-  imageReferences,
-  requireReferenceNodes,
-  strayReference,
-  unfinishedPicture,
-  unsentPicture,
-} from "./references";
+import { pictureReferences } from "./references";
 
 export interface ImageToolOptions extends PurchaseOptions {
   gateway: Pick<Gateway, "generateImage" | "listModels" | "quoteVideo">;
@@ -27,13 +21,8 @@ export function createImageTool({ gateway, paidPictures, wait = sleep }: ImageTo
 
   return withHand("generate_image", "生成失败", async (args, hand, context) => {
     const { workspace, signal } = context;
-    const nodes = await requireReferenceNodes(args.reference_node_ids, hand);
-    const references = imageReferences(nodes);
-    const refused =
-      unfinishedPicture(nodes) ??
-      unsentPicture(args.prompt, references) ??
-      strayReference(references.images, context.mediaDir);
-    if (refused) return refused;
+    const references = await pictureReferences(args, { canvas: hand, mediaDir: context.mediaDir });
+    if ("refused" in references) return references.refused;
     const price = await creditsForImage({ ...args, refCount: references.images.length });
     const dearer = dearerThanPlanned(price, context.plannedCredits);
     if (dearer) return dearer;

@@ -1,10 +1,12 @@
 import { join } from "node:path";
+import type { VideoOrder } from "../../../common/gateway";
 import type { Gateway } from "../../gateway";
 import type { GenerationLedger } from "../../stores/generation-ledger";
 import type { ProjectMoves } from "../../stores/project-moves";
 import type { ProjectStore } from "../../stores/project-store";
 import type { VideoTools } from "../../video";
 import type { CanvasBridge } from "../canvas-bridge";
+import { failed } from "../failures";
 import { createAudioTool } from "./audio";
 import { createFilmTool } from "./film";
 import { createImageTool } from "./image";
@@ -37,6 +39,11 @@ export function createGenerationTools(options: GenerationOptions) {
     extractVoices: createVoiceTool(videoTools),
     stitchImageGrid: createGridTool(videoTools),
     submitVideoNode: createFilmTool({ gateway, generations }),
+    whyNoFilm: (order: VideoOrder) =>
+      gateway.checkVideo(order).then(
+        () => "",
+        (error) => failed(error, "视频生成失败").error ?? "",
+      ),
     paidPictures,
     arrived: paidPictures.arrived,
     /** What an earlier start of the program has paid for still lands. */

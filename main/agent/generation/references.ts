@@ -106,6 +106,20 @@ export function imageReferences(nodes: NodeView[]): ImageReferences {
   };
 }
 
+/** What a picture shall be made from, or the refusal when it cannot be: also asked before its price is. */
+export async function pictureReferences(
+  { prompt, reference_node_ids: ids }: { prompt?: string; reference_node_ids?: unknown },
+  { canvas, mediaDir }: { canvas: RunCanvas; mediaDir: string },
+): Promise<ImageReferences | { refused: ToolResult }> {
+  const nodes = await requireReferenceNodes(ids, canvas);
+  const references = imageReferences(nodes);
+  const refused =
+    unfinishedPicture(nodes) ??
+    unsentPicture(prompt, references) ??
+    strayReference(references.images, mediaDir);
+  return refused ? { refused } : references;
+}
+
 /** Recordings whose voice the speech takes on, and the voice that an earlier speech was given. */
 export function audioReferences(nodes: NodeView[]) {
   const recordings = nodes.filter(({ type }) => type === "audio");

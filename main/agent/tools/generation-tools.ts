@@ -1,5 +1,7 @@
 import { answered } from "../../base/tools/answers";
 import { RATIO_TO_SIZE } from "../agreed";
+import { pictureReferences } from "../generation/references";
+import { failure } from "../hand";
 import type { AgentContext } from "../types";
 import { writeAuditedClips } from "./audits";
 import { builtIn, LISTENING_CREDITS, nodeId, references, title } from "./built-in";
@@ -33,6 +35,12 @@ export const generationTools = [
     sideEffect: "cost",
     needsConfirm: true,
     confirmEditableFields: ["prompt"],
+    async whyRefused(args, context) {
+      const references = await pictureReferences(args, context).catch((error) => ({
+        refused: failure(error, "生成失败"),
+      }));
+      return "refused" in references ? references.refused.error : undefined;
+    },
     async run(args, context) {
       const answer = await context.generation.image({ ...args, model: context.imageModelId || "" }, context);
       return answered(answer, "生成失败", "node_id", "credits");

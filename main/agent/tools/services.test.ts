@@ -19,6 +19,7 @@ function set(given: object) {
   return {
     run: (name: string, args: ToolArgs) => registry.get(name)!.run(args, context),
     price: (name: string, args: ToolArgs) => registry.get(name)!.estimateCredits!(args, context),
+    refusal: (name: string, args: ToolArgs) => registry.get(name)!.whyRefused!(args, context),
   };
 }
 
@@ -99,6 +100,30 @@ describe("services behind the tools", () => {
     expect(await price("submit_video_node", { node_id: "v", ...args })).toBe(7);
     expect(creditsForVideo).toHaveBeenCalledWith({ modelId, seconds, resolution });
   });
+});
+
+it.each<[string, ToolArgs, string | undefined]>([
+  ["generate_image", { prompt: "@图1 在海边" }, "只连了 0 张参考图"],
+  ["generate_image", { prompt: "@图1 在海边", reference_node_ids: ["保温杯"] }, "读不到参考节点 保温杯"],
+  ["generate_image", { prompt: "@图1 在海边", reference_node_ids: ["cup"] }, undefined],
+  ["submit_video_node", { node_id: "film", model: "nobody's" }, "不支持的视频模型"],
+  ["submit_video_node", { node_id: "film" }, ""],
+])("no price is asked for what cannot go out: %s %j", async (tool, args, why) => {
+  const nodes = [
+    { id: "cup", type: "image", src: "kelvo-media://media/cup.png", status: "ready" },
+    { id: "film", type: "video", status: "empty", videoInput: { prompt: "走" } },
+  ];
+  const canvas = {
+    async call(_: string, { id }: ToolArgs) {
+      const data = nodes.find((node) => node.id === id);
+      return { ok: !!data, data, error: data ? "" : `找不到节点 ${id}` };
+    },
+  };
+  const whyNoFilm = async ({ model }: { model?: string }) =>
+    model === "nobody's" ? "不支持的视频模型「nobody's」" : "";
+  const refusal = await set({ canvas, mediaDir: "/media", generation: { whyNoFilm } }).refusal(tool, args);
+  if (why) expect(refusal).toContain(why);
+  else expect(refusal).toBe(why);
 });
 
 describe("a skill's files", () => {

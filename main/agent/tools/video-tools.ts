@@ -233,7 +233,9 @@ export const videoTools = [
     confirmEach: hasFilm,
     async whyRefused(args, context) {
       const prepared = await prepareSubmission(args, context);
-      return "error" in prepared ? prepared.error : whyBusy(prepared.node, context.canvas);
+      if ("error" in prepared) return prepared.error;
+      const busy = await whyBusy(prepared.node, context.canvas);
+      return busy || context.generation.whyNoFilm(prepared.request);
     },
     estimateCredits: submissionCredits,
   }),

@@ -4,7 +4,7 @@ import { openStudio, type Studio } from "../../../tests/support/studio";
 import { shownIn } from "./photos";
 
 const POXI = { skillId: "duanju-poxi", message: "目标时长：30秒。产品：保温杯" };
-const photo = (title: string) => ({ kind: "image", title, src: `${title}.png` });
+const photo = (title: string) => ({ kind: "image", title, src: `kelvo-media://media/${title}.png` });
 
 test.each([
   ["IMG_1", "目标时长：30秒。产品：保温杯", "other"],
@@ -38,7 +38,7 @@ test("who sends the lead's photo and the product's has the product in the clips,
   const message = `${POXI.message}。第一张是女主，第二张是产品`;
   const attachments = [photo("IMG_1"), photo("IMG_2")];
   expect((await studio.run({ ...POXI, message, attachments })).refusals).toEqual([]);
-  expect(productIn(studio).src).toBe("IMG_2.png");
+  expect(productIn(studio).src).toBe(photo("IMG_2").src);
 });
 
 test.each([
@@ -52,7 +52,7 @@ test.each([
     await studio.run({ ...POXI, attachments: [photo("旧照")] });
     studio.prompter = () => ({ reply: "好的。" });
     await studio.run({ ...POXI, message, attachments: [photo("新照")] });
-    expect(studio.canvas.nodes.some(({ src }) => src === "新照.png")).toBe(isProduct);
+    expect(studio.canvas.nodes.some(({ src }) => src === photo("新照").src)).toBe(isProduct);
   },
 );
 
@@ -65,7 +65,7 @@ test("a photo with which a question is answered shows the product, too", async (
   ];
   studio.prompter = () => steps.pop();
   await studio.run({ ...POXI, askQuestion });
-  expect(productIn(studio).src).toBe("新照.png");
+  expect(productIn(studio).src).toBe(photo("新照").src);
 });
 
 test.each([1, 2])(
@@ -77,7 +77,7 @@ test.each([1, 2])(
     const message = "继续，产品照片用这张清楚的";
     last = await studio.run({ ...POXI, message, attachments: [photo("新照")], stepByStep: true });
     if (last.isStagePause) await studio.resume(last);
-    expect(productIn(studio).src).toBe("新照.png");
+    expect(productIn(studio).src).toBe(photo("新照").src);
   },
 );
 
