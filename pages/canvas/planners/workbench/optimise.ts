@@ -38,7 +38,7 @@ function compiled(canvas: Canvas, shotId: string) {
 /** Nothing for a segment that is ready. */
 function taskOf(canvas: Canvas, shotId: string) {
   const { group, segment, draft } = compiled(canvas, shotId);
-  const { referenceIssue, customPrompt } = segment.plevikShot;
+  const { referenceIssue, customPrompt, optimizedFor } = segment.plevikShot;
   if (referenceIssue) throw new Error(referenceIssue);
   if (plevikReviewReady(segment)) return undefined;
   return {
@@ -48,7 +48,8 @@ function taskOf(canvas: Canvas, shotId: string) {
     maxChars: promptHardLimitOf(segment),
     seconds: segment.videoSeconds,
     ratio: segment.videoRatio,
-    custom: customPrompt ? canvas.promptTextForModel(segment) : "",
+    // A corrected optimised prompt still tells of the inputs that it was written for.
+    custom: customPrompt && !optimizedFor ? canvas.promptTextForModel(segment) : "",
     language: languageOf(group),
     voice: group.plevik.voiceDescription?.trim() ?? "",
     hasLine: Boolean(canvas.plevikDialogueOf(segment)),

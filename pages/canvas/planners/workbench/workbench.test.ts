@@ -250,6 +250,27 @@ describe("the review", () => {
     expect(bench().shots[0].prompt).toBe("我的写法");
   });
 
+  test("an optimised prompt that was corrected by hand does not bring its old line into the next one", async () => {
+    const { canvas, bench, sent, press, agree, modalRoot } = await startWorkbench();
+    const [{ plevikShot }] = bench().shots;
+    const say = (text: string) => Object.assign(canvas.nodeById(plevikShot.dialogueNodeId)!, { text });
+    const optimise = async () => {
+      await press("[data-plevik-prompt-modal]");
+      const box = document.querySelector<HTMLTextAreaElement>(".plevik-prompt")!;
+      box.value = `${box.value} 手改`;
+      await press("[data-dialog-action='1']");
+      await agree("优化待处理的 1 段");
+      await expect.poll(() => modalRoot.textContent).toContain("确认生成 1 段");
+      canvas.ui.closeModal();
+    };
+    say("旧台词");
+    await optimise();
+    say("新台词");
+    await optimise();
+    expect(sent.optimize.map(({ prompt }) => /手改/.test(prompt))).toEqual([true, false]);
+    expect(sent.optimize[1].prompt).not.toContain("旧台词");
+  });
+
   test.each<[string, string]>([
     ["an answer without its fields", "完整字段"],
     ["inputs that change meanwhile", "在优化中已修改"],
