@@ -17,6 +17,9 @@ export interface VideoSettings {
   resolution: string;
 }
 
+/** As little as other work with words; without a price nobody could order it from afar. */
+const UNLISTED_SPEECH = 1;
+
 /**
  * What a generation will cost by the gateway's own list; null when nobody can say. The user agrees to these figures,
  * so none is ever made up.
@@ -57,10 +60,8 @@ export function createPrices({ listModels, quoteVideo }: Pick<Gateway, "listMode
   ): Promise<number | null> {
     const models = await listModels().catch(() => undefined);
     const { model, spoken } = speechOf(request, await readReferenceNodes(request.reference_node_ids, canvas));
-    return quoteSpeech(
-      models?.audio.find(({ id }) => id === model),
-      spoken,
-    ).credits;
+    const entry = models?.audio.find(({ id }) => id === model);
+    return quoteSpeech(entry, spoken).credits ?? UNLISTED_SPEECH;
   }
 
   return { creditsForImage, creditsForVideo, creditsForSpeech };

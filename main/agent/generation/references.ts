@@ -74,10 +74,11 @@ export function unfinishedPicture(nodes: NodeView[]): ToolResult | undefined {
   const waiting = nodes.filter((node) => node.type === "image" && !isFinished(node));
   const names = waiting.map(({ id, title }) => `「${title || id}」`).join("");
   if (waiting.length === 0) return undefined;
-  // Nothing will come of it by itself.
-  const [state, way] = waiting.some(({ status }) => status === "error")
-    ? ["上一次生成失败了", "先重新生成它"]
-    : ["还没有完成", "等它完成"];
+  // Of one that nobody has made, or that has failed, nothing will come by itself.
+  const idle = waiting.find(({ status }) => status === "error" || status === "empty");
+  const [state, way] = !idle
+    ? ["还没有完成", "等它完成"]
+    : [idle.status === "error" ? "上一次生成失败了" : "还没有生成", "先生成它"];
   return { ok: false, error: `参考图${names}${state}，没有提交，也没有扣费。${way}，或不引用它再提交` };
 }
 
