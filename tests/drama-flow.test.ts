@@ -501,7 +501,7 @@ test.each([
 ])("a film goes on when %s was deleted from the canvas at its pause", async (title, drawn) => {
   const studio = openStudio();
   const { nodes } = studio.canvas;
-  const attachments = [{ kind: "image", src: "photo.png" }];
+  const attachments = [{ kind: "image", src: "kelvo-media://media/photo.png" }];
   const paused = await studio.resume(await studio.run({ ...POXI, attachments, stepByStep: true }));
   nodes.splice(
     nodes.findIndex((node) => node.title === title),

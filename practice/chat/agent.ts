@@ -3,7 +3,7 @@ import { plannedFilmChange } from "./long-changes";
 import { withoutPanels } from "./panels";
 import { isFilmedLater } from "./progress";
 import { skillStep } from "./skill";
-import { talk } from "./talk";
+import { orderIn, talk } from "./talk";
 import { imagePrompt, videoPrompt } from "./writing";
 
 interface Done {
@@ -147,9 +147,13 @@ const namedPictures = (text: string) =>
   [...text.matchAll(/^- .*图片「.*」（(?:画布节点|.*node_id 写) (\S+)）/gm)].map(([, id]) => id);
 
 const CHANGES = /换成|改成|变成|换个/;
+/** "再亮一点" */
+const TUNES =
+  /^(?:(?:请|把|让|给|它|这张|图片?|画面|颜色|光线|背景|整体|人物|主体|调得?|再|更|稍微)\s*)*[亮暗淡浓深浅暖冷艳柔大小近远清晰]+(?:一?点|一些)[儿吧。！!\s]*$/;
 const MOVES = /动起来|活起来|动一动/;
 const isAboutPicture = (wish: string) =>
   MOVES.test(wish) ||
+  TUNES.test(wish) ||
   (CHANGES.test(wish) &&
     /[把将让给]|这|背景/.test(wish) &&
     !/标题|文案|文字|台词|提示词|分镜|剧本|音乐|配乐/.test(wish));
@@ -167,9 +171,14 @@ function pictureEdits(wish: string, node_id?: string): Call[] {
     .map(([, args]) => ({ tool: "image_ai_tool", args: { ...args, node_id } }));
 }
 
-function planFor(wish: string, offered: (tool: string) => boolean): Call[] {
+const ratioIn = (wish: string) => wish.match(/(?<!\d)(?:16:9|9:16|4:3|3:4|1:1|21:9)(?!\d)/)?.[0];
+
+function planFor(given: string, offered: (tool: string) => boolean): Call[] {
+  if (/不要生成|不用生成|只聊|[?？]\s*$/.test(given)) return [];
+  const wish = orderIn(given);
   const title = topicOf(wish, 16);
-  const idea = topicOf(wish, 300);
+  const idea = topicOf(given, 300);
+  const ratio = ratioIn(wish);
   if (
     /(?:整理|排列|排整齐|对齐).{0,6}(?:画布|节点|素材|卡片)|(?:画布|节点).{0,6}(?:整理|排整齐)/.test(wish)
   ) {
@@ -182,7 +191,7 @@ function planFor(wish: string, offered: (tool: string) => boolean): Call[] {
   const asks =
     isAboutPicture(wish) ||
     /生成|画|做|制作|创作|设计|写|拼|截|去掉|来一|来个|出一|出图|出片|拍|配音|帮我|给我/.test(wish);
-  if (!asks || /不要生成|不用生成|只聊|[?？]\s*$/.test(wish)) return [];
+  if (!asks) return [];
   const calls: Call[] = [{ tool: "canvas_list_nodes", args: {} }];
   const edits = pictureEdits(wish);
   if (edits.length > 0) calls.push(edits[0]);
@@ -190,7 +199,10 @@ function planFor(wish: string, offered: (tool: string) => boolean): Call[] {
     const args = { title, prompt: videoPrompt({ idea, seconds: 5, marks: [] }), seconds: 5 };
     calls.push({ tool: "generate_video", args }, { tool: "submit_video_node", args: {} });
   } else if (isAboutPicture(wish)) {
-    calls.push({ tool: "generate_image", args: { title, prompt: imagePrompt(idea) } });
+    calls.push({
+      tool: "generate_image",
+      args: { title, prompt: imagePrompt(idea), ...(ratio && { ratio }) },
+    });
   } else if (/拼|截/.test(wish)) {
     if (/拼/.test(wish)) calls.push({ tool: "video_stitch_clips", args: {} });
     if (/截/.test(wish)) calls.push({ tool: "video_extract_frame", args: { time: 0 } });
@@ -209,7 +221,7 @@ function planFor(wish: string, offered: (tool: string) => boolean): Call[] {
     const prompt = videoPrompt({ idea, seconds, marks: [] });
     calls.push({
       tool: "generate_video",
-      args: { title, prompt, seconds, ratio: /竖/.test(wish) ? "9:16" : "16:9" },
+      args: { title, prompt, seconds, ratio: ratio ?? (/竖/.test(wish) ? "9:16" : "16:9") },
     });
     if (/生成|出片|做/.test(wish)) calls.push({ tool: "submit_video_node", args: {} });
   } else if (/配音|音频|音乐|旁白|朗读|声音/.test(wish)) {
@@ -219,7 +231,7 @@ function planFor(wish: string, offered: (tool: string) => boolean): Call[] {
     const count = countOf(wish, "[张幅]");
     calls.push({
       tool: "generate_image",
-      args: { title, prompt: imagePrompt(idea), ...(count > 1 && { count }) },
+      args: { title, prompt: imagePrompt(idea), ...(count > 1 && { count }), ...(ratio && { ratio }) },
     });
   }
   // Without the tool that makes a work, its node is prepared for the user to start.

@@ -82,6 +82,23 @@ test("an agent run looks, works, and reports what really happened", async () => 
   expect(JSON.parse(await ask(system, "今天过得怎么样？")).reply).toBeTruthy();
 });
 
+test.each<[string, object | string]>([
+  ["先别出片，聊聊想法", ""],
+  ["先不画了", ""],
+  ["谢谢，画得真好", "不客气"],
+  ["太好看了，辛苦啦！", "不客气"],
+  ["画一只猫，不要做成视频", { tool: "generate_image" }],
+  ["帮我做一张特别好看的海报，9:16", { tool: "generate_image", args: { ratio: "9:16" } }],
+  ["再亮一点", { tool: "generate_image", args: { reference_node_ids: ["n7"] } }],
+])("the practice model does what is said: %s", async (wish, next) => {
+  const system =
+    'Answer one JSON object: {"tool", "args"} or {"reply"}. Tools: canvas_list_nodes, generate_image';
+  const seen = '[tool:canvas_list_nodes] {"ok":true,"data":{"nodes":[{"id":"n7","type":"image"}]}}';
+  const first = JSON.parse(await ask(system, wish));
+  if (typeof next === "string") expect(first.reply).toContain(next);
+  else expect(JSON.parse(await ask(system, wish, seen))).toMatchObject(next);
+});
+
 test("the program's own services get the forms that they read", async () => {
   const film = await ask(
     "integrated_multimodal_description …",

@@ -2,18 +2,37 @@ import { createRandom } from "../drawing/random";
 import { type Asked, topicOf } from "./asked";
 import { imagePrompt } from "./writing";
 
+const THANKS =
+  /谢谢|感谢|多谢|谢啦|辛苦|thank|^(?:这[张个次]|画得|做得|拍得|[真太很挺好蛮还非常])*(?:完美|棒|好看?|漂亮|喜欢|满意|不错|厉害|可以)[的了啦极呀啊！!~\s]*$/i;
+/** Also with the praise that comes with it. */
+const isThanks = (text: string) =>
+  text.split(/[，。！,!~\s]+/).every((clause) => !clause || THANKS.test(clause));
+
+/** 不同, 不锈钢 and 特别 say no to nothing. */
+const REFUSES = /(?<![特分级])别(?!的)|不(?![同锈粘错一])/;
+const QUOTED = /「[^」]*」|“[^”]*”|"[^"]*"/g;
+
+/** What a wish orders: not what it does not want, nor its thanks. Behind a colon stands what the work is about. */
+export function orderIn(wish: string): string {
+  const colon = wish.search(/[：:](?!\d)/);
+  const said = colon < 0 ? wish : wish.slice(0, colon);
+  const isOrder = (clause: string) =>
+    !REFUSES.test(clause.replace(QUOTED, "")) && !isThanks(clause.replace(/[；;\n]/g, ""));
+  return (
+    said
+      .split(/(?<=[，。；！,;!\n])/)
+      .filter(isOrder)
+      .join("") + wish.slice(said.length)
+  );
+}
+
 /** A sensible word in Chinese to whatever was said. */
 export function talk({ text, images, turns }: Asked): string {
   const topic = topicOf(text);
   const random = createRandom(text);
   if (/^(?:你好|您好|嗨|hi|hello|在吗|早上好|晚上好)[\s，。！!~]*$/i.test(text.trim()))
     return "你好！我是练习网关里的助手。你可以告诉我想做的画面、视频或声音，我来帮你把它写清楚，再放到画布上。";
-  if (
-    /^(?:(?:非常|太|很|挺|真)?(?:完美|棒|好看?|喜欢|满意|不错)[的了]?|谢谢你?|多谢|辛苦了|[\s，。！!~])+$/.test(
-      text,
-    )
-  )
-    return "不客气！想再调整哪里，随时告诉我。";
+  if (isThanks(text)) return "不客气！想再调整哪里，随时告诉我。";
   if (/你是谁|你能做什么|会什么|怎么用/.test(text))
     return "我可以陪你把想法变成作品：\n\n1. 写画面和镜头的提示词\n2. 生成图片、视频和配音，放到画布上\n3. 整理分镜、文案和清单\n\n现在用的是练习网关：画面是示意图，流程、额度和报错与正式网关一致。";
   if (images.length > 0 && !/[写编想]/.test(text))

@@ -84,7 +84,10 @@ export function unfinishedPicture(nodes: NodeView[]): ToolResult | undefined {
 
 /** The refusal when a prompt follows a picture that is not sent with it: what is bought would show somebody else. */
 export function unsentPicture(prompt: unknown, { images }: ImageReferences): ToolResult | undefined {
-  const numbers = [...trimmedText(prompt).matchAll(/@图\s*(\d+)/g)].map(([, number]) => Number(number));
+  // "@图4_Clip01_KF1" is a picture's title.
+  const numbers = [...trimmedText(prompt).matchAll(/@图\s*(\d+)(?![\d_])/g)].map(([, number]) =>
+    Number(number),
+  );
   const missing = numbers.find((number) => number > images.length);
   return missing
     ? {

@@ -106,6 +106,7 @@ it.each<[string, ToolArgs, string | undefined]>([
   ["generate_image", { prompt: "@图1 在海边" }, "只连了 0 张参考图"],
   ["generate_image", { prompt: "@图1 在海边", reference_node_ids: ["保温杯"] }, "读不到参考节点 保温杯"],
   ["generate_image", { prompt: "@图1 在海边", reference_node_ids: ["cup"] }, undefined],
+  ["generate_image", { prompt: "餐厅，正午（@图4_Clip01_KF1）" }, undefined],
   ["submit_video_node", { node_id: "film", model: "nobody's" }, "不支持的视频模型"],
   ["submit_video_node", { node_id: "film" }, ""],
 ])("no price is asked for what cannot go out: %s %j", async (tool, args, why) => {
