@@ -67,7 +67,7 @@ export function audioChipTitle(
 
 export interface ChipBadge {
   label: string;
-  tone: "slot" | "voice" | "emotion" | "video";
+  tone: "slot" | "voice" | "emotion" | "video" | "idle";
 }
 
 export function audioChipBadge(

@@ -111,7 +111,7 @@ describe("the normaliser", () => {
 });
 
 describe("a model switch", () => {
-  it("takes the new video model's defaults and drops what it cannot take", () => {
+  it("takes the new video model's defaults and leaves the references", () => {
     const node: GenerationRecord = {
       type: "video",
       modelId: "video-film",
@@ -137,21 +137,53 @@ describe("a model switch", () => {
       videoRatio: "16:9",
       videoResolution: "768P",
     });
-    expect(node.videoAudioOrder).toEqual([]);
-    expect(node.references?.map(({ id }) => id)).toEqual(["s", "b", "c"]);
+    expect(node.videoAudioOrder).toEqual(["audio:1", "audio:2"]);
+    expect(node.references?.map(({ id }) => id)).toEqual(["a", "v", "s", "b", "c"]);
     expect(switchVideoModel(scene, node, entry("video-frames"))).toBe("");
   });
 
-  it("leaves no other model's ratio on one that knows only portrait and landscape", () => {
-    const node: GenerationRecord = { type: "video", modelId: "video-fast", videoRatio: "21:9" };
-    switchVideoModel(scene, node, entry("video-short"));
-    expect(node).toMatchObject({ videoRatio: "9:16", videoResolution: "768p竖" });
+  const chosen = { videoShapeChosen: true };
+  it.each<[string, GenerationRecord, string[], string[]]>([
+    ["given by a picture", { videoRatio: "9:16" }, ["video-value", "video-film"], ["9:16 portrait"]],
+    [
+      "kept on the way through a model that has it anyway",
+      { videoRatio: "9:16" },
+      ["video-short", "video-value"],
+      ["9:16 portrait"],
+    ],
+    [
+      "picked, though it is the usual one",
+      { videoRatio: "16:9", ...chosen },
+      ["video-short"],
+      ["16:9 landscape"],
+    ],
+    ["picked among six", { videoRatio: "3:4", ...chosen }, ["video-frames"], ["3:4 portrait"]],
+    ["that came with the model", { videoRatio: "16:9" }, ["video-short"], ["9:16 portrait"]],
+    [
+      "that the model does not have",
+      { videoRatio: "21:9", ...chosen },
+      ["video-short", "video-fast"],
+      ["9:16 portrait", "16:9 landscape"],
+    ],
+  ])("a shape %s", (_, shape, models, shapes) => {
+    const node: GenerationRecord = { id: "v", type: "video", modelId: "video-fast", ...shape };
+    const seen = models.map((model) => {
+      switchVideoModel(scene, node, entry(model));
+      ensureGeneration(scene, node);
+      return `${node.videoRatio} ${node.videoOrientation}`;
+    });
+    expect([...new Set(seen)]).toEqual(shapes);
   });
 
-  it("to the value version keeps the length that was asked for", () => {
-    const node: GenerationRecord = { type: "video", modelId: "video-fast", videoSeconds: 24 };
+  it("to the value version keeps the length and the shape that were asked for", () => {
+    const node: GenerationRecord = {
+      type: "video",
+      modelId: "video-fast",
+      videoSeconds: 24,
+      videoRatio: "9:16",
+    };
     expect(switchToValueDirect(scene, node)).toContain("性价比版");
-    expect(node.videoSeconds).toBe(24);
+    expect(node).toMatchObject({ videoSeconds: 24, videoRatio: "9:16" });
   });
 
   it("draws a part of a layout in its planned frame, however it came out", () => {

@@ -7,7 +7,7 @@ import {
 } from "./catalogue";
 import { isMinimaxAudioModel, modelListFor, videoCapsOf } from "./catalogue-rules";
 import { imageSizeFor, ratioLabelFromSize } from "./image-size";
-import { parseVideoResolution } from "./resolution";
+import { orientationOf, parseVideoResolution } from "./resolution";
 import type { GenerationRecord, MediaKind, Scene } from "./types";
 import {
   longfilmDurationAvailable,
@@ -93,10 +93,6 @@ function ensureImage(scene: Scene, node: GenerationRecord) {
   node.imageSize = imageSizeFor(node);
 }
 
-const orientationOf = (ratio: string) => {
-  const [w, h] = ratio.split(":").map(Number);
-  return h > w ? "portrait" : "landscape";
-};
 const ratioOfOrientation = (orientation: string) => (orientation === "portrait" ? "9:16" : "16:9");
 
 function ensureVideo(scene: Scene, node: GenerationRecord) {

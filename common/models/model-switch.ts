@@ -2,8 +2,8 @@ import { EMOTION_FROM_VOICE } from "./audio-roles";
 import { CLONE_AUDIO_MODEL, MINIMAX_EMOTION_LABELS } from "./catalogue";
 import { isMinimaxAudioModel, modelListFor, videoCapsOf } from "./catalogue-rules";
 import { qualityLabel, tierOf } from "./image-size";
-import { videoAudioLimit, videoVideoLimit } from "./references";
-import type { CatalogEntry, GenerationRecord, Scene } from "./types";
+import { orientationOf } from "./resolution";
+import type { CatalogEntry, GenerationRecord, Scene, VideoCaps } from "./types";
 import { videoModeShort, videoResolutionValue } from "./video-rules";
 import { syncAudioNodeDefaults, upstreamMinimaxVoiceId } from "./voices";
 
@@ -19,48 +19,45 @@ function takeModel(node: GenerationRecord | null | undefined, next: CatalogEntry
   return { previous };
 }
 
+/** Where a model names no ratios, the frame is upright or wide. */
+const ratiosOf = (caps: VideoCaps | undefined) => caps?.ratios ?? ["9:16", "16:9"];
+
+/** The shape that the user has picked, or that a picture has given; not one that only came with the model. */
+function chosenRatio({ modelId, videoRatio = "", videoShapeChosen }: GenerationRecord): string {
+  const caps = videoCapsOf(modelId);
+  const isChosen = videoShapeChosen || videoRatio !== (caps?.defaultRatio ?? "16:9");
+  return isChosen && ratiosOf(caps).includes(videoRatio) ? videoRatio : "";
+}
+
 /**
  * Switches a video node. Tiers, lengths and modes of two models are not comparable, so the new model's defaults replace
- * them all, and references that it cannot take go now instead of silently at submission. Answers what to tell the user,
- * or nothing when nothing changed.
+ * them all; only a chosen shape stays where the new model has it. References stay, too: those that the model does not
+ * take are told on the card. Answers what to tell the user, or nothing when nothing changed.
  */
 export function switchVideoModel(
   scene: Scene,
   node: GenerationRecord,
   next: CatalogEntry | undefined,
 ): string {
+  const chosen = chosenRatio(node);
   const taken = takeModel(node, next);
   if (!taken) return "";
   const caps = videoCapsOf(node.modelId);
   if (caps) {
     const { min, max, default: usual } = caps.duration;
+    const isKept = ratiosOf(caps).includes(chosen);
+    const ratio = isKept ? chosen : caps.defaultRatio;
+    node.videoShapeChosen = isKept;
     node.videoTier = caps.defaultTier;
-    node.videoOrientation =
-      caps.defaultOrientation ?? (caps.defaultRatio === "9:16" ? "portrait" : "landscape");
+    node.videoOrientation = (isKept ? undefined : caps.defaultOrientation) ?? orientationOf(ratio ?? "16:9");
     const followsOrientation = caps.kind === "motion" || (caps.orientations && !caps.ratios);
     if (followsOrientation) node.videoRatio = node.videoOrientation === "portrait" ? "9:16" : "16:9";
-    else if (caps.defaultRatio) node.videoRatio = caps.defaultRatio;
+    else if (ratio) node.videoRatio = ratio;
     node.videoSeconds = Math.min(max, Math.max(min, usual));
     if (caps.kind === "h3-multimode") node.videoStyleMode = caps.defaultMode;
     node.videoResolution = videoResolutionValue(scene, node);
   }
-  trimReferences(node, caps?.maxRefImages);
   return switched(node.model ?? "", taken.previous);
-}
-
-function trimReferences(node: GenerationRecord, maxImages: number | undefined) {
-  const audios = videoAudioLimit(node);
-  if (audios === 0) node.videoAudioOrder = [];
-  else if (node.videoAudioOrder) node.videoAudioOrder = node.videoAudioOrder.slice(0, audios);
-
-  let references = node.references ?? [];
-  if (videoVideoLimit(node) === 0) references = references.filter((reference) => reference.kind !== "video");
-  if (maxImages !== undefined && maxImages >= 0) {
-    const isImage = (kind: string | undefined) => !kind || kind === "image";
-    let surplus = references.filter((reference) => isImage(reference.kind)).length - maxImages;
-    references = references.filter((reference) => !isImage(reference.kind) || surplus-- <= 0);
-  }
-  node.references = references;
 }
 
 /** The value version makes in one take what others must split; the wanted length survives the switch. */

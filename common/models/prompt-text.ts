@@ -17,6 +17,7 @@ import {
   videoVideoReferences,
 } from "./references";
 import type { GenerationRecord, MediaKind, ReferenceRecord, Scene } from "./types";
+import { unsentReason } from "./unused-inputs";
 
 export interface PromptSlot {
   kind: MediaKind;
@@ -79,8 +80,18 @@ export function withNamedReferences<Node extends GenerationRecord>(scene: Scene,
 }
 
 /** The prompt as models read it: each token becomes its slot's label, or goes when its reference is gone. */
-export function promptTextForModel(scene: Scene, node: GenerationRecord): string {
-  const labels = new Map(promptRefSlots(scene, node).map((slot) => [slot.token, `@${slot.label}`]));
+export const promptTextForModel = (scene: Scene, node: GenerationRecord): string =>
+  withLabels(node, promptRefSlots(scene, node));
+
+/** Without those that the film's model is not sent. */
+function sentSlots(scene: Scene, node: GenerationRecord): PromptSlot[] {
+  const slots = promptRefSlots(scene, node);
+  if (node.type !== "video") return slots;
+  return slots.filter(({ refId, kind }) => !unsentReason(scene, node, { id: refId, kind }));
+}
+
+function withLabels(node: GenerationRecord, slots: PromptSlot[]): string {
+  const labels = new Map(slots.map((slot) => [slot.token, `@${slot.label}`]));
   return replaceMarkers(node.prompt ?? "", (_, token) => labels.get(token) ?? "")
     .replace(/[ \t]{2,}/g, " ")
     .trim();
@@ -88,7 +99,7 @@ export function promptTextForModel(scene: Scene, node: GenerationRecord): string
 
 /** The text that is really sent for an image or a video. */
 export function generationPromptFor(scene: Scene, node: GenerationRecord): string {
-  const text = promptTextForModel(scene, node);
+  const text = withLabels(node, sentSlots(scene, node));
   if (node.type === "audio" || node.modelId === CHARACTER_TRANSFER_VIDEO_MODEL) return text;
 
   if (node.type === "video" && node.plevikShot) {

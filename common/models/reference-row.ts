@@ -1,18 +1,19 @@
-import { promptMarkers } from "../prompts/prompt-tokens";
+import { promptMarker, promptMarkers } from "../prompts/prompt-tokens";
 import { audioChipBadge, audioChipTitle, type ChipBadge } from "./audio-roles";
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "./catalogue";
 import { videoCapsOf } from "./catalogue-rules";
 import { connectedTextContext } from "./inputs";
 import { audioNarration } from "./narration";
+import { type PromptSlot, promptRefSlots } from "./prompt-text";
 import {
   connectedAudioReferences,
   connectedImageReferences,
+  offeredVideos,
   videoAudioReferences,
   videoImageReferences,
-  videoVideoReferences,
 } from "./references";
 import type { GenerationRecord, ReferenceRecord, Scene } from "./types";
-import { type UnusedInput, unusedUpstream } from "./unused-inputs";
+import { type UnusedInput, unsentReason, unusedUpstream } from "./unused-inputs";
 
 /** One chip of the card's reference row, ready to be drawn. */
 export type ReferenceChip =
@@ -47,6 +48,42 @@ export function referenceRow(scene: Scene, node: GenerationRecord): ReferenceChi
   ];
 }
 
+/** A reference in the prompt. One that does not go along says why. */
+export interface TokenChip extends Omit<PromptSlot, "label"> {
+  idle: string;
+}
+
+/** By their tokens; what is not among them is gone. */
+export function tokenChips(scene: Scene, node: GenerationRecord): Map<string, TokenChip> {
+  const isFilm = node.type === "video";
+  const chips = new Map<string, TokenChip>();
+  const add = (chip: Omit<TokenChip, "token" | "removable">) => {
+    const token = promptMarker(chip.refId);
+    if (!chips.has(token)) chips.set(token, { ...chip, token, removable: true });
+  };
+  for (const { refId, kind, name, src, poster } of promptRefSlots(scene, node)) {
+    const idle = isFilm ? unsentReason(scene, node, { id: refId, kind }) : "";
+    add({ refId, kind, name, src, poster, idle });
+  }
+  const unused = unusedUpstream(scene, node).map(({ id, title, reason }) => {
+    const { type, src = "", poster = "" } = scene.nodeById(id) ?? {};
+    const kind = type === "audio" || type === "video" ? type : "image";
+    return { refId: id, kind, name: title || "素材", src, poster, idle: reason } as const;
+  });
+  unused.forEach(add);
+  for (const { id, name = "素材", src, poster = "" } of isFilm ? offeredVideos(scene, node) : []) {
+    add({
+      refId: id,
+      kind: "video",
+      name,
+      src,
+      poster,
+      idle: unsentReason(scene, node, { id, kind: "video" }),
+    });
+  }
+  return chips;
+}
+
 function textChips(scene: Scene, node: GenerationRecord): ReferenceChip[] {
   const speaks = node.type === "audio";
   const sources = speaks ? audioNarration(scene, node).blocks : connectedTextContext(scene, node).sources;
@@ -68,10 +105,12 @@ type MediaChip = Extract<ReferenceChip, { chip: "media" }>;
 
 function videoSlots(scene: Scene, node: GenerationRecord): MediaChip[] {
   const isTransfer = node.modelId === CHARACTER_TRANSFER_VIDEO_MODEL;
-  const chip = (reference: ReferenceRecord, title: string, badge: ChipBadge): MediaChip => {
+  const chip = (reference: ReferenceRecord, usual: string, slot: ChipBadge): MediaChip => {
     const manualIndex = (node.references ?? []).findIndex((manual) => manual.src === reference.src);
     const connected = reference.origin === "edge" || manualIndex < 0;
-    return { chip: "media", reference, manualIndex, connected, title, badge };
+    const unsent = unsentReason(scene, node, reference);
+    const badge: ChipBadge = unsent ? { label: "未生效", tone: "idle" } : slot;
+    return { chip: "media", reference, manualIndex, connected, title: unsent || usual, badge };
   };
   const imageTitle = (slot: number) => {
     if (isTransfer) return `图${slot} · 替换角色`;
@@ -88,7 +127,7 @@ function videoSlots(scene: Scene, node: GenerationRecord): MediaChip[] {
         tone: "voice",
       }),
     ),
-    ...videoVideoReferences(scene, node).map((reference) =>
+    ...offeredVideos(scene, node).map((reference) =>
       chip(reference, videoTitle, { label: "视频", tone: "video" }),
     ),
   ];

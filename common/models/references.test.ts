@@ -1,11 +1,7 @@
 import { describe, expect, it } from "vitest";
-import { referenceRow } from "./reference-row";
-import {
-  moveVideoSlot,
-  videoAudioReferences,
-  videoImageReferences,
-  videoVideoReferences,
-} from "./references";
+import { generationPromptFor } from "./prompt-text";
+import { referenceRow, tokenChips } from "./reference-row";
+import { moveVideoSlot, videoImageReferences, videoVideoReferences } from "./references";
 import { image, sceneOf } from "./scene.fixture";
 import type { GenerationRecord } from "./types";
 import { generationReferenceSignature, unusedUpstream } from "./unused-inputs";
@@ -72,14 +68,62 @@ it("a video model without reference videos shows none and says why", () => {
   expect(unusedUpstream(scene, node("video-value"))).toEqual([]);
 });
 
-it("the audio behind the limit is unused until it moves up", () => {
-  const node: GenerationRecord = { id: "v", type: "video", modelId: "video-fast" };
-  const scene = sceneOf(["1", "2", "3", "4"].map(audio), ["1>v", "2>v", "3>v", "4>v"]);
-  const unused = () => unusedUpstream(scene, node).map(({ id, reason }) => `${id} ${reason}`);
-  expect(unused()).toEqual(["4 最多 3 段角色音频，这段排在后面用不上"]);
-  moveVideoSlot(scene, node, "audio", "audio:4", -1);
-  expect(ids(videoAudioReferences(scene, node))).toEqual(["1", "2", "4", "3"]);
-  expect(unused()).toEqual(["3 最多 3 段角色音频，这段排在后面用不上"]);
+const media: Record<string, (id: string) => GenerationRecord> = {
+  image: (id) => image(id),
+  audio,
+  video: (id) => ({ id, type: "video", title: id, src: `${id}.mp4` }),
+};
+
+it.each([
+  ["image", "video-frames", "最多 2 张参考图，这张排在后面用不上"],
+  ["audio", "video-fast", "最多 3 段角色音频，这段排在后面用不上"],
+  ["video", "video-prism", "最多 3 段参考视频，这段排在后面用不上"],
+] as const)("the %s behind the limit is unused until it moves up", (kind, modelId, reason) => {
+  const node: GenerationRecord = { id: "v", type: "video", modelId };
+  const names = ["1", "2", "3", "4"].slice(0, kind === "image" ? 3 : 4);
+  const scene = sceneOf(
+    names.map((id) => media[kind](id)),
+    names.map((id) => `${id}>v`),
+  );
+  const [before, last] = names.slice(-2);
+  const unused = () => unusedUpstream(scene, node).map((input) => `${input.id} ${input.reason}`);
+  expect(unused()).toEqual([`${last} ${reason}`]);
+  moveVideoSlot(scene, node, kind, `${kind}:${last}`, -1);
+  expect(unused()).toEqual([`${before} ${reason}`]);
+});
+
+it("a reference of the node's own that the model does not take says so, in the row as in the prompt", () => {
+  const own = (id: string, kind: "image" | "video" | "audio") => ({ id, name: id, src: id, kind });
+  const node: GenerationRecord = {
+    id: "v",
+    type: "video",
+    modelId: "video-frames",
+    prompt: "@<ref:a> 遇见 @<ref:c>，照 @<ref:dance> 走 @<ref:gone>",
+    references: [
+      own("a", "image"),
+      own("b", "image"),
+      own("c", "image"),
+      own("dance", "video"),
+      own("voice", "audio"),
+    ],
+  };
+  const scene = sceneOf([node]);
+  const reasons = {
+    c: "最多 2 张参考图，这张排在后面用不上",
+    dance: "这个模型不吃参考视频，可以用它的首帧当参考图",
+  };
+  expect([...tokenChips(scene, node).values()].filter(({ idle }) => idle)).toMatchObject([
+    { name: "c", idle: reasons.c },
+    { name: "voice" },
+    { name: "dance", idle: reasons.dance },
+  ]);
+  expect(referenceRow(scene, node)).toMatchObject([
+    { reference: { id: "b" }, badge: { label: "2" } },
+    { reference: { id: "voice" }, badge: { label: "未生效" }, title: "这个视频模型不接参考音频" },
+  ]);
+  expect(generationPromptFor(scene, node)).toContain("@图1 遇见 ，照 走");
+  node.modelId = "video-value";
+  expect(generationPromptFor(scene, node)).toContain("@图1 遇见 @图3，照 @视频1 走");
 });
 
 describe("recordings of the cloning model", () => {

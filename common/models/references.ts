@@ -1,3 +1,4 @@
+import { promptMarkers } from "../prompts/prompt-tokens";
 import { videoCapsOf } from "./catalogue-rules";
 import { connectedNodes } from "./inputs";
 import type { GenerationRecord, MediaKind, ReferenceRecord, Scene } from "./types";
@@ -22,6 +23,20 @@ function subjectName(node: GenerationRecord) {
   return { name: name || "主体", prefix: !name || name === "主体" ? "" : `${name} · ` };
 }
 
+const MAKING = ["queued", "generating"];
+
+/** A picture that failed to be drawn anew is still there. */
+export const showsPicture = ({ src, status }: GenerationRecord) =>
+  Boolean(src) && (status === "ready" || status === "error");
+
+/** The first wired picture that the prompt names and that is only being made: sent now, it would be missing. */
+export const awaitedPicture = (scene: Scene, node: GenerationRecord) => {
+  const named = new Set(promptMarkers(node.prompt).map((marker) => marker.refId));
+  return connectedNodes(scene, node).find(
+    ({ id, type, status }) => type === "image" && named.has(String(id)) && MAKING.includes(status ?? ""),
+  );
+};
+
 /** Wired pictures; a subject hands over all its members. */
 export function connectedImageReferences(scene: Scene, node: GenerationRecord): ReferenceRecord[] {
   const taken = new Set<string>();
@@ -45,7 +60,7 @@ export function connectedImageReferences(scene: Scene, node: GenerationRecord): 
           subjectName: name,
         });
       }
-    } else if (source.type === "image" && source.status === "ready") {
+    } else if (source.type === "image" && showsPicture(source)) {
       take({ id: String(source.id), name: source.title ?? "", src: source.src ?? "" });
     }
   }
@@ -111,8 +126,8 @@ export function videoAudioReferences(scene: Scene, node: GenerationRecord): Refe
   );
 }
 
-/** Cut to what the model takes: a chip for a video that is never sent would be a lie. */
-export function videoVideoReferences(scene: Scene, node: GenerationRecord): ReferenceRecord[] {
+/** All reference videos, whether the model takes them or not. */
+export function offeredVideos(scene: Scene, node: GenerationRecord): ReferenceRecord[] {
   // One that was pasted or mentioned has its length on the canvas alone.
   const manual = manualReferences(node, "video").map((reference) => ({
     ...reference,
@@ -120,7 +135,13 @@ export function videoVideoReferences(scene: Scene, node: GenerationRecord): Refe
   }));
   if (node.plevikShot) return manual;
   const videos = onceBySource([...connectedVideoReferences(scene, node), ...manual]);
-  return orderBySlot(node.videoVideoOrder, videos).slice(0, videoVideoLimit(node));
+  return orderBySlot(node.videoVideoOrder, videos);
+}
+
+/** Cut to what the model takes: a slot for a video that is never sent would be a lie. */
+export function videoVideoReferences(scene: Scene, node: GenerationRecord): ReferenceRecord[] {
+  const videos = offeredVideos(scene, node);
+  return node.plevikShot ? videos : videos.slice(0, videoVideoLimit(node));
 }
 
 /** The images sent with a generation. */
@@ -135,7 +156,7 @@ export const referenceAudiosFor = (scene: Scene, node: GenerationRecord): Refere
 const SLOTS = {
   image: { list: videoImageReferences, order: "videoRefOrder" },
   audio: { list: videoAudioReferences, order: "videoAudioOrder" },
-  video: { list: videoVideoReferences, order: "videoVideoOrder" },
+  video: { list: offeredVideos, order: "videoVideoOrder" },
 } as const;
 
 /** Moves a reference within its kind; false when there is no such place. */

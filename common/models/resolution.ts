@@ -20,3 +20,8 @@ export function normalizeVideoGatewayResolution(resolution: unknown, resolutionT
   const tier = /^(\d{3,4})\s*p(?:\s*(?:竖|横|\([^)]*\)|（[^）]*）))?$/i.exec(text);
   return tier ? `${tier[1]}P` : text.toUpperCase();
 }
+
+export const orientationOf = (ratio: string): Orientation => {
+  const [w, h] = ratio.split(":").map(Number);
+  return h > w ? "portrait" : "landscape";
+};

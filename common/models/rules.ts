@@ -12,7 +12,7 @@ import { audioLengthState, audioNarration } from "./narration";
 import * as labels from "./prompt-labels";
 import * as prompt from "./prompt-text";
 import { matchingRatio, videoRefIssues } from "./reference-issues";
-import { referenceRow } from "./reference-row";
+import { referenceRow, tokenChips } from "./reference-row";
 import * as references from "./references";
 import * as submit from "./submit-rules";
 import type { Scene } from "./types";
@@ -36,6 +36,7 @@ const RULES = {
   connectedAudioReferences: references.connectedAudioReferences,
   videoImageReferences: references.videoImageReferences,
   videoAudioReferences: references.videoAudioReferences,
+  offeredVideos: references.offeredVideos,
   videoVideoReferences: references.videoVideoReferences,
   referenceImagesFor: references.referenceImagesFor,
   referenceAudiosFor: references.referenceAudiosFor,
@@ -43,6 +44,7 @@ const RULES = {
   unusedUpstream,
   generationReferenceSignature,
   referenceRow,
+  tokenChips,
 
   promptRefSlots: prompt.promptRefSlots,
   promptTextForModel: prompt.promptTextForModel,

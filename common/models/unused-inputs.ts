@@ -7,14 +7,20 @@ import {
   connectedAudioReferences,
   connectedImageReferences,
   manualReferences,
+  offeredVideos,
   referenceAudiosFor,
+  showsPicture,
   videoAudioLimit,
   videoAudioReferences,
+  videoImageReferences,
   videoRefKey,
+  videoRefLimit,
   videoVideoLimit,
   videoVideoReferences,
 } from "./references";
 import type { GenerationRecord, ReferenceRecord, Scene } from "./types";
+
+export const PICTURE_AWAITED = "图片还没生成完成";
 
 export interface UnusedInput {
   id: string;
@@ -26,6 +32,40 @@ export interface UnusedInput {
 }
 
 type Reason = string | { reason: string; action: "emotion" };
+
+const KINDS = {
+  image: {
+    slots: videoImageReferences,
+    limitOf: videoRefLimit,
+    none: "这个模型不吃参考图",
+    beyond: (limit: number) => `最多 ${limit} 张参考图，这张排在后面用不上`,
+  },
+  audio: {
+    slots: videoAudioReferences,
+    limitOf: videoAudioLimit,
+    none: "这个视频模型不接参考音频",
+    beyond: (limit: number) => `最多 ${limit} 段角色音频，这段排在后面用不上`,
+  },
+  video: {
+    slots: offeredVideos,
+    limitOf: videoVideoLimit,
+    none: "这个模型不吃参考视频，可以用它的首帧当参考图",
+    beyond: (limit: number) => `最多 ${limit} 段参考视频，这段排在后面用不上`,
+  },
+};
+
+/** Why a film's model is not sent one of its references; empty when it is. */
+export function unsentReason(
+  scene: Scene,
+  node: GenerationRecord,
+  reference: Pick<ReferenceRecord, "id" | "kind">,
+): string {
+  const { slots, limitOf, none, beyond } = KINDS[reference.kind || "image"];
+  const limit = limitOf(node);
+  if (limit === 0) return none;
+  const key = videoRefKey(reference);
+  return slots(scene, node).findIndex((slot) => videoRefKey(slot) === key) >= limit ? beyond(limit) : "";
+}
 
 /** What is wired in but not used by the node's model, and why: nothing is dropped in silence. */
 export function unusedUpstream(scene: Scene, node: GenerationRecord): UnusedInput[] {
@@ -45,14 +85,15 @@ function reasonFor(scene: Scene, node: GenerationRecord, source: GenerationRecor
       if (speaks) return narrationBlockFor(scene, source) ? "" : "这个节点还没有能念的内容";
       return nodeTextPayload(scene, source) ? "" : "这个节点还没有可参考的内容";
     case "image":
-      if (!source.src || source.status !== "ready") return "图片还没生成完成";
-      return speaks ? "音频只能念文本或表格，图片不会变成声音" : "";
+      if (!showsPicture(source)) return PICTURE_AWAITED;
+      if (speaks) return "音频只能念文本或表格，图片不会变成声音";
+      return node.type === "video" ? unsentReason(scene, node, { id: String(source.id) }) : "";
     case "audio":
       return audioReason(scene, node, source);
     case "video":
       if (speaks) return "音频只能念文本或表格，视频不会变成声音";
-      if (node.type === "video" && videoVideoLimit(node) > 0) return "";
-      return "这个模型不吃参考视频，可以用它的首帧当参考图";
+      if (node.type !== "video") return KINDS.video.none;
+      return unsentReason(scene, node, { id: String(source.id), kind: "video" });
     case "subject":
       if (!scene.ensureSubjectNode(source).members?.length) return "这个主体还没有素材，先加几张图";
       return speaks ? "音频只能念文本或表格，主体图片不会变成声音" : "";
@@ -63,14 +104,7 @@ function reasonFor(scene: Scene, node: GenerationRecord, source: GenerationRecor
 
 function audioReason(scene: Scene, node: GenerationRecord, source: GenerationRecord): Reason {
   const id = String(source.id);
-  if (node.type === "video") {
-    const limit = videoAudioLimit(node);
-    if (limit === 0) return "这个视频模型不接参考音频";
-    const place = videoAudioReferences(scene, node).findIndex(
-      (reference) => videoRefKey(reference) === `audio:${id}`,
-    );
-    return place >= limit ? `最多 ${limit} 段角色音频，这段排在后面用不上` : "";
-  }
+  if (node.type === "video") return unsentReason(scene, node, { id, kind: "audio" });
   if (node.type !== "audio") return "图片生成只接受图片参考";
   if (isMinimaxAudioModel(node.modelId)) {
     return source.audioVoiceId || source.generatedVoiceId

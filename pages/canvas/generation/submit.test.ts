@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 
 import { expect, test, vi } from "vitest";
+import { promptMarker } from "../../../common/prompts/prompt-tokens";
 import { overlaps } from "../core/boxes";
 import { GROUP_PADDING } from "../core/constants";
 import type { CanvasNode } from "../core/types";
@@ -100,6 +101,26 @@ test("a result finds its node and its references, whatever the user does meanwhi
   expect(canvas.state.nodes).toEqual([]);
   const saved = disk.files.get("甲")!.doc.nodes.find((one: CanvasNode) => one.id === node.id);
   expect(saved).toMatchObject({ status: "ready", src: "kelvo-media://media/a.png", progress: 100 });
+});
+
+test("a film waits for the person whom it names while she is drawn anew, and has her when that failed", async () => {
+  const redraw = later<unknown>();
+  const { canvas, toasts, sent } = await startCanvas({ image: () => redraw.promise });
+  const her = canvas.addNode("image", { title: "女主角", prompt: "她", src: "kelvo-media://media/her.png" })!;
+  const film = canvas.addNode("video", { prompt: `${promptMarker(her.id)} 走到门口` })!;
+  canvas.connectNodes(her.id, film.id);
+  const drawn = canvas.submitGeneration(her);
+  await vi.waitFor(() => expect(sent).toHaveLength(1));
+
+  await canvas.submitGeneration(film);
+  expect([sent.length, toasts.at(-1)]).toEqual([1, "图片还没生成完成"]);
+  expect([...canvas.tokenChips(film).values()]).toMatchObject([{ name: "女主角", idle: "图片还没生成完成" }]);
+
+  redraw.resolve(Promise.reject({ message: "上游出错", status: 400 }));
+  await drawn;
+  await canvas.submitGeneration(film);
+  expect(sent[1].prompt).toContain("@图1 走到门口");
+  expect(sent[1].refImages).toEqual(["kelvo-media://media/her.png"]);
 });
 
 test("who presses again the moment a node says that it failed need not press twice", async () => {

@@ -1,6 +1,6 @@
 import { normalizeKelvoMediaUrl } from "../../../../common/addresses";
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../../common/models/catalogue";
-import type { PromptSlot } from "../../../../common/models/prompt-text";
+import type { TokenChip } from "../../../../common/models/reference-row";
 import type { MediaKind } from "../../../../common/models/types";
 import {
   mediaSrcLooksVideo,
@@ -37,7 +37,7 @@ const chip = (token: string, className: string, title: string, content: string) 
   `<span class="prompt-token ${className}" contenteditable="false" draggable="false" ${TOKEN}="${escapeHtml(token)}" title="${escapeHtml(title)}">${content}</span>`;
 
 /** A reference inside the text. */
-function promptTokenMarkup(slot: PromptSlot, readOnly = false): string {
+function promptTokenMarkup(slot: TokenChip, readOnly = false): string {
   const { stem, extension } = splitAssetName(slot.name);
   const name = escapeHtml(slot.name);
   const remove =
@@ -46,7 +46,8 @@ function promptTokenMarkup(slot: PromptSlot, readOnly = false): string {
       : `<button type="button" tabindex="-1" data-remove-prompt-token="${escapeHtml(slot.refId)}" aria-label="移除 ${name}" title="移除">${icon("x")}</button>`;
   const thumb = inlineMediaThumbMarkup(slot) || mediaGlyph(slot.kind);
   const label = `<span>@${escapeHtml(stem)}</span>${extension ? `<i>${escapeHtml(extension)}</i>` : ""}`;
-  return chip(slot.token, `is-${slot.kind}`, `@${slot.name}`, thumb + label + remove);
+  const look = slot.idle ? "is-missing" : `is-${slot.kind}`;
+  return chip(slot.token, look, slot.idle || `@${slot.name}`, thumb + label + remove);
 }
 
 /** It can still be deleted like a letter. */
@@ -61,7 +62,7 @@ const promptTokenMissingMarkup = (refId: string): string =>
 /** The prompt as rich text; read-only it also shows what a finished picture was made from. */
 export function promptEditorMarkup(canvas: Canvas, node: CanvasNode, readOnly = false): string {
   const prompt = node.prompt ?? "";
-  const slots = new Map(canvas.promptRefSlots(node).map((slot) => [slot.token, slot]));
+  const slots = canvas.tokenChips(node);
   let markup = "";
   let read = 0;
   for (const { from, to, refId } of promptMarkers(prompt)) {

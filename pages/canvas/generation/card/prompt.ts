@@ -1,5 +1,6 @@
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../../common/models/catalogue";
-import { type PromptSlot, prunePromptReferences } from "../../../../common/models/prompt-text";
+import { prunePromptReferences } from "../../../../common/models/prompt-text";
+import type { TokenChip } from "../../../../common/models/reference-row";
 import { cutPrompt, promptMarkers } from "../../../../common/prompts/prompt-tokens";
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode, Reference } from "../../core/types";
@@ -30,7 +31,7 @@ export function installPrompt(canvas: Canvas) {
   const place = canvas.element("generationOverlay").querySelector<HTMLElement>("[data-part='editor']")!;
   let editor: HTMLElement | null = null;
   let shownFor = "";
-  let shownSlots = new Map<string, PromptSlot>();
+  let shownSlots = new Map<string, TokenChip>();
   /** The references that the text named when they were last looked at. */
   let shownNames = "";
   const pruned = new Map<string, Reference>();
@@ -41,7 +42,7 @@ export function installPrompt(canvas: Canvas) {
 
   const hasKeyboard = () => !!editor && editor === document.activeElement;
 
-  function isShown(node: CanvasNode, slots: Map<string, PromptSlot>): boolean {
+  function isShown(node: CanvasNode, slots: Map<string, TokenChip>): boolean {
     if (!editor || shownFor !== node.id) return false;
     // The optimiser writes into the editor itself.
     if (composing || cardOf(canvas).isOptimizing(node)) return true;
@@ -50,12 +51,9 @@ export function installPrompt(canvas: Canvas) {
     return promptMarkers(prompt).every(({ from, to }) => {
       const token = prompt.slice(from, to);
       const [before, now] = [shownSlots.get(token), slots.get(token)];
-      return before?.name === now?.name && before?.src === now?.src && before?.poster === now?.poster;
+      return (["name", "src", "poster", "idle"] as const).every((field) => before?.[field] === now?.[field]);
     });
   }
-
-  const slotsOf = (node: CanvasNode) =>
-    new Map(canvas.promptRefSlots(node).map((slot) => [slot.token, slot]));
 
   /** A new element each time: the browser's own undo must not bring back what belonged to another text. */
   function newEditor(node: CanvasNode) {
@@ -71,7 +69,7 @@ export function installPrompt(canvas: Canvas) {
   }
 
   function drawPrompt(node: CanvasNode) {
-    const slots = slotsOf(node);
+    const slots = canvas.tokenChips(node);
     const isStale = !isShown(node, slots);
     const caret = isStale && hasKeyboard() && shownFor === node.id ? promptCaretOffset(editor) : null;
     if (isStale) {
@@ -103,7 +101,7 @@ export function installPrompt(canvas: Canvas) {
   /** Puts stored text into the editor as typing does, so that the editor's own undo takes it back. */
   function typeInto(node: CanvasNode, text: string, from: number, to: number) {
     if (!editor?.isContentEditable || canvas.overlayNodeId !== node.id || !isShown(node, shownSlots)) return;
-    shownSlots = slotsOf(node);
+    shownSlots = canvas.tokenChips(node);
     setPromptCaret(editor, to, from);
     // As plain text the chips would be their words.
     editor.setAttribute("contenteditable", "true");

@@ -21,7 +21,7 @@ const isTransfer = (node: CanvasNode) => node.modelId === CHARACTER_TRANSFER_VID
 export function videoSlotMarkup(canvas: Canvas, node: CanvasNode): string {
   const images = canvas.videoImageReferences(node);
   const audios = canvas.videoAudioReferences(node);
-  const videos = canvas.videoVideoReferences(node);
+  const videos = videoVideoLimit(node) > 0 ? canvas.offeredVideos(node) : [];
   if (images.length < 2 && audios.length === 0 && videos.length === 0) return "";
 
   const value = [
