@@ -11,7 +11,7 @@ export function parseFrontMatter(document: string): { meta: Record<string, strin
     if (key) {
       field = key;
       const written = value.trim().replace(/^["']|["']$/g, "");
-      meta.set(field, written === "|" || written === ">" ? "" : written);
+      meta.set(field, /^[|>][+-]?$/.test(written) ? "" : written);
     } else if (rest && field) meta.set(field, [meta.get(field), rest].filter(Boolean).join(" "));
   }
   return { meta: Object.fromEntries(meta), body: text.slice(whole.length).replace(/^[\r\n]+/, "") };

@@ -70,6 +70,8 @@ describe("a skill's document", () => {
   it("may write its words as a list", () => {
     const { meta } = parseFrontMatter("---\ntrigger-words:\n  - 短剧\n  - 带货\n---\n");
     expect(listOf(meta["trigger-words"])).toEqual(["短剧", "带货"]);
+    const folded = "---\nname: a\ndescription: >-\n  Writes product\n  copy\n---\n";
+    expect(parseFrontMatter(folded).meta.description).toBe("Writes product copy");
     expect(parseFrontMatter("没有\n---\n字段").meta).toEqual({});
   });
 });

@@ -24,7 +24,7 @@ export const previewMarkup = ({ src, isFilm }: Medium, name: string): string => 
   const label = escapeHtml(`${name}预览`);
   return (
     (isFilm
-      ? `<video src="${escapeHtml(src)}" aria-label="${label}" controls autoplay muted loop playsinline></video>`
+      ? `<video src="${escapeHtml(src)}" aria-label="${label}" controls preload="metadata" playsinline></video>`
       : `<img src="${escapeHtml(src)}" alt="${label}" />`) + `<p hidden>暂时无法载入预览。</p>`
   );
 };

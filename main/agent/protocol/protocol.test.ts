@@ -329,6 +329,7 @@ describe("questions", () => {
       unit: "s",
       presets: [],
     });
+    expect(card({ slider: { min: null } })?.slider?.min).toBe(0);
     const presets = [5, "10", "x", 200, { value: 15, label: "短片" }, { seconds: 30 }];
     expect(card({ range: { min: 5, max: 3, value: 500, presets } })?.slider).toMatchObject({
       max: 120,

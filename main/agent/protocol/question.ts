@@ -58,8 +58,10 @@ function optionOf(given: unknown, index: number): QuestionOption[] {
 }
 
 /** "30 秒" */
-const numberOf = (value: unknown) =>
-  isRecord(value) ? Number.NaN : Number(/-?\d+(?:\.\d+)?/.exec(String(value))?.[0]);
+function numberOf(value: unknown): number {
+  if (value === null) return 0;
+  return isRecord(value) ? Number.NaN : Number(/-?\d+(?:\.\d+)?/.exec(String(value))?.[0]);
+}
 
 function sliderOf(given: unknown): QuestionSlider | null {
   if (!isRecord(given)) return null;

@@ -460,6 +460,7 @@ test.each([
   '```json\n[{"name":"小红"},{"name":"小明"}]\n```',
   '接口这样回答：{"name":"get_weather","parameters":{"city":"北京"}}',
   '配置写成 {"title":"雨","size":3} 就行。',
+  '[{"name":"林夏","age":25},{"name":"周桂芬","age":56}]',
 ])("JSON in the midst of an answer is part of the answer: %s", async (reply) => {
   const summary = await startAgent().run([reply], { message: "JSON 长什么样？" });
   expect(summary).toMatchObject({ steps: 1, reply });

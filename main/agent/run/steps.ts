@@ -86,7 +86,8 @@ function act(
     case "call": {
       const isKnown = action.calls.some(({ tool }) => run.services.registry.get(tool));
       // Many a record has a name; in the midst of prose it is quoted.
-      if (!isKnown && isProse(content)) return conclude(run, content, content);
+      const isRecord = action.calls.every(({ tool }) => /[^\w\s.:/-]/.test(tool));
+      if (!isKnown && (isProse(content) || isRecord)) return conclude(run, content, content);
       // Some models answer with a call, too: of no tool that there is.
       if (!isKnown && action.reply) return conclude(run, action.reply, content, action.others);
       noteWork(run);

@@ -264,7 +264,7 @@ export const canvasTools: AgentTool[] = [
       annotations: {
         type: "array",
         items: "object",
-        desc: "annotate：图形列表，每个写 type（rectangle / ellipse / arrow / text / mosaic）、x、y、w、h（0 到 1）、color、text",
+        desc: "annotate：图形列表，每个写 type（rectangle / ellipse / arrow / text / mosaic）、x、y、w、h（0 到 1）、color（例如 #ff3b30）、text",
       },
       title: title("新图片的标题"),
     },

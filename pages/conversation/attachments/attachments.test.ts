@@ -182,6 +182,8 @@ test("a canvas node is cited once, and only with something to show", async () =>
   expect([replica.addChatMention(node, "chat"), toast()]).toEqual([false, "已经添加过「雨夜」"]);
   expect(replica.addChatMention({ ...node, id: "n2", kind: "panorama", src: "" }, "chat")).toBe(false);
   expect(toast()).toBe("图片还没有可用的文件数据");
+  const texts = ["早餐", "晚餐"].map((text, at) => ({ id: `t${at}`, title: "文案", kind: "text", text }));
+  expect(texts.map((text) => replica.addChatMention(text, "chat"))).toEqual([true, true]);
 });
 
 function paste(data: Record<string, string>, files: File[] = []) {

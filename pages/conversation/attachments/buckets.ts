@@ -33,6 +33,9 @@ const ROWS = { home: "homeMentions", chat: "chatMentions" } as const;
 const INPUTS = { home: "homePrompt", chat: "chatInput" } as const;
 const NEED_CONTENT = new Set(["image", "video", "audio", "panorama"]);
 
+/** Each reading of a file gets another id; a node has one. */
+const isFile = ({ id }: ChatAttachment) => /^(?:attachment|file|link|fldfile)-/.test(id);
+
 /** The attachments that each of the two composers holds for its next message. */
 export function installAttachments(shell: Shell): void {
   const { state } = shell;
@@ -49,7 +52,7 @@ export function installAttachments(shell: Shell): void {
       (one) =>
         one.id === id ||
         (url !== "" && one.url === url) ||
-        (size > 0 && one.name === name && one.size === size),
+        (size > 0 && one.name === name && one.size === size && isFile(one) && isFile(attachment)),
     );
     return known ? `已经添加过「${title}」` : undefined;
   }

@@ -59,7 +59,7 @@ export function inferCanvasActions(given: string, source = given): ChatAction[] 
     actions.push({ type: "table", title: "AI 表格", columns: table.columns, rows: table.rows });
   }
   if (actions.length === 0 && WANTS_TEXT.test(text)) {
-    actions.push({ type: "text", title: "AI 文本", content: text });
+    actions.push({ type: "text", title: "AI 文本", content: source });
   }
   return actions.slice(0, MOST_ACTIONS);
 }

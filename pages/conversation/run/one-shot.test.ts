@@ -46,6 +46,11 @@ test.each([
   expect(inferCanvasActions(text, without).map(({ type }) => type)).toEqual(types);
 });
 
+test("a text that was ordered is what was written, not the order", () => {
+  const { actions } = parseCanvasChatResponse("春天来了，去喝一杯。", "帮我生成一段小红书文案");
+  expect(actions).toEqual([{ type: "text", title: "AI 文本", content: "春天来了，去喝一杯。" }]);
+});
+
 test("without tools a message gets one reply, whose nodes land in the project that asked", async () => {
   let answer = (_: object) => {};
   const chat = vi.fn((_: any) => new Promise((resolve) => (answer = resolve)));

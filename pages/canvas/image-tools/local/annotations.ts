@@ -172,7 +172,9 @@ export function drawAnnotationShape(
   context.lineCap = "round";
   context.lineJoin = "round";
   context.lineWidth = Math.max(2, stroke) * scale;
-  context.strokeStyle = context.fillStyle = shape.color || "#ff3b30";
+  context.strokeStyle = context.fillStyle = "#ff3b30";
+  // What names no colour leaves this one.
+  if (shape.color) context.strokeStyle = context.fillStyle = shape.color;
 
   if (shape.type === "rectangle") context.strokeRect(from.x, from.y, size.x, size.y);
   else if (shape.type === "ellipse") {
