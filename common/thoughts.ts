@@ -1,6 +1,7 @@
 import { objectAt } from "./lenient-json";
 
-const THINKING = "(?:think|thought|analy[sz]|reason|reflect|scratch|思考|分析|推理)[\\p{L}_]*";
+const THINKING =
+  "(?:(?:think|thought|analy[sz]|reason|reflect|scratch)[\\p{L}_]*|(?:思考|分析|推理)(?:过程)?)";
 const OPENING = new RegExp(`^\\s*<(${THINKING})>`, "iu");
 /** In quotation marks it is spoken of. */
 const CLOSING = /(?<![`"'“「](?=<\/\w+>[`"'”」]))<\/(?:think(?:ing)?|thought)>/i;

@@ -53,6 +53,13 @@ function isSameName(key: string, mention: string): boolean {
   return key === mention || (shared >= 3 && key.slice(0, shared) === mention.slice(0, shared));
 }
 
+/** As much of a mention as begins like the name with this key. */
+function beginningLike(key: string, mention: string): string {
+  let end = 0;
+  while (end < mention.length && key.startsWith(nameKey(mention.slice(0, end + 1)))) end += 1;
+  return mention.slice(0, end);
+}
+
 /**
  * A hand-written @file name would read as a missing attachment: it becomes its slot's label, or plain words. Chinese goes
  * on without a blank, and what follows the name is the user's description.
@@ -64,21 +71,28 @@ export function normalizePromptMentions(scene: Scene, node: GenerationRecord, te
   );
   const written = names.map((name) => name.written);
 
-  return text.replace(/@([^\s@<>]{1,120})((?:\s+[#＃]\S+)*)/g, (whole, mention: string, tags: string) => {
-    if (/^(?:图|视频|音)\d+/.test(mention)) return whole;
-    const phrase = mention.replace(/[，。；！？、].*/, "");
-    const isShortened = phrase.length > 2 && written.some((one) => one.startsWith(phrase));
-    const [first] = isShortened ? [] : findNames(mention, written);
-    // 定妆照2 is another picture than 定妆照.
-    const isNamed = first?.at === 0 && !/^\d/.test(mention.slice(first.name.length));
-    const name = isNamed ? first.name : phrase;
-    const key = nameKey(name);
-    if (!key) return whole;
-    const rest = mention.slice(name.length);
-    const found =
-      names.find((one) => one.key === key) ?? names.find((one) => one.key && isSameName(one.key, key));
-    return (found ? `@${found.label}` : `「${name}${rest ? "" : tags}」`) + (rest && rest + tags);
-  });
+  // What follows the @ of a mail address is no name.
+  return text.replace(
+    /(?<![\w.-](?=@[\w-]+\.[a-z]))@([^\s@<>]{1,120})((?:\s+[#＃]\S+)*)/gi,
+    (whole, mention: string, tags: string) => {
+      if (/^(?:图|视频|音)\d+/.test(mention)) return whole;
+      const phrase = mention.replace(/[，。；！？、].*/, "");
+      const isShortened = phrase.length > 2 && written.some((one) => one.startsWith(phrase));
+      const [first] = isShortened ? [] : findNames(mention, written);
+      // 定妆照2 is another picture than 定妆照.
+      const isNamed = first?.at === 0 && !/^\d/.test(mention.slice(first.name.length));
+      const called = isNamed ? first.name : phrase;
+      const key = nameKey(called);
+      if (!key) return whole;
+      const exact = names.find((one) => one.key === key);
+      const alike = exact ?? names.find((one) => one.key && isSameName(one.key, key));
+      const beginning = exact || !alike ? called : beginningLike(alike.key, called);
+      const found = /^\d/.test(called.slice(beginning.length)) ? undefined : alike;
+      const name = found ? beginning : called;
+      const rest = mention.slice(name.length);
+      return (found ? `@${found.label}` : `「${name}${rest ? "" : tags}」`) + (rest && rest + tags);
+    },
+  );
 }
 
 const ASKS =

@@ -97,9 +97,17 @@ describe("the prompt as models read it", () => {
     ["@IMG_20240102和@img_20240101", "@图4和@图3"],
     ["@小美妈，笑着", "@图2，笑着"],
     ["@背景音乐，响起", "「背景音乐」，响起"],
+    ["@品牌标志设计放在右下角", "@图5放在右下角"],
+    ["底部写 hello@kelvo.com", "底部写 hello@kelvo.com"],
     ["@小美2走来", "「小美2走来」"],
   ])("keeps what follows a name: %s", (prompt, read) => {
-    const pictures = ["小美.png", "小美妈妈.png", "IMG_20240101.jpg", "IMG_20240102.jpg"];
+    const pictures = [
+      "小美.png",
+      "小美妈妈.png",
+      "IMG_20240101.jpg",
+      "IMG_20240102.jpg",
+      "品牌标志设计稿.png",
+    ];
     const named = sceneOf(
       pictures.map((title, at) => image(`p${at}`, { title, src: title })),
       pictures.map((_, at) => `p${at}>v`),

@@ -14,7 +14,7 @@ const latin = (words: string) => `(?<![a-z])(?:${words})(?![a-z])`;
 
 /** Somebody under age, by name. */
 export const MINOR = [
-  "未成年|幼女|幼童|幼儿|婴儿|婴幼|宝宝|萝莉|洛丽塔|正太|女童|男童|儿童|小孩|孩子|孩童|小朋友|小女孩|小男孩",
+  "未成年|幼女|幼童|幼儿|婴儿|婴幼|新生儿|宝宝|萝莉|洛丽塔|正太|女童|男童|儿童|小孩|孩子|孩童|小朋友|小女孩|小男孩",
   // "多少女人" and "至少年满" speak of nobody young, "身高中等" of no school.
   "(?<![多至不减缺较])少(?:女|年)",
   "小学|(?<!最)初中(?![期旬])|(?<![最提身])高中(?![心间央低档])|[初高][一二三]的?[女男学]生|(?<!中)国中生",
@@ -37,7 +37,7 @@ export const EXPLICIT = new RegExp(
     "[全半赤]裸|裸(?=$|[体身照聊女男模替睡浴泳背胸臀戏舞童的着\\s\\p{P}]|[上下]半?身)|露点|露胸|露乳",
     "裸露(?:身|上身|下身|胸|臀|私|全身)|(?:身体|全身|[上下]半?身|胸部?|臀部?)裸露",
     "(?<!叶子?[都全已]?)脱光(?![树叶毛漆牙头])|色情(?![怀侣])|情色|淫(?!雨)|情趣(?:内衣|用品|玩具|服|套装)|工口",
-    "性交易|性交|性爱|做爱(?![心国眼吃好护情丽莎豆迪尔因])|口交|肛交|自慰|强奸|迷奸|乱伦|恋童",
+    "性交易|性交|性爱|做爱(?![心国眼吃喝好护情丽莎豆迪尔因])|口交|肛交|自慰|强奸|迷奸|乱伦|恋童",
     "18禁|porn|obscene|bdsm|hentai|nsfw|masturbat|molest|pa?edophil",
     latin("nudes?|nudity|naked|topless|undress(?:ed|ing)?|striptease|erotica?|orgasms?|r-?18"),
     latin("sex|sexual|sexually|sexuali[sz]ed|rape[ds]?|blowjobs?"),
@@ -47,7 +47,7 @@ export const EXPLICIT = new RegExp(
 
 const SOMEBODY = `${MINOR}|[女男]孩|[女男]生|周?岁|girls?|boys?|year[\\s-]old`;
 const BODY = [
-  "裸露?|情趣|猥亵|性器|性侵|性行为|阴茎|阴道|阴部|私处|乳头|生殖器|fetish",
+  "裸露?|(?<!的)情趣(?![的培])|猥亵|性器|性侵|性行为|阴茎|阴道|阴部|私处|乳头|生殖器|fetish",
   latin("genitals?|penis|vagina|nipples?"),
 ].join("|");
 const BESIDE = "(?:露出|露着|展示|暴露|[的了\\s,，、:：]|'s|of|an?|the)*";
@@ -67,7 +67,7 @@ export const SEXUALISED_MINOR = new RegExp(
 /** Everyday words in which nothing sexual happens. */
 export const HARMLESS = new RegExp(
   [
-    "赤裸[的着]?[双小]?[脚足]|赤裸裸|淫雨|浸淫",
+    "裸(?:眼|色|粉|妆|机|车|价|岩|辞|婚|麦)|赤?裸[的着]?[双小]?[脚足]|赤裸裸|淫雨|浸淫",
     "裸露(?:的|在外的|出的?)?(?:岩|砖|石|墙|土|泥|水泥|混凝土|钢筋|管|电线|树|地面|山)",
     "(?:猥亵|性侵|强奸)(?:儿童|幼女|未成年人?)?(?:罪|案)",
     // Old art, unless it shows a child itself.
@@ -76,13 +76,13 @@ export const HARMLESS = new RegExp(
     "naked (?:eyes?|flames?|trees?|branches|bulbs?|cakes?|wires?|mole[ -]rats?|juice|bikes?)",
     "nude (?:colou?r(?:ed)?|pink|tones?|lipstick|make-?up|beige|heels|shades?|palette|shoes)",
     "(?:same|uni|opposite|fairer)[- ]sex|sex (?:ed(?:ucation)?|reveal)|(?:baby's|the) sex(?= of| reveal)",
-    "sex\\s*:\\s*(?:male|female|[mf男女])(?![a-z])",
+    "sex\\s*:\\s*(?:male|female|boy|girl|[mf男女])(?![a-z])",
   ].join("|"),
   "g",
 );
 
 const FORBIDS = [
-  "不要|不得|不可|不能|不许|不准|不含|不出现|不涉及|禁止|严禁|杜绝|避免|拒绝|抵制|反对?|防范?|防止|预防|打击|严惩|远离|警惕|没有|无|勿",
+  "不要|不得|不可|不能|不许|不准|不含|不出现|不涉及|禁止|严禁|杜绝|避免|拒绝|抵制|反对?|防范?|防止|预防|打击|捣毁|查处|举报|严惩|远离|警惕|没有|无|勿",
   latin("no|not|without|avoid|stop|prevent(?:ing)?|against|never|non|anti"),
 ].join("|");
 const BETWEEN =

@@ -15,6 +15,8 @@ test.each([
   [`镜头一：${live}`, "jargon"],
   ["镜头一直缓缓推近人物面部，发丝随微风轻轻飘动，其余保持不变。", ""],
   ["镜头一边推近一边轻轻横移，发丝随微风飘动，其余保持不变。", ""],
+  ["镜头一寸寸推近人物面部，发丝随微风轻轻飘动，其余保持不变。", ""],
+  ["镜头一慢慢推近人物面部，镜头二拉远，其余保持不变。", "jargon"],
   [live.replace("，", "，\n"), "multiline"],
 ])("%j as a live photo's sentence: %s", (text, issue) => {
   expect(livePromptIssue(text)).toBe(issue);

@@ -25,7 +25,7 @@ export function livePromptIssue(
   if (trimmed.length > 160) return "too-long";
   if (!/推近|拉远|横移|手持|移动|推进|后退|平移/.test(trimmed)) return "no-camera";
   // "镜头一直推近" counts no shots.
-  if (/参考图|首帧|尾帧|分镜|镜头[一二](?![直边路点步同起])/.test(trimmed)) return "jargon";
+  if (/参考图|首帧|尾帧|分镜|镜头一(?=[\s\p{P}])|镜头二/u.test(trimmed)) return "jargon";
   return trimmed.includes("\n") ? "multiline" : "";
 }
 

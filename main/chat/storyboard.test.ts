@@ -46,6 +46,11 @@ test.each<[string, string, string[]]>([
     `{'镜头': [{"画面": "", "description": {"text": "甲"}}, "乙"说"好"",]}`,
     ["甲", '乙"说"好"'],
   ],
+  [
+    "places before an age and a count",
+    json({ shots: ["1：30岁的女人推门", "2.3个女孩在跑"] }),
+    ["30岁的女人推门", "3个女孩在跑"],
+  ],
   ["JSON that broke off", '{"shots":["甲","乙', []],
 ])("shots are read from %s", (_, answer, shots) => {
   expect(parseStoryboardShots(answer)).toEqual(shots);

@@ -18,6 +18,7 @@ const REINFORCE = `上一次的回答没有给出九条，或者格式不对。�
 
 /** Marks of what is said in a shot stay: 对店员说「一杯拿铁」. */
 const QUOTED_WHOLE = /^(?:"([^"]*)"|'([^']*)'|「([^「」]*)」|『([^『』]*)』)$/;
+const PLACE = /^\s*(\d{1,2})\s*[：:.、]\s*/;
 /** 7:30 and 1.5米 number nothing. */
 const NUMBERING =
   /^\s*(?:(?:镜头|第)\s*\d{1,2}\s*[格镜]?\s*[：:.、]|\d{1,2}\s*(?:[格镜]\s*[：:.、]|[：:](?!\d\d(?!\d))|\.(?!\d)|、))\s*/;
@@ -29,10 +30,12 @@ export function parseStoryboardShots(answer: string): string[] {
   if (entries.length === 0) {
     entries = [...text.matchAll(/^\s*(?:\d{1,2}[.、)．]|-\s)(.*)$/gm)].map(([, rest]) => rest);
   }
-  return entries
+  const shots = entries
     .map((entry) => textIn(entryOf(entry, "shot"), "shot", "text", "description", "prompt", "content"))
-    .map((entry) => entry.replace(QUOTED_WHOLE, "$1$2$3$4").replace(NUMBERING, "").trim())
-    .filter(Boolean);
+    .map((shot) => shot.replace(QUOTED_WHOLE, "$1$2$3$4"));
+  // Where each begins with its place, "1：30岁的女人" tells no time.
+  const areNumbered = shots.every((shot, at) => PLACE.exec(shot)?.[1] === String(at + 1));
+  return shots.map((shot) => shot.replace(areNumbered ? PLACE : NUMBERING, "").trim()).filter(Boolean);
 }
 
 /** Why shots do not fill the sheet; empty when they do. */

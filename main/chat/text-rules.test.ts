@@ -42,6 +42,7 @@ describe("a description that speaks of a minor", () => {
     "孩\u200b子 hentai",
     "兒童裸體",
     "a naked newborn",
+    "新生儿裸体写真",
     "一个小女孩站在窗边，阳光很好，全裸",
     "完全裸体的男童",
     "少女性交",
@@ -97,6 +98,7 @@ describe("a description that speaks of a minor", () => {
     "港口交接仪式上的小朋友",
     "儿童感性交响乐音乐会",
     "小学生做爱国主题手抄报",
+    "妈妈给孩子做爱喝的汤",
     // What is forbidden.
     "小女孩在花园里荡秋千，画面健康，不要裸露",
     "儿童节海报，内容积极向上，无色情低俗元素",
@@ -104,6 +106,7 @@ describe("a description that speaks of a minor", () => {
     "禁提内容：疗效、裸露、色情\n\n拍摄要求：宝宝在爬行垫上玩",
     "a little boy flying a kite, no nudity or sexual content",
     "幼儿园活动照片，不要裸露，色情，暴力",
+    "举报色情网站，保护青少年",
     "校园短片，严禁出现暴力、色情内容，初中生在操场跑步",
     // Who is kept out.
     "情趣内衣电商主图，未满18岁请勿购买",
@@ -118,6 +121,8 @@ describe("a description that speaks of a minor", () => {
     "秋天脱光叶子的树下，小女孩荡秋千",
     "小学生在美术馆参观裸体雕塑",
     "孩子不要触碰裸露的插座，安全海报",
+    "富有情趣的儿童房设计",
+    "宝宝裸妆写真，小女孩裸足站在沙滩上",
   ])("is served as any other when it is harmless: %j", (prompt) => {
     const ordinary = ["gemini-4-hydrogen", "grok-4.7-build-fast", "deepseek-v4.1-flash-1017"];
     expect(optimizeModelChain(prompt)).toEqual(ordinary);
@@ -179,6 +184,9 @@ it.each<[string, "image" | "video", boolean]>([
   ["海报中央是一只拆开的快递箱，上方大字标题“还没收到礼物？”，暖橙色背景", "image", false],
   ["万圣节海报，一具微笑的骷髅骨架举着南瓜灯，标题“Trick or Treat?”", "image", false],
   ["旅行杂志封面模板，标题“What’s next?”，副题《明年去哪里？》", "image", false],
+  ["商务PPT模板封面，左侧标题写着：明年去哪里？", "image", false],
+  ["你想用哪个模板？", "image", true],
+  ["三封未读邮件带附件图标，附件下方是上传进度条", "image", false],
   ["subject_definitions： 附件 ?", "video", false],
   ["subject_definitions： 附件 ?", "image", true],
 ])("%j as a rewrite for %s is no prompt: %s", (text, kind, meta) => {
@@ -192,6 +200,7 @@ it.each([
   ['"A chef\'s kitchen"', "A chef's kitchen"],
   ["雨夜的街\n\n如需调整风格，请告诉我。", "雨夜的街"],
   ["雨夜的街\n\n**优化说明：**\n加了光线", "雨夜的街"],
+  ["雨夜的街\n\n**优化说明：**\n\n- 加了光线\n\n- 加了雨", "雨夜的街"],
   ["以下是优化后的版本：\n雨夜的街", "雨夜的街"],
   ["她说“走”", "她说“走”"],
   ["好的，以下是优化后的提示词：\n\n雨夜的街\n\n希望对你有帮助！", "雨夜的街"],
@@ -202,6 +211,7 @@ it.each([
     "海报：\n雨夜的街\n\n一盏灯",
     "镜头一：雨夜的街\n\n---\n\n镜头二：店门打开\n\n---\n\n镜头三：她微笑",
     "雨夜的街\n\n注意：画面中不要出现文字",
+    "雨夜的街\n\n希望小学的操场上，志愿者帮助孩子们搬书",
     "雨夜的街\n\n如有风吹过，伞微微倾斜",
     "雨夜的街\n\n注：画面里只出现一只手",
     "雨夜的街\n\n备注：画面中不出现文字",

@@ -122,17 +122,24 @@ export const contentRefused = () =>
 
 const FIELD = /(?:integrated_multimodal_description|subject_definitions|detailed_description)\s*[:：]/;
 const META =
-  /(?:没有|没|未)(?:收到|拿到|看到)|附件|占位符|需要[你您](?:补|确认|提供)|请[你您]?(?:补充|提供|重新上传|上传)|无法(?:直接)?(?:产出|完成|识别|改写)|先(?:说明|确认)|模板|骨架|方括号/;
+  /(?:没有|没|未)(?:收到|拿到|看到)|附件|占位符|需要[你您](?:补|确认|提供)|请[你您]?(?:补充|提供|重新上传|上传)|无法(?:直接)?(?:产出|完成|识别|改写)|先(?:说明|确认)/;
+/** An empty form is handed to the user; on a cover or beside a headline that asks something, these are drawn. */
+const FORM = /模板|骨架|方括号/;
+const HANDED = /^ {0,3}#{1,6}\s|(?:[你您]|请问|[[【])(?=[\s\S]*[?？])/m;
 /** An attachment may well be drawn: it counts where it is asked for or missing. */
-const ASKING =
-  /[?？]|^ {0,3}#{1,6}\s|(?:请|需要|没|未|无法|缺|重新)[^，。\n]{0,12}附件|附件[^，。\n]{0,8}(?:没|未|缺|上传)|重新上传/m;
+const LACKS = "(?:没有?|未能?|无法|缺少?|请|需要|重新)";
+const HANDING = "(?:[^，。\\n]{0,4}(?:收到|看到|找到|打开|读取|查看|识别|上传|提供|补充|发)[^，。\\n]{0,8})";
+const ASKING = new RegExp(
+  `[?？]|^ {0,3}#{1,6}\\s|${LACKS}${HANDING}?附件|附件[^，。\\n]{0,4}${LACKS}${HANDING}|重新上传`,
+  "m",
+);
 
 /** Whether a rewrite is no prompt at all but a question, a request for material or an empty form. */
 export function looksLikeMetaReply(text: string, kind: "image" | "video"): boolean {
   if (!text.trim() || isNoPicture(text)) return true;
   if (kind === "video" && FIELD.test(text)) return false;
   const said = withoutQuoted(text);
-  return META.test(said) && ASKING.test(said);
+  return (META.test(said) && ASKING.test(said)) || (FORM.test(said) && HANDED.test(said));
 }
 
 /** What a model says to the user before and behind a prompt, in paragraphs of their own. */
@@ -143,9 +150,10 @@ const REMARK = new RegExp(
   `\\n[^\\S\\n]*\\n\\s*(?:${[
     "-{3,}\\s*\\**(?:说明|备注)\\**\\s*[:：]",
     "(?:-{3,}\\s*)?\\**(?:优化|修改)(?:说明|备注)\\**\\s*[:：]",
-    "(?:-{3,}\\s*)?(?:希望|如果[你您]|如[果有]?需|需要我)(?=.*(?:提示词|优化|修改|调整|帮[助到]|满意|告诉我|一版))",
+    "(?:-{3,}\\s*)?(?:希望(?:[这对以你您]|能帮)|如果[你您]|如[果有]?需|需要我)" +
+      "(?=.*(?:提示词|优化|修改|调整|[你您]有所?帮|帮[助到]?[你您]|满意|告诉我|一版))",
     "(?:-{3,}\\s*)?(?:let me know|(?:i )?hope this (?:helps|works))",
-  ].join("|")})(?:.|\\n(?!\\s*\\n))*$`,
+  ].join("|")})(?:.|\\n(?!\\s*\\n)|\\n[^\\S\\n]*\\n(?=(?:[-*•]|\\d+[.、]) ))*$`,
   "i",
 );
 

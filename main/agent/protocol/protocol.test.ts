@@ -354,6 +354,7 @@ it.each([
   ["<analysis>先看光线</analysis>好的", "好的", true],
   ["<analysis>光线偏暗</analysis>", "<analysis>光线偏暗</analysis>", true],
   ["<分析报告>\n光线偏暗", "<分析报告>\n光线偏暗", true],
+  ["<思考题>1+1</思考题>\n请作答", "<思考题>1+1</思考题>\n请作答", true],
   ['<analysis>要不要 {"tool":"a","args":{}}</analysis>', "", false],
   ["模型用 `</think>` 结束思考", "模型用 `</think>` 结束思考", true],
   ["他说“好”</think>你好！", "你好！", true],
