@@ -3,6 +3,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { wholeBridge } from "../../../tests/support/bridge";
 import { fakeProjects, testCanvas } from "../canvas.fixture";
+import { overlaps } from "../core/boxes";
 import type { Canvas } from "../core/canvas";
 import { modules } from "../modules";
 import { inner } from "./inner";
@@ -110,6 +111,18 @@ test("pictures that are fetched again cover none of those from before", async ()
   const [, first, ...others] = canvas.state.nodes.map(({ x, y }) => [x, y]);
   const step = canvas.state.nodes[1].height + 30;
   expect(others).toEqual([1, 2, 3].map((place) => [first[0], first[1] + place * step]));
+});
+
+test.each([
+  ["films", {}, 4],
+  ["notes of six pictures", { images: [..."abcdef"].map((name) => ({ mediaUrl: `${name}.png` })) }, 14],
+])("%s from two links, one below the other, cover nothing", async (_, more, count) => {
+  if ("images" in more) info = { ...info, isImage: true, images: ["1"] };
+  download = { ...download, ...more };
+  for (const y of [0, 196]) await inner(canvas).resolveLinkNode(link({ y }));
+  const { nodes } = canvas.state;
+  expect(nodes).toHaveLength(count);
+  for (const one of nodes) expect(nodes.filter((other) => overlaps(one, other))).toEqual([one]);
 });
 
 test("a trim panel that opens and closes leaves everything else where it is", () => {

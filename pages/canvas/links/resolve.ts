@@ -2,10 +2,11 @@ import type { DownloadedLink, ResolvedLink } from "../../../common/records/media
 import { longformClock } from "../../../common/seconds";
 import { cutTo } from "../../../common/values";
 import { dataOf, type Refused } from "../../answer";
-import { overlaps } from "../core/boxes";
+import { overlaps, unionBox } from "../core/boxes";
 import { type Canvas, extend } from "../core/canvas";
 import { timeMark } from "../core/lookups";
 import type { MediaSize } from "../core/media-probe";
+import { freePlace } from "../core/room";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 import { inner } from "./inner";
@@ -19,7 +20,7 @@ export interface LinkWork {
 
 declare module "../core/canvas" {
   interface Canvas {
-    /** Places a node that was made from another: to its right, below those that were made before. */
+    /** Places a node that was made from another: to its right, below those that were made before, and on top of none. */
     placeDerivedNode(source: CanvasNode, created: CanvasNode): void;
   }
 }
@@ -53,12 +54,25 @@ export function installLinkResolution(canvas: Canvas) {
     for (const one of before) if (overlaps(one, created)) created.y = Math.round(one.y + one.height + gap);
   }
 
+  /** What was made covers nothing of others: it moves as a whole to the nearest free place. */
+  function keepClear({ parentId }: CanvasNode, made: CanvasNode[]) {
+    const others = canvas.visibleNodes().filter((node) => !made.includes(node) && node.id !== parentId);
+    if (!others.some((other) => made.some((node) => overlaps(other, node)))) return;
+    const { left: x, top: y, right, bottom } = unionBox(made);
+    const free = freePlace({ x, y, width: right - x, height: bottom - y }, others);
+    for (const node of made) {
+      node.x += Math.round(free.x - x);
+      node.y += Math.round(free.y - y);
+    }
+  }
+
   function placeDerivedNode(source: CanvasNode, created: CanvasNode) {
     const before = madeFrom(source).filter((node) => node !== created);
     created.x = Math.round(source.x + source.width + GAP.right);
     created.y = Math.round(source.y + GAP.top + before.length * (created.height + GAP.between));
     // A sound is lower than the film above it, which it must not cover.
     moveBelow(created, before, GAP.between);
+    keepClear(source, [created]);
     canvas.revealNode(created);
   }
 
@@ -94,6 +108,7 @@ export function installLinkResolution(canvas: Canvas) {
       join(link, node, `-${index}`);
       return node;
     });
+    keepClear(link, nodes);
     canvas.putMedium(link, {
       src: pictures[0],
       bytes,
