@@ -135,6 +135,19 @@ test("a node takes in what is of its kind and keeps its place and connections", 
   expect(canvas.nodeById(subject.id)?.members).toHaveLength(1);
 });
 
+test.each([
+  [{ src: "old.png" }, "已替换「1.png」，已导入 2 个素材到画布"],
+  [{}, "已导入 3 个素材到画布"],
+])("of several photos for a card with %o none is lost, and none covers another", async (fields, told) => {
+  const card = canvas.addNode("image", { x: 0, y: 0, ...fields })!;
+  const place = { intoNodeId: card.id, clientX: 20, clientY: 20 };
+  expect(await canvas.importDroppedFiles(["1.png", "2.png", "3.png"].map(entry), place)).toBe(3);
+  const { nodes } = canvas.state;
+  expect(nodes.map(({ title }) => title)).toEqual(["1.png", "2.png", "3.png"]);
+  for (const one of nodes) expect(nodes.filter((other) => overlaps(one, other))).toEqual([one]);
+  expect(toasts.at(-1)).toBe(told);
+});
+
 test("a file for a node whose generation has begun meanwhile stands beside it, not in the result's way", async () => {
   const node = canvas.addNode("image", { x: 0, y: 0 })!;
   meanwhile = () => Object.assign(node, { status: "generating" });

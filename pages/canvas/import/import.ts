@@ -198,26 +198,35 @@ export function installImport(canvas: Canvas) {
     row.sunk += sinks;
   }
 
-  function anchorFor(count: number, into: boolean, { clientX, clientY, customAnchor }: DropPlace): Point {
-    if (customAnchor) return { ...customAnchor };
-    if (clientX !== undefined && clientY !== undefined) return canvas.toWorld(clientX, clientY);
-    const centre = canvas.viewportCenter();
-    if (into) return centre;
-    const columns = columnsFor(count);
-    const rows = Math.ceil(count / columns);
-    const width = columns * CELL.width;
-    const middle = { x: centre.x - width / 2, y: centre.y - (rows * CELL.height) / 2 };
-    const { x, y } = freePlace({ ...middle, width, height: rows * UPRIGHT }, canvas.visibleNodes());
+  /** The first point of a grid of files that covers nothing, as near to the given corner as there is room. */
+  function freeAnchor(count: number, corner: (width: number, height: number) => Point): Point {
+    const rows = rowOf(count - 1, count) + 1;
+    const width = columnsFor(count) * CELL.width;
+    const grid = { ...corner(width, rows * CELL.height), width, height: rows * UPRIGHT };
+    const { x, y } = freePlace(grid, canvas.visibleNodes());
     return { x: Math.round(x + CELL.width / 2), y: Math.round(y + CELL.height / 2) };
   }
 
-  function report(created: CanvasNode[], filled: CanvasNode | undefined) {
+  function anchorFor(count: number, into: boolean, { clientX, clientY, customAnchor }: DropPlace): Point {
+    if (customAnchor) return { ...customAnchor };
+    if (clientX !== undefined && clientY !== undefined) return canvas.toWorld(clientX, clientY);
+    const { x, y } = canvas.viewportCenter();
+    if (into) return { x, y };
+    return freeAnchor(count, (width, height) => ({ x: x - width / 2, y: y - height / 2 }));
+  }
+
+  /** `fresh` are the nodes that hold something for the first time. */
+  function report(fresh: CanvasNode[], filled: CanvasNode | undefined) {
+    const told: string[] = [];
     if (filled?.type === "subject") {
       const count = filled.members?.length ?? 0;
-      canvas.toast(`已放入「${filled.title}」${count ? `（共 ${count} 张）` : ""}`);
-    } else if (filled) canvas.toast(`已替换「${filled.title}」`);
-    else if (created.every((node) => node.type === "text")) canvas.toast(`已导入 ${created.length} 份文档`);
-    else canvas.toast(`已导入 ${created.length} 个素材到画布`);
+      told.push(`已放入「${filled.title}」${count ? `（共 ${count} 张）` : ""}`);
+    } else if (filled && !fresh.includes(filled)) told.push(`已替换「${filled.title}」`);
+    if (fresh.length > 0) {
+      const isText = fresh.every((node) => node.type === "text");
+      told.push(`已导入 ${fresh.length} ${isText ? "份文档" : "个素材到画布"}`);
+    }
+    canvas.toast(told.join("，"));
   }
 
   async function importDroppedFiles(given: (FileEntry | null | undefined)[], place: DropPlace = {}) {
@@ -232,21 +241,31 @@ export function installImport(canvas: Canvas) {
     const rows: Rows = [];
     const failures: string[] = [];
     let filled = "";
+    let wasEmpty = false;
+    /** What a card has no room for any more stands beside it. */
+    const rest: { anchor?: Point; count: number } = { count: 0 };
 
     for (const [index, file] of files.entries()) {
       try {
         const result = await importSingleFile(file);
         if (!result.ok) throw new Error(result.error);
-        const offset = gridOffset(index, files.length);
         const size = await measure(result);
         await canvas.landIn(owner, "import", () => {
           const target = canvas.nodeById(into);
-          if (target && takes(target, result)) filled = fill(target, result) ? target.id : filled;
-          else {
-            anchor ??= findAnchor();
-            const node = create(result, { x: anchor.x + offset.x, y: anchor.y + offset.y }, size);
-            lineUp(node, rows, rowOf(index, files.length));
+          const isFull = target && filled === target.id && !isSubject(target);
+          if (target && !isFull && takes(target, result)) {
+            wasEmpty = !target.src && !target.text;
+            filled = fill(target, result) ? target.id : filled;
+            return;
           }
+          const [at, count] = isFull ? [rest.count, files.length - 1] : [index, files.length];
+          if (isFull) {
+            rest.count += 1;
+            rest.anchor ??= freeAnchor(count, () => target);
+          } else anchor ??= findAnchor();
+          const { x, y } = (isFull ? rest.anchor : anchor) as Point;
+          const offset = gridOffset(at, count);
+          lineUp(create(result, { x: x + offset.x, y: y + offset.y }, size), rows, rowOf(at, count));
         });
       } catch (error) {
         const [name, reason] = [file.name || "文件", failureOf(error).message || "读取失败"];
@@ -268,7 +287,7 @@ export function installImport(canvas: Canvas) {
         canvas.renderAll();
         // What nobody has placed had to make way for what was there.
         if (!isPlaced && !place.isAside) canvas.revealNode(shown);
-        report(nodes, target);
+        report(target && wasEmpty && !isSubject(target) ? [target, ...nodes] : nodes, target);
       });
     }
     const more = failures.length > 1 ? `（另有 ${failures.length - 1} 个文件没有导入）` : "";
