@@ -47,6 +47,24 @@ test("a copied group brings its children into another project", async () => {
   expect(new Set(canvas.state.nodes.map((node) => node.id)).size).toBe(3);
 });
 
+test("a copy joins its source's group beside it, and is free wherever else it lands", async () => {
+  const [text, other] = [0, 400].map((x) => canvas.addNode("text", { x, y: 0 })!);
+  canvas.state.selected = new Set([text.id, other.id]);
+  canvas.createGroupFromSelection();
+  const { parentId } = canvas.nodeById(text.id)!;
+  canvas.state.selected = new Set([text.id]);
+  await inner(canvas).copySelected();
+  const paste = async (anchor: { x: number; y: number } | null) => {
+    await inner(canvas).performPaste({ anchor });
+    return canvas.state.nodes.at(-1)!.parentId;
+  };
+  expect([await paste(null), await paste({ x: 4000, y: 0 })]).toEqual([parentId, null]);
+  // The group has been moved since.
+  for (const node of canvas.state.nodes)
+    if (node.id === parentId || node.parentId === parentId) node.x += 4000;
+  expect(await paste(null)).toBeNull();
+});
+
 test("a copied picture is pasted as the node it was; a later copied text as a text", async () => {
   canvas.addNode("image", { x: 0, y: 0, src: "kelvo-media://media/a.png", prompt: "猫" });
   await inner(canvas).copySelected();

@@ -3,7 +3,7 @@ import type { ClipboardData } from "../../../common/records/media";
 import { failureOf } from "../../../common/values";
 import { dataOf } from "../../answer";
 import { writeClipboard, writePicture } from "../../shell/clipboard";
-import { unionBox } from "../core/boxes";
+import { overlaps, unionBox } from "../core/boxes";
 import { type Canvas, extend } from "../core/canvas";
 import { clonePlain } from "../core/clone";
 import { isSamePicture, readAsPng } from "../core/pixels";
@@ -146,7 +146,7 @@ export function installClipboard(canvas: Canvas) {
   }
 
   /** With its corner on the given point; else beside what was copied, or in the middle when that is out of sight. */
-  function pasteOffset(nodes: CanvasNode[], anchor: Point | null): Point {
+  function pasteOffset(nodes: CanvasNode[], anchor: Point | null): Point & { isBeside?: boolean } {
     const { left, top, right, bottom, centerX, centerY } = unionBox(nodes);
     if (anchor) return { x: anchor.x - left, y: anchor.y - top };
     const beside = { x: STEP + 5, y: STEP + 5 };
@@ -157,7 +157,7 @@ export function installClipboard(canvas: Canvas) {
     const unseen =
       away(left + beside.x, right + beside.x, center.x, width) ||
       away(top + beside.y, bottom + beside.y, center.y, height);
-    return unseen ? { x: center.x - centerX, y: center.y - centerY } : beside;
+    return unseen ? { x: center.x - centerX, y: center.y - centerY } : { ...beside, isBeside: true };
   }
 
   function pasteNodes(anchor: Point | null): boolean {
@@ -167,13 +167,15 @@ export function installClipboard(canvas: Canvas) {
     const by = pasteOffset(nodes, anchor);
     const copied = new Map<string, CanvasNode>();
     function copy(node: CanvasNode, parentId: string | null | undefined, { x, y } = by) {
+      const place = { x: Math.round(node.x + x), y: Math.round(node.y + y) };
+      const group = canvas.nodeById(parentId);
+      // A group would stretch to whatever lands elsewhere, and one of another project is not here.
+      const isTakenIn = by.isBeside && canvas.isGroup(group) && overlaps(group!, { ...node, ...place });
       const made = canvas.copyNode(node, {
-        x: Math.round(node.x + x),
-        y: Math.round(node.y + y),
+        ...place,
         isNew: true,
         title: node.title ? `${node.title} 副本` : node.title,
-        // Only a group that stands on this canvas can take it in.
-        parentId: canvas.isGroup(canvas.nodeById(parentId)) ? parentId : null,
+        parentId: isTakenIn ? parentId : null,
       });
       copied.set(node.id, made);
       return made;
