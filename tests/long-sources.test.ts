@@ -86,7 +86,6 @@ test("an upright film is shot anew under its own sound, takes music, and loses a
   await agree("保存配乐");
   const [, middle, last] = await hands.shots();
   await page.evaluate((id) => window.canvasDemo!.select([id]), middle.id);
-  await page.locator("[data-toolbar-more]").click();
   await page.locator("[data-toolbar-action='regenerate']").click();
   await page.locator("[data-generation-action='params']").click();
   await Promise.all([toast("已摘出第 2 段"), page.locator("[data-duration-unlock]").click()]);

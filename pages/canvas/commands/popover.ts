@@ -105,7 +105,8 @@ export function installPopover(canvas: Canvas) {
   });
   document.addEventListener("pointerdown", (event) => {
     const target = event.target as Element;
-    if (popover.hidden || popover.contains(target) || target.closest("[data-canvas-action]")) return;
+    const opener = target.closest<HTMLElement>("[data-canvas-action]")?.dataset.canvasAction ?? "";
+    if (popover.hidden || popover.contains(target) || Object.hasOwn(contents, opener)) return;
     popover.hidden = true;
   });
 

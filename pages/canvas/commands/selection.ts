@@ -4,6 +4,7 @@ import { sum } from "../../../common/values";
 import { canImportPortrait, importPortrait } from "../../characters/from-canvas";
 import { type Canvas, extend } from "../core/canvas";
 import { clonePlain } from "../core/clone";
+import { HEADER_RISE } from "../core/constants";
 import { timeMark } from "../core/lookups";
 import { withRoomToGrow } from "../core/room";
 import { setFields } from "../core/set-fields";
@@ -111,25 +112,37 @@ export function installSelectionCommands(canvas: Canvas) {
   function layoutNodes() {
     if (state.nodes.length === 0) return;
     canvas.pushHistory();
-    const loose = inReadingOrder(state.nodes.filter((node) => !node.parentId));
+    const whole = inReadingOrder(state.nodes.filter((node) => !node.parentId));
+    // A strip's header goes with the first of its pictures.
+    const headers = new Map<CanvasNode, CanvasNode>();
+    for (const header of whole.filter(({ type, stripKey }) => type === "label" && stripKey)) {
+      const first = whole.find(({ type, stripKey }) => type === "image" && stripKey === header.stripKey);
+      if (first) headers.set(first, header);
+    }
+    const under = new Set(headers.values());
+    const loose = whole.filter((node) => !under.has(node));
     const cells = loose.map((_, index) => [index % GRID.columns, Math.floor(index / GRID.columns)]);
     // A column or row is wider than usual when one of its nodes needs it.
     const widths: number[] = [];
     const heights: number[] = [];
+    const rises: number[] = [];
     for (const [index, [column, row]] of cells.entries()) {
       const { width, height } = withRoomToGrow(loose[index]);
       widths[column] = Math.max(widths[column] ?? GRID.width, width + GRID.gap);
       heights[row] = Math.max(heights[row] ?? GRID.height, height + GRID.gap);
+      if (headers.has(loose[index])) rises[row] = HEADER_RISE;
     }
     for (const [index, [column, row]] of cells.entries()) {
       const node = loose[index];
       const x = GRID.x + sum(widths.slice(0, column));
-      const y = GRID.y + sum(heights.slice(0, row));
+      const y = GRID.y + sum(heights.slice(0, row)) + sum(Object.values(rises.slice(0, row + 1)));
       for (const child of canvas.isGroup(node) ? canvas.groupChildren(node.id) : []) {
         child.x += x - node.x;
         child.y += y - node.y;
       }
       setFields(node, { x, y });
+      const header = headers.get(node);
+      if (header) setFields(header, { x, y: y - HEADER_RISE });
     }
     for (const node of state.nodes) canvas.syncGroupBounds(node);
     canvas.renderAll();

@@ -60,6 +60,23 @@ test("taking a tidy back keeps what was written since", () => {
   expect(canvas.nodeById(nodes[0].id)!.text).toBe("新写的");
 });
 
+test.each([
+  ["", "group", 1],
+  ["a planner's ", "planned", 2],
+])("%sgroup that is grouped anew with a loose card", (_, kind, groups) => {
+  const { canvas } = testCanvas(...modules);
+  const [a, b, c] = [0, 400, 1200].map((x) => canvas.addNode("text", { x, y: 0 })!);
+  canvas.state.selected = new Set([a.id, b.id]);
+  const old = canvas.createGroupFromSelection()!;
+  old.label = "片场";
+  if (kind === "planned") old.replicate = { total: 9 } as CanvasNode["replicate"];
+  canvas.state.selected = new Set([a, b, c, old].map(({ id }) => id));
+  const group = canvas.createGroupFromSelection()!;
+  expect(canvas.groupChildren(group.id)).toHaveLength(3);
+  expect(canvas.state.nodes.filter(canvas.isGroup)).toHaveLength(groups);
+  expect(group.label).toBe(groups === 1 ? "片场" : "");
+});
+
 test("a copy of a running node neither runs nor can be resumed", () => {
   const { canvas } = testCanvas(...modules);
   const node = canvas.addNode("video", {

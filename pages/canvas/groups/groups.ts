@@ -110,7 +110,17 @@ export function installGroups(canvas: Canvas) {
     const group = newGroup(canvas);
     const left = new Set(members.map((node) => node.parentId));
     for (const node of members) node.parentId = group.id;
-    state.nodes.push(group);
+    // A selected group whose nodes have all gone over would stay as an empty frame. A planner's keeps its plan.
+    const isEmptied = (node: CanvasNode) =>
+      state.selected.has(node.id) &&
+      left.has(node.id) &&
+      canvas.groupChildren(node.id).length === 0 &&
+      canvas.hooks.groupBar.ask(node) === undefined;
+    const gone = state.nodes.filter(isEmptied);
+    if (gone.length === 1) setFields(group, { label: gone[0].label, groupColor: gone[0].groupColor });
+    const emptied = new Set(gone.map(({ id }) => id));
+    state.nodes = [...state.nodes.filter(({ id }) => !emptied.has(id)), group];
+    state.edges = state.edges.filter(({ from, to }) => !emptied.has(from) && !emptied.has(to));
     canvas.syncGroupBounds(group);
     for (const id of left) canvas.syncGroupBounds(groupOf(id));
     state.selected = new Set([group.id]);

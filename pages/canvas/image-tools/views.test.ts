@@ -152,6 +152,19 @@ test("an empty panorama is filled from the picture that feeds it", async () => {
   expect(toasts).toContain("先把一张图片连到全景节点，或直接在图片节点上点「全景图」");
 });
 
+test("a panorama that was meant for an empty one is not, once the panel has been closed", async () => {
+  const { canvas, source, press } = await start({ image: () => picture("round.png") });
+  const { id } = canvas.addNode("panorama", { x: 600, y: 0 })!;
+  canvas.runPanoramaAction(canvas.nodeById(id), "generate");
+  canvas.closeImageToolPanel();
+  canvas.openImageTool("panorama-reference", canvas.nodeById(source.id));
+  press("[data-tool-send]");
+  await vi.waitFor(() =>
+    expect(canvas.state.nodes.filter(({ src }) => src?.includes("round"))).not.toEqual([]),
+  );
+  expect(canvas.nodeById(id)?.src).toBeUndefined();
+});
+
 test("a panorama that turns by itself gives no reason to save the project again and again", async () => {
   const { canvas } = await start();
   const node = canvas.addNode("panorama", { src: SRC })!;

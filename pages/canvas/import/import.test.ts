@@ -128,8 +128,9 @@ test("a node takes in what is of its kind and keeps its place and connections", 
   expect(canvas.state.edges).toHaveLength(1);
 
   const subject = canvas.addNode("subject", { title: "阿明" })!;
+  Object.assign(subject, { subjectSections: ["雨戏"], subjectSection: "雨戏" });
   await canvas.importDroppedFiles([entry("1.png"), entry("2.png")], { intoNodeId: subject.id });
-  expect(subject.members?.map((member: any) => member.name)).toEqual(["1", "2"]);
+  expect(subject.members).toMatchObject(["1", "2"].map((name) => ({ name, section: "雨戏" })));
   expect(toasts.at(-1)).toBe("已放入「阿明」（共 2 张）");
   canvas.undo();
   expect(canvas.nodeById(subject.id)?.members).toHaveLength(1);

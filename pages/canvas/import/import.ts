@@ -153,7 +153,7 @@ export function installImport(canvas: Canvas) {
     }
     const { src, kind } = result;
     if (isSubject(node)) {
-      if (!node.plevikSlot) return canvas.addSubjectMembers(node, [{ src, name: title }]).length > 0;
+      if (!node.plevikSlot) return canvas.addSubjectMembers(node, [{ src, name: title }], true).length > 0;
       canvas.setPlevikSlotImage(node, src, title, { skipRender: true });
       return true;
     }

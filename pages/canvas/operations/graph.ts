@@ -1,10 +1,11 @@
 import { inReadingOrder } from "../../../common/planning/reading-order";
 import type { Fields } from "../../../common/values";
 import { cutTo } from "../../../common/values";
+import { overlaps } from "../core/boxes";
 import type { Canvas } from "../core/canvas";
 import { changeOf } from "../core/changes";
 import { refuse, type ToolResult } from "../core/operations";
-import { withRoomToGrow } from "../core/room";
+import { freePlace, withRoomToGrow } from "../core/room";
 import type { CanvasNode } from "../core/types";
 import type { TidyKind } from "../groups/groups";
 
@@ -136,11 +137,18 @@ export function installGraphTool(canvas: Canvas) {
     const rooms = nodes.map(withRoomToGrow);
     const width = Math.max(CELL.width, ...rooms.map((room) => room.width || 240)) + CELL.gap;
     const height = Math.max(CELL.height, ...rooms.map((room) => room.height || 180)) + CELL.gap;
-    const left = Math.min(...nodes.map((node) => node.x || 0));
-    const top = Math.min(...nodes.map((node) => node.y || 0));
+    const grid = {
+      x: Math.min(...nodes.map((node) => node.x || 0)),
+      y: Math.min(...nodes.map((node) => node.y || 0)),
+      width: columns * width - CELL.gap,
+      height: Math.ceil(count / columns) * height - CELL.gap,
+    };
+    // Groups stay where they are, with all that is in them.
+    const groups = state.nodes.filter(canvas.isGroup);
+    const { x, y } = groups.some((group) => overlaps(group, grid)) ? freePlace(grid, groups) : grid;
     nodes.forEach((node, index) => {
-      node.x = Math.round(left + (index % columns) * width);
-      node.y = Math.round(top + Math.floor(index / columns) * height);
+      node.x = Math.round(x + (index % columns) * width);
+      node.y = Math.round(y + Math.floor(index / columns) * height);
     });
     return { ok: true, data: { count, layout } };
   }

@@ -14,7 +14,7 @@ export interface Inner {
     marks?: Pick<CanvasToolRequest, "durable" | "mutationKey" | "deadline">,
   ): Promise<ToolResult>;
 
-  /** Puts the header over a new strip, once. */
+  /** Puts the header over the first picture of a strip. */
   ensureStripLabel(key: string, anchor: Point): CanvasNode | undefined;
   stripKeyOf(node: CanvasNode): string;
 }

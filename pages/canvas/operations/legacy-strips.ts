@@ -1,19 +1,11 @@
 import { overlaps } from "../core/boxes";
 import type { Canvas } from "../core/canvas";
+import { HEADER_RISE } from "../core/constants";
 import { timeMark } from "../core/lookups";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 import { inner } from "./inner";
-import {
-  bottom,
-  HEADER_RISE,
-  moveDown,
-  piecesBeside,
-  right,
-  STRIP_COL_GAP,
-  STRIP_FRAME_GAP,
-  STRIP_MAX,
-} from "./strips";
+import { bottom, moveDown, piecesBeside, right, STRIP_COL_GAP, STRIP_FRAME_GAP, STRIP_MAX } from "./strips";
 
 /** The gaps that programs left between the pictures of a row; no hand is that exact. */
 const ROW_GAPS = new Set([28, 80]);

@@ -44,6 +44,13 @@ const wordsOf = ({ type, text, columns, rows }: CanvasNode) =>
   type === "table" ? shortHash([columns, rows]) : type === "text" ? shortHash(text) : undefined;
 const withState = (node: CanvasNode, { seen }: Fields) =>
   seen !== undefined && wordsOf(node) !== undefined ? { state: wordsOf(node) } : {};
+/** What the rows keep under other columns: those that were taken out go with their cells. */
+function rowsUnder({ columns: before, rows }: CanvasNode, columns: unknown): unknown {
+  if (!Array.isArray(columns) || !before || !rows || columns.length >= before.length) return rows;
+  const kept = columns.map((column) => before.indexOf(column));
+  const isTakenOut = kept.every((place, at) => place >= 0 && kept.indexOf(place) === at);
+  return rows.map((row) => columns.map((_, at) => row[isTakenOut ? kept[at] : at]));
+}
 const missing = (id: unknown) => refuse(`找不到节点 ${String(id ?? "")}`);
 const badModel = (id: unknown) =>
   refuse(`不支持的视频模型「${id}」，可用：${KELVO_CATALOG.video.map((model) => model.id).join(" / ")}`);
@@ -251,7 +258,9 @@ export function installNodeTools(canvas: Canvas) {
       return refuse("只有文本节点能改正文，其他节点请改 prompt");
     if ((columns || rows) && node.type !== "table") return refuse("只有表格节点能改列和行");
     const table =
-      columns || rows ? normalizeTableData(columns ?? node.columns, rows ?? node.rows) : undefined;
+      columns || rows
+        ? normalizeTableData(columns ?? node.columns, rows ?? rowsUnder(node, columns))
+        : undefined;
     if (table && !table.ok) return refuse(table.error);
     // It would be written back as it was before.
     if ((table || content !== undefined) && args.seen && args.seen !== wordsOf(node)) return refuse(OUTDATED);

@@ -4,6 +4,8 @@ import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { KELVO_CATALOG } from "../../../common/models/catalogue";
 import { promptMarker } from "../../../common/prompts/prompt-tokens";
 import { testCanvas } from "../canvas.fixture";
+import { inner as commands } from "../commands/inner";
+import { overlaps } from "../core/boxes";
 import type { Canvas } from "../core/canvas";
 import type { ToolResult } from "../core/operations";
 import { setFields } from "../core/set-fields";
@@ -55,6 +57,21 @@ test("the frames of a shot stand in columns of five under its name", () => {
   const next = image("Clip02_KF5");
   expect([next.x, next.y]).toEqual([column[3].x, column[3].y + column[3].height + 28]);
   expect([inTheWay.y, beside.y]).toEqual([next.y + next.height + 28, fifth.y]);
+});
+
+test("a strip's header goes with its first picture, through a tidy layout and to new pictures", () => {
+  const frames = [1, 2, 3, 4].map((number) => image(`Clip0${(number % 2) + 1}_KF${number}`));
+  const header = canvas.state.nodes.find(({ title }) => title === "Clip02")!;
+  commands(canvas).layoutNodes();
+  const first = frames.find(({ stripKey }) => stripKey === "Clip02")!;
+  expect([header.x, header.y]).toEqual([first.x, first.y - 46]);
+  const { nodes } = canvas.state;
+  for (const one of nodes) expect(nodes.filter((other) => overlaps(one, other))).toEqual([one]);
+
+  canvas.state.nodes = nodes.filter(({ type, stripKey }) => type !== "image" || stripKey !== "Clip02");
+  const next = image("Clip02_KF9");
+  expect([header.x, header.y]).toEqual([next.x, next.y - 46]);
+  expect(canvas.state.nodes.filter(({ title }) => title === "Clip02")).toHaveLength(1);
 });
 
 test("a film makes way for a new picture as a whole", () => {
@@ -369,6 +386,36 @@ test("loose nodes are laid out from where they begin", () => {
     [50, 326],
     [390, 326],
   ]);
+});
+
+test("loose nodes are laid beside a group, not over what is in it", () => {
+  const [a, b, ...loose] = ["一", "二", "三", "四"].map(note);
+  for (const [index, node] of [a, b].entries()) Object.assign(node, { x: 300 * index, y: 100 });
+  for (const [index, node] of loose.entries()) Object.assign(node, { x: 900 * index - 100, y: 0 });
+  graph("group", { node_ids: ids(a, b) });
+  graph("tidy");
+  const group = canvas.nodeById(a.parentId)!;
+  expect(loose.filter((node) => overlaps(node, group))).toEqual([]);
+});
+
+test.each([
+  [
+    ["甲", "乙"],
+    ["1", "2"],
+  ],
+  [
+    ["甲", "丙"],
+    ["1", "3"],
+  ],
+  [["新"], ["1"]],
+  [
+    ["甲", "乙", "别名"],
+    ["1", "2", "3"],
+  ],
+])("a table that is given the columns %j keeps %j", (columns, row) => {
+  const { id } = write({ kind: "table", columns: ["甲", "乙", "丙"], rows: [["1", "2", "3"]] });
+  run("canvas_update_node", { id, columns });
+  expect(canvas.nodeById(id)).toMatchObject({ columns, rows: [row] });
 });
 
 test("what was laid in an order keeps it, whoever tidies it and when it is delivered", () => {

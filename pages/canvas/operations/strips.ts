@@ -1,7 +1,8 @@
 import { type Box, overlaps } from "../core/boxes";
 import { type Canvas, extend } from "../core/canvas";
-import { MEDIA_MAX_SIDE, NODE_HEADING } from "../core/constants";
+import { HEADER_RISE, MEDIA_MAX_SIDE, NODE_HEADING } from "../core/constants";
 import { timeMark } from "../core/lookups";
+import { setFields } from "../core/set-fields";
 import type { CanvasNode, Point } from "../core/types";
 import { inner } from "./inner";
 import { gridSlot, parseAtImageSlotNum, stripGroupKey } from "./titles";
@@ -32,7 +33,6 @@ export const STRIP_COL_GAP = 40;
 export const STRIP_FRAME_GAP = 28;
 /** Frames in a column before the next opens. */
 export const STRIP_MAX = 5;
-export const HEADER_RISE = 46;
 const BATCH_MS = 30 * 60_000;
 const BESIDE_ALL = 80;
 const SAME_COLUMN = 4;
@@ -188,14 +188,16 @@ export function installStrips(canvas: Canvas) {
   }
 
   function ensureStripLabel(key: string, anchor: Point) {
-    const exists = state.nodes.some((node) => node.type === "label" && node.stripKey === key);
-    if (!key || exists) return undefined;
+    if (!key) return undefined;
+    const place = { x: Math.round(anchor.x), y: Math.round(anchor.y - HEADER_RISE) };
+    const known = state.nodes.find((node) => node.type === "label" && node.stripKey === key);
+    // The pictures that it stood above are gone.
+    if (known) return setFields(known, place);
     return canvas.addNode("label", {
       within: true,
       title: key,
       stripKey: key,
-      x: Math.round(anchor.x),
-      y: Math.round(anchor.y - HEADER_RISE),
+      ...place,
       width: Math.min(240, Math.max(120, 9 * key.length + 34)),
       height: 24,
     });

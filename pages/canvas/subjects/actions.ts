@@ -23,8 +23,6 @@ declare module "../core/canvas" {
   }
 }
 
-const SECTION_LENGTH = 20;
-
 /** What the controls of a subject's card do. */
 export function installSubjectActions(canvas: Canvas) {
   const { state, controls } = canvas;
@@ -42,10 +40,7 @@ export function installSubjectActions(canvas: Canvas) {
 
   function addMembers(subject: SubjectNode, items: NewMember[], done: string, none: string) {
     canvas.pushHistory();
-    const added = addSubjectMembers(subject, items);
-    // They are looked for where they were added.
-    for (const member of added) member.section = subject.subjectSection;
-    const { length } = added;
+    const { length } = addSubjectMembers(subject, items, true);
     show();
     canvas.toast(length > 0 ? `${done} ${length} 张素材` : none);
   }
@@ -116,7 +111,7 @@ export function installSubjectActions(canvas: Canvas) {
   function addSection({ id }: SubjectNode) {
     const { ui } = canvas;
     const dialog = canvas.openProjectDialog(
-      `${ui.modalTitle("新建分区", "layers")}<form class="modal-form"><label class="field"><span>分区名称</span><input class="input" name="section" maxlength="${SECTION_LENGTH}" autocomplete="off" data-autofocus value="新分区" /></label><div class="modal-actions"><button class="button" type="button" data-close-modal>取消</button><button class="button primary" type="submit">确定</button></div></form>`,
+      `${ui.modalTitle("新建分区", "layers")}<form class="modal-form"><label class="field"><span>分区名称</span><input class="input" name="section" autocomplete="off" data-autofocus value="新分区" /></label><div class="modal-actions"><button class="button" type="button" data-close-modal>取消</button><button class="button primary" type="submit">确定</button></div></form>`,
     );
     dialog?.querySelector("input")?.select();
     dialog?.querySelector("form")?.addEventListener("submit", (event) => {

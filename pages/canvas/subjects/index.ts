@@ -19,7 +19,8 @@ import { slotMarkup } from "./slots";
 declare module "../core/canvas" {
   interface Canvas {
     ensureSubjectNode(node: unknown): SubjectNode;
-    addSubjectMembers(node: CanvasNode, items: NewMember[]): SubjectMember[];
+    /** `isSeen`: whoever adds them looks for them in the section that is shown. */
+    addSubjectMembers(node: CanvasNode, items: NewMember[], isSeen?: boolean): SubjectMember[];
     removeSubjectMember(node: CanvasNode, memberId: string): boolean;
   }
 }

@@ -52,8 +52,8 @@ export interface NewMember {
 export const memberName = (name: string | undefined, nameless = NAMELESS) =>
   cutTo((name || nameless).replace(/\.[^.]+$/, ""), NAME_LENGTH) || nameless;
 
-/** Takes in what is not there yet; answers the new members. */
-export function addSubjectMembers(node: CanvasNode, items: NewMember[]): SubjectMember[] {
+/** Takes in what is not there yet; answers the new members. They go into the section that is shown, or into none. */
+export function addSubjectMembers(node: CanvasNode, items: NewMember[], isSeen = false): SubjectMember[] {
   const subject = ensureSubjectNode(node);
   // A role of the split workbench is played by its first picture, so there the latest choice comes first.
   const isRole = subject.splitSlot?.kind === "role";
@@ -69,7 +69,7 @@ export function addSubjectMembers(node: CanvasNode, items: NewMember[]): Subject
       name: memberName(item.name),
       src,
       role,
-      section: "",
+      section: isSeen ? subject.subjectSection : "",
       versions: [],
     };
     added.push(member);

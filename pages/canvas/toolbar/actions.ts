@@ -66,8 +66,15 @@ export function toolbarActions(canvas: Canvas): ToolbarAction[] {
       id: "regenerate",
       label: "重新生成",
       icon: "sparkles",
-      on: ["image", "film"],
+      on: ["image"],
       isHidden: true,
+      run: canvas.openGenerationFor,
+    },
+    {
+      id: "regenerate",
+      label: "重新生成这段视频",
+      icon: "sparkles",
+      on: ["film"],
       run: canvas.openGenerationFor,
     },
   ];

@@ -60,7 +60,8 @@ export function installImageToolbar(canvas: Canvas) {
   function menuMarkup(node: CanvasNode, tools: ToolbarTool[]): string {
     const rows = tools.map((tool) => toolMarkup(tool, node, "more")).join("");
     const empty = '<p class="menu-title">将上方工具栏的功能拖到这里收起</p>';
-    return `<div class="menu image-tool-more" role="group" aria-label="更多工具"><button type="button" class="menu-item" data-toolbar-action="regenerate">${icon("sparkles")}<span>重新生成</span></button><div class="menu-separator"></div><div class="image-tool-rows" data-zone="more">${rows || empty}</div><div class="menu-separator"></div><footer><span>拖动可调整顺序和位置</span><button type="button" class="button quiet small" data-toolbar-action="reset">恢复默认</button></footer></div>`;
+    const again = `<button type="button" class="menu-item" data-toolbar-action="regenerate">${icon("sparkles")}<span>重新生成</span></button><div class="menu-separator"></div>`;
+    return `<div class="menu image-tool-more" role="group" aria-label="更多工具">${side() ? "" : again}<div class="image-tool-rows" data-zone="more">${rows || empty}</div><div class="menu-separator"></div><footer><span>拖动可调整顺序和位置</span><button type="button" class="button quiet small" data-toolbar-action="reset">恢复默认</button></footer></div>`;
   }
 
   /** How far work on the node is stands on the node itself. */

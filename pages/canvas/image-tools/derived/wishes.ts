@@ -78,6 +78,8 @@ export function installWishTools(canvas: Canvas) {
         note: () => "2:1 · 2k · 低 · ×1",
         send: { label: "生成" },
         controls: [wishControl],
+        // Whoever opens it for an empty panorama says so afterwards.
+        opened: (_, draft: WishDraft & { into?: string }) => void delete draft.into,
       },
       generation: { prompt: (_, { prompt }: WishDraft) => panoramaPrompt(prompt) },
       // Its result is no picture but a panorama, with a hidden picture behind it.

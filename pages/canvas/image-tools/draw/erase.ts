@@ -17,7 +17,7 @@ interface EraseDraft {
 
 const SURFACE = "[data-erase-surface]";
 const MASK_WIDTH = 1024;
-const BRUSH = { label: "画笔", field: "brush", min: 2, max: 90, unit: "%" };
+const BRUSH = { label: "画笔", field: "brush", min: 8, max: 90, unit: "%" };
 const STEP = 0.01;
 
 const takeBack = (draft: EraseDraft) => void (draft.strokes = draft.strokes.slice(0, -1));

@@ -33,9 +33,9 @@ export function installPanoramaActions(canvas: Canvas) {
       canvas.toast("先把一张图片连到全景节点，或直接在图片节点上点「全景图」");
       return;
     }
+    canvas.openImageTool("panorama-reference", image);
     // What is generated now belongs into this node.
     canvas.toolDraft(image, "panorama-reference").into = node.id;
-    canvas.openImageTool("panorama-reference", image);
   }
 
   const late = () =>
@@ -68,6 +68,9 @@ export function installPanoramaActions(canvas: Canvas) {
         const fields = {
           title: `${title || "全景图"} ${isGrid ? `${count} 视角宫格` : "视角"}`,
           derivedKind: isGrid ? "panorama-grid" : "panorama-capture",
+          // It keeps the size that it gets here.
+          mediaWidth: drawn.width,
+          mediaHeight: drawn.height,
         };
         // The panorama may be gone by now; its place is not.
         const source = canvas.nodeById(id) ?? node;

@@ -115,7 +115,7 @@ export function installNineGridTool(canvas: Canvas) {
       body,
       note(_, { scheme, ratio, refs }: NineGridDraft) {
         const many = refs.length > 0 ? ` · 参考 ${refs.length}` : "";
-        return `${nineScheme(scheme).label} · ${ratio}${many}`;
+        return `九宫格 · ${nineScheme(scheme).label} · ${ratio}${many}`;
       },
       send: { label: "生成九宫格分镜" },
       controls: [
