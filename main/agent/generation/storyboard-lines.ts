@@ -22,8 +22,13 @@ export const quotedLines = (cell: unknown): string[] =>
     .map(([, line]) => line.trim())
     .filter(Boolean);
 
-/** The lines of a cell; a dash, or "无…", says that the shot is silent, unless a line is quoted: "无尘" is a name. */
+/** What such a cell quotes is read or only heard; 无尘 is a name. */
+const NOBODY_SPEAKS = /^\s*无(?:\s*$|[台对]?词|对白|人?声|[^\p{L}\p{N}])/u;
+export const isSilentCell = (cell: unknown) => NOBODY_SPEAKS.test(asText(cell));
+
+/** The lines of a cell; a dash, or "无…", says that the shot is silent. */
 export function linesOfCell(cell: unknown): string[] {
+  if (isSilentCell(cell)) return [];
   const quoted = quotedLines(cell);
   if (quoted.length > 0) return quoted;
   return asText(cell).split(NEXT_SPEAKER).flatMap(plainLine);

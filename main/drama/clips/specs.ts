@@ -125,12 +125,14 @@ const shortBeatTitle = (rows: string[][]) =>
 
 const isReversePlate = ({ title }: DramaImageRecord) => /2B|反打/i.test(title);
 
-/** Only what is quoted is copied word for word. */
-const inQuotes = (cell: string, lines: string[]) =>
-  lines.reduce(
+/** Only what is quoted is copied word for word, and all of it. */
+function cellToSpeak(cell: string, lines: string[]): string {
+  if (quotedLines(cell).length > 0) return lines.length > 0 ? cell : "无台词";
+  return lines.reduce(
     (text, line) => (text.includes(line) ? text.replace(line, () => `「${line}」`) : `${text}「${line}」`),
     cell,
   );
+}
 
 export function extractClipSpecs(source: ClipSource) {
   const all = source.storyboardTable?.rows ?? [];
@@ -156,7 +158,7 @@ export function extractClipSpecs(source: ClipSource) {
         beat,
         action,
         dialogues,
-        dialogueCell: quotedLines(spoken).length > 0 ? spoken : inQuotes(spoken, dialogues),
+        dialogueCell: cellToSpeak(spoken, dialogues),
       };
     });
     makeTailRoom(shots, seconds);

@@ -1,4 +1,5 @@
 import { asText, trimmedText } from "../../../common/values";
+import { isSilentCell } from "../../agent/generation/storyboard-lines";
 import { countCjkChars } from "../text";
 import { QUOTED_STRETCH, SECONDS_FIGURE, SILENCE_NOTE } from "./times";
 
@@ -9,7 +10,6 @@ const APART = "(?:^|[\\s；;|｜])";
 export const TAGGED_SPEAKER = new RegExp(`^(${NAME})\\s*【`);
 export const COLON_SPEAKER = new RegExp(`^(${NAME})[：:]`);
 const COUNT_LABEL = /([（(]\s{0,4}(?:约\s{0,4})?)(\d{1,4})(\s{0,4}字\s{0,4}(?:[/｜|][^）)]{0,40})?[）)])/;
-const NO_LINE = /^(?:无[台对]?词|无|-|—)$/;
 const NOTHING_LEFT = /^(?:无[台对]?词|无|动作无声|纯动作|[-—–/\\|｜\s]*)$/;
 
 /** What stands around a line that has no corner quotes, in the order in which it goes. */
@@ -26,7 +26,7 @@ const NOTES = [
 
 export function extractSpokenLine(cell: unknown): string {
   const text = trimmedText(cell);
-  if (NO_LINE.test(text)) return "";
+  if (isSilentCell(text)) return "";
   const quoted = [...text.matchAll(/「([^」]{1,400})」/g)].map(([, words]) => words);
   if (quoted.length > 0) return quoted.join("").trim();
   const rest = NOTES.reduce((left, note) => left.replace(note, ""), text).trim();

@@ -32,7 +32,14 @@ export function checkWording(
     sections,
     definitions,
     quotes,
-  }: { prompt: string; sections: Section[]; definitions: Definition[]; quotes: Quote[] },
+    dialogueLines,
+  }: {
+    prompt: string;
+    sections: Section[];
+    definitions: Definition[];
+    quotes: Quote[];
+    dialogueLines?: string[] | null;
+  },
   { error, warn }: Report,
 ) {
   for (const { text, index } of quotes) {
@@ -75,8 +82,12 @@ export function checkWording(
     }
   }
 
+  // What somebody is to say is heard, and not drawn.
+  const drawn = quotes
+    .filter(({ text }) => dialogueLines?.some((line) => line.includes(text)))
+    .reduce((rest, { text }) => rest.replaceAll(text, () => " "), prompt);
   for (const [reason, pattern] of NEGATIONS) {
-    const found = pattern.exec(prompt)?.[0];
+    const found = pattern.exec(drawn)?.[0];
     if (found) error("R07", `出现${reason}：「${clipText(found, 40)}」`, POSITIVE);
   }
   const verb = quotes.length === 0 ? SPEAKING.exec(prompt) : null;
