@@ -96,7 +96,10 @@ type Audited = AuditReport | null | Promise<AuditReport | null>;
 
 /** The audits of the short dramas. */
 export interface DramaAudits {
-  auditStoryboardDialogue(args: ToolArgs, options: { isDuanju: boolean; includeStructure: boolean }): Audited;
+  auditStoryboardDialogue(
+    args: ToolArgs,
+    options: { isDuanju: boolean; includeStructure: boolean; said?: string },
+  ): Audited;
   auditVideoPrompt(args: ToolArgs, options: { isDuanju: boolean }): Audited;
   /** A table of lines alone has no structure to audit. */
   isDialogueExcerpt(table: { columns?: unknown[]; rows: unknown[] }): boolean;
@@ -105,6 +108,8 @@ export interface DramaAudits {
 /** What a staged drama run lends to the tools. */
 export interface DramaGuard {
   isDuanju?: boolean;
+  /** All that the user has said of the film. */
+  said?: string;
   auditVideoPrompt?(args: ToolArgs): AuditReport | null | Promise<AuditReport | null>;
   getAuditedVideoClips?(): AuditedClip[];
 }

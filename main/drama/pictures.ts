@@ -155,5 +155,8 @@ export function purposeOf(title: string): string {
   return [kind, mark, kind === "角色" && extractRoleNameFromCharTitle(title)].filter(Boolean).join("-");
 }
 
+/** What no clip can be made from, by its title alone: a cover, or a picture for a shop. */
+export const isOwnPicture = (title: string) => classifyXijuImageCall({ title }) === "other";
+
 export const formatCharacterMapHint = (images: readonly DramaImageRecord[]) =>
   ofCategory(images, "base_character").map(titleAndId).join("、");

@@ -21,6 +21,20 @@ export const foundAll = (pattern: RegExp, text: string) =>
     ([match]) => match,
   );
 
+const DENIAL = /(?<!要)不(?!如)|[别没]|无(?!论)|休想|拒绝|避免|凭什么|禁/;
+/** The same, unless its clause denies it before or its sentence is a question. */
+export function foundMeant(pattern: RegExp, text: string): string {
+  const isMeant = (match: RegExpExecArray) => {
+    const [clause] = text
+      .slice(Math.max(0, match.index - 24), match.index)
+      .split(/[，。！？；,.!?;"\n]/)
+      .slice(-1);
+    const rest = text.slice(match.index + match[0].length).slice(0, 40);
+    return !DENIAL.test(clause!) && !/^[^。！!；\n"]*[？?]/.test(rest);
+  };
+  return [...text.matchAll(new RegExp(pattern, "g"))].find(isMeant)?.[0] ?? "";
+}
+
 export const countCjkChars = (text: string) => text.match(/[\u4e00-\u9fa5]/g)?.length ?? 0;
 
 /** The same after a restart: checkpoints hold it. */

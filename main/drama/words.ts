@@ -1,3 +1,5 @@
+import { foundMeant } from "./text";
+
 /*
  * The words by which storyboards and prompts are judged. The audits and the repairs that answer them share these, so
  * that a repaired shot no longer raises its issue. Every gap is bounded: they run on the main process.
@@ -24,7 +26,14 @@ export const BLAME_OTHER_SAFE_RE = /谁让你|都怪|要不是你|是你放|不�
 export const BAD_VILLAIN_APOLOGY_RE =
   /是(?:我|妈)错了|我错怪你了?|我向你道歉|我(?:再也)?不该[^，。！？]{0,8}你|是我(?:太)?(?:糊涂|小心眼|不好)|我一定改/;
 export const DUANJU_BAOJIAOZI_DIALOGUE_RE =
-  /一笔勾销|既往不咎|过去的(?:事)?就(?:让它)?过去|(?:还|都)是一家人|家和万事兴|重归于好|我原谅你|和和美美/;
+  /一笔勾销|既往不咎|过去的(?:事)?就(?:让它)?过去|重归于好|我原谅你|和和美美/;
+/** Early in a film this is how somebody demands to be given in to. */
+const FAMILY_PEACE_RE = /(?:还|都)是一家人|家和万事兴/;
+/** What a line says to make peace; empty when it refuses to. */
+export const peaceIn = (spoken: string, isLate: boolean) =>
+  foundMeant(DUANJU_BAOJIAOZI_DIALOGUE_RE, spoken) || (isLate ? foundMeant(FAMILY_PEACE_RE, spoken) : "");
+/** From this part of a film on it is drawing to its end. */
+export const LATE = 0.55;
 export const DUANJU_BAOJIAOZI_ACTION_RE =
   /相视一笑|相拥而泣|破涕为笑|握手言和|其乐融融|笑着[^，。；\n]{0,12}塞(?:进|到|给)[^，。；\n]{0,6}(?:怀|手)/;
 export const FORCED_RECONCILIATION_RE =
@@ -65,6 +74,10 @@ export const BANNED_AI_WORDS = [
   "氛围感",
   "高级感",
 ];
+
+/** A Latin word stands by itself: 8kg is no 8K. */
+export const holdsWord = (text: string, word: string) =>
+  new RegExp(/^[a-z\d ]+$/i.test(word) ? `\\b${word}\\b` : word, "i").test(text);
 
 export const BEAUTY_LEAD_RE =
   /美女|高颜值|大美人|颜值(?:要)?高|漂亮(?:的)?女主|女主(?:角)?(?:要)?(?:漂亮|好看)/;

@@ -6,7 +6,6 @@ import { bindings, missingReferences, plannedLength } from "./picture-checks";
 import { type Clip, type ClipOptions, readClip, sanitizeDuanjuVideoPrompt } from "./reading";
 import { clipRefusals } from "./rules";
 import { cadence, contradictions, language, speech } from "./wording-checks";
-import { CADENCE, CLEAN_LENS_STATEMENT_EN } from "./words";
 
 const CHECKS = [language, speech, missingReferences, contradictions, cadence, bindings, plannedLength];
 
@@ -126,25 +125,5 @@ export function auditVideoPrompt(args: Record<string, unknown>, options: ClipOpt
     review_checklist: CHECKLIST,
   };
 }
-
-/** A prompt in which only the line can be wrong. */
-const promptWith = (line: string) => `subject_definitions:
-<Subject 1>: Character in a fitted tailored wardrobe.
-summary:
-One person speaks.
-retention_analysis:
-The look stays.
-detailed_description:
-${CLEAN_LENS_STATEMENT_EN}
-[Shot 1] <Subject 1>, brows knotted, a sleeve rustles, speaks in Chinese ${CADENCE}: "${line}"
-[Shot 2] At 00:09.000, <Subject 1> waits.
-overall_soundscape:
-Quiet room tone.
-non_diegetic_music:
-N/A`;
-
-/** Why no clip may say a line, however its prompt is written; empty when one may. */
-export const lineRefusal = (line: string): string =>
-  auditVideoPrompt({ prompt: promptWith(line) }).issues[0]?.reason.replace("[Shot 1] ", "") ?? "";
 
 export type VideoAuditReport = ReturnType<typeof auditVideoPrompt>;

@@ -31,6 +31,39 @@ test.each([
   ["7400", worded("Quiet", "Quiet. ".repeat(1000))],
 ])("a clip is refused for %s", (reason, change) => expect(reasonsAgainst(change)).toContain(reason));
 
+test.each([
+  ["a garment that nobody wears", "产品：旋转拖把", "apron", "围裙"],
+  ["an apron that is sold", "产品：防油围裙", "apron", ""],
+  ["a word that makes films look generated", "产品：旋转拖把", "8K", "8K"],
+  ["a weight", "产品：旋转拖把", "8kg", ""],
+])("%s in a clip", (_, message, word, reason) => {
+  const found = reasonsAgainst(
+    worded("A still hold", `Her ${word} moves. A still hold`),
+    guardAt(6, { message }).guard,
+  );
+  expect(found).toMatch(reason || /^$/);
+});
+
+test("a clip that its storyboard marks 无产品 may show a parcel, and a first clip that it does not may show the product", () => {
+  const parcel = worded("A still hold", "A courier's package lands on the desk. A still hold");
+  const late = {
+    ...parcel,
+    title: "Clip02｜加码",
+    segment_index: 2,
+    reference_node_ids: ["lead", "rival", "room", "frame2"],
+  };
+  const marked = (flag: string) => {
+    const { guard: its } = guardAt(6);
+    for (const row of its.state.storyboardTableSnapshot!.rows) row[1] = row[1]!.replace(/[含无]产品/, flag);
+    return its;
+  };
+  expect(reasonsAgainst(late, marked("无产品"))).not.toContain("产品白底图");
+  expect(reasonsAgainst(late, marked("含产品"))).toContain("产品白底图");
+  expect(
+    reasonsAgainst({ reference_node_ids: ["lead", "rival", "room", "frame1", "cloth"] }, marked("含产品")),
+  ).toBe("");
+});
+
 test("each clip gets its own shots and keyframes, and the product only where it is shown", () => {
   const specs = specsOf(tableWith([1, 3, "无尘【冷笑】「这个家不归你管」2s"]));
   expect(specs).toMatchObject([
@@ -44,6 +77,14 @@ test("each clip gets its own shots and keyframes, and the product only where it 
 test.each([
   ["28 岁女性，穿开衫", true],
   ["30 岁男性，穿西装", false],
+  ["28 岁，男，外卖员，妻子是护士", false],
+  ["三十岁的小伙子，穿西装", false],
+  ["白衣书生，手持折扇", false],
+  ["28 岁，被前男友抛弃，穿男式衬衫", true],
+  ["老汉的独生闺女，28 岁", true],
+  ["28 岁，外卖员", true],
+  ["28 岁女性，两个孩子的妈妈", true],
+  ["35 岁妈妈领着的 8 岁女儿", false],
   ["16 岁女孩，穿校服", false],
   ["一个小女孩，扎着辫子", false],
 ])("the words about the lead's figure, for %s: %s", (prompt, hasThem) => {

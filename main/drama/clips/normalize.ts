@@ -2,7 +2,10 @@ import { outermostObject } from "../../../common/lenient-json";
 import { REFERENCE_FIELDS } from "../../../common/prompts/prompt-format";
 import { withoutThoughts } from "../../../common/thoughts";
 import { fieldsOf, isGiven, trimmedText } from "../../../common/values";
+import { countInternalDialoguePauses } from "../storyboard/lines";
 import { parseTimeTokenToSec } from "../storyboard/times";
+import { countCjkChars } from "../text";
+import { DUANJU_TAIL_OPENING_PAUSE_RE } from "../words";
 import {
   type ClipSpec,
   formatH3Timestamp,
@@ -161,6 +164,30 @@ function speechFirst(block: string): string {
   const meanwhile = silent && `, simultaneously performing the framing and action (${silent})`;
   const after = section.slice(quote.index + quote[0].length).trimStart();
   return `${block.slice(0, start)}${head} ${speaks} ${quote[0]}${meanwhile} ${after}`.trimEnd();
+}
+
+function inOneBreath(given: string): string {
+  const plain = given.replace(/…+|\.{3,}/g, "");
+  const line = DUANJU_TAIL_OPENING_PAUSE_RE.test(plain) ? plain.replace(/[，,、！!？?。]+/, "") : plain;
+  if (countInternalDialoguePauses(line) < 2) return line;
+  // The pause nearest to the middle stays.
+  const marks = [...line.slice(0, -1).matchAll(/[，,、；;：:—。！!？?]+/g)].map(({ index }) => index);
+  const [middle] = marks.toSorted(
+    (one, other) => Math.abs(one - line.length / 2) - Math.abs(other - line.length / 2),
+  );
+  const joined = (text: string) => text.replace(/[，,、；;：:—。！!？?]+(?=.)/g, "");
+  return `${joined(line.slice(0, middle))}，${joined(line.slice(middle))}`;
+}
+
+/** The line that ends a clip is cut off when it pauses: its words stay, and its marks go. */
+export function withoutTailPauses(prompt: string): string {
+  const start = [...prompt.matchAll(/\[Shot\s*\d+\]/gi)].at(-1)?.index ?? prompt.length;
+  const tail = prompt
+    .slice(start)
+    .replace(/"([^"\n]+)"/g, (quote, line: string) =>
+      countCjkChars(line) > 0 ? `"${inOneBreath(line)}"` : quote,
+    );
+  return prompt.slice(0, start) + tail;
 }
 
 function completeDetail(given: string, spec?: ClipSpec): string {

@@ -1,4 +1,5 @@
 import type { DramaGenre } from "../../../common/drama-genres";
+import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
 import { REFERENCE_FIELDS } from "../../../common/prompts/prompt-format";
 import { trimmedText } from "../../../common/values";
 import {
@@ -8,9 +9,11 @@ import {
   normaliseRefIds,
   ofCategory,
 } from "../pictures";
+import { normalizeDialogueForMatch } from "../storyboard/lines";
 import type { StoryboardLine, Table } from "../storyboard/table";
 import { parseTimeTokenToSec } from "../storyboard/times";
 import { countCjkChars, positive } from "../text";
+import { showsProduct } from "../words";
 import { CHAR_SUBJECT_LINE_RE, PROD_SUBJECT_LINE_RE } from "./words";
 
 /** A clip's prompt in its six fields, with the pictures that it names: read once for all checks. */
@@ -26,6 +29,8 @@ export interface ClipOptions {
   storyboardTableSnapshot?: Table | null;
   dramaGenre?: DramaGenre;
   beautyLeadHint?: boolean;
+  /** All that the user has said of the film. */
+  said?: string;
   /** One long take in place of segments. */
   directMode?: boolean;
   isDuanju?: boolean;
@@ -44,8 +49,8 @@ function fieldOf(prompt: string, name: string, ...stops: string[]): string | und
   return prompt.slice(label.index + label[0].length).split(new RegExp(`^(?:${stops.join("|")}):`, "im"))[0];
 }
 
-const stripQuotedSpeechAndTags = (text: string) =>
-  text.replace(/<d>[\s\S]{0,400}?<\/d>|“[^”\n]{0,200}”|"[^"\n]{0,200}"|「[^」\n]{0,200}」/gi, " ");
+const QUOTED = /<d>[\s\S]{0,400}?<\/d>|“[^”\n]{0,200}”|"[^"\n]{0,200}"|「[^」\n]{0,200}」/gi;
+const stripQuotedSpeechAndTags = (text: string) => text.replace(QUOTED, " ");
 
 function spokenLinesOf(text: string): string[] {
   const pattern = /<d>/i.test(text)
@@ -140,6 +145,17 @@ export function readClip(args: Record<string, unknown>, options: ClipOptions) {
         .map(({ number }) => number),
     );
   }
+  const segmentIndex = Math.round(positive(args.segment_index));
+  const clipNumber = segmentIndex || extractClipNumFromTitle(title);
+  /** Such a line was judged with its storyboard, before a picture was bought, and its user may insist on it. */
+  const isTold = (line: string) => {
+    const key = normalizeDialogueForMatch(line);
+    return (options.storyboardDialogues ?? []).some(({ norm }) => norm.includes(key));
+  };
+  const beats = (options.storyboardTableSnapshot?.rows ?? [])
+    .filter((row) => options.directMode || extractRowClipNumber(row) === clipNumber)
+    .map((row) => row[1] ?? "")
+    .filter((beat) => /[含无]产品/.test(beat));
   const isFirstClip = /^(?:段|clip\s*)0?1(?!\w)/i.test(title) && !/含品|产品|入场|实测|卖点|转化/.test(title);
   return {
     title,
@@ -156,8 +172,12 @@ export function readClip(args: Record<string, unknown>, options: ClipOptions) {
     /** The recorded pictures among its references. */
     bound: imageRefs.flatMap((id) => imageOf(id) ?? []),
     seconds: positive(args.seconds),
-    segmentIndex: Math.round(positive(args.segment_index)),
-    clipNumber: Math.round(positive(args.segment_index)) || extractClipNumFromTitle(title),
+    segmentIndex,
+    clipNumber,
+    isTold,
+    /** The prompt, less the lines that its storyboard has. */
+    wording: prompt.replace(QUOTED, (quote) => (isTold(quote) ? " " : quote)),
+    unquoted: stripQuotedSpeechAndTags(prompt),
     dialogueLines: Array.isArray(args.dialogue_lines) ? args.dialogue_lines.map(trimmedText) : null,
     retention: fieldOf(prompt, "retention_analysis", "detailed_description", "overall_soundscape"),
     soundscape: fieldOf(prompt, "overall_soundscape", "non_diegetic_music") ?? "",
@@ -166,7 +186,10 @@ export function readClip(args: Record<string, unknown>, options: ClipOptions) {
     /** All that is to be seen. */
     visual: `${stripQuotedSpeechAndTags(summary)}\n${unquotedDetail}`,
     shots: shotsOf(detail),
-    isPlotOnly: isFirstClip || /纯剧|无产品|不含产品|无品|无货/.test(title),
+    isPlotOnly:
+      beats.length > 0
+        ? !beats.some(showsProduct)
+        : isFirstClip || /纯剧|无产品|不含产品|无品|无货/.test(title),
     productNums: subjectNumsOf("base_product", PROD_SUBJECT_LINE_RE),
     characterNums: subjectNumsOf("base_character", CHAR_SUBJECT_LINE_RE),
   };

@@ -1,10 +1,10 @@
-import { detectFakeEfficacyClaim } from "../efficacy";
+import { falseClaim } from "../efficacy";
 import { detectGenreRuleViolation, genreRefusal } from "../genre-rules";
 import { MAX_SPEECH_RATE } from "../storyboard/shot-checks";
 import { CLIP_SECONDS } from "../storyboard/structure";
 import { dialogueMatchesStoryboard } from "../storyboard/table";
 import { countCjkChars, distinct, found } from "../text";
-import { BANNED_AI_WORDS, BANNED_B2B_OR_JARGON_RE, MICRO_EXPR_CUE_RE } from "../words";
+import { BANNED_AI_WORDS, BANNED_B2B_OR_JARGON_RE, holdsWord, MICRO_EXPR_CUE_RE } from "../words";
 import type { Clip, ClipOptions } from "./reading";
 import * as references from "./reference-rules";
 import * as words from "./words";
@@ -36,8 +36,8 @@ function* musicValue({ music, options: { isDuanju, isShitidian, isBaokuan } }: C
   }
 }
 
-const aiWords = ({ prompt }: Clip) =>
-  BANNED_AI_WORDS.filter((word) => prompt.toLowerCase().includes(word.toLowerCase())).map(
+const aiWords = ({ unquoted }: Clip) =>
+  BANNED_AI_WORDS.filter((word) => holdsWord(unquoted, word)).map(
     (word) =>
       `拦截：视频提示词混入了禁用 AI 假词「${word}」，请删去并改为真实物理光影、微表情或片场设备描述。`,
   );
@@ -54,11 +54,11 @@ function* growthWording({ prompt, soundscape }: Clip) {
   }
 }
 
-function* wording({ prompt, options: { isDuanju, isRiju } }: Clip) {
+function* wording({ wording: prompt, options: { isDuanju, isRiju, said } }: Clip) {
   const jargon = found(BANNED_B2B_OR_JARGON_RE, prompt);
   if (jargon)
     yield `拦截：Stage-05 提示词台词或描述中出现了禁用词「${jargon}」，请改用大白话和用户日常使用体感！`;
-  const claim = detectFakeEfficacyClaim(prompt);
+  const claim = falseClaim(prompt, said);
   if (claim)
     yield `拦截：Stage-05 视频提示词出现违背物理常识的虚假功效描写（「${claim.matched}」——${claim.reason}）！请严格按商品真实物理能力改写画面与台词。`;
   const trigger = isDuanju && found(words.DUANJU_SUBTITLE_NEG_TRIGGER_RE, prompt);
@@ -71,7 +71,7 @@ function* wording({ prompt, options: { isDuanju, isRiju } }: Clip) {
   }
 }
 
-function* world({ prompt, options }: Clip) {
+function* world({ wording: prompt, options }: Clip) {
   yield genreRefusal(detectGenreRuleViolation(prompt, options.dramaGenre));
   if (words.DUANJU_TEAPOT_SPILL_RE.test(prompt)) {
     yield "拦截：短剧带货视频提示词严禁描写打翻带盖茶壶/水壶（会生成壶嘴凭空浇茶的假动作），请改为手背/小臂撞翻桌沿敞口茶杯或玻璃杯（open-rim teacup / glass）。";
@@ -103,7 +103,7 @@ function* acting({ detail }: Clip) {
   }
 }
 
-function* timeline({ shots, seconds, options: { directMode, storyboardDialogues = [] } }: Clip) {
+function* timeline({ shots, seconds, isTold, options: { directMode, storyboardDialogues = [] } }: Clip) {
   if (shots.length === 0)
     yield "拦截：detailed_description 必须按 [Shot 1] ... [Shot 2] At 00:03.200 ... 逐镜编排时间轴！";
   const most = directMode ? DIRECT_SECONDS : CLIP_SECONDS.max;
@@ -119,11 +119,12 @@ function* timeline({ shots, seconds, options: { directMode, storyboardDialogues 
       yield `拦截：[Shot ${number}] 的起始时间 ${at}s 不对，必须晚于上一镜，并且落在本段时长之内。`;
     }
   }
+  const lines = shots.flatMap((shot) => shot.lines);
   const count = shots.reduce((sum, shot) => sum + shot.count, 0);
-  if (seconds > 0 && count > seconds * MAX_SPEECH_RATE) {
+  if (seconds > 0 && !lines.every(isTold) && count > seconds * MAX_SPEECH_RATE) {
     yield `拦截（语速超限）：本段 ${seconds}s 写了 ${count} 字台词，超过 ${MAX_SPEECH_RATE} 字/秒硬上限，请精简到 4.2–5.5 字/秒。`;
   }
-  for (const line of shots.flatMap(({ lines }) => lines)) {
+  for (const line of lines) {
     if (countCjkChars(line) === 0 || dialogueMatchesStoryboard(line, storyboardDialogues)) continue;
     yield `拦截（A02 台词篡改）：台词「${line}」不在分镜表里，请按画布上的终稿分镜逐字回填。`;
   }

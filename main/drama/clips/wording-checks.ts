@@ -1,7 +1,8 @@
-import { ofCategory } from "../pictures";
+import { descriptionOf } from "../appearance";
+import { type ImageCategory, ofCategory } from "../pictures";
 import { countInternalDialoguePauses } from "../storyboard/lines";
 import { distinct, found, foundAll, roundTo } from "../text";
-import { DUANJU_BAOJIAOZI_DIALOGUE_RE, DUANJU_TAIL_OPENING_PAUSE_RE } from "../words";
+import { DUANJU_TAIL_OPENING_PAUSE_RE, peaceIn } from "../words";
 import { issue } from "./issues";
 import type { Clip, PromptShot } from "./reading";
 import * as words from "./words";
@@ -9,8 +10,9 @@ import * as words from "./words";
 /** Checks of what a prompt says: words that the video model takes the wrong way, and lines that it would cut off. */
 
 const UNKNOWN_SECONDS = 12;
+export const TAIL_ISSUE = "V07 尾镜";
 
-export function* language({ prompt, visual, unquotedDetail }: Clip) {
+export function* language({ wording, visual, unquotedDetail }: Clip) {
   const chinese = visual.replace(/@图\s*\d+/g, "").match(/[\u4e00-\u9fff]/g)?.length ?? 0;
   if (chinese >= 25) {
     yield issue(
@@ -19,7 +21,7 @@ export function* language({ prompt, visual, unquotedDetail }: Clip) {
       "除 <d>/引号内的中文台词与 @图N、<Subject N> 外，画面动作、运镜与声景描写必须全部使用影视工业级英文",
     );
   }
-  const negation = found(words.DUANJU_CN_NEG_SUBTITLE_RE, prompt);
+  const negation = found(words.DUANJU_CN_NEG_SUBTITLE_RE, wording);
   if (negation) {
     yield issue(
       "V02 中文否定词反噬",
@@ -27,7 +29,7 @@ export function* language({ prompt, visual, unquotedDetail }: Clip) {
       `删去所有「不出现字幕/花字/促销贴纸」，改为纯英文正向洁净声明「${words.CLEAN_LENS_STATEMENT_EN}」`,
     );
   }
-  const trigger = found(words.DUANJU_SUBTITLE_NEG_TRIGGER_RE, prompt);
+  const trigger = found(words.DUANJU_SUBTITLE_NEG_TRIGGER_RE, wording);
   if (trigger) {
     yield issue(
       "V02 字幕触发词反噬",
@@ -65,7 +67,7 @@ function tailTime({ shots, seconds }: Clip): number {
   return shots[0].at !== undefined || start === undefined || length === 0 ? 0 : roundTo(length - start, 3);
 }
 
-function* tail({ number, spoken, count }: PromptShot, seconds: number) {
+function* tail({ number, spoken, count, lines }: PromptShot, seconds: number, isTold: Clip["isTold"]) {
   const [shot, excerpt, left] = [`尾镜 [Shot ${number}]`, spoken.slice(0, 18), seconds.toFixed(1)];
   if (seconds > 0 && seconds <= 3.5 && /……|\.\.\./.test(spoken)) {
     yield issue(
@@ -91,7 +93,7 @@ function* tail({ number, spoken, count }: PromptShot, seconds: number) {
       number,
     );
   }
-  if (count > 14 && seconds > 0 && seconds <= 5.2) {
+  if (count > 14 && seconds > 0 && seconds <= 5.2 && !lines.every(isTold)) {
     yield issue(
       "V07 尾镜字数超标易截断",
       `${shot} 共 ${count} 字（超过分段尾镜 ≤ 14 字上限）且仅配 ${left}s（≤ 5.2s），按 H3 实际语速必被切断`,
@@ -102,11 +104,11 @@ function* tail({ number, spoken, count }: PromptShot, seconds: number) {
 }
 
 export function* speech(clip: Clip) {
-  const { shots, prompt, unquotedDetail } = clip;
+  const { shots, prompt, unquotedDetail, isTold } = clip;
   const isCrowded = clip.characterNums.size >= 2 || ofCategory(clip.images, "base_character").length >= 2;
   for (const shot of shots) {
-    const { number, text, unquoted, spoken, count } = shot;
-    if (count > 0 && words.BARE_PRONOUN_RE.test(text)) {
+    const { number, lines, unquoted, spoken, count } = shot;
+    if (count > 0 && words.BARE_PRONOUN_RE.test(unquoted)) {
       yield issue(
         "V03 说话人代词歧义",
         `[Shot ${number}] 使用了裸代词「她/他说」指定台词归属，多人物切镜时模型会按就近原则张冠李戴抢词`,
@@ -129,7 +131,7 @@ export function* speech(clip: Clip) {
         number,
       );
     }
-    const peace = found(DUANJU_BAOJIAOZI_DIALOGUE_RE, spoken);
+    const peace = peaceIn(lines.filter((line) => !isTold(line)).join(" "), true);
     if (peace) {
       yield issue(
         "V06 强行包饺子和解台词",
@@ -138,10 +140,10 @@ export function* speech(clip: Clip) {
         number,
       );
     }
-    if (shot === shots.at(-1) && count > 0) yield* tail(shot, tailTime(clip));
+    if (shot === shots.at(-1) && count > 0) yield* tail(shot, tailTime(clip), isTold);
   }
   if (shots.length > 0) return;
-  if (words.BARE_PRONOUN_RE.test(prompt)) {
+  if (words.BARE_PRONOUN_RE.test(clip.unquoted)) {
     yield issue(
       "V03 说话人代词歧义",
       "提示词正文中出现了「她/他说」指代说话人且无 [Shot N] + <Subject N> 绑定，极易引发多角色抢词",
@@ -157,7 +159,7 @@ export function* speech(clip: Clip) {
   }
 }
 
-export function* contradictions({ prompt, shots, unquotedDetail, definitions = "", images }: Clip) {
+export function* contradictions({ prompt, shots, unquotedDetail, definitions = "", images, options }: Clip) {
   const cuts = Math.max(
     shots.length,
     foundAll(/切(?:过肩|中景|近景|微距|反打)|\bhard cut\b|\bcut to\b/i, prompt).length,
@@ -184,10 +186,12 @@ export function* contradictions({ prompt, shots, unquotedDetail, definitions = "
     );
   }
   const apron = /围裙|\bapron\b/i;
-  const anchors = ofCategory(images, "base_character").map(
-    ({ title, visualAnchor }) => `${title} ${visualAnchor}`,
+  // It may be what the film sells.
+  const known = ["base_character", "base_product"].flatMap((kind) =>
+    ofCategory(images, kind as ImageCategory),
   );
-  if (apron.test(unquotedDetail) && ![definitions, ...anchors].some((text) => apron.test(text))) {
+  const anchors = [definitions, options.said ?? "", ...known.map(descriptionOf)];
+  if (apron.test(unquotedDetail) && !anchors.some((text) => apron.test(text))) {
     yield issue(
       "V06 凭空新增未锚定服装",
       "画面中给角色写了角色定妆照/subject_definitions 中原本不存在的「围裙 / apron」，破坏人物跨段服装连续性",

@@ -4,7 +4,7 @@ import type { BatchEntry, RunEnd, RunFlow } from "../../agent/run/state";
 import { retellLook } from "../clips/retell";
 import { markdownTable } from "../guard/briefs";
 import { issueLines } from "../guard/edit-notice";
-import { type DramaImageRecord, titleAndId } from "../pictures";
+import { type DramaImageRecord, isOwnPicture, titleAndId } from "../pictures";
 import { auditStoryboardDialogue } from "../storyboard/audit";
 import { clipsOf, type Filmed, isBehind, noteFilmed, noteLooks, passLinesOn, readFilmed } from "./filmed";
 import { compileClips, keepAuditedTable, syncStoryboard, tookStoryboard } from "./handoffs";
@@ -44,7 +44,8 @@ async function takeEditsOver(
   const { run, guard } = production;
   const table = guard.state.storyboardTableSnapshot;
   if (!table || !isBehind(production, filmed)) return undefined;
-  const audit = guard.isDuanju && auditStoryboardDialogue(table, { includeStructure: true });
+  const audit =
+    guard.isDuanju && auditStoryboardDialogue(table, { includeStructure: true, said: guard.said });
   if (audit && !audit.passed) {
     const decide = "先把问题告诉用户；用户就要这样写时，用 canvas_update_node 把原话写进那一段。";
     addNote(
@@ -82,9 +83,10 @@ async function tellParts(production: Production) {
 
 /** It is paid for, and the user would look for it in the film in vain. */
 async function tellUnused({ run }: Production, pictures: DramaImageRecord[]) {
-  if (pictures.length === 0) return;
+  const inFilm = pictures.filter(({ title }) => !isOwnPicture(title));
+  if (inFilm.length === 0) return;
   const used = (await videosOn(run)).flatMap(({ upstream = [] }) => upstream.map(({ id }) => id));
-  const unused = pictures.filter(({ node_id }) => !used.includes(node_id));
+  const unused = inFilm.filter(({ node_id }) => !used.includes(node_id));
   if (unused.length === 0) return;
   addNote(
     run,

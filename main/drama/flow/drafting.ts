@@ -126,7 +126,7 @@ export function createDrafting(production: Production) {
   /** Audits the whole table; one that passes is written to the canvas. */
   async function review({ title, rows }: StoryboardDraft): Promise<RunEnd | undefined> {
     const table = { columns: COLUMNS, rows };
-    const report = auditStoryboardDialogue(table, { includeStructure: true });
+    const report = auditStoryboardDialogue(table, { includeStructure: true, said: guard.said });
     const issues = storyboardReviewIssues(rows, [...report.issues, ...genreIssues(rows)]);
     const data = { ...report, issues, passed: issues.length === 0, scope: "storyboard" };
     openHostCard(run, { id: `review-${run.state.steps}`, tool: "audit_dialogue", title: "质检分镜台词" })({

@@ -6,6 +6,7 @@ import { addNote, changeNode } from "../../agent/run/hosting";
 import { videosOn } from "../../agent/run/redrawn";
 import { groupTitleOf } from "../clips/compiler";
 import { diffStoryboardTables, isEdited } from "../guard/edit-notice";
+import { normalizeDialogueForMatch } from "../storyboard/lines";
 import { DIALOGUE_COLUMN, filmTitleOf, type Table, tableOf } from "../storyboard/table";
 import { distinct } from "../text";
 import type { Production } from "./production";
@@ -76,7 +77,12 @@ export async function passLinesOn(production: Production, filmed: Filmed | undef
   });
   const retold: string[] = [];
   for (const { id, title = id, prompt = "", dialogue = "" } of await clipsOf(production, filmed)) {
-    const said = lines.reduce((text, [old, fresh]) => text.replaceAll(`"${old}"`, `"${fresh}"`), prompt);
+    // Its marks may have changed on the way into the prompt.
+    const said = prompt.replace(/"([^"\n]+)"/g, (quote, line: string) => {
+      const norm = normalizeDialogueForMatch(line);
+      const fresh = norm && lines.find(([old]) => normalizeDialogueForMatch(old) === norm)?.[1];
+      return fresh ? `"${fresh}"` : quote;
+    });
     if (said === prompt) continue;
     const spoken = dialogue.split("\n").map((line) => lines.find(([old]) => old === line)?.[1] ?? line);
     await canvas.call("canvas_patch_node", { id, dialogue: spoken.join("\n") });

@@ -81,3 +81,22 @@ test.each([
   expect((await studio.run({ ...POXI, message, stepByStep: true })).refusals).toEqual([]);
   expect(lastTime(studio)).toBe(`${seconds}s`);
 });
+
+test("the breakdown of a source is as long as the source, whatever film is made from it", async () => {
+  const studio = openStudio();
+  const columns = ["镜号", "时间", "景别与动作", "台词"];
+  const rows = [1, 2, 3].map((shot) => [
+    `${shot}`,
+    `${shot * 15 - 15}–${shot * 15}s`,
+    "近景，她抬头",
+    "无台词",
+  ]);
+  const table = { tool: "canvas_write_table", args: { title: "参考片拆解", columns, rows } };
+  const steps = [table, { reply: "拆好了。" }];
+  studio.prompter = () => steps.shift();
+  const { refusals } = await studio.run({
+    skillId: "reference-video-recreation-workflow",
+    message: "按这条参考视频的镜头，换成我的产品重做一条15秒的",
+  });
+  expect([refusals, studio.canvas.of("table").length]).toEqual([[], 1]);
+});

@@ -70,7 +70,9 @@ function withoutLength(production: Production, { audited, seconds, segment_index
  * and last rows.
  */
 export function wrongLength(production: Production, { tool, args }: RequestedCall): string {
-  const { isDuanju, state } = production.guard;
+  const { isDuanju, isRefRec, state } = production.guard;
+  // The shots of a source last as long as they do.
+  if (isRefRec) return "";
   if (tool === "generate_video" && !production.isChange) return withoutLength(production, args);
   const isWhole =
     (tool === "canvas_write_table" && isStoryboardTable(args)) ||

@@ -4,6 +4,32 @@ import { openStudio } from "../../../tests/support/studio";
 const POXI = { skillId: "duanju-poxi", message: "目标时长：30秒。产品：旋转拖把" };
 const LINE = "这三年的账都是我付的";
 
+test.each([
+  ["厨房去油喷雾", 6, "油渍一喷一抹就擦净"],
+  ["滚筒洗衣机", 6, "8kg一桶洗完，您看着"],
+  ["真丝围巾", 6, "这才叫高级感，您说呢"],
+  ["旋转拖把", 1, "都是一家人你跟我算什么账"],
+  ["旋转拖把", 2, "这是我们公司的底层逻辑"],
+  ["饼干", 6, "你看，一点都不掉渣"],
+])("in a film that sells %s its user has somebody say in shot %d: %s", async (product, shot, line) => {
+  const studio = openStudio();
+  const first = await studio.run({ ...POXI, message: `目标时长：30秒。产品：${product}`, stepByStep: true });
+  studio.canvas.of("table")[0]!.rows[shot - 1][3] = `林晚【回怼】「${line}」2.4s`;
+  await studio.resume(await studio.resume(first));
+  expect(studio.canvas.of("video").map(({ prompt }) => prompt.includes(`"${line}"`))).toEqual([
+    shot < 5,
+    shot > 4,
+  ]);
+});
+
+test("a line that would be cut off at the end of its clip keeps its words and loses its pauses", async () => {
+  const studio = openStudio();
+  const first = await studio.run({ ...POXI, stepByStep: true });
+  studio.canvas.of("table")[0]!.rows[3][3] = "林晚【回怼】「妈，你……给我等着瞧！」2.4s";
+  await studio.resume(await studio.resume(first));
+  expect(studio.canvas.of("video")[0]!.prompt).toContain('"妈你给我等着瞧！"');
+});
+
 test.each(["at the pause after it", "in the finished film"])(
   "a line that its user writes into the storyboard without quotes is spoken: %s",
   async (place) => {

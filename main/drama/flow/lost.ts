@@ -48,7 +48,8 @@ export async function forgetLostPictures(production: Production): Promise<void> 
     if (isHere(node_id)) return image;
     const other = free.findLast((node) => node.title === title);
     if (other) return { ...image, node_id: other.id };
-    forget(node_id, title);
+    // No clip misses what stood beside the film.
+    if (image.category !== "other") forget(node_id, title);
     return [];
   });
   for (const id of photos) if (!isHere(id) && photos.delete(id)) forget(id, PHOTO);

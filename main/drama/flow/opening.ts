@@ -132,7 +132,7 @@ export function openProduction(
   };
   if (isNews && !goesOn && !production.isChange) guard.state.laterWishes.push(input.message);
   // Before a film is there its voices come with its clips; afterwards somebody may get another one.
-  if (production.isChange) guard.explicitAudioRequested = true;
+  if (production.isChange) Object.assign(guard, { explicitAudioRequested: true, isFilmed: true });
   if (film) takeOver(production, film);
   return production;
 }

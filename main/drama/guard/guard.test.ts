@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
 import { questionCard } from "../../agent/run/hosting";
 import { CLIP, guardAt, TABLE, tableWith } from "../film.fixture";
+import { isStoryboardTable } from "../storyboard/table";
 import { createXijuGuard } from ".";
-import { resolveXijuSkillId } from "./skills";
+import { asksForOwnRatio, resolveXijuSkillId } from "./skills";
 
 const picture = (title: string, more = {}) => ({ title, prompt: "一个人", ratio: "9:16", ...more });
 const BATCH = { audited: true };
@@ -102,6 +103,7 @@ test.each([
   ["真实剧情库", () => "改编自原型「自己编的」"],
   ["同一组抽卡 DNA", (name: string) => `改编自原型「${name}」H1/E1/P1`],
   ["包饺子", (name: string) => `改编自原型「${name}」，最后婆媳握手言和`],
+  ["", (name: string) => `改编自原型「${name}」，绝不握手言和，结局不搞大团圆`],
 ])("five outlines are judged: %s", (reason, describe) => {
   const options = ARCHETYPES.map((name, index) => ({
     label: `《第${index}套》`,
@@ -109,6 +111,57 @@ test.each([
   }));
   const refusal = guardAt(2).guard.validateQuestion(questionCard("Stage 2 大纲 5选1", "请选", options));
   expect(refusal).toMatch(reason || /^$/);
+});
+
+test.each([
+  ["要横屏", true],
+  ["图片用 16:9", true],
+  ["画幅 3:4", true],
+  ["16:9", true],
+  ["不锈钢锅，要横屏", true],
+  ["不要横屏，竖屏就行", false],
+  ["不需要横屏", false],
+  ["不用 16:9 的图", false],
+  ["产品：浓缩洗衣液，1:1稀释就能用", false],
+])("whether '%s' asks for another frame: %s", (text, asks) => expect(asksForOwnRatio(text)).toBe(asks));
+
+test.each([
+  ["分镜剧本 · 《账本》", ["镜号"], true],
+  ["逐镜分镜表", [], true],
+  ["", TABLE.columns, true],
+  ["拆解", ["镜号", "时间", "景别与动作", "台词"], true],
+  ["道具清单", ["镜号", "道具"], false],
+  ["分镜道具清单", ["镜号", "道具"], false],
+])("whether the table '%s' with the columns %j is a storyboard: %s", (title, columns, is) =>
+  expect(isStoryboardTable({ title, columns })).toBe(is),
+);
+
+test.each([
+  ["产品：不锈钢保温杯", "产品_1", "一只不锈钢保温杯", ""],
+  ["产品：保温杯", "产品_1", "一只不锈钢保温杯", ""],
+  ["产品：不锈钢保温杯", "场景_2A", "集市上的木桌，摆着不锈钢保温杯", ""],
+  ["产品：不锈钢保温杯", "场景_2A", "集市上摆着不锈钢保温杯，头顶挂着灯泡", "灯泡"],
+  ["产品：竹篮", "场景_2A", "集市上的不锈钢货架", "不锈钢"],
+])("in another age, with %s, the picture %s of %s: %s", (message, title, prompt, word) => {
+  const { guard } = guardAt(4, { skillId: "duanju-gudaimaihuo", message });
+  const refusal = guard.validateToolCall("generate_image", picture(title, { prompt }));
+  expect(refusal).toMatch(word || /^$/);
+});
+
+test("a cover is none of the film's pictures, and nothing is made from it", () => {
+  const cover = picture("封面海报", { ratio: "3:4", prompt: "照 @图1 画林晚" });
+  const refusal = (stage: number, message = "") =>
+    guardAt(stage, { message }).guard.validateToolCall("generate_image", cover);
+  expect([refusal(4), refusal(4, "先画一张封面海报"), refusal(6)]).toEqual([
+    expect.stringContaining("竖屏"),
+    "",
+    "",
+  ]);
+  const { guard, did } = audited();
+  did("generate_image", cover, "cover");
+  did("generate_image", picture("产品海报", { ratio: "1:1" }), "poster");
+  expect(guard.state.generatedImages.slice(-2).map(({ category }) => category)).toEqual(["other", "other"]);
+  expect(guard.getAuditedVideoClips()).toHaveLength(1);
 });
 
 function audited() {

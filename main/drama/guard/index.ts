@@ -78,6 +78,11 @@ export function createXijuGuard(options: GuardOptions = {}) {
     strictSequence: family.active && !state.allowStageJump,
     explicitAudioRequested: WANTS_AUDIO.test(message),
     beautyLeadHint: BEAUTY_LEAD_RE.test(message),
+    isFilmed: false,
+    get said() {
+      const choices = state.stageChoices.map(({ summary }) => summary);
+      return [...earlier, ...state.saidBefore, message, ...choices, ...state.laterWishes].join("\n");
+    },
   };
 
   return Object.assign(guard, {

@@ -20,7 +20,7 @@ function factsOf(guard: Guard, target: number, batch: readonly string[]) {
     confirmed: (stage: number) => state.stageQuestions.has(stage),
     call: (stage: number) => readCall(guard, stage),
     isWritten: state.wroteStoryboard,
-    hasImages: state.generatedImages.length > 0,
+    hasImages: state.generatedImages.some(({ category }) => category !== "other"),
   };
 }
 type Facts = ReturnType<typeof factsOf>;

@@ -1,7 +1,7 @@
 import type { QuestionCard, QuestionOption } from "../../../common/records/agent";
-import { detectFakeEfficacyClaim } from "../efficacy";
+import { falseClaim } from "../efficacy";
 import { detectGenreRuleViolation, genreRefusal } from "../genre-rules";
-import { distinct, found } from "../text";
+import { distinct, foundMeant } from "../text";
 import { FORCED_RECONCILIATION_RE } from "../words";
 import type { Guard } from "./state";
 
@@ -89,7 +89,7 @@ function unboundOutlines({ storyPrototypes, dramaGenre }: Guard, cards: string[]
 }
 
 function sameOutlines(cards: string[]): string {
-  const peace = cards.map((card) => found(FORCED_RECONCILIATION_RE, card)).find(Boolean);
+  const peace = cards.map((card) => foundMeant(FORCED_RECONCILIATION_RE, card)).find(Boolean);
   if (peace) {
     return `拦截（禁止包饺子和解结局）：Stage 2 大纲选项中出现强行和解/洗白/破冰团圆套路（「${peace}」）！严禁包饺子剧情，请改为冷硬爽感收口（当众打脸失势、拿回筹码划清边界带货离场，或反派拉下脸嘴硬抢货但关系不原谅不和好）后重发 question。`;
   }
@@ -133,7 +133,7 @@ export function validateQuestion(guard: Guard, card: QuestionCard): string {
   const { readStages, stageQuestions, wroteStoryboard } = guard.state;
   const asked = card.question.split("\n").filter((line) => !BLACKLIST_LINE.test(line));
   const text = [card.header, ...asked, JSON.stringify(card.options)].join("\n");
-  const claim = guard.active && detectFakeEfficacyClaim(text);
+  const claim = guard.active && falseClaim(text, guard.said);
   if (claim) {
     return `拦截：question 选项中出现违背物理常识的虚假功效描写（「${claim.matched}」——${claim.reason}）！严禁编造跨品类伪功效，请按商品真实物理能力重写大纲选项后再调用 question。`;
   }

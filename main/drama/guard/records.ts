@@ -25,6 +25,7 @@ import {
   tableOf,
 } from "../storyboard/table";
 import { hashPromptText, positive, textsOf } from "../text";
+import { isBesideFilm } from "./beside";
 import { stageMarkersOf } from "./skills";
 import {
   type Guard,
@@ -47,6 +48,10 @@ export function rememberLines(state: GuardState, table: GivenTable) {
   const lines = extractStoryboardDialoguesFromTable(table);
   if (lines.length > 0) state.storyboardDialogues = lines;
 }
+
+/** The breakdown of a source may be silent, and is followed like a storyboard. */
+export const tellsShots = ({ isRefRec }: Guard, table: GivenTable) =>
+  isStoryboardTable(table) || (isRefRec && textsOf(table.columns).some((name) => name.includes("镜")));
 
 const rememberAudio: Recorder = ({ state }, { result, nodeId }) => {
   for (const id of normaliseRefIds(result.audio_node_ids ?? nodeId)) state.audioNodeIds.add(id);
@@ -105,12 +110,13 @@ const readNode: Recorder = ({ state, isGiven }, { data }) => {
   rememberArtifact(state, id, "table", title);
 };
 
-const wroteTable: Recorder = ({ state, isDuanju }, { args, nodeId }) => {
+const wroteTable: Recorder = (guard, { args, nodeId }) => {
+  const { state, isDuanju } = guard;
   const title = (asText(args.title) || STORYBOARD_TITLE).slice(0, 80);
   state.wroteStoryboard = true;
   rememberArtifact(state, nodeId, "table", title);
   const table = tableOf({ columns: args.columns, rows: listOf(args.rows).filter(Array.isArray) });
-  if (!isStoryboardTable(args) || table.rows.length === 0) return;
+  if (!tellsShots(guard, args) || table.rows.length === 0) return;
   if (isDuanju) rememberLines(state, table);
   state.storyboardTableSnapshot = {
     node_id: nodeId || (state.storyboardTableSnapshot?.node_id ?? ""),
@@ -175,16 +181,19 @@ function describeImage(
   return { title, category, ...lookOf(category, { prompt, src: "" }) };
 }
 
-const madeImages: Recorder = (
-  { state, isDuanju, isShitidian, isBaokuan },
-  { args, result, data, nodeId },
-) => {
+const madeImages: Recorder = (guard, { args, result, data, nodeId }) => {
+  const { state, isDuanju, isShitidian, isBaokuan } = guard;
   const images = state.generatedImages;
   const ids = normaliseRefIds([nodeId, ...listOf(data.node_ids), ...listOf(result.node_ids)]);
-  const described = describeImage(state, args);
-  // The user has not seen this one yet.
-  if (isDuanju || isShitidian || isBaokuan) state.stageQuestions.delete(4);
-  voidVideoAudits(state);
+  const isBeside = isBesideFilm(guard, args);
+  const described: Omit<DramaImageRecord, "node_id"> = isBeside
+    ? { title: trimmedText(args.title) || "AI 图片", category: "other" }
+    : describeImage(state, args);
+  if (!isBeside) {
+    // The user has not seen this one yet.
+    if (isDuanju || isShitidian || isBaokuan) state.stageQuestions.delete(4);
+    voidVideoAudits(state);
+  }
   for (const [index, node_id] of ids.entries()) {
     const { url } = recordsOf(data.files).find((file) => file.node_id === node_id) ?? data;
     const record = {

@@ -2,7 +2,7 @@ import { asText, type Fields, trimmedText } from "../../../common/values";
 import { type Clip, MAX_XIJU_REF_IMAGES, readClip } from "../clips/reading";
 import { DIRECT_SECONDS, missingFields } from "../clips/rules";
 import { normaliseRefIds } from "../pictures";
-import { BANNED_AI_WORDS, SILENT_SHOT_RE } from "../words";
+import { BANNED_AI_WORDS, holdsWord, SILENT_SHOT_RE } from "../words";
 import type { GuardState } from "./state";
 
 /** The rules under which a reference video is re-created. */
@@ -18,9 +18,6 @@ export function tooManyReferences(images: number, all: number): string {
     ? `拦截：generate_video 的 reference_node_ids 最多支持 12 个节点（≤ 9 张参考图 + ≤ 3 段 .wav 参考音频），当前传了 ${all} 个，请精简后再试。`
     : "";
 }
-
-const holdsWord = (prompt: string, word: string) =>
-  new RegExp(/^[a-z\d ]+$/i.test(word) ? `\\b${word}\\b` : word, "i").test(prompt);
 
 function validateRefRecImageArgs(args: Fields): string {
   const [title, prompt] = [trimmedText(args.title), trimmedText(args.prompt)];

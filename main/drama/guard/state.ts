@@ -104,6 +104,10 @@ export interface Guard extends ReturnType<typeof familyOf> {
   skillsAvailable: boolean;
   explicitAudioRequested: boolean;
   beautyLeadHint: boolean;
+  /** All that the user has said of the film. */
+  readonly said: string;
+  /** Its clips are there, and the user wants something else. */
+  isFilmed: boolean;
   /** Whether the user wants this film made from a storyboard that lies on the canvas. */
   isGiven(table: { id: string; title: string }): boolean;
   /** The names in the library of story archetypes. */
@@ -140,6 +144,7 @@ export function serializeGuard({ state, active, activeSkillId, isRefRec }: Guard
 
 export const clipOptionsOf = ({
   state,
+  said,
   dramaGenre,
   beautyLeadHint,
   isDuanju,
@@ -148,6 +153,7 @@ export const clipOptionsOf = ({
   isBaokuan,
 }: Guard): ClipOptions => ({
   ...state,
+  said,
   dramaGenre,
   beautyLeadHint,
   isDuanju,

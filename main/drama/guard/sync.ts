@@ -4,13 +4,12 @@ import { auditStoryboardDialogue, type DialogueReport } from "../storyboard/audi
 import {
   extractNormalizedDialogueRows,
   isRefRecTableDialogueText,
-  isStoryboardTable,
   STORYBOARD_TITLE,
   tableOf,
 } from "../storyboard/table";
 import { distinct } from "../text";
 import { buildStoryboardEditNotice, diffStoryboardTables, isEdited } from "./edit-notice";
-import { rememberLines } from "./records";
+import { rememberLines, tellsShots } from "./records";
 import { type Guard, rememberArtifact, rememberAuditedDialogue, voidVideoAudits } from "./state";
 
 export interface Edit {
@@ -19,7 +18,8 @@ export interface Edit {
 }
 
 /** The run's own storyboard; when that is gone, the newest of its other ones. */
-async function findStoryboard({ state }: Guard, canvas: RunCanvas) {
+async function findStoryboard(guard: Guard, canvas: RunCanvas) {
+  const { state } = guard;
   const own = state.storyboardTableSnapshot?.node_id ?? "";
   const written = state.canvasArtifacts.filter(({ kind }) => kind === "table").map(({ node_id }) => node_id);
   let ids = distinct([own, ...written.toReversed()]).filter(Boolean);
@@ -39,7 +39,7 @@ async function findStoryboard({ state }: Guard, canvas: RunCanvas) {
       title: (asText(node.title) || STORYBOARD_TITLE).slice(0, 80),
       ...tableOf(node),
     };
-    if (node.type === "table" && table.rows.length > 0 && (id === own || isStoryboardTable(node))) {
+    if (node.type === "table" && table.rows.length > 0 && (id === own || tellsShots(guard, node))) {
       return { table, baseline: tableOf(fieldsOf(node.baseline)) };
     }
   }
@@ -65,7 +65,9 @@ export async function syncCanvasStoryboard(guard: Guard, canvas: RunCanvas): Pro
   if (!hasChanged) return undefined;
 
   await canvas.call("canvas_get_node", { id: table.node_id, ack_baseline: true });
-  const audit = guard.isDuanju ? auditStoryboardDialogue(table, { includeStructure: true }) : null;
+  const audit = guard.isDuanju
+    ? auditStoryboardDialogue(table, { includeStructure: true, said: guard.said })
+    : null;
   if (audit?.passed) {
     state.auditedDialogue = true;
     rememberAuditedDialogue(state, extractNormalizedDialogueRows(table.rows, table.columns));

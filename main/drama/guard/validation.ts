@@ -2,7 +2,7 @@ import { KELVO_VIDEO_CAPS } from "../../../common/models/catalogue";
 import { asText, type Fields, trimmedText } from "../../../common/values";
 import { normalizeTableRows } from "../../agent/tools/table-rows";
 import type { RequestedCall } from "../../agent/types";
-import { detectSameFrameRoleSideConflict } from "../appearance";
+import { descriptionOf, detectSameFrameRoleSideConflict } from "../appearance";
 import { validateXijuVideoArgs } from "../clips/audit";
 import { isAudioRef, MAX_XIJU_REF_IMAGES, sanitizeDuanjuVideoPrompt } from "../clips/reading";
 import { DIRECT_SECONDS } from "../clips/rules";
@@ -15,6 +15,7 @@ import {
   isStoryboardTable,
 } from "../storyboard/table";
 import { distinct, hashPromptText } from "../text";
+import { isBesideFilm } from "./beside";
 import { missingStagePrereqMessage as missingBefore, readCall } from "./prerequisites";
 import { STORYBOARD_MARKERS } from "./questions";
 import { tooManyReferences, validateRefRecToolCall } from "./recreation";
@@ -113,6 +114,7 @@ const hasNotRead = ({ skillsAvailable, state }: Guard, marker: string) =>
 /** A picture that the later stages cannot use would be paid for in vain. */
 const generateImage: Rule = (guard, args, earlier) => {
   const { generatedImages: images, attachmentImageIds, customRatio } = guard.state;
+  if (isBesideFilm(guard, args)) return "";
   const missing = missingBefore(guard, 4);
   if (missing || guard.isBaokuan) return missing;
   if (hasNotRead(guard, "stage-04"))
@@ -135,7 +137,11 @@ const generateImage: Rule = (guard, args, earlier) => {
   if (conflict) {
     return `拦截：「${title}」把「${conflict.role}」同时写在画面左侧（${conflict.leftClause}）和右侧（${conflict.rightClause}），会画出两个人。请只保留一个位置后重新调用 generate_image。`;
   }
-  return genreRefusal(detectGenreRuleViolation(prompt, guard.dramaGenre, { checkAnachronism: true }));
+  // The goods of today are what is sold in another age.
+  if (category === "base_product") return "";
+  const product = [guard.said, ...ofCategory(images, "base_product").map(descriptionOf)].join("\n");
+  const world = { checkAnachronism: true, product };
+  return genreRefusal(detectGenreRuleViolation(prompt, guard.dramaGenre, world));
 };
 
 const generateAudio: Rule = ({ isDuanju, explicitAudioRequested }) =>

@@ -1,16 +1,9 @@
 import { listOf } from "../../../common/values";
 import { normalizeTableRows } from "../../agent/tools/table-rows";
-import { lineRefusal } from "../clips/audit";
 import { roundTo, textsOf } from "../text";
 import { DUANJU_WEAK_EMOTION_TAG_RE } from "../words";
 import { parseClaimedCharCount } from "./lines";
-import {
-  type AuditIssue,
-  bannedWords,
-  detectDuanjuDialogueIssues,
-  type Finding,
-  issuesOf,
-} from "./shot-checks";
+import { type AuditIssue, bannedWords, detectDuanjuDialogueIssues, issuesOf } from "./shot-checks";
 import { readShots, type Shot } from "./shots";
 import { storyboardTableProblems } from "./structure";
 import { DIALOGUE_COLUMN, findColumnIndex, type GivenTable, tableOf } from "./table";
@@ -141,21 +134,14 @@ function* filmIssues(shots: readonly Shot[], spoken: number): Generator<AuditIss
   }
 }
 
-/** Its clip repeats the line word for word, and is written only when all pictures are paid for. */
-function* unfilmable({ spoken }: Shot): Generator<Finding> {
-  const refusal = spoken && lineRefusal(spoken);
-  if (refusal)
-    yield [
-      "台词过不了视频审查",
-      `台词会逐字写进视频提示词，到时会被拦下：${refusal}`,
-      "换一种说法，意思不变",
-    ];
-}
-
 /** Measures every line against what the video model can deliver, and against the rules of the dramas. */
 export function auditStoryboardDialogue(
   args: GivenTable,
-  { isDuanju = true, includeStructure = false } = {},
+  {
+    isDuanju = true,
+    includeStructure = false,
+    said,
+  }: { isDuanju?: boolean; includeStructure?: boolean; said?: string } = {},
 ): DialogueReport {
   const { rows, error } = normalizeTableRows(args.columns, args.rows);
   if (error !== undefined) {
@@ -173,9 +159,8 @@ export function auditStoryboardDialogue(
 
   const per_shot = shots.map((shot) => {
     const { shotNo, shotSec, speechSec, rowSpoken: count, speaker, spoken } = shot;
-    const found = issuesOf(shot, bannedWords(shot));
-    if (isDuanju) found.push(...detectDuanjuDialogueIssues(shot));
-    issues.push(...found, ...(isDuanju && found.length === 0 ? issuesOf(shot, unfilmable(shot)) : []));
+    issues.push(...issuesOf(shot, bannedWords(shot, said)));
+    if (isDuanju) issues.push(...detectDuanjuDialogueIssues(shot, said));
     const label = isDuanju && count > 0 ? parseClaimedCharCount(shot.lineText) : null;
     const off = label === null ? 0 : Math.abs(label - count);
     if (off >= 3) {

@@ -1,4 +1,4 @@
-import { detectFakeEfficacyClaim } from "../efficacy";
+import { falseClaim, sells } from "../efficacy";
 import { found } from "../text";
 import * as words from "../words";
 import { countInternalDialoguePauses } from "./lines";
@@ -32,7 +32,7 @@ export const issuesOf = ({ shotNo, spoken, lineText }: Shot, findings: Iterable<
   }));
 
 /** What no table may say. */
-export function* bannedWords({ lineText, actionText }: Shot): Generator<Finding> {
+export function* bannedWords({ lineText, actionText }: Shot, said?: string): Generator<Finding> {
   const whole = `${lineText} ${actionText}`;
   const jargon = found(words.BANNED_B2B_OR_JARGON_RE, lineText);
   if (jargon) yield ["B端术语", `包含禁用词「${jargon}」`, "改为日常生活大白话"];
@@ -43,7 +43,7 @@ export function* bannedWords({ lineText, actionText }: Shot): Generator<Finding>
       "替换为有生活质感的普通人名",
     ];
   }
-  const claim = detectFakeEfficacyClaim(whole);
+  const claim = falseClaim(whole, said);
   if (claim) yield ["伪功效", `${claim.matched}：${claim.reason}`, "改回商品真实物理边界内的动作与台词"];
 }
 
@@ -145,7 +145,8 @@ function* people({
       `出现「${apology}」这类反派一秒变乖检讨句，破坏人物骨相`,
       "改为嘴硬找台阶下或顺势试探（如「……这倒挺结实，行了快擦！」）",
     ];
-  const peace = found(words.DUANJU_BAOJIAOZI_DIALOGUE_RE, spoken);
+  const isLate = isLastShot || (totalSec > 0 ? accSec / totalSec >= words.LATE : shotNo >= 7);
+  const peace = words.peaceIn(spoken, isLate);
   if (peace) {
     yield [
       "强行包饺子和解",
@@ -153,7 +154,6 @@ function* people({
       "严禁包饺子结局！改为冷硬划清边界或对手嘴硬只抢货不认输的爽感收口",
     ];
   }
-  const isLate = isLastShot || (totalSec > 0 ? accSec / totalSec >= 0.55 : shotNo >= 7);
   const gesture = isLate && found(words.DUANJU_BAOJIAOZI_ACTION_RE, actionText);
   if (gesture) {
     yield [
@@ -165,7 +165,10 @@ function* people({
   }
 }
 
-function* selling({ spoken, lineText, actionText, accSec, totalSec, isLastShot }: Shot): Generator<Finding> {
+function* selling(
+  { spoken, lineText, actionText, accSec, totalSec, isLastShot }: Shot,
+  said?: string,
+): Generator<Finding> {
   const jargon = found(words.BAD_ECOM_JARGON_RE, spoken);
   if (jargon)
     yield [
@@ -180,7 +183,7 @@ function* selling({ spoken, lineText, actionText, accSec, totalSec, isLastShot }
   const leak =
     isEarly &&
     (found(words.PREMATURE_CRISIS_RE, `${actionText} ${lineText}`) ||
-      found(words.PREMATURE_PAPER_LEAK_RE, spoken));
+      (sells(words.PREMATURE_PAPER_LEAK_RE, said) && found(words.PREMATURE_PAPER_LEAK_RE, spoken)));
   if (leak) {
     yield [
       "前40%提前事故/品类泄漏",
@@ -191,12 +194,12 @@ function* selling({ spoken, lineText, actionText, accSec, totalSec, isLastShot }
   }
 }
 
-export function detectDuanjuDialogueIssues(shot: Shot): AuditIssue[] {
+export function detectDuanjuDialogueIssues(shot: Shot, said?: string): AuditIssue[] {
   const isSilent = words.SILENT_SHOT_RE.test(`${shot.actionText} ${shot.lineText}`);
   return issuesOf(shot, [
     ...tails(shot, isSilent),
     ...pace(shot, isSilent),
     ...people(shot),
-    ...selling(shot),
+    ...selling(shot, said),
   ]);
 }

@@ -22,8 +22,7 @@ test.each<[string, number, number, string]>([
   ["语速超限", 2, 3, says("三年的菜钱水电煤气哪样不是我掏的您倒好意思来问我要账本", 6)],
   ["字数标注失真", 2, 3, `${says("三年的菜钱都是我出的")}（14字）`],
   ["提前催单", 6, 3, says("想要的话就赶紧下单吧")],
-  ["台词过不了视频审查", 6, 3, says("你看，一点都不掉渣")],
-  ["台词过不了视频审查", 2, 3, says("昨晚吃饭，他说的可不是这样")],
+  ["空格", 2, 4, ""],
   ["收尾镜字数超标", 8, 3, says("想要的话就自己去店里下单")],
   ["分段尾镜句首停顿易截断", 4, 3, says("妈，这块旧抹布根本不吸水")],
   ["时码", 3, 0, "Shot 3｜9–11.5s"],
@@ -31,6 +30,31 @@ test.each<[string, number, number, string]>([
   ["Clip 拆分", 5, 1, "Clip1｜亮品实测｜含产品"],
 ])("%s is found in its shot", (issue_type, shot, column, text) => {
   expect(issuesOf(tableWith([shot, column, text]))).toMatchObject([{ shot, issue_type }]);
+});
+
+test.each<[string, number, string, string]>([
+  ["厨房去油喷雾", 6, "油渍一喷一抹就擦净", ""],
+  ["抽纸", 6, "油渍一喷一抹就擦净", "伪功效"],
+  ["植物纤维抽纸，比喷雾好用", 6, "您倒过来看，滴水未漏", "伪功效"],
+  ["抽纸盒", 6, "您倒过来看，滴水未漏", ""],
+  ["旋转拖把，不用纸巾", 2, "拿张纸巾把眼泪擦了再说话", ""],
+  ["湿巾", 2, "拿张湿巾把眼泪擦了再说话", "前40%提前事故/品类泄漏"],
+  ["旋转拖把", 2, "都是一家人你跟我算什么账", ""],
+  ["旋转拖把", 6, "都是一家人就别再算账了吧", "强行包饺子和解"],
+  ["旋转拖把", 2, "过去的账咱们一笔勾销好吧", "强行包饺子和解"],
+  ["旋转拖把", 6, "这笔账你休想就一笔勾销了", ""],
+  ["旋转拖把", 6, "你也别指望我原谅你这一回", ""],
+  ["旋转拖把", 6, "一句对不起就一笔勾销了？", ""],
+  ["饼干", 6, "你看，一点都不掉渣", ""],
+  ["旋转拖把", 2, "昨晚吃饭，他说的可不是这样", ""],
+])("in a film that sells %s somebody may say in shot %d '%s', or not: %s", (product, shot, line, type) => {
+  const said = `目标时长：30秒。产品：${product}`;
+  const { issues } = auditStoryboardDialogue(tableWith([shot, 3, says(line)]), { said });
+  expect(issues.map(({ issue_type }) => issue_type)).toEqual(type ? [type] : []);
+});
+
+test("a shot whose dialogue cell is empty is silent", () => {
+  expect(issuesOf(tableWith([2, 3, ""]))).toEqual([]);
 });
 
 test("a ragged table is no storyboard", () => {

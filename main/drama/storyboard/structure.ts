@@ -1,5 +1,5 @@
 import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
-import { detectFakeEfficacyClaim } from "../efficacy";
+import { falseClaim } from "../efficacy";
 import { distinct, roundTo } from "../text";
 import {
   CLOSE_COVERAGE_RE,
@@ -32,6 +32,8 @@ export interface Family {
   isRiju?: boolean;
   isShitidian?: boolean;
   directMode?: boolean;
+  /** All that the user has said of the film. */
+  said?: string;
 }
 
 export function minShotsForDuration(
@@ -80,6 +82,14 @@ function* timeProblems(rows: string[][]): Generator<string> {
   }
 }
 
+/** A shot without a line is silent, and the first two cells were looked at for their times and clips. */
+function* emptyCells(rows: string[][]): Generator<string> {
+  for (const [index, row] of rows.entries())
+    for (const column of [2, 4])
+      if (!row[column].trim())
+        yield `拦截（空格）：第 ${index + 1} 镜的「${COLUMNS[column]}」是空的，请补上。`;
+}
+
 /** These name no shot; the repairs find theirs by the very words. */
 function* cameraProblems(actions: string[]): Generator<string> {
   const close = actions.filter((action) => CLOSE_COVERAGE_RE.test(action)).length;
@@ -99,11 +109,14 @@ function* cameraProblems(actions: string[]): Generator<string> {
 
 function* problemsOf(table: Table, family: Family, checkDialogue: boolean): Generator<string> {
   const { rows } = table;
-  if (family.isDuanju && rows.some((row) => row.filter((cell) => cell.trim()).length !== COLUMNS.length)) {
+  if (family.isDuanju && rows.some((row) => row.length !== COLUMNS.length)) {
     yield `拦截（表头）：分镜表不是五列，请按「${COLUMNS.join("、")}」重写。`;
     return;
   }
-  if (family.isDuanju) yield* timeProblems(rows);
+  if (family.isDuanju) {
+    yield* timeProblems(rows);
+    yield* emptyCells(rows);
+  }
   const shots = readShots(table, family.isDuanju);
   const seconds = roundTo(shots[0].totalSec, 1);
   const least = minShotsForDuration(seconds, family);
@@ -111,7 +124,7 @@ function* problemsOf(table: Table, family: Family, checkDialogue: boolean): Gene
     yield `拦截（镜数不足）：${seconds}s 的成片只有 ${rows.length} 镜，请补足到至少 ${least} 镜。`;
   if (family.isDuanju) yield* cameraProblems(shots.map(({ actionText }) => actionText));
   for (const { shotNo, actionText, lineText } of checkDialogue ? shots : []) {
-    const claim = detectFakeEfficacyClaim(`${lineText} ${actionText}`);
+    const claim = falseClaim(`${lineText} ${actionText}`, family.said);
     if (claim)
       yield `拦截（伪功效）：第 ${shotNo} 镜出现「${claim.matched}」——${claim.reason}，请按商品真实物理能力改写。`;
   }

@@ -30,9 +30,12 @@ export interface StoryboardSnapshot extends Table {
 }
 
 export const STORYBOARD_TITLE = "逐镜分镜表";
-const STORYBOARD_TABLE_RE = /分镜|逐镜|镜号|storyboard/i;
+/** A list of the props of each shot (分镜道具) is no storyboard. */
+const STORYBOARD_TITLE_RE = /分镜(?:剧本|脚本|表)?(?![\u4e00-\u9fa5])|storyboard/i;
+/** By its title, or by what it tells: also other tables number the shots. */
 export const isStoryboardTable = ({ title, columns }: GivenTable) =>
-  STORYBOARD_TABLE_RE.test([asText(title), ...textsOf(columns)].join(" "));
+  STORYBOARD_TITLE_RE.test(asText(title)) ||
+  [ACTION_COLUMN, DIALOGUE_COLUMN].every((role) => findColumnIndex(textsOf(columns), role) >= 0);
 
 export const tableOf = ({ columns, rows }: GivenTable): Table => ({
   columns: textsOf(columns),

@@ -1,0 +1,20 @@
+import { type Fields, isGiven, trimmedText } from "../../../common/values";
+import { findMatchingImageSlotIndex, isOwnPicture, purposeOf, slotNumberOf } from "../pictures";
+import { isStage5CompleteForOneShot } from "./briefs";
+import type { Guard } from "./state";
+
+/**
+ * Whether a picture is none of the film's: a cover, or one for a shop. While the film's own are drawn, only one that the
+ * user has asked for by its title; any other would be an asset whose title nobody can read.
+ */
+export function isBesideFilm(guard: Guard, { title: given, ratio }: Fields): boolean {
+  const { generatedImages: images, readStages, customRatio } = guard.state;
+  const title = trimmedText(given);
+  const known = images[findMatchingImageSlotIndex(images, title)];
+  if (purposeOf(title) || slotNumberOf(title) > 0 || (known && known.category !== "other")) return false;
+  if (guard.isFilmed) return true;
+  const isOwn = isOwnPicture(title);
+  if (readStages.has("stage-05") || isStage5CompleteForOneShot(guard))
+    return isOwn || (!customRatio && isGiven(ratio) && ratio !== "9:16");
+  return isOwn && title !== "" && ["张", "幅"].some((one) => guard.said.includes(one + title));
+}
