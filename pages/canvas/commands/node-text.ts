@@ -25,6 +25,7 @@ export function installNodeText(canvas: Canvas) {
         status: node.src ? "ready" : "empty",
         progress: node.src ? 100 : 0,
         recoveryId: "",
+        lateTaskId: node.remoteTaskId,
         remoteTaskId: "",
         remotePollUrl: "",
       });

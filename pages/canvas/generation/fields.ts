@@ -9,6 +9,10 @@ declare module "../core/types" {
     remoteTaskId?: string;
     remotePollUrl?: string;
     awaitingTask?: boolean;
+    /** What the last film was ordered with, to know the same order again. */
+    orderedAs?: string;
+    /** A film's task that its user has given up. The film may come after all. */
+    lateTaskId?: string;
     /** A paid picture that can be fetched again. */
     recoveryId?: string;
     queuedFor?: number;

@@ -37,6 +37,7 @@ export function showResult(canvas: Canvas, node: CanvasNode, result: Partial<Can
         resumed: false,
         resumePending: false,
         awaitingTask: false,
+        lateTaskId: "",
       }),
     );
     const isAgents = node.taskId?.startsWith(AGENT_RUN);

@@ -2,6 +2,7 @@
 
 import { expect, test, vi } from "vitest";
 import { promptMarker } from "../../../common/prompts/prompt-tokens";
+import { installNodeText } from "../commands/node-text";
 import { overlaps } from "../core/boxes";
 import { GROUP_PADDING } from "../core/constants";
 import type { CanvasNode } from "../core/types";
@@ -316,6 +317,49 @@ test("a film whose link comes later than the word of its success is waited for",
   await run;
   vi.useRealTimers();
   expect(canvas.nodeById(node.id)).toMatchObject({ status: "ready", src: files[0].mediaUrl });
+});
+
+test.each<[string, Partial<CanvasNode>, number, string]>([
+  ["the same is not bought twice", {}, 1, "late"],
+  ["another wish is", { prompt: "雨" }, 2, "new"],
+])("after a film that still comes was given up, %s", async (_, edit, bought, shown) => {
+  const film = (name: string) => ({
+    state: "succeeded",
+    files: [{ mediaUrl: `kelvo-media://media/${name}.mp4`, name }],
+  });
+  let isLost = true;
+  const { canvas, sent, toasts } = await startCanvas({
+    video: () => ({ taskId: sent.length > 1 ? "new" : "late" }),
+    task: (key) => (isLost ? Promise.reject({ message: "下载失败", status: 502 }) : film(key)),
+  });
+  installNodeText(canvas);
+  const { id } = canvas.addNode("video", { prompt: "风" })!;
+  const submit = async () => {
+    vi.useFakeTimers();
+    const run = canvas.submitGeneration(canvas.nodeById(id)!);
+    await vi.advanceTimersByTimeAsync(60_000);
+    await run;
+    vi.useRealTimers();
+  };
+  await submit();
+  expect(canvas.nodeById(id)).toMatchObject({
+    status: "error",
+    error: expect.stringContaining("不用重新生成"),
+  });
+
+  canvas.nodeElement(id)!.addEventListener("click", canvas.controls.serve);
+  canvas.nodeElement(id)!.querySelector<HTMLElement>("[data-retry-node]")!.click();
+  expect(canvas.nodeById(id)).toMatchObject({ status: "empty" });
+  Object.assign(canvas.nodeById(id)!, edit);
+  isLost = false;
+  await submit();
+  expect(canvas.nodeById(id)).toMatchObject({ status: "ready", src: `kelvo-media://media/${shown}.mp4` });
+  expect(sent).toHaveLength(bought);
+  expect(toasts.some((toast) => toast.includes("不会重新生成"))).toBe(bought === 1);
+
+  // Another take of the same is another film.
+  await submit();
+  expect(sent).toHaveLength(bought + 1);
 });
 
 test("layers stand beside the picture, the lowest first", async () => {

@@ -14,7 +14,7 @@ import { inner } from "./inner";
 import type { PoolPlace } from "./pool";
 import { previewGeneration } from "./preview";
 import type { Run } from "./runs";
-import { videoPayloadFor } from "./video-request";
+import { orderOf, videoPayloadFor } from "./video-request";
 import { followVideoTask, mayStillSucceed, runVideoGeneration } from "./video-run";
 
 export interface SubmitOptions {
@@ -30,7 +30,10 @@ export interface SubmitOptions {
   step?: Step;
   /** The user has been found able to pay a moment ago; whoever asked has recorded a step, too. */
   isPrepared?: boolean;
-  /** The film of a run that gave up waiting is waited for again, if it may still come, and not bought a second time. */
+  /**
+   * The film of a run that gave up waiting is waited for again, if it may still come, and not bought a second time. By
+   * default while the same is ordered.
+   */
   takesLateFilm?: boolean;
 }
 
@@ -122,19 +125,22 @@ export function installSubmission(canvas: Canvas) {
       remoteTaskId: "",
       remotePollUrl: "",
       awaitingTask: false,
+      lateTaskId: "",
     };
     canvas.inStep(step, () => canvas.beginRun(node, begun));
     canvas.hooks.changed.run(canvas.state);
     return { run, place };
   }
 
-  async function isLate(project: string, nodeId: string): Promise<boolean> {
+  /** The task whose film may still come and is the one that is ordered now; empty when there is none. */
+  async function lateTask(project: string, nodeId: string, isWanted?: boolean): Promise<string> {
     const taskKey = await canvas.workIn(project, () => {
       const node = canvas.nodeById(nodeId);
-      const isOpen = node?.type === "video" && node.status === "error";
-      return isOpen ? node.remoteTaskId : "";
+      const key = node?.status === "error" ? node.remoteTaskId : node?.lateTaskId;
+      if (!node || !key || node.type !== "video") return "";
+      return (isWanted ?? node.orderedAs === orderOf(node, canvas)) ? key : "";
     });
-    return Boolean(taskKey) && mayStillSucceed(canvas, taskKey as string);
+    return taskKey && (await mayStillSucceed(canvas, taskKey)) ? taskKey : "";
   }
 
   async function submitGeneration(given: CanvasNode, options: SubmitOptions = {}) {
@@ -161,10 +167,11 @@ export function installSubmission(canvas: Canvas) {
     );
     if (!allowed) return;
 
-    const late = options.takesLateFilm && (await isLate(project, given.id));
+    const late = await lateTask(project, given.id, options.takesLateFilm);
     if (late && !canvas.generationTasks.has(given.id)) {
       canvas.toast("已接回上次没跑完的任务，后台继续等成片（不会重新生成）");
-      return followSubmitted(given.id, project);
+      const run = inner(canvas).startRun("generation", given.id, project);
+      return settled(run, followLate(run, late));
     }
 
     // The user may have gone on editing, or pressed again. Nothing may be awaited between this test and the entry.
@@ -185,14 +192,34 @@ export function installSubmission(canvas: Canvas) {
     await inner(canvas).inPool(run, place, () => runner.start(canvas, run));
   }
 
-  async function followSubmitted(nodeId: string, project: string) {
+  const followSubmitted = async (nodeId: string, project: string) => {
     const run = inner(canvas).startRun("generation", nodeId, project);
+    await settled(run, followAgents(run));
+  };
+
+  async function followAgents(run: Run) {
+    await canvas.workIn(run.project, () => {
+      const node = canvas.nodeById(run.nodeId);
+      if (node?.type === "video") node.orderedAs = orderOf(node, canvas);
+    });
     const node = run.node();
-    const followed =
-      node?.type === "audio"
-        ? followAudioTask(canvas, run, node.remotePollUrl ?? "")
-        : followVideoTask(canvas, run, node?.remoteTaskId ?? "", node?.videoSeconds);
-    await settled(run, followed);
+    return node?.type === "audio"
+      ? followAudioTask(canvas, run, node.remotePollUrl ?? "")
+      : followVideoTask(canvas, run, node?.remoteTaskId ?? "", node?.videoSeconds);
+  }
+
+  async function followLate(run: Run, taskKey: string) {
+    // On the disk first, or the next start would find a run that was never sent.
+    await run.land("task-submitted", (node) =>
+      setFields(node, {
+        status: "queued",
+        progress: 3,
+        error: "",
+        remoteTaskId: taskKey,
+        lateTaskId: "",
+      }),
+    );
+    await followVideoTask(canvas, run, taskKey, run.node()?.videoSeconds);
   }
 
   function settled(run: Run, work: Promise<unknown>) {

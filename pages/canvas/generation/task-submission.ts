@@ -1,6 +1,7 @@
 import { isVideoRateLimitError, rateLimitRetryDelayMs } from "../../../common/busy-gateway";
 import type { Canvas } from "../core/canvas";
 import { setFields } from "../core/set-fields";
+import type { CanvasNode } from "../core/types";
 import { PROJECT_GONE, type Run } from "./runs";
 
 const MAX_WAITS = 24;
@@ -18,12 +19,17 @@ export interface AcceptedTask {
 export async function submitTask<Answer extends AcceptedTask>(
   canvas: Canvas,
   run: Run,
-  { submit, busyText, progress }: { submit(): Promise<Answer>; busyText: string; progress: number },
+  {
+    submit,
+    busyText,
+    progress,
+    marks,
+  }: { submit(): Promise<Answer>; busyText: string; progress: number; marks?: Partial<CanvasNode> },
 ): Promise<Answer | undefined> {
   for (let waits = 0; run.isCurrent(); waits += 1) {
     if (canvas.projectNames.isForgotten(run.project)) throw PROJECT_GONE;
     // Should the program end before the answer comes, nobody can know whether there is a task.
-    await run.land("submitting", (node) => setFields(node, { awaitingTask: true }));
+    await run.land("submitting", (node) => setFields(node, { awaitingTask: true, ...marks }));
     try {
       const answer = await submit();
       // A deleted node may come back by an undo; its task is followed all the same.

@@ -5,6 +5,7 @@ import { characterTransferVideoSettings } from "../../../common/models/character
 import { refVideoIssue } from "../../../common/models/submit-rules";
 import type { ReferenceRecord, VideoCaps } from "../../../common/models/types";
 import { videoOrientationOf } from "../../../common/models/video-rules";
+import { shortHash } from "../../../common/planning/replicate/hashes";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 
@@ -25,8 +26,12 @@ export function videoPayloadFor(node: CanvasNode, canvas: Canvas) {
     if ("error" in settings) throw new Error(settings.error);
     request.videoSubjectToReplace = settings.videoSubjectToReplace;
   }
-  return { request, pickedSeconds: Number(node.videoSeconds) };
+  return { request, pickedSeconds: Number(node.videoSeconds), orderedAs: orderOf(node, canvas) };
 }
+
+/** Tells one order from another. That of a copy is its own. */
+export const orderOf = (node: CanvasNode, canvas: Canvas) =>
+  shortHash({ id: node.id, ...videoRequestOf(node, canvas) });
 
 /** What the gateway is told of the node's film, whoever has it made. */
 export function videoRequestOf(node: CanvasNode, canvas: Canvas): VideoOrder {

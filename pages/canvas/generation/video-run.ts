@@ -26,11 +26,12 @@ const messageOf = (error: unknown) =>
 export async function runVideoGeneration(canvas: Canvas, run: Run): Promise<void> {
   const payload = await run.read(videoPayloadFor);
   if (!payload) throw PROJECT_GONE;
-  const { request, pickedSeconds } = payload;
+  const { request, pickedSeconds, orderedAs } = payload;
   const answer = await submitTask(canvas, run, {
     submit: () => canvas.bridge!.mirabo.video(request),
     busyText: "出片并发槽位或速率受限，正在自动排队等待空位…",
     progress: 3,
+    marks: { orderedAs },
   });
   if (!answer) return;
   const held = request.seconds === pickedSeconds ? "" : `；时长按参考视频收到 ${request.seconds}s`;
