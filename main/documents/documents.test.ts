@@ -122,6 +122,8 @@ test("a font that is set in one of a page's streams holds in the next", () => {
 test.each([
   ["9 0 Td <0002> Tj", "你好"],
   ["100 0 Td <0002> Tj", "你\t好"],
+  ["14 0 Td <0002> Tj 14 0 Td <0003> Tj", "你好一"],
+  ["14 0 Td <0002> Tj 20 0 Td <0003> Tj", "你\t好\t一"],
   ["1 0 0 1 100 90 Tm <0002> Tj", "你\t好"],
   ["1 0 0 1 100 91 Tm <0002> Tj", "你\t好"],
   ["/F2 9 Tf 9 0 Td (a) Tj 8 0 Td (b) Tj", "你a b"],

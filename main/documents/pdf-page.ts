@@ -16,6 +16,8 @@ const WORD_GAP = -200;
 /** In ems: texts of one line that stand further apart are the cells of a row. Justified lines widen their spaces. */
 const CELL_GAP = 0.36;
 const CELL_GAP_BEHIND_SPACE = 0.5;
+/** In ems; cells stand further apart. */
+const MOST_LETTER_SPACING = 1;
 /** In ems: by so little Chinese and Latin cells of one row differ in height. */
 const SAME_HEIGHT = 0.15;
 
@@ -76,12 +78,22 @@ export function pdfPageToText(bytes: Buffer, fonts: Map<string, PdfFont>): strin
   let left = 0;
   let pen = 0;
   let last = { start: 0, end: 0 };
+  /** The texts of the line, and how far they stand apart, in ems. */
+  let texts: string[] = [];
+  let gaps: number[] = [];
   let operands: string[] = [];
   /** Texts that stand in place of what is shown until their mark ends; null shows what is there. */
   const marks: (string | null)[] = [];
 
+  /** A heading may be set with space between all of its letters. */
+  const isSpacedOut = () =>
+    texts.every((text) => text.length === 1) &&
+    gaps.every((gap) => gap > 0 && gap < MOST_LETTER_SPACING && Math.abs(gap - gaps[0]) < 0.05);
   const endLine = () => {
-    const text = line.replace(/[ \t]+/g, (gap) => (gap.includes("\t") ? "\t" : " ")).trim();
+    const read = isSpacedOut() ? texts.join("") : line;
+    texts = [];
+    gaps = [];
+    const text = read.replace(/[ \t]+/g, (gap) => (gap.includes("\t") ? "\t" : " ")).trim();
     if (text) lines.push(text);
     line = "";
   };
@@ -101,8 +113,13 @@ export function pdfPageToText(bytes: Buffer, fonts: Map<string, PdfFont>): strin
   function show() {
     if (Math.abs(height - lineHeight) > SAME_HEIGHT * size * scale) endLine();
     lineHeight = height;
-    if (line) line += between((pen - last.end) / size / scale, (last.start - pen) / size / scale);
+    if (line) {
+      const behind = (pen - last.end) / size / scale;
+      gaps.push(behind);
+      line += between(behind, (last.start - pen) / size / scale);
+    }
     last = { start: pen, end: pen };
+    const from = line.length;
     const instead = marks.findIndex((text) => text !== null);
     for (const token of operands) {
       if (isString(token)) {
@@ -119,6 +136,7 @@ export function pdfPageToText(bytes: Buffer, fonts: Map<string, PdfFont>): strin
       line += marks[instead];
       marks[instead] = "";
     }
+    texts.push(line.slice(from));
   }
   function moveTo(place: number, at: number) {
     left = place;
