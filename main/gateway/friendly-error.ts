@@ -12,6 +12,8 @@ const OVERFLOW = new RegExp(
   ].join("|"),
   "is",
 );
+/** The gateway may pass on the page of whoever stands behind it; "<图1> …" is a sentence of its own. */
+const PAGE = /^<(?:!doctype|\?xml|html|head|body)\b/i;
 const CHINESE = /[\u4e00-\u9fa5]/;
 
 /** A refusal may repeat the key, and what is told of it gets into projects, which people hand on. */
@@ -43,7 +45,7 @@ export function createFriendlyError(site: string) {
     const failure = readFailure(payload);
     const code = failure.code || `http_${status}`;
     const upstream = failure.raw;
-    const isPage = !isGatewaysWord(payload) && isWebPage(upstream);
+    const isPage = isGatewaysWord(payload) ? PAGE.test(upstream) : isWebPage(upstream);
     const raw = isPage ? "" : upstream;
     const original = raw ? `（上游原文：${raw}）` : "";
     const readable = CHINESE.test(raw);

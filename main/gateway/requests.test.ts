@@ -274,6 +274,7 @@ test.each([
   [503, { error: { message: "上游账户已经欠费" } }, "上游账户欠费，视频通道暂不可用", /充值后/, "http_503"],
   [500, null, "请求失败（HTTP 500）", "", "http_500"],
   [502, "<html><h1>Bad gateway</h1></html>", "请求失败（HTTP 502）", "", "http_502"],
+  [502, { error: { message: "<html><h1>Bad gateway</h1></html>" } }, "请求失败（HTTP 502）", "", "http_502"],
 ])("status %i with %j is told as %s", (status, payload, message, hint, code) => {
   const matching = (value: unknown) => (value instanceof RegExp ? expect.stringMatching(value) : value);
   const error = createFriendlyError("site.test")(status, payload);
