@@ -1,4 +1,4 @@
-import { findNames, withoutQuoted } from "../names-in-text";
+import { findNames } from "../names-in-text";
 import { promptMarkers, splitAssetName } from "../prompts/prompt-tokens";
 import { DEFAULT_OPTIMIZE_MODEL, OPTIMIZE_MODEL_CHAIN, OPTIMIZE_MODELS } from "./catalogue";
 import { type PromptSlot, promptRefSlots } from "./prompt-text";
@@ -93,18 +93,6 @@ export function normalizePromptMentions(scene: Scene, node: GenerationRecord, te
       return (found ? `@${found.label}` : `「${name}${rest ? "" : tags}」`) + (rest && rest + tags);
     },
   );
-}
-
-const ASKS =
-  /(?:没有|没|未)(?:收到|拿到|看到)|附件|需要确认|请补充|请提供|重新上传|无法(?:直接)?(?:产出|完成|识别|改写)|先说明|先确认/;
-
-/** Whether a rewrite is a question back to the user instead of a prompt. */
-export function looksLikePromptQuestion(text: string, type: string | undefined): boolean {
-  if (!text.trim()) return true;
-  const isFielded = /(?:integrated_multimodal_description|subject_definitions|detailed_description)\s*[:：]/;
-  if (type === "video" && isFielded.test(text)) return false;
-  const said = withoutQuoted(text);
-  return ASKS.test(said) && /[?？]|^ {0,3}#{1,6}\s/m.test(said);
 }
 
 /** What the optimiser may look at. */

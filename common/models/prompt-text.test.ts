@@ -8,12 +8,7 @@ import {
 import { withDialogueLine } from "./dialogue";
 import { connectedTextContext, nodeTextPayload } from "./inputs";
 import { audioNarration, narrationLine } from "./narration";
-import {
-  bindPromptLabels,
-  looksLikePromptQuestion,
-  normalizePromptMentions,
-  restoreReferenceTokens,
-} from "./prompt-labels";
+import { bindPromptLabels, normalizePromptMentions, restoreReferenceTokens } from "./prompt-labels";
 import {
   dropReference,
   generationPromptFor,
@@ -272,11 +267,4 @@ it("a removed reference leaves no trace on its node, and a connection counts bef
   node.prompt = "看";
   expect(prunePromptReferences(node)).toBe(true);
   expect(node.references).toEqual([]);
-});
-
-it.each([
-  ["海报上方大字标题“还没收到礼物？”，暖橙色背景", false],
-  ["还没收到图片，可以再发一次吗？", true],
-])("%s asks the user something: %s", (rewrite, asks) => {
-  expect(looksLikePromptQuestion(rewrite, "image")).toBe(asks);
 });

@@ -8,6 +8,7 @@ import type {
   OptimizeResult,
 } from "../../common/chat";
 import { inPromptFormat, promptFormatIssue } from "../../common/prompts/prompt-format";
+import { looksLikeMetaReply } from "../../common/refusals";
 import { asText, cutTo, failureOf } from "../../common/values";
 import type { AuthService } from "../account/auth-service";
 import { MiraboError } from "../gateway/errors";
@@ -24,7 +25,7 @@ import {
 } from "./optimize-instruction";
 import { type createOptimizeReferences, referenceManifest } from "./optimize-references";
 import { IMAGE_OPTIMIZE_SYSTEM, VIDEO_OPTIMIZE_SYSTEM } from "./prompts";
-import { cleanOptimized, detectAdultContent, looksLikeMetaReply } from "./text-rules";
+import { cleanOptimized, detectAdultContent } from "./text-rules";
 import { addCredits } from "./two-tries";
 import { createUnearnedFees } from "./unearned-fees";
 

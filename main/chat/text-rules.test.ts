@@ -1,12 +1,7 @@
 import { describe, expect, it } from "vitest";
+import { looksLikeMetaReply } from "../../common/refusals";
 import { optimizeModelChain } from "./optimize-chain";
-import {
-  cleanOptimized,
-  contentRoute,
-  detectAdultContent,
-  looksLikeMetaReply,
-  mentionsMinor,
-} from "./text-rules";
+import { cleanOptimized, contentRoute, detectAdultContent, mentionsMinor } from "./text-rules";
 
 const filler = (text: string, length: number) => text + "。".repeat(length - text.length);
 

@@ -1,5 +1,6 @@
 import type { OptimizeResult } from "../../../../common/chat";
-import { looksLikePromptQuestion, optimizeChainOf } from "../../../../common/models/prompt-labels";
+import { optimizeChainOf } from "../../../../common/models/prompt-labels";
+import { looksLikeMetaReply } from "../../../../common/refusals";
 import { friendlyMessage } from "../../../friendly-message";
 import { type Canvas, extend } from "../../core/canvas";
 import { timeMark } from "../../core/lookups";
@@ -79,7 +80,7 @@ export function installOptimizeRuns(canvas: Canvas) {
   function rewriteOf(result: OptimizeResult, type: string): string {
     const text = String(result?.prompt ?? "").trim();
     if (!text) throw new Error("优化模型没有返回内容");
-    if (looksLikePromptQuestion(text, type)) {
+    if (looksLikeMetaReply(text, type)) {
       throw new Error("优化模型这次没按提示词格式改写，原文已保留，改写一下描述再点一次");
     }
     return text;
