@@ -32,6 +32,13 @@ export function nodeTextPayload(scene: Scene, node: GenerationRecord): string {
     .join("\n");
 }
 
+/** All of them, as their writer left them. */
+export const wiredTexts = (scene: Scene, node: GenerationRecord): string =>
+  connectedNodes(scene, node)
+    .map((source) => nodeTextPayload(scene, source))
+    .filter(Boolean)
+    .join("\n\n");
+
 export interface TextSource {
   id: string;
   type: "text" | "table";

@@ -1,5 +1,6 @@
+import { replaceMarkers } from "../prompts/prompt-tokens";
 import { isScreenplay } from "../prompts/speech";
-import { isStructuredVideoPrompt, spokenLength } from "../prompts/structured-prompt";
+import { isLaidOut, spokenLength } from "../prompts/structured-prompt";
 import { clamp } from "../values";
 import {
   INTERNAL_MODEL_IDS,
@@ -8,7 +9,7 @@ import {
   LONGFILM_UPSTREAM_CAP,
 } from "./catalogue";
 import { modelListFor, videoCapsOf } from "./catalogue-rules";
-import { connectedNodes } from "./inputs";
+import { connectedNodes, connectedTextContext, wiredTexts } from "./inputs";
 import {
   computeLongfilmSegmentMax,
   directorBand,
@@ -23,36 +24,57 @@ import { referenceAudiosFor, videoImageReferences, videoVideoReferences } from "
 import type { GenerationRecord, ReferenceRecord, Scene } from "./types";
 import { longfilmDurationRequest, longfilmNodeRealMax, videoTierOf } from "./video-rules";
 
-/** What a long film can be made from. A wired video counts whatever the node's model accepts. */
+/**
+ * What a long film can be made from: all that a single take would use. A wired video counts whatever the node's model
+ * accepts.
+ */
 export function longfilmSourceOf(scene: Scene, node: GenerationRecord) {
   const videos = connectedNodes(scene, node).filter((source) => source.type === "video" && source.src);
-  const refs: ReferenceRecord[] = videos.map((source) => ({
-    id: String(source.id),
-    name: source.title ?? "",
-    src: source.src ?? "",
-    poster: source.poster ?? "",
-    kind: "video",
-    durationSec: Number(source.durationSec) || 0,
-  }));
-  const prompt = (node.prompt ?? "").trim();
+  const added = videoVideoReferences(scene, node).filter(({ origin }) => origin !== "edge");
+  const refs: ReferenceRecord[] = [
+    ...videos.map((source) => ({
+      id: String(source.id),
+      name: source.title ?? "",
+      src: source.src ?? "",
+      poster: source.poster ?? "",
+      durationSec: Number(source.durationSec) || 0,
+    })),
+    ...added,
+  ].map((film) => ({ ...film, kind: "video" }));
+  const images = videoImageReferences(scene, node);
+  const own = (node.prompt ?? "").trim();
+  const prompt = own || wiredTexts(scene, node);
+  const named = [...images, ...refs, ...referenceAudiosFor(scene, node)];
+  const names = new Map(named.map(({ id, name, title }) => [id, name || title]));
+  const told = replaceMarkers(prompt, (id) => names.get(id) ?? "");
   return {
     refs,
-    images: videoImageReferences(scene, node),
+    images,
     prompt,
-    chars: spokenLength(prompt),
+    /** With the names of what it mentions. */
+    told,
+    /** What is wired in beside a prompt. */
+    context: own ? connectedTextContext(scene, node).text : "",
+    chars: spokenLength(told),
     refNode: videos[0] ?? null,
     ref: refs[0] ?? null,
   };
 }
 
-/** What gives the film its skeleton, and how its segments join unless the user chooses otherwise. */
-export function longfilmKindOf({ ref, prompt, chars }: ReturnType<typeof longfilmSourceOf>) {
-  const isStructured = isStructuredVideoPrompt(prompt);
-  const isPlayed = !isStructured && !ref && isScreenplay(prompt);
-  const isScript = !isStructured && !isPlayed && chars >= LONGFILM_SCRIPT_MIN_CHARS;
+/**
+ * What gives the film its skeleton, and how its segments join unless the user chooses otherwise. A long text is read out
+ * or filmed: what it looks like decides only until they have chosen.
+ */
+export function longfilmKindOf(
+  { ref, prompt, chars }: Pick<ReturnType<typeof longfilmSourceOf>, "ref" | "prompt" | "chars">,
+  isRead = !isScreenplay(prompt),
+) {
+  const isStructured = isLaidOut(prompt);
+  const isText = !isStructured && !ref && chars >= LONGFILM_SCRIPT_MIN_CHARS;
+  const isScript = isText && isRead;
   const source: FilmSource = ref ? "ref" : isScript ? "script" : "idea";
   const mode: FilmMode = ref ? "ref" : isScript || isStructured ? "anchor" : "hybrid";
-  return { source, mode, isStructured, isPlayed };
+  return { source, mode, isStructured, isText };
 }
 
 const sourceOfMode = (mode: FilmMode): FilmSource => (mode === "ref" ? "ref" : "idea");
@@ -90,7 +112,8 @@ export function longfilmPlanMax(
     mode,
     source,
     // Every other film has a picture drawn where the user gave none.
-    hasRefImages: !isStructuredVideoPrompt(node.prompt) || videoImageReferences(scene, node).length > 0,
+    hasRefImages:
+      !isLaidOut(node.prompt || wiredTexts(scene, node)) || videoImageReferences(scene, node).length > 0,
     hasRefVideos: follows || videoVideoReferences(scene, node).length > 0,
     hasRefAudios: referenceAudiosFor(scene, node).length > 0,
     forceSplit,

@@ -1,6 +1,6 @@
-/* What is said in a prompt. */
+import { SHOT_MARK, spokenLength } from "./structured-prompt";
 
-export const SHOT_MARK = /\[Shot\s*\d+\]/i;
+/* What is said in a prompt. */
 
 export interface Quote {
   text: string;
@@ -28,14 +28,35 @@ const SCENE_HEADING = new RegExp(
 /** "老街糖水铺 日 内", and the other way round. */
 const PLACE_AND_TIME =
   /(?:^|[\s/·，,、])(?:[日夜晨晚昏][\s/·，,、]*[内外]景?|[内外]景?[\s/·，,、]*[日夜晨晚昏])(?:$|[\s/·，,、：:])/u;
-const SPEAKER = /^(?!\d+[：:]\d)([\p{L}\d·]{1,8})(?:[（(][^）)]{0,20}[）)])?\s*[：:]\s*\S/u;
+/** "镜头一（0-5秒）全景", not "镜头一转". */
+const NUMBERED_SHOT = new RegExp(
+  `^(?:(?:镜头?|分镜|shot)\\s*${NUMBER}|第${NUMBER}个?(?:镜头?|分镜))(?![\\p{L}\\d])`,
+  "iu",
+);
+/** "0-5秒：全景", and "00:00-00:05" from a film's beginning: a day has such stretches, too. */
+const STRETCH =
+  /^[（([]?(?:[\d.]+\s*(?:秒|s)?\s*[-–—~～至到]\s*[\d.]+\s*(?:秒|s\b)|0?0:00\s*[-–—~～至到]\s*\d+:\d)/i;
+const SPEAKER = /^([\p{L}\d·][\p{L}\d· .'’]*)(?:[（(][^）)]{0,20}[）)])?\s*[：:](?!\d|\/\/)\s*\S/u;
+/** What a list tells of its things. */
+const TOPIC =
+  /^(?:[问答qa]|.*(?:\d|[点格]|时间|功能|材质|尺寸|颜色|成分|总结|结论|建议|推荐|评分|适合|注意|步骤|做法|原因)|pros|cons|price|note|tip)$/i;
 
-/** Whether a text is played, not read out: it has scene headings, or names who speaks before the lines. */
+/**
+ * Whether a text is filmed, not read out: it is a table, numbers its shots, has scene headings, or names who speaks before the lines.
+ * It only decides what is offered first.
+ */
 export function isScreenplay(text: string): boolean {
   const lines = text.split(/\r?\n/).map((line) => line.trim().replace(/^[#*【\s]+/, ""));
   const isHeading = (line: string) =>
     line.length <= 40 && !/[。！？!?]/.test(line) && (SCENE_HEADING.test(line) || PLACE_AND_TIME.test(line));
-  const speakers = lines.flatMap((line) => SPEAKER.exec(line)?.[1] ?? []);
-  // A list's headings stand there once each.
-  return lines.some(isHeading) || (speakers.length > 2 && new Set(speakers).size < speakers.length);
+  const speakers = lines
+    .flatMap((line) => SPEAKER.exec(line)?.[1].trim() ?? [])
+    .filter((name) => spokenLength(name) <= 8 && !TOPIC.test(name));
+  return (
+    lines.some(isHeading) ||
+    lines.filter((line) => NUMBERED_SHOT.test(line)).length > 1 ||
+    lines.some((line) => STRETCH.test(line) || /^\|.*\|$/.test(line)) ||
+    // A list's headings stand there once each.
+    (speakers.length > 2 && new Set(speakers).size < speakers.length)
+  );
 }

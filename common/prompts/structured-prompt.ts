@@ -6,11 +6,12 @@ const header = (names: string[], flags: string) => new RegExp(`^\\s*(${names.joi
 
 const ANY_HEADER = header([...REFERENCE_FIELDS, "integrated_multimodal_description"], "im");
 
-/** Such a prompt is split into shots and never read out. */
-export function isStructuredVideoPrompt(text: string | undefined): boolean {
-  const prompt = (text ?? "").trim();
-  return ANY_HEADER.test(prompt) || /\[shot\s*\d+\]/i.test(prompt) || /@<ref:[^>]+>/.test(prompt);
-}
+export const SHOT_MARK = /\[Shot\s*\d+\]/i;
+
+/** Laid out by its writer. A reference's token alone does not make a text so. */
+export const isLaidOut = (text: string) => ANY_HEADER.test(text) || SHOT_MARK.test(text);
+
+export const isStructuredVideoPrompt = (text = "") => isLaidOut(text) || /@<ref:[^>]+>/.test(text);
 
 export function extractStructuredSections(
   text: string | undefined,
@@ -34,4 +35,7 @@ export const hasField = (text: string, ...names: string[]) => header(names, "im"
 
 /** What is heard of a text: everything but white space, punctuation and symbols. */
 export const soundOf = (text: string | undefined) => (text ?? "").replace(/[\s\p{P}\p{S}]/gu, "");
-export const spokenLength = (text: string | undefined) => soundOf(text).length;
+
+const WORD = /(?:[\p{Script=Latin}\p{Script=Cyrillic}\p{Script=Greek}\p{Script=Arabic}]\p{M}*['’]?){2,}/gu;
+/** In Chinese characters: a word that is written with blanks takes as long to say as two. */
+export const spokenLength = (text = "") => soundOf(text.replace(WORD, "字字")).length;

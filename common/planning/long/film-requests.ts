@@ -99,11 +99,19 @@ async function written(ask: Ask, system: string, lines: string[], count?: number
   return found;
 }
 
-export const requestLongfilmScriptShots = (ask: Ask, script: string, total: number, modelMax: number) =>
+/** `context`: what is wired in beside the script. */
+export const requestLongfilmScriptShots = (
+  ask: Ask,
+  script: string,
+  total: number,
+  modelMax: number,
+  context = "",
+) =>
   written(ask, LONGFILM_SCRIPT_SYSTEM, [
     `成片总时长：${total} 秒`,
     `最多切成：${scriptShotCount(total, modelMax)} 段（按内容需要可以更少，不要为了凑段数把一句话单独拆出去）`,
     `单段上限：${modelMax} 秒`,
+    ...(context ? [`参考资料（只用来想画面，不念）：\n${context}`] : []),
     "文案：",
     script,
   ]);

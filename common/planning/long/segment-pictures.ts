@@ -6,6 +6,7 @@ import {
   type PictureMeaning,
   parseSubjectDefinitionsMap,
 } from "../../prompts/subject-map";
+import { CHARACTER_TITLE, roleByTitle } from "../../prompts/subject-words";
 import { shownBy } from "./people";
 import type { LongfilmPlanShot } from "./records";
 import {
@@ -17,12 +18,17 @@ import {
 
 /* Which of the user's pictures go with a segment: one that shows the product too early spoils the story. */
 
-export interface FilmPictures {
+export interface WiredPictures {
+  /** Of the lead; a film that follows a reference has none. */
+  anchorImage?: ReferenceRecord | null;
+  /** How many of the others stand before it. */
+  anchorAt?: number;
+  characterImages: ReferenceRecord[];
+}
+
+export interface FilmPictures extends WiredPictures {
   /** Of the node on which the film was planned. */
   prompt: string;
-  /** The first picture, in slot 1; a film that follows a reference has none. */
-  anchorImage?: ReferenceRecord | null;
-  characterImages: ReferenceRecord[];
   /** The node that stands for the first picture, or is drawn in its place. */
   anchorId?: string;
   isRef: boolean;
@@ -33,13 +39,34 @@ export interface FilmPictures {
   present?: string[];
 }
 
+/** As they stand in the node's slots. */
+export const picturesInOrder = ({ anchorImage, anchorAt = 0, characterImages }: WiredPictures) =>
+  anchorImage ? characterImages.toSpliced(anchorAt, 0, anchorImage) : characterImages;
+
+const titleOf = ({ title, name }: ReferenceRecord) => title || name || "";
+const showsThing = (picture: ReferenceRecord, people: string[] = []) =>
+  roleByTitle(titleOf(picture), people) !== "character";
+
+/** Whether a picture's title says that it shows a person. */
+export const tellsPerson = (picture: ReferenceRecord, people: string[] = []) =>
+  !showsThing(picture, people) &&
+  (CHARACTER_TITLE.test(titleOf(picture)) || shownBy(titleOf(picture), people) !== undefined);
+
+/** The lead is the first person, else the first of which nothing is known. */
+export function withLead(pictures: ReferenceRecord[], people: string[] = []): WiredPictures {
+  const told = pictures.findIndex((picture) => tellsPerson(picture, people));
+  const anchorAt = told < 0 ? pictures.findIndex((picture) => !showsThing(picture, people)) : told;
+  const characterImages = pictures.filter((_, at) => at !== anchorAt);
+  return { anchorAt, anchorImage: pictures[anchorAt], characterImages };
+}
+
 /** `person`: the one of the film's people whose name the picture bears. */
 type Slot = PictureMeaning & { img: ReferenceRecord; slot: number; person?: string };
 
 function slotsOf(shot: LongfilmPlanShot, film: FilmPictures) {
-  const { prompt, anchorImage, characterImages, isRef, people = [], present } = film;
-  const pictures = [anchorImage, ...characterImages]
-    .flatMap((img) => (img?.src ? img : []))
+  const { prompt, anchorImage, isRef, people = [], present } = film;
+  const pictures = picturesInOrder(film)
+    .filter(({ src }) => src)
     .map((img, at) => ({ img, slot: at + 1 }));
   const slotById = new Map(pictures.map(({ img, slot }) => [img.id, slot]));
   const map = parseSubjectDefinitionsMap(

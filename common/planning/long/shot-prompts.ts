@@ -2,11 +2,12 @@ import { DIALOGUE_OPENING, replicateDialogueLine } from "../../models/dialogue";
 import { promptMarker } from "../../prompts/prompt-tokens";
 import { VIDEO_DIALOGUE_ENDING_HINT } from "../../prompts/reference-text";
 import { saysWhoSpeaks } from "../../prompts/speech";
+import { isLaidOut } from "../../prompts/structured-prompt";
 import { calledName } from "../../prompts/turns";
 import { cleanText, cutTo } from "../../values";
 import type { LongfilmBeat, LongfilmPlanShot, StoryBible } from "./records";
 import { CLEAN_FRAME_POSITIVE } from "./segment-prompt";
-import { isLaidOut, linesOf } from "./shot-reading";
+import { linesOf } from "./shot-reading";
 
 /* The texts with which a long video's nodes are laid. */
 
@@ -122,7 +123,7 @@ export const longfilmKeyframePrompt = (
     bible?.styleBible,
     looks,
     shot.firstFramePrompt || shot.prompt,
-    `本镜头开场第 0 帧起始定格关键帧，${isDrawnFilm(bible, idea) ? "" : "真实实拍电影感自然布光，"}人物处于动作起始瞬间，构图饱满清晰，${CLEAN_FRAME_POSITIVE}`,
+    `本镜头开场第 0 帧起始定格关键帧，${isDrawnFilm(bible, idea) ? "" : "真实实拍电影感自然布光，"}${bible?.characters.length === 0 ? "" : "人物处于动作起始瞬间，"}构图饱满清晰，${CLEAN_FRAME_POSITIVE}`,
   );
 
 const DIRECTIVES = {

@@ -1,5 +1,5 @@
 import { REFERENCE_FIELDS } from "../../prompts/prompt-format";
-import { quotedSpeech, SHOT_MARK, taggedSpeech } from "../../prompts/speech";
+import { quotedSpeech, taggedSpeech } from "../../prompts/speech";
 import { extractStructuredSections, hasField } from "../../prompts/structured-prompt";
 
 /* What the shots of a structured prompt show, and what is said in them. */
@@ -25,9 +25,6 @@ const WIDE_ROOM = listed(
 
 export const hasSectionHeaders = (text: string) =>
   hasField(text, ...REFERENCE_FIELDS, "integrated_multimodal_description");
-
-/** Laid out by its writer. A reference's token alone does not make a text so. */
-export const isLaidOut = (text: string) => hasSectionHeaders(text) || SHOT_MARK.test(text);
 
 /** Each begins at a shot's mark; what stands before the first is one too. */
 export const shotChunks = (text: string) =>

@@ -1,7 +1,6 @@
 import { TEXT_ONLY_FIELDS } from "../../prompts/prompt-format";
 import { promptMarkers } from "../../prompts/prompt-tokens";
-import { SHOT_MARK } from "../../prompts/speech";
-import { extractStructuredSections } from "../../prompts/structured-prompt";
+import { extractStructuredSections, SHOT_MARK } from "../../prompts/structured-prompt";
 import { parseSubjectDefinitionsMap, type SubjectMap } from "../../prompts/subject-map";
 import { formatShotClock } from "../../seconds";
 import { sum } from "../../values";

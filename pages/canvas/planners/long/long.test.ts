@@ -364,8 +364,9 @@ test.each([
   ["his", ["小刚.png"], ["", "小刚", "小刚"]],
   ["both", ["小美", "小刚"], ["小美", "小刚", "小美、小刚"]],
   ["one without a name", ["IMG_1"], ["小美", "", "小美"]],
-  ["one of a thing", ["产品_白底"], Array(3).fill("定妆参考")],
+  ["one of a thing", ["产品_白底"], ["小美、产品_白底", "产品_白底", "小美、产品_白底"]],
   ["hers and a thing", ["小美", "产品"], ["小美、产品", "产品", "小美、产品"]],
+  ["a thing and hers", ["产品", "角色·小美"], ["小美、产品", "产品", "小美、产品"]],
 ])("a wired portrait goes to the shots of its person: %s", async (_, titles, shown) => {
   const pictures = titles.map((title) => ({ id: title, title, src: `kelvo-media://media/${title}.png` }));
   const [anchorImage, ...characterImages] = pictures;
@@ -379,11 +380,51 @@ test.each([
   expect(films().map((film) => people(film).sort().reverse().join("、"))).toEqual(
     shown.map((names: string) => names.split("、").sort().reverse().join("、")),
   );
-  const frames = sent.filter(({ size }) => size);
+  const frames = sent.filter(({ size, prompt }) => size && prompt.includes("第 0 帧"));
   expect(frames.map(({ refImages }) => refImages.length)).toEqual(
     shown.map((names: string) => names.split("、").filter(Boolean).length),
   );
   if (titles[1] === "小刚") expect(frames[2].prompt).toMatch(/@图1 是小美。 ?@图2 是小刚。/);
+});
+
+test.each([
+  ["without a picture", [], true],
+  ["beside a picture of a thing", ["商品白底图"], true],
+  ["whose picture has no name", ["IMG_1"], true],
+  ["whose picture bears the name", ["林夏"], false],
+  ["whose picture says who it is", ["商品白底图", "女主角"], false],
+])("a lead %s is described where nobody shows them", async (_, titles, isDescribed) => {
+  const characterImages = titles.map((title) => ({
+    id: title,
+    title,
+    src: `kelvo-media://media/${title}.png`,
+  }));
+  const wishes = { storyBible: bibleOf({ 林夏: "黑色长发" }), keyframesFirst: true, characterImages };
+  const { run, films, sent } = await laidFilm(speaks("林夏"), wishes);
+  await run();
+  const frame = sent.find(({ prompt }) => prompt.includes("第 0 帧"));
+  expect([frame, films()[0]].map(({ prompt }) => prompt.includes("黑色长发"))).toEqual([
+    isDescribed,
+    isDescribed,
+  ]);
+  expect(films()[0].prompt.match(/主体形象参考/g)).toHaveLength(1);
+});
+
+test("a film without people draws none, and an empty street has no lead", async () => {
+  const nobody = { seconds: 10, prompt: "清晨的山谷", characters: [] };
+  const wishes = (looks: Record<string, string>) => ({ storyBible: bibleOf(looks), keyframesFirst: true });
+  const empty = await laidFilm([nobody], wishes({}));
+  await empty.run();
+  expect(empty.sent.map(({ prompt }) => /Character reference|主体形象参考|人物处于/.test(prompt))).toEqual([
+    false,
+    false,
+  ]);
+  const street = await laidFilm(
+    [nobody, ...speaks("林夏"), { ...nobody, prompt: "林夏走远" }],
+    wishes({ 林夏: "" }),
+  );
+  await street.run();
+  expect(street.films().map(({ prompt }) => prompt.includes("主体形象参考"))).toEqual([false, true, true]);
 });
 
 test("the lead looks as their card says, also in what is drawn beside it", async () => {
@@ -1170,6 +1211,39 @@ test.each([
   const source = canvas.addNode("video", { src: "kelvo-media://media/source.mp4" })!;
   expect(await canvas.openLongformDuration(source)).toMatchObject({ target });
   expect([...document.querySelectorAll("dialog")].at(-1)!.textContent).toContain(told);
+});
+
+test("a long text is read out or filmed, as its user wants it", async () => {
+  const { canvas, settled } = await laidFilm(speaks("甲"));
+  Object.assign(canvas, { videoLocalUrl: async ({ src }: CanvasNode) => src });
+  canvas.ui.state.route = "canvas";
+  const text = "秋天的早晨，街角的面包店总是第一个亮灯。".repeat(20);
+  async function asked(prompt: string) {
+    for (const old of document.querySelectorAll("dialog")) old.remove();
+    const node = canvas.addNode("video", { prompt, videoSeconds: 45 })!;
+    const draft = await settled(canvas.openLongfilmSetup(node, { target: 45 }) as Promise<any>);
+    return { draft, dialog: document.querySelector("dialog")! };
+  }
+  const { draft, dialog } = await asked(text);
+  const told = () => [
+    draft.source,
+    draft.audioSource,
+    draft.mode,
+    draft.target,
+    dialog.textContent!.includes("段配音"),
+  ];
+  const seen = [told()];
+  for (const sound of ["segments", "narration"]) {
+    dialog.querySelector<HTMLElement>(`[data-film-sound='${sound}']`)!.click();
+    seen.push(told());
+  }
+  const [read, filmed] = [
+    ["script", "narration", "anchor", 80, true],
+    ["idea", "segments", "hybrid", 45, false],
+  ];
+  expect(seen).toEqual([read, filmed, read]);
+  // A short one is planned at once, whoever speaks in it.
+  expect((await asked("男：你来了。\n女：路过。\n男：坐。")).dialog.textContent).toContain("合计 0:45");
 });
 
 function copyGroup(canvas: Canvas, group: CanvasNode) {

@@ -1,11 +1,11 @@
 import { audioSourceOf, musicOf } from "../../../../common/planning/long/records";
-import { isStructuredVideoPrompt } from "../../../../common/prompts/structured-prompt";
+import { isLaidOut } from "../../../../common/prompts/structured-prompt";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { CANCEL, openDialog, paragraph } from "../dialog";
 import { groupWorkOf } from "../group-work";
 import { edit } from "../laying";
-import { materialsOf } from "./film/draft";
+import { materialsOf, referenceFilm } from "./film/draft";
 import { REPLAN_BUSY } from "./film/layout";
 import { startLongfilmPlan } from "./film/roads";
 import { isLongFilm, isMaking, type LongNode, removeLongformGroupDeep } from "./group";
@@ -44,7 +44,7 @@ export async function replanLongfilm(canvas: Canvas, group: LongNode) {
   if (!isLongFilm(group)) return replanReshoot(canvas, group, node, planVersion);
 
   const { source = "idea", mode = "hybrid", storyBible, keyframesFirst } = record;
-  const refNode = canvas.nodeById(record.refSourceId);
+  const refNode = referenceFilm(canvas, node, record.refSourceId);
   if (source === "ref" && !refNode?.src) return canvas.toast("参考视频节点已经不在了，没法重新规划", "alert");
   const materials = materialsOf(canvas, node, source);
   if (source === "idea" && !materials.prompt)
@@ -57,7 +57,7 @@ export async function replanLongfilm(canvas: Canvas, group: LongNode) {
     storyBible,
     planVersion,
     replacesGroupId: group.id,
-    structured: isStructuredVideoPrompt(materials.prompt),
+    structured: isLaidOut(materials.prompt),
     target: Math.round(record.targetSeconds || record.total || 60),
     audioSource: audioSourceOf(record),
     keyframesFirst: keyframesFirst !== false,

@@ -36,7 +36,7 @@ export interface Listened {
   note: string;
 }
 
-const NO_DURATION = "读不出原片时长：先确认这条视频能播放";
+export const NO_DURATION = "读不出原片时长：先确认这条视频能播放";
 const FRAMES_AT_ONCE = 12;
 
 export function videoToolsOf({ bridge }: Canvas): KelvoDesktop["videoTools"] {

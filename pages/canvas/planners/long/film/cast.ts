@@ -1,14 +1,15 @@
 import type { ReferenceRecord } from "../../../../../common/models/types";
 import { listedPeople, ownerOf, peopleOfShot, shownBy } from "../../../../../common/planning/long/people";
 import type { LongfilmPlanShot } from "../../../../../common/planning/long/records";
+import { picturesInOrder, tellsPerson, withLead } from "../../../../../common/planning/long/segment-pictures";
 import {
   longfilmAnchorIdea,
   longfilmAnchorPrompt,
   longfilmLooks,
   longfilmScenePrompt,
 } from "../../../../../common/planning/long/shot-prompts";
-import { isLaidOut } from "../../../../../common/planning/long/shot-reading";
 import { stripPromptMarkers } from "../../../../../common/prompts/prompt-tokens";
+import { isLaidOut } from "../../../../../common/prompts/structured-prompt";
 import { classifyVideoRefMeta } from "../../../../../common/prompts/subject-map";
 import type { Canvas } from "../../../core/canvas";
 import { NODE_HEADING } from "../../../core/constants";
@@ -50,8 +51,10 @@ const namesOf = ({ storyBible }: PlannedFilm) => storyBible?.characters.map(({ n
 const ownerIn = (film: PlannedFilm, { title, name }: ReferenceRecord) =>
   shownBy(title || name, namesOf(film));
 
-/** The lead is the one whose name the user's first picture bears. */
-export function withPicturedLead(film: PlannedFilm): PlannedFilm {
+/** Now that the film's people have names: the lead is the one whose name the lead's picture bears. */
+export function withPicturedLead(planned: PlannedFilm): PlannedFilm {
+  if (planned.source === "ref") return planned;
+  const film = { ...planned, ...withLead(picturesInOrder(planned), namesOf(planned)) };
   const { storyBible, anchorImage } = film;
   const lead = anchorImage && ownerIn(film, anchorImage);
   if (!storyBible || !lead) return film;
@@ -60,13 +63,16 @@ export function withPicturedLead(film: PlannedFilm): PlannedFilm {
   return { ...film, storyBible: { ...storyBible, characters } };
 }
 
-/** Of those whom the user's own pictures may show, the director has only guessed. */
+/** Of those whom the user's own pictures show, the director has only guessed. */
 function describedPeople(film: PlannedFilm) {
-  const owners = film.characterImages.map((picture) => ownerIn(film, picture));
-  const { characters = [] } = film.storyBible ?? {};
-  return owners.includes(undefined)
-    ? []
-    : characters.slice(film.anchorImage ? 1 : 0).filter(({ name }) => !owners.includes(name));
+  const { anchorImage, storyBible } = film;
+  const people = namesOf(film);
+  const shown = picturesInOrder(film)
+    .filter((picture) => tellsPerson(picture, people))
+    .map((picture) => ownerIn(film, picture) ?? (picture === anchorImage ? people[0] : undefined));
+  // It may be anybody's.
+  if (shown.includes(undefined)) return [];
+  return storyBible?.characters.filter(({ name }) => !shown.includes(name)) ?? [];
 }
 
 /** Who is in a shot, and how they look. Where nobody has said who is, all pictures go along. */
@@ -75,7 +81,7 @@ export function castOf(film: PlannedFilm, row: LongfilmPlanShot) {
   // A director who calls nobody by the names that they were given has not said who is in a shot.
   const isTold = film.shots.some(({ characters }) => listedPeople(characters, people).length > 0);
   const seen = peopleOfShot(row, people);
-  const present = isTold && row.characters?.length ? seen : undefined;
+  const present = isTold ? seen : undefined;
   return {
     people,
     present,
@@ -96,9 +102,12 @@ export function soundsFor<Sound extends { name?: string }>(
   });
 }
 
-/** Else the lead is the user's first picture, or that of the reference. */
-export const drawsLead = ({ anchorImage, source, keyframesFirst }: PlannedFilm) =>
-  !anchorImage && source !== "ref" && keyframesFirst === true;
+const hasNobody = ({ storyBible, shots }: PlannedFilm) =>
+  storyBible?.characters.length === 0 && shots.every(({ characters = [] }) => characters.length === 0);
+
+/** Else the lead is on the user's picture or in the reference, or there is none. */
+export const drawsLead = (film: PlannedFilm) =>
+  !film.anchorImage && film.source !== "ref" && film.keyframesFirst === true && !hasNobody(film);
 
 /** The scene in which the whole film plays. */
 export const onlySceneOf = ({ storyBible, shots }: PlannedFilm) =>

@@ -1,6 +1,5 @@
 import type { FilmMode, FilmSource } from "../../../../../common/models/longfilm";
 import { longformModelInfo } from "../../../../../common/models/segment-models";
-import type { ReferenceRecord } from "../../../../../common/models/types";
 import type { PlanCheck } from "../../../../../common/planning/long/plan-check";
 import {
   type AudioSource,
@@ -12,6 +11,7 @@ import {
   recordedShot,
   type StoryBible,
 } from "../../../../../common/planning/long/records";
+import { type WiredPictures, withLead } from "../../../../../common/planning/long/segment-pictures";
 import { hundredths, sum } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
@@ -19,21 +19,23 @@ import type { SourceInfo } from "../../plan/source";
 import type { ClipStudy } from "../analysis/analyze";
 
 /** A long film while it is set up. Nodes are as they were when it began; whoever comes after a wait looks them up. */
-export interface LongfilmDraft {
+export interface LongfilmDraft extends WiredPictures {
   node: CanvasNode;
   source: FilmSource;
   mode: FilmMode;
   audioSource: AudioSource;
   /** Whole seconds. A script and a reference bring their own length. */
   target: number;
-  /** The node's prompt, trimmed: the idea or the script. */
+  /** The node's prompt, trimmed, or the texts that are wired in: the idea or the script. */
   prompt: string;
+  /** The same with the names of the pictures that it mentions, as it is read out. */
+  told: string;
+  /** What is wired in beside a prompt. */
+  context?: string;
   structured?: boolean;
-  /** A screenplay, whose people speak for themselves. */
-  isPlayed?: boolean;
+  /** Long enough to be read out, which its user may not want. */
+  isText?: boolean;
   refNode?: CanvasNode;
-  anchorImage?: ReferenceRecord;
-  characterImages: ReferenceRecord[];
   keyReady?: boolean;
   keyframesFirst?: boolean;
   forceSplit?: boolean;
@@ -62,9 +64,21 @@ export const totalOf = ({ shots }: PlannedFilm) => hundredths(sum(shots.map(({ s
 
 /** What is wired into the node. On a reference's road all pictures are of people. */
 export function materialsOf(canvas: Canvas, node: CanvasNode, source: FilmSource) {
-  const { images, prompt } = canvas.longfilmSourceOf(node);
-  if (source === "ref") return { node, source, prompt, characterImages: images };
-  return { node, source, prompt, anchorImage: images.at(0), characterImages: images.slice(1) };
+  const { images, prompt, told, context } = canvas.longfilmSourceOf(node);
+  const pictures = source === "ref" ? { characterImages: images } : withLead(images);
+  return { node, source, prompt, told, context, ...pictures };
+}
+
+const NOWHERE = { x: 0, y: 0, width: 0, height: 0, text: "", references: [] };
+
+/** The film that a long film follows: it stands on the canvas, or was added on the node's card. */
+export function referenceFilm(
+  canvas: Canvas,
+  node: CanvasNode | undefined,
+  id: string | undefined,
+): CanvasNode | undefined {
+  const added = node?.references.find((one) => one.id === id && one.kind === "video");
+  return canvas.nodeById(id) ?? (added && { ...NOWHERE, ...added, type: "video", title: added.name });
 }
 
 export function longfilmPlanRecord(

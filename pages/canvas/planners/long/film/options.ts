@@ -36,7 +36,6 @@ export const isPlainIdea = ({ source, structured }: LongfilmDraft) => source ===
 
 export function optionRows(draft: LongfilmDraft): string {
   const { source, audioSource, mode } = draft;
-  if (source === "script") return "";
   if (source === "ref") return choiceRow("声音", "data-film-sound", REFERENCE_SOUNDS, audioSource);
   const joining = isPlainIdea(draft) ? choiceRow("接戏方式", "data-film-mode", JOININGS, mode) : "";
   return choiceRow("声音方案", "data-film-sound", OWN_SOUNDS, audioSource) + joining;

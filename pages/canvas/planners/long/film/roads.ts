@@ -10,16 +10,20 @@ import { longfilmRefFlatShots, referenceRows } from "../../../../../common/plann
 import { scriptRows } from "../../../../../common/planning/long/script-rows";
 import { splitStructuredPromptLocally } from "../../../../../common/planning/long/structured-split";
 import { promptPartsOf } from "../../../../../common/planning/prompt-parts";
-import { isStructuredVideoPrompt } from "../../../../../common/prompts/structured-prompt";
+import {
+  composePromptWithReferenceText,
+  fitReferenceText,
+} from "../../../../../common/prompts/reference-text";
+import { isLaidOut } from "../../../../../common/prompts/structured-prompt";
 import { failureOf } from "../../../../../common/values";
 import { closeDialog } from "../../../../shell/dialog-parts";
 import type { Canvas } from "../../../core/canvas";
 import { type GroupWork, holdSource } from "../../group-work";
-import { readSource, replicateListen } from "../../plan/source";
+import { NO_DURATION, readSource, replicateListen } from "../../plan/source";
 import { studyClip } from "../analysis/analyze";
 import { offerPlan } from "../planning";
 import { planOnEvents } from "../reshoot/planner";
-import type { LongfilmDraft, PlannedFilm } from "./draft";
+import { type LongfilmDraft, type PlannedFilm, referenceFilm } from "./draft";
 import { openLongfilmPlanPanel } from "./panel";
 import { ensureLongfilmScriptAudio, scriptRefusal } from "./script-audio";
 
@@ -46,10 +50,14 @@ function tellGaps(canvas: Canvas, written: number, shots: number) {
     canvas.toast(`${shots} 个镜头里模型只写了 ${written} 个，其余先用你的创意兜底：请先改写它们`, "alert");
 }
 
+/** With the texts that are wired in beside it. */
+const withContext = (text: string, { context = "" }: LongfilmDraft) =>
+  composePromptWithReferenceText(fitReferenceText(context, text), text);
+
 const ideaRoad: Road = async ({ canvas, modelMax, closeSetup }, draft) => {
   closeSetup();
   const { node, prompt, target, mode } = draft;
-  const film = { idea: prompt, target, modelMax, mode, isStructured: isStructuredVideoPrompt(prompt) };
+  const film = { idea: prompt, target, modelMax, mode, isStructured: isLaidOut(prompt) };
   const local: IdeaBeat[] =
     (film.isStructured && splitStructuredPromptLocally({ prompt, target, modelMax })) || [];
   const least = promptPartsOf(prompt).length || leastSegments(film);
@@ -57,7 +65,7 @@ const ideaRoad: Road = async ({ canvas, modelMax, closeSetup }, draft) => {
 
   if (local.length < least) {
     canvas.toast("正在拆分镜…", "clock");
-    const asked = { ...film, idea: canvas.promptTextForModel(node) || prompt };
+    const asked = { ...film, idea: withContext(canvas.promptTextForModel(node) || prompt, draft) };
     const directed = await requestLongfilmShots(asking(canvas, "planChat"), asked).catch((error) =>
       canvas.toast(failureOf(error).message || "规划模型暂不可用，切换本地规则拆段", "alert"),
     );
@@ -81,7 +89,7 @@ const ideaRoad: Road = async ({ canvas, modelMax, closeSetup }, draft) => {
 /** The setup stays until the reading is there, so that whoever could not get it can press again. */
 const scriptRoad: Road = async (planning, draft) => {
   const { canvas, modelMax } = planning;
-  const { node, prompt: script } = draft;
+  const { node, told: script, context } = draft;
   const refusal = scriptRefusal(canvas, node, script);
   if (refusal) throw new Error(refusal);
   const master = draft.audioOverride ?? (await ensureLongfilmScriptAudio(canvas, planning, node, script));
@@ -90,12 +98,16 @@ const scriptRoad: Road = async (planning, draft) => {
   planning.tell("正在拆分镜…");
 
   const total = Math.max(4, Math.round(master.duration));
-  const answered = await requestLongfilmScriptShots(asking(canvas, "chat"), script, total, modelMax).catch(
-    () => {
-      canvas.toast("分镜没拆出来，先按句子均分；画面描述可以自己补", "alert");
-      return null;
-    },
-  );
+  const answered = await requestLongfilmScriptShots(
+    asking(canvas, "chat"),
+    script,
+    total,
+    modelMax,
+    context,
+  ).catch(() => {
+    canvas.toast("分镜没拆出来，先按句子均分；画面描述可以自己补", "alert");
+    return null;
+  });
   const listen = async (lines: string[]) => {
     const heard = await canvas.bridge?.videoTools
       .lineTimes({ url: master.node.src ?? "", lines })
@@ -112,15 +124,15 @@ const scriptRoad: Road = async (planning, draft) => {
 
 const referenceRoad: Road = async (planning, draft) => {
   const { canvas, modelMax, project, tell } = planning;
-  const { node, prompt, multiShot } = draft;
-  const refNode = canvas.nodeById(draft.refNode?.id);
+  const { node, prompt, told, multiShot } = draft;
+  const refNode = referenceFilm(canvas, canvas.nodeById(node.id), draft.refNode?.id);
   if (!canvas.bridge) throw new Error("参考视频长片要在桌面版里用：切点检测和切片靠本机 ffmpeg");
   if (!refNode?.src) throw new Error("找不到参考视频：确认它已经出片或上传完成");
   planning.closeSetup();
   tell("读参考视频…");
   const { modelId } = canvas.longfilmShotModel(node, "ref");
-  const { sourceUrl: url, info } = await readSource(canvas, refNode, project).catch(() => {
-    throw new Error("读不出参考视频时长：先确认它能播放");
+  const { sourceUrl: url, info } = await readSource(canvas, refNode, project).catch((error) => {
+    throw failureOf(error).message === NO_DURATION ? new Error("读不出参考视频时长：先确认它能播放") : error;
   });
 
   const { duration } = info;
@@ -133,7 +145,11 @@ const referenceRoad: Road = async (planning, draft) => {
   if (plan.shots.length === 0) throw new Error("这段参考视频切不出分段");
 
   tell("正在拆分镜…");
-  const described = await requestLongfilmRefShots(asking(canvas, "chat"), prompt, plan).catch(() => {
+  const described = await requestLongfilmRefShots(
+    asking(canvas, "chat"),
+    withContext(told, draft),
+    plan,
+  ).catch(() => {
     canvas.toast("分镜描述没生成出来，先用你的创意兜底", "alert");
     return null;
   });

@@ -2,6 +2,7 @@ import { LONGFILM_SINGLE_SHOT_MAX, VIDEO_LONGFILM_MAX_SECONDS } from "../../../.
 import { longfilmRefShotCount, longfilmSingleShot } from "../../../../../common/models/longfilm";
 import { longfilmEstimate } from "../../../../../common/models/segment-models";
 import { longfilmScriptSeconds } from "../../../../../common/planning/long/script-rows";
+import { picturesInOrder } from "../../../../../common/planning/long/segment-pictures";
 import { spokenLength } from "../../../../../common/prompts/structured-prompt";
 import { longformClock } from "../../../../../common/seconds";
 import { cutTo } from "../../../../../common/values";
@@ -13,10 +14,10 @@ import type { LongfilmDraft } from "./draft";
 import { optionRows } from "./options";
 import { readingToBuy } from "./script-audio";
 
-function figuresOf(canvas: Canvas, { node, mode, source, target, forceSplit, prompt }: LongfilmDraft) {
+function figuresOf(canvas: Canvas, { node, mode, source, target, forceSplit, told }: LongfilmDraft) {
   const ceiling = canvas.longfilmPlanMax(node, mode, forceSplit, source);
   const shotCount = source === "ref" ? longfilmRefShotCount(target, ceiling) : 0;
-  const chars = spokenLength(prompt);
+  const chars = spokenLength(told);
   return {
     ...longfilmEstimate(target, ceiling, { shotCount }),
     isSingle: longfilmSingleShot(target, ceiling),
@@ -29,7 +30,7 @@ type Figures = ReturnType<typeof figuresOf>;
 
 /** What is said of a film, by what it is made from. */
 function wordsOf(draft: LongfilmDraft, { isSingle, clock, chars, reading, modelMax }: Figures) {
-  const { source, structured, isPlayed, refNode, anchorImage, characterImages, audioSource } = draft;
+  const { source, structured, isText, refNode, anchorImage, characterImages, audioSource } = draft;
   if (source === "ref") {
     return {
       lead: isSingle
@@ -49,7 +50,7 @@ function wordsOf(draft: LongfilmDraft, { isSingle, clock, chars, reading, modelM
       name: "文案",
       more: ` · ${chars} 字 ≈ ${reading}`,
       basis: "先念母带再定段",
-      hint: "旁白只念一次并自动同步画面长度，避免每段换人声。",
+      hint: "旁白只念一次并自动同步画面长度，避免每段换人声。不念全文、按内容来拍，就选「保留分段原声」。",
       next: isSingle ? "生成旁白并出片" : "生成旁白并拆分镜",
     };
   }
@@ -62,10 +63,10 @@ function wordsOf(draft: LongfilmDraft, { isSingle, clock, chars, reading, modelM
       next: "生成分镜",
     };
   }
-  if (isPlayed) {
+  if (isText) {
     return {
-      lead: `这是剧本：由分镜模型按场次和对白拍成 ${clock}（每段 4–${modelMax}s），人物自己说台词，不念旁白。`,
-      name: "剧本",
+      lead: `由分镜模型按内容拍成 ${clock}（每段 4–${modelMax}s），人物自己说台词，不念旁白；要把全文念出来，选「统一 TTS 旁白」。`,
+      name: "文案",
       more: ` · ${chars} 字`,
       basis: "按内容定段",
       hint: "要拍得更全就加长总时长，或分几条来拍。",
@@ -81,22 +82,23 @@ function wordsOf(draft: LongfilmDraft, { isSingle, clock, chars, reading, modelM
   };
 }
 
-function anchorChip(canvas: Canvas, { anchorImage, characterImages, structured }: LongfilmDraft): string {
-  if (!anchorImage?.src || structured) return "";
-  const name = cutTo(anchorImage.title || anchorImage.name || "参考图", 16);
-  const use =
-    characterImages.length > 0 ? ` 等 ${characterImages.length + 1} 张参考图 · 按段自动匹配` : " · 全片共用";
-  return `<div class="long-anchor"><img src="${escapeHtml(canvas.mediaAddress(anchorImage.src))}" alt="" />${escapeHtml(name)}${use}</div>`;
+function anchorChip(canvas: Canvas, draft: LongfilmDraft): string {
+  const pictures = picturesInOrder(draft);
+  const first = draft.anchorImage ?? pictures.at(0);
+  if (!first?.src || draft.structured || draft.source === "ref") return "";
+  const name = cutTo(first.title || first.name || "参考图", 16);
+  const use = pictures.length > 1 ? ` 等 ${pictures.length} 张参考图 · 按段自动匹配` : " · 全片共用";
+  return `<div class="long-anchor"><img src="${escapeHtml(canvas.mediaAddress(first.src))}" alt="" />${escapeHtml(name)}${use}</div>`;
 }
 
 export function renderLongfilmSetup(canvas: Canvas, draft: LongfilmDraft, range: LengthRange): string {
-  const { node, mode, source, target, multiShot, prompt, audioOverride } = draft;
+  const { node, mode, source, target, multiShot, told, audioOverride } = draft;
   const figures = figuresOf(canvas, draft);
   const { isSingle, count, avg, modelMax } = figures;
   const { lead, name, more, basis, hint, next } = wordsOf(draft, figures);
   const model = canvas.longfilmShotModel(node, mode, source);
   const hasCuts = source === "ref" && !isSingle;
-  const reading = source === "script" && !audioOverride ? readingToBuy(canvas, node, prompt) : [];
+  const reading = source === "script" && !audioOverride ? readingToBuy(canvas, node, told) : [];
   const split = basis
     ? `${basis}：${count}–${Math.max(count, Math.floor(target / 4))} 段（每段 ≤ ${modelMax}s）`
     : `按内容切段：单段 4–${modelMax}s`;

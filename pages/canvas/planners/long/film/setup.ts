@@ -11,7 +11,7 @@ import { BUSY_TOAST } from "../../group-work";
 import { readSource } from "../../plan/source";
 import { type LengthRange, onLength } from "../controls";
 import { openDraftDialog, opensWaitingPlan, showsExistingGroup } from "../planning";
-import { type LongfilmDraft, materialsOf } from "./draft";
+import { type LongfilmDraft, materialsOf, referenceFilm } from "./draft";
 import { onOptions } from "./options";
 import { startLongfilmPlan } from "./roads";
 import { renderLongfilmSetup } from "./setup-markup";
@@ -30,15 +30,22 @@ function rangeOf(canvas: Canvas, node: CanvasNode): LengthRange {
   return { min, max: VIDEO_LONGFILM_MAX_SECONDS, presets, mostMinutes: 2 };
 }
 
-function openSetupDialog(canvas: Canvas, draft: LongfilmDraft) {
+type Ways = (isRead?: boolean) => Partial<LongfilmDraft>;
+
+function openSetupDialog(canvas: Canvas, draft: LongfilmDraft, ways: Ways) {
   const range = rangeOf(canvas, draft.node);
-  if (draft.source === "idea" && draft.target < range.min) draft.target = Math.max(range.min, USUAL_TARGET);
+  function set(chosen: Partial<LongfilmDraft>) {
+    const { audioSource } = chosen;
+    Object.assign(draft, chosen, draft.isText && audioSource && ways(audioSource === "narration"));
+    if (draft.source === "idea" && draft.target < range.min) draft.target = Math.max(range.min, USUAL_TARGET);
+  }
+  set({});
   const dialog = openDraftDialog(canvas, "长片 · 分段生成", "film", "longfilmBody", () =>
     renderLongfilmSetup(canvas, draft, range),
   );
   if (!dialog) return;
   const change = (chosen: Partial<LongfilmDraft>) => {
-    Object.assign(draft, chosen);
+    set(chosen);
     dialog.redraw();
   };
   onLength(dialog.body, range, (target) => change({ target }));
@@ -62,9 +69,7 @@ export async function openLongfilmSetup(
 
   const project = canvas.projectMark();
   const requested = target > 0 ? target : canvas.longfilmDurationRequest(node);
-  const { source, mode, isStructured: structured, isPlayed } = longfilmKindOf(wired);
-  const refNode = canvas.nodeById(wired.ref?.id);
-  const materials = materialsOf(canvas, node, source);
+  const refNode = referenceFilm(canvas, node, wired.ref?.id);
   // One that cannot be read is refused when it is planned.
   const measured = refNode && (await readSource(canvas, refNode, project).catch(() => undefined));
   const config = await canvas.syncGenerationLimit();
@@ -74,23 +79,31 @@ export async function openLongfilmSetup(
     script: Math.min(longfilmScriptSeconds(wired.chars), VIDEO_LONGFILM_MAX_SECONDS),
     idea: USUAL_TARGET,
   };
+  const ways = (isRead?: boolean) => {
+    const { source, mode, isStructured: structured, isText } = longfilmKindOf(wired, isRead);
+    return {
+      source,
+      mode,
+      structured,
+      isText,
+      // Planning measures a reference and a reading all the same; the dialog must not promise another length.
+      target: requested && source === "idea" ? withinBounds(requested) : own[source],
+      audioSource: USUAL_SOUND[source],
+      keyframesFirst: !refNode && !structured,
+    };
+  };
+  const usual = ways();
   const draft: LongfilmDraft = {
-    ...materials,
-    mode,
-    structured,
-    isPlayed,
+    ...materialsOf(canvas, node, usual.source),
+    ...usual,
     refNode,
     forceSplit,
-    // Planning measures a reference and a reading all the same; the dialog must not promise another length.
-    target: requested && source === "idea" ? withinBounds(requested) : own[source],
-    audioSource: USUAL_SOUND[source],
     keyReady: config?.hasKey === true,
-    keyframesFirst: !refNode && !structured,
   };
   if (!mayInterrupt(canvas, project)) return undefined;
   canvas.closeGenerationPanel();
   // Whoever has brought a long text should see what becomes of it before it is paid for.
-  if (requested && source === "idea" && !isPlayed) await startLongfilmPlan(canvas, draft);
-  else openSetupDialog(canvas, draft);
+  if (requested && draft.source === "idea" && !draft.isText) await startLongfilmPlan(canvas, draft);
+  else openSetupDialog(canvas, draft, ways);
   return draft;
 }

@@ -6,6 +6,7 @@ import type { CanvasNode } from "../../../core/types";
 import { mayPay } from "../../../generation/access";
 import { layNode } from "../../laying";
 import { isShotPending, isShotReady } from "../../shot-runs";
+import { referenceFilm } from "../film/draft";
 import { narrationTitle } from "../frames";
 import { addSound } from "../grid";
 import { type LongNode, type LongWork, longfilmNarrationNode, longformShots } from "../group";
@@ -47,7 +48,8 @@ export function narrationToBuy(canvas: Canvas, group: LongNode) {
 
 /** A film never ends up silent for want of lines. */
 function fallBack(canvas: Canvas, { longform: record }: LongNode) {
-  const audioUrl = canvas.nodeById(record.refSourceId)?.src ?? "";
+  const film = referenceFilm(canvas, canvas.nodeById(record.sourceId), record.refSourceId);
+  const audioUrl = film?.src ?? "";
   Object.assign(record, { audioUrl, audioSource: audioUrl ? "original" : "segments", narration: false });
 }
 
