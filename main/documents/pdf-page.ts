@@ -78,6 +78,9 @@ export function pdfPageToText(bytes: Buffer, fonts: Map<string, PdfFont>): strin
   let left = 0;
   let pen = 0;
   let last = { start: 0, end: 0 };
+  /** From where moves are counted: each cell of a table has its own. */
+  let origin = 0;
+  let lineOrigin = 0;
   /** The texts of the line, and how far they stand apart, in ems. */
   let texts: string[] = [];
   let gaps: number[] = [];
@@ -115,9 +118,10 @@ export function pdfPageToText(bytes: Buffer, fonts: Map<string, PdfFont>): strin
     lineHeight = height;
     if (line) {
       const behind = (pen - last.end) / size / scale;
-      gaps.push(behind);
+      gaps.push(origin === lineOrigin ? behind : Infinity);
       line += between(behind, (last.start - pen) / size / scale);
     }
+    if (texts.length === 0) lineOrigin = origin;
     last = { start: pen, end: pen };
     const from = line.length;
     const instead = marks.findIndex((text) => text !== null);
@@ -172,7 +176,8 @@ export function pdfPageToText(bytes: Buffer, fonts: Map<string, PdfFont>): strin
     TD: () => moveTo(left + number(2) * scale, height + number(1) * scale),
     Tm: () => {
       scale = Math.abs(number(6)) || 1;
-      moveTo(number(2), number(1));
+      origin = number(2);
+      moveTo(origin, number(1));
     },
     "T*": nextLine,
     cm: endLine,
