@@ -70,13 +70,21 @@ export function normalizePromptMentions(scene: Scene, node: GenerationRecord, te
     [name, splitAssetName(name).stem].map((written) => ({ label, written, key: nameKey(written) })),
   );
   const written = names.map((name) => name.written);
+  const marks = written.join("");
+  /** The slot that fits, if no other does as well. */
+  const only = (fits: (name: (typeof names)[number]) => boolean) => {
+    const fitting = names.filter(fits);
+    return new Set(fitting.map(({ label }) => label)).size === 1 ? fitting[0] : undefined;
+  };
 
   // What follows the @ of a mail address is no name.
   return text.replace(
     /(?<![\w.-](?=@[\w-]+\.[a-z]))@([^\s@<>]{1,120})((?:\s+[#＃]\S+)*)/gi,
     (whole, mention: string, tags: string) => {
       if (/^(?:图|视频|音)\d+/.test(mention)) return whole;
-      const phrase = mention.replace(/[，。；！？、].*/, "");
+      // The dots and lines of a file's name are part of it.
+      const ends = [...mention.matchAll(/(?![._-][\p{L}\d])\p{P}/gu)].find(([mark]) => !marks.includes(mark));
+      const phrase = mention.slice(0, ends?.index);
       const isShortened = phrase.length > 2 && written.some((one) => one.startsWith(phrase));
       const [first] = isShortened ? [] : findNames(mention, written);
       // 定妆照2 is another picture than 定妆照.
@@ -85,7 +93,8 @@ export function normalizePromptMentions(scene: Scene, node: GenerationRecord, te
       const key = nameKey(called);
       if (!key) return whole;
       const exact = names.find((one) => one.key === key);
-      const alike = exact ?? names.find((one) => one.key && isSameName(one.key, key));
+      const shortened = isShortened ? only((one) => one.written.startsWith(phrase)) : undefined;
+      const alike = exact ?? shortened ?? only((one) => !!one.key && isSameName(one.key, key));
       const beginning = exact || !alike ? called : beginningLike(alike.key, called);
       const found = /^\d/.test(called.slice(beginning.length)) ? undefined : alike;
       const name = found ? beginning : called;

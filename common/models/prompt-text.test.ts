@@ -95,6 +95,12 @@ describe("the prompt as models read it", () => {
     ["@品牌标志设计放在右下角", "@图5放在右下角"],
     ["底部写 hello@kelvo.com", "底部写 hello@kelvo.com"],
     ["@小美2走来", "「小美2走来」"],
+    ["@女主角坐在窗边，手里捧着一杯热拿铁。背景虚化。", "@图6坐在窗边，手里捧着一杯热拿铁。背景虚化。"],
+    ["让 @女主角妈妈 站在门口", "让 @图7 站在门口"],
+    ["照 @Clip01_KF2.png 的光线重画", "照 @图9 的光线重画"],
+    ["照 @Clip01_KF 的光线重画", "照 「Clip01_KF」 的光线重画"],
+    ["请@小王看一下，画面要温暖", "请「小王看一下」，画面要温暖"],
+    ["@小王：@旁白.mp3,开始", "「小王」：「旁白.mp3」,开始"],
   ])("keeps what follows a name: %s", (prompt, read) => {
     const pictures = [
       "小美.png",
@@ -102,6 +108,10 @@ describe("the prompt as models read it", () => {
       "IMG_20240101.jpg",
       "IMG_20240102.jpg",
       "品牌标志设计稿.png",
+      "女主角",
+      "女主角妈妈",
+      "Clip01_KF1.png",
+      "Clip01_KF2.png",
     ];
     const named = sceneOf(
       pictures.map((title, at) => image(`p${at}`, { title, src: title })),
@@ -237,6 +247,21 @@ describe("a narration", () => {
     expect(narrationLine(undefined)).toBe("");
     expect(narrationLine("早上好。\n\n--- 时间轴 ---\n[0.0s–3.0s] 早上好。")).toBe("早上好。");
   });
+});
+
+it.each([
+  ["现货 3~5 天发货，到手价 100~200 元", "现货 3~5 天发货，到手价 100~200 元"],
+  ["9:00~18:00 营业", "9:00~18:00 营业"],
+  ["尺寸 60*80 厘米，长*宽*高 60*80*40", "尺寸 60*80 厘米，长*宽*高 60*80*40"],
+  ["关注 kelvo_design，文件 my_new_film", "关注 kelvo_design，文件 my_new_film"],
+  [
+    "这是**重点**内容，*轻声*说，~~原价~~ `现价` _斜体_ ***都要***",
+    "这是重点内容，轻声说，原价 现价 斜体 都要",
+  ],
+  ["他说*慢慢来*。\n***\n```\n第二段\n```", "他说慢慢来。\n第二段"],
+  ["* **第一**：3*4\n* 第二", "第一：3*4\n第二"],
+])("of %j only the marks that enclose something are not spoken", (written, spoken) => {
+  expect(narrationLine(written)).toBe(spoken);
 });
 
 it("a removed reference leaves no trace on its node, and a connection counts before a copy in the list", () => {
