@@ -7,6 +7,7 @@ import { createToolContext } from "./context";
 import { earlierMessages, lookAtCanvas, notesOnEarlier } from "./earlier";
 import { rememberFilm } from "./earlier-films";
 import { addNote, FINISH } from "./hosting";
+import { withSentBack } from "./nudges";
 import { openingMessage } from "./opening";
 import { noteCitedWords } from "./seen-words";
 import {
@@ -60,7 +61,7 @@ export function createAgent(services: AgentServices, options: Partial<AgentSetti
       await lookAtCards(run);
       const summary = conclude(
         run,
-        state.cancelled ? { stopReason: "cancelled", reply: run.keptReply } : end,
+        state.cancelled ? { stopReason: "cancelled", reply: withSentBack(run, "") } : end,
       );
       run.emit({ ...summary, type: "agent:done" } as RunEvent);
       return summary;
@@ -132,6 +133,7 @@ export function createRun(services: AgentServices, settings: AgentSettings, give
     hasCalled: false,
     sentBack: 0,
     keptReply: "",
+    keptAfter: 0,
     settledCards: [],
     auditedTable: null,
     emit(event) {

@@ -1,7 +1,7 @@
 import { isStaged } from "./stage-gate";
 import type { Run } from "./state";
 import { CUT_OFF } from "./texts";
-import { made, madeAnything, NOTHING_DONE, recordOf } from "./truth";
+import { made, madeAnything, madeSince, NOTHING_DONE, recordOf } from "./truth";
 import {
   asksBack,
   asksForWork,
@@ -66,6 +66,10 @@ function wantsVideoDeliverable(run: Run): boolean {
 function missing(run: Run, tool: string, kind: RegExp) {
   return run.services.registry.get(tool) !== null && !tried(run, tool) && !made(run, kind);
 }
+/** Any tool may have laid its card, or cut it from what is there. */
+const lacksFilm = (run: Run) =>
+  missing(run, "generate_video", /video|editor/) &&
+  !run.state.toolCalls.some(({ ok, laid }) => ok && laid === "video");
 
 /** What the user asked for and has not got. */
 function deliverableGap(run: Run): string {
@@ -76,7 +80,7 @@ function deliverableGap(run: Run): string {
   if (run.state.toolCalls.some(({ sideEffect }) => sideEffect === "external")) return "";
   if (wantsImageDeliverable(run) && missing(run, "generate_image", /image|frame|panorama/))
     return IMAGE_MISSING;
-  if (wantsVideoDeliverable(run) && missing(run, "generate_video", /video/)) return VIDEO_MISSING;
+  if (wantsVideoDeliverable(run) && lacksFilm(run)) return VIDEO_MISSING;
   return "";
 }
 
@@ -107,19 +111,30 @@ function asksForAction(run: Run): boolean {
   );
 }
 
+/** Whether a reply is too short to be the work itself. */
+export const isMere = ({ input, services }: Run, reply: string) =>
+  isMerePhrase(
+    input.message,
+    reply,
+    services.registry.list().map(({ name }) => name),
+  );
+
 /** Whether nothing was done for a message that wants work, and the reply is too short to be the work itself. */
-function onlyTalks({ state, hasCalled, context, input, services }: Run, reply: string): boolean {
+function onlyTalks(run: Run, reply: string): boolean {
+  const { state, hasCalled, context, input } = run;
   if (hasCalled || state.toolCalls.length > 0 || state.subtasks.length > 0) return false;
   if (context.unattended && !scheduleOrdersMedia(input.message)) return false;
-  const tools = services.registry.list().map(({ name }) => name);
-  return isMerePhrase(input.message, reply, tools);
+  return isMere(run, reply);
 }
 
 /** What went back may have been the answer, to which the model then only points. */
-export function withSentBack({ keptReply, input }: Run, reply: string): string {
+export function withSentBack(run: Run, reply: string): string {
+  const { keptReply, keptAfter, input } = run;
+  if (!keptReply || madeSince(run, keptAfter)) return reply;
   const kept = keptReply.replace(CUT_OFF, "");
-  // An order is answered by a refusal at most, not by a promise or a claim.
-  const isAnswer = !ordersMedia(input.message) || /[不没无]/.test(kept);
+  // An order is answered by a refusal or a whole text, not by a promise or a claim.
+  const isOrder = ordersMedia(input.message) !== "" || ordersFilm(input.message);
+  const isAnswer = !isOrder || /[不没无]/.test(kept) || !isMere(run, kept);
   const isRewritten = !isPhrase(kept) && reply.length >= kept.length;
   if (!isAnswer || isRewritten || reply.includes(kept)) return reply;
   return kept.includes(reply.trim()) ? keptReply : `${keptReply}\n\n${reply}`;
@@ -144,7 +159,9 @@ export function correction(run: Run, reply: string, others: number): string {
   const isText = !isPhrase(reply);
   if (FAKE_EXHAUSTION.test(reply) && (begun || run.hasCalled || !isText))
     return buildWorkflowRecoveryNudge(run) + (isText || MAY_BE_TRUE.test(reply) ? OR_AS_IT_WAS : "");
-  if (LEAKED_META.test(reply)) return buildDeliverableNudge(run, STAY_ON_TASK);
+  // Whoever asks about models gets a text about them.
+  if (LEAKED_META.test(reply) && !/模型|AI/i.test(input.message))
+    return buildDeliverableNudge(run, STAY_ON_TASK);
   if (onlyTalks(run, reply)) return buildDeliverableNudge(run, NOTHING_CALLED) + OR_AS_IT_WAS;
   // A reply that asks back is no refusal to work.
   if (asksBack(reply)) return "";

@@ -240,6 +240,8 @@ export interface Run {
   sentBack: number;
   /** The one of them that may have been all that was wanted. */
   keptReply: string;
+  /** How many calls had been made by then. */
+  keptAfter: number;
   /** Cards of the run that wait to be made, and that the user has ordered or deleted meanwhile. */
   settledCards: string[];
   /** A storyboard table that may be written as it passed its check. */

@@ -7,13 +7,13 @@ import { saveCheckpoint } from "./checkpoints";
 import { delegate, delegateToPlugin } from "./delegation";
 import { callModel } from "./model-call";
 import { isUnpaid, stepFailure } from "./model-errors";
-import { correction, mayBeWanted, withSentBack } from "./nudges";
+import { correction, isMere, mayBeWanted, withSentBack } from "./nudges";
 import { systemPrompt } from "./prompt";
 import { askUserQuestion } from "./questions";
 import type { Message, Run, RunEnd } from "./state";
 import { CUT_OFF, reasonWithHint, truncate } from "./texts";
 import { runCalls } from "./tool-step";
-import { STREAM_EXCLUDED } from "./vocabulary";
+import { STREAM_EXCLUDED, scheduleOrdersMedia } from "./vocabulary";
 
 const RAW_CHARS = 4000;
 const TOO_LONG = "输出超过长度上限，被截断了，请分成几步，每步写短一些";
@@ -31,7 +31,7 @@ export async function takeSteps(run: Run): Promise<RunEnd> {
       end = (await run.flow?.beforeStep?.()) ?? (await takeStep(run));
     }
     const isBroken = !end || end.stopReason === "error";
-    if (isBroken && run.keptReply) return { stopReason: "reply", reply: run.keptReply };
+    if (isBroken && run.keptReply && run.sentBack > 0) return { stopReason: "reply", reply: run.keptReply };
     return end ?? { stopReason: "max_steps" };
   } catch (error) {
     // What a flow has paid for must stay in a checkpoint.
@@ -116,10 +116,10 @@ function noteWork(run: Run) {
   goOn(run);
 }
 
-/** What was sent back before is settled. */
+/** What was sent back before is settled; a whole text is still the user's. */
 function goOn(run: Run) {
   run.sentBack = 0;
-  run.keptReply = "";
+  if (isMere(run, run.keptReply)) run.keptReply = "";
 }
 
 /** Why a reply can neither be carried out nor stand as an answer; empty when it can. */
@@ -172,7 +172,11 @@ function conclude(run: Run, reply: string, content: string, others = 0, note = "
   run.state.nudges += 1;
   run.sentBack += 1;
   // With nobody at the window an order that came to nothing is a failure.
-  if (mayBeWanted(push) && !run.context.unattended) run.keptReply = reply + note;
+  const mustWork = run.context.unattended && scheduleOrdersMedia(run.input.message) !== "";
+  if (mayBeWanted(push) && !mustWork) {
+    run.keptReply = withSentBack(run, reply) + note;
+    run.keptAfter = run.state.toolCalls.length;
+  }
   tell(run, content, push);
   return undefined;
 }

@@ -225,6 +225,7 @@ describe("a reply without work", () => {
     ["真好看", "谢谢！"],
     ["刚才那张画好了吗？", "画好了，就在画布左边。"],
     ["帮我画一只猫", "什么品种的猫？"],
+    ["帮我画一只猫", "好的！想要什么风格？告诉我就开始。"],
     ["帮我翻译：猫", "cat"],
     ["帮我写一段猫的介绍", "猫是一种安静的动物，喜欢在午后晒太阳。".repeat(3)],
   ])("is an answer: %s %s", async (message, reply) => expect(await pushes(message, reply)).toBe(0));
@@ -279,6 +280,43 @@ describe("a reply without work", () => {
     const message = "帮我写一个三镜头的早餐店分镜脚本，先别出图";
     expect((await run(script, { message })).reply).toBe(answer);
     expect(requests).toHaveLength(calls);
+  });
+
+  test.each<[string, string, Script, string, Partial<AgentRunInput>?]>([
+    [
+      "it only looked at the canvas since",
+      "帮我写一个三镜头的早餐店分镜脚本",
+      [look, { reply: POLITE }, look, { reply: DONE }],
+      `${POLITE}\n\n${DONE}`,
+    ],
+    [
+      "it has put it on the canvas since",
+      "帮我写一个分镜脚本",
+      [look, { reply: POLITE }, write, { reply: DONE }],
+      DONE,
+    ],
+    [
+      "nobody is at the window",
+      "帮我写一个三镜头的早餐店分镜脚本",
+      [look, { reply: POLITE }, { reply: DONE }],
+      `${POLITE}\n\n${DONE}`,
+      { unattended: true },
+    ],
+    [
+      "the message orders a picture",
+      "帮我生成一张早餐店的海报",
+      [look, { reply: SCRIPT }, { reply: "提示词写好了。" }],
+      `${SCRIPT}\n\n提示词写好了。`,
+    ],
+    [
+      "the text is about models",
+      "帮我写一段大模型的科普文案",
+      [{ reply: `它的底层是由海量文字训练的大模型。${SCRIPT}` }],
+      `它的底层是由海量文字训练的大模型。${SCRIPT}`,
+    ],
+  ])("that is a whole text reaches the user when %s", async (_, message, script, answer, input) => {
+    const tools = [paidTool(async () => done(), { name: "generate_image" })];
+    expect((await startAgent({ tools }).run(script, { message, ...input })).reply).toBe(answer);
   });
 
   const SLOGAN = "好喝不贵，天天来一杯。";
@@ -417,6 +455,7 @@ describe("orders", () => {
     ["帮我生成一张海报", 0, { unattended: true }],
     ["把刚才的图变成5秒的视频", 1, {}],
     ["把刚才的图变成5秒的视频", 0, { unattended: true }],
+    ["帮我拍一条产品短片", 0, {}, [{ tool: "canvas_write_node", args: { kind: "video", prompt: "走" } }]],
     ["帮我生成一张海报，每天早上发给我", 0, {}, [call("schedule_create")]],
     ["聊聊海报和视频是怎么做出来的", 0, {}],
     ["给我讲讲短剧的视频怎么拍", 0, {}],

@@ -71,7 +71,8 @@ const CLAIMED_DONE =
 /** 25 Chinese characters. */
 const PHRASE_BYTES = 75;
 export const isPhrase = (reply: string) => Buffer.byteLength(reply.trim()) <= PHRASE_BYTES;
-export const asksBack = (reply: string) => /[?？]\s*$/.test(reply);
+/** Also with a last word behind the question: 想要什么风格？告诉我就开始。 */
+export const asksBack = (reply: string) => /[?？][^?？。！!\n]{0,20}[。！!]?\s*$/.test(reply);
 
 /** Whether the message wants something done, and not only an answer. */
 export const asksForWork = (message: string) => ACTION_REQUEST.test(message) && !ASKS_PROGRESS.test(message);
