@@ -120,6 +120,8 @@ const SOME = "(?:一|两|三|几|\\d+)?\\s?[张个条段部支幅只]";
 /** 不同, 不锈钢, 不粘锅, 特别, 分别 and 级别 say no to nothing. */
 const NO = "(?:不(?![同锈粘])|(?<![特分级])别)";
 const UNDENIED = `(?:(?!${NO}).)`;
+/** 优先, 先生 and 先锋 put nothing off; 先生成 does. */
+const FIRST = "(?<![优祖领率])先(?!生(?!成)|锋|进)";
 const BARE = `(?:(出图|生图|画图|做图|补图|出参考图|出片|出视频)|(?:生成|做成)(${THING}))`;
 /**
  * The whole clause is an order, or it is none: "拍视频" is what people do themselves, "生成视频要多久" a question, and
@@ -128,8 +130,8 @@ const BARE = `(?:(出图|生图|画图|做图|补图|出参考图|出片|出视�
 const ORDER = new RegExp(
   "^(?:请|麻烦|现在|直接|再)*(?:[帮给替]我)?" +
     `(?:(?:把|将|用|根据)${UNDENIED}{1,20}?)?(?:[帮给替]我)?` +
-    `(?:${BARE}|(?:生成|制作|设计|做|画|来|出)${SOME}${UNDENIED}{0,24}?(${THING})` +
-    `|画一[只张个条幅](?!.*(?:${THING}|[很太真多难要会能]))(${UNDENIED}{1,20}))吧?$`,
+    `(?:${BARE}|(?:生成|制作|设计|做|画|来|出)${SOME}(?:[不别].{0,12}?的)?${UNDENIED}{0,24}?(${THING})` +
+    `|画(?:一|两|三|几|\\d+)[只张个条幅](?!.*(?:${THING}|[很太真多难要会能]))(${UNDENIED}{1,20}))吧?$`,
 );
 /** "我写脚本，出图，剪辑" tells of a day's work. */
 const IN_PASSING = new RegExp(`^再?${BARE}$`);
@@ -138,10 +140,11 @@ const QUOTED = /「[^」]*」|『[^』]*』|“[^”]*”|"[^"]*"|《[^》]*》|
 
 const BRINGS_TEXT = /[「『“"]|[：:](?!\/\/)/;
 
+const ASKS_OR_WAITS = new RegExp(`${FIRST}|[?？]|[吗呢](?:[，。,.！!\\s]|$)`);
 /** What a message says itself, clause by clause; none when it asks, or wants something else first. */
 function clausesOf(message: string): string[] {
   const words = message.replace(QUOTED, "");
-  if (/先|[?？]|[吗呢](?:[，。,.！!\s]|$)/.test(words)) return [];
+  if (ASKS_OR_WAITS.test(words)) return [];
   return words.split(/[，。；！,;!\n]/).map((clause) => clause.trim());
 }
 
@@ -188,8 +191,8 @@ export function ordersOnCanvas(message: string): boolean {
     .some((clause) => ONTO_CANVAS.test(clause.trim()) && !/[不没别未已怎哪看]|什么|提醒|检查/.test(clause));
 }
 
-/** "先不生成视频": then a stage must not press for it either. */
-export const REFUSES_MEDIA = new RegExp(`${NO}[^，。；！？,;!?\\n]{0,6}(?:[图画片]|视频|生成)`);
+/** "先不生成视频": then a stage must not press for it either. "不一样的图片" is one that is wanted. */
+export const REFUSES_MEDIA = new RegExp(`${NO}[^，。；！？,;!?\\n的]{0,6}(?:[图画片]|视频|生成)`);
 
 export const WANTS_VIDEO = /视频|出片|成片|短剧/;
 export const WANTS_IMAGE = /出图|生图|画图|做图|补图|出参考图|参考图|分镜图|首帧图|尾帧图|角色图|海报/;
