@@ -24,6 +24,8 @@ export const GROWTH_SKILL_TRACKS: Readonly<Record<string, string>> = {
 
 export const isBlessingVideoSkill = (id: string) => Object.hasOwn(SKILL_ROLES, id);
 export const isGrowthVideoSkill = (id: string) => Object.hasOwn(GROWTH_SKILL_TRACKS, id.trim());
+/** The first thing that is made is a choice of ideas. */
+export const beginsWithCards = (id: string) => isBlessingVideoSkill(id) || isGrowthVideoSkill(id);
 
 const GROWTH_SKILLS = [...Object.keys(SKILL_ROLES), "character-dance", ...Object.keys(GROWTH_SKILL_TRACKS)];
 const COMMERCE_SKILLS = [...DRAMA_GENRE_SKILL_IDS, "daihuo-shipin", "duanju-daihuo", "changjing-daihuo"];

@@ -1,11 +1,12 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
+import type { AgentRunInput } from "../main/agent/run/state";
 import { createBlessingIdeaDeck } from "../main/ideas/blessing/deck";
 import { KEEP_GROWTH_IDEA } from "../main/ideas/growth/messages";
 import type { Asked } from "../practice/chat/asked";
 import { ideaCards } from "../practice/chat/idea-cards";
-import { openStudio } from "./support/studio";
+import { openStudio, type Studio } from "./support/studio";
 
 const BLESSING = { skillId: "caishen-laicai", message: "生成祝福视频。角色：财神。时长：45秒。" };
 const isWriter = ({ text }: Asked) => text.includes("recentIdeasToAvoid");
@@ -73,6 +74,170 @@ test.each([
 );
 
 const CARDS = "抽一组祝福创意";
+const GROWTH_CARDS = "第2步 | 选子标签与抽卡创意（4选1）";
+const OTHER_CARDS = "换一套创意 | 重新抽卡（4选1）";
+const STEP_4 = "第4步 | 确认首帧图 @图1 并生成视频";
+const GROWTH = { skillId: "mengwa-mengchong", message: "做一条 30 秒横屏的" };
+const clipsOf = ({ canvas }: Studio) => canvas.of("video").map(({ seconds, ratio }) => [seconds, ratio]);
+const CLIP = [15, "9:16"];
+const WIDE_CLIP = [30, "16:9"];
+
+/** The user presses stop at the question with this header. */
+function stopAt(studio: Studio, input: Partial<AgentRunInput>, header: string) {
+  const stop = new AbortController();
+  return studio.run({
+    ...input,
+    signal: stop.signal,
+    async askQuestion(card) {
+      if (card.header === header) stop.abort();
+      return card.options[0].label;
+    },
+  });
+}
+
+/** The model's first step opens the skill. */
+function openingSkill(studio: Studio, id: string) {
+  const steps = [{ tool: "load_skill", args: { id } }];
+  studio.prompter = (asked) => (isWriter(asked) ? undefined : steps.shift());
+}
+const IN_CHAT = {
+  unattended: true,
+  channelContext: { channel: "weixin" as const, targetKey: "a", peerId: "a", contextToken: "" },
+  askQuestion: async () => "【系统自动答复】无法弹出交互按钮；请自行择优推进。",
+};
+
+test.each([
+  ["guanyin-songyuan", "做一条观音祝福视频，30秒", [CLIP, CLIP]],
+  ["fozu-qifu", "做一条佛祖祝福视频", [CLIP]],
+  ["lizhi-qingxing", "做一条励志视频", [[30, "9:16"]]],
+])(
+  "a chat, where nobody can choose, gets its film from a card that is chosen for it: %s",
+  async (id, message, clips) => {
+    const studio = openStudio();
+    openingSkill(studio, id);
+    expect(await studio.run({ message, ...IN_CHAT })).toMatchObject({ stopReason: "reply", refusals: [] });
+    expect(clipsOf(studio)).toEqual(clips);
+    // There the skill is never chosen beforehand.
+    openingSkill(studio, id);
+    await studio.run({ message: "这条不喜欢，重新抽卡", ...IN_CHAT });
+    expect([studio.canvas.of("image").length, clipsOf(studio)]).toEqual([2, [...clips, ...clips]]);
+  },
+);
+
+test.each([{}, IN_CHAT, { unattended: true }])(
+  "a skill that the model has opened for a mere text asks nothing and makes nothing: %j",
+  async (who) => {
+    const studio = openStudio();
+    openingSkill(studio, "guanyin-songyuan");
+    studio.reading = { wants: "other" };
+    const { asked } = await studio.run({ message: "写一段观音祝福的朋友圈文案", ...who });
+    expect([asked, studio.canvas.nodes]).toEqual([[], []]);
+  },
+);
+
+test.each([
+  [{ ...BLESSING, message: "生成祝福视频。角色：财神。时长：30秒。" }, CARDS, [CLIP, CLIP]],
+  [GROWTH, GROWTH_CARDS, [WIDE_CLIP]],
+])(
+  "who has stopped at the cards gets them again with 继续, for the same film: %j",
+  async (film, cards, clips) => {
+    for (const skillId of [film.skillId, ""]) {
+      const studio = openStudio();
+      expect(await stopAt(studio, film, cards)).toMatchObject({ stopReason: "cancelled" });
+      const history = [{ role: "user" as const, content: film.message }];
+      const { headers } = await studio.run({ skillId, message: "继续", history });
+      expect([headers[0], clipsOf(studio)]).toEqual([cards, clips]);
+    }
+  },
+);
+
+test.each([
+  ["能做一条 30 秒横屏纯音乐的萌宠视频吗？", GROWTH.skillId, GROWTH_CARDS, [WIDE_CLIP]],
+  ["能做一条 45 秒的吗？送给奶奶", "fozu-qifu", CARDS, [CLIP, CLIP, CLIP]],
+])(
+  "继续 after a message that could not be read makes what that has named: %s",
+  async (content, skillId, cards, clips) => {
+    const studio = openStudio();
+    studio.reading = new Error("没有回应");
+    await studio.run({ skillId, message: content });
+    studio.reading = undefined;
+    const history = [{ role: "user" as const, content }];
+    const { headers } = await studio.run({ skillId, message: "继续", history });
+    expect([headers[0], clipsOf(studio)]).toEqual([cards, clips]);
+  },
+);
+
+test.each([
+  ["要 30 秒的", { film: 1, wants: "change" }, [CARDS], [CLIP, CLIP, CLIP]],
+  ["第一条的台词短一点", { film: 2, wants: "change" }, [], [CLIP]],
+])(
+  "after a stop at the cards of a second film a wish is for the one that it means: %s",
+  async (message, reading, headers, clips) => {
+    const studio = openStudio();
+    const { skillId } = BLESSING;
+    await studio.run({ skillId, message: "做一条 15 秒的" });
+    await stopAt(studio, { skillId, message: "再做一条 15 秒的" }, CARDS);
+    studio.reading = reading;
+    expect((await studio.run({ skillId, message })).headers).toEqual(headers);
+    expect(studio.readings.at(-1)!.text).toMatch(/1\. 新片.*\n2\. 《/);
+    expect(clipsOf(studio)).toEqual(clips);
+  },
+);
+
+test.each([
+  [BLESSING, "换一批创意", [CARDS], [CLIP, CLIP, CLIP]],
+  [BLESSING, "这张不喜欢，重新抽卡，做 15 秒的", [CARDS], [CLIP]],
+  [GROWTH, "换一套创意", [OTHER_CARDS, STEP_4], [WIDE_CLIP]],
+  [GROWTH, "换个创意，做 15 秒的", [OTHER_CARDS, STEP_4], [[15, "16:9"]]],
+  [GROWTH, "宝宝换一套衣服", [], []],
+  [GROWTH, "不要重新抽卡，首帧亮一点", [], []],
+])(
+  "for a film that is done, %j, other cards come when they are asked for: %s",
+  async (film, message, headers, clips) => {
+    const studio = openStudio();
+    await studio.run(film);
+    const before = clipsOf(studio);
+    expect((await studio.run({ ...film, message })).headers).toEqual(headers);
+    expect(clipsOf(studio)).toEqual([...before, ...clips]);
+  },
+);
+
+test("other cards come before the first frame is paid, and a film stays as it is when its user stops there", async () => {
+  const studio = openStudio();
+  await studio.run({ ...BLESSING, confirm: async () => false });
+  const message = "换一批创意";
+  expect((await studio.run({ ...BLESSING, message })).headers).toEqual([CARDS]);
+  expect([studio.canvas.of("image").length, clipsOf(studio).length]).toEqual([1, 3]);
+  await stopAt(studio, { ...BLESSING, message }, CARDS);
+  expect((await studio.run({ ...BLESSING, message: "首帧换成雨后的荷塘" })).headers).toEqual([]);
+  expect([studio.canvas.of("image").length, clipsOf(studio).length]).toEqual([2, 3]);
+});
+
+test("another idea can also be had for a first frame that was redrawn in a film that is done", async () => {
+  const studio = openStudio();
+  await studio.run(GROWTH);
+  const [first] = studio.canvas.of("video");
+  let hasAsked = false;
+  studio.prompter = ({ text }) => {
+    if (hasAsked || !text.includes("视频节点已改用新图")) return undefined;
+    hasAsked = true;
+    return {
+      kind: "question",
+      header: STEP_4,
+      question: "满意吗？",
+      options: ["满意", "换一套创意重出 @图1"],
+    };
+  };
+  const message = "首帧换成雨后的荷塘";
+  const { headers } = await studio.run({ ...GROWTH, message }, ["换一套创意重出 @图1"]);
+  expect(headers).toEqual([STEP_4, OTHER_CARDS, STEP_4]);
+  const [, redrawn, another] = studio.canvas.of("image");
+  expect(studio.canvas.of("video")).toMatchObject([
+    { id: first.id, reference_node_ids: [redrawn.id] },
+    { reference_node_ids: [another.id] },
+  ]);
+});
+
 test.each([
   ["第二段的台词短一点", []],
   ["谢谢，很好", []],
@@ -162,6 +327,18 @@ test("a damaged pool is empty; a damaged history stops the draw and is not writt
   // The skill's own flow takes over.
   expect(studio.requests.flatMap(contextsIn)).toEqual([]);
   expect(readFileSync(history, "utf8")).toBe("[");
+});
+
+test("a card that was picked is not shown again, also when the history is damaged", async () => {
+  const studio = openStudio();
+  await studio.run(BLESSING);
+  const file = (name: string) => join(studio.folder, name);
+  const pool = () => readFileSync(file("blessing-ideas.pool.json"), "utf8");
+  await expect.poll(() => pool().split('"shown":0').length).toBeGreaterThan(4);
+  writeFileSync(file("blessing-ideas.json"), "{");
+  const { asked, stopReason } = await studio.run(BLESSING);
+  const [picked, other] = asked[0].options.map(({ label }) => pool().includes(label));
+  expect([stopReason, picked, other]).toEqual(["reply", false, true]);
 });
 
 test("another idea takes the place of the first in the conversation, and the user may keep the first", async () => {

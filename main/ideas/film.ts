@@ -8,12 +8,12 @@ import { takeLandedPictures } from "./landed";
 export function onFilm(
   run: Run,
   flow: RunFlow,
-  film: Checkpoint | undefined,
+  { film, wantsAnother }: { film?: Checkpoint; wantsAnother: boolean },
   screensChanges: boolean,
 ): RunFlow {
   const kept = film ?? run.input.resume ?? undefined;
   const note = kept && filmOf(kept);
-  const isChange = film ? note!.isDone : kept?.isChange === true;
+  let isChange = !wantsAnother && (film ? note!.isDone : kept?.isChange === true);
   if (film) joinFilm(run, film, isChange ? CHANGE_NOTE : "");
   const parts = new Set(note?.parts);
   /** By their titles; of each the newest version. */
@@ -28,37 +28,45 @@ export function onFilm(
     if (id) pictures.set(title, id);
     parts.add(title);
   }
-  const led: RunFlow = isChange
-    ? {
-        isChange,
-        leads: () => true,
-        ...(screensChanges && { screen: flow.screen }),
-        async afterBatch() {
-          if (redrawn.size > 0) await passPicturesOn(run, redrawn);
-          redrawn.clear();
-          return undefined;
-        },
-      }
-    : {
-        ...flow,
-        async begin() {
-          for (const { args, result } of await takeLandedPictures(run))
-            keepPicture(args.title, result.node_id);
-          return flow.begin?.();
-        },
-      };
+  const ideaOf = (saved = flow.save?.()) => at(saved, "blessingIdea") ?? at(saved, "growthPick", "card");
   return {
-    ...led,
+    ...flow,
+    isChange,
+    leads: () => isChange || flow.leads(),
+    async begin() {
+      if (isChange) return undefined;
+      for (const { args, result } of await takeLandedPictures(run)) keepPicture(args.title, result.node_id);
+      return flow.begin?.();
+    },
+    screen: (call) => (isChange && !screensChanges ? "" : (flow.screen?.(call) ?? "")),
+    async answered(question, answer) {
+      const idea = ideaOf();
+      const end = await flow.answered?.(question, answer);
+      // With another idea the film is made anew.
+      if (isChange && ideaOf() !== idea) {
+        isChange = false;
+        run.flow!.isChange = false;
+      }
+      return end;
+    },
+    async afterBatch() {
+      if (isChange && redrawn.size > 0) await passPicturesOn(run, redrawn);
+      redrawn.clear();
+      return undefined;
+    },
+    stage: () => (isChange ? undefined : flow.stage?.()),
+    isHalfDone: () => !isChange && flow.isHalfDone?.() === true,
     called({ tool, args }, { node_id }) {
       if (tool === "generate_image") keepPicture(args.title, node_id);
       if (tool === "generate_video") parts.add(asText(args.title));
     },
     save() {
       const saved = flow.save?.();
-      const title = at(saved, "blessingIdea", "title") ?? at(saved, "growthPick", "card", "title");
-      const isDone = isChange || !flow.isHalfDone?.();
+      const title = asText(at(ideaOf(saved), "title"));
+      // Without an idea there is nothing yet that could be changed.
+      const isDone = title !== "" && (isChange || !flow.isHalfDone?.());
       const filmPictures = Object.fromEntries(pictures);
-      return { ...saved, isChange, filmPictures, film: { title: asText(title), parts: [...parts], isDone } };
+      return { ...saved, isChange, filmPictures, film: { title, parts: [...parts], isDone } };
     },
   };
 }

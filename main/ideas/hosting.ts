@@ -1,7 +1,9 @@
 import type { QuestionCard } from "../../common/records/agent";
 import { reasonOf } from "../../common/values";
 import { saveCheckpoint } from "../agent/run/checkpoints";
+import { CHANGE_NOTE } from "../agent/run/earlier-films";
 import { openHostCard } from "../agent/run/hosting";
+import { messageText } from "../agent/run/messages";
 import { DEFAULT_CHAT_MODEL, fallbackModelFor } from "../agent/run/model-fallback";
 import { askUserQuestion } from "../agent/run/questions";
 import type { Run, RunEnd } from "../agent/run/state";
@@ -15,7 +17,9 @@ export const REDRAW_IDEAS = "换一批创意";
 const DEFAULT_TOKENS = 6000;
 
 export const unavailable = (reply: string): RunEnd => ({ stopReason: "question_unavailable", reply });
-export const picksByItself = ({ input }: Run) => input.unattended === true && !input.askQuestion;
+/** A chat has no buttons: it answers every question with the same words. */
+export const picksByItself = ({ input }: Run) =>
+  input.unattended === true && (!input.askQuestion || !!input.channelContext);
 export const redrawOption = (cards: unknown[]) =>
   cards.length === SHOW_COUNT ? [{ label: REDRAW_IDEAS }] : [];
 
@@ -75,7 +79,7 @@ export async function drawShowing<Cards>(
     close?.({ ok: true });
     return cards;
   } catch (error) {
-    close?.({ ok: false, error: reasonOf(error) });
+    close?.({ ok: false, error: run.input.signal?.aborted ? "已停止" : reasonOf(error) });
     throw error;
   }
 }
@@ -87,20 +91,23 @@ export async function askQuietly(run: Run, card: QuestionCard): Promise<string |
   return answer === null ? { stopReason: "question_timeout" } : [answer].flat().join(" ").trim();
 }
 
-/** A pick that cannot be recorded is made all the same, perhaps without a recipe. */
+/** A pick that cannot be recorded is made all the same, and one without a recipe is recorded. */
 export function commitPick<Recipe>(
   run: Run,
   deckName: string,
   pickRecipe: () => Recipe,
-  commit: (recipe: Recipe) => void,
+  commit: (recipe?: Recipe) => void,
 ): Recipe | undefined {
-  let recipe: Recipe | undefined;
-  try {
-    recipe = pickRecipe();
-    commit(recipe);
-  } catch (error) {
-    run.services.log(`[${deckName}] 记录所选创意失败：${reasonOf(error)}`);
+  function trying<Result>(work: () => Result): Result | undefined {
+    try {
+      return work();
+    } catch (error) {
+      run.services.log(`[${deckName}] 记录所选创意失败：${reasonOf(error)}`);
+      return undefined;
+    }
   }
+  const recipe = trying(pickRecipe);
+  trying(() => commit(recipe));
   return recipe;
 }
 
@@ -108,4 +115,11 @@ export function commitPick<Recipe>(
 export function handOver(run: Run, content: string): undefined {
   run.conversation.push({ role: "user", content });
   saveCheckpoint(run);
+}
+
+/** What was said and made for the idea before this one is no part of the film any more. */
+export function forgetIdea(run: Run, contextMark: string) {
+  const isOld = (text: string) => text.startsWith(contextMark) || text === `[system] ${CHANGE_NOTE}`;
+  run.conversation = run.conversation.filter((said) => said.role !== "user" || !isOld(messageText(said)));
+  for (const call of run.state.toolCalls) if (call.isEarlier) call.ok = false;
 }

@@ -1,5 +1,7 @@
 import { join } from "node:path";
-import { isBlessingVideoSkill, isGrowthVideoSkill } from "../../common/skill-groups";
+import { asksForCards } from "../../common/film-sentences";
+import { beginsWithCards, isBlessingVideoSkill } from "../../common/skill-groups";
+import { asNumber } from "../../common/values";
 import type { FilmFlow } from "../agent/run/earlier-films";
 import { createBlessingIdeaDeck } from "./blessing/deck";
 import { blessingFlow } from "./blessing/flow";
@@ -21,13 +23,23 @@ export function createIdeaFlows({ userData = "", ideaModel, log }: IdeaOptions):
   const fileOf = (name: string) => userData && join(userData, name);
   const blessings = createBlessingIdeaDeck({ stateFile: fileOf("blessing-ideas.json"), log });
   const growth = createGrowthIdeaDeck({ stateFile: fileOf("growth-ideas.json"), log });
-  return (run, { film }) => {
+  return (run, meant) => {
+    if (!beginsWithCards(run.skillId)) return undefined;
     const isBlessing = isBlessingVideoSkill(run.skillId);
-    if (!isBlessing && !isGrowthVideoSkill(run.skillId)) return undefined;
     const chat = ideaChat(run, ideaModel);
+    const { film, isTalk, goesOn } = meant;
+    // No film is wanted, so none of its rules hold.
+    if (!film && (isTalk || run.input.resume?.wantsNoFilm === true))
+      return { isChange: true, leads: () => false, save: () => ({ wantsNoFilm: true }) };
     const kept = film ?? run.input.resume ?? undefined;
-    const flow = isBlessing ? blessingFlow(run, blessings, chat, kept) : growthFlow(run, growth, chat, kept);
+    // Who was stopped at other cards still wants them, until they wish for something else.
+    const isWish = film && !isTalk && !goesOn;
+    const isOpen = kept?.growthRedraw === true || asNumber(kept?.redrawSeconds) > 0;
+    const wantsAnother = isWish ? asksForCards(run.input.message) : isOpen;
+    const flow = isBlessing
+      ? blessingFlow(run, blessings, chat, kept, wantsAnother)
+      : growthFlow(run, growth, chat, kept, wantsAnother);
     // The form of a blessing's clips holds for its making; what is changed in them later is the user's to say.
-    return onFilm(run, flow, film, !isBlessing);
+    return onFilm(run, flow, { film, wantsAnother: wantsAnother && !isTalk }, !isBlessing);
   };
 }

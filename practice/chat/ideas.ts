@@ -84,7 +84,7 @@ function growthStep(context: string, progress: Progress): object {
       ratio,
     );
   }
-  if (!answers.at(-1)?.includes("满意")) {
+  if (context.includes("header 写「第4步") && !answers.at(-1)?.includes("满意")) {
     return asking("第4步 | 确认首帧图 @图1 并生成视频", "首帧图已经放在画布上，接下来怎么做？", [
       "确认 @图1 满意，生成视频",
       "微调 @图1 重画",

@@ -1,7 +1,7 @@
 import { withoutMarks } from "../../../common/film-names";
-import { beginsFilm, goOnTo, revisesFilm, updatesFilm } from "../../../common/film-sentences";
+import { asksForCards, beginsFilm, goOnTo, revisesFilm, updatesFilm } from "../../../common/film-sentences";
 import type { AgentAttachment } from "../../../common/records/agent";
-import { isGuidedSkill } from "../../../common/skill-groups";
+import { beginsWithCards, isGuidedSkill } from "../../../common/skill-groups";
 import { asText, cleanText, cutTo, isRecord, listOf, recordsOf } from "../../../common/values";
 import { checkpointOf, saveCheckpoint } from "./checkpoints";
 import { addNote, adoptCalls, FINISH, GO_ON, questionCard } from "./hosting";
@@ -110,7 +110,7 @@ const orderOf = ({ userGoal }: Checkpoint) => `照「${cutTo(cleanText(userGoal)
 async function ask(run: Run, films: Checkpoint[]): Promise<Meant | RunEnd> {
   const { message, askQuestion } = run.input;
   if (!askQuestion) return {};
-  const listed = films.slice(0, AGES.length);
+  const listed = films.filter((film) => titleOf(film)).slice(0, AGES.length);
   const named = listed.map((film) => {
     const age = ageOf(film, listed);
     return { film, label: `${age === AGES[0] ? "" : age}《${titleOf(film)}》` };
@@ -142,6 +142,7 @@ function describe(film: Checkpoint, _: number, films: Checkpoint[]): string {
       ? `${stageDoneLabel}，等用户确认。下一步是「${stageLabel}」`
       : "做到一半停下了，下一步是接着做完";
   const age = films.length > 1 ? `${ageOf(film, films)}，` : "";
+  if (!titleOf(film)) return `新片（${age}${orderOf(film)}）：还没有选创意，下一步是选一张创意卡`;
   return `《${titleOf(film)}》（${age}${orderOf(film)}）：${state}`;
 }
 
@@ -152,12 +153,18 @@ const isOfOtherSkill = ({ skillId }: Run, film?: Checkpoint) =>
 const OTHER_SKILL =
   "用户现在选的技能不是做这些片子的那个，它会另做一部：消息只说开始，或者说出新片的产品、题材、对象、时长时，写 new，不写 other。";
 
+const LOADED_SKILL =
+  "助手为这条消息打开了做视频的技能：消息要的是视频时写 new；要的是文案、图片、建议这类别的东西时写 other。";
 const NO_FILM = "用户选了做片子的技能，还没有开始做：消息说了要做什么，或者只说开始，都写 new。";
+
+/** The model has taken the skill, which may be for its advice alone. */
+const isLoaded = ({ input, skillId }: Run) => !input.skillId && beginsWithCards(skillId);
 
 async function read(run: Run, message: string, films: Checkpoint[]): Promise<Meant | RunEnd> {
   let reading: Reading | undefined;
   const hasLeft = isOfOtherSkill(run, films[0]);
-  const note = hasLeft ? OTHER_SKILL : films.length === 0 ? NO_FILM : "";
+  const start = isLoaded(run) ? LOADED_SKILL : NO_FILM;
+  const note = hasLeft ? OTHER_SKILL : films.length === 0 ? start : "";
   try {
     reading = await readMessage(run, message, films.map(describe), note);
   } catch (error) {
@@ -226,6 +233,7 @@ function unheardBefore(run: Run): Checkpoint | undefined {
 
 /** Of a picture or clip; whoever only praises one, or wants another film like it, says none of this. */
 const CHANGES = /^(?!.*[再另][做来拍]).*(?:重[画绘做拍新]|[换改])/s;
+const ANOTHER = /[再另][做来拍]/;
 /** Costs a short call when it is wrong, and nothing else. */
 const MAY_BE_TALK = /[?？]|[吗呢嘛哪咋啥]|怎么|什么|多[少长久]|[你您]好|在不|^(?:hi|hello)\b/i;
 
@@ -237,7 +245,8 @@ async function whatIsMeant(run: Run, unheard?: Checkpoint): Promise<Meant | RunE
   const message = unheard ? `${unheard.userGoal}\n${own}` : own;
   // A scheduled task orders the same each time; somebody in a chat speaks of what was made there.
   const isOrder = unattended && !channelContext;
-  if (isOrder || (resume && resume.isUndecided !== true)) return {};
+  if (resume && resume.isUndecided !== true) return {};
+  if (isOrder) return isLoaded(run) ? read(run, message, []) : {};
   if (beginsFilm(own)) return { isNew: true };
 
   const earlier = leftBefore(run).filter(({ isUndecided }) => isUndecided !== true);
@@ -284,8 +293,16 @@ async function whatIsMeant(run: Run, unheard?: Checkpoint): Promise<Meant | RunE
   }
   const spoken = begins && !hasOwn ? there : begun;
   const [newest] = spoken;
+  const mayBeTalk = MAY_BE_TALK.test(run.userGoal);
+  const [last] = hasOwn && beginsWithCards(skillId) ? open : [];
+  if (last && asksForCards(message) && !mayBeTalk && !ANOTHER.test(message)) return { film: last };
   // A skill begins its film with the first message, unless that only greets or asks how something is done.
-  if (!newest) return begins && !hasOwn && MAY_BE_TALK.test(run.userGoal) ? read(run, message, []) : {};
+  if (!newest) {
+    const mayBeOther = (begins && (!hasOwn || last) && mayBeTalk) || isLoaded(run);
+    return mayBeOther ? read(run, message, []) : {};
+  }
+  // One that was stopped at its cards has no title yet, and may be what is spoken of.
+  if (last && last !== newest && last.growthHostFallback !== true) spoken.unshift(last);
   const awaitsWord = ["stage_pause", "reply", "question_timeout"].includes(asText(newest.stopReason));
   return skillId || (awaitsWord && isLast(newest)) ? read(run, message, spoken.slice(0, AGES.length)) : {};
 }

@@ -7,6 +7,7 @@ import {
   askQuietly,
   commitPick,
   drawShowing,
+  forgetIdea,
   handOver,
   picksByItself,
   REDRAW_IDEAS,
@@ -17,6 +18,7 @@ import { BLESSING_DECK, type BlessingDeck, type BlessingSelection } from "./deck
 import { blessingVideoToolError } from "./gate";
 import { type BlessingCard, SEGMENT_SECONDS } from "./library";
 import {
+  BLESSING_CONTEXT_MARK,
   blessingDeckExhaustedQuestion,
   blessingIdeaContext,
   blessingIdeaQuestion,
@@ -26,39 +28,44 @@ import {
 
 const WRITING: [string, string] = ["blessing-ideas", "正在现写祝福创意和台词，并检查字数与合规……"];
 
-/** The one length that the request names, unless an answer has named one since. */
-function readBlessingVideoSelection(
-  skillId: string,
-  message: string,
-  answers: unknown[] = [],
-): BlessingSelection {
-  const named = new Set(message.match(/(?<!\d)(?:15|30|45)(?=\s*(?:秒|s(?!\w)))/gi));
-  const answered = answers
-    .map((answer) => /^(15|30|45)\s*秒$/.exec(String(answer).trim())?.[1])
-    .findLast(Boolean);
-  return {
-    role: SKILL_ROLES[skillId] ?? "",
-    seconds: Number(answered ?? (named.size === 1 ? [...named][0] : 0)),
-  };
+/** The one length that the text names. */
+function secondsIn(text: string): number {
+  const named = new Set(text.match(/(?<!\d)(?:15|30|45)(?=\s*(?:秒|s(?!\w)))/gi));
+  return named.size === 1 ? Number([...named][0]) : 0;
 }
 
 /** The user picks a card before the model plans anything; from then on the gate holds the clips to their form. */
-export function blessingFlow(run: Run, deck: BlessingDeck, chat: IdeaChat, resume?: Checkpoint): RunFlow {
-  const { message } = run.input;
-  const read = () =>
-    readBlessingVideoSelection(
-      run.skillId,
-      message,
-      run.state.questions.map(({ answer }) => answer),
-    );
-  let blessingIdea = isRecord(resume?.blessingIdea)
-    ? (resume.blessingIdea as unknown as BlessingCard)
+export function blessingFlow(
+  run: Run,
+  deck: BlessingDeck,
+  chat: IdeaChat,
+  kept: Checkpoint | undefined,
+  wantsAnother: boolean,
+): RunFlow {
+  /** An answer counts before the message, and this before what the film was ordered with. */
+  function read(): BlessingSelection {
+    const answered = run.state.questions
+      .map(({ answer }) => /^(15|30|45)\s*秒$/.exec(String(answer).trim())?.[1])
+      .findLast(Boolean);
+    const earlier = asNumber(kept?.redrawSeconds) || asNumber(kept?.blessingSeconds);
+    const ordered = secondsIn(run.input.message) || earlier || secondsIn(run.userGoal);
+    return { role: SKILL_ROLES[run.skillId] ?? "", seconds: Number(answered) || ordered };
+  }
+  let blessingIdea = isRecord(kept?.blessingIdea)
+    ? (kept.blessingIdea as unknown as BlessingCard)
     : undefined;
-  let selection = { ...read(), ...(blessingIdea && { seconds: asNumber(resume?.blessingSeconds) }) };
-  const draw = () => drawShowing(run, chat, WRITING, (options) => deck.drawFresh(selection, options));
+  /** The user wants another idea, and has not chosen it yet. */
+  let isRedrawing = wantsAnother;
+  /** Of the idea that was picked, and of the cards that are shown. */
+  let selection = { ...read(), ...(blessingIdea && { seconds: asNumber(kept?.blessingSeconds) }) };
+  let wanted = isRedrawing ? read() : selection;
+  const draw = () => drawShowing(run, chat, WRITING, (options) => deck.drawFresh(wanted, options));
 
   function commit(card: BlessingCard) {
+    if (blessingIdea) forgetIdea(run, BLESSING_CONTEXT_MARK);
     blessingIdea = card;
+    selection = wanted;
+    isRedrawing = false;
     const recipe = commitPick(
       run,
       BLESSING_DECK,
@@ -78,7 +85,7 @@ export function blessingFlow(run: Run, deck: BlessingDeck, chat: IdeaChat, resum
   }
 
   async function pickAlone(): Promise<RunEnd | undefined> {
-    selection.seconds ||= SEGMENT_SECONDS;
+    wanted.seconds ||= SEGMENT_SECONDS;
     let cards = await draw().catch(() => []);
     if (cards.length === 0 && !run.state.cancelled && reset()) cards = await draw().catch(() => []);
     return cards.length > 0 ? commit(anyOf(cards)) : unavailable("暂时无法抽取祝福创意卡，请重试。");
@@ -97,21 +104,21 @@ export function blessingFlow(run: Run, deck: BlessingDeck, chat: IdeaChat, resum
   }
 
   async function chooseBlessingIdea(): Promise<RunEnd | undefined> {
-    selection = read();
+    wanted = read();
     if (picksByItself(run)) return pickAlone();
     if (!run.input.askQuestion) return unavailable("请在 Kelvo 画布选择一张祝福创意卡后开始制作。");
-    if (!selection.seconds) {
+    if (!wanted.seconds) {
       const answer = await askQuietly(run, lengthQuestion());
       if (typeof answer !== "string") return answer;
-      selection = read();
-      if (!selection.seconds) return unavailable("请选择 15 秒、30 秒或 45 秒。");
+      wanted = read();
+      if (!wanted.seconds) return unavailable("请选择 15 秒、30 秒或 45 秒。");
     }
     while (!run.state.cancelled) {
       const cards = await draw().catch(() => undefined);
       if (!cards) return unavailable("暂时无法保存或读取抽卡记录。请重试。");
       const answer =
         cards.length > 0
-          ? await askQuietly(run, blessingIdeaQuestion(cards, selection.seconds))
+          ? await askQuietly(run, blessingIdeaQuestion(cards, wanted.seconds))
           : await offerNewRound();
       if (typeof answer === "object") return answer;
       if (answer === undefined || answer === REDRAW_IDEAS) continue;
@@ -122,7 +129,7 @@ export function blessingFlow(run: Run, deck: BlessingDeck, chat: IdeaChat, resum
   }
 
   return {
-    begin: async () => (blessingIdea ? undefined : chooseBlessingIdea()),
+    begin: async () => (blessingIdea && !isRedrawing ? undefined : chooseBlessingIdea()),
     leads: () => blessingIdea !== undefined,
     screen({ tool, args }) {
       const refusal = blessingVideoToolError(tool, args, selection);
@@ -138,6 +145,10 @@ export function blessingFlow(run: Run, deck: BlessingDeck, chat: IdeaChat, resum
       videos: run.state.toolCalls.some(({ tool, ok }) => ok && tool === "generate_image"),
     }),
     isHalfDone: () => blessingIdea !== undefined && lacksClips(run, selection.seconds / SEGMENT_SECONDS),
-    save: () => ({ blessingIdea, blessingSeconds: selection.seconds }),
+    save: () => ({
+      blessingIdea,
+      blessingSeconds: (blessingIdea ? selection : wanted).seconds,
+      redrawSeconds: isRedrawing ? wanted.seconds : 0,
+    }),
   };
 }

@@ -9,6 +9,7 @@ import type { BlessingRecipe } from "./recipes";
 /** What the user is asked and the model is told. The pane and the automatic answers know the headers word for word. */
 
 export const RESET_BLESSING_IDEAS = "开启新一轮抽卡";
+export const BLESSING_CONTEXT_MARK = "【本次选定的祝福创意】";
 
 export const lengthQuestion = () =>
   questionCard(
@@ -77,7 +78,7 @@ export function blessingIdeaContext(
   const { title, style, scriptGuide, recipient, setting, hook, development, closing, segments } = card;
   const count = segmentsOf(seconds);
   const lines = [
-    `【本次选定的祝福创意】${title} · ${role} · ${seconds}秒`,
+    `${BLESSING_CONTEXT_MARK}${title} · ${role} · ${seconds}秒`,
     `风格与脚本型：${style}（${scriptGuide}）`,
     [
       `祝福对象：${recipient}`,

@@ -1,6 +1,5 @@
 import { isRecord, reasonOf } from "../../../common/values";
 import { lacksClips } from "../../agent/run/earlier-films";
-import { messageText } from "../../agent/run/messages";
 import type { Checkpoint, Run, RunEnd, RunFlow } from "../../agent/run/state";
 import { wishesIn } from "../../agent/unattended";
 import { anyOf } from "../chance";
@@ -8,6 +7,7 @@ import {
   askQuietly,
   commitPick,
   drawShowing,
+  forgetIdea,
   handOver,
   picksByItself,
   REDRAW_IDEAS,
@@ -15,7 +15,7 @@ import {
 } from "../hosting";
 import type { IdeaChat } from "../writer";
 import { GROWTH_DECK, type GrowthDeck } from "./deck";
-import { readGrowthFormat, videoModelFor } from "./format";
+import { formatWords, type GrowthFormat, readGrowthFormat, videoModelFor } from "./format";
 import {
   GROWTH_CONTEXT_MARK,
   type GrowthPick,
@@ -30,15 +30,28 @@ import { trackOfSkill } from "./tracks";
 import type { GrowthCard } from "./writing";
 
 /** The user picks a card before the model plans anything, and may ask for another when the first frame is there. */
-export function growthFlow(run: Run, deck: GrowthDeck, chat: IdeaChat, resume?: Checkpoint): RunFlow {
-  const { message, extraSystemRules } = run.input;
+export function growthFlow(
+  run: Run,
+  deck: GrowthDeck,
+  chat: IdeaChat,
+  kept: Checkpoint | undefined,
+  wantsAnother: boolean,
+): RunFlow {
   const track = trackOfSkill(run.skillId);
-  const format = readGrowthFormat(message, track, wishesIn(extraSystemRules));
-  let growthPick = isRecord(resume?.growthPick) ? (resume.growthPick as unknown as GrowthPick) : undefined;
+  const isAlone = picksByItself(run);
+  let growthPick = isRecord(kept?.growthPick) ? (kept.growthPick as unknown as GrowthPick) : undefined;
   /** Without cards the model follows the skill's own flow. */
-  let hasSteppedAside = resume?.growthHostFallback === true;
+  let hasSteppedAside = kept?.growthHostFallback === true;
   /** The user wants another idea, and has not chosen it yet. */
-  let isRedrawing = resume?.growthRedraw === true;
+  let isRedrawing = wantsAnother;
+  /** What the message leaves open stays as it was ordered before. */
+  function ordered(): GrowthFormat {
+    const { message, extraSystemRules } = run.input;
+    const before = growthPick
+      ? formatWords(growthPick.spec)
+      : `${run.userGoal}\n${wishesIn(extraSystemRules)}`;
+    return readGrowthFormat(message, track, before);
+  }
 
   async function draw(isRedraw: boolean): Promise<GrowthCard[]> {
     const words = `正在为该赛道${isRedraw ? "重新" : ""}现写创意与台词示范，并检查合规……`;
@@ -58,8 +71,8 @@ export function growthFlow(run: Run, deck: GrowthDeck, chat: IdeaChat, resume?: 
       const cards = await draw(keepCard !== undefined);
       if (run.state.cancelled) return { stopReason: "cancelled" };
       if (cards.length === 0) return "没有抽到新的创意";
-      if (picksByItself(run)) return anyOf(cards);
-      const answer = await askQuietly(run, growthIdeaQuestion(cards, track, format.seconds, keepCard));
+      if (isAlone) return anyOf(cards);
+      const answer = await askQuietly(run, growthIdeaQuestion(cards, track, ordered().seconds, keepCard));
       if (typeof answer !== "string") return answer;
       if (keepCard && answer === KEEP_GROWTH_IDEA) return "用户决定不换";
       if (answer !== REDRAW_IDEAS)
@@ -69,6 +82,7 @@ export function growthFlow(run: Run, deck: GrowthDeck, chat: IdeaChat, resume?: 
 
   function commit(card: GrowthCard) {
     const replaced = growthPick;
+    if (replaced) forgetIdea(run, GROWTH_CONTEXT_MARK);
     const recipe = commitPick(
       run,
       GROWTH_DECK,
@@ -78,13 +92,11 @@ export function growthFlow(run: Run, deck: GrowthDeck, chat: IdeaChat, resume?: 
     growthPick = {
       trackKey: track.key,
       card,
-      spec: replaced?.spec ?? format,
+      // At step 4 the message may speak of something else.
+      spec: replaced && !wantsAnother ? replaced.spec : ordered(),
       recipe,
     };
-    run.conversation = run.conversation.filter(
-      (said) => said.role !== "user" || !messageText(said).startsWith(GROWTH_CONTEXT_MARK),
-    );
-    return handOver(run, growthIdeaContext(growthPick, replaced?.card));
+    return handOver(run, growthIdeaContext(growthPick, replaced?.card, isAlone));
   }
 
   async function redraw({ card }: GrowthPick): Promise<RunEnd | undefined> {
@@ -94,10 +106,12 @@ export function growthFlow(run: Run, deck: GrowthDeck, chat: IdeaChat, resume?: 
     if (typeof chosen !== "string" && "stopReason" in chosen) return chosen;
     isRedrawing = false;
     if (typeof chosen !== "string") return commit(chosen);
-    return handOver(
-      run,
-      `[system] ${chosen}，继续使用当前创意「${card.title}」，@图1 不必重画。请再发起一次第 4 步确认：header 写「${STEP_4_HEADER}」，选项不变。`,
-    );
+    const next = !lacksClips(run)
+      ? "片子保持原样，简短告诉用户就好。"
+      : isAlone
+        ? "直接往下做，不要提问。"
+        : `请再发起一次第 4 步确认：header 写「${STEP_4_HEADER}」，选项不变。`;
+    return handOver(run, `[system] ${chosen}，继续使用当前创意「${card.title}」，@图1 不必重画。${next}`);
   }
 
   return {

@@ -24,7 +24,11 @@ const secondsIn = (text: string) =>
 const WIDE = /16\s*:\s*9|横屏|横版/;
 const SILENT = /纯音乐|不开口|静音|无口播/;
 
-/** `wishes` are those of a scheduled task; they hold where the message names nothing. A wide film is always silent. */
+/** As a request would name it. */
+export const formatWords = ({ seconds, ratio, voiceMode }: GrowthFormat) =>
+  `${seconds}秒，${ratio}，${voiceMode === "silent" ? "纯音乐" : "旁白"}`;
+
+/** `wishes` are earlier ones; they hold where the message names nothing. A wide film is always silent. */
 export function readGrowthFormat(message: string, track: GrowthTrack, wishes = ""): GrowthFormat {
   const seconds = secondsIn(message) ?? secondsIn(wishes) ?? track.defaultDuration;
   const isWide = WIDE.test(message) || (!/9\s*:\s*16|竖[屏版]/.test(message) && WIDE.test(wishes));

@@ -52,7 +52,7 @@ const helpOf = (moduleUrl: string, { control, closingHelp, repair }: ConnectorPr
   `A command runner that needs a time-out allows at least ${repair ? 1_500_000 : 1_260_000} ms for --install.`,
   ...(repair
     ? [
-        "On a Windows add-on failure it inspects the managed Python bundle, repairs a proven missing pywin32 dependency from a pinned wheel verified by its hash, then retries once. The repair stays inside the registered package; the global Python and the preferences are unchanged.",
+        "On a Windows add-on failure it inspects the managed Python bundle, and `recovery` says whether its pywin32 dependency is missing. That is repaired, with one retry, only from a pinned wheel verified by its hash, and this version pins none. The global Python and the preferences are unchanged.",
       ]
     : []),
   "After a confirmed package failure it inspects the status again and retries once. An unverified outcome, an authorization failure or an active installation is never retried. Do not run it in a loop; after a time-out or an interruption run --status before deciding to retry.",
