@@ -34,9 +34,11 @@ test("subjects find their pictures by token, number, title, or their own number"
   expect(map.actorBySubject.get(1)).toBe("林晚");
 });
 
-test("who is named within another's longer name does not get their picture", () => {
-  const pictures = ["老板娘.png", "老板.png"].map((title, at) => ({ img: { title }, slot: at + 1 }));
-  const lines = "<Subject 1>: 老板，西装\n<Subject 2>: 老板娘，红裙";
+test.each([
+  [["老板娘.png", "老板.png"], "<Subject 1>: 老板，西装\n<Subject 2>: 老板娘，红裙"],
+  [["小美家的客厅.png", "小美.png"], "<Subject 1>: 小美，红裙\n<Subject 2>: 小美家的客厅，场景"],
+])("whose name stands within a longer one does not get that picture: %j", (titles, lines) => {
+  const pictures = titles.map((title, at) => ({ img: { title }, slot: at + 1 }));
   expect([...parseSubjectDefinitionsMap(lines, undefined, pictures).bySubject]).toEqual([
     [1, 2],
     [2, 1],

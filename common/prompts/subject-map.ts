@@ -118,8 +118,12 @@ export function parseSubjectDefinitionsMap(
 
   const people = [...map.actorBySubject.values()];
   for (const row of rows) {
-    const free = () =>
-      pictures.find(({ img, slot }) => !claimed.has(slot) && fits(titleOf(img), row, people));
+    const free = () => {
+      const open = pictures.filter(({ img, slot }) => !claimed.has(slot) && fits(titleOf(img), row, people));
+      // 小美家的客厅 shows 小美 only where no other picture does.
+      const shows = open.find(({ img }) => row.kind !== "character" || !isSceneSubjectText(titleOf(img)));
+      return shows ?? open[0];
+    };
     const own = () =>
       exists(row.subject) && !(pictures.length > 0 && claimed.has(row.subject)) ? row.subject : 0;
     const slot = row.slot || free()?.slot || own();

@@ -1,6 +1,6 @@
 const KEYS: [RegExp, string][] = [
   // "task-…" is no key; a name written into JSON may stand right before one.
-  [/(?<![A-Za-z0-9])sk-[\w-]{16,}|sk-[A-Za-z0-9]{16,}/g, "[REDACTED]"],
+  [/(?<![A-Za-z0-9])sk-[\w-]{16,}|(?<!ta)sk-[A-Za-z0-9]{16,}/g, "[REDACTED]"],
   [/Bearer\s+[\w.-]{20,}/g, "Bearer [REDACTED]"],
 ];
 const NAMED_SECRETS: [RegExp, string][] = [

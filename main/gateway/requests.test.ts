@@ -259,6 +259,7 @@ test.each([
     "http_400",
   ],
   [500, "bad key sk-Ab3dE5gH7iJ9kL1mN3", "bad key [REDACTED]", "bad key [REDACTED]", "http_500"],
+  [404, "no task-0123456789abcdef01", "no task-0123456789abcdef01", /^no task-0/, "http_404"],
   [400, { error: { message: "未知视频模型 x" } }, "未知视频模型 x", expect.anything(), "http_400"],
   [413, "", "上下文长度或图片体积超出模型上限", /大窗口模型$/, "CONTEXT_LENGTH_EXCEEDED"],
   [400, { error: { code: "context_length_exceeded" } }, /^上下文长度/, /./, "CONTEXT_LENGTH_EXCEEDED"],
