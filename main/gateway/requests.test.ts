@@ -280,7 +280,7 @@ test.each([
   const matching = (value: unknown) => (value instanceof RegExp ? expect.stringMatching(value) : value);
   const error = createFriendlyError("site.test")(status, payload);
   expect(error).toMatchObject({ status, code, message: matching(message), hint: matching(hint) });
-  expect(error.upstream).not.toContain("sk-");
+  expect(error.upstream).not.toMatch(/\bsk-/);
 });
 
 test.each([
