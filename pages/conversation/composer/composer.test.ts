@@ -90,6 +90,27 @@ test("behind '@' Enter sends where only skills are offered, until an arrow key h
   expect(input().value).toContain("照着 /duanju-chouxiang");
 });
 
+test.each([
+  ["/短剧", "/duanju-poxi ", 0],
+  ["/duanju-poxi", "/duanju-poxi", 1],
+  ["预算 100 元 /条", "预算 100 元 /条", 1],
+])("Enter behind %j leaves %j", async (text, left, sent) => {
+  const replica = await openPage({ canvas: {} });
+  replica.navigate("canvas");
+  const skill = { id: "duanju-poxi", name: "婆媳短剧", categories: ["短剧"], description: "一条一条地拍" };
+  replica.skills.push({ ...skill, tag: "短剧", summary: skill.description } as never);
+  const submit = vi.fn((event: Event) => event.preventDefault());
+  document.querySelector("#chatComposer")!.addEventListener("submit", submit);
+  await write(text);
+  key("Enter", input());
+  expect([input().value, submit.mock.calls.length]).toEqual([left, sent]);
+  if (sent === 0) return;
+  await write(`看看 ${text}`);
+  key("ArrowDown", input());
+  key("Enter", input());
+  expect(submit).toHaveBeenCalledTimes(1);
+});
+
 test("a button opens its picker and closes it again; Escape gives the keyboard back", async () => {
   const replica = await openPage();
   const button = document.querySelector<HTMLElement>("[data-home-action='version']")!;

@@ -25,6 +25,8 @@ declare module "../../shell/shell" {
     /** Moves the keyboard's row in the open picker; false when there is none to go to. */
     movePickerCursor(step: number): boolean;
     choosePickerCursor(): boolean;
+    /** The arrow keys have gone to a row since the picker was opened or its query changed. */
+    pickerCursorMoved: boolean;
   }
 }
 
@@ -47,10 +49,8 @@ export function installComposerPicker(shell: Shell): void {
   function draw(): void {
     popover.innerHTML = panel()?.markup(state.composerQuery) ?? "";
     const [first] = rows();
-    // Behind "@" a skill would begin its work in place of the message, which only names something: it has to be chosen.
-    const isMeant = state.composerPicker !== "mention" || !first?.dataset.skillId;
-    // Typing leaves the keyboard in the text box, so the first row waits for Enter.
-    if (state.composerInsertion && isMeant && !popover.querySelector(".cursor"))
+    // Typing leaves the keyboard in the text box, so the first row waits for Enter; a skill has to be chosen.
+    if (state.composerInsertion && !first?.dataset.skillId && !popover.querySelector(".cursor"))
       first?.classList.add("cursor");
   }
 
@@ -94,6 +94,7 @@ export function installComposerPicker(shell: Shell): void {
     shell.closeComposerPicker({ keepInsertion: true });
     if (isToggle) return;
 
+    shell.pickerCursorMoved = false;
     Object.assign(state, { composerPicker: kind, composerQuery: query, pickerTrigger: trigger });
     popover.className = `composer-picker is-${kind}-picker`;
     panel()?.opening?.(query);
@@ -130,6 +131,7 @@ export function installComposerPicker(shell: Shell): void {
     all[now]?.classList.remove("cursor");
     all[at].classList.add("cursor");
     all[at].scrollIntoView?.({ block: "nearest" });
+    shell.pickerCursorMoved = true;
     panel()?.moved?.(all[at], at);
     return true;
   }
@@ -164,6 +166,7 @@ export function installComposerPicker(shell: Shell): void {
     refreshComposerPanel,
     movePickerCursor,
     choosePickerCursor,
+    pickerCursorMoved: false,
   } satisfies Partial<Shell>);
   Object.assign(shell.replica, { openComposerPicker } satisfies Partial<Shell>);
 }

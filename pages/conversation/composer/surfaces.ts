@@ -92,6 +92,17 @@ export function installComposerSurfaces(shell: Shell): void {
     });
   }
 
+  /**
+   * Enter sends "100 元 /条" and a whole command. A skill, which would do its work in place of the message, is taken when
+   * the arrow keys have gone to it, or when its "/" is all that was written.
+   */
+  function entersRow({ value }: HTMLTextAreaElement): boolean {
+    const { composerPicker, composerInsertion: typed } = state;
+    if (composerPicker !== "skill" || shell.pickerCursorMoved || !typed) return true;
+    const isAlone = value.slice(0, typed.start).trim() === "" && value.slice(typed.end).trim() === "";
+    return isAlone && shell.skillCommandRanges(value).length === 0;
+  }
+
   /** While an "@" or "/" is typed, the arrow keys and Enter belong to what is offered for it; Tab takes the ghost. */
   function takeKey(event: KeyboardEvent, scope: ComposerScope): void {
     const { key, shiftKey, ctrlKey, metaKey, altKey, target } = event;
@@ -101,7 +112,7 @@ export function installComposerSurfaces(shell: Shell): void {
     const step = { ArrowDown: 1, ArrowUp: -1 }[key];
     let taken = key === "Tab" && shell.acceptComposerGhost(target);
     if (isTyped && step) taken = shell.movePickerCursor(step);
-    else if (isTyped && key === "Enter") taken = shell.choosePickerCursor();
+    else if (isTyped && key === "Enter" && entersRow(target)) taken = shell.choosePickerCursor();
     if (!taken) return;
     event.preventDefault();
     event.stopPropagation();
