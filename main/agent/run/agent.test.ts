@@ -466,6 +466,15 @@ test.each([
   expect(summary).toMatchObject({ steps: 1, reply });
 });
 
+test.each([
+  '{"user_info":{"name":"Lin","age":25}}',
+  '[{"name":"Alice","age":25}]',
+  '{"city":"成都","days":3}',
+])("who asks for JSON gets the bare record: %s", async (reply) => {
+  const summary = await startAgent().run([reply], { message: "示例数据长什么样，按 JSON 格式" });
+  expect(summary).toMatchObject({ steps: 1, reply });
+});
+
 test("a prompt that the user changes while approving is the one that the model goes on with", async () => {
   const tool = paidTool(async () => done(), { needsConfirm: true, confirmEditableFields: ["prompt"] });
   const { run, requests } = startAgent({ tools: [tool] });

@@ -1,3 +1,4 @@
+import { parseLeniently } from "../../../common/lenient-json";
 import type { QuestionCard } from "../../../common/records/agent";
 import { withoutThoughts } from "../../../common/thoughts";
 import { reasonOf } from "../../../common/values";
@@ -71,10 +72,21 @@ async function takeStep(run: Run): Promise<RunEnd | undefined> {
     const begun = action.others ? "" : answer;
     return begun ? conclude(run, begun, content, 0, CUT_OFF) : askAgain(run, content, TOO_LONG);
   }
+  if (isBareRecord(run, action, content)) return conclude(run, content, content);
   const problem = unreadable(action, content);
   if (problem) return askAgain(run, content, problem);
   state.invalid = 0;
   return act(run, action, content);
+}
+
+const CALLS = /"(?:tools?|tool_calls|function|args|arguments|parameters|kind|reply|thought)"\s*:/;
+/** Who asks for JSON may get it without the form around it. No tool has a name like 林夏. */
+function isBareRecord({ services, input }: Run, action: StepAction, content: string): boolean {
+  const calls = action.action === "call" ? action.calls : [];
+  if (calls.length === 0 && action.action !== "invalid") return false;
+  if (CALLS.test(content) || calls.some(({ tool }) => services.registry.get(tool))) return false;
+  const isNamed = calls.length > 0 && calls.every(({ tool }) => /[^\w\s.:/-]/.test(tool));
+  return isNamed || (/json/i.test(input.message) && parseLeniently(content) !== undefined);
 }
 
 function act(
@@ -86,8 +98,7 @@ function act(
     case "call": {
       const isKnown = action.calls.some(({ tool }) => run.services.registry.get(tool));
       // Many a record has a name; in the midst of prose it is quoted.
-      const isRecord = action.calls.every(({ tool }) => /[^\w\s.:/-]/.test(tool));
-      if (!isKnown && (isProse(content) || isRecord)) return conclude(run, content, content);
+      if (!isKnown && isProse(content)) return conclude(run, content, content);
       // Some models answer with a call, too: of no tool that there is.
       if (!isKnown && action.reply) return conclude(run, action.reply, content, action.others);
       noteWork(run);
