@@ -96,7 +96,7 @@ describe("a film made in segments", () => {
     expect(videoCostStrip(scene, node)).toEqual(["768p · 3 段 × 约 13 秒", "使用视频额度"]);
     expect(submitForm(scene, node)).toMatchObject({
       splits: true,
-      title: expect.stringMatching(/^约 3 段.*40 秒/),
+      title: expect.stringMatching(/^至少 3 段.*40 秒/),
     });
     expect(longfilmDurationHint(scene, node)).toMatchObject({
       text: "超过单段上限 15s：拆约 3 段生成，再缝成 40s",

@@ -144,6 +144,6 @@ export function submitForm(
   return {
     splits: true,
     label: "拆分生成",
-    title: `约 ${quote.count} 段逐段生成（段数由分镜模型按内容决定），再缝成一条 ${quote.target} 秒的片子`,
+    title: `至少 ${quote.count} 段逐段生成（段数由分镜模型按内容决定），再缝成一条 ${quote.target} 秒的片子`,
   };
 }

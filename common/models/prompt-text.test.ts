@@ -159,18 +159,23 @@ describe("the closing hint", () => {
     expect(appendVideoEndingHint(hinted)).toBe(hinted);
   });
 
-  it("stands before the soundscape of a structured prompt, whose pacing is quickened up to there", () => {
+  it("stands before the soundscape of a structured prompt, whose speech is quickened up to there", () => {
     const prompt =
-      "detailed_description: he talks with natural pacing\noverall_soundscape: rain with natural pacing";
+      'detailed_description: he says "come in" with natural pacing\noverall_soundscape: rain with natural pacing';
     const hinted = appendVideoEndingHint(prompt);
     expect(hinted).toBe(
-      "detailed_description: he talks with brisk 1.3x rapid short-drama cadence without mid-sentence pause\n" +
+      'detailed_description: he says "come in" with brisk 1.3x rapid short-drama cadence without mid-sentence pause\n' +
         `${VIDEO_DIALOGUE_ENDING_HINT_EN}\n\noverall_soundscape: rain with natural pacing`,
     );
     expect(appendVideoEndingHint(hinted)).toBe(hinted);
-    expect(appendVideoEndingHint("non_diegetic_music: calm pace")).toBe(
-      "non_diegetic_music: brisk 1.3x rapid short-drama cadence",
-    );
+  });
+
+  it.each([
+    ["<d>来了</d> at a calm pace", "<d>来了</d> at a brisk 1.3x rapid short-drama cadence"],
+    ["A woman walks at a slow pace. No dialogue.", "A woman walks at a slow pace. No dialogue."],
+  ])("makes %j faster only where somebody speaks", (described, sent) => {
+    const field = "detailed_description: [Shot 1] ";
+    expect(appendVideoEndingHint(field + described)).toBe(field + sent);
   });
 });
 

@@ -7,7 +7,7 @@ import {
 import { videoCapsOf } from "./catalogue-rules";
 import { videoImageReferences, videoVideoReferences } from "./references";
 import type { GenerationRecord, ReferenceRecord, Scene } from "./types";
-import { videoOrientationOf } from "./video-rules";
+import { longfilmDurationRequest, videoOrientationOf, videoPlannedSeconds } from "./video-rules";
 
 /* How a film's references fit the film that is asked for, said before it is paid for. */
 
@@ -69,21 +69,25 @@ function transferIssues(scene: Scene, node: GenerationRecord): VideoIssue[] {
   return issues;
 }
 
-/** The seconds beyond the reference have nothing to follow. */
+/** The seconds beyond the reference have nothing to follow. A film that is made in segments is another matter. */
 function overrun(scene: Scene, node: GenerationRecord): VideoIssue | undefined {
   const { seconds } = videoRefFacts(scene, node);
   const picked = Number(node.videoSeconds) || 0;
   if (!seconds || node.longform || picked <= seconds + MARGIN) return undefined;
-  const fit = Math.max(1, Math.floor(seconds));
+  if (longfilmDurationRequest(scene, node) > 0) return undefined;
+  const fit = videoPlannedSeconds(scene, { ...node, allowRefOverrun: false });
   const rest = tenths(picked - seconds);
   if (node.allowRefOverrun) {
     return {
       text: `已允许超出参考视频：成片 ${picked}s，参考只有 ${tenths(seconds)}s，最后 ${rest}s 由模型自由发挥。`,
-      actions: [{ action: "cap-ref-seconds", label: `改回 ${fit}s` }],
+      actions: fit === picked ? [] : [{ action: "cap-ref-seconds", label: `改回 ${fit}s` }],
     };
   }
+  const warning = `成片选了 ${picked}s，参考视频只有 ${tenths(seconds)}s：多出的 ${rest}s 没有任何参考可依，模型只能自由发挥——动作停住、背景重排、领口变形多半出在这一段。`;
+  // No shorter take can be made.
+  if (fit === picked) return { text: warning, actions: [] };
   return {
-    text: `成片选了 ${picked}s，参考视频只有 ${tenths(seconds)}s：多出的 ${rest}s 没有任何参考可依，模型只能自由发挥——动作停住、背景重排、领口变形多半出在这一段。提交会按 ${fit}s 走。`,
+    text: `${warning}提交会按 ${fit}s 走。`,
     actions: [
       { action: "cap-ref-seconds", label: `按 ${fit}s 出` },
       { action: "allow-ref-overrun", label: `就要 ${picked}s` },

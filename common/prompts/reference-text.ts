@@ -1,3 +1,4 @@
+import { holdsSpeech } from "./speech";
 import { hasField } from "./structured-prompt";
 
 /* How wired text and the user's own words become one prompt. The agent's tools write the same form. */
@@ -32,7 +33,7 @@ export const VIDEO_DIALOGUE_ENDING_HINT_EN =
 const hasEnglishHint = (text: string) => /finish (?:cleanly|completely).*0\.3 seconds before/i.test(text);
 
 const CADENCE = "brisk 1.3x rapid short-drama cadence";
-/** Slow pacing makes the models run out of time in the middle of a sentence. */
+/** Slow pacing makes the models run out of time in the middle of a sentence; where nobody speaks it is what is wanted. */
 const FASTER: [RegExp, string][] = [
   [
     /\b(?:with|at)\s+(?:crisp\s+)?natural\s+(?:conversational\s+)?(?:pacing|pace)\b(?:\s+conversational\b)?/gi,
@@ -58,7 +59,9 @@ function hintBeforeSoundscape(prompt: string): string {
   const soundscape = prompt.search(/\n[^\S\n]*overall_soundscape\s*:/i);
   const head = soundscape < 0 ? prompt : prompt.slice(0, soundscape);
   const rest = prompt.slice(head.length);
-  const faster = FASTER.reduce((body, [pattern, words]) => body.replace(pattern, words), head);
+  const faster = holdsSpeech(head)
+    ? FASTER.reduce((body, [pattern, words]) => body.replace(pattern, words), head)
+    : head;
   const isHinted = /自然收口|不要被切断/.test(faster + rest) || hasEnglishHint(faster + rest);
   return soundscape < 0 || isHinted ? faster + rest : `${faster}\n${VIDEO_DIALOGUE_ENDING_HINT_EN}\n${rest}`;
 }

@@ -91,7 +91,7 @@ async function landImages(
     node.recoveryId = "";
     canvas.landResult(node, () => place(node));
     playGenerationDoneSound("image");
-    return { isLayered: Boolean(node.layerDecomposition) || layers.some((layer) => layer.layerName) };
+    return { isLayered: isTakenApart(node, layers) };
   };
   const place = (node: CanvasNode) => {
     showResult(canvas, node, { src: picture.mediaUrl, mediaKind: "image", title: picture.name, credits });
@@ -109,6 +109,9 @@ async function landImages(
   const name = canvas.modelListFor("image").find(({ id }) => id === model)?.displayName ?? model;
   canvas.toast(`已生成 ${name}${layers.length > 0 ? more : ""}`);
 }
+
+const isTakenApart = (node: CanvasNode, layers: MiraboImageFile[]) =>
+  Boolean(node.layerDecomposition) || layers.some((layer) => layer.layerName);
 
 type Sizes = Map<MiraboImageFile, MediaSize | null | undefined>;
 
@@ -153,5 +156,5 @@ function addLayers(
   };
   // They are paid for, and replace nothing.
   canvas.inStep(undefined, () => sorted.forEach(add));
-  node.title = own.layerName || own.name;
+  if (isTakenApart(node, layers)) node.title = own.layerName || own.name;
 }

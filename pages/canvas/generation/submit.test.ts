@@ -379,6 +379,13 @@ test("layers stand beside the picture, the lowest first", async () => {
   expect(toasts.at(-1)).toBe("已生成 GPT-Image 2.6 · Sunburst · 拆出 3 个图层");
 });
 
+test("a cover keeps its name when two are drawn of it", async () => {
+  const files = ["a.png", "b.png"].flatMap((name) => picture(name).files);
+  const { canvas } = await startCanvas({ image: () => ({ ...picture(), files }) });
+  await canvas.submitGeneration(canvas.addNode("image", { title: "封面海报", prompt: "山", count: 2 })!);
+  expect(canvas.state.nodes.map(({ title }) => title)).toEqual(["封面海报", "b.png"]);
+});
+
 test.each([
   [1024, 1024],
   [1080, 1920],

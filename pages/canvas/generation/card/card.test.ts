@@ -160,6 +160,19 @@ test.each<[string, string]>([
   expect(chips()).toHaveLength(1);
 });
 
+test("a line that is drawn from a node's handle leaves the open parameters, any other press closes them", async () => {
+  const { canvas } = await startCanvas();
+  const lake = image(canvas, "湖");
+  const node = canvas.addNode("video", { prompt: "风" })!;
+  press("[data-generation-action='params']");
+  const pressOn = (element: Element) => {
+    element.dispatchEvent(new Event("pointerdown", { bubbles: true, composed: true }));
+    return node.picker;
+  };
+  const other = canvas.nodeElement(lake.id)!;
+  expect([pressOn(other.querySelector("[data-handle-id]")!), pressOn(other)]).toEqual(["params", null]);
+});
+
 test("a long film is quoted while the slider is dragged, and the slider stays under the pointer", async () => {
   const { canvas } = await startCanvas();
   const node = canvas.addNode("video", { prompt: "风", modelId: "video-fast" })!;

@@ -14,12 +14,10 @@ export function installModelMenu(canvas: Canvas) {
     return `<button type="button" role="menuitemradio" class="menu-item${isCurrent ? " active" : ""}" ${attribute}="${escapeHtml(entry.id)}" aria-checked="${isCurrent}">${icon(iconName)}<span>${escapeHtml(name)}${detail ? `<small>${escapeHtml(detail)}</small>` : ""}</span></button>`;
   }
 
-  /** The node's own model stands in the list even when the user has hidden it since. */
   const offered = (node: CanvasNode) =>
     canvas
       .modelListFor(node.type)
-      .filter((entry) => canvas.scene.internalModelsUnlocked || !isInternalModel(entry))
-      .filter(({ id }) => id === node.modelId || !canvas.ui?.state?.hiddenModelIds?.has(id));
+      .filter((entry) => canvas.scene.internalModelsUnlocked || !isInternalModel(entry));
 
   function markup(node: CanvasNode) {
     const isAudio = node.type === "audio";
@@ -37,8 +35,7 @@ export function installModelMenu(canvas: Canvas) {
       const detail = details.filter(Boolean).join(" · ");
       return row(node, entry, isAudio ? "audio" : "image", entry.displayName || entry.id, detail);
     });
-    const manage = `<div class="menu-separator"></div><button type="button" role="menuitem" class="menu-item" data-manage-models>${icon("pencil")}<span>管理列表</span></button>`;
-    return `<div class="menu-title">${title}</div>${rows.join("")}${manage}`;
+    return `<div class="menu-title">${title}</div>${rows.join("")}`;
   }
 
   function pick(node: CanvasNode, modelId: string) {
@@ -55,10 +52,7 @@ export function installModelMenu(canvas: Canvas) {
     action: "model",
     markup,
     left: (button) => button.left,
-    pick: (node, { dataset }) => {
-      if (dataset.manageModels !== undefined) canvas.ui.openModelPrefsModal();
-      else pick(node, dataset.pickImageModel ?? dataset.pickVideoModel ?? "");
-    },
+    pick: (node, { dataset }) => pick(node, dataset.pickImageModel ?? dataset.pickVideoModel ?? ""),
   });
   extend(cardOf(canvas), { positionVideoModelMenu: menu.position, closeVideoModelMenu: menu.close });
 
@@ -67,6 +61,8 @@ export function installModelMenu(canvas: Canvas) {
     "pointerdown",
     (event) => {
       const path = event.composedPath();
+      // A line that is drawn from a node's handle is for the card.
+      if (path.some((one) => one instanceof Element && one.matches("[data-handle-id]"))) return;
       const isOnCard = ["generationOverlay", "generationModelMenu", "optimizeModelMenu"].some((id) =>
         path.includes(canvas.element(id)),
       );

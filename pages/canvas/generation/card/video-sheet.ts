@@ -68,11 +68,13 @@ export function installVideoSheet(canvas: Canvas) {
       { value: "0", label: "标准" },
       { value: "1", label: "真实质感" },
     ];
+    const row = (name: string, attribute: string, picked: string, list: Option[]) =>
+      `<div><small aria-hidden="true">${name}</small>${options(name, attribute, picked, list)}</div>`;
     const rows = [
-      options("类型", "data-mode-type", current.type, each("type")),
-      options("戏型", "data-mode-act", current.act, each("act")),
+      row("类型", "data-mode-type", current.type, each("type")),
+      row("戏型", "data-mode-act", current.act, each("act")),
       current.type === "真人"
-        ? options("质感", "data-mode-texture", current.realistic ? "1" : "0", textures)
+        ? row("质感", "data-mode-texture", current.realistic ? "1" : "0", textures)
         : "",
     ];
     const body = `<div class="generation-modes">${rows.join("")}</div><p class="field-hint">${escapeHtml(current.hint)}</p>`;

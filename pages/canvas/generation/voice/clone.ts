@@ -1,3 +1,4 @@
+import { splitAssetName } from "../../../../common/prompts/prompt-tokens";
 import { friendlyMessage } from "../../../friendly-message";
 import { escapeHtml, icon } from "../../../markup";
 import { type Canvas, extend } from "../../core/canvas";
@@ -34,7 +35,7 @@ export function installVoiceCloning(canvas: Canvas) {
     if (cloning.has(node.id)) return;
     const sample = sampleOf(node);
     const create = canvas.bridge?.mirabo?.createAudioVoice;
-    const name = (node.audioVoiceName || (sample?.name ?? "").replace(/\.[^.]*$/, "")).trim();
+    const name = (node.audioVoiceName || splitAssetName(sample?.name ?? "").stem).trim();
     const missing = !sample
       ? "还没有音色样本：先录一段，或把一段音频连进来当音色参考"
       : !create
