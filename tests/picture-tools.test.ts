@@ -89,6 +89,9 @@ test("tools are dragged to where they are wanted, and are there after a reload",
   expect(await bar()).toEqual(usual.slice(1));
   // What was dragged was not pressed.
   expect(await page.$eval("#imageToolPanel", (panel) => (panel as HTMLElement).hidden)).toBe(true);
+  const second = await middleOf(`[data-image-tool="${usual[1]}"]`);
+  await drag(second, { x: second.x + 6, y: second.y });
+  await page.waitForSelector(`#imageToolPanel[data-tool="${usual[1]}"]:not([hidden])`);
   await page.reload();
   await page.evaluate(() => window.replica!.openWorkspace("改图"));
   await page.locator(".canvas-node .node-media img").click();

@@ -26,8 +26,8 @@ declare module "../core/types" {
     reversedPromptCredits?: number | null;
     reversedPromptAt?: number;
     live?: LivePhoto;
-    /** On the film that is to become a live photo. */
-    liveOrder?: Pick<LivePhoto, "motion" | "target">;
+    /** On the film that is to become a live photo: what its user chose, `prompt` being their own words. */
+    liveOrder?: Pick<LivePhoto, "motion" | "target" | "prompt"> & { tier?: string };
 
     panoramaCamera?: PanoramaCamera;
     panoramaAutoRotate?: boolean;

@@ -103,13 +103,15 @@ export function installToolbarDrag(canvas: Canvas, openMenu: () => void) {
       mark?.remove();
       document.body.classList.remove("is-dragging-tool");
       if (!ghost) return;
+      const isMoved =
+        isDropped && drop ? inner(canvas).moveImageToolbarItem(id, drop.zone, drop.index) : false;
+      // A press that trembled is still a press.
+      if (isDropped && !isMoved) return;
       // What was dragged was not pressed.
       const swallow = (event: Event) => event.stopPropagation();
       toolbar.addEventListener("click", swallow, { capture: true, once: true });
       setTimeout(() => toolbar.removeEventListener("click", swallow, true));
-      if (!isDropped || !drop) return;
-      const isMoved = inner(canvas).moveImageToolbarItem(id, drop.zone, drop.index);
-      if (!isMoved || origin === drop.zone) return;
+      if (!isMoved || !drop || origin === drop.zone) return;
       const to = drop.zone === "bar" ? "固定到工具栏前面" : "移入「更多」栏";
       canvas.toast(`已将「${tool?.label ?? "该功能"}」${to}`);
     }

@@ -1,3 +1,4 @@
+import { cutTo } from "../../../common/values";
 import { html } from "../../html";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
@@ -106,7 +107,7 @@ export function installLookTools(canvas: Canvas) {
     place: "more",
     order: 20,
     draft: ({ text, position = "", size, opacity }: Partial<WatermarkDraft>): WatermarkDraft => ({
-      text: String(text ?? "").slice(0, 40),
+      text: cutTo(String(text ?? ""), 40),
       position: position in POSITIONS ? position : "bottom-right",
       size: within(size, 10, 80, 26),
       opacity: within(opacity, 10, 100, 85),

@@ -59,9 +59,14 @@ export function installLiveTool(canvas: Canvas) {
   /** The picture may have been drawn anew since. */
   const isOf = ({ references }: CanvasNode, { src }: CanvasNode) => references[0]?.src === src;
   const isRunning = ({ status }: CanvasNode) => status === "queued" || status === "generating";
-  /** It is paid for: whatever kept it from being packed, it is not bought again. */
-  const unpacked = (node: CanvasNode) =>
-    filmsOf(node).find((film) => film.src && !isRunning(film) && isOf(film, node));
+  /** It is paid for: whatever kept it from being packed, it is not bought again. Who wants another one gets that. */
+  const unpacked = (node: CanvasNode, draft: LiveDraft) => {
+    const isAsked = ({ liveOrder = {} }: CanvasNode) => {
+      const { motion, prompt = draft.prompt.trim(), tier = draft.tier } = liveOrder;
+      return tier === draft.tier && prompt === draft.prompt.trim() && (prompt || motion === draft.motion);
+    };
+    return filmsOf(node).find((film) => film.src && !isRunning(film) && isOf(film, node) && isAsked(film));
+  };
 
   const rewrite = createPaidLook<ImagePromptResult>(canvas, "live-prompt", {
     ask: (node) =>
@@ -91,7 +96,7 @@ export function installLiveTool(canvas: Canvas) {
       derivedFrom: node.id,
       derivedFor: node.id,
       derivedKind: "live",
-      liveOrder: { motion, target },
+      liveOrder: { motion, target, prompt: prompt.trim(), tier },
     };
   }
 
@@ -100,7 +105,7 @@ export function installLiveTool(canvas: Canvas) {
     const source = canvas.nodeById(id);
     if (!source?.src) return;
     if (filmsOf(source).some(isRunning)) throw new Error("这张图正在生成，等它跑完");
-    const left = unpacked(source);
+    const left = unpacked(source, draft);
     if (left) {
       left.liveOrder = { ...left.liveOrder, target: draft.target };
       await pack(left);
@@ -202,9 +207,9 @@ export function installLiveTool(canvas: Canvas) {
         { on: "click", control: "[data-live-rewrite]", run: ({ node }) => void rewrite.run(node) },
       ],
     },
-    price(node, { tier }: LiveDraft) {
-      if (unpacked(node)) return "微动视频已有，封装免费";
-      const film = canvas.ensureGeneration({ id: "", type: "video", ...FILM, videoTier: tier });
+    price(node, draft: LiveDraft) {
+      if (unpacked(node, draft)) return "微动视频已有，封装免费";
+      const film = canvas.ensureGeneration({ id: "", type: "video", ...FILM, videoTier: draft.tier });
       return canvas.quotaLabelForNode(film);
     },
     send: make,

@@ -43,6 +43,10 @@ test("a film that could not be packed stays, and is packed later without being b
   canvas.nodeById(still.id)!.x += 100;
   canvas.openImageTool("live", still);
   expect(panel.textContent).toContain("封装免费");
+  // Another movement is another film.
+  press('[data-live-motion="orbit"]');
+  expect(panel.textContent).not.toContain("封装免费");
+  press('[data-live-motion="push-in"]');
   press("[data-tool-send]");
   await vi.waitFor(() => expect(canvas.nodeById(film.id)?.hidden).toBe(true));
   expect(canvas.nodeById(still.id)?.live).toMatchObject({ stillSrc: SRC, outputs: [{ name: "live.jpg" }] });
