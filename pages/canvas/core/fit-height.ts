@@ -12,8 +12,11 @@ export interface FittingCards {
   content: string;
   /** The node's height for a content of so many pixels. */
   height(content: number): number;
-  /** Whatever lies below moves on for a card that has grown. Not where it grows only for a while: nothing comes back. */
-  pushes?: boolean;
+  /**
+   * Whether what lies below moves on when the card has grown with another key. Not where it grows only for a while, or is
+   * only looked at in another way: nothing comes back.
+   */
+  pushes?(before: string, now: string): boolean;
 }
 
 /** Less is not worth moving everything below for. */
@@ -30,13 +33,16 @@ export function fitHeights(canvas: Canvas, { type, field, key, content, height, 
       const measured = canvas.nodeElement(node.id)?.querySelector<HTMLElement>(content)?.offsetHeight;
       // Another page is shown, or the card is folded away.
       if (!measured) continue;
+      const earlier = node[field];
       node[field] = now;
       const fitted = Math.round(height(measured));
       if (Math.abs(fitted - node.height) < WORTH) continue;
       const { x, y, width, height: before } = node;
       node.height = fitted;
       const moved =
-        pushes && !node.parentId ? makeWay(canvas.state.nodes, node, { x, y, width, height: before }) : [];
+        earlier && pushes?.(earlier, now) && !node.parentId
+          ? makeWay(canvas.state.nodes, node, { x, y, width, height: before })
+          : [];
       for (const one of [node, ...moved]) canvas.paintNodeGeometry(one);
     }
   });

@@ -67,16 +67,19 @@ export function makeWay(nodes: CanvasNode[], grown: CanvasNode, before: Box): Ca
       height: grown.height + GROWN_CLEARANCE,
     };
     const moved = new Set(others.filter((node) => node[side] >= edge && overlaps(room, node)));
+    const gap = Math.min(...[...moved].map((node) => node[side])) - edge - growth;
+    // Where it had made room before, it goes no further each time.
+    const shift = gap < 0 ? growth : Math.min(growth, GROWN_CLEARANCE - gap);
     // Those that are added are looked at, too.
     for (const node of moved) {
       const { x, y, width, height } = node;
-      const ahead = { x, y, width, height, [side]: node[side] + growth };
+      const ahead = { x, y, width, height, [side]: node[side] + shift };
       for (const other of others) if (overlaps(ahead, other) && !overlaps(node, other)) moved.add(other);
     }
     const ids = new Set([...moved].map(({ id }) => id));
     for (const node of nodes) {
       if (!ids.has(node.parentId || node.id)) continue;
-      node[side] += growth;
+      node[side] += shift;
       all.add(node);
     }
   }

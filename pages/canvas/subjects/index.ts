@@ -48,7 +48,8 @@ function installSubjectNodes(canvas: Canvas) {
     field: "subjectFitKey",
     key: (node) => (isSlot(node) ? undefined : `${node.members?.length ?? 0}:${node.subjectColumns || 3}`),
     content: ".subject",
-    pushes: true,
+    // It has more pictures.
+    pushes: (before, now) => Number.parseInt(now, 10) > Number.parseInt(before, 10),
     height: (content) => Math.min(HEIGHT.max, Math.max(HEIGHT.min, content + HEIGHT.margin + NODE_HEADING)),
   });
   // The import button names what is selected.

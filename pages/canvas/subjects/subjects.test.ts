@@ -3,7 +3,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { testCanvas } from "../canvas.fixture";
 import type { Canvas } from "../core/canvas";
 import { modules } from "../modules";
-import { addSubjectMembers, ensureSubjectNode } from "./members";
+import { addSubjectMembers, ensureSubjectNode, type SubjectNode } from "./members";
 
 let canvas: Canvas;
 let toasts: string[];
@@ -167,5 +167,19 @@ test("what lies below a subject makes way when its pictures make it higher", () 
   addSubjectMembers(subject, [{ src: "a.png", name: "a" }]);
   canvas.renderAll();
   expect([note.y, beside.y]).toEqual([places[0] + 300, places[1]]);
+  // A picture that comes and goes pushes nothing further, and neither does another look.
+  note.y -= 10;
+  const [member] = (subject as SubjectNode).members;
+  for (const height of [200, 500, 200, 500]) {
+    content.mockReturnValue(height);
+    if (height === 200) canvas.removeSubjectMember(subject, (subject as SubjectNode).members[0].id);
+    else addSubjectMembers(subject, [member]);
+    canvas.renderAll();
+  }
+  expect(note.y).toBe(places[0] + 300);
+  content.mockReturnValue(600);
+  (subject as SubjectNode).subjectColumns = 2;
+  canvas.renderAll();
+  expect(note.y).toBe(places[0] + 300);
   content.mockRestore();
 });
