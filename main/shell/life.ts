@@ -67,7 +67,7 @@ export function createLife({ host, timeout, log }: LifeOptions) {
     unsaved: () => [],
   };
   const stops: (() => void)[] = [];
-  const stays: (() => void)[] = [];
+  const stays: ((why: "work" | "edits") => void)[] = [];
   let hasTray = () => false;
   const cleanUps: (() => Promise<unknown>)[] = [];
   let forceQuitting = false;
@@ -104,25 +104,26 @@ export function createLife({ host, timeout, log }: LifeOptions) {
       buttons: ["先不退出", "放弃修改并退出"],
     });
 
-  async function staysOpen(): Promise<boolean> {
+  async function staysOpen(): Promise<"work" | "edits" | undefined> {
     const running = osShuttingDown ? "" : describeWork(work);
     if (running) {
       log(`[kelvo] 当前还有 ${running} 正在执行；请在页面上确认是否退出，在终端再按一次 Ctrl+C 则立即退出`);
-      if (await staysForWork(running)) return true;
+      if (await staysForWork(running)) return "work";
     }
     const unsaved = osShuttingDown ? [] : work.unsaved();
     if (unsaved.length > 0) {
       log(
         `[kelvo] 有画布没有保存：${unsaved.join("、")}；请在页面上确认是否退出，在终端再按一次 Ctrl+C 则立即退出`,
       );
-      if (await staysForEdits(unsaved)) return true;
+      if (await staysForEdits(unsaved)) return "edits";
     }
-    return false;
+    return undefined;
   }
 
   async function leave() {
-    if (await staysOpen()) {
-      for (const listener of stays) listener();
+    const why = await staysOpen();
+    if (why) {
+      for (const listener of stays) listener(why);
       return;
     }
     forceQuitting = true;
@@ -171,7 +172,7 @@ export function createLife({ host, timeout, log }: LifeOptions) {
     /** Waited for, all together and not for ever. */
     onCleanUp: (cleanUp: () => Promise<unknown>) => void cleanUps.push(cleanUp),
     /** The user called a quit off. */
-    onStay: (listener: () => void) => void stays.push(listener),
+    onStay: (listener: (why: "work" | "edits") => void) => void stays.push(listener),
     /** `stands` tells whether an icon in the tray brings a hidden window back and can end the program. */
     trust: (stands: () => boolean) => void (hasTray = stands),
     hasTray: () => hasTray(),

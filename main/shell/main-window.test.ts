@@ -6,12 +6,12 @@ import { answerWindowActions, createMainWindow } from "./main-window";
 
 /** A program whose work is the given films; `asked` counts the quits, and `stays` calls one off. */
 function createTestLife({ films = (): number => 0, tray = false } = {}) {
-  const state = { asked: 0, stays: () => {} };
+  const state = { asked: 0, stays: (_why: "work" | "edits") => {} };
   const life = {
     ending: () => false,
     leaves: () => false,
     hasTray: () => tray,
-    onStay: (listener: () => void) => void (state.stays = listener),
+    onStay: (listener: typeof state.stays) => void (state.stays = listener),
     work: { films },
   } as Life;
   const windows = createHeadlessWindows({ pages: () => [] } as never, () => undefined);
@@ -48,7 +48,7 @@ test.each([
     const hide = vi.spyOn(mainWindow.get()!, "hide");
     mainWindow.get()!.close();
     expect([state.asked, hide.mock.calls.length, mainWindow.get()?.closed]).toEqual([asked, hidden, false]);
-    state.stays();
+    state.stays("work");
     expect(hide).toHaveBeenCalledTimes(tray ? hidden : 1);
     films = 0;
     mainWindow.get()!.close();
@@ -77,6 +77,9 @@ test.each([
       mainWindow,
     );
     await press("close", { origin: "main" });
+    // Who stays to save a canvas needs its window.
+    state.stays("edits");
     expect([state.asked, mainWindow.get()?.closed]).toEqual([asked, false]);
+    expect(hide).toHaveBeenCalledTimes(tray ? 2 : 1);
   },
 );

@@ -62,13 +62,13 @@ export function createMainWindow({ host, life, log, platform = process.platform 
   let hintShown = false;
   let minimises = false;
 
-  /** Whoever then stays finds the window minimised: without an icon in the tray nothing else shows the program. */
+  /** Who stays for work finds the window minimised: without an icon in the tray nothing else shows the program. */
   function quit() {
     minimises = !life.hasTray();
     host.lifecycle.quit();
   }
-  life.onStay(() => {
-    if (minimises) window?.hide();
+  life.onStay((why) => {
+    if (minimises && why === "work") window?.hide();
     if (!window && !life.hasTray()) open();
     minimises = false;
   });
