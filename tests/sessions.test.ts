@@ -201,10 +201,13 @@ const stack = (...controls: string[]) =>
 test("what a page copies at its watcher's press is told, and nothing that another hand presses", async () => {
   const page = await visit("/second");
   const copied: string[] = [];
+  const PICTURE = "data:image/png;base64,";
   page.watch(
     SIZE,
     () => undefined,
-    (news) => "copied" in news && copied.push(news.copied),
+    (news) =>
+      "cursor" in news ||
+      copied.push("copied" in news ? news.copied : news.copiedPicture.slice(0, PICTURE.length)),
   );
   const select = "this.nextSibling.select();";
   const setData = `event.clipboardData.setData("text/plain", "另写的"); event.preventDefault()`;
@@ -213,6 +216,10 @@ test("what a page copies at its watcher's press is told, and nothing that anothe
     [
       `navigator.clipboard.write([new ClipboardItem({ "text/plain": new Blob(["口令"], { type: "text/plain" }) })])`,
       "口令",
+    ],
+    [
+      `document.createElement("canvas").toBlob((blob) => navigator.clipboard.write([new ClipboardItem({ [blob.type]: blob })]))`,
+      PICTURE,
     ],
     [`${select} document.execCommand("copy")`, "选中的"],
     // The page's own script decides what a copy holds.
@@ -262,8 +269,8 @@ test("Escape leaves the full screen, and a page gets the files that fall where i
   await page.evaluate(
     stack(
       `<button onclick="document.body.requestFullscreen()">放大，放大，放大</button>`,
-      `<div ondragover="event.preventDefault()" ondrop="${take}">将视频拖入此区域，拖入此区域</div>`,
-      `<p>别的文字，别的文字，别的文字</p>`,
+      `<div ondragenter="setTimeout(() => (this.ondragover = (event) => event.preventDefault()), 20)" ondrop="${take}">将视频拖入此区域，拖入此区域</div>`,
+      `<p ondragover="event.preventDefault(); event.dataTransfer.dropEffect = 'none'">别的文字，别的文字，别的文字</p>`,
     ),
   );
   const isFull = () => page.evaluate("document.fullscreenElement !== null");

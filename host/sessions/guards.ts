@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { AUTO_ATTACH, ignore, type Send } from "./commands";
+import type { Copied } from "./types";
 
 /** The world in which our scripts run, apart from the page's. */
 export const WORLD = "embedder";
@@ -9,7 +10,7 @@ const COPIED = randomUUID();
 
 /** What the guard in a page reports. */
 export type GuardNews =
-  { blocked: string } | { title: string } | { cursor: string } | { copied: string } | { takesFiles: boolean };
+  { blocked: string } | { title: string } | { cursor: string } | { takesFiles: boolean } | Copied;
 
 /** Runs first in every frame. */
 function guard(tellName: string, copiedName: string) {
@@ -57,8 +58,8 @@ function guard(tellName: string, copiedName: string) {
   );
 
   // The browser of an unseen page has a clipboard of its own. Without a press a page copies for nobody.
-  function tellCopied(copied: string) {
-    if (copied && navigator.userActivation.isActive) tell({ copied });
+  function tellCopied(news: Copied) {
+    if (Object.values(news).some(Boolean) && navigator.userActivation.isActive) tell(news);
   }
   function hearCopy(event: ClipboardEvent) {
     let copied = "";
@@ -71,19 +72,22 @@ function guard(tellName: string, copiedName: string) {
     for (const place of event.composedPath()) place.addEventListener(event.type, read, heard);
     setTimeout(() => {
       heard.abort();
-      tellCopied(copied);
+      tellCopied({ copied });
     });
   }
   addEventListener("copy", hearCopy, true);
   addEventListener("cut", hearCopy, true);
-  addEventListener(copiedName, (event) => tellCopied(String((event as CustomEvent).detail)));
+  addEventListener(copiedName, (event) => tellCopied(JSON.parse((event as CustomEvent).detail)));
 
   addEventListener(
     "dragover",
     (event) => {
       const [target] = event.composedPath();
-      const isInput = target instanceof HTMLInputElement && target.type === "file";
-      setTimeout(() => tell({ takesFiles: event.defaultPrevented || isInput }));
+      const isInput = target instanceof HTMLInputElement && target.type === "file" && !target.disabled;
+      const { dataTransfer } = event;
+      // Many a page stops what falls beside its place for files, and says so.
+      const takes = () => event.defaultPrevented && dataTransfer?.dropEffect !== "none";
+      setTimeout(() => tell({ takesFiles: takes() || (isInput && !event.defaultPrevented) }));
     },
     true,
   );
@@ -101,22 +105,29 @@ function guard(tellName: string, copiedName: string) {
 /** Runs in the page's own world, where its calls can be heard: they send no event. */
 function hearClipboard(copiedName: string) {
   const clipboard = globalThis.Clipboard?.prototype as unknown as Record<string, object> | undefined;
-  function hear<Given>(name: string, textOf: (given: Given) => unknown) {
+  function hear<Given>(name: string, newsOf: (given: Given) => Copied | Promise<Copied>) {
     if (!clipboard) return;
     clipboard[name] = new Proxy(clipboard[name], {
       apply(copy, self, given) {
         const copied: Promise<void> = Reflect.apply(copy as () => Promise<void>, self, given);
-        const tell = (detail: unknown) => dispatchEvent(new CustomEvent(copiedName, { detail }));
+        const tell = (news: Copied) =>
+          dispatchEvent(new CustomEvent(copiedName, { detail: JSON.stringify(news) }));
         copied
-          .then(() => textOf(given[0]))
+          .then(() => newsOf(given[0]))
           .then(tell)
           .catch(() => undefined);
         return copied;
       },
     });
   }
-  hear("writeText", (text) => text);
-  hear("write", async ([item]: ClipboardItem[]) => (await item.getType("text/plain")).text());
+  hear("writeText", (text) => ({ copied: String(text) }));
+  hear("write", async ([item]: ClipboardItem[]) => {
+    if (item.types.includes("text/plain")) return { copied: await (await item.getType("text/plain")).text() };
+    const reader = new FileReader();
+    reader.readAsDataURL(await item.getType("image/png"));
+    await new Promise((resolve) => (reader.onloadend = resolve));
+    return { copiedPicture: String(reader.result) };
+  });
 }
 
 /** A document's request that waits for our leave, before it is sent or when it has been answered. */

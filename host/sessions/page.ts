@@ -129,9 +129,9 @@ export function createPage(home: PageHome, targetId: string, sessionId: string) 
       const news: GuardNews = JSON.parse(payload);
       if ("blocked" in news) events.blocked?.(news.blocked);
       else if ("cursor" in news) tellWatcher?.(news);
-      else if ("copied" in news) isWatchersPress && tellWatcher?.(news);
       else if ("takesFiles" in news) tellTakesFiles?.(news.takesFiles);
-      else navigation.change({ title: news.title });
+      else if ("title" in news) navigation.change({ title: news.title });
+      else if (isWatchersPress) tellWatcher?.(news);
     },
     "Fetch.requestPaused"(paused: PausedRequest) {
       const { requestId, frameId, request } = paused;
@@ -230,9 +230,11 @@ export function createPage(home: PageHome, targetId: string, sessionId: string) 
       await drag("dragEnter");
       // Some pages lay out their place for files only now.
       for (let tries = 0; tries < 5; tries += 1) {
-        const answer = new Promise<boolean>((resolve) => (tellTakesFiles = resolve));
+        const isTaken = new Promise<boolean>(
+          (resolve) => (tellTakesFiles = (takes) => takes && resolve(true)),
+        );
         await drag("dragOver");
-        if (await Promise.race([answer, sleep(100, false)])) return drag("drop").then(() => true);
+        if (await Promise.race([isTaken, sleep(100, false)])) return drag("drop").then(() => true);
       }
       // The browser would open a file that nobody takes.
       return drag("dragCancel").then(() => false);

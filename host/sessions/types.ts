@@ -37,8 +37,11 @@ export interface PageFrame extends Size {
   bytes: Uint8Array;
 }
 
-/** The style of the pointer by what it has come upon, or the text that the page has copied at its watcher's press. */
-export type PageNews = { cursor: string } | { copied: string };
+/** What the page has copied: a text, or a picture's data address. */
+export type Copied = { copied: string } | { copiedPicture: string };
+
+/** The style of the pointer by what it has come upon, or what the page has copied at its watcher's press. */
+export type PageNews = { cursor: string } | Copied;
 
 export interface PageState {
   url: string;

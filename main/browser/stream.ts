@@ -54,7 +54,7 @@ export function createStream(channels: Pick<MainChannels, "sendTo">, surface: Su
       const stop = page.watch(size, draw, (news) => {
         if (!viewer || shown?.page !== page) return;
         if ("cursor" in news) channels.sendTo(viewer, table.browser.onPointer, { surface, ...news });
-        else channels.sendTo(viewer, table.browser.onCopied, { surface, text: news.copied });
+        else channels.sendTo(viewer, table.browser.onCopied, { surface, ...news });
       });
       shown = { page, size, stop };
     },

@@ -1,5 +1,6 @@
 import type { KelvoDesktop } from "../../common/channels";
 import type { HandInput, Surface, SurfaceFrame } from "../../common/records/browser";
+import { writePicture } from "../shell/clipboard";
 import { ignore } from "./context";
 
 const LINE = 40;
@@ -112,8 +113,11 @@ export function createSurface(
   }
   const copySelection = () => browser.selection({ surface }).then(copy);
   // What follows, a paste perhaps, waits for it, too.
-  browser.onCopied((copied) => {
-    if (copied.surface === surface) copying = copying.then(() => copy(copied.text)).catch(ignore);
+  browser.onCopied(({ surface: from, copied = "", copiedPicture: picture }) => {
+    if (from !== surface) return;
+    const put = (): Promise<unknown> =>
+      picture ? writePicture(picture, async () => (await fetch(picture)).blob()) : copy(copied);
+    copying = copying.then(put).catch(ignore);
   });
 
   const key = (action: "down" | "up") => (event: KeyboardEvent) => {
