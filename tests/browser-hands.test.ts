@@ -127,7 +127,7 @@ test("a page is read from where it is scrolled to, its menus last, and a cut sho
   const article = Array.from({ length: 60 }, (_, at) => sentence(at + 1)).join("");
   const page = await openPage(
     `<nav>${links("频道")}</nav><div><ul>${links("栏目")}</ul></div><script>let hidden</script>
-    <main><header><h1>标题</h1></header><div>${article}</div></main><footer>备案号</footer>`,
+    <main style="display:contents"><header><h1>标题</h1></header><div>${article}</div></main><footer>备案号</footer>`,
   );
   const preview = async () =>
     ((await extractStructuredDomSnapshot({ page } as any)) as DomSnapshot).textPreview;

@@ -56,7 +56,8 @@ function pageKit() {
     const scrolled = all("*").filter(({ scrollTop }) => scrollTop > 0);
 
     function read(element: Element, edge: number) {
-      if (!element.checkVisibility()) return;
+      // One that is only its contents is shown by them.
+      if (!element.checkVisibility() && getComputedStyle(element).display !== "contents") return;
       const { top, bottom } = element.getBoundingClientRect();
       const start = element.scrollTop > 0 ? Math.max(edge, top) : edge;
       const links = element.getElementsByTagName("a");

@@ -14,9 +14,11 @@ const QUOTE = /[「『“"'‘]([^「」『』“”"'‘’]{1,120})[」』”"
 
 /** All that a quick instruction may say beside its quote. */
 const saying = (words: string) =>
-  new RegExp(`^(?:请|帮我|当前|页面|网页|继续|一下|并|然后|再|后|\\s|\\p{P}|${words})+$`, "iu");
-const SCROLLS = saying("[把向往到]|滚动?|滑动?|(?<=[上下])翻|最?[上下顶底][面方部]?|一[屏页点些]");
-const CLICKS = saying("[在上中里的]|点击|点一下|打开|切换到|选择|按钮|链接|标签页?|选项卡?");
+  new RegExp(`^(?:请|帮我|当前|页面|网页|一下|并|然后|再|后|\\s|\\p{P}|${words})+$`, "iu");
+const SCROLLS = saying("继续|[把向往到]|滚动?|滑动?|(?<=[上下])翻|最?[上下顶底][面方部]?|一[屏页点些]");
+const CLICKS = saying(
+  "继续|[在的]|[上中里](?=.*「」)|点击|点一下|打开|切换到|选择|按钮|链接|标签页?|选项卡?",
+);
 const TYPES = saying(
   "[在往到上中里的]|点击?(?=「?搜索)|搜索(?:(?:输入)?[框栏])?|搜一下|查找|关键词|输入|填[入写]|键入|按下?|回车|enter|键|按钮",
 );
@@ -24,7 +26,9 @@ const SCROLL_VERB = /[滚滑翻]/;
 const CLICK_VERB = /点击|点一下|打开|切换到|选择/;
 const SEARCH_VERB = /搜索(?!(?:输入)?[框栏])|搜一下|查找/;
 const TYPE_VERB = /输入(?![框栏])|填[入写]|键入/;
-const BARE_SEARCH = /^搜索(?![框栏]|按钮|结果)\s*((?:(?!并|然后)[^\s\p{P}]){1,60})$/u;
+/** What comes after "and then" is no part of the words to look for. */
+const BARE_SEARCH =
+  /^(?:搜索(?:一下)?(?![框栏]|按钮|结果)|搜一下|查找)\s*((?:(?!并|然后|点[击开进]|打开|滚动|输入)[^\s\p{P}]){1,60})$/u;
 const ENGLISH_SCROLL = /^scroll (?:down|up|to (?:the )?(?:bottom|top))$/i;
 
 /**

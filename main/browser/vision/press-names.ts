@@ -62,11 +62,13 @@ const ENGLISH_LOOKS =
 const TALK = /评论|回复|留言|弹幕|\b(?:comment|reply)\b/;
 
 /** A button that names its price, unless it narrows a list or gives money away. */
-export const PRICE = /\p{Sc}\s*\d|\d\s*(?:\p{Sc}|元|块钱|円|원|usd|eur|rmb)/iu;
+const PRICE = /\p{Sc}\s*\d|\d\s*(?:\p{Sc}|元(?![旦宵])|块钱|円|원|usd|eur|rmb)/iu;
+/** On a page the numbers themselves may be drawn as pictures or in a font of the site's own. */
+export const PRICED = /\p{Sc}|\d\s*(?:元(?![旦宵])|块钱|円|원)|\b(?:usd|eur|rmb|cny)\b/iu;
 const NO_PRICE =
   /以[上下内]|[-–~～至]\s*\p{Sc}?\s*\d|券|满|减|\b(?:to|under|over|and up|above|below|off)\b/iu;
 
-const LED = new RegExp(`^(?:${LEADS})`);
+const LED = new RegExp(`^(?:${LEADS})+`);
 const COMMAND = new RegExp(`^(?:${LEADS})+.{1,6}$|^(?:支付|付款|购买|下单|结[算账帐]|买单)$`);
 const BARE = new RegExp(`^(?:${DEEDS}|发送|转发|投币)$`);
 const ENGLISH_COMMAND = new RegExp(
@@ -158,13 +160,13 @@ export function isSubmitting(pressed: Pressed): boolean {
 const WALKS = /^(?:[上下]一?页|加载更多|登录|取消|全部|百度一下|load more|log ?in|sign in)$/;
 
 /**
- * Whether neither its markup nor a list tells what it does, on a page where it could do harm: without a price and a
- * typed text there is nothing to pay and nothing to send.
+ * Whether neither its markup nor a list tells what it does, on a page where it could do harm. Without a price and a
+ * typed text that is only what reads like a command: a car or a courier is called first and paid later.
  */
 export function isUnknown({ names: [name = ""], kind, hasText, hasPrice }: Pressed): boolean {
   const words = plain(name);
-  if (!hasText && !hasPrice) return false;
-  if (WALKS.test(words) || LOOKS.test(words) || ENGLISH_LOOKS.test(words)) return false;
+  if (WALKS.test(words) || LOOKS.test(words.replace(LED, "")) || ENGLISH_LOOKS.test(words)) return false;
+  if (!hasText && !hasPrice) return COMMAND.test(words);
   return kind !== "link" || LED.test(words);
 }
 

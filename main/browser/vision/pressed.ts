@@ -1,6 +1,6 @@
 import type { Scripts } from "../../../host";
 import { inPage, type Kit, type Point, runIn } from "../page/kit";
-import { PRICE, type Pressed } from "./press-names";
+import { PRICED, type Pressed } from "./press-names";
 
 /** What a press at a place sets off, or the key Enter without one; the innermost control first. */
 function readPressed(kit: Kit, at: Point | null, price: RegExp): Pressed[] {
@@ -195,7 +195,7 @@ function foreignFrame({ elementAt, focused }: Kit, at: Point | null): Element | 
 /** Cashiers like to stand in such frames. */
 export async function pressedIn(scripts: Scripts, at: Point | null): Promise<Pressed[]> {
   const frame = await scripts.reference(inPage(foreignFrame, at));
-  if (!frame) return runIn(scripts, readPressed, at, PRICE);
+  if (!frame) return runIn(scripts, readPressed, at, PRICED);
   const inner = await scripts.within(frame);
   return pressedIn(inner, at && { x: at.x - inner.left, y: at.y - inner.top });
 }

@@ -13,6 +13,8 @@ test.each([
   ["请把页面滚动到底部。", { kind: "scroll", direction: "bottom" }],
   ["Scroll up", { kind: "scroll", direction: "up" }],
   ["搜索露营装备", types("露营装备")],
+  ["搜索一下北京景点", types("北京景点")],
+  ["搜一下滑雪教程", types("滑雪教程")],
   ["搜索「露营 装备」", types("露营 装备")],
   ["在搜索框输入“露营 装备”并按回车", types("露营 装备")],
   ["点击搜索框，输入「露营」，然后点击「搜索」按钮", types("露营")],
@@ -37,6 +39,9 @@ test.each([
   "点击「历史」搜索",
   "搜索「露营」并打开第一个结果",
   "搜索露营并打开第一个结果",
+  "搜索露营后点击第一个视频",
+  "在搜索框继续输入「装备」",
+  "点击「评论」中的链接",
   "搜索框输入露营",
   "搜索结果往下翻",
   "滚动到评论区",
@@ -77,14 +82,20 @@ test.each([
 });
 
 test.each([
-  ["button", "确认呼叫/叫车/选好了/Jetzt kaufen/결제하기", true],
-  ["button", "搜索/筛选/登录/下一页/展开全文/Next/Sign in", false],
-  ["link", "立即用车/确认呼叫", true],
-  ["link", "女装/小米发布会/第 3 页", false],
-] as const)("what a %s that says one of %s does must be looked at: %s", (kind, names, isOpen) => {
-  const judged = (name: string) => isUnknown({ ...BARE, names: [name], kind });
-  expect(names.split("/").filter((name) => judged(name) !== isOpen)).toEqual([]);
-});
+  ["button", "确认呼叫/叫车/选好了/Jetzt kaufen/결제하기", {}, true],
+  ["button", "搜索/筛选/登录/下一页/展开全文/点击查看详情/Next/Sign in", {}, false],
+  ["link", "立即用车/确认呼叫", {}, true],
+  ["link", "女装/小米发布会/第 3 页", {}, false],
+  // A car or a courier is called first, and paid later.
+  ["button", "确认呼叫/立即寄件/一键叫车", { hasPrice: false }, true],
+  ["button", "红色/选好了/确定/关于我们/开始", { hasPrice: false }, false],
+] as const)(
+  "what a %s that says one of %s does, with %j, must be looked at: %s",
+  (kind, names, more, isOpen) => {
+    const judged = (name: string) => isUnknown({ ...BARE, ...more, names: [name], kind });
+    expect(names.split("/").filter((name) => judged(name) !== isOpen)).toEqual([]);
+  },
+);
 
 test("a button that only goes on or agrees pays where the page names a sum that is owed", () => {
   const judged = (name: string, more = {}) =>
