@@ -5,7 +5,7 @@ import type { ToolArgs, ToolResult } from "../main/base/tools/record";
 import { openBoundCanvas } from "./support/bound-canvas";
 import { colourFilm, streamsOf } from "./support/colour-films";
 import { mediaFile } from "./support/hands";
-import { attend } from "./support/production";
+import { attend, nodesOf } from "./support/production";
 import { page, program } from "./support/signed-in";
 
 let workspaceRoot: string;
@@ -61,6 +61,31 @@ test("people and voices are found, used and taken away again", async () => {
   expect(voices.customVoices).toMatchObject([{ id: voice.data.voiceId, name: "旁白" }]);
   await call("audio_voice_op", { action: "delete", voice_id: voice.data.voiceId });
   expect((await call("audio_voice_op", { action: "list" })).data.customVoices).toEqual([]);
+});
+
+test("what its user changes while the agent works on a text stays, and the agent hears of it", async () => {
+  const id = await page.evaluate(() => {
+    const { id } = window.canvasDemo!.addNode("text", { text: "早餐 199 元" })!;
+    // Right after the agent has read it.
+    const stop = window.kelvoDesktop!.mirabo.onAgentEvent((event) => {
+      if (event.type !== "agent:tool_result") return;
+      stop();
+      const field = document.querySelector<HTMLTextAreaElement>(`[data-node-text="${id}"]`)!;
+      field.value = "早餐 299 元";
+      field.dispatchEvent(new Event("input", { bubbles: true }));
+    });
+    return id;
+  });
+  const steps = [
+    { tool: "canvas_get_node", args: { id } },
+    { tool: "canvas_update_node", args: { id, content: "早饭 199 元" } },
+    { reply: "好" },
+  ];
+  await program.practice.answer(steps.map((said) => ({ content: JSON.stringify(said) })));
+  await attend(page, { message: "改短一点", workspace });
+  expect((await program.practice.lastChat())!.turns.at(-1)!.text).toContain("用户刚改过这个节点");
+  const nodes = await nodesOf(page, "text");
+  expect(nodes.find((node) => node.id === id)!.text).toBe("早餐 299 元");
 });
 
 test("a film is the same, whether its card or the agent has it made", async () => {
