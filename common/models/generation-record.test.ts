@@ -74,6 +74,11 @@ describe("the normaliser", () => {
         audioVolume: 100,
       },
     ],
+    [
+      "a segment in a tier of another model",
+      { type: "video", modelId: "video-prism", videoTier: "1440p", longform: { span: 10 } },
+      { videoTier: "768p" },
+    ],
     ["a pitch that nobody chose", { type: "audio", modelId: "seed-audio-1.0" }, { audioPitch: 0 }],
     ["withdrawn speech", { type: "audio", modelId: "speech-02-hd" }, { modelId: "qwen-audio-3.1-tts-next" }],
   ])("%s", (_, given, expected) => {

@@ -115,7 +115,9 @@ function ensureVideo(scene: Scene, node: GenerationRecord) {
 
   node.videoTier ||= videoTierOf(scene, node);
   const tiers = videoTierOptions(scene, node).map((tier) => tier.id);
-  if (tiers.length > 0 && !tiers.includes(node.videoTier)) node.videoTier = tiers[0];
+  // A segment's plan and price were made for the tier that its model gives it.
+  if (tiers.length > 0 && !tiers.includes(node.videoTier))
+    node.videoTier = node.longform ? videoTierOf(scene, node) : tiers[0];
 
   // After tier and ratio, on which the longest take depends.
   const [min, max] = videoSecondsRange(scene, node);

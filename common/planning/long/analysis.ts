@@ -52,7 +52,7 @@ export const longformFramePrompt = (times: number[], { start, end }: AnalysisWin
   ].join("\n");
 
 const NO_CHANGE =
-  /^(?:画面|场景|人物|构图)?(?:无|没有|未见)(?:明显|任何|人物?|物体|物|或|的)*(?:变化|交接|进出|进入|离开)|保持|静止|不变/;
+  /^(?:画面|场景|人物|构图)?(?:(?:无|没有|未见)(?:明显|任何|人物?|物体|物|或|的)*(?:变化|交接|进出|进入|离开)|保持|静止|不变)/;
 /** "没有明显变化" would pass for evidence that something changes; "无人离开，女孩走进画面" is some. */
 const changeIn = (text: string) =>
   text.split(/[，,；;。\s]+/).every((clause) => !clause || NO_CHANGE.test(clause)) ? "" : text;

@@ -82,8 +82,8 @@ test("notes belong to frames by their place, and failures are told once", () => 
   expect(samplesOf([1], "没有看清")).toEqual([]);
   const still = { observed: "跑", change: "画面没有明显变化，人物保持坐姿", handoff: "无" };
   expect(samplesOf([1], JSON.stringify([still]))).toMatchObject([{ change: "", handoff: "" }]);
-  const change = "无人物离开，女孩走进画面";
-  expect(samplesOf([1], JSON.stringify([{ change }]))).toMatchObject([{ change }]);
+  for (const change of ["无人物离开，女孩走进画面", "女孩由静止转为奔跑"])
+    expect(samplesOf([1], JSON.stringify([{ change }]))).toMatchObject([{ change }]);
   const failed = (...messages: string[]) => messages.map((message) => ({ start: 0, end: 65, message }));
   expect(failureNotes(failed("没 Key", "没 Key"), 2)).toEqual(["2 段都没看成：没 Key"]);
   expect(failureNotes(failed("甲", "乙"), 3)[0]).toBe("0:00–1:05 这段没看成：甲");

@@ -101,6 +101,10 @@ export interface LongVideoRecord extends Music {
   refSourceId?: string;
   total?: number;
   targetSeconds?: number;
+  /** The length that its node asked for when it was laid; 0 for one take. */
+  askedSeconds?: number;
+  /** A hash of the texts that it was planned from. */
+  idea?: string;
   shotCount?: number;
   audioSource?: AudioSource;
   narration?: boolean;

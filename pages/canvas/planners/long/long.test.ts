@@ -3,6 +3,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { withNamedReferences } from "../../../../common/models/prompt-text";
 import type { IdeaBeat } from "../../../../common/planning/long/idea-rows";
 import { ideaRows } from "../../../../common/planning/long/idea-rows";
+import type { AudioSource } from "../../../../common/planning/long/records";
 import type { Fields } from "../../../../common/values";
 import type { Canvas } from "../../core/canvas";
 import { installOperations } from "../../core/operations";
@@ -22,6 +23,7 @@ import { openBatchFrameDialog } from "./batch-frames";
 import { materialsOf, type PlannedFilm } from "./film/draft";
 import { buildLongfilmStoryboard } from "./film/layout";
 import { type LongNode, longformFrameRows, longformShots } from "./group";
+import { replanLongfilm } from "./replan";
 import { runLongformGroup } from "./run/confirm";
 import { runConfirmed } from "./run/run";
 import { stitchLongform } from "./stitch";
@@ -1000,6 +1002,72 @@ test("a new plan takes over the finished clips with their words; a narration fol
     { at: 0, text: "台词0" },
     { at: 10, text: "新台词" },
   ]);
+});
+
+test.each([
+  ["as before", "narration", {}, {}, 2],
+  ["that is read out now", "segments", {}, { audioSource: "narration" }, 2],
+  ["whose people speak now", "narration", {}, { audioSource: "segments" }, 0],
+  ["from another idea", "segments", { prompt: "一只柯基在雪地里奔跑" }, {}, 0],
+  ["in another shape", "segments", { videoRatio: "9:16", videoOrientation: "portrait" }, {}, 0],
+  ["with a row that its user has changed", "segments", {}, { written: ["", '["画面1","台词1",null]'] }, 1],
+] as [string, AudioSource, Partial<CanvasNode>, Partial<PlannedFilm>, number][])(
+  "a film that is planned anew %s takes over what still fits",
+  async (_, audioSource, own, more, kept) => {
+    const film = await laidFilm(speaks("甲", "乙"), { audioSource });
+    const { canvas, run, group, lay, shots } = film;
+    await run();
+    Object.assign(canvas.nodeById(group.longform.sourceId)!, own);
+    const next = await lay(speaks("甲", "乙"), { ...more, replacesGroupId: group.id });
+    expect(shots(next).filter(({ src }) => src)).toHaveLength(kept);
+  },
+);
+
+test("of a film and its copy the one is planned anew for which it was asked", async () => {
+  const { canvas, group, lay, shots, toasts } = await laidFilm(speaks("甲"));
+  const copy = copyGroup(canvas, group).get(group.id)!;
+  const next = await lay(speaks("甲", "乙"), { replacesGroupId: copy.id });
+  expect([group.id, copy.id, next.id].map((id) => Boolean(canvas.nodeById(id)))).toEqual([true, false, true]);
+  expect([shots().length, shots(next).length]).toEqual([1, 2]);
+  expect(await lay(speaks("甲"))).toBeUndefined();
+  expect(toasts.at(-1)).toContain("已经展开过长片分镜");
+});
+
+test("a film that was shot anew keeps its segments while the user is asked for another plan", async () => {
+  const { canvas, group, tools, settled } = await laidFilm(
+    speaks("甲"),
+    {},
+    { src: "kelvo-media://media/s.mp4" },
+  );
+  tools.probe.mockResolvedValue({
+    ok: true,
+    data: { durationSec: 42, width: 64, height: 36, hasAudio: true },
+  });
+  Object.assign(canvas, { videoLocalUrl: async ({ src }: CanvasNode) => src });
+  canvas.ui.state.route = "canvas";
+  group.longform.kind = undefined;
+  copyGroup(canvas, group);
+  for (const old of document.querySelectorAll("dialog")) old.remove();
+  await settled(replanLongfilm(canvas, group));
+  document.querySelector<HTMLElement>("dialog .primary")!.click();
+  await settled(new Promise((resolve) => setTimeout(resolve, 1000)));
+  expect([...document.querySelectorAll("dialog")].at(-1)!.textContent).toContain("原片 0:42");
+  expect(canvas.nodeById(group.id)).toBeDefined();
+});
+
+test("a film is planned anew in the length that its node asks for since", async () => {
+  const { canvas, group, settled } = await laidFilm(speaks("甲", "甲"), {}, { videoSeconds: 20 });
+  canvas.ui.state.route = "canvas";
+  const planned = async () => {
+    for (const old of document.querySelectorAll("dialog")) old.remove();
+    await settled(replanLongfilm(canvas, group));
+    return /合计 (\S+)/.exec(document.querySelector("dialog")!.textContent!)?.[1];
+  };
+  group.longform.targetSeconds = 16;
+  const seen = [await planned()];
+  canvas.nodeById(group.longform.sourceId)!.videoSeconds = 60;
+  seen.push(await planned());
+  expect(seen).toEqual(["0:16", "1:00"]);
 });
 
 test("a new plan that keeps shots keeps their people's looks and voices, and the scene", async () => {

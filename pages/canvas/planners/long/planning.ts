@@ -3,8 +3,9 @@ import type { IconName } from "../../../markup";
 import { patch } from "../../../patch";
 import { type Canvas, innerPart } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
+import { groupWorkOf } from "../group-work";
 import { showGroup } from "../laying";
-import { longformGroupOf } from "./group";
+import { isLongGroup, isMaking, type LongNode, longformGroupOf } from "./group";
 
 /* What all plannings of long videos share. */
 
@@ -16,6 +17,26 @@ export function showsExistingGroup(canvas: Canvas, { id }: CanvasNode, what: str
   showGroup(canvas, group);
   canvas.toast(`这条片子已经展开过${what}，直接改段或重跑就行`);
   return true;
+}
+
+export const REPLAN_BUSY = "这条片子正在处理中，等这一步做完再重新规划";
+
+interface Replacing {
+  node: CanvasNode;
+  /** A re-plan takes the place of this one; copies of it are left alone. */
+  replacesGroupId?: string;
+}
+
+export function replacedGroup(canvas: Canvas, { replacesGroupId }: Replacing): LongNode | undefined {
+  const group = canvas.nodeById(replacesGroupId);
+  return isLongGroup(group) ? group : undefined;
+}
+
+/** Why a plan cannot be laid. The group that goes must not go while something in it is being made. */
+export function replacementRefusal(canvas: Canvas, plan: Replacing, isLaid: string): string | undefined {
+  if (!plan.replacesGroupId) return longformGroupOf(canvas, plan.node.id) && isLaid;
+  const old = replacedGroup(canvas, plan);
+  return old && (groupWorkOf(canvas, old) || isMaking(canvas, old)) ? REPLAN_BUSY : undefined;
 }
 
 /** A wide dialog whose body is drawn from a draft, and follows it. */
@@ -40,20 +61,25 @@ const part = innerPart<{ unseen?: Map<string, { wish: string; open(): boolean }>
 const unseen = (canvas: Canvas) => (part(canvas).unseen ??= new Map());
 
 /** A plan is of no use once the node asks for something else. */
-const wishOf = ({ src, prompt, videoSeconds }: CanvasNode) => JSON.stringify([src, prompt, videoSeconds]);
+function wishOf(canvas: Canvas, node: CanvasNode) {
+  const { prompt, context, ref } = canvas.longfilmSourceOf(node);
+  return JSON.stringify([node.src, node.videoSeconds, prompt, context, ref?.src]);
+}
+const keyOf = (project: string, { node, replacesGroupId = "" }: Replacing) =>
+  `${project} ${node.id} ${replacesGroupId}`;
 
 /** A plan is paid for: when the user is elsewhere and `open` cannot show it, it waits for the node's next start. */
-export function offerPlan(canvas: Canvas, project: string, node: CanvasNode, open: () => boolean) {
-  const keep = () => unseen(canvas).set(`${project} ${node.id}`, { wish: wishOf(node), open });
+export function offerPlan(canvas: Canvas, project: string, plan: Replacing, open: () => boolean) {
+  const keep = () => unseen(canvas).set(keyOf(project, plan), { wish: wishOf(canvas, plan.node), open });
   if (open()) canvas.whenDialogIsLeft(keep);
   else keep();
 }
 
-export function opensWaitingPlan(canvas: Canvas, node: CanvasNode): boolean {
-  const key = `${canvas.projectMark()} ${node.id}`;
+export function opensWaitingPlan(canvas: Canvas, plan: Replacing): boolean {
+  const key = keyOf(canvas.projectMark(), plan);
   const waiting = unseen(canvas).get(key);
   unseen(canvas).delete(key);
-  if (waiting?.wish !== wishOf(node)) return false;
-  offerPlan(canvas, canvas.projectMark(), node, waiting.open);
+  if (waiting?.wish !== wishOf(canvas, plan.node)) return false;
+  offerPlan(canvas, canvas.projectMark(), plan, waiting.open);
   return true;
 }

@@ -4,36 +4,31 @@ import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { CANCEL, openDialog, paragraph } from "../dialog";
 import { groupWorkOf } from "../group-work";
-import { edit } from "../laying";
 import { materialsOf, referenceFilm } from "./film/draft";
-import { REPLAN_BUSY } from "./film/layout";
 import { startLongfilmPlan } from "./film/roads";
-import { isLongFilm, isMaking, type LongNode, removeLongformGroupDeep } from "./group";
-import { opensWaitingPlan } from "./planning";
+import { isLongFilm, isMaking, type LongNode } from "./group";
+import { opensWaitingPlan, REPLAN_BUSY } from "./planning";
 import { openLongformDuration } from "./reshoot/entry";
 
 function replanReshoot(canvas: Canvas, group: LongNode, node: CanvasNode, version: number) {
   const { plan, planVersions = [] } = group.longform;
   const earlier = {
     version,
+    replacesGroupId: group.id,
     music: musicOf(group.longform),
     planVersions: plan ? [...planVersions, plan] : planVersions,
   };
-  function run() {
-    edit(canvas, () => removeLongformGroupDeep(canvas, group));
-    return openLongformDuration(canvas, node, earlier);
-  }
   openDialog(canvas, {
     title: "重新规划",
     icon: "clock",
     body: paragraph(
       `会重新看一遍原片、重新按内容事件分段，并生成第 ${version} 版计划。已出片的段这次不会自动复用，需要重新生成。`,
     ),
-    actions: [CANCEL, { label: "重新规划", run }],
+    actions: [CANCEL, { label: "重新规划", run: () => openLongformDuration(canvas, node, earlier) }],
   });
 }
 
-/** A long film's group stays until its new plan is confirmed. */
+/** A group stays until its new plan is laid. */
 export async function replanLongfilm(canvas: Canvas, group: LongNode) {
   const { longform: record } = group;
   const node = canvas.nodeById(record.sourceId);
@@ -49,7 +44,10 @@ export async function replanLongfilm(canvas: Canvas, group: LongNode) {
   const materials = materialsOf(canvas, node, source);
   if (source === "idea" && !materials.prompt)
     return canvas.toast("先写一句要拍什么，或连一段参考视频：长片要有东西可拆", "alert");
-  if (opensWaitingPlan(canvas, node)) return;
+  // Its segments may have been shortened or taken out since; that is its length, unless the user has chosen another.
+  const wished = canvas.longfilmDurationRequest(node);
+  const isNewLength = record.askedSeconds !== undefined && wished > 0 && wished !== record.askedSeconds;
+  if (opensWaitingPlan(canvas, { node, replacesGroupId: group.id })) return;
   await startLongfilmPlan(canvas, {
     ...materials,
     refNode,
@@ -58,7 +56,7 @@ export async function replanLongfilm(canvas: Canvas, group: LongNode) {
     planVersion,
     replacesGroupId: group.id,
     structured: isLaidOut(materials.prompt),
-    target: Math.round(record.targetSeconds || record.total || 60),
+    target: Math.round((isNewLength && wished) || record.targetSeconds || record.total || 60),
     audioSource: audioSourceOf(record),
     keyframesFirst: keyframesFirst !== false,
     multiShot: record.plan?.multiShot,

@@ -55,10 +55,14 @@ export interface LongfilmDraft extends WiredPictures {
 export interface PlannedFilm extends LongfilmDraft {
   plan: { strategy: string; notes: string[] };
   shots: LongfilmPlanShot[];
+  /** What the rows said before the user could change them. */
+  written?: string[];
   /** A script's master. */
   audioNodeId?: string;
   reference?: ClipStudy & { url: string; info: SourceInfo };
 }
+
+export const wordsIn = ({ prompt, line, beats }: LongfilmPlanShot) => JSON.stringify([prompt, line, beats]);
 
 export const totalOf = ({ shots }: PlannedFilm) => hundredths(sum(shots.map(({ span }) => span)));
 

@@ -1,12 +1,18 @@
 import { videoAudioLimit } from "../../../../../common/models/references";
 import { buildExecutionSchedule } from "../../../../../common/planning/long/director-plan";
 import type { PlanCheck } from "../../../../../common/planning/long/plan-check";
-import { type LongVideoRecord, recordedCuts } from "../../../../../common/planning/long/records";
+import {
+  type LongfilmPlanShot,
+  type LongVideoRecord,
+  recordedCuts,
+} from "../../../../../common/planning/long/records";
 import { resolveLongfilmSegmentRefs } from "../../../../../common/planning/long/segment-pictures";
 import { longfilmKeyframePrompt, longfilmShotPrompt } from "../../../../../common/planning/long/shot-prompts";
-import type { Stretch } from "../../../../../common/planning/marks";
+import { shortHash } from "../../../../../common/planning/replicate/hashes";
 import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
-import { isLaidOut } from "../../../../../common/prompts/structured-prompt";
+import { saysWhoSpeaks } from "../../../../../common/prompts/speech";
+import { isLaidOut, soundOf } from "../../../../../common/prompts/structured-prompt";
+import { turnsOf } from "../../../../../common/prompts/turns";
 import { longformClock } from "../../../../../common/seconds";
 import { hundredths } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
@@ -14,39 +20,24 @@ import { timeMark } from "../../../core/lookups";
 import { setFields } from "../../../core/set-fields";
 import type { CanvasNode, Reference } from "../../../core/types";
 import { shortTitle } from "../../../video-tools/jobs";
-import { groupWorkOf, holdSource } from "../../group-work";
+import { holdSource } from "../../group-work";
 import { layGroup, layNode, shotShape } from "../../laying";
 import { isShotReady } from "../../shot-runs";
 import { arrangeStoryboard } from "../grid";
-import {
-  frameTitle,
-  isMaking,
-  type LongNode,
-  longformFrameRows,
-  longformGroupOf,
-  removeLongformGroupDeep,
-} from "../group";
+import { frameTitle, type LongNode, longformFrameRows, removeLongformGroupDeep } from "../group";
+import { replacedGroup, replacementRefusal } from "../planning";
 import { writePrompt } from "../run/references";
 import { cutSlices, grabStartFrames, layStartFrame, shotTitle, sliceReference, wireInto } from "../slices";
 import { castOf, frameFit, layAnchors, layPicture, soundsFor, withPicturedLead } from "./cast";
-import { longfilmPlanRecord, type PlannedFilm, totalOf } from "./draft";
+import { longfilmPlanRecord, type PlannedFilm, totalOf, wordsIn } from "./draft";
 import { isPlainIdea } from "./options";
 import { type TakenOver, takeOver, withKnownPeople } from "./taken-over";
 
 /* A confirmed long film becomes a group. Nothing is generated here. */
 
-export const REPLAN_BUSY = "这条片子正在处理中，等这一步做完再重新规划";
+export const LAID_ALREADY = "这条片子已经展开过长片分镜，直接改段或重跑就行";
 
-/** The group that the new one takes the place of must not go while something in it is being made. */
-export function replacementRefusal(
-  canvas: Canvas,
-  { node, replacesGroupId }: PlannedFilm,
-): string | undefined {
-  const old = longformGroupOf(canvas, node.id);
-  if (!old) return undefined;
-  if (old.id !== replacesGroupId) return "这条片子已经展开过长片分镜，直接改段或重跑就行";
-  return groupWorkOf(canvas, old) || isMaking(canvas, old) ? REPLAN_BUSY : undefined;
-}
+const ideaOf = ({ prompt, context = "" }: PlannedFilm) => shortHash(`${prompt}\n${context}`);
 
 /** What follows a reference has its shape, unless the user has chosen another. */
 function withShape(canvas: Canvas, film: PlannedFilm): PlannedFilm {
@@ -65,7 +56,8 @@ function recordOf(
 ): LongVideoRecord {
   const { node, source, mode, audioSource, storyBible = null, reference } = film;
   const total = totalOf(film);
-  const track = audioSource === "original" ? reference?.url : canvas.nodeById(film.audioNodeId)?.src;
+  const own = reference?.info.hasAudio ? reference.url : "";
+  const track = audioSource === "original" ? own : canvas.nodeById(film.audioNodeId)?.src;
   return {
     kind: "prompt",
     source,
@@ -74,6 +66,8 @@ function recordOf(
     storyBible,
     total,
     targetSeconds: total,
+    askedSeconds: canvas.longfilmDurationRequest(node),
+    idea: ideaOf(film),
     ...film.music,
     sourceId: node.id,
     refSourceId: film.refNode?.id,
@@ -113,7 +107,8 @@ function layShots(
   const { node, source, mode, audioSource, reference, storyBible } = film;
   const { anchor, scene } = layAnchors(canvas, group, film, known);
   const { modelId } = canvas.longfilmShotModel(node, mode, source);
-  const { videoRatio, videoOrientation, videoTier, videoStyleMode } = node;
+  const { videoRatio, videoOrientation, videoStyleMode } = node;
+  const videoTier = canvas.videoTierOf({ ...node, modelId });
   const stamp = timeMark();
   const sounds = videoAudioLimit({ modelId }) > 0 ? canvas.referenceAudiosFor(node) : [];
   const openers = buildExecutionSchedule(film.shots, mode).map(([first]) => first);
@@ -205,11 +200,39 @@ function layShots(
 
 type Row = ReturnType<typeof longformFrameRows>[number];
 
-/** A finished clip whose stretch is unchanged is not bought again. */
-function clipFor({ start, end }: Stretch, finished: Row[]): Row | undefined {
+/** As a model makes it of what was chosen. */
+const ratioOf = (canvas: Canvas, { modelId, videoRatio, videoOrientation }: Partial<CanvasNode>) =>
+  canvas.ensureGeneration({ type: "video", modelId, videoRatio, videoOrientation }).videoRatio;
+
+/** One that was made for a narration holds its lips still. */
+function saysItsLine(
+  { longform: { storyBible } }: LongNode,
+  { longform: { dialogue = "" }, prompt }: LongNode,
+) {
+  const people = storyBible?.characters.map(({ name }) => name) ?? [];
+  return turnsOf(dialogue, people).every(({ text }) => soundOf(prompt).includes(soundOf(text)));
+}
+
+/** The finished clips that a film like this one would order again. */
+function clipsOf(canvas: Canvas, old: LongNode, film: PlannedFilm): Row[] {
+  const { node, mode, source, audioSource } = film;
+  const ratio = ratioOf(canvas, { ...node, modelId: canvas.longfilmShotModel(node, mode, source).modelId });
+  const isAlike = (video: LongNode) =>
+    video.imported ||
+    (ratioOf(canvas, video) === ratio && (audioSource !== "segments" || saysItsLine(old, video)));
+  // Older films have not noted their idea.
+  const isSameIdea = [undefined, ideaOf(film)].includes(old.longform.idea);
+  return longformFrameRows(canvas, old).filter(
+    ({ video }) => isSameIdea && isShotReady(video) && isAlike(video),
+  );
+}
+
+/** One whose stretch is unchanged is not bought again, unless the user has written something else for it. */
+function clipFor({ written }: PlannedFilm, row: LongfilmPlanShot, clips: Row[]): Row | undefined {
   const isNear = (a = 0, b = 0) => hundredths(Math.abs(a - b)) <= 0.05;
-  return finished.find(
-    ({ video: { longform } }) => isNear(longform.start, start) && isNear(longform.end, end),
+  if (written && written[row.index] !== wordsIn(row)) return undefined;
+  return clips.find(
+    ({ video: { longform } }) => isNear(longform.start, row.start) && isNear(longform.end, row.end),
   );
 }
 
@@ -222,9 +245,9 @@ const resultOf = ({ src, durationSec, mediaKind }: CanvasNode): Partial<CanvasNo
 });
 
 /** It keeps its first frame, and the words that it was made from. */
-function reuseClips(rows: { frame?: CanvasNode; shot: LongNode }[], finished: Row[]): number {
-  return rows.filter(({ frame, shot }) => {
-    const { video: old, frame: oldFrame } = clipFor(shot.longform, finished) ?? {};
+function reuseClips(rows: { frame?: CanvasNode; shot: LongNode }[], clips: (Row | undefined)[]): number {
+  return rows.filter(({ frame, shot }, at) => {
+    const { video: old, frame: oldFrame } = clips[at] ?? {};
     if (!old) return false;
     const { dialogue, rawPrompt, structured, beats, characters, looks, sfx, listenedSrc, leadSrc } =
       old.longform;
@@ -249,13 +272,14 @@ export const buildLongfilmStoryboard = (
       const present = canvas.nodeById(confirmed.node.id) ?? confirmed.node;
       canvas.ensureGeneration(present);
       const shaped = withShape(canvas, { ...confirmed, node: present });
-      const refusal = replacementRefusal(canvas, shaped);
+      const refusal = replacementRefusal(canvas, shaped, LAID_ALREADY);
       if (refusal) throw new Error(refusal);
       canvas.pushHistory();
 
-      const old = longformGroupOf(canvas, present.id);
-      const finished = old ? longformFrameRows(canvas, old).filter(({ video }) => isShotReady(video)) : [];
-      const kept = shaped.shots.some((row) => clipFor(row, finished)) ? old : undefined;
+      const old = replacedGroup(canvas, shaped);
+      const finished = old ? clipsOf(canvas, old, shaped) : [];
+      const clips = shaped.shots.map((row) => clipFor(shaped, row, finished));
+      const kept = clips.some(Boolean) ? old : undefined;
       const film = withPicturedLead(kept ? withKnownPeople(shaped, kept.longform.storyBible) : shaped);
       const { node } = film;
       const master = canvas.nodeById(film.audioNodeId);
@@ -273,7 +297,7 @@ export const buildLongfilmStoryboard = (
 
       if (known.scene) group.longform.place = old?.longform.place;
       const { rows, shared } = layShots(canvas, group, film, followed, known);
-      const reused = reuseClips(rows, finished);
+      const reused = reuseClips(rows, clips);
       const size = film.reference?.info ?? { width: node.mediaWidth, height: node.mediaHeight };
       const sounds = [...(master ? [master] : []), ...known.sounds];
       arrangeStoryboard(canvas, group, { cell: frameFit(size, node.videoRatio), shared, sounds, rows });

@@ -11,9 +11,9 @@ import { actionButton, chip } from "../../bar";
 import { mayInterrupt, paragraph } from "../../dialog";
 import { longformAnalysisMarkup, longformPreflightMarkup, onAcceptance } from "../analysis/markup";
 import { footer } from "../controls";
-import { openDraftDialog } from "../planning";
-import { type PlannedFilm, totalOf } from "./draft";
-import { buildLongfilmStoryboard, replacementRefusal } from "./layout";
+import { openDraftDialog, replacementRefusal } from "../planning";
+import { type PlannedFilm, totalOf, wordsIn } from "./draft";
+import { buildLongfilmStoryboard, LAID_ALREADY } from "./layout";
 import { isPlainIdea, onOptions, optionRows } from "./options";
 
 /* The shot table of a long film: nothing is laid before the user has seen it. */
@@ -127,6 +127,7 @@ function renderLongfilmPlanPanel(canvas: Canvas, film: PlannedFilm, isAccepted: 
 
 /** Only in its own project and over no other dialog; answers whether it opened. */
 export function openLongfilmPlanPanel(canvas: Canvas, project: string, film: PlannedFilm): boolean {
+  film.written ??= film.shots.map(wordsIn);
   let isAccepted = false;
   const markup = () => renderLongfilmPlanPanel(canvas, film, isAccepted);
   const dialog =
@@ -161,7 +162,8 @@ export function openLongfilmPlanPanel(canvas: Canvas, project: string, film: Pla
   onPress(body, "data-long-next", () => {
     const check = preflightOf(canvas, film);
     const refusal =
-      refusalOf(check, film.reference?.analysis, isAccepted) ?? replacementRefusal(canvas, film);
+      refusalOf(check, film.reference?.analysis, isAccepted) ??
+      replacementRefusal(canvas, film, LAID_ALREADY);
     if (refusal) return change(() => canvas.toast(refusal, "alert"));
     canvas.ui.closeModal();
     return buildLongfilmStoryboard(canvas, film, check);

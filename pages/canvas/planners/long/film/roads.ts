@@ -167,6 +167,6 @@ export function startLongfilmPlan(canvas: Canvas, draft: LongfilmDraft, setup?: 
   const closeSetup = () => setup && closeDialog(canvas.ui, setup);
   return holdSource(canvas, node, "正在拆分镜…", async (work) => {
     const film = await ROADS[source]({ ...work, canvas, modelMax, closeSetup }, draft);
-    if (film) offerPlan(canvas, work.project, node, () => openLongfilmPlanPanel(canvas, work.project, film));
+    if (film) offerPlan(canvas, work.project, draft, () => openLongfilmPlanPanel(canvas, work.project, film));
   });
 }

@@ -65,7 +65,7 @@ export async function openLongfilmSetup(
     return void canvas.toast("先写一句要拍什么，或连一段参考视频：长片要有东西可拆", "alert");
   if (showsExistingGroup(canvas, node, "长片分镜")) return undefined;
   if (canvas.videoBusyEntryOf(node)) return void canvas.toast(BUSY_TOAST, "alert");
-  if (opensWaitingPlan(canvas, node)) return undefined;
+  if (opensWaitingPlan(canvas, { node })) return undefined;
 
   const project = canvas.projectMark();
   const requested = target > 0 ? target : canvas.longfilmDurationRequest(node);

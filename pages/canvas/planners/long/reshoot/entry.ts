@@ -65,7 +65,8 @@ export async function openLongformDuration(canvas: Canvas, node: CanvasNode, ear
     return void canvas.toast("先在节点里写一句要拍什么，再用「长片」拆成分镜", "alert");
   }
   if (!canvas.bridge) return void canvas.toast("长视频要在桌面版里用：切片和缝合都靠本机 ffmpeg", "alert");
-  if (showsExistingGroup(canvas, node, "长视频分段") || opensWaitingPlan(canvas, node)) return undefined;
+  if (!earlier.replacesGroupId && showsExistingGroup(canvas, node, "长视频分段")) return undefined;
+  if (opensWaitingPlan(canvas, { ...earlier, node })) return undefined;
 
   const project = canvas.projectMark();
   const source = await holdSource(canvas, node, "读原片…", () => readSource(canvas, node, project));

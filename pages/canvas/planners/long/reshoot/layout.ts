@@ -24,11 +24,14 @@ import type { ConfirmedPlan } from "../../plan/flow";
 import { newPersonFor, type SourceInfo } from "../../plan/source";
 import type { ClipStudy } from "../analysis/analyze";
 import { arrangeStoryboard } from "../grid";
-import { longformGroupOf } from "../group";
+import { removeLongformGroupDeep } from "../group";
+import { replacedGroup, replacementRefusal } from "../planning";
 import { cutSlices, grabStartFrames, layStartFrame, shotTitle, sliceReference, wireInto } from "../slices";
 
 /** What a re-plan hands on. */
 export interface Earlier {
+  /** It goes when the new plan is laid. */
+  replacesGroupId?: string;
   version?: number;
   music?: Music;
   planVersions?: LongFilmPlan[];
@@ -64,7 +67,7 @@ function recordOf(reshoot: Reshoot, { plan, study, planner, preflight }: Confirm
     planVersions,
     ...music,
     audioSource: "original",
-    audioUrl: reshoot.sourceUrl,
+    audioUrl: reshoot.info.hasAudio ? reshoot.sourceUrl : "",
     plan: {
       version,
       createdAt: Date.now(),
@@ -92,8 +95,11 @@ export const buildLongformStoryboard = (canvas: Canvas, reshoot: Reshoot, confir
 
     await canvas.landIn(work.project, "planner", () => {
       const source = canvas.nodeById(reshoot.node.id) ?? reshoot.node;
-      if (longformGroupOf(canvas, source.id)) throw new Error(LAID_ALREADY);
+      const refusal = replacementRefusal(canvas, { ...reshoot, node: source }, LAID_ALREADY);
+      if (refusal) throw new Error(refusal);
       canvas.pushHistory();
+      const old = replacedGroup(canvas, reshoot);
+      if (old) removeLongformGroupDeep(canvas, old);
       const person = newPersonFor(canvas, source);
       const hasCharacter = person !== undefined;
       const group = layGroup(canvas, source, {
@@ -119,7 +125,7 @@ export const buildLongformStoryboard = (canvas: Canvas, reshoot: Reshoot, confir
           parentId,
           modelId,
           videoSeconds: seconds,
-          videoTier: source.videoTier,
+          videoTier: canvas.videoTierOf({ ...source, modelId }),
           videoStyleMode: source.videoStyleMode,
           ...shotShape(source, modelId, info),
           prompt: longformShotExtra(planned, { hasRef: !noRefVideo, hasCharacter }),

@@ -126,5 +126,5 @@ export const startLongformPlan = (canvas: Canvas, reshoot: Reshoot) =>
     work.tell("让 gemini 排分段…");
     const cutting = { duration, modelId, modelMax: longformSegmentMax(modelId) };
     const flow = flowOf(canvas, reshoot, study, cutting, await planReshoot(canvas, study, cutting, version));
-    offerPlan(canvas, work.project, node, () => openPlanPanel(canvas, work.project, flow));
+    offerPlan(canvas, work.project, reshoot, () => openPlanPanel(canvas, work.project, flow));
   });

@@ -62,7 +62,8 @@ function voiceNote(canvas: Canvas, group: LongNode): string {
 function soundNote(canvas: Canvas, group: LongNode): string {
   const { longform: record } = group;
   const source = audioSourceOf(record);
-  if (source === "original") return "，并贴回参考视频的原声";
+  if (source === "original")
+    return record.audioUrl ? "，并贴回参考视频的原声" : "，参考视频没有声音，成片只有画面";
   if (source === "segments") return `，保留每段原生对白与声场${voiceNote(canvas, group)}`;
   return record.narration ? "，并贴回 TTS 母带旁白" : "（保留原生声场）";
 }
@@ -80,7 +81,8 @@ function filmQuestion(canvas: Canvas, group: LongNode, shots: LongNode[]) {
 }
 
 function reshootQuestion(record: LongVideoRecord, shots: LongNode[]) {
-  const sound = audioSourceOf(record) === "original" ? "，并把原片母带音轨贴回去" : "，并贴回 TTS 母带旁白";
+  const own = record.audioUrl ? "，并把原片母带音轨贴回去" : "，原片没有声音，成片只有画面";
+  const sound = audioSourceOf(record) === "original" ? own : "，并贴回 TTS 母带旁白";
   return {
     title: "长视频并发生成",
     text: `将同时提交 ${shots.length} 段，合计 ${Math.round(sum(shots.map(spanOf)))} 秒，使用视频额度。全部出片后自动缝成一条长片${sound}。`,
