@@ -205,10 +205,9 @@ const ratioOf = (canvas: Canvas, { modelId, videoRatio, videoOrientation }: Part
   canvas.ensureGeneration({ type: "video", modelId, videoRatio, videoOrientation }).videoRatio;
 
 /** One that was made for a narration holds its lips still. */
-function saysItsLine(
-  { longform: { storyBible } }: LongNode,
-  { longform: { dialogue = "" }, prompt }: LongNode,
-) {
+function saysItsLine({ longform: { storyBible } }: LongNode, { longform, prompt = "" }: LongNode) {
+  const { dialogue = "", structured } = longform;
+  if (structured && saysWhoSpeaks(prompt)) return true;
   const people = storyBible?.characters.map(({ name }) => name) ?? [];
   return turnsOf(dialogue, people).every(({ text }) => soundOf(prompt).includes(soundOf(text)));
 }

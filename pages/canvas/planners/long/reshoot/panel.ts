@@ -119,7 +119,7 @@ function flowOf(
 /** Listens to and looks at as much as will be made, and shows the plan. */
 export const startLongformPlan = (canvas: Canvas, reshoot: Reshoot) =>
   holdSource(canvas, reshoot.node, "读原片…", async (work) => {
-    const { node, sourceUrl, info, target, modelId, version = 1 } = reshoot;
+    const { sourceUrl, info, target, modelId, version = 1 } = reshoot;
     const duration = Math.max(4, hundredths(Math.min(target, info.duration)));
     const heard = await replicateListen(canvas, sourceUrl, { tell: work.tell, seconds: target });
     const study = await studyClip(canvas, sourceUrl, duration, heard, work);
