@@ -137,7 +137,8 @@ export function withSentBack(run: Run, reply: string): string {
   const isAnswer = !isOrder || /[不没无]/.test(kept) || !isMere(run, kept);
   const isRewritten = !isPhrase(kept) && reply.length >= kept.length;
   if (!isAnswer || isRewritten || reply.includes(kept)) return reply;
-  return kept.includes(reply.trim()) ? keptReply : `${keptReply}\n\n${reply}`;
+  const words = reply.trim().replace(/^[「“"]|[。！!.」”"]+$/g, "");
+  return kept.includes(words) ? keptReply : `${keptReply}\n\n${reply}`;
 }
 
 /** What goes back to the model in place of accepting its reply; empty when the reply may stand. */

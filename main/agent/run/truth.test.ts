@@ -320,11 +320,14 @@ describe("a reply without work", () => {
   });
 
   const SLOGAN = "好喝不贵，天天来一杯。";
-  test("is not shown twice when only a part of it is written again", async () => {
-    const whole = `${SLOGAN}要更短的也可以，告诉我字数。`;
-    const message = "写一句奶茶的广告语";
-    expect((await startAgent().run([{ reply: whole }, { reply: SLOGAN }], { message })).reply).toBe(whole);
-  });
+  test.each([SLOGAN, "「好喝不贵，天天来一杯！」"])(
+    "is not shown twice when only a part of it is written again: %s",
+    async (reply) => {
+      const whole = `${SLOGAN}要更短的也可以，告诉我字数。`;
+      const message = "写一句奶茶的广告语";
+      expect((await startAgent().run([{ reply: whole }, { reply }], { message })).reply).toBe(whole);
+    },
+  );
 
   test("that breaks off is judged by the model's own words", async () => {
     const tools = [paidTool(async () => done(), { name: "generate_image" })];
