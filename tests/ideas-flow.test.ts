@@ -155,17 +155,40 @@ test.each([
   ["能做一条 30 秒横屏纯音乐的萌宠视频吗？", GROWTH.skillId, GROWTH_CARDS, [WIDE_CLIP]],
   ["能做一条 45 秒的吗？送给奶奶", "fozu-qifu", CARDS, [CLIP, CLIP, CLIP]],
 ])(
-  "继续 after a message that could not be read makes what that has named: %s",
+  "who repeats a wish that could not be read gets what it has named: %s",
   async (content, skillId, cards, clips) => {
-    const studio = openStudio();
-    studio.reading = new Error("没有回应");
-    await studio.run({ skillId, message: content });
-    studio.reading = undefined;
-    const history = [{ role: "user" as const, content }];
-    const { headers } = await studio.run({ skillId, message: "继续", history });
-    expect([headers[0], clipsOf(studio)]).toEqual([cards, clips]);
+    for (const message of ["继续", "再试一次"]) {
+      const studio = openStudio();
+      studio.reading = new Error("没有回应");
+      await studio.run({ skillId, message: content });
+      studio.reading = undefined;
+      const history = [{ role: "user" as const, content }];
+      const { headers } = await studio.run({ skillId, message, history });
+      expect([headers[0], clipsOf(studio)]).toEqual([cards, clips]);
+    }
   },
 );
+
+test.each([
+  [BLESSING, "改成 15 秒的", [CARDS], [CLIP]],
+  [BLESSING, "首帧亮一点", [], [CLIP, CLIP, CLIP]],
+  // An idea for a growth video is of no length.
+  [GROWTH, "改成 15 秒的", [STEP_4], [[15, "16:9"]]],
+])("before it has clips, %j gets another length: %s", async (film, message, headers, clips) => {
+  const studio = openStudio();
+  await studio.run({ ...film, confirm: async () => false });
+  expect((await studio.run({ ...film, message })).headers).toEqual(headers);
+  expect(clipsOf(studio)).toEqual(clips);
+});
+
+test("a picture that is wanted before any film is no part of one", async () => {
+  const studio = openStudio();
+  studio.reading = { wants: "other" };
+  const steps = [{ tool: "generate_image", args: { prompt: "莲花", title: "莲花" } }];
+  studio.prompter = () => steps.shift();
+  const { asked, refusals } = await studio.run({ ...BLESSING, message: "能先画一朵莲花看看吗？" });
+  expect([asked, refusals, studio.canvas.nodes.length]).toEqual([[], [], 1]);
+});
 
 test.each([
   ["要 30 秒的", { film: 1, wants: "change" }, [CARDS], [CLIP, CLIP, CLIP]],

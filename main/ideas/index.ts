@@ -4,7 +4,7 @@ import { beginsWithCards, isBlessingVideoSkill } from "../../common/skill-groups
 import { asNumber } from "../../common/values";
 import type { FilmFlow } from "../agent/run/earlier-films";
 import { createBlessingIdeaDeck } from "./blessing/deck";
-import { blessingFlow } from "./blessing/flow";
+import { blessingFlow, wantsOtherLength } from "./blessing/flow";
 import { onFilm } from "./film";
 import { createGrowthIdeaDeck } from "./growth/deck";
 import { growthFlow } from "./growth/flow";
@@ -27,15 +27,20 @@ export function createIdeaFlows({ userData = "", ideaModel, log }: IdeaOptions):
     if (!beginsWithCards(run.skillId)) return undefined;
     const isBlessing = isBlessingVideoSkill(run.skillId);
     const chat = ideaChat(run, ideaModel);
-    const { film, isTalk, goesOn } = meant;
+    const { film, isTalk, goesOn, unheardOrder } = meant;
     // No film is wanted, so none of its rules hold.
     if (!film && (isTalk || run.input.resume?.wantsNoFilm === true))
       return { isChange: true, leads: () => false, save: () => ({ wantsNoFilm: true }) };
+    // Said again in other words, the order stands as it was.
+    if (unheardOrder && !film) run.userGoal = `${unheardOrder}\n${run.input.message}`;
     const kept = film ?? run.input.resume ?? undefined;
     // Who was stopped at other cards still wants them, until they wish for something else.
     const isWish = film && !isTalk && !goesOn;
     const isOpen = kept?.growthRedraw === true || asNumber(kept?.redrawSeconds) > 0;
-    const wantsAnother = isWish ? asksForCards(run.input.message) : isOpen;
+    const { message } = run.input;
+    const wantsAnother = isWish
+      ? asksForCards(message) || (isBlessing && wantsOtherLength(message, film))
+      : isOpen;
     const flow = isBlessing
       ? blessingFlow(run, blessings, chat, kept, wantsAnother)
       : growthFlow(run, growth, chat, kept, wantsAnother);

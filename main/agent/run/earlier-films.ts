@@ -9,7 +9,7 @@ import { findTasks, messageText } from "./messages";
 import { stepFailure } from "./model-errors";
 import { askUserQuestion } from "./questions";
 import { type Reading, readMessage } from "./reading";
-import type { Checkpoint, Message, Run, RunEnd, RunFlow } from "./state";
+import type { Checkpoint, Message, Run, RunEnd, RunFlow, RunState } from "./state";
 import { madeAnything } from "./truth";
 import { asksForWork } from "./vocabulary";
 
@@ -37,6 +37,8 @@ export interface Meant {
   isTalk?: boolean;
   /** Surely another one. */
   isNew?: boolean;
+  /** The message before this one, when its run ended too early to understand it. */
+  unheardOrder?: string;
 }
 
 /** Answers nothing for a run that it does not lead. */
@@ -52,7 +54,7 @@ export function filmOf({ film }: Checkpoint): FilmNote | undefined {
 }
 
 /** Whether the run has placed fewer clips than that. */
-export function lacksClips({ state }: Pick<Run, "state">, clips = 1): boolean {
+export function lacksClips({ state }: { state: Pick<RunState, "toolCalls"> }, clips = 1): boolean {
   const nodes = state.toolCalls.flatMap(({ ok, tool, node_id, node_ids }) =>
     ok && tool === "generate_video" ? (node_ids ?? node_id ?? []) : [],
   );
@@ -414,7 +416,8 @@ export const filmFlows =
         run.skillPrompt = run.services.skills?.resolve(run.skillId) ?? "";
       }
       run.flow = undefined;
-      for (const flowFor of flows) run.flow ??= flowFor(run, meant);
+      const unheardOrder = takesUp ? "" : asText(unheard?.userGoal);
+      for (const flowFor of flows) run.flow ??= flowFor(run, { ...meant, unheardOrder });
       if (film || takesUp) putWishFirst(run, film, unheard);
       if (run.flow) run.flow = followUp(run, run.flow, meant);
       if (film && run.flow) replaceOld(run, film, unheard);

@@ -34,6 +34,12 @@ function secondsIn(text: string): number {
   return named.size === 1 ? Number([...named][0]) : 0;
 }
 
+/** The cards are written for their length. What is said of a film with clips may name a moment in it. */
+export function wantsOtherLength(message: string, { blessingSeconds, toolCalls = [] }: Checkpoint): boolean {
+  const wanted = secondsIn(message);
+  return wanted > 0 && wanted !== blessingSeconds && lacksClips({ state: { toolCalls } });
+}
+
 /** The user picks a card before the model plans anything; from then on the gate holds the clips to their form. */
 export function blessingFlow(
   run: Run,

@@ -1,5 +1,7 @@
 import { isRecord, reasonOf } from "../../../common/values";
 import { lacksClips } from "../../agent/run/earlier-films";
+import { addNote } from "../../agent/run/hosting";
+import { messageText } from "../../agent/run/messages";
 import type { Checkpoint, Run, RunEnd, RunFlow } from "../../agent/run/state";
 import { wishesIn } from "../../agent/unattended";
 import { anyOf } from "../chance";
@@ -114,9 +116,21 @@ export function growthFlow(
     return handOver(run, `[system] ${chosen}，继续使用当前创意「${card.title}」，@图1 不必重画。${next}`);
   }
 
+  /** An idea is of no length, so it stays with another. */
+  function changeFormat(pick: GrowthPick): undefined {
+    const spec = ordered();
+    if (formatWords(spec) === formatWords(pick.spec)) return;
+    growthPick = { ...pick, spec };
+    const content = growthIdeaContext(growthPick, undefined, isAlone);
+    run.conversation = run.conversation.map((said) =>
+      messageText(said).startsWith(GROWTH_CONTEXT_MARK) ? { ...said, content } : said,
+    );
+    if (spec.ratio !== pick.spec.ratio) addNote(run, `画幅改成了 ${spec.ratio}，@图1 要照它重画。`);
+  }
+
   return {
     async begin() {
-      if (growthPick) return isRedrawing ? redraw(growthPick) : undefined;
+      if (growthPick) return isRedrawing ? redraw(growthPick) : changeFormat(growthPick);
       if (hasSteppedAside) return undefined;
       const chosen = await choose();
       hasSteppedAside = typeof chosen === "string";
