@@ -16,6 +16,8 @@ export interface WindowEvents {
   closing?: () => boolean;
   /** The user wants the page anew; answering true keeps it as it is. */
   reloading?: () => Promise<boolean>;
+  /** The page is about to go and has finished its last saves; answering true keeps it, for one of them failed. */
+  unsaved?: () => Promise<boolean>;
   closed?: () => void;
   focused?: () => void;
   loaded?: () => void;
@@ -120,7 +122,11 @@ export function createHeadlessWindows(
         if (closed || events.closing?.()) return;
         closed = true;
         const settled = options.aside ? [] : pages().map((page) => page.settle(SETTLE_LIMIT));
-        void Promise.all(settled).then(() => {
+        void Promise.all(settled).then(async () => {
+          if (await events.unsaved?.()) {
+            closed = false;
+            return;
+          }
           windows.delete(id);
           events.closed?.();
           if (!options.aside && ![...windows.values()].some((other) => !other.aside)) {

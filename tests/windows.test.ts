@@ -127,6 +127,28 @@ withScreen("a page comes anew only when nothing needs it as it is", async () => 
   looking = undefined;
 });
 
+withScreen("a window whose last save failed asks before it is closed or comes anew", async () => {
+  const answers = [true, true, false];
+  const given = answers.length;
+  const window = host.windows.open(
+    { origin: "main", ...size },
+    { reloading: async () => false, unsaved: async () => answers.shift()! },
+  );
+  const page = await pageOf(window);
+  await page.evaluate(() => {
+    document.title = "unsaved";
+    setTimeout(() => location.reload());
+  });
+  await until(() => answers.length === given - 1);
+  await page.evaluate(() => void setTimeout(() => window.close()));
+  await until(() => answers.length === given - 2);
+  expect([await page.title(), window.closed]).toEqual(["unsaved", false]);
+  await page.evaluate(() => void setTimeout(() => window.close()));
+  await until(() => window.closed);
+  looking?.disconnect();
+  looking = undefined;
+});
+
 withScreen("what one program copies the other pastes", async () => {
   const window = host.windows.open({ origin: "main", ...size });
   await pageOf(window);

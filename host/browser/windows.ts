@@ -112,6 +112,7 @@ export function createBrowserWindows(
     let hidden = false;
     let reloading = false;
     let asksToReload = false;
+    let asksToLose = false;
     let navigation: { reload: boolean; at: number } | undefined;
     let crashes: number[] = [];
     let session = "";
@@ -150,28 +151,35 @@ export function createBrowserWindows(
       await command("Page.bringToFront");
     }
 
-    const settle = () => Promise.all(shown.pages().map((page) => page.settle(SETTLE_LIMIT)));
+    /** Waits for the last saves; false when the user stays because of one that failed. */
+    async function mayGo(): Promise<boolean> {
+      await Promise.all(shown.pages().map((page) => page.settle(SETTLE_LIMIT)));
+      asksToLose = true;
+      const keeps = await events.unsaved?.().catch(() => false);
+      asksToLose = false;
+      return !keeps;
+    }
 
     async function close() {
       if (closed || closing || events.closing?.()) return;
       closing = true;
-      await settle();
-      await command("Target.closeTarget", { targetId: target }, false);
+      if (await mayGo()) await command("Target.closeTarget", { targetId: target }, false);
+      else closing = false;
     }
 
     /** The page is about to go. It always stays at first, so that its last saves can be waited for. */
     async function leaving() {
       const wanted = navigation && Date.now() - navigation.at < NAVIGATION_SPAN ? navigation : undefined;
       navigation = undefined;
-      await command("Page.handleJavaScriptDialog", { accept: reloading || closing });
-      if (reloading || closing) return;
+      // Whoever presses again has not answered the question.
+      await command("Page.handleJavaScriptDialog", { accept: (reloading || closing) && !asksToLose });
+      if (reloading || closing || asksToLose) return;
       if (wanted === undefined) await close();
       else if (wanted.reload && !asksToReload) {
         asksToReload = true;
         const keeps = await events.reloading?.().catch(() => true);
         asksToReload = false;
-        if (keeps || closing) return;
-        await settle();
+        if (keeps || closing || !(await mayGo())) return;
         reloading = true;
         await command("Page.reload");
       }

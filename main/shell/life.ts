@@ -96,12 +96,12 @@ export function createLife({ host, timeout, log }: LifeOptions) {
       buttons: ["继续在后台运行", "仍然彻底退出"],
     });
 
-  const staysForEdits = (names: string[]) =>
+  const staysForEdits = (names: string[], way: string) =>
     staysFor({
       title: "有画布没有保存",
       message: `${names.map((name) => `「${name}」`).join("")}最近的修改没能写入磁盘`,
-      detail: "现在退出就会丢失这些修改。请先检查磁盘空间和权限，恢复后画布会自动保存。",
-      buttons: ["先不退出", "放弃修改并退出"],
+      detail: `现在${way}就会丢失这些修改。请先检查磁盘空间和权限，恢复后画布会自动保存。`,
+      buttons: [`先不${way}`, `放弃修改并${way}`],
     });
 
   async function staysOpen(): Promise<"work" | "edits" | undefined> {
@@ -115,7 +115,7 @@ export function createLife({ host, timeout, log }: LifeOptions) {
       log(
         `[kelvo] 有画布没有保存：${unsaved.join("、")}；请在页面上确认是否退出，在终端再按一次 Ctrl+C 则立即退出`,
       );
-      if (await staysForEdits(unsaved)) return "edits";
+      if (await staysForEdits(unsaved, "退出")) return "edits";
     }
     return undefined;
   }
@@ -167,6 +167,11 @@ export function createLife({ host, timeout, log }: LifeOptions) {
         detail: "现在重新加载页面会中止它们，下次需要重新开始。",
         buttons: ["继续处理", "仍然重新加载"],
       }),
+    /** Whether the page stays because its user does not want to lose what could not be written. */
+    async keepsEdits() {
+      const names = osShuttingDown || quitting ? [] : work.unsaved();
+      return names.length > 0 && staysForEdits(names, "离开");
+    },
     /** Called at once when the program quits; one that fails does not hold up the others. */
     onStop: (stop: () => void) => void stops.push(stop),
     /** Waited for, all together and not for ever. */

@@ -56,6 +56,19 @@ test.each([
   },
 );
 
+test("a window whose canvas could not be saved stays until its user gives the edits up", async () => {
+  const { life, host } = createTestLife();
+  const answers = [true, false];
+  life.keepsEdits = async () => answers.shift()!;
+  const mainWindow = createMainWindow({ host, life, log: () => undefined });
+  mainWindow.show();
+  mainWindow.get()!.close();
+  await expect.poll(() => answers.length).toBe(1);
+  await expect.poll(() => mainWindow.get()?.closed).toBe(false);
+  mainWindow.get()!.close();
+  await expect.poll(mainWindow.get).toBeUndefined();
+});
+
 test.each([
   [true, 0, 1],
   [false, 1, 0],

@@ -105,6 +105,7 @@ export function createMainWindow({ host, life, log, platform = process.platform 
       {
         closing,
         reloading: life.keepsPage,
+        unsaved: life.keepsEdits,
         closed() {
           window = undefined;
           for (const listener of closed) {

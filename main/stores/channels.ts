@@ -1,7 +1,7 @@
 import { channels as table } from "../../common/channels";
 import type { InflightNode } from "../../common/records/generation-jobs";
 import type { KnowledgeOverview, KnowledgeSnapshot } from "../../common/records/knowledge";
-import type { MainChannels } from "../channels";
+import type { MainChannels, Page } from "../channels";
 import type { WorkspaceManager } from "../workspace/guard";
 import type { FolderStore } from "./folder-store";
 import type { GenerationLedger } from "./generation-ledger";
@@ -21,14 +21,15 @@ export function answerProjects(
   moved: (from: string, to: string) => void = () => {},
 ): () => string[] {
   const { projects } = table;
-  const unsaved = new Set<string>();
+  /** With the page that holds the edits: once that is gone, they are lost. */
+  const unsaved = new Map<string, Page>();
   handle(projects.list, () => store.list());
   handle(projects.load, (request) => {
     // A page that reads it to edit it holds nothing else of it.
     if (request?.editor) unsaved.delete(String(request.projectName));
     return store.loadPacked(request ?? {});
   });
-  handle(projects.save, async (request) => {
+  handle(projects.save, async (request, page) => {
     const reply = await store.save(request ?? {});
     const name = String(request?.projectName ?? "");
     if (reply.ok) {
@@ -37,7 +38,7 @@ export function answerProjects(
       if (request.renameFrom && request.renameFrom !== name) moved(request.renameFrom, name);
     } else if (UNWRITTEN.includes(reply.error.code) && !request.createOnly) {
       // A refused rename leaves it under its old name.
-      unsaved.add(request.renameFrom || name);
+      unsaved.set(request.renameFrom || name, page);
     }
     return reply;
   });
@@ -47,7 +48,7 @@ export function answerProjects(
     return store.forget(request ?? {});
   });
   handle(projects.setFolder, (request) => store.setFolder(request ?? {}));
-  return () => [...unsaved];
+  return () => [...unsaved].flatMap(([name, page]) => (page.gone ? [] : name));
 }
 
 /** Pictures have no tasks; who makes them knows which nodes still wait. */

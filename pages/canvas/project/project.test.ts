@@ -198,6 +198,21 @@ test("leaving during a write, or with a failed one, loses nothing", async () => 
   expect(texts("甲")).toEqual(["一", "二"]);
 });
 
+test.each([
+  [undefined, false, ""],
+  [{ code: "WRITE_FAILED", message: "磁盘已满" }, true, "磁盘已满"],
+  [{ code: "PROJECT_OWNER_DENIED", message: "没有权限" }, true, "没有权限。换回原账号，或把内容复制到新画布"],
+])("whoever leaves after a save that ended with %o is asked: %s", async (error, asks, told) => {
+  note("一");
+  if (error) disk.next.save = () => ({ ok: false, error });
+  await canvas.flushProjectSave();
+  expect(toasts.at(-1) ?? "").toBe(told && `画布没能自动保存：${told}`);
+  note("二");
+  const leaving = new Event("beforeunload", { cancelable: true });
+  window.dispatchEvent(leaving);
+  expect(leaving.defaultPrevented).toBe(asks);
+});
+
 test("work begun in a project that could not be read yet is saved after the user has left it", async () => {
   const quickcut = { title: "旧的剪辑", tracks: [{ id: "v", clips: [{ id: "c" }] }] };
   const nodes = [{ id: "x", type: "text", text: "旧" }];

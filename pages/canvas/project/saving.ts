@@ -16,7 +16,11 @@ export interface Autosave {
   /** A failure was shown and nothing has succeeded since. */
   warned: boolean;
   /** Why the last write failed; nothing after a success. */
-  failure: { code?: string; message?: string } | null;
+  failure: Failure | null;
+}
+interface Failure {
+  code?: string;
+  message?: string;
 }
 
 declare module "../core/canvas" {
@@ -88,15 +92,16 @@ export function installSaving(canvas: Canvas) {
 
   /** The first failure is shown, until something succeeds. */
   function reportSave(error: unknown) {
-    autosave.failure = error ? (error as Autosave["failure"]) : null;
+    autosave.failure = error ? (error as Failure) : null;
     if (!error) {
       if (autosave.warned) canvas.toast("画布自动保存已恢复");
       autosave.warned = false;
       return;
     }
     if (!autosave.warned) {
-      const message = typeof error === "string" ? error : (error as { message?: string }).message;
-      canvas.toast(`画布没能自动保存：${message || "未知原因"}`, "alert");
+      const { code, message } = typeof error === "string" ? { message: error } : (error as Failure);
+      const way = code === "PROJECT_OWNER_DENIED" ? "。换回原账号，或把内容复制到新画布" : "";
+      canvas.toast(`画布没能自动保存：${message || "未知原因"}${way}`, "alert");
     }
     autosave.warned = true;
   }
@@ -306,8 +311,9 @@ export function installSaving(canvas: Canvas) {
   window.addEventListener("beforeunload", (event) => {
     if (!hasChanged() && unsavedElsewhere().length === 0) return;
     void flushProjectSave("unload");
-    if (JSON.stringify(inner(canvas).projectDocument("unload").doc).length > LAST_WORDS)
-      event.preventDefault();
+    const isLong = () => JSON.stringify(inner(canvas).projectDocument("unload").doc).length > LAST_WORDS;
+    // What was refused before will be refused again.
+    if (autosave.failure || isLong()) event.preventDefault();
   });
   // Closing the window waits for this.
   canvas.bridge?.beforeClose(() =>
