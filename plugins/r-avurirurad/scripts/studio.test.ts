@@ -65,5 +65,11 @@ test("a story that no board was made of is there again with its layout; one that
   third.store.set({ history: [BOARD] });
   third.selectEntry(BOARD);
   third.stop();
-  expect((await open("海边日出")).get().story).toBe("海边日出");
+  const fourth = await open("海边日出");
+  expect(fourth.get().story).toBe("海边日出");
+
+  fourth.store.set({ history: [BOARD], story: "还没画的故事" });
+  fourth.selectEntry(BOARD);
+  fourth.stop();
+  expect((await open("海边日出")).get().story).toBe("还没画的故事");
 });

@@ -80,23 +80,26 @@ export function createStudio(sdk: ToolSdk) {
 
   /**
    * The panel may be closed while somebody writes. What is connected comes again by itself, and what a board was made
-   * of stands in the history.
+   * of stands in the history. Looking at an old board puts its story in the box, and takes nothing from what is kept.
    */
+  let kept: Pick<StudioState, "story" | "grid"> | undefined;
   let written = "";
   const isOwn = (story: string) => story !== "" && story !== lastInjectedStory;
   function keepStory() {
     const { story, grid, history } = get();
-    const isToKeep = isOwn(story) && !history.some(({ prompt }) => prompt === story);
-    const kept = isToKeep ? { story, grid } : "";
-    const asWritten = kept && JSON.stringify(kept);
+    const isMade = (text?: string) => history.some(({ prompt }) => prompt === text);
+    if (isOwn(story) && !isMade(story)) kept = { story, grid };
+    else if (!isMade(story) || isMade(kept?.story)) kept = undefined;
+    const asWritten = kept ? JSON.stringify(kept) : "";
     if (asWritten === written) return;
     written = asWritten;
-    sdk.storage.set(STORY_KEY, kept).catch(sdk.warn(`storage.set(${STORY_KEY}) failed`));
+    sdk.storage.set(STORY_KEY, kept ?? "").catch(sdk.warn(`storage.set(${STORY_KEY}) failed`));
   }
   const storyRead = sdk.storage.get(STORY_KEY).then(
     (stored) => {
       const { story = stored, grid } = fieldsOf(stored);
       if (!story || isOwn(get().story)) return;
+      written = JSON.stringify(stored);
       const isGridChosen = get().grid !== DEFAULT_GRID;
       set({ story: asText(story), grid: isGridChosen ? get().grid : gridSettingOf(grid) });
     },
