@@ -79,9 +79,10 @@ export const extractSubjectOutfitColorBuckets = (text: string): string[] =>
   );
 
 export const ROLES = "女主 主角 婆婆 前婆婆 姑姐 大姑姐 小姑子 亲家母 嫂子 大嫂 丈夫 老公".split(" ");
+/** Light that falls in from the right does not stand there. */
 const sideOf = (side: string) =>
   new RegExp(
-    `${side}(?:侧|缘|边|半边)(?!身)|(?:(?:位于|[坐立站排]在?)(?:画面|餐?桌)?|桌)${side}[侧边]|${side}前景`,
+    `(?<![从自朝向往])${side}(?:侧|缘|边|半边)(?!身)|(?:(?:位于|[坐立站排]在?)(?:画面|餐?桌)?|桌)${side}[侧边]|${side}前景`,
   );
 const [LEFT, RIGHT] = [sideOf("左"), sideOf("右")];
 

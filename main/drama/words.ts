@@ -9,7 +9,8 @@ import { foundMeant } from "./text";
 export const BANNED_B2B_OR_JARGON_RE =
   /(赋能|闭环|抓手|底层逻辑|降本增效|私域|供应链|招商加盟|一件代发|批发价|颗粒度|用户心智)/;
 export const BORING_NAMES = ["小明", "小红", "张三", "李四"];
-export const BANNED_BORING_NAMES_RE = new RegExp(`(?:${BORING_NAMES.join("|")})(?!书|帽|旗|星)`);
+/** Who has such a name speaks or is spoken to; 小红包 and 李四光 go on. */
+export const BANNED_BORING_NAMES_RE = new RegExp(`(?:${BORING_NAMES.join("|")})(?![\\u4e00-\\u9fa5])`);
 export const DUANJU_WEAK_EMOTION_TAG_RE = /【[^】]{0,24}(?:平静|平稳|不抬眼|低声|忍着|点头)[^】]{0,24}】/;
 
 export const INTERJECTIONS = "哎哟|哎呀|哟|啧|咳|哼|呵|嗨|天哪|天呐|不是|完了|糟了";
@@ -24,7 +25,7 @@ export const SELF_BLAME_INVERTED_LINE_RE =
   /(?:你|谁)[^，。！？]{0,6}(?:赔|负责|担得起|怎么交代)|看你怎么(?:办|收场)/;
 export const BLAME_OTHER_SAFE_RE = /谁让你|都怪|要不是你|是你放|不是故意|不关我|赖不着我/;
 export const BAD_VILLAIN_APOLOGY_RE =
-  /是(?:我|妈)错了|我错怪你了?|我向你道歉|我(?:再也)?不该[^，。！？]{0,8}你|是我(?:太)?(?:糊涂|小心眼|不好)|我一定改/;
+  /是(?:我|妈)错了|我错怪你了?|我向你道歉|是我(?:太)?(?:糊涂|小心眼|不好)|我一定改/;
 export const DUANJU_BAOJIAOZI_DIALOGUE_RE =
   /一笔勾销|既往不咎|过去的(?:事)?就(?:让它)?过去|重归于好|我原谅你|和和美美/;
 /** Early in a film this is how somebody demands to be given in to. */
@@ -41,8 +42,9 @@ export const FORCED_RECONCILIATION_RE =
 export const BAD_ECOM_JARGON_RE =
   /原生木浆|食品级材质|\d{1,4}克重|国标认证|性价比之王|居家必备|物美价廉|柔韧亲肤|湿水不易破|买到就是赚到/;
 export const EARLY_CTA_LINE_RE =
-  /(?:赶紧|快去|马上|立即|现在)(?:下单|抢购|去拍|囤货)|小黄车|点(?:击)?(?:下方|左下角)|下方链接|限时秒杀/;
-export const PREMATURE_CRISIS_RE = /打翻|撞翻|碰翻|泼(?:了|到|在|洒)|洒了一(?:地|桌|身)|摔碎|烫伤|起火/;
+  /(?:赶紧|快去|马上|立即|现在)(?:下单|抢购|去拍|囤货)|(?<![骑辆]着?)小黄车|点(?:击)?(?:下方|左下角)|下方链接|限时秒杀/;
+export const PREMATURE_CRISIS_RE =
+  /打翻|撞翻|碰翻|泼(?:了|到|在|洒)|洒了一(?:地|桌|身)|摔碎|烫伤|(?<!一)起火/;
 export const PREMATURE_PAPER_LEAK_RE = /抽纸|纸巾|面巾纸|餐巾纸|湿巾|洗脸巾/;
 export const SILENT_SHOT_RE = /纯静默|无台词|纯反应|全镜静默|动作无声/;
 

@@ -36,6 +36,8 @@ test.each([
   ["an apron that is sold", "产品：防油围裙", "apron", ""],
   ["a word that makes films look generated", "产品：旋转拖把", "8K", "8K"],
   ["a weight", "产品：旋转拖把", "8kg", ""],
+  ["a hand that is no camera", "产品：旋转拖把", "arm slowly pushes the ledger across; it", ""],
+  ["a slow camera", "产品：旋转拖把", "face: a slow push in; it", "slow push"],
 ])("%s in a clip", (_, message, word, reason) => {
   const found = reasonsAgainst(
     worded("A still hold", `Her ${word} moves. A still hold`),

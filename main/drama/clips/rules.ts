@@ -84,11 +84,11 @@ function* cleanFrame({ prompt }: Clip) {
   }
 }
 
-function* energy({ detail, unquotedDetail }: Clip) {
+function* energy({ unquotedDetail }: Clip) {
   const lazy = found(words.DUANJU_LAZY_ACTION_RE, unquotedDetail);
   if (lazy)
     yield `拦截（反偷懒 A01）：Stage 6 视频提示词出现了敷衍/省略占位词「${lazy}」，请补全完整逐镜画面与运镜描述！`;
-  const slow = found(words.DUANJU_SLOW_CAMERA_VIDEO_RE, detail);
+  const slow = found(words.DUANJU_SLOW_CAMERA_VIDEO_RE, unquotedDetail);
   if (slow) {
     yield `拦截：短剧带货镜头节奏偏平缓，命中温吞运镜词「${slow}」！请改为红果短剧快切与强动感运镜（Hard cut to tight close-up / Snap dolly push-in / Over-the-shoulder reverse cut / High-angle tabletop insert）。`;
   }

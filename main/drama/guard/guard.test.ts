@@ -64,6 +64,13 @@ test.each([
   expect(refusal === "").toBe(isWanted);
 });
 
+test("light may fall from the other side, but nobody sits on both", () => {
+  const refusal = (prompt: string) =>
+    guardAt(6).guard.validateToolCall("generate_image", picture("Clip01_KF1", { prompt }));
+  expect(refusal("林晚站在画面左侧，窗光从右侧落在林晚脸上")).toBe("");
+  expect(refusal("林晚站在画面左侧，林晚的手在右侧")).toContain("两个人");
+});
+
 test("only the user's own words let a run jump or turn its pictures", () => {
   const refusal = (message: string, stage: number) =>
     guardAt(stage, { message }).guard.validateToolCall(
@@ -221,6 +228,7 @@ test("the sync follows the newest storyboard, tells each edit once, and turns to
 test.each([
   ["generate_image", { title: "@图1", prompt: "" }, "禁止以 @ 开头"],
   ["generate_image", { title: "九宫格", prompt: "厨房".repeat(20) }, "九宫格"],
+  ["generate_image", { title: "火锅", prompt: `九宫格火锅和3×3格的收纳盒，${"厨房".repeat(20)}` }, ""],
   ["generate_video", { ...CLIP, seconds: 40 }, "4–30 秒"],
   ["generate_video", { ...CLIP, prompt: CLIP.prompt.replace(/"[^"]*"/g, "") }, "拆解表里有人物台词"],
   ["generate_video", CLIP, ""],

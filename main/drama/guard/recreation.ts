@@ -25,7 +25,11 @@ function validateRefRecImageArgs(args: Fields): string {
     return `拦截：参考图标题「${title}」禁止以 @ 开头（画布会自动渲染成 @@ 双符号），请改为不含前缀 @ 的标题（如「图1_主角定妆」或「Clip01_KF1_起幅」）。`;
   if (prompt.length < 30)
     return "拦截：参考图生图提示词过短（不足 30 字），请按 Stage 04 规范写清 3–6 句物理相机视角、动作姿势、环境与保真锁要求。";
-  if (/九宫格|3 ?[×x*] ?3|(?:storyboard|multi-panel)\s+grid/i.test(`${title}\n${prompt}`)) {
+  if (
+    /九宫格(?:$|[^\u4e00-\u9fa5]|[图拼分构排布形样式的])|3 ?[×x*] ?3(?! ?格)|(?:storyboard|multi-panel)\s+grid/i.test(
+      `${title}\n${prompt}`,
+    )
+  ) {
     return `拦截：「${title || "参考图"}」禁止生成九宫格/多宫格拼图（Grid），每张必须只画 1 个单帧画面，以免进视频节点时误输出分格边框！`;
   }
   const word = BANNED_AI_WORDS.find((banned) => holdsWord(prompt, banned));
