@@ -41,8 +41,15 @@ function hintOf(draft: LayerDraft): string {
 
 /** Takes a picture apart into layers: first the user sees what could be one, then the model is told where each lies. */
 export function installLayerTool(canvas: Canvas) {
+  const missingModel = () =>
+    layeringModels(canvas.modelListFor("image")).length > 0
+      ? undefined
+      : "当前没有能拆分图层的模型，稍后再试";
   const scan = createPaidLook<LayerScanResult>(canvas, "layer-scan", {
     ask({ src = "" }) {
+      // Nobody is to pay for finding what cannot be taken apart.
+      const missing = missingModel();
+      if (missing) throw new Error(missing);
       const { id: model } = chosenLookingModel("kelvo:layer-scan-model");
       return canvas.bridge!.mirabo.scanLayers({ image: src, model });
     },
@@ -157,10 +164,7 @@ export function installLayerTool(canvas: Canvas) {
     },
     generation: {
       // Any other model would draw one more picture, and charge for it.
-      missing: () =>
-        layeringModels(canvas.modelListFor("image")).length > 0
-          ? undefined
-          : "当前没有能拆分图层的模型，稍后再试",
+      missing: missingModel,
       prompt: (_, draft: LayerDraft) => layersOrder(chosen(draft), draft.prompt.trim()),
       fields: () => ({ layerDecomposition: true }),
       models: layeringModels,

@@ -1,5 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from "vitest";
+import { LAYER_DECOMPOSE_MODEL_IDS } from "../../../../common/models/catalogue";
+import type { CatalogEntry } from "../../../../common/models/types";
 import { picture } from "../../generation/canvas.fixture";
 import { startTools } from "../tools.fixture";
 
@@ -153,4 +155,17 @@ test("a reversal that failed does not start again by itself, and a film's never 
   press("[data-prompt-again]");
   expect([panel.hidden, canvas.state.generationOpenedFor]).toEqual([true, film.id]);
   expect(reversePrompt).toHaveBeenCalledTimes(1);
+});
+
+test("nobody pays for finding layers that no model could take apart", async () => {
+  const scanLayers = vi.fn(async () => ({ ok: true, data: { layers: [], model: "m" } }));
+  const { canvas, add, press, panel } = await start({ scanLayers });
+  canvas.modelListFor = () => [];
+  canvas.openImageTool("layer-decompose", add("山"));
+  press("[data-layer-scan]");
+  await vi.waitFor(() => expect(panel.textContent).toContain("当前没有能拆分图层的模型"));
+  expect(scanLayers).not.toHaveBeenCalled();
+  canvas.modelListFor = () => [{ id: LAYER_DECOMPOSE_MODEL_IDS[0] }] as CatalogEntry[];
+  press("[data-layer-scan]");
+  await vi.waitFor(() => expect(scanLayers).toHaveBeenCalled());
 });
