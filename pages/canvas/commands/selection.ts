@@ -4,10 +4,10 @@ import { sum } from "../../../common/values";
 import { canImportPortrait, importPortrait } from "../../characters/from-canvas";
 import { type Canvas, extend } from "../core/canvas";
 import { clonePlain } from "../core/clone";
-import { HEADER_RISE } from "../core/constants";
 import { timeMark } from "../core/lookups";
 import { withRoomToGrow } from "../core/room";
 import { setFields } from "../core/set-fields";
+import { HEADER_RISE, stripHeaders } from "../core/strip-headers";
 import type { CanvasNode } from "../core/types";
 import { inner } from "./inner";
 
@@ -113,12 +113,7 @@ export function installSelectionCommands(canvas: Canvas) {
     if (state.nodes.length === 0) return;
     canvas.pushHistory();
     const whole = inReadingOrder(state.nodes.filter((node) => !node.parentId));
-    // A strip's header goes with the first of its pictures.
-    const headers = new Map<CanvasNode, CanvasNode>();
-    for (const header of whole.filter(({ type, stripKey }) => type === "label" && stripKey)) {
-      const first = whole.find(({ type, stripKey }) => type === "image" && stripKey === header.stripKey);
-      if (first) headers.set(first, header);
-    }
+    const headers = stripHeaders(whole);
     const under = new Set(headers.values());
     const loose = whole.filter((node) => !under.has(node));
     const cells = loose.map((_, index) => [index % GRID.columns, Math.floor(index / GRID.columns)]);

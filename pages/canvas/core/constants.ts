@@ -63,6 +63,3 @@ export const RESIZE_MAX = { width: 1600, height: 1600 };
 
 /** How many undo steps are kept. */
 export const HISTORY_LIMIT = 60;
-
-/** How far the header of a strip of pictures stands above the first. */
-export const HEADER_RISE = 46;

@@ -6,6 +6,8 @@ import type { Canvas } from "../core/canvas";
 import { changeOf } from "../core/changes";
 import { refuse, type ToolResult } from "../core/operations";
 import { freePlace, withRoomToGrow } from "../core/room";
+import { setFields } from "../core/set-fields";
+import { HEADER_RISE, stripHeaders } from "../core/strip-headers";
 import type { CanvasNode } from "../core/types";
 import type { TidyKind } from "../groups/groups";
 
@@ -127,16 +129,17 @@ export function installGraphTool(canvas: Canvas) {
   }
 
   function tidyLoose(layout: TidyKind): ToolResult {
-    const nodes = inReadingOrder(
-      state.nodes.filter((node) => !node.parentId && !canvas.isGroup(node) && canvas.isContent(node)),
-    );
+    const loose = state.nodes.filter((node) => !node.parentId && !canvas.isGroup(node));
+    const nodes = inReadingOrder(loose.filter(canvas.isContent));
+    const headers = stripHeaders([...nodes, ...loose.filter((node) => !canvas.isContent(node))]);
     const count = nodes.length;
     if (count === 0) return { ok: true, data: { count } };
     canvas.pushHistory();
     const columns = { vertical: 1, horizontal: count, grid: Math.ceil(Math.sqrt(count)) }[layout];
     const rooms = nodes.map(withRoomToGrow);
     const width = Math.max(CELL.width, ...rooms.map((room) => room.width || 240)) + CELL.gap;
-    const height = Math.max(CELL.height, ...rooms.map((room) => room.height || 180)) + CELL.gap;
+    const rise = headers.size > 0 ? HEADER_RISE : 0;
+    const height = Math.max(CELL.height, ...rooms.map((room) => room.height || 180)) + CELL.gap + rise;
     const grid = {
       x: Math.min(...nodes.map((node) => node.x || 0)),
       y: Math.min(...nodes.map((node) => node.y || 0)),
@@ -149,6 +152,8 @@ export function installGraphTool(canvas: Canvas) {
     nodes.forEach((node, index) => {
       node.x = Math.round(x + (index % columns) * width);
       node.y = Math.round(y + Math.floor(index / columns) * height);
+      const header = headers.get(node);
+      if (header) setFields(header, { x: node.x, y: node.y - HEADER_RISE });
     });
     return { ok: true, data: { count, layout } };
   }

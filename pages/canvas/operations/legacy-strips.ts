@@ -1,8 +1,8 @@
 import { overlaps } from "../core/boxes";
 import type { Canvas } from "../core/canvas";
-import { HEADER_RISE } from "../core/constants";
 import { timeMark } from "../core/lookups";
 import { setFields } from "../core/set-fields";
+import { HEADER_RISE } from "../core/strip-headers";
 import type { CanvasNode } from "../core/types";
 import { inner } from "./inner";
 import { bottom, moveDown, piecesBeside, right, STRIP_COL_GAP, STRIP_FRAME_GAP, STRIP_MAX } from "./strips";

@@ -59,10 +59,13 @@ test("the frames of a shot stand in columns of five under its name", () => {
   expect([inTheWay.y, beside.y]).toEqual([next.y + next.height + 28, fifth.y]);
 });
 
-test("a strip's header goes with its first picture, through a tidy layout and to new pictures", () => {
+test.each([
+  ["a tidy layout", () => commands(canvas).layoutNodes()],
+  ["an agent's tidying", () => graph("tidy")],
+])("a strip's header goes with its first picture through %s, and to new pictures", (_, tidy) => {
   const frames = [1, 2, 3, 4].map((number) => image(`Clip0${(number % 2) + 1}_KF${number}`));
   const header = canvas.state.nodes.find(({ title }) => title === "Clip02")!;
-  commands(canvas).layoutNodes();
+  tidy();
   const first = frames.find(({ stripKey }) => stripKey === "Clip02")!;
   expect([header.x, header.y]).toEqual([first.x, first.y - 46]);
   const { nodes } = canvas.state;

@@ -1,8 +1,9 @@
 import { type Box, overlaps } from "../core/boxes";
 import { type Canvas, extend } from "../core/canvas";
-import { HEADER_RISE, MEDIA_MAX_SIDE, NODE_HEADING } from "../core/constants";
+import { MEDIA_MAX_SIDE, NODE_HEADING } from "../core/constants";
 import { timeMark } from "../core/lookups";
 import { setFields } from "../core/set-fields";
+import { HEADER_RISE } from "../core/strip-headers";
 import type { CanvasNode, Point } from "../core/types";
 import { inner } from "./inner";
 import { gridSlot, parseAtImageSlotNum, stripGroupKey } from "./titles";
