@@ -135,7 +135,7 @@ test("a page is read from where it is scrolled to, its menus last, and a cut sho
   expect(first).toMatch(/^标题 第1段。雨后的城市。.*第30段.*…$/);
   expect(first).toHaveLength(2200);
   await page.evaluate("document.querySelectorAll('p')[29].scrollIntoView()");
-  expect(await preview()).toMatch(/^第30段.*…$/);
+  expect(await preview()).toMatch(/^…第30段.*…$/);
   await page.evaluate(
     "document.querySelectorAll('p')[59].scrollIntoView(); document.querySelectorAll('nav, ul').forEach((one) => one.remove())",
   );
@@ -145,5 +145,10 @@ test("a page is read from where it is scrolled to, its menus last, and a cut sho
     `document.body.innerHTML = '<div><div style="height:500px;overflow:auto">' + ${JSON.stringify(article)} + '</div></div>';
     document.querySelectorAll("p")[29].scrollIntoView()`,
   );
-  expect(await preview()).toMatch(/^第30段.*第60段/);
+  expect(await preview()).toMatch(/^…第30段.*第60段/);
+  // Whoever has scrolled through a short text may still ask what it is about.
+  await page.evaluate(
+    "document.querySelectorAll('p').forEach((one, at) => at < 30 || one.remove()); document.querySelectorAll('p')[29].scrollIntoView()",
+  );
+  expect(await preview()).toMatch(/^第1段.*第30段/);
 });

@@ -43,7 +43,7 @@ function pageKit() {
       .filter((top) => top.checkVisibility());
   const text = () => fold(tops().map(seenText).join(" "));
 
-  /** The beginning of what is read there: from where the page is scrolled to, and its menus last. */
+  /** What is read there, its menus last. Of a longer text that from where the page is scrolled to; "…" tells of the rest. */
   function reading(length: number): string {
     const [below, above, lists, menus]: string[][] = [[], [], [], []];
     const signs = (elements: Iterable<Element>) =>
@@ -77,8 +77,11 @@ function pageKit() {
       } else (bottom >= start ? below : above).push(seenText(element));
     }
     for (const top of tops()) read(top, 0);
-    const body = below.some((one) => one.trim()) ? below : above;
-    const words = fold([...body, ...lists, ...menus].join(" "));
+    const joined = (...parts: string[][]) => fold([...parts, lists, menus].flat().join(" "));
+    const whole = joined(above, below);
+    if (whole.length <= length) return whole;
+    const hasBoth = [above, below].every((part) => part.some((one) => one.trim()));
+    const words = hasBoth ? `…${joined(below)}` : whole;
     return words.length > length ? `${words.slice(0, length - 1)}…` : words;
   }
 
@@ -118,7 +121,7 @@ function pageKit() {
 
   /** Whether what is typed there looks for something. */
   const searches = (field: Element) =>
-    /search|搜索|查找|\b(?:q|wd|kw|keyword|query)\b/i.test(
+    /(?<!re)search|搜索|查找|\b(?:q|wd|kw|keyword|query)\b/i.test(
       [field, field.closest("form")]
         .flatMap((one) =>
           ["type", "role", "name", "id", "placeholder", "aria-label", "action"].map((key) =>
