@@ -1314,6 +1314,37 @@ test("a long text is read out or filmed, as its user wants it", async () => {
   expect((await asked("男：你来了。\n女：路过。\n男：坐。")).dialog.textContent).toContain("合计 0:45");
 });
 
+test.each([
+  ["an idea", "planChat", ["@图1 是「小美」。", "海边的故事"]],
+  ["a reference that was added on its card", "chat", ["小美在跑", "海边的故事"]],
+] as const)("who plans %s hears of people by name, and of the texts beside it", async (_, way, told) => {
+  const { canvas, settled, tools } = await laidFilm(speaks("甲"));
+  tools.probe.mockResolvedValue({
+    ok: true,
+    data: { durationSec: 12, width: 64, height: 36, hasAudio: true },
+  });
+  Object.assign(canvas, { videoLocalUrl: async ({ src }: CanvasNode) => src });
+  canvas.ui.state.route = "canvas";
+  const ask = vi.fn(async (_: { message: string }) => ({ content: "" }));
+  Object.assign(canvas.bridge!.mirabo, { [way]: ask });
+  const wires = [
+    canvas.addNode("image", { title: "小美", src: "kelvo-media://media/m.png", status: "ready" })!,
+    canvas.addNode("text", { text: "海边的故事" })!,
+  ];
+  const film = { id: "added", kind: "video" as const, name: "原片", src: "kelvo-media://media/ref.mp4" };
+  const node = canvas.addNode("video", {
+    prompt: `@<ref:${wires[0].id}>在跑`,
+    references: way === "chat" ? [film] : [],
+  })!;
+  for (const { id } of wires) canvas.state.edges.push({ id, from: id, to: node.id });
+  for (const old of document.querySelectorAll("dialog")) old.remove();
+  await settled(canvas.openLongfilmSetup(node, {}) as Promise<unknown>);
+  document.querySelector<HTMLElement>("dialog .primary")!.click();
+  await settled(new Promise((resolve) => setTimeout(resolve, 5000)));
+  for (const words of told) expect(ask.mock.calls[0][0].message).toContain(words);
+  expect(ask.mock.calls[0][0].message).not.toContain("ref:");
+});
+
 function copyGroup(canvas: Canvas, group: CanvasNode) {
   const originals = [group, ...canvas.groupChildren(group.id)];
   const copies = new Map(

@@ -4,7 +4,7 @@ import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { CANCEL, openDialog, paragraph } from "../dialog";
 import { groupWorkOf } from "../group-work";
-import { materialsOf, referenceFilm } from "./film/draft";
+import { isSameIdea, materialsOf, referenceFilm } from "./film/draft";
 import { startLongfilmPlan } from "./film/roads";
 import { isLongFilm, isMaking, type LongNode } from "./group";
 import { opensWaitingPlan, REPLAN_BUSY } from "./planning";
@@ -52,7 +52,8 @@ export async function replanLongfilm(canvas: Canvas, group: LongNode) {
     ...materials,
     refNode,
     mode,
-    storyBible,
+    // It stands in for a director who does not answer.
+    storyBible: isSameIdea(record, materials) ? storyBible : undefined,
     planVersion,
     replacesGroupId: group.id,
     structured: isLaidOut(materials.prompt),

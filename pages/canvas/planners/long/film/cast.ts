@@ -51,10 +51,16 @@ const namesOf = ({ storyBible }: PlannedFilm) => storyBible?.characters.map(({ n
 const ownerIn = (film: PlannedFilm, { title, name }: ReferenceRecord) =>
   shownBy(title || name, namesOf(film));
 
+/** Its director has told of the film, and of nobody in it. */
+const hasNobody = ({ storyBible, shots }: PlannedFilm) =>
+  storyBible?.characters.length === 0 && shots.every(({ characters = [] }) => characters.length === 0);
+
 /** Now that the film's people have names: the lead is the one whose name the lead's picture bears. */
 export function withPicturedLead(planned: PlannedFilm): PlannedFilm {
   if (planned.source === "ref") return planned;
-  const film = { ...planned, ...withLead(picturesInOrder(planned), namesOf(planned)) };
+  const pictures = picturesInOrder(planned);
+  if (hasNobody(planned)) return { ...planned, anchorImage: undefined, characterImages: pictures };
+  const film = { ...planned, ...withLead(pictures, namesOf(planned)) };
   const { storyBible, anchorImage } = film;
   const lead = anchorImage && ownerIn(film, anchorImage);
   if (!storyBible || !lead) return film;
@@ -101,9 +107,6 @@ export function soundsFor<Sound extends { name?: string }>(
     return owner ? present.includes(owner) : !/配乐|音乐|bgm/i.test(name);
   });
 }
-
-const hasNobody = ({ storyBible, shots }: PlannedFilm) =>
-  storyBible?.characters.length === 0 && shots.every(({ characters = [] }) => characters.length === 0);
 
 /** Else the lead is on the user's picture or in the reference, or there is none. */
 export const drawsLead = (film: PlannedFilm) =>

@@ -5,6 +5,7 @@ import {
   type AudioSource,
   type LongFilmPlan,
   type LongfilmPlanShot,
+  type LongVideoRecord,
   type Music,
   recordedEvents,
   recordedEvidence,
@@ -12,6 +13,7 @@ import {
   type StoryBible,
 } from "../../../../../common/planning/long/records";
 import { type WiredPictures, withLead } from "../../../../../common/planning/long/segment-pictures";
+import { shortHash } from "../../../../../common/planning/replicate/hashes";
 import { hundredths, sum } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
@@ -72,6 +74,11 @@ export function materialsOf(canvas: Canvas, node: CanvasNode, source: FilmSource
   const pictures = source === "ref" ? { characterImages: images } : withLead(images);
   return { node, source, prompt, told, context, ...pictures };
 }
+
+type Idea = Pick<LongfilmDraft, "prompt" | "context">;
+export const ideaOf = ({ prompt, context = "" }: Idea) => shortHash(`${prompt}\n${context}`);
+/** Older films have not noted theirs. */
+export const isSameIdea = ({ idea }: LongVideoRecord, now: Idea) => [undefined, ideaOf(now)].includes(idea);
 
 const NOWHERE = { x: 0, y: 0, width: 0, height: 0, text: "", references: [] };
 

@@ -8,7 +8,6 @@ import {
 } from "../../../../../common/planning/long/records";
 import { resolveLongfilmSegmentRefs } from "../../../../../common/planning/long/segment-pictures";
 import { longfilmKeyframePrompt, longfilmShotPrompt } from "../../../../../common/planning/long/shot-prompts";
-import { shortHash } from "../../../../../common/planning/replicate/hashes";
 import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import { saysWhoSpeaks } from "../../../../../common/prompts/speech";
 import { isLaidOut, soundOf } from "../../../../../common/prompts/structured-prompt";
@@ -29,15 +28,13 @@ import { replacedGroup, replacementRefusal } from "../planning";
 import { writePrompt } from "../run/references";
 import { cutSlices, grabStartFrames, layStartFrame, shotTitle, sliceReference, wireInto } from "../slices";
 import { castOf, frameFit, layAnchors, layPicture, soundsFor, withPicturedLead } from "./cast";
-import { longfilmPlanRecord, type PlannedFilm, totalOf, wordsIn } from "./draft";
+import { ideaOf, isSameIdea, longfilmPlanRecord, type PlannedFilm, totalOf, wordsIn } from "./draft";
 import { isPlainIdea } from "./options";
 import { type TakenOver, takeOver, withKnownPeople } from "./taken-over";
 
 /* A confirmed long film becomes a group. Nothing is generated here. */
 
 export const LAID_ALREADY = "这条片子已经展开过长片分镜，直接改段或重跑就行";
-
-const ideaOf = ({ prompt, context = "" }: PlannedFilm) => shortHash(`${prompt}\n${context}`);
 
 /** What follows a reference has its shape, unless the user has chosen another. */
 function withShape(canvas: Canvas, film: PlannedFilm): PlannedFilm {
@@ -219,10 +216,8 @@ function clipsOf(canvas: Canvas, old: LongNode, film: PlannedFilm): Row[] {
   const isAlike = (video: LongNode) =>
     video.imported ||
     (ratioOf(canvas, video) === ratio && (audioSource !== "segments" || saysItsLine(old, video)));
-  // Older films have not noted their idea.
-  const isSameIdea = [undefined, ideaOf(film)].includes(old.longform.idea);
   return longformFrameRows(canvas, old).filter(
-    ({ video }) => isSameIdea && isShotReady(video) && isAlike(video),
+    ({ video }) => isSameIdea(old.longform, film) && isShotReady(video) && isAlike(video),
   );
 }
 
@@ -286,7 +281,7 @@ export const buildLongfilmStoryboard = (
       // The script's master outlives the old group.
       if (master) master.parentId = null;
       const group = layGroup(canvas, node, {
-        label: `长片 · ${shortTitle({ ...node, title: film.prompt || node.title }, 10)}`,
+        label: `长片 · ${shortTitle({ ...node, title: film.told || node.title }, 10)}`,
         groupColor: "purple",
         longform,
       });

@@ -54,18 +54,29 @@ function tellGaps(canvas: Canvas, written: number, shots: number) {
 const withContext = (text: string, { context = "" }: LongfilmDraft) =>
   composePromptWithReferenceText(fitReferenceText(context, text), text);
 
+/** Its slots say nothing to the director, who gives people the names that they have. */
+function ideaFor(canvas: Canvas, { node, prompt }: LongfilmDraft): string {
+  const text = canvas.promptTextForModel(node) || prompt;
+  const named = canvas
+    .promptRefSlots(node)
+    .filter(({ token }) => !isLaidOut(prompt) && prompt.includes(token))
+    .map(({ label, name }) => `@${label} 是「${name}」。`);
+  return [text, ...named].join("\n");
+}
+
 const ideaRoad: Road = async ({ canvas, modelMax, closeSetup }, draft) => {
   closeSetup();
-  const { node, prompt, target, mode } = draft;
-  const film = { idea: prompt, target, modelMax, mode, isStructured: isLaidOut(prompt) };
+  const { prompt, told, target, mode } = draft;
+  const isStructured = isLaidOut(prompt);
+  const film = { idea: isStructured ? prompt : told, target, modelMax, mode, isStructured };
   const local: IdeaBeat[] =
-    (film.isStructured && splitStructuredPromptLocally({ prompt, target, modelMax })) || [];
+    (isStructured && splitStructuredPromptLocally({ prompt, target, modelMax })) || [];
   const least = promptPartsOf(prompt).length || leastSegments(film);
   let [beats, storyBible] = [local, draft.storyBible];
 
   if (local.length < least) {
     canvas.toast("正在拆分镜…", "clock");
-    const asked = { ...film, idea: withContext(canvas.promptTextForModel(node) || prompt, draft) };
+    const asked = { ...film, idea: withContext(ideaFor(canvas, draft), draft) };
     const directed = await requestLongfilmShots(asking(canvas, "planChat"), asked).catch((error) =>
       canvas.toast(failureOf(error).message || "规划模型暂不可用，切换本地规则拆段", "alert"),
     );
