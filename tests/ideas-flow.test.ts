@@ -19,7 +19,7 @@ test.each([
   ["jingyan-fenxiang", "做一条 30 秒横屏的", [30]],
 ])("%s reaches its video nodes with a user and without one", async (skillId, message, seconds) => {
   const isBlessing = message.includes("祝福");
-  for (const who of [{}, { unattended: true, ...(isBlessing && { askQuestion: undefined }) }]) {
+  for (const who of [{}, { unattended: true, askQuestion: undefined }]) {
     const studio = openStudio();
     expect(await studio.run({ skillId, message, ...who })).toMatchObject({
       stopReason: "reply",
@@ -169,6 +169,17 @@ test.each([
   },
 );
 
+test("what is made beside a blessing that waits has a form of its own", async () => {
+  const studio = openStudio();
+  await studio.run({ ...BLESSING, confirm: async () => false });
+  studio.reading = { film: 1, wants: "other" };
+  const args = { prompt: "海浪拍岸", title: "海浪", seconds: 10, ratio: "16:9" };
+  const steps = [{ tool: "generate_video", args }];
+  studio.prompter = () => steps.shift();
+  await studio.run({ ...BLESSING, message: "顺便做个 10 秒横屏的海浪视频" });
+  expect(clipsOf(studio)).toEqual([[10, "16:9"]]);
+});
+
 test.each([
   [BLESSING, "改成 15 秒的", [CARDS], [CLIP]],
   [BLESSING, "首帧亮一点", [], [CLIP, CLIP, CLIP]],
@@ -267,6 +278,7 @@ test.each([
   ["把两段拼起来", []],
   ["再做一条短一点的，15 秒", [CARDS]],
   ["送给改行开面馆的老王，15 秒", [CARDS]],
+  ["照祝福 1 的样子帮我做一条，换个场景，15 秒", [CARDS]],
   ["生成祝福视频。角色：财神。时长：15秒。", [CARDS]],
 ])("the skill is still chosen when its film is done, and the user says: %s", async (message, asked) => {
   const studio = openStudio();

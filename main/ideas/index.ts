@@ -45,6 +45,8 @@ export function createIdeaFlows({ userData = "", ideaModel, log }: IdeaOptions):
       ? blessingFlow(run, blessings, chat, kept, wantsAnother)
       : growthFlow(run, growth, chat, kept, wantsAnother);
     // The form of a blessing's clips holds for its making; what is changed in them later is the user's to say.
-    return onFilm(run, flow, { film, wantsAnother: wantsAnother && !isTalk }, !isBlessing);
+    const led = onFilm(run, flow, { film, wantsAnother: wantsAnother && !isTalk }, !isBlessing);
+    // What is wanted beside the film has a form of its own.
+    return isTalk ? { ...led, screen: undefined } : led;
   };
 }

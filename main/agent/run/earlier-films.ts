@@ -284,8 +284,10 @@ async function whatIsMeant(run: Run, unheard?: Checkpoint): Promise<Meant | RunE
     // Of several the one that was meant last, or that waits for a word; a film begun since then leaves it open.
     const isClear = named[0] === there[0] && (named[0].wasMeant === true || named[0] === paused);
     const isOpen = named.length > 1 && !isClear;
-    // A title only tells which film is spoken of. What another skill is told of 产品 1 may be its own.
-    const namesPart = namedIn(message, filmOf(named[0])!) > 0 && !isOfOtherSkill(run, named[0]);
+    // A title only tells which film is spoken of. What another skill is told of 产品 1 may be its own, and 第 1 段, as
+    // the clips of a blessing may be called, stands in many a wish for another one.
+    const mayNamePart = !isOfOtherSkill(run, named[0]) && !beginsWithCards(asText(named[0].skillId));
+    const namesPart = mayNamePart && namedIn(message, filmOf(named[0])!) > 0;
     const isChange = updatesFilm(message) || (namesPart && CHANGES.test(message));
     if (isChange) return isOpen ? ask(run, named) : { film: named[0] };
     const meant = await read(run, message, isOpen ? named.slice(0, AGES.length) : [named[0]]);

@@ -43,7 +43,7 @@ export function growthFlow(
   const isAlone = picksByItself(run);
   let growthPick = isRecord(kept?.growthPick) ? (kept.growthPick as unknown as GrowthPick) : undefined;
   /** Without cards the model follows the skill's own flow. */
-  let hasSteppedAside = kept?.growthHostFallback === true;
+  let hasSteppedAside = kept?.growthHostFallback === true && !wantsAnother;
   /** The user wants another idea, and has not chosen it yet. */
   let isRedrawing = wantsAnother;
   /** What the message leaves open stays as it was ordered before. */
