@@ -168,7 +168,8 @@ export function correction(run: Run, reply: string, others: number): string {
   if (asksBack(reply)) return "";
   if (deliverableGap(run)) return buildDeliverableNudge(run, "") + OR_AS_IT_WAS;
   if (services.registry.get("canvas_write_node") === null || madeAnything(run)) return "";
-  if (PROMPT_REQUEST.test(input.message)) return PROMPT_ON_CANVAS + OR_AS_IT_WAS;
+  if (PROMPT_REQUEST.test(input.message) && !/怎么|怎样|如何/.test(input.message))
+    return PROMPT_ON_CANVAS + OR_AS_IT_WAS;
   // A card with words stands in for no picture, nor for what the user has declined or what has failed.
   const isForCanvas = ordersOnCanvas(input.message) && !scheduleOrdersMedia(input.message);
   return isForCanvas && recordOf(run) === NOTHING_DONE ? TEXT_ON_CANVAS + OR_AS_IT_WAS : "";

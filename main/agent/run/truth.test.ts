@@ -365,6 +365,16 @@ test.each([false, true])(
   },
 );
 
+test.each([
+  ["帮我写一个雨夜的提示词", true],
+  ["给我讲讲怎么写提示词", false],
+])("a prompt belongs on the canvas, and advice in the reply: %s", async (message, isPrompt) => {
+  const { run, requests } = startAgent();
+  const reply = "先写主体，再写动作、环境、光线和镜头，最后写风格。".repeat(4);
+  await run([{ reply }, { reply }], { message });
+  expect(sentText(requests.at(-1)).includes("提示词应该放在画布上")).toBe(isPrompt);
+});
+
 test("nor is a text asked for in place of what the user has declined", async () => {
   const { run, requests } = startAgent({ tools: [paidTool(async () => done(), { needsConfirm: true })] });
   const input = { message: "把这几张照片拼成九宫格，放到画布上", confirm: async () => false };
