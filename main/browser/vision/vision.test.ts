@@ -60,7 +60,7 @@ const BUYS =
 const SPEAKS =
   "发布 (3)/發佈/发表评价/提交评价/Submit review/定时发布/发微博/发送/分享到朋友圈/开始直播/Post/Publish changes/Schedule post/永久删除账号/注销/Delete my account";
 const LISTS =
-  "支付方式/支付宝/购物车/加入购物车/订单记录/我的订单/待付款/已购买/发布中心/最新发布/取消发布/稍后支付/已支付订单/修改订单/打赏榜/排序（按发布时间）/如何购买会员？/欣赏更多" +
+  "支付方式/支付宝/购物车/加入购物车/订单记录/我的订单/待付款/已购买/已购课程/已买到的宝贝/2027 元旦活动/发布中心/最新发布/取消发布/稍后支付/已支付订单/修改订单/打赏榜/排序（按发布时间）/如何购买会员？/欣赏更多" +
   "/Orders/Order history/Payment methods/Add to cart/Sort by order date/How do I pay for my order?/Like this post/Unsubscribe";
 const WALKS =
   "搜索/下一页/展开全文/查看全部评论/下一步/继续/Next/Continue/报名须知/我的预约/已报名/取消预约/评论 (12)/回复/登录/获取验证码/发送验证码/价格从低到高/¥100-200/100元以下/开发文档/卖家信息/领红包/收货地址/直播" +
