@@ -66,6 +66,28 @@ test.each([
     "1234",
   ],
   [
+    "a strip laid in rows, of which the lower one was moved up",
+    [frame("3", 0, 208), frame("4", 360, 208), frame("1", 0, 0), frame("2", 360, 0)],
+    "1234",
+  ],
+  [
+    "a strip whose full columns have changed places",
+    ["6", "7", "8", "9", "1", "2", "3", "4", "5"].map((name, at) =>
+      frame(name, at < 4 ? 360 : 0, (at < 4 ? at : at - 4) * 208),
+    ),
+    "123456789",
+  ],
+  [
+    "a shot whose first picture has only its name",
+    [
+      { ...frame("1", 0, 0, ""), title: "Clip01_KF1" },
+      frame("2", 0, 208),
+      frame("3", 360, 0, "Clip02"),
+      frame("4", 360, 208, "Clip02"),
+    ],
+    "1234",
+  ],
+  [
     "a strip of which one was dragged away",
     [frame("1", 0, 0), frame("3", 700, 900), frame("2", 0, 208)],
     "123",

@@ -1,3 +1,5 @@
+import { STRIP_MAX, stripGroupKey } from "./strips";
+
 /** Stored nodes may lack any of them. */
 interface Card {
   id?: unknown;
@@ -7,6 +9,7 @@ interface Card {
   width?: unknown;
   height?: unknown;
   type?: unknown;
+  title?: unknown;
   /** The strip in whose columns the program has placed a picture. */
   stripKey?: unknown;
 }
@@ -27,10 +30,6 @@ const boxOf = ({ x, y, width, height }: Card) => ({
 const SAME_COLUMN = 4;
 const SAME_TOP = 4;
 
-/** How often a later card is read before an earlier one. */
-const swapsIn = (places: number[]) =>
-  places.reduce((sum, place, at) => sum + places.slice(at + 1).filter((later) => later < place).length, 0);
-
 /** The pictures of a strip that stand in its columns, one column after the other; none when they have been laid in rows. */
 function columnsOf<Item extends Card>(strip: Item[], read: Item[]): Item[] {
   const columns: Item[][] = [];
@@ -44,11 +43,14 @@ function columnsOf<Item extends Card>(strip: Item[], read: Item[]): Item[] {
   const top = Math.min(...stacked.map(([first]) => boxOf(first).y));
   // The last column may have only begun; a picture that was dragged away is read where it is.
   const own = columns.filter((column) => column.length > 1 || Math.abs(boxOf(column[0]).y - top) < SAME_TOP);
+  if (stacked.length === 0 || own.length === 1) return stacked.flat();
   const standing = own.flat();
-  // A grid has columns, too. Which way it goes tells the order in which they were made.
-  const swaps = (cards: Item[]) => swapsIn(cards.map((card) => strip.indexOf(card)));
-  const inRows = read.filter((card) => standing.includes(card));
-  return stacked.length > 0 && swaps(standing) <= swaps(inRows) ? standing : [];
+  // A grid has columns, too. Which way it goes tells the order in which they were made, or that the columns are full.
+  const isAsMade = (cards: Item[]) =>
+    cards.every((card, at) => at === 0 || strip.indexOf(cards[at - 1]) < strip.indexOf(card));
+  const isFull = own.slice(0, -1).every(({ length }) => length >= STRIP_MAX);
+  const isInRows = isAsMade(read.filter((card) => standing.includes(card)));
+  return isAsMade(standing) || (isFull && !isInRows) ? standing : [];
 }
 
 /**
@@ -78,8 +80,10 @@ export function inReadingOrder<Item extends Card>(cards: readonly Item[]): Item[
 function withStrips<Item extends Card>(cards: readonly Item[], inRows: Item[]): Item[] {
   const strips = new Map<string, Item[]>();
   for (const card of cards) {
-    if (card.type !== "image" || !card.stripKey) continue;
-    const key = `${card.parentId ?? ""} ${card.stripKey}`;
+    // The first picture beside a script has no mark, but mostly its shot's name.
+    const name = card.type === "image" && (card.stripKey || stripGroupKey(card.title));
+    if (!name) continue;
+    const key = `${card.parentId ?? ""} ${name}`;
     strips.set(key, [...(strips.get(key) ?? []), card]);
   }
   let read = inRows;

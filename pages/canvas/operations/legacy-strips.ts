@@ -1,3 +1,4 @@
+import { STRIP_MAX } from "../../../common/planning/strips";
 import { overlaps } from "../core/boxes";
 import type { Canvas } from "../core/canvas";
 import { timeMark } from "../core/lookups";
@@ -5,7 +6,7 @@ import { setFields } from "../core/set-fields";
 import { HEADER_RISE } from "../core/strip-headers";
 import type { CanvasNode } from "../core/types";
 import { inner } from "./inner";
-import { bottom, moveDown, piecesBeside, right, STRIP_COL_GAP, STRIP_FRAME_GAP, STRIP_MAX } from "./strips";
+import { bottom, moveDown, piecesBeside, right, STRIP_COL_GAP, STRIP_FRAME_GAP } from "./strips";
 
 /** The gaps that programs left between the pictures of a row; no hand is that exact. */
 const ROW_GAPS = new Set([28, 80]);

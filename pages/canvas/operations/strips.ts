@@ -1,3 +1,4 @@
+import { STRIP_MAX, stripGroupKey } from "../../../common/planning/strips";
 import { type Box, overlaps } from "../core/boxes";
 import { type Canvas, extend } from "../core/canvas";
 import { MEDIA_MAX_SIDE, NODE_HEADING } from "../core/constants";
@@ -6,7 +7,7 @@ import { setFields } from "../core/set-fields";
 import { HEADER_RISE } from "../core/strip-headers";
 import type { CanvasNode, Point } from "../core/types";
 import { inner } from "./inner";
-import { gridSlot, parseAtImageSlotNum, stripGroupKey } from "./titles";
+import { gridSlot, parseAtImageSlotNum } from "./titles";
 
 interface Size {
   width: number;
@@ -32,8 +33,6 @@ declare module "../core/canvas" {
 
 export const STRIP_COL_GAP = 40;
 export const STRIP_FRAME_GAP = 28;
-/** Frames in a column before the next opens. */
-export const STRIP_MAX = 5;
 const BATCH_MS = 30 * 60_000;
 const BESIDE_ALL = 80;
 const SAME_COLUMN = 4;

@@ -1,19 +1,5 @@
 import { expect, test } from "vitest";
-import { gridSlot, shouldReplaceSlotImageNode, stripGroupKey } from "./titles";
-
-test.each([
-  ["Clip02_KF1", "Clip02"],
-  ["东京 shot-007", "Shot07"],
-  ["sc.105", "Scene105"],
-  ["S03_KF1", "Scene03"],
-  ["镜头3 · KF2", "镜头03"],
-  ["第 12 幕", "镜头12"],
-  ["disc2", ""],
-  ["S3A", ""],
-  [undefined, ""],
-])("%s stands with the shot %s", (title, key) => {
-  expect(stripGroupKey(title)).toBe(key);
-});
+import { gridSlot, shouldReplaceSlotImageNode } from "./titles";
 
 test.each([
   ["@图1", "图01", true],

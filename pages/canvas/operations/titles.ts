@@ -1,4 +1,4 @@
-/** What a picture's title says about where it belongs: a numbered reference slot, or a shot of a film. */
+/** What a picture's title says about the numbered reference that it is. */
 
 const SLOT = /^@?图0?([1-9])(?=$|[\s_·：:（(])/;
 const BEHIND_SLOT = /^[\s_·：:（(]+/;
@@ -26,25 +26,3 @@ export const shouldReplaceSlotImageNode = (existing: Title, incoming: Title): bo
 /** The slot in the grid of references; a keyframe that names one stands with its shot. */
 export const gridSlot = (title: Title): number =>
   KEYFRAME.test(textOf(title)) ? 0 : parseAtImageSlotNum(title);
-
-const SHOT_RULES: [RegExp, (word: string) => string][] = [
-  [/(?:^|[^a-z0-9])(clip|shot|scene|sc)[\s._#-]*0*(\d{1,3})/i, latinWord],
-  [/^(s)\s*0*(\d{1,3})(?=[_\-\s·:：]|$)/i, () => "Scene"],
-  [/(镜头|分镜)\s*0*(\d{1,3})/, (word) => word],
-  [/(第)\s*0*(\d{1,3})\s*[镜场幕]/, () => "镜头"],
-];
-
-function latinWord(word: string): string {
-  const lower = word.toLowerCase();
-  return lower === "sc" ? "Scene" : lower[0].toUpperCase() + lower.slice(1);
-}
-
-/** "S03_KF1" belongs to "Scene03"; empty when the title names no shot. */
-export function stripGroupKey(title: Title): string {
-  const text = textOf(title);
-  for (const [pattern, name] of SHOT_RULES) {
-    const match = pattern.exec(text);
-    if (match) return name(match[1]) + String(Number(match[2])).padStart(2, "0");
-  }
-  return "";
-}
