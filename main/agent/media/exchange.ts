@@ -60,8 +60,13 @@ export function createExchangeOps(
       const node = await hand.medium(args.node_id, SHOWN);
       const usual = workspaceRoot ? join(workspaceRoot, "exports") : join(homedir(), "Downloads");
       const fileName = (node.title || node.id).slice(0, 64);
-      const photo = (node.liveOutputs ?? []).map(({ mediaUrl: url, name }) => ({ url, name }));
       const path = trimmedText(args.target_path);
+      const outputs = node.liveOutputs ?? [];
+      // Who names a film wants the film, and not the photo that was made of it.
+      const kind = extname(path).toLowerCase();
+      const isItself =
+        !!kind && kind === extname(node.address) && !outputs.some(({ name }) => extname(name) === kind);
+      const photo = isItself ? [] : outputs.map(({ mediaUrl: url, name }) => ({ url, name }));
       const cancelled = { ok: false, error: "用户取消了导出" };
       // Nobody could answer a dialog of an unattended run.
       if (!path && !unattended) {

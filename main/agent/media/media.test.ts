@@ -297,6 +297,7 @@ it("exports a photo that moves as the files that phones take", async () => {
     "湖.jpg",
     "湖.mov",
   ]);
+  expect(await save({ target_path: "静止/湖.png" })).toMatchObject({ data: { name: "湖.png" } });
   expect(await save({})).toEqual({ ok: false, error: "用户取消了导出" });
 });
 

@@ -127,6 +127,11 @@ test("a node takes in what is of its kind and keeps its place and connections", 
   expect(canvas.state.nodes.map((node) => node.type)).toEqual(["video", "text", "image"]);
   expect(canvas.state.edges).toHaveLength(1);
 
+  // A panel's card would be called like the stored file.
+  const card = canvas.addNode("image", { placeholderFor: "panel", status: "error" })!;
+  await canvas.importDroppedFiles([{ name: "海报.png", path: "/home/b.png" }], { intoNodeId: card.id });
+  expect(card.title).toBe("海报.png");
+
   const subject = canvas.addNode("subject", { title: "阿明" })!;
   Object.assign(subject, { subjectSections: ["雨戏"], subjectSection: "雨戏" });
   await canvas.importDroppedFiles([entry("1.png"), entry("2.png")], { intoNodeId: subject.id });

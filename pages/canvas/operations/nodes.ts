@@ -164,11 +164,12 @@ export function installNodeTools(canvas: Canvas) {
     return node;
   }
 
-  /** Under the name of another, an imported picture is another; a joined one is a new version if its parts are the same. */
-  function mayReplace({ id }: CanvasNode, { imported }: Partial<CanvasNode>, references: unknown): boolean {
+  /** An imported picture is nobody's version; a joined one is a new version of another if its parts are the same. */
+  function mayReplace(older: CanvasNode, newer: Partial<CanvasNode>, references: unknown): boolean {
     const parts = listOf(references);
-    const isJoinedIn = (part: unknown) => state.edges.some(({ from, to }) => to === id && from === part);
-    return !imported || (parts.length > 0 && parts.every(isJoinedIn));
+    const isJoinedIn = (part: unknown) =>
+      state.edges.some(({ from, to }) => to === older.id && from === part);
+    return !(older.imported || newer.imported) || (parts.length > 0 && parts.every(isJoinedIn));
   }
 
   /** A new picture of a numbered reference takes the old one's place, and with it all its connections. */

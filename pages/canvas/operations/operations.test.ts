@@ -160,6 +160,10 @@ test("an imported picture keeps its card when another of its name comes; a grid 
   const grabbed = ["a", "b"].map((src) => window.kelvoCanvasInsertMedia!({ src, title: "图1" }).node_id);
   expect(new Set([own.id, imported("c"), imported("d"), ...grabbed]).size).toBe(5);
   expect(own.src).toBe("own");
+  // What is drawn after a photo does not take its place.
+  const photo = imported("photo", [], "图2_正面");
+  const drawn = image("图2_正面", { src: "white", prompt: "白底", reference_node_ids: [photo] });
+  expect([drawn.id === photo, canvas.nodeById(photo)!.src]).toEqual([false, "photo"]);
 
   const frames = ["一", "二", "三", "四"].map((title) => image(title).id);
   const grid = (src: string, ...parts: string[]) => imported(src, parts, "@图3_九宫格");

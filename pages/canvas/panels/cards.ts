@@ -117,6 +117,7 @@ export function createPanelCards(canvas: Canvas) {
   canvas.hooks.resultLanded.add((node) => {
     if (node.placeholderFor === undefined || !node.src) return;
     delete node.placeholderFor;
+    if (node.imported) return;
     node.title = decodeURIComponent(node.src.split("/").at(-1) ?? "") || node.title || "生成结果";
   });
   // The usual button would buy the card's label as a prompt.
