@@ -68,15 +68,28 @@ export function promptRefSlots(scene: Scene, node: GenerationRecord): PromptSlot
   }
 }
 
-/** A copy has none of the node's connections: the pictures that its prompt names come along as its own references. */
-export function withNamedReferences<Node extends GenerationRecord>(scene: Scene, node: Node): Node {
-  const { references = [] } = node;
+/**
+ * A copy has none of the node's connections: the media that fed it come along as its own references, in their order. A
+ * planner's shot is fed by the nodes that are copied with it, except for what its prompt names.
+ */
+export function withOwnReferences<Node extends GenerationRecord>(scene: Scene, node: Node): Node {
+  if (connectedNodes(scene, node).length === 0) return node;
+  const { references = [], plevikShot, replicate, longform, split } = node;
+  const isShot = Boolean(plevikShot || replicate || longform || split);
   const named = new Set(promptMarkers(node.prompt).map((marker) => marker.refId));
-  for (const { id } of references) named.delete(String(id));
-  if (named.size === 0) return node;
-  const connected = promptRefSlots(scene, node).filter(({ refId }) => named.has(refId));
-  const kept = connected.map(({ refId: id, name, src, kind }) => ({ id, name, src, kind, viaPrompt: true }));
-  return { ...node, references: [...references, ...kept] };
+  const own = new Set(references.map(({ id }) => String(id)));
+  const connected = promptRefSlots(scene, node).filter(
+    ({ refId }) => !own.has(refId) && (!isShot || named.has(refId)),
+  );
+  if (connected.length === 0) return node;
+  const kept = connected.map(({ refId: id, name, src, kind }) => ({
+    id,
+    name,
+    src,
+    kind,
+    ...(named.has(id) && { viaPrompt: true }),
+  }));
+  return { ...node, references: [...kept, ...references] };
 }
 
 /** The prompt as models read it: each token becomes its slot's label, or goes when its reference is gone. */

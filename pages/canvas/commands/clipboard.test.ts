@@ -75,10 +75,13 @@ test("a copied picture is pasted as the node it was; a later copied text as a te
   expect(canvas.state.nodes[2]).toMatchObject({ type: "text", text: "一行字" });
 });
 
-test("a copied card keeps the picture that its prompt names, without the connection and in another project", async () => {
-  const picture = canvas.addNode("image", { x: 0, y: 0, src: "kelvo-media://media/a.png", title: "主图" })!;
+test("a copied card keeps the pictures that were connected, named in its prompt or not, also in another project", async () => {
+  const [picture, street] = ["主图", "老街"].map(
+    (title) => canvas.addNode("image", { x: 0, y: 0, src: `kelvo-media://media/${title}.png`, title })!,
+  );
   const prompt = `${promptMarker(picture.id)} 在雨里`;
   const card = canvas.addNode("image", { x: 500, y: 0, prompt })!;
+  canvas.connectNodes(street.id, card.id);
   canvas.connectNodes(picture.id, card.id);
   canvas.state.selected = new Set([card.id]);
   await inner(canvas).copySelected();
@@ -88,9 +91,10 @@ test("a copied card keeps the picture that its prompt names, without the connect
   await canvas.whenProjectLoaded();
   await inner(canvas).performPaste();
   for (const copy of [duplicate, canvas.state.nodes[0]]) {
-    expect([canvas.promptTextForModel(copy), copy.references]).toMatchObject([
-      "@图1 在雨里",
-      [{ src: picture.src, name: "主图" }],
+    expect(canvas.promptTextForModel(copy)).toBe("@图2 在雨里");
+    expect(copy.references.map(({ src, viaPrompt }) => [src, viaPrompt])).toEqual([
+      [street.src, undefined],
+      [picture.src, true],
     ]);
   }
 });

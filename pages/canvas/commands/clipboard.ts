@@ -1,4 +1,4 @@
-import { withNamedReferences } from "../../../common/models/prompt-text";
+import { withOwnReferences } from "../../../common/models/prompt-text";
 import type { ClipboardData } from "../../../common/records/media";
 import { failureOf } from "../../../common/values";
 import { dataOf } from "../../answer";
@@ -75,7 +75,7 @@ export function installClipboard(canvas: Canvas) {
     const chosen = new Set(nodes.map((node) => node.id));
     // In another project their connections could not be followed any more.
     const cloned = (some: CanvasNode[]) =>
-      clonePlain(some.map((node) => withNamedReferences(canvas.scene, node)));
+      clonePlain(some.map((node) => withOwnReferences(canvas.scene, node)));
     own = {
       nodes: cloned(nodes.filter((node) => !chosen.has(node.parentId ?? ""))),
       children: new Map(

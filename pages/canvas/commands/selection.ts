@@ -1,4 +1,4 @@
-import { withNamedReferences } from "../../../common/models/prompt-text";
+import { withOwnReferences } from "../../../common/models/prompt-text";
 import { inReadingOrder } from "../../../common/planning/reading-order";
 import { sum } from "../../../common/values";
 import { canImportPortrait, importPortrait } from "../../characters/from-canvas";
@@ -46,7 +46,7 @@ export function installSelectionCommands(canvas: Canvas) {
   const { state, page, hooks } = canvas;
 
   function copyNode(node: CanvasNode, changes: Partial<CanvasNode> = {}) {
-    const copy = clonePlain(withNamedReferences(canvas.scene, node));
+    const copy = clonePlain(withOwnReferences(canvas.scene, node));
     const running = copy.status === "queued" || copy.status === "generating";
     if (running) copy.status = copy.src ? "ready" : "empty";
     for (const field of [...OWN_MARKS, ...(running ? RUN_MARKS : [])]) delete copy[field];

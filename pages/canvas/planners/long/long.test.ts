@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from "vitest";
-import { withNamedReferences } from "../../../../common/models/prompt-text";
+import { withOwnReferences } from "../../../../common/models/prompt-text";
 import type { IdeaBeat } from "../../../../common/planning/long/idea-rows";
 import { ideaRows } from "../../../../common/planning/long/idea-rows";
 import type { AudioSource } from "../../../../common/planning/long/records";
@@ -1351,7 +1351,7 @@ function copyGroup(canvas: Canvas, group: CanvasNode) {
     originals.map((node) => [
       node.id,
       {
-        ...structuredClone(withNamedReferences(canvas.scene, node)),
+        ...structuredClone(withOwnReferences(canvas.scene, node)),
         id: `copy-${node.id}`,
         parentId: node.parentId && `copy-${group.id}`,
       },
@@ -1365,7 +1365,7 @@ function copyGroup(canvas: Canvas, group: CanvasNode) {
 test("the shots of a copied film hold on to no picture that the copy may draw anew", async () => {
   const { run, canvas, group, shots } = await laidFilm(speaks("甲", "甲"), { keyframesFirst: true });
   await run();
-  expect(withNamedReferences(canvas.scene, shots()[0]).references).not.toEqual([]);
+  expect(withOwnReferences(canvas.scene, shots()[0]).references).not.toEqual([]);
   const copies = copyGroup(canvas, group);
   expect(shots().flatMap(({ id }) => copies.get(id)!.references)).toEqual([]);
 });
