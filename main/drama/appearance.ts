@@ -138,7 +138,7 @@ const WOMAN = new RegExp(`[女妇媳妻娘妃]|${FEMALE.source}`, "i");
 /** Who is described comes before the people around them. */
 function isMan(text: string): boolean {
   const [man, woman] = [MAN, WOMAN].map((words) => text.search(words));
-  return inferExpectedCharGender(text) === "male" || (man >= 0 && (woman < 0 || man < woman));
+  return woman! < 0 ? man! >= 0 || MALE.test(text) : man! >= 0 && man! < woman!;
 }
 
 /** Words on a woman's figure are never said of a child, and would make a woman of a man. */

@@ -1,4 +1,5 @@
 import type { DramaGenre } from "../../common/drama-genres";
+import { foundMeant } from "./text";
 
 const SUPERNATURAL_RE =
   /(?:产品|商品|此物|凡物|纸巾|抽纸)[^，。；\n]{0,10}?(?:认主|发光护主|释放灵力|灵力(?:迸发|外放)|(?:变身|化作|化为)[^，。；\n]{0,2}法宝)|发光护主/;
@@ -20,7 +21,7 @@ export function detectGenreRuleViolation(
 ): GenreViolation | undefined {
   const rule = `${genre?.rulePrefix}3`;
   if (genre?.id === "duanju-xianxia") {
-    const matched = SUPERNATURAL_RE.exec(text)?.[0];
+    const matched = foundMeant(SUPERNATURAL_RE, text);
     const reason =
       "仙侠玄幻题材严守「凡物无灵力」，产品只能凭物理属性破局，严禁赋予认主、发光护主、释放灵力或变身法宝等超自然能力";
     return matched ? { rule, matched, reason } : undefined;

@@ -21,7 +21,7 @@ export const foundAll = (pattern: RegExp, text: string) =>
     ([match]) => match,
   );
 
-const DENIAL = /(?<!要)不(?!如)|[别没]|无(?!论)|休想|拒绝|避免|凭什么|禁/;
+const DENIAL = /(?<![要得])不(?![如由禁知得])|[别没]|无(?!论)|休想|拒绝|避免|凭什么|禁/;
 /** The same, unless its clause denies it before or its sentence is a question. */
 export function foundMeant(pattern: RegExp, text: string): string {
   const isMeant = (match: RegExpExecArray) => {
@@ -30,7 +30,7 @@ export function foundMeant(pattern: RegExp, text: string): string {
       .split(/[，。！？；,.!?;"\n]/)
       .slice(-1);
     const rest = text.slice(match.index + match[0].length).slice(0, 40);
-    return !DENIAL.test(clause!) && !/^[^。！!；\n"]*[？?]/.test(rest);
+    return !DENIAL.test(clause!) && !/^[^。！!；\n"]*(?:[？?]|凭什么)/.test(rest);
   };
   return [...text.matchAll(new RegExp(pattern, "g"))].find(isMeant)?.[0] ?? "";
 }

@@ -7,7 +7,7 @@ import { foundMeant } from "./text";
 
 // Lines.
 export const BANNED_B2B_OR_JARGON_RE =
-  /(赋能|闭环|抓手|底层逻辑|降本增效|私域|供应链|招商加盟|一件代发|批发价|颗粒度|用户心智)/;
+  /(赋能|闭环|抓手(?![\u4e00-\u9fa5])|底层逻辑|降本增效|私域|招商加盟|一件代发|颗粒度|用户心智)/;
 export const BORING_NAMES = ["小明", "小红", "张三", "李四"];
 /** Who has such a name speaks or is spoken to; 小红包 and 李四光 go on. */
 export const BANNED_BORING_NAMES_RE = new RegExp(`(?:${BORING_NAMES.join("|")})(?![\\u4e00-\\u9fa5])`);
@@ -42,9 +42,9 @@ export const FORCED_RECONCILIATION_RE =
 export const BAD_ECOM_JARGON_RE =
   /原生木浆|食品级材质|\d{1,4}克重|国标认证|性价比之王|居家必备|物美价廉|柔韧亲肤|湿水不易破|买到就是赚到/;
 export const EARLY_CTA_LINE_RE =
-  /(?:赶紧|快去|马上|立即|现在)(?:下单|抢购|去拍|囤货)|(?<![骑辆]着?)小黄车|点(?:击)?(?:下方|左下角)|下方链接|限时秒杀/;
+  /(?:赶紧|快去|马上|立即|现在)(?:下单|抢购|去拍(?=[吧啊呀了]|$|[^\u4e00-\u9fa5])|囤货)|(?<![骑辆]着?)小黄车|点(?:击)?(?:下方|左下角)|下方链接|限时秒杀/;
 export const PREMATURE_CRISIS_RE =
-  /打翻|撞翻|碰翻|泼(?:了|到|在|洒)|洒了一(?:地|桌|身)|摔碎|烫伤|(?<!一)起火/;
+  /(?:打翻|撞翻|碰翻|摔碎)(?!的)|(?<![活撒])泼(?:了|到|在|洒)|(?<!光)洒了一(?:地|桌|身)|烫伤|(?<!一)起火/;
 export const PREMATURE_PAPER_LEAK_RE = /抽纸|纸巾|面巾纸|餐巾纸|湿巾|洗脸巾/;
 export const SILENT_SHOT_RE = /纯静默|无台词|纯反应|全镜静默|动作无声/;
 

@@ -37,6 +37,9 @@ test.each([
   ["a word that makes films look generated", "产品：旋转拖把", "8K", "8K"],
   ["a weight", "产品：旋转拖把", "8kg", ""],
   ["a hand that is no camera", "产品：旋转拖把", "arm slowly pushes the ledger across; it", ""],
+  ["hot water", "产品：养生壶", "hand tips the kettle and pours; it", ""],
+  ["an accident", "产品：养生壶", "hand knocks over the glass kettle; it", "带盖茶壶"],
+  ["steam", "产品：养生壶", "steam slowly drifts up; it", ""],
   ["a slow camera", "产品：旋转拖把", "face: a slow push in; it", "slow push"],
 ])("%s in a clip", (_, message, word, reason) => {
   const found = reasonsAgainst(
@@ -83,6 +86,7 @@ test.each([
   ["三十岁的小伙子，穿西装", false],
   ["白衣书生，手持折扇", false],
   ["28 岁，被前男友抛弃，穿男式衬衫", true],
+  ["28 岁，林家儿媳，丈夫常年在外", true],
   ["老汉的独生闺女，28 岁", true],
   ["28 岁，外卖员", true],
   ["28 岁女性，两个孩子的妈妈", true],

@@ -14,13 +14,14 @@ import {
 } from "./compile-prompts";
 import type { ClipIssue } from "./issues";
 import { normalizeCompiledH3Prompt, parseCompiledPrompt, withoutTailPauses } from "./normalize";
+import type { ClipOptions } from "./reading";
 import { type ClipSource, type ClipSpec, extractClipSpecs } from "./specs";
 import { TAIL_ISSUE } from "./wording-checks";
 
 export interface CompileOptions extends ClipSource {
   mirabo: { chatStream(request: ChatCall, onDelta: () => void): Promise<ChatResult> };
   xijuGuard: {
-    auditVideoPrompt(args: Record<string, unknown>): VideoAuditReport;
+    auditVideoPrompt(args: Record<string, unknown>, options: ClipOptions): VideoAuditReport;
     getAuditedVideoClips(): { title: string; segment_group?: string; prompt: string }[];
     recordToolSuccess(tool: string, args: Record<string, unknown>, result: { ok: true; data: unknown }): void;
   };
@@ -35,6 +36,8 @@ export interface CompileOptions extends ClipSource {
   onCredits?(credits: number): void;
   log?(line: string): void;
 }
+
+const FIXED: ClipOptions = { hasFixedPictures: true };
 
 /** No other model and no other clip would fare better. */
 export function isFatalCompilerError(error: unknown): boolean {
@@ -135,7 +138,7 @@ async function compileSingleClip(spec: ClipSpec, segment_group: string, options:
     }
     const audit = (text: string) => {
       clip.prompt = text;
-      return xijuGuard.auditVideoPrompt({ segment_group, clips: [clip] }).issues;
+      return xijuGuard.auditVideoPrompt({ segment_group, clips: [clip] }, FIXED).issues;
     };
     issues = audit(prompt);
     if (issues.some(({ issue_type }) => issue_type.startsWith(TAIL_ISSUE)))
@@ -173,7 +176,7 @@ export async function compileAllClipsParallel(options: CompileOptions): Promise<
   const isWhole = clips.length === specs.length;
 
   const call = { segment_group: segmentGroup, clips };
-  const auditReport = clips.length > 0 ? options.xijuGuard.auditVideoPrompt(call) : undefined;
+  const auditReport = clips.length > 0 ? options.xijuGuard.auditVideoPrompt(call, FIXED) : undefined;
   if (isWhole && !auditReport!.passed) {
     return {
       ok: false,

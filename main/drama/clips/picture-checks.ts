@@ -44,7 +44,7 @@ export function* missingReferences({ isPlotOnly, images, bound, imageRefs, visua
     );
   }
   const isSeen = (token: string) => visual.includes(token) || ROLE_ALIAS_EN_RE_MAP.get(token)?.test(visual);
-  for (const { node_id, title } of ofCategory(images, "base_character")) {
+  for (const { node_id, title } of options.hasFixedPictures ? [] : ofCategory(images, "base_character")) {
     if (imageRefs.includes(node_id) || !extractRoleTokensFromCharTitle(title).some(isSeen)) continue;
     yield issue(
       "V05 漏传出镜角色参考图",
@@ -109,7 +109,7 @@ function* keyframeUse(clip: Clip, keyframes: Bound[]) {
       "为每个 [Shot N] 标注对应的 Referencing <Subject K> 关键帧锚点，确保分镜图真正生效",
     );
   }
-  if (!keyframes.some(({ image }) => image.charRefIds?.length)) return;
+  if (clip.options.hasFixedPictures || !keyframes.some(({ image }) => image.charRefIds?.length)) return;
   const people = new Map(boundTo(clip, "base_character").map((person) => [person.number, person]));
   const speakers = [...detail.matchAll(/“[^”\n]{1,400}”|"[^"\n]{1,400}"/g)]
     .filter(([line]) => countCjkChars(line) > 0)

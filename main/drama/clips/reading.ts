@@ -31,6 +31,8 @@ export interface ClipOptions {
   beautyLeadHint?: boolean;
   /** All that the user has said of the film. */
   said?: string;
+  /** The pictures are drawn and chosen: whoever words the prompt could change nothing about them. */
+  hasFixedPictures?: boolean;
   /** One long take in place of segments. */
   directMode?: boolean;
   isDuanju?: boolean;
@@ -146,13 +148,17 @@ export function readClip(args: Record<string, unknown>, options: ClipOptions) {
     );
   }
   const segmentIndex = Math.round(positive(args.segment_index));
-  const clipNumber = segmentIndex || extractClipNumFromTitle(title);
+  // Its user may have taken out a clip before it, and the others keep their names.
+  const clipNumber = extractClipNumFromTitle(title) || segmentIndex;
+  const { storyboardDialogues = [], storyboardTableSnapshot: table } = options;
+  const written = [...storyboardDialogues.map(({ norm }) => norm), ...(table?.rows.flat() ?? [])];
+  const told = storyboardDialogues.length > 0 ? written.map(normalizeDialogueForMatch) : [];
   /** Such a line was judged with its storyboard, before a picture was bought, and its user may insist on it. */
   const isTold = (line: string) => {
     const key = normalizeDialogueForMatch(line);
-    return (options.storyboardDialogues ?? []).some(({ norm }) => norm.includes(key));
+    return told.some((text) => text.includes(key));
   };
-  const beats = (options.storyboardTableSnapshot?.rows ?? [])
+  const beats = (table?.rows ?? [])
     .filter((row) => options.directMode || extractRowClipNumber(row) === clipNumber)
     .map((row) => row[1] ?? "")
     .filter((beat) => /[含无]产品/.test(beat));

@@ -40,11 +40,11 @@ export const RIJU_NEGATION_RE =
 export const DUANJU_CN_NEG_SUBTITLE_RE =
   /(?:不出现|不要|不带|禁止|严禁|没有|无)(?:任何)?(?:字幕|花字|促销贴纸)/;
 export const DUANJU_TEAPOT_SPILL_RE =
-  /(?:[打撞碰]翻|碰倒)[^，。；\n]{0,6}[茶水]壶|\b(?:knock|tip|toppl)\w{0,4} (?:over )?(?:[\w-]{1,20} ){0,3}(?:teapot|kettle)\b/i;
+  /(?:[打撞碰]翻|碰倒)[^，。；\n]{0,6}[茶水]壶|\b(?:knock|tip|toppl)\w{0,4} (?:over (?:[\w-]{1,20} ){0,3}(?:teapot|kettle)\b|(?:[\w-]{1,20} ){0,3}(?:teapot|kettle) over\b)/i;
 export const DUANJU_LAZY_ACTION_RE =
   /同上|此处省略|以此类推|待补充|（略）|\b(?:same as (?:above|before)|and so on|placeholder|tbd|etc)\b/i;
 export const DUANJU_SLOW_CAMERA_VIDEO_RE =
-  /缓缓[推拉摇移]|缓慢[推拉摇横]|\b(?:slow(?:ly)?|gentl[ey]) (?:push(?:es)?[ -](?:in|out|closer|towards?)|pans?|doll(?:y|ies)|zooms?|drifts?|tracking)\b/i;
+  /缓缓[推拉摇移]|缓慢[推拉摇横]|\b(?:slow(?:ly)?|gentl[ey]) (?:push(?:es)?[ -](?:in|out|closer|towards?)|pans?|doll(?:y|ies)|zooms?|tracking)\b|\bcamera (?:slow|gent)ly drifts\b/i;
 export const SHOT_AUDIO_CUE_RE =
   /闷响|破风|声学真空|拟音|倒吸|脆响|音效|[摩碰撞脚][擦撞击步]声|\b(?:foley|sound|thuds?|thumps?|whoosh|clicks?|clinks?|clacks?|rustl\w{1,3}|gasps?|scrap\w{1,3}|creaks?|splash\w{0,3}|footsteps|acoustic|stinger)\b/i;
 export const DUANJU_HEAVY_SFX_RE =

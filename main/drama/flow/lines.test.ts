@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { dramaAnswer } from "../../../practice/chat/drama";
 import { openStudio } from "../../../tests/support/studio";
 
 const POXI = { skillId: "duanju-poxi", message: "目标时长：30秒。产品：旋转拖把" };
@@ -21,6 +22,40 @@ test.each([
     shot > 4,
   ]);
 });
+
+test.each<[string, number, number, (rows: string[][]) => void]>([
+  ["without its second clip", 60, 3, (rows) => void rows.splice(3, 3)],
+  [
+    "with all lines of a clip spoken by whom no frame shows",
+    30,
+    2,
+    (rows) => {
+      for (const row of rows.slice(0, 4)) row[3] = row[3]!.replace("林晚", "周桂芬");
+    },
+  ],
+])(
+  "the pictures are paid for, and bring a film from the storyboard as its user left it: %s",
+  async (_, seconds, clips, edit) => {
+    const studio = openStudio();
+    studio.prompter = (asked) => {
+      const answer = structuredClone(dramaAnswer(asked)) as
+        | { tools?: { args: Record<string, unknown> }[] }
+        | undefined;
+      for (const { args } of answer?.tools ?? [])
+        if (String(args.title).includes("KF"))
+          Object.assign(args, {
+            prompt: "@图1 的林晚站在 @图2 的木桌边，神情紧绷",
+            reference_node_ids: (args.reference_node_ids as string[]).toSpliced(1, 1),
+          });
+      return answer;
+    };
+    const message = `目标时长：${seconds}秒。产品：旋转拖把`;
+    const first = await studio.run({ ...POXI, message, stepByStep: true });
+    edit(studio.canvas.of("table")[0]!.rows);
+    const last = await studio.resume(await studio.resume(first));
+    expect([last.refusals, studio.canvas.of("video").length]).toEqual([[], clips]);
+  },
+);
 
 test("a line that would be cut off at the end of its clip keeps its words and loses its pauses", async () => {
   const studio = openStudio();

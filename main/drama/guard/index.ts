@@ -5,6 +5,7 @@ import { isOneShot } from "../../agent/run/stage-gate";
 import type { RequestedCall } from "../../agent/types";
 import type { RunCanvas } from "../../base/tools/record";
 import { auditVideoPrompt } from "../clips/audit";
+import type { ClipOptions } from "../clips/reading";
 import { filmTitleOf } from "../storyboard/table";
 import { BEAUTY_LEAD_RE } from "../words";
 import { recordQuestion } from "./answers";
@@ -104,10 +105,10 @@ export function createXijuGuard(options: GuardOptions = {}) {
     hasStageQuestion: (stage: number) => state.stageQuestions.has(stage),
     isStage5CompleteForOneShot: () => isStage5CompleteForOneShot(guard),
     getAuditedVideoClips: () => [...state.auditedVideoClips.values()],
-    auditVideoPrompt(args: Fields) {
+    auditVideoPrompt(args: Fields, more: ClipOptions = {}) {
       const { size } = state.auditedVideoClips;
       return {
-        ...auditVideoPrompt(args, clipOptionsOf(guard)),
+        ...auditVideoPrompt(args, { ...clipOptionsOf(guard), ...more }),
         ...(size > 0 && { cached_clips_count: size }),
       };
     },

@@ -1,5 +1,5 @@
 import { falseClaim, sells } from "../efficacy";
-import { found } from "../text";
+import { found, foundMeant } from "../text";
 import * as words from "../words";
 import { countInternalDialoguePauses } from "./lines";
 import type { Shot } from "./shots";
@@ -121,9 +121,13 @@ function* people({
   totalSec,
   shotNo,
   isLastShot,
+  isLead,
 }: Shot): Generator<Finding> {
   const blame = found(words.SELF_BLAME_INVERTED_LINE_RE, spoken);
-  const isOwnFault = speaker && words.SELF_ACCIDENT_RE.test(actionText) && actionText.includes(speaker);
+  const [before, accident] = actionText.split(new RegExp(`(${words.SELF_ACCIDENT_RE.source})`));
+  // Who does it stands right before it, or when nobody does in front of that.
+  const doer = before!.split(/[，。；,;]/).at(-1) || before;
+  const isOwnFault = speaker && accident && doer!.includes(speaker);
   if (isOwnFault && blame && !words.BLAME_OTHER_SAFE_RE.test(spoken)) {
     yield [
       "因果视角倒挂",
@@ -138,7 +142,7 @@ function* people({
       "改为「不是我欠你们的」「我不欠谁的」等主客体关系正确的台词",
     ];
   }
-  const apology = found(words.BAD_VILLAIN_APOLOGY_RE, spoken);
+  const apology = !isLead && foundMeant(words.BAD_VILLAIN_APOLOGY_RE, spoken);
   if (apology)
     yield [
       "反派降智检讨",
@@ -154,7 +158,7 @@ function* people({
       "严禁包饺子结局！改为冷硬划清边界或对手嘴硬只抢货不认输的爽感收口",
     ];
   }
-  const gesture = isLate && found(words.DUANJU_BAOJIAOZI_ACTION_RE, actionText);
+  const gesture = isLate && foundMeant(words.DUANJU_BAOJIAOZI_ACTION_RE, actionText);
   if (gesture) {
     yield [
       "强行包饺子和解",

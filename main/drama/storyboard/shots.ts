@@ -15,6 +15,8 @@ import { parseRowTimeBounds, resolveRowDurations } from "./times";
 export interface Shot {
   shotNo: number;
   isLastShot: boolean;
+  /** The lead has the last word. */
+  isLead: boolean;
   isClipTailShot: boolean;
   /** 0 when the table does not tell. */
   shotSec: number;
@@ -73,5 +75,6 @@ export function readShots(table: Table, isDuanju = true): Shot[] {
       rowSpoken: countSpokenChineseChars(lineText),
     };
   });
-  return shots.map((shot) => ({ ...shot, totalSec: clock }));
+  const lead = shots.at(-1)?.speaker;
+  return shots.map((shot) => ({ ...shot, totalSec: clock, isLead: !!lead && shot.speaker === lead }));
 }

@@ -53,11 +53,39 @@ test.each<[string, number, string, string]>([
   ["旋转拖把", 2, "你骑小黄车来就想进我的门", ""],
   ["旋转拖把", 2, "想要的就点小黄车自己去拍", "提前催单"],
   ["旋转拖把", 2, "三年前我就不该答应你进门", ""],
+  ["旋转拖把", 2, "你抓手机干什么心虚了吧", ""],
+  ["旋转拖把", 2, "他比以前活泼了你看不见吗", ""],
+  ["旋转拖把", 2, "上次你打翻的碗还没赔我呢", ""],
+  ["旋转拖把", 2, "是我糊涂当初才嫁进你们家", ""],
   ["旋转拖把", 2, "昨晚吃饭，他说的可不是这样", ""],
 ])("in a film that sells %s somebody may say in shot %d '%s', or not: %s", (product, shot, line, type) => {
   const said = `目标时长：30秒。产品：${product}`;
   const { issues } = auditStoryboardDialogue(tableWith([shot, 3, says(line)]), { said });
   expect(issues.map(({ issue_type }) => issue_type)).toEqual(type ? [type] : []);
+});
+
+test.each([
+  ["周桂芬挥手打翻林晚的水杯", "林晚", ""],
+  ["林晚站在桌边，周桂芬甩手碰翻汤碗", "林晚", ""],
+  ["林晚转身，挥手打翻水杯", "林晚", "因果视角倒挂"],
+  ["周桂芬不由得相视一笑", "林晚", "强行包饺子和解"],
+  ["两人没有握手言和", "林晚", ""],
+])("when %s, %s may ask to be paid: %s", (action, speaker, type) => {
+  const table = tableWith(
+    [7, 2, `过肩反打，${action}，眉峰拧紧`],
+    [7, 3, `${speaker}【回怼】「你赔我的杯子这是我妈留的」3s`],
+  );
+  expect(issuesOf(table).map(({ issue_type }) => issue_type)).toEqual(type ? [type] : []);
+});
+
+test.each([
+  ["周桂芬", ["反派降智检讨"]],
+  ["林晚", []],
+])("who says that it was their fault: %s", (speaker, types) => {
+  const { issues } = auditStoryboardDialogue(
+    tableWith([3, 3, `${speaker}【失声】「是我糊涂，当初看错了人」3s`]),
+  );
+  expect(issues.map(({ issue_type }) => issue_type)).toEqual(types);
 });
 
 test("a shot whose dialogue cell is empty is silent", () => {
