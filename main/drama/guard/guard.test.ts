@@ -121,6 +121,15 @@ test.each([
 });
 
 test.each([
+  ["shitidian-yinliu", "我开干洗店", ""],
+  ["duanju-poxi", "产品：抽纸", "虚假功效"],
+])("what a dry cleaner does, a tissue cannot: %s, %s", (skillId, message, reason) => {
+  const { guard } = guardAt(2, { skillId, message });
+  const options = [{ label: "《火锅油渍》", description: "火锅油渍，取衣时不留印" }];
+  expect(guard.validateQuestion(questionCard("选大纲", "请选", options))).toMatch(reason || /^$/);
+});
+
+test.each([
   ["要横屏", true],
   ["图片用 16:9", true],
   ["画幅 3:4", true],
