@@ -85,6 +85,9 @@ async function useByHand(page: Page) {
       return site.told;
     })
     .toContain("input https://v.example.com/abc");
+  await clickWeb(page, 300, DESK_PLACES.copy);
+  const held = () => page.evaluate(() => window.kelvoDesktop!.clipboard.read());
+  await expect.poll(held).toMatchObject({ ok: true, data: { text: "", image: { mime: "image/png" } } });
   await clickWeb(page, 100, DESK_PLACES.red);
   await siteHears("click red");
   await expect.poll(() => colourOf(page)).toBe("100");

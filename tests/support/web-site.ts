@@ -17,6 +17,7 @@ const DESK = `<title>书桌</title><body style="margin:0;height:6000px;backgroun
   ${at(300, `<a ${BIG} href="/picture" download>下载</a>`)}
   ${at(350, `<img src="/moved" alt="<b>海边</b>"><img src="/picture?small" width="0" height="0" srcset="/dot">`)}
   ${at(520, `<button ${BIG} onclick="navigator.clipboard.writeText('https://v.example.com/abc')">复制链接</button>`)}
+  ${at(520, `<button style="position:absolute;left:210px;width:200px;height:40px" onclick="document.createElement('canvas').toBlob((png) => navigator.clipboard.write([new ClipboardItem({ [png.type]: png })]))">复制图片</button>`)}
   ${at(570, `<textarea ${BIG} oninput="tell('writes', value)"></textarea>`)}
   <script>
     const tell = (what, value) => fetch("/tell?" + new URLSearchParams({ [what]: value }));
