@@ -51,7 +51,7 @@ export interface TextSource {
 export function connectedTextContext(
   scene: Scene,
   node: GenerationRecord,
-): { text: string; sources: TextSource[]; length: number } {
+): { text: string; sections: string[]; sources: TextSource[]; length: number } {
   const sections: string[] = [];
   const sources: TextSource[] = [];
   for (const source of connectedNodes(scene, node)) {
@@ -68,5 +68,5 @@ export function connectedTextContext(
     });
   }
   const text = sections.join("\n\n");
-  return { text, sources, length: text.length };
+  return { text, sections, sources, length: text.length };
 }

@@ -37,10 +37,10 @@ test.each([
 
 test("a long film uses what a single take would use", () => {
   const { text } = story;
-  expect(usesOf({}, "t>v").source).toMatchObject({ prompt: text, context: "" });
+  expect(usesOf({}, "t>v").source).toMatchObject({ prompt: text, context: [] });
   expect(usesOf({ prompt: "暖色调" }, "t>v").source).toMatchObject({
     prompt: "暖色调",
-    context: expect.stringContaining(text),
+    context: [expect.stringContaining(text)],
   });
   const references = [{ ...film, kind: "video" as const }];
   expect(usesOf({ prompt: "照着拍", references }).source.ref).toMatchObject({ id: "f", src: film.src });

@@ -54,7 +54,7 @@ export function longfilmSourceOf(scene: Scene, node: GenerationRecord) {
     /** With the names of what it mentions. */
     told,
     /** What is wired in beside a prompt. */
-    context: own ? connectedTextContext(scene, node).text : "",
+    context: own ? connectedTextContext(scene, node).sections : [],
     chars: spokenLength(told),
     refNode: videos[0] ?? null,
     ref: refs[0] ?? null,

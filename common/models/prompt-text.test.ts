@@ -16,6 +16,7 @@ import {
   prunePromptReferences,
   referenceSourceOf,
 } from "./prompt-text";
+import { referenceRow } from "./reference-row";
 import { image, sceneOf } from "./scene.fixture";
 import type { GenerationRecord } from "./types";
 
@@ -143,6 +144,21 @@ describe("wired text", () => {
     const sent = generationPromptFor(scene, { id: "n", type: "image", prompt: "字".repeat(own) });
     expect(sent.match(/【t】\nx+/)?.[0]).toHaveLength(kept);
     expect(sent).toContain("…（参考内容已截断）\n</reference_text>\n\n<user_prompt>\n字");
+  });
+
+  it("is cut where it is longest, and the card says so", () => {
+    const texts = [text("手册", "x".repeat(9000)), text("文案", "标题：夏日冰饮，第二杯半价")];
+    const node = { id: "n", type: "image", prompt: "按文案做海报" };
+    const scene = sceneOf([...texts, node], ["手册>n", "文案>n"]);
+    const sent = generationPromptFor(scene, node);
+    expect(sent).toMatch(/…（参考内容已截断）\n\n【文案】\n标题：夏日冰饮，第二杯半价\n<\/reference_text>/);
+    const kept = sent.match(/x{9,}/)![0].length;
+    const chips = referenceRow(scene, node).map((chip) => ("title" in chip ? chip.title : ""));
+    expect(chips).toEqual([
+      `由连线自动引用为参考文本（9000 字，放不下，只送出前 ${kept} 字）· 删除会断开画布连线`,
+      "由连线自动引用为参考文本（13 字）· 删除会断开画布连线",
+    ]);
+    expect(kept).toBeGreaterThan(6900);
   });
 
   it("stands alone without a prompt, and an image prompt without it is sent as it is", () => {

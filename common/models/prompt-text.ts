@@ -110,9 +110,13 @@ function withLabels(node: GenerationRecord, slots: PromptSlot[]): string {
     .trim();
 }
 
+/** What is sent of the node's own prompt. */
+export const ownTextOf = (scene: Scene, node: GenerationRecord): string =>
+  withLabels(node, sentSlots(scene, node));
+
 /** The text that is really sent for an image or a video. */
 export function generationPromptFor(scene: Scene, node: GenerationRecord): string {
-  const text = withLabels(node, sentSlots(scene, node));
+  const text = ownTextOf(scene, node);
   if (node.type === "audio" || node.modelId === CHARACTER_TRANSFER_VIDEO_MODEL) return text;
 
   if (node.type === "video" && node.plevikShot) {
@@ -129,8 +133,10 @@ export function generationPromptFor(scene: Scene, node: GenerationRecord): strin
     return appendVideoEndingHint(withDialogueLine(text, line, known.join("\n")));
   }
 
-  const context = connectedTextContext(scene, node).text;
-  const whole = context ? composePromptWithReferenceText(fitReferenceText(context, text), text) : text;
+  const whole = composePromptWithReferenceText(
+    fitReferenceText(connectedTextContext(scene, node).sections, text),
+    text,
+  );
   return node.type === "video" ? appendVideoEndingHint(whole) : whole;
 }
 

@@ -1,10 +1,11 @@
 import { promptMarker, promptMarkers } from "../prompts/prompt-tokens";
+import { longestReference } from "../prompts/reference-text";
 import { audioChipBadge, audioChipTitle, type ChipBadge } from "./audio-roles";
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "./catalogue";
 import { videoCapsOf } from "./catalogue-rules";
 import { connectedTextContext } from "./inputs";
 import { audioNarration } from "./narration";
-import { type PromptSlot, promptRefSlots } from "./prompt-text";
+import { ownTextOf, type PromptSlot, promptRefSlots } from "./prompt-text";
 import {
   connectedAudioReferences,
   connectedImageReferences,
@@ -86,8 +87,12 @@ export function tokenChips(scene: Scene, node: GenerationRecord): Map<string, To
 
 function textChips(scene: Scene, node: GenerationRecord): ReferenceChip[] {
   const speaks = node.type === "audio";
-  const sources = speaks ? audioNarration(scene, node).blocks : connectedTextContext(scene, node).sources;
-  return sources.map(({ id, type, title, chars, rows }) => {
+  const context = connectedTextContext(scene, node);
+  const sources = speaks ? audioNarration(scene, node).blocks : context.sources;
+  const longest = longestReference(context.sections, ownTextOf(scene, node));
+  return sources.map(({ id, type, title, chars, rows }, place) => {
+    const missing = Math.max(0, (context.sections[place]?.length ?? 0) - longest);
+    const sent = missing > 0 ? `，放不下，只送出前 ${Math.max(0, chars - missing)} 字` : "";
     const detail = type === "table" && rows ? `${rows} 行 · ${chars} 字` : `${chars} 字`;
     return {
       chip: "text",
@@ -96,7 +101,7 @@ function textChips(scene: Scene, node: GenerationRecord): ReferenceChip[] {
       text: `${title || (type === "table" ? "表格" : "文本")} · ${detail}`,
       title: speaks
         ? `由连线自动转成口播稿，直接念出来（${detail}）· 删除会断开画布连线`
-        : `由连线自动引用为参考文本（${chars} 字）· 删除会断开画布连线`,
+        : `由连线自动引用为参考文本（${chars} 字${sent}）· 删除会断开画布连线`,
     };
   });
 }

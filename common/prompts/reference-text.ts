@@ -18,10 +18,27 @@ export function composePromptWithReferenceText(referenceText: string, prompt: st
   return sections.join("\n\n");
 }
 
-/** Cuts reference text to what the prompt leaves of the budget, but never away. */
-export function fitReferenceText(text: string, prompt: string): string {
-  const budget = Math.max(REFERENCE_MINIMUM, REFERENCE_BUDGET - prompt.length);
-  return text.length > budget ? `${text.slice(0, budget)}\n…（参考内容已截断）` : text;
+const BETWEEN = "\n\n";
+
+/** The longest that a text may be beside the others, in what the prompt leaves of the budget: short ones stay whole. */
+export function longestReference(texts: string[], prompt: string): number {
+  const lengths = texts.map((text) => text.length).sort((a, b) => a - b);
+  let left =
+    Math.max(REFERENCE_MINIMUM, REFERENCE_BUDGET - prompt.length) - BETWEEN.length * (texts.length - 1);
+  for (const [place, length] of lengths.entries()) {
+    const share = Math.max(0, Math.floor(left / (lengths.length - place)));
+    if (length > share) return share;
+    left -= length;
+  }
+  return Number.POSITIVE_INFINITY;
+}
+
+/** Joins reference texts; only the longest are cut. */
+export function fitReferenceText(texts: string[], prompt: string): string {
+  const longest = longestReference(texts, prompt);
+  const fit = (text: string) =>
+    text.length > longest ? `${text.slice(0, longest)}\n…（参考内容已截断）` : text;
+  return texts.map(fit).join(BETWEEN);
 }
 
 /** Both hints hold the words by which a prompt that already has one is recognised. */

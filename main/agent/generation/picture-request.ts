@@ -79,7 +79,7 @@ export function resultOf(
       ratio: order.ratio,
       model: order.modelId,
       references: {
-        textChars: references.text.length,
+        textChars: references.texts.join("\n\n").length,
         images: references.images.length,
         skipped: references.skipped,
       },
@@ -118,7 +118,7 @@ export function createPictureRequests(gateway: Pick<Gateway, "generateImage">, p
       emit?.({ type: "tool_progress", id, tool: "generate_image", phase, message });
     const prompt = references.images.length > 0 ? withBrands(order.prompt) : order.prompt;
     const request = {
-      prompt: composePromptWithReferenceText(fitReferenceText(references.text, prompt), prompt),
+      prompt: composePromptWithReferenceText(fitReferenceText(references.texts, prompt), prompt),
       refImages: references.images,
       size,
       quality: "medium",

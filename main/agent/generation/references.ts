@@ -11,7 +11,7 @@ const MAX_AUDIOS = 3;
 
 export interface ImageReferences {
   /** What the connected texts and tables say. */
-  text: string;
+  texts: string[];
   /** Addresses of the pictures that are ready. */
   images: string[];
   /** Nodes that a picture cannot be made from. */
@@ -21,7 +21,7 @@ export interface ImageReferences {
 const skippedOf = (nodes: NodeView[], usable: string[]): ImageReferences["skipped"] =>
   nodes.filter(({ type }) => !usable.includes(type)).map(({ id, type, title = "" }) => ({ id, type, title }));
 
-export const NO_REFERENCES: ImageReferences = { text: "", images: [], skipped: [] };
+export const NO_REFERENCES: ImageReferences = { texts: [], images: [], skipped: [] };
 
 export const referenceIds = (given: unknown): string[] =>
   (Array.isArray(given) ? given : []).map(trimmedText).filter(Boolean);
@@ -104,7 +104,7 @@ export function imageReferences(nodes: NodeView[]): ImageReferences {
   });
   const pictures = nodes.filter((node) => node.type === "image" && isFinished(node));
   return {
-    text: sections.join("\n\n"),
+    texts: sections,
     images: [...new Set(pictures.map(({ src }) => String(src)))].slice(0, MAX_IMAGES),
     skipped: skippedOf(nodes, ["text", "table", "image"]),
   };

@@ -33,7 +33,7 @@ export interface LongfilmDraft extends WiredPictures {
   /** The same with the names of the pictures that it mentions, as it is read out. */
   told: string;
   /** What is wired in beside a prompt. */
-  context?: string;
+  context?: string[];
   structured?: boolean;
   /** Long enough to be read out, which its user may not want. */
   isText?: boolean;
@@ -76,7 +76,7 @@ export function materialsOf(canvas: Canvas, node: CanvasNode, source: FilmSource
 }
 
 type Idea = Pick<LongfilmDraft, "prompt" | "context">;
-export const ideaOf = ({ prompt, context = "" }: Idea) => shortHash(`${prompt}\n${context}`);
+export const ideaOf = ({ prompt, context = [] }: Idea) => shortHash(`${prompt}\n${context.join("\n\n")}`);
 /** Older films have not noted theirs. */
 export const isSameIdea = ({ idea }: LongVideoRecord, now: Idea) => [undefined, ideaOf(now)].includes(idea);
 

@@ -51,7 +51,7 @@ function tellGaps(canvas: Canvas, written: number, shots: number) {
 }
 
 /** With the texts that are wired in beside it. */
-const withContext = (text: string, { context = "" }: LongfilmDraft) =>
+const withContext = (text: string, { context = [] }: LongfilmDraft) =>
   composePromptWithReferenceText(fitReferenceText(context, text), text);
 
 /** Its slots say nothing to the director, who gives people the names that they have. */
@@ -114,7 +114,7 @@ const scriptRoad: Road = async (planning, draft) => {
     script,
     total,
     modelMax,
-    context,
+    context?.join("\n\n"),
   ).catch(() => {
     canvas.toast("分镜没拆出来，先按句子均分；画面描述可以自己补", "alert");
     return null;
