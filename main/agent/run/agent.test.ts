@@ -475,6 +475,12 @@ test.each([
   expect(summary).toMatchObject({ steps: 1, reply });
 });
 
+test("a call that names no tool that there is goes back, also when it is no usual call", async () => {
+  const wish = { name: "生成图片", prompt: "一只猫坐在窗台上看雨，黄昏，暖色调，电影感" };
+  const script = [{ tool: "canvas_list_nodes", args: {} }, wish, { reply: "画不了，没有能画图的工具。" }];
+  expect((await startAgent().run(script, { message: "帮我画一只猫" })).steps).toBe(3);
+});
+
 test("a prompt that the user changes while approving is the one that the model goes on with", async () => {
   const tool = paidTool(async () => done(), { needsConfirm: true, confirmEditableFields: ["prompt"] });
   const { run, requests } = startAgent({ tools: [tool] });

@@ -127,6 +127,9 @@ function onlyTalks(run: Run, reply: string): boolean {
   return isMere(run, reply);
 }
 
+/** A list may be written again as a line, and a slogan in quotes. */
+const wordsOf = (text: string) => text.replace(/^\s*\d+[.、)）]|[^\p{L}\p{N}]/gmu, "") || text.trim();
+
 /** What went back may have been the answer, to which the model then only points. */
 export function withSentBack(run: Run, reply: string): string {
   const { keptReply, keptAfter, input } = run;
@@ -136,9 +139,9 @@ export function withSentBack(run: Run, reply: string): string {
   const isOrder = ordersMedia(input.message) !== "" || ordersFilm(input.message);
   const isAnswer = !isOrder || /[不没无]/.test(kept) || !isMere(run, kept);
   const isRewritten = !isPhrase(kept) && reply.length >= kept.length;
-  if (!isAnswer || isRewritten || reply.includes(kept)) return reply;
-  const words = reply.trim().replace(/^[「“"]|[。！!.」”"]+$/g, "");
-  return kept.includes(words) ? keptReply : `${keptReply}\n\n${reply}`;
+  const [before, now] = [wordsOf(kept), wordsOf(reply)];
+  if (!isAnswer || isRewritten || now.includes(before)) return reply;
+  return before.includes(now) ? keptReply : `${keptReply}\n\n${reply}`;
 }
 
 /** What goes back to the model in place of accepting its reply; empty when the reply may stand. */
@@ -168,8 +171,7 @@ export function correction(run: Run, reply: string, others: number): string {
   if (asksBack(reply)) return "";
   if (deliverableGap(run)) return buildDeliverableNudge(run, "") + OR_AS_IT_WAS;
   if (services.registry.get("canvas_write_node") === null || madeAnything(run)) return "";
-  if (PROMPT_REQUEST.test(input.message) && !/怎么|怎样|如何/.test(input.message))
-    return PROMPT_ON_CANVAS + OR_AS_IT_WAS;
+  if (PROMPT_REQUEST.test(input.message)) return PROMPT_ON_CANVAS + OR_AS_IT_WAS;
   // A card with words stands in for no picture, nor for what the user has declined or what has failed.
   const isForCanvas = ordersOnCanvas(input.message) && !scheduleOrdersMedia(input.message);
   return isForCanvas && recordOf(run) === NOTHING_DONE ? TEXT_ON_CANVAS + OR_AS_IT_WAS : "";

@@ -80,13 +80,12 @@ async function takeStep(run: Run): Promise<RunEnd | undefined> {
 }
 
 const CALLS = /"(?:tools?|tool_calls|function|args|arguments|parameters|kind|reply|thought)"\s*:/;
-/** Who asks for JSON may get it without the form around it. No tool has a name like 林夏. */
+/** Who asks for JSON may get it without the form around it. */
 function isBareRecord({ services, input }: Run, action: StepAction, content: string): boolean {
   const calls = action.action === "call" ? action.calls : [];
-  if (calls.length === 0 && action.action !== "invalid") return false;
+  if (!/json/i.test(input.message) || (calls.length === 0 && action.action !== "invalid")) return false;
   if (CALLS.test(content) || calls.some(({ tool }) => services.registry.get(tool))) return false;
-  const isNamed = calls.length > 0 && calls.every(({ tool }) => /[^\w\s.:/-]/.test(tool));
-  return isNamed || (/json/i.test(input.message) && parseLeniently(content) !== undefined);
+  return parseLeniently(content) !== undefined;
 }
 
 function act(

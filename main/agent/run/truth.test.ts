@@ -217,6 +217,8 @@ describe("a reply without work", () => {
     ["帮我画一只猫", `${"先想构图，再想颜色。".repeat(5)}步骤如下：`],
     ["帮我画一只猫", `${"雨夜里的一只猫。".repeat(5)}已放到画布。`],
     ["打开 https://example.com/a 看看", "好的，我打开看看。"],
+    ["帮我画一只猫", "画好了！喜欢吗？不满意我再改。"],
+    ["帮我画一只猫", "已生成，还要再来一张吗？"],
   ])("goes back once, and then stands: %s %s", async (message, reply) =>
     expect(await pushes(message, reply)).toBe(1),
   );
@@ -259,6 +261,7 @@ describe("a reply without work", () => {
   test.each([
     ["帮我想一个咖啡店的名字", "山野咖啡", "以上就是我的回答。", "山野咖啡\n\n以上就是我的回答。"],
     ["帮我想一个咖啡店的名字", "山野咖啡", "名字是「山野咖啡」。", "名字是「山野咖啡」。"],
+    ["帮我想两个店名", "1. 山野\n2. 云朵", "山野、云朵", "山野、云朵"],
     ["帮我画一只猫", "画好了！", "对不起，还没有画。", "对不起，还没有画。"],
     ["帮我画一只猫", "我不能画真人。", "好的，明白了。", "我不能画真人。\n\n好的，明白了。"],
     ["帮我整理文件夹", "没有绑定文件夹，工具不可用。", "好的。", "没有绑定文件夹，工具不可用。\n\n好的。"],
@@ -367,6 +370,7 @@ test.each([false, true])(
 
 test.each([
   ["帮我写一个雨夜的提示词", true],
+  ["帮我写一个提示词，不管怎样都要下雨", true],
   ["给我讲讲怎么写提示词", false],
 ])("a prompt belongs on the canvas, and advice in the reply: %s", async (message, isPrompt) => {
   const { run, requests } = startAgent();
@@ -410,6 +414,8 @@ describe("orders", () => {
     "帮我把“生成视频”翻译成英文",
     "生成视频之前要准备什么",
     "这张图可以做成视频吗",
+    "把这张照片怎么做成海报",
+    "把这个故事怎么做成视频",
     "客户要一张海报，我该怎么报价",
   ])("none in: %s", (message) => expect([ordersMedia(message), ordersFilm(message)]).toEqual(["", false]));
 

@@ -71,8 +71,11 @@ const CLAIMED_DONE =
 /** 25 Chinese characters. */
 const PHRASE_BYTES = 75;
 export const isPhrase = (reply: string) => Buffer.byteLength(reply.trim()) <= PHRASE_BYTES;
-/** Also with a last word behind the question: 想要什么风格？告诉我就开始。 */
-export const asksBack = (reply: string) => /[?？][^?？。！!\n]{0,20}[。！!]?\s*$/.test(reply);
+/** Also with a last word behind the question: 想要什么风格？告诉我就开始。 "画好了！喜欢吗？" asks for nothing that is needed. */
+export const asksBack = (reply: string) =>
+  /[?？][^?？。！!\n]{0,20}[。！!]?\s*$/.test(reply) &&
+  !CLAIMED_DONE.test(reply) &&
+  !/[画做写改拍剪]好[了啦](?![吗么没])/.test(reply);
 
 /** Whether the message wants something done, and not only an answer. */
 export const asksForWork = (message: string) => ACTION_REQUEST.test(message) && !ASKS_PROGRESS.test(message);
@@ -110,9 +113,9 @@ export const FAKE_EXHAUSTION = new RegExp(
 /** An account can be empty, and a tool may need a folder that is not bound. */
 export const MAY_BE_TRUE = /额度已|工具(?:未挂载|不可用|被禁用)/;
 
-/** A prompt that the user asks for belongs on a node, where it can be used. */
+/** A prompt that the user asks for belongs on a node, where it can be used; how one is written does not. */
 export const PROMPT_REQUEST =
-  /(?:重写|写|改|优化|润色|生成|来|再写|补)[一版下个]*[^。！？\n]{0,10}(?:提示词|prompt)/i;
+  /(?<!(?:怎么|怎样|如何)[^，。！？\n]{0,4})(?:重写|写|改|优化|润色|生成|来|再写|补)[一版下个]*[^。！？\n]{0,10}(?:提示词|prompt)/i;
 
 const THING =
   "视频|短片|成片|影片|短剧|动画|广告片|宣传片|海报|插画|照片|封面|壁纸|头像|贺卡|(?:图|漫)画|图片|(?:参考|分镜|首帧|尾帧|角色)?图";
@@ -120,6 +123,8 @@ const SOME = "(?:一|两|三|几|\\d+)?\\s?[张个条段部支幅只]";
 /** 不同, 不锈钢, 不粘锅, 特别, 分别 and 级别 say no to nothing. */
 const NO = "(?:不(?![同锈粘])|(?<![特分级])别)";
 const UNDENIED = `(?:(?!${NO}).)`;
+/** "把这张照片怎么做成海报" asks, also without its mark. */
+const SOURCE = `(?:(?!${NO}|怎[么样]|如何).){1,20}?`;
 /** 优先, 先生 and 先锋 put nothing off; 先生成 does. */
 const FIRST = "(?<![优祖领率])先(?!生(?!成)|锋|进)";
 const BARE = `(?:(出图|生图|画图|做图|补图|出参考图|出片|出视频)|(?:生成|做成)(${THING}))`;
@@ -129,7 +134,7 @@ const BARE = `(?:(出图|生图|画图|做图|补图|出参考图|出片|出视�
  */
 const ORDER = new RegExp(
   "^(?:请|麻烦|现在|直接|再)*(?:[帮给替]我)?" +
-    `(?:(?:把|将|用|根据)${UNDENIED}{1,20}?)?(?:[帮给替]我)?` +
+    `(?:(?:把|将|用|根据)${SOURCE})?(?:[帮给替]我)?` +
     `(?:${BARE}|(?:生成|制作|设计|做|画|来|出)${SOME}(?:[不别].{0,12}?的)?${UNDENIED}{0,24}?(${THING})` +
     `|画(?:一|两|三|几|\\d+)[只张个条幅](?!.*(?:${THING}|[很太真多难要会能]))(${UNDENIED}{1,20}))吧?$`,
 );
@@ -162,7 +167,7 @@ const FOR_ME = "(?:请|麻烦|现在|直接|再)*(?:[帮给替]我)?";
 const MAKE = "(?:生成|制作|做成?|拍成?|变成|转成|输出)";
 /** Without a measure word it must be said for whom, or of what: "拍视频" and "用手机拍视频" is what people do themselves. */
 const FILM_ORDER = new RegExp(
-  `^${FOR_ME}(?:(?:把|将|用|根据|照着?|按照?)${UNDENIED}{1,20}?)?(?:[帮给替]我)?` +
+  `^${FOR_ME}(?:(?:把|将|用|根据|照着?|按照?)${SOURCE})?(?:[帮给替]我)?` +
     `(?:(?:${MAKE}|来|出|剪)(?:一|两|三|几|\\d+)?\\s?[个条段部支]|` +
     `(?<=^再?(?:请|麻烦|[帮给替]我|把|将|根据|照|按|用[这那上刚图@]).*)${MAKE})${FILM}`,
   "i",

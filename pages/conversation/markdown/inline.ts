@@ -6,9 +6,9 @@ const BREAK = /<br\s*\/?>/gi;
 const TAG =
   /<(?:\/[a-z][\w:-]*\s*|[a-z][\w:-]*(?:\s+[a-z_:@][\w:.-]*(?:\s*=\s*(?:"[^"<>]*"|'[^'<>]*'|[^\s"'=<>`]+))?)*\s*\/?)>/gi;
 const ADDRESS = /https:\/\/[^\s<>"'`*|\\^{}，。；：！？、（）《》「」【】“”‘’\u0001\u0002]{1,2000}/gi;
-const BOLD = /\*\*([^*\n]+)\*\*/g;
 /** In "2*199 元" and "20cm*30cm" an asterisk is a sign of its own. */
 const TIMES = "(?<=[\\da-z])\\*(?=\\d)";
+const BOLD = new RegExp(`\\*\\*((?:[^*\\n]|${TIMES})+)\\*\\*`, "gi");
 const STAR = `(?!${TIMES})\\*`;
 const EMPHASIS = `((?:[^*\\n]|${TIMES})+)(?<!\\s)${STAR}`;
 /** Not between blanks: "3 * 4 * 5" is a sum; nor is there a word between the signs of "199元*2，99元*3". */
