@@ -8,7 +8,8 @@ const project = [
   { id: "long", longformMaster: { groupId: "group" } },
   { id: "new", parentId: "bench", plevikShot: { shot: 1 } },
   { id: "bench film", plevikMaster: { groupId: "bench" } },
-  { id: "joined", joinedFrom: ["new", "gone", "first"] },
+  { id: "joined", joinedFrom: ["new", "gone", "first", "music"] },
+  { id: "music", type: "audio" },
   { id: "cut", joinedFrom: ["cut", "long", "single"] },
   { id: "single" },
 ];

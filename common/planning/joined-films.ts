@@ -8,7 +8,8 @@ interface OfGroup {
 export interface FilmNode extends PlannerMarks {
   id: string;
   parentId?: string | null;
-  /** What the film shows, by its nodes and in its order. */
+  type?: string;
+  /** What the film shows, by its nodes and in its order, and the sound that was laid under it. */
   joinedFrom?: string[];
   /** On the film of a long video or a re-creation, whose group holds the shots. */
   longformMaster?: OfGroup;
@@ -34,7 +35,7 @@ export function shotsOfFilm<Node extends FilmNode>(nodes: Node[], filmId: string
       const shots = nodes.filter((node) => node.parentId === group && (node.longform ?? node.plevikShot));
       return shots.sort((a, b) => placeOf(a) - placeOf(b));
     }
-    return id === filmId ? [] : [film];
+    return id === filmId || film.type === "audio" ? [] : [film];
   }
   return shotsIn(filmId);
 }

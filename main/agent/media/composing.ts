@@ -60,8 +60,8 @@ export function createComposingOps(tools: VideoTools, { splitAll }: VideoSplit) 
       },
       hand.work(`正在拼合 ${films.length} 段视频`),
     );
-    const shots = films.map(({ id }) => id);
-    const result = await land(hand, "video", title, made, groupId || ids[0], shots);
+    const parts = [...films, ...(track && track.type === "audio" ? [track] : [])].map(({ id }) => id);
+    const result = await land(hand, "video", title, made, groupId || ids[0], parts);
     const facts = { clipCount: films.length, hasAudio: made.audioMuxed };
     return {
       ...result,

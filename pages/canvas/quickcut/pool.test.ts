@@ -34,6 +34,21 @@ test.each([
   expect(laid).toEqual(expected);
 });
 
+test("the first timeline has the music that was there before a film was joined, unless it is heard in that film", async () => {
+  const { canvas } = testCanvas(...modules);
+  await canvas.restoreProjectFromDisk();
+  const lay = (type: string, title: string, more = {}) =>
+    canvas.addNode(type, { title, src: title, status: "ready", durationSec: 2, ...more })!.id;
+  const [track, voice] = [lay("audio", "片中的配乐"), lay("audio", "台词")];
+  lay("audio", "片尾曲");
+  const shot = lay("video", "镜头");
+  canvas.connectNodes(voice, shot);
+  lay("video", "拼接成片", { joinedFrom: [shot, track] });
+  await seedEditorFromCanvas(canvas, canvas.projectMark());
+  const laid = canvas.ensureQuickCutState().tracks.flatMap(({ clips }) => clips.map(({ name }) => name));
+  expect(laid).toEqual(["拼接成片", "片尾曲"]);
+});
+
 test("films that lie in a row come in its order, also when it is not level", async () => {
   const { canvas } = testCanvas(...modules);
   await canvas.restoreProjectFromDisk();

@@ -78,12 +78,14 @@ const isShot = ({ replicate, split, longform, plevikShot }: CanvasNode) =>
 /** How somebody sounds, for those who speak in a film; nothing that it says. */
 const isVoiceSample = (node: CanvasNode) => Boolean(node.longfilmVoiceAnchor ?? node.plevikVoice);
 
-/** Whether a joined film may have the sound in it: not one that came to the canvas later, unless its group knows it. */
-function mayHold(nodes: CanvasNode[], film: CanvasNode, sound: CanvasNode): boolean {
+/** Whether a sound is heard in a joined film: its group knows it, or one of its parts was made with it. */
+function isHeardIn({ nodes, edges }: Canvas["state"], film: CanvasNode, sound: CanvasNode): boolean {
   const { groupId } = film.longformMaster ?? film.plevikMaster ?? {};
   const { audioUrl, bgmUrl } = nodes.find(({ id }) => id === groupId)?.longform ?? {};
   const isOfGroup = Boolean(groupId) && sound.parentId === groupId;
-  return isOfGroup || [audioUrl, bgmUrl].includes(sound.src) || nodes.indexOf(sound) < nodes.indexOf(film);
+  const parts = partsOfFilm(nodes, film);
+  const feedsPart = edges.some(({ from, to }) => from === sound.id && parts.includes(to));
+  return isOfGroup || [audioUrl, bgmUrl].includes(sound.src) || feedsPart;
 }
 
 /**
@@ -95,7 +97,7 @@ function seedsOf({ state }: Canvas, anchorId: string | undefined, outputNodeId: 
   const films = media.filter((node) => isJoinedFilm(node) && node.status === "ready" && node.src);
   const parts = new Set(films.flatMap((film) => partsOfFilm(state.nodes, film)));
   const isInFilm = (node: CanvasNode) =>
-    parts.has(node.id) || (node.type === "audio" && films.some((film) => mayHold(state.nodes, film, node)));
+    parts.has(node.id) || (node.type === "audio" && films.some((film) => isHeardIn(state, film, node)));
   const anchor = media.find(({ id }) => id === anchorId);
   const group = anchor && isShot(anchor) && media.find(({ id }) => id === anchor.parentId);
   const sources = group ? sourcesOfGroup(group) : [];
