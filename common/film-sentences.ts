@@ -29,7 +29,10 @@ const UPDATE = "改过了，请照它更新视频节点";
 export const updateOf = (film: string, changed: string) => `《${film}》的${changed}${UPDATE}`;
 export const updatesFilm = (message: string) => message.endsWith(UPDATE);
 
+/** In the words of the options under a first frame. */
+export const keepsIdea = (text: string) => /微调|确认\s*@?图?1?\s*满意/.test(text);
 /** For other idea cards, in the words of their options. What else may be changed for another is none of them. */
-const OTHER_CARDS = /(?<!(?:不[要用想必]|别)再?)(?:换(?:一批|一套|一个|套|个)创意|重新抽卡|再抽一套)/;
+const OTHER_CARDS =
+  /(?<!(?:(?<!要)不|不[要用想必]|别)再?)(?:换(?:一批|一套|一个|套|个)创意|重新抽卡|再抽一套)/;
 export const asksForCards = (message: string) =>
-  /^换一套[吧。！!\s]*$/.test(message) || (OTHER_CARDS.test(message) && !message.includes("微调"));
+  !keepsIdea(message) && (/^换一套[吧。！!\s]*$/.test(message) || OTHER_CARDS.test(message));

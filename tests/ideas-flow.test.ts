@@ -169,6 +169,29 @@ test.each([
   },
 );
 
+test.each([BLESSING, GROWTH])(
+  "who names another length and stops at the cards gets it with 继续: %j",
+  async (film) => {
+    const isBlessing = film === BLESSING;
+    for (const header of isBlessing ? [CARDS] : [GROWTH_CARDS, OTHER_CARDS]) {
+      const studio = openStudio();
+      await (header === OTHER_CARDS ? studio.run(film) : stopAt(studio, film, header));
+      const before = clipsOf(studio).length;
+      await stopAt(studio, { ...film, message: "换一批创意，15 秒的" }, header);
+      await studio.run({ ...film, message: "继续" });
+      expect(clipsOf(studio).slice(before)).toEqual([isBlessing ? CLIP : [15, "16:9"]]);
+    }
+  },
+);
+
+test("cards whose writing was stopped say so", async () => {
+  const studio = openStudio();
+  const stop = new AbortController();
+  studio.prompter = () => void stop.abort();
+  const { refusals } = await studio.run({ ...BLESSING, signal: stop.signal });
+  expect(refusals).toEqual(["blessing-ideas: 已停止"]);
+});
+
 test("what is made beside a blessing that waits has a form of its own", async () => {
   const studio = openStudio();
   await studio.run({ ...BLESSING, confirm: async () => false });
@@ -241,10 +264,15 @@ test("other cards come before the first frame is paid, and a film stays as it is
   await studio.run({ ...BLESSING, confirm: async () => false });
   const message = "换一批创意";
   expect((await studio.run({ ...BLESSING, message })).headers).toEqual([CARDS]);
-  expect([studio.canvas.of("image").length, clipsOf(studio).length]).toEqual([1, 3]);
-  await stopAt(studio, { ...BLESSING, message }, CARDS);
-  expect((await studio.run({ ...BLESSING, message: "首帧换成雨后的荷塘" })).headers).toEqual([]);
-  expect([studio.canvas.of("image").length, clipsOf(studio).length]).toEqual([2, 3]);
+  const made = () => [studio.canvas.of("image").length, clipsOf(studio).length];
+  expect(made()).toEqual([1, 3]);
+  for (const images of [2, 3]) {
+    await stopAt(studio, { ...BLESSING, message }, CARDS);
+    expect((await studio.run({ ...BLESSING, message: "首帧换成雨后的荷塘" })).headers).toEqual([]);
+    expect(made()).toEqual([images, 3]);
+  }
+  expect((await studio.run({ ...BLESSING, message: "第 15 秒的画面亮一点" })).headers).toEqual([]);
+  expect(made()).toEqual([3, 3]);
 });
 
 test("another idea can also be had for a first frame that was redrawn in a film that is done", async () => {

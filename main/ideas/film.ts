@@ -13,7 +13,8 @@ export function onFilm(
 ): RunFlow {
   const kept = film ?? run.input.resume ?? undefined;
   const note = kept && filmOf(kept);
-  let isChange = !wantsAnother && (film ? note!.isDone : kept?.isChange === true);
+  const wasDone = note?.isDone === true && note.title !== "";
+  let isChange = !wantsAnother && (film ? wasDone : kept?.isChange === true);
   if (film) joinFilm(run, film, isChange ? CHANGE_NOTE : "");
   const parts = new Set(note?.parts);
   /** By their titles; of each the newest version. */
@@ -29,6 +30,9 @@ export function onFilm(
     parts.add(title);
   }
   const ideaOf = (saved = flow.save?.()) => at(saved, "blessingIdea") ?? at(saved, "growthPick", "card");
+  const firstIdea = ideaOf();
+  /** A film that was done stays so until another idea is chosen. */
+  const isDone = () => isChange || (wasDone && ideaOf() === firstIdea);
   return {
     ...flow,
     isChange,
@@ -55,7 +59,7 @@ export function onFilm(
       return undefined;
     },
     stage: () => (isChange ? undefined : flow.stage?.()),
-    isHalfDone: () => !isChange && flow.isHalfDone?.() === true,
+    isHalfDone: () => !isDone() && flow.isHalfDone?.() === true,
     called({ tool, args }, { node_id }) {
       if (tool === "generate_image") keepPicture(args.title, node_id);
       if (tool === "generate_video") parts.add(asText(args.title));
@@ -64,9 +68,8 @@ export function onFilm(
       const saved = flow.save?.();
       const title = asText(at(ideaOf(saved), "title"));
       // Without an idea there is nothing yet that could be changed.
-      const isDone = title !== "" && (isChange || !flow.isHalfDone?.());
-      const filmPictures = Object.fromEntries(pictures);
-      return { ...saved, isChange, filmPictures, film: { title, parts: [...parts], isDone } };
+      const film = { title, parts: [...parts], isDone: title !== "" && (isDone() || !flow.isHalfDone?.()) };
+      return { ...saved, isChange, filmPictures: Object.fromEntries(pictures), film };
     },
   };
 }

@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { asksForCards } from "../../common/film-sentences";
 import { GROWTH_SKILL_TRACKS, SKILL_ROLES } from "../../common/skill-groups";
 import { preflightVideoPrompt } from "../agent/generation/prompt-guard";
 import { createBlessingIdeaDeck } from "./blessing/deck";
@@ -103,6 +104,19 @@ test.each([
   expect(blessingVideoToolError(tool, { ...CLIP, ...change }, { role: "观音", seconds: 30 })).toContain(
     reason,
   );
+});
+
+test("other cards are asked for in the words of their options, and in no others", () => {
+  const asking = ["换一批创意", "要不换个创意吧", "不喜欢，重新抽卡", "换一套", "换一套创意重出 @图1"];
+  const others = [
+    "给宝宝换一套衣服",
+    "换一个背景",
+    "不换一套创意了",
+    "别再重新抽卡",
+    "微调一下，或者换个创意",
+    "确认 @图1 满意，不用再抽一套",
+  ];
+  expect([...asking, ...others].filter(asksForCards)).toEqual(asking);
 });
 
 test.each([

@@ -1,6 +1,6 @@
 import { SKILL_ROLES } from "../../../common/skill-groups";
 import { asNumber, isRecord } from "../../../common/values";
-import { lacksClips } from "../../agent/run/earlier-films";
+import { filmOf, lacksClips } from "../../agent/run/earlier-films";
 import type { Checkpoint, Run, RunEnd, RunFlow } from "../../agent/run/state";
 import { anyOf } from "../chance";
 import {
@@ -35,9 +35,10 @@ function secondsIn(text: string): number {
 }
 
 /** The cards are written for their length. What is said of a film with clips may name a moment in it. */
-export function wantsOtherLength(message: string, { blessingSeconds, toolCalls = [] }: Checkpoint): boolean {
+export function wantsOtherLength(message: string, film: Checkpoint): boolean {
   const wanted = secondsIn(message);
-  return wanted > 0 && wanted !== blessingSeconds && lacksClips({ state: { toolCalls } });
+  const hasClips = filmOf(film)?.isDone || !lacksClips({ state: { toolCalls: film.toolCalls ?? [] } });
+  return wanted > 0 && wanted !== film.blessingSeconds && !hasClips;
 }
 
 /** The user picks a card before the model plans anything; from then on the gate holds the clips to their form. */

@@ -1,5 +1,5 @@
-import { isRecord, reasonOf } from "../../../common/values";
-import { lacksClips } from "../../agent/run/earlier-films";
+import { asText, isRecord, reasonOf } from "../../../common/values";
+import { filmOf, lacksClips } from "../../agent/run/earlier-films";
 import { addNote } from "../../agent/run/hosting";
 import { messageText } from "../../agent/run/messages";
 import type { Checkpoint, Run, RunEnd, RunFlow } from "../../agent/run/state";
@@ -49,10 +49,11 @@ export function growthFlow(
   /** What the message leaves open stays as it was ordered before. */
   function ordered(): GrowthFormat {
     const { message, extraSystemRules } = run.input;
-    const before = growthPick
+    const first = growthPick
       ? formatWords(growthPick.spec)
       : `${run.userGoal}\n${wishesIn(extraSystemRules)}`;
-    return readGrowthFormat(message, track, before);
+    const stopped = wantsAnother || !growthPick ? asText(kept?.growthOrder) : "";
+    return readGrowthFormat(message, track, stopped || first);
   }
 
   async function draw(isRedraw: boolean): Promise<GrowthCard[]> {
@@ -108,7 +109,8 @@ export function growthFlow(
     if (typeof chosen !== "string" && "stopReason" in chosen) return chosen;
     isRedrawing = false;
     if (typeof chosen !== "string") return commit(chosen);
-    const next = !lacksClips(run)
+    const isDone = wantsAnother && kept !== undefined && filmOf(kept)?.isDone === true;
+    const next = isDone
       ? "片子保持原样，简短告诉用户就好。"
       : isAlone
         ? "直接往下做，不要提问。"
@@ -153,6 +155,12 @@ export function growthFlow(
         videos: run.state.toolCalls.some(({ tool, ok }) => ok && tool === "generate_image"),
       },
     isHalfDone: () => growthPick !== undefined && lacksClips(run),
-    save: () => ({ growthPick, growthHostFallback: hasSteppedAside, growthRedraw: isRedrawing }),
+    save: () => ({
+      growthPick,
+      growthHostFallback: hasSteppedAside,
+      growthRedraw: isRedrawing,
+      /** For the cards that are still to be chosen. */
+      growthOrder: growthPick && !isRedrawing ? "" : formatWords(ordered()),
+    }),
   };
 }
