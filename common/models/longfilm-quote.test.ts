@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { joinPromptParts } from "../planning/prompt-parts";
 import { longfilmKindOf, longfilmPlanMax, longfilmSourceOf } from "./longfilm-quote";
 import { image, sceneOf } from "./scene.fixture";
 import type { GenerationRecord } from "./types";
@@ -8,6 +9,9 @@ const STORYBOARD = Array.from(
   { length: 8 },
   (_, at) => `镜头${at + 1}（${at * 5}-${at * 5 + 5}秒）全景，${"清晨的海边，薄雾还没有散去，".repeat(4)}`,
 ).join("\n");
+const READ_BACK = joinPromptParts(
+  [1, 2].map((index) => ({ index, startSec: 0, endSec: 15, seconds: 15, text: SPOKEN })),
+);
 const WORDS = "A young woman in a white linen dress walks barefoot along a quiet beach at sunset. ".repeat(5);
 const film = { id: "f", type: "video", title: "原片", src: "f.mp4" };
 const story = { id: "t", type: "text", title: "故事", text: "老木匠做了一只会飞的木鸟" };
@@ -25,6 +29,7 @@ test.each([
   ["a text", SPOKEN, "script", "anchor", true],
   ["a text that names its picture", `@<ref:小美> ${SPOKEN}`, "script", "anchor", true],
   ["a storyboard in plain words", STORYBOARD, "idea", "hybrid", true],
+  ["a film that was read back in parts", READ_BACK, "idea", "hybrid", true],
   ["shots that are marked", `[Shot 1] ${SPOKEN}`, "idea", "anchor", false],
 ])("%s is taken for what it is", (_, prompt, source, mode, isText) => {
   const { source: given, scene, own } = usesOf({ prompt }, "小美>v");

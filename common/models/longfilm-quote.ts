@@ -1,3 +1,4 @@
+import { promptPartsOf } from "../planning/prompt-parts";
 import { replaceMarkers } from "../prompts/prompt-tokens";
 import { isScreenplay } from "../prompts/speech";
 import { isLaidOut, spokenLength } from "../prompts/structured-prompt";
@@ -67,7 +68,7 @@ export function longfilmSourceOf(scene: Scene, node: GenerationRecord) {
  */
 export function longfilmKindOf(
   { ref, prompt, chars }: Pick<ReturnType<typeof longfilmSourceOf>, "ref" | "prompt" | "chars">,
-  isRead = !isScreenplay(prompt),
+  isRead = !isScreenplay(prompt) && promptPartsOf(prompt).length === 0,
 ) {
   const isStructured = isLaidOut(prompt);
   const isText = !isStructured && !ref && chars >= LONGFILM_SCRIPT_MIN_CHARS;
