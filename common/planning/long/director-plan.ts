@@ -85,8 +85,9 @@ const readShot = (shot: Fields, position: number, seconds: number): DirectorShot
 });
 
 /**
- * Nothing when the answer holds no usable shot, a refusal, or words without a picture: the film would lack them. An actor
- * may say that they cannot help, so a refusal counts as no line only where `wish` is given, which may have it itself.
+ * Nothing when the answer holds no usable shot. Where `wish` is given, it may be asked for once more: then a refusal or
+ * words without a picture make it useless, too. Else these cost only their own picture; and an actor may say that they
+ * cannot help, as the wish itself may have it.
  */
 export function parseDirectorPlanJson(
   text: string | undefined,
@@ -96,10 +97,13 @@ export function parseDirectorPlanJson(
   const entries = listOf(plan.shots).map((shot) => entryOf(shot, "prompt"));
   const lengths = lengthsOf(entries, total);
   const written = entries.map((shot, position) => readShot(shot, position, lengths[position]));
-  const shots = written.filter(({ prompt }) => prompt);
   const isFlawed = ({ prompt, line }: DirectorShot) =>
     prompt ? isNoPicture(prompt) || isNoLine(line, wish) : line !== "";
-  if (shots.length === 0 || written.some(isFlawed)) return undefined;
+  if (wish !== undefined && written.some(isFlawed)) return undefined;
+  const shots = written
+    .map((shot) => (isNoPicture(shot.prompt) ? { ...shot, prompt: "" } : shot))
+    .filter(({ prompt, line }) => prompt || line);
+  if (shots.every(({ prompt }) => !prompt)) return undefined;
   return {
     structure: lineIn(plan, "structure"),
     styleBible: lineIn(plan, "styleBible", "style"),

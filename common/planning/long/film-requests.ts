@@ -72,13 +72,16 @@ export async function requestLongfilmShots(ask: Ask, film: IdeaFilm): Promise<Di
   return parseDirectorPlanJson(corrected, { total: target, wish: idea }) ?? first;
 }
 
+/** Without `wish`, a refusal costs only its own picture. */
 function parseLongfilmBeats(reply: string, wish?: string): LongfilmBeat[] | null {
   const beats = listOf(objectWithList(reply, "shots")?.shots)
     .map((shot) => entryOf(shot, "prompt"))
     .map((shot) => ({ prompt: pictureOf(shot), line: lineOf(shot) }))
     .filter(({ prompt, line }) => prompt || line);
   const isFlawed = ({ prompt, line }: LongfilmBeat) => isNoPicture(prompt) || isNoLine(line, wish);
-  return beats.length > 0 && !beats.some(isFlawed) ? beats : null;
+  if (beats.every(({ prompt }) => isNoPicture(prompt)) || (wish !== undefined && beats.some(isFlawed)))
+    return null;
+  return beats.map(({ prompt, line }) => ({ line, prompt: isNoPicture(prompt) ? "" : prompt }));
 }
 
 /** `count`: how many there must be; each belongs to a shot by its place. */

@@ -56,6 +56,8 @@ test.each([
   ["outside, then failed", [answer(6), new Error("断了")], 6],
   ["no plan, then one", ["好的", answer(3)], 3],
   ["with a line that has no picture", [answer(4).replace("画1", ""), answer(4)], 4],
+  ["twice with a line that has no picture", Array(2).fill(answer(4).replace("画1", "")), 4],
+  ["twice with a refusal for one", Array(2).fill(answer(4).replace("画1", "我无法生成这个画面")), 4],
   ["with a refusal for a picture", [answer(4).replace("画1", "我无法生成这个画面"), answer(4)], 4],
   ["with an apology for one", [answer(4).replace("画1", "抱歉，这个请求违反了内容政策"), answer(4)], 4],
   ["with a refusal for a line", [answer(4).replace("话1", "抱歉，我无法生成这段台词"), answer(4)], 4],
@@ -243,6 +245,7 @@ test.each([
   ["as many as asked", [answer(3)], ["画0", "画1", "画2"]],
   ["too few, then all", [answer(2), answer(3)], ["画0", "画1", "画2"]],
   ["too few, then fewer", [answer(2), answer(1)], ["画0", "画1"]],
+  ["twice with a refusal", Array(2).fill(answer(3).replace("画1", "我无法生成这个画面")), ["画0", "", "画2"]],
   ["too few, then nothing", [answer(2), new Error("断了")], ["画0", "画1"]],
 ])("the shots of a reference video are described: %s", async (_, answers: (string | Error)[], pictures) => {
   const left = [...answers];

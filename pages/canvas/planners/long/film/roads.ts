@@ -93,7 +93,7 @@ const ideaRoad: Road = async ({ canvas, modelMax, closeSetup }, draft) => {
       "alert",
     );
   else if (beats === local && local.length > 0) canvas.toast(`已按分镜时间轴本地拆成 ${shots.length} 段`);
-  else tellGaps(canvas, beats.length, shots.length);
+  else tellGaps(canvas, beats.filter((beat) => beat.prompt).length, shots.length);
   return { ...draft, plan, shots, storyBible };
 };
 
@@ -164,7 +164,7 @@ const referenceRoad: Road = async (planning, draft) => {
     canvas.toast("分镜描述没生成出来，先用你的创意兜底", "alert");
     return null;
   });
-  tellGaps(canvas, described?.length ?? 0, longfilmRefFlatShots(plan).length);
+  tellGaps(canvas, described?.filter((beat) => beat.prompt).length ?? 0, longfilmRefFlatShots(plan).length);
   const shots = referenceRows(plan, prompt, described);
   return { ...draft, plan, shots, target: plan.total, reference: { ...study, url, info } };
 };
