@@ -6,7 +6,14 @@ import { createDailyScheduleFromStudio, openPublishWithJob } from "./hand-offs";
 import { createJobs } from "./jobs";
 import { createMaterials } from "./materials";
 import { createOrders } from "./orders";
-import { buildCopyTextFromShots, type SegmentData, SHARED_FIELDS, type Stage, writeShot } from "./segment";
+import {
+  buildCopyTextFromShots,
+  productOf,
+  type SegmentData,
+  SHARED_FIELDS,
+  type Stage,
+  writeShot,
+} from "./segment";
 import { createShelves } from "./shelves";
 import { write } from "./stored";
 import { createSubmission } from "./submit";
@@ -27,8 +34,8 @@ const PLAIN_FIELDS: (keyof SegmentData)[] = [
     "marketMode",
     "adaptModelId",
   ] as const),
-  ...(["keyframePrompt", "imageModelId", "imageRatio", "imageQuality", "videoTier", "videoRatio"] as const),
-  ...(["audioScript", "audioVoiceId", "audioVoiceDesc", "audioPitch"] as const),
+  ...(["imageModelId", "imageRatio", "imageQuality", "videoTier", "videoRatio"] as const),
+  ...(["audioVoiceId", "audioVoiceDesc", "audioPitch"] as const),
 ];
 
 /** A template is shot anew with the user's product, one segment at a time. */
@@ -52,8 +59,13 @@ export function createStudioTab(workshop: Workshop) {
       if (!submission.isQuoted()) state.quote = null;
       desk.changed();
     };
-  const shotField = (name: keyof TemplateShot) =>
+  const written = (change: (data: SegmentData, value: string, at: number) => unknown) =>
     editing((data, value, at) => {
+      data.writtenFor = productOf(data);
+      change(data, value, at);
+    });
+  const shotField = (name: keyof TemplateShot) =>
+    written((data, value, at) => {
       writeShot(data.shots[at], name, value);
       data.shotsChanged = true;
     });
@@ -122,7 +134,9 @@ export function createStudioTab(workshop: Workshop) {
       videoModelId: editing(changeVideoModel),
       videoMode: editing((data, mode) => (data.videoMode = Number(mode))),
       videoSeconds: editing((data, seconds) => updateShotTiming(data, seconds)),
-      videoPrompt: editing((data, videoPrompt) => Object.assign(data, { videoPrompt, promptEdited: true })),
+      keyframePrompt: written((data, keyframePrompt) => Object.assign(data, { keyframePrompt })),
+      audioScript: written((data, audioScript) => Object.assign(data, { audioScript })),
+      videoPrompt: written((data, videoPrompt) => Object.assign(data, { videoPrompt, promptEdited: true })),
       useRefVideo: editing((data, on) => (data.useRefVideo = !!on)),
       keyframe: editing((data, on, at) => (data.generatedImages[at].checked = !!on)),
       shotVisual: shotField("visual"),

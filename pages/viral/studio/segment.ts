@@ -11,7 +11,7 @@ import type {
   ViralTemplate,
 } from "../../../common/records/viral";
 import { ALLOWED_ADAPT_MODELS } from "../../../common/records/viral-names";
-import { listOf } from "../../../common/values";
+import { asText, listOf } from "../../../common/values";
 
 export interface MediaRecord {
   src: string;
@@ -75,6 +75,8 @@ export const emptyScript = () => ({
   videoPrompt: "",
   /** The user or the optimiser wrote it, not the compiler. */
   promptEdited: false,
+  /** The product, when the user last wrote into one of its texts; empty when they never did. */
+  writtenFor: "",
   shotsChanged: false,
   /** The context for which the prompt was optimised. */
   optimizedFor: "",
@@ -143,9 +145,10 @@ export function isOtherProduct(one: string, other: string): boolean {
   if (!one || !other) return false;
   const [[name, photos], [otherName, otherPhotos]] = [one, other].map((noted) => {
     const [first, second] = listOf(JSON.parse(noted));
-    return Array.isArray(first) ? ["", first] : [first, listOf(second)];
+    return Array.isArray(first) ? ["", first] : [asText(first), listOf(second)];
   });
-  if (name && otherName) return name !== otherName;
+  // 保温杯 500ml is still the 保温杯.
+  if (name && otherName) return !name.includes(otherName) && !otherName.includes(name);
   const hasPhotos = photos.length > 0 && otherPhotos.length > 0;
   return hasPhotos && !photos.some((src: string) => otherPhotos.includes(src));
 }
@@ -154,10 +157,15 @@ export function isOtherProduct(one: string, other: string): boolean {
 export function foreignLines(data: SegmentData): "" | "模板的台词" | "改商品资料之前的台词" {
   const told = (field: "spoken" | "visual") => data.shots.filter((shot) => shot[field]?.trim());
   const lines = told("spoken").length > 0 ? told("spoken") : told("visual");
-  if (lines.length === 0 || lines.some(({ own }) => own)) return "";
-  if (lines.some(({ own }) => own === false)) return "模板的台词";
-  return isOtherProduct(data.adaptedFor, productOf(data)) ? "改商品资料之前的台词" : "";
+  const [isOwn, product] = [lines.some(({ own }) => own), productOf(data)];
+  if (lines.length === 0 || (isOwn && !isOtherProduct(data.writtenFor, product))) return "";
+  if (isOtherProduct(data.adaptedFor, product)) return "改商品资料之前的台词";
+  return !isOwn && lines.some(({ own }) => own === false) ? "模板的台词" : "";
 }
+
+/** Whether a rewrite of another segment would take away what the user has written. */
+export const holdsOwnText = ({ writtenFor, shots }: SegmentData) =>
+  writtenFor !== "" || shots.some(({ own }) => own);
 
 /** What tells a segment from the others of its script, behind their title. */
 export const placeOf = ({ sourceSegment }: SegmentData) =>

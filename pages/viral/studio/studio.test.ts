@@ -237,6 +237,30 @@ test("a rewrite is for the shown segment, sent or not, and leaves the others the
   expect([said.at(-1), jobs().length]).toEqual([expect.stringContaining("视频任务已提交"), 2]);
 });
 
+test("a rewrite takes nothing from another segment that the user has written; what it sells is told", async () => {
+  const { applyTemplate, actions, fields, press, viralStudio, said } = start();
+  await applyTemplate(TEMPLATE, "");
+  const [first, second, third] = storedSegments().map(({ id }) => id);
+  fields.productName("保温杯", 0);
+  await actions.segment(second);
+  fields.videoPrompt("我写的整段", 0);
+  await actions.segment(first);
+  viralStudio.adaptPrompt.mockResolvedValueOnce(ok({ ...part("保温杯一"), following: [part("保温杯三")] }));
+  await press("adapt");
+  expect(storedSegments()[1].data).toMatchObject({ videoPrompt: "我写的整段", shots: [{ spoken: "好" }] });
+  await actions.segment(third);
+  fields.shotSpoken("保温杯三！", 0);
+
+  for (const [name, told] of [
+    ["保温杯 500ml", "第 2 段还是模板的台词。"],
+    ["雨伞", "第 1、3 段还是改商品资料之前的台词"],
+  ]) {
+    fields.productName(name, 0);
+    await press("batch");
+    expect(said.at(-1)).toContain(told);
+  }
+});
+
 test("lines that the user has written are never called the template's", async () => {
   const { workshop, fields, press, said, viralStudio, ...taker } = start();
   const tab = createDeconstructTab(workshop, { ...taker, saved() {} });

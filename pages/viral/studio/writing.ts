@@ -19,6 +19,7 @@ import {
 import {
   buildCopyTextFromShots,
   foreignLines,
+  holdsOwnText,
   isOtherProduct,
   productOf,
   type Segment,
@@ -78,6 +79,7 @@ function takeScript(data: SegmentData, adapted: Adapted, adaptedFor: string) {
     optimizationPreviousDraft: "",
     shotsChanged: false,
     promptEdited: false,
+    writtenFor: "",
     keyframePrompt: adapted.keyframePrompt,
     audioScript: buildCopyTextFromShots(shots),
   });
@@ -94,13 +96,13 @@ export function createWriting({ shell, bridge, toast, warn, fail, focus }: Works
   const { state } = desk;
 
   /**
-   * The shown segment, and those of its group that have not been sent and are about something else, become one script: a
-   * film that changes its product midway is of no use.
+   * The shown segment, and those of its group that have not been sent, are about something else and hold nothing of the
+   * user's, become one script: a film that changes its product midway is of no use.
    */
   async function adapt() {
     if (state.current.data.sourceSegment && !desk.saveCurrentSegment()) return;
     const ask = () => {
-      const foreign = desk.unsent().filter(({ data }) => foreignLines(data));
+      const foreign = desk.unsent().filter(({ data }) => foreignLines(data) && !holdsOwnText(data));
       const group = desk.group().filter((one) => one === state.current || foreign.includes(one));
       const segments = group.length > 0 ? group : [state.current];
       const input = adaptationInput(state.current.data, segments);
