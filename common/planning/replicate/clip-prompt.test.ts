@@ -78,10 +78,14 @@ it.each([
     "店员：这款杯子只要九十九",
     '<Subject 2> (店员) speaks in Chinese with natural conversational cadence: "这款杯子只要九十九"',
   ],
+  ["店员推荐：这款最好卖", '"店员推荐：这款最好卖"'],
+  ["小美（笑）：来了", '<Subject 2> (店员) speaks in Chinese with natural conversational cadence: "来了"'],
+  ["旁白：夜深了", '旁白 speaks in Chinese with natural conversational cadence: "夜深了"'],
   ["店长：来了", '店长 speaks in Chinese with natural conversational cadence: "来了"'],
   ["小王：来了\n小李：坐", '小王 speaks in Chinese with natural conversational cadence: "来了"; 小李 speaks'],
 ])("of %j only a speaker's name is left unsaid", (dialogue, said) => {
-  expect(compileH3Prompt({ ...frame, anchors: [clerk], people: ["店长·西装"], dialogue })).toContain(said);
+  const anchors = [{ ...clerk, replacementName: "小美" }];
+  expect(compileH3Prompt({ ...frame, anchors, people: ["店长·西装"], dialogue })).toContain(said);
 });
 
 const sound = compileH3Prompt(frame);

@@ -82,7 +82,7 @@ function shotLines(input: ClipPromptInput, span: number, subjects: ClipSubjects)
   const beat = action && ` Beat focus: ${withoutStop(action)}.`;
   const cast = castClauses(subjects, Boolean(input.hasSynthesizedKeyframe));
   const people = [
-    ...roles.flatMap(({ roleLabel, targetName }) => [roleLabel, targetName]),
+    ...roles.flatMap(({ roleLabel, targetName, actor }) => [roleLabel, targetName, actor]),
     ...subjects.unreplaced,
     ...(input.people ?? []),
   ];

@@ -1,3 +1,4 @@
+import { calledName } from "../../prompts/turns";
 import { cleanText } from "../../values";
 import { type ClipSubjects, sanitizeCompiledClause } from "./clip-subjects";
 import { parseDialogueSpeakers } from "./dialogue";
@@ -27,9 +28,10 @@ export function speechClause(
   const { allMatched, entries } = parseDialogueSpeakers(dialogue);
   if (allMatched && entries.every(({ speaker }) => speakers.includes(speaker))) {
     const turns = entries.map(({ speaker, line }, at) => {
+      const called = calledName(speaker);
       const role = roles.find(
-        ({ roleLabel, targetName }) =>
-          stripRoleAppearance(speaker) === roleLabel || cleanText(speaker) === targetName,
+        ({ roleLabel, targetName, actor }) =>
+          stripRoleAppearance(called) === roleLabel || [targetName, actor].includes(called),
       );
       const who = role ? taggedRole(role) : sanitizeCompiledClause(speaker) || speakerTag;
       return `${who} speaks in ${language}${at === 0 ? voice : ""} with natural conversational cadence: ${quoted(line)}`;

@@ -9,6 +9,8 @@ export interface ClipAnchor {
   name?: string;
   /** Whom it replaces in the source. */
   targetName?: string;
+  /** Who they are: the lines may call them so. */
+  replacementName?: string;
   /** Its number among the request's pictures. */
   index?: number;
 }
@@ -28,7 +30,7 @@ export interface ClipMaterials {
 export interface ClipSubjects {
   definitions: string[];
   retentions: string[];
-  roles: (RoleBinding & { targetName: string; imgIndex: number })[];
+  roles: (RoleBinding & { targetName: string; actor: string; imgIndex: number })[];
   unreplaced: string[];
   products: string[];
   scenes: string[];
@@ -70,7 +72,8 @@ function anchorLines(anchor: ClipAnchor, number: number, subjects: ClipSubjects,
   const roleLabel = sanitizeCompiledClause(stripRoleAppearance(anchor.name)) || "character";
   const target = sanitizeCompiledClause(anchor.targetName || anchor.name);
   if (target) targets.push(target);
-  subjects.roles.push({ tag, roleLabel, targetName: target || roleLabel, imgIndex: number });
+  const actor = cleanText(anchor.replacementName);
+  subjects.roles.push({ tag, roleLabel, targetName: target || roleLabel, actor, imgIndex: number });
   return [
     `Character (${roleLabel}) from ${image}, responsible strictly for facial identity, bone structure, hairstyle, skin micro-texture, and wardrobe matching ${image}; does not provide background, environment, lighting, camera framing, or motion.`,
     `(appears throughout sequence): fully_preserved - Facial identity, hairstyle, and wardrobe strictly match ${image}.`,

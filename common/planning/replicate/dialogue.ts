@@ -1,5 +1,6 @@
 import { findNames } from "../../names-in-text";
 import { soundOf, spokenLength } from "../../prompts/structured-prompt";
+import { calledName, NARRATOR } from "../../prompts/turns";
 import { sum } from "../../values";
 
 /* Lines as users write them: one turn a line, perhaps with the speaker in front. */
@@ -28,15 +29,16 @@ export function parseDialogueSpeakers(dialogue: string | undefined): DialogueSpe
 }
 
 /**
- * Whose names stand before the colons of a text: those of `people`, who may be called by more or fewer words, and any
- * where several take turns. 重点来了：… is all spoken.
+ * Whose names stand before the colons of a text: those of `people`, who may be called by fewer words, and any where
+ * several take turns. 重点来了：… is all spoken, and so is 老板说了：….
  */
 export function speakersIn(dialogue: string | undefined, people: string[]): string[] {
   const { allMatched, entries } = parseDialogueSpeakers(dialogue);
   const speakers = [...new Set(entries.map(({ speaker }) => speaker))];
   if (allMatched && speakers.length > 1) return speakers;
+  const known = [...people, NARRATOR];
   return speakers.filter((speaker) =>
-    people.some((name) => findNames(speaker, [name]).length + findNames(name, [speaker]).length > 0),
+    known.some((name) => findNames(name, [calledName(speaker)]).length > 0),
   );
 }
 

@@ -45,7 +45,8 @@ export async function submitShots(
       const { id, taskId } = shot;
       await canvas
         .submitGeneration(shot, {
-          takesLateFilm: true,
+          // An older order does not say what it was for.
+          takesLateFilm: shot.orderedAs ? undefined : true,
           ...options,
           originProject: canvas.resolveProjectName(originProject),
           isPrepared: true,

@@ -68,6 +68,7 @@ test.each([
     ["一句。两句。", "三句。"],
     ["一句。", "两句。", "三句。", ""],
   ],
+  [["店员：欢迎！今天半价。\n顾客：来一杯。"], ["店员：欢迎！", "店员：今天半价。", "顾客：来一杯。", ""]],
   [["一\n二\n三\n四\n五"], ["一", "二", "三", "四\n五"]],
 ])("%j is a film's whole new script", async (texts, expected) => {
   const { wire, useTool, lines } = await startFilm(32);
@@ -113,12 +114,13 @@ test("a shot without a line stops the run, until its line says that nobody speak
   expect(sent.video[1].prompt).not.toContain("无台词");
 });
 
-test.each([
-  ["as it was", 0],
-  ["with another line", 1],
+test.each<[string, number, Partial<Record<CanvasNode["type"], object>>]>([
+  ["as it was", 0, {}],
+  ["with another line", 1, { text: { text: "换一句" } }],
+  ["with another prompt", 1, { video: { prompt: "慢慢推近" } }],
 ])(
   "a shot whose film is late is waited for %s only if it is still the one that is wanted",
-  async (_, more) => {
+  async (_, more, changes) => {
     const { canvas, answers, useTool, agree, told, sent, groupNodes } = await startFilm(8);
     await useTool("replicate");
     await agree("铺到画布");
@@ -132,8 +134,7 @@ test.each([
     await vi.waitFor(() => expect(sent.video).toHaveLength(1));
     await vi.advanceTimersByTimeAsync(31 * 60_000);
     expect(groupNodes().find(({ type }) => type === "video")?.status).toBe("error");
-    const line = groupNodes().find(({ type }) => type === "text")!;
-    if (more) line.text = "换一句";
+    for (const node of groupNodes()) Object.assign(node, changes[node.type]);
     await run();
     await agree("开始生成");
     await vi.advanceTimersByTimeAsync(10_000);

@@ -6,7 +6,7 @@ import {
   LONGFILM_CHAIN_MODEL,
 } from "../../../../common/models/catalogue";
 import { replicateTimeLabel } from "../../../../common/models/duration-control";
-import { splitDialogueEvenly } from "../../../../common/planning/replicate/dialogue";
+import { speakersIn, splitDialogueEvenly } from "../../../../common/planning/replicate/dialogue";
 import { planShotSchedule, type ScheduleOptions } from "../../../../common/planning/shot-schedule";
 import type { ShotFrame } from "../../../../common/records/shots";
 import { reasonOf } from "../../../../common/values";
@@ -174,7 +174,8 @@ export function replicateDialogueParts(canvas: Canvas, node: CanvasNode, count: 
     .filter(Boolean);
   if (lines.length === 0) return [];
   if (lines.length >= count) return [...lines.slice(0, count - 1), lines.slice(count - 1).join("\n")];
-  const sentences = lines.flatMap((line) => splitDialogueEvenly(line, line.length).filter(Boolean));
+  const speakers = speakersIn(lines.join("\n"), []);
+  const sentences = lines.flatMap((line) => splitDialogueEvenly(line, line.length, speakers).filter(Boolean));
   return splitDialogueEvenly((lines.length > 1 ? sentences : lines).join("\n"), count);
 }
 

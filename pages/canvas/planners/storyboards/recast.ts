@@ -3,7 +3,6 @@ import { promptMarker } from "../../../../common/prompts/prompt-tokens";
 import { sum } from "../../../../common/values";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
-import { isAsOrdered } from "../../generation/made-from";
 import { CANCEL, openDialog, paragraph, priceLine } from "../dialog";
 import { holdGroup, refusesAsBusy } from "../group-work";
 import { layAnew, layEdge, layNode } from "../laying";
@@ -193,8 +192,7 @@ export function runSplitShots(canvas: Canvas, group: CanvasNode) {
   async function run() {
     const taken = await submitShots(canvas, pending, {
       prepare: () => applySplitRepaintToShots(canvas, group),
-      optionsOf: (shot) =>
-        isToBeFilmed(canvas, shot) ? { takesLateFilm: isAsOrdered(canvas, shot) } : undefined,
+      optionsOf: (shot) => (isToBeFilmed(canvas, shot) ? {} : undefined),
     });
     if (taken > 0) canvas.toast(`已提交 ${taken} 个镜头，全部出片后可在画布上拖进剪辑节点拼接`);
   }

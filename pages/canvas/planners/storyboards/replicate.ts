@@ -3,7 +3,6 @@ import { sum } from "../../../../common/values";
 import { dataOf } from "../../../answer";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
-import { isAsOrdered } from "../../generation/made-from";
 import { shortTitle } from "../../video-tools/jobs";
 import { CANCEL, openDialog, paragraph, priceLine } from "../dialog";
 import { holdSource } from "../group-work";
@@ -189,10 +188,7 @@ export async function runReplicateStoryboard(canvas: Canvas, group: CanvasNode) 
     return canvas.toast(`镜头 ${silent.join("、")} 的台词是空的：填上要念的话，不填模型会自己编`, "alert");
 
   async function run() {
-    const taken = await submitShots(canvas, pending, {
-      optionsOf: (shot) =>
-        isShotPending(canvas, shot) ? { takesLateFilm: isAsOrdered(canvas, shot) } : undefined,
-    });
+    const taken = await submitShots(canvas, pending);
     if (taken > 0) canvas.toast(`已提交 ${taken} 个镜头，出片后可以拖进剪辑节点拼接`);
   }
   const seconds = sum(pending.map(({ videoSeconds = 0 }) => videoSeconds));

@@ -57,6 +57,7 @@ function picturesOf(canvas: Canvas, segment: Segment, slots: ActiveSlot[]) {
         kind,
         name: kind === "role" ? name : replacementName || name,
         targetName,
+        replacementName,
         index,
       });
   }
