@@ -83,8 +83,9 @@ test("photos, documents, links and answers are still there with their messages",
     { role: "user", content: "看看", attachments: [photo, lost, script, { ...script, text: "" }, link] },
     { kind: "question", content: "什么品牌？", answer: "山野社" },
     { role: "assistant", content: "写好了" },
+    { kind: "question", content: "横屏？", answer: "" },
   ]);
-  expect(read.slice(0, 5)).toEqual([
+  expect(read.slice(0, 6)).toEqual([
     "user: 看看🖼",
     [
       "user: [system] 用户的上一条消息附有：",
@@ -95,6 +96,7 @@ test("photos, documents, links and answers are still there with their messages",
     "assistant: 什么品牌？",
     "user: 山野社",
     "assistant: 写好了",
+    "assistant: 横屏？",
   ]);
   expect(read.at(-1)).toContain("file-a1");
   expect(read.at(-1)).not.toContain("file-c3");

@@ -120,7 +120,7 @@ export async function notesOnEarlier(run: Run): Promise<string> {
       !run.skillId &&
       `上一次运行按技能 ${skillId} 工作。用户这条消息是在回答它或接着做时，先用 load_skill 载入这个技能，再继续。`,
     media.length > 0 &&
-      "这段对话里有过的素材，最新的在最后。用户说「它」「刚才那张」或没有说是哪一个时，指最后一个合适的：",
+      "这段对话里有过的素材，最新的在最后。用户说「它」「刚才那张」或没有说是哪一个时，指他这次附上的；没有附上，就指最后一个合适的：",
     ...media,
   ]
     .filter(Boolean)

@@ -213,6 +213,10 @@ test("a picture's price names what it follows, in the order in which its prompt 
   void shell.openToolConfirm(film({ tool: "generate_image", editableFields: ["prompt"], args }));
   expect(dialogText()).toContain("参考素材保温杯、雨夜");
   button("Reject").click();
+  nodes.pop();
+  void shell.openToolConfirm(film({ tool: "generate_image", editableFields: ["prompt"], args }));
+  expect(dialogText()).toContain("参考素材2 个");
+  button("Reject").click();
 });
 
 test("who lets files leave the canvas reads what they are called", () => {

@@ -86,8 +86,12 @@ function subject(request: ConfirmRequest): [string, string][] {
   if (sources.length > 0) rows.push(["素材", sources.map(({ title }) => title).join("、")]);
   // In their order: the prompt numbers them.
   const nodes = canvas()?.getState().nodes ?? [];
-  const references = listOf(args.reference_node_ids).map((id) => nodes.find((node) => node.id === id)?.title);
-  if (references.length > 0) rows.push(["参考素材", references.map((title) => title || "未命名").join("、")]);
+  const ids = listOf(args.reference_node_ids);
+  const references = ids.flatMap((id) => nodes.find((node) => node.id === id) ?? []);
+  const titles = references.map(({ title }) => title || "未命名").join("、");
+  // They lie on another canvas when that one asks.
+  const isHere = references.length === ids.length;
+  if (ids.length > 0) rows.push(["参考素材", isHere ? titles : `${ids.length} 个`]);
   return rows;
 }
 

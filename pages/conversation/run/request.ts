@@ -15,20 +15,23 @@ function attachmentsOf({ attachments, mentions = [] }: Pick<UserEntry, "attachme
   });
 }
 
-const isAnswered = (entry: ChatEntry): entry is QuestionEntry =>
-  entry.kind === "question" && entry.answered === true && !!entry.answer && entry.answer !== UNANSWERED;
+const isQuestion = (entry: ChatEntry): entry is QuestionEntry => entry.kind === "question";
+const answerTo = ({ answered, answer = "" }: QuestionEntry) =>
+  answered && answer !== UNANSWERED ? [answer].flat().join("、") : "";
 
 /** What was said, and what was agreed on cards. */
 export function spokenHistory(history: ChatEntry[]): AgentHistoryEntry[] {
-  const spoken = history.filter(
-    (entry) => isAnswered(entry) || (!entry.kind && (entry.content || (entry as UserEntry).attachments)),
+  // What the last run has asked in vain may be answered by the message that comes now.
+  const latest = history.findLast((entry) => isQuestion(entry) || (entry as UserEntry).role === "user");
+  const spoken = history.filter((entry) =>
+    isQuestion(entry)
+      ? answerTo(entry) || entry === latest
+      : !entry.kind && (entry.content || (entry as UserEntry).attachments),
   );
   return latestEntries(spoken, HISTORY).map((entry) => {
     const attachments = attachmentsOf(entry as UserEntry);
-    if (isAnswered(entry)) {
-      const answer = [entry.answer!].flat().join("、");
-      return { kind: "question", content: entry.question, answer, attachments };
-    }
+    if (isQuestion(entry))
+      return { kind: "question", content: entry.question, answer: answerTo(entry), attachments };
     const { role, content, record, nodes, skillId } = entry as Omit<AssistantEntry, "role"> & {
       role: string;
     };

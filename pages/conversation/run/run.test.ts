@@ -117,8 +117,8 @@ test("the next run is told what was given, agreed and made, also after a restart
   await settled();
   const ask = { header: "", options: [], multiple: false, allowCustom: true, skillId: "", step: 1 };
   for (const [id, answer] of [
-    ["q-1", "竖屏"],
-    ["q-2", null],
+    ["q-1", null],
+    ["q-2", "竖屏"],
   ]) {
     runs[0].tell({ type: "agent:question", id, question: "横屏还是竖屏？", ...ask });
     runs[0].tell({ type: "agent:question_answered", id, answer });
@@ -136,5 +136,15 @@ test("the next run is told what was given, agreed and made, also after a restart
     { role: "user", content: "裁一下", attachments: [photo] },
     { kind: "question", content: "横屏还是竖屏？", answer: "竖屏" },
     { role: "assistant", content: "裁好了", nodes, skillId: "crop" },
+  ]);
+
+  runs[1].tell({ type: "agent:question", id: "q-3", question: "裁成几比几？", ...ask });
+  runs[1].tell({ type: "agent:question_timeout", id: "q-3", timeoutMs: 1 });
+  await runs[1].end({ reply: "等你的回答超时了。" });
+  void replica.sendChatMessage!("二比一");
+  await settled();
+  expect(runs[2].request.history!.slice(-2)).toMatchObject([
+    { kind: "question", content: "裁成几比几？", answer: "" },
+    { role: "assistant", content: "等你的回答超时了。" },
   ]);
 });
