@@ -6,6 +6,7 @@ test.each([
   [true, "places with their time", "老街糖水铺 内 夜\n阿明擦着桌子。"],
   [true, "people who speak in turn", "阿明：你来了。\n小雨（笑）：路过。\n阿明：坐。"],
   [true, "people with longer names", "Elizabeth: You came.\nOld Man: I did.\nElizabeth: Sit down."],
+  [true, "people with numbers", "路人1：你来了。\n路人2：路过。\n路人1：坐。"],
   [true, "numbered shots", "镜头一（0-5秒）全景，清晨的海边。\n镜头二（5-10秒）近景，浪花。"],
   [true, "English shots", "Shot 1: Wide, the beach.\nShot 2: Close, her hands."],
   [true, "stretches of time", "0-5秒：全景，清晨的海边\n5-10秒：近景，浪花"],

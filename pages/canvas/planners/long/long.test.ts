@@ -1006,6 +1006,7 @@ test("a new plan takes over the finished clips with their words; a narration fol
 
 test.each([
   ["as before", "narration", {}, {}, 2],
+  ["whose people go on speaking", "segments", {}, {}, 2],
   ["that is read out now", "segments", {}, { audioSource: "narration" }, 2],
   ["whose people speak now", "narration", {}, { audioSource: "segments" }, 0],
   ["from another idea", "segments", { prompt: "一只柯基在雪地里奔跑" }, {}, 0],
@@ -1014,8 +1015,9 @@ test.each([
 ] as [string, AudioSource, Partial<CanvasNode>, Partial<PlannedFilm>, number][])(
   "a film that is planned anew %s takes over what still fits",
   async (_, audioSource, own, more, kept) => {
-    const film = await laidFilm(speaks("甲", "乙"), { audioSource });
-    const { canvas, run, group, lay, shots } = film;
+    const beats = speaks("甲", "乙");
+    Object.assign(beats[0], { line: "邻居：走吧。", characters: ["甲", "邻居"] });
+    const { canvas, run, group, lay, shots } = await laidFilm(beats, { audioSource });
     await run();
     Object.assign(canvas.nodeById(group.longform.sourceId)!, own);
     const next = await lay(speaks("甲", "乙"), { ...more, replacesGroupId: group.id });

@@ -203,10 +203,12 @@ const ratioOf = (canvas: Canvas, { modelId, videoRatio, videoOrientation }: Part
 
 /** One that was made for a narration holds its lips still. */
 function saysItsLine({ longform: { storyBible } }: LongNode, { longform, prompt = "" }: LongNode) {
-  const { dialogue = "", structured } = longform;
+  const { dialogue = "", structured, characters = [] } = longform;
   if (structured && saysWhoSpeaks(prompt)) return true;
   const people = storyBible?.characters.map(({ name }) => name) ?? [];
-  return turnsOf(dialogue, people).every(({ text }) => soundOf(prompt).includes(soundOf(text)));
+  return turnsOf(dialogue, [...people, ...characters]).every(({ text }) =>
+    soundOf(prompt).includes(soundOf(text)),
+  );
 }
 
 /** The finished clips that a film like this one would order again. */
