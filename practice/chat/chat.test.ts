@@ -87,7 +87,8 @@ test.each<[string, object | string]>([
   ["先不画了", ""],
   ["谢谢，画得真好", "不客气"],
   ["太好看了，辛苦啦！", "不客气"],
-  ["画一只猫，不要做成视频", { tool: "generate_image" }],
+  ["画一只猫，不要做成视频", { tool: "generate_image", args: { title: "猫" } }],
+  ["帮我画一只不高兴的猫", { tool: "generate_image" }],
   ["帮我做一张特别好看的海报，9:16", { tool: "generate_image", args: { ratio: "9:16" } }],
   ["再亮一点", { tool: "generate_image", args: { reference_node_ids: ["n7"] } }],
 ])("the practice model does what is said: %s", async (wish, next) => {

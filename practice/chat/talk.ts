@@ -8,8 +8,8 @@ const THANKS =
 const isThanks = (text: string) =>
   text.split(/[，。！,!~\s]+/).every((clause) => !clause || THANKS.test(clause));
 
-/** 不同, 不锈钢 and 特别 say no to nothing. */
-const REFUSES = /(?<![特分级])别(?!的)|不(?![同锈粘错一])/;
+/** A no before what is to be done: "先别画", but not "画一只不高兴的猫". 不同, 不锈钢 and 特别 say no to nothing either. */
+const REFUSES = /^[^生画做制创设写拍出来换改变配]*?(?:(?<![特分级])别(?![的墅])|不(?![同锈粘错一]))/;
 const QUOTED = /「[^」]*」|“[^”]*”|"[^"]*"/g;
 
 /** What a wish orders: not what it does not want, nor its thanks. Behind a colon stands what the work is about. */
@@ -18,12 +18,8 @@ export function orderIn(wish: string): string {
   const said = colon < 0 ? wish : wish.slice(0, colon);
   const isOrder = (clause: string) =>
     !REFUSES.test(clause.replace(QUOTED, "")) && !isThanks(clause.replace(/[；;\n]/g, ""));
-  return (
-    said
-      .split(/(?<=[，。；！,;!\n])/)
-      .filter(isOrder)
-      .join("") + wish.slice(said.length)
-  );
+  const orders = said.split(/(?<=[，。；！,;!\n])/).filter(isOrder);
+  return (orders.join("") + wish.slice(said.length)).replace(/[，,；;\s]+$/, "");
 }
 
 /** A sensible word in Chinese to whatever was said. */

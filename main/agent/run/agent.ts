@@ -54,8 +54,8 @@ export function createAgent(services: AgentServices, options: Partial<AgentSetti
     input.signal?.addEventListener("abort", stop, { once: true });
     try {
       run.emit({ type: "agent:start" });
-      await open(run);
       await noteCitedWords(run);
+      await open(run);
       makeRoomForTexts(run);
       const end = await takeSteps(run);
       await lookAtCards(run);

@@ -4,7 +4,7 @@ import { sentText, startAgent } from "./run.fixture";
 
 test("the canvas hears in which state the run has last seen a text, also when it goes on after a stop", async () => {
   const told: unknown[] = [];
-  const words = { a: "一", b: "二" } as Record<string, string>;
+  const words = { a: "一", b: "二", c: "第一场，第二场" } as Record<string, string>;
   const canvas = {
     async call(tool: string, { id = "", content, seen }: ToolArgs = {}) {
       const node_id = String(id);
@@ -27,11 +27,15 @@ test("the canvas hears in which state the run has last seen a text, also when it
   };
   const message = "两段都改短一点";
   // Cited as it was before its user went on writing.
-  const attachments = [{ id: "b", kind: "text", title: "乙", text: "旧" }];
+  const attachments = [
+    { id: "b", kind: "text", title: "乙", text: "旧" },
+    { id: "c", kind: "text", title: "丙", text: "第一场" },
+  ];
   const script = [read, write("a", "三"), write("a", "四"), write("b", "五"), stopped];
   await rig.run(script, { message, attachments, signal: stop.signal });
   const resume = rig.runStore.load("run-1")!;
   await rig.run([write("a", "六"), { reply: "改好了。" }], { message, resume });
   expect(told).toEqual(["a:#一", "a:#三", "b:outdated", "a:#四"]);
   expect(sentText(rig.requests.at(-1))).not.toContain("#");
+  expect(sentText(rig.requests[0])).toContain("第二场");
 });

@@ -31,14 +31,17 @@ export async function withSeenWords(
   return { ...answer, data };
 }
 
-/** A cited card comes with its words, as they were when it was cited. */
+/** A cited card comes with its words, as they were when it was cited; of a long one only the beginning travels. */
 export async function noteCitedWords({ context, state }: Run) {
-  const cited = context.attachments.filter(({ kind }) => kind === "text" || kind === "table");
-  for (const attachment of cited) {
+  const cards = context.attachments.filter(({ kind }) => kind === "text" || kind === "table");
+  for (const attachment of cards) {
     const id = nodeIdOf(attachment);
     if (!id) continue;
-    const { type, text } = fieldsOf((await context.canvas.call("canvas_get_node", { id, told: true })).data);
-    if (type === "text" && asText(text).trim() !== asText(attachment.text).trim())
-      state.seen[id] = "outdated";
+    const card = await context.canvas.call("canvas_get_node", { id, told: true }).catch(() => undefined);
+    const { type, text } = fieldsOf(card?.data);
+    const [words, cited] = [asText(text), asText(attachment.text).trim()];
+    if (type !== "text" || words.trim() === cited) continue;
+    if (words.trimStart().startsWith(cited)) attachment.text = words;
+    else state.seen[id] = "outdated";
   }
 }
