@@ -2,8 +2,9 @@ import { asText, fieldsOf, listOf } from "../../../common/values";
 import { preflightVideoPrompt } from "../../agent/generation/prompt-guard";
 import { positive } from "../text";
 import { type ClipIssue, issue } from "./issues";
+import { readyPrompt } from "./normalize";
 import { bindings, missingReferences, plannedLength } from "./picture-checks";
-import { type Clip, type ClipOptions, readClip, sanitizeDuanjuVideoPrompt } from "./reading";
+import { type Clip, type ClipOptions, readClip } from "./reading";
 import { clipRefusals } from "./rules";
 import { cadence, contradictions, language, speech } from "./wording-checks";
 
@@ -100,7 +101,7 @@ const segmentIndexOf = (clip: Record<string, unknown>, index: number) =>
 /** Tells all that is wrong with each clip, and never fails. */
 export function auditVideoPrompt(args: Record<string, unknown>, options: ClipOptions = {}) {
   const clips = clipsOf(args).map((given, index) => {
-    const prompt = sanitizeDuanjuVideoPrompt(asText(given.prompt));
+    const prompt = readyPrompt(asText(given.prompt), options);
     const place = { clip_index: index + 1, segment_index: segmentIndexOf(given, index) };
     const found = allIssues(readClip({ ...given, prompt }, { ...options, isDuanju: true }));
     return { place, title: asText(given.title) || `Clip ${index + 1}`, found };

@@ -13,10 +13,9 @@ import {
   UNREADABLE,
 } from "./compile-prompts";
 import type { ClipIssue } from "./issues";
-import { normalizeCompiledH3Prompt, parseCompiledPrompt, withoutTailPauses } from "./normalize";
+import { normalizeCompiledH3Prompt, parseCompiledPrompt } from "./normalize";
 import type { ClipOptions } from "./reading";
 import { type ClipSource, type ClipSpec, extractClipSpecs } from "./specs";
-import { TAIL_ISSUE } from "./wording-checks";
 
 export interface CompileOptions extends ClipSource {
   mirabo: { chatStream(request: ChatCall, onDelta: () => void): Promise<ChatResult> };
@@ -136,16 +135,11 @@ async function compileSingleClip(spec: ClipSpec, segment_group: string, options:
       message = `${request}\n\n${UNREADABLE}`;
       continue;
     }
-    const audit = (text: string) => {
-      clip.prompt = text;
-      return xijuGuard.auditVideoPrompt({ segment_group, clips: [clip] }, FIXED).issues;
-    };
-    issues = audit(prompt);
-    if (issues.some(({ issue_type }) => issue_type.startsWith(TAIL_ISSUE)))
-      issues = audit(withoutTailPauses(prompt));
+    clip.prompt = prompt;
+    ({ issues } = xijuGuard.auditVideoPrompt({ segment_group, clips: [clip] }, FIXED));
     if (issues.length === 0) break;
     note(`${issues.length} issues, the first: ${issues[0].reason}`);
-    message = buildClipRepairPrompt(spec, issues, clip.prompt);
+    message = buildClipRepairPrompt(spec, issues, prompt);
   }
   return { clip, issues };
 }

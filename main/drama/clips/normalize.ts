@@ -6,6 +6,7 @@ import { countInternalDialoguePauses } from "../storyboard/lines";
 import { parseTimeTokenToSec } from "../storyboard/times";
 import { countCjkChars } from "../text";
 import { DUANJU_TAIL_OPENING_PAUSE_RE } from "../words";
+import { type ClipOptions, readClip, sanitizeDuanjuVideoPrompt } from "./reading";
 import {
   type ClipSpec,
   formatH3Timestamp,
@@ -169,7 +170,7 @@ function speechFirst(block: string): string {
 function inOneBreath(given: string): string {
   const plain = given.replace(/…+|\.{3,}/g, "");
   const line = DUANJU_TAIL_OPENING_PAUSE_RE.test(plain) ? plain.replace(/[，,、！!？?。]+/, "") : plain;
-  if (countInternalDialoguePauses(line) < 2) return line;
+  if (countInternalDialoguePauses(line) < 2 || countCjkChars(line) < 11) return line;
   // The pause nearest to the middle stays.
   const marks = [...line.slice(0, -1).matchAll(/[，,、；;：:—。！!？?]+/g)].map(({ index }) => index);
   const [middle] = marks.toSorted(
@@ -179,15 +180,17 @@ function inOneBreath(given: string): string {
   return `${joined(line.slice(0, middle))}，${joined(line.slice(middle))}`;
 }
 
-/** The line that ends a clip is cut off when it pauses: its words stay, and its marks go. */
-export function withoutTailPauses(prompt: string): string {
-  const start = [...prompt.matchAll(/\[Shot\s*\d+\]/gi)].at(-1)?.index ?? prompt.length;
-  const tail = prompt
-    .slice(start)
-    .replace(/"([^"\n]+)"/g, (quote, line: string) =>
-      countCjkChars(line) > 0 ? `"${inOneBreath(line)}"` : quote,
-    );
-  return prompt.slice(0, start) + tail;
+/**
+ * The prompt as it is kept. The line that ends a clip is cut off when it pauses: where the storyboard has it so, its words
+ * stay and its marks go.
+ */
+export function readyPrompt(given: string, options: ClipOptions): string {
+  const prompt = sanitizeDuanjuVideoPrompt(given);
+  const { shots, isTold } = readClip({ prompt }, options);
+  const tail = shots.at(-1);
+  if (!tail?.lines.length || !tail.lines.every(isTold)) return prompt;
+  const text = tail.lines.reduce((rest, line) => rest.replace(line, () => inOneBreath(line)), tail.text);
+  return prompt.replace(tail.text, () => text);
 }
 
 function completeDetail(given: string, spec?: ClipSpec): string {

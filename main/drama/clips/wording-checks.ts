@@ -10,7 +10,6 @@ import * as words from "./words";
 /** Checks of what a prompt says: words that the video model takes the wrong way, and lines that it would cut off. */
 
 const UNKNOWN_SECONDS = 12;
-export const TAIL_ISSUE = "V07 尾镜";
 
 export function* language({ wording, visual, unquotedDetail }: Clip) {
   const chinese = visual.replace(/@图\s*\d+/g, "").match(/[\u4e00-\u9fff]/g)?.length ?? 0;

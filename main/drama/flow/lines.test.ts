@@ -57,13 +57,21 @@ test.each<[string, number, number, (rows: string[][]) => void]>([
   },
 );
 
-test("a line that would be cut off at the end of its clip keeps its words and loses its pauses", async () => {
-  const studio = openStudio();
-  const first = await studio.run({ ...POXI, stepByStep: true });
-  studio.canvas.of("table")[0]!.rows[3][3] = "林晚【回怼】「妈，你……给我等着瞧！」2.4s";
-  await studio.resume(await studio.resume(first));
-  expect(studio.canvas.of("video")[0]!.prompt).toContain('"妈你给我等着瞧！"');
-});
+test.each([
+  ["duanju-poxi", 1],
+  ["duanju-poxi", 2],
+  ["duanju-daihuo", 1],
+])(
+  "a line that would be cut off at the end of its clip keeps its words and loses its pauses: %s, pause %d",
+  async (skillId, pause) => {
+    const studio = openStudio();
+    let last = await studio.run({ ...POXI, skillId, stepByStep: true });
+    if (pause > 1) last = await studio.resume(last);
+    studio.canvas.of("table")[0]!.rows[3][3] = "林晚【回怼】「妈，你……给我等着瞧！」2.4s";
+    while (last.isStagePause) last = await studio.resume(last);
+    expect(studio.canvas.of("video")[0]!.prompt).toContain('"妈你给我等着瞧！"');
+  },
+);
 
 test.each(["at the pause after it", "in the finished film"])(
   "a line that its user writes into the storyboard without quotes is spoken: %s",

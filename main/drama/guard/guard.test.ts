@@ -241,6 +241,7 @@ test.each([
   ["generate_video", { ...CLIP, seconds: 40 }, "4–30 秒"],
   ["generate_video", { ...CLIP, prompt: CLIP.prompt.replace(/"[^"]*"/g, "") }, "拆解表里有人物台词"],
   ["generate_video", CLIP, ""],
+  ["canvas_update_node", { id: "film", prompt: CLIP.prompt.replace(/"[^"]*"/g, "") }, ""],
 ])("a re-creation judges %s", (tool, args, reason) => {
   const guard = createXijuGuard({ isRefRec: true });
   guard.recordToolSuccess("canvas_write_table", { ...TABLE }, { ok: true, node_id: "table" });

@@ -1,8 +1,8 @@
 import { asText, at, type Fields, fieldsOf, listOf, recordsOf, trimmedText } from "../../../common/values";
 import { describesMinor, extractCharacterTopAttireSignature } from "../appearance";
 import { clipsOf } from "../clips/audit";
+import { readyPrompt } from "../clips/normalize";
 import { plannedSpan } from "../clips/picture-checks";
-import { sanitizeDuanjuVideoPrompt } from "../clips/reading";
 import {
   analyzeXijuImageCall,
   type DramaImageRecord,
@@ -28,6 +28,7 @@ import { hashPromptText, positive, textsOf } from "../text";
 import { isBesideFilm } from "./beside";
 import { stageMarkersOf } from "./skills";
 import {
+  clipOptionsOf,
   type Guard,
   type GuardState,
   rememberArtifact,
@@ -66,14 +67,15 @@ const auditedDialogue: Recorder = ({ state }, { args, data }) => {
   state.auditedDialogueAny = state.auditedDialogueSnapshots.length === 0;
 };
 
-const auditedClips: Recorder = ({ state }, { args, data }) => {
+const auditedClips: Recorder = (guard, { args, data }) => {
+  const { state } = guard;
   const failed = recordsOf(data.issues).map(({ clip_index }) => clip_index);
   if (data.passed !== true && failed.length === 0) return;
   const clips = clipsOf(args);
   for (const [index, clip] of clips.entries()) {
     const given = trimmedText(clip.prompt);
     if (!given || failed.includes(index + 1)) continue;
-    const prompt = sanitizeDuanjuVideoPrompt(given);
+    const prompt = readyPrompt(given, clipOptionsOf(guard));
     const promptHash = hashPromptText(prompt);
     state.auditedVideoHashes.add(hashPromptText(given)).add(promptHash);
     const own = (name: string) => trimmedText(clip[name]) || trimmedText(args[name]);

@@ -56,7 +56,8 @@ function validateRefRecVideoArgs(state: GuardState, args: Fields, needsSeconds: 
   const images = clip.imageRefs.filter((id) => !state.refRecVideoNodes.has(id));
   // A clip of a talking film may itself be silent, if it says so.
   const isSilent = clip.dialogueLines?.length === 0 || SILENT_SHOT_RE.test(clip.detail);
-  if (state.refRecHadTableDialogue && !speaks(clip) && !isSilent) {
+  // Who changes a clip has no other place to say that nobody speaks in it any more.
+  if (needsSeconds && state.refRecHadTableDialogue && !speaks(clip) && !isSilent) {
     return '拦截：拆解表里有人物台词，但本段 detailed_description 没有写任何一句！请把台词逐字写成 <Subject N> speaks in Chinese: "…"；本段确实无人说话时传 dialogue_lines: []。';
   }
   return tooManyReferences(images.length, clip.refs.length);

@@ -4,7 +4,8 @@ import { normalizeTableRows } from "../../agent/tools/table-rows";
 import type { RequestedCall } from "../../agent/types";
 import { descriptionOf, detectSameFrameRoleSideConflict } from "../appearance";
 import { validateXijuVideoArgs } from "../clips/audit";
-import { isAudioRef, MAX_XIJU_REF_IMAGES, sanitizeDuanjuVideoPrompt } from "../clips/reading";
+import { readyPrompt } from "../clips/normalize";
+import { isAudioRef, MAX_XIJU_REF_IMAGES } from "../clips/reading";
 import { DIRECT_SECONDS } from "../clips/rules";
 import { detectGenreRuleViolation, genreRefusal } from "../genre-rules";
 import { analyzeXijuImageCall, normaliseRefIds, ofCategory } from "../pictures";
@@ -188,8 +189,8 @@ const generateVideo: Rule = (guard, args) => {
   }
   if (args.audited === true) return unauditedBatch(guard);
   const given = trimmedText(args.prompt);
-  const prompt = guard.isDuanju ? sanitizeDuanjuVideoPrompt(given) : given;
   const clip = clipOptionsOf(guard);
+  const prompt = guard.isDuanju ? readyPrompt(given, clip) : given;
   const isLongTake = takesLong(guard.state) && Number(args.seconds) > CLIP_SECONDS.max;
   const options = { ...clip, directMode: clip.directMode || isLongTake };
   return (
