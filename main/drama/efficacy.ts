@@ -69,10 +69,10 @@ export function detectFakeEfficacyClaim(text: string): { matched: string; reason
 const PRODUCT_NAME = /产品\s*[:：]\s*([^，。；,;\n]{1,60})/g;
 const TISSUE = /(?:[抽面卷]纸|纸抽|(?:厨房|卫生|擦手|餐巾|面巾)纸|纸巾)(?!盒|架|机|筒|收纳)/;
 
-/** Whether the film sells such goods, by what its user has said: where they name the product, only the name tells. */
+/** Whether the film sells such goods, by what its user has said: where they name the product, only its newest name tells. */
 export function sells(goods: RegExp, said = ""): boolean {
-  const names = [...said.matchAll(PRODUCT_NAME)].map(([, name]) => name);
-  return (names.length > 0 ? names : [said]).some((text) => goods.test(text));
+  const [, name = said] = [...said.matchAll(PRODUCT_NAME)].at(-1) ?? [];
+  return goods.test(name);
 }
 
 /** What a spray really does is no lie, though no tissue could do it. */

@@ -30,7 +30,7 @@ export const BANNED_MELODIC_BGM_RE =
   /旋律|钢琴|弦乐|吉他|背景音乐|抒情|\b(?:bgm|melod(?:y|ic)|piano|strings|guitar|orchestral?)\b/i;
 export const STINGER_MUSIC_CUE_RE = /重音|鼓点|大鼓|重击|顿音|瞬态|\b(?:sub-bass|stinger|drum|hit)\b/i;
 export const BANNED_SUPERSTITION_RE =
-  /(转发灵验|必灵|包灵|消灾|避灾|改运|开光|暴富|一夜发财|包中奖|不转倒霉)/;
+  /(转发灵验|必灵|包灵|消灾|避灾|改运|开光(?![线影亮源明芒])|暴富|一夜发财|包中奖|不转倒霉)/;
 export const BANNED_VOICE_LABEL_RE = /(童声|萝莉音?|正太音|奶音)/;
 
 export const DUANJU_SUBTITLE_NEG_TRIGGER_RE =

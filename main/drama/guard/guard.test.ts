@@ -139,6 +139,8 @@ test.each([
   ["不需要横屏", false],
   ["不用 16:9 的图", false],
   ["产品：浓缩洗衣液，1:1稀释就能用", false],
+  ["产品：横屏显示器", false],
+  ["产品：旋转拖把，要横屏", true],
 ])("whether '%s' asks for another frame: %s", (text, asks) => expect(asksForOwnRatio(text)).toBe(asks));
 
 test.each([

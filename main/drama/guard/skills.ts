@@ -192,5 +192,6 @@ const IS_FRAME = new RegExp(
 /** A staged film is upright unless the user says otherwise. */
 export const asksForOwnRatio = (text: string) =>
   text
+    .replace(/产品\s*[:：]\s*\S*?(?=[，,。；;\s]|$)/g, "")
     .split(/[，,。；;！!？?、\n]/)
     .some((clause) => FRAME.test(clause) && IS_FRAME.test(clause) && !DENIED.test(clause));
