@@ -32,7 +32,7 @@ test("faces follow the plan's own shots, and nothing else runs while they are pa
 });
 
 test("a shot is due for each new face in it, and what was filmed with an earlier frame can be filmed again", async () => {
-  const { canvas, source, answers, sent, press, agree, told, useTool } = await startPlanning(16);
+  const { canvas, source, answers, sent, press, agree, told, useTool, modalRoot } = await startPlanning(16);
   const { cast, ...seen } = castAnswer(2);
   const roles = ["甲", "乙"].map((name) => ({ name, frames: [1, 2] }));
   const size = { durationSec: 16, width: 720, height: 1280 };
@@ -69,8 +69,14 @@ test("a shot is due for each new face in it, and what was filmed with an earlier
   const shots = () => canvas.splitShots(canvas.splitGroupOf(source.id)!);
   answers.video = () => ({ taskId: `t${sent.video.length}` });
   vi.useFakeTimers({ shouldAdvanceTime: true });
+  const earlier = () => /镜头 (\S+) 的重绘帧还是换图之前的人物/.exec(modalRoot.textContent ?? "")?.[1];
+  put("乙", "乙2.png");
+  await press("[data-split-run]");
+  expect(earlier()).toBe("1、2");
+  put("乙", "乙.png");
   const film = async () => {
     await press("[data-split-run]");
+    expect(earlier()).toBeUndefined();
     await agree("开始生成");
     await vi.advanceTimersByTimeAsync(4000);
     await told("已提交 2 个镜头");

@@ -197,13 +197,19 @@ export function runSplitShots(canvas: Canvas, group: CanvasNode) {
     if (taken > 0) canvas.toast(`已提交 ${taken} 个镜头，全部出片后可在画布上拖进剪辑节点拼接`);
   }
   const seconds = sum(pending.map(({ videoSeconds = 0 }) => videoSeconds));
+  const earlier = shotsToRepaint(canvas, group)
+    .filter((shot) => pending.includes(shot) && repaintOf(canvas, shot))
+    .map(({ split }) => split.shot);
+  const warning = `镜头 ${earlier.join("、")} 的重绘帧还是换图之前的人物：要换成现在的，先点「换角重拍」。`;
   openDialog(canvas, {
     title: "开始出片",
     icon: "sparkles",
     body:
       paragraph(
         `用重绘帧提交 ${pending.length} 个镜头，合计 ${seconds} 秒，使用视频额度。没重绘的镜头会沿用原帧。`,
-      ) + priceLine(canvas, pending),
+      ) +
+      (earlier.length > 0 ? paragraph(warning, "notice warning") : "") +
+      priceLine(canvas, pending),
     actions: [CANCEL, { label: "开始生成", run }],
   });
 }

@@ -1,5 +1,4 @@
 import { LONGFORM_PLANNER_MODEL } from "../../../../common/models/catalogue";
-import { NOT_JSON } from "../../../../common/planning/long/film-prompts";
 import {
   buildRewriteMessages,
   parseRewriteJson,
@@ -64,14 +63,10 @@ export async function rewritePlevikDialogues(canvas: Canvas, group: Workbench) {
 
   await holdGroup(canvas, group, { kind: "rewriting", label: "改稿中…", sourceId }, async (work) => {
     if (!(await hasModelAccess(canvas))) return;
-    const ask = async (...more: string[]) => {
-      const message = [messages.message, ...more].join("\n\n");
-      const request = { ...messages, message, model: LONGFORM_PLANNER_MODEL, maxTokens: 1800 };
-      return parseRewriteJson((await mirabo.planChat(request)).content);
-    };
-    const reply = await ask()
-      .then((first) => first ?? ask(NOT_JSON))
+    const { content } = await mirabo
+      .planChat({ ...messages, model: LONGFORM_PLANNER_MODEL, maxTokens: 1800 })
       .finally(() => void canvas.ui.refreshAccountSession());
+    const reply = parseRewriteJson(content);
     const entries = reply ? rewritesBySegment(reply, segments.length) : [];
     if (!entries.some(Boolean)) throw new Error("改稿没有返回可解析的 JSON，请再试一次");
 

@@ -177,13 +177,14 @@ test.each([
   [[2, 1], ["新1", "新2"], "重写 2 段"],
   [[7], ["", ""], "没有返回可解析"],
 ])("a rewrite of the entries %j gives the lines %j", async (indexes, lines, said) => {
-  const { answers, bench, press, told } = await startWorkbench();
+  const { answers, bench, press, told, sent } = await startWorkbench();
   bench().group.plevik.direction = "换口吻";
   answers.planChat = () => ({
     content: JSON.stringify({ shots: indexes.map((index) => ({ index, text: `新${index}` })) }),
   });
   await press("[data-plevik-rewrite]");
   await told(said);
+  expect(sent.planChat).toHaveLength(1);
   expect(bench().shots.map(({ prompt }) => prompt?.match(/"(新\d)"/)?.[1] ?? "")).toEqual(lines);
 });
 
