@@ -31,8 +31,11 @@ export const updatesFilm = (message: string) => message.endsWith(UPDATE);
 
 /** In the words of the options under a first frame. */
 export const keepsIdea = (text: string) => /微调|确认\s*@?图?1?\s*满意/.test(text);
-/** For other idea cards, in the words of their options. What else may be changed for another is none of them. */
+/**
+ * For other idea cards, in the words of their options. What else may be changed for another is none of them, nor is a
+ * title that shall be 创意一点.
+ */
 const OTHER_CARDS =
-  /(?<!(?:(?<!要)不|不[要用想必]|别)再?)(?:换(?:一批|一套|一个|套|个)创意|重新抽卡|再抽一套)/;
+  /(?<!(?:(?<!要)不|不(?:[要用想必]|需要)|别)再?)(?:换(?:一批|一套|一个|套|个)创意(?=$|[^\p{L}]|[吧卡重再来])|重新抽卡|再抽一套)/u;
 export const asksForCards = (message: string) =>
   !keepsIdea(message) && (/^换一套[吧。！!\s]*$/.test(message) || OTHER_CARDS.test(message));

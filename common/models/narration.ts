@@ -6,7 +6,7 @@ import type { GenerationRecord, Scene } from "./types";
 /** Every character of a script is spoken, so no mark of the written form may be left in it. */
 const UNSPOKEN: [RegExp, string][] = [
   // A transcript says the same again below, with its times.
-  [/^--- 时间轴 ---[ \t]*$[\s\S]*/m, ""],
+  [/^--- 时间轴 ---[ \t]*$(?:\s*^\[\d.*$)*/m, ""],
   [/!\[[^\]]*\]\([^)]*\)/g, ""],
   [/\[([^\]]*)\]\([^)]*\)/g, "$1"],
   [/^(?=.*--)[|: \t-]+$/gm, ""],

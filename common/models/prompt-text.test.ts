@@ -266,7 +266,9 @@ describe("a narration", () => {
     expect(script).toBe("开场 白\n\n1，走\n进来。\n2，停下。\n\n标题\n重点 链接\n2，第二\n甲，乙");
     expect(blocks.map((block) => block.rows)).toEqual([2, 0]);
     expect(narrationLine(undefined)).toBe("");
-    expect(narrationLine("早上好。\n\n--- 时间轴 ---\n[0.0s–3.0s] 早上好。")).toBe("早上好。");
+    const transcript = "早上好。\n\n--- 时间轴 ---\n[0.0s–1.0s] 早上\n[1.0s–3.0s] 好。";
+    expect(narrationLine(transcript)).toBe("早上好。");
+    expect(narrationLine(`${transcript}\n\n记得吃早饭。`)).toBe("早上好。\n记得吃早饭。");
   });
 });
 

@@ -33,15 +33,15 @@ export function createMadeFiles({ canvas, arrived, places }: MadeFilesOptions) {
 
   return {
     filesOf,
-    /** An ordered speech: its file, or why there is none. */
+    /** An ordered speech: the node with its file, or why there is none. */
     async spoken(id: string, workspace: string, wait: (ms: number) => Promise<unknown>, signal: AbortSignal) {
       for (let left = SPEECH_WAIT; left > 0 && !signal.aborted; left -= LOOK_AGAIN) {
         const node = nodeIn(await canvas.call("canvas_get_node", { id }, { workspace }));
-        if (node?.src || node?.path) return { files: filesOf([node]), error: "" };
-        if (node?.status === "error") return { files: [], error: node.error || "生成失败" };
+        if (node?.src || node?.path) return { made: [node], error: "" };
+        if (node?.status === "error") return { made: [], error: node.error || "生成失败" };
         await wait(LOOK_AGAIN);
       }
-      return { files: [], error: `还在合成，完成后会在项目「${workspace}」里` };
+      return { made: [], error: `还在合成，完成后会在项目「${workspace}」里` };
     },
     /**
      * What an order's own nodes show by now, though no run waited for it any more. The user may have put pictures of

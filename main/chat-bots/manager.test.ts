@@ -110,11 +110,19 @@ test("what a run has made follows its reply: at most six files, none twice, a lo
 });
 
 test("a speech that a run has ordered follows when it is done", async () => {
-  const { control, runTask, bindWeixin, sent, make, whileBusy } = await startBots();
+  const { control, runTask, bindWeixin, sent, make, mediaDir, whileBusy } = await startBots();
   await bindWeixin();
-  runTask.mockImplementationOnce(async ({ runId }) => {
+  runTask.mockImplementationOnce(async ({ runId }, { markMediaSent }) => {
+    // Those of an earlier run, and what the agent has sent itself, do not come again.
+    for (const name of ["old", "told"]) make(runId!, name);
+    markMediaSent!(join(mediaDir, "told.png"));
     whileBusy.mockImplementationOnce(() => make(runId!, "speech"));
-    const toolCalls = [{ ok: true, tool: "generate_audio", node_id: "speech" }] as ToolCallRecord[];
+    const toolCalls = ["old", "told", "speech"].map((node_id) => ({
+      ok: true,
+      tool: "generate_audio",
+      node_id,
+      isEarlier: node_id === "old",
+    })) as ToolCallRecord[];
     return summary({ reply: "正在配音", workspace: "海报", toolCalls });
   });
   control.botSay({ channel: "weixin", text: "给这句话配音：早上好" });

@@ -149,13 +149,20 @@ export function createChatRuns(
   }
 
   /** A run only orders its speeches; they are done some time after its reply. */
-  async function sendSpeeches(order: Order, { toolCalls, workspace }: AgentRunSummary, say: Say) {
-    const ordered = toolCalls.filter(({ ok, tool, node_id }) => ok && tool === "generate_audio" && node_id);
+  async function sendSpeeches(
+    order: Order,
+    { toolCalls, workspace }: AgentRunSummary,
+    sent: Set<string>,
+    say: Say,
+  ) {
+    const ordered = toolCalls.filter(
+      ({ ok, tool, node_id, isEarlier }) => ok && tool === "generate_audio" && node_id && !isEarlier,
+    );
     for (const { node_id } of order.channel === "weixin" ? ordered : []) {
-      const { files, error } = await spoken(String(node_id), workspace, wait, stopped.signal);
+      const { made, error } = await spoken(String(node_id), workspace, wait, stopped.signal);
       if (stopped.signal.aborted) return;
       if (error) await say(`语音没有发出：${error}`);
-      await sendFiles(order, files, workspace, say);
+      await sendFiles(order, filesOf(made, sent), workspace, say);
     }
   }
 
@@ -258,7 +265,7 @@ export function createChatRuns(
     orders.note(order);
     const made = result.generatedMedia.map(({ path, url: src }) => ({ path, src }));
     await sendFiles(order, filesOf(made, sent), result.workspace, say);
-    await sendSpeeches(order, result, say);
+    await sendSpeeches(order, result, sent, say);
     keepProject(channel, targetKey, result.workspace);
   }
 

@@ -114,6 +114,9 @@ test("other cards are asked for in the words of their options, and in no others"
     "不换一套创意了",
     "别再重新抽卡",
     "微调一下，或者换个创意",
+    "不需要换一套创意，直接出片",
+    "标题换个创意一点的",
+    "结尾换一个创意文案",
     "确认 @图1 满意，不用再抽一套",
   ];
   expect([...asking, ...others].filter(asksForCards)).toEqual(asking);

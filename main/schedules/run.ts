@@ -165,7 +165,8 @@ export function createTaskRunner(options: TaskRunnerOptions) {
         const answered = AbortSignal.any([signal, AbortSignal.timeout(ASK_WAIT)]);
         return (await options.askUser(task, request, answered)) && mayGoOn();
       }
-      if (task.confirmPolicy === "skip-paid") return { approve: false, reason: "任务设为不使用付费工具" };
+      if (task.confirmPolicy === "skip-paid" && options.onlyCosts(request.tool))
+        return { approve: false, reason: "任务设为不使用付费工具" };
       return answerUnasked(request, options.onlyCosts);
     };
 

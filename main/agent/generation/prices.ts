@@ -17,9 +17,6 @@ export interface VideoSettings {
   resolution: string;
 }
 
-/** As little as other work with words; without a price nobody could order it from afar. */
-const UNLISTED_SPEECH = 1;
-
 /**
  * What a generation will cost by the gateway's own list; null when nobody can say. The user agrees to these figures,
  * so none is ever made up.
@@ -61,7 +58,7 @@ export function createPrices({ listModels, quoteVideo }: Pick<Gateway, "listMode
     const models = await listModels().catch(() => undefined);
     const { model, spoken } = speechOf(request, await readReferenceNodes(request.reference_node_ids, canvas));
     const entry = models?.audio.find(({ id }) => id === model);
-    return quoteSpeech(entry, spoken).credits ?? UNLISTED_SPEECH;
+    return quoteSpeech(entry, spoken).credits;
   }
 
   return { creditsForImage, creditsForVideo, creditsForSpeech };

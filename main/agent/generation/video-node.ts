@@ -21,7 +21,8 @@ const PLACED =
   "视频节点已建好，等用户自己选模型/画幅/清晰度后点生成；不要说视频已经生成，也不要再建一个同样的节点";
 const WAITING = "这个提示词的视频节点画布上已经有了，等用户自己选参数后点生成；不要说视频已经生成";
 
-const USERS_WORDS = "它的提示词用户已经改过，保留了用户的，没有换成这次的";
+const USERS_WORDS =
+  "它的提示词用户已经改过，保留了用户的，没有换成这次的；用户现在要求改写时用 canvas_update_node";
 
 const refuse = (error: string): ToolResult => ({ ok: false, error });
 

@@ -8,6 +8,9 @@ import { builtIn, LISTENING_CREDITS, nodeId, references, title } from "./built-i
 
 const prompt = (desc: string) => ({ type: "string", maxLength: 7500, desc }) as const;
 
+/** Without a price nobody could order it from afar; at the window the question says that it is not known. */
+const UNLISTED_SPEECH = 1;
+
 /** The user's model speaks, unless another one was asked for. */
 const spokenBy = <Args extends { model?: string }>(args: Args, { audioModelId }: AgentContext) => ({
   ...args,
@@ -95,8 +98,10 @@ export const generationTools = [
     sideEffect: "cost",
     needsConfirm: true,
     confirmEditableFields: ["prompt"],
-    estimateCredits: async (args, context) =>
-      context.generation.creditsForSpeech(spokenBy(args, context), context.canvas),
+    async estimateCredits(args, context) {
+      const price = await context.generation.creditsForSpeech(spokenBy(args, context), context.canvas);
+      return price ?? (context.unattended ? UNLISTED_SPEECH : null);
+    },
     async run(args, context) {
       const answer = await context.generation.audio(spokenBy(args, context), context);
       return answered(answer, "音频生成失败", "node_id", "task_id", "credits");

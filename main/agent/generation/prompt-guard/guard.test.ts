@@ -55,6 +55,13 @@ test.each<[string, string, GuardRequest, string]>([
   ["a sign before a line", `她走过招牌“老王面馆”，说：“你来了啊”`, {}, "R05 R06"],
   ["a line below a sign", "她站在招牌下说：“欢迎光临”", {}, "R05 R06"],
   ["a line without a speaker", "她说：“你来了啊。”", {}, "R05 R06"],
+  ["a thing beside somebody who speaks", "奶奶对着镜头说话，桌上摆着“五粮液”", {}, ""],
+  [
+    "a line of the clip, whatever leads to it",
+    "林夏：「你来了啊」",
+    { dialogueLines: ["你来了啊！"] },
+    "R05 R06",
+  ],
   ["a second line of the same sentence", "她喊道：“快走！”又喊：“别回头！”", {}, "R05 R05 R06 R06"],
   ["nobody's line", 'speaks in Chinese: "你来了啊"', {}, "R06"],
   ["a language named too far away", `${SPOKEN.slice(0, -6)}${"，".repeat(249)}"你来了啊"`, {}, "R05"],

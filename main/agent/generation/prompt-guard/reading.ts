@@ -143,12 +143,16 @@ const SPOKEN = new RegExp(
 const WRITTEN =
   /[写印刻绣贴][着有]|招牌|牌匾|包装|标签|横幅|海报|字样|大字|\b(?:label(?:l?ed)?|signs?|signboard|banner|poster|written|printed|reads|reading)\b/gi;
 
-/** What is spoken: words in Chinese that somebody is said to speak. Others stand on a sign, or are a name. */
-export function spokenQuotes(prompt: string): Quote[] {
+/**
+ * What is spoken: words in Chinese that somebody is said to speak, or that are among the lines of the clip. Others stand
+ * on a sign, or are a name.
+ */
+export function spokenQuotes(prompt: string, lines: string[] = []): Quote[] {
   const quotes = [...prompt.matchAll(QUOTED)].map((match) => ({
     text: match.slice(1).find(Boolean)?.trim() ?? "",
     index: match.index,
   }));
+  const declared = new Set(lines.map(normalizeForMatch));
   // What is quoted ends no sentence around it, and says nothing of the next quote.
   const around = prompt.replace(QUOTED, (quoted) => "_".repeat(quoted.length));
   const lastOf = (pattern: RegExp, text: string) => [...text.matchAll(pattern)].at(-1)?.index ?? -1;
@@ -158,11 +162,15 @@ export function spokenQuotes(prompt: string): Quote[] {
       .split(/[。！？!?\r\n]|\.\s/)
       .at(-1)!;
     const clause = Math.max(sentence.lastIndexOf("，"), sentence.lastIndexOf(","));
+    // "她说，“…”", but not "她说着话，桌上摆着“…”".
+    const isIntroduced = /[，,：:][_\s]*$/.test(sentence);
     const written = lastOf(WRITTEN, sentence);
     const spoken = lastOf(SPOKEN, sentence);
-    return spoken >= 0 && (written < spoken || written < clause);
+    return spoken >= 0 && (isIntroduced || spoken > clause) && (written < spoken || written < clause);
   }
-  return quotes.filter((quote) => cjkCount(quote.text) > 0 && isSpoken(quote));
+  return quotes.filter(
+    (quote) => cjkCount(quote.text) > 0 && (declared.has(normalizeForMatch(quote.text)) || isSpoken(quote)),
+  );
 }
 
 /** Two texts that differ only in speaker, punctuation, spaces and case have the same key. */
