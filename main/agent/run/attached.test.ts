@@ -54,6 +54,29 @@ test("so does a photo that came with an earlier message", async () => {
   expect(given).toEqual(["n1"]);
 });
 
+test("a task that goes on with another picture follows that one", async () => {
+  const { run, runStore, canvasCalls } = startAgent({
+    services: { saveMedia: async () => ({ mediaUrl: "" }) },
+  });
+  const photo = (title: string) => ({ kind: "image", title, src: `kelvo-media://media/${title}.png` });
+  const follow = (id: string) => ({
+    tool: "canvas_write_node",
+    args: { kind: "image", title: "海报", reference_node_ids: [id] },
+  });
+  await run([follow("attachment-1"), new Error("断开")], { attachments: [photo("杯子")] });
+  const attachments = [photo("杯子"), photo("鞋")];
+  const script = [follow("attachment-1"), follow("attachment-3"), { reply: "好了" }];
+  await run(script, { message: "照着鞋画", attachments, resume: runStore.load("run-1") });
+  const written = canvasCalls.filter(({ tool }) => tool === "canvas_write_node").map(({ args }) => args);
+  expect(written.map(({ title, reference_node_ids }) => reference_node_ids ?? title)).toEqual([
+    "杯子",
+    ["n1"],
+    ["n1"],
+    "鞋",
+    ["n4"],
+  ]);
+});
+
 test("a run that broke off still knows the photo when it goes on, and its card", async () => {
   const { run, runStore, canvasCalls } = startAgent({
     services: { saveMedia: async () => ({ mediaUrl: "" }) },

@@ -16,13 +16,22 @@ const isOutside = (attachment: AgentAttachment) =>
 export const copiesOf = (attachments: unknown) =>
   recordsOf(attachments).map((one) => ({ ...one }) as unknown as AgentAttachment);
 
-/** A run's own records of what was attached. Those of a scheduled task have no ids, and could not be named. */
-export const ownAttachments = ({ attachments, history }: AgentRunInput) => ({
-  attachments: copiesOf(attachments).map((one, at) =>
-    Object.assign(one, { id: one.id || `attachment-${at + 1}` }),
-  ),
-  history: history?.map((entry) => ({ ...entry, attachments: copiesOf(entry.attachments) })),
-});
+/** The copy for the model is smaller, and has lost what was transparent. */
+const addressOf = ({ original, src, url }: AgentAttachment) => original || src || url || "";
+
+/**
+ * A run's own records of what was attached. Those of a scheduled task have no ids, and could not be named; when it goes
+ * on with another picture, that one must not pass for the first.
+ */
+export function ownAttachments({ attachments, history, resume }: AgentRunInput) {
+  const before = copiesOf(resume?.attachments);
+  const idOf = (one: AgentAttachment, at: number) =>
+    before.find((other) => addressOf(other) === addressOf(one))?.id ?? `attachment-${before.length + at + 1}`;
+  return {
+    attachments: copiesOf(attachments).map((one, at) => Object.assign(one, { id: one.id || idOf(one, at) })),
+    history: history?.map((entry) => ({ ...entry, attachments: copiesOf(entry.attachments) })),
+  };
+}
 
 /** The cards of attachments from elsewhere: their nodes' ids, once they are there. */
 const cards = new WeakMap<AgentAttachment, string | Promise<string>>();
@@ -35,9 +44,6 @@ const cardOf = (attachment: AgentAttachment) => {
 /** Empty for an attachment that is no node of the canvas. */
 export const nodeIdOf = (attachment: AgentAttachment) =>
   isOutside(attachment) ? cardOf(attachment) : (attachment.id ?? "");
-
-/** The copy for the model is smaller, and has lost what was transparent. */
-const addressOf = ({ original, src, url }: AgentAttachment) => original || src || url || "";
 
 /** By its id a call can name what was no node when it was attached. */
 const isFromOutside = (attachment: AgentAttachment) =>
