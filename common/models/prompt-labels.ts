@@ -2,6 +2,7 @@ import { findNames } from "../names-in-text";
 import { promptMarkers, splitAssetName } from "../prompts/prompt-tokens";
 import { DEFAULT_OPTIMIZE_MODEL, OPTIMIZE_MODEL_CHAIN, OPTIMIZE_MODELS } from "./catalogue";
 import { type PromptSlot, promptRefSlots } from "./prompt-text";
+import { tokenChips } from "./reference-row";
 import type { GenerationRecord, Scene } from "./types";
 
 /* Between the labels that models read and write ("@图1") and the tokens that a prompt stores. */
@@ -39,7 +40,8 @@ export function restoreReferenceTokens(
   const text = rewrite.replace(LABEL, (found, label: string) => tokens.get(label) ?? found);
   const kept = new Set(promptMarkers(text).map((marker) => marker.refId));
   const named = new Set(promptMarkers(before).map((marker) => marker.refId));
-  const lost = slots
+  // Also those that this model does not take: another one may.
+  const lost = [...tokenChips(scene, node).values()]
     .filter((slot) => named.has(slot.refId) && !kept.has(slot.refId))
     .map((slot) => slot.token);
   return [text, ...lost].join(" ").trim();

@@ -11,6 +11,7 @@ import { plevikDialogueOf, replicateDialogueOf, withDialogueLine } from "./dialo
 import { ensureGeneration } from "./generation-record";
 import { connectedNodes, connectedTextContext } from "./inputs";
 import {
+  offeredVideos,
   referenceAudiosFor,
   videoAudioReferences,
   videoImageReferences,
@@ -78,9 +79,10 @@ export function withOwnReferences<Node extends GenerationRecord>(scene: Scene, n
   const isShot = Boolean(plevikShot || replicate || longform || split);
   const named = new Set(promptMarkers(node.prompt).map((marker) => marker.refId));
   const own = new Set(references.map(({ id }) => String(id)));
-  const connected = promptRefSlots(scene, node).filter(
-    ({ refId }) => !own.has(refId) && (!isShot || named.has(refId)),
-  );
+  // With the films that another model would take.
+  const videos = node.type === "video" ? slotsOf("video", offeredVideos(scene, node)) : [];
+  const fed = [...promptRefSlots(scene, node).filter(({ kind }) => kind !== "video"), ...videos];
+  const connected = fed.filter(({ refId }) => !own.has(refId) && (!isShot || named.has(refId)));
   if (connected.length === 0) return node;
   const kept = connected.map(({ refId: id, name, src, kind }) => ({
     id,

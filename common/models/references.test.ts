@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { restoreReferenceTokens } from "./prompt-labels";
 import { generationPromptFor } from "./prompt-text";
 import { referenceRow, tokenChips } from "./reference-row";
 import { moveVideoSlot, videoImageReferences, videoVideoReferences } from "./references";
@@ -122,6 +123,8 @@ it("a reference of the node's own that the model does not take says so, in the r
     { reference: { id: "voice" }, badge: { label: "未生效" }, title: "这个视频模型不接参考音频" },
   ]);
   expect(generationPromptFor(scene, node)).toContain("@图1 遇见 ，照 走");
+  const rewritten = restoreReferenceTokens(scene, node, "@图1 走来", node.prompt!);
+  expect(rewritten).toBe("@<ref:a> 走来 @<ref:c> @<ref:dance>");
   node.modelId = "video-value";
   expect(generationPromptFor(scene, node)).toContain("@图1 遇见 @图3，照 @视频1 走");
 });
