@@ -10,11 +10,14 @@ import type { Guard } from "./state";
 export function isBesideFilm(guard: Guard, { title: given, ratio }: Fields): boolean {
   const { generatedImages: images, readStages, customRatio } = guard.state;
   const title = trimmedText(given);
+  const hasOtherShape = isGiven(ratio) && ratio !== "9:16";
+  // Whatever it is called, the film's own are upright.
+  if (guard.isFilmed && guard.isUpright && hasOtherShape) return true;
   const known = images[findMatchingImageSlotIndex(images, title)];
   if (purposeOf(title) || slotNumberOf(title) > 0 || (known && known.category !== "other")) return false;
   if (guard.isFilmed) return true;
   const isOwn = isOwnPicture(title);
   if (readStages.has("stage-05") || isStage5CompleteForOneShot(guard))
-    return isOwn || (!customRatio && isGiven(ratio) && ratio !== "9:16");
+    return isOwn || (!customRatio && hasOtherShape);
   return isOwn && title !== "" && ["张", "幅"].some((one) => guard.said.includes(one + title));
 }

@@ -180,6 +180,15 @@ test("a cover is none of the film's pictures, and nothing is made from it", () =
   did("generate_image", picture("产品海报", { ratio: "1:1" }), "poster");
   expect(guard.state.generatedImages.slice(-2).map(({ category }) => category)).toEqual(["other", "other"]);
   expect(guard.getAuditedVideoClips()).toHaveLength(1);
+
+  guard.isFilmed = true;
+  did("generate_image", picture("产品_1", { ratio: "1:1" }), "shop");
+  did("generate_image", picture("产品_1"), "redrawn");
+  const products = guard.state.generatedImages.filter(({ title }) => title === "产品_1");
+  expect(products.map(({ node_id, category }) => [node_id, category])).toEqual([
+    ["redrawn", "base_product"],
+    ["shop", "other"],
+  ]);
 });
 
 function audited() {

@@ -80,6 +80,7 @@ export function createXijuGuard(options: GuardOptions = {}) {
     explicitAudioRequested: WANTS_AUDIO.test(message),
     beautyLeadHint: BEAUTY_LEAD_RE.test(message),
     isFilmed: false,
+    isUpright: options.saved?.customRatio !== true,
     get said() {
       const choices = state.stageChoices.map(({ summary }) => summary);
       return [...earlier, ...state.saidBefore, message, ...choices, ...state.laterWishes].join("\n");

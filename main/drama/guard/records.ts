@@ -205,7 +205,7 @@ const madeImages: Recorder = (guard, { args, result, data, nodeId }) => {
       title: ids.length > 1 ? `${described.title}#${index + 1}` : described.title,
     };
     const place = findMatchingImageSlotIndex(images, record.title);
-    if (place >= 0) images[place] = record;
+    if (place >= 0 && (!isBeside || images[place].category === "other")) images[place] = record;
     else if (!images.some((image) => image.node_id === node_id)) images.push(record);
   }
   if (isShitidian && images.every(({ title }) => slotNumberOf(title) > 0))

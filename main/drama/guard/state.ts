@@ -108,6 +108,8 @@ export interface Guard extends ReturnType<typeof familyOf> {
   readonly said: string;
   /** Its clips are there, and the user wants something else. */
   isFilmed: boolean;
+  /** As it was begun: a picture in another shape may be asked for later. */
+  isUpright: boolean;
   /** Whether the user wants this film made from a storyboard that lies on the canvas. */
   isGiven(table: { id: string; title: string }): boolean;
   /** The names in the library of story archetypes. */
