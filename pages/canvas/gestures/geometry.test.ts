@@ -70,11 +70,14 @@ test.each([
   const old = canvas.createGroupFromSelection()!;
   old.label = "片场";
   if (kind === "planned") old.replicate = { total: 9 } as CanvasNode["replicate"];
+  const film = canvas.addNode("video", { x: 2400, y: 0 })!;
+  canvas.connectNodes(old.id, film.id);
   canvas.state.selected = new Set([a, b, c, old].map(({ id }) => id));
   const group = canvas.createGroupFromSelection()!;
   expect(canvas.groupChildren(group.id)).toHaveLength(3);
   expect(canvas.state.nodes.filter(canvas.isGroup)).toHaveLength(groups);
   expect(group.label).toBe(groups === 1 ? "片场" : "");
+  expect(canvas.state.edges).toMatchObject([{ from: groups === 1 ? group.id : old.id, to: film.id }]);
 });
 
 test("a copy of a running node neither runs nor can be resumed", () => {

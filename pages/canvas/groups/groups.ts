@@ -120,7 +120,10 @@ export function installGroups(canvas: Canvas) {
     if (gone.length === 1) setFields(group, { label: gone[0].label, groupColor: gone[0].groupColor });
     const emptied = new Set(gone.map(({ id }) => id));
     state.nodes = [...state.nodes.filter(({ id }) => !emptied.has(id)), group];
-    state.edges = state.edges.filter(({ from, to }) => !emptied.has(from) && !emptied.has(to));
+    // What was connected with the old one is so with its heir.
+    const heirOf = (id: string) => (emptied.has(id) ? group.id : id);
+    for (const edge of state.edges) Object.assign(edge, { from: heirOf(edge.from), to: heirOf(edge.to) });
+    state.edges = state.edges.filter(({ from, to }) => from !== to);
     canvas.syncGroupBounds(group);
     for (const id of left) canvas.syncGroupBounds(groupOf(id));
     state.selected = new Set([group.id]);

@@ -154,6 +154,13 @@ test.each([
   expect(toasts.at(-1)).toBe(told);
 });
 
+test("of several photos for a role that holds one picture none is lost", async () => {
+  const role = canvas.addNode("subject", { title: "阿明", plevikSlot: { kind: "role" } as never })!;
+  await canvas.importDroppedFiles(["1.png", "2.png"].map(entry), { intoNodeId: role.id });
+  expect([role.members?.length, canvas.state.nodes.at(-1)?.title]).toEqual([1, "2.png"]);
+  expect(toasts.at(-1)).toBe("已放入「阿明」（共 1 张），已导入 1 个素材到画布");
+});
+
 test("a file for a node whose generation has begun meanwhile stands beside it, not in the result's way", async () => {
   const node = canvas.addNode("image", { x: 0, y: 0 })!;
   meanwhile = () => Object.assign(node, { status: "generating" });

@@ -252,7 +252,7 @@ export function installImport(canvas: Canvas) {
         const size = await measure(result);
         await canvas.landIn(owner, "import", () => {
           const target = canvas.nodeById(into);
-          const isFull = target && filled === target.id && !isSubject(target);
+          const isFull = target && filled === target.id && (!isSubject(target) || !!target.plevikSlot);
           if (target && !isFull && takes(target, result)) {
             wasEmpty = !target.src && !target.text;
             filled = fill(target, result) ? target.id : filled;

@@ -44,12 +44,18 @@ const wordsOf = ({ type, text, columns, rows }: CanvasNode) =>
   type === "table" ? shortHash([columns, rows]) : type === "text" ? shortHash(text) : undefined;
 const withState = (node: CanvasNode, { seen }: Fields) =>
   seen !== undefined && wordsOf(node) !== undefined ? { state: wordsOf(node) } : {};
-/** What the rows keep under other columns: those that were taken out go with their cells. */
+/** What the rows hold when columns were added or taken out: each cell stays under its name, a renamed one where it was. */
 function rowsUnder({ columns: before, rows }: CanvasNode, columns: unknown): unknown {
-  if (!Array.isArray(columns) || !before || !rows || columns.length >= before.length) return rows;
-  const kept = columns.map((column) => before.indexOf(column));
-  const isTakenOut = kept.every((place, at) => place >= 0 && kept.indexOf(place) === at);
-  return rows.map((row) => columns.map((_, at) => row[isTakenOut ? kept[at] : at]));
+  if (!Array.isArray(columns) || !before || !rows || columns.length === before.length) return rows;
+  const isFree = (place: number) => !kept.includes(place);
+  const kept: number[] = [];
+  for (const name of columns) kept.push(before.findIndex((one, place) => one === name && isFree(place)));
+  let last = -1;
+  for (const [at, place] of kept.entries()) {
+    if (place < 0) kept[at] = before.findIndex((_, next) => next > last && isFree(next));
+    last = Math.max(last, kept[at]);
+  }
+  return rows.map((row) => kept.map((place) => row[place] ?? ""));
 }
 const missing = (id: unknown) => refuse(`找不到节点 ${String(id ?? "")}`);
 const badModel = (id: unknown) =>

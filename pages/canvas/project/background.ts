@@ -48,7 +48,8 @@ function fromDocument(
     zoom: doc.zoom || 1,
     panX: doc.panX || 0,
     panY: doc.panY || 0,
-    inColumns: doc.inColumns,
+    // One that the main process has just created is no older document.
+    inColumns: doc.inColumns || nodes.length === 0,
     history: begun?.history ?? [],
     future: begun?.future ?? [],
     loaded: true,

@@ -583,4 +583,9 @@ test("an old document's rows are laid in columns once, a user's own rows never",
   await canvas.flushProjectSave();
   expect((await open("甲")).x).toBe(0);
   expect((await open("旧")).x).toBe(1);
+  // What an agent lays in a project that it has just made is not old.
+  disk.files.set("新", { projectId: "new", doc: { nodes: [], edges: [] } });
+  await canvas.landIn("新", "agent", () => note("三"));
+  canvas.projectStates.clear();
+  expect((await open("新")).x).toBe(0);
 });

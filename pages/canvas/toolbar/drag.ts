@@ -40,6 +40,7 @@ export function installToolbarDrag(canvas: Canvas, openMenu: () => void) {
     let mark: HTMLElement | undefined;
     let drop: Drop | undefined;
     let resting: ReturnType<typeof setTimeout> | undefined;
+    let hasLeft = false;
 
     function start() {
       ghost = document.createElement("div");
@@ -93,6 +94,7 @@ export function installToolbarDrag(canvas: Canvas, openMenu: () => void) {
       if (!ghost && Math.hypot(x - press.clientX, y - press.clientY) < START) return;
       if (!ghost) start();
       if (ghost) ghost.style.translate = `${x + 12}px ${y - 14}px`;
+      hasLeft ||= !isNear(button.getBoundingClientRect(), x, y, 0);
       drop = aim(x, y);
     }
 
@@ -105,8 +107,8 @@ export function installToolbarDrag(canvas: Canvas, openMenu: () => void) {
       if (!ghost) return;
       const isMoved =
         isDropped && drop ? inner(canvas).moveImageToolbarItem(id, drop.zone, drop.index) : false;
-      // A press that trembled is still a press.
-      if (isDropped && !isMoved) return;
+      // A press that trembled is still a press; a tool that was taken along and put back is not.
+      if (isDropped && !isMoved && !hasLeft) return;
       // What was dragged was not pressed.
       const swallow = (event: Event) => event.stopPropagation();
       toolbar.addEventListener("click", swallow, { capture: true, once: true });

@@ -59,6 +59,15 @@ export function installAnnotateTool(canvas: Canvas) {
     draft.selectedId = mark.id;
   }
 
+  /** Words that were typed and then placed are the new mark's: the one that they were seen on keeps its own. */
+  function placeWords(nodeId: string, draft: AnnotateDraft, point: Point) {
+    const mark = newMark(draft, point);
+    const before = past.before(nodeId, `text ${draft.selectedId}`);
+    past.note(nodeId, draft.shapes);
+    if (before) draft.shapes = before;
+    put(draft, mark);
+  }
+
   /** What a control says holds for the selected mark, and for those to come. */
   function restyle(nodeId: string, draft: AnnotateDraft, style: Partial<Mark>) {
     Object.assign(draft, style);
@@ -111,8 +120,7 @@ export function installAnnotateTool(canvas: Canvas) {
 
     if (isWords(draft.tool)) {
       if (!wordsAtHand(draft).trim()) return { end: askForWords };
-      past.note(node.id, before);
-      put(draft, newMark(draft, point));
+      placeWords(node.id, draft, point);
       return {};
     }
 
@@ -147,10 +155,12 @@ export function installAnnotateTool(canvas: Canvas) {
       if (isWords(draft.tool) && !wordsAtHand(draft).trim()) askForWords();
       else {
         const { width, height } = target.getBoundingClientRect();
-        past.note(node.id, draft.shapes);
-        const placed = newMark(draft, MIDDLE);
         const end = { x: MIDDLE.x + 0.3, y: MIDDLE.y + (isStroke(draft.tool) ? 0 : 0.2) };
-        put(draft, isWords(draft.tool) ? placed : drawnTo(placed, end, { width, height }, false));
+        if (isWords(draft.tool)) placeWords(node.id, draft, MIDDLE);
+        else {
+          past.note(node.id, draft.shapes);
+          put(draft, drawnTo(newMark(draft, MIDDLE), end, { width, height }, false));
+        }
         draft.tool = "select";
       }
     } else if (mark && (dx || dy)) {

@@ -32,6 +32,11 @@ export function createPast(canvas: Canvas) {
       if (!part || steps.last !== part) steps.undo = [...steps.undo, before].slice(-STEPS);
       Object.assign(steps, { redo: [], last: part });
     },
+    /** How the marks were before a part, when nothing else has happened since. */
+    before(nodeId: string, part: string): Mark[] | undefined {
+      const { undo, last } = stepsOf(nodeId);
+      return last === part ? undo.at(-1) : undefined;
+    },
     /** Without steps, after a restart, the last mark goes first. */
     undo(nodeId: string, draft: Marks) {
       const steps = stepsOf(nodeId);
