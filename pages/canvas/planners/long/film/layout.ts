@@ -163,7 +163,8 @@ function layShots(
       references: [
         ...charRefs,
         ...(own ? [sliceReference(`lf-clip-${stamp}-${index}`, row, own.slice)] : []),
-        ...soundsFor(sounds, people, present).map(
+        // Who speaks in a shot without a list is not known.
+        ...soundsFor(sounds, people, characters?.length ? present : undefined).map(
           ({ id, name = "", src }): Reference => ({ id, kind: "audio", name, src }),
         ),
       ],
