@@ -194,7 +194,8 @@ function conclude(run: Run, end: RunEnd): AgentRunSummary {
     ok: stopReason !== "error",
     ...(error && { error }),
     runId: run.id,
-    reply: end.reply || EMPTY_REPLIES[stopReason] || NOTHING_SAID,
+    // A finished text is there even if the run has come to no end since.
+    reply: end.reply || withSentBack(run, EMPTY_REPLIES[stopReason] || NOTHING_SAID),
     record: recordOf(run),
     inVain: wasInVain(run),
     isFree: isFree(run),

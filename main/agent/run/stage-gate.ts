@@ -6,9 +6,11 @@ const ASKS_FIRST = /第\s*1\s*步|步骤\s*1|阶段\s*1|分区\s*1|先问|确认
 const LATER_STAGE =
   /第\s*[2-9二三四五六七八九]\s*(?:步|阶段)|(?:步骤|阶段|分区)\s*[2-9二三四五六七八九]|跳过|直接(?:生成|出图|出片)|全流程|一次性?(?:做完|完成|出完|生成)/;
 
+const ASKED = "再?(?:跟我|向我|找我|一步步)?(?:确认|问|停|暂停|分步)";
 /** Neither denied nor asked about. 不锈钢 and 不粘锅 are products, and 不用确认 says the same once more. */
-const IS_MEANT =
-  /^(?!.*(?:不(?!锈钢|粘|[用要必]?再?(?:确认|问|停|暂停|分步))|(?<!特)别(?!问|停|等)|没|无需|无须|勿|取消|吗|呢|什么|怎么|如何|是否|[?？]))/;
+const IS_MEANT = new RegExp(
+  `^(?!.*(?:不(?!锈钢|粘|(?:需要?|[用要必])?${ASKED})|(?<!特)别(?!等|${ASKED})|没|无[需须](?!${ASKED})|勿|取消|吗|呢|什么|怎么|如何|是否|[?？]))`,
+);
 
 /** The user wants the whole work in one go, without being asked at each stage. */
 export const isOneShot = (text: string) =>

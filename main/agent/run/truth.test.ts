@@ -347,6 +347,12 @@ describe("a reply without work", () => {
     expect(reply).toBe("山野咖啡");
   });
 
+  test("that is a whole text is there when the run has no steps left", async () => {
+    const steps = [look, { reply: POLITE }, look, look];
+    const input = { message: "帮我写一个三镜头的早餐店分镜脚本", maxSteps: 4 };
+    expect((await startAgent().run(steps, input)).reply).toMatch(new RegExp(`^${POLITE}\n\n任务步骤有点多`));
+  });
+
   test("with nobody at the window goes back for an order only", async () => {
     expect(await pushes("帮我画一只猫", "好的。", [], { unattended: true })).toBe(1);
     expect(await pushes("每天早上 8 点来一张励志图片", "好的。", [], { unattended: true })).toBe(1);
