@@ -45,6 +45,7 @@ test.each([
   ["07:30 日出", "07:30 日出"],
   ["1.5 倍速度", "1.5 倍速度"],
   ["3 个分镜", "3 个分镜"],
+  ["2 男 1 女", "2 男 1 女"],
   ["★", "★"],
 ])("%s is shown as %s", (label, shown) => {
   expect(cleanDisplayLabel(label)).toBe(shown);
