@@ -1,6 +1,6 @@
 import { entryOf, namesIn, objectWithList, secondsIn, textIn } from "../../lenient-json";
 import { spokenLine } from "../../prompts/turns";
-import { isNoPicture, isRefusal } from "../../refusals";
+import { isNoPicture } from "../../refusals";
 import { cleanText, type Fields, isRecord, listOf, recordsOf, trimmedText } from "../../values";
 
 /* The plan of a long film as a language model writes it, and the order in which its segments can be made. */
@@ -43,10 +43,6 @@ export const lineOf = (shot: Fields) => spokenLine(textIn(shot, "line", "lines",
 /** What a shot that a model wrote shows. */
 export const pictureOf = (shot: Fields) => textIn(shot, "prompt", "scene", "description", "visual");
 
-/** Whether a model refused to write a line, in place of writing one that its user has not. */
-export const isNoLine = (line: string, wish?: string) =>
-  wish !== undefined && isRefusal(line) && !wish.includes(line);
-
 /**
  * Models also write when a shot plays: such times begin with the film, and "8-10" for each shot does not. Of some only
  * the start or the end is told, and its neighbours tell the rest.
@@ -85,25 +81,22 @@ const readShot = (shot: Fields, position: number, seconds: number): DirectorShot
 });
 
 /**
- * Nothing when the answer holds no usable shot. Where `wish` is given, it may be asked for once more: then a refusal or
- * words without a picture make it useless, too. Else these cost only their own picture; and an actor may say that they
- * cannot help, as the wish itself may have it.
+ * Nothing when the answer holds no usable shot. A missing or refused picture costs only that picture, unless the answer
+ * shall be `whole`. A line is what the user sees in the table: an actor may well say that they cannot help.
  */
 export function parseDirectorPlanJson(
   text: string | undefined,
-  { total = 0, wish }: { total?: number; wish?: string } = {},
+  { total = 0, whole = false } = {},
 ): DirectorPlan | undefined {
   const plan = objectWithList(text ?? "", "shots") ?? {};
   const entries = listOf(plan.shots).map((shot) => entryOf(shot, "prompt"));
   const lengths = lengthsOf(entries, total);
   const written = entries.map((shot, position) => readShot(shot, position, lengths[position]));
-  const isFlawed = ({ prompt, line }: DirectorShot) =>
-    prompt ? isNoPicture(prompt) || isNoLine(line, wish) : line !== "";
-  if (wish !== undefined && written.some(isFlawed)) return undefined;
   const shots = written
-    .map((shot) => (isNoPicture(shot.prompt) ? { ...shot, prompt: "" } : shot))
-    .filter(({ prompt, line }) => prompt || line);
-  if (shots.every(({ prompt }) => !prompt)) return undefined;
+    .filter(({ prompt, line }) => prompt || line)
+    .map((shot) => (isNoPicture(shot.prompt) ? { ...shot, prompt: "" } : shot));
+  const drawn = shots.filter(({ prompt }) => prompt);
+  if (drawn.length < (whole ? shots.length : 1) || shots.length === 0) return undefined;
   return {
     structure: lineIn(plan, "structure"),
     styleBible: lineIn(plan, "styleBible", "style"),

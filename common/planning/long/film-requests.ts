@@ -5,7 +5,7 @@ import { directorBand } from "../../models/longfilm";
 import { isNoPicture } from "../../refusals";
 import { longformClock } from "../../seconds";
 import { cutTo, listOf } from "../../values";
-import { type DirectorPlan, isNoLine, lineOf, parseDirectorPlanJson, pictureOf } from "./director-plan";
+import { type DirectorPlan, lineOf, parseDirectorPlanJson, pictureOf } from "./director-plan";
 import type { ContentEvent } from "./events";
 import {
   JOINING_RULES,
@@ -50,14 +50,14 @@ const noPlan = () => new Error("规划模型两次都没写出完整的分镜，
 
 /** Asks at most twice: once more when the answer is no plan, or has too many or too few shots. */
 export async function requestLongfilmShots(ask: Ask, film: IdeaFilm): Promise<DirectorPlan> {
-  const { idea, target, modelMax, isStructured } = film;
+  const { target, modelMax, isStructured } = film;
   const request = { system: LONGFILM_PLAN_SYSTEM, model: LONGFORM_PLANNER_MODEL, timeout: 240_000 };
   async function planned(...more: string[]) {
     const message = [directorMessage(film), ...more].join("\n\n");
     return (await ask({ ...request, message, maxTokens: isStructured ? 3600 : 2800 })).content;
   }
   const answer = await planned();
-  const first = parseDirectorPlanJson(answer, { total: target, wish: idea });
+  const first = parseDirectorPlanJson(answer, { total: target, whole: true });
   if (!first) {
     const asWritten = (text: string) => parseDirectorPlanJson(text, { total: target });
     const second = asWritten(await planned(NOT_JSON)) ?? asWritten(answer);
@@ -69,19 +69,18 @@ export async function requestLongfilmShots(ask: Ask, film: IdeaFilm): Promise<Di
   const correction = `上一次给了 ${count} 段，不符合要求：这条 ${target} 秒片必须拆成 ${least}–${most} 段（每段 4–${modelMax} 秒），且所有 seconds 相加正好等于 ${target} 秒。只输出那个 JSON 对象。`;
   // The first is paid for, and better than none.
   const corrected = await planned(correction).catch(() => "");
-  return parseDirectorPlanJson(corrected, { total: target, wish: idea }) ?? first;
+  return parseDirectorPlanJson(corrected, { total: target, whole: true }) ?? first;
 }
 
-/** Without `wish`, a refusal costs only its own picture. */
-function parseLongfilmBeats(reply: string, wish?: string): LongfilmBeat[] | null {
+/** A refused picture is missing, or makes the answer useless where it shall be `whole`. */
+function parseLongfilmBeats(reply: string, whole = false): LongfilmBeat[] | null {
   const beats = listOf(objectWithList(reply, "shots")?.shots)
     .map((shot) => entryOf(shot, "prompt"))
     .map((shot) => ({ prompt: pictureOf(shot), line: lineOf(shot) }))
     .filter(({ prompt, line }) => prompt || line);
-  const isFlawed = ({ prompt, line }: LongfilmBeat) => isNoPicture(prompt) || isNoLine(line, wish);
-  if (beats.every(({ prompt }) => isNoPicture(prompt)) || (wish !== undefined && beats.some(isFlawed)))
-    return null;
-  return beats.map(({ prompt, line }) => ({ line, prompt: isNoPicture(prompt) ? "" : prompt }));
+  const refused = beats.filter(({ prompt }) => isNoPicture(prompt));
+  if (refused.length === beats.length || (whole && refused.length > 0)) return null;
+  return beats.map((beat) => (refused.includes(beat) ? { ...beat, prompt: "" } : beat));
 }
 
 /** `count`: how many there must be; each belongs to a shot by its place. */
@@ -89,12 +88,11 @@ async function written(ask: Ask, system: string, lines: string[], count?: number
   const answer = async (...more: string[]) =>
     (await ask({ ...WRITER, system, message: [...lines, ...more].join("\n") })).content;
   const first = await answer();
-  const wish = lines.join("\n");
-  const beats = parseLongfilmBeats(first, wish);
+  const beats = parseLongfilmBeats(first, true);
   if (beats) {
     if (beats.length === (count ?? beats.length)) return beats;
     // The first is paid for, and better than none.
-    const again = parseLongfilmBeats(await answer(NOT_JSON).catch(() => ""), wish);
+    const again = parseLongfilmBeats(await answer(NOT_JSON).catch(() => ""), true);
     return again && again.length === count ? again : beats;
   }
   const found = parseLongfilmBeats(await answer(NOT_JSON)) ?? parseLongfilmBeats(first);

@@ -60,8 +60,7 @@ test.each([
   ["twice with a refusal for one", Array(2).fill(answer(4).replace("画1", "我无法生成这个画面")), 4],
   ["with a refusal for a picture", [answer(4).replace("画1", "我无法生成这个画面"), answer(4)], 4],
   ["with an apology for one", [answer(4).replace("画1", "抱歉，这个请求违反了内容政策"), answer(4)], 4],
-  ["with a refusal for a line", [answer(4).replace("话1", "抱歉，我无法生成这段台词"), answer(4)], 4],
-  ["with a line that only sounds like one", [answer(3).replace("话1", "对不起，我不能帮你"), "好的"], 3],
+  ["with a line that sounds like a refusal", [answer(3).replace("话1", "对不起，我不能帮你")], 3],
   ["with usual slips", [answer(3).replaceAll("}", ",}").replaceAll("话", '“话”\n"话"')], 3],
   ["twice no plan", ["好的", answer(3).slice(0, -9)], "规划模型两次都没写出完整的分镜"],
 ])("the director answers %s", async (_, answers: (string | Error)[], count) => {
