@@ -205,7 +205,8 @@ test("what is made beside a blessing that waits has a form of its own", async ()
 
 test.each([
   [BLESSING, "改成 15 秒的", [CARDS], [CLIP]],
-  [BLESSING, "首帧亮一点", [], [CLIP, CLIP, CLIP]],
+  [BLESSING, "首帧亮一点，前 15 秒拜财神", [], [CLIP, CLIP, CLIP]],
+  [GROWTH, "最后 15 秒猫咪才醒", [STEP_4], [WIDE_CLIP]],
   // An idea for a growth video is of no length.
   [GROWTH, "改成 15 秒的", [STEP_4], [[15, "16:9"]]],
 ])("before it has clips, %j gets another length: %s", async (film, message, headers, clips) => {

@@ -6,7 +6,7 @@ import { openHostCard } from "../agent/run/hosting";
 import { messageText } from "../agent/run/messages";
 import { DEFAULT_CHAT_MODEL, fallbackModelFor } from "../agent/run/model-fallback";
 import { askUserQuestion } from "../agent/run/questions";
-import type { Run, RunEnd } from "../agent/run/state";
+import type { Checkpoint, Run, RunEnd } from "../agent/run/state";
 import { throwIfUpstreamSoftError } from "../gateway/errors";
 import { type DrawOptions, SHOW_COUNT } from "./deck";
 import type { IdeaChat } from "./writer";
@@ -90,6 +90,11 @@ export async function askQuietly(run: Run, card: QuestionCard): Promise<string |
   if (run.state.cancelled) return { stopReason: "cancelled" };
   return answer === null ? { stopReason: "question_timeout" } : [answer].flat().join(" ").trim();
 }
+
+const MOMENT = /[第前后头尾间了]\s*\d+\s*秒|\d+\s*秒钟?(?:[处时后]|的时)/g;
+/** What a message says of the form of its film. For one that is under way, 前 15 秒 is a moment and no length. */
+export const formIn = ({ input }: Run, kept?: Checkpoint) =>
+  kept ? input.message.replace(MOMENT, "") : input.message;
 
 /** A pick that cannot be recorded is made all the same, and one without a recipe is recorded. */
 export function commitPick<Recipe>(

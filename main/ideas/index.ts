@@ -39,7 +39,7 @@ export function createIdeaFlows({ userData = "", ideaModel, log }: IdeaOptions):
     const isOpen = kept?.growthRedraw === true || asNumber(kept?.redrawSeconds) > 0;
     const { message } = run.input;
     const wantsAnother = isWish
-      ? asksForCards(message) || (isBlessing && wantsOtherLength(message, film))
+      ? asksForCards(message) || (isBlessing && wantsOtherLength(run, film))
       : isOpen;
     const flow = isBlessing
       ? blessingFlow(run, blessings, chat, kept, wantsAnother)

@@ -8,6 +8,7 @@ import {
   commitPick,
   drawShowing,
   forgetIdea,
+  formIn,
   handOver,
   picksByItself,
   REDRAW_IDEAS,
@@ -35,8 +36,8 @@ function secondsIn(text: string): number {
 }
 
 /** The cards are written for their length. What is said of a film with clips may name a moment in it. */
-export function wantsOtherLength(message: string, film: Checkpoint): boolean {
-  const wanted = secondsIn(message);
+export function wantsOtherLength(run: Run, film: Checkpoint): boolean {
+  const wanted = secondsIn(formIn(run, film));
   const hasClips = filmOf(film)?.isDone || !lacksClips({ state: { toolCalls: film.toolCalls ?? [] } });
   return wanted > 0 && wanted !== film.blessingSeconds && !hasClips;
 }
@@ -55,7 +56,7 @@ export function blessingFlow(
       .map(({ answer }) => /^(15|30|45)\s*秒$/.exec(String(answer).trim())?.[1])
       .findLast(Boolean);
     const earlier = asNumber(kept?.redrawSeconds) || asNumber(kept?.blessingSeconds);
-    const ordered = secondsIn(run.input.message) || earlier || secondsIn(run.userGoal);
+    const ordered = secondsIn(formIn(run, kept)) || earlier || secondsIn(run.userGoal);
     return { role: SKILL_ROLES[run.skillId] ?? "", seconds: Number(answered) || ordered };
   }
   let blessingIdea = isRecord(kept?.blessingIdea)

@@ -10,6 +10,7 @@ import {
   commitPick,
   drawShowing,
   forgetIdea,
+  formIn,
   handOver,
   picksByItself,
   REDRAW_IDEAS,
@@ -48,12 +49,11 @@ export function growthFlow(
   let isRedrawing = wantsAnother;
   /** What the message leaves open stays as it was ordered before. */
   function ordered(): GrowthFormat {
-    const { message, extraSystemRules } = run.input;
     const first = growthPick
       ? formatWords(growthPick.spec)
-      : `${run.userGoal}\n${wishesIn(extraSystemRules)}`;
+      : `${run.userGoal}\n${wishesIn(run.input.extraSystemRules)}`;
     const stopped = wantsAnother || !growthPick ? asText(kept?.growthOrder) : "";
-    return readGrowthFormat(message, track, stopped || first);
+    return readGrowthFormat(formIn(run, kept), track, stopped || first);
   }
 
   async function draw(isRedraw: boolean): Promise<GrowthCard[]> {
