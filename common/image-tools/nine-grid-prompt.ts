@@ -31,10 +31,11 @@ export const nineRefRole = (id: string) => NINE_REF_ROLES.find((role) => role.id
 /** The references that are sent, in their order, each with what it stands for. */
 export function nineGridRefs({ scheme, refs }: Pick<NineGridDraft, "scheme" | "refs">): NineReference[] {
   const { roles } = nineScheme(scheme);
-  return refs
-    .filter(({ src }) => src)
-    .slice(0, NINE_REF_LIMIT)
-    .map((ref, index) => ({ ...ref, role: nineRefRole(ref.role) ? ref.role : roles[index] }));
+  const sent = refs.filter(({ src }) => src).slice(0, NINE_REF_LIMIT);
+  const taken = new Set(sent.map(({ role }) => role));
+  // Two people must not share a name.
+  const usual = (index: number) => [roles[index], ...roles].find((role) => !taken.has(role)) ?? roles[index];
+  return sent.map((ref, index) => ({ ...ref, role: nineRefRole(ref.role) ? ref.role : usual(index) }));
 }
 
 /** What one more reference would stand for. */

@@ -91,6 +91,8 @@ test("stored nine-grid settings are brought up to date with their picture", () =
     "scene",
   ]);
   expect(ownRole({ scheme: "product", refs: [{ ...fresh.refs[0], role: "characterA" }] })).toBe("characterA");
+  // Another picture is known as 人物A already.
+  expect(ownRole({ refs: [fresh.refs[0], { ...fresh.refs[0], role: "characterA" }] })).toBe("characterB");
   const kept = { ...fresh, refs: [{ ...fresh.refs[0], src: "old.png" }], beats: ["一"] };
   expect(normalizeNineGrid(kept, node)).toMatchObject({
     refs: [{ src: SRC, name: "新图" }],
