@@ -434,6 +434,9 @@ describe("orders", () => {
     "再来一条不同风格的视频",
     "剪个30秒的旅行vlog",
     "用这几张图做视频",
+    "给妈妈做一个生日祝福视频",
+    "我想做一个产品视频",
+    "我要一条15秒的短视频",
   ])("a film: %s", (message) => expect(ordersFilm(message)).toBe(true));
 
   test.each([
@@ -445,6 +448,8 @@ describe("orders", () => {
     "先别做视频",
     "帮我给视频配个标题",
     "我们公司制作短视频",
+    "我要看一个视频",
+    "给客户做了一个视频",
   ])("no film: %s", (message) => expect(ordersFilm(message)).toBe(false));
 
   test.each<[string, boolean]>([
