@@ -25,7 +25,7 @@ export function installNodeText(canvas: Canvas) {
         status: node.src ? "ready" : "empty",
         progress: node.src ? 100 : 0,
         recoveryId: "",
-        lateTaskId: node.remoteTaskId,
+        lateTaskId: node.type === "audio" ? node.remotePollUrl : node.remoteTaskId,
         remoteTaskId: "",
         remotePollUrl: "",
       });

@@ -2,6 +2,7 @@ import type { MiraboAudioRequest } from "../../../common/gateway";
 import { EMOTION_FROM_AUDIO, EMOTION_FROM_VOICE } from "../../../common/models/audio-roles";
 import { CLONE_AUDIO_MODEL, DEFAULT_AUDIO_MODEL, SEED_AUDIO_MODEL } from "../../../common/models/catalogue";
 import { isMinimaxAudioModel } from "../../../common/models/catalogue-rules";
+import { shortHash } from "../../../common/planning/replicate/hashes";
 import type { Canvas } from "../core/canvas";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
@@ -32,6 +33,10 @@ export function audioPayloadFor(node: CanvasNode, canvas: Canvas): MiraboAudioRe
     ...voiceOf(node, canvas),
   };
 }
+
+/** Tells one order from another. That of a copy is its own. */
+export const speechOrderOf = ({ client, ...request }: MiraboAudioRequest) =>
+  shortHash({ id: client?.nodeId, ...request });
 
 function voiceOf(node: CanvasNode, canvas: Canvas): Partial<MiraboAudioRequest> {
   const voiceDesc = String(node.audioVoiceDesc ?? "").trim();

@@ -2,9 +2,10 @@ import { isVideoRateLimitError, rateLimitRetryDelayMs } from "../../../common/bu
 import type { MiraboAudioTask } from "../../../common/gateway";
 import { isMinimaxAudioModel } from "../../../common/models/catalogue-rules";
 import { startWatch } from "../../../common/steady-time";
+import { isUnknownTask } from "../../../common/task-failures";
 import { cutTo } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
-import { audioPayloadFor } from "./audio-request";
+import { audioPayloadFor, speechOrderOf } from "./audio-request";
 import { unansweredTask } from "./failures";
 import { inner } from "./inner";
 import { showResult } from "./landing";
@@ -26,6 +27,7 @@ export async function runAudioGeneration(canvas: Canvas, run: Run): Promise<void
     submit: () => canvas.bridge!.mirabo.audio(request),
     busyText: "音频并发或速率受限，正在自动排队等待空位…",
     progress: 4,
+    marks: { orderedAs: speechOrderOf(request) },
   });
   if (!answer) return;
   if (!answer.pollUrl) throw new Error("音频任务没有返回查询地址");
@@ -68,6 +70,15 @@ export async function followAudioTask(canvas: Canvas, run: Run, pollUrl: string)
     delay = Math.min(SLOWEST_POLL_MS, Math.round(delay * 1.35));
   }
   throw unansweredTask(new Error("音频生成超时"));
+}
+
+/** Whether a task may still bring its sound, which then is paid for. */
+export async function speechMayStillCome(canvas: Canvas, pollUrl: string): Promise<boolean> {
+  try {
+    return !FAILED.includes((await canvas.bridge!.mirabo.audioTask(pollUrl)).state);
+  } catch (error) {
+    return !isUnknownTask(error);
+  }
 }
 
 async function landAudio(

@@ -9,9 +9,9 @@ declare module "../core/types" {
     remoteTaskId?: string;
     remotePollUrl?: string;
     awaitingTask?: boolean;
-    /** What the last film was ordered with, to know the same order again. */
+    /** What the last film or sound was ordered with, to know the same order again. */
     orderedAs?: string;
-    /** A film's task that its user has given up. The film may come after all. */
+    /** Its task (of sound, where to ask for it) that the user has given up. It may bring its result after all. */
     lateTaskId?: string;
     /** A paid picture that can be fetched again. */
     recoveryId?: string;

@@ -319,21 +319,30 @@ test("a film whose link comes later than the word of its success is waited for",
   expect(canvas.nodeById(node.id)).toMatchObject({ status: "ready", src: files[0].mediaUrl });
 });
 
-test.each<[string, Partial<CanvasNode>, number, string]>([
-  ["the same is not bought twice", {}, 1, "late"],
-  ["another wish is", { prompt: "雨" }, 2, "new"],
-])("after a film that still comes was given up, %s", async (_, edit, bought, shown) => {
-  const film = (name: string) => ({
+test.each<[string, string, Partial<CanvasNode>, number, string]>([
+  ["video", "the same is not bought twice", {}, 1, "late"],
+  ["video", "another wish is", { prompt: "雨" }, 2, "new"],
+  ["audio", "the same is not bought twice", {}, 1, "late"],
+  ["audio", "another wish is", { prompt: "雨" }, 2, "new"],
+])("after a result (%s) that still comes was given up, %s", async (type, _, edit, bought, shown) => {
+  const result = (name: string) => ({
     state: "succeeded",
     files: [{ mediaUrl: `kelvo-media://media/${name}.mp4`, name }],
   });
   let isLost = true;
+  const submitted = () => {
+    const taskId = sent.length > 1 ? "new" : "late";
+    return { taskId, pollUrl: taskId };
+  };
+  const task = (key: string) => (isLost ? Promise.reject({ message: "下载失败", status: 502 }) : result(key));
   const { canvas, sent, toasts } = await startCanvas({
-    video: () => ({ taskId: sent.length > 1 ? "new" : "late" }),
-    task: (key) => (isLost ? Promise.reject({ message: "下载失败", status: 502 }) : film(key)),
+    video: submitted,
+    audio: submitted,
+    task,
+    audioTask: task,
   });
   installNodeText(canvas);
-  const { id } = canvas.addNode("video", { prompt: "风" })!;
+  const { id } = canvas.addNode(type, { prompt: "风" })!;
   const submit = async () => {
     vi.useFakeTimers();
     const run = canvas.submitGeneration(canvas.nodeById(id)!);
@@ -352,7 +361,11 @@ test.each<[string, Partial<CanvasNode>, number, string]>([
   expect(canvas.nodeById(id)).toMatchObject({ status: "empty" });
   Object.assign(canvas.nodeById(id)!, edit);
   isLost = false;
+  // The first film may have been the last that there was quota for.
+  const { requireQuota } = canvas.ui;
+  if (bought === 1) canvas.ui.requireQuota = async () => false;
   await submit();
+  canvas.ui.requireQuota = requireQuota;
   expect(canvas.nodeById(id)).toMatchObject({ status: "ready", src: `kelvo-media://media/${shown}.mp4` });
   expect(sent).toHaveLength(bought);
   expect(toasts.some((toast) => toast.includes("不会重新生成"))).toBe(bought === 1);

@@ -2,9 +2,9 @@ import { friendlyMessage } from "../../friendly-message";
 import { type Canvas, extend } from "../core/canvas";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode, Step } from "../core/types";
-import { keepsResults, mayPay } from "./access";
-import { audioPayloadFor } from "./audio-request";
-import { followAudioTask, runAudioGeneration } from "./audio-run";
+import { hasModelAccess, keepsResults, mayPay } from "./access";
+import { audioPayloadFor, speechOrderOf } from "./audio-request";
+import { followAudioTask, runAudioGeneration, speechMayStillCome } from "./audio-run";
 import { cardOf } from "./card/inner";
 import { missingInput, type Refusal, refusedRequest } from "./checks";
 import { isCutOff } from "./failures";
@@ -132,15 +132,26 @@ export function installSubmission(canvas: Canvas) {
     return { run, place };
   }
 
-  /** The task whose film may still come and is the one that is ordered now; empty when there is none. */
+  const orderNow = (node: CanvasNode) =>
+    node.type === "audio" ? speechOrderOf(audioPayloadFor(node, canvas)) : orderOf(node, canvas);
+
+  /** The task whose result may still come and is the one that is ordered now; empty when there is none. */
   async function lateTask(project: string, nodeId: string, isWanted?: boolean): Promise<string> {
-    const taskKey = await canvas.workIn(project, () => {
+    const found = await canvas.workIn(project, () => {
       const node = canvas.nodeById(nodeId);
-      const key = node?.status === "error" ? node.remoteTaskId : node?.lateTaskId;
-      if (!node || !key || node.type !== "video") return "";
-      return (isWanted ?? node.orderedAs === orderOf(node, canvas)) ? key : "";
+      if (node?.type !== "video" && node?.type !== "audio") return undefined;
+      const isSpeech = node.type === "audio";
+      const failed = isSpeech ? node.remotePollUrl : node.remoteTaskId;
+      const hasFailed = node.status === "error";
+      const key = hasFailed ? failed : node.lateTaskId;
+      if (!key || isWanted === false) return undefined;
+      // Planners know what their failed films were ordered for.
+      const isKnown = isWanted && hasFailed && !isSpeech;
+      return isKnown || node.orderedAs === orderNow(node) ? { key, isSpeech } : undefined;
     });
-    return taskKey && (await mayStillSucceed(canvas, taskKey)) ? taskKey : "";
+    if (!found) return "";
+    const mayCome = found.isSpeech ? speechMayStillCome : mayStillSucceed;
+    return (await mayCome(canvas, found.key)) ? found.key : "";
   }
 
   async function submitGeneration(given: CanvasNode, options: SubmitOptions = {}) {
@@ -162,12 +173,15 @@ export function installSubmission(canvas: Canvas) {
       return;
     }
     if (!canvas.bridge?.mirabo) return previewGeneration(canvas, given);
-    const allowed = await cardOf(canvas).whileCardWaits(given.id, async () =>
-      options.isPrepared ? keepsResults(canvas, project) : mayPay(canvas, given.type as MediaType, project),
-    );
+    let late = "";
+    const allowed = await cardOf(canvas).whileCardWaits(given.id, async () => {
+      late = await lateTask(project, given.id, options.takesLateFilm);
+      if (!late && !options.isPrepared) return mayPay(canvas, given.type as MediaType, project);
+      // What is paid for needs no quota; it may have been the last of it.
+      return (options.isPrepared || (await hasModelAccess(canvas))) && keepsResults(canvas, project);
+    });
     if (!allowed) return;
 
-    const late = await lateTask(project, given.id, options.takesLateFilm);
     if (late && !canvas.generationTasks.has(given.id)) {
       canvas.toast("已接回上次没跑完的任务，后台继续等成片（不会重新生成）");
       const run = inner(canvas).startRun("generation", given.id, project);
@@ -200,7 +214,7 @@ export function installSubmission(canvas: Canvas) {
   async function followAgents(run: Run) {
     await canvas.workIn(run.project, () => {
       const node = canvas.nodeById(run.nodeId);
-      if (node?.type === "video") node.orderedAs = orderOf(node, canvas);
+      if (node) node.orderedAs = orderNow(node);
     });
     const node = run.node();
     return node?.type === "audio"
@@ -209,17 +223,14 @@ export function installSubmission(canvas: Canvas) {
   }
 
   async function followLate(run: Run, taskKey: string) {
+    const isSpeech = run.node()?.type === "audio";
+    const task = isSpeech ? { remotePollUrl: taskKey } : { remoteTaskId: taskKey };
     // On the disk first, or the next start would find a run that was never sent.
     await run.land("task-submitted", (node) =>
-      setFields(node, {
-        status: "queued",
-        progress: 3,
-        error: "",
-        remoteTaskId: taskKey,
-        lateTaskId: "",
-      }),
+      setFields(node, { status: "queued", progress: 3, error: "", lateTaskId: "", ...task }),
     );
-    await followVideoTask(canvas, run, taskKey, run.node()?.videoSeconds);
+    if (isSpeech) await followAudioTask(canvas, run, taskKey);
+    else await followVideoTask(canvas, run, taskKey, run.node()?.videoSeconds);
   }
 
   function settled(run: Run, work: Promise<unknown>) {
