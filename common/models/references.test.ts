@@ -91,6 +91,9 @@ it.each([
   expect(unused()).toEqual([`${last} ${reason}`]);
   moveVideoSlot(scene, node, kind, `${kind}:${last}`, -1);
   expect(unused()).toEqual([`${before} ${reason}`]);
+  // The segments of a long film share its pictures among them.
+  node.videoSeconds = 40;
+  expect(unused()).toHaveLength(kind === "image" ? 0 : 1);
 });
 
 it("a reference of the node's own that the model does not take says so, in the row as in the prompt", () => {

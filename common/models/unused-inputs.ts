@@ -19,6 +19,7 @@ import {
   videoVideoReferences,
 } from "./references";
 import type { GenerationRecord, ReferenceRecord, Scene } from "./types";
+import { longfilmDurationRequest } from "./video-rules";
 
 export const PICTURE_AWAITED = "图片还没生成完成";
 
@@ -63,6 +64,8 @@ export function unsentReason(
   const { slots, limitOf, none, beyond } = KINDS[reference.kind || "image"];
   const limit = limitOf(node);
   if (limit === 0) return none;
+  // Each segment of a long film takes the pictures of its own people.
+  if (slots === videoImageReferences && longfilmDurationRequest(scene, node) > 0) return "";
   const key = videoRefKey(reference);
   return slots(scene, node).findIndex((slot) => videoRefKey(slot) === key) >= limit ? beyond(limit) : "";
 }
