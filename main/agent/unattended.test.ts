@@ -37,15 +37,29 @@ test.each([
   if (!spoken) expect(JSON.stringify(agent.requests.at(-1))).toContain("需要约 2 积分，只剩 1");
 });
 
-test("whatever nobody could be asked for says so, and not that the user did not agree", async () => {
-  const agent = startAgent();
-  const clone = { tool: "audio_voice_op", args: { action: "clone", node_id: "n" } };
-  const summary = await agent.run([clone, { reply: "好了。" }], {
-    unattended: true,
-    confirm: async (request) => answerUnasked(request, () => true),
-  });
-  expect(summary.record).toBe("「音色库管理与克隆」没有执行：需要你在电脑上确认");
-});
+test.each([
+  ["audio_voice_op", { action: "clone", node_id: "n" }, "「音色库管理与克隆」没有执行：需要你在电脑上确认"],
+  ["submit_video_node", { node_id: "n" }, "另建一个视频节点来重做就不用"],
+])(
+  "whatever nobody could be asked for says so, and not that the user did not agree: %s",
+  async (tool, args, reason) => {
+    const film = {
+      id: "n",
+      type: "video",
+      videoInput: { prompt: "海浪" },
+      src: "kelvo-media://media/a.mp4",
+      status: "ready",
+    };
+    const agent = startAgent({
+      services: { canvas: { call: async () => ({ ok: true, error: "", data: film }) } },
+    });
+    const summary = await agent.run([{ tool, args }, { reply: "好了。" }], {
+      unattended: true,
+      confirm: async (request) => answerUnasked(request, () => true),
+    });
+    expect(summary.record).toContain(reason);
+  },
+);
 
 test("a daily task saves its picture on the second day, too, and nowhere else than in open places", async () => {
   const home = realpathSync(mkdtempSync(join(tmpdir(), "kelvo-home-")));

@@ -22,8 +22,9 @@ export const quotedLines = (cell: unknown): string[] =>
     .map(([, line]) => line.trim())
     .filter(Boolean);
 
-/** What such a cell quotes is read or only heard; 无尘 is a name. */
-const NOBODY_SPEAKS = /^\s*无(?:\s*$|[台对]?词|对白|人?声|[^\p{L}\p{N}])/u;
+/** What such a cell quotes is read or only heard, unless a narrator says it; 无尘 is a name. */
+const NOBODY_SPEAKS =
+  /^\s*无(?:\s*$|[台对]?词|对白|人?声|[^\p{L}\p{N}])(?!.*(?:旁白|画外音|独白)[^「“"]{0,12}[:：])/su;
 export const isSilentCell = (cell: unknown) => NOBODY_SPEAKS.test(asText(cell));
 
 /** The lines of a cell; a dash, or "无…", says that the shot is silent. */

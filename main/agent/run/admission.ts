@@ -229,7 +229,7 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
     const { title, sideEffect, confirmEditableFields = [] } = call.tool!;
     const mayBePaid = Object.hasOwn(run.state.unclear, tool);
     const details = call.tool!.confirmDetails?.(args);
-    const whyAsked = run.context.unattended ? call.tool!.whyAsked?.(args, run.context) : undefined;
+    const whyAsked = run.context.unattended ? await call.tool!.whyAsked?.(args, run.context) : undefined;
     const request = {
       id,
       runId: run.id,

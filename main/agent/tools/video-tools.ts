@@ -231,6 +231,10 @@ export const videoTools = [
     needsConfirm: true,
     confirmEditableFields: ["prompt"],
     confirmEach: hasFilm,
+    whyAsked: async (args, context) =>
+      (await hasFilm(args, context))
+        ? "这个节点已经有成片，换掉它需要你在电脑上确认；另建一个视频节点来重做就不用"
+        : undefined,
     async whyRefused(args, context) {
       const prepared = await prepareSubmission(args, context);
       if ("error" in prepared) return prepared.error;

@@ -78,10 +78,10 @@ export interface ToolDefinition<Context = ToolContext, Args = ToolArgs> {
   /** No approval can stand for later calls: what one does depends on its arguments, or on what lies there by now. */
   confirmEach?: boolean | ((args: Args, context: Context) => Promise<boolean>);
   /**
-   * With nobody at the window: why the call needs a yes, or nothing when it needs none. A tool without this may then
-   * only spend.
+   * With nobody at the window: why the call needs a yes, or nothing when it needs none. Where this is unknown it may
+   * then only spend.
    */
-  whyAsked?(args: Args, context: Context): string;
+  whyAsked?(args: Args, context: Context): string | Promise<string | undefined>;
   /** Why the call would fail as things are: nobody is asked to pay for it. */
   whyRefused?(args: Args, context: Context): Promise<string | undefined>;
   /** Null when the price is not known. */
