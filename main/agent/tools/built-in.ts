@@ -1,10 +1,14 @@
 import type { ArgSpecs, ArgsOf, ToolArgs, ToolDefinition } from "../../base/tools/record";
 import type { AgentContext, AgentTool, ToolOperations, ToolServices } from "../types";
 
+type Operation = {
+  [Group in keyof ToolServices]: readonly [Group, keyof ToolServices[Group] & string];
+}[keyof ToolServices];
+
 /** What a tool does: work of its own, or an operation that takes its arguments and the run's context. */
 type Work<Args> =
   | { run: ToolDefinition<AgentContext, Args>["run"]; service?: undefined }
-  | { service: readonly [keyof ToolServices, string]; run?: undefined };
+  | { service: Operation; run?: undefined };
 type BuiltInTool<Args = ToolArgs> = Omit<ToolDefinition<AgentContext, Args>, "run"> & Work<Args>;
 
 /** Keeps the name and the declaration in the type, so that the operation knows its arguments. */
