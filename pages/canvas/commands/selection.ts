@@ -26,10 +26,13 @@ const RUN_MARKS: (keyof CanvasNode)[] = [
   "taskId",
   "remoteTaskId",
   "remotePollUrl",
+  "awaitingTask",
+  "sentWith",
   "queuedFor",
   "resumed",
   "resumePending",
   "autoResumeCount",
+  "autoResumedAt",
 ];
 const OWN_MARKS: (keyof CanvasNode)[] = [
   "editing",

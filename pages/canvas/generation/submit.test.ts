@@ -2,7 +2,9 @@
 
 import { expect, test, vi } from "vitest";
 import { promptMarker } from "../../../common/prompts/prompt-tokens";
+import { installContextMenu } from "../commands/context-menu";
 import { installNodeText } from "../commands/node-text";
+import { installSelectionCommands } from "../commands/selection";
 import { overlaps } from "../core/boxes";
 import { GROUP_PADDING } from "../core/constants";
 import type { CanvasNode } from "../core/types";
@@ -122,6 +124,27 @@ test("a film waits for the person whom it names while she is drawn anew, and has
   await canvas.submitGeneration(film);
   expect(sent[1].prompt).toContain("@图1 走到门口");
   expect(sent[1].refImages).toEqual(["kelvo-media://media/her.png"]);
+});
+
+test("a copy of a film that is being made has nothing of its run", async () => {
+  const taken = later<unknown>();
+  const { canvas, sent } = await startCanvas({ video: () => taken.promise });
+  for (const install of [installContextMenu, installSelectionCommands]) install(canvas);
+  const { id } = canvas.addNode("video", { prompt: "走到门口" })!;
+  void canvas.submitGeneration(canvas.nodeById(id)!);
+  // As if it had been interrupted and taken up again.
+  const marks = { autoResumeCount: 1, autoResumedAt: "2026-01-01T00:00:00.000Z", resumePending: true };
+  const copied = () => canvas.copyNode({ ...canvas.nodeById(id)!, ...marks });
+
+  await vi.waitFor(() => expect(sent).toHaveLength(1));
+  const whileSent = copied();
+  taken.resolve({ taskId: "t" });
+  await vi.waitFor(() => expect(canvas.nodeById(id)).toMatchObject({ remoteTaskId: "t" }));
+  const ofRun = ["awaitingTask", "taskId", "remoteTaskId", "sentWith", ...Object.keys(marks)];
+  for (const copy of [whileSent, copied()]) {
+    expect(copy.status).toBe("empty");
+    expect(ofRun.filter((mark) => mark in copy)).toEqual([]);
+  }
 });
 
 test("who presses again the moment a node says that it failed need not press twice", async () => {
