@@ -2,6 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { BotRuntime } from "../../common/records/chat-bots";
 import { type Fields, failureOf, isRecord } from "../../common/values";
 import { wasNeverConnected } from "../gateway/network";
+import { isWholeFile, tellsLength } from "../gateway/whole-file";
 
 export interface InboundMessage {
   id: string;
@@ -139,5 +140,7 @@ export const downloadPicture = (url: string, stop: AbortSignal, slack = 0) =>
       if (size > MAX_PICTURE_BYTES + slack) throw new Error("图片超过 30 MB");
       chunks.push(chunk);
     }
-    return Buffer.concat(chunks);
+    const picture = Buffer.concat(chunks);
+    if (!tellsLength(response) && isWholeFile(picture) === false) throw new Error("下载不完整");
+    return picture;
   });

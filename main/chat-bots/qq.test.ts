@@ -1,7 +1,9 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import sharp from "sharp";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { type WebSocket, WebSocketServer } from "ws";
+import { downloadPicture } from "./client";
 import { createQqClient, NO_SESSION } from "./qq";
 
 type Talk = (socket: WebSocket, frame: { op: number; d: unknown }) => void;
@@ -82,4 +84,23 @@ test.each<[string, Talk, object]>([
   await expect.poll(() => onMessage.mock.calls.length).toBe(1);
   expect(greetings).toMatchObject([IDENTIFIES, next]);
   expect(client.runtime()).toMatchObject({ state: "connected", lastError: "" });
+});
+
+test.each([
+  ["whole", 1, true],
+  ["half", 0.5, false],
+])("a %s photo whose server ends the connection in place of telling its length", async (_, part, arrives) => {
+  const photo = await sharp({ create: { width: 400, height: 300, channels: 3, background: "#c33" } })
+    .jpeg()
+    .toBuffer();
+  const server = createServer((_, response) => {
+    response.useChunkedEncodingByDefault = false;
+    response.writeHead(200, { connection: "close" }).end(photo.subarray(0, photo.length * part));
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void server.close());
+  const { port } = server.address() as AddressInfo;
+  const picture = downloadPicture(`http://127.0.0.1:${port}/`, new AbortController().signal);
+  if (arrives) expect(await picture).toEqual(photo);
+  else await expect(picture).rejects.toThrow("下载不完整");
 });
