@@ -219,6 +219,7 @@ describe("a reply without work", () => {
     ["打开 https://example.com/a 看看", "好的，我打开看看。"],
     ["帮我画一只猫", "画好了！喜欢吗？不满意我再改。"],
     ["帮我画一只猫", "已生成，还要再来一张吗？"],
+    ["帮我画一只猫", "猫在画布上，如需修改请告诉我。"],
   ])("goes back once, and then stands: %s %s", async (message, reply) =>
     expect(await pushes(message, reply)).toBe(1),
   );
@@ -228,6 +229,7 @@ describe("a reply without work", () => {
     ["刚才那张画好了吗？", "画好了，就在画布左边。"],
     ["帮我画一只猫", "什么品种的猫？"],
     ["帮我画一只猫", "好的！想要什么风格？告诉我就开始。"],
+    ["帮我做一条 15 秒的带货视频", "好的，请先附上一张商品照片，我就开始做。"],
     ["帮我翻译：猫", "cat"],
     ["帮我写一段猫的介绍", "猫是一种安静的动物，喜欢在午后晒太阳。".repeat(3)],
   ])("is an answer: %s %s", async (message, reply) => expect(await pushes(message, reply)).toBe(0));

@@ -71,9 +71,11 @@ const CLAIMED_DONE =
 /** 25 Chinese characters. */
 const PHRASE_BYTES = 75;
 export const isPhrase = (reply: string) => Buffer.byteLength(reply.trim()) <= PHRASE_BYTES;
+/** What only the user can give. "如需修改请告诉我" asks for nothing. */
+const ASKS_FOR = /(?:^|[，。！!：:\n])\s*(?:麻烦|请)[^，。！!\n]{0,12}(?:附上|上传|发|提供|告诉我)/;
 /** Also with a last word behind the question: 想要什么风格？告诉我就开始。 "画好了！喜欢吗？" asks for nothing that is needed. */
 export const asksBack = (reply: string) =>
-  /[?？][^?？。！!\n]{0,20}[。！!]?\s*$/.test(reply) &&
+  (ASKS_FOR.test(reply) || /[?？][^?？。！!\n]{0,20}[。！!]?\s*$/.test(reply)) &&
   !CLAIMED_DONE.test(reply) &&
   !/[画做写改拍剪]好[了啦](?![吗么没])/.test(reply);
 
