@@ -8,6 +8,7 @@ import { HIDDEN_SECRET, type TaskInput } from "../../common/records/schedules";
 import type { Outcome } from "./run";
 import type { SchedulerOptions } from "./scheduler";
 import { schedulerOver } from "./scheduler.fixture";
+import { storedTask } from "./tasks";
 
 const MINUTE = 60_000;
 const MISSED = "到点时程序没有运行，已错过";
@@ -131,6 +132,14 @@ describe("times", () => {
     scheduler.updateTask(id, { ...once(60), ...more });
     await vi.advanceTimersByTimeAsync(90 * MINUTE);
     expect(run).toHaveBeenCalledTimes(times);
+  });
+
+  it.each([
+    ["2025-03-01T09:00:30Z", true],
+    ["", false],
+  ])("an older one-time task that is off and last ran at '%s' is over: %s", (lastRunAt, isOver) => {
+    const schedule = { mode: "once", runAt: "2025-03-01T09:00:00Z" };
+    expect(storedTask({ enabled: false, schedule, lastRunAt }, 10).isOver).toBe(isOver);
   });
 
   it("runs a task once at its time and plans the next day", async () => {

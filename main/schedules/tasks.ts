@@ -170,7 +170,11 @@ function shaped(input: TaskInput, { now, defaultMaxCredits }: TaskRules): Schedu
 
 /** A task as a file has it, which may be older than this program or damaged. */
 export function storedTask(found: Record<string, unknown>, defaultMaxCredits: number): ScheduledTask {
-  return shaped(found as TaskInput, { now: Date.now(), defaultMaxCredits });
+  const task = shaped(found as TaskInput, { now: Date.now(), defaultMaxCredits });
+  const { enabled, schedule, lastRunAt } = task;
+  // Older ones do not say whether they were paused or had run.
+  const hasRun = schedule.mode === "once" && Date.parse(lastRunAt) >= Date.parse(schedule.runAt);
+  return { ...task, isOver: task.isOver || (found.isOver === undefined && !enabled && hasRun) };
 }
 
 /** A whole task from what a page or the agent gave, or the reason why it cannot be one. */
