@@ -1,4 +1,5 @@
 import type { AgentAttachment } from "../../../common/records/agent";
+import { cleanText } from "../../../common/values";
 import { nodeIdOf, placeOnCanvas, type SaveMedia } from "../../agent/run/attached";
 import { picturesSinceFilm } from "../../agent/run/earlier-films";
 import { addNote } from "../../agent/run/hosting";
@@ -19,18 +20,28 @@ import type { Production } from "./production";
 /** More would fill the request in which the film's own are drawn. */
 const MOST_PICTURES = 6;
 const COUNT = "一二三四五六七八九";
-const SPEAKS_OF_PICTURE = /照片|图片|[这那][张个]|[照图]里|@/;
+const SPEAKS_OF_PICTURE = /照片|图片|[这那][张个]|[照图]里/;
 const OTHER = "other";
 
 const PERSON = /[个位里的]人(?!家)|本人|[他她]/;
+/** Where somebody may be named beside what the picture shows: it stands as § there. */
+const PICTURE = /[这那]?[张幅个]?(?:照片|图片|[照图](?=里))[里上中]?/g;
+const IS_HELD = /[拿穿戴捧端喝吃][着了的]?[^§的]{0,4}§|[着了]§/;
+const SHOWS_THING = /^[^换演当扮]*§的(?![^，]{0,4}[人男女孩她他])/;
+const SCENE = /背景|地点|地方|风格|画风|色调/;
+const PART = /片[头尾]|开头|结尾/;
 
 function kindOf(text: string, people: readonly string[]): ImageCategory {
   const { category } = analyzeXijuImageCall({ title: text }, [], new Set());
   if (category === "keyframe") return category;
   if (/产品|商品/.test(text)) return "base_product";
+  const marked = text.replace(PICTURE, "§");
+  if (IS_HELD.test(marked)) return OTHER;
+  if (category === "base_scene" || SCENE.test(text)) return "base_scene";
+  if (SHOWS_THING.test(marked)) return OTHER;
   if (category !== OTHER) return category;
   if (PERSON.test(text) || people.some((name) => text.includes(name))) return "base_character";
-  return /背景|地点|地方/.test(text) ? "base_scene" : OTHER;
+  return PART.test(text) ? "base_scene" : OTHER;
 }
 
 /** What the message says of the picture, or else its title. */
@@ -40,15 +51,18 @@ export function shownIn(
   message: string,
   people: readonly string[] = ROLES,
 ): ImageCategory {
-  const called = title || name || "";
-  const clauses = message.split(/[\s，,。；;、！!？?]+/);
+  const called = cleanText(title || name);
+  // The composer ends a name with a blank, which is no end of a clause.
+  const mention = message.includes(`@${called} `) ? `@${called} ` : `@${called}`;
+  const told = called ? message.replaceAll(mention, "§") : message;
+  const clauses = told.replace(/(@[^\s，,。；;、]+)\s/g, "$1").split(/[\s，,。；;、！!？?]+/);
   const numbered = new RegExp(`第\\s*(?:${index + 1}|${COUNT[index] ?? index + 1})\\s*[张个幅]`);
-  const own = clauses.filter((clause) => numbered.test(clause) || (called && clause.includes(`@${called}`)));
+  const own = clauses.filter((clause) => numbered.test(clause) || clause.includes("§"));
   const about =
     own.length > 0
       ? own
-      : clauses.filter((clause) => SPEAKS_OF_PICTURE.test(clause) && !/第.[张个幅]/.test(clause));
-  const said = kindOf(about.join(" ").replaceAll(called || "@", " "), people);
+      : clauses.filter((clause) => SPEAKS_OF_PICTURE.test(clause) && !/第.[张个幅]|@/.test(clause));
+  const said = kindOf(about.join(" "), people);
   return said === OTHER ? kindOf(called, people) : said;
 }
 
@@ -83,7 +97,7 @@ export async function placeProductPhotos(
   if (placed.length === 0) return;
   // The newest is the one that the clips show.
   guard.state.attachmentImageIds = new Set([...placed, ...known]);
-  const isBetter = kinds.includes("base_product") && !isChange;
+  const isBetter = photos.some((photo) => kinds[given.indexOf(photo)] === "base_product") && !isChange;
   if (isBetter && images.some(({ category }) => category === "base_product")) {
     guard.state.generatedImages = images.filter(({ category }) => category !== "base_product");
     voidVideoAudits(guard.state);
