@@ -11,6 +11,7 @@ const WRITE = { tool: "canvas_write_table", args: { title: "分镜剧本 · 《�
 test.each([
   ["整片加长到45秒，多一段", 45, 1],
   ["整片压到15秒", 15, 2],
+  ["婆婆愣住那一下改成5秒", 30, 1],
 ])("the film takes the length that its user names at a pause: %s", async (message, seconds, pauses) => {
   const studio = openStudio();
   let last = await studio.run({ ...POXI, stepByStep: true });

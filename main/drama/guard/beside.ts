@@ -3,9 +3,16 @@ import { findMatchingImageSlotIndex, isOwnPicture, purposeOf, slotNumberOf } fro
 import { isStage5CompleteForOneShot } from "./briefs";
 import type { Guard } from "./state";
 
+const ORDER = /(?:[画绘做来配]|(?<![拿掏抽])出|生成|设计)[一两几]?[张幅]([^，。；！!？?\n]{2,12})/g;
+/** "画张好看的封面" orders 《母亲离家》封面. */
+const isOrdered = (title: string, said: string) =>
+  [...said.matchAll(ORDER)].some(([, wish]) =>
+    [...wish].some((_, index) => index > 0 && title.includes(wish.slice(index - 1, index + 1))),
+  );
+
 /**
  * Whether a picture is none of the film's: a cover, or one for a shop. While the film's own are drawn, only one that the
- * user has asked for by its title; any other would be an asset whose title nobody can read.
+ * user has asked for; any other would be an asset whose title nobody can read.
  */
 export function isBesideFilm(guard: Guard, { title: given, ratio }: Fields): boolean {
   const { generatedImages: images, readStages, customRatio } = guard.state;
@@ -19,5 +26,5 @@ export function isBesideFilm(guard: Guard, { title: given, ratio }: Fields): boo
   const isOwn = isOwnPicture(title);
   if (readStages.has("stage-05") || isStage5CompleteForOneShot(guard))
     return isOwn || (!customRatio && hasOtherShape);
-  return isOwn && title !== "" && ["张", "幅"].some((one) => guard.said.includes(one + title));
+  return isOwn && isOrdered(title, guard.said);
 }

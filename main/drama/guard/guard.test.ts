@@ -140,6 +140,9 @@ test.each([
   ["不要横屏，竖屏就行", false],
   ["不需要横屏", false],
   ["不用 16:9 的图", false],
+  ["不要竖屏要横屏", true],
+  ["能不能横屏", true],
+  ["能不能不要横屏", false],
   ["产品：浓缩洗衣液，1:1稀释就能用", false],
   ["产品：横屏显示器", false],
   ["产品：旋转拖把，要横屏", true],
@@ -172,11 +175,13 @@ test("a cover is none of the film's pictures, and nothing is made from it", () =
   const cover = picture("封面海报", { ratio: "3:4", prompt: "照 @图1 画林晚" });
   const refusal = (stage: number, message = "") =>
     guardAt(stage, { message }).guard.validateToolCall("generate_image", cover);
-  expect([refusal(4), refusal(4, "先画一张封面海报"), refusal(6)]).toEqual([
-    expect.stringContaining("竖屏"),
-    "",
+  const refused = expect.stringContaining("竖屏");
+  expect(["", "她掏出一张海报", "先画张好看的封面"].map((message) => refusal(4, message))).toEqual([
+    refused,
+    refused,
     "",
   ]);
+  expect(refusal(6)).toBe("");
   const { guard, did } = audited();
   did("generate_image", cover, "cover");
   did("generate_image", picture("产品海报", { ratio: "1:1" }), "poster");

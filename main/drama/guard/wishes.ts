@@ -1,6 +1,6 @@
 import type { QuestionCard } from "../../../common/records/agent";
 import { clamp } from "../../../common/values";
-import { filmLengthsIn, lengthsIn, ownWords, possibleLength } from "../storyboard/lengths";
+import { FILM_SECONDS, filmLengthsIn, lengthsIn, ownWords, possibleLength } from "../storyboard/lengths";
 import { BEAUTY_LEAD_RE } from "../words";
 import { asksForOwnRatio } from "./skills";
 import type { Guard } from "./state";
@@ -13,9 +13,13 @@ const SLIDER_SECONDS = { min: 4, max: 120 };
 /** The newest word of the user says how long the film is to be; a slider says nothing else. */
 export function hearLength({ state, isDuanju }: Guard, text: string, { slider }: Partial<QuestionCard> = {}) {
   const slid = slider ? Number.parseFloat(text) : Number.NaN;
+  const { min, max } = isDuanju ? FILM_SECONDS : SLIDER_SECONDS;
+  // What is too short for a film that has its length is said of a part.
+  const isOfPart = (seconds: number) => seconds < min && state.filmSeconds.length > 0 && !slider;
   const named = (slid > 0 ? [slid] : filmLengthsIn(text))
+    .filter((seconds) => !isOfPart(seconds))
     .map((seconds) => (isDuanju ? possibleLength(seconds) : seconds))
-    .filter((seconds) => seconds === clamp(seconds, SLIDER_SECONDS.min, SLIDER_SECONDS.max));
+    .filter((seconds) => seconds === clamp(seconds, min, max));
   if (named.length > 0) state.filmSeconds = named;
   // What else is named may be meant, too, but asks for nothing by itself.
   if (state.filmSeconds.length > 0 && !slider) state.filmSeconds.push(...lengthsIn(ownWords(text)));

@@ -38,10 +38,13 @@ const PART = /第.{1,3}[段镜句幕]|每[段镜句幕]|(?:clip|shot|镜)\s*\d/i
 const clausesIn = (text: string) =>
   text.split(/[，,。；;！!？?、·\n]/).filter((clause) => !PART.test(clause));
 
-/** Any time in a text that a drama can last: what is said of its product is among them. */
+const ALONE = /^(?:左右|以内|的|吧)*$/;
+
+/** Any time in a text that a drama can last: what is said of its product is among them, but not that in its name. */
 export const lengthsIn = (text: string): number[] =>
   clausesIn(text)
     .flatMap(timesIn)
+    .filter(({ before, after }) => !/产品\s*[:：]/.test(before) || ALONE.test(after.trim()))
     .map(({ seconds }) => seconds)
     .filter((seconds) => seconds === possibleLength(seconds));
 
@@ -49,18 +52,23 @@ export const lengthsIn = (text: string): number[] =>
 export const durationFrom = (text: string): number => lengthsIn(text)[0] ?? 0;
 
 const MAKES =
-  /(?:(?:时长|片长|总长|成片|[全整]片)[^\d，]{0,6}|[拍剪]成?|做成?|改[成到为]|[长短压缩剪减延]到|[条部支个])\s*$/;
+  /(?:(?:时长|片长|总长|成片|[全整]片)[^\d，]{0,6}|[拍剪]成?|做成?|改[成到为]?|[长短压缩剪减延]到|[条部支个])\s*$/;
 const FILM = /^(?:左右|以内)?(?:的[^的]{0,4}|[^的]{0,2})(?:短剧|视频|短片|片子|广告)/;
-const ALONE = /^(?:左右|以内|的|吧)*$/;
+const FILM_BEFORE = /(?:短剧|视频|短片|片子|广告)[要是共]?$/;
+const WANTS = /^(?:我|就|想)*要?$/;
+/** "结尾延长到20秒" */
+const OF_PART = /(?:开头|结尾|特写|[个一]镜)[^，]{0,6}$/;
 
 function saidOfFilm(text: string): number[] {
   return clausesIn(text)
     .flatMap(timesIn)
-    .filter(({ seconds, before, after }) =>
-      before.trim() || !ALONE.test(after.trim())
-        ? MAKES.test(before) || FILM.test(after)
-        : seconds === possibleLength(seconds),
-    )
+    .filter(({ seconds, before: given, after }) => {
+      const before = given.trim();
+      const isLast = ALONE.test(after.trim());
+      if (isLast && WANTS.test(before)) return seconds === possibleLength(seconds);
+      if (isLast && FILM_BEFORE.test(before)) return true;
+      return (MAKES.test(before) && !OF_PART.test(before)) || FILM.test(after);
+    })
     .map(({ seconds }) => seconds);
 }
 

@@ -113,6 +113,7 @@ test.each([
   ["二十五秒", 25],
   ["十分好用", 0],
   ["两段，每段15秒", 0],
+  ["产品：1分钟快干指甲油", 0],
 ])("the length in %s", (text, seconds) => expect(durationFrom(text)).toBe(seconds));
 
 test.each([
@@ -124,6 +125,9 @@ test.each([
   ["卖5分钟快手面的短剧", []],
   ["拍30秒的带货短剧", [30]],
   ["第二段改成15秒", []],
+  ["结尾延长到20秒", []],
+  ["不要30秒，要45秒", [45]],
+  ["卖拖把的短剧 3分钟", [180]],
   ["空气炸锅，180度，12分钟，外酥里嫩", []],
 ])("the length that the words give the film: %s", (text, lengths) =>
   expect(filmLengthsIn(text)).toEqual(lengths),
