@@ -36,6 +36,6 @@ export const keepsIdea = (text: string) => /微调|确认\s*@?图?1?\s*满意/.t
  * title that shall be 创意一点.
  */
 const OTHER_CARDS =
-  /(?<!(?:(?<!要)不|不(?:[要用想必]|需要)|别)再?)(?:换(?:一批|一套|一个|套|个)创意(?=$|[^\p{L}]|[吧卡重再来])|重新抽卡|再抽一套)/u;
+  /(?<!(?:(?<!要)不|不(?:[要用想必]|需要)|别)再?)(?:换(?:一批|一套|一个|套|个)创意(?=$|[^\p{L}]|[吧吗呢嘛呀啊了卡重再来看试给做])|重新抽卡|再抽一套)/u;
 export const asksForCards = (message: string) =>
   !keepsIdea(message) && (/^换一套[吧。！!\s]*$/.test(message) || OTHER_CARDS.test(message));

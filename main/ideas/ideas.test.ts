@@ -107,7 +107,15 @@ test.each([
 });
 
 test("other cards are asked for in the words of their options, and in no others", () => {
-  const asking = ["换一批创意", "要不换个创意吧", "不喜欢，重新抽卡", "换一套", "换一套创意重出 @图1"];
+  const asking = [
+    "换一批创意",
+    "能换一批创意吗？",
+    "换个创意看看",
+    "要不换个创意吧",
+    "不喜欢，重新抽卡",
+    "换一套",
+    "换一套创意重出 @图1",
+  ];
   const others = [
     "给宝宝换一套衣服",
     "换一个背景",

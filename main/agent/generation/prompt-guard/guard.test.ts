@@ -68,12 +68,7 @@ test.each<[string, string, GuardRequest, string]>([
   ["subtitles called by denying them", "no subtitles, free of captions, no subtitles", {}, "R07 R07"],
   ["text on the screen", "no onscreen text", {}, "R07"],
   ["crumbs", "饼干酥脆不掉渣", {}, "R07"],
-  [
-    "crumbs that somebody only speaks of",
-    SPOKEN.replace("你来了啊", "一点都不掉渣"),
-    { dialogueLines: ["一点都不掉渣！"] },
-    "",
-  ],
+  ["crumbs that somebody only speaks of", SPOKEN.replace("你来了啊", "一点都不掉渣"), {}, ""],
   ["speech without words", "She whispers.", {}, "R08"],
   ["silence", "She whispers nothing.", {}, ""],
   ["a line that is missing and one that nobody wrote", SPOKEN, { dialogueLines: ["再见"] }, "D01 D02"],

@@ -86,7 +86,7 @@ export function preflightVideoPrompt(request: GuardRequest = {}): GuardReport {
     const definitions = subjectDefinitions(prompt, sections);
     const tokens = extractRefTokens(prompt, mapping);
     if (isCounted) checkReferences({ mapping, sections, definitions, tokens }, report);
-    checkWording({ ...request, prompt, sections, definitions, quotes }, report);
+    checkWording({ prompt, sections, definitions, quotes }, report);
     checkDialogue({ ...request, prompt, quotes }, report);
   } else report.error("R00", "提示词为空");
   return {

@@ -32,14 +32,7 @@ export function checkWording(
     sections,
     definitions,
     quotes,
-    dialogueLines,
-  }: {
-    prompt: string;
-    sections: Section[];
-    definitions: Definition[];
-    quotes: Quote[];
-    dialogueLines?: string[] | null;
-  },
+  }: { prompt: string; sections: Section[]; definitions: Definition[]; quotes: Quote[] },
   { error, warn }: Report,
 ) {
   for (const { text, index } of quotes) {
@@ -83,9 +76,7 @@ export function checkWording(
   }
 
   // What somebody is to say is heard, and not drawn.
-  const drawn = quotes
-    .filter(({ text }) => dialogueLines?.some((line) => line.includes(text)))
-    .reduce((rest, { text }) => rest.replaceAll(text, () => " "), prompt);
+  const drawn = quotes.reduce((rest, { text }) => rest.replaceAll(text, () => " "), prompt);
   for (const [reason, pattern] of NEGATIONS) {
     const found = pattern.exec(drawn)?.[0];
     if (found) error("R07", `出现${reason}：「${clipText(found, 40)}」`, POSITIVE);
