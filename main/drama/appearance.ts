@@ -133,7 +133,7 @@ export const descriptionOf = ({ title, visualAnchor = "" }: DramaImageRecord) =>
 
 /** Boyfriends, men's shirts and somebody's father tell of others. */
 const MAN =
-  /男(?!朋?友|装|式|款|风)|(?:小伙子?|大[叔伯]|[老壮]汉|汉子|老头|爷爷|叔叔|公公|少爷|书生|帅哥|王爷|皇帝)(?![的家])/;
+  /男(?!朋?友|装|式|款|风)|(?:小伙子?|大[叔伯]|[老壮]汉|汉子|老头|爷爷|叔叔|公公|少爷|书生|[小大帅]哥|王爷|皇帝)(?![的家])/;
 const WOMAN = new RegExp(`[女妇媳妻娘妃]|${FEMALE.source}`, "i");
 /** Who is described comes before the people around them. */
 function isMan(text: string): boolean {

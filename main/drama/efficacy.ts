@@ -66,7 +66,7 @@ export function detectFakeEfficacyClaim(text: string): { matched: string; reason
   return undefined;
 }
 
-const PRODUCT_NAME = /产品\s*[:：]\s*([^，。；,;\n]{1,60})/g;
+const PRODUCT_NAME = /产品\s*(?:[:：]|[换改]成)\s*([^，。；,;\n]{1,60})/g;
 const TISSUE = /(?:[抽面卷]纸|纸抽|(?:厨房|卫生|擦手|餐巾|面巾)纸|纸巾)(?!盒|架|机|筒|收纳)/;
 
 /** Whether the film sells such goods, by what its user has said: where they name the product, only its newest name tells. */
