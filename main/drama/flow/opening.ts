@@ -45,8 +45,14 @@ function saidBefore(run: Run, skillId: string): string[] {
   if (NAMES_PRODUCT.test(message)) return [];
   const entries = historySinceFilm(run);
   const textOf = ({ role, content }: AgentHistoryEntry) => (role === "user" ? asText(content) : "");
-  const named = entries.findLastIndex((entry) => NAMES_PRODUCT.test(textOf(entry)));
-  const begun = named < 0 ? entries.findIndex((entry) => entry.skillId === skillId) - 1 : named;
+  // Another skill, or none, may have been asked for something else about another product.
+  const isOrder = (entry: AgentHistoryEntry, index: number) =>
+    textOf(entry) !== "" &&
+    entries.slice(index).find(({ role }) => role === "assistant")?.skillId === skillId;
+  const named = entries.findLastIndex(
+    (entry, index) => NAMES_PRODUCT.test(textOf(entry)) && isOrder(entry, index),
+  );
+  const begun = named < 0 ? entries.findIndex(isOrder) : named;
   const told = (begun < 0 ? entries : entries.slice(begun))
     .map(textOf)
     .filter((text) => text && !GO_ON.test(text));
