@@ -24,7 +24,8 @@ export function answerApp({ channels, host, life, name, version }: Options) {
     platform: process.platform,
     shell: process.versions.node,
   }));
-  channels.handle(table.app.relaunch, () => {
+  channels.handle(table.app.relaunch, async () => {
+    if (await life.keepsEdits()) return OK;
     life.force();
     setTimeout(host.lifecycle.relaunch, RELAUNCH_WAIT);
     return OK;
