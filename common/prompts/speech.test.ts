@@ -25,6 +25,7 @@ test.each([
     "第1款耳机，音质好。\n优点：轻。\n缺点：贵。\n第2款耳机，续航长。\n优点：稳。\n缺点：重。",
   ],
   [false, "questions", "问：几点开门？\n答：九点。\n问：有停车位吗？\n答：有。"],
+  [false, "a recipe", "红烧肉的做法很简单。\n10-15秒焯水就够了。\n然后小火炖一个小时。"],
   [false, "links", "https://a.com/1\nhttps://a.com/2\nhttps://a.com/3"],
   [false, "a turn of phrase", "镜头一转，天黑了。\n镜头一转，天亮了。"],
   [false, "one who is quoted", "他说：我回来了。\n街上没有人，日头很大，屋内也热。"],

@@ -33,9 +33,10 @@ const NUMBERED_SHOT = new RegExp(
   `^(?:(?:镜头?|分镜|shot)\\s*${NUMBER}|第${NUMBER}个?(?:镜头?|分镜))(?![\\p{L}\\d])`,
   "iu",
 );
-/** "0-5秒：全景", and "00:00-00:05" from a film's beginning: a day has such stretches, too. */
-const STRETCH =
-  /^[（([]?(?:[\d.]+\s*(?:秒|s)?\s*[-–—~～至到]\s*[\d.]+\s*(?:秒|s\b)|0?0:00\s*[-–—~～至到]\s*\d+:\d)/i;
+/** "0-5秒：全景". A single one may tell how long something takes. */
+const STRETCH = /^[（([]?[\d.]+\s*(?:秒|s)?\s*[-–—~～至到]\s*[\d.]+\s*(?:秒|s\b)/i;
+/** "00:00-00:05", from a film's beginning: a day has such stretches, too. */
+const BEGINNING = /^[（([]?0?0:00\s*[-–—~～至到]\s*\d+:\d/;
 const SPEAKER = /^([\p{L}\d·][\p{L}\d· .'’]*)(?:[（(][^）)]{0,20}[）)])?\s*[：:](?!\d|\/\/)\s*\S/u;
 /** What a list tells of its things. */
 const TOPIC =
@@ -54,8 +55,8 @@ export function isScreenplay(text: string): boolean {
     .filter((name) => spokenLength(name) <= 8 && !TOPIC.test(name));
   return (
     lines.some(isHeading) ||
-    lines.filter((line) => NUMBERED_SHOT.test(line)).length > 1 ||
-    lines.some((line) => STRETCH.test(line) || /^\|.*\|$/.test(line)) ||
+    [NUMBERED_SHOT, STRETCH].some((mark) => lines.filter((line) => mark.test(line)).length > 1) ||
+    lines.some((line) => BEGINNING.test(line) || /^\|.*\|$/.test(line)) ||
     // A list's headings stand there once each.
     (speakers.length > 2 && new Set(speakers).size < speakers.length)
   );

@@ -56,6 +56,8 @@ test.each([
   ["阿远家的客厅场景", "scene"],
   ["白底净图", "product"],
   ["咖啡馆环境", "scene"],
+  ["客厅 2.jpg", "scene"],
+  ["宝宝在客厅", "character"],
 ])("a picture titled %s gives a film a %s", (title, role) => expect(roleByTitle(title, ["阿远"])).toBe(role));
 
 test.each([

@@ -99,12 +99,15 @@ export const CHARACTER_TITLE = any(["角色", "人物", ...ROLES]);
 export const FITS_PRODUCT = any(["产品", "商品", "白底净图", "实物"]);
 export const FITS_KEYFRAME = any(["切镜", "关键帧", "冲突", "实测", "反转"], ["Shot"]);
 
+/** 客厅.jpg; but 宝宝在客厅 may well show 宝宝. */
+const ONLY_SCENE = new RegExp(`^(?:${SCENE.source})[\\s\\d_()（）-]*(?:\\.\\w+)?$`, "i");
+
 /** What a picture gives to a film with these people. */
 export function roleByTitle(title: string, people: string[]): "product" | "scene" | "character" {
   const shown = withoutProfessions(title);
   if (people.some((name) => standsAlone(title, name))) return "character";
   if (FITS_PRODUCT.test(shown)) return "product";
-  return /场景|空镜|环境/.test(shown) ? "scene" : "character";
+  return /场景|空镜|环境/.test(shown) || ONLY_SCENE.test(shown) ? "scene" : "character";
 }
 
 /** A keyframe from the middle or the end, where the product is shown. */

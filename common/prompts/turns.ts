@@ -17,13 +17,14 @@ export interface Turn {
 
 /** A voice that belongs to nobody in the picture. */
 export const NARRATOR = "旁白";
+export const NARRATORS = [NARRATOR, "画外音"];
 
 const AFTER_NAME = /^\s*(?:[（(][^）)]{0,20}[）)])?\s*[:：]\s*/;
 const BEFORE_NAME = /(?:^|[\s。！？!?.…~～”」"])$/;
 
 /** Who says what in a line: the name of one of the people before a colon is no part of what is said. */
 export function turnsOf(line: string, names: string[]): Turn[] {
-  const called = [...names, NARRATOR].map(calledName);
+  const called = [...names, ...NARRATORS].map(calledName);
   const begun = findNames(line, called).flatMap(({ name, at }) => {
     const mark = AFTER_NAME.exec(line.slice(at + name.length))?.[0];
     const isTurn = mark !== undefined && BEFORE_NAME.test(line.slice(0, at));

@@ -27,6 +27,8 @@ export interface DirectorPlan {
   sharedSoundscape: string;
   characters: { name: string; appearance: string; voiceDesc: string; sampleLine: string }[];
   scenes: { id: string; name: string; description: string }[];
+  /** Its director says so; one who only leaves the people out does not. */
+  hasNobody?: true;
   shots: DirectorShot[];
 }
 
@@ -97,19 +99,23 @@ export function parseDirectorPlanJson(
     .map((shot) => (isNoPicture(shot.prompt) ? { ...shot, prompt: "" } : shot));
   const drawn = shots.filter(({ prompt }) => prompt);
   if (drawn.length < (whole ? shots.length : 1) || shots.length === 0) return undefined;
+  const characters = listOf(plan.characters)
+    .map((one) => (isRecord(one) ? one : { name: one }))
+    .slice(0, 3)
+    .map((one) => ({
+      name: lineIn(one, "name", "role"),
+      appearance: lineIn(one, "appearance", "visual"),
+      voiceDesc: lineIn(one, "voiceDesc", "voice"),
+      sampleLine: lineIn(one, "sampleLine"),
+    }))
+    .filter(({ name, appearance, voiceDesc }) => name || appearance || voiceDesc);
+  const named = [...characters, ...shots.flatMap((shot) => shot.characters)];
   return {
     structure: lineIn(plan, "structure"),
     styleBible: lineIn(plan, "styleBible", "style"),
     sharedSoundscape: lineIn(plan, "sharedSoundscape", "soundscape"),
-    characters: recordsOf(plan.characters)
-      .slice(0, 3)
-      .map((one) => ({
-        name: lineIn(one, "name", "role"),
-        appearance: lineIn(one, "appearance", "visual"),
-        voiceDesc: lineIn(one, "voiceDesc", "voice"),
-        sampleLine: lineIn(one, "sampleLine"),
-      }))
-      .filter(({ name, appearance, voiceDesc }) => name || appearance || voiceDesc),
+    characters,
+    ...(Array.isArray(plan.characters) && named.length === 0 && { hasNobody: true }),
     scenes: recordsOf(plan.scenes)
       .slice(0, 4)
       .map((one, at) => ({

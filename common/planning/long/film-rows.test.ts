@@ -125,6 +125,22 @@ test("a director's shot is read whatever it looks like", () => {
 });
 
 test.each([
+  ["of nobody", { characters: [] }, [], true],
+  ["of none by name", { characters: ["无"] }, [], true],
+  [
+    "of people in its shots only",
+    { characters: [], shots: [{ prompt: "画", characters: ["林夏"] }] },
+    [],
+    undefined,
+  ],
+  ["of names alone", { characters: ["林夏"] }, ["林夏"], undefined],
+  ["nothing of people", {}, [], undefined],
+])("a director who tells %s", (_, told, names, hasNobody) => {
+  const plan = parseDirectorPlanJson(JSON.stringify({ shots: [{ prompt: "画" }], ...told }))!;
+  expect([plan.characters.map(({ name }) => name), plan.hasNobody]).toEqual([names, hasNobody]);
+});
+
+test.each([
   [
     ["林夏（女主，25岁）", "Anna, the baker"],
     ["林夏（女主，25岁）", "Anna, the baker"],

@@ -98,6 +98,7 @@ test.each([
   ["木书架，靠窗长桌", (card: string) => card.replace("真实实拍质感", "真实实拍质感，俯拍全景"), ""],
   ["木书架，靠窗长桌", (card: string) => card.replace("暖", "冷").replace("真实", "逼真"), ""],
   ["木书架，无人物", (card: string) => card.replace("木书架", "铁书架"), "旧书店：铁书架"],
+  ["木书架，无人物", (card: string) => `${card.replace("木书架", "铁书架")}\n俯拍全景`, "旧书店：铁书架"],
   ["木书架", () => "无任何人物的厨房，干净整洁", "厨房，干净整洁"],
   ["木书架", () => "雨后的车站，没有人物。", "雨后的车站"],
 ])("a scene with %s is told to the shots only when it was changed: %s", (description, change, place) => {
@@ -145,7 +146,11 @@ test.each([
   ["小美定妆.png", "小美"],
   ["image_小美 (2).jpg", "小美"],
   ["小美的照片", "小美"],
+  ["小美近照", "小美"],
+  ["小美在厨房", "小美"],
   ["小美的房间", undefined],
+  ["小美卧室", undefined],
+  ["小美同款产品", undefined],
   ["小美和小刚", undefined],
   ["客厅", undefined],
 ])("the picture %s shows %s", (title, person) => {

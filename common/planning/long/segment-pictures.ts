@@ -76,8 +76,7 @@ function slotsOf(shot: LongfilmPlanShot, film: FilmPictures) {
   );
   const slots = pictures.map((one): Slot => {
     const meaning = classifyVideoRefMeta(one.img, one.slot, map);
-    const isThing = meaning.isScene || meaning.isProd || meaning.isKf;
-    return { ...one, ...meaning, person: isThing ? undefined : shownBy(meaning.title, people) };
+    return { ...one, ...meaning, person: shownBy(meaning.title, people) };
   });
 
   const body = stripSectionHeadersForBody(shot.prompt);

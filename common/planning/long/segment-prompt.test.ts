@@ -35,6 +35,7 @@ describe("a segment's prompt", () => {
       { shot: { ...shot, line: "旁白：这条街一百年没有变过。" } },
       /画外旁白清晰自然地念出一遍，画面里的人不开口：「这条街一百年没有变过。」/,
     ],
+    [{ shot: { ...shot, line: "画外音：三年后。" } }, /画面里的人不开口：「三年后。」/],
     [
       { shot: { prompt: "雪山日出", characters: [] }, storyBible: { characters: [{ name: "阿青" }] } },
       /声场与上一镜保持一致。\n/,

@@ -98,9 +98,10 @@ export function placeOnCard(prompt: string, bible: StoryBible): string {
     .map(cleanText)
     .filter((line) => !line.startsWith(SCENE_LABEL));
   if (lines.includes(planned)) return "";
-  // With as many paragraphs as were written, the place is still the last.
-  const isLast = style !== "" && lines.length === 2;
-  const place = withoutNobody(isLast ? lines[1] : lines.filter((line) => line !== style).join(" "));
+  // It stands behind the style; with as many paragraphs as were written, also where that was changed.
+  const changed = style && lines.length === 2 ? 0 : lines.length;
+  const at = lines.includes(style) ? lines.indexOf(style) : changed;
+  const place = withoutNobody(lines[at + 1] ?? lines.filter((line) => line !== style).join(" "));
   return place && place !== withoutNobody(planned)
     ? `地点以场景空镜为准：${place}。后面写到的其他地点都换成这里。`
     : "";
@@ -123,7 +124,7 @@ export const longfilmKeyframePrompt = (
     bible?.styleBible,
     looks,
     shot.firstFramePrompt || shot.prompt,
-    `本镜头开场第 0 帧起始定格关键帧，${isDrawnFilm(bible, idea) ? "" : "真实实拍电影感自然布光，"}${bible?.characters.length === 0 ? "" : "人物处于动作起始瞬间，"}构图饱满清晰，${CLEAN_FRAME_POSITIVE}`,
+    `本镜头开场第 0 帧起始定格关键帧，${isDrawnFilm(bible, idea) ? "" : "真实实拍电影感自然布光，"}${bible?.hasNobody ? "" : "人物处于动作起始瞬间，"}构图饱满清晰，${CLEAN_FRAME_POSITIVE}`,
   );
 
 const DIRECTIVES = {

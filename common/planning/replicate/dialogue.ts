@@ -1,6 +1,6 @@
 import { findNames } from "../../names-in-text";
 import { soundOf, spokenLength } from "../../prompts/structured-prompt";
-import { calledName, NARRATOR } from "../../prompts/turns";
+import { calledName, NARRATORS } from "../../prompts/turns";
 import { sum } from "../../values";
 
 /* Lines as users write them: one turn a line, perhaps with the speaker in front. */
@@ -36,7 +36,7 @@ export function speakersIn(dialogue: string | undefined, people: string[]): stri
   const { allMatched, entries } = parseDialogueSpeakers(dialogue);
   const speakers = [...new Set(entries.map(({ speaker }) => speaker))];
   if (allMatched && speakers.length > 1) return speakers;
-  const known = [...people, NARRATOR];
+  const known = [...people, ...NARRATORS];
   return speakers.filter((speaker) =>
     known.some((name) => findNames(name, [calledName(speaker)]).length > 0),
   );

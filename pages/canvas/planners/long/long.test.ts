@@ -415,7 +415,7 @@ test.each([
 test("a film without people draws none, and an empty street has no lead", async () => {
   const nobody = { seconds: 10, prompt: "清晨的山谷", characters: [] };
   const wishes = (looks: Record<string, string>) => ({ storyBible: bibleOf(looks), keyframesFirst: true });
-  const empty = await laidFilm([nobody], wishes({}));
+  const empty = await laidFilm([nobody], { ...wishes({}), storyBible: { ...bibleOf({}), hasNobody: true } });
   await empty.run();
   expect(empty.sent.map(({ prompt }) => /Character reference|主体形象参考|人物处于/.test(prompt))).toEqual([
     false,
@@ -810,6 +810,27 @@ test("a film plays where the card of its scene says, before its shots are made a
   card.prompt = "旧书店";
   await settled(canvas.submitGeneration(card) as Promise<void>);
   expect(shots()[0].prompt).not.toContain("以场景空镜为准");
+});
+
+test("music on one card is nobody's voice, and what the user's own clip says is not taken for wind", async () => {
+  const beats = speaks("甲", "甲", "甲");
+  beats[0].line = "";
+  const { canvas, run, films, shots, tools } = await laidFilm(beats, { storyBible: bibleOf({ 甲: "" }) });
+  const src = "kelvo-media://media/own.mp4";
+  canvas.putMedium(shots()[0], { src, imported: true, status: "ready" });
+  const music = canvas.addNode("audio", {
+    title: "轻快配乐",
+    src: "kelvo-media://media/m.mp3",
+    status: "ready",
+  })!;
+  canvas.state.edges.push({ id: "e", from: music.id, to: shots()[1].id });
+  await run();
+  const voice = ({ prompt }: any) => {
+    const [, number] = /人物按 <Audio (\d)>/.exec(prompt) ?? [];
+    return new RegExp(`<Audio ${number}>：.*（(.*?)）`).exec(prompt)?.[1];
+  };
+  expect(films().map(voice)).toEqual(["甲", "甲"]);
+  expect(tools.stitch.mock.lastCall![0].clips[0]).toEqual({ url: src, span: 10 });
 });
 
 test("a run names the price of all that it buys", async () => {

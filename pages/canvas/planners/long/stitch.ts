@@ -64,7 +64,8 @@ function requestFor(canvas: Canvas, group: LongNode): StitchRequest {
       url: shot.src ?? "",
       span: spanOf(shot),
       ...(hasPlaces && { trackAt: shot.longform.start }),
-      ...(keepClipAudio && !shotHasDialogue(shot) && { isSpoken: false }),
+      // What the user's own clip says is not known.
+      ...(keepClipAudio && !shot.imported && !shotHasDialogue(shot) && { isSpoken: false }),
     })),
     audioUrl: keepClipAudio ? "" : (record.audioUrl ?? ""),
     trackLines: isNarrated && !isScript ? trackLinesOf(canvas, group) : undefined,

@@ -1,5 +1,11 @@
 import type { ReferenceRecord } from "../../../../../common/models/types";
-import { listedPeople, ownerOf, peopleOfShot, shownBy } from "../../../../../common/planning/long/people";
+import {
+  isMusic,
+  listedPeople,
+  ownerOf,
+  peopleOfShot,
+  shownBy,
+} from "../../../../../common/planning/long/people";
 import type { LongfilmPlanShot } from "../../../../../common/planning/long/records";
 import { picturesInOrder, tellsPerson, withLead } from "../../../../../common/planning/long/segment-pictures";
 import {
@@ -51,15 +57,11 @@ const namesOf = ({ storyBible }: PlannedFilm) => storyBible?.characters.map(({ n
 const ownerIn = (film: PlannedFilm, { title, name }: ReferenceRecord) =>
   shownBy(title || name, namesOf(film));
 
-/** Its director has told of the film, and of nobody in it. */
-const hasNobody = ({ storyBible, shots }: PlannedFilm) =>
-  storyBible?.characters.length === 0 && shots.every(({ characters = [] }) => characters.length === 0);
-
 /** Now that the film's people have names: the lead is the one whose name the lead's picture bears. */
 export function withPicturedLead(planned: PlannedFilm): PlannedFilm {
   if (planned.source === "ref") return planned;
   const pictures = picturesInOrder(planned);
-  if (hasNobody(planned)) return { ...planned, anchorImage: undefined, characterImages: pictures };
+  if (planned.storyBible?.hasNobody) return { ...planned, anchorImage: undefined, characterImages: pictures };
   const film = { ...planned, ...withLead(pictures, namesOf(planned)) };
   const { storyBible, anchorImage } = film;
   const lead = anchorImage && ownerIn(film, anchorImage);
@@ -104,13 +106,13 @@ export function soundsFor<Sound extends { name?: string }>(
 ): Sound[] {
   return sounds.filter(({ name = "" }) => {
     const owner = ownerOf(name, people);
-    return owner ? present.includes(owner) : !/配乐|音乐|bgm/i.test(name);
+    return owner ? present.includes(owner) : !isMusic(name);
   });
 }
 
 /** Else the lead is on the user's picture or in the reference, or there is none. */
 export const drawsLead = (film: PlannedFilm) =>
-  !film.anchorImage && film.source !== "ref" && film.keyframesFirst === true && !hasNobody(film);
+  !film.anchorImage && film.source !== "ref" && film.keyframesFirst === true && !film.storyBible?.hasNobody;
 
 /** The scene in which the whole film plays. */
 export const onlySceneOf = ({ storyBible, shots }: PlannedFilm) =>

@@ -51,9 +51,6 @@ function longfilmShotRefsMeta(canvas: Canvas, group: LongNode, shot: LongNode) {
   const children = canvas.groupChildren(group.id);
   const planned = group.longform.storyBible?.characters.map(({ name }) => name) ?? [];
   const people = [...planned, ...(shot.longform.characters ?? [])].map(calledName);
-  const hasNobody =
-    group.longform.storyBible?.characters.length === 0 &&
-    longformShots(canvas, group).every(({ longform }) => !longform.characters?.length);
   const linked = ({ id, src }: ReferenceRecord) =>
     canvas.nodeById(id) ??
     canvas.nodeById(id.replace(/^lf-(?:ref|frame|scene)-/, "")) ??
@@ -72,7 +69,7 @@ function longfilmShotRefsMeta(canvas: Canvas, group: LongNode, shot: LongNode) {
     if (node?.longfilmSceneAnchor || label.includes(SCENE_TITLE)) return "scene";
     if (node?.longfilmAnchor || label.includes(ANCHOR_TITLE)) return "anchor";
     const role = roleByTitle(label, people);
-    return hasNobody && role === "character" ? "product" : role;
+    return group.longform.storyBible?.hasNobody && role === "character" ? "product" : role;
   }
 
   return {

@@ -19,6 +19,7 @@ import { stitchHeldGroup } from "../stitch";
 import { prepareContinuationContext, recompile } from "./continuation";
 import { makeNode } from "./making";
 import { ensureHardCutKeyframesReady, ensureStoryBibleReady, picturesToBuy } from "./pictures";
+import { voicesOn } from "./voice-wiring";
 import {
   ensureLongfilmVoiceBank,
   tryLockGroupVoicesFromSeedShot,
@@ -76,7 +77,7 @@ async function seedVoices(run: Run, bank: VoiceBank) {
   const way = await work.read((group) => {
     const shots = longformShots(canvas, group);
     const [seed, second] = shots.filter(shotHasDialogue);
-    const hasVoices = shots.some((shot) => canvas.videoAudioReferences(shot).length > 0);
+    const hasVoices = shots.some((shot) => voicesOn(canvas, group, shot).length > 0);
     const canLend = waitingSpeakers(canvas, group).some((shot) => shot !== seed);
     if (!second || hasVoices || !canLend || run.due.size < 2) return undefined;
     const chain = chainsOf(canvas, group).find((one) => one.includes(seed)) ?? [seed];

@@ -2,7 +2,7 @@ import { videoAudioLimit } from "../../../../../common/models/references";
 import { promptHardLimitOf } from "../../../../../common/models/submit-rules";
 import { segmentLengthIssue } from "../../../../../common/models/video-rules";
 import { findNames } from "../../../../../common/names-in-text";
-import { listedPeople, ownerOf } from "../../../../../common/planning/long/people";
+import { isMusic, listedPeople, ownerOf } from "../../../../../common/planning/long/people";
 import {
   bindLockedVoicesToPrompt,
   hasOneSpeaker,
@@ -43,11 +43,15 @@ export function charactersOf(group: LongNode, shot: LongNode): string[] {
   return [...new Set([...speakers, ...listed])];
 }
 
+/** What a shot is spoken with. */
+export const voicesOn = (canvas: Canvas, group: LongNode, shot: LongNode) =>
+  canvas.videoAudioReferences(shot).filter(({ name, title }) => !isMusic(name || title, namesOf(group)));
+
 /** What the user has brought: voices of some of the people, or one for all. */
 export function ownVoices(canvas: Canvas, group: LongNode) {
   const known = longfilmVoiceAnchorNodes(canvas, group).map(({ id }) => id);
   const owners = longformShots(canvas, group)
-    .flatMap((shot) => canvas.videoAudioReferences(shot))
+    .flatMap((shot) => voicesOn(canvas, group, shot))
     .filter(({ id }) => !known.includes(id))
     .map(({ name, title }) => ownerOf(name || title, namesOf(group)));
   return {

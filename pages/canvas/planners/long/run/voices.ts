@@ -36,6 +36,7 @@ import {
   shotsForVoices,
   takesVoice,
   turnsIn,
+  voicesOn,
   wireVoices,
 } from "./voice-wiring";
 
@@ -142,7 +143,7 @@ export function wireFilmVoices(canvas: Canvas, group: LongNode, shot: LongNode) 
   if (audioSourceOf(group.longform) !== "segments" || !shotHasDialogue(shot) || !takesVoice(canvas, shot))
     return;
   const known = longfilmVoiceAnchorNodes(canvas, group).map(({ id }) => id);
-  const present = canvas.videoAudioReferences(shot);
+  const present = voicesOn(canvas, group, shot);
   const people = group.longform.storyBible?.characters.map(({ name }) => name) ?? [];
   const owners = present
     .filter(({ id }) => !known.includes(id))
