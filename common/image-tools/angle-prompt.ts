@@ -1,4 +1,4 @@
-import { clamp } from "../values";
+import { asNumber, clamp } from "../values";
 import { CAMERA_PRESETS } from "./camera-presets";
 
 export interface AngleDraft {
@@ -10,14 +10,12 @@ export interface AngleDraft {
   presetId: string;
 }
 
-const numberOf = (value: unknown) => Number(value) || 0;
-
 /** Folded into half a turn to either side. */
 export const foldAngle = (degrees: number) => ((((degrees + 180) % 360) + 360) % 360) - 180;
 
 /** Where a camera so many degrees around the subject stands. Image models understand places, not angles. */
 export function multiAngleAzimuth(h: unknown): { deg: number; text: string } {
-  const deg = Math.round(foldAngle(numberOf(h)));
+  const deg = Math.round(foldAngle(asNumber(h)));
   const abs = Math.abs(deg);
   const side = deg < 0 ? "左" : "右";
   const places: [until: number, text: string][] = [
@@ -33,7 +31,7 @@ export function multiAngleAzimuth(h: unknown): { deg: number; text: string } {
 }
 
 export function multiAngleElevation(v: unknown): string {
-  const deg = clamp(Math.round(numberOf(v)), -30, 60);
+  const deg = clamp(Math.round(asNumber(v)), -30, 60);
   if (deg <= -20) return `机位明显低于主体视线（仰拍 ${-deg}°）`;
   if (deg <= -7) return `机位略低于主体视线（仰拍 ${-deg}°）`;
   if (deg <= 6) return "机位与主体视线齐平";
@@ -70,7 +68,7 @@ function tilt(v: number): string {
 export function multiAnglePrompt({ presetId, h, v, zoom }: AngleDraft): string {
   const preset = CAMERA_PRESETS.find(({ id }) => id === presetId);
   const azimuth = multiAngleAzimuth(preset ? preset.horizontalAngle : h);
-  const height = numberOf(preset ? preset.verticalAngle : v);
+  const height = asNumber(preset ? preset.verticalAngle : v);
   const abs = Math.abs(azimuth.deg);
   const isSamePlace = abs < 8 && Math.abs(height) < 8;
   const moved = [

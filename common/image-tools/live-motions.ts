@@ -1,3 +1,6 @@
+/** The frames that the film of a live photo can have. */
+export const LIVE_RATIOS = ["16:9", "9:16", "4:3", "3:4", "1:1"];
+
 /** How a still picture may come to life when nobody has described it. */
 export const LIVE_MOTIONS = {
   auto: "画面呈现符合自身物理质感的细微自然动态，发丝与衣摆被微风轻轻拂动，光线和空气缓缓流动，主体位置与构图保持稳定。",

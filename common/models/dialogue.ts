@@ -1,29 +1,28 @@
 import { findNames } from "../names-in-text";
 import { spokenLine, turnsOf } from "../prompts/turns";
+import { trimmedText } from "../values";
 import { connectedNodes } from "./inputs";
 import type { GenerationRecord, Scene } from "./types";
 
 /* The line that a shot of a storyboard must speak. The text nodes wired into a shot are its lines, not references. */
 
-const trimmed = (value: unknown) => String(value ?? "").trim();
-
 const wiredLines = (scene: Scene, node: GenerationRecord) =>
   connectedNodes(scene, node)
     .filter((source) => source.type === "text")
-    .map((source) => trimmed(source.text))
+    .map((source) => trimmedText(source.text))
     .filter(Boolean)
     .join(" ");
 
 /** For re-shot, split and long-video shots. */
 export const replicateDialogueOf = (scene: Scene, node: GenerationRecord): string =>
-  wiredLines(scene, node) || trimmed(node.replicate?.dialogue || node.longform?.dialogue);
+  wiredLines(scene, node) || trimmedText(node.replicate?.dialogue || node.longform?.dialogue);
 
 /** For shots of the re-creation workbench: their own line card decides, even when it is empty. */
 export function plevikDialogueOf(scene: Scene, node: GenerationRecord): string {
   const shot = node.plevikShot;
   if (!shot) return "";
   const card = shot.dialogueNodeId ? scene.nodeById(shot.dialogueNodeId) : undefined;
-  return spokenLine(card ? trimmed(card.text) : wiredLines(scene, node) || trimmed(shot.dialogue));
+  return spokenLine(card ? trimmedText(card.text) : wiredLines(scene, node) || trimmedText(shot.dialogue));
 }
 
 export const DIALOGUE_OPENING = "Spoken dialogue — say exactly:";

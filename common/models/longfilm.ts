@@ -1,3 +1,4 @@
+import { asNumber } from "../values";
 import {
   CHARACTER_TRANSFER_VIDEO_MODEL,
   KELVO_DEFAULT_VIDEO_MODEL,
@@ -17,7 +18,6 @@ export type FilmMode = "anchor" | "chain" | "hybrid" | "ref";
 export type FilmSource = "idea" | "script" | "ref";
 type CapsTable = Record<string, VideoCaps>;
 
-const number = (value: unknown) => Number(value) || 0;
 const capsIn = (table: CapsTable | undefined, id: string): VideoCaps | undefined =>
   table && Object.hasOwn(table, id) ? table[id] : undefined;
 
@@ -44,17 +44,19 @@ export function evaluateDirect30sShortcut({
   refAudiosCount = 0,
   capsTable = {} as CapsTable,
 } = {}): DirectShortcutAdvice {
-  const target = Math.round(number(targetSeconds));
-  const max = Math.max(4, Math.round(number(realMax) || 15));
-  const count = Math.max(2, Math.round(number(splitCount) || 2));
+  const target = Math.round(asNumber(targetSeconds));
+  const max = Math.max(4, Math.round(asNumber(realMax) || 15));
+  const count = Math.max(2, Math.round(asNumber(splitCount) || 2));
   const split = `超过单段上限 ${max}s：拆约 ${count} 段生成，再缝成 ${target}s`;
   const advice = { kind: "split-only", canDirect30s: false, canSwitchValue: false, actions: [] } as const;
   if (target <= max) return { ...advice, text: "", actions: [] };
 
-  const canSwitchValue = capsIn(capsTable, "video-value") !== undefined && number(refVideosCount) <= 1;
+  const canSwitchValue = capsIn(capsTable, "video-value") !== undefined && asNumber(refVideosCount) <= 1;
   if (target > 30) return { ...advice, text: split, actions: [] };
 
-  const hasNoReference = [refImagesCount, refVideosCount, refAudiosCount].every((many) => number(many) === 0);
+  const hasNoReference = [refImagesCount, refVideosCount, refAudiosCount].every(
+    (many) => asNumber(many) === 0,
+  );
   const isWide = (ratio || "16:9") === "16:9" && PRISM_TIERS.includes(String(tier).toLowerCase());
   const toValue = (label: string) => ({ action: "switch-video-value-direct" as const, label });
   if (modelId === "video-prism" && isWide && hasNoReference) {
@@ -118,7 +120,7 @@ export function resolveLongfilmShotModel({
   const keeps = (fits: (id: string) => boolean) => isUsable(nodeModelId) && fits(nodeModelId);
 
   if (source === "ref") {
-    const follows = (id: string) => number(caps(id)?.maxRefVideos) > 0;
+    const follows = (id: string) => asNumber(caps(id)?.maxRefVideos) > 0;
     if (keeps(follows)) return choose(nodeModelId, { continuationEngine: "ref2va-tail" });
     const other = first(["video-fast", "video-prism", "video-value"], follows);
     if (!other) return choose(own, { noRefVideo: true });
@@ -131,7 +133,7 @@ export function resolveLongfilmShotModel({
 
   if (mode === "chain" || mode === "hybrid") {
     const continues = (id: string) =>
-      number(caps(id)?.maxRefVideos) > 0 && number(caps(id)?.maxRefImages) >= 2;
+      asNumber(caps(id)?.maxRefVideos) > 0 && asNumber(caps(id)?.maxRefImages) >= 2;
     if (keeps(continues)) return choose(nodeModelId, { continuationEngine: "ref2va-tail" });
     const other = first(["video-prism", "video-fast", "video-value"], continues);
     if (other) {
@@ -172,8 +174,8 @@ export function computeLongfilmSegmentMax({
 }): number {
   const caps = capsIn(capsTable, shotModelId);
   const tierId = String(tier || caps?.defaultTier || "768p").toLowerCase();
-  const longest = Math.max(4, number(caps?.duration?.max) || 15);
-  let tierMax = number(caps?.tiers?.find((one) => one.id.toLowerCase() === tierId)?.maxSeconds);
+  const longest = Math.max(4, asNumber(caps?.duration?.max) || 15);
+  let tierMax = asNumber(caps?.tiers?.find((one) => one.id.toLowerCase() === tierId)?.maxSeconds);
 
   if (caps?.longDurationRule === "prism" && PRISM_TIERS.includes(tierId)) {
     const isWide = (ratio || caps.defaultRatio || "16:9") === "16:9";
@@ -182,9 +184,12 @@ export function computeLongfilmSegmentMax({
       tierMax = Math.min(15, tierMax || 15);
   }
 
-  let max = Math.max(4, Math.min(longest, tierMax || longest, number(upstreamCaps[shotModelId]) || longest));
+  let max = Math.max(
+    4,
+    Math.min(longest, tierMax || longest, asNumber(upstreamCaps[shotModelId]) || longest),
+  );
   if (mode === "chain" || mode === "hybrid" || source === "ref") {
-    max = Math.min(max, number(caps?.refVideoMaxSeconds) || 15, 15);
+    max = Math.min(max, asNumber(caps?.refVideoMaxSeconds) || 15, 15);
   }
   if (forceSplit && source !== "ref") max = Math.min(max, 15);
   return Math.max(4, Math.round(max));
@@ -192,12 +197,12 @@ export function computeLongfilmSegmentMax({
 
 /** One generation can make the whole film. */
 export const longfilmSingleShot = (seconds: number, max: number) =>
-  number(seconds) > 0 && number(max) >= number(seconds);
+  asNumber(seconds) > 0 && asNumber(max) >= asNumber(seconds);
 
 /** How many segments a length takes, as the planner will lay them out. */
 export function longfilmRefShotCount(seconds: number, segmentMax = 0): number {
-  const total = Math.max(0, number(seconds));
-  const max = Math.max(4, number(segmentMax) || LONGFILM_REF_SPAN);
+  const total = Math.max(0, asNumber(seconds));
+  const max = Math.max(4, asNumber(segmentMax) || LONGFILM_REF_SPAN);
   if (total === 0 || longfilmSingleShot(total, max)) return 1;
   const guard = Math.max(4, MIN_USEFUL_SHOT_SECONDS);
   const least = Math.max(1, Math.ceil(total / max));

@@ -1,24 +1,23 @@
+import { trimmedText } from "../values";
 import { DEFAULT_MINIMAX_SYSTEM_VOICE_ID } from "./catalogue";
 import { isMinimaxAudioModel } from "./catalogue-rules";
 import { connectedNodes } from "./inputs";
 import type { GenerationRecord, Scene } from "./types";
-
-const trimmed = (value: unknown) => String(value ?? "").trim();
 
 /** The voice that a MiniMax speech node takes over from the speech wired into it. */
 export function upstreamMinimaxVoiceId(scene: Scene, node: GenerationRecord): string {
   const speakers = connectedNodes(scene, node).filter((source) => source.type === "audio");
   return (
     speakers
-      .map((source) => trimmed(source.audioVoiceId) || trimmed(source.generatedVoiceId))
+      .map((source) => trimmedText(source.audioVoiceId) || trimmedText(source.generatedVoiceId))
       .find(Boolean) ?? ""
   );
 }
 
 export function minimaxVoiceStatusText(scene: Scene, node: GenerationRecord | null | undefined): string {
   if (!node) return "";
-  if (trimmed(node.audioVoiceDesc)) return "将按填写的描述设计音色";
-  if (trimmed(node.audioVoiceId)) return `当前使用音色：${trimmed(node.audioVoiceId)}`;
+  if (trimmedText(node.audioVoiceDesc)) return "将按填写的描述设计音色";
+  if (trimmedText(node.audioVoiceId)) return `当前使用音色：${trimmedText(node.audioVoiceId)}`;
   const upstream = upstreamMinimaxVoiceId(scene, node);
   if (upstream) return `将自动复用上游节点音色：${upstream}`;
   if (node.generatedVoiceId) return `本节点上次音色：${node.generatedVoiceId}（连线可给下游台词复用）`;

@@ -1,5 +1,5 @@
 /** The cut of a project: three tracks of clips. The canvas, the editor's page and the exporter follow these rules. */
-import { recordsOf } from "../values";
+import { asNumber, recordsOf } from "../values";
 
 export interface QuickCutClip extends Partial<ClipLook> {
   id: string;
@@ -84,7 +84,6 @@ const SPLIT_MARGIN = 0.15;
 /** Less than a frame. */
 const MARGIN = 0.02;
 
-const seconds = (value: unknown) => Number(value) || 0;
 export const clipLength = (clip: QuickCutClip) => clip.out - clip.in;
 export const clipEnd = (clip: QuickCutClip) => clip.start + clipLength(clip);
 export const clipsOf = <Clip>({ tracks }: { tracks: { clips: Clip[] }[] }) =>
@@ -104,15 +103,15 @@ const defaultQuickCutState = (): QuickCutState => ({
 });
 
 function normalClip(clip: QuickCutClip, usualLength?: number): QuickCutClip {
-  const from = Math.max(0, seconds(clip.in));
-  const length = usualLength ?? Math.max(MIN_LEN, seconds(clip.duration) || 5);
-  const to = Math.max(from + MIN_LEN, seconds(clip.out) || from + length);
+  const from = Math.max(0, asNumber(clip.in));
+  const length = usualLength ?? Math.max(MIN_LEN, asNumber(clip.duration) || 5);
+  const to = Math.max(from + MIN_LEN, asNumber(clip.out) || from + length);
   return {
     ...clip,
     in: from,
     out: to,
-    start: Math.max(0, seconds(clip.start)),
-    duration: Math.max(MIN_LEN, seconds(clip.duration) || to - from),
+    start: Math.max(0, asNumber(clip.start)),
+    duration: Math.max(MIN_LEN, asNumber(clip.duration) || to - from),
   };
 }
 
@@ -151,7 +150,7 @@ export const editorDuration = (state: QuickCutState): number =>
 function makeEditorClip({ nodeId, src = "", name, duration, kind = "video" }: ClipSource) {
   if (!src && kind !== "text") return undefined;
   const usual = kind === "image" || kind === "text" ? 3 : 5;
-  const length = Math.max(MIN_NEW_LENGTH, seconds(duration) || usual);
+  const length = Math.max(MIN_NEW_LENGTH, asNumber(duration) || usual);
   const clip: QuickCutClip = {
     id: editorClipId(),
     ...(nodeId && { nodeId }),
@@ -187,7 +186,7 @@ export function editorAddClips(state: QuickCutState, trackId: string, items: Cli
 export function retakeClip({ tracks }: QuickCutState, clip: QuickCutClip, take: ClipSource) {
   const { clips } = tracks.find((track) => track.clips.includes(clip)) ?? { clips: [] };
   const [end, ranToEnd] = [clipEnd(clip), clip.out >= clip.duration - MARGIN];
-  const duration = seconds(take.duration) || clip.duration;
+  const duration = asNumber(take.duration) || clip.duration;
   const out = ranToEnd ? duration : Math.min(clip.out, duration);
   const from = Math.min(clip.in, Math.max(0, out - MIN_LEN));
   Object.assign(clip, { src: take.src, name: take.name, kind: take.kind, duration, in: from, out });

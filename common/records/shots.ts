@@ -37,7 +37,9 @@ export interface CastEntry {
   bbox?: Box;
   preview?: string;
 }
-export type CastRole = CastEntry & { tier?: "lead" | "co-lead" | "supporting" };
+/** The most important first. */
+export const ROLE_TIERS = ["lead", "co-lead", "supporting"] as const;
+export type CastRole = CastEntry & { tier?: (typeof ROLE_TIERS)[number] };
 export type CastProduct = CastEntry & { tier?: "hero" | "prop" };
 
 export interface CastAnalysis {

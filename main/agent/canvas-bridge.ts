@@ -58,7 +58,7 @@ export interface CanvasBridgeOptions {
 export type CanvasBridge = ReturnType<typeof createCanvasBridge>;
 
 const failure = (error: string): CanvasAnswer => ({ ok: false, error });
-const trimmed = (value: unknown) => (typeof value === "string" ? value.trim() : "");
+const trimmedIfText = (value: unknown) => (typeof value === "string" ? value.trim() : "");
 
 /**
  * The canvas lives in the main window's page. This carries operations there, one a request, and brings the page's
@@ -98,8 +98,8 @@ export function createCanvasBridge({
   }
 
   function target({ workspace, workspaceId, ...options }: CanvasCallOptions): Partial<CanvasToolRequest> {
-    const name = trimmed(workspace);
-    const id = trimmed(workspaceId);
+    const name = trimmedIfText(workspace);
+    const id = trimmedIfText(workspaceId);
     const { durable, mutationKey, mutationFingerprint } = options;
     return {
       ...(name && { workspace: name }),
@@ -138,7 +138,7 @@ export function createCanvasBridge({
     call(tool: string, args: Fields = {}, options: CanvasCallOptions = {}): Promise<CanvasAnswer> {
       const name = String(tool ?? "").trim();
       if (!TOOL_ALLOWLIST.includes(name)) return Promise.resolve(failure(`未知画布操作 ${name}`));
-      const page = livePage(trimmed(options.workspace), options.page);
+      const page = livePage(trimmedIfText(options.workspace), options.page);
       if (!page) return Promise.resolve(failure("画布窗口不可用"));
 
       sequence += 1;
@@ -153,7 +153,7 @@ export function createCanvasBridge({
         const tell = (answer: CanvasAnswer) => {
           const { ok, node_id: nodeId } = answer;
           if (ok && nodeId && runId && MAKING.includes(name))
-            for (const hear of makers) hear({ runId, nodeId, workspace: trimmed(options.workspace) });
+            for (const hear of makers) hear({ runId, nodeId, workspace: trimmedIfText(options.workspace) });
           resolve(answer);
         };
         pending.set(requestId, { resolve: tell, timer, page });

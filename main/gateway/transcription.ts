@@ -4,7 +4,7 @@ import type {
   Transcription,
   TranscriptionRequest,
 } from "../../common/gateway";
-import { at, type Fields, fieldsOf, recordsOf } from "../../common/values";
+import { asNumber, at, type Fields, fieldsOf, recordsOf } from "../../common/values";
 import { decodedBytes } from "./audio-references";
 import { MiraboError, missingId } from "./errors";
 import type { GatewayRequests } from "./types";
@@ -16,12 +16,11 @@ export const ASR_MAX_SECONDS = 600;
 const ASR_MAX_BASE64_BYTES = 14 * 1024 * 1024;
 const TIMEOUT = 240_000;
 
-const number = (value: unknown) => Number(value) || 0;
 const rounded = (seconds: number) => Math.round(seconds * 100) / 100;
 
 function timesOf(item: Fields) {
-  const start = number(item.start ?? item.start_ms) / 1000;
-  const end = number(item.end ?? item.end_ms) / 1000;
+  const start = asNumber(item.start ?? item.start_ms) / 1000;
+  const end = asNumber(item.end ?? item.end_ms) / 1000;
   return { start: rounded(start), end: rounded(Math.max(start, end)) };
 }
 
@@ -44,7 +43,7 @@ export function normalizeTranscription(reply: unknown) {
       return { start, end, text: String(item.text ?? "").trim(), words: spoken };
     })
     .filter(({ start, end, text }) => end > start || text !== "");
-  const length = number(answer.duration_ms);
+  const length = asNumber(answer.duration_ms);
   const last = [...segments, ...words].reduce((latest, { end }) => Math.max(latest, end), 0);
   return {
     text: String(answer.text ?? "").trim(),
@@ -86,8 +85,8 @@ export function createTranscription({ requests }: TranscriptionOptions) {
     return {
       ...normalizeTranscription(answer),
       model,
-      elapsedMs: number(fieldsOf(answer).elapsed_ms),
-      credits: number(at(answer, "mirabo", "cost_credits") ?? at(answer, "mirabo", "billed_credits")),
+      elapsedMs: asNumber(fieldsOf(answer).elapsed_ms),
+      credits: asNumber(at(answer, "mirabo", "cost_credits") ?? at(answer, "mirabo", "billed_credits")),
     };
   };
 }

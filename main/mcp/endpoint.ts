@@ -33,7 +33,7 @@ export interface EndpointOptions<One extends Route> {
 }
 
 /** Refuses a request before anything is done for it. */
-class Refusal extends Error {
+class HttpRefusal extends Error {
   constructor(
     readonly status: number,
     readonly code: number,
@@ -44,9 +44,9 @@ class Refusal extends Error {
   }
 }
 
-export const revoked = () => new Refusal(401, INVALID, "连接已失效，请重新配置");
+export const revoked = () => new HttpRefusal(401, INVALID, "连接已失效，请重新配置");
 
-const tooLarge = (code: number) => new Refusal(413, code, "MCP 请求体过大");
+const tooLarge = (code: number) => new HttpRefusal(413, code, "MCP 请求体过大");
 
 function matchesToken(header: string | undefined, token: string): boolean {
   const given = header?.match(/^bearer ([\w-]{43})$/i)?.[1];
@@ -71,21 +71,21 @@ function readBody(request: IncomingMessage): Promise<Buffer> {
 async function bodyOf(request: IncomingMessage): Promise<unknown> {
   const { "content-type": type = "", "content-length": length } = request.headers;
   if (request.method !== "POST") {
-    throw new Refusal(405, INVALID, "此 MCP 端点接受 POST 请求", { Allow: "POST" });
+    throw new HttpRefusal(405, INVALID, "此 MCP 端点接受 POST 请求", { Allow: "POST" });
   }
   if (type.split(";")[0].trim().toLowerCase() !== "application/json") {
-    throw new Refusal(415, INVALID, "请求必须为 application/json");
+    throw new HttpRefusal(415, INVALID, "请求必须为 application/json");
   }
   if (Number(length) > MAX_BODY) throw tooLarge(INVALID);
   const bytes = await readBody(request);
   try {
     return JSON.parse(new TextDecoder("utf-8", { fatal: true }).decode(bytes));
   } catch {
-    throw new Refusal(400, PARSE, "无效的 JSON 请求");
+    throw new HttpRefusal(400, PARSE, "无效的 JSON 请求");
   }
 }
 
-function refuse(response: ServerResponse, { status, code, message, headers }: Refusal) {
+function refuse(response: ServerResponse, { status, code, message, headers }: HttpRefusal) {
   response.writeHead(status, {
     "Content-Type": "application/json; charset=utf-8",
     "Cache-Control": "no-store",
@@ -100,16 +100,16 @@ export function createEndpoint<One extends Route>(options: EndpointOptions<One>)
 
   async function handle(request: IncomingMessage, response: ServerResponse) {
     const route = options.route(request.url);
-    if (!route) throw new Refusal(404, NOT_FOUND, "MCP 地址为 /mcp");
+    if (!route) throw new HttpRefusal(404, NOT_FOUND, "MCP 地址为 /mcp");
     const { host, origin, authorization } = request.headers;
     if (host !== `${HOST}:${port}` || (origin !== undefined && origin !== route.allowedOrigin)) {
-      throw new Refusal(403, INVALID, route.wrongOrigin);
+      throw new HttpRefusal(403, INVALID, route.wrongOrigin);
     }
     if (!route.isCurrent() || !matchesToken(authorization, route.token)) {
-      throw new Refusal(401, INVALID, "访问令牌无效，请从 Kelvo Design 复制最新连接配置");
+      throw new HttpRefusal(401, INVALID, "访问令牌无效，请从 Kelvo Design 复制最新连接配置");
     }
     if (route.confirm && !((await route.confirm().catch(() => false)) && route.isCurrent())) {
-      throw new Refusal(401, INVALID, "Kelvo Design 账号或设备授权已失效");
+      throw new HttpRefusal(401, INVALID, "Kelvo Design 账号或设备授权已失效");
     }
     await serve(request, response, await bodyOf(request), route);
   }
@@ -122,11 +122,11 @@ export function createEndpoint<One extends Route>(options: EndpointOptions<One>)
   };
   return createServer(limits, (request, response) => {
     handle(request, response).catch((error) => {
-      if (!(error instanceof Refusal)) log(`[kelvo:mcp] 请求处理失败 ${error?.code ?? error?.name}`);
+      if (!(error instanceof HttpRefusal)) log(`[kelvo:mcp] 请求处理失败 ${error?.code ?? error?.name}`);
       if (response.headersSent) response.destroy();
       else {
-        const known = error instanceof Refusal;
-        refuse(response, known ? error : new Refusal(500, INTERNAL, "Kelvo Design MCP 请求处理失败"));
+        const known = error instanceof HttpRefusal;
+        refuse(response, known ? error : new HttpRefusal(500, INTERNAL, "Kelvo Design MCP 请求处理失败"));
         request.resume();
       }
     });

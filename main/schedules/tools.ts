@@ -7,6 +7,7 @@ import {
   type TaskInput,
 } from "../../common/records/schedules";
 import { isGiven, trimmedText } from "../../common/values";
+import { refusal } from "../base/tools/answers";
 import {
   defineTool,
   type ToolArgs,
@@ -19,8 +20,6 @@ import { createTaskConsent, posting, risksOfRun, spends, USUAL_BUDGET } from "./
 import { RUN_PREFIX } from "./executions";
 import type { Scheduler } from "./scheduler";
 import { buildTask } from "./tasks";
-
-const refuse = (error: string): ToolResult => ({ ok: false, error });
 
 const id = { type: "string", required: true, maxLength: 80, desc: "任务 id 或名称" } as const;
 const settings = {
@@ -242,7 +241,7 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
     old?: ScheduledTask,
   ): Promise<ToolResult> {
     const built = buildTask(input, { now: Date.now(), defaultMaxCredits: USUAL_BUDGET }, old);
-    return "error" in built ? refuse(built.error) : withConsent(built.task, context, store, old);
+    return "error" in built ? refusal(built.error) : withConsent(built.task, context, store, old);
   }
 
   const taskOf = (args: ToolArgs) => {
@@ -256,7 +255,7 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
     ) =>
     async (args: Args, context: ToolContext): Promise<ToolResult> => {
       const task = resolveTask(args.id);
-      return typeof task === "string" ? refuse(task) : run(task, args, context);
+      return typeof task === "string" ? refusal(task) : run(task, args, context);
     };
 
   const tools: ToolDefinition[] = [
@@ -306,7 +305,7 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
       async run(args, context) {
         const schedule = scheduleFrom(args, { mode: "daily", time: "09:00" });
         const lost = unheard(args, schedule);
-        if (lost) return refuse(lost);
+        if (lost) return refusal(lost);
         const input: TaskInput = {
           canvasMode: "new-project",
           maxCredits: USUAL_BUDGET,
@@ -316,7 +315,7 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
         return keep(input, context, async () => {
           const attachments = await collectAttachments(args, context, folders(context), true);
           const made = scheduler.createTask({ ...input, ...(attachments && { attachments }) });
-          if (!made.ok) return refuse(made.error || "创建定时任务失败");
+          if (!made.ok) return refusal(made.error || "创建定时任务失败");
           const { canvasMode, confirmPolicy } = made.data;
           return { ok: true, data: { ...summary(made.data), canvasMode, confirmPolicy } };
         });
@@ -336,7 +335,7 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
       run: withTask((task, args, context) => {
         const schedule = scheduleFrom(args, task.schedule);
         const lost = unheard(args, schedule);
-        if (lost) return refuse(lost);
+        if (lost) return refusal(lost);
         const hasTime = SCHEDULE_ARGS.some((name) => isGiven(args[name]));
         const patch = { ...patchFrom(args), ...(hasTime && { schedule }) };
         const store = async () => {
@@ -344,7 +343,7 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
           const changed = scheduler.updateTask(task.id, { ...patch, ...(attachments && { attachments }) });
           return changed.ok
             ? { ok: true, data: summary(changed.data) }
-            : refuse(changed.error || "更新定时任务失败");
+            : refusal(changed.error || "更新定时任务失败");
         };
         return keep(patch, context, store, task);
       }),
@@ -360,7 +359,7 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
           const changed = scheduler.toggleTask(task.id, enabled);
           return changed.ok
             ? { ok: true, data: summary(changed.data) }
-            : refuse(changed.error || "切换状态失败");
+            : refusal(changed.error || "切换状态失败");
         };
         return enabled ? keep({ enabled }, context, store, task) : store();
       }),
@@ -379,7 +378,7 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
         const gone = scheduler.deleteTask(task.id);
         return gone.ok
           ? { ok: true, data: { deletedId: task.id, name: task.name } }
-          : refuse(gone.error || "删除定时任务失败");
+          : refusal(gone.error || "删除定时任务失败");
       }),
     }),
     defineTool({
@@ -406,7 +405,7 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
         if (task.canvasMode === "existing-project" && task.targetProject === current) {
           // It waits until nobody works on its project; waiting for it here, neither would ever go on.
           const begun = scheduler.runNow(task.id);
-          if (!begun.ok) return refuse(begun.error);
+          if (!begun.ok) return refusal(begun.error);
           const next_step =
             "任务用的就是当前画布，这次对话结束后会自动开始；不要说已经完成，也不要再执行一次";
           return {
@@ -419,7 +418,7 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
         const ended = scheduler.executeTask(task.id);
         signal?.addEventListener("abort", stop, { once: true });
         const answer = await ended.finally(() => signal?.removeEventListener("abort", stop));
-        if (!answer.data) return refuse(answer.ok ? "执行返回空结果" : answer.error);
+        if (!answer.data) return refusal(answer.ok ? "执行返回空结果" : answer.error);
         const { runId, status, workspace, credits, elapsedMs, reply, error } = answer.data;
         const data = { runId, status, workspace, credits, elapsedMs, reply, error };
         return { ok: answer.ok, data, ...budget, ...(!answer.ok && error && { error }) };
@@ -438,7 +437,7 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
     ...tool,
     run: async (args, context) =>
       context.runId.startsWith(RUN_PREFIX) && tool.sideEffect !== "none" && !isPause(tool, args)
-        ? refuse(
+        ? refusal(
             "这次就是定时任务在执行：直接完成指令，不要新建、修改或执行定时任务；要停掉它就用 schedule_toggle，enabled 写 false",
           )
         : tool.run(args, context),

@@ -2,10 +2,8 @@ import { createHash, randomBytes } from "node:crypto";
 import { realpathSync } from "node:fs";
 import { basename, resolve } from "node:path";
 import type { FolderRecord } from "../../common/records/folders";
-import { isRecord } from "../../common/values";
+import { isRecord, trimmedText } from "../../common/values";
 import { pathKey } from "../workspace/paths";
-
-const trimmed = (value: unknown) => (value === undefined || value === null ? "" : String(value).trim());
 
 /** A text as one part of a file's name, on every system. */
 export function sanitizeFileSegment(value: unknown, fallback = "untitled"): string {
@@ -35,7 +33,7 @@ export function sanitizeOutputSubdir(value: unknown, fallback: string): string {
 
 /** The directory with its links resolved, as far as it exists. */
 export function normalizeDirPath(path: unknown): string {
-  const whole = resolve(trimmed(path));
+  const whole = resolve(trimmedText(path));
   try {
     return realpathSync(whole);
   } catch {
@@ -58,17 +56,17 @@ export const defaultName = (root: string) => (basename(root) || root).slice(0, 6
 /** A stored record in today's form; nothing when it names no path. */
 export function sanitizeRecord(stored: unknown, now: string): FolderRecord | null {
   if (!isRecord(stored)) return null;
-  const path = trimmed(stored.rootPath) || trimmed(stored.root);
+  const path = trimmedText(stored.rootPath) || trimmedText(stored.root);
   if (!path) return null;
   const rootPath = normalizeDirPath(path);
-  const createdAt = trimmed(stored.createdAt);
+  const createdAt = trimmedText(stored.createdAt);
   return {
-    id: trimmed(stored.id).slice(0, 64) || computedId(rootPath),
-    name: trimmed(stored.name).slice(0, 60) || defaultName(rootPath),
+    id: trimmedText(stored.id).slice(0, 64) || computedId(rootPath),
+    name: trimmedText(stored.name).slice(0, 60) || defaultName(rootPath),
     rootPath,
     collapsed: Boolean(stored.collapsed),
     defaultOutputSubdir: sanitizeOutputSubdir(stored.defaultOutputSubdir, "outputs"),
     createdAt: createdAt || now,
-    updatedAt: trimmed(stored.updatedAt) || createdAt || now,
+    updatedAt: trimmedText(stored.updatedAt) || createdAt || now,
   };
 }

@@ -10,6 +10,7 @@ import type {
   FolderReply,
   OpenDirRequest,
 } from "../../common/records/folders";
+import { trimmedText } from "../../common/values";
 import type { Dialogs, Pictures } from "../../host";
 import type { WorkspaceManager } from "../workspace/guard";
 import { contains, pathKey } from "../workspace/paths";
@@ -39,7 +40,6 @@ export type FolderStore = ReturnType<typeof createFolderStore>;
 const refuse = (error: string): FolderRefusal => ({ ok: false, error });
 const canceled = (): FolderRefusal => ({ ok: false, error: "已取消", canceled: true });
 const unknownFolder = () => refuse("找不到指定文件夹");
-const trimmed = (value: unknown) => (value === undefined || value === null ? "" : String(value).trim());
 
 /**
  * The local folders that the user has bound to projects. Binding, renaming and removing change nothing on the disk;
@@ -74,14 +74,14 @@ export function createFolderStore(options: FolderStoreOptions) {
     path: string,
     { name, defaultOutputSubdir }: Omit<FolderPatch, "collapsed"> = {},
   ): FolderReply<BoundFolder> {
-    if (!trimmed(path)) return refuse("缺少文件夹路径");
+    if (!trimmedText(path)) return refuse("缺少文件夹路径");
     const admitted = admit(path);
     if ("error" in admitted) return admitted;
     const { root } = admitted;
     const registered = workspace.register(root);
     if (!registered.ok) return refuse(registered.error || "工作区登记失败");
 
-    const wanted = trimmed(name).slice(0, 60);
+    const wanted = trimmedText(name).slice(0, 60);
     const known = folders.byRoot(root);
     const now = new Date().toISOString();
     const folder = known ?? {
@@ -174,7 +174,7 @@ export function createFolderStore(options: FolderStoreOptions) {
   async function removeFolder(
     id: string,
   ): Promise<FolderReply<{ removedId: string; folders: FolderMeta[]; roots: string[] }>> {
-    const folder = folders.all().find((each) => each.id === trimmed(id));
+    const folder = folders.all().find((each) => each.id === trimmedText(id));
     if (!folder) return unknownFolder();
     folders.remove(folder);
     if (!folders.byRoot(folder.rootPath)) workspace.unregister(folder.rootPath);
@@ -186,15 +186,15 @@ export function createFolderStore(options: FolderStoreOptions) {
 
   /** The directory that a request means, as long as it lies in a bound folder. */
   function directoryOf({ dirPath, folderId, relPath }: OpenDirRequest): { dir: string } | FolderRefusal {
-    if (trimmed(dirPath)) {
-      const dir = resolve(trimmed(dirPath));
+    if (trimmedText(dirPath)) {
+      const dir = resolve(trimmedText(dirPath));
       const isBound = folders.roots().some((root) => contains(root, dir));
       return isBound ? { dir } : refuse("目标目录不在已挂载的文件夹范围内");
     }
-    if (!trimmed(folderId)) return refuse("缺少目标文件夹信息");
+    if (!trimmedText(folderId)) return refuse("缺少目标文件夹信息");
     const folder = folders.find(folderId);
     if (!folder) return unknownFolder();
-    const dir = resolve(folder.rootPath, trimmed(relPath));
+    const dir = resolve(folder.rootPath, trimmedText(relPath));
     if (!contains(folder.rootPath, dir)) return refuse("目标路径越界");
     return { dir: existsSync(dir) ? dir : folder.rootPath };
   }
@@ -212,7 +212,7 @@ export function createFolderStore(options: FolderStoreOptions) {
   function readContext(idOrPath: string): FolderReply<FolderContext> {
     const folder = folders.find(idOrPath);
     if (folder) workspace.register(folder.rootPath);
-    const authorised = folder ? undefined : workspace.resolve(trimmed(idOrPath));
+    const authorised = folder ? undefined : workspace.resolve(trimmedText(idOrPath));
     const rootPath = folder?.rootPath ?? (authorised?.ok ? authorised.root : "");
     if (!rootPath) return refuse("目标文件夹未挂载或未授权");
     // A file that is there and cannot be read as text must never be written over by what the page shows.
@@ -245,7 +245,7 @@ export function createFolderStore(options: FolderStoreOptions) {
 
   /** The folder's context for the agent's prompt; empty when there is none. */
   function readPromptContext(rootPath: string): string {
-    const context = trimmed(rootPath) ? readContext(rootPath) : undefined;
+    const context = trimmedText(rootPath) ? readContext(rootPath) : undefined;
     if (!context?.ok) return "";
     const text = context.data.content.trim();
     if (text.length <= PROMPT_CONTEXT_CHARS) return text;

@@ -4,6 +4,7 @@ import type { FileKind } from "../../common/records/folders";
 import { cutTo, textOrNull, trimmedText } from "../../common/values";
 import { classifyFileKind } from "../base/file-kinds";
 import { mediaName } from "../base/media-names";
+import { refusal } from "../base/tools/answers";
 import { readPiece } from "../base/tools/pieces";
 import { defineTool, type ToolContext, type ToolDefinition, type ToolResult } from "../base/tools/record";
 import type { DocumentReader } from "../documents/reader";
@@ -19,7 +20,6 @@ const READ_LIMIT = 11_500;
 const HIDDEN = /^\.|^(?:desktop\.ini|thumbs\.db)$/i;
 const MEDIA: readonly FileKind[] = ["image", "video", "audio"];
 
-const refuse = (error: string): ToolResult => ({ ok: false, error });
 const within = (value: unknown, min: number, max: number, otherwise: number) =>
   Math.min(max, Math.max(min, Math.trunc(Number(value)) || otherwise));
 
@@ -62,7 +62,7 @@ export function createFolderTools({ workspace, documents, log }: FolderToolOptio
     context: ToolContext,
   ): Promise<ToolResult> {
     const root = rootOf(context);
-    if (!root) return refuse("当前画布尚未绑定本地项目文件夹，无法浏览本地文件");
+    if (!root) return refusal("当前画布尚未绑定本地项目文件夹，无法浏览本地文件");
     const kind = trimmedText(args.kind).toLowerCase() || "all";
     const limit = within(args.limit, 1, 200, 60);
     const listing = workspace.list(trimmedText(args.rel) || ".", {
@@ -70,7 +70,7 @@ export function createFolderTools({ workspace, documents, log }: FolderToolOptio
       depth: within(args.depth, 1, 3, 2),
       limit: LISTED,
     });
-    if (!listing.ok) return refuse(listing.error || "列目录失败");
+    if (!listing.ok) return refusal(listing.error || "列目录失败");
     const isWanted = (found: FileKind) =>
       kind === "all" || found === kind || (kind === "media" && MEDIA.includes(found));
     const entries = listing.data.entries
@@ -98,11 +98,11 @@ export function createFolderTools({ workspace, documents, log }: FolderToolOptio
     context: ToolContext,
   ): Promise<ToolResult> {
     const root = rootOf(context);
-    if (!root) return refuse("当前画布尚未绑定本地项目文件夹，无法读取本地文件");
+    if (!root) return refusal("当前画布尚未绑定本地项目文件夹，无法读取本地文件");
     const file = locate(args.rel, root, "只能读取普通文件，查看目录请用 folder_list_files");
-    if (typeof file === "string") return refuse(file);
+    if (typeof file === "string") return refusal(file);
     if (MEDIA.includes(file.kind)) {
-      return refuse(
+      return refusal(
         "这是图片/音视频媒体文件，无法直接按文本读取。请改用 folder_import_to_canvas 将它导入画布后再通过 canvas_get_node 查看或直接引用",
       );
     }
@@ -111,11 +111,11 @@ export function createFolderTools({ workspace, documents, log }: FolderToolOptio
     if (file.kind !== "doc") {
       return readPiece(limit, READ_LIMIT, (length) => {
         const part = workspace.read(file.rel, { root, offset, limit: length });
-        return part.ok ? { ok: true, data: part.data } : refuse(part.error || "读取文件失败");
+        return part.ok ? { ok: true, data: part.data } : refusal(part.error || "读取文件失败");
       });
     }
     const document = await documentText(file.path);
-    if (typeof document === "string") return refuse(document);
+    if (typeof document === "string") return refusal(document);
     return readPiece(limit, READ_LIMIT, (length) => {
       const text = cutTo(document.text.slice(offset), length);
       const rest = offset + text.length < document.text.length;
@@ -135,8 +135,8 @@ export function createFolderTools({ workspace, documents, log }: FolderToolOptio
 
   async function importMedia(file: Located, title: string, context: ToolContext): Promise<ToolResult> {
     const { rel, kind, path, size } = file;
-    if (!context.mediaDir) return refuse("媒体目录未配置，无法导入媒体文件");
-    if (size > MAX_IMPORT_BYTES) return refuse("文件超过 1 GB，无法导入画布");
+    if (!context.mediaDir) return refusal("媒体目录未配置，无法导入媒体文件");
+    if (size > MAX_IMPORT_BYTES) return refusal("文件超过 1 GB，无法导入画布");
     try {
       const extension = extname(path).toLowerCase();
       const stored = mediaName(basename(path, extname(path)), extension);
@@ -145,12 +145,12 @@ export function createFolderTools({ workspace, documents, log }: FolderToolOptio
       const mediaUrl = mediaAddress(stored);
       const node = { kind, title, src: mediaUrl, status: "ready", imported: true };
       const written = await context.canvas.call("canvas_write_node", node);
-      if (!written.ok) return refuse(written.error || "写入画布节点失败");
+      if (!written.ok) return refusal(written.error || "写入画布节点失败");
       const node_id = written.node_id ?? textOrNull(written.data?.node_id);
       return { ok: true, node_id, data: { rel, kind, title, mediaUrl, node_id } };
     } catch (error) {
       log(`[folderTools] 导入媒体失败：${(error as Error).message}`);
-      return refuse((error as Error).message || "导入媒体文件失败");
+      return refusal((error as Error).message || "导入媒体文件失败");
     }
   }
 
@@ -164,23 +164,23 @@ export function createFolderTools({ workspace, documents, log }: FolderToolOptio
     let total: number;
     if (file.kind === "doc") {
       const document = await documentText(file.path);
-      if (typeof document === "string") return refuse(document);
+      if (typeof document === "string") return refusal(document);
       text = document.text.trim();
       total = text.length;
     } else {
       const part = workspace.read(file.rel, { root, offset: 0, limit: MAX_CANVAS_TEXT_CHARS });
-      if (!part.ok) return refuse(part.error || "读取文本失败");
+      if (!part.ok) return refusal(part.error || "读取文本失败");
       text = part.data.text.trim();
       total = part.data.totalChars;
     }
-    if (!text) return refuse("文档内容为空，无法导入文本节点");
+    if (!text) return refusal("文档内容为空，无法导入文本节点");
     const content = cutTo(text, MAX_CANVAS_TEXT_CHARS);
     const note =
       total > MAX_CANVAS_TEXT_CHARS &&
       `全文 ${total} 字，节点里只有前 ${content.length} 字；其余的用 folder_read_file 读取`;
     const node = { kind: "text", title, content };
     const written = await context.canvas.call("canvas_write_node", node);
-    if (!written.ok) return refuse(written.error || "写入文本节点失败");
+    if (!written.ok) return refusal(written.error || "写入文本节点失败");
     const node_id = written.node_id ?? textOrNull(written.data?.node_id);
     return {
       ok: true,
@@ -194,13 +194,13 @@ export function createFolderTools({ workspace, documents, log }: FolderToolOptio
     context: ToolContext,
   ): Promise<ToolResult> {
     const root = rootOf(context);
-    if (!root) return refuse("当前画布尚未绑定本地项目文件夹");
+    if (!root) return refusal("当前画布尚未绑定本地项目文件夹");
     const file = locate(args.rel, root, "只能导入文件，不能导入目录");
-    if (typeof file === "string") return refuse(file);
+    if (typeof file === "string") return refusal(file);
     const title = trimmedText(args.title).slice(0, 80) || basename(file.path);
     if (MEDIA.includes(file.kind)) return importMedia(file, title, context);
     if (file.kind === "doc" || file.kind === "text") return importText(file, root, title, context);
-    return refuse(`暂不支持导入此类型文件：${basename(file.path)}`);
+    return refusal(`暂不支持导入此类型文件：${basename(file.path)}`);
   }
 
   const rel = (desc: string) => ({ type: "string" as const, maxLength: 400, desc });

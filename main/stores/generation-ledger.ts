@@ -11,7 +11,7 @@ import {
 } from "../../common/records/generation-jobs";
 import { startWatch, steadyNow } from "../../common/steady-time";
 import { isUnknownTask, taskStatusOf } from "../../common/task-failures";
-import { failureOf } from "../../common/values";
+import { failureOf, trimmedText } from "../../common/values";
 import { readJson, writeFileAtomic } from "../base/json-files";
 import {
   type AttachRequest,
@@ -21,7 +21,6 @@ import {
   normalizeState,
   publicJob,
   queriedBy,
-  trimmed,
 } from "./ledger-jobs";
 
 const SCHEMA_VERSION = 1;
@@ -131,7 +130,7 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
   }
 
   function attach(request: AttachRequest): GenerationJob | null {
-    inflight.delete(trimmed(request.client?.nodeId));
+    inflight.delete(trimmedText(request.client?.nodeId));
     const job = newJob(request, now());
     if (!job) return null;
     const known = jobs().find((other) => other.key === job.key);
@@ -156,9 +155,9 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
 
   function ack(selector: GenerationSelector = {}) {
     const wanted = (["key", "id", "taskKey", "pollUrl"] as const)
-      .map((field) => [field, trimmed(selector[field])] as const)
+      .map((field) => [field, trimmedText(selector[field])] as const)
       .filter(([, value]) => value);
-    const nodeId = trimmed(selector.nodeId);
+    const nodeId = trimmedText(selector.nodeId);
     const matches = (job: LedgerJob) =>
       wanted.length > 0
         ? wanted.some(([field, value]) => job[field] === value)
@@ -314,19 +313,20 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
 
     /** Marks a node whose submission is on its way, so that a reloaded page waits instead of submitting again. */
     beginSubmit(client: { nodeId?: string; projectName?: string } | null | undefined) {
-      const nodeId = trimmed(client?.nodeId);
-      if (nodeId) inflight.set(nodeId, { nodeId, projectName: trimmed(client?.projectName), at: steady() });
+      const nodeId = trimmedText(client?.nodeId);
+      if (nodeId)
+        inflight.set(nodeId, { nodeId, projectName: trimmedText(client?.projectName), at: steady() });
     },
     endSubmit: (client: { nodeId?: string } | null | undefined) =>
-      void inflight.delete(trimmed(client?.nodeId)),
+      void inflight.delete(trimmedText(client?.nodeId)),
     listInflight() {
       for (const [nodeId, { at }] of inflight) if (steady() - at > INFLIGHT_MS) inflight.delete(nodeId);
       return { ok: true as const, nodes: [...inflight.values()] };
     },
 
     list(filter: GenerationFilter = {}) {
-      const projectName = trimmed(filter.projectName);
-      const nodeId = trimmed(filter.nodeId);
+      const projectName = trimmedText(filter.projectName);
+      const nodeId = trimmedText(filter.nodeId);
       const wanted = (job: LedgerJob) =>
         (!projectName || job.projectName === projectName) && (!nodeId || job.nodeId === nodeId);
       return { ok: true as const, jobs: jobs().filter(wanted).map(publicJob) };

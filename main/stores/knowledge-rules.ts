@@ -1,5 +1,6 @@
 import { randomBytes } from "node:crypto";
 import type { KnowledgeCategory, KnowledgeEntry, KnowledgeInput } from "../../common/records/knowledge";
+import { trimmedText } from "../../common/values";
 
 export const CATEGORIES: readonly { id: KnowledgeCategory; label: string; desc: string }[] = [
   { id: "competitor", label: "对标账号拆解", desc: "对标博主、爆款结构、前三秒钩子与封面参考" },
@@ -23,21 +24,20 @@ const CATEGORY_WORDS: [KnowledgeCategory, RegExp][] = [
   ["published", /已发|发布|防重|历史|台账/],
 ];
 
-const trimmed = (value: unknown) => (value === undefined || value === null ? "" : String(value).trim());
-
 export function normalizeCategory(value: unknown): KnowledgeCategory {
-  const text = trimmed(value).toLowerCase();
+  const text = trimmedText(value).toLowerCase();
   const known = CATEGORIES.find(({ id }) => id === text);
   return known?.id ?? CATEGORY_WORDS.find(([, words]) => words.test(text))?.[0] ?? "general";
 }
 
 export function normalizeTags(value: unknown): string[] {
   const given = Array.isArray(value) ? value : typeof value === "string" ? [value] : [];
-  const pieces = given.flatMap((each) => trimmed(each).split(/[,，#;\s]+/));
+  const pieces = given.flatMap((each) => trimmedText(each).split(/[,，#;\s]+/));
   return [...new Set(pieces.map((piece) => piece.trim().slice(0, 24)))].filter(Boolean).slice(0, 12);
 }
 
-export const cleanTitle = (value: unknown) => trimmed(trimmed(value).replace(/[\r\n]+/g, " ")).slice(0, 120);
+export const cleanTitle = (value: unknown) =>
+  trimmedText(trimmedText(value).replace(/[\r\n]+/g, " ")).slice(0, 120);
 
 /** The entry as it is stored: each field that is given, else what is stored already. */
 export function sanitizeEntry(
@@ -48,16 +48,16 @@ export function sanitizeEntry(
   const time = now.toISOString();
   const id = `kb_${now.getTime().toString(36)}_${randomBytes(3).toString("hex")}`;
   return {
-    id: (trimmed(given.id) || trimmed(stored?.id) || id).slice(0, 80),
+    id: (trimmedText(given.id) || trimmedText(stored?.id) || id).slice(0, 80),
     category: normalizeCategory(given.category ?? stored?.category),
     title: cleanTitle(given.title ?? stored?.title) || "未命名知识条目",
-    content: trimmed(given.content ?? stored?.content).slice(0, 12_000),
-    platform: trimmed(given.platform ?? stored?.platform).slice(0, 40),
+    content: trimmedText(given.content ?? stored?.content).slice(0, 12_000),
+    platform: trimmedText(given.platform ?? stored?.platform).slice(0, 40),
     tags: normalizeTags(given.tags === undefined ? stored?.tags : given.tags),
-    sourceUrl: trimmed(given.sourceUrl ?? given.source_url ?? stored?.sourceUrl).slice(0, 1000),
-    workspace: trimmed(given.workspace ?? stored?.workspace).slice(0, 80),
-    mediaUrl: trimmed(given.mediaUrl ?? given.media_url ?? stored?.mediaUrl).slice(0, 500),
-    createdAt: trimmed(stored?.createdAt) || trimmed(given.createdAt) || time,
+    sourceUrl: trimmedText(given.sourceUrl ?? given.source_url ?? stored?.sourceUrl).slice(0, 1000),
+    workspace: trimmedText(given.workspace ?? stored?.workspace).slice(0, 80),
+    mediaUrl: trimmedText(given.mediaUrl ?? given.media_url ?? stored?.mediaUrl).slice(0, 500),
+    createdAt: trimmedText(stored?.createdAt) || trimmedText(given.createdAt) || time,
     updatedAt: time,
   };
 }

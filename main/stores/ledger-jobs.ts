@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import type { GenerationJob } from "../../common/records/generation-jobs";
-import { failureOf } from "../../common/values";
+import { failureOf, trimmedText } from "../../common/values";
 
 /** A job as the ledger keeps it; callers see it without the counters of the patrol. */
 export interface LedgerJob extends GenerationJob {
@@ -28,14 +28,11 @@ export interface AttachRequest {
   client?: { nodeId?: string; projectName?: string; externalJobId?: string; [field: string]: unknown } | null;
 }
 
-export const trimmed = (value: unknown) =>
-  value === undefined || value === null ? "" : String(value).trim();
-
 const OK_STATES = new Set(["succeeded", "success", "completed", "done", "finished"]);
 const FAIL_STATES = new Set(["failed", "fail", "failure", "cancelled", "canceled", "error"]);
 
 export function normalizeState(state: unknown): GenerationJob["state"] {
-  const text = trimmed(state).toLowerCase();
+  const text = trimmedText(state).toLowerCase();
   return OK_STATES.has(text) ? "succeeded" : FAIL_STATES.has(text) ? "failed" : "pending";
 }
 
@@ -51,21 +48,21 @@ export function isRateLimitError(error: unknown): boolean {
 
 export function newJob(request: AttachRequest, now: number): LedgerJob | null {
   const kind = request.kind || "video";
-  const taskKey = trimmed(request.taskKey);
-  const pollUrl = trimmed(request.pollUrl);
+  const taskKey = trimmedText(request.taskKey);
+  const pollUrl = trimmedText(request.pollUrl);
   if (!taskKey && !pollUrl) return null;
   return {
     id: `job-${now.toString(36)}-${randomBytes(3).toString("hex")}`,
     key: `${kind}:${taskKey || pollUrl}`,
     kind,
-    nodeId: trimmed(request.nodeId),
-    projectName: trimmed(request.projectName),
-    externalJobId: trimmed(request.client?.externalJobId),
-    runId: trimmed(request.client?.runId) || undefined,
+    nodeId: trimmedText(request.nodeId),
+    projectName: trimmedText(request.projectName),
+    externalJobId: trimmedText(request.client?.externalJobId),
+    runId: trimmedText(request.client?.runId) || undefined,
     taskKey,
     pollUrl,
-    vendor: trimmed(request.vendor),
-    model: trimmed(request.model),
+    vendor: trimmedText(request.vendor),
+    model: trimmedText(request.model),
     seconds: Number(request.seconds) || null,
     state: "pending",
     result: null,

@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { ProjectRow } from "../../common/records/projects";
-import { isRecord } from "../../common/values";
+import { asNumber, isRecord } from "../../common/values";
 import { type Staged, stageFile } from "./large-files";
 
 export interface IndexEntry {
@@ -86,8 +86,6 @@ export function indexedProjectId(name: string, entry: IndexEntry | undefined): s
   return `legacy-${createHash("sha256").update(text, "utf8").digest("hex").slice(0, 32)}`;
 }
 
-const count = (value: unknown) => Number(value) || 0;
-
 /** The chosen entries as the library lists them, the last saved first. */
 export function projectRows(index: ProjectIndex, chosen: (entry: IndexEntry) => boolean): ProjectRow[] {
   return [...index.projects]
@@ -98,9 +96,9 @@ export function projectRows(index: ProjectIndex, chosen: (entry: IndexEntry) => 
       folderId: String(entry.folderId ?? "").trim(),
       savedAt: String(entry.savedAt ?? ""),
       reason: String(entry.reason ?? ""),
-      nodes: count(entry.nodes),
-      edges: count(entry.edges),
-      bytes: count(entry.bytes),
+      nodes: asNumber(entry.nodes),
+      edges: asNumber(entry.edges),
+      bytes: asNumber(entry.bytes),
     }))
     .sort((a, b) => (a.savedAt < b.savedAt ? 1 : a.savedAt > b.savedAt ? -1 : 0));
 }

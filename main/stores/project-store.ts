@@ -15,7 +15,7 @@ import {
   type ProjectSaveRequest,
   packDocument,
 } from "../../common/records/projects";
-import { reasonOf } from "../../common/values";
+import { reasonOf, trimmedText } from "../../common/values";
 import { previousName } from "../base/json-files";
 import { checksum, removeVersions, type Staged, stageFile } from "./large-files";
 import {
@@ -72,8 +72,7 @@ const missing = (message: string): ProjectRefusal => ({ ...refuse("NO_PROJECT", 
 const denied = () => refuse("PROJECT_OWNER_DENIED", "当前账号没有该画布的访问权限");
 const changed = () => refuse("PROJECT_CHANGED", "目标项目已改名或删除，请重新定位");
 
-const trimmed = (value: unknown) => (value === undefined || value === null ? "" : String(value).trim());
-const folderIdOf = (value: unknown) => trimmed(value).slice(0, 80);
+const folderIdOf = (value: unknown) => trimmedText(value).slice(0, 80);
 
 const askerOf = (scope: ProjectScope | undefined): Asker => {
   const given = scope?.ownerKey;
@@ -173,8 +172,8 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
     { scoped, owner }: Asker,
     actor: string | null,
   ): Promise<Identity | ProjectRefusal> {
-    const name = trimmed(request.projectName) || UNNAMED;
-    const before = trimmed(request.renameFrom);
+    const name = trimmedText(request.projectName) || UNNAMED;
+    const before = trimmedText(request.renameFrom);
     const renames = before !== "" && before !== name;
     const entryOf = async (each: string) =>
       index.projects.get(each) ?? (scoped ? undefined : await unlistedEntry(dir, each));
@@ -228,7 +227,7 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
     if ("error" in identity) {
       // Another page has renamed or deleted it; what was done here since must still be kept.
       const isLeftBehind = editor && !request.renameFrom && identity.error.code === "PROJECT_CHANGED";
-      return isLeftBehind ? saveAsCopy(trimmed(request.projectName), request.folderId) : identity;
+      return isLeftBehind ? saveAsCopy(trimmedText(request.projectName), request.folderId) : identity;
     }
     if ("error" in document) return document;
 
@@ -281,11 +280,11 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
     { scoped, owner }: Asker,
   ): Promise<(LoadedProject<Version> & { folderId: string }) | ProjectRefusal> {
     const index = readIndex(dir);
-    const name = trimmed(request.projectName || index.lastProject);
+    const name = trimmedText(request.projectName || index.lastProject);
     if (!name) return missing("还没有保存过任何项目");
     const entry = index.projects.get(name);
     if (scoped && (!owner || entry?.ownerKey !== owner || entry.ownerPending)) return denied();
-    const wanted = trimmed(request.projectId);
+    const wanted = trimmedText(request.projectId);
     const known = indexedProjectId(name, entry);
     if (wanted && wanted !== known) return changed();
 
@@ -303,7 +302,7 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
           isDamaged = true;
         }
         if (version === null || version === "damaged" || !isWanted(version)) continue;
-        const folderId = trimmed(entry && "folderId" in entry ? entry.folderId : version.folderId);
+        const folderId = trimmedText(entry && "folderId" in entry ? entry.folderId : version.folderId);
         const projectId = version.projectId || known;
         if (request.editor) upToDate.get(projectId)?.add(request.editor);
         return { ok: true, doc: version, file, projectId, folderId, ...(recovered && { recovered }) };
@@ -408,7 +407,7 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
       inTurn(async () => {
         const actor = currentOwnerKey();
         const isMeant = ([name, entry]: [string, IndexEntry]) =>
-          projectId ? indexedProjectId(name, entry) === projectId : name === trimmed(projectName);
+          projectId ? indexedProjectId(name, entry) === projectId : name === trimmedText(projectName);
         const owner = normalizeOwnerKey([...readIndex(dir).projects].find(isMeant)?.[1].ownerKey);
         return !owner || !actor || owner === actor;
       }),
@@ -418,7 +417,7 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
 
     setFolder: (request: { projectName?: string; folderId?: string }) =>
       inTurn(async () => {
-        const projectName = trimmed(request.projectName);
+        const projectName = trimmedText(request.projectName);
         if (!projectName) return refuse("BAD_REQUEST", "缺少项目名");
         const index = readIndex(dir);
         const entry = index.projects.get(projectName);
@@ -434,11 +433,11 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
 
     /** Unbinds every project of a folder. */
     async clearFolder(folderId: string): Promise<{ ok: true; cleared: number }> {
-      const wanted = trimmed(folderId);
+      const wanted = trimmedText(folderId);
       if (!wanted) return { ok: true, cleared: 0 };
       return inTurn(async () => {
         const index = readIndex(dir);
-        const bound = [...index.projects.values()].filter((entry) => trimmed(entry.folderId) === wanted);
+        const bound = [...index.projects.values()].filter((entry) => trimmedText(entry.folderId) === wanted);
         for (const entry of bound) entry.folderId = "";
         if (bound.length > 0) await writeIndex(dir, index).catch(() => undefined);
         return { ok: true, cleared: bound.length };
@@ -446,7 +445,7 @@ export function createProjectStore({ userData, accountOwner, log }: ProjectStore
     },
 
     async forget(request: { projectName?: string }): Promise<{ ok: true } | ProjectRefusal> {
-      const name = trimmed(request.projectName);
+      const name = trimmedText(request.projectName);
       if (!name) return refuse("BAD_REQUEST", "缺少项目名");
       // Nothing else may have been asked for meanwhile: it could be a save under the same name.
       if (leaving && leaving.turn === last) {

@@ -2,6 +2,7 @@ import { inReadingOrder } from "../../common/planning/reading-order";
 import { nodesIn } from "../../common/records/node-view";
 import type { ProjectRow } from "../../common/records/projects";
 import { at, type Fields, fieldsOf, trimmedText } from "../../common/values";
+import { refusal } from "../base/tools/answers";
 import {
   defineTool,
   type ToolArgs,
@@ -11,7 +12,6 @@ import {
 } from "../base/tools/record";
 import type { ProjectStore } from "./project-store";
 
-const refuse = (error: string): ToolResult => ({ ok: false, error });
 const named = (rows: ProjectRow[]) => rows.map(({ name }) => `「${name}」`).join("、");
 
 export interface ProjectToolOptions {
@@ -71,11 +71,11 @@ export function createProjectTools({ projects, prepareProject, openProject }: Pr
     context: ToolContext,
   ): Promise<ToolResult> {
     const query = trimmedText(args.name);
-    if (!query) return refuse("缺少目标画布名称 name");
+    if (!query) return refusal("缺少目标画布名称 name");
     const { project, error, ambiguous } = await match(query);
-    if (ambiguous || (!project && args.create_if_missing === false)) return refuse(error);
+    if (ambiguous || (!project && args.create_if_missing === false)) return refusal(error);
     const workspace = project?.name ?? query;
-    if (project && !(await projects.mayChange(project))) return refuse("当前账号没有该画布的访问权限");
+    if (project && !(await projects.mayChange(project))) return refusal("当前账号没有该画布的访问权限");
     if (!project) {
       const empty = { nodes: [], edges: [] };
       const made = await projects.save({
@@ -85,7 +85,7 @@ export function createProjectTools({ projects, prepareProject, openProject }: Pr
         createOnly: true,
         background: true,
       });
-      if (!made.ok) return refuse(made.error.message);
+      if (!made.ok) return refusal(made.error.message);
     }
     context.setWorkspace(workspace);
     prepareProject(workspace, !project);
@@ -102,9 +102,9 @@ export function createProjectTools({ projects, prepareProject, openProject }: Pr
     context: ToolContext,
   ): Promise<ToolResult> {
     const query = trimmedText(args.name);
-    if (!query) return refuse("项目名称不能为空");
+    if (!query) return refusal("项目名称不能为空");
     const { project, error, ambiguous } = await match(query);
-    if (ambiguous) return refuse(error);
+    if (ambiguous) return refusal(error);
     const workspace = project?.name ?? query;
     const detail = args.detail !== false;
     const live = await context.canvas.call(
@@ -119,7 +119,7 @@ export function createProjectTools({ projects, prepareProject, openProject }: Pr
     }
     const stored = await projects.load({ projectName: workspace }).catch(() => undefined);
     const nodes: unknown[] | undefined = stored?.ok ? stored.doc.doc?.nodes : undefined;
-    if (!nodes) return refuse(error);
+    if (!nodes) return refusal(error);
     const summaries = inReadingOrder(nodes.map(fieldsOf))
       .slice(0, 60)
       .map((node) => summarize(node, detail));

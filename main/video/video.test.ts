@@ -16,7 +16,6 @@ const { root, mediaDir, tools, transcribeAudio, at } = filmTools();
 const workDir = join(root, "work #1");
 mkdirSync(workDir);
 vi.stubEnv("TMPDIR", workDir);
-// Films take their time on a busy machine.
 
 async function run(...args: string[]) {
   const { code, stderr } = await runProgram("ffmpeg", args);

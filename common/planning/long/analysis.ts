@@ -1,6 +1,6 @@
 import { numberIn, objectWithList, textIn } from "../../lenient-json";
 import { longformClock, smallestPair, stretchesOf } from "../../seconds";
-import { fieldsOf, hundredths, listOf } from "../../values";
+import { fieldsOf, hundredths, listOf, tenths } from "../../values";
 import type { FrameSample } from "./boundaries";
 
 /* How a film is shown to a model that looks: in a bounded number of windows, so that any length costs about the same. */
@@ -13,8 +13,6 @@ export interface AnalysisWindow {
   start: number;
   end: number;
 }
-
-export const tenths = (seconds: number) => Math.round(seconds * 10) / 10;
 
 export function longformAnalysisWindows(length: number, sceneCuts: number[]): AnalysisWindow[] {
   const cuts = sceneCuts.filter((cut) => cut > 1 && cut < length - 1).sort((a, b) => a - b);

@@ -1,8 +1,7 @@
 import { objectWithList, secondsIn, textIn } from "../../lenient-json";
 import { coveringSeconds } from "../../seconds";
-import { clamp, cutTo, type Fields, hundredths, recordsOf, trimmedText } from "../../values";
+import { clamp, cutTo, type Fields, hundredths, recordsOf, tenths, trimmedText } from "../../values";
 import { joinSpeech, type TimedWord } from "../timed-words";
-import { tenths } from "./analysis";
 import type { EvidenceKind, FrameSample } from "./boundaries";
 import { cutLabelOf, type InShotCut, type PlannedShot } from "./shot-planner";
 

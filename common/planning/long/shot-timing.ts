@@ -1,6 +1,5 @@
 import { spokenLength } from "../../prompts/structured-prompt";
-import { clamp, sum } from "../../values";
-import { tenths } from "./analysis";
+import { clamp, sum, tenths } from "../../values";
 import { extractDialogueFromShotBody } from "./shot-reading";
 
 /* How long the shots of a structured prompt last. */

@@ -1,4 +1,5 @@
 import type { Box, CastEntry, CastProduct, CastRole, ShotCast } from "../../records/shots";
+import { ROLE_TIERS } from "../../records/shots";
 import { asNumber, clamp, cutTo } from "../../values";
 
 /* The few things of a film that a workbench offers to replace, each with the frame that shows it best. */
@@ -37,7 +38,6 @@ const TIERS = {
 };
 export const tierTag = (tier: keyof typeof TIERS) => TIERS[tier].roleTag;
 
-const ROLE_TIERS = ["lead", "co-lead", "supporting"] as const;
 const NO_ROLE: CastRole = { name: "固定人物（选填）", tier: "lead", frames: [], duty: "各段沿用的人物参考" };
 const NO_PRODUCT: CastProduct = {
   name: "核心商品/道具（选填）",

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import { basename, delimiter, dirname, join, resolve } from "node:path";
+import { steadyNow } from "../../../common/steady-time";
 import { inheritedEnv } from "../../base/child-env";
 import { killLeftovers, killTree } from "../../base/process-tree";
 import type { PythonInfo, Runtimes } from "../../shell/runtimes";
@@ -162,7 +163,7 @@ export function createCommandRunner({
     const { signal } = order;
     const timeoutMs = positive(order.timeoutMs, DEFAULT_TIMEOUT_MS);
     const capture = createCapture(positive(order.maxOutputBytes, DEFAULT_MAX_OUTPUT_BYTES));
-    const startedAt = Date.now();
+    const startedAt = steadyNow();
 
     return new Promise<Omit<CommandResult, "command" | "argv" | "cwd" | "denied">>((answer) => {
       let child: ChildProcess | undefined;
@@ -177,7 +178,7 @@ export function createCommandRunner({
         const { exitCode = null } = end;
         const ok = exitCode === 0 && !end.reason;
         const reason = end.reason || (ok ? "" : `命令退出码 ${exitCode ?? "未知"}`);
-        const durationMs = child ? Date.now() - startedAt : 0;
+        const durationMs = child ? Math.round(steadyNow() - startedAt) : 0;
         answer({ ...capture.end(), ok, exitCode, signal: end.signal ?? null, durationMs, reason });
       }
       const cancel = () => {

@@ -4,6 +4,7 @@ import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue
 import { characterTransferVideoSettings } from "../../../common/models/character-transfer";
 import { type NodeView, nodeIn, nodesIn } from "../../../common/records/node-view";
 import { asText, reasonOf, trimmedText } from "../../../common/values";
+import { refusal } from "../../base/tools/answers";
 import type { CanvasAnswer, RunCanvas, ToolArgs, ToolResult } from "../../base/tools/record";
 import { preflightVideoPrompt } from "./prompt-guard";
 import { MAX_LINKS, referenceIds, requireReferenceNodes } from "./references";
@@ -23,8 +24,6 @@ const WAITING = "这个提示词的视频节点画布上已经有了，等用户
 
 const USERS_WORDS =
   "它的提示词用户已经改过，保留了用户的，没有换成这次的；用户现在要求改写时用 canvas_update_node";
-
-const refuse = (error: string): ToolResult => ({ ok: false, error });
 
 interface Wish {
   title: string;
@@ -159,7 +158,7 @@ export async function writeVideoNode(
 ): Promise<ToolResult> {
   const isTransfer = args.modelId === CHARACTER_TRANSFER_VIDEO_MODEL;
   const settings = isTransfer ? transferSettings(args) : plainSettings(args);
-  if ("error" in settings) return refuse(settings.error);
+  if ("error" in settings) return refusal(settings.error);
   const references = referenceIds(args.reference_node_ids).slice(0, MAX_LINKS);
   const wish = {
     ...settings,
@@ -170,7 +169,7 @@ export async function writeVideoNode(
   const checked: Awaited<ReturnType<typeof guarded>> = isTransfer
     ? { prompt: wish.prompt, lines: [] }
     : await guarded(args, wish, references, canvas);
-  if ("error" in checked) return refuse(checked.error);
+  if ("error" in checked) return refusal(checked.error);
   wish.prompt = checked.prompt;
 
   const { title, seconds } = wish;
@@ -181,7 +180,7 @@ export async function writeVideoNode(
   if (waiting) {
     const given = { ...wish, seconds: Number(args.seconds) ? seconds : undefined };
     const failure = isTransfer ? "" : await rewrite(canvas, waiting, given, references, place.dialogue);
-    if (failure) return refuse(failure);
+    if (failure) return refusal(failure);
     const { segment_group, isReworded } = waiting;
     const next_step = !isTransfer && isReworded ? `${WAITING}。${USERS_WORDS}` : WAITING;
     const data = { title, awaiting_user: true, reused: true, segment_group, next_step };
@@ -194,7 +193,7 @@ export async function writeVideoNode(
     reference_node_ids: references,
     ...place,
   });
-  if (!answer.ok || !answer.node_id) return refuse(answer.error || "无法在画布上创建视频节点");
+  if (!answer.ok || !answer.node_id) return refusal(answer.error || "无法在画布上创建视频节点");
   const data = {
     title,
     awaiting_user: true,

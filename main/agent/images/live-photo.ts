@@ -1,4 +1,4 @@
-import { LIVE_MOTIONS } from "../../../common/image-tools/live-motions";
+import { LIVE_MOTIONS, LIVE_RATIOS } from "../../../common/image-tools/live-motions";
 import { closestVideoRatioFromSize } from "../../../common/models/image-size";
 import type { LivePhoto, LivePhotoRequest } from "../../../common/records/media";
 import { asText, at, failureOf, trimmedText } from "../../../common/values";
@@ -18,7 +18,6 @@ export interface LivePhotoToolOptions {
   encodeLivePhoto(request: LivePhotoRequest): Promise<LivePhoto>;
 }
 
-const RATIOS = ["16:9", "9:16", "4:3", "3:4", "1:1"];
 const CREATE_MS = 20_000;
 
 const motionOf = (motion: unknown) =>
@@ -59,7 +58,7 @@ export function createLivePhotoTool({ chat, submitVideoNode, encodeLivePhoto }: 
         prompt,
         ...settings,
         livePhoto: true,
-        ratio: closestVideoRatioFromSize(mediaWidth ?? width, mediaHeight ?? height, RATIOS),
+        ratio: closestVideoRatioFromSize(mediaWidth ?? width, mediaHeight ?? height, LIVE_RATIOS),
         reference_node_ids: [source],
         derivedFrom: source,
       },

@@ -1,4 +1,4 @@
-import { isRecord, trimmedText } from "../../../common/values";
+import { asNumber, isRecord, trimmedText } from "../../../common/values";
 import type { ToolResult } from "../../base/tools/record";
 import type { ChatServices } from "../../chat";
 import { unlessAborted, unlessStopped } from "../failures";
@@ -11,8 +11,6 @@ export interface LookingOptions {
   chat: Pick<ChatServices, "reverseImagePrompt" | "scanImageLayers">;
   extractFrame: ExtractFrame;
 }
-
-const number = (value: unknown) => Number(value) || 0;
 
 /** Reading pictures. What a model has seen stays with the node, so that nobody has to pay for it twice. */
 export function createLooking({ chat, extractFrame }: LookingOptions) {
@@ -27,9 +25,9 @@ export function createLooking({ chat, extractFrame }: LookingOptions) {
       ownPrompt: node.imported ? "" : trimmedText(node.prompt),
       reversedPrompt: trimmedText(node.reversedPrompt),
       layers: Array.isArray(layerScanCache) ? layerScanCache : [],
-      width: number(node.mediaWidth ?? node.width),
-      height: number(node.mediaHeight ?? node.height),
-      durationSec: number(node.durationSec),
+      width: asNumber(node.mediaWidth ?? node.width),
+      height: asNumber(node.mediaHeight ?? node.height),
+      durationSec: asNumber(node.durationSec),
       modelId: trimmedText(node.modelId),
       livePhoto: Boolean(node.livePhoto),
       url: trimmedText(node.url),

@@ -1,4 +1,5 @@
 import { clamp, trimmedText } from "../../../common/values";
+import { refusal } from "../../base/tools/answers";
 import type { ToolResult } from "../../base/tools/record";
 import type { CharacterGallery } from "../../gallery";
 import { searchTextOf, summaryOf } from "../../gallery/stock";
@@ -9,8 +10,6 @@ import type { AgentContext } from "../types";
 
 const LISTED = 15;
 const MOST = 40;
-
-const refuse = (error: string): ToolResult => ({ ok: false, error });
 
 type People = Pick<
   CharacterGallery,
@@ -45,16 +44,16 @@ export function createGalleryOp(people: People) {
     },
     async send_to_canvas({ kind = "portraits", item_id, title }, hand) {
       const id = trimmedText(item_id);
-      if (!id) return refuse("请传入要上画布的 item_id（来自 list）");
+      if (!id) return refusal("请传入要上画布的 item_id（来自 list）");
       const isOwn = people.readCustomPortraits().some((one) => String(one.id) === id);
       const copy = isOwn ? await people.copyCustomPortrait({ id }) : await people.stock.copy(kind, id);
-      if (!copy) return refuse(`人物库中找不到条目 ${id}`);
+      if (!copy) return refusal(`人物库中找不到条目 ${id}`);
       const fields = { title: titled(title, copy.title), src: copy.mediaUrl };
       const node_id = await hand.place({ kind: "image", ...fields, status: "ready", imported: true });
       return { ok: true, node_id, data: { node_id, ...fields } };
     },
     async import_node({ node_id, name, section }, hand, { mediaDir }) {
-      if (!trimmedText(node_id)) return refuse("导入自定义人物需要提供画布图片节点 node_id");
+      if (!trimmedText(node_id)) return refusal("导入自定义人物需要提供画布图片节点 node_id");
       const { node, imageUrl: src } = await readPicture(hand, node_id, mediaDir);
       const title = trimmedText(name) || trimmedText(node.title) || "自定义角色";
       const { id, 标题, 分区 } = await people.importCustomPortrait({ src, title, section });
@@ -65,7 +64,7 @@ export function createGalleryOp(people: People) {
   return {
     characterGalleryOp: withHand("character_gallery_op", "人物库操作失败", async (args, hand, context) => {
       const action = trimmedText(args.action) || "list";
-      if (!Object.hasOwn(actions, action)) return refuse(`不支持的人物库操作：${action}`);
+      if (!Object.hasOwn(actions, action)) return refusal(`不支持的人物库操作：${action}`);
       return actions[action](args, hand, context);
     }),
   };

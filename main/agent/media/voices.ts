@@ -1,5 +1,6 @@
 import { mediaKindOf } from "../../../common/records/media";
 import { trimmedText } from "../../../common/values";
+import { refusal } from "../../base/tools/answers";
 import type { ToolArgs, ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
 import type { VideoTools } from "../../video";
@@ -14,8 +15,6 @@ type Voices = Pick<
 /** The gateway has hundreds; these are more than anybody looks through. */
 const SYSTEM_VOICES = 60;
 const NAME = 60;
-
-const refuse = (error: string): ToolResult => ({ ok: false, error });
 
 /** The account's voices: those of the gateway, and those that were made from sound on the canvas. */
 export function createVoiceOp(gateway: Voices, { extractAudio }: Pick<VideoTools, "extractAudio">) {
@@ -36,7 +35,7 @@ export function createVoiceOp(gateway: Voices, { extractAudio }: Pick<VideoTools
       };
     },
     async clone(args, hand, signal) {
-      if (!args.node_id) return refuse("克隆音色需要提供画布上的音频节点 node_id");
+      if (!args.node_id) return refusal("克隆音色需要提供画布上的音频节点 node_id");
       const node = await hand.medium(args.node_id, ["audio", "video", "link"]);
       const name = (trimmedText(args.name) || node.title || "克隆音色").slice(0, NAME);
       // A film is too large to be sent, and its pictures say nothing of a voice.
@@ -52,7 +51,7 @@ export function createVoiceOp(gateway: Voices, { extractAudio }: Pick<VideoTools
     },
     async delete(args) {
       const id = trimmedText(args.voice_id);
-      if (!id) return refuse("删除音色需要提供 voice_id");
+      if (!id) return refusal("删除音色需要提供 voice_id");
       return { ok: true, data: await gateway.deleteAudioVoice(id) };
     },
   };
@@ -60,7 +59,7 @@ export function createVoiceOp(gateway: Voices, { extractAudio }: Pick<VideoTools
   return {
     audioVoiceOp: withHand("audio_voice_op", "音色操作失败", async (args, hand, { signal }) => {
       const action = trimmedText(args.action) || "list";
-      if (!Object.hasOwn(actions, action)) return refuse(`未知音色操作：${action}`);
+      if (!Object.hasOwn(actions, action)) return refusal(`未知音色操作：${action}`);
       return unlessStopped(actions[action](args, hand, signal), signal, "音色", "出现在音色库");
     }),
   };

@@ -23,7 +23,7 @@ export interface ReplayOptions {
 const MAX_PENDING_REQUESTS = 16;
 const UUID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i;
 
-class Refusal extends Error {
+class ReplayRefusal extends Error {
   constructor(
     readonly status: number,
     message: string,
@@ -34,12 +34,12 @@ class Refusal extends Error {
 
 function bodyOf(text: unknown): Buffer {
   if (typeof text !== "string" || text.length > base64Length(MAX_REQUEST_BYTES)) {
-    throw new Refusal(413, "MCP 请求体过大。");
+    throw new ReplayRefusal(413, "MCP 请求体过大。");
   }
   const body = Buffer.from(text, "base64");
-  if (body.length > MAX_REQUEST_BYTES) throw new Refusal(413, "MCP 请求体过大。");
+  if (body.length > MAX_REQUEST_BYTES) throw new ReplayRefusal(413, "MCP 请求体过大。");
   // Whatever is decoded leniently could be read in two ways.
-  if (body.toString("base64") !== text) throw new Refusal(400, "MCP 请求编码无效。");
+  if (body.toString("base64") !== text) throw new ReplayRefusal(400, "MCP 请求编码无效。");
   return body;
 }
 
@@ -48,12 +48,12 @@ export function createReplay({ port, publicOrigin, answer, timeoutMs = 125_000 }
   const pending = new Map<string, ClientRequest>();
 
   function prepare(frame: RequestFrame) {
-    if (pending.size >= MAX_PENDING_REQUESTS) throw new Refusal(429, "本机 MCP 请求过多，请稍后重试。");
+    if (pending.size >= MAX_PENDING_REQUESTS) throw new ReplayRefusal(429, "本机 MCP 请求过多，请稍后重试。");
     const body = bodyOf(frame.body);
     const given = isRecord(frame.headers) ? frame.headers : {};
     const headers = pickHeaders(REQUEST_HEADERS, given);
     if (Object.hasOwn(given, "origin") && headers.origin !== publicOrigin) {
-      throw new Refusal(403, "云端 MCP 请求来源无效。");
+      throw new ReplayRefusal(403, "云端 MCP 请求来源无效。");
     }
     return { body, headers: { ...headers, host: `${HOST}:${port}`, "content-length": String(body.length) } };
   }
@@ -61,7 +61,7 @@ export function createReplay({ port, publicOrigin, answer, timeoutMs = 125_000 }
   /** The local service's whole answer. */
   function send({ body, headers }: ReturnType<typeof prepare>, hold: (request: ClientRequest) => void) {
     return new Promise<{ response: IncomingMessage; answered: Buffer }>((resolve, reject) => {
-      const fail = (status: number, message: string) => () => reject(new Refusal(status, message));
+      const fail = (status: number, message: string) => () => reject(new ReplayRefusal(status, message));
       const target = { host: HOST, port, path: CLOUD_PATH, method: "POST", agent: false } as const;
       const request = startRequest({ ...target, headers, timeout: timeoutMs }, (response) => {
         const chunks: Buffer[] = [];
@@ -94,7 +94,7 @@ export function createReplay({ port, publicOrigin, answer, timeoutMs = 125_000 }
       const headers = pickHeaders([...RESPONSE_HEADERS, "retry-after"], response.headers);
       reply = { status: response.statusCode ?? 502, headers, body: answered.toString("base64") };
     } catch (error) {
-      const { status, message } = error as Refusal;
+      const { status, message } = error as ReplayRefusal;
       const body = JSON.stringify({ jsonrpc: "2.0", id: null, error: { code: -32_603, message } });
       const headers = { "content-type": "application/json" };
       reply = { status, headers, body: Buffer.from(body).toString("base64") };

@@ -1,6 +1,7 @@
 import { inCamelCase, namesIn, outermostObject } from "../../../common/lenient-json";
 import { spokenLine } from "../../../common/prompts/turns";
 import type { Box, CastAnalysis, CastEntry, ShotCast } from "../../../common/records/shots";
+import { ROLE_TIERS } from "../../../common/records/shots";
 import {
   asText,
   clamp,
@@ -13,7 +14,6 @@ import {
 } from "../../../common/values";
 import { correctByCrowds, correctByFaces, type Evidence, type RoleDraft } from "./cast-corrections";
 
-const ROLE_TIERS = ["lead", "co-lead", "supporting"] as const;
 const PRODUCT_TIERS = ["hero", "prop"] as const;
 const SMALLEST_BOX = 35;
 const MAX_TEXTS = 12;

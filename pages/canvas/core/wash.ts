@@ -64,7 +64,7 @@ export function installWash(canvas: Canvas) {
     const kind = KINDS[node.type] ?? OTHER;
     const queued = node.status === "queued";
     const progress = Math.min(99, Math.max(0, Math.round(node.progress ?? 0)));
-    const phase = queued ? "排队中" : (node.type === "video" && node.stitchPhase) || kind.phase;
+    const phase = queued ? "排队中" : kind.phase;
     const hint = [
       (node.model || node.modelId || "").trim() || kind.task,
       node.queuedFor ? `队列第 ${node.queuedFor} 位` : "",

@@ -7,10 +7,13 @@ import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 import { fileNameOf } from "../generation/landing";
 import { renderImageLocalEditPng } from "../image-tools/local/local-edits";
-import { type PanoramaCamera, panoramaAngles, panoramaCameraOf } from "../image-tools/panorama/camera";
+import {
+  AGENT_CAMERA,
+  type PanoramaCamera,
+  panoramaAngles,
+  panoramaCameraOf,
+} from "../image-tools/panorama/camera";
 import { renderPanoramaCaptureOffscreen } from "../image-tools/panorama/captures";
-
-const AGENT_CAMERA: PanoramaCamera = { yaw: 0, pitch: 0, fov: 75 };
 
 const radians = (degrees: number) => (degrees * Math.PI) / 180;
 const isGiven = (value: unknown) => value !== undefined && value !== null && value !== "";

@@ -6,6 +6,7 @@ import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
 import type { CanvasNode } from "../core/types";
 import { videoRequestOf } from "../generation/video-request";
+import { AGENT_CAMERA } from "../image-tools/panorama/camera";
 import { isLongFilm, isLongGroup } from "../planners/long/group";
 import { isWorkbench } from "../planners/workbench/records";
 import { nodeFieldsOf } from "./words";
@@ -13,7 +14,6 @@ import { nodeFieldsOf } from "./words";
 /** How tools read nodes: a line or a short summary in a list, one whole record. */
 
 const MEDIA = new Set(["panorama", "image", "video", "audio"]);
-const AGENT_CAMERA = { yaw: 0, pitch: 0, fov: 75 };
 
 const cut = (value: unknown, length: number) => String(value ?? "").slice(0, length);
 const short = (list: unknown) => (Array.isArray(list) ? list.slice(0, 8) : []);

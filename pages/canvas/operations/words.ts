@@ -1,7 +1,7 @@
 import { KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { canvasVideoModelId, videoCapsOf } from "../../../common/models/catalogue-rules";
 import { closestVideoRatioFromSize, frameOf } from "../../../common/models/image-size";
-import { cutTo, type Fields, listOf } from "../../../common/values";
+import { asNumber, cutTo, type Fields, listOf } from "../../../common/values";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 
@@ -11,19 +11,18 @@ import type { CanvasNode } from "../core/types";
  */
 
 const text = (value: unknown) => String(value);
-const number = (value: unknown) => Number(value) || 0;
 const same = (value: unknown) => value;
 
 /** Kept on the node under their own names. */
 const PLAIN: Partial<Record<keyof CanvasNode, (value: unknown) => unknown>> = {
   status: text,
-  progress: number,
+  progress: asNumber,
   error: text,
   errorHint: text,
   src: text,
   resolvedMediaUrl: text,
-  durationSec: number,
-  credits: number,
+  durationSec: asNumber,
+  credits: asNumber,
   title: (value) => cutTo(text(value).trim(), 80),
   prompt: text,
   modelId: text,
@@ -52,7 +51,7 @@ const PLAIN: Partial<Record<keyof CanvasNode, (value: unknown) => unknown>> = {
   joinedFrom: (value) => listOf(value).map(text),
   dialogue: text,
   segment_group: text,
-  segment_index: number,
+  segment_index: asNumber,
 };
 /** An empty one of these means that the caller has nothing to say. */
 const NEVER_EMPTY = ["status", "title", "modelId", "model"] as const;

@@ -88,8 +88,5 @@ declare module "../core/types" {
     splitDialogue?: boolean;
     /** `faces`: the addresses of the people that it was painted with. */
     splitRepaint?: { groupId: string; shot: number; faces?: string[] };
-
-    /** What the stitching of a film is doing now. */
-    stitchPhase?: string;
   }
 }

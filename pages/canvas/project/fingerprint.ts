@@ -3,15 +3,7 @@ import type { ChatEntry } from "../../conversation/records";
 import type { CanvasEdge, CanvasNode, CanvasState } from "../core/types";
 
 /** Fields that live only while the page is open, or that drawing measures. */
-const TRANSIENT = new Set([
-  "isNew",
-  "reveal",
-  "editing",
-  "subjectFitKey",
-  "linkFitKey",
-  "linkStage",
-  "linkBusy",
-]);
+const TRANSIENT = new Set(["isNew", "reveal", "editing", "subjectFitKey", "linkFitKey"]);
 /** Hashed whole however long they are; of other texts beyond the limit the length, the head and the tail must do. */
 const WHOLE = new Set(["prompt", "text", "title", "cell"]);
 const LONG = 2000;

@@ -1,5 +1,5 @@
 import { type AnswerForm, answerForm } from "../../../common/questions";
-import { asText, type Fields, isRecord } from "../../../common/values";
+import { asNumber, asText, type Fields, isRecord } from "../../../common/values";
 import type { ChatEntry } from "../records";
 
 /** Long enough for a year's work; the tool cards of a run alone are dozens of entries. */
@@ -8,7 +8,6 @@ export const MAX_PERSISTED_CHAT_ITEMS = 3000;
 const MAX_URL = 2000;
 const records = (value: unknown): Fields[] =>
   Array.isArray(value) ? value.filter(isRecord).map((record) => ({ ...record })) : [];
-const number = (value: unknown) => Number(value) || 0;
 
 /** The named fields as the texts that they are drawn as: one odd value must not hide a whole conversation. */
 const texts = (entry: Fields, ...fields: string[]) =>
@@ -72,7 +71,7 @@ function savedReply(entry: Fields, message: Fields) {
     for (const field of fields) if (entry[field]) message[field] = as(entry[field]);
   };
   keep(["failed", "canResume", "stagePause", "hasImages"], () => true);
-  keep(["nextStage", "resumeStep"], number);
+  keep(["nextStage", "resumeStep"], asNumber);
   if (records(entry.nodes).length > 0) message.nodes = records(entry.nodes);
   const named = [
     "meta",
@@ -108,9 +107,9 @@ const savedByKind: Record<string, (entry: Fields) => Fields | null> = {
       steps,
       running: false,
       open: Boolean(entry.open),
-      startedAt: number(entry.startedAt),
-      finishedAt: number(entry.finishedAt),
-      pausedMs: number(entry.pausedMs),
+      startedAt: asNumber(entry.startedAt),
+      finishedAt: asNumber(entry.finishedAt),
+      pausedMs: asNumber(entry.pausedMs),
       pauseStartedAt: 0,
     };
   },

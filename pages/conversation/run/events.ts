@@ -1,4 +1,5 @@
 import type { AgentEventOf, QuestionCard } from "../../../common/records/agent";
+import { steadyNow } from "../../../common/steady-time";
 import { at } from "../../../common/values";
 import type { Shell } from "../../shell/shell";
 import { firstLine } from "../cards/brief";
@@ -14,7 +15,7 @@ export function runEventHandlers(shell: Shell): Handlers {
   const redraw = ({ project }: RunNews) => shell.renderChatSession(project);
 
   function clockOf({ started }: LiveRun, callId: string): ToolClock {
-    const clock = started.get(callId) ?? { startedAt: Date.now(), pausedMs: 0, pauseAt: 0 };
+    const clock = started.get(callId) ?? { startedAt: steadyNow(), pausedMs: 0, pauseAt: 0 };
     started.set(callId, clock);
     return clock;
   }
@@ -52,7 +53,7 @@ export function runEventHandlers(shell: Shell): Handlers {
     showTool(news, event, {
       status: event.ok ? "done" : broken,
       note: undefined,
-      elapsedMs: Date.now() - clock.startedAt - clock.pausedMs,
+      elapsedMs: Math.round(steadyNow() - clock.startedAt - clock.pausedMs),
       node_id: event.node_id ?? null,
       ...(event.data !== undefined && { data: event.data }),
       ...(event.error && { error: event.error }),
@@ -69,9 +70,9 @@ export function runEventHandlers(shell: Shell): Handlers {
       ...request,
       projectName: news.project,
       onPauseChange(paused: boolean) {
-        if (paused) clock.pauseAt ||= Date.now();
+        if (paused) clock.pauseAt ||= steadyNow();
         else if (clock.pauseAt) {
-          clock.pausedMs += Math.max(0, Date.now() - clock.pauseAt);
+          clock.pausedMs += steadyNow() - clock.pauseAt;
           clock.pauseAt = 0;
         }
       },

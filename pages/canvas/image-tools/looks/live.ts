@@ -1,5 +1,5 @@
 import type { ImagePromptResult } from "../../../../common/chat";
-import { LIVE_CAMERA_MOVES } from "../../../../common/image-tools/live-motions";
+import { LIVE_CAMERA_MOVES, LIVE_RATIOS } from "../../../../common/image-tools/live-motions";
 import { closestVideoRatioFromSize } from "../../../../common/models/image-size";
 import type { LivePhotoRequest } from "../../../../common/records/media";
 import { cutTo } from "../../../../common/values";
@@ -22,7 +22,6 @@ interface LiveDraft {
 /** The model takes the picture as the first of the film. */
 const FILM = { modelId: "video-frames", videoSeconds: 4 };
 const PHOTO_SECONDS = 3;
-const RATIOS = ["16:9", "9:16", "4:3", "3:4", "1:1"];
 const LONGEST = 160;
 /** A shorter rewrite is a refusal in other words. */
 const SHORTEST_REWRITE = 20;
@@ -91,7 +90,7 @@ export function installLiveTool(canvas: Canvas) {
       title: `${title || "图片"} · Live 实况`,
       prompt: prompt.trim() || moveOf(motion).prompt,
       videoTier: tier,
-      videoRatio: closestVideoRatioFromSize(mediaWidth ?? width, mediaHeight ?? height, RATIOS) || "1:1",
+      videoRatio: closestVideoRatioFromSize(mediaWidth ?? width, mediaHeight ?? height, LIVE_RATIOS) || "1:1",
       references: [{ id: "ref-source", name: title || "图片", src, kind: "image" }],
       derivedFrom: node.id,
       derivedFor: node.id,

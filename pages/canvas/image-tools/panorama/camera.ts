@@ -11,6 +11,8 @@ export interface PanoramaCamera {
 }
 
 export const FRONT: PanoramaCamera = { yaw: 0, pitch: 0, fov: 90 };
+/** How agents see a panorama until they look elsewhere. */
+export const AGENT_CAMERA: PanoramaCamera = { yaw: 0, pitch: 0, fov: 75 };
 const FOV = { min: 30, max: 110 };
 const MAX_PITCH = 1.2;
 

@@ -1,12 +1,11 @@
 import type { Canvas } from "../../core/canvas";
 import type { Drawn } from "../../core/pixels";
 import { drawingSurface, storeDrawing } from "../../core/pixels";
-import type { PanoramaCamera } from "./camera";
+import { AGENT_CAMERA, type PanoramaCamera } from "./camera";
 import { inner } from "./inner";
 import type { Size } from "./painter";
 
 const AGENT_VIEW: Size = { width: 640, height: 480 };
-const AGENT_CAMERA: PanoramaCamera = { yaw: 0, pitch: 0, fov: 75 };
 const GAP = 6;
 const GROUND = "#0d0d10";
 

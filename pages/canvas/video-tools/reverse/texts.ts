@@ -1,4 +1,5 @@
 import type { DnaShot, ReversePromptResult, SummaryField } from "../../../../common/records/reverse-prompt";
+import { trimmedText } from "../../../../common/values";
 
 export type PromptFormat = "h3" | "seedance" | "i2v";
 
@@ -24,11 +25,9 @@ export const SUMMARY_ROWS: [SummaryField, string][] = [
   ["soundAndMusic", "声音与配乐"],
 ];
 
-const trimmed = (text: string | undefined) => (text ?? "").trim();
-
 export function activeReversePromptText({ prompts }: ReversePromptResult, { format, h3Mode }: PromptChoice) {
-  if (format === "seedance") return trimmed(prompts.seedance);
-  if (format === "h3") return trimmed(h3Mode === "ref" ? prompts.h3Ref2va : prompts.h3T2va);
+  if (format === "seedance") return trimmedText(prompts.seedance);
+  if (format === "h3") return trimmedText(h3Mode === "ref" ? prompts.h3Ref2va : prompts.h3T2va);
   return [
     prompts.firstFrame && `【首帧生图提示词】\n${prompts.firstFrame}`,
     prompts.i2v && `【图生视频（I2V）运动提示词】\n${prompts.i2v}`,
@@ -44,12 +43,12 @@ export function activeReversePromptForMakeSame(
 ) {
   const whole = (otherwise: number) => Math.min(LONGEST, Math.round(meta.durationSec) || otherwise);
   if (format === "i2v")
-    return { text: trimmed(prompts.i2v), seconds: whole(10), useRefFrame: !!firstFrameUrl };
+    return { text: trimmedText(prompts.i2v), seconds: whole(10), useRefFrame: !!firstFrameUrl };
   const useRefFrame = format === "h3" && h3Mode === "ref" && !!firstFrameUrl;
   const kind = format === "seedance" ? "seedance" : useRefFrame ? "h3Ref2va" : "h3T2va";
   const first = prompts.segments?.[kind]?.[0];
   return {
-    text: trimmed(first?.text) || trimmed(prompts[kind]),
+    text: trimmedText(first?.text) || trimmedText(prompts[kind]),
     seconds: first?.seconds || whole(LONGEST),
     useRefFrame,
   };

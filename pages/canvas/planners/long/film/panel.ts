@@ -1,9 +1,9 @@
-import { tenths } from "../../../../../common/planning/long/analysis";
 import { BOUNDARY_LABEL } from "../../../../../common/planning/long/boundaries";
 import { longformPreflight, refusalOf } from "../../../../../common/planning/long/preflight";
 import type { LongfilmPlanShot } from "../../../../../common/planning/long/records";
 import { spokenLength } from "../../../../../common/prompts/structured-prompt";
 import { longformClock } from "../../../../../common/seconds";
+import { tenths } from "../../../../../common/values";
 import { escapeHtml } from "../../../../markup";
 import { onPress } from "../../../../shell/dialog-parts";
 import type { Canvas } from "../../../core/canvas";
