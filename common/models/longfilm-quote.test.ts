@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { joinPromptParts } from "../planning/prompt-parts";
+import { joinPromptParts } from "../prompts/prompt-parts";
 import { longfilmKindOf, longfilmPlanMax, longfilmSourceOf } from "./longfilm-quote";
 import { image, sceneOf } from "./scene.fixture";
 import type { GenerationRecord } from "./types";

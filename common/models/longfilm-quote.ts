@@ -1,4 +1,4 @@
-import { promptPartsOf } from "../planning/prompt-parts";
+import { promptPartsOf } from "../prompts/prompt-parts";
 import { replaceMarkers } from "../prompts/prompt-tokens";
 import { isScreenplay } from "../prompts/speech";
 import { isLaidOut, spokenLength } from "../prompts/structured-prompt";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { joinPromptParts } from "../prompt-parts";
+import { joinPromptParts } from "../../prompts/prompt-parts";
 import { cleanSegmentMusic, cleanSegmentSoundscape } from "./segment-texts";
 import { extractDialogueFromShotBody, isPureMacroSegmentText, parseShotClockSec } from "./shot-reading";
 import { estimateShotTimingBounds } from "./shot-timing";

@@ -1,10 +1,10 @@
 import { TEXT_ONLY_FIELDS } from "../../prompts/prompt-format";
+import { promptPartsOf } from "../../prompts/prompt-parts";
 import { promptMarkers } from "../../prompts/prompt-tokens";
 import { extractStructuredSections, SHOT_MARK } from "../../prompts/structured-prompt";
 import { parseSubjectDefinitionsMap, type SubjectMap } from "../../prompts/subject-map";
 import { formatShotClock } from "../../seconds";
 import { sum } from "../../values";
-import { promptPartsOf } from "../prompt-parts";
 import type { DirectorShot } from "./director-plan";
 import { buildSegmentSummary, cleanSegmentMusic, cleanSegmentSoundscape } from "./segment-texts";
 import { groupShots } from "./shot-grouping";

@@ -1,5 +1,5 @@
-import { joinPromptParts } from "../../../common/planning/prompt-parts";
 import { trimEndPunct as bare, h3Fields, withinQuotes } from "../../../common/planning/workshop/clauses";
+import { joinPromptParts } from "../../../common/prompts/prompt-parts";
 import type {
   DnaShot,
   PromptSegment,

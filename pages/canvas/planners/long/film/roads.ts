@@ -9,7 +9,7 @@ import { type IdeaBeat, ideaRows } from "../../../../../common/planning/long/ide
 import { longfilmRefFlatShots, referenceRows } from "../../../../../common/planning/long/reference-rows";
 import { scriptRows } from "../../../../../common/planning/long/script-rows";
 import { splitStructuredPromptLocally } from "../../../../../common/planning/long/structured-split";
-import { promptPartsOf } from "../../../../../common/planning/prompt-parts";
+import { promptPartsOf } from "../../../../../common/prompts/prompt-parts";
 import {
   composePromptWithReferenceText,
   fitReferenceText,
