@@ -78,6 +78,8 @@ export interface ScheduledTask {
   enabled: boolean;
   /** Its last time has come, and nobody has paused it: a new time switches it on again. */
   isOver: boolean;
+  /** It was paused as it is, or with more to spend: it may go on without another yes. */
+  isAgreed: boolean;
   kind: "agent" | "code";
   prompt: string;
   skillId: string;

@@ -1,19 +1,13 @@
 import { join } from "node:path";
-import { isDeepStrictEqual } from "node:util";
 import { normalizePlatform, PLATFORM_CONFIG } from "../../common/platforms";
 import { type ScheduledTask, scheduleLabel } from "../../common/records/schedules";
 import { recordsOf } from "../../common/values";
 import type { ToolContext, ToolResult } from "../base/tools/record";
 import { createMirrorFile } from "../stores/mirror-file";
 import type { Scheduler } from "./scheduler";
-import { mostRunsADay } from "./times";
+import { doesNoMore, runsADay, spends } from "./spending";
 
 export const USUAL_BUDGET = 10;
-
-/** What one run may buy by itself: other tasks buy nothing, or ask for each purchase. */
-export const spends = ({ confirmPolicy, maxCredits }: ScheduledTask) =>
-  confirmPolicy === "auto-budget" ? maxCredits : 0;
-const runsADay = ({ schedule }: ScheduledTask) => mostRunsADay(schedule, Date.now());
 
 const price = (task: ScheduledTask) => `每次执行最多花费 ${spends(task)} 积分`;
 
@@ -23,21 +17,6 @@ export function posting({ autoPublish }: ScheduledTask): Record<string, string> 
   const names = platforms.map((id) => PLATFORM_CONFIG[normalizePlatform(id)].name).join("、");
   return { 发布: `每次执行后直接公开发布到${names}，不再询问` };
 }
-
-const workOf = ({ prompt, skillId, attachments, pipeline, autoPublish }: ScheduledTask) => ({
-  prompt,
-  skillId,
-  attachments,
-  pipeline,
-  autoPublish,
-});
-
-/** It may do no more than it did: it has another name or time, or does not work from now on. */
-const isNoMore = (task: ScheduledTask, old?: ScheduledTask) =>
-  !task.enabled ||
-  (old?.enabled === true &&
-    isDeepStrictEqual(workOf(task), workOf(old)) &&
-    spends(task) * runsADay(task) <= spends(old) * runsADay(old));
 
 /** What the user must know before a task is run at once; nothing when it needs no yes. */
 export function risksOfRun(task: ScheduledTask): Record<string, string> {
@@ -133,7 +112,8 @@ export function createTaskConsent(
     store: () => Promise<ToolResult> | ToolResult,
     old?: ScheduledTask,
   ): Promise<ToolResult> => {
-    if (isNoMore(task, old)) return store();
+    const wasAgreed = old && (old.enabled || old.isAgreed) && doesNoMore(task, old);
+    if (!task.enabled || wasAgreed) return store();
     const left = leftovers.of(runId);
     const underWay = changing.get(runId) ?? new Set();
     changing.set(runId, underWay);

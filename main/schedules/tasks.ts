@@ -10,6 +10,7 @@ import type {
 } from "../../common/records/schedules";
 import { asText, isRecord, trimmedText } from "../../common/values";
 import { validateWebhookUrl } from "../shell/webhook";
+import { doesNoMore } from "./spending";
 import { checkSchedule, nextRun, normalizeSchedule } from "./times";
 
 const oneOf = <Value>(value: unknown, allowed: readonly Value[], fallback: Value): Value =>
@@ -137,6 +138,7 @@ function shaped(input: TaskInput, { now, defaultMaxCredits }: TaskRules): Schedu
     name: cut(input.name, 60),
     enabled: input.enabled !== false,
     isOver: input.isOver === true,
+    isAgreed: input.isAgreed === true,
     kind: oneOf(input.kind, ["agent", "code"], "agent"),
     prompt: cut(input.prompt, 8000),
     skillId: cut(input.skillId, 80),
@@ -209,7 +211,9 @@ export function buildTask(
   };
   const task = shaped({ ...laidOver(given, old), ...own, enabled }, rules);
   const error = problemOf(task, now, old !== undefined && !enabled);
-  return error ? { error } : { task: plan({ ...task, enabled: enabled || isOver }, now) };
+  if (error) return { error };
+  const isAgreed = !enabled && !!old && (old.enabled || old.isAgreed) && doesNoMore(task, old);
+  return { task: plan({ ...task, isAgreed, enabled: enabled || isOver }, now) };
 }
 
 function problemOf(task: ScheduledTask, now: number, allowPast: boolean): string {

@@ -65,16 +65,28 @@ export function nextRun(schedule: ScheduleSpec, from: number): number | null {
   return cron.nextRun(new Date(from))?.getTime() ?? null;
 }
 
+function nextRuns(schedule: ScheduleSpec, from: number): number[] {
+  const cron = new Cron(expression(schedule), { timezone: schedule.timezone, paused: true });
+  return cron.nextRuns(100, new Date(from)).map((time) => time.getTime());
+}
+
 /** How often it runs within a day at most; for a dense one, a figure that is never too low. */
 export function mostRunsADay(schedule: ScheduleSpec, from: number): number {
   if (schedule.mode === "interval") return Math.ceil(DAY / (schedule.intervalMinutes * MINUTE));
   if (schedule.mode !== "cron") return 1;
-  const cron = new Cron(expression(schedule), { timezone: schedule.timezone, paused: true });
-  const times = cron.nextRuns(100, new Date(from)).map((time) => time.getTime());
+  const times = nextRuns(schedule, from);
   const counts = times.map((first) => times.filter((time) => time >= first && time < first + DAY).length);
   const most = Math.max(1, ...counts);
   if (most < 100) return most;
   return Math.ceil(DAY / Math.min(...times.slice(1).map((time, index) => time - times[index]!)));
+}
+
+/** On average. */
+export function runsAWeek(schedule: ScheduleSpec, from: number): number {
+  if (schedule.mode === "interval") return (7 * DAY) / (schedule.intervalMinutes * MINUTE);
+  if (schedule.mode === "once") return 0;
+  const times = nextRuns(schedule, from);
+  return ((times.length - 1) * 7 * DAY) / (times.at(-1)! - times[0]!);
 }
 
 const DAY_WORDS: Partial<Record<ScheduleMode, string>> = { daily: "每天", weekly: "每周", monthly: "每月" };

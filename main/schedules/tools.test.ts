@@ -248,6 +248,7 @@ it.each([
   [{ max_credits: 20 }, 0],
   [{ max_credits: 60 }, 1],
   [{ mode: "interval", interval_minutes: 60 }, 1],
+  [{ mode: "weekly", weekdays: [1, 3, 5] }, 0],
   [{ prompt: "画一百张海报" }, 1],
   [{ auto_render_video: true }, 1],
 ])("a dear task of the user's own is changed to %j with %i questions", async (args, questions) => {
@@ -255,6 +256,37 @@ it.each([
   expect(await runOf()("schedule_update", { id: "早报", ...args })).toMatchObject({ ok: true });
   expect(asked).toHaveLength(questions);
 });
+
+it.each([
+  [{ mode: "weekly", weekdays: [2] }, 0],
+  [{ mode: "daily" }, 1],
+])("a dear weekly task is moved to %j with %i questions", async (args, questions) => {
+  scheduler.createTask({
+    name: "周报",
+    prompt: "画",
+    maxCredits: 50,
+    schedule: { mode: "weekly", weekdays: [1] },
+  });
+  await runOf()("schedule_update", { id: "周报", ...args });
+  expect(asked).toHaveLength(questions);
+});
+
+it.each([
+  [{}, 0],
+  [{ time: "08:00" }, 0],
+  [{ max_credits: 60 }, 1],
+  [{ prompt: "画一百张海报" }, 1],
+])(
+  "a dear task that was paused, and then changed to %j, goes on with %i questions",
+  async (args, questions) => {
+    scheduler.createTask({ name: "早报", prompt: "画", maxCredits: 50 });
+    await runOf()("schedule_toggle", { id: "早报", enabled: false });
+    await runOf()("schedule_update", { id: "早报", ...args });
+    expect(asked).toEqual([]);
+    await runOf()("schedule_toggle", { id: "早报", enabled: true });
+    expect(asked).toHaveLength(questions);
+  },
+);
 
 it("reads platforms and recipients, and asks whenever a task is left publishing by itself", async () => {
   const run = runOf();

@@ -16,9 +16,10 @@ import {
   type ToolResult,
 } from "../base/tools/record";
 import { collectAttachments } from "./attachments";
-import { createTaskConsent, posting, risksOfRun, spends, USUAL_BUDGET } from "./consent";
+import { createTaskConsent, posting, risksOfRun, USUAL_BUDGET } from "./consent";
 import { RUN_PREFIX } from "./executions";
 import type { Scheduler } from "./scheduler";
+import { spends } from "./spending";
 import { buildTask } from "./tasks";
 
 const id = { type: "string", required: true, maxLength: 80, desc: "任务 id 或名称" } as const;
