@@ -52,6 +52,12 @@ test.each<[string, string, GuardRequest, string]>([
   ["a name", "航拍“天空之镜”", {}, ""],
   ["a sign in an English prompt", 'A neon sign reading "老王面馆" glows', {}, ""],
   ["a sign beside a line", `${SPOKEN}，身后的招牌写着“老王面馆”`, { dialogueLines: ["你来了啊"] }, ""],
+  [
+    "a sign that says what somebody says",
+    `招牌写着“你来了啊”。\n${SPOKEN}`,
+    { dialogueLines: ["你来了啊"] },
+    "",
+  ],
   ["a sign before a line", `她走过招牌“老王面馆”，说：“你来了啊”`, {}, "R05 R06"],
   ["a line below a sign", "她站在招牌下说：“欢迎光临”", {}, "R05 R06"],
   ["a line without a speaker", "她说：“你来了啊。”", {}, "R05 R06"],

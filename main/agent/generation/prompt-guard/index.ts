@@ -1,5 +1,5 @@
 import { promptMarker } from "../../../../common/prompts/prompt-tokens";
-import { asText } from "../../../../common/values";
+import { asText, listOf } from "../../../../common/values";
 import { checkDialogue } from "./dialogue";
 import {
   extractRefTokens,
@@ -81,7 +81,7 @@ export function preflightVideoPrompt(request: GuardRequest = {}): GuardReport {
         "压缩重复的人物外貌/声景套话，单段控制在 3500–6800 字以内",
       );
     }
-    const quotes = spokenQuotes(prompt, request.dialogueLines ?? []);
+    const quotes = spokenQuotes(prompt, listOf(request.dialogueLines).map(asText));
     const sections = parseSections(prompt);
     const definitions = subjectDefinitions(prompt, sections);
     const tokens = extractRefTokens(prompt, mapping);

@@ -156,7 +156,7 @@ export function spokenQuotes(prompt: string, lines: string[] = []): Quote[] {
   // What is quoted ends no sentence around it, and says nothing of the next quote.
   const around = prompt.replace(QUOTED, (quoted) => "_".repeat(quoted.length));
   const lastOf = (pattern: RegExp, text: string) => [...text.matchAll(pattern)].at(-1)?.index ?? -1;
-  function isSpoken({ index }: Quote) {
+  function isSpoken({ text, index }: Quote) {
     const sentence = around
       .slice(0, index)
       .split(/[。！？!?\r\n]|\.\s/)
@@ -166,11 +166,10 @@ export function spokenQuotes(prompt: string, lines: string[] = []): Quote[] {
     const isIntroduced = /[，,：:][_\s]*$/.test(sentence);
     const written = lastOf(WRITTEN, sentence);
     const spoken = lastOf(SPOKEN, sentence);
+    if (written < 0 && declared.has(normalizeForMatch(text))) return true;
     return spoken >= 0 && (isIntroduced || spoken > clause) && (written < spoken || written < clause);
   }
-  return quotes.filter(
-    (quote) => cjkCount(quote.text) > 0 && (declared.has(normalizeForMatch(quote.text)) || isSpoken(quote)),
-  );
+  return quotes.filter((quote) => cjkCount(quote.text) > 0 && isSpoken(quote));
 }
 
 /** Two texts that differ only in speaker, punctuation, spaces and case have the same key. */
