@@ -23,21 +23,34 @@ const IMPORTS: [file: string, from: string, allowed: boolean][] = [
   ["skills/one/scripts/a.mjs", "../../../common/values", false],
 ];
 
-test("the linter refuses the imports that run against the arrows, and no others", () => {
+/** What only Node.js has: types and module tests know it everywhere, pages do not. */
+const GLOBALS: [file: string, name: string, allowed: boolean][] = [
+  ["common/b.ts", "Buffer", false],
+  ["pages/shell/b.ts", "process", false],
+  ["plugins/one/b.ts", "setImmediate", false],
+  ["common/b.test.ts", "Buffer", true],
+  ["main/base/a.ts", "process", true],
+];
+
+test("the linter refuses what pages do not have and imports that run against the arrows, and nothing else", () => {
   const dir = mkdtempSync(join(tmpdir(), "kelvo-arrows-"));
   onTestFinished(() => rmSync(dir, { recursive: true }));
   writeFileSync(join(dir, "biome.json"), JSON.stringify({ overrides: settings.overrides }));
-  for (const [file, from] of IMPORTS) {
+  const planted = [
+    ...IMPORTS.map(([file, from]) => [file, `export { x } from "${from}";\n`]),
+    ...GLOBALS.map(([file, name]) => [file, `export const x = ${name};\n`]),
+  ];
+  for (const [file, source] of planted) {
     mkdirSync(dirname(join(dir, file)), { recursive: true });
-    writeFileSync(join(dir, file), `export { x } from "${from}";\n`);
+    writeFileSync(join(dir, file), source);
   }
   const linter = join(root, "node_modules/@biomejs/biome/bin/biome");
   const args = [linter, "lint", "--reporter=github", "--max-diagnostics=none"];
   const { stdout } = spawnSync(process.execPath, args, { cwd: dir, encoding: "utf8" });
-  const refused = [...stdout.matchAll(/noRestrictedImports,file=[^,]*kelvo-arrows-\w+.([^,]+)/g)].map(
-    ([, file]) => file,
-  );
-  const forbidden = IMPORTS.filter(([, , allowed]) => !allowed).map(([file]) => file);
+  const refused = [
+    ...stdout.matchAll(/noRestricted(?:Imports|Globals),file=[^,]*kelvo-arrows-\w+.([^,]+)/g),
+  ].map(([, file]) => file);
+  const forbidden = [...IMPORTS, ...GLOBALS].filter(([, , allowed]) => !allowed).map(([file]) => file);
   expect(refused.map((file) => file.replaceAll("\\", "/")).sort()).toEqual(forbidden.sort());
 });
 
