@@ -43,12 +43,13 @@ export interface FilmPictures extends WiredPictures {
 export const picturesInOrder = ({ anchorImage, anchorAt = 0, characterImages }: WiredPictures) =>
   anchorImage ? characterImages.toSpliced(anchorAt, 0, anchorImage) : characterImages;
 
-const titleOf = ({ title, name }: ReferenceRecord) => title || name || "";
-const showsThing = (picture: ReferenceRecord, people: string[] = []) =>
+type Titled = Pick<ReferenceRecord, "title" | "name">;
+const titleOf = ({ title, name }: Titled) => title || name || "";
+const showsThing = (picture: Titled, people: string[] = []) =>
   roleByTitle(titleOf(picture), people) !== "character";
 
 /** Whether a picture's title says that it shows a person. */
-export const tellsPerson = (picture: ReferenceRecord, people: string[] = []) =>
+export const tellsPerson = (picture: Titled, people: string[] = []) =>
   !showsThing(picture, people) &&
   (CHARACTER_TITLE.test(titleOf(picture)) || shownBy(titleOf(picture), people) !== undefined);
 

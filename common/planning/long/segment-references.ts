@@ -7,7 +7,7 @@ export interface H3Reference {
   id?: string;
   /** A ready token; else one is made of the id. */
   marker?: string;
-  /** Pictures: tail_frame, keyframe, character, anchor, product, scene. Videos: tail_clip, ref_clip. */
+  /** Pictures: tail_frame, keyframe, character, anchor, product, scene, unknown. Videos: tail_clip, ref_clip. */
   role?: string;
   label?: string;
   name?: string;
@@ -27,7 +27,7 @@ export const formatMarker = (ref: H3Reference, slotLabel = "") =>
   ref.marker || (ref.id ? promptMarker(ref.id) : slotLabel);
 
 const KEEP_PRIORITY = new Map(
-  Object.entries({ tail_frame: 5, keyframe: 5, character: 4, anchor: 4, product: 3, scene: 2 }),
+  Object.entries({ tail_frame: 5, keyframe: 5, character: 4, anchor: 4, product: 3, unknown: 3, scene: 2 }),
 );
 const imagePriorityRank = (ref: H3Reference) => KEEP_PRIORITY.get(roleOf(ref)) ?? 1;
 
@@ -70,6 +70,7 @@ export function buildRefSubjectLine(tag: string, ref: H3Reference, slotLabel = "
         "上一段尾段动作参考，负责继承末尾运动方向、镜头速度与空间节奏，从末尾瞬间向后无缝续演；不重复已播动作。",
       keyframe: "本段首帧关键帧，负责第 0 帧开场构图、景别与机位光影对齐；随后按指令自然展开表演。",
       scene: `统一场景空镜${label}，负责室内外环境结构、陈设与整体光影色调一致；不提供人物。`,
+      unknown: `参考图${label}，负责图中人物或物品的外观全程一致；不提供动作。`,
       product: `产品实物参考${label}，负责产品外形、材质与标识图案一致；不提供人物动作。`,
       ref_clip: "参考视频，负责动作节奏、运镜轨迹与剪辑切点参考；不提供角色外貌。",
     }),

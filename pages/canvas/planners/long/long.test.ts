@@ -366,6 +366,12 @@ test.each([
   ["his", ["小刚.png"], ["", "小刚", "小刚"]],
   ["both", ["小美", "小刚"], ["小美", "小刚", "小美、小刚"]],
   ["one without a name", ["IMG_1"], ["小美", "", "小美"]],
+  ["in which they do something", ["小刚穿西装"], ["", "小刚", "小刚"]],
+  [
+    "hers and one that tells nothing",
+    ["香水.png", "小美_特写"],
+    ["小美、香水.png", "香水.png", "小美、香水.png"],
+  ],
   ["one of a thing", ["产品_白底"], ["小美、产品_白底", "产品_白底", "小美、产品_白底"]],
   ["hers and a thing", ["小美", "产品"], ["小美、产品", "产品", "小美、产品"]],
   ["a thing and hers", ["产品", "角色·小美"], ["小美、产品", "产品", "小美、产品"]],
@@ -378,7 +384,7 @@ test.each([
   const { run, films, sent } = await laidFilm(beats, { ...wishes, anchorImage, characterImages });
   await run();
   const people = ({ prompt }: any) =>
-    [...prompt.matchAll(/(?:主体形象|产品实物)参考（(.*?)）/g)].map(([, name]) => name);
+    [...prompt.matchAll(/(?:主体形象参考|产品实物参考|参考图)（(.*?)）/g)].map(([, name]) => name);
   expect(films().map((film) => people(film).sort().reverse().join("、"))).toEqual(
     shown.map((names: string) => names.split("、").sort().reverse().join("、")),
   );
@@ -386,6 +392,7 @@ test.each([
   expect(frames.map(({ refImages }) => refImages.length)).toEqual(
     shown.map((names: string) => names.split("、").filter(Boolean).length),
   );
+  expect(films()[1].prompt).not.toContain("主体形象参考（香水");
   if (titles[1] === "小刚") expect(frames[2].prompt).toMatch(/@图1 是小美。 ?@图2 是小刚。/);
 });
 

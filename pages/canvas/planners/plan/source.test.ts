@@ -48,6 +48,7 @@ test.each([
 
 test("an imported film, and one with nothing new, take what is wired into them", async () => {
   const { canvas, source, wire, useTool, agree, told, lines, groupNodes } = await startFilm();
+  wire("image", { title: "商品白底图", src: media("product.png") });
   wire("image", { src: media("face.png") });
   wire("text", { text: "大家好。\n再见。" });
   await useTool("replicate");

@@ -120,10 +120,12 @@ export const onlySceneOf = ({ storyBible, shots }: PlannedFilm) =>
     ? storyBible.scenes[0]
     : undefined;
 
-function nameOnCard({ storyBible, anchorImage }: PlannedFilm): string | undefined {
+function nameOnCard(film: PlannedFilm): string | undefined {
+  const { storyBible, anchorImage } = film;
   const { isProd, isScene, isKf } = classifyVideoRefMeta(anchorImage ?? {}, 1);
+  const isThing = (isProd || isScene || isKf) && !(anchorImage && ownerIn(film, anchorImage));
   const [lead, ...others] = storyBible?.characters ?? [];
-  return others.length > 0 && !isProd && !isScene && !isKf ? lead.name : undefined;
+  return others.length > 0 && !isThing ? lead.name : undefined;
 }
 
 /** `known` are those of an earlier plan. */

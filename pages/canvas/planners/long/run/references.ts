@@ -7,6 +7,7 @@ import {
 import { promptHardLimitOf } from "../../../../../common/models/submit-rules";
 import type { ReferenceRecord } from "../../../../../common/models/types";
 import { ownerOf, peopleIn } from "../../../../../common/planning/long/people";
+import { tellsPerson } from "../../../../../common/planning/long/segment-pictures";
 import { compileLongfilmH3Prompt } from "../../../../../common/planning/long/segment-prompt";
 import { trimRefsToH3Budget } from "../../../../../common/planning/long/segment-references";
 import { ownWordsOf } from "../../../../../common/planning/long/shot-prompts";
@@ -50,7 +51,7 @@ export function attachLongfilmReference(canvas: Canvas, shot: CanvasNode, { id, 
 function longfilmShotRefsMeta(canvas: Canvas, group: LongNode, shot: LongNode) {
   const children = canvas.groupChildren(group.id);
   const planned = group.longform.storyBible?.characters.map(({ name }) => name) ?? [];
-  const people = [...planned, ...(shot.longform.characters ?? [])].map(calledName);
+  const people = [...new Set([...planned, ...(shot.longform.characters ?? [])].map(calledName))];
   const linked = ({ id, src }: ReferenceRecord) =>
     canvas.nodeById(id) ??
     canvas.nodeById(id.replace(/^lf-(?:ref|frame|scene)-/, "")) ??
@@ -69,7 +70,10 @@ function longfilmShotRefsMeta(canvas: Canvas, group: LongNode, shot: LongNode) {
     if (node?.longfilmSceneAnchor || label.includes(SCENE_TITLE)) return "scene";
     if (node?.longfilmAnchor || label.includes(ANCHOR_TITLE)) return "anchor";
     const role = roleByTitle(label, people);
-    return group.longform.storyBible?.hasNobody && role === "character" ? "product" : role;
+    if (role !== "character") return role;
+    if (group.longform.storyBible?.hasNobody) return "product";
+    // Beside people who are known, 香水.png would lend one of them its face.
+    return planned.length > 0 && !tellsPerson({ name: label }, people) ? "unknown" : role;
   }
 
   return {
