@@ -197,10 +197,18 @@ const leftBefore = ({ id, services, context }: Run) => {
 
 export const hasFilms = (run: Run) => leftBefore(run).some((film) => filmOf(film)?.title);
 
-/** What came after the order of the last film that is done. */
+/** What came after the order of the last film that is done, or after the change that was asked of it last. */
 function sinceFilm<Item>(run: Run, said: readonly Item[], textOf: (item: Item) => string): Item[] {
-  const goals = leftBefore(run).flatMap((film) => (filmOf(film)?.isDone ? asText(film.userGoal) : []));
-  return said.slice(said.findLastIndex((item) => goals.includes(textOf(item))) + 1);
+  const ends = leftBefore(run).map((film) => {
+    const { userGoal, message, isRevision } = film;
+    const order = filmOf(film)?.isDone ? said.findLastIndex((item) => textOf(item) === userGoal) : -1;
+    if (order < 0 || isRevision !== true) return order;
+    return Math.max(
+      order,
+      said.findIndex((item, index) => index > order && textOf(item) === message),
+    );
+  });
+  return said.slice(Math.max(-1, ...ends) + 1);
 }
 
 /** What was said since the last film that is done: a command before it is carried out. */

@@ -103,3 +103,20 @@ test("the stage that draws sees the photo that came one message earlier, and can
     { type: "image_url", image_url: { url: cup.src } },
   ]);
 });
+
+test.each([
+  ["女主换成这张照片里的人", false],
+  ["这是我家新做的杯子，好看吗", true],
+])("after a film, what came with '%s' is for the next one: %s", async (message, isForNext) => {
+  const studio = openStudio();
+  const sent = { message, attachments: [photo("照片A")] };
+  await studio.run(POXI);
+  await studio.run({ ...POXI, ...sent });
+  const history = [
+    { role: "user", content: POXI.message },
+    { role: "user", content: message, attachments: sent.attachments },
+  ];
+  const next = { message: "目标时长：30秒。产品：拖把", history, stepByStep: true };
+  const { runId } = await studio.run({ ...POXI, ...next });
+  expect(JSON.stringify(studio.runStore.load(runId)!.conversation).includes("照片A")).toBe(isForNext);
+});
