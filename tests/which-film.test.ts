@@ -193,7 +193,7 @@ test("who only praises a picture changes nothing, and who wants another film lik
   const studio = openStudio();
   await studio.resume(await studio.run(PAUSED));
   studio.reading = { film: 1, wants: "go_on" };
-  await say(studio, "Clip01_KF1 很好，继续做视频", { stepByStep: true });
+  await say(studio, "Clip01_KF1 很好不用改，继续做视频", { stepByStep: true });
   expect(studio.canvas.of("video")).toHaveLength(2);
   await studio.run({ ...POXI, message: "目标时长：15秒。产品：雨伞" });
   studio.reading = { film: 1, wants: "new" };

@@ -241,8 +241,8 @@ function unheardBefore(run: Run): Checkpoint | undefined {
   return last?.isUndecided === true && isNext && isWanted ? last : undefined;
 }
 
-/** Of a picture or clip; whoever only praises one, or wants another film like it, says none of this. */
-const CHANGES = /^(?!.*[再另][做来拍]).*(?:重[画绘做拍新]|[换改])/s;
+/** Of a picture or clip; whoever praises one, leaves it as it is or wants another film like it may say the same words. */
+const CHANGES = /^(?!.*(?:[再另][做来拍]|[不别])).*(?:重[画绘做拍新]|[换改])/s;
 const ANOTHER = /[再另][做来拍]/;
 /** Costs a short call when it is wrong, and nothing else. */
 const MAY_BE_TALK = /[?？]|[吗呢嘛哪咋啥]|怎么|什么|多[少长久]|[你您]好|在不|^(?:hi|hello)\b/i;
