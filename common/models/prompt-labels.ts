@@ -1,7 +1,7 @@
 import { findNames } from "../names-in-text";
 import { promptMarkers, splitAssetName } from "../prompts/prompt-tokens";
 import { DEFAULT_OPTIMIZE_MODEL, OPTIMIZE_MODEL_CHAIN, OPTIMIZE_MODELS } from "./catalogue";
-import { type PromptSlot, promptRefSlots } from "./prompt-text";
+import { type PromptSlot, promptRefSlots, slotMeant } from "./prompt-text";
 import { tokenChips } from "./reference-row";
 import type { GenerationRecord, Scene } from "./types";
 
@@ -38,8 +38,9 @@ export function restoreReferenceTokens(
   const slots = promptRefSlots(scene, node);
   const tokens = new Map((read ?? slots).map((slot) => [slot.label, slot.token]));
   const text = rewrite.replace(LABEL, (found, label: string) => tokens.get(label) ?? found);
-  const kept = new Set(promptMarkers(text).map((marker) => marker.refId));
-  const named = new Set(promptMarkers(before).map((marker) => marker.refId));
+  const meant = (refId: string) => slotMeant(scene, node, slots, refId)?.refId ?? refId;
+  const namedIn = (prompt: string) => new Set(promptMarkers(prompt).map((marker) => meant(marker.refId)));
+  const [kept, named] = [namedIn(text), namedIn(before)];
   // Also those that this model does not take: another one may.
   const lost = [...tokenChips(scene, node).values()]
     .filter((slot) => named.has(slot.refId) && !kept.has(slot.refId))

@@ -16,7 +16,7 @@ import {
   prunePromptReferences,
   referenceSourceOf,
 } from "./prompt-text";
-import { referenceRow } from "./reference-row";
+import { referenceRow, tokenChips } from "./reference-row";
 import { image, sceneOf } from "./scene.fixture";
 import type { GenerationRecord } from "./types";
 
@@ -71,6 +71,14 @@ describe("the prompt as models read it", () => {
     expect(promptTextForModel(scene, node(" @<ref:b> 走向 @<ref:gone> @<ref:a>\n说 @<ref:s> "))).toBe(
       "@图2 走向 @图1\n说 @音1",
     );
+  });
+
+  it("calls a picture and its copy, which go along once, by both names", () => {
+    const film = node("@<ref:a> 走向门口", { references: [{ id: "a", src: "her.png", viaPrompt: true }] });
+    const copied = sceneOf([image("copy", { src: "her.png" })], ["copy>v"]);
+    expect(promptTextForModel(copied, film)).toBe("@图1 走向门口");
+    expect(tokenChips(copied, film).get("@<ref:a>")).toMatchObject({ name: "copy", idle: "" });
+    expect(restoreReferenceTokens(copied, film, "@图1 跑向门口", film.prompt!)).toBe("@<ref:copy> 跑向门口");
   });
 
   it("goes back to tokens, with 图1 apart from 图10 and forgotten references at the end", () => {

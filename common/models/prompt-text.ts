@@ -96,7 +96,7 @@ export function withOwnReferences<Node extends GenerationRecord>(scene: Scene, n
 
 /** The prompt as models read it: each token becomes its slot's label, or goes when its reference is gone. */
 export const promptTextForModel = (scene: Scene, node: GenerationRecord): string =>
-  withLabels(node, promptRefSlots(scene, node));
+  withLabels(scene, node, promptRefSlots(scene, node));
 
 /** Without those that the film's model is not sent. */
 function sentSlots(scene: Scene, node: GenerationRecord): PromptSlot[] {
@@ -105,16 +105,28 @@ function sentSlots(scene: Scene, node: GenerationRecord): PromptSlot[] {
   return slots.filter(({ refId, kind }) => !unsentReason(scene, node, { id: refId, kind }));
 }
 
-function withLabels(node: GenerationRecord, slots: PromptSlot[]): string {
-  const labels = new Map(slots.map((slot) => [slot.token, `@${slot.label}`]));
-  return replaceMarkers(node.prompt ?? "", (_, token) => labels.get(token) ?? "")
+/** The slot that a token means. A picture and its copy are sent once, and both their names stand for it. */
+export function slotMeant<Slot extends Pick<PromptSlot, "refId" | "src">>(
+  scene: Scene,
+  node: GenerationRecord,
+  slots: Slot[],
+  refId: string,
+): Slot | undefined {
+  const isMeant = ({ id }: { id?: string }) => String(id) === refId;
+  const src = () => (node.references?.find(isMeant) ?? connectedNodes(scene, node).find(isMeant))?.src;
+  return slots.find((slot) => slot.refId === refId) ?? slots.find((slot) => slot.src && slot.src === src());
+}
+
+function withLabels(scene: Scene, node: GenerationRecord, slots: PromptSlot[]): string {
+  const labelOf = (slot: PromptSlot | undefined) => (slot ? `@${slot.label}` : "");
+  return replaceMarkers(node.prompt ?? "", (refId) => labelOf(slotMeant(scene, node, slots, refId)))
     .replace(/[ \t]{2,}/g, " ")
     .trim();
 }
 
 /** What is sent of the node's own prompt. */
 export const ownTextOf = (scene: Scene, node: GenerationRecord): string =>
-  withLabels(node, sentSlots(scene, node));
+  withLabels(scene, node, sentSlots(scene, node));
 
 /** The text that is really sent for an image or a video. */
 export function generationPromptFor(scene: Scene, node: GenerationRecord): string {

@@ -5,7 +5,7 @@ import { CHARACTER_TRANSFER_VIDEO_MODEL } from "./catalogue";
 import { videoCapsOf } from "./catalogue-rules";
 import { connectedTextContext } from "./inputs";
 import { audioNarration } from "./narration";
-import { ownTextOf, type PromptSlot, promptRefSlots } from "./prompt-text";
+import { ownTextOf, type PromptSlot, promptRefSlots, slotMeant } from "./prompt-text";
 import {
   connectedAudioReferences,
   connectedImageReferences,
@@ -81,6 +81,10 @@ export function tokenChips(scene: Scene, node: GenerationRecord): Map<string, To
       poster,
       idle: unsentReason(scene, node, { id, kind: "video" }),
     });
+  }
+  for (const { refId } of promptMarkers(node.prompt)) {
+    const meant = slotMeant(scene, node, [...chips.values()], refId);
+    if (meant) add({ ...meant, refId });
   }
   return chips;
 }

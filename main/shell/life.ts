@@ -100,7 +100,7 @@ export function createLife({ host, timeout, log }: LifeOptions) {
     staysFor({
       title: "有画布没有保存",
       message: `${names.map((name) => `「${name}」`).join("")}最近的修改没能写入磁盘`,
-      detail: `现在${way}就会丢失这些修改。请先检查磁盘空间和权限，恢复后画布会自动保存。`,
+      detail: `现在${way}就会丢失这些修改。请先检查磁盘空间和权限；画布属于另一个账号时，先换回原账号。恢复后画布会自动保存。`,
       buttons: [`先不${way}`, `放弃修改并${way}`],
     });
 

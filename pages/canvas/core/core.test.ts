@@ -35,6 +35,9 @@ test("a film that is made from an upright picture is upright, by the handle's me
   for (const film of [card, canvas.addNode("video")!])
     expect(film).toMatchObject({ videoRatio: "9:16", videoOrientation: "portrait" });
   expect(toasts.slice(2)).toEqual(Array(2).fill("已连接节点，并自动匹配为 9:16 竖屏"));
+  const wide = canvas.addNode("video", { videoRatio: "16:9", videoShapeChosen: true })!;
+  canvas.connectNodes(picture.id, wide.id);
+  expect(wide.videoRatio).toBe("16:9");
 });
 
 test("a new node covers no other, unless the user points at its place", () => {

@@ -90,6 +90,7 @@ export function installModel(canvas: Canvas) {
       target.type === "video" &&
       !target.src &&
       source.height > source.width &&
+      !target.videoShapeChosen &&
       (target.videoRatio ?? "16:9") === "16:9";
     // Some models know only the ratio, others only the orientation.
     if (isUpright) setFields(target, { videoRatio: "9:16", videoOrientation: "portrait" });

@@ -3,7 +3,7 @@ import type { MiraboAudioTask } from "../../../common/gateway";
 import { isMinimaxAudioModel } from "../../../common/models/catalogue-rules";
 import { startWatch } from "../../../common/steady-time";
 import { isUnknownTask } from "../../../common/task-failures";
-import { cutTo } from "../../../common/values";
+import { cutTo, failureOf } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { audioPayloadFor, speechOrderOf } from "./audio-request";
 import { unansweredTask } from "./failures";
@@ -77,7 +77,8 @@ export async function speechMayStillCome(canvas: Canvas, pollUrl: string): Promi
   try {
     return !FAILED.includes((await canvas.bridge!.mirabo.audioTask(pollUrl)).state);
   } catch (error) {
-    return !isUnknownTask(error);
+    // It was asked for often enough: a finished task without a file stays without one.
+    return !isUnknownTask(error) && failureOf(error).code !== "EMPTY_RESULT";
   }
 }
 

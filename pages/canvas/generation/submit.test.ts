@@ -342,12 +342,14 @@ test("a film whose link comes later than the word of its success is waited for",
   expect(canvas.nodeById(node.id)).toMatchObject({ status: "ready", src: files[0].mediaUrl });
 });
 
-test.each<[string, string, Partial<CanvasNode>, number, string]>([
+const unreached = { message: "下载失败", status: 502 };
+test.each<[string, string, Partial<CanvasNode>, number, string, object?]>([
   ["video", "the same is not bought twice", {}, 1, "late"],
   ["video", "another wish is", { prompt: "雨" }, 2, "new"],
   ["audio", "the same is not bought twice", {}, 1, "late"],
   ["audio", "another wish is", { prompt: "雨" }, 2, "new"],
-])("after a result (%s) that still comes was given up, %s", async (type, _, edit, bought, shown) => {
+  ["audio", "what was finished without a file is", {}, 2, "new", { message: "空", code: "EMPTY_RESULT" }],
+])("after a result (%s) that still comes was given up, %s", async (type, _, edit, bought, shown, lasting) => {
   const result = (name: string) => ({
     state: "succeeded",
     files: [{ mediaUrl: `kelvo-media://media/${name}.mp4`, name }],
@@ -357,7 +359,8 @@ test.each<[string, string, Partial<CanvasNode>, number, string]>([
     const taskId = sent.length > 1 ? "new" : "late";
     return { taskId, pollUrl: taskId };
   };
-  const task = (key: string) => (isLost ? Promise.reject({ message: "下载失败", status: 502 }) : result(key));
+  const task = (key: string) =>
+    isLost || (lasting && key === "late") ? Promise.reject(lasting ?? unreached) : result(key);
   const { canvas, sent, toasts } = await startCanvas({
     video: submitted,
     audio: submitted,

@@ -183,7 +183,7 @@ export function installSubmission(canvas: Canvas) {
     if (!allowed) return;
 
     if (late && !canvas.generationTasks.has(given.id)) {
-      canvas.toast("已接回上次没跑完的任务，后台继续等成片（不会重新生成）");
+      canvas.toast("已接回上次没跑完的任务，后台继续等成片（不会重新生成；要另做一条，先改一下内容）");
       const run = inner(canvas).startRun("generation", given.id, project);
       return settled(run, followLate(run, late));
     }
