@@ -1037,6 +1037,7 @@ test.each([
   ["whose people go on speaking", "segments", {}, {}, 2],
   ["that is read out now", "segments", {}, { audioSource: "narration" }, 2],
   ["whose people speak now", "narration", {}, { audioSource: "segments" }, 0],
+  ["from an idea with another comma", "segments", { prompt: "创意。" }, {}, 2],
   ["from another idea", "segments", { prompt: "一只柯基在雪地里奔跑" }, {}, 0],
   ["in another shape", "segments", { videoRatio: "9:16", videoOrientation: "portrait" }, {}, 0],
   ["with a row that its user has changed", "segments", {}, { written: ["", '["画面1","台词1",null]'] }, 1],
@@ -1045,11 +1046,12 @@ test.each([
   async (_, audioSource, own, more, kept) => {
     const beats = speaks("甲", "乙");
     Object.assign(beats[0], { line: "邻居：走吧。", characters: ["甲", "邻居"] });
-    const { canvas, run, group, lay, shots } = await laidFilm(beats, { audioSource });
+    const { canvas, run, group, lay, shots, toasts } = await laidFilm(beats, { audioSource });
     await run();
     Object.assign(canvas.nodeById(group.longform.sourceId)!, own);
     const next = await lay(speaks("甲", "乙"), { ...more, replacesGroupId: group.id });
     expect(shots(next).filter(({ src }) => src)).toHaveLength(kept);
+    expect(/(\d) 段成片没有沿用/.exec(toasts.at(-1)!)?.[1] ?? "0").toBe(String(2 - kept));
   },
 );
 

@@ -14,6 +14,7 @@ import {
 } from "../../../../../common/planning/long/records";
 import { type WiredPictures, withLead } from "../../../../../common/planning/long/segment-pictures";
 import { shortHash } from "../../../../../common/planning/replicate/hashes";
+import { soundOf } from "../../../../../common/prompts/structured-prompt";
 import { hundredths, sum } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
@@ -76,7 +77,8 @@ export function materialsOf(canvas: Canvas, node: CanvasNode, source: FilmSource
 }
 
 type Idea = Pick<LongfilmDraft, "prompt" | "context">;
-export const ideaOf = ({ prompt, context = [] }: Idea) => shortHash(`${prompt}\n${context.join("\n\n")}`);
+/** A comma that was corrected makes no other film. */
+export const ideaOf = ({ prompt, context = [] }: Idea) => shortHash(soundOf([prompt, ...context].join("\n")));
 /** Older films have not noted theirs. */
 export const isSameIdea = ({ idea }: LongVideoRecord, now: Idea) => [undefined, ideaOf(now)].includes(idea);
 

@@ -288,6 +288,7 @@ export const buildLongfilmStoryboard = (
         groupColor: "purple",
         longform,
       });
+      const made = old ? longformFrameRows(canvas, old).filter(({ video }) => isShotReady(video)).length : 0;
       const known: TakenOver = kept ? takeOver(canvas, kept, group, film) : { sounds: [] };
       if (old) removeLongformGroupDeep(canvas, old);
       if (master) master.longfilmNarration = { groupId: group.id };
@@ -298,7 +299,9 @@ export const buildLongfilmStoryboard = (
       const size = film.reference?.info ?? { width: node.mediaWidth, height: node.mediaHeight };
       const sounds = [...(master ? [master] : []), ...known.sounds];
       arrangeStoryboard(canvas, group, { cell: frameFit(size, node.videoRatio), shared, sounds, rows });
-      const note = reused > 0 ? `，复用了 ${reused} 段已出的片` : "";
+      const note =
+        (reused > 0 ? `，复用了 ${reused} 段已出的片` : "") +
+        (made > reused ? `，原来的 ${made - reused} 段成片没有沿用，撤销可以找回` : "");
       canvas.toast(`已铺 ${rows.length} 段 · ${longformClock(totalOf(film))}${note}；在分组标题栏出片`);
       return group;
     });

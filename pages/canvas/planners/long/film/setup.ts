@@ -35,8 +35,9 @@ type Ways = (isRead?: boolean) => Partial<LongfilmDraft>;
 function openSetupDialog(canvas: Canvas, draft: LongfilmDraft, ways: Ways) {
   const range = rangeOf(canvas, draft.node);
   function set(chosen: Partial<LongfilmDraft>) {
-    const { audioSource } = chosen;
-    Object.assign(draft, chosen, draft.isText && audioSource && ways(audioSource === "narration"));
+    const { audioSource = draft.audioSource } = chosen;
+    const isOther = draft.isText && audioSource !== draft.audioSource;
+    Object.assign(draft, chosen, isOther && ways(audioSource === "narration"));
     if (draft.source === "idea" && draft.target < range.min) draft.target = Math.max(range.min, USUAL_TARGET);
   }
   set({});
