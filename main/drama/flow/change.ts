@@ -119,7 +119,10 @@ export function changeFilm(production: Production, options: DramaOptions): Parti
     const looks = redrawn.map(
       ({ fresh }) => `「${fresh.title}」现在是：${fresh.drawn?.prompt || "用户自己的照片"}`,
     );
-    const frames = framesBehind(production, redrawn);
+    const frames = framesBehind(
+      production,
+      redrawn.map(({ fresh }) => fresh.node_id),
+    );
     const told = frames && `${frames}用户没有要求时不要重画它们，在回复里告诉用户。`;
     await passRedrawnOn(redrawn, ["用户自己重画了图片。", ...looks, told].filter(Boolean).join("\n"));
   }

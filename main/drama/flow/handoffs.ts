@@ -98,7 +98,8 @@ export async function afterStoryboard(production: Production): Promise<RunEnd | 
  */
 export async function compileClips(production: Production): Promise<RunEnd | undefined> {
   await forgetLostPictures(production);
-  production.handDrawn.push(...(await takeRedrawnByHand(production)));
+  const redrawn = await takeRedrawnByHand(production);
+  production.changedPictures.push(...redrawn.map(({ fresh }) => fresh.node_id));
   const hasIssues = await syncStoryboard(production);
   if (hasIssues || !production.guard.isStage5CompleteForOneShot()) return undefined;
   return runHostStage6Parallel(production);

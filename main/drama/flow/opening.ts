@@ -133,7 +133,7 @@ export function openProduction(
     lacksPictures: from?.lacksPictures === true,
     lacksClips: from?.lacksClips === true,
     knownPictures: [...guard.state.generatedImages, ...(listOf(from?.deletedPictures) as DramaImageRecord[])],
-    handDrawn: [],
+    changedPictures: [],
     lostPictures: [],
   };
   if (isNews && !goesOn && !production.isChange) guard.state.laterWishes.push(input.message);

@@ -83,8 +83,11 @@ test.each([1, 2])(
     if (pause === 2) last = await studio.resume(last);
     const message = "继续，产品照片用这张清楚的";
     last = await studio.run({ ...POXI, message, attachments: [photo("新照")], stepByStep: true });
-    if (last.isStagePause) await studio.resume(last);
+    if (last.isStagePause) last = await studio.resume(last);
     expect(productIn(studio).src).toBe(photo("新照").src);
+    // Those with the old one are paid for.
+    const behind = "关键帧「Clip02_KF1」「Clip02_KF2」还是照旧图画的";
+    expect(last.reply?.includes(behind)).toBe(pause === 2);
   },
 );
 

@@ -95,6 +95,8 @@ export async function placeProductPhotos(
     placed.push(nodeIdOf(photo) || (await placeOnCanvas(canvas, saveMedia, photo, title)));
   }
   if (placed.length === 0) return;
+  const drawn = ofCategory(images, "base_product").map(({ node_id }) => node_id);
+  if (!isChange) production.changedPictures.push(...known, ...drawn);
   // The newest is the one that the clips show.
   guard.state.attachmentImageIds = new Set([...placed, ...known]);
   const isBetter = photos.some((photo) => kinds[given.indexOf(photo)] === "base_product") && !isChange;

@@ -3,7 +3,6 @@ import { wishesIn } from "../../agent/unattended";
 import type { XijuGuard } from "../guard";
 import { asksForOwnRatio } from "../guard/skills";
 import type { DramaImageRecord } from "../pictures";
-import type { Redrawn } from "./redrawn";
 
 /** A run under a guard. Everybody in this folder gets this record. */
 export interface Production {
@@ -37,8 +36,8 @@ export interface Production {
   lacksClips: boolean;
   /** As they were when redrawn ones were last looked for. */
   knownPictures: DramaImageRecord[];
-  /** What the user has drawn anew before the clips were written. */
-  handDrawn: Redrawn[];
+  /** The nodes of those that the user has drawn anew or replaced before the clips were written. */
+  changedPictures: string[];
   /** By their titles; the user has deleted them. */
   lostPictures: string[];
 }

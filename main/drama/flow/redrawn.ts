@@ -87,16 +87,17 @@ const sourcesOf = ({ sceneRefIds = [], charRefIds = [], productRefIds = [] }: Dr
 /** Keyframes go along with the base pictures they were drawn from, and would show what these no longer do. */
 export function outdatedNote({ guard }: Production, redrawn: readonly Redrawn[]): string {
   const { generatedImages: images } = guard.state;
-  const isHere = (id: string) => images.some(({ node_id }) => node_id === id);
+  const isHere = (id: string) =>
+    guard.state.attachmentImageIds.has(id) || images.some(({ node_id }) => node_id === id);
   const outdated = ofCategory(images, "keyframe").filter((image) => !sourcesOf(image).every(isHere));
   if (outdated.length === 0 || redrawn.every(({ fresh }) => fresh.category === "keyframe")) return "";
   return `关键帧「${outdated.map(({ title }) => title).join("」「")}」还是照旧图画的，会和新图一起送去出片。除非用户只要改这一张图，现在就用原标题、照新图重画它们。`;
 }
 
-/** The same of pictures that the user has drawn anew: nobody has asked for these keyframes yet. */
-export function framesBehind({ guard }: Production, redrawn: readonly Redrawn[]): string {
+/** The same of pictures that the user has drawn anew or replaced: nobody has asked for these keyframes yet. */
+export function framesBehind({ guard }: Production, changed: readonly string[]): string {
   const frames = ofCategory(guard.state.generatedImages, "keyframe").filter((image) =>
-    redrawn.some(({ fresh }) => sourcesOf(image).includes(fresh.node_id)),
+    sourcesOf(image).some((id) => changed.includes(id)),
   );
   return frames.length > 0
     ? `关键帧「${frames.map(({ title }) => title).join("」「")}」还是照旧图画的，会和新图一起送去出片。`

@@ -35,7 +35,7 @@ function closingReply(production: Production, group: string, data: unknown): str
     missing.length > 0 ? "提示词都已过审并保留。排除上面的原因后点「继续」，缺少的分段会补上。" : "",
     missing.length === 0 && !isMadeNext ? NEXT_STEP : "",
     lost.length > 0 ? `「${lost.join("」「")}」已不在画布上，没有用进视频。` : "",
-    framesBehind(production, production.handDrawn),
+    framesBehind(production, production.changedPictures),
     frameNotice(production),
   ];
   return [

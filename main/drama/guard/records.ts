@@ -176,7 +176,7 @@ function describeImage(
       isPurePlotKeyframe,
       sceneRefIds: among("base_scene"),
       charRefIds: among("base_character"),
-      productRefIds: among("base_product"),
+      productRefIds: [...among("base_product"), ...refIds.filter((id) => attachmentImageIds.has(id))],
       ...(isFaceless && { isFacelessMacro: true }),
     };
   }
