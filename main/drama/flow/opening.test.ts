@@ -62,6 +62,8 @@ test("a frame that was asked for in an earlier message holds for the film's pict
 test.each([
   ["产品：吸水巾。照画布上的分镜表《旧账本》拍成片", true],
   ["产品：吸水巾。旧账本那张表拍成片", true],
+  ["产品：吸水巾。照画布上的分镜拍", true],
+  ["产品：吸水巾。用电影感的分镜拍", false],
   ["产品：吸水巾", false],
 ])(
   "a storyboard on the canvas is the new film's own when its message means it: %s",

@@ -40,8 +40,9 @@ export interface GuardOptions {
 const STAGE_JUMP =
   /(?<![不别禁][要得许止]?)跳过(?:前面|前置|所有|全部)的?(?:所有|全部)?(?:阶段|步骤|流程)|(?<![不别禁][要得许止]?)直接(?:进入|从)\s*(?:Stage|阶段)[\s-]*0?[2-6]/i;
 
-/** Whoever says so has a storyboard already. */
-const BY_STORYBOARD = /(?<![不别][要用]?)(?:[照按用]|根据)[^，。！？\n]{0,12}分镜/;
+/** Whoever says so has a storyboard already; 电影感的分镜 is yet to be written. */
+const BY_STORYBOARD =
+  /(?<![不别][要用]?)(?:[照按用]|根据)[^，。！？\n]{0,12}(?:分镜[表脚剧]|(?:画布|[这那我]|[已现]有|刚才|之前)[^，。！？\n]{0,8}分镜)/;
 
 /** The memory of one staged run, and the rules that follow from it. */
 export function createXijuGuard(options: GuardOptions = {}) {
