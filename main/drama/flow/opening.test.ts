@@ -81,3 +81,13 @@ test.each([
     expect(headers.includes("分镜确认")).toBe(isMeant);
   },
 );
+
+test("a film that is to be like another one gets a storyboard of its own, and its user sees it first", async () => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  const steps = [{ tool: "canvas_get_node", args: { id: studio.canvas.of("table")[0]!.id } }];
+  studio.prompter = () => steps.shift();
+  studio.reading = { film: 1, wants: "new" };
+  const { headers } = await studio.run({ ...POXI, message: "像《母亲离家》那样再拍一条，产品：保温杯" });
+  expect(headers).toContain("Stage 3 分镜确认");
+});

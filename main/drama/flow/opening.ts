@@ -1,5 +1,5 @@
 import type { AgentHistoryEntry } from "../../../common/records/agent";
-import { asText, isRecord, listOf } from "../../../common/values";
+import { asText, fieldsOf, isRecord, listOf } from "../../../common/values";
 import { nodeIdOf, type SaveMedia } from "../../agent/run/attached";
 import {
   CHANGE_NOTE,
@@ -97,6 +97,9 @@ export function openProduction(
     autoStagePipeline: input.autoStagePipeline,
     videoModelId: context.videoModelId,
     attachedIds: context.attachments.map(nodeIdOf),
+    filmedIds: (services.runStore?.list() ?? [])
+      .filter((one) => filmOf(one)?.isDone)
+      .map(({ xijuGuard }) => asText(fieldsOf(fieldsOf(xijuGuard).storyboardTableSnapshot).node_id)),
     message: `${goal}\n${isTalk ? "" : input.message}`,
     earlier,
     skillsAvailable: services.skills !== undefined,

@@ -31,6 +31,8 @@ export interface GuardOptions {
   saved?: Fields;
   /** Nodes that came with the message. */
   attachedIds?: readonly string[];
+  /** Storyboards whose films are there. */
+  filmedIds?: readonly string[];
   autoStagePipeline?: boolean;
   videoModelId?: string;
   skillsAvailable?: boolean;
@@ -50,6 +52,7 @@ export function createXijuGuard(options: GuardOptions = {}) {
     message = "",
     earlier = [],
     attachedIds = [],
+    filmedIds = [],
     isRefRec = false,
     skillsAvailable = true,
     storyPrototypes = () => new Set<string>(),
@@ -73,9 +76,9 @@ export function createXijuGuard(options: GuardOptions = {}) {
     storyPrototypes,
     isGiven({ id, title }) {
       const name = withoutMarks(filmTitleOf(title));
-      return (
-        attachedIds.includes(id) || (name.length > 1 && message.includes(name)) || BY_STORYBOARD.test(message)
-      );
+      // Whoever wants a film like another one names that, and no storyboard.
+      const isNamed = name.length > 1 && message.includes(name) && !filmedIds.includes(id);
+      return attachedIds.includes(id) || isNamed || BY_STORYBOARD.test(message);
     },
     strictSequence: family.active && !state.allowStageJump,
     explicitAudioRequested: WANTS_AUDIO.test(message),
