@@ -153,5 +153,7 @@ function plainMedia(scene: Scene, node: GenerationRecord): MediaChip[] {
     title: audioChipTitle(scene, node, reference, manualIndex < 0),
     badge: audioChipBadge(scene, node, reference),
   });
-  return [...wired.map((reference) => chip(reference, -1)), ...(node.references ?? []).map(chip)];
+  const isWired = ({ reference }: MediaChip) => wired.some(({ id }) => id === reference.id);
+  const manual = (node.references ?? []).map(chip).filter((one) => !isWired(one));
+  return [...wired.map((reference) => chip(reference, -1)), ...manual];
 }

@@ -42,6 +42,17 @@ describe("image slots", () => {
     expect(slots[1]).toMatchObject({ name: "阿宁 · 正面", subjectId: "s", subjectName: "阿宁" });
   });
 
+  it.each(["image", "video"])(
+    "of an %s show a wired picture as it is now, not as a copy took it along",
+    (type) => {
+      const copy = { ...node, type, references: [{ id: "a", src: "before.png", kind: "image" as const }] };
+      const scene = sceneOf([copy, image("a")], ["a>v"]);
+      const now = "kelvo-media://media/a.png";
+      expect(videoImageReferences(scene, copy).map(({ src }) => src)).toEqual([now]);
+      expect(referenceRow(scene, copy)).toMatchObject([{ reference: { src: now } }]);
+    },
+  );
+
   it("follow the user's order, and a move stores all of it", () => {
     const shot = { ...node, videoRefOrder: ["image:c", "image:a", "image:gone"] };
     const scene = sceneOf([shot, image("a"), image("b"), image("c")], ["a>v", "b>v", "c>v"]);

@@ -99,6 +99,10 @@ function onceBySource(references: ReferenceRecord[]): ReferenceRecord[] {
   return references.filter(({ src }) => !taken.has(src) && taken.add(src));
 }
 
+/** What is wired in is not sent again as it was when it was added by hand; it may have been drawn anew since. */
+const withManual = (wired: ReferenceRecord[], manual: ReferenceRecord[]) =>
+  onceBySource([...wired, ...manual.filter(({ id }) => !wired.some((one) => one.id === id))]);
+
 /** Puts items into slot order; those that the order does not name follow as they stood. */
 export function orderBySlot<Item extends Pick<ReferenceRecord, "id" | "kind">>(
   order: readonly string[] | undefined,
@@ -114,16 +118,13 @@ export function orderBySlot<Item extends Pick<ReferenceRecord, "id" | "kind">>(
 export function videoImageReferences(scene: Scene, node: GenerationRecord): ReferenceRecord[] {
   const manual = manualReferences(node, "image");
   if (node.plevikShot) return manual;
-  return orderBySlot(node.videoRefOrder, onceBySource([...connectedImageReferences(scene, node), ...manual]));
+  return orderBySlot(node.videoRefOrder, withManual(connectedImageReferences(scene, node), manual));
 }
 
 export function videoAudioReferences(scene: Scene, node: GenerationRecord): ReferenceRecord[] {
   const manual = manualReferences(node, "audio");
   if (node.plevikShot) return manual;
-  return orderBySlot(
-    node.videoAudioOrder,
-    onceBySource([...connectedAudioReferences(scene, node), ...manual]),
-  );
+  return orderBySlot(node.videoAudioOrder, withManual(connectedAudioReferences(scene, node), manual));
 }
 
 /** All reference videos, whether the model takes them or not. */
@@ -134,7 +135,7 @@ export function offeredVideos(scene: Scene, node: GenerationRecord): ReferenceRe
     durationSec: Number(reference.durationSec) || Number(scene.nodeById(reference.id)?.durationSec) || 0,
   }));
   if (node.plevikShot) return manual;
-  const videos = onceBySource([...connectedVideoReferences(scene, node), ...manual]);
+  const videos = withManual(connectedVideoReferences(scene, node), manual);
   return orderBySlot(node.videoVideoOrder, videos);
 }
 
@@ -150,7 +151,7 @@ export const referenceImagesFor = videoImageReferences;
 /** The audios sent with a video, or the recordings that a speech node works with. */
 export const referenceAudiosFor = (scene: Scene, node: GenerationRecord): ReferenceRecord[] =>
   node.type === "audio"
-    ? onceBySource([...connectedAudioReferences(scene, node), ...manualReferences(node, "audio")])
+    ? withManual(connectedAudioReferences(scene, node), manualReferences(node, "audio"))
     : videoAudioReferences(scene, node);
 
 const SLOTS = {
