@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { shownBy } from "./people";
 import { resolveLongfilmSegmentRefs } from "./segment-pictures";
 import {
+  longfilmAnchorPrompt,
   longfilmKeyframePrompt,
   longfilmScenePrompt,
   longfilmShotPrompt,
@@ -117,6 +118,17 @@ test.each([
   expect(lookOnCard(`创意\n林夏：短发，灰色风衣，${added}\n\nCharacter reference: …`, lead, "创意")).toBe(
     `短发，灰色风衣${told}`,
   );
+});
+
+test("what is added at the end of the lead's card is told to the shots, too", () => {
+  const lead = { name: "林夏", appearance: "短发，白裙。", voiceDesc: "", sampleLine: "" };
+  const card = longfilmAnchorPrompt("林夏在海边\n林夏：短发，白裙。");
+  const told = (added: string) => lookOnCard(card + added, lead, "林夏在海边");
+  expect(["", " 穿红色旗袍", "\n看镜头"].map(told)).toEqual([
+    "短发，白裙。",
+    "短发，白裙，穿红色旗袍",
+    "短发，白裙",
+  ]);
 });
 
 test("a lead whose name tells more is known by the name alone", () => {

@@ -36,13 +36,18 @@ export const longfilmAnchorPrompt = (idea: string) => paragraphs(idea, PORTRAIT)
 const FRAMING =
   /背景$|^背景(?!音)|(?:看|面|对)(?:着|向|对)?镜头|[俯仰]拍|机位|构图|^(?:正面|侧面|背面|全身|半身)(?:照|像|站立|站姿)?$|^(?:双手|两手|双臂)[^戴套拿握]*(?:下垂|交叉|叉腰|插兜|身后)$|^(?:自然)?(?:站立|站着|坐着|站姿|坐姿)$/;
 
-/** How the lead looks by the text of their card: in the line of their name, else in what the user has put there. */
+/**
+ * How the lead looks by the text of their card: in the line of their name and what was added behind it, else in what the
+ * user has put there.
+ */
 export function lookOnCard(prompt: string, { name, appearance }: Person, idea: string): string {
-  const lines = linesOf(prompt).filter((line) => !line.startsWith(PORTRAIT_LABEL));
+  const lines = linesOf(prompt.replace(PORTRAIT, "")).filter((line) => !line.startsWith(PORTRAIT_LABEL));
   const isOf = (line: string) => [name, calledName(name)].includes(line.split(/[：:]/)[0].trim());
   const own = lines.findLast((line) => /[：:]/.test(line) && isOf(line));
+  const [head = "", ...added] = own ? lines.slice(lines.lastIndexOf(own)) : [];
+  const written = head.slice(head.search(/[：:]/) + 1).trim();
   const look = own
-    ? own.slice(own.search(/[：:]/) + 1).trim()
+    ? [added.length > 0 ? written.replace(/[。.；;，,]+$/, "") : written, ...added].join("，")
     : lines.filter((line) => !idea.includes(line)).join(" ");
   if (look === appearance) return look;
   const clauses = look.split(/(?<=[，,；;。])/);
