@@ -72,6 +72,7 @@ test.each([
     "她推开门。 写着“回家”",
     "妈，开门。",
   ],
+  ["a line in other quotes", FIRST.replace(/“.*?”/, '"妈，开门。"'), "她推开门。", "妈，开门。"],
   ["no line", FIRST.replace(LINE, ""), "她推开门。", ""],
   ["a text with its own line", "她笑着说：“真香！”", "她笑着说：“真香！”", ""],
 ])("a first prompt in which the user has put %s", (_, prompt, text, line) => {

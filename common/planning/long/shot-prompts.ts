@@ -224,12 +224,18 @@ export function longfilmShotPrompt(shot: LongfilmPlanShot, options: ShotPromptOp
   );
 }
 
+const TYPED_LINE = new RegExp(`${DIALOGUE_OPENING}\\s*("[^"]*"|「[^」]*」)`);
+
 /** The sentence of the line in a first prompt, as it was written or as the user has changed it. */
 function spokenIn(prompt: string, planned: string): { sentence: string; line: string } {
   const written = replicateDialogueLine(planned);
   if (written && prompt.includes(written)) return { sentence: written, line: planned };
   const from = prompt.indexOf(`${DIALOGUE_OPENING} “`);
-  if (from < 0) return { sentence: "", line: "" };
+  if (from < 0) {
+    // Typed in other quotes.
+    const [sentence = "", line = ""] = TYPED_LINE.exec(prompt) ?? [];
+    return { sentence, line: line.slice(1, -1).trim() };
+  }
   const start = from + DIALOGUE_OPENING.length + 2;
   // A line may quote somebody.
   let depth = 1;
