@@ -56,12 +56,15 @@ export function shownIn(
   const mention = message.includes(`@${called} `) ? `@${called} ` : `@${called}`;
   const told = called ? message.replaceAll(mention, "§") : message;
   const clauses = told.replace(/(@[^\s，,。；;、]+)\s/g, "$1").split(/[\s，,。；;、！!？?]+/);
-  const numbered = new RegExp(`第\\s*(?:${index + 1}|${COUNT[index] ?? index + 1})\\s*[张个幅]`);
+  const place = `\\s*(?:${index + 1}|${COUNT[index] ?? index + 1})`;
+  const numbered = new RegExp(`第${place}\\s*[张个幅]|(?<!@)图片?${place}(?!\\d)`);
   const own = clauses.filter((clause) => numbered.test(clause) || clause.includes("§"));
   const about =
     own.length > 0
       ? own
-      : clauses.filter((clause) => SPEAKS_OF_PICTURE.test(clause) && !/第.[张个幅]|@/.test(clause));
+      : clauses.filter(
+          (clause) => SPEAKS_OF_PICTURE.test(clause) && !/第.[张个幅]|图片?\s*\d|@/.test(clause),
+        );
   const said = kindOf(about.join(" "), people);
   return said === OTHER ? kindOf(called, people) : said;
 }
