@@ -1,5 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { switchVideoModel } from "../../../common/models/model-switch";
+import { sceneOf } from "../../../common/models/scene.fixture";
 import { wholeBridge } from "../../../tests/support/bridge";
 import { testCanvas } from "../canvas.fixture";
 import { overlaps } from "./boxes";
@@ -38,6 +40,10 @@ test("a film that is made from an upright picture is upright, by the handle's me
   const wide = canvas.addNode("video", { videoRatio: "16:9", videoShapeChosen: true })!;
   canvas.connectNodes(picture.id, wide.id);
   expect(wide.videoRatio).toBe("16:9");
+  const short = canvas.addNode("video", { modelId: "video-short", videoRatio: "9:16" })!;
+  canvas.connectNodes(picture.id, short.id);
+  switchVideoModel(sceneOf([]), short, { id: "video-value", displayName: "性价比版" });
+  expect(short.videoRatio).toBe("9:16");
 });
 
 test("a new node covers no other, unless the user points at its place", () => {

@@ -85,16 +85,15 @@ export function installModel(canvas: Canvas) {
 
   /** A film that is made from an upright picture is upright, unless its ratio was chosen. Answers whether it is now. */
   function matchPortrait(source: CanvasNode | undefined, target: CanvasNode): boolean {
-    const isUpright =
-      source?.type === "image" &&
-      target.type === "video" &&
-      !target.src &&
-      source.height > source.width &&
-      !target.videoShapeChosen &&
-      (target.videoRatio ?? "16:9") === "16:9";
+    const isUpright = source?.type === "image" && source.height > source.width;
+    if (!isUpright || target.type !== "video" || target.src || target.videoShapeChosen) return false;
+    const ratio = target.videoRatio ?? "16:9";
+    // The next model may not be upright by itself.
+    if (ratio === "9:16") target.videoShapeChosen = true;
+    if (ratio !== "16:9") return false;
     // Some models know only the ratio, others only the orientation.
-    if (isUpright) setFields(target, { videoRatio: "9:16", videoOrientation: "portrait" });
-    return isUpright;
+    setFields(target, { videoRatio: "9:16", videoOrientation: "portrait" });
+    return true;
   }
 
   function addNode(type: string, { silent, within, clear, ...given }: AddNodeOptions = {}) {
