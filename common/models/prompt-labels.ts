@@ -1,4 +1,4 @@
-import { findNames } from "../names-in-text";
+import { findNames, wholeWord } from "../names-in-text";
 import { promptMarkers, splitAssetName } from "../prompts/prompt-tokens";
 import { DEFAULT_OPTIMIZE_MODEL, OPTIMIZE_MODEL_CHAIN, OPTIMIZE_MODELS } from "./catalogue";
 import { type PromptSlot, promptRefSlots, slotMeant } from "./prompt-text";
@@ -8,6 +8,7 @@ import type { GenerationRecord, Scene } from "./types";
 /* Between the labels that models read and write ("@图1") and the tokens that a prompt stores. */
 
 const LABEL = /@((?:图|视频|音)\d+)(?!\d)/g;
+const SLOT = /^(?:图|视频|音)\d+/;
 
 /** Turns slot labels into reference tokens; a label without a slot may still name a node by its title. */
 export function bindPromptLabels(scene: Scene, node: GenerationRecord, text: string): string {
@@ -73,6 +74,15 @@ export function normalizePromptMentions(scene: Scene, node: GenerationRecord, te
     [name, splitAssetName(name).stem].map((written) => ({ label, written, key: nameKey(written) })),
   );
   const written = names.map((name) => name.written);
+  // 女主 副本 is another picture than 女主, and 女主 副本2 than both.
+  const spaced = names
+    .filter((name) => /\s/.test(name.written) && !SLOT.test(name.written))
+    .sort((a, b) => b.written.length - a.written.length)
+    .reduce(
+      (left, { label, written: name }) =>
+        left.replace(new RegExp(`@${wholeWord(name)}(?!\\d)`, "gu"), `@${label}`),
+      text,
+    );
   const marks = written.join("");
   /** The slot that fits, if no other does as well. */
   const only = (fits: (name: (typeof names)[number]) => boolean) => {
@@ -81,10 +91,10 @@ export function normalizePromptMentions(scene: Scene, node: GenerationRecord, te
   };
 
   // What follows the @ of a mail address is no name.
-  return text.replace(
+  return spaced.replace(
     /(?<![\w.-](?=@[\w-]+\.[a-z]))@([^\s@<>]{1,120})((?:\s+[#＃]\S+)*)/gi,
     (whole, mention: string, tags: string) => {
-      if (/^(?:图|视频|音)\d+/.test(mention)) return whole;
+      if (SLOT.test(mention)) return whole;
       // The dots and lines of a file's name are part of it.
       const ends = [...mention.matchAll(/(?![._-][\p{L}\d])\p{P}/gu)].find(([mark]) => !marks.includes(mark));
       const phrase = mention.slice(0, ends?.index);

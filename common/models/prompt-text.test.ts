@@ -110,6 +110,7 @@ describe("the prompt as models read it", () => {
     ["照 @Clip01_KF 的光线重画", "照 「Clip01_KF」 的光线重画"],
     ["请@小王看一下，画面要温暖", "请「小王看一下」，画面要温暖"],
     ["@小王：@旁白.mp3,开始", "「小王」：「旁白.mp3」,开始"],
+    ["@女主角 副本走向@女主角 和@产品图 白底.png", "@图10走向@图6 和@图11"],
   ])("keeps what follows a name: %s", (prompt, read) => {
     const pictures = [
       "小美.png",
@@ -121,6 +122,8 @@ describe("the prompt as models read it", () => {
       "女主角妈妈",
       "Clip01_KF1.png",
       "Clip01_KF2.png",
+      "女主角 副本",
+      "产品图 白底.png",
     ];
     const named = sceneOf(
       pictures.map((title, at) => image(`p${at}`, { title, src: title })),
