@@ -48,9 +48,18 @@ test.each([
       [7, 3],
     ]),
   ],
+  [
+    "a tin",
+    lathe([
+      [0, 4.5],
+      [0.5, 5],
+      [11.5, 5],
+      [12, 4.5],
+    ]),
+  ],
 ])("%s turns as the static kit draws it", (_, options) => {
   const T = turned((scene, group) => scene.lathe({ group, F: { o: [-6, 0, 12], a: [1, 0, 0] }, ...options }));
-  expect(rounds(T, P, [2, 40, 102, 122, 282]).worst).toEqual([]);
+  expect(rounds(T, P, [2, 40, 90, 102, 122, 282]).worst).toEqual([]);
 });
 
 const ANGLES = [7, 67, 187];

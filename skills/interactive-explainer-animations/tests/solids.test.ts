@@ -101,6 +101,13 @@ describe.each([45, 0, 100, 200, 292])("seen from %i°", (azimuth) => {
   });
 });
 
+test("a disc that stands straight across the view keeps its corners", () => {
+  const F = G.frameAlong(O, [1, -1, 0]);
+  const view = { ...P, scale: 20 };
+  const heights = linesOf(G.disc(0, 1, 9, F, view).fill)[0].map(([, y]) => y);
+  expect([...new Set(heights)]).toHaveLength(2);
+});
+
 test("the judge finds each kind of fault", () => {
   const F = G.frameAlong(O, AXES.slanted);
   const [drawing] = ON_AN_AXIS.cylinder(F);

@@ -23,6 +23,18 @@ export function convexHull<T extends readonly [number, number, ...unknown[]]>(
 ): T[] {
   const sorted = [...points].sort((a, b) => a[0] - b[0] || a[1] - b[1]);
   if (sorted.length < 3) return sorted;
+  // Points on an upright line differ in x by their rounding, which must not take its ends from the hull.
+  const outer: T[] = [];
+  for (let i = 0; i < sorted.length; ) {
+    let [low, high] = [sorted[i], sorted[i]];
+    const [first] = sorted[i++];
+    for (; i < sorted.length && sorted[i][0] - first <= 1e-9; i++) {
+      if (sorted[i][1] < low[1]) low = sorted[i];
+      if (sorted[i][1] > high[1]) high = sorted[i];
+    }
+    outer.push(low);
+    if (high[1] - low[1] > 1e-9) outer.push(high);
+  }
   const chainOf = (list: T[]) => {
     const chain: T[] = [];
     for (const b of list) {
@@ -37,7 +49,7 @@ export function convexHull<T extends readonly [number, number, ...unknown[]]>(
     chain.pop();
     return chain;
   };
-  return chainOf(sorted).concat(chainOf(sorted.reverse()));
+  return chainOf(outer).concat(chainOf(outer.reverse()));
 }
 
 export const hullOf = (points: readonly Flat[]): Flat[] => convexHull(points, 1e-9);

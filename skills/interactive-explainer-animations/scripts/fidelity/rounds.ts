@@ -117,7 +117,8 @@ export function rounds(
       const { outline, edge } = outlineOf(part, drawn);
       const [meridian, smooth] = referenceOf(part);
       const [coarse, fine] = [kit(part.group), kit(part.group, FINE)].map(({ P: view, read }) => {
-        const { fill, shades, top } = lathe(meridian, part.world.F, view, { smooth });
+        // Whatever the compiler takes is convex. Drawn larger, it must not pass for a part with a waist.
+        const { fill, shades, top } = lathe(meridian, part.world.F, view, { smooth, fill: "hull" });
         return {
           outline: read(fill)[0],
           layers: [...shades, top].map((path, tone): Layer => [tone, read(path)]),

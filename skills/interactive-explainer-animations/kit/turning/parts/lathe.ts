@@ -2,6 +2,7 @@
 import { labelledArcs } from "../../geometry/band-arcs";
 import type { AxisFrame } from "../../geometry/frames";
 import { clamp, TAU, times } from "../../geometry/numbers";
+import { distanceToEdge } from "../../geometry/polygons";
 import { distance2, type Flat } from "../../geometry/vectors";
 import type { PartOf, RibSpec, SeamRing } from "../data";
 import { setOutline } from "../outline";
@@ -90,9 +91,13 @@ function outlineOf({ levels, widest }: LatheShape, geo: FrameGeometry): Flat[] {
     const [onA, onB] = [limbOf(a), limbOf(b)];
     // Where the profile meets the axis, the outline goes on down the other side.
     const chord = Math.min(a.r, b.r) > 1e-9 ? 1.2 : 0.6;
-    if (depth >= 10 || Math.max(distance2(onA[0], onB[0]), distance2(onA[1], onB[1])) < chord) return;
     const middle = middleOf(a, b);
-    points.push(...limbOf(middle));
+    const onMiddle = limbOf(middle);
+    // The narrow end of a ring bends within a pixel.
+    const isStraight = onMiddle.every((point, i) => distanceToEdge(point, onA[i], onB[i]) < 0.01);
+    const isShort = Math.max(distance2(onA[0], onB[0]), distance2(onA[1], onB[1])) < chord;
+    if (depth >= 10 || (isShort && isStraight)) return;
+    points.push(...onMiddle);
     refine(a, middle, depth + 1);
     refine(middle, b, depth + 1);
   };
