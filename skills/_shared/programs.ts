@@ -45,7 +45,7 @@ export function findFfmpeg(
 const FORMATS =
   "mov,matroska,avi,flv,mpeg,mpegts,asf,rm,mxf,dv,wtv,gxf,nut,ivf,mpegvideo,h264,hevc,yuv4mpegpipe," +
   "ogg,mp3,aac,ac3,eac3,dts,wav,w64,flac,ape,wv,tta,amr,aiff,au,voc,caf," +
-  "gif,image2,png_pipe,jpeg_pipe,webp_pipe,bmp_pipe,tiff_pipe";
+  "gif,apng,image2,png_pipe,jpeg_pipe,webp_pipe,bmp_pipe,tiff_pipe";
 
 /** The arguments that read a film or a sound. Whatever it is called, it could be a list that has other files played. */
 export const mediaInput = (file: string) => ["-format_whitelist", FORMATS, "-i", file];
