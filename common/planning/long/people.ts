@@ -5,8 +5,18 @@ import type { LongfilmPlanShot } from "./records";
 
 /* Who of a film's people is meant. They are known by their names. */
 
+const chineseWords = new Intl.Segmenter("zh", { granularity: "word" });
+export const wordsIn = (text: string) => [...chineseWords.segment(text)].map(({ segment }) => segment);
+/** A word for a person. */
+export const SOMEBODY = /(?:[人员孩师娘妹哥姐弟妈爸爷奶叔婶姨婆]|[男女学医]生|[男女妻孩]子|先生)$/;
+
 const namedIn = (text: string, names: string[], counts: (found: FoundName) => boolean = () => true) => {
-  const found = findNames(text, names.map(calledName)).filter(counts);
+  // 林夏的妈妈 is somebody else; 林夏的手 is hers.
+  const isAnothers = ({ name, at }: FoundName) => {
+    const rest = text.slice(at + name.length, at + name.length + 8);
+    return rest.startsWith("的") && SOMEBODY.test(wordsIn(rest.slice(1))[0] ?? "");
+  };
+  const found = findNames(text, names.map(calledName)).filter((one) => counts(one) && !isAnothers(one));
   return names.filter((name) => found.some((one) => one.name === calledName(name)));
 };
 

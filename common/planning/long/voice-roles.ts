@@ -5,6 +5,7 @@ import { quotedSpeech, taggedSpeech } from "../../prompts/speech";
 import { extractStructuredSections } from "../../prompts/structured-prompt";
 import { cleanSubjectRoleDesc } from "../../prompts/subject-map";
 import { withoutProfessions } from "../../prompts/subject-words";
+import { SOMEBODY, wordsIn } from "./people";
 import { linesOf, shotChunks } from "./shot-reading";
 import { speakerLine, withEntries } from "./voice-lock";
 
@@ -111,11 +112,8 @@ function namedBefore(before: string): string {
   return clauses.findLast((clause) => !ONLY_HOW.test(clause)) ?? "";
 }
 
-const chineseWords = new Intl.Segmenter("zh", { granularity: "word" });
-const wordsIn = (clause: string) => [...chineseWords.segment(clause)].map(({ segment }) => segment);
 /** Where two clauses part so, they have begun to tell of two people: 短发女人 and 短发男人, 老人 and 老人的女儿. */
-const TELLS_WHO =
-  /^[的和与跟、甲乙丙丁]$|^[a-z\d]+$|(?:[人员孩师娘妹哥姐弟妈爸爷奶叔婶姨婆]|[男女学医]生|[男女妻孩]子|先生)$/i;
+const TELLS_WHO = new RegExp(`^[的和与跟、甲乙丙丁]$|^[a-z\\d]+$|${SOMEBODY.source}`, "i");
 
 /** Each may be told with more words: 老人, 老人笑着; 阿梅站在门口, 阿梅一边擦桌子. */
 function isSameName(one: string, other: string): boolean {

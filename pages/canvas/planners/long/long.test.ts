@@ -335,7 +335,7 @@ test("a shot that shows the lead has her face, whether its list or its text name
     [
       beat("妈妈", "妈妈从背后抱住林夏"),
       beat("林夏（特写）", "她抬头"),
-      beat("妈妈（中景）", "妈妈在厨房"),
+      beat("妈妈（中景）", "林夏的妈妈在厨房"),
       beat("邻居", "邻居敲门"),
     ],
     { storyBible, keyframesFirst: true },
