@@ -83,7 +83,7 @@ test("what its user changes while the agent works on a text stays, and the agent
   ];
   await program.practice.answer(steps.map((said) => ({ content: JSON.stringify(said) })));
   await attend(page, { message: "改短一点", workspace });
-  expect((await program.practice.lastChat())!.turns.at(-1)!.text).toContain("用户刚改过这个节点");
+  expect((await program.practice.lastChat())!.turns.at(-1)!.text).toContain("这个节点在你读过之后又改过");
   const nodes = await nodesOf(page, "text");
   expect(nodes.find((node) => node.id === id)!.text).toBe("早餐 299 元");
 });

@@ -4,16 +4,13 @@ import { nodeIdOf } from "./attached";
 import type { Run } from "./state";
 
 /** Of these the run knows the outcome, since it is its own. */
-const writes = (tool: string, { kind }: ToolArgs) =>
-  tool === "canvas_write_table" ||
-  tool === "canvas_update_node" ||
-  (tool === "canvas_write_node" && kind === "text");
+const WRITES = ["canvas_write_table", "canvas_write_node", "canvas_update_node"];
 /** Many a node is read for its picture only, or by the program. */
 const isTold = (tool: string, { told, ack_baseline }: ToolArgs) =>
   tool === "canvas_get_node" && (told === true || ack_baseline === true);
 
 /**
- * Texts and tables are written as a whole, by whoever has read them. The canvas is told in which state that was, and
+ * Texts, tables and prompts are written as a whole, by whoever has read them. The canvas is told in which state that was, and
  * keeps what its user has changed since. `seen`: by their nodes the marks of these states.
  */
 export async function withSeenWords(
@@ -22,7 +19,7 @@ export async function withSeenWords(
   args: ToolArgs = {},
   call: (args: ToolArgs) => Promise<CanvasAnswer>,
 ): ReturnType<RunCanvas["call"]> {
-  if (!writes(tool, args) && !isTold(tool, args)) return call(args);
+  if (!WRITES.includes(tool) && !isTold(tool, args)) return call(args);
   const id = String(args.id ?? "").trim();
   const answer = await call({ ...args, seen: Object.hasOwn(seen, id) ? seen[id] : "" });
   const { state, ...data } = answer.data ?? {};

@@ -33,6 +33,8 @@ const RUN_MARKS: (keyof CanvasNode)[] = [
   "resumePending",
   "autoResumeCount",
   "autoResumedAt",
+  "recoveryId",
+  "error",
 ];
 const OWN_MARKS: (keyof CanvasNode)[] = [
   "editing",
@@ -40,6 +42,7 @@ const OWN_MARKS: (keyof CanvasNode)[] = [
   "reveal",
   "mcpMutationKey",
   "mcpMutationFingerprint",
+  "lateTaskId",
 ];
 
 const GRID = { x: 80, y: 90, columns: 3, width: 330, height: 300, gap: 30 };
@@ -51,8 +54,10 @@ export function installSelectionCommands(canvas: Canvas) {
   function copyNode(node: CanvasNode, changes: Partial<CanvasNode> = {}) {
     const copy = clonePlain(withOwnReferences(canvas.scene, node));
     const running = copy.status === "queued" || copy.status === "generating";
-    if (running) copy.status = copy.src ? "ready" : "empty";
-    for (const field of [...OWN_MARKS, ...(running ? RUN_MARKS : [])]) delete copy[field];
+    // What was paid for and may still come lands on the original.
+    const isOwed = copy.status === "error" && (copy.remoteTaskId || copy.remotePollUrl || copy.recoveryId);
+    if (running || isOwed) copy.status = copy.src ? "ready" : "empty";
+    for (const field of [...OWN_MARKS, ...(running || isOwed ? RUN_MARKS : [])]) delete copy[field];
     page.counter += 1;
     return { ...copy, id: `node-${page.counter}-${timeMark()}`, ...changes };
   }

@@ -147,6 +147,28 @@ test("a copy of a film that is being made has nothing of its run", async () => {
   }
 });
 
+test("a copy of a card that failed does not wait for what may still come to the card itself", async () => {
+  const { canvas } = await startCanvas();
+  for (const install of [installContextMenu, installSelectionCommands]) install(canvas);
+  const failed = { status: "error", error: "出片超时，别重复提交" };
+  const owed: Partial<CanvasNode>[] = [
+    { ...failed, remoteTaskId: "t" },
+    { ...failed, remotePollUrl: "/s" },
+    { ...failed, recoveryId: "ticket" },
+    { status: "empty", lateTaskId: "t" },
+  ];
+  const node = canvas.addNode("video", { prompt: "走到门口" })!;
+  for (const marks of owed) {
+    const copy = canvas.copyNode({ ...node, ...marks });
+    expect(copy.status).toBe("empty");
+    expect(
+      ["error", "recoveryId", "remoteTaskId", "remotePollUrl", "lateTaskId"].filter((mark) => mark in copy),
+    ).toEqual([]);
+  }
+  // Nothing may come any more.
+  expect(canvas.copyNode({ ...node, ...failed })).toMatchObject(failed);
+});
+
 test("who presses again the moment a node says that it failed need not press twice", async () => {
   const held = later<undefined>();
   const { canvas, sent, disk } = await startCanvas({

@@ -39,11 +39,11 @@ const isReworded = ({ agentPrompt, prompt }: Partial<CanvasNode>) =>
 function noteWords(node: CanvasNode) {
   if (node.type === "video") node.agentPrompt = shortHash(node.prompt);
 }
-/** By it a run knows in which state it has seen a text or a table. */
-const wordsOf = ({ type, text, columns, rows }: CanvasNode) =>
-  type === "table" ? shortHash([columns, rows]) : type === "text" ? shortHash(text) : undefined;
+/** By it a run knows in which state it has seen a text, a table or a prompt. */
+const wordsOf = ({ type, text, columns, rows, prompt }: CanvasNode) =>
+  shortHash(type === "table" ? [columns, rows] : type === "text" ? text : (prompt ?? ""));
 const withState = (node: CanvasNode, { seen }: Fields) =>
-  seen !== undefined && wordsOf(node) !== undefined ? { state: wordsOf(node) } : {};
+  seen === undefined ? {} : { state: wordsOf(node) };
 /** What the rows hold when columns were added or taken out: each cell stays under its name, a renamed one where it was. */
 function rowsUnder({ columns: before, rows }: CanvasNode, columns: unknown): unknown {
   if (!Array.isArray(columns) || !before || !rows || columns.length === before.length) return rows;
@@ -61,7 +61,7 @@ const missing = (id: unknown) => refuse(`找不到节点 ${String(id ?? "")}`);
 const badModel = (id: unknown) =>
   refuse(`不支持的视频模型「${id}」，可用：${KELVO_CATALOG.video.map((model) => model.id).join(" / ")}`);
 const OUTDATED =
-  "没有修改：用户刚改过这个节点，你手上的内容已经旧了。先用 canvas_get_node 重新读取，在现在的内容上只改要改的地方";
+  "没有修改：这个节点在你读过之后又改过，你手上的内容已经旧了。先用 canvas_get_node 重新读取，在现在的内容上只改要改的地方";
 const badStatus = (status: unknown) => refuse(`不支持的节点状态：${String(status)}`);
 
 /** Operations that read, make and change single nodes. */
@@ -269,8 +269,9 @@ export function installNodeTools(canvas: Canvas) {
         ? normalizeTableData(columns ?? node.columns, rows ?? rowsUnder(node, columns))
         : undefined;
     if (table && !table.ok) return refuse(table.error);
+    const isOutdated = Boolean(args.seen) && args.seen !== wordsOf(node);
     // It would be written back as it was before.
-    if ((table || content !== undefined) && args.seen && args.seen !== wordsOf(node)) return refuse(OUTDATED);
+    if (isOutdated && (table || content !== undefined || prompt !== undefined)) return refuse(OUTDATED);
     const rowsBefore = listOf(node.rows).length;
     canvas.pushHistory();
     const isUsers = isReworded(node);
@@ -285,10 +286,12 @@ export function installNodeTools(canvas: Canvas) {
     ];
     if (!isUsers && (prompt !== undefined || node.agentPrompt)) noteWords(node);
     const size = table && { rows_before: rowsBefore, rows: table.rows.length };
+    // Whoever only gives it another name has not read it again.
+    const known = isOutdated ? {} : withState(node, args);
     return {
       ok: true,
       node_id: node.id,
-      data: { node_id: node.id, references: linked.length, ...size, ...withState(node, args) },
+      data: { node_id: node.id, references: linked.length, ...size, ...known },
     };
   }
 

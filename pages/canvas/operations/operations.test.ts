@@ -364,15 +364,18 @@ test("what its user has changed since an agent has seen it stays, until the agen
   const edits: [CanvasNode, object, object][] = [
     [text, { text: "早餐，加一句" }, { content: "早饭" }],
     [table, { rows: [["299 元"]] }, { rows: [["199 元"], ["99 元"]] }],
+    [write({ kind: "video", prompt: "她走来" }), { prompt: "她走来，下着雨" }, { prompt: "她跑来" }],
+    [image("她", { prompt: "红裙" }), { prompt: "蓝裙" }, { prompt: "红裙，长发" }],
   ];
   for (const [node, byUser, byAgent] of edits) {
     const { id } = node;
     const read = () => run("canvas_get_node", { id, told: true, seen: "" }).data.state;
     const seen = read();
     setFields(node, byUser);
-    expect(run("canvas_update_node", { id, seen, ...byAgent }).error).toContain("用户刚改过这个节点");
+    expect(run("canvas_update_node", { id, seen, ...byAgent }).error).toContain("这个节点在你读过之后又改过");
     expect(node).toMatchObject(byUser);
-    expect(run("canvas_update_node", { id, seen, title: "新名" }).ok).toBe(true);
+    const renamed = run("canvas_update_node", { id, seen, title: "新名" });
+    expect([renamed.ok, renamed.data.state]).toEqual([true, undefined]);
     const { data } = run("canvas_update_node", { id, seen: read(), ...byAgent });
     expect(run("canvas_update_node", { id, seen: data.state, ...byAgent }).ok).toBe(true);
   }
