@@ -146,7 +146,7 @@ test.each([
   ["女孩在公园画水彩，真人出演", "暖色胶片", true],
   ["动画师加班的一夜", "", true],
   ["孩子在看动画片，妈妈端来水果", "", true],
-  ["油画展开幕", "油画般的光，真实电影感", true],
+  ["油画展开幕", "油画般的光，电影感", true],
   ["一只猫的一天，水墨画风", "", false],
 ])("a film of %s in %s is photographed: %s", (idea, style, isPhotographed) => {
   const bible = bibleIn("", style);

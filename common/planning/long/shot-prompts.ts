@@ -62,7 +62,7 @@ export function lookOnCard(prompt: string, { name, appearance }: Person, idea: s
 
 const DRAWN =
   "动画|动漫|漫画|卡通|手绘|水彩|油画|水墨|插画|像素|[黏粘]土|剪纸|皮影|二次元|anime|cartoon|animat|watercolou?r|illustration|claymation|pixel art|hand-drawn";
-const DRAWN_STYLE = new RegExp(DRAWN, "i");
+const DRAWN_STYLE = new RegExp(`(?:${DRAWN})(?!般)`, "i");
 /** It says so before it tells its story, in which somebody may watch a cartoon. */
 const DRAWN_IDEA = new RegExp(
   `^[^，。,.：:\\n]{0,20}(?:${DRAWN})[^，。,.：:\\n]{0,4}[：:]|(?:${DRAWN})(?:风格|画风|风)`,

@@ -167,6 +167,14 @@ test("without samples each person's voice is cut once, also over a second run", 
   expect(tools.stitch).toHaveBeenCalledOnce();
 });
 
+test("the only sample is no voice for another of the film's people, but for a stranger", async () => {
+  const storyBible = bibleOf({ 甲: "", 乙: "" });
+  Object.assign(storyBible.characters[1], { voiceDesc: "", sampleLine: "" });
+  const { run, films } = await laidFilm(speaks("甲", "乙", "邻居"), { storyBible });
+  await run();
+  expect(films().map(({ refAudios }) => refAudios.length)).toEqual([1, 0, 1]);
+});
+
 test("who is only seen in another's shot lends them no voice", async () => {
   const beats = speaks("林夏", "妈妈", "林夏");
   beats[1].prompt = "妈妈从背后抱住林夏";

@@ -102,7 +102,9 @@ export function samplesFor(
   samples: LockedVoice[],
 ): LockedVoice[] {
   const cast = charactersOf(group, shot);
-  const isOnlyVoice = samples.length === 1 && ownVoices(canvas, group).people.size === 0;
+  // Of the film's other people nobody speaks with it.
+  const isKnown = cast.some((name) => namesOf(group).includes(name));
+  const isOnlyVoice = samples.length === 1 && !isKnown && ownVoices(canvas, group).people.size === 0;
   if (isOnlyVoice || cast.length === 0) return samples;
   return cast.flatMap((name) => samples.find((sample) => sample.name === name) ?? []);
 }
