@@ -150,7 +150,7 @@ test("a copy of a film that is being made has nothing of its run", async () => {
 test("a copy of a card that failed does not wait for what may still come to the card itself", async () => {
   const { canvas } = await startCanvas();
   for (const install of [installContextMenu, installSelectionCommands]) install(canvas);
-  const failed = { status: "error", error: "出片超时，别重复提交" };
+  const failed: Partial<CanvasNode> = { status: "error", error: "出片超时，别重复提交" };
   const owed: Partial<CanvasNode>[] = [
     { ...failed, remoteTaskId: "t" },
     { ...failed, remotePollUrl: "/s" },
