@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { startCanvas } from "./canvas.fixture";
 import { inner } from "./inner";
 
@@ -18,8 +18,9 @@ test("the built-in models serve until the gateway answers, whoever asks how ofte
   expect(canvas.modelListFor("image")).toHaveLength(1);
 
   answer = () => ({ image: [{ id: "new", displayName: "新" }], video: [], audio: [] });
+  window.dispatchEvent(new Event("focus"));
+  await vi.waitFor(() => expect(inner(canvas).catalog.loaded).toBe(true));
   await Promise.all([canvas.loadCatalog(), canvas.loadCatalog()]);
-  await canvas.loadCatalog();
   expect(inner(canvas).catalog).toMatchObject({ loaded: true, error: "" });
   expect(canvas.modelListFor("image")[0].id).toBe("new");
   expect(asked).toBe(2);

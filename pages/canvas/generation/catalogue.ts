@@ -123,6 +123,8 @@ export function installCatalogue(canvas: Canvas) {
       void canvas.syncGenerationLimit();
     },
   });
+  // A gateway that was away when the page began would else leave it with the built-in models for good.
+  for (const news of ["online", "focus"]) window.addEventListener(news, () => void canvas.loadCatalog());
   extend(inner(canvas), {
     catalog,
     audioVoices: cloned.voices,

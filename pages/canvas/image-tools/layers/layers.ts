@@ -41,10 +41,12 @@ function hintOf(draft: LayerDraft): string {
 
 /** Takes a picture apart into layers: first the user sees what could be one, then the model is told where each lies. */
 export function installLayerTool(canvas: Canvas) {
-  const missingModel = () =>
-    layeringModels(canvas.modelListFor("image")).length > 0
-      ? undefined
-      : "当前没有能拆分图层的模型，稍后再试";
+  function missingModel() {
+    if (layeringModels(canvas.modelListFor("image")).length > 0) return;
+    // The list may only not have come yet; the next press finds it then.
+    void canvas.loadCatalog();
+    return "当前没有能拆分图层的模型，稍后再试";
+  }
   const scan = createPaidLook<LayerScanResult>(canvas, "layer-scan", {
     ask({ src = "" }) {
       // Nobody is to pay for finding what cannot be taken apart.
