@@ -324,6 +324,21 @@ test("a mark that was just drawn can be restyled, rewritten and deleted", async 
   expect(canvas.state.nodes).toHaveLength(1);
 });
 
+test("words stand where a press asked for them, and once", async () => {
+  const { canvas, source, panel, press } = await start();
+  canvas.openImageTool("annotate", source);
+  press('[data-annotate-tool="text"]');
+  const write = (text: string) => {
+    const field = panel.querySelector<HTMLInputElement>("[data-annotate-text]")!;
+    field.value = text;
+    for (const type of ["input", "change"]) field.dispatchEvent(new Event(type, { bubbles: true }));
+  };
+  drag(panel.querySelector("[data-annotate-surface]"), [50, 50]);
+  write("看这里");
+  write("看这里吧");
+  expect(canvas.toolDraft(source, "annotate").shapes).toMatchObject([{ text: "看这里吧", x: 0.25 }]);
+});
+
 test("light can be asked for from right below", async () => {
   const { canvas, source, panel } = await start();
   canvas.openImageTool("relight", source);

@@ -98,6 +98,8 @@ export function installAnnotateTool(canvas: Canvas) {
     const surface = element as HTMLCanvasElement;
     const { width, height } = surface.getBoundingClientRect();
     const before = draft.shapes;
+    // The words go to the place that is pressed now; the field tells of them as it loses the focus.
+    draft.awaited = undefined;
     surface.focus({ preventScroll: true });
 
     if (draft.tool === "select") {
@@ -119,7 +121,7 @@ export function installAnnotateTool(canvas: Canvas) {
     }
 
     if (isWords(draft.tool)) {
-      if (!wordsAtHand(draft).trim()) return { end: askForWords };
+      if (!wordsAtHand(draft).trim()) return { end: () => askForWords(draft, point) };
       placeWords(node.id, draft, point);
       return {};
     }
@@ -138,7 +140,9 @@ export function installAnnotateTool(canvas: Canvas) {
     };
   };
 
-  function askForWords() {
+  /** What is typed next belongs where the press asked for it. */
+  function askForWords(draft: AnnotateDraft, point: Point) {
+    draft.awaited = point;
     canvas.toast(NEED_WORDS, "alert");
     canvas.element("imageToolPanel").querySelector<HTMLElement>("[data-annotate-text]")?.focus();
   }
@@ -152,7 +156,7 @@ export function installAnnotateTool(canvas: Canvas) {
     const mark = selectedMark(draft);
     if (key === "Delete" || key === "Backspace") remove(node.id, draft);
     else if (key === "Enter" && draft.tool !== "select") {
-      if (isWords(draft.tool) && !wordsAtHand(draft).trim()) askForWords();
+      if (isWords(draft.tool) && !wordsAtHand(draft).trim()) askForWords(draft, MIDDLE);
       else {
         const { width, height } = target.getBoundingClientRect();
         const end = { x: MIDDLE.x + 0.3, y: MIDDLE.y + (isStroke(draft.tool) ? 0 : 0.2) };
@@ -260,6 +264,14 @@ export function installAnnotateTool(canvas: Canvas) {
           on: "input",
           control: "[data-annotate-text]",
           run: ({ node, draft, value }) => restyle(node.id, draft, { text: value }),
+        },
+        {
+          on: "change",
+          control: "[data-annotate-text]",
+          run({ node, draft }) {
+            if (draft.awaited && draft.text.trim()) placeWords(node.id, draft, draft.awaited);
+            draft.awaited = undefined;
+          },
         },
         {
           on: "click",

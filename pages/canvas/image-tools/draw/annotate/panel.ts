@@ -20,6 +20,8 @@ export interface AnnotateDraft {
   strokeWidth: number;
   fontSize: number;
   text: string;
+  /** Where a press asked for words that were not written yet. */
+  awaited?: { x: number; y: number };
 }
 
 /** A mark is selected when it is made, and stays so whatever tool is taken up next. */
