@@ -1385,6 +1385,30 @@ test.each([
   expect(ask.mock.calls[0][0].message).not.toContain("ref:");
 });
 
+test("a plan waits for a user who has gone to another project, also when it was made from a wired text", async () => {
+  const { canvas, settled } = await laidFilm(speaks("甲"));
+  canvas.ui.state.route = "canvas";
+  const home = canvas.state.projectName;
+  const ask = vi.fn(async () => {
+    canvas.setProject("乙");
+    return { content: "" };
+  });
+  Object.assign(canvas.bridge!.mirabo, { planChat: ask });
+  const story = canvas.addNode("text", { text: "海边的故事" })!;
+  const { id } = canvas.addNode("video", { prompt: "暖色调" })!;
+  canvas.state.edges.push({ id: "story", from: story.id, to: id });
+  const start = () =>
+    settled(canvas.openLongfilmSetup(canvas.nodeById(id)!, { target: 30 }) as Promise<unknown>);
+  await start();
+  const { length } = ask.mock.calls;
+  canvas.setProject(home);
+  await settled(vi.waitFor(() => expect(canvas.nodeById(id)).toBeDefined()));
+  for (const old of document.querySelectorAll("dialog")) old.remove();
+  await start();
+  expect(ask).toHaveBeenCalledTimes(length);
+  expect(document.querySelector("dialog")!.textContent).toContain("合计 0:30");
+});
+
 function copyGroup(canvas: Canvas, group: CanvasNode) {
   const originals = [group, ...canvas.groupChildren(group.id)];
   const copies = new Map(

@@ -60,17 +60,26 @@ export function openDraftDialog(
 const part = innerPart<{ unseen?: Map<string, { wish: string; open(): boolean }> }>();
 const unseen = (canvas: Canvas) => (part(canvas).unseen ??= new Map());
 
-/** A plan is of no use once the node asks for something else. */
-function wishOf(canvas: Canvas, node: CanvasNode) {
+/** What a node asks for, as its project stands now. A plan is of no use once that is something else. */
+export function wishOf(canvas: Canvas, node: CanvasNode) {
   const { prompt, context, ref } = canvas.longfilmSourceOf(node);
   return JSON.stringify([node.src, node.videoSeconds, prompt, context, ref?.src]);
 }
 const keyOf = (project: string, { node, replacesGroupId = "" }: Replacing) =>
   `${project} ${node.id} ${replacesGroupId}`;
 
-/** A plan is paid for: when the user is elsewhere and `open` cannot show it, it waits for the node's next start. */
-export function offerPlan(canvas: Canvas, project: string, plan: Replacing, open: () => boolean) {
-  const keep = () => unseen(canvas).set(keyOf(project, plan), { wish: wishOf(canvas, plan.node), open });
+/**
+ * A plan is paid for: when the user is elsewhere and `open` cannot show it, it waits for the node's next start. `wish` is
+ * what it was planned for.
+ */
+export function offerPlan(
+  canvas: Canvas,
+  project: string,
+  plan: Replacing,
+  wish: string,
+  open: () => boolean,
+) {
+  const keep = () => unseen(canvas).set(keyOf(project, plan), { wish, open });
   if (open()) canvas.whenDialogIsLeft(keep);
   else keep();
 }
@@ -80,6 +89,6 @@ export function opensWaitingPlan(canvas: Canvas, plan: Replacing): boolean {
   const waiting = unseen(canvas).get(key);
   unseen(canvas).delete(key);
   if (waiting?.wish !== wishOf(canvas, plan.node)) return false;
-  offerPlan(canvas, canvas.projectMark(), plan, waiting.open);
+  offerPlan(canvas, canvas.projectMark(), plan, waiting.wish, waiting.open);
   return true;
 }

@@ -21,7 +21,7 @@ import type { Canvas } from "../../../core/canvas";
 import { type GroupWork, holdSource } from "../../group-work";
 import { NO_DURATION, readSource, replicateListen } from "../../plan/source";
 import { studyClip } from "../analysis/analyze";
-import { offerPlan } from "../planning";
+import { offerPlan, wishOf } from "../planning";
 import { planOnEvents } from "../reshoot/planner";
 import { type LongfilmDraft, type PlannedFilm, referenceFilm } from "./draft";
 import { openLongfilmPlanPanel } from "./panel";
@@ -176,8 +176,10 @@ export function startLongfilmPlan(canvas: Canvas, draft: LongfilmDraft, setup?: 
   const { node, mode, forceSplit, source } = draft;
   const modelMax = canvas.longfilmPlanMax(node, mode, forceSplit, source);
   const closeSetup = () => setup && closeDialog(canvas.ui, setup);
+  const wish = wishOf(canvas, node);
   return holdSource(canvas, node, "正在拆分镜…", async (work) => {
     const film = await ROADS[source]({ ...work, canvas, modelMax, closeSetup }, draft);
-    if (film) offerPlan(canvas, work.project, draft, () => openLongfilmPlanPanel(canvas, work.project, film));
+    if (film)
+      offerPlan(canvas, work.project, draft, wish, () => openLongfilmPlanPanel(canvas, work.project, film));
   });
 }

@@ -14,7 +14,7 @@ import { replicateListen } from "../../plan/source";
 import { type ClipStudy, studyClip } from "../analysis/analyze";
 import { longformAnalysisMarkup, longformPreflightMarkup, onAcceptance } from "../analysis/markup";
 import { cutStyleRow } from "../controls";
-import { offerPlan } from "../planning";
+import { offerPlan, wishOf } from "../planning";
 import { buildLongformStoryboard, type Reshoot } from "./layout";
 import { type Cutting, planOnEvents, planReshoot } from "./planner";
 
@@ -117,8 +117,9 @@ function flowOf(
 }
 
 /** Listens to and looks at as much as will be made, and shows the plan. */
-export const startLongformPlan = (canvas: Canvas, reshoot: Reshoot) =>
-  holdSource(canvas, reshoot.node, "读原片…", async (work) => {
+export function startLongformPlan(canvas: Canvas, reshoot: Reshoot) {
+  const wish = wishOf(canvas, reshoot.node);
+  return holdSource(canvas, reshoot.node, "读原片…", async (work) => {
     const { sourceUrl, info, target, modelId, version = 1 } = reshoot;
     const duration = Math.max(4, hundredths(Math.min(target, info.duration)));
     const heard = await replicateListen(canvas, sourceUrl, { tell: work.tell, seconds: target });
@@ -126,5 +127,6 @@ export const startLongformPlan = (canvas: Canvas, reshoot: Reshoot) =>
     work.tell("让 gemini 排分段…");
     const cutting = { duration, modelId, modelMax: longformSegmentMax(modelId) };
     const flow = flowOf(canvas, reshoot, study, cutting, await planReshoot(canvas, study, cutting, version));
-    offerPlan(canvas, work.project, reshoot, () => openPlanPanel(canvas, work.project, flow));
+    offerPlan(canvas, work.project, reshoot, wish, () => openPlanPanel(canvas, work.project, flow));
   });
+}
