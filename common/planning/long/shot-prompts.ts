@@ -124,12 +124,13 @@ export const longfilmKeyframePrompt = (
   bible?: StoryBible | null,
   looks = "",
   idea = "",
+  isEmpty = bible?.hasNobody === true,
 ) =>
   paragraphs(
     bible?.styleBible,
     looks,
     shot.firstFramePrompt || shot.prompt,
-    `本镜头开场第 0 帧起始定格关键帧，${isDrawnFilm(bible, idea) ? "" : "真实实拍电影感自然布光，"}${bible?.hasNobody ? "" : "人物处于动作起始瞬间，"}构图饱满清晰，${CLEAN_FRAME_POSITIVE}`,
+    `本镜头开场第 0 帧起始定格关键帧，${isDrawnFilm(bible, idea) ? "" : "真实实拍电影感自然布光，"}${isEmpty ? "" : "人物处于动作起始瞬间，"}构图饱满清晰，${CLEAN_FRAME_POSITIVE}`,
   );
 
 const DIRECTIVES = {

@@ -442,6 +442,8 @@ test("a film without people draws none, and an empty street has no lead", async 
   );
   await street.run();
   expect(street.films().map(({ prompt }) => prompt.includes("主体形象参考"))).toEqual([false, true, true]);
+  const frames = street.sent.filter(({ size, prompt }) => size && prompt.includes("第 0 帧"));
+  expect(frames.map(({ prompt }) => prompt.includes("人物处于动作起始瞬间"))).toEqual([false, true, true]);
 });
 
 test("the lead looks as their card says, also in what is drawn beside it", async () => {

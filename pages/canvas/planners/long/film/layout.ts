@@ -130,6 +130,8 @@ function layShots(
     };
     const named = refEntries.filter(({ labelName }) => people.length > 1 && people.includes(labelName));
     const whoIsWho = named.map(({ id, labelName }) => `${promptMarker(id)} 是${labelName}。`).join("");
+    const isEmpty =
+      storyBible?.hasNobody || [present, characters, line.trim()].every((one) => one?.length === 0);
     const [chain, own] = [!openers.includes(index), followed.at(index)];
 
     let frame: CanvasNode | undefined;
@@ -143,6 +145,7 @@ function layShots(
               storyBible,
               looks + whoIsWho,
               film.prompt,
+              isEmpty,
             ),
             references: charRefs.map((one) => ({ ...one })),
           };
