@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
+import type { QuestionCard } from "../common/records/agent";
 import type { AgentRunInput } from "../main/agent/run/state";
 import { createBlessingIdeaDeck } from "../main/ideas/blessing/deck";
 import { KEEP_GROWTH_IDEA } from "../main/ideas/growth/messages";
@@ -83,16 +84,22 @@ const CLIP = [15, "9:16"];
 const WIDE_CLIP = [30, "16:9"];
 
 /** The user presses stop at the question with this header. */
-function stopAt(studio: Studio, input: Partial<AgentRunInput>, header: string) {
+const labelsOf = ({ options }: QuestionCard) => options.map(({ label }) => label);
+
+/** Answers also what there was to choose from. */
+async function stopAt(studio: Studio, input: Partial<AgentRunInput>, header: string) {
   const stop = new AbortController();
-  return studio.run({
+  let shown: string[] = [];
+  const { stopReason } = await studio.run({
     ...input,
     signal: stop.signal,
     async askQuestion(card) {
+      shown = labelsOf(card);
       if (card.header === header) stop.abort();
       return card.options[0].label;
     },
   });
+  return { stopReason, shown };
 }
 
 /** The model's first step opens the skill. */
@@ -143,10 +150,11 @@ test.each([
   async (film, cards, clips) => {
     for (const skillId of [film.skillId, ""]) {
       const studio = openStudio();
-      expect(await stopAt(studio, film, cards)).toMatchObject({ stopReason: "cancelled" });
+      const { stopReason, shown } = await stopAt(studio, film, cards);
+      expect(stopReason).toBe("cancelled");
       const history = [{ role: "user" as const, content: film.message }];
-      const { headers } = await studio.run({ skillId, message: "继续", history });
-      expect([headers[0], clipsOf(studio)]).toEqual([cards, clips]);
+      const { headers, asked } = await studio.run({ skillId, message: "继续", history });
+      expect([headers[0], labelsOf(asked[0]), clipsOf(studio)]).toEqual([cards, shown, clips]);
     }
   },
 );

@@ -41,9 +41,11 @@ export function createIdeaFlows({ userData = "", ideaModel, log }: IdeaOptions):
     const wantsAnother = isWish
       ? asksForCards(message) || (isBlessing && wantsOtherLength(run, film))
       : isOpen;
+    // Who goes on finds the cards that were open; who asks for others has seen them.
+    const before = kept && isWish && wantsAnother ? { ...kept, openCards: [] } : kept;
     const flow = isBlessing
-      ? blessingFlow(run, blessings, chat, kept, wantsAnother)
-      : growthFlow(run, growth, chat, kept, wantsAnother);
+      ? blessingFlow(run, blessings, chat, before, wantsAnother)
+      : growthFlow(run, growth, chat, before, wantsAnother);
     // The form of a blessing's clips holds for its making; what is changed in them later is the user's to say.
     const led = onFilm(run, flow, { film, wantsAnother: wantsAnother && !isTalk }, !isBlessing);
     // What is wanted beside the film has a form of its own.

@@ -1,5 +1,5 @@
 import { SKILL_ROLES } from "../../../common/skill-groups";
-import { asNumber, isRecord } from "../../../common/values";
+import { asNumber, isRecord, recordsOf } from "../../../common/values";
 import { filmOf, lacksClips } from "../../agent/run/earlier-films";
 import type { Checkpoint, Run, RunEnd, RunFlow } from "../../agent/run/state";
 import { anyOf } from "../chance";
@@ -67,11 +67,14 @@ export function blessingFlow(
   /** Of the idea that was picked, and of the cards that are shown. */
   let selection = { ...read(), ...(blessingIdea && { seconds: asNumber(kept?.blessingSeconds) }) };
   let wanted = isRedrawing ? read() : selection;
+  /** Shown, and nothing chosen yet. */
+  let openCards = recordsOf(kept?.openCards) as unknown as BlessingCard[];
   const draw = () => drawShowing(run, chat, WRITING, (options) => deck.drawFresh(wanted, options));
 
   function commit(card: BlessingCard) {
     if (blessingIdea) forgetIdea(run, BLESSING_CONTEXT_MARK);
     blessingIdea = card;
+    openCards = [];
     selection = wanted;
     isRedrawing = false;
     const recipe = commitPick(
@@ -122,14 +125,18 @@ export function blessingFlow(
       if (!wanted.seconds) return unavailable("请选择 15 秒、30 秒或 45 秒。");
     }
     while (!run.state.cancelled) {
-      const cards = await draw().catch(() => undefined);
+      const cards = openCards.length > 0 ? openCards : await draw().catch(() => undefined);
       if (!cards) return unavailable("暂时无法保存或读取抽卡记录。请重试。");
+      openCards = cards;
       const answer =
         cards.length > 0
           ? await askQuietly(run, blessingIdeaQuestion(cards, wanted.seconds))
           : await offerNewRound();
       if (typeof answer === "object") return answer;
-      if (answer === undefined || answer === REDRAW_IDEAS) continue;
+      if (answer === undefined || answer === REDRAW_IDEAS) {
+        openCards = [];
+        continue;
+      }
       const card = cards.find(({ title }) => title === answer);
       return card ? commit(card) : unavailable("请从本批卡片中选择一张创意。");
     }
@@ -155,6 +162,7 @@ export function blessingFlow(
     isHalfDone: () => blessingIdea !== undefined && lacksClips(run, selection.seconds / SEGMENT_SECONDS),
     save: () => ({
       blessingIdea,
+      openCards,
       blessingSeconds: (blessingIdea ? selection : wanted).seconds,
       redrawSeconds: isRedrawing ? wanted.seconds : 0,
     }),

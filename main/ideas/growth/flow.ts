@@ -1,4 +1,4 @@
-import { asText, isRecord, reasonOf } from "../../../common/values";
+import { asText, isRecord, reasonOf, recordsOf } from "../../../common/values";
 import { filmOf, lacksClips } from "../../agent/run/earlier-films";
 import { addNote } from "../../agent/run/hosting";
 import { messageText } from "../../agent/run/messages";
@@ -47,6 +47,8 @@ export function growthFlow(
   let hasSteppedAside = kept?.growthHostFallback === true && !wantsAnother;
   /** The user wants another idea, and has not chosen it yet. */
   let isRedrawing = wantsAnother;
+  /** Shown, and nothing chosen yet. */
+  let openCards = recordsOf(kept?.openCards) as unknown as GrowthCard[];
   /** What the message leaves open stays as it was ordered before. */
   function ordered(): GrowthFormat {
     const first = growthPick
@@ -71,12 +73,14 @@ export function growthFlow(
   /** The card, how the run ends, or why there is no new card. */
   async function choose(keepCard?: GrowthCard): Promise<GrowthCard | RunEnd | string> {
     for (;;) {
-      const cards = await draw(keepCard !== undefined);
+      const cards = openCards.length > 0 ? openCards : await draw(keepCard !== undefined);
       if (run.state.cancelled) return { stopReason: "cancelled" };
       if (cards.length === 0) return "没有抽到新的创意";
       if (isAlone) return anyOf(cards);
+      openCards = cards;
       const answer = await askQuietly(run, growthIdeaQuestion(cards, track, ordered().seconds, keepCard));
       if (typeof answer !== "string") return answer;
+      openCards = [];
       if (keepCard && answer === KEEP_GROWTH_IDEA) return "用户决定不换";
       if (answer !== REDRAW_IDEAS)
         return cards.find(({ title }) => title === answer) ?? unavailable("请从本批创意中选择一套。");
@@ -157,6 +161,7 @@ export function growthFlow(
     isHalfDone: () => growthPick !== undefined && lacksClips(run),
     save: () => ({
       growthPick,
+      openCards,
       growthHostFallback: hasSteppedAside,
       growthRedraw: isRedrawing,
       /** For the cards that are still to be chosen. */
