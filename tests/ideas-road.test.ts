@@ -47,6 +47,8 @@ test("a blessing is picked from written cards; later ones come from the pool, an
   await page.waitForSelector(".choice-card[open]");
   const foot = await page.$eval("#chatStopButton", (button) => button.getBoundingClientRect().bottom);
   expect(foot).toBeLessThan(960);
+  const hidden = await page.$eval(".choice-head", (head) => head.scrollHeight - head.clientHeight);
+  expect(hidden).toBe(0);
   await choose(page, REDRAW);
   const second = (await offered(page)).slice(0, -1);
   expect(new Set([...first, ...second]).size).toBe(8);

@@ -48,7 +48,7 @@ const STATUS: Record<string, [word: string, style: string]> = {
 };
 
 /** Prices speak of 点, limits of 积分. */
-export const CREDITS = "1 积分就是价格里写的 1 点";
+export const CREDITS = "1 积分就是价格里写的 1 点；对话另计，不受它限制";
 
 export const statusBadge = (status: string) => {
   const [word, style] = STATUS[status] ?? [status, ""];
