@@ -324,6 +324,13 @@ test("a mark that was just drawn can be restyled, rewritten and deleted", async 
   expect(canvas.state.nodes).toHaveLength(1);
 });
 
+test("who makes a film anew writes at once what it shall show", async () => {
+  const { canvas, press } = await start();
+  canvas.addNode("video", { src: "kelvo-media://media/film.mp4", status: "ready" });
+  press('[data-toolbar-action="regenerate"]');
+  expect(document.activeElement?.id).toBe("generationPrompt");
+});
+
 test("words stand where a press asked for them, and once", async () => {
   const { canvas, source, panel, press } = await start();
   canvas.openImageTool("annotate", source);

@@ -40,6 +40,12 @@ export function toolbarActions(canvas: Canvas): ToolbarAction[] {
     canvas.element("chatInput").focus();
   }
 
+  /** The button that was pressed would keep the keyboard, and what is typed then be lost. */
+  function makeAnew(node: CanvasNode) {
+    canvas.openGenerationFor(node);
+    canvas.focusPromptEditor();
+  }
+
   return [
     views("capture", "截图", "camera"),
     views("capture4", "4 视角", "grid"),
@@ -68,14 +74,14 @@ export function toolbarActions(canvas: Canvas): ToolbarAction[] {
       icon: "sparkles",
       on: ["image"],
       isHidden: true,
-      run: canvas.openGenerationFor,
+      run: makeAnew,
     },
     {
       id: "regenerate",
       label: "重新生成这段视频",
       icon: "sparkles",
       on: ["film"],
-      run: canvas.openGenerationFor,
+      run: makeAnew,
     },
   ];
 }
