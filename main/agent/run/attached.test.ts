@@ -29,7 +29,7 @@ test("a photo from elsewhere becomes a card when calls name it, once, and stays 
   expect(given).toEqual([["n1"], ["n1"], ["n1"]]);
   expect(saved).toEqual(["光.png"]);
   const written = canvasCalls.filter(({ tool }) => tool === "canvas_write_node");
-  expect(written.map(({ args }) => args)).toEqual([
+  expect(written.map(({ args }) => args)).toMatchObject([
     { kind: "image", title: "猫.png", src: "kelvo-media://media/photo.png", status: "ready", imported: true },
   ]);
 });

@@ -93,5 +93,7 @@ async function look(
       image: picture(sheet.dataUrl),
     };
   }
-  return { line: text ? documentLine(attachment) : `${label}${where}` };
+  if (!text) return { line: `${label}${where}` };
+  services.documents?.keep(attachment);
+  return { line: documentLine(attachment) };
 }
