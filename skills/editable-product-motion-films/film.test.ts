@@ -146,6 +146,12 @@ test("a studio is started once, serves its film alone, and is stopped only by it
 
   cpSync(at("film"), at("copy"), { recursive: true });
   expect(await open("copy", "--stop")).toEqual({ stopped: true, root: at("copy") });
+  const leftover = { url: "http://127.0.0.1:1/", pid: process.pid };
+  write("copy/.om/studio.json", JSON.stringify(leftover));
+  expect([await open("copy", "--stop"), existsSync(at("copy/.om/studio.json"))]).toEqual([
+    { stopped: true, root: at("copy") },
+    false,
+  ]);
   write("copy/.om/studio.json", "{");
   expect(await open("copy", "--stop")).toMatchObject({ stopped: false });
   expect(await isUp()).toBe(true);

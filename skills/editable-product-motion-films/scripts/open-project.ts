@@ -24,8 +24,9 @@ async function studioAt(root: string, { url, pid }: { url?: unknown; pid?: unkno
     const folder = String(state.root);
     if (!existsSync(folder)) return "its, from before it was renamed";
     return realpathSync(folder) === root ? "this film's" : "another";
-  } catch {
-    return "silent";
+  } catch (error) {
+    // Where nobody listens any more, the process is another that was given the id.
+    return (error as Error).name === "TimeoutError" ? "silent" : "another";
   }
 }
 
