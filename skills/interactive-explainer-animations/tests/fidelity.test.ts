@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { LatheOptions } from "../kit/compiler/revolved";
 import * as K from "../kit/iso-kit";
-import { fillet } from "../kit/lathe";
+import { fillet, frameAlong } from "../kit/lathe";
 import { type TurnScene, turning } from "../kit/turn-build";
 import type { BuiltScene } from "../scripts/build-module";
 import { identity, rounds, tubes } from "../scripts/turn-fidelity";
@@ -64,12 +64,13 @@ test.each([
 
 const ANGLES = [7, 67, 187];
 
-test("a long sloping prism passes, and fails when it is drawn 2° off", () => {
+test("long sloping prisms pass, and fail when one is drawn 2° off", () => {
   const slope = Math.SQRT1_2;
-  const T = turned((scene, group) =>
+  const bar = { group: "table", s0: 0 };
+  const T = turned((scene) => {
     scene.prism({
+      ...bar,
       name: "roof",
-      group,
       F: { o: [9, -12, 11], a: [0, 1, 0], u: [-slope, 0, slope] },
       polygon: [
         [0, -0.8],
@@ -77,10 +78,21 @@ test("a long sloping prism passes, and fails when it is drawn 2° off", () => {
         [13.5, 0],
         [0, 0],
       ],
-      s0: 0,
       s1: 24,
-    }),
-  );
+    });
+    scene.prism({
+      ...bar,
+      name: "strut",
+      F: frameAlong([-9, -9, 30], [0.41, 0.89, -0.19]),
+      polygon: [
+        [0, 0],
+        [9, 0],
+        [9, 2],
+        [0, 2],
+      ],
+      s1: 40,
+    });
+  });
   expect(identity(T, P, ANGLES).worst).toEqual([]);
   expect(identity(T, P, [7], { plant: "roof" }).pass).toBe(false);
 });

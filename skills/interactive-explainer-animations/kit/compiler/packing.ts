@@ -66,6 +66,8 @@ export function partData(part: TurnPart): PartData {
     dots: unlessEmpty(part.dots),
     cloud: part.kind === "item" ? part.cloud : kind === "fixed" ? thinCloud(part.samples).flat() : undefined,
   } as PartData);
+  // At the far end of a long part a direction's rounding shows.
+  if ("F" in data.spec && "F" in part.spec) data.spec.F = packTo(5, part.spec.F);
   // Where a side turns into view, its light moves a thousand times as far as its normal.
   if (data.kind === "lathe" && part.kind === "lathe") data.spec.levels = packTo(6, part.spec.levels);
   return data;
