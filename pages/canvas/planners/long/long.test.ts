@@ -1352,6 +1352,9 @@ test("a long text is read out or filmed, as its user wants it", async () => {
     ["idea", "segments", "hybrid", 45, false],
   ];
   expect(seen).toEqual([read, filmed, read]);
+  canvas.state.selected = new Set([draft.node.id]);
+  canvas.renderSelection();
+  expect(canvas.overlayNodeId, "whoever closes the plan goes on with its card").toBe(draft.node.id);
   // A short one is planned at once, whoever speaks in it.
   expect((await asked("男：你来了。\n女：路过。\n男：坐。")).dialog.textContent).toContain("合计 0:45");
 });

@@ -103,6 +103,8 @@ export async function openLongfilmSetup(
   };
   if (!mayInterrupt(canvas, project)) return undefined;
   canvas.closeGenerationPanel();
+  // Who goes back to the idea without a plan finds its card at a click.
+  canvas.state.generationClosedFor = null;
   // Whoever has brought a long text should see what becomes of it before it is paid for.
   if (requested && draft.source === "idea" && !draft.isText) await startLongfilmPlan(canvas, draft);
   else openSetupDialog(canvas, draft, ways);
