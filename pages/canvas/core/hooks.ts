@@ -83,7 +83,10 @@ export interface Hooks {
   copied: Hook<[copies: Map<string, CanvasNode>, edges: CanvasEdge[]]>;
   /** An edge was made or removed. */
   edgesChanged: Hook;
-  /** A node is connected to another; answering true means that this did something else than make an edge. */
+  /**
+   * A node is connected to another, or let go over it; answering true means that this did something else than make an
+   * edge or move the node.
+   */
   connect: Question<[source: CanvasNode, target: CanvasNode], true>;
 }
 

@@ -1,6 +1,7 @@
 import { unionBox } from "../core/boxes";
 import type { Canvas } from "../core/canvas";
 import { GUIDE_THRESHOLD } from "../core/constants";
+import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 import { distance, type Gesture, PANE_CLICK_DISTANCE } from "./gesture";
 import { findAlignment } from "./guides";
@@ -63,6 +64,19 @@ export function beginNodeDrag(canvas: Canvas, event: PointerEvent, clickedId: st
     return { dx: dx + (alignment?.dx ?? 0), dy: dy + (alignment?.dy ?? 0) };
   }
 
+  /** Whether the node that lies there takes the dragged one for itself, which then goes back to its place. */
+  function takenBy(target: CanvasNode | null, node: CanvasNode): boolean {
+    if (!target) return false;
+    const { x, y } = node;
+    const [home] = originals;
+    setFields(node, { x: home.x, y: home.y });
+    canvas.syncGroupsOf(ids);
+    if (canvas.hooks.connect.ask(node, target)) return true;
+    setFields(node, { x, y });
+    canvas.syncGroupsOf(ids);
+    return false;
+  }
+
   const gesture: Gesture = {
     pointerId: event.pointerId,
     move(now) {
@@ -91,6 +105,10 @@ export function beginNodeDrag(canvas: Canvas, event: PointerEvent, clickedId: st
       // Deleted under the hand, or another project is shown by now.
       if (!originals.some(({ id }) => canvas.nodeById(id))) return;
       const dropped = canvas.nodeById(single?.id);
+      if (dropped && !cancelled) {
+        const point = canvas.toWorld(now.clientX, now.clientY);
+        if (takenBy(canvas.hitNode(point, dropped.id), dropped)) return;
+      }
       const joined =
         dropped && !cancelled ? canvas.applyDropIntoGroup(dropped, now.clientX, now.clientY) : null;
       const nodes = [...ids, ...frames, joined?.id ?? ""];

@@ -16,7 +16,7 @@ declare module "../core/canvas" {
 
 const NAMELESS = "替换图";
 
-/** Slots of the re-creation workbench hold one picture: what takes the place of something in the film. */
+/** Slots of a re-creation and of a film taken apart hold one picture: what takes the place of something in the film. */
 export function installReplacementSlots(canvas: Canvas) {
   const { state, hooks } = canvas;
 
@@ -35,9 +35,8 @@ export function installReplacementSlots(canvas: Canvas) {
   }
 
   hooks.connect.add((source, target) => {
-    if (source.type !== "image" || !source.src || target.type !== "subject" || !target.plevikSlot) {
-      return undefined;
-    }
+    const isSlot = target.plevikSlot || target.splitSlot?.kind === "role";
+    if (source.type !== "image" || !source.src || target.type !== "subject" || !isSlot) return undefined;
     canvas.pushHistory();
     state.connection = null;
     setPlevikSlotImage(target, source.src, source.title || "画布图片");

@@ -117,6 +117,23 @@ test("a replacement slot holds the picture that was given to it last, until it i
   expect(names(canvas.nodeById(slot.id))).toEqual(["二"]);
 });
 
+test("a picture that is dragged onto a person of a film plays them, and stays where it was", () => {
+  const slot = canvas.addNode("subject", { title: "角色 A", x: 900, y: 0, splitSlot: { kind: "role" } })!;
+  const photo = canvas.addNode("image", { title: "林晚.jpg", src: "a.png", status: "ready", x: 0, y: 0 })!;
+  const drag = (type: string, clientX: number, clientY: number) =>
+    canvas
+      .nodeElement(photo.id)!
+      .dispatchEvent(
+        new PointerEvent(type, { bubbles: true, button: 0, buttons: 1, pointerId: 1, clientX, clientY }),
+      );
+  drag("pointerdown", 20, 20);
+  drag("pointermove", 940, 60);
+  drag("pointerup", 940, 60);
+  expect([names(canvas.nodeById(slot.id)), canvas.nodeById(photo.id)?.x]).toEqual([["林晚"], 0]);
+  canvas.undo();
+  expect([names(canvas.nodeById(slot.id)), canvas.nodeById(photo.id)?.x]).toEqual([[], 0]);
+});
+
 test("the picker offers finished media and gives them back in canvas order", () => {
   const dialog = document.createElement("div");
   Object.assign(canvas.ui, {
