@@ -23,6 +23,19 @@ test("a model's plan is closed end to start, exactly on the cuts that it means, 
   expect([errors, infos[0].code]).toEqual([[], "MODEL_SWITCH"]);
 });
 
+test("who writes other lines for a film that keeps its sound learns that nobody will hear them", () => {
+  const shots = [
+    { start: 0, end: 6, span: 6, seconds: 6, text: "大家早。" },
+    { start: 6, end: 12, span: 6, seconds: 6, text: "" },
+  ];
+  const asked = { node: {}, mode: "ref", source: "ref", modelId: "video-prism" } as const;
+  const notes = (heard: string) =>
+    longformPreflight(sceneOf([]), { ...asked, plan: { total: 12, shots }, heard }).infos.map(
+      ({ code }) => code,
+    );
+  expect([notes("大家早。").includes("OWN_WORDS"), notes("").includes("OWN_WORDS")]).toEqual([false, true]);
+});
+
 test("a model may write its times as it was told them", () => {
   const written = SOUND.map((one) => ({ ...one, start: `${one.start}s`, end: `0:${one.end}` }));
   expect(normalizeGeminiPlan(written, QUESTION)).toEqual(normalizeGeminiPlan(SOUND, QUESTION));

@@ -7,14 +7,20 @@ import type { AudioSource, ClipEvidence } from "./records";
 export interface Preflight {
   node: GenerationRecord;
   mode: FilmMode;
-  plan: { shots: CheckedShot[]; total: number };
+  plan: { shots: (CheckedShot & { text?: string })[]; total: number };
   source?: FilmSource;
   audioSource?: AudioSource;
   hasSourceAudio?: boolean;
   ttsAvailable?: boolean;
   /** That of a re-shoot. */
   modelId?: string;
+  /** What is said in its source. */
+  heard?: string;
 }
+
+/** All that is said in a plan, wherever its cuts are. */
+export const wordsOf = ({ shots }: { shots: { text?: string }[] }) =>
+  shots.map(({ text = "" }) => text.replace(/\s/g, "")).join("");
 
 /** What would otherwise show only when the segments are sent. */
 export function longformPreflight(scene: Scene, asked: Preflight): PlanCheck {
@@ -41,6 +47,10 @@ export function longformPreflight(scene: Scene, asked: Preflight): PlanCheck {
   if (window)
     check.infos.push(
       note("REF_WINDOW_MODEL", `${label} 参考视频窗口为 ${window} 秒，分段已自动收在这个区间内`),
+    );
+  if (asked.heard !== undefined && wordsOf(plan) !== asked.heard)
+    check.infos.unshift(
+      note("OWN_WORDS", "成片放的是原片的声音：改过的台词只影响口型，听不到。要说新台词，请用「复刻分镜」"),
     );
   if (source === "script")
     check.infos.push(note("SCRIPT_AUDIO", "旁白先念成母带再分段，画面长度等于念白长度"));

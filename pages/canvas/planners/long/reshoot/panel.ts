@@ -1,6 +1,6 @@
 import { longformSegmentMax } from "../../../../../common/models/segment-models";
 import { baselineOf, longformShotsFromPlan } from "../../../../../common/planning/long/panel-shots";
-import { longformPreflight, refusalOf } from "../../../../../common/planning/long/preflight";
+import { longformPreflight, refusalOf, wordsOf } from "../../../../../common/planning/long/preflight";
 import type { DraftPlan, PlanDraft } from "../../../../../common/planning/plan-draft";
 import { shotLimits } from "../../../../../common/planning/shot-schedule";
 import { hundredths } from "../../../../../common/values";
@@ -43,6 +43,7 @@ function flowOf(
     baselineCpm: baselineOf(words, total),
     coversSpans: true,
   };
+  const heard = wordsOf(draft.plan);
   const choices = { planner: planned.planner };
   let isAccepted = false;
   let panel: HTMLElement | null = null;
@@ -52,6 +53,7 @@ function flowOf(
       node,
       modelId,
       plan: draft.plan,
+      heard,
       hasSourceAudio: info.hasAudio,
       mode: "ref",
       source: "ref",
