@@ -6,9 +6,14 @@ import { findNames } from "../names-in-text";
 /** "林夏（女主，25岁）" is called 林夏. */
 export const calledName = (name: string) => name.replace(/[（(].*$/s, "").trim() || name.trim();
 
-/** A model's line; empty when it only says that nobody speaks, which an actor would else say aloud. */
-export const spokenLine = (line: string) =>
-  unlessNothing(line.replace(/^\s*[^:：]{1,14}[:：](?=\s*\S)/, "")) ? line : "";
+/** What stands in brackets from end to end tells how somebody acts: （沉默）, （叹气）. */
+const DIRECTION = /^\s*(?:（[^（）]*）|\([^()]*\))[。.\s]*$/;
+
+/** A line; empty when it only says that nobody speaks, which an actor would else say aloud. */
+export function spokenLine(line: string): string {
+  const said = line.replace(/^\s*[^:：]{1,14}[:：](?=\s*\S)/, "");
+  return unlessNothing(said) && !DIRECTION.test(said) ? line : "";
+}
 
 export interface Turn {
   speaker?: string;
