@@ -7,6 +7,15 @@ import { inner } from "./inner";
 const FILLABLE = new Set(["image", "video", "audio", "text", "subject"]);
 const CAPTION = "图片 / 视频 / 音频 / PDF / Word / Excel / PPT / 文本";
 
+/** Whether a card may take one of the dragged files: their names are only known when they are dropped. */
+function mayTake({ type }: CanvasNode, { dataTransfer }: DragEvent): boolean {
+  return [...(dataTransfer?.items ?? [])].some((item) => {
+    if (!item.type) return true;
+    const kind = /^(?:image|video|audio)(?=\/)/.exec(item.type)?.[0] ?? "text";
+    return kind === type || (kind === "image" && type === "subject");
+  });
+}
+
 /** Files that are dragged in from the desktop. */
 export function installFileDrop(canvas: Canvas) {
   const area = canvas.element("canvasArea");
@@ -56,8 +65,9 @@ export function installFileDrop(canvas: Canvas) {
     if (!dataTransferHasFiles(event)) return;
     event.preventDefault();
     if (event.dataTransfer) event.dataTransfer.dropEffect = "copy";
-    const { card, node } = under(event);
-    mark(card);
+    const { card, node: below } = under(event);
+    const node = below && mayTake(below, event) ? below : undefined;
+    mark(node && card);
     if (referring(event)) showDropHint(true, "松开将加为参考素材");
     else if (!node) showDropHint(true);
     else if (node.type === "subject") showDropHint(true, `松开将把素材放进「${node.title || "主体"}」`);

@@ -144,14 +144,28 @@ test("a node takes in what is of its kind and keeps its place and connections", 
 test.each([
   [{ src: "old.png" }, "已替换「1.png」，已导入 2 个素材到画布"],
   [{}, "已导入 3 个素材到画布"],
+  // A film's card takes no photos.
+  [{ type: "video", title: "片" }, "已导入 3 个素材到画布"],
 ])("of several photos for a card with %o none is lost, and none covers another", async (fields, told) => {
-  const card = canvas.addNode("image", { x: 0, y: 0, ...fields })!;
+  const { type = "image" } = fields as { type?: string };
+  const card = canvas.addNode(type, { x: 0, y: 0, ...fields })!;
   const place = { intoNodeId: card.id, clientX: 20, clientY: 20 };
   expect(await canvas.importDroppedFiles(["1.png", "2.png", "3.png"].map(entry), place)).toBe(3);
   const { nodes } = canvas.state;
-  expect(nodes.map(({ title }) => title)).toEqual(["1.png", "2.png", "3.png"]);
+  const names = nodes.map(({ title }) => title).filter((title) => title !== "片");
+  expect(names).toEqual(["1.png", "2.png", "3.png"]);
   for (const one of nodes) expect(nodes.filter((other) => overlaps(one, other))).toEqual([one]);
   expect(toasts.at(-1)).toBe(told);
+});
+
+test.each([
+  ["image", "松开将替换「图片」"],
+  ["video", "图片 / 视频 / 音频"],
+])("over a card of type %s a photo is promised: %s", (type, promise) => {
+  const card = canvas.nodeElement(canvas.addNode(type, {})!.id)!;
+  const dataTransfer = { types: ["Files"], items: [{ type: "image/png" }] };
+  card.dispatchEvent(Object.assign(new Event("dragover", { bubbles: true }), { dataTransfer }));
+  expect(canvas.element("canvasDropHint").textContent).toContain(promise);
 });
 
 test("of several photos for a role that holds one picture none is lost", async () => {

@@ -242,7 +242,7 @@ export function installImport(canvas: Canvas) {
     const failures: string[] = [];
     let filled = "";
     let wasEmpty = false;
-    /** What a card has no room for any more stands beside it. */
+    /** What a card does not take, or has no room for any more, stands beside it. */
     const rest: { anchor?: Point; count: number } = { count: 0 };
 
     for (const [index, file] of files.entries()) {
@@ -258,12 +258,12 @@ export function installImport(canvas: Canvas) {
             filled = fill(target, result) ? target.id : filled;
             return;
           }
-          const [at, count] = isFull ? [rest.count, files.length - 1] : [index, files.length];
-          if (isFull) {
+          const [at, count] = target ? [rest.count, files.length - (filled ? 1 : 0)] : [index, files.length];
+          if (target) {
             rest.count += 1;
             rest.anchor ??= freeAnchor(count, () => target);
           } else anchor ??= findAnchor();
-          const { x, y } = (isFull ? rest.anchor : anchor) as Point;
+          const { x, y } = (target ? rest.anchor : anchor) as Point;
           const offset = gridOffset(at, count);
           lineUp(create(result, { x: x + offset.x, y: y + offset.y }, size), rows, rowOf(at, count));
         });
