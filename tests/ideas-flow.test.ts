@@ -192,6 +192,23 @@ test.each([BLESSING, GROWTH])(
   },
 );
 
+test.each([
+  ["生成祝福视频", ["30秒"]],
+  ["生成祝福视频，30 秒", []],
+])(
+  "cards that could not be drawn come with 继续, in the length that was said: %s",
+  async (message, answers) => {
+    const studio = openStudio();
+    const history = join(studio.folder, "blessing-ideas.json");
+    writeFileSync(history, "坏");
+    const film = { ...BLESSING, message };
+    expect((await studio.run(film, answers)).reply).toContain("请重试");
+    writeFileSync(history, "{}");
+    expect((await studio.run({ ...film, message: "继续" })).headers).toEqual([CARDS]);
+    expect(clipsOf(studio)).toEqual([CLIP, CLIP]);
+  },
+);
+
 test("cards whose writing was stopped say so", async () => {
   const studio = openStudio();
   const stop = new AbortController();

@@ -129,6 +129,23 @@ test("a speech that a run has ordered follows when it is done", async () => {
   expect(await sent(2)).toMatchObject([{ text: "正在配音" }, { file: { bytes: 54 } }]);
 });
 
+test("the next message is answered while a speech is still being made", async () => {
+  const { control, runTask, bindWeixin, sent, settled, make, whileBusy } = await startBots();
+  await bindWeixin();
+  let finish = () => {};
+  runTask.mockImplementationOnce(async ({ runId }) => {
+    const made = new Promise<void>((resolve) => (finish = resolve));
+    whileBusy.mockImplementationOnce(() => made.then(() => make(runId!, "speech")));
+    const toolCalls = [{ ok: true, tool: "generate_audio", node_id: "speech" }] as ToolCallRecord[];
+    return summary({ reply: "正在配音", workspace: "海报", toolCalls });
+  });
+  for (const text of ["给这句话配音：早上好", "你好"]) control.botSay({ channel: "weixin", text });
+  expect(await sent(2)).toMatchObject([{ text: "正在配音" }, { text: "好了" }]);
+  finish();
+  expect((await sent(3))[2]).toMatchObject({ file: { bytes: 54 } });
+  await settled();
+});
+
 test("whoever waits when the program ends is told so once, and gets what the order has made and nothing else", async () => {
   const { control, runTask, bindWeixin, sent, make, restart } = await startBots();
   await bindWeixin();

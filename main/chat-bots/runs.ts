@@ -53,6 +53,7 @@ const PROJECTS = { weixin: "微信对话", qqbot: "QQ 对话" };
 const KNOWLEDGE = /^[/／]知识库\s*(.*)$/s;
 
 type Say = (text: string) => Promise<void>;
+type Follow = () => Promise<void>;
 
 const SWITCHED_OFF = "远程控制没有开启。请在电脑上的 Kelvo Design「定时任务 → 消息通道」里打开。";
 const OTHERS_BOT = "电脑上现在登录的不是开启远程控制的账号，没有执行，也没有花费积分。";
@@ -76,7 +77,7 @@ export function createChatRuns(
     // A run may have gone over to another project; should the program end now, its files are looked for there.
     if (order) keepProject(order.channel, order.targetKey, made.workspace);
   });
-  const queues = new Map<string, Promise<void>>();
+  const queues = new Map<string, Promise<unknown>>();
   const stopped = new AbortController();
   const { wait = (ms: number) => pause(ms, stopped.signal) } = options;
 
@@ -265,12 +266,15 @@ export function createChatRuns(
     orders.note(order);
     const made = result.generatedMedia.map(({ path, url: src }) => ({ path, src }));
     await sendFiles(order, filesOf(made, sent), result.workspace, say);
-    await sendSpeeches(order, result, sent, say);
     keepProject(channel, targetKey, result.workspace);
+    return () => sendSpeeches(order, result, sent, say);
   }
 
-  /** Does the work of an order when those before it in its conversation are done. */
-  function enqueue(order: Order, work: (say: Say) => Promise<unknown>, replyTo?: string) {
+  /**
+   * Does the work of an order when those before it in its conversation are done. What it answers is still to follow, and
+   * holds up nobody.
+   */
+  function enqueue(order: Order, work: (say: Say) => Promise<Follow | void>, replyTo?: string) {
     const { channel, targetKey } = order;
     async function say(text: string) {
       for (const piece of splitText(text)) {
@@ -279,15 +283,19 @@ export function createChatRuns(
       }
     }
     const key = `${channel}:${targetKey}`;
-    const done = (queues.get(key) ?? Promise.resolve())
-      .then(() => work(say))
-      .catch((error) => say(`没有完成：${reasonOf(error)}`))
+    const tell = (error: unknown) => say(`没有完成：${reasonOf(error)}`);
+    const done = (queues.get(key) ?? Promise.resolve()).then(() => work(say)).catch(tell);
+    queues.set(key, done);
+    void done
+      .then((follow) => {
+        if (queues.get(key) === done) queues.delete(key);
+        return follow?.();
+      })
+      .catch(tell)
       .then(() => {
         // What the program's end cuts off is told of at its next start.
         if (!stopped.signal.aborted) orders.settle(order);
-        if (queues.get(key) === done) queues.delete(key);
       });
-    queues.set(key, done);
   }
 
   return {

@@ -85,6 +85,8 @@ test("an agent run looks, works, and reports what really happened", async () => 
 test.each<[string, object | string]>([
   ["先别出片，聊聊想法", ""],
   ["先不画了", ""],
+  ["先别画，给我讲讲构图", ""],
+  ["给我画一张讲讲道理的猫", { tool: "generate_image" }],
   ["谢谢，画得真好", "不客气"],
   ["太好看了，辛苦啦！", "不客气"],
   ["画一只猫，不要做成视频", { tool: "generate_image", args: { title: "猫" } }],

@@ -10,6 +10,8 @@ const isThanks = (text: string) =>
 
 /** A no before what is to be done: "先别画", but not "画一只不高兴的猫". 不同, 不锈钢 and 特别 say no to nothing either. */
 const REFUSES = /^[^生画做制创设写拍出来换改变配]*?(?:(?<![特分级])别(?![的墅])|不(?![同锈粘错一]))/;
+/** "给我讲讲构图" wants an answer and no work. */
+const WANTS_WORDS = /^(?:请|你|先|再|就)*(?:[给跟和]我们?)?(?:讲讲|说说|聊聊|谈谈|[讲说]一?下|解释)/;
 const QUOTED = /「[^」]*」|“[^”]*”|"[^"]*"/g;
 
 /** What a wish orders: not what it does not want, nor its thanks. Behind a colon stands what the work is about. */
@@ -17,7 +19,9 @@ export function orderIn(wish: string): string {
   const colon = wish.search(/[：:](?!\d)/);
   const said = colon < 0 ? wish : wish.slice(0, colon);
   const isOrder = (clause: string) =>
-    !REFUSES.test(clause.replace(QUOTED, "")) && !isThanks(clause.replace(/[；;\n]/g, ""));
+    !REFUSES.test(clause.replace(QUOTED, "")) &&
+    !WANTS_WORDS.test(clause) &&
+    !isThanks(clause.replace(/[；;\n]/g, ""));
   const orders = said.split(/(?<=[，。；！,;!\n])/).filter(isOrder);
   return (orders.join("") + wish.slice(said.length)).replace(/[，,；;\s]+$/, "");
 }

@@ -4,7 +4,10 @@ import { nodeIdOf } from "./attached";
 import type { Run } from "./state";
 
 /** Of these the run knows the outcome, since it is its own. */
-const WRITES = ["canvas_write_table", "canvas_write_node", "canvas_update_node"];
+const writes = (tool: string, { kind, prompt }: ToolArgs) =>
+  tool === "canvas_write_table" ||
+  tool === "canvas_update_node" ||
+  (tool === "canvas_write_node" && (kind === "text" || prompt !== undefined));
 /** Many a node is read for its picture only, or by the program. */
 const isTold = (tool: string, { told, ack_baseline }: ToolArgs) =>
   tool === "canvas_get_node" && (told === true || ack_baseline === true);
@@ -19,7 +22,7 @@ export async function withSeenWords(
   args: ToolArgs = {},
   call: (args: ToolArgs) => Promise<CanvasAnswer>,
 ): ReturnType<RunCanvas["call"]> {
-  if (!WRITES.includes(tool) && !isTold(tool, args)) return call(args);
+  if (!writes(tool, args) && !isTold(tool, args)) return call(args);
   const id = String(args.id ?? "").trim();
   const answer = await call({ ...args, seen: Object.hasOwn(seen, id) ? seen[id] : "" });
   const { state, ...data } = answer.data ?? {};

@@ -69,6 +69,12 @@ export function blessingFlow(
   let wanted = isRedrawing ? read() : selection;
   /** Shown, and nothing chosen yet. */
   let openCards = recordsOf(kept?.openCards) as unknown as BlessingCard[];
+  /** The user has said all that is needed, and was asked to try again later. */
+  let isPutOff = false;
+  function putOff(reply: string): RunEnd {
+    isPutOff = true;
+    return unavailable(reply);
+  }
   const draw = () => drawShowing(run, chat, WRITING, (options) => deck.drawFresh(wanted, options));
 
   function commit(card: BlessingCard) {
@@ -111,7 +117,7 @@ export function blessingFlow(
     if (typeof answer !== "string") return answer;
     if (answer !== RESET_BLESSING_IDEAS)
       return unavailable("这个角色的本轮创意卡已抽完。下次可以直接选择「开启新一轮抽卡」重新抽卡。");
-    return reset() ? undefined : unavailable("暂时无法重置抽卡记录。请重试。");
+    return reset() ? undefined : putOff("暂时无法重置抽卡记录。请重试。");
   }
 
   async function chooseBlessingIdea(): Promise<RunEnd | undefined> {
@@ -126,7 +132,7 @@ export function blessingFlow(
     }
     while (!run.state.cancelled) {
       const cards = openCards.length > 0 ? openCards : await draw().catch(() => undefined);
-      if (!cards) return unavailable("暂时无法保存或读取抽卡记录。请重试。");
+      if (!cards) return putOff("暂时无法保存或读取抽卡记录。请重试。");
       openCards = cards;
       const answer =
         cards.length > 0
@@ -159,7 +165,8 @@ export function blessingFlow(
       images: true,
       videos: run.state.toolCalls.some(({ tool, ok }) => ok && tool === "generate_image"),
     }),
-    isHalfDone: () => blessingIdea !== undefined && lacksClips(run, selection.seconds / SEGMENT_SECONDS),
+    isHalfDone: () =>
+      isPutOff || (blessingIdea !== undefined && lacksClips(run, selection.seconds / SEGMENT_SECONDS)),
     save: () => ({
       blessingIdea,
       openCards,

@@ -12,6 +12,10 @@ function chatReplyResultLabel(history: ChatEntry[], replyIndex: number): string 
   const added = new Set<string>();
   const updated = new Set<string>();
   const deleted = new Set<unknown>();
+  // What was attached becomes a card when a call names it, without a call of its own.
+  const { nodes = [] } = history[replyIndex] as AssistantEntry;
+  const earlier = history.slice(0, replyIndex).flatMap((entry) => ("nodes" in entry && entry.nodes) || []);
+  for (const { id, from } of nodes) if (from && !earlier.some((node) => node.id === id)) added.add(id);
   for (const entry of history.slice(0, replyIndex).reverse()) {
     if (!entry.kind) break;
     if (entry.kind !== "tool" || entry.status !== "done") continue;

@@ -38,6 +38,15 @@ test("the newest reply tells what its own run did to the canvas", async () => {
     ],
     [[reply({ meta: "定时任务 · 耗时 3s · 工具积分 1,2.5" })], "定时任务 · 耗时 3s"],
     [[write("a"), reply({ failed: true })], "已添加 1 个画布节点"],
+    [[write("a"), reply({ nodes: [{ id: "photo", from: "file-1" }, { id: "a" }] })], "已添加 2 个画布节点"],
+    [
+      [
+        reply({ nodes: [{ id: "photo", from: "file-1" }] }),
+        { role: "user", content: "再来" },
+        reply({ nodes: [{ id: "photo", from: "file-1" }] }),
+      ],
+      "已回复",
+    ],
   ];
   for (const [history, line] of cases) {
     replica.state.chatSessions["甲"] = history;
