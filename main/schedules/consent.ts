@@ -117,7 +117,10 @@ export function createTaskConsent(
     const left = leftovers.of(runId);
     const underWay = changing.get(runId) ?? new Set();
     changing.set(runId, underWay);
-    const stored = snapshot().tasks.filter(({ id, enabled }) => enabled && left.has(id));
+    // One that is only paused goes on without a question, so it makes no room for another.
+    const stored = snapshot().tasks.filter(
+      ({ id, enabled, isAgreed }) => (enabled || isAgreed) && left.has(id),
+    );
     const others = [...stored, ...underWay].filter(({ id }) => id !== task.id);
     const planned = others.map((one) => spends(one) * runsADay(one));
     const rest = sum([...planned, ...[...left].map(spent)]);

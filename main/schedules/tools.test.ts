@@ -198,6 +198,19 @@ it("tasks that a run leaves behind count together, also when it makes them at on
   expect(await runOf({}, "run-2")("schedule_create", { name: "丁" })).toMatchObject({ ok: true });
 });
 
+it("a task that is paused makes no room for others, as it goes on without a question", async () => {
+  const run = runOf();
+  answer = false;
+  const results = [];
+  for (const name of ["甲", "乙"]) {
+    results.push((await run("schedule_create", { name })).ok);
+    await run("schedule_toggle", { id: name, enabled: false });
+  }
+  await run("schedule_toggle", { id: "甲", enabled: true });
+  expect([results, asked.length]).toEqual([[true, false], 1]);
+  expect(scheduler.snapshot().tasks).toMatchObject([{ name: "甲", enabled: true }]);
+});
+
 it.each([
   ["one after the other", (number: number) => ["schedule_create", { name: `猫 ${number}` }] as const],
   [
