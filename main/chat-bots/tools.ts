@@ -54,7 +54,7 @@ export const createChannelTools = ({ outbox, places }: ChannelToolOptions) => [
     name: "channel_send_media",
     title: "向微信/消息通道发送图片、视频或文件",
     description:
-      "通过已绑定的个人微信，把画布节点（图片、视频、音频；表格导出为 .csv，文本导出为 .md）或媒体目录、工作区里已有的文件发给对方。对方在微信里想看生成的图片、视频，或想要文件时使用。",
+      "通过已绑定的个人微信，把画布节点（图片、视频、音频、动态照片；表格导出为 .csv，文本导出为 .md）或媒体目录、工作区里已有的文件发给对方。对方在微信里想看生成的图片、视频，或想要文件时使用。",
     args: {
       node_id: { type: "string", maxLength: 120, desc: "要发送的画布节点" },
       workspace: { type: "string", maxLength: 80, desc: "节点所在的项目，默认当前画布" },

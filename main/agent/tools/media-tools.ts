@@ -21,7 +21,7 @@ export const mediaTools = [
       probe_only: { type: "boolean", desc: "只看信息，不下载，默认 false" },
       save_to_canvas: { type: "boolean", desc: "要不要放到画布，默认 true" },
       trim_start: { type: "number", min: 0, desc: "只要其中一段：起点，秒；剪出的片段没有声音" },
-      trim_end: { type: "number", min: 0, desc: "只要其中一段：终点，秒" },
+      trim_end: { type: "number", min: 0, desc: "只要其中一段：终点，秒；不写就到结尾" },
     },
     sideEffect: "canvas",
   }),
@@ -42,7 +42,7 @@ export const mediaTools = [
     name: "canvas_export_media",
     title: "导出画布媒体文件",
     description:
-      "把一个节点的图片、视频或音频存成用户电脑上的文件，也用来放进绑定的项目文件夹。不写 target_path 时由用户选择位置。",
+      "把一个节点的图片、视频、音频或动态照片存成用户电脑上的文件，也用来放进绑定的项目文件夹。不写 target_path 时由用户选择位置。",
     args: {
       node_id: nodeId("要导出的媒体节点"),
       target_path: {
