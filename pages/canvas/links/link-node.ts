@@ -47,7 +47,7 @@ export function linkNodeMarkup(canvas: Canvas, node: CanvasNode): Markup {
   const ready = inner(canvas).linkServiceReady;
   const hint = ready ? "粘贴作品链接或整段分享文案" : "粘贴作品链接 / 分享文案 / 短链";
   const parts = [
-    html`<div class="link-entry"><input class="input" data-link-url="${id}" value="${link.url}" placeholder="${hint}" aria-label="视频链接" spellcheck="false"${disabled} /><button type="button" class="button primary" data-link-resolve="${id}"${disabled}>${disabled ? "处理中" : "解析"}</button></div>`,
+    html`<div class="link-entry"><input class="input" data-link-url="${id}" value="${link.url}" placeholder="${hint}" aria-label="视频链接" spellcheck="false"${disabled} /><button type="button" class="button primary" data-link-resolve="${id}" title="读取并下载作品，经云端解析时使用文本额度"${disabled}>${disabled ? "处理中" : "解析"}</button></div>`,
   ];
   if (look === "loading") {
     parts.push(html`<p class="link-stage">${icon("clock")}${work?.stage || "解析中…"}</p>`);
