@@ -23,6 +23,16 @@ test("undo and redo in a tool's panel are not for the canvas behind it", () => {
   expect(shown()).toEqual(["image", "text"]);
 });
 
+test("keys in the conversation's lists leave the canvas and what is selected there alone", () => {
+  const { canvas } = testCanvas(...modules);
+  const { id } = canvas.addNode("image", { src: "kelvo-media://media/a.png" })!;
+  const list = document.createElement("div");
+  list.id = "composerPicker";
+  document.body.append(list);
+  for (const name of ["Delete", "Escape"]) key(name, list);
+  expect([canvas.state.nodes.length, [...canvas.state.selected]]).toEqual([1, [id]]);
+});
+
 test("an undo in the middle of a drag takes back the drag, and nothing that was done before", async () => {
   const { canvas } = testCanvas(...modules);
   const { id } = canvas.addNode("text", { x: 0, y: 0 })!;

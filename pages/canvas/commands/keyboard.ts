@@ -9,6 +9,8 @@ declare module "../core/canvas" {
 }
 
 const TYPING = "input, textarea, [contenteditable]:not([contenteditable='false'])";
+/** With the lists of models and skills, which stand outside of it. */
+const CHAT = "#canvasChat, #composerPicker";
 
 /** The canvas's shortcuts. They never take a key away from text entry or from the conversation. */
 export function installKeyboard(canvas: Canvas) {
@@ -102,7 +104,9 @@ export function installKeyboard(canvas: Canvas) {
   document.addEventListener("keydown", (event) => {
     if (elsewhere() || event.defaultPrevented || event.isComposing) return;
     const target = event.target instanceof Element ? event.target : document.body;
-    if (target.closest(TYPING) || canvas.element("canvasChat").contains(target)) return;
+    // The conversation's lists may have closed by now.
+    const isForChat = event.composedPath().some((one) => one instanceof Element && one.matches(CHAT));
+    if (target.closest(TYPING) || isForChat) return;
     // On a focused button they press the button. Space pans from one that was only clicked.
     const pressesButton = event.code === "Enter" || (event.code === "Space" && reached === target);
     if (pressesButton && target.closest("button, a, summary")) return;
