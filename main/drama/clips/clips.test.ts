@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { CLIP, guardAt, PICTURES, TABLE, tableWith } from "../film.fixture";
 import { auditStoryboardDialogue } from "../storyboard/audit";
 import { compileAllClipsParallel } from "./compiler";
-import { normalizeCompiledH3Prompt, parseCompiledPrompt } from "./normalize";
+import { normalizeCompiledH3Prompt, parseCompiledPrompt, withDroppedLines } from "./normalize";
 import { extractClipSpecs, formatSlotEnglishDesc } from "./specs";
 
 const { guard } = guardAt(6);
@@ -115,6 +115,38 @@ test("what a model leaves out is put in, and its lines stay as they are", () => 
   expect(prompt).toContain(line);
 });
 
+const [ASKS, ANSWERS] = ["这个家不归你管", "那账本归谁管"];
+test.each([
+  [
+    "the second speaker",
+    `周桂芬【冷笑】「${ASKS}」3.2s（7字）林晚：「${ANSWERS}」`,
+    [ASKS],
+    [ASKS, ANSWERS],
+    "<Subject 1>",
+  ],
+  ["the first speaker", `周桂芬：${ASKS}；林晚：${ANSWERS}`, [ANSWERS], [ASKS, ANSWERS], "<Subject 2>"],
+  ["nobody", `周桂芬：「${ASKS}」林晚：「${ANSWERS}」`, [ASKS, ANSWERS], [ASKS, ANSWERS], ""],
+  [
+    "a line that it has changed",
+    `周桂芬：「${ASKS}」林晚：「${ANSWERS}」`,
+    ["家里不归你管"],
+    ["家里不归你管"],
+    "",
+  ],
+  ["somebody without a picture", `周桂芬：「${ASKS}」邻居：「${ANSWERS}」`, [ASKS], [ASKS], ""],
+])("where two speak in a shot and the model leaves out %s", (_, cell, written, spoken, speaker) => {
+  const [spec] = specsOf(tableWith([1, 3, cell]));
+  const { prompt } = worded(/"[^"]+"/, written.map((line) => `"${line}"`).join(" "));
+  const [shot] = withDroppedLines(prompt, spec, false).split("[Shot 2]");
+  expect([...shot.matchAll(/"([^"]+)"/g)].map(([, line]) => line)).toEqual(spoken);
+  if (speaker)
+    expect(shot).toMatch(
+      new RegExp(`${speaker} speaks in Chinese [^"]*"${spoken.find((line) => !written.includes(line))}"`),
+    );
+  const [last] = withDroppedLines(prompt, spec, true).split("[Shot 2]");
+  expect(last.includes("off-screen voice")).toBe(cell.includes("邻居"));
+});
+
 test("after a fatal error no other clip asks again, and every answer is counted", async () => {
   const { guard: xijuGuard } = guardAt(6);
   const broke = Object.assign(new Error("额度不足"), { status: 402 });
@@ -145,6 +177,7 @@ test.each([" ", "「", '"', "1", "1.", "no ", "<Subject 1> ", "[Shot 1] ", "@图
     const began = process.cpuUsage();
     reasonsAgainst(worded("Referencing", flood));
     normalizeCompiledH3Prompt(worded("Referencing", flood).prompt, specsOf()[0]);
+    withDroppedLines(worded("Referencing", flood).prompt, specsOf(tableWith([1, 3, flood]))[0], true);
     auditStoryboardDialogue(tableWith([1, 0, flood], [2, 2, flood], [3, 3, flood]), {
       includeStructure: true,
     });

@@ -13,7 +13,7 @@ import {
   UNREADABLE,
 } from "./compile-prompts";
 import type { ClipIssue } from "./issues";
-import { normalizeCompiledH3Prompt, parseCompiledPrompt } from "./normalize";
+import { normalizeCompiledH3Prompt, parseCompiledPrompt, withDroppedLines } from "./normalize";
 import type { ClipOptions } from "./reading";
 import { type ClipSource, type ClipSpec, extractClipSpecs } from "./specs";
 
@@ -135,11 +135,11 @@ async function compileSingleClip(spec: ClipSpec, segment_group: string, options:
       message = `${request}\n\n${UNREADABLE}`;
       continue;
     }
-    clip.prompt = prompt;
+    clip.prompt = withDroppedLines(prompt, spec, pass > maxRepairRounds);
     ({ issues } = xijuGuard.auditVideoPrompt({ segment_group, clips: [clip] }, FIXED));
     if (issues.length === 0) break;
     note(`${issues.length} issues, the first: ${issues[0].reason}`);
-    message = buildClipRepairPrompt(spec, issues, prompt);
+    message = buildClipRepairPrompt(spec, issues, clip.prompt);
   }
   return { clip, issues };
 }

@@ -2,12 +2,13 @@ import { outermostObject } from "../../../common/lenient-json";
 import { REFERENCE_FIELDS } from "../../../common/prompts/prompt-format";
 import { withoutThoughts } from "../../../common/thoughts";
 import { fieldsOf, isGiven, trimmedText } from "../../../common/values";
-import { countInternalDialoguePauses } from "../storyboard/lines";
+import { countInternalDialoguePauses, normalizeDialogueForMatch } from "../storyboard/lines";
 import { parseTimeTokenToSec } from "../storyboard/times";
 import { countCjkChars } from "../text";
 import { DUANJU_TAIL_OPENING_PAUSE_RE } from "../words";
 import { type ClipOptions, readClip, sanitizeDuanjuVideoPrompt } from "./reading";
 import {
+  type ClipShot,
   type ClipSpec,
   formatH3Timestamp,
   formatSlotEnglishDesc,
@@ -202,6 +203,60 @@ function completeDetail(given: string, spec?: ClipSpec): string {
     block = block.replace(/(speaks(?: immediately(?: on the cut)?)? in Chinese)\s*:/gi, `$1 ${CADENCE}:`);
   }
   return speechFirst(spec ? clampTail(block, spec) : block);
+}
+
+const quotesIn = (text: string) =>
+  [...text.matchAll(/"([^"\n]+)"|“([^”\n]+)”|「([^」\n]+)」/g)].map(
+    ({ 0: whole, 1: a, 2: b, 3: c, index }) => ({
+      key: normalizeDialogueForMatch(a ?? b ?? c),
+      index,
+      end: index + whole.length,
+    }),
+  );
+
+/** Whose name stands last before the line. */
+function speakerOf(line: string, { dialogueCell }: ClipShot, { slots }: ClipSpec): string | undefined {
+  const name = dialogueCell
+    .slice(0, dialogueCell.indexOf(line))
+    .replace(
+      /「[^」]{0,120}」|“[^”]{0,120}”|"[^"]{0,120}"|【[^】]{0,48}】|[（(][^）)]{0,40}[）)]|\d(?:s|秒)/g,
+      " ",
+    )
+    .split(/[^\p{L}]+/u)
+    .findLast(Boolean);
+  const called = slots.filter(
+    ({ category, title }) => category === "base_character" && name !== undefined && title.includes(name),
+  );
+  return called.length === 1 ? called[0].subjectTag : undefined;
+}
+
+/**
+ * Where two speak in one shot, a model may let only the first of them. Its lines must all be the storyboard's: one that
+ * it has changed would be heard twice. `byAnyVoice`: also a line whose speaker has no picture.
+ */
+export function withDroppedLines(prompt: string, spec: ClipSpec, byAnyVoice: boolean): string {
+  const keys = spec.dialogue_lines.map(normalizeDialogueForMatch);
+  return inBlock(prompt, "detailed_description", "overall_soundscape|non_diegetic_music", (given) => {
+    const isPlanned = ({ key }: { key: string }) =>
+      countCjkChars(key) === 0 || keys.some((line) => line.includes(key) || key.includes(line));
+    if (!quotesIn(given).every(isPlanned)) return given;
+    let block = given;
+    for (const shot of spec.shots) {
+      for (const [index, line] of shot.dialogues.entries()) {
+        const quotes = quotesIn(block);
+        const finds = (text: string) =>
+          quotes.find(({ key }) => key.includes(normalizeDialogueForMatch(text)));
+        const speaker = speakerOf(line, shot, spec) ?? (byAnyVoice ? "An off-screen voice" : "");
+        const start = block.search(new RegExp(`\\[Shot\\s*${shot.localShotNo}\\]`, "i"));
+        if (finds(line) || !speaker || start < 0) continue;
+        const head = start + (SHOT_HEAD.exec(block.slice(start))?.[0].length ?? 0);
+        const place = (index > 0 && finds(shot.dialogues[index - 1])?.end) || head;
+        const said = `${speaker} speaks in Chinese ${CADENCE}: "${line}"`;
+        block = `${block.slice(0, place)} ${said}${block.slice(place)}`;
+      }
+    }
+    return block;
+  });
 }
 
 export function normalizeCompiledH3Prompt(answer: string, spec?: ClipSpec): string {
