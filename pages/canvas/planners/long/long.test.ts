@@ -682,6 +682,14 @@ test("a shot that is ordered alone before the run is made as the run would make 
   expect(had(films()[3])).toEqual([2, 0, 1]);
 });
 
+test("a shot is not bought when the one that it goes on from, which is made for it, fails", async () => {
+  const film = await laidFilm(speaks("甲", "甲"), { mode: "chain", audioSource: "original" });
+  const { fails, films, shots, toasts } = film;
+  fails.video = () => ({ message: "画面违规" });
+  expect(await order(film, shots()[1].id)).toContain("第 1 段还没有生成");
+  expect([films().length, toasts.at(-1)]).toEqual([1, expect.stringContaining("第 2 段要等第 1 段出片后")]);
+});
+
 test.each([
   ["from an idea", { keyframesFirst: true }],
   ["that goes on from shot to shot", { keyframesFirst: true, mode: "chain" }],

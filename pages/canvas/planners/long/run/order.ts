@@ -72,7 +72,7 @@ function orderOf(canvas: Canvas, node: CanvasNode): Order | undefined {
 /** Whether it goes on from a take whose end it has not got. */
 const lacksTail = ({ shot, before }: Order) => {
   const previous = before.at(-1);
-  return previous !== undefined && shot.longform.tailOf !== previous.src;
+  return previous !== undefined && !(isShotReady(previous) && shot.longform.tailOf === previous.src);
 };
 
 /** Once everything is made. */
