@@ -25,9 +25,7 @@ export function startStores({ host, life, userData, log, channels, gateway, acco
     log,
     onEvent: (change) => channels.send(table.generations.onChanged, change),
   });
-  projectMoves.onMoved((from, to) => {
-    if (!to) generations.projectDeleted(from);
-  });
+  projectMoves.onMoved(generations.projectMoved);
   gateway.setGenerationHooks({
     onSubmitting: generations.beginSubmit,
     onSubmitEnd: generations.endSubmit,

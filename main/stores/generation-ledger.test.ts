@@ -246,16 +246,25 @@ test("a node counts as being submitted until its task is known, at most five min
 
 test("a result whose project was deleted is forgotten after a week, and no other", async () => {
   const { rig, ledger, patrol } = setUp();
-  for (const projectName of ["甲", "乙"]) ledger.attach({ taskKey: projectName, nodeId: "n", projectName });
-  ledger.projectDeleted("甲");
+  const attach = (taskKey: string, projectName: string) =>
+    ledger.attach({ taskKey, nodeId: "n", projectName });
+  attach("renamed", "甲");
+  ledger.projectMoved("甲", "丙");
+  // Another one has got the name, and goes.
+  attach("deleted", "甲");
+  attach("left", "乙");
+  ledger.projectMoved("甲", "");
   rig.answer = () => ({ state: "succeeded", files: [{}] });
   await patrol();
   const left = (days: number) => {
     const later = setUp(rig.userData);
     later.rig.now = rig.now + days * 24 * HOUR;
-    return later.ledger.list().jobs.map((job) => job.projectName);
+    return later.ledger.list().jobs.map((job) => job.taskKey);
   };
-  expect([left(6), left(8)]).toEqual([["甲", "乙"], ["乙"]]);
+  expect([left(6), left(8)]).toEqual([
+    ["renamed", "deleted", "left"],
+    ["renamed", "left"],
+  ]);
 });
 
 test("a start drops old failures and what names no task, but no result; a torn ledger starts empty", () => {

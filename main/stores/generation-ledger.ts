@@ -331,11 +331,14 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
         (!projectName || job.projectName === projectName) && (!nodeId || job.nodeId === nodeId);
       return { ok: true as const, jobs: jobs().filter(wanted).map(publicJob) };
     },
-    /** Nobody will come for what was made for it; its files are in the media folder. */
-    projectDeleted(name: string) {
-      const left = jobs().filter((job) => job.projectName === name);
-      for (const job of left) job.homeless = true;
-      if (left.length > 0) save();
+    /**
+     * A project has another name now; an empty one when it was deleted. Nobody will come for what was made for that; its
+     * files are in the media folder.
+     */
+    projectMoved(from: string, to: string) {
+      const its = jobs().filter((job) => (job.movedTo ?? job.projectName) === from);
+      for (const job of its) Object.assign(job, to ? { movedTo: to } : { homeless: true });
+      if (its.length > 0) save();
     },
     debugState: () => ({ jobs: jobs().map(publicJob), tickMs: TICK_MS, polling: [...polling] }),
 

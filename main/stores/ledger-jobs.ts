@@ -11,6 +11,8 @@ export interface LedgerJob extends GenerationJob {
   watchedMs?: number;
   recoverTries?: number;
   recoverNextAt?: number;
+  /** What its project is called since: another one may have its old name. */
+  movedTo?: string;
   /** Its project was deleted. */
   homeless?: boolean;
 }
@@ -75,8 +77,8 @@ export function newJob(request: AttachRequest, now: number): LedgerJob | null {
 }
 
 export function publicJob(job: LedgerJob): GenerationJob {
-  const { misses, watchedMs, unreached, recoverTries, recoverNextAt, homeless, externalJobId, ...shown } =
-    job;
+  const { misses, watchedMs, unreached, recoverTries, recoverNextAt, movedTo, homeless, ...rest } = job;
+  const { externalJobId, ...shown } = rest;
   return {
     ...shown,
     ...(externalJobId && { externalJobId }),
