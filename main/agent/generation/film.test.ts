@@ -24,6 +24,7 @@ function setUp(submit: (attempt: number) => unknown = () => ({ taskId: "t1", res
       return { ok: canvas.ok, error: canvas.ok ? "" : "画布窗口不可用" };
     },
   };
+  const task = { state: "failed", files: [] };
   let looks = 0;
   /** What happens while the tool waits. */
   const while_ = { waiting: (_look: number): unknown => undefined };
@@ -35,6 +36,7 @@ function setUp(submit: (attempt: number) => unknown = () => ({ taskId: "t1", res
         sent.push(request);
         return (await submit(sent.length)) as any;
       },
+      getTask: async () => task as any,
     },
     generations: { list: () => ({ ok: true, jobs }) as any, beginSubmit: vi.fn(), endSubmit: vi.fn() },
     async wait() {
@@ -52,7 +54,7 @@ function setUp(submit: (attempt: number) => unknown = () => ({ taskId: "t1", res
       signal: stop.signal,
       ...context,
     } as unknown as AgentContext);
-  return { node, sent, jobs, stop, canvas, film, while_ };
+  return { node, sent, jobs, task, stop, canvas, film, while_ };
 }
 
 test("a film is sent once, with who waits for it, and answered when it stands on its node", async () => {
@@ -133,6 +135,29 @@ test("a film that cannot be fetched now is not to be bought again", async () => 
   const { jobs, film } = setUp();
   jobs.push({ taskKey: "t1", state: "failed", unreached: true, error: { message: "断线" } });
   expect(await film()).toMatchObject({ ok: false, noRetrySameRequest: true, task_id: "t1" });
+});
+
+test.each([
+  ["that the gateway gave up may be ordered again", "failed", undefined],
+  ["that is finished without a file may have been charged", "succeeded", true],
+])("a film %s", async (_, state, noRetrySameRequest) => {
+  const error = { message: "没有成片" };
+  const { node, jobs, task, film } = setUp();
+  task.state = state;
+  jobs.push({ taskKey: "t1", state: "failed", error });
+  const answer = await film();
+  expect([answer.ok, answer.error, answer.noRetrySameRequest]).toEqual([
+    false,
+    "没有成片",
+    noRetrySameRequest,
+  ]);
+  // The page may have taken note of it first.
+  jobs.length = 0;
+  Object.assign(node, { status: "empty" });
+  const seen = film();
+  await new Promise((resolve) => setImmediate(resolve));
+  Object.assign(node, { status: "error", error: "没有成片" });
+  expect((await seen).noRetrySameRequest).toBe(noRetrySameRequest);
 });
 
 test("whoever stops waiting has not lost the film", async () => {

@@ -4,6 +4,7 @@ import { fieldsOf } from "../../../common/values";
 import type { RunCanvas, ToolArgs, ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
 import type { GenerationLedger } from "../../stores/generation-ledger";
+import { normalizeState } from "../../stores/ledger-jobs";
 import { failed, underWay, unlessStopped } from "../failures";
 import type { AgentContext } from "../types";
 import { whenFree } from "./busy";
@@ -12,7 +13,7 @@ import { readReferenceNodes, strayReference } from "./references";
 import { createVideoSubmission, type SubmitVideoOptions } from "./submit-video";
 
 export interface FilmToolOptions {
-  gateway: Pick<Gateway, "submitVideo" | "listModels" | "quoteVideo">;
+  gateway: Pick<Gateway, "submitVideo" | "getTask" | "listModels" | "quoteVideo">;
   /** Follows every task until its film is on its node, also after a restart. */
   generations: Pick<GenerationLedger, "list" | "beginSubmit" | "endSubmit">;
   wait?(ms: number): Promise<unknown>;
@@ -119,6 +120,12 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
       const { started, ...facts } = data;
       return { ok: true, node_id, task_id, credits, data: { ...facts, mediaUrl, credits } };
     };
+    /** Only a task that the gateway itself has given up is surely not charged: others may have been made for nobody. */
+    async function lost(error = "视频生成失败"): Promise<ToolResult> {
+      const task = await gateway.getTask(String(task_id), { source: "watch" }).catch(() => undefined);
+      const isFree = normalizeState(task?.state) === "failed";
+      return { ok: false, error, node_id, ...(!isFree && { noRetrySameRequest: true }) };
+    }
     let landing = 0;
     for (let look = 1; look <= LOOKS && !signal?.aborted; look += 1) {
       await wait(LOOK_MS);
@@ -131,11 +138,11 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
         return underWay("视频已提交，但暂时取不回来；恢复后会自动出现在这个节点上，不要重新提交", {
           task_id,
         });
-      if (job?.state === "failed") return { ok: false, error: job.error?.message || "视频生成失败", node_id };
+      if (job?.state === "failed") return lost(job.error?.message);
       // The page has put it on the node, or is about to.
       const node = nodeIn(await canvas.call("canvas_get_node", { id: node_id }));
       if (node?.src && node.status === "ready") return finished(node.src, node.credits ?? undefined);
-      if (node?.status === "error") return { ok: false, error: node.error || "视频生成失败", node_id };
+      if (node?.status === "error") return lost(node.error);
       landing += 1;
       if (landing < LANDING_LOOKS) continue;
       const film = job?.result?.files[0];
