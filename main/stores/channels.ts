@@ -21,24 +21,26 @@ export function answerProjects(
   moved: (from: string, to: string) => void = () => {},
 ): () => string[] {
   const { projects } = table;
-  /** With the page that holds the edits: once that is gone, they are lost. */
-  const unsaved = new Map<string, Page>();
+  /** With the pages that hold the edits: once these are gone, they are lost. */
+  const unsaved = new Map<string, Set<Page>>();
+  const holdsNothing = (name: unknown, page: Page) => unsaved.get(String(name))?.delete(page);
   handle(projects.list, () => store.list());
-  handle(projects.load, (request) => {
+  handle(projects.load, (request, page) => {
     // A page that reads it to edit it holds nothing else of it.
-    if (request?.editor) unsaved.delete(String(request.projectName));
+    if (request?.editor) holdsNothing(request.projectName, page);
     return store.loadPacked(request ?? {});
   });
   handle(projects.save, async (request, page) => {
     const reply = await store.save(request ?? {});
     const name = String(request?.projectName ?? "");
     if (reply.ok) {
-      unsaved.delete(name);
-      unsaved.delete(String(request?.renameFrom));
+      holdsNothing(name, page);
+      holdsNothing(request?.renameFrom, page);
       if (request.renameFrom && request.renameFrom !== name) moved(request.renameFrom, name);
     } else if (UNWRITTEN.includes(reply.error.code) && !request.createOnly) {
       // A refused rename leaves it under its old name.
-      unsaved.set(request.renameFrom || name, page);
+      const held = request.renameFrom || name;
+      unsaved.set(held, (unsaved.get(held) ?? new Set()).add(page));
     }
     return reply;
   });
@@ -48,7 +50,7 @@ export function answerProjects(
     return store.forget(request ?? {});
   });
   handle(projects.setFolder, (request) => store.setFolder(request ?? {}));
-  return () => [...unsaved].flatMap(([name, page]) => (page.gone ? [] : name));
+  return () => [...unsaved].flatMap(([name, pages]) => ([...pages].some(({ gone }) => !gone) ? name : []));
 }
 
 /** Pictures have no tasks; who makes them knows which nodes still wait. */

@@ -402,10 +402,11 @@ test("a project whose deletion was cut off is not back at the next start; one wi
 test("a quit knows the canvases whose edits are in the page alone", async () => {
   const { store, signIn } = setUp();
   const asked = new Map<string, (request: object, page: object) => Promise<unknown>>();
-  const page = { gone: false };
+  const [page, other] = [{ gone: false }, { gone: false }];
   const handle = ({ channel }: { channel: string }, answer: any) => void asked.set(channel, answer);
   const unsaved = answerProjects({ handle } as any, store);
-  const save = (request: object) => asked.get("kelvo:project:save")!({ doc: doc(1), ...request }, page);
+  const save = (request: object, from = page) =>
+    asked.get("kelvo:project:save")!({ doc: doc(1), ...request }, from);
   signIn(ANN);
   await save({ projectName: "短片" });
   await save({ projectName: "旁白" });
@@ -415,6 +416,9 @@ test("a quit knows the canvases whose edits are in the page alone", async () => 
   await save({ projectName: "短片" });
   await save({ projectName: "长片", renameFrom: "旁白" });
   await save({ projectName: "旁白", createOnly: true });
+  expect(unsaved()).toEqual(["短片", "旁白"]);
+  await save({ projectName: "短片" }, other);
+  other.gone = true;
   expect(unsaved()).toEqual(["短片", "旁白"]);
   page.gone = true;
   expect(unsaved()).toEqual([]);
