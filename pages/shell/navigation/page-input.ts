@@ -17,7 +17,11 @@ export function installPageInput(shell: Shell): void {
     // The Escape that gives up a half-written word must not close the dialog with all that was typed.
     if (event.isComposing) return;
     if (event.key === "Escape") {
-      if (!shell.modalRoot.hidden) shell.closeModal();
+      if (!shell.modalRoot.hidden) {
+        // Or the card behind the dialog would close as well.
+        event.preventDefault();
+        shell.closeModal();
+      }
       closeMenus(shell);
     } else if (event.key === "Tab" && (event.target as Element).closest?.("[role='menu']")) {
       // Closing gives the keyboard back to the menu's button, and Tab goes on from there.

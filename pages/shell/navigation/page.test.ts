@@ -50,8 +50,10 @@ test("Escape closes the dialog and gives the focus back to where it was first ta
   // Gives up a half-written word.
   key("Escape", document.body, { isComposing: true });
   expect(modal().hidden).toBe(false);
-  key("Escape");
+  // Nothing behind the dialog hears of it.
+  expect(key("Escape")).toBe(false);
   expect(modal().hidden).toBe(true);
+  expect(key("Escape")).toBe(true);
   expect(document.activeElement).toBe(opener);
 });
 
