@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { ToolArgs } from "../../base/tools/record";
 import { sentText, startAgent } from "./run.fixture";
+import { withSeenWords } from "./seen-words";
 
 test("the canvas hears in which state the run has last seen a text, also when it goes on after a stop", async () => {
   const told: unknown[] = [];
@@ -38,4 +39,17 @@ test("the canvas hears in which state the run has last seen a text, also when it
   expect(told).toEqual(["a:#一", "a:#三", "b:outdated", "a:#四"]);
   expect(sentText(rig.requests.at(-1))).not.toContain("#");
   expect(sentText(rig.requests[0])).toContain("第二场");
+});
+
+test("a card that the run has made with a prompt is changed only while its prompt is the same", async () => {
+  const seen = {};
+  const told: unknown[] = [];
+  const call = (tool: string, args: ToolArgs) =>
+    withSeenWords(seen, tool, args, async ({ seen: state }) => {
+      told.push(state);
+      return { ok: true, error: "", node_id: "film", data: { state: "#她走来" } };
+    });
+  await call("canvas_write_node", { kind: "video", prompt: "她走来" });
+  await call("canvas_update_node", { id: "film", prompt: "她跑来" });
+  expect(told).toEqual(["", "#她走来"]);
 });
