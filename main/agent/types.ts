@@ -39,7 +39,7 @@ export interface GenerationTools {
   }): Promise<number | null>;
   /** Why the gateway would not take the film as it is ordered; empty when it would. */
   whyNoFilm(order: VideoOrder): Promise<string>;
-  /** For all that will be read, connected texts included. */
+  /** For all that will be read, connected texts included. Null when the list names no price; fails without the list. */
   creditsForSpeech(
     request: { prompt?: string; model?: string; reference_node_ids?: unknown[] },
     canvas: RunCanvas,

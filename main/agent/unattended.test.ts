@@ -37,6 +37,20 @@ test.each([
   if (!spoken) expect(JSON.stringify(agent.requests.at(-1))).toContain("需要约 2 积分，只剩 1");
 });
 
+test("with nobody at the window no speech is ordered while its listed price cannot be read", async () => {
+  const audio = vi.fn();
+  const listModels = async () => Promise.reject(new Error("断线"));
+  const agent = startAgent({
+    services: { generation: { ...createPrices({ listModels } as any), audio } as any },
+  });
+  const speak = { tool: "generate_audio", args: { prompt: "早上好" } };
+  const summary = await agent.run([speak, { reply: "好了。" }], {
+    unattended: true,
+    confirm: async (request) => answerUnasked(request, () => true),
+  });
+  expect([summary.record, audio.mock.calls]).toEqual([expect.stringContaining("价格未知"), []]);
+});
+
 test.each([
   ["audio_voice_op", { action: "clone", node_id: "n" }, "「音色库管理与克隆」没有执行：需要你在电脑上确认"],
   ["submit_video_node", { node_id: "n" }, "另建一个视频节点来重做就不用"],

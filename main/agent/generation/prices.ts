@@ -55,9 +55,9 @@ export function createPrices({ listModels, quoteVideo }: Pick<Gateway, "listMode
     request: Parameters<GenerationTools["creditsForSpeech"]>[0],
     canvas: RunCanvas,
   ): Promise<number | null> {
-    const models = await listModels().catch(() => undefined);
+    const { audio } = await listModels();
     const { model, spoken } = speechOf(request, await readReferenceNodes(request.reference_node_ids, canvas));
-    const entry = models?.audio.find(({ id }) => id === model);
+    const entry = audio.find(({ id }) => id === model);
     return quoteSpeech(entry, spoken).credits;
   }
 

@@ -99,8 +99,10 @@ export const generationTools = [
     needsConfirm: true,
     confirmEditableFields: ["prompt"],
     async estimateCredits(args, context) {
-      const price = await context.generation.creditsForSpeech(spokenBy(args, context), context.canvas);
-      return price ?? (context.unattended ? UNLISTED_SPEECH : null);
+      const price = await context.generation
+        .creditsForSpeech(spokenBy(args, context), context.canvas)
+        .catch(() => undefined);
+      return price === null && context.unattended ? UNLISTED_SPEECH : (price ?? null);
     },
     async run(args, context) {
       const answer = await context.generation.audio(spokenBy(args, context), context);
