@@ -873,6 +873,18 @@ test("a run names the price of all that it buys", async () => {
   expect(counts).toEqual([bought("size").length, bought("voiceDesc").length, films[0] + films[1]]);
 });
 
+test.each([
+  [19, true],
+  [20, false],
+  [null, false],
+])("with %j seconds left, a run of 20 seconds warns: %j", async (left, warns) => {
+  const { canvas, group } = await laidFilm(speaks("甲", "乙"));
+  Object.assign(canvas.ui, { getQuotaRemaining: () => left });
+  runLongformGroup(canvas, group);
+  const dialog = [...document.querySelectorAll("dialog")].at(-1)!;
+  expect(dialog.textContent!.includes("视频额度只剩 19 秒")).toBe(warns);
+});
+
 test("nobody waits for a first shot that can lend them no voice", async () => {
   const beats = speaks("甲", "甲").map((beat) => ({ ...beat, seconds: 25 }));
   const { run, films, fails } = await laidFilm(

@@ -90,6 +90,14 @@ function reshootQuestion(record: LongVideoRecord, shots: LongNode[]) {
   };
 }
 
+/** Else the pictures are bought, too, before it shows that the film cannot be finished. */
+function shortfallNote({ ui }: Canvas, shots: LongNode[]): string {
+  const seconds = sum(shots.map((shot) => coveringSeconds(spanOf(shot))));
+  const left = Math.floor(ui.getQuotaRemaining("videoSeconds") ?? seconds);
+  if (left >= seconds) return "";
+  return paragraph(`视频额度只剩 ${left} 秒，这次出不全；补充额度后可以接着出剩下的段`, "notice warning");
+}
+
 export function runLongformGroup(canvas: Canvas, group: LongNode) {
   if (refusesAsBusy(canvas, group)) return;
   const all = longformShots(canvas, group);
@@ -119,7 +127,10 @@ export function runLongformGroup(canvas: Canvas, group: LongNode) {
     openDialog(canvas, {
       title,
       icon: "sparkles",
-      body: paragraph(again + text + outdatedNote(canvas, group)) + priceLine(canvas, toBuy),
+      body:
+        paragraph(again + text + outdatedNote(canvas, group)) +
+        priceLine(canvas, toBuy) +
+        shortfallNote(canvas, shots),
       actions: [CANCEL, { label, run: () => runConfirmed(canvas, group, shots) }],
     });
   const askFirst = storyboardQuestion(canvas, shots);
