@@ -80,7 +80,7 @@ export function installSelectionCommands(canvas: Canvas) {
     canvas.renderAll();
     hooks.edgesChanged.run();
     hooks.changed.run(state);
-    canvas.toast("已删除选中的节点，可使用 Ctrl+Z 撤销");
+    canvas.toast("已删除选中的演示节点，可使用 Ctrl+Z 撤销");
   }
 
   function duplicateSelected() {
@@ -151,7 +151,7 @@ export function installSelectionCommands(canvas: Canvas) {
     canvas.renderAll();
     canvas.fit();
     hooks.changed.run(state);
-    canvas.toast("已整理节点布局");
+    canvas.toast("已整理演示节点布局");
   }
 
   extend(canvas, { deleteSelected, duplicateSelected, copyNode });

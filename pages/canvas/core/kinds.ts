@@ -57,7 +57,7 @@ export function createKinds(): Kinds {
   return {
     add: (kind) => void kinds.set(kind.type, kind),
     // A kind without a card of its own borrows the image's preset.
-    get: (type) => kinds.get(type) ?? { ...(kinds.get("image") as NodeKind), word: "" },
+    get: (type) => kinds.get(type) ?? { ...(kinds.get("image") as NodeKind), word: "演示" },
     has: (type) => kinds.has(type),
     all: () => [...kinds.values()],
   };

@@ -23,7 +23,7 @@ function installLinkNodes(canvas: Canvas) {
     title: "视频链接",
     width: 340,
     height: MIN_HEIGHT,
-    word: "视频链接",
+    word: "演示",
     icon: "link",
     menu: { order: 6, note: "抖音 / 小红书" },
     byAgents: true,

@@ -9,7 +9,7 @@ export function installLabelNodes(canvas: Canvas) {
     title: "标签",
     width: 140,
     height: 40,
-    word: "标签",
+    word: "演示",
     icon: "tag",
     headless: true,
     unconnectable: true,

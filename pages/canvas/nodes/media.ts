@@ -1,4 +1,4 @@
-import { KELVO_DEFAULT_VIDEO_MODEL, KELVO_VIDEO_CAPS } from "../../../common/models/catalogue";
+import { KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { longformClock } from "../../../common/seconds";
 import { html, icon } from "../../html";
 import { type Canvas, extend } from "../core/canvas";
@@ -11,8 +11,6 @@ declare module "../core/canvas" {
   }
 }
 
-/** What a new film card begins with. */
-const DEFAULT_VIDEO_NAME = KELVO_VIDEO_CAPS[KELVO_DEFAULT_VIDEO_MODEL].label;
 const DERIVED_LABELS = ["视频原声切片", "分离音轨", "第 1 段原生音色"];
 
 function derivedAudioSourceLabel(node: CanvasNode): string {
@@ -85,14 +83,14 @@ export function installMediaNodes(canvas: Canvas) {
     height: 220,
     word: "视频",
     icon: "video",
-    menu: { order: 4, note: DEFAULT_VIDEO_NAME },
+    menu: { order: 4, note: "质量版" },
     byAgents: true,
     body: visual,
     prepare(node) {
       if (node.modelId || node.src) return;
       node.modelId = KELVO_DEFAULT_VIDEO_MODEL;
       const known = canvas.modelListFor("video").find((model) => model.id === node.modelId);
-      node.model = known?.displayName ?? DEFAULT_VIDEO_NAME;
+      node.model = known?.displayName ?? "极速版 Flex";
     },
   });
   canvas.kinds.add({

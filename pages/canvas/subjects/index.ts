@@ -36,7 +36,7 @@ function installSubjectNodes(canvas: Canvas) {
     title: "主体",
     width: 420,
     height: 260,
-    word: "主体",
+    word: "演示",
     icon: "layers",
     byAgents: true,
     resizable: true,

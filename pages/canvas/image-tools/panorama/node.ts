@@ -36,7 +36,7 @@ export function installPanoramaNodes(canvas: Canvas) {
     title: "全景图",
     width: 420,
     height: 236,
-    word: "全景图",
+    word: "演示",
     icon: "panorama",
     handleLabel: "连接一张图片作为全景素材",
     ownFailures: true,
