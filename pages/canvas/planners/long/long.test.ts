@@ -879,8 +879,9 @@ test.each([
   [null, false],
 ])("with %j seconds left, a run of 20 seconds warns: %j", async (left, warns) => {
   const { canvas, group } = await laidFilm(speaks("甲", "乙"));
-  Object.assign(canvas.ui, { getQuotaRemaining: () => left });
+  Object.assign(canvas.bridge!.mirabo, { quota: async () => ({ quota: { videoSeconds: { left } } }) });
   runLongformGroup(canvas, group);
+  await vi.advanceTimersByTimeAsync(0);
   const dialog = [...document.querySelectorAll("dialog")].at(-1)!;
   expect(dialog.textContent!.includes("视频额度只剩 19 秒")).toBe(warns);
 });

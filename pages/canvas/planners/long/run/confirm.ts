@@ -1,6 +1,6 @@
 import { audioSourceOf, type LongVideoRecord } from "../../../../../common/planning/long/records";
 import { coveringSeconds } from "../../../../../common/seconds";
-import { sum } from "../../../../../common/values";
+import { numberOrNull, sum } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
 import { CANCEL, openDialog, paragraph, priceLine } from "../../dialog";
 import { refusesAsBusy } from "../../group-work";
@@ -91,11 +91,15 @@ function reshootQuestion(record: LongVideoRecord, shots: LongNode[]) {
 }
 
 /** Else the pictures are bought, too, before it shows that the film cannot be finished. */
-function shortfallNote({ ui }: Canvas, shots: LongNode[]): string {
+async function tellShortfall({ bridge }: Canvas, shots: LongNode[], dialog: HTMLElement | undefined) {
   const seconds = sum(shots.map((shot) => coveringSeconds(spanOf(shot))));
-  const left = Math.floor(ui.getQuotaRemaining("videoSeconds") ?? seconds);
-  if (left >= seconds) return "";
-  return paragraph(`视频额度只剩 ${left} 秒，这次出不全；补充额度后可以接着出剩下的段`, "notice warning");
+  const answer = await bridge?.mirabo.quota();
+  const left = Math.floor(numberOrNull(answer?.quota?.videoSeconds?.left) ?? seconds);
+  if (left >= seconds) return;
+  const note = `视频额度只剩 ${left} 秒，这次出不全；补充额度后可以接着出剩下的段`;
+  dialog
+    ?.querySelector(".modal-actions")
+    ?.insertAdjacentHTML("beforebegin", paragraph(note, "notice warning"));
 }
 
 export function runLongformGroup(canvas: Canvas, group: LongNode) {
@@ -123,16 +127,16 @@ export function runLongformGroup(canvas: Canvas, group: LongNode) {
     ...(isSpoken ? samplesToBuy(canvas, group) : narrationToBuy(canvas, group)),
     ...shots,
   ];
-  const ask = () =>
-    openDialog(canvas, {
+  const ask = () => {
+    const dialog = openDialog(canvas, {
       title,
       icon: "sparkles",
-      body:
-        paragraph(again + text + outdatedNote(canvas, group)) +
-        priceLine(canvas, toBuy) +
-        shortfallNote(canvas, shots),
+      body: paragraph(again + text + outdatedNote(canvas, group)) + priceLine(canvas, toBuy),
       actions: [CANCEL, { label, run: () => runConfirmed(canvas, group, shots) }],
     });
+    // Without an answer it shows when the first of it is bought.
+    tellShortfall(canvas, shots, dialog).catch(() => undefined);
+  };
   const askFirst = storyboardQuestion(canvas, shots);
   if (askFirst) askFirst(ask);
   else ask();
