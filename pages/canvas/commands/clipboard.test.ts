@@ -228,21 +228,6 @@ test("an edited cell is one undo step, an abandoned one none, and rows come and 
   expect(document.querySelector(".is-cell-editing")?.getAttribute("data-table-cell")).toBe("1,0");
 });
 
-test("with Tab a table is filled row by row, up to its end", () => {
-  const rows = [
-    ["1", "2"],
-    ["3", "4"],
-  ];
-  const node = canvas.addNode("table", { x: 0, y: 0, columns: ["A", "B"], rows })!;
-  canvas.focusTableCell(node.id, 0, 1);
-  const edited = () => document.querySelector<HTMLElement>(".is-cell-editing");
-  const tab = (shiftKey = false) => {
-    edited()!.dispatchEvent(new KeyboardEvent("keydown", { key: "Tab", shiftKey, bubbles: true }));
-    return edited()?.dataset.tableCell;
-  };
-  expect([tab(), tab(true), tab(), tab(), tab()]).toEqual(["1,0", "0,1", "1,0", "1,1", undefined]);
-});
-
 test("a cell that merely has the caret keeps nothing from being written there", () => {
   const node = canvas.addNode("table", { x: 0, y: 0, columns: ["A"], rows: [["a"], ["b"]] })!;
   const shown = () =>

@@ -179,10 +179,6 @@ export function installTableEditing(canvas: Canvas) {
       row: clamp(edit.row + rows, -1, table.rows.length - 1),
       col: clamp(edit.col + columns, 0, table.columns.length - 1),
     };
-    const beyond = next && columns && next.col === edit.col ? edit.row + columns : undefined;
-    // Whoever fills a row goes on in the next one; what is typed meanwhile would else be lost.
-    if (next && beyond !== undefined && beyond >= -1 && beyond < table.rows.length)
-      Object.assign(next, { row: beyond, col: columns > 0 ? 0 : table.columns.length - 1 });
     const stays = !next || (next.row === edit.row && next.col === edit.col);
     endTableCellEdit("commit", stays ? undefined : next);
   }
