@@ -23,6 +23,15 @@ test("a model's plan is closed end to start, exactly on the cuts that it means, 
   expect([errors, infos[0].code]).toEqual([[], "MODEL_SWITCH"]);
 });
 
+test.each([
+  [{ modelId: "video-fast", model: "极速版" }, true],
+  [{}, false],
+])("of the model of %j a plan says that it cannot do it: %j", (node, says) => {
+  const plan = { total: 10, shots: [{ start: 0, end: 10, span: 10, seconds: 10 }] };
+  const asked = { node, plan, modelId: "video-prism", mode: "ref", source: "ref" } as const;
+  expect(longformPreflight(sceneOf([]), asked).infos[0].message.includes("原选")).toBe(says);
+});
+
 test("who writes other lines for a film that keeps its sound learns that nobody will hear them", () => {
   const shots = [
     { start: 0, end: 6, span: 6, seconds: 6, text: "大家早。" },

@@ -40,8 +40,10 @@ export function longformPreflight(scene: Scene, asked: Preflight): PlanCheck {
 
   const note = (code: string, message: string) => ({ code, message, shotIndex: -1 });
   if (model.modelId !== node.modelId) {
-    const own = node.model || node.modelId || "当前模型";
-    const message = `分段将用「${label}」（单段最多 ${model.maxSeconds} 秒，因原选「${own}」不满足该模式硬能力要求）`;
+    // Nobody has chosen one for a film that was imported.
+    const own = node.model || node.modelId;
+    const why = own ? `，因原选「${own}」不满足该模式硬能力要求` : "";
+    const message = `分段将用「${label}」（单段最多 ${model.maxSeconds} 秒${why}）`;
     check.infos.unshift(note("MODEL_SWITCH", message));
   }
   if (window)
