@@ -114,9 +114,8 @@ export function openStudio() {
     };
   }
 
-  const dramaFlow = createDramaFlows({
-    saveMedia: async () => ({ mediaUrl: "kelvo-media://media/photo.png" }),
-  });
+  const saveMedia = async () => ({ mediaUrl: "kelvo-media://media/photo.png" });
+  const dramaFlow = createDramaFlows({ saveMedia });
   const ideaFlow = createIdeaFlows({ userData: folder, log });
   const agent = createAgent({
     canvas,
@@ -127,6 +126,7 @@ export function openStudio() {
     log,
     emit: log,
     imageFor: async (address) => address,
+    saveMedia,
     mirabo: { chat, chatStream: chat } as unknown as AgentServices["mirabo"],
     registry: createToolRegistry(),
     toolContext: { audits: dramaAudits } as AgentServices["toolContext"],

@@ -22,6 +22,21 @@ test.each([
   expect(lastTime(studio)).toBe(`${seconds}s`);
 });
 
+test("the practice model takes another length and the lead's own photo at a pause, too", async () => {
+  const studio = openStudio();
+  const photo = { id: "file-a1", kind: "image", title: "小雅.jpg", src: "kelvo-media://media/xy.jpg" };
+  await studio.run({ ...POXI, stepByStep: true });
+  const message = "女主用这张照片，改成45秒";
+  let last = await studio.run({ ...POXI, message, attachments: [photo], stepByStep: true });
+  expect([last.refusals, lastTime(studio)]).toEqual([[], "45s"]);
+  for (const _ of ["pictures", "clips"]) last = await studio.resume(last);
+  const seconds = studio.canvas.of("video").map((clip) => clip.seconds);
+  expect(seconds.reduce((one, other) => one + other)).toBe(45);
+  const lead = studio.canvas.of("image").find(({ title }) => title.startsWith("角色_1"))!;
+  const shown = studio.canvas.nodes.filter(({ id }) => lead.reference_node_ids.includes(id));
+  expect(shown.map(({ title }) => title)).toEqual(["小雅.jpg"]);
+});
+
 test("the length that is typed on the storyboard's card holds for the tables after it", async () => {
   const studio = openStudio();
   const rows = storyboardOf(45, "旋转拖把");

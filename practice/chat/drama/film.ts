@@ -14,6 +14,8 @@ const MARKDOWN_ROW = /^\| (Shot \d+.*?) \| (.*?) \| (.*?) \| (.*?) \| (.*?) \|$/
 const rowsIn = (text: string) =>
   [...text.matchAll(JSON_ROW), ...text.matchAll(MARKDOWN_ROW)].map((row) => row.slice(1));
 
+const LEAD_PHOTO = /(?:[男女]主|主角)[^，。\n]{0,6}照片/;
+
 export function filmOf({ system, turns: all }: Asked) {
   const briefAt = all.findLastIndex(({ text }) => text.startsWith("[分步阶段交接]"));
   const firstResult = all.findIndex(({ text }) => text.startsWith("[tool:"));
@@ -40,7 +42,11 @@ export function filmOf({ system, turns: all }: Asked) {
   const picked = answers(/大纲/).at(-1) ?? "";
   const card = picked && texts.join("\n").match(new RegExp(`"label":"${picked}".*?\\]`))?.[0];
   const outline = outlineIn(card || texts.findLast((text) => text.includes("分镜剧本 · 《")) || "");
-  const seconds = Number(`${answers(/时长/).at(-1) ?? ""} ${wish}`.match(/(\d+)\s*(?:秒|s\b)/)?.[1]);
+  // A film under way is as long as its storyboard.
+  const told = rows.at(-1)?.[0].match(/–([\d.]+)s/)?.[1];
+  const seconds = Number(told ?? `${answers(/时长/).at(-1) ?? ""} ${wish}`.match(/(\d+)\s*(?:秒|s\b)/)?.[1]);
+  const said = texts.filter((text) => !text.startsWith("[tool:")).join("\n");
+  const photos = [...said.matchAll(/^- 图片「([^」]*)」（(?:画布节点|.*?node_id 写) (\S+?)）/gm)];
   return {
     ...progress,
     turns,
@@ -55,6 +61,7 @@ export function filmOf({ system, turns: all }: Asked) {
     photo: [...texts.join("\n").matchAll(/(?:已在画布上，|原始产品参考图 )node_id：([^,。（]+)/g)].at(
       -1,
     )?.[1],
+    lead: photos.findLast(([, title]) => /[男女]主|主角/.test(title!) || LEAD_PHOTO.test(said))?.[2],
     rows,
     name: outline.name,
     place: rows[0]?.[2]?.match(/，([\u4e00-\u9fa5]{2,4})里，/)?.[1] ?? outline.place,
@@ -127,7 +134,9 @@ export function drawing(film: Film, titles: string[], change?: { title: string; 
   const calls = titles.map((title): Call => {
     const references = title.includes("KF")
       ? [...baseOf(film), ...(showsProduct(title) ? productOf(film) : [])]
-      : [];
+      : title.includes("角色_1") && film.lead
+        ? [{ id: film.lead }]
+        : [];
     const prompt = promptFor(title, film.product, film.place);
     const args = {
       title,

@@ -3,7 +3,7 @@ import { clipsIn, NUMBER, numeral, OPEN_WISH, recut } from "../recut";
 import type { Picture } from "./clips";
 import { drawing, type Film, LOOK } from "./film";
 import { auditedTable, type Step } from "./steps";
-import { LEAD, RIVAL } from "./story";
+import { LEAD, RIVAL, storyboardOf } from "./story";
 
 const OPEN_ENDING = { reply: "结尾想怎么收？把最后一句写给我就行，例如：最后一句改成「这一次我不走了」。" };
 
@@ -95,8 +95,9 @@ export const revision: Step = (film) => {
   if (isChange && /结尾|结局/.test(wish) && !wish.includes("「")) return OPEN_ENDING;
   if (!named && (rows.length === 0 || !(isAdded || /调整|修改|改成|重绘|不满意/.test(wish))))
     return undefined;
+  const length = /[镜段句「]|Clip|一下/.test(wish) ? undefined : wish.match(/(\d+)\s*秒/)?.[1];
   const redraws = named || (pictures.length > 0 && !wish.includes("「"));
-  if (redraws && !named && !/重[绘画]|不满意/.test(wish)) return OPEN_WISH;
+  if (redraws && !named && !length && !/重[绘画]|不满意/.test(wish)) return OPEN_WISH;
 
   const since = progressOf(turns.slice(at));
   const notes = since.texts.filter((text) => text.startsWith("[system] "));
@@ -111,6 +112,11 @@ export const revision: Step = (film) => {
     spokenIn.length > 0 ? `「${spokenIn.join("」「")}」也换上了新台词，重新生成后就能听到。` : "",
   ];
   const done = { reply: reply.join("") };
+  if (length) {
+    const table = storyboardOf(Number(length), film.product, film.place);
+    const step = auditedTable({ ...since, name: film.name }, table);
+    if (step || !named) return step ?? done;
+  }
   if (redraws) {
     const drawn = since.results("generate_image").join();
     const { title } = named ?? pictures.at(-1)!;
