@@ -17,7 +17,6 @@ import { createFolderLocks } from "./folder-locks";
 import { createMissedRuns } from "./missed-runs";
 import * as protocol from "./protocol";
 import { createAgent } from "./run/agent";
-import { createDocumentStore } from "./run/documents";
 import { createAgentRunStore } from "./run/run-store";
 import type { AgentServices } from "./run/state";
 import { createWaits } from "./run/waits";
@@ -96,7 +95,6 @@ export function registerAgentIpc(options: AgentOptions) {
     generation,
     skills,
     runStore,
-    documents: createDocumentStore(userData, log),
     workspace,
     toolContext,
     mediaDir: mirabo.publicConfig().mediaDir,

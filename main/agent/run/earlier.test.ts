@@ -1,10 +1,6 @@
-import { mkdtempSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { AgentHistoryEntry } from "../../../common/records/agent";
 import { buildChatMessages } from "../../chat/requests";
-import { createDocumentStore } from "./documents";
 import { done, paidTool, startAgent } from "./run.fixture";
 
 const photo = { id: "file-a1", kind: "image", title: "小猫.png", src: "kelvo-media://media/cat.png" };
@@ -21,9 +17,9 @@ const canvas = {
 };
 
 /** What the model reads of an earlier conversation before it hears the new message. */
-async function readOf(history: AgentHistoryEntry[], input = {}, services = {}) {
+async function readOf(history: AgentHistoryEntry[], input = {}) {
   const imageFor = async (address: string) => `data:image/png;base64,${btoa(address)}`;
-  const { run, requests } = startAgent({ services: { canvas, imageFor, ...services } });
+  const { run, requests } = startAgent({ services: { canvas, imageFor } });
   await run([{ reply: "好" }], { message: "再来", history, ...input });
   const { messages } = await buildChatMessages({ rawMessages: requests[0].rawMessages }, []);
   const read = messages.slice(1, -1).map(({ role, content }) => {
@@ -104,25 +100,6 @@ test("photos, documents, links and answers are still there with their messages",
   ]);
   expect(read.at(-1)).toContain("file-a1");
   expect(read.at(-1)).not.toContain("file-c3");
-});
-
-test("a document that was sent can still be read when its conversation was loaded anew", async () => {
-  const documents = createDocumentStore(mkdtempSync(join(tmpdir(), "documents-")), () => undefined);
-  const script = { id: "file-my84qit1-amfb6", kind: "text", name: "剧本.md", text: "第二场：雨" };
-  const { run } = startAgent({ services: { documents } });
-  await run([{ reply: "好" }], { message: "看看", attachments: [script] });
-  const loaded = { ...script, text: undefined };
-  const other = { ...loaded, id: "file-my84qit1-other" };
-  const read = await readOf(
-    [{ role: "user", content: "看看", attachments: [loaded, other] }],
-    {},
-    { documents },
-  );
-  expect(read[1].split("\n").slice(1)).toEqual([
-    "- 文本「剧本.md」：",
-    "第二场：雨",
-    expect.stringContaining("正文没有留下"),
-  ]);
 });
 
 test("the newest texts are there to their end; answers on cards push no message out", async () => {

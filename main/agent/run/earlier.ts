@@ -34,12 +34,11 @@ async function withPictures(services: AgentServices, entry: AgentHistoryEntry, m
   return { ...entry, attachments: await Promise.all(seen) };
 }
 
-function documentsOf({ documents }: AgentServices, entry: AgentHistoryEntry, room: number): string {
+function documentsOf(entry: AgentHistoryEntry, room: number): string {
   let left = room;
   const lines = attachmentsOf(entry)
     .filter((one) => !isMedium(one))
     .map((one) => {
-      one.text ||= documents?.textOf(one);
       left -= one.text?.length ?? 0;
       if (one.text) return documentLine(one, Math.max(LEAST_CHARS, left + one.text.length));
       const isLost = !one.url && !nodeIdOf(one);
@@ -66,7 +65,7 @@ export async function earlierMessages(run: Run): Promise<Message[]> {
     const said = isAnswer ? { ...entry, role: "user", content: asText(entry.answer) } : entry;
     const { role, content } = said;
     if (role !== "user" && role !== "assistant") continue;
-    const documents = role === "user" ? take(documentsOf(services, said, room)) : "";
+    const documents = role === "user" ? take(documentsOf(said, room)) : "";
     if (documents) found.push({ role: "user", content: documents });
     // The beginning keeps its own.
     const most = entry === entries[0] ? PICTURES : pictures;

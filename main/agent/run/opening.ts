@@ -93,7 +93,5 @@ async function look(
       image: picture(sheet.dataUrl),
     };
   }
-  if (!text) return { line: `${label}${where}` };
-  services.documents?.keep(attachment);
-  return { line: documentLine(attachment) };
+  return { line: text ? documentLine(attachment) : `${label}${where}` };
 }

@@ -34,7 +34,6 @@ import type {
 } from "../types";
 import type { SaveMedia } from "./attached";
 import type { ContactSheet } from "./digests";
-import type { DocumentStore } from "./documents";
 
 /** What a caller may set for all runs of its agent. */
 export interface AgentSettings {
@@ -90,7 +89,6 @@ export interface AgentServices {
   generation?: GenerationTools;
   skills?: SkillStore;
   runStore?: RunStore;
-  documents?: DocumentStore;
   workspace?: Pick<WorkspaceManager, "list">;
   /** Further services that every tool gets. */
   toolContext?: Omit<ToolServices, "generation">;

@@ -70,7 +70,7 @@ export function buildStageHandoffBrief(guard: Guard, stage: number, userGoal: st
       : `${HANDOFF_MARK} 上一阶段已确认，现在在独立的精简上下文里进入 Stage-0${stage}；前面的长篇阶段文档和中间过程已清理。`,
     goal && `- 原始创作需求：${goal}`,
     laterWishes.length > 0 &&
-      `- 用户后来要的修改，已经照做，与原始需求不同时以它们为准：${laterWishes.map((wish) => cutTo(cleanText(wish), 160)).join("；")}`,
+      `- 用户后来要的修改（已经照做的不要重做，还没照做的先补上），与原始需求不同时以它们为准：${laterWishes.map((wish) => cutTo(cleanText(wish), 160)).join("；")}`,
     stageChoices.length > 0 &&
       `- 已确认决策：${stageChoices.map((choice) => `Stage-0${choice.stage}: ${choice.summary}`).join(" | ")}`,
     generationMode &&
