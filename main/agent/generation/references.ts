@@ -110,17 +110,38 @@ export function imageReferences(nodes: NodeView[]): ImageReferences {
   };
 }
 
+/** The refusal when the picture would stand on a card of a long film that waits for another one. */
+async function earlyPicture(
+  { title, count, reference_node_ids }: PictureArgs,
+  canvas: RunCanvas,
+): Promise<ToolResult | undefined> {
+  const card_titled = trimmedText(title);
+  // Several are numbered, and stand on no card.
+  if (!card_titled || Number(count) >= 2) return undefined;
+  const asked = { card_titled, reference_node_ids: referenceIds(reference_node_ids) };
+  const card = nodeIn(await canvas.call("canvas_get_node", asked).catch(() => undefined));
+  return card?.outdated ? { ok: false, error: `没有提交，也没有扣费：${card.outdated}` } : undefined;
+}
+
+interface PictureArgs {
+  prompt?: string;
+  title?: string;
+  count?: number;
+  reference_node_ids?: unknown;
+}
+
 /** What a picture shall be made from, or the refusal when it cannot be: also asked before its price is. */
 export async function pictureReferences(
-  { prompt, reference_node_ids: ids }: { prompt?: string; reference_node_ids?: unknown },
+  args: PictureArgs,
   { canvas, mediaDir }: { canvas: RunCanvas; mediaDir: string },
 ): Promise<ImageReferences | { refused: ToolResult }> {
-  const nodes = await requireReferenceNodes(ids, canvas);
+  const nodes = await requireReferenceNodes(args.reference_node_ids, canvas);
   const references = imageReferences(nodes);
   const refused =
     unfinishedPicture(nodes) ??
-    unsentPicture(prompt, references) ??
-    strayReference(references.images, mediaDir);
+    unsentPicture(args.prompt, references) ??
+    strayReference(references.images, mediaDir) ??
+    (await earlyPicture(args, canvas));
   return refused ? { refused } : references;
 }
 

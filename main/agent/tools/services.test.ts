@@ -107,6 +107,8 @@ it.each<[string, ToolArgs, string | undefined]>([
   ["generate_image", { prompt: "@图1 在海边", reference_node_ids: ["保温杯"] }, "读不到参考节点 保温杯"],
   ["generate_image", { prompt: "@图1 在海边", reference_node_ids: ["cup"] }, undefined],
   ["generate_image", { prompt: "餐厅，正午（@图4_Clip01_KF1）" }, undefined],
+  ["generate_image", { prompt: "雨夜", title: "第 1 段起点帧" }, "没有扣费：先画「定妆参考」"],
+  ["generate_image", { prompt: "雨夜", title: "第 1 段起点帧", count: 2 }, undefined],
   ["submit_video_node", { node_id: "film", model: "nobody's" }, "不支持的视频模型"],
   ["submit_video_node", { node_id: "film" }, ""],
 ])("no price is asked for what cannot go out: %s %j", async (tool, args, why) => {
@@ -115,7 +117,8 @@ it.each<[string, ToolArgs, string | undefined]>([
     { id: "film", type: "video", status: "empty", videoInput: { prompt: "走" } },
   ];
   const canvas = {
-    async call(_: string, { id }: ToolArgs) {
+    async call(_: string, { id, card_titled }: ToolArgs) {
+      if (card_titled) return { ok: true, data: { outdated: "先画「定妆参考」" } };
       const data = nodes.find((node) => node.id === id);
       return { ok: !!data, data, error: data ? "" : `找不到节点 ${id}` };
     },

@@ -13,7 +13,7 @@ import type { CanvasNode } from "../core/types";
 import { AGENT_RUN, fileNameOf, showResult } from "../generation/landing";
 import { lengthLockOf, retimeShot } from "../planners/long/count";
 import { isFilmCard, isLongShot } from "../planners/long/group";
-import { readyForAgent } from "../planners/long/run/order";
+import { frameLacks, readyForAgent } from "../planners/long/run/order";
 import { outdatedPromptOf } from "../planners/workbench/optimise";
 import { inner } from "./inner";
 import { nodeRecord, nodeSummary, videoInput } from "./records";
@@ -80,6 +80,10 @@ export function installNodeTools(canvas: Canvas) {
   }
 
   function read(args: Fields): ToolResult | ToolRest<() => void> {
+    if (args.card_titled) {
+      const card = filmCard(args.card_titled, args.reference_node_ids);
+      return { ok: true, data: { outdated: card ? frameLacks(canvas, card) : "" } };
+    }
     const node = find(args.id);
     if (!node) return missing(args.id);
     const { missing: lacking, fetch } = args.with_video_input ? readyForAgent(canvas, node) : {};
@@ -194,11 +198,10 @@ export function installNodeTools(canvas: Canvas) {
   };
 
   /** So does one that is called like a card of a long film: the film would not find it elsewhere. */
-  function filmCard({ title, src, imported }: Partial<CanvasNode>, references: unknown) {
-    if (imported) return undefined;
+  function filmCard(title: unknown, references: unknown) {
     const cards = state.nodes.filter((node) => isFilmCard(node) && node.title === title && !isRunning(node));
     const isMeant = ({ id }: CanvasNode) => cards.length === 1 || listOf(references).includes(id);
-    return src ? cards.find(isMeant) : undefined;
+    return cards.find(isMeant);
   }
 
   function write(args: Fields, { createOnly }: ToolOptions): ToolResult {
@@ -212,7 +215,8 @@ export function installNodeTools(canvas: Canvas) {
     const fields = nodeFieldsOf(kind, args);
     if (fields.src) fields.agentFile = fileNameOf(fields.src);
     const isPicture = kind === "image" && !createOnly;
-    const card = isPicture ? filmCard(fields, args.reference_node_ids) : undefined;
+    const isDrawn = isPicture && fields.src && !fields.imported;
+    const card = isDrawn ? filmCard(fields.title, args.reference_node_ids) : undefined;
     const existing = card ?? (isPicture ? olderVersion(fields, args.reference_node_ids) : undefined);
     canvas.pushHistory();
     if (card) {

@@ -770,6 +770,51 @@ test("an agent is told what a shot lacks, and then orders what its card would", 
   expect(films()[1].refVideos).toHaveLength(1);
 });
 
+test("an agent draws the lead before a first frame, and may draw everything else", async () => {
+  const storyBible = bibleOf({ 甲: "短发" }, "旧书店");
+  const film = await laidFilm(speaks("甲"), { storyBible, keyframesFirst: true });
+  const { canvas, frames, settled, lay } = film;
+  Object.assign(canvas, { gesture: {} });
+  installOperations(canvas);
+  installNodeTools(canvas);
+  const lacks = (title: string, references: string[] = []) =>
+    (canvas.applyTool("canvas_get_node", { card_titled: title, reference_node_ids: references }) as any).data
+      .outdated;
+  const [frame] = frames();
+  const titles = [frame.title, "定妆参考", "场景空镜", `${frame.title} 2`, "海边"];
+  expect(titles.map((title) => lacks(title))).toEqual([
+    expect.stringContaining("「定妆参考」还没有图"),
+    ...["", "", "", ""],
+  ]);
+  // Of two films only a reference tells which is meant.
+  await lay(speaks("甲"), { storyBible, keyframesFirst: true, node: canvas.addNode("video", {})! });
+  expect([lacks(frame.title), lacks(frame.title, [frame.id])]).toEqual([
+    "",
+    expect.stringContaining("「定妆参考」还没有图"),
+  ]);
+  const lead = canvas.state.nodes.find(({ longfilmAnchor }) => longfilmAnchor)!;
+  await settled(canvas.submitGeneration(lead) as Promise<void>);
+  // It can do without its scene.
+  expect(lacks(frame.title, [frame.id])).toBe("");
+});
+
+test("a shot that an agent orders has the samples that its film has, and buys none", async () => {
+  const film = await laidFilm(speaks("甲", "甲"), { storyBible: bibleOf({ 甲: "短发" }) });
+  const { canvas, sent, shots } = film;
+  Object.assign(canvas, { gesture: {} });
+  installOperations(canvas);
+  installNodeTools(canvas);
+  const voices = () => {
+    const asked = { id: shots()[1].id, with_video_input: true };
+    const { data } = canvas.applyTool("canvas_get_node", asked) as any;
+    return [data.outdated, data.videoInput.refAudios.length];
+  };
+  expect([voices(), sent.length]).toEqual([["", 0], 0]);
+  await order(film, shots()[0].id);
+  const { length } = sent;
+  expect([voices(), sent.length]).toEqual([["", 1], length]);
+});
+
 test("a clip that was made without the lead's picture is told of as one with an old lead", async () => {
   const { canvas, group, run, shots, settled } = await laidFilm(speaks("甲", "甲"), {
     storyBible: bibleOf({ 甲: "短发" }),

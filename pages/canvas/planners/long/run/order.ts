@@ -166,6 +166,18 @@ export function filmOrderQuestion(canvas: Canvas, node: CanvasNode) {
     });
 }
 
+/**
+ * For an agent that draws a first frame: why it cannot yet. Its card can do without the scene, but not without the lead.
+ */
+export function frameLacks(canvas: Canvas, node: CanvasNode): string {
+  const order = node.longfilmFrame && orderOf(canvas, node);
+  const lead = order?.pictures.find(({ longfilmAnchor }) => longfilmAnchor);
+  if (!lead) return "";
+  return lead.recoveryId || isShotRunning(canvas, lead)
+    ? `「${node.title}」要用的「${lead.title}」已经下单、还没出图：等图出来再画这一张，不要重画`
+    : `「${node.title}」要用的「${lead.title}」还没有图。先用 generate_image 照那张卡上的提示词画好（标题照旧），再画这一张`;
+}
+
 /** For an agent, which orders what it reads: why a shot cannot be sent yet, or what is still to be fetched for it. */
 export function readyForAgent(canvas: Canvas, node: CanvasNode) {
   const clips = canvas.nodeById(node.parentId);
