@@ -3,7 +3,6 @@ import { expect, test, vi } from "vitest";
 import type { CanvasNode } from "../../core/types";
 import { showResult } from "../../generation/landing";
 import { media, startPlanning } from "../planner.fixture";
-import { newPersonFor } from "./source";
 
 async function startFilm(durationSec = 16) {
   const planning = await startPlanning(durationSec);
@@ -61,19 +60,6 @@ test("an imported film, and one with nothing new, take what is wired into them",
   await agree("铺到画布");
   await told("已展开");
   expect(groupNodes().map(({ src }) => src)).toContain(media("face.png"));
-});
-
-test.each([
-  ["商品白底图", false],
-  ["客厅场景.jpg", false],
-  ["微信图片_2024.jpg", true],
-  ["产品经理小王", true],
-  ["人物白底净图", true],
-  ["小美在客厅", true],
-])("a film's only wired picture, titled %s, is its new person: %s", async (title, isPerson) => {
-  const { canvas, source, wire } = await startFilm();
-  wire("image", { title, src: media("wired.png") });
-  expect(newPersonFor(canvas, source)?.src).toBe(isPerson ? media("wired.png") : undefined);
 });
 
 test.each([

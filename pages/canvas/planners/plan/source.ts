@@ -9,7 +9,7 @@ import { replicateTimeLabel } from "../../../../common/models/duration-control";
 import type { ReferenceRecord } from "../../../../common/models/types";
 import { speakersIn, splitDialogueEvenly } from "../../../../common/planning/replicate/dialogue";
 import { planShotSchedule, type ScheduleOptions } from "../../../../common/planning/shot-schedule";
-import { CHARACTER_TITLE, roleByTitle } from "../../../../common/prompts/subject-words";
+import { roleByTitle } from "../../../../common/prompts/subject-words";
 import type { ShotFrame } from "../../../../common/records/shots";
 import { reasonOf } from "../../../../common/values";
 import { dataOf } from "../../../answer";
@@ -157,16 +157,15 @@ export async function grabFrames(
 const isMadeFrom = ({ madeFrom = [] }: CanvasNode, { id = "", src = "" }: Partial<Reference>) =>
   madeFrom.includes(id) || madeFrom.includes(src);
 
-/** 人物白底净图 shows a person, though 白底净图 alone is a product's. */
-function showsPerson({ title, name = "" }: ReferenceRecord) {
-  const told = title || name;
-  return roleByTitle(told, []) === "character" || CHARACTER_TITLE.test(told);
-}
-
-/** Who is to take over in a film: a picture that came after it goes before those that it was made from. */
+/**
+ * Who is to take over in a film: a picture that came after it goes before those that it was made from, and one of a
+ * person before that of a thing.
+ */
 export function newPersonFor(canvas: Canvas, film: CanvasNode) {
-  const people = canvas.connectedImageReferences(film).filter(showsPerson);
-  return people.find((picture) => !isMadeFrom(film, picture)) ?? people.at(0);
+  const rank = (picture: ReferenceRecord) =>
+    (isMadeFrom(film, picture) ? 0 : 2) +
+    (roleByTitle(picture.title || picture.name || "", []) === "character" ? 1 : 0);
+  return canvas.connectedImageReferences(film).toSorted((a, b) => rank(b) - rank(a))[0];
 }
 
 /**
