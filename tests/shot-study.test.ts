@@ -223,19 +223,33 @@ test("in the films of both composers the playing shot's row is the lit one", asy
   const { layout, view, rows, content } = read("panels/layout.json");
   expect(content).toBeGreaterThan(view.height);
 
-  // A long table must fit into one picture, so a keyframe makes no row higher than two lines of text do.
+  // A long table must fit into one picture, so there a keyframe makes no row higher than two lines of text do.
   const browser = await launchBrowser();
   onTestFinished(() => browser.close());
   const page = await browser.newPage();
   await page.goto(pathToFileURL(at("panels/panel.html")).href);
-  const excess = await page.$$eval(".row", (all) =>
-    all.map((row) => {
-      const [thumb, text] = [".thumb", ".rdesc"].map((name) => row.querySelector<HTMLElement>(name)!);
-      const twoLines = 2 * Number.parseFloat(getComputedStyle(text).lineHeight);
-      return Math.max(0, Math.floor(thumb.offsetHeight - Math.max(twoLines, text.offsetHeight) - 2));
-    }),
-  );
-  expect(excess).toEqual([0, 0, 0]);
+  const mostExcess = () =>
+    page.$$eval(".row", (all) =>
+      Math.max(
+        ...all.map((row) => {
+          // The page has fixed it.
+          (row as HTMLElement).style.height = "";
+          const thumb = row.querySelector<HTMLElement>(".thumb")!;
+          const [shown, around] = [thumb.offsetHeight, row.clientHeight - thumb.offsetHeight];
+          const twoLines = 2 * Number.parseFloat(getComputedStyle(thumb).lineHeight);
+          thumb.style.cssText = "height: 0; min-height: 0";
+          const text = row.clientHeight - around;
+          thumb.style.cssText = "";
+          return Math.floor(shown - Math.max(twoLines, text) - 2);
+        }),
+      ),
+    );
+  await page.$eval(".panel", (panel) => panel.classList.add("portrait"));
+  expect(await mostExcess()).toBeGreaterThan(0);
+  await page.$eval(".row", (row) => {
+    for (let count = 0; count < 100; count += 1) row.after(row.cloneNode(true));
+  });
+  expect(await mostExcess()).toBeLessThanOrEqual(0);
 
   for (const [film, furthest] of [
     ["timed.mp4", content - view.height],
