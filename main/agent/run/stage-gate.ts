@@ -6,17 +6,26 @@ const ASKS_FIRST = /第\s*1\s*步|步骤\s*1|阶段\s*1|分区\s*1|先问|确认
 const LATER_STAGE =
   /第\s*[2-9二三四五六七八九]\s*(?:步|阶段)|(?:步骤|阶段|分区)\s*[2-9二三四五六七八九]|跳过|直接(?:生成|出图|出片)|全流程|一次性?(?:做完|完成|出完|生成)/;
 
-const ASKED = "再?(?:跟我|向我|找我|一步步)?(?:确认|问|停|暂停|分步)";
-/** Neither denied nor asked about. 不锈钢 and 不粘锅 are products, and 不用确认 says the same once more. */
-const IS_MEANT = new RegExp(
-  `^(?!.*(?:不(?!锈钢|粘|(?:需要?|[用要必])?${ASKED})|(?<!特)别(?!等|${ASKED})|没|无[需须](?!${ASKED})|勿|取消|吗|呢|什么|怎么|如何|是否|[?？]))`,
+const UNASKED = "(?:(?:不用|无需|不需要|别)再?(?:一步步)?(?:跟我|问我?|确认|停)+)?";
+const ONE_SHOT = new RegExp(
+  `^(?:/\\S+\\s+)?(?:⚡\\uFE0F?\\s*)?${UNASKED}${[
+    "(?:好的?|那就?|请|麻烦|帮我|我?[想要]|确认并|可以|继续|剩下的?|后面|接下来|全程|全部|都|就|直接)*",
+    "一键直出",
+    "(?:剩余全流程|一?[条部个支][^，。]{2,24}的?(?:短剧|视频|片子))?",
+    "(?:就行|就好|吧)?",
+  ].join("")}${UNASKED}$`,
+  "u",
 );
 
-/** The user wants the whole work in one go, without being asked at each stage. */
+/**
+ * The user wants the whole work in one go, without being asked at each stage. Who only speaks of it is asked: that costs
+ * a click, and a film that nobody wanted costs all of it.
+ */
 export const isOneShot = (text: string) =>
-  text
-    .split(/[，,。.！!；;：:\n]|(?<=[?？])/)
-    .some((clause) => clause.includes("一键直出") && IS_MEANT.test(clause));
+  (text.match(/[^。！!？?\n]+[？?]?/g) ?? [])
+    .filter((sentence) => !/[？?]$/.test(sentence))
+    .flatMap((sentence) => sentence.split(/[，,.；;：:]/))
+    .some((clause) => ONE_SHOT.test(clause.trim()));
 
 const readsFirst = (prompt: string) => /read_skill_file/i.test(prompt) && READS_FIRST.test(prompt);
 const asksFirst = (prompt: string) => /question/i.test(prompt) && ASKS_FIRST.test(prompt);

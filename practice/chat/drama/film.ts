@@ -16,6 +16,12 @@ const rowsIn = (text: string) =>
 
 const LEAD_PHOTO = /(?:[男女]主|主角)[^，。\n]{0,6}照片/;
 
+/** "上次一键直出的片子太短" only speaks of it. */
+const isOneShot = (clause: string) =>
+  /^(?:⚡\s*)?(?:请|直接|剩下的?|后面|都|确认并)*一键直出(?:剩余全流程|一?[条部个支].*(?:短剧|视频))?吧?$/.test(
+    clause.trim(),
+  );
+
 export function filmOf({ system, turns: all }: Asked) {
   const briefAt = all.findLastIndex(({ text }) => text.startsWith("[分步阶段交接]"));
   const firstResult = all.findIndex(({ text }) => text.startsWith("[tool:"));
@@ -55,7 +61,7 @@ export function filmOf({ system, turns: all }: Asked) {
     skill: skillIn(system),
     /** The stage that a brief has opened; 0 without one. */
     handoff: briefAt >= 0 ? Number(first.match(/Stage[ -]0?(\d)/)?.[1]) : 0,
-    isOneShot: [wish, ...answers(/./)].some((text) => text.includes("一键直出")),
+    isOneShot: [wish, ...answers(/./)].some((text) => text.split(/[，。！；：\n]/).some(isOneShot)),
     seconds: seconds >= 15 && seconds <= 90 ? seconds : 30,
     product: productIn(wish),
     photo: [...texts.join("\n").matchAll(/(?:已在画布上，|原始产品参考图 )node_id：([^,。（]+)/g)].at(
