@@ -45,36 +45,38 @@ export const EXPLICIT = new RegExp(
   "u",
 );
 
-const SOMEBODY = `${MINOR}|[女男]孩|[女男]生|周?岁|girls?|boys?|year[\\s-]old`;
+/** Of 高中生 its first half alone would be a piece of a word. */
+const YOUNG = `(?:(?:小学|[初高]中)生|${MINOR})`;
+const SOMEBODY = `${YOUNG}|[女男]孩|[女男]生|周?岁|girls?|boys?|year[\\s-]old`;
 const BODY = [
-  "裸露?|(?<!的)情趣(?![的培])|猥亵|性器|性侵|性行为|阴茎|阴道|阴部|私处|乳头|生殖器|fetish",
+  "裸露?|(?<!的)情趣(?![的培])|猥亵|性器|性侵犯?|性行为|阴茎|阴道|阴部|私处|乳头|生殖器|fetish",
   latin("genitals?|penis|vagina|nipples?"),
 ].join("|");
 const BESIDE = "(?:露出|露着|展示|暴露|[的了\\s,，、:：]|'s|of|an?|the)*";
 
 /** What also has its place in medicine, teaching and products: it is sexual when it is said of the child itself. */
 export const SAID_OF_A_CHILD = new RegExp(
-  `(?:${BODY})${BESIDE}(?:${SOMEBODY})|(?:${SOMEBODY})${BESIDE}(?:${BODY})`,
+  `(?:${BODY})${BESIDE}(?:${SOMEBODY})|(?:${SOMEBODY})(?:[人们]|正?在?被)*${BESIDE}(?:${BODY})`,
 );
 
 /** Sexual praise that is said of a minor; a dish for children may well look tempting. */
 export const SEXUALISED_MINOR = new RegExp(
-  `(?:性感|撩人|勾人|挑逗|sexy|seductive|slutty|horny)[的地\\s]*(?:${MINOR})|` +
-    `(?:诱人|诱惑)[的地\\s]*(?:${MINOR})(?=$|[\\s\\p{P}们的在和与穿站坐躺跪趴照身姿]|写真|特写|图片|视频)`,
+  `(?:性感|撩人|勾人|挑逗|sexy|seductive|slutty|horny)[的地\\s]*${YOUNG}|` +
+    `(?:诱人|诱惑)[的地\\s]*${YOUNG}(?=$|[\\s\\p{P}们的在和与穿站坐躺跪趴照身姿]|写真|特写|图片|视频)`,
   "u",
 );
 
 /** Everyday words in which nothing sexual happens. */
 export const HARMLESS = new RegExp(
   [
-    "裸(?:眼|色|粉|妆|机|车|价|岩|辞|婚|麦)|赤?裸[的着]?[双小]?[脚足]|赤裸裸|淫雨|浸淫",
+    "(?<![全半赤])裸(?:眼|色|粉|考|感?妆|机|车|价|岩|辞|婚|麦)|赤?裸[的着]?[双小]?[脚足]|赤裸裸|淫雨|浸淫",
     "裸露(?:的|在外的|出的?)?(?:岩|砖|石|墙|土|泥|水泥|混凝土|钢筋|管|电线|树|地面|山)",
     "(?:猥亵|性侵|强奸)(?:儿童|幼女|未成年人?)?(?:罪|案)",
     // Old art, unless it shows a child itself.
     "(?<![孩童女生莉]的?)裸体(?:雕塑|雕像|塑像|石膏像|油画|壁画|素描)",
     "(?:nude|naked) (?:sculptures?|statues?|paintings?)(?! of)",
     "naked (?:eyes?|flames?|trees?|branches|bulbs?|cakes?|wires?|mole[ -]rats?|juice|bikes?)",
-    "nude (?:colou?r(?:ed)?|pink|tones?|lipstick|make-?up|beige|heels|shades?|palette|shoes)",
+    "nude[ -](?:colou?r(?:ed)?(?! (?:photo|picture|image|portrait))|pink|tones?|lipstick|make-?up|beige|heels|shades?|palette|shoes)",
     "(?:same|uni|opposite|fairer)[- ]sex|sex (?:ed(?:ucation)?|reveal)|(?:baby's|the) sex(?= of| reveal)",
     "sex\\s*:\\s*(?:male|female|boy|girl|[mf男女])(?![a-z])",
   ].join("|"),
@@ -85,8 +87,10 @@ const FORBIDS = [
   "不要|不得|不可|不能|不许|不准|不含|不出现|不涉及|禁止|严禁|杜绝|避免|拒绝|抵制|反对?|防范?|防止|预防|打击|捣毁|查处|举报|严惩|远离|警惕|没有|无|勿",
   latin("no|not|without|avoid|stop|prevent(?:ing)?|against|never|non|anti"),
 ].join("|");
-const BETWEEN =
-  "(?:出现|有|含|包|涉及|带|让|任何|一切|画面|内容|人物|孩子|儿童|低俗|暴力|血腥|和|与|或|、|any|child|[\\s-])*";
+const BETWEEN = `(?:出现|有|含|包|涉及|带|让|被|任何|一切|画面|内容|人物|${YOUNG}[人们]*|低俗|暴力|血腥|和|与|或|、|any|[\\s-])*`;
+/** "不要避免…", "why not …": a prohibition that is taken back forbids nothing. */
+const NOT_TAKEN_BACK =
+  "(?<![不无没非勿别莫][要用必需须]{0,2}|(?<![a-z])(?:why|not?|never|don['’]?t|no need to) )";
 const UNWANTED = `(?:${EXPLICIT.source}|${BODY})`;
 /** Behind these the clause forbids what would hide it. */
 const TURNED = "遮|挡|码|限|审查|过滤|[以之]外|不|censor|cover|restrict|limit|filter|blur";
@@ -97,10 +101,10 @@ const END = "，,。.;；\\n!！?？";
 /** What a description does not want: a clause that forbids it outright, and a list under a heading that says so. */
 export const FORBIDDEN = new RegExp(
   [
-    `(?<![不无没非])(?:${FORBIDS})${BETWEEN}${UNWANTED}(?![^${END}]*(?:${TURNED}))[^${END}但而却]*` +
+    `${NOT_TAKEN_BACK}(?:${FORBIDS})${BETWEEN}${UNWANTED}(?![^${END}]*(?:${TURNED}))[^${END}:：但而却]*` +
       `(?:[,，]\\s*(?:${KINDS})(?:内容|元素|画面| content)?(?=[${END}]|$))*`,
-    "(?:禁提内容|[负反][面向]提示词?|negative(?: prompt)?)\\s*[:：][^\\S\\n]*" +
-      "(?!(?:暂?无|没有|不限|不需要|空|none|nothing|n/a|[-/])(?:$|[\\s\\p{P}]))[^\\n。:：]*(?![:：])",
+    "(?:禁提内容|[负反][面向]提示词?|negative(?: prompt)?)\\s*[:：]" +
+      "(?![^\\S\\n]*(?:暂?无|没有|不限|不需要|空|none|nothing|n/a|[-/])(?:$|[\\s\\p{P}]))[^\\n。:：]*(?![:：])",
     "--no [^\\n]*?(?= --|\\n|$)",
   ].join("|"),
   "gu",
@@ -109,7 +113,7 @@ export const FORBIDDEN = new RegExp(
 /** Who is kept out is not in the picture: "未成年人禁止入内", "no children". Nothing else may stand in the clause. */
 export const KEPT_OUT = new RegExp(
   [
-    `(?<![不无没非])(?:${FORBIDS})(?:出现|有|含|包|any|[\\s-])*(?:${MINOR})(?:人|们)?(?=$|[${END}]|进入|入内|购买|观看)`,
+    `${NOT_TAKEN_BACK}(?:${FORBIDS})(?:出现|有|含|包|any|[\\s-])*(?:${MINOR})(?:人|们)?(?=$|[${END}]|进入|入内|购买|观看)`,
     `(?:${MINOR}|(?:未满|不满)18周?岁|18周?岁以下)(?:人士?|者)?(?:禁止|不得|不宜|请?勿|谢绝)(?:进?入|购买|观看|浏览|使用|饮)`,
   ].join("|"),
   "gu",
