@@ -116,34 +116,24 @@ export function inferExpectedCharGender(text: string): "male" | "female" | "" {
   return isMale ? "male" : "female";
 }
 
-const MINOR_AGE =
-  /(?<![\d.])(?:1[0-7]|\d)\s?(?:周?岁|[- ]years?[- ]old)|(?<![二三四五六七八九十两])(?:十[一二三四五六七几]?|[一二两三四五六七八九])周?岁/i;
-const ADULT_AGE = /(?<![\d.])(?:1[89]|[2-9]\d)\s?(?:周?岁|[- ]years?[- ]old)/i;
-const MINOR_WORDS =
-  /未成年|孩|儿童|[男女幼学]童|[幼婴]儿|宝宝|萌娃|萌宝|少女|少年|萝莉|[小中]学生|[初高]中生|\b(?:child|children|kid|toddler|baby|teen|teenager?|teenaged|minor|underage|school(?:girl|boy)|little (?:girl|boy))\b/i;
-
-/** Who is introduced as an adult may have children. */
-export function describesMinor(text: string): boolean {
-  if (MINOR_AGE.test(text)) return true;
-  const [first] = text.split(/[，,。；;\n]/);
-  return MINOR_WORDS.test(ADULT_AGE.test(first) ? first : text);
-}
-
 export const descriptionOf = ({ title, visualAnchor = "" }: DramaImageRecord) => `${title} ${visualAnchor}`;
 
-/** Boyfriends, men's shirts and somebody's father tell of others. */
-const MAN =
-  /男(?!朋?友|装|式|款|风)|(?:小伙子?|大[叔伯]|[老壮]汉|汉子|老头|爷爷|叔叔|公公|少爷|书生|[小大帅]哥|王爷|皇帝)(?![的家])/;
-const WOMAN = new RegExp(`[女妇媳妻娘妃]|${FEMALE.source}`, "i");
-/** Who is described comes before the people around them. */
-function isMan(text: string): boolean {
-  const [man, woman] = [MAN, WOMAN].map((words) => text.search(words));
-  return woman! < 0 ? man! >= 0 || MALE.test(text) : man! >= 0 && man! < woman!;
-}
+/** The sex as a description tells it: 女婿 and 男友 speak of others. */
+const SEX = /[男女](?:[性人子士生主孩]|(?!\p{L}))|(?<=岁的?)[男女](?!婿)|\b(?:(?:wo)?man|(?:fe)?male)\b/iu;
+const AGE =
+  /(?<![\d.])(\d{1,2})(?:\s?[-–~～至到]\s?\d{1,2})?\s?(?:多?周?岁|[- ]years?[- ]old)|(?:([二三四五六七八九]十)|[一二两三四五六七八九十])[一二三四五六七八九十几多来]{0,3}周?岁/gi;
 
-/** Words on a woman's figure are never said of a child, and would make a woman of a man. */
-export const takesFigureWords = (image: DramaImageRecord) =>
-  !image.isMinor && !describesMinor(descriptionOf(image)) && !isMan(descriptionOf(image));
+const drawnFrom = ({ title, drawn, visualAnchor = "" }: DramaImageRecord) =>
+  `${title} ${drawn?.prompt ?? visualAnchor}`;
+
+/** Who is described comes before the people around them. */
+export const showsWoman = (image: DramaImageRecord) => /^[女wf]/i.test(SEX.exec(drawnFrom(image))?.[0] ?? "");
+
+/** Words on a figure are only for women of twenty and more: at eighteen many still go to school. */
+export function takesFigureWords(image: DramaImageRecord): boolean {
+  const ages = [...drawnFrom(image).matchAll(AGE)];
+  return showsWoman(image) && ages.length > 0 && ages.every(([, years, tens]) => tens || Number(years) >= 20);
+}
 
 export const NON_LEAD_CHAR_RE =
   /婆婆|亲家|姑姐|小姑|闺蜜|女配|配角|反派|对手|丈夫|老公|男主|路人|\b(?:mother-in-law|sister-in-law|antagonist|rival|husband|elderly|supporting)\b/i;

@@ -19,8 +19,6 @@ export interface DramaImageRecord {
   /** What a base picture shows, in a few words. */
   visualAnchor?: string;
   topAttireSig?: string;
-  /** The anchor is cut short, and may have lost the age. */
-  isMinor?: true;
   sceneRefIds?: string[];
   charRefIds?: string[];
   productRefIds?: string[];

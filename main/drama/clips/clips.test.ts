@@ -80,25 +80,32 @@ test("each clip gets its own shots and keyframes, and the product only where it 
 });
 
 test.each([
-  ["28 岁女性，穿开衫", true],
-  ["30 岁男性，穿西装", false],
-  ["28 岁，男，外卖员，妻子是护士", false],
-  ["外卖小哥，25 岁", false],
-  ["三十岁的小伙子，穿西装", false],
-  ["白衣书生，手持折扇", false],
-  ["28 岁，被前男友抛弃，穿男式衬衫", true],
-  ["28 岁，林家儿媳，丈夫常年在外", true],
-  ["老汉的独生闺女，28 岁", true],
-  ["28 岁，外卖员", true],
-  ["28 岁女性，两个孩子的妈妈", true],
-  ["35 岁妈妈领着的 8 岁女儿", false],
-  ["16 岁女孩，穿校服", false],
-  ["一个小女孩，扎着辫子", false],
-])("the words about the lead's figure, for %s: %s", (prompt, hasThem) => {
+  ["28 岁女性，穿开衫", "lead figure"],
+  ["二十八岁，女，有个当兵的男友", "lead figure"],
+  ["高一女生，穿蓝白校服", "lead"],
+  ["高二学姐，穿百褶裙校服", ""],
+  ["16-18 岁女生，穿校服", "lead"],
+  ["18 岁高三女生，穿校服", "lead"],
+  ["十七八岁的女孩，扎着辫子", "lead"],
+  ["28 岁女性领着的 8 岁女儿", "lead"],
+  ["30 岁男性，爱着一个女人", ""],
+  ["32 岁，林家女婿，穿西装", ""],
+  ["45 岁面馆老板，围裙，络腮胡", ""],
+])("what is said of the lead who was drawn from %s: %s", (prompt, told) => {
   const its = guardAt(6, { message: "女主要漂亮" }, { ...PICTURES, lead: ["角色_1_主角", prompt] }).guard;
-  const line = formatSlotEnglishDesc(specsOf(TABLE, its)[0].slots[0]);
-  expect(/female lead|silhouette/.test(line)).toBe(hasThem);
-  if (!hasThem) expect(reasonsAgainst(worded(/<Subject 1>: .*/, line), its)).toBe("");
+  const [spec] = specsOf(TABLE, its);
+  const line = formatSlotEnglishDesc(spec.slots[0]);
+  expect([line.includes("female lead") && "lead", line.includes("silhouette") && "figure"]).toEqual([
+    told.includes("lead") && "lead",
+    told.includes("figure") && "figure",
+  ]);
+  // A model that leaves the words out is put right, or left alone.
+  const bare = "<Subject 1>: Character from @图1; keep exact wardrobe.";
+  const written = worded(/<Subject 1>: .*/, bare);
+  expect(reasonsAgainst(written, its).includes("身材比例")).toBe(told.includes("figure"));
+  expect(normalizeCompiledH3Prompt(written.prompt, spec).includes("silhouette")).toBe(
+    told.includes("figure"),
+  );
 });
 
 test("what a model leaves out is put in, and its lines stay as they are", () => {

@@ -2,6 +2,7 @@ import { outermostObject } from "../../../common/lenient-json";
 import { REFERENCE_FIELDS } from "../../../common/prompts/prompt-format";
 import { withoutThoughts } from "../../../common/thoughts";
 import { fieldsOf, isGiven, trimmedText } from "../../../common/values";
+import { takesFigureWords } from "../appearance";
 import { countInternalDialoguePauses, normalizeDialogueForMatch } from "../storyboard/lines";
 import { parseTimeTokenToSec } from "../storyboard/times";
 import { countCjkChars } from "../text";
@@ -115,7 +116,8 @@ function completeSubjects(block: string, spec?: ClipSpec): string {
       continue;
     }
     if (!lines[index].includes("@图")) lines[index] += ` (from ${slot.refTag})`;
-    if (isFemaleLead(slot, slot.slot === 1 && spec!.beautyLeadHint)) lines[index] = withFigure(lines[index]);
+    if (isFemaleLead(slot, slot.slot === 1 && spec!.beautyLeadHint) && takesFigureWords(slot))
+      lines[index] = withFigure(lines[index]);
   }
   return (missing.length > 0 ? [...lines.filter((line) => line.trim()), ...missing] : lines).join("\n");
 }

@@ -1,5 +1,4 @@
 import {
-  describesMinor,
   descriptionOf,
   inferExpectedCharGender,
   isDuanjuFemaleProtagonistChar,
@@ -49,7 +48,7 @@ export function* leadFigure({ subjects, options: { beautyLeadHint, dramaGenre } 
     ...(mode === "costume" || mode === "campus" ? [words.COSTUME_FIGURE_WORDS] : []),
   ];
   const lacksFigure = (leads.length === 0 && beautyLeadHint ? subjects.slice(0, 1) : leads)
-    .filter(({ line, image }) => !describesMinor(line) && (!image || takesFigureWords(image)))
+    .filter(({ image }) => image && takesFigureWords(image))
     .some(({ line }) => !accepted.some((figure) => figure.test(line)));
   if (!lacksFigure) return;
   const hint =

@@ -2,7 +2,7 @@ import type { DramaGenre } from "../../../common/drama-genres";
 import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
 import { clamp, cleanText, trimmedText } from "../../../common/values";
 import { linesOfCell, quotedLines } from "../../agent/generation/storyboard-lines";
-import { takesFigureWords } from "../appearance";
+import { showsWoman, takesFigureWords } from "../appearance";
 import {
   type DramaImageRecord,
   extractClipNumFromTitle,
@@ -201,7 +201,7 @@ export type ClipSpec = ReturnType<typeof extractClipSpecs>[number];
 export const isFemaleLead = (slot: ClipSlot, isHinted = false) =>
   slot.category === "base_character" &&
   (isHinted || LEAD_TITLE.test(slot.title) || slot.title.includes("女一")) &&
-  takesFigureWords(slot);
+  showsWoman(slot);
 
 /** A garment in a colour without a finer name; beige and rose are no yellow and no red. */
 const wearing = (colour: string) => new RegExp(`(?<![米粉品玫])${colour}(?:色[^，。；、]{0,6})?[裙衣衫袍装]`);
@@ -253,7 +253,7 @@ export function formatSlotEnglishDesc(slot: ClipSlot): string {
   const from = `from ${refTag}${cues.length > 0 ? ` (${cues.join(", ")})` : ""}`;
   switch (category) {
     case "base_character":
-      return `${subjectTag}: Character ${from}${isLead ? `, ${FIGURE}` : ""}; keep exact wardrobe and identity locked; does not provide motion.`;
+      return `${subjectTag}: Character ${from}${isLead && takesFigureWords(slot) ? `, ${FIGURE}` : ""}; keep exact wardrobe and identity locked; does not provide motion.`;
     case "base_scene":
       return `${subjectTag}: Empty ${isReversePlate(slot) ? "View-B reverse" : "View-A primary"} interior scene plate ${from}; keep tabletop and backdrop consistent; does not provide characters.`;
     case "base_product":

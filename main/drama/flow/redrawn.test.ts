@@ -46,7 +46,7 @@ test.each(["at the pause before its clips", "in the finished film"])(
     expect(studio.canvas.of("image")).toHaveLength(length);
     expect(reply).toContain("还是照旧图画的");
     for (const { prompt } of studio.canvas.of("video")) {
-      expect(prompt).toContain(`Character from @<ref:${lead.id}> (female lead),`);
+      expect(prompt).toContain(`Character from @<ref:${lead.id}>;`);
       expect(prompt).not.toContain("ivory/cream");
     }
   },

@@ -1,5 +1,5 @@
 import { asText, at, type Fields, fieldsOf, listOf, recordsOf, trimmedText } from "../../../common/values";
-import { describesMinor, extractCharacterTopAttireSignature } from "../appearance";
+import { extractCharacterTopAttireSignature } from "../appearance";
 import { clipsOf } from "../clips/audit";
 import { readyPrompt } from "../clips/normalize";
 import { plannedSpan } from "../clips/picture-checks";
@@ -148,13 +148,9 @@ const FACE = /正脸|(?<!不)露脸|半身|中近景|怼脸|眉眼|神情|眼神
 export function lookOf(category: ImageCategory, drawn: Drawn) {
   const { prompt } = drawn;
   const visualAnchor = summarizeImageAnchor(prompt, category);
-  if (category !== "base_character") return { drawn, visualAnchor };
-  return {
-    drawn,
-    visualAnchor,
-    topAttireSig: extractCharacterTopAttireSignature(prompt),
-    isMinor: describesMinor(prompt) ? (true as const) : undefined,
-  };
+  return category === "base_character"
+    ? { drawn, visualAnchor, topAttireSig: extractCharacterTopAttireSignature(prompt) }
+    : { drawn, visualAnchor };
 }
 
 function describeImage(
