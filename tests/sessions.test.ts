@@ -252,13 +252,14 @@ test("a click chooses from a list, however its site has styled it", async () => 
     `document.querySelectorAll("select")[${at}].options[1].getBoundingClientRect().bottom`;
   const values = () =>
     page.evaluate("[...document.querySelectorAll('select')].map(({ value }) => value).join('')");
+  const height = () => page.evaluate("document.querySelector('select').offsetHeight");
+  const closed = await height();
   for (const [at] of looks.entries()) {
-    const height = await page.evaluate("document.querySelector('select').offsetHeight");
     await press(page, at * 50 + 5);
     await expect.poll(() => page.evaluate(second(at))).toBeGreaterThan(0);
     await press(page, (await page.evaluate<number>(second(at))) - 5);
     await expect.poll(values).toBe("二".repeat(at + 1).padEnd(3, "一"));
-    expect(await page.evaluate("document.querySelector('select').offsetHeight")).toBe(height);
+    await expect.poll(height).toBe(closed);
   }
 });
 

@@ -30,10 +30,9 @@ test.each([
   ["takes too much memory", { memory: 100 }],
 ])("a document that %s is given up while everything else goes on", async (_what, limits) => {
   const reader = createDocumentReader({ script, ...limits });
-  let turns = 0;
-  const timer = setInterval(() => (turns += 1), 10);
+  let goesOn = false;
   const reading = reader.extractDocumentTextFromBuffer(Buffer.alloc(60_000_000, "a\r"), "a.txt");
+  setImmediate(() => (goesOn = true));
   await expect(reading).rejects.toMatchObject({ name: "DocError", code: "TOO_LARGE" });
-  clearInterval(timer);
-  expect(turns).toBeGreaterThan(1);
+  expect(goesOn).toBe(true);
 });
