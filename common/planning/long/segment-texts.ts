@@ -5,7 +5,7 @@ import type { SubjectMap } from "../../prompts/subject-map";
 export interface SegmentContent {
   body: string;
   showsProduct: boolean;
-  /** Another segment does, and this one must not hint at it. */
+  /** It comes later, and nothing may hint at it yet. */
   hidesProduct: boolean;
   isPureMacro: boolean;
 }
@@ -23,10 +23,9 @@ export function buildSegmentSummary(
   const tagsOf = (kind: Set<number>) => subjects.filter((subject) => kind.has(subject)).map(tag);
   const [[product], [scene]] = [tagsOf(map.productSubjects), tagsOf(map.sceneSubjects)];
   if (isPureMacro) {
-    const [beside, print] =
-      showsProduct || hidesProduct
-        ? [`与 ${product ?? "产品实物"} `, "产品水平横放、固有外观印刷字样与"]
-        : ["", ""];
+    const [beside, print] = showsProduct
+      ? [`与 ${product ?? "产品实物"} `, "产品固有外观、印刷字样与"]
+      : ["", ""];
     return `[参考生成] 局部手部${beside}近距微距实拍，浅景深虚化桌面背景，不出现全身站立人物；保持${print}手部质感清晰一致，${CLEAN}`;
   }
   const names = [...new Set(subjects.flatMap((subject) => map.actorBySubject.get(subject) ?? []))].join("、");
@@ -37,9 +36,8 @@ export function buildSegmentSummary(
     `[参考生成] 将 ${people && names ? `${people}（${names}）` : people || names || "出镜人物"} `,
     scene ? `置于 ${scene} ${inside}环境中，` : `保持一致真实${inside}环境，`,
     /坐[下进到在]|落座/.test(body) ? `人物已就座并${around}自然互动，` : "",
-    showsProduct
-      ? `清晰展现 ${product ?? "产品"} 水平横放姿态与实测细节，严格保留原有品牌圆章、文字与纹理，不出现竖立或侧立变形。`
-      : "画面与桌面干净无任何商品及产品包装露出。",
+    showsProduct ? `清晰展现 ${product ?? "产品"}，外形、颜色与包装上的文字保持不变。` : "",
+    hidesProduct ? "画面与桌面干净无任何商品及产品包装露出。" : "",
     definitions.length > 0 ? "全程保持本段出场人物骨相服装与环境光影一致，" : "",
     CLEAN,
   ].join("");
@@ -52,8 +50,7 @@ const OPENING_WINDOW = new RegExp(`^${WINDOW}(?:前段|后段|处)?[，,、：:]
 
 const PRODUCT_SOUND =
   /产品|商品|原生木浆|抽纸|纸巾|包装|品牌|波浪|搓揉|揉搓|囤货|左下角|tissue|product|packaging|absorption|wiping/i;
-const PRODUCT_MUSIC =
-  /商品登场|产品登场|商品出现|产品露出|产品切入|反转时|带货|木琴|口哨|轻快|明亮|荒诞|反讽|日剧式|product\s+reveal|xylophone/i;
+const PRODUCT_MUSIC = /商品登场|产品登场|商品出现|产品露出|产品切入|反转时|带货|product\s+reveal/i;
 
 const sentencesOf = (text: string) => text.split(/(?<=[。！？!?；;])/).map((sentence) => sentence.trim());
 const joined = (sentences: string[]) =>
@@ -101,8 +98,5 @@ export function cleanSegmentMusic(
   const kept = sentencesOf(text)
     .filter((clause) => !isOver(clause) && !(hidesProduct && PRODUCT_MUSIC.test(clause)))
     .map((clause) => clause.replace(OPENING_WINDOW, ""));
-  const usual = showsProduct
-    ? "转折瞬间音乐骤停 0.5 秒制造真空停顿，随后切入荒诞轻快的日剧式木琴与短促铜管反转收尾。"
-    : "紧绷低频压迫心跳脉冲贯穿全段，零抒情旋律，段尾急停制造悬念顿点。";
-  return joined(kept) || usual;
+  return joined(kept) || "N/A";
 }

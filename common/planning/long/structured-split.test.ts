@@ -73,6 +73,26 @@ test("a film that was read back in parts keeps them all", () => {
   );
 });
 
+test.each([
+  ["of which nothing says that it is a product", "墨绿色保温杯", false],
+  ["that is one by its line", "产品保温杯", true],
+])("only what comes before the product is told to show none: a flask %s", (_, flask, isKnown) => {
+  const prompt = `subject_definitions:
+<Subject 1> 来自 @图1 的年轻女人，提供长相和发型。
+<Subject 2> 来自 @图2 的${flask}，提供外形和颜色。
+
+detailed_description: [Shot 1] <Subject 1> 醒来，拉开窗帘。[Shot 2] At 00:15.000, <Subject 1> 举起 <Subject 2> 对着日出微笑。[Shot 3] At 00:30.000, <Subject 1> 在路灯下挥手。
+
+non_diegetic_music: 轻快明亮的尤克里里。`;
+  const segments = splitStructuredPromptLocally({ prompt, target: 45, modelMax: 15 })!;
+  expect(segments.map((one) => one.prompt.includes("无任何商品"))).toEqual([isKnown, false, false]);
+  expect(segments.map((one) => one.prompt.includes("清晰展现 <Subject 2>"))).toEqual([false, isKnown, false]);
+  for (const one of segments) {
+    expect(one.prompt).toMatch(/non_diegetic_music: 轻快明亮的尤克里里。$/);
+    expect(one.prompt).not.toMatch(/横放|圆章/);
+  }
+});
+
 test("a film that sells nothing gets no product, no room and no shot of the whole film into its segments", () => {
   const prompt = `subject_definitions:
 <Subject 1> 来自 @图1 的骑手，提供长相和头盔，不提供背景和站姿。

@@ -78,7 +78,6 @@ function readPrompt(prompt: string) {
     map,
     shots,
     layout: told === withoutReferences ? "text only" : hasHeaders ? "with references" : "plain",
-    isAdvert: shots.some(({ showsProduct }) => showsProduct) || /产品|商品|product/i.test(prompt),
   };
 }
 type Whole = ReturnType<typeof readPrompt>;
@@ -95,7 +94,8 @@ function subjectsOf(shots: Shot[], body: string, isPureMacro: boolean, { map, se
   return [...new Set([...own, ...places.flatMap((line) => citedSubjects(line).slice(0, 1))])];
 }
 
-function segmentOf(shots: Shot[], seconds: number, index: number, whole: Whole) {
+/** `isEarly`: the product comes later. */
+function segmentOf(shots: Shot[], seconds: number, index: number, isEarly: boolean, whole: Whole) {
   const { layout, sections, map, prefix, suffix } = whole;
   const spans = segmentSpans(shots, seconds);
   const body = shots
@@ -107,7 +107,7 @@ function segmentOf(shots: Shot[], seconds: number, index: number, whole: Whole) 
   const isPureMacro = shots.every(({ isMacro }) => isMacro) && !isWideRoomText(body);
   const subjects = subjectsOf(shots, body, isPureMacro, whole);
   const showsProduct = productsOf(map).some((subject) => subjects.includes(subject));
-  const content = { body, isPureMacro, showsProduct, hidesProduct: whole.isAdvert && !showsProduct };
+  const content = { body, isPureMacro, showsProduct, hidesProduct: isEarly && !showsProduct };
   const detail = [prefix, body, suffix].filter(Boolean).join(" ");
   if (layout === "plain") return { ...content, prompt: detail };
 
@@ -191,8 +191,10 @@ export function splitStructuredPromptLocally(asked: {
     cap,
   );
 
+  const shownFrom = groups.findIndex(({ shots }) => shots.some(({ showsProduct }) => showsProduct));
   return groups.map(({ shots, seconds }, index) => {
-    const { prompt, body, showsProduct, isPureMacro } = segmentOf(shots, seconds, index, whole);
+    const isEarly = index < shownFrom;
+    const { prompt, body, showsProduct, isPureMacro } = segmentOf(shots, seconds, index, isEarly, whole);
     const shown = isPureMacro ? "产品微距实测" : "剧情推进与产品实证";
     return {
       seconds,
