@@ -66,6 +66,11 @@ it.each<[string, ClipPromptInput, (string | RegExp)[]]>([
       "Spoken voice, consistent across segments: 清亮",
     ],
   ],
+  [
+    "a line that cannot be divided runs through its frames",
+    { keyframes: [{}, {}], hasSynthesizedKeyframe: true, span: 8, dialogue: "半夜喝奶粉再也不用等了" },
+    [/\[Shot 1\].*"半夜喝奶粉再也不用等了"\.?\n\[Shot 2\].*runs on here/],
+  ],
 ])("%s", (_, input, expected) => {
   const prompt = compileH3Prompt(input);
   for (const part of expected) expect(prompt).toMatch(part);

@@ -99,6 +99,8 @@ function shotLines(input: ClipPromptInput, span: number, subjects: ClipSubjects)
   }
 
   const shares = splitDialogueEvenly(dialogue, keyframes.length, speakers);
+  // One that cannot be divided takes longer than its frame.
+  const runsOn = dialogue && " A line that is still being spoken runs on here without a restart.";
   return keyframes.map((tag, at) => {
     const mark =
       at === 0 ? "[Shot 1]" : `[Shot ${at + 1}] At ${formatShotClock((at * span) / keyframes.length)},`;
@@ -106,7 +108,7 @@ function shotLines(input: ClipPromptInput, span: number, subjects: ClipSubjects)
     const staging = at === 0 ? beat + visual + cast : "";
     const speech = shares[at]
       ? speechClause(shares[at], at === keyframes.length - 1, language, subjects, speakers)
-      : " Unhurried breathing and purposeful physical interaction continue smoothly.";
+      : `${runsOn} Unhurried breathing and purposeful physical interaction continue smoothly.`;
     return `${mark} Camera transitions smoothly into the framing of ${tag}${matching}.${staging}${OPTICS[at] ?? ""}${speech}`;
   });
 }

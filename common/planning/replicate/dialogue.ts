@@ -63,10 +63,17 @@ export function repeatsSource(dialogue: string | undefined, heard: string | unde
   return own.length > 0 && own.every((sentence) => source.includes(sentence));
 }
 
+/** A part of a line, with the speaker as written before it. */
+interface Piece {
+  line: number;
+  lead: string;
+  text: string;
+}
+
 /** Each piece goes to the share in which its middle is spoken, but no share is left out while pieces remain. */
-function shareOut(pieces: string[], count: number): string[][] {
-  const shares = Array.from({ length: count }, (): string[] => []);
-  const lengths = pieces.map((piece) => Math.max(1, spokenLength(piece)));
+function shareOut(pieces: Piece[], count: number): Piece[][] {
+  const shares = Array.from({ length: count }, (): Piece[] => []);
+  const lengths = pieces.map(({ text }) => Math.max(1, spokenLength(text)));
   const total = sum(lengths);
   let [before, last] = [0, -1];
   pieces.forEach((piece, at) => {
@@ -78,16 +85,30 @@ function shareOut(pieces: string[], count: number): string[][] {
   return shares;
 }
 
-/** Whole lines where there are several, else whole sentences, each share with its speaker. Shares may be empty. */
-export function splitDialogueEvenly(dialogue: string, count: number, speakers: string[] = []): string[] {
-  const lines = linesOf(dialogue);
-  if (lines.length !== 1) return shareOut(lines, count).map((share) => share.join("\n"));
-  const turn = parseDialogueSpeakers(lines[0]).entries.find(({ speaker }) => speakers.includes(speaker));
-  const sentences = (turn?.line ?? lines[0]).split(
-    /(?<=[。！？!?；;…][”」』"']?)(?![。！？!?；;…”」』"'])|(?<=\.)(?=\s)/,
-  );
-  return shareOut(sentences, count).map((share) => {
-    const said = share.join("").trim();
-    return turn && said ? `${turn.speaker}：${said}` : said;
+export const SENTENCES = /(?<=[。！？!?；;…][”」』"']?)(?![。！？!?；;…”」』"'])|(?<=\.)(?=\s)/;
+const CLAUSES = new RegExp(`${SENTENCES.source}|(?<=，)|(?<=,)(?!\\d)`);
+
+/** Each share with its speakers. Those at the end are empty where there are too few `units`. */
+export function splitDialogueEvenly(
+  dialogue: string,
+  count: number,
+  speakers: string[] = [],
+  units = CLAUSES,
+): string[] {
+  const pieces = linesOf(dialogue).flatMap((written, line) => {
+    const turn = parseDialogueSpeakers(written).entries.find(({ speaker }) => speakers.includes(speaker));
+    const lead = turn ? written.slice(0, -turn.line.length) : "";
+    return written
+      .slice(lead.length)
+      .split(units)
+      .map((text): Piece => ({ line, lead, text }));
   });
+  return shareOut(pieces, count).map((share) =>
+    share
+      .map(({ line, lead, text }, at) => {
+        if (line === share[at - 1]?.line) return text;
+        return (at > 0 ? "\n" : "") + lead + text.trimStart();
+      })
+      .join(""),
+  );
 }

@@ -7,7 +7,7 @@ import {
 } from "../../../../common/models/catalogue";
 import { replicateTimeLabel } from "../../../../common/models/duration-control";
 import type { ReferenceRecord } from "../../../../common/models/types";
-import { speakersIn, splitDialogueEvenly } from "../../../../common/planning/replicate/dialogue";
+import { SENTENCES, speakersIn, splitDialogueEvenly } from "../../../../common/planning/replicate/dialogue";
 import { planShotSchedule, type ScheduleOptions } from "../../../../common/planning/shot-schedule";
 import { roleByTitle } from "../../../../common/prompts/subject-words";
 import type { ShotFrame } from "../../../../common/records/shots";
@@ -182,8 +182,10 @@ export function replicateDialogueParts(canvas: Canvas, node: CanvasNode, count: 
   if (lines.length === 0) return [];
   if (lines.length >= count) return [...lines.slice(0, count - 1), lines.slice(count - 1).join("\n")];
   const speakers = speakersIn(lines.join("\n"), []);
-  const sentences = lines.flatMap((line) => splitDialogueEvenly(line, line.length, speakers).filter(Boolean));
-  return splitDialogueEvenly((lines.length > 1 ? sentences : lines).join("\n"), count);
+  const sentences = lines.flatMap((line) =>
+    splitDialogueEvenly(line, line.length, speakers, SENTENCES).filter(Boolean),
+  );
+  return splitDialogueEvenly((lines.length > 1 ? sentences : lines).join("\n"), count, [], SENTENCES);
 }
 
 /** The one needs a film to follow, and the other ends on the second picture: neither can make a shot anew. */
