@@ -1,7 +1,7 @@
 import { entryOf, namesIn, objectWithList, secondsIn, textIn } from "../../lenient-json";
 import { spokenLine } from "../../prompts/turns";
 import { isNoPicture } from "../../refusals";
-import { cleanText, type Fields, isRecord, listOf, recordsOf, trimmedText } from "../../values";
+import { cleanText, type Fields, fieldsOf, isRecord, listOf, recordsOf, trimmedText } from "../../values";
 
 /* The plan of a long film as a language model writes it, and the order in which its segments can be made. */
 
@@ -29,6 +29,10 @@ export interface DirectorPlan {
   scenes: { id: string; name: string; description: string }[];
   /** Its director says so; one who only leaves the people out does not. */
   hasNobody?: true;
+  /** Else it is photographed. */
+  isDrawn?: true;
+  /** What each wired picture and sound is to the film: one of its people, by name, or "thing", "place", "voice", "music". */
+  materials?: Record<string, string>;
   shots: DirectorShot[];
 }
 
@@ -67,6 +71,12 @@ function lengthsOf(shots: Fields[], total: number): number[] {
 /** A name may hold a comma; only a text in place of the list is cut at them. */
 const castIn = (value: unknown) =>
   namesIn(Array.isArray(value) ? value.map((one) => (isRecord(one) ? one : { name: one })) : value);
+
+/** By the labels with which the director was told of them. */
+const materialsIn = (value: unknown) =>
+  Object.fromEntries(
+    Object.entries(fieldsOf(value)).map(([label, is]) => [label.replace(/^@/, ""), cleanText(is)]),
+  );
 
 const readShot = (shot: Fields, position: number, seconds: number): DirectorShot => ({
   seconds,
@@ -116,6 +126,8 @@ export function parseDirectorPlanJson(
     sharedSoundscape: lineIn(plan, "sharedSoundscape", "soundscape"),
     characters,
     ...(Array.isArray(plan.characters) && named.length === 0 && { hasNobody: true }),
+    ...(textIn(plan, "isDrawn").toLowerCase() === "true" && { isDrawn: true }),
+    materials: materialsIn(plan.materials),
     scenes: recordsOf(plan.scenes)
       .slice(0, 4)
       .map((one, at) => ({

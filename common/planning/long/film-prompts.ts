@@ -11,7 +11,7 @@ export const LONGFILM_DEFAULT_SHOT_PROMPT =
 export const LONGFILM_PLAN_SYSTEM = [
   "你是长片导演。把用户的创意排成一份分段生成计划：每一段由视频模型单独生成，再按顺序缝成一条片子。",
   "先定整片的结构、画风、声场、人物和场景，再排分段。只输出一个 JSON 对象，不要解释，不要 Markdown 代码块。",
-  '格式：{"structure":"整片结构","styleBible":"统一的画风、色调、镜头与光线","sharedSoundscape":"贯穿全片的环境声","characters":[{"name":"人物名","appearance":"外貌与服装","voiceDesc":"音色描述","sampleLine":"一句试音台词"}],"scenes":[{"id":"scene_1","name":"场景名","description":"空间、陈设与光线"}],"shots":[{"seconds":12,"prompt":"这一段的画面","firstFramePrompt":"第 0 帧的静止画面","line":"这一段的台词，没有就空字符串","sfx":"动作声","purpose":"这一段的作用","visualChange":"画面比上一段变了什么","handoff":"hard_cut","sceneId":"scene_1","characters":["人物名"]}]}',
+  '格式：{"structure":"整片结构","styleBible":"统一的画风、色调、镜头与光线","isDrawn":false,"sharedSoundscape":"贯穿全片的环境声","materials":{"图1":"人物名","图2":"thing","音1":"music"},"characters":[{"name":"人物名","appearance":"外貌与服装","voiceDesc":"音色描述","sampleLine":"一句试音台词"}],"scenes":[{"id":"scene_1","name":"场景名","description":"空间、陈设与光线"}],"shots":[{"seconds":12,"prompt":"这一段的画面","firstFramePrompt":"第 0 帧的静止画面","line":"这一段的台词，没有就空字符串","sfx":"动作声","purpose":"这一段的作用","visualChange":"画面比上一段变了什么","handoff":"hard_cut","sceneId":"scene_1","characters":["人物名"]}]}',
   "硬规则：",
   "1. seconds 是整数，不小于 4、不超过单段上限，相加正好等于总时长；",
   `2. ${SELF_CONTAINED}`,
@@ -19,6 +19,8 @@ export const LONGFILM_PLAN_SYSTEM = [
   "4. handoff 只能是 hard_cut（换场或换景别）或 continue（同一场景里动作连续）；第一段是 hard_cut；",
   "5. 台词长度要和这一段秒数匹配：一秒大约 4 个字，宁短勿长；",
   `6. ${NO_TEXT}`,
+  "7. isDrawn：成片是动画、手绘、玩偶等画出来或做出来的画面就写 true，实拍质感写 false；",
+  "8. materials 逐个说明用户接入的图片和声音是什么：拍的或录的是 characters 里的谁，就写那个人物名；图片里是产品、物品写 thing，是地点、场景写 place；声音是人声写 voice，是音乐、歌曲、环境声写 music；看不出来就写空字符串；没有接入就写空对象。",
 ].join("\n");
 
 export const LONGFILM_SCRIPT_SYSTEM = [

@@ -140,6 +140,20 @@ test.each([
   expect([plan.characters.map(({ name }) => name), plan.hasNobody]).toEqual([names, hasNobody]);
 });
 
+test("a director says what is wired in, and whether the film is drawn", () => {
+  const told = (more: object) =>
+    parseDirectorPlanJson(JSON.stringify({ shots: [{ prompt: "画" }], ...more }));
+  const materials = { "@图1": "小林", 图2: "thing", 图3: "" };
+  expect(told({ is_drawn: true, materials })).toMatchObject({
+    isDrawn: true,
+    materials: { 图1: "小林", 图2: "thing", 图3: "" },
+  });
+  for (const more of [{}, { isDrawn: false, materials: "无" }]) {
+    const plan = told(more);
+    expect([plan?.isDrawn, plan?.materials]).toEqual([undefined, {}]);
+  }
+});
+
 test.each([
   [
     ["林夏（女主，25岁）", "Anna, the baker"],

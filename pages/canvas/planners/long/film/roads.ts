@@ -1,4 +1,6 @@
 import { leastSegments, longfilmSingleShot } from "../../../../../common/models/longfilm";
+import type { PromptSlot } from "../../../../../common/models/prompt-text";
+import type { DirectorPlan } from "../../../../../common/planning/long/director-plan";
 import {
   type Ask,
   requestLongfilmRefShots,
@@ -6,6 +8,7 @@ import {
   requestLongfilmShots,
 } from "../../../../../common/planning/long/film-requests";
 import { type IdeaBeat, ideaRows } from "../../../../../common/planning/long/idea-rows";
+import type { StoryBible } from "../../../../../common/planning/long/records";
 import { longfilmRefFlatShots, referenceRows } from "../../../../../common/planning/long/reference-rows";
 import { scriptRows } from "../../../../../common/planning/long/script-rows";
 import { splitStructuredPromptLocally } from "../../../../../common/planning/long/structured-split";
@@ -55,13 +58,16 @@ const withContext = (text: string, { context = [] }: LongfilmDraft) =>
   composePromptWithReferenceText(fitReferenceText(context, text), text);
 
 /** Its slots say nothing to the director, who gives people the names that they have. */
-function ideaFor(canvas: Canvas, { node, prompt }: LongfilmDraft): string {
+function ideaFor(canvas: Canvas, { node, prompt }: LongfilmDraft, slots: PromptSlot[]): string {
   const text = canvas.promptTextForModel(node) || prompt;
-  const named = canvas
-    .promptRefSlots(node)
-    .filter(({ token }) => !isLaidOut(prompt) && prompt.includes(token))
-    .map(({ label, name }) => `@${label} 是「${name}」。`);
-  return [text, ...named].join("\n");
+  return [text, ...slots.map(({ label, name }) => `@${label} 是「${name}」。`)].join("\n");
+}
+
+/** The next thing that is wired in moves the slots: what the director says of them is kept by their ids. */
+function bibleOf({ shots, ...bible }: DirectorPlan, slots: PromptSlot[]): StoryBible {
+  const { materials = {} } = bible;
+  const told = slots.map(({ refId, label, name }) => [refId, materials[label] || materials[name]]);
+  return { ...bible, materials: Object.fromEntries(told.filter(([, is]) => is)) };
 }
 
 const ideaRoad: Road = async ({ canvas, modelMax, closeSetup }, draft) => {
@@ -76,13 +82,14 @@ const ideaRoad: Road = async ({ canvas, modelMax, closeSetup }, draft) => {
 
   if (local.length < least) {
     canvas.toast("正在拆分镜…", "clock");
-    const asked = { ...film, idea: withContext(ideaFor(canvas, draft), draft) };
+    const slots = canvas.promptRefSlots(draft.node);
+    const asked = { ...film, idea: withContext(ideaFor(canvas, draft, slots), draft) };
     const directed = await requestLongfilmShots(asking(canvas, "planChat"), asked).catch((error) =>
       canvas.toast(failureOf(error).message || "规划模型暂不可用，切换本地规则拆段", "alert"),
     );
     if (directed) {
-      const { shots, ...bible } = directed;
-      storyBible = bible;
+      const { shots } = directed;
+      storyBible = bibleOf(directed, slots);
       if (shots.length >= least || local.length === 0) beats = shots;
     }
   }
