@@ -1,13 +1,51 @@
 import { expect, test } from "vitest";
-import { spokenLine } from "./turns";
+import { isLine } from "./turns";
 
 test.each([
-  ["（沉默）", false],
-  ["老周：（叹气）。", false],
-  ["(she smiles)", false],
-  ["（小声）快过来", true],
-  ["（笑）早啊（挥手）", true],
-  ["这杯（大杯）九块九", true],
-])("%s is spoken: %s", (line, isSpoken) => {
-  expect(spokenLine(line)).toBe(isSpoken ? line : "");
-});
+  "（沉默）",
+  "老周：（叹气）。",
+  "(she smiles)",
+  "无",
+  "林夏：无",
+  "N/A",
+  "—",
+  "无对话",
+  "无对话，只有环境音",
+  "没有台词",
+  "没有台词，只有音乐",
+  "不说话",
+  "静音",
+  "无声",
+  "空镜",
+  "背景音乐",
+  "仅背景音乐",
+  "纯音乐",
+  "笑声",
+  "无人说话",
+  "无台词，她看向窗外",
+  "无台词（字幕：「三年后」）",
+  "无对白，只有“咚咚”的敲门声",
+  "字幕：三年后",
+  "No dialogue, only ambient sound.",
+])("nobody says %s", (text) => expect(isLine(text)).toBe(false));
+
+test.each([
+  "（小声）快过来",
+  "（笑）早啊（挥手）",
+  "这杯（大杯）九块九",
+  "今天谁也别想走",
+  "林晚：你走",
+  "「静音」",
+  "无线耳机真好用",
+  "无论如何，我都会回来。",
+  "音乐关小一点",
+  "音乐老师：同学们好",
+  "对话框在哪",
+  "别说话",
+  "安静！",
+  "没有。",
+  "听我说：",
+  "无对白，旁白【温暖】：“温暖回家。”",
+  "无对话\n林晚：你走",
+  "No music today",
+])("somebody says %s", (text) => expect(isLine(text)).toBe(true));

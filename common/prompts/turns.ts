@@ -6,14 +6,66 @@ import { findNames } from "../names-in-text";
 /** "林夏（女主，25岁）" is called 林夏. */
 export const calledName = (name: string) => name.replace(/[（(].*$/s, "").trim() || name.trim();
 
-/** What stands in brackets from end to end tells how somebody acts: （沉默）, （叹气）. */
-const DIRECTION = /^\s*(?:（[^（）]*）|\([^()]*\))[。.\s]*$/;
+/** How somebody acts: （沉默）, （叹气）. */
+const DIRECTION = /（[^（）]*）|\([^()]*\)/g;
+/** Whoever stands before a colon; "听我说：" ends a line. */
+const LABEL = /^\s*([^:：，,。；;！!？?“「『"]{1,14})[:：](?=\s*\S)/;
+const QUOTE = /[“「『"][^”」』"]*[”」』"]/g;
+/** A quotation that is a clause of its own is said; 字幕「三年后」 and “咚咚”的敲门声 are none. */
+const OWN_QUOTE =
+  /(?:^|[，,。；;])\s*[“「『"][^”」』"]*[\p{L}\p{N}][^”」』"]*[”」』"]\s*(?:$|[，,。；;“「『"])/u;
+/** "字幕：三年后" is read, and "音效：门铃响" is heard. */
+const READ_OR_HEARD = /^(?:画面|背景)?(?:字幕|字卡|文字|音效|音乐|配乐|bgm|sfx|环境[音声])$/i;
+
+/** 大声 and 说一声 are no sounds, and a 女声 speaks. */
+const SOUND = [
+  "(?:背景|环境|[轻纯])?音(?:乐声?|效)|(?:环境|背景|白噪|同期)[音声]|底噪|配乐|bgm|原声",
+  "静[音默]|[沉静]默|寂静|停顿|消音|无[声言]|不语|空镜|留白|(?:纯|[只仅]有?)(?:动作|反应|画面)",
+  String.raw`(?:(?![你我他她它您请给来听别这那再不没无只仅有和与的])\p{Script=Han}){0,3}(?![大小出吭吱作做心男女童人一两几])\p{Script=Han}声(?!音)`,
+  String.raw`\b(?:ambien(?:t|ce)|sounds?|effects?|sfx|music|instrumental|silen(?:ce|t)|muted?|laughter)\b`,
+].join("|");
+const SPEECH = [
+  "台词|对[白话]|[旁独]白|口播|解说|配音|画外音|人声|语[音言]|声音?|说话|讲话|发言|交谈|开口|[出发]声",
+  String.raw`\b(?:dialog(?:ue)?|lines?|speech|speaks?|speaking|talks?|talking|spoken|voice-?overs?|voices?|narration)\b`,
+].join("|");
+/** 别说话 and 不要说话 are said to somebody. */
+const ABSENCE = String.raw`无需?|没有?|未|不(?:需要|[要用](?![说讲发交开出]))?|\b(?:no[ -]?one|nobody|none|not?|without)\b`;
+const BESIDE = [
+  "只[有留剩]?|仅[有留]?|纯|全[程段]|本段|[此该]处|[本此该]?镜头?|任何|[两二三众]?人|人物|都|动作|画面|有|保留|现场|远处|自然|轻[快柔]?|舒缓",
+  "响起?|听[见到]|传来|持续|[渐淡][起入出弱强]|[和与及的起]",
+  String.raw`[\d.一两二三几]+\s*[s秒]|\b(?:any|only|just|with|and|background|natural|is)\b`,
+].join("|");
+const NOTES = new RegExp([SOUND, SPEECH, ABSENCE, BESIDE].join("|"), "giu");
+const SILENCE = new RegExp(
+  `${SOUND}|(?:${ABSENCE}).*(?:${SPEECH})|(?:${SPEECH})[^\\p{L}]*(?:${ABSENCE})`,
+  "iu",
+);
+const tellsOfSilence = (text: string) =>
+  SILENCE.test(text) && !/[\p{L}\p{N}！!？?]/u.test(text.replace(NOTES, " "));
+
+/** So only a storyboard speaks, whatever it tells behind it. */
+const NO_LINE = /^[^\p{L}\p{N}]*无(?:任何|人物?)?(?:台?词|对[白话]|旁白|口播|人声)/u;
+
+function isSaid(given: string): boolean {
+  const text = given.replace(DIRECTION, "");
+  const [label = "", who = ""] = LABEL.exec(text) ?? [];
+  if (READ_OR_HEARD.test(who.trim())) return false;
+  // Only a voice that it names speaks all the same.
+  if (NO_LINE.test(text)) return text.split(/[，,。；;\s]+/).some((part) => LABEL.test(part) && isSaid(part));
+  const said = text.slice(label.length).trim();
+  const plain = said.replace(QUOTE, "");
+  if (!/[\p{L}\p{N}]/u.test(said) || !unlessNothing(said)) return false;
+  return OWN_QUOTE.test(said) || !tellsOfSilence(plain);
+}
+
+/**
+ * Whether anybody says it. What consists of words for speech, sound and absence alone tells that nobody does: 无对话，只有
+ * 环境音.
+ */
+export const isLine = (text: string) => text.split(/[\r\n]+/).some(isSaid);
 
 /** A line; empty when it only says that nobody speaks, which an actor would else say aloud. */
-export function spokenLine(line: string): string {
-  const said = line.replace(/^\s*[^:：]{1,14}[:：](?=\s*\S)/, "");
-  return unlessNothing(said) && !DIRECTION.test(said) ? line : "";
-}
+export const spokenLine = (line: string) => (isLine(line) ? line : "");
 
 export interface Turn {
   speaker?: string;
