@@ -12,6 +12,7 @@ import { ensureGeneration } from "./generation-record";
 import { connectedNodes, connectedTextContext } from "./inputs";
 import {
   offeredVideos,
+  ownReferences,
   referenceAudiosFor,
   videoAudioReferences,
   videoImageReferences,
@@ -74,16 +75,16 @@ export function promptRefSlots(scene: Scene, node: GenerationRecord): PromptSlot
  * planner's shot is fed by the nodes that are copied with it, except for what its prompt names.
  */
 export function withOwnReferences<Node extends GenerationRecord>(scene: Scene, node: Node): Node {
-  if (connectedNodes(scene, node).length === 0) return node;
-  const { references = [], plevikShot, replicate, longform, split } = node;
+  if (!node.references?.length && connectedNodes(scene, node).length === 0) return node;
+  const { plevikShot, replicate, longform, split } = node;
   const isShot = Boolean(plevikShot || replicate || longform || split);
   const named = new Set(promptMarkers(node.prompt).map((marker) => marker.refId));
+  const references = ownReferences(scene, node);
   const own = new Set(references.map(({ id }) => String(id)));
   // With the films that another model would take.
   const videos = node.type === "video" ? slotsOf("video", offeredVideos(scene, node)) : [];
   const fed = [...promptRefSlots(scene, node).filter(({ kind }) => kind !== "video"), ...videos];
   const connected = fed.filter(({ refId }) => !own.has(refId) && (!isShot || named.has(refId)));
-  if (connected.length === 0) return node;
   const kept = connected.map(({ refId: id, name, src, kind }) => ({
     id,
     name,
@@ -113,7 +114,8 @@ export function slotMeant<Slot extends Pick<PromptSlot, "refId" | "src">>(
   refId: string,
 ): Slot | undefined {
   const isMeant = ({ id }: { id?: string }) => String(id) === refId;
-  const src = () => (node.references?.find(isMeant) ?? connectedNodes(scene, node).find(isMeant))?.src;
+  const src = () =>
+    (ownReferences(scene, node).find(isMeant) ?? connectedNodes(scene, node).find(isMeant))?.src;
   return slots.find((slot) => slot.refId === refId) ?? slots.find((slot) => slot.src && slot.src === src());
 }
 
@@ -179,6 +181,9 @@ export function referenceSourceOf(
   return node.references?.some((reference) => String(reference.id) === id) ? { kind: "manual", id } : null;
 }
 
+const ORDERS = ["videoRefOrder", "videoAudioOrder", "videoVideoOrder"] as const;
+const ROLES = ["audioVoiceReferenceId", "audioVoiceCandidateId", "audioEmotionReferenceId"] as const;
+
 /** Takes a reference out of everything that the node itself stores: list, slot orders, audio roles, prompt. */
 export function dropReference(node: GenerationRecord, refId: string): void {
   node.references = (node.references ?? []).filter((reference) => String(reference.id) !== refId);
@@ -186,8 +191,17 @@ export function dropReference(node: GenerationRecord, refId: string): void {
   node.prompt = stripPromptMarker(node.prompt ?? "", refId);
 }
 
+/** Lets all that the node itself stores of its references, but for its prompt, name others. */
+export function renameReferences(node: GenerationRecord, renamed: (id: string) => string): void {
+  node.references = (node.references ?? []).map((one) => ({ ...one, id: renamed(one.id) }));
+  for (const order of ORDERS) {
+    if (node[order]) node[order] = node[order].map((key) => key.replace(/(?<=:).*/, renamed));
+  }
+  for (const role of ROLES) if (node[role]) node[role] = renamed(node[role]);
+}
+
 export function forgetReferenceSlots(node: GenerationRecord, refId: string): void {
-  for (const order of ["videoRefOrder", "videoAudioOrder", "videoVideoOrder"] as const) {
+  for (const order of ORDERS) {
     const keys = node[order];
     if (Array.isArray(keys)) node[order] = keys.filter((key) => !key.endsWith(`:${refId}`));
   }

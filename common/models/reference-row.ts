@@ -10,6 +10,7 @@ import {
   connectedAudioReferences,
   connectedImageReferences,
   offeredVideos,
+  ownReferences,
   videoAudioReferences,
   videoImageReferences,
 } from "./references";
@@ -114,8 +115,9 @@ type MediaChip = Extract<ReferenceChip, { chip: "media" }>;
 
 function videoSlots(scene: Scene, node: GenerationRecord): MediaChip[] {
   const isTransfer = node.modelId === CHARACTER_TRANSFER_VIDEO_MODEL;
+  const own = ownReferences(scene, node);
   const chip = (reference: ReferenceRecord, usual: string, slot: ChipBadge): MediaChip => {
-    const manualIndex = (node.references ?? []).findIndex((manual) => manual.src === reference.src);
+    const manualIndex = own.findIndex((manual) => manual.src === reference.src);
     const connected = reference.origin === "edge" || manualIndex < 0;
     const unsent = unsentReason(scene, node, reference);
     const badge: ChipBadge = unsent ? { label: "未生效", tone: "idle" } : slot;
@@ -154,6 +156,8 @@ function plainMedia(scene: Scene, node: GenerationRecord): MediaChip[] {
     badge: audioChipBadge(scene, node, reference),
   });
   const isWired = ({ reference }: MediaChip) => wired.some(({ id }) => id === reference.id);
-  const manual = (node.references ?? []).map(chip).filter((one) => !isWired(one));
+  const manual = ownReferences(scene, node)
+    .map(chip)
+    .filter((one) => !isWired(one));
   return [...wired.map((reference) => chip(reference, -1)), ...manual];
 }

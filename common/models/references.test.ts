@@ -2,7 +2,7 @@ import { describe, expect, it } from "vitest";
 import { restoreReferenceTokens } from "./prompt-labels";
 import { generationPromptFor } from "./prompt-text";
 import { referenceRow, tokenChips } from "./reference-row";
-import { moveVideoSlot, videoImageReferences, videoVideoReferences } from "./references";
+import { awaitedPicture, moveVideoSlot, videoImageReferences, videoVideoReferences } from "./references";
 import { image, sceneOf } from "./scene.fixture";
 import type { GenerationRecord } from "./types";
 import { generationReferenceSignature, unusedUpstream } from "./unused-inputs";
@@ -66,6 +66,38 @@ describe("image slots", () => {
     const shot = { ...node, plevikShot: {}, videoRefOrder: ["image:extra"] };
     expect(ids(videoImageReferences(sceneOf([shot, image("b")], ["b>v"]), shot))).toEqual(["again", "extra"]);
   });
+});
+
+it("what was named or copied is sent as its node is now; the address beside it is for what is gone", () => {
+  const noted = { viaPrompt: true, durationSec: 5 };
+  const node: GenerationRecord = {
+    id: "v",
+    type: "video",
+    modelId: "video-value",
+    prompt: "@<ref:her> 走到门口，像 @<ref:clip>，背着 @<ref:bag>",
+    references: [
+      { ...noted, id: "her", src: "old.png" },
+      { ...noted, id: "clip", src: "old.mp4", kind: "video" },
+      { ...noted, id: "bag", src: "bag.png" },
+    ],
+  };
+  const her = image("her", { src: "new.png" });
+  const scene = sceneOf([node, her, { id: "clip", type: "video", src: "new.mp4", durationSec: 12 }]);
+  const signature = generationReferenceSignature(scene, node);
+  expect(videoImageReferences(scene, node).map(({ src }) => src)).toEqual(["new.png", "bag.png"]);
+  expect(videoVideoReferences(scene, node)).toMatchObject([{ src: "new.mp4", durationSec: 12 }]);
+  expect(referenceRow(scene, { ...node, prompt: "" })).toMatchObject([
+    { reference: { src: "new.png" }, manualIndex: 0 },
+    { reference: { src: "bag.png" }, manualIndex: 2 },
+    { reference: { src: "new.mp4" }, manualIndex: 1 },
+  ]);
+  expect(awaitedPicture(scene, node)).toBeUndefined();
+  her.status = "generating";
+  expect(awaitedPicture(scene, node)).toBe(her);
+  Object.assign(her, { src: "newer.png", status: "ready" });
+  expect(generationReferenceSignature(scene, node)).not.toBe(signature);
+  const shot = { ...node, plevikShot: {} };
+  expect(videoImageReferences(scene, shot).map(({ src }) => src)).toEqual(["old.png", "bag.png"]);
 });
 
 it("a video model without reference videos shows none and says why", () => {

@@ -29,12 +29,35 @@ const MAKING = ["queued", "generating"];
 export const showsPicture = ({ src, status }: GenerationRecord) =>
   Boolean(src) && (status === "ready" || status === "error");
 
-/** The first wired picture that the prompt names and that is only being made: sent now, it would be missing. */
+/**
+ * The node's own references. One to a node of the canvas stands for what that node shows now; the address beside it is
+ * for what is there no more. A shot of the re-creation workbench is sent what it was reviewed with.
+ */
+export function ownReferences(scene: Scene, node: GenerationRecord): ReferenceRecord[] {
+  const references = node.references ?? [];
+  if (node.plevikShot) return references;
+  return references.map((reference) => {
+    const { type, src, poster, durationSec } = scene.nodeById(reference.id) ?? {};
+    if (!src || type !== (reference.kind || "image")) return reference;
+    const known = src === reference.src ? reference : undefined;
+    return {
+      ...reference,
+      src,
+      poster: poster || known?.poster,
+      durationSec: durationSec || known?.durationSec,
+    };
+  });
+}
+
+/**
+ * The first picture that the node counts on and that is only being made: a wired one that its prompt names would be
+ * missing, one of its own references would go along as it was.
+ */
 export const awaitedPicture = (scene: Scene, node: GenerationRecord) => {
   const named = new Set(promptMarkers(node.prompt).map((marker) => marker.refId));
-  return connectedNodes(scene, node).find(
-    ({ id, type, status }) => type === "image" && named.has(String(id)) && MAKING.includes(status ?? ""),
-  );
+  const wired = connectedNodes(scene, node).filter(({ id }) => named.has(String(id)));
+  const own = node.plevikShot ? [] : (node.references ?? []).flatMap(({ id }) => scene.nodeById(id) ?? []);
+  return [...wired, ...own].find(({ type, status }) => type === "image" && MAKING.includes(status ?? ""));
 };
 
 /** Wired pictures; a subject hands over all its members. */
@@ -90,8 +113,8 @@ const connectedVideoReferences = (scene: Scene, node: GenerationRecord): Referen
     origin: "edge",
   }));
 
-export const manualReferences = (node: GenerationRecord, kind: MediaKind): ReferenceRecord[] =>
-  (node.references ?? []).filter((reference) => (reference.kind || "image") === kind && reference.src);
+export const manualReferences = (scene: Scene, node: GenerationRecord, kind: MediaKind): ReferenceRecord[] =>
+  ownReferences(scene, node).filter((reference) => (reference.kind || "image") === kind && reference.src);
 
 /** Two references with one address are one; the first stays, so that a wired copy beats one added by hand. */
 function onceBySource(references: ReferenceRecord[]): ReferenceRecord[] {
@@ -116,23 +139,22 @@ export function orderBySlot<Item extends Pick<ReferenceRecord, "id" | "kind">>(
 
 /** The image slots, of image nodes too. A shot of the re-creation workbench uses only what it stores itself. */
 export function videoImageReferences(scene: Scene, node: GenerationRecord): ReferenceRecord[] {
-  const manual = manualReferences(node, "image");
+  const manual = manualReferences(scene, node, "image");
   if (node.plevikShot) return manual;
   return orderBySlot(node.videoRefOrder, withManual(connectedImageReferences(scene, node), manual));
 }
 
 export function videoAudioReferences(scene: Scene, node: GenerationRecord): ReferenceRecord[] {
-  const manual = manualReferences(node, "audio");
+  const manual = manualReferences(scene, node, "audio");
   if (node.plevikShot) return manual;
   return orderBySlot(node.videoAudioOrder, withManual(connectedAudioReferences(scene, node), manual));
 }
 
 /** All reference videos, whether the model takes them or not. */
 export function offeredVideos(scene: Scene, node: GenerationRecord): ReferenceRecord[] {
-  // One that was pasted or mentioned has its length on the canvas alone.
-  const manual = manualReferences(node, "video").map((reference) => ({
+  const manual = manualReferences(scene, node, "video").map((reference) => ({
     ...reference,
-    durationSec: Number(reference.durationSec) || Number(scene.nodeById(reference.id)?.durationSec) || 0,
+    durationSec: Number(reference.durationSec) || 0,
   }));
   if (node.plevikShot) return manual;
   const videos = withManual(connectedVideoReferences(scene, node), manual);
@@ -151,7 +173,7 @@ export const referenceImagesFor = videoImageReferences;
 /** The audios sent with a video, or the recordings that a speech node works with. */
 export const referenceAudiosFor = (scene: Scene, node: GenerationRecord): ReferenceRecord[] =>
   node.type === "audio"
-    ? withManual(connectedAudioReferences(scene, node), manualReferences(node, "audio"))
+    ? withManual(connectedAudioReferences(scene, node), manualReferences(scene, node, "audio"))
     : videoAudioReferences(scene, node);
 
 const SLOTS = {

@@ -8,6 +8,7 @@ import {
   connectedImageReferences,
   manualReferences,
   offeredVideos,
+  ownReferences,
   referenceAudiosFor,
   showsPicture,
   videoAudioLimit,
@@ -163,9 +164,12 @@ export function generationReferenceSignature(scene: Scene, node: GenerationRecor
             videoOrder: node.videoVideoOrder ?? [],
             videos: pairs(videoVideoReferences(scene, node)),
             audioOrder: node.videoAudioOrder ?? [],
-            audio: pairs([...connectedAudioReferences(scene, node), ...manualReferences(node, "audio")]),
+            audio: pairs([
+              ...connectedAudioReferences(scene, node),
+              ...manualReferences(scene, node, "audio"),
+            ]),
           }
         : null,
-    manual: (node.references ?? []).map(({ id, src, kind }) => [id, mark(src ?? ""), kind || "image"]),
+    manual: ownReferences(scene, node).map(({ id, src, kind }) => [id, mark(src ?? ""), kind || "image"]),
   });
 }

@@ -33,6 +33,9 @@ export const promptMarkers = (text: string | undefined): PromptMarker[] =>
 export const replaceMarkers = (text: string, write: (refId: string, token: string) => string) =>
   text.replace(TOKEN, (token, id: string) => write(decoded(id), token));
 
+export const renameMarkers = (text: string, renamed: (refId: string) => string) =>
+  replaceMarkers(text, (refId) => promptMarker(renamed(refId)));
+
 /** The space that an insertion puts behind a token goes with it. */
 const withoutMarkers = (text: string, isGone: (refId: string) => boolean) =>
   text.replace(/(?<=^|\s)@<ref:([^<>]+)> ?|@<ref:([^<>]+)>/g, (token, spaced?: string, tight?: string) =>

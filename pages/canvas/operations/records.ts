@@ -1,4 +1,5 @@
 import { canvasVideoModelId } from "../../../common/models/catalogue-rules";
+import { manualReferences } from "../../../common/models/references";
 import { normalizeVideoGatewayResolution } from "../../../common/models/resolution";
 import { audioSourceOf } from "../../../common/planning/long/records";
 import { asText, type Fields } from "../../../common/values";
@@ -142,7 +143,7 @@ export function nodeRecord(canvas: Canvas, node: CanvasNode): Fields {
       .filter((edge) => String(edge.to) === node.id)
       .flatMap((edge) => canvas.nodeById(edge.from) ?? [])
       .map(({ id, type }) => ({ id, type })),
-    refVideos: (node.references ?? []).filter((one) => one.kind === "video").map((one) => one.src),
+    refVideos: manualReferences(canvas.scene, node, "video").map((one) => one.src),
   };
   if (node.live?.outputs?.length) record.liveOutputs = node.live.outputs;
   // The voice of what it says now may be one that the model made up.
