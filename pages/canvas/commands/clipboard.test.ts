@@ -99,6 +99,55 @@ test("a copied card keeps the pictures that were connected, named in its prompt 
   }
 });
 
+test.each(["pasted", "duplicated", "grouped"])(
+  "a film that is %s with its picture is made from the copied picture, whatever is put there",
+  async (way) => {
+    const cup = canvas.addNode("image", { x: 0, y: 0, src: "cup.png", status: "ready" })!;
+    const street = canvas.addNode("image", { x: 0, y: 600, src: "street.png", status: "ready" })!;
+    const prompt = `${promptMarker(cup.id)} 在 ${promptMarker(street.id)} 慢慢转一圈`;
+    const film = canvas.addNode("video", { x: 500, y: 0, prompt })!;
+    for (const { id } of [cup, street]) canvas.connectNodes(id, film.id);
+    film.videoRefOrder = [street, cup].map(({ id }) => `image:${id}`);
+    canvas.state.selected = new Set([cup.id, film.id]);
+    if (way === "grouped") canvas.createGroupFromSelection();
+    if (way === "pasted") {
+      await inner(canvas).copySelected();
+      await inner(canvas).performPaste();
+    } else canvas.duplicateSelected();
+
+    const copies = canvas.state.nodes.slice(-2);
+    const copyOf = (type: string) => copies.find((node) => node.type === type)!;
+    canvas.putMedium(copyOf("image"), { src: "lamp.png" });
+    canvas.putMedium(street, { src: "night.png" });
+    const sent = () => canvas.referenceImagesFor(copyOf("video")).map(({ src }) => src);
+    expect(sent()).toEqual(["night.png", "lamp.png"]);
+    expect(canvas.promptTextForModel(copyOf("video"))).toBe("@图2 在 @图1 慢慢转一圈");
+    canvas.connectNodes(copyOf("image").id, copyOf("video").id);
+    expect(sent()).toEqual(["night.png", "lamp.png"]);
+    expect(canvas.referenceImagesFor(film).map(({ src }) => src)).toEqual(["night.png", "cup.png"]);
+  },
+);
+
+test("a copied card is ordered with the words that were connected to it", async () => {
+  const [shop, rows] = [
+    canvas.addNode("text", { x: 0, y: 0, text: "店名：外婆家" })!,
+    canvas.addNode("table", { x: 0, y: 300, columns: ["招牌"], rows: [["红烧肉"]] })!,
+  ];
+  const poster = canvas.addNode("image", { x: 500, y: 0, prompt: "按文案做海报" })!;
+  for (const { id } of [shop, rows]) canvas.connectNodes(id, poster.id);
+  canvas.state.selected = new Set([poster.id]);
+  canvas.duplicateSelected();
+  await inner(canvas).copySelected();
+  await inner(canvas).performPaste();
+  const copies = canvas.state.nodes.slice(-2);
+  for (const copy of copies)
+    expect(canvas.generationPromptFor(copy)).toBe(canvas.generationPromptFor(poster));
+  canvas.undo();
+  expect(canvas.state.edges.map(({ to }) => to)).toEqual(
+    [poster, poster, copies[0], copies[0]].map(({ id }) => id),
+  );
+});
+
 /** What a browser's tab brings, whose clipboard the program does not see. */
 const pasteInTab = (text: string) => {
   const clipboardData = { files: [], items: [], getData: () => text } as unknown as DataTransfer;

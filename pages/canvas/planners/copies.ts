@@ -1,3 +1,5 @@
+import { renameReferences } from "../../../common/models/prompt-text";
+import { renameMarkers } from "../../../common/prompts/prompt-tokens";
 import { isRecord } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { setFields } from "../core/set-fields";
@@ -37,7 +39,10 @@ const NOT_COPIED = ["masterId", "stitchedAt", "review", "recoveryIds"];
 
 const isPlanned = (node: CanvasNode) => PLANNER_MARKS.some((mark) => node[mark]);
 
-/** A copy that named the original's nodes would overwrite them with its own results. */
+/**
+ * A planner's copy that named the original's nodes would overwrite them with its own results. Any copy is made from what
+ * was copied along with it.
+ */
 export function installPlannerCopies(canvas: Canvas) {
   canvas.hooks.copied.add((copies, edges) => {
     function renamed(value: unknown): unknown {
@@ -53,6 +58,9 @@ export function installPlannerCopies(canvas: Canvas) {
       made.filter((node) => canvas.isGroup(node) && isPlanned(node)).map(({ id }) => id),
     );
     const isInside = (node: CanvasNode) => groups.has(node.parentId ?? "");
+    const ordered = made.filter(
+      (node) => ["image", "video", "audio"].includes(node.type) && !isPlanned(node) && !isInside(node),
+    );
     for (const node of made) {
       // These titles name a place in the plan, and prompts quote them.
       if (isInside(node) && isPlanned(node)) node.title = node.title?.replace(/ 副本$/, "");
@@ -60,6 +68,18 @@ export function installPlannerCopies(canvas: Canvas) {
         if (groups.has(node.id) || isInside(node)) setFields(node, { [mark]: renamed(node[mark]) });
         else delete node[mark];
       }
+      if (isInside(node)) continue;
+      const own = (id: string) => copies.get(id)?.id ?? id;
+      renameReferences(node, own);
+      for (const text of ["prompt", "previousPrompt"] as const)
+        if (node[text]) node[text] = renameMarkers(node[text], own);
+    }
+    // Media come along as the copy's own references; words only come over an edge.
+    for (const { from, to, hidden, lineage } of [...edges]) {
+      const [source, copy] = [canvas.nodeById(from), copies.get(to)];
+      const isText = source?.type === "text" || source?.type === "table";
+      if (isText && copy && !lineage && !copies.has(from) && ordered.includes(copy))
+        layEdge(canvas, source, copy, { hidden });
     }
     // A copied film draws its own pictures and finds its own voices: the old ones would go to the model beside them.
     for (const { from, to } of edges) {

@@ -1,4 +1,5 @@
-import { promptMarker, replaceMarkers } from "../../../../common/prompts/prompt-tokens";
+import { renameReferences } from "../../../../common/models/prompt-text";
+import { renameMarkers } from "../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../core/canvas";
 import { isLongShot } from "./group";
 import { isUsersPrompt, writePrompt } from "./run/references";
@@ -10,16 +11,13 @@ export function installLongCopies(canvas: Canvas) {
       const [, lead = "", nodeId] = /^(lf-(?:ref|frame)-)?(.*)$/.exec(id) ?? [];
       return lead + (copies.get(nodeId)?.id ?? nodeId);
     };
-    const retold = (text: string) => replaceMarkers(text, (id) => promptMarker(renamed(id)));
-    const reordered = (keys?: string[]) => keys?.map((key) => key.replace(/(?<=:).*/, renamed));
+    const retold = (text: string) => renameMarkers(text, renamed);
 
     for (const shot of [...copies.values()].filter(isLongShot)) {
       if (isUsersPrompt(shot)) shot.prompt = retold(shot.prompt ?? "");
       else writePrompt(shot, retold(shot.prompt ?? ""));
       shot.longform.rawPrompt &&= retold(shot.longform.rawPrompt);
-      shot.references = shot.references.map((reference) => ({ ...reference, id: renamed(reference.id) }));
-      shot.videoRefOrder = reordered(shot.videoRefOrder);
-      shot.videoAudioOrder = reordered(shot.videoAudioOrder);
+      renameReferences(shot, renamed);
       for (const own of ["hasPictures", "tailOf", "voices"] as const) delete shot.longform[own];
     }
   });
