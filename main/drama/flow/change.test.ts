@@ -37,3 +37,12 @@ test.each([
     expect(studio.requests.at(-1)!.text.includes("还是照旧图画的")).toBe(isOther);
   },
 );
+
+test("a film that has got a new picture takes other lines, too", async () => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  await studio.run({ ...POXI, message: "给女主换件红裙子" });
+  const { refusals } = await studio.run({ ...POXI, message: "第一句改成「今天谁也别想走出这门」" });
+  const [clip] = studio.canvas.of("video");
+  expect([refusals, clip!.prompt.includes("今天谁也别想走出这门")]).toEqual([[], true]);
+});

@@ -17,7 +17,8 @@ function factsOf(guard: Guard, target: number, batch: readonly string[]) {
     guard,
     target,
     read: (marker: string) => state.readStages.has(marker) || (countsBatch && batch.includes(marker)),
-    confirmed: (stage: number) => state.stageQuestions.has(stage),
+    // Whoever orders another picture for a film that is done has agreed to it.
+    confirmed: (stage: number) => state.stageQuestions.has(stage) || (stage === 4 && guard.isFilmed),
     call: (stage: number) => readCall(guard, stage),
     isWritten: state.wroteStoryboard,
     hasImages: state.generatedImages.some(({ category }) => category !== "other"),
