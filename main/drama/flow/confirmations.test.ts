@@ -45,11 +45,10 @@ test("what else a refusal asks for is heard, too", async () => {
   const studio = openStudio();
   const record = { tool: "generate_audio", args: { prompt: "你好", voiceDesc: "沙哑" } };
   const steps: object[] = [record, { reply: "好的。" }];
-  const { refusals } = await answering(studio, "Stage 3", ["女主换一个，图片用 16:9，先给婆婆配音"], () => {
+  const { refusals } = await answering(studio, "Stage 3", ["女主换一个，先给婆婆配音"], () => {
     studio.prompter = () => steps.shift();
   });
   expect(refusals.join()).not.toContain("拦截");
-  expect(studio.runStore.list()[0]!.xijuGuard).toMatchObject({ customRatio: true });
 });
 
 test("after a refusal the model's own card confirms, too", async () => {

@@ -1,5 +1,4 @@
 import { expect, test } from "vitest";
-import { dramaAnswer } from "../../../practice/chat/drama";
 import { COLUMNS, storyboardOf } from "../../../practice/chat/drama/story";
 import { openStudio } from "../../../tests/support/studio";
 
@@ -39,24 +38,12 @@ test.each([
 
 test("the stage that draws hears what its user has changed at the pause", async () => {
   const studio = openStudio();
-  await studio.run({ ...POXI, stepByStep: true });
+  const { reply } = await studio.run({ ...POXI, stepByStep: true });
+  expect(reply).toContain("9:16 竖屏");
   const message = "产品换成保温杯，第一句改成「今天谁也别想走出这门」";
   const { runId } = await studio.run({ ...POXI, message, stepByStep: true });
   const [brief] = studio.runStore.load(runId)!.conversation;
   expect(brief!.content).toContain(`以它们为准：${message}`);
-});
-
-test("a frame that was asked for in an earlier message holds for the film's pictures", async () => {
-  const studio = openStudio();
-  studio.prompter = (asked) =>
-    JSON.parse(JSON.stringify(dramaAnswer(asked) ?? null).replaceAll('"9:16"', '"16:9"')) ?? undefined;
-  const history = [
-    { role: "user", content: "我想拍一条横屏 16:9 的喜剧带货" },
-    { role: "assistant", content: "好的，卖什么产品？" },
-  ];
-  const { refusals } = await studio.run({ ...POXI, skillId: "xiju-daihuo", history });
-  expect(refusals.join()).not.toContain("画幅");
-  expect(studio.canvas.of("image").map(({ ratio }) => ratio)).toContain("16:9");
 });
 
 test.each([

@@ -1,7 +1,5 @@
 import type { Checkpoint, Message, Run } from "../../agent/run/state";
-import { wishesIn } from "../../agent/unattended";
 import type { XijuGuard } from "../guard";
-import { asksForOwnRatio } from "../guard/skills";
 import type { DramaImageRecord } from "../pictures";
 
 /** A run under a guard. Everybody in this folder gets this record. */
@@ -47,10 +45,8 @@ export function isFirst({ done }: Production, event: Parameters<Production["done
   return !done.has(event) && Boolean(done.add(event));
 }
 
-/** Empty unless the user wants another frame than the one that dramas have. */
-export function frameNotice({ run, guard }: Production): string {
-  const isOwn = guard.state.customRatio || asksForOwnRatio(wishesIn(run.input.extraSystemRules));
-  return guard.isDaihuoShipin && isOwn ? "短剧的视频都是 9:16 竖屏，你要的其他画幅只会用在图片上。" : "";
-}
+/** Whoever wants another frame learns it before a picture is bought. */
+export const frameNotice = ({ guard }: Production) =>
+  guard.isDaihuoShipin ? "短剧的视频都是 9:16 竖屏。" : "";
 
 export const isStepByStep = ({ input, settings }: Run) => input.stepByStep ?? settings.stepByStep;

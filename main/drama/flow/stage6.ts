@@ -10,7 +10,7 @@ import { compileAllClipsParallel, groupTitleOf, isFatalCompilerError } from "../
 import { textsOf } from "../text";
 import { noteFilmed } from "./filmed";
 import { paperText, preloadUnread } from "./papers";
-import { frameNotice, isFirst, type Production } from "./production";
+import { isFirst, type Production } from "./production";
 import { framesBehind } from "./redrawn";
 
 const NEXT_STEP =
@@ -36,7 +36,6 @@ function closingReply(production: Production, group: string, data: unknown): str
     missing.length === 0 && !isMadeNext ? NEXT_STEP : "",
     lost.length > 0 ? `「${lost.join("」「")}」已不在画布上，没有用进视频。` : "",
     framesBehind(production, production.changedPictures),
-    frameNotice(production),
   ];
   return [
     head,

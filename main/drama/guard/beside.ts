@@ -3,21 +3,19 @@ import { findMatchingImageSlotIndex, isOwnPicture, purposeOf, slotNumberOf } fro
 import { isStage5CompleteForOneShot } from "./briefs";
 import type { Guard } from "./state";
 
-const ORDER = /(?:[画绘做来配]|(?<![拿掏抽])出|生成|设计)[一两几]?[张幅]([^，。；！!？?\n]{2,12})/g;
-/** "画张好看的封面" orders 《母亲离家》封面. */
-const isOrdered = (title: string, said: string) =>
-  [...said.matchAll(ORDER)].some(([, wish]) =>
-    [...wish].some((_, index) => index > 0 && title.includes(wish.slice(index - 1, index + 1))),
-  );
+export const isOtherShape = (ratio: unknown) => isGiven(ratio) && ratio !== "9:16";
+export const pictureKey = ({ title, ratio }: Fields) => `${trimmedText(title)} ${trimmedText(ratio)}`;
+/** A picture that was refused is asked for again as it was. */
+export const insistsOn = ({ refusedPictures }: Guard, args: Fields) => refusedPictures.has(pictureKey(args));
 
 /**
- * Whether a picture is none of the film's: a cover, or one for a shop. While the film's own are drawn, only one that the
- * user has asked for; any other would be an asset whose title nobody can read.
+ * Whether a picture is none of the film's: a cover, or one for a shop. While the film's own are drawn, only one that is
+ * insisted on; any other would be an asset whose title nobody can read.
  */
-export function isBesideFilm(guard: Guard, { title: given, ratio }: Fields): boolean {
+export function isBesideFilm(guard: Guard, args: Fields): boolean {
   const { generatedImages: images, readStages, customRatio } = guard.state;
-  const title = trimmedText(given);
-  const hasOtherShape = isGiven(ratio) && ratio !== "9:16";
+  const title = trimmedText(args.title);
+  const hasOtherShape = isOtherShape(args.ratio);
   // Whatever it is called, the film's own are upright.
   if (guard.isFilmed && guard.isUpright && hasOtherShape) return true;
   const known = images[findMatchingImageSlotIndex(images, title)];
@@ -26,5 +24,5 @@ export function isBesideFilm(guard: Guard, { title: given, ratio }: Fields): boo
   const isOwn = isOwnPicture(title);
   if (readStages.has("stage-05") || isStage5CompleteForOneShot(guard))
     return isOwn || (!customRatio && hasOtherShape);
-  return isOwn && isOrdered(title, guard.said);
+  return isOwn && insistsOn(guard, args);
 }

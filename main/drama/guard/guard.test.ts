@@ -3,7 +3,7 @@ import { questionCard } from "../../agent/run/hosting";
 import { CLIP, guardAt, TABLE, tableWith } from "../film.fixture";
 import { isStoryboardTable } from "../storyboard/table";
 import { createXijuGuard } from ".";
-import { asksForOwnRatio, resolveXijuSkillId } from "./skills";
+import { resolveXijuSkillId } from "./skills";
 
 const picture = (title: string, more = {}) => ({ title, prompt: "一个人", ratio: "9:16", ...more });
 const BATCH = { audited: true };
@@ -71,16 +71,21 @@ test("light may fall from the other side, but nobody sits on both", () => {
   expect(refusal("林晚站在画面左侧，林晚的手在右侧")).toContain("两个人");
 });
 
-test("only the user's own words let a run jump or turn its pictures", () => {
-  const refusal = (message: string, stage: number) =>
-    guardAt(stage, { message }).guard.validateToolCall(
-      "generate_image",
-      picture("场景_2A", { ratio: "16:9" }),
-    );
-  expect(refusal("要横屏", 4)).toBe("");
-  expect(refusal("不要横屏", 4)).toContain("竖屏");
-  expect(refusal("跳过前面的步骤", 1)).toContain("stage4-5-visual");
-  expect(refusal("不要跳过前面的步骤", 1)).toContain("stage1-brief");
+test("only the user's own words let a run jump", () => {
+  const refusal = (message: string) =>
+    guardAt(1, { message }).guard.validateToolCall("generate_image", picture("场景_2A"));
+  expect(refusal("跳过前面的步骤")).toContain("stage4-5-visual");
+  expect(refusal("不要跳过前面的步骤")).toContain("stage1-brief");
+});
+
+test("a frame that is asked for again is the film's, and holds for its other pictures", () => {
+  const { guard, did } = guardAt(4);
+  const refusal = (title: string) =>
+    guard.validateToolCall("generate_image", picture(title, { ratio: "16:9" }));
+  expect([refusal("场景_2A"), refusal("场景_2A")]).toEqual([expect.stringContaining("竖屏"), ""]);
+  did("generate_image", picture("场景_2A", { ratio: "16:9" }), "room");
+  expect(refusal("场景_2B")).toBe("");
+  expect(guard.state.generatedImages).toMatchObject([{ node_id: "room", category: "base_scene" }]);
 });
 
 test.each([
@@ -136,23 +141,6 @@ test.each([
 });
 
 test.each([
-  ["要横屏", true],
-  ["图片用 16:9", true],
-  ["画幅 3:4", true],
-  ["16:9", true],
-  ["不锈钢锅，要横屏", true],
-  ["不要横屏，竖屏就行", false],
-  ["不需要横屏", false],
-  ["不用 16:9 的图", false],
-  ["不要竖屏要横屏", true],
-  ["能不能横屏", true],
-  ["能不能不要横屏", false],
-  ["产品：浓缩洗衣液，1:1稀释就能用", false],
-  ["产品：横屏显示器", false],
-  ["产品：旋转拖把，要横屏", true],
-])("whether '%s' asks for another frame: %s", (text, asks) => expect(asksForOwnRatio(text)).toBe(asks));
-
-test.each([
   ["分镜剧本 · 《账本》", ["镜号"], true],
   ["逐镜分镜表", [], true],
   ["", TABLE.columns, true],
@@ -177,15 +165,17 @@ test.each([
 
 test("a cover is none of the film's pictures, and nothing is made from it", () => {
   const cover = picture("封面海报", { ratio: "3:4", prompt: "照 @图1 画林晚" });
-  const refusal = (stage: number, message = "") =>
-    guardAt(stage, { message }).guard.validateToolCall("generate_image", cover);
-  const refused = expect.stringContaining("竖屏");
-  expect(["", "她掏出一张海报", "先画张好看的封面"].map((message) => refusal(4, message))).toEqual([
-    refused,
-    refused,
-    "",
-  ]);
-  expect(refusal(6)).toBe("");
+  for (const ratio of ["3:4", "9:16"]) {
+    const drawing = guardAt(4);
+    const refusal = () => drawing.guard.validateToolCall("generate_image", { ...cover, ratio });
+    expect([refusal(), refusal()]).toEqual([expect.stringContaining("原样再提交"), ""]);
+    drawing.did("generate_image", { ...cover, ratio }, "cover");
+    expect(drawing.guard.state).toMatchObject({
+      customRatio: false,
+      generatedImages: [{ category: "other" }],
+    });
+  }
+  expect(guardAt(6).guard.validateToolCall("generate_image", cover)).toBe("");
   const { guard, did } = audited();
   did("generate_image", cover, "cover");
   did("generate_image", picture("产品海报", { ratio: "1:1" }), "poster");

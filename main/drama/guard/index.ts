@@ -13,7 +13,7 @@ import { buildStageHandoffBrief, isStage5CompleteForOneShot } from "./briefs";
 import { missingStagePrereqMessage } from "./prerequisites";
 import { validateQuestion } from "./questions";
 import { recordToolSuccess } from "./records";
-import { asksForOwnRatio, familyOf } from "./skills";
+import { familyOf } from "./skills";
 import { clipOptionsOf, type Guard, restoreState, serializeGuard } from "./state";
 import { syncCanvasStoryboard } from "./sync";
 import { checkDelegate, validateToolCall } from "./validation";
@@ -66,7 +66,6 @@ export function createXijuGuard(options: GuardOptions = {}) {
   }
   state.oneShotMode ||= isOneShot(message) && !state.autoStagePipeline;
   state.allowStageJump ||= STAGE_JUMP.test(message);
-  state.customRatio ||= [message, ...earlier].some(asksForOwnRatio);
   state.videoModelId = options.videoModelId || state.videoModelId;
   const guard: Guard = {
     ...family,
@@ -83,6 +82,7 @@ export function createXijuGuard(options: GuardOptions = {}) {
     strictSequence: family.active && !state.allowStageJump,
     explicitAudioRequested: WANTS_AUDIO.test(message),
     beautyLeadHint: BEAUTY_LEAD_RE.test(message),
+    refusedPictures: new Set(),
     isFilmed: false,
     isUpright: options.saved?.customRatio !== true,
     get said() {

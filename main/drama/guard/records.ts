@@ -25,7 +25,7 @@ import {
   tableOf,
 } from "../storyboard/table";
 import { hashPromptText, positive, textsOf } from "../text";
-import { isBesideFilm } from "./beside";
+import { isBesideFilm, isOtherShape } from "./beside";
 import { stageMarkersOf } from "./skills";
 import {
   clipOptionsOf,
@@ -191,6 +191,7 @@ const madeImages: Recorder = (guard, { args, result, data, nodeId }) => {
     // The user has not seen this one yet.
     if (isDuanju || isShitidian || isBaokuan) state.stageQuestions.delete(4);
     voidVideoAudits(state);
+    state.customRatio ||= isOtherShape(args.ratio);
   }
   for (const [index, node_id] of ids.entries()) {
     const { url } = recordsOf(data.files).find((file) => file.node_id === node_id) ?? data;

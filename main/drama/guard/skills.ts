@@ -179,20 +179,3 @@ export const stageMarkersOf = (path: string, section = ""): string[] => [
     name.test(path) && section !== unless ? markers.split(" ") : [],
   ),
 ];
-
-const RATIO =
-  "(?<![\\d:：])(?:16\\s?[:：]\\s?9|4\\s?[:：]\\s?3|3\\s?[:：]\\s?4|1\\s?[:：]\\s?1|21\\s?[:：]\\s?9)(?![\\d:：])";
-const FRAME = new RegExp(`横屏|横版|方形画幅|${RATIO}`);
-/** 能不能横屏 asks for it, and 不要竖屏要横屏 does, too. */
-const DENIED = new RegExp(`(?:(?<!(?=(.)不\\1).)不(?!锈钢|粘)|别|无需)[^不别竖]{0,6}(?:${FRAME.source})`);
-/** Detergents are mixed 1:1, too. */
-const IS_FRAME = new RegExp(
-  `横屏|横版|方形画幅|画[幅面]|比例|尺寸|[屏版图]|视频|封面|^[\\s用要改成换做为拍]*${RATIO}[\\s的吧]*$`,
-);
-
-/** A staged film is upright unless the user says otherwise. */
-export const asksForOwnRatio = (text: string) =>
-  text
-    .replace(/产品\s*[:：]\s*\S*?(?=[，,。；;\s]|$)/g, "")
-    .split(/[，,。；;！!？?、\n]/)
-    .some((clause) => FRAME.test(clause) && IS_FRAME.test(clause) && !DENIED.test(clause));

@@ -67,6 +67,7 @@ export function restoreState(saved: Fields = {}) {
     oneShotMode: flag("oneShotMode"),
     autoStagePipeline: flag("autoStagePipeline"),
     videoModelId: asText(saved.videoModelId),
+    /** The film has pictures that are not upright. */
     customRatio: flag("customRatio"),
     /** Storyboards that lie on the canvas are those of other films. */
     isNewFilm: flag("isNewFilm"),
@@ -106,6 +107,8 @@ export interface Guard extends ReturnType<typeof familyOf> {
   beautyLeadHint: boolean;
   /** All that the user has said of the film. */
   readonly said: string;
+  /** Titles and frames of pictures that were refused once. */
+  refusedPictures: Set<string>;
   /** Its clips are there, and the user wants something else. */
   isFilmed: boolean;
   /** As it was begun: a picture in another shape may be asked for later. */

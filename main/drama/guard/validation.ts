@@ -8,7 +8,7 @@ import { readyPrompt } from "../clips/normalize";
 import { isAudioRef, MAX_XIJU_REF_IMAGES } from "../clips/reading";
 import { DIRECT_SECONDS } from "../clips/rules";
 import { detectGenreRuleViolation, genreRefusal } from "../genre-rules";
-import { analyzeXijuImageCall, normaliseRefIds, ofCategory } from "../pictures";
+import { analyzeXijuImageCall, isOwnPicture, normaliseRefIds, ofCategory } from "../pictures";
 import { CLIP_SECONDS, validateStoryboardTableArgs } from "../storyboard/structure";
 import {
   dialogueSnapshotMatches,
@@ -16,14 +16,14 @@ import {
   isStoryboardTable,
 } from "../storyboard/table";
 import { distinct, hashPromptText } from "../text";
-import { isBesideFilm } from "./beside";
+import { insistsOn, isBesideFilm, isOtherShape, pictureKey } from "./beside";
 import { missingStagePrereqMessage as missingBefore, readCall } from "./prerequisites";
 import { STORYBOARD_MARKERS } from "./questions";
 import { tooManyReferences, validateRefRecToolCall } from "./recreation";
 import { parseStageNumber, stageMarkersOf } from "./skills";
 import { clipOptionsOf, type Guard } from "./state";
 
-/** Whether a call may happen now. Each rule answers the refusal, or an empty text; none changes anything. */
+/** Whether a call may happen now. Each rule answers the refusal, or an empty text. */
 type Rule = (guard: Guard, args: Fields, earlier: Fields[]) => string;
 
 const DIRECT_30S_MODEL_IDS = new Set(
@@ -121,11 +121,21 @@ const generateImage: Rule = (guard, args, earlier) => {
   if (hasNotRead(guard, "stage-04"))
     return `拦截：尚未读取分区 4 规范文件！调用 generate_image 之前，必须先调用 ${readCall(guard, 4)} 加载生图规范。`;
   const { title, prompt, category } = analyzeXijuImageCall(args, images, attachmentImageIds);
-  if (!customRatio && args.ratio !== "9:16")
-    return `拦截：「${title}」的画幅必须是竖屏，请给 generate_image 传 ratio: "9:16"。`;
-  // Without a title of its own another picture would take its place.
-  if (category === "other" || !trimmedText(args.title)) {
-    return `拦截：从标题「${title}」看不出这是哪类资产，请改用「角色_1_主角<名字>」「角色_2_<名字>」「场景_2A」「产品_1」或「Clip01_KF1_起幅」这样的标题后重新调用 generate_image。`;
+  const refuseOnce = (reason: string) => {
+    guard.refusedPictures.add(pictureKey(args));
+    return reason;
+  };
+  const isMeant = customRatio || (isOtherShape(args.ratio) && insistsOn(guard, args));
+  if (!isMeant && args.ratio !== "9:16") {
+    return refuseOnce(
+      `拦截：「${title}」的画幅必须是竖屏，请给 generate_image 传 ratio: "9:16"。用户要的就是其他画幅时，原样再提交一次。`,
+    );
+  }
+  // Without a title of its own another picture would take its place, and a cover is drawn from the film's pictures, too.
+  if (category === "other" || !trimmedText(args.title) || (category === "keyframe" && isOwnPicture(title))) {
+    return refuseOnce(
+      `拦截：从标题「${title}」看不出这是哪类资产，请改用「角色_1_主角<名字>」「角色_2_<名字>」「场景_2A」「产品_1」或「Clip01_KF1_起幅」这样的标题后重新调用 generate_image。用户要的是片子以外的图（例如封面）时，原样再提交一次。`,
+    );
   }
   if (earlier.some((call) => trimmedText(call.title) === title))
     return `拦截：本轮已经有一张「${title}」，同名图片会互相顶替。请给每张图不同的标题。`;

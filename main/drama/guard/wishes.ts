@@ -2,7 +2,6 @@ import type { QuestionCard } from "../../../common/records/agent";
 import { clamp } from "../../../common/values";
 import { FILM_SECONDS, filmLengthsIn, lengthsIn, ownWords, possibleLength } from "../storyboard/lengths";
 import { BEAUTY_LEAD_RE } from "../words";
-import { asksForOwnRatio } from "./skills";
 import type { Guard } from "./state";
 
 export const WANTS_AUDIO =
@@ -28,7 +27,6 @@ export function hearLength({ state, isDuanju }: Guard, text: string, { slider }:
 /** What an answer wants of the film, whatever it settles. */
 export function hear(guard: Guard, text: string, card?: QuestionCard) {
   hearLength(guard, text, card);
-  guard.state.customRatio ||= asksForOwnRatio(text);
   guard.beautyLeadHint ||= BEAUTY_LEAD_RE.test(text);
   guard.explicitAudioRequested ||= WANTS_AUDIO.test(text);
 }
