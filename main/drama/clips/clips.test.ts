@@ -36,6 +36,8 @@ test.each([
   ["an apron that is sold", "产品：防油围裙", "apron", ""],
   ["a word that makes films look generated", "产品：旋转拖把", "8K", "8K"],
   ["a weight", "产品：旋转拖把", "8kg", ""],
+  ["a label", "产品：旋转拖把", 'bottle, whose label reads "春风牌去油洗涤剂",', ""],
+  ["a sign", "产品：旋转拖把", "hand 指向木匾，匾上刻着「老王牛肉面馆」，and", ""],
   ["a hand that is no camera", "产品：旋转拖把", "arm slowly pushes the ledger across; it", ""],
   ["hot water", "产品：养生壶", "hand tips the kettle and pours; it", ""],
   ["an accident", "产品：养生壶", "hand knocks over the glass kettle; it", "带盖茶壶"],

@@ -9,7 +9,7 @@ import {
 import { CLIP_SECONDS } from "../storyboard/structure";
 import type { Table } from "../storyboard/table";
 import { parseRowTimeBounds } from "../storyboard/times";
-import { countCjkChars, distinct, foundAll, roundTo } from "../text";
+import { distinct, foundAll, roundTo } from "../text";
 import { issue } from "./issues";
 import { type Clip, type PromptShot, type Subject, subjectsIn } from "./reading";
 import { DUANJU_PRODUCT_VISUAL_CUE_RE, GRID_RE, ROLE_ALIAS_EN_RE_MAP } from "./words";
@@ -111,14 +111,12 @@ function* keyframeUse(clip: Clip, keyframes: Bound[]) {
   }
   if (clip.options.hasFixedPictures || !keyframes.some(({ image }) => image.charRefIds?.length)) return;
   const people = new Map(boundTo(clip, "base_character").map((person) => [person.number, person]));
-  const speakers = [...detail.matchAll(/“[^”\n]{1,400}”|"[^"\n]{1,400}"/g)]
-    .filter(([line]) => countCjkChars(line) > 0)
-    .flatMap(
-      ({ index }) =>
-        people.get(
-          tagsIn(detail.slice(Math.max(0, index - 280), index)).findLast((number) => people.has(number))!,
-        ) ?? [],
-    );
+  const speakers = clip.quotes.flatMap(
+    ({ index }) =>
+      people.get(
+        tagsIn(detail.slice(Math.max(0, index - 280), index)).findLast((number) => people.has(number))!,
+      ) ?? [],
+  );
   const hasFace = (speaker: Bound) =>
     keyframes.some(
       ({ image }) => !image.isFacelessMacro && image.charRefIds?.includes(speaker.image.node_id),

@@ -2,6 +2,7 @@ import type { DramaGenre } from "../../../common/drama-genres";
 import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
 import { REFERENCE_FIELDS } from "../../../common/prompts/prompt-format";
 import { trimmedText } from "../../../common/values";
+import { spokenQuotes } from "../../agent/generation/prompt-guard/reading";
 import {
   type DramaImageRecord,
   extractClipNumFromTitle,
@@ -54,11 +55,11 @@ function fieldOf(prompt: string, name: string, ...stops: string[]): string | und
 const QUOTED = /<d>[\s\S]{0,400}?<\/d>|“[^”\n]{0,200}”|"[^"\n]{0,200}"|「[^」\n]{0,200}」/gi;
 const stripQuotedSpeechAndTags = (text: string) => text.replace(QUOTED, " ");
 
-function spokenLinesOf(text: string): string[] {
-  const pattern = /<d>/i.test(text)
-    ? /<d>\s{0,8}(?:\[[^\]\n]{0,40}\])?([^<\n]{2,160})<\/d>/gi
-    : /[“"「]([^”"」\n]{2,160})[”"」]/g;
-  return [...text.matchAll(pattern)].map(([, line]) => line.trim());
+/** What stands on a sign or a label is quoted, too. */
+function spokenLinesOf(text: string, known: string[]): string[] {
+  if (!/<d>/i.test(text)) return spokenQuotes(text, known).map((quote) => quote.text);
+  const tagged = text.matchAll(/<d>\s{0,8}(?:\[[^\]\n]{0,40}\])?([^<\n]{2,160})<\/d>/gi);
+  return [...tagged].map(([, line]) => line.trim());
 }
 
 export interface PromptShot {
@@ -74,11 +75,11 @@ export interface PromptShot {
 
 const SHOT_MARKER = /\[Shot\s*(\d+)\](?:\s*At\s*(\d{1,2}:\d{2}(?::\d{2})?(?:\.\d+)?))?/gi;
 
-function shotsOf(detail: string): PromptShot[] {
+function shotsOf(detail: string, known: string[]): PromptShot[] {
   const markers = [...detail.matchAll(SHOT_MARKER)];
   return markers.map((marker, index) => {
     const text = detail.slice(marker.index, markers[index + 1]?.index);
-    const lines = spokenLinesOf(text);
+    const lines = spokenLinesOf(text, known);
     const spoken = lines.join(" ");
     const at = marker[2] ? parseTimeTokenToSec(marker[2]) : undefined;
     return {
@@ -158,6 +159,8 @@ export function readClip(args: Record<string, unknown>, options: ClipOptions) {
     const key = normalizeDialogueForMatch(line);
     return told.some((text) => text.includes(key));
   };
+  const dialogueLines = Array.isArray(args.dialogue_lines) ? args.dialogue_lines.map(trimmedText) : null;
+  const knownLines = [...(dialogueLines ?? []), ...storyboardDialogues.map(({ norm }) => norm)];
   const beats = (table?.rows ?? [])
     .filter((row) => options.directMode || extractRowClipNumber(row) === clipNumber)
     .map((row) => row[1] ?? "")
@@ -184,14 +187,15 @@ export function readClip(args: Record<string, unknown>, options: ClipOptions) {
     /** The prompt, less the lines that its storyboard has. */
     wording: prompt.replace(QUOTED, (quote) => (isTold(quote) ? " " : quote)),
     unquoted: stripQuotedSpeechAndTags(prompt),
-    dialogueLines: Array.isArray(args.dialogue_lines) ? args.dialogue_lines.map(trimmedText) : null,
+    dialogueLines,
+    quotes: spokenQuotes(detail, knownLines),
     retention: fieldOf(prompt, "retention_analysis", "detailed_description", "overall_soundscape"),
     soundscape: fieldOf(prompt, "overall_soundscape", "non_diegetic_music") ?? "",
     music: /non_diegetic_music:\s*(.*)/i.exec(prompt)?.[1].trim() ?? "",
     missingFields: REFERENCE_FIELDS.filter((name) => !prompt.includes(name)),
     /** All that is to be seen. */
     visual: `${stripQuotedSpeechAndTags(summary)}\n${unquotedDetail}`,
-    shots: shotsOf(detail),
+    shots: shotsOf(detail, knownLines),
     isPlotOnly:
       beats.length > 0
         ? !beats.some(showsProduct)
