@@ -1,5 +1,5 @@
 import { falseClaim, sells } from "../efficacy";
-import { found, foundMeant } from "../text";
+import { found, foundAll, foundMeant } from "../text";
 import * as words from "../words";
 import { countInternalDialoguePauses } from "./lines";
 import type { Shot } from "./shots";
@@ -36,7 +36,8 @@ export function* bannedWords({ lineText, actionText }: Shot, said?: string): Gen
   const whole = `${lineText} ${actionText}`;
   const jargon = found(words.BANNED_B2B_OR_JARGON_RE, lineText);
   if (jargon) yield ["B端术语", `包含禁用词「${jargon}」`, "改为日常生活大白话"];
-  if (words.BANNED_BORING_NAMES_RE.test(whole)) {
+  // Models fall back on these names; who is called so by the user keeps theirs.
+  if (foundAll(words.BANNED_BORING_NAMES_RE, whole).some((name) => !said?.includes(name))) {
     yield [
       "平庸禁用人名",
       `使用了禁用模板人名（${words.BORING_NAMES.join("/")}）`,
