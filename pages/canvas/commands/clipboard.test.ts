@@ -200,12 +200,15 @@ test("a paste that follows the copy at once finds what was copied, not what the 
   Object.assign(window.kelvoDesktop!.clipboard, { write: slowly });
   held.data = { text: "别处的旧文字" };
   const [{ id }, other] = [0, 400].map((x) => canvas.addNode("image", { x, y: 0, src: `${x}.png` })!);
+  const pastes = [() => inner(canvas).performPaste(), () => pasteInTab("别处的旧文字")];
   for (const selected of [[id, other.id], [id]]) {
-    canvas.state.selected = new Set(selected);
-    void inner(canvas).copySelected();
-    await inner(canvas).performPaste();
+    for (const paste of pastes) {
+      canvas.state.selected = new Set(selected);
+      void inner(canvas).copySelected();
+      await paste();
+    }
   }
-  expect(canvas.state.nodes.map((node) => node.type)).toEqual(Array(5).fill("image"));
+  expect(canvas.state.nodes.map((node) => node.type)).toEqual(Array(8).fill("image"));
 });
 
 test("what is pasted or stuck on without a place of its own covers nothing; a place that was pointed at is kept", async () => {

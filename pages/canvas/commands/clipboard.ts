@@ -63,8 +63,15 @@ export function installClipboard(canvas: Canvas) {
   let copiedPicture: Blob | undefined;
   /** When the system clipboard would not take a copy: whatever it holds is older. */
   let refusedAt = 0;
-  /** Ends when the system clipboard holds the last copy: a paste that comes sooner must not find an older one. */
-  let copying: Promise<unknown> = Promise.resolve();
+  /** Until the system clipboard holds the last copy: a paste that comes sooner must not find an older one. */
+  let copying: Promise<unknown> | undefined;
+  function copyUnderWay<Done>(copy: Promise<Done>): Promise<Done> {
+    const ended = copy.finally(() => {
+      if (copying === ended) copying = undefined;
+    });
+    copying = ended;
+    return ended;
+  }
 
   const isFresh = (time: number) => time > 0 && Date.now() - time < FRESH_MS;
   const textOf = (node: CanvasNode) => canvas.nodeTextPayload(node);
@@ -83,10 +90,8 @@ export function installClipboard(canvas: Canvas) {
       ),
       edges: clonePlain(state.edges),
     };
-    const putting = putOnClipboard(nodes);
-    copying = putting;
     canvas.toast(
-      (await putting)
+      (await copyUnderWay(putOnClipboard(nodes)))
         ? "已复制图片到系统剪贴板（可直接发微信或按 Ctrl+V 粘贴）"
         : `已复制 ${nodes.length} 个节点，可按 Ctrl+V 粘贴`,
     );
@@ -272,8 +277,10 @@ export function installClipboard(canvas: Canvas) {
   } = {}) {
     if (!takes(event)) return false;
     const owner = canvas.projectMark();
-    const files = filesOf(event);
-    const typed = plain(event?.clipboardData?.getData("text/plain"));
+    // During a copy the event still brings what was there before.
+    const brought = copying ? undefined : event;
+    const files = filesOf(brought);
+    const typed = plain(brought?.clipboardData?.getData("text/plain"));
     // It must be said before the first wait; what the canvas cannot use, the page cannot either.
     event?.preventDefault();
     await copying;
@@ -312,9 +319,7 @@ export function installClipboard(canvas: Canvas) {
     async copyPlainText(text) {
       if (!text.trim()) return false;
       forgetOwnCopy();
-      const writing = writeClipboard({ text });
-      copying = writing;
-      return (await writing) || copyByHand(text);
+      return (await copyUnderWay(writeClipboard({ text }))) || copyByHand(text);
     },
     forgetOwnCopy,
     clipboardSnapshot: () => ({
