@@ -39,6 +39,7 @@ test("an unknown file is read when it is text, and its first part only", () => {
   expect([long.text.length, long.bytes, long.extension]).toEqual([2 * 1024 ** 2, 3 * 1024 ** 2, "dat"]);
   expect(read(Buffer.from("说明"), "README")).toBe("说明");
   expect(failure(Buffer.from([1, 2, 3]), "a.bin").message).toBe("不支持解析 .bin 格式");
+  expect(failure(Buffer.from("{\\rtf1\\ansi \\'c4\\'e3}"), "a.rtf").code).toBe("LEGACY_OFFICE");
   expect(failure(Buffer.from([1, 2, 3]), "a").message).toBe("不支持解析 .未知 格式");
   expect([".bashrc", "a.", "x.y/b", "C.MD"].map(documentExtension)).toEqual(["", "", "", "md"]);
 });
@@ -50,6 +51,18 @@ test("a Word document keeps paragraphs, tabs, breaks and table rows", () => {
   expect(read(zip({ "word/document.xml": body }), "a.docx")).toBe("甲 & 乙\t丙\n丁\n\n一");
   expect(failure(zip({ "word/other.xml": body }), "a.docx").code).toBe("BAD_DOCX");
   expect(failure(Buffer.from("no archive at all, only text"), "a.docx").code).toBe("BAD_ZIP");
+});
+
+test("a Word document says what it shows, once: no deleted words, no field codes, no measures, no copies", () => {
+  const box = (text: string) => `<w:txbxContent><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:txbxContent>`;
+  const copy = `<mc:Fallback><w:pict>${box("限时价")}</w:pict></mc:Fallback>`;
+  const body = `<w:p><w:r><mc:AlternateContent><mc:Choice><wp:positionH><wp:posOffset>2160</wp:posOffset></wp:positionH>
+    <wp:positionV><wp:align>top</wp:align></wp:positionV>${box("限时价")}<wp14:pctWidth>0</wp14:pctWidth></mc:Choice>
+    <mc:Fallback><mc:AlternateContent>${copy}</mc:AlternateContent>${box("限时价")}</mc:Fallback></mc:AlternateContent></w:r></w:p>
+    <w:p><w:del><w:r><w:delText xml:space="preserve">旧词</w:delText></w:r></w:del><w:ins><w:r><w:t>新词</w:t></w:r></w:ins></w:p>
+    <w:p><w:moveFromRangeStart w:id="1"/><w:moveFrom><w:r><w:t>移走</w:t></w:r></w:moveFrom><w:moveFromRangeEnd/></w:p>
+    <w:p><w:r><w:instrText/><w:instrText> PAGE </w:instrText></w:r><w:r><w:t>三</w:t></w:r></w:p>`;
+  expect(read(zip({ "word/document.xml": body }), "a.docx")).toBe("限时价\n\n新词\n\n三");
 });
 
 test("an archive opens with the longest comment and with a directory cut short", () => {
@@ -162,6 +175,12 @@ test.each([
   ["a part of gigabytes", "a.docx", () => zip({ "word/document.xml": Buffer.alloc(100 * MB) }), "TOO_LARGE"],
   ["a part larger than it says", "a.docx", lying, "BAD_DOCX"],
   ["brackets that never close", "a.docx", () => zip({ "word/document.xml": Buffer.alloc(10 * MB, "<") }), ""],
+  [
+    "text boxes that never close",
+    "a.docx",
+    () => zip({ "word/document.xml": "<mc:Fallback>".repeat(MB) }),
+    "",
+  ],
   ["lines without end", "a.docx", () => zip({ "word/document.xml": Buffer.alloc(20 * MB, " \n") }), ""],
   [
     "one text in a million cells",

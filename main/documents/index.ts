@@ -54,6 +54,7 @@ export function extractDocumentTextFromBuffer(source: Uint8Array, name = ""): Do
     return result(READERS[extension](bytes), extension as DocumentText["kind"]);
   }
   const text = tidy(decodeText(bytes.subarray(0, SNIFFED_BYTES)));
+  if (text.startsWith("{\\rtf")) throw new DocError(LEGACY_HINT, "LEGACY_OFFICE");
   if (text && !/[\u0000-\u0008\u000e-\u001f]/.test(text.slice(0, 400))) return result(text);
   throw new DocError(`不支持解析 .${extension || "未知"} 格式`, "UNSUPPORTED");
 }

@@ -1,6 +1,6 @@
 import { type Budget, createBudget, DocError } from "./errors";
 import { tidy } from "./text";
-import { decodeReferences, elements, replaceTags, xmlText } from "./xml";
+import { decodeReferences, elements, replaceTags, withoutElements, xmlText } from "./xml";
 import { listZip, readZipEntry, type ZipEntryInfo } from "./zip";
 
 /** The last column that the format knows, XFD. */
@@ -29,11 +29,19 @@ function wordMark(tag: string): string {
   return "";
 }
 
+/**
+ * What Word does not show: deleted and moved words, the instructions of fields, the place and size of a drawing, and the
+ * copy of a text box for older programs.
+ */
+const UNSEEN =
+  /^(?:w:(?:delText|instrText|delInstrText|moveFrom)|mc:Fallback|wp:(?:posOffset|align)|wp14:pct\w+)$/;
+
 export function docxToText(bytes: Buffer): string {
   const xml = readPart(bytes, byName(listZip(bytes), "word/document.xml"), createBudget());
   if (xml === null) throw new DocError("这个 .docx 里没有正文（word/document.xml）", "BAD_DOCX");
   // The indentation of the file itself is no text.
-  return tidy(decodeReferences(replaceTags(xml, wordMark)), (line) =>
+  const seen = withoutElements(xml, (name) => UNSEEN.test(name));
+  return tidy(decodeReferences(replaceTags(seen, wordMark)), (line) =>
     line.replace(/^[ \u3000]+/, "").trimEnd(),
   );
 }

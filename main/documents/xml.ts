@@ -27,6 +27,34 @@ export function replaceTags(xml: string, replacement: (tag: string) => string): 
   return parts.join("");
 }
 
+/** Without the elements of such names and all that they hold. Found by plain search as well. */
+export function withoutElements(xml: string, isMeant: (name: string) => boolean): string {
+  const parts: string[] = [];
+  let kept = 0;
+  /** The element that is being left out, and how many of its name are open. */
+  let [left, depth] = ["", 0];
+  for (let open = xml.indexOf("<"); open >= 0; ) {
+    const close = xml.indexOf(">", open);
+    if (close < 0) break;
+    const tag = xml.slice(open, close + 1);
+    const [, end, name] = /^<(\/?)([^\s/>]*)/.exec(tag)!;
+    if (!tag.endsWith("/>")) {
+      if (left === name) depth += end ? -1 : 1;
+      else if (!left && !end && isMeant(name)) {
+        parts.push(xml.slice(kept, open));
+        [left, depth] = [name, 1];
+      }
+      if (left && depth === 0) {
+        left = "";
+        kept = close + 1;
+      }
+    }
+    open = xml.indexOf("<", close);
+  }
+  if (!left) parts.push(xml.slice(kept));
+  return parts.join("");
+}
+
 export const xmlText = (xml: string) => decodeReferences(replaceTags(xml, () => ""));
 
 /** Where `start` stands as a whole word: "<c" is no beginning of "<col". */

@@ -1,5 +1,9 @@
+// @vitest-environment happy-dom
+
 import { expect, test } from "vitest";
+import { testCanvas } from "../../../canvas.fixture";
 import type { Canvas } from "../../../core/canvas";
+import { modules } from "../../../modules";
 import { drawnTo, isVisible, type Mark, movedBy } from "./marks";
 import { createPast } from "./past";
 
@@ -58,4 +62,27 @@ test("typing is one step; after a restart the last mark goes first", () => {
   past.redo("n", draft);
   expect(draft.shapes[1].text).toBe("一二三");
   expect(past.canRedo("n")).toBe(false);
+});
+
+test("words that are typed after others were placed are a text of their own, in the size that is picked for them", () => {
+  const { canvas } = testCanvas(...modules);
+  const node = canvas.addNode("image", { src: "a.png" })!;
+  const { panel } = canvas.toolbarTools.get("annotate")!;
+  const draft = canvas.toolDraft(node, "annotate");
+  const element = document.createElement("canvas");
+  const use = { node, draft, element, target: element, event: new Event("input") as any };
+  const set = (name: string, value: string) =>
+    panel!.controls!.find(({ control }) => control === `[data-annotate-${name}]`)!.run({ ...use, value });
+  const press = (x: number) => panel!.gestures![0].press({ ...use, point: { x, y: 0.5 } });
+  set("tool", "text");
+  set("text", "外婆家");
+  press(0.2);
+  set("text", "红烧肉 38 元");
+  set("font", "36");
+  press(0.6);
+  const read = () => draft.shapes.map(({ text, fontSize }: Mark) => [text, fontSize]);
+  expect(read()).toEqual([
+    ["外婆家", 24],
+    ["红烧肉 38 元", 36],
+  ]);
 });

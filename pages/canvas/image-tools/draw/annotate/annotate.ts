@@ -74,7 +74,10 @@ export function installAnnotateTool(canvas: Canvas) {
     const mark = selectedMark(draft);
     const isMeant = style.color ? draft.tool === "select" : mark && isWords(mark.type) === !style.strokeWidth;
     if (!mark || !isMeant) return;
-    past.note(nodeId, draft.shapes, style.text === undefined ? "" : `text ${mark.id}`);
+    const typing = `text ${mark.id}`;
+    // The size that is picked for typed words goes with them when they are placed.
+    const isForWords = draft.tool !== "select" && past.before(nodeId, typing);
+    past.note(nodeId, draft.shapes, style.text !== undefined || isForWords ? typing : "");
     put(draft, { ...mark, ...style });
   }
 
