@@ -40,7 +40,6 @@ export async function startCanvas(gateway: Record<string, (request: any) => unkn
   const { canvas, toasts } = testCanvas(installOrphanCheck, ...generationModules);
   // Of the floors above, which a test of generation does not install.
   extend(canvas, {
-    deaiDetectScene: () => "",
     imageHasAlpha: async () => false,
     // Here no picture ever loads.
     probeMediaSize: async () => undefined,

@@ -27,6 +27,7 @@ test.each([
   ["a.csv", "application/vnd.ms-excel", "document"],
   ["a.webloc", "", "link"],
   ["a.exe", "application/octet-stream", undefined],
+  ["IMG_1.HEIC", "image/heic", undefined],
   ["png", "", undefined],
 ])("%s of type %j is taken as %s", (name, type, kind) => {
   expect(attachmentKindForFile({ name, type })).toBe(kind);
@@ -93,6 +94,7 @@ test.each([
   [sized("a.pdf", 31 * 1024 ** 2), "文档附件不能超过 30 MB"],
   [file("a.url", "[InternetShortcut]"), "链接文件「a.url」里没有找到网址"],
   [sized("a.png", 0), "无法读取文件：a.png"],
+  [file("IMG_1.HEIC"), "HEIC 照片打不开，请先另存为 JPG 再添加"],
 ])("the reason why a file was not taken %#", async (given, reason) => {
   const replica = await openPage({ desktop: desktop() });
   expect([await replica.addChatFiles([given]), toast()]).toEqual([0, reason]);

@@ -21,7 +21,7 @@ export const kindLabel = (kind: string): string => (isAttachmentKind(kind) ? KIN
 
 const words = (text: string) => text.split(" ");
 const MEDIA = {
-  image: new Set([...MEDIA_EXTENSIONS.image, ...words("heic heif tif tiff")]),
+  image: new Set([...MEDIA_EXTENSIONS.image, ...words("tif tiff")]),
   video: new Set([...MEDIA_EXTENSIONS.video, ...words("mpg mpeg ogv 3gp")]),
   audio: new Set([...MEDIA_EXTENSIONS.audio, ...words("opus oga wma amr")]),
 };
@@ -42,8 +42,13 @@ export const isShortcut = (name: string) => SHORTCUT.test(name);
 
 const extensionOf = (name: string) => /\.([^./\\]+)$/.exec(name)?.[1].toLowerCase() ?? "";
 
+/** The photos of some phones. Neither the page nor a model can open them, whatever type a system gives them. */
+export const isHeic = ({ name, type }: Pick<File, "name" | "type">) =>
+  /^hei[cf]$/.test(extensionOf(name)) || /^image\/hei[cf]/i.test(type);
+
 /** Nothing for what is no picture, film or sound. */
 export function mediaKind(name: string, type: string): keyof typeof MEDIA | undefined {
+  if (isHeic({ name, type })) return undefined;
   const extension = extensionOf(name);
   // Systems take TypeScript for a film.
   if (TEXTS.has(extension) && !type.startsWith("image/")) return undefined;

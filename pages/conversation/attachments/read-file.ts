@@ -2,7 +2,7 @@ import { decodeText } from "../../../common/decode-text";
 import { dataOf } from "../../answer";
 import { storeMedia } from "../../store-media";
 import type { ChatAttachment } from "../records";
-import { attachmentKindForFile, isPlainDocument } from "./kinds";
+import { attachmentKindForFile, isHeic, isPlainDocument } from "./kinds";
 import { newAttachmentId, normalizedChatAttachment } from "./record";
 
 const MB = 1024 ** 2;
@@ -98,6 +98,7 @@ async function readMedia(file: File, kind: "image" | "video" | "audio"): Promise
 
 /** Reads one file; what is refused is thrown with the words for the user. */
 export async function readFile(file: File): Promise<ChatAttachment> {
+  if (isHeic(file)) throw new Error("HEIC 照片打不开，请先另存为 JPG 再添加");
   const kind = attachmentKindForFile(file);
   if (!kind) {
     throw new Error("暂不支持这种文件，请选择图片、视频、音频、文档、链接快捷方式或常见文本文件");

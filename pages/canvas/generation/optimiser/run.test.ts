@@ -46,3 +46,18 @@ test("what is being rewritten is not sent as it was before", async () => {
   cardOf(canvas).sendCard(canvas.nodeById(node.id)!);
   await vi.waitFor(() => expect(sent.map(({ prompt }) => prompt)).toEqual(["晨雾里的山"]));
 });
+
+test("a request names a scene only where a word tells it", async () => {
+  const { canvas, asked, answer } = await startWriting();
+  for (const [prompt, scene] of [
+    ["模特拿着保温杯站在山顶", undefined],
+    ["两个朋友在咖啡馆聊天", "咖啡"],
+  ]) {
+    const run = canvas.runOptimize(canvas.addNode("image", { prompt })!);
+    await vi.waitFor(() => expect(asked.at(-1)?.prompt).toBe(prompt));
+    if (scene) expect(asked.at(-1).realism.name).toContain(scene);
+    else expect(asked.at(-1)).not.toHaveProperty("realism");
+    answer("山");
+    await run;
+  }
+});

@@ -1,4 +1,5 @@
 import type { OptimizeResult } from "../../../../common/chat";
+import { realSceneOf, sceneNamedIn } from "../../../../common/image-tools/realism-order";
 import { optimizeChainOf } from "../../../../common/models/prompt-labels";
 import { looksLikeMetaReply } from "../../../../common/refusals";
 import { friendlyMessage } from "../../../friendly-message";
@@ -45,8 +46,10 @@ export function installOptimizeRuns(canvas: Canvas) {
     canvas.normalizePromptMentions(node, canvas.promptTextForModel(node)).trim();
 
   function realismOf({ prompt = "" }: CanvasNode) {
-    const scene = canvas.deaiDetectScene(prompt);
-    return scene && { name: canvas.deaiSceneName(scene), items: canvas.deaiSceneRepairZh(scene) };
+    const scene = sceneNamedIn(prompt);
+    if (!scene) return undefined;
+    const { name, focus } = realSceneOf(scene);
+    return { name, items: [...focus] };
   }
 
   function request(node: CanvasNode, id: string) {

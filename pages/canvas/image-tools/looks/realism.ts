@@ -1,6 +1,5 @@
 import { DEAI_LEVELS, DEAI_SCENES } from "../../../../common/image-tools/realism";
 import {
-  detectRealScene,
   genericRealismOrder,
   isMereOrder,
   realismOrder,
@@ -11,19 +10,9 @@ import {
 } from "../../../../common/image-tools/realism-order";
 import { isInternalModel } from "../../../../common/models/catalogue-rules";
 import { html, icon, type Markup } from "../../../html";
-import { type Canvas, extend } from "../../core/canvas";
+import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { options } from "../../generation/card/sheet";
-
-declare module "../../core/canvas" {
-  interface Canvas {
-    /** The kind of scene that a prompt speaks of. */
-    deaiDetectScene(text: string): string;
-    deaiSceneName(scene: string): string;
-    /** What a real photo of such a scene shows. */
-    deaiSceneRepairZh(scene: string): string[];
-  }
-}
 
 interface RealismDraft {
   level: string;
@@ -144,11 +133,5 @@ export function installRealismTool(canvas: Canvas) {
       draft.confirmRepeat = true;
       return canvas.toolDraftChanged();
     },
-  });
-
-  extend(canvas, {
-    deaiDetectScene: detectRealScene,
-    deaiSceneName: (scene) => realSceneOf(scene).name,
-    deaiSceneRepairZh: (scene) => [...(Object.hasOwn(DEAI_SCENES, scene) ? DEAI_SCENES[scene].focus : [])],
   });
 }
