@@ -139,6 +139,8 @@ export interface ReferenceRecord {
   /** Added through the prompt: it lives only as long as its token stands there. */
   viaPrompt?: boolean;
   recorded?: boolean;
+  /** What it is to a long film's segment, where its name does not tell. */
+  role?: string;
 }
 
 /**

@@ -1,5 +1,4 @@
 import { type FoundName, findNames } from "../../names-in-text";
-import { roleByTitle, SCENE } from "../../prompts/subject-words";
 import { calledName } from "../../prompts/turns";
 import type { LongfilmPlanShot } from "./records";
 
@@ -28,23 +27,6 @@ export const peopleIn = (text: string, names: string[]) =>
 export function ownerOf(title: string | undefined, names: string[]): string | undefined {
   const named = peopleIn(title ?? "", names);
   return named.length === 1 ? named[0] : undefined;
-}
-
-/** Whether a sound is no voice. */
-export const isMusic = (title = "", names: string[] = []) =>
-  !ownerOf(title, names) && /配乐|音乐|bgm/i.test(title);
-
-/** What belongs to somebody does not show them; their picture does. */
-const BELONGS = new RegExp(
-  `^(?:家|的(?!定妆|白底|[全半]身|[正侧]面|照|相片|头像|肖像|自拍|形象|人设|角色|立绘)|${SCENE.source})`,
-  "i",
-);
-
-/** The one whose portrait has this title: 小美, 小美近照; but not 小美的房间. */
-export function shownBy(title = "", names: string[] = []): string | undefined {
-  const owner = roleByTitle(title, names) === "character" ? ownerOf(title, names) : undefined;
-  const shows = ({ name, at }: FoundName) => !BELONGS.test(title.slice(at + name.length));
-  return owner && namedIn(title, [owner], shows)[0];
 }
 
 /** Whom a shot's list means: "林夏（特写）" is 林夏, "林夏的妈妈" is not. */

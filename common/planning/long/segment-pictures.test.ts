@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { shownBy } from "./people";
-import { resolveLongfilmSegmentRefs } from "./segment-pictures";
+import type { StoryBible } from "./records";
+import { resolveLongfilmSegmentRefs, shownOn } from "./segment-pictures";
 import {
   longfilmAnchorPrompt,
   longfilmKeyframePrompt,
@@ -140,34 +140,29 @@ test("a lead whose name tells more is known by the name alone", () => {
   ]);
 });
 
-test.each([
-  ["手绘水彩动画：一只柯基", "手绘水彩动画，柔和线条", false],
-  ["a corgi", "Soft watercolor style", false],
-  ["女孩在公园画水彩，真人出演", "暖色胶片", true],
-  ["动画师加班的一夜", "", true],
-  ["孩子在看动画片，妈妈端来水果", "", true],
-  ["油画展开幕", "油画般的光，电影感", true],
-  ["一只猫的一天，水墨画风", "", false],
-])("a film of %s in %s is photographed: %s", (idea, style, isPhotographed) => {
-  const bible = bibleIn("", style);
-  const texts = [longfilmScenePrompt(bible, idea), longfilmKeyframePrompt(row("走"), bible, "", idea)];
-  expect(texts.map((text) => text.includes("真实实拍"))).toEqual([isPhotographed, isPhotographed]);
-});
+test.each([[true], [undefined]])(
+  "a film that its director calls drawn (%s) is not ordered as a photograph",
+  (isDrawn) => {
+    const bible = { ...bibleIn("", "3D动画，圆润造型，真实的光影与材质"), isDrawn } as StoryBible;
+    const texts = [longfilmScenePrompt(bible), longfilmKeyframePrompt(row("走"), bible)];
+    expect(texts.map((text) => text.includes("真实实拍"))).toEqual([!isDrawn, !isDrawn]);
+  },
+);
 
 test.each([
-  ["小美", "小美"],
-  ["小美定妆.png", "小美"],
-  ["image_小美 (2).jpg", "小美"],
-  ["小美的照片", "小美"],
-  ["小美近照", "小美"],
-  ["小美在厨房", "小美"],
-  ["小美的房间", undefined],
-  ["小美卧室", undefined],
-  ["小美同款产品", undefined],
-  ["小美和小刚", undefined],
-  ["客厅", undefined],
-])("the picture %s shows %s", (title, person) => {
-  expect(shownBy(title, ["小美", "小刚"])).toBe(person);
+  ["小美", undefined, { person: "小美" }],
+  ["小美.png", undefined, { person: "小美" }],
+  ["角色_小美 定妆", undefined, { person: "小美" }],
+  ["小美的房间", undefined, {}],
+  ["IMG_2034.jpg", undefined, {}],
+  ["IMG_2034.jpg", "小美（女主）", { person: "小美" }],
+  ["小美.png", "小刚", { person: "小刚" }],
+  ["保温杯.png", "thing", { role: "product" }],
+  ["操场.jpg", "place", { role: "scene" }],
+  ["产品_白底", undefined, { role: "product" }],
+])("the picture %s, of which the director says %s, shows %o", (title, told, shown) => {
+  const materials: Record<string, string> = told ? { p: told } : {};
+  expect(shownOn({ id: "p", title, src: "p" }, ["小美", "小刚"], materials)).toEqual(shown);
 });
 
 const SPOKEN = `subject_definitions:

@@ -1,14 +1,15 @@
 import type { ReferenceRecord } from "../../models/types";
-import { promptMarker, promptMarkers, replaceMarkers } from "../../prompts/prompt-tokens";
+import { promptMarker, promptMarkers, replaceMarkers, splitAssetName } from "../../prompts/prompt-tokens";
 import { extractStructuredSections } from "../../prompts/structured-prompt";
 import {
   classifyVideoRefMeta,
   type PictureMeaning,
   parseSubjectDefinitionsMap,
 } from "../../prompts/subject-map";
-import { CHARACTER_TITLE, roleByTitle } from "../../prompts/subject-words";
-import { shownBy } from "./people";
-import type { LongfilmPlanShot } from "./records";
+import { roleByTitle } from "../../prompts/subject-words";
+import { calledName } from "../../prompts/turns";
+import { listedPeople } from "./people";
+import type { LongfilmPlanShot, StoryBible } from "./records";
 import {
   citedSlots,
   citedSubjects,
@@ -17,6 +18,8 @@ import {
 } from "./shot-reading";
 
 /* Which of the user's pictures go with a segment: one that shows the product too early spoils the story. */
+
+type Materials = StoryBible["materials"];
 
 export interface WiredPictures {
   /** Of the lead; a film that follows a reference has none. */
@@ -37,35 +40,53 @@ export interface FilmPictures extends WiredPictures {
   people?: string[];
   /** Those of them in this shot, as far as anybody has said who is. */
   present?: string[];
+  materials?: Materials;
 }
 
 /** As they stand in the node's slots. */
 export const picturesInOrder = ({ anchorImage, anchorAt = 0, characterImages }: WiredPictures) =>
   anchorImage ? characterImages.toSpliced(anchorAt, 0, anchorImage) : characterImages;
 
-type Titled = Pick<ReferenceRecord, "title" | "name">;
-const titleOf = ({ title, name }: Titled) => title || name || "";
-const showsThing = (picture: Titled, people: string[] = []) =>
-  roleByTitle(titleOf(picture), people) !== "character";
+const titleOf = ({ title, name }: ReferenceRecord) => title || name || "";
 
-/** Whether a picture's title says that it shows a person. */
-export const tellsPerson = (picture: Titled, people: string[] = []) =>
-  !showsThing(picture, people) &&
-  (CHARACTER_TITLE.test(titleOf(picture)) || shownBy(titleOf(picture), people) !== undefined);
+export interface Shown {
+  /** One of the film's people. */
+  person?: string;
+  /** Of what is no person. */
+  role?: "product" | "scene";
+}
+
+/** What a picture shows, as the film's director says, else by its title; nothing where neither tells. */
+export function shownOn(picture: ReferenceRecord, people: string[], materials: Materials = {}): Shown {
+  const told = materials[picture.id];
+  if (told === "thing") return { role: "product" };
+  if (told === "place") return { role: "scene" };
+  const title = titleOf(picture);
+  const called = [splitAssetName(title).stem, classifyVideoRefMeta(picture, 1).alias];
+  const person = told
+    ? listedPeople([told], people)[0]
+    : people.find((name) => called.includes(calledName(name)));
+  const role = person || told ? "character" : roleByTitle(title, people);
+  return role === "character" ? { person } : { role };
+}
 
 /** The lead is the first person, else the first of which nothing is known. */
-export function withLead(pictures: ReferenceRecord[], people: string[] = []): WiredPictures {
-  const told = pictures.findIndex((picture) => tellsPerson(picture, people));
-  const anchorAt = told < 0 ? pictures.findIndex((picture) => !showsThing(picture, people)) : told;
+export function withLead(
+  pictures: ReferenceRecord[],
+  people: string[] = [],
+  materials?: Materials,
+): WiredPictures {
+  const shown = pictures.map((picture) => shownOn(picture, people, materials));
+  const told = shown.findIndex(({ person }) => person);
+  const anchorAt = told < 0 ? shown.findIndex(({ role }) => !role) : told;
   const characterImages = pictures.filter((_, at) => at !== anchorAt);
   return { anchorAt, anchorImage: pictures[anchorAt], characterImages };
 }
 
-/** `person`: the one of the film's people whose name the picture bears. */
-type Slot = PictureMeaning & { img: ReferenceRecord; slot: number; person?: string };
+type Slot = PictureMeaning & Shown & { img: ReferenceRecord; slot: number };
 
 function slotsOf(shot: LongfilmPlanShot, film: FilmPictures) {
-  const { prompt, anchorImage, isRef, people = [], present } = film;
+  const { prompt, anchorImage, isRef, people = [], present, materials } = film;
   const pictures = picturesInOrder(film)
     .filter(({ src }) => src)
     .map((img, at) => ({ img, slot: at + 1 }));
@@ -75,10 +96,13 @@ function slotsOf(shot: LongfilmPlanShot, film: FilmPictures) {
     slotById,
     pictures,
   );
-  const slots = pictures.map((one): Slot => {
-    const meaning = classifyVideoRefMeta(one.img, one.slot, map);
-    return { ...one, ...meaning, person: shownBy(meaning.title, people) };
-  });
+  const slots = pictures.map(
+    (one): Slot => ({
+      ...one,
+      ...classifyVideoRefMeta(one.img, one.slot, map),
+      ...shownOn(one.img, people, materials),
+    }),
+  );
 
   const body = stripSectionHeadersForBody(shot.prompt);
   const cited = new Set([
@@ -88,10 +112,11 @@ function slotsOf(shot: LongfilmPlanShot, film: FilmPictures) {
   ]);
   const defined = map.productSubjects.size + map.keyframeSubjects.size + map.charSubjects.size;
   /** Else everybody would have the face of the one whose portrait it is. */
-  function showsSomebodyHere({ img, slot, person, isProd, isScene, isKf }: Slot): boolean {
-    const isLead = img === anchorImage && !isProd && !isScene && !isKf;
-    const shown = person ?? (isLead ? people[0] : undefined);
-    return !present || !shown || present.includes(shown) || cited.has(slot);
+  function showsSomebodyHere({ img, slot, person, role }: Slot): boolean {
+    if (!present || role || cited.has(slot)) return true;
+    // What may be the lead's portrait may also show something else.
+    const shown = person ?? (img === anchorImage && present.length > 0 ? people[0] : undefined);
+    return !shown || present.includes(shown);
   }
   const own = slots.filter(showsSomebodyHere);
   if (isRef || slots.length < 3 || cited.size + defined === 0) return { slots, kept: own };
@@ -113,9 +138,9 @@ function slotsOf(shot: LongfilmPlanShot, film: FilmPictures) {
 }
 
 export function resolveLongfilmSegmentRefs(shot: LongfilmPlanShot, film: FilmPictures) {
-  const { anchorImage, characterImages, anchorId, stamp, people = [] } = film;
+  const { anchorImage, characterImages, anchorId, stamp, people = [], present } = film;
   const { slots, kept } = slotsOf(shot, film);
-  const first = kept.find(({ img }) => img === anchorImage);
+  const first = kept.find(({ img, person }) => img === anchorImage && (person || present?.length !== 0));
   const useAnchor = Boolean(anchorId) && (!anchorImage || first !== undefined);
   const characters = kept
     .filter((one) => one !== first && kept.find(({ img }) => img.src === one.img.src) === one)
@@ -123,9 +148,10 @@ export function resolveLongfilmSegmentRefs(shot: LongfilmPlanShot, film: FilmPic
       ...one,
       id: `lf-char-${stamp}-${shot.index}-${characterImages.indexOf(one.img)}`,
       name: one.person || one.title || `参考图 ${one.slot}`,
+      role: one.role ?? (one.img === anchorImage ? "unknown" : undefined),
     }));
   // Of several people it must be told whose face this is.
-  const lead = people.length > 1 && !first?.isProd && !first?.isScene && !first?.isKf ? people[0] : "";
+  const lead = people.length > 1 ? people[0] : "";
   const newIds = new Map(characters.map(({ slot, id }) => [slot, id]));
   if (first && anchorId) newIds.set(first.slot, anchorId);
 
@@ -147,7 +173,13 @@ export function resolveLongfilmSegmentRefs(shot: LongfilmPlanShot, film: FilmPic
 
   return {
     useAnchor,
-    charRefs: characters.map(({ id, name, img }) => ({ id, kind: "image" as const, name, src: img.src })),
+    charRefs: characters.map(({ id, name, img, role }) => ({
+      id,
+      kind: "image" as const,
+      name,
+      src: img.src,
+      ...(role && { role }),
+    })),
     refEntries: [
       ...(useAnchor && anchorId
         ? [{ id: anchorId, labelName: first?.person || lead || first?.alias || first?.title || "主角" }]

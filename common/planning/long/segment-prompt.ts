@@ -3,7 +3,7 @@ import { calledName, NARRATOR, turnsOf } from "../../prompts/turns";
 import { formatShotClock } from "../../seconds";
 import { cleanText, trimmedText } from "../../values";
 import { appendContinuationToStructuredPrompt, tailBridge } from "./continuation";
-import { isMusic, listedPeople, peopleIn } from "./people";
+import { listedPeople, peopleIn } from "./people";
 import {
   buildRefRetentionLine,
   buildRefSubjectLine,
@@ -90,10 +90,9 @@ function piecesOf(text: string, { shot = {}, storyBible, audioSource = "segments
       const names = [...people, ...(characters ?? [])];
       const cast = listedPeople(characters, names);
       const turns = turnsOf(line, names);
-      const spoken = voices.filter((voice) => !isMusic(voice.speaker, names));
       const cues = turns.map(({ speaker, text: said }) => {
         if (speaker === NARRATOR) return `画外旁白清晰自然地念出一遍，画面里的人不开口：「${said}」。`;
-        const { tag } = voiceOf(speaker ?? cast[0], spoken, cast) ?? {};
+        const { tag } = voiceOf(speaker ?? cast[0], voices, cast) ?? {};
         const voice = tag ? `按 ${tag} 的音色与语气，` : "";
         const end = turns.length > 1 ? "" : "，并在段落结束前 0.5 秒完整收口不复读";
         return `${speaker ? calledName(speaker) : "人物"}${voice}清晰自然地说出台词一遍${end}：「${said}」。`;

@@ -60,24 +60,8 @@ export function lookOnCard(prompt: string, { name, appearance }: Person, idea: s
     .trim();
 }
 
-const DRAWN =
-  "动画|动漫|漫画|卡通|手绘|水彩|油画|水墨|插画|像素|[黏粘]土|剪纸|皮影|二次元|anime|cartoon|animat|watercolou?r|illustration|claymation|pixel art|hand-drawn";
-const DRAWN_STYLE = new RegExp(`(?:${DRAWN})(?!般)`, "i");
-/** It says so before it tells its story, in which somebody may watch a cartoon. */
-const DRAWN_IDEA = new RegExp(
-  `^[^，。,.：:\\n]{0,20}(?:${DRAWN})[^，。,.：:\\n]{0,4}[：:]|(?:${DRAWN})(?:风格|画风|风)`,
-  "i",
-);
-const PHOTOGRAPHED = /实拍|真实|真人|写实|photo|live.action/i;
-
-/** Such a film is not to look photographed. */
-function isDrawnFilm(bible: Partial<StoryBible> | null | undefined, idea: string): boolean {
-  const style = bible?.styleBible ?? "";
-  return !PHOTOGRAPHED.test(style) && (DRAWN_STYLE.test(style) || DRAWN_IDEA.test(idea));
-}
-
 const SCENE_LABEL = "场景空镜：";
-const emptyScene = (isDrawn: boolean) =>
+const emptyScene = (isDrawn = false) =>
   `${SCENE_LABEL}画面里没有人物，完整交代空间结构、陈设与主光方向，${isDrawn ? "" : "真实实拍质感，"}没有任何文字。`;
 /** Shots that are told of the place have people in them. */
 const NOBODY =
@@ -90,8 +74,8 @@ const withoutNobody = (text: string) =>
 const plannedPlace = ({ scenes: [scene] }: StoryBible) =>
   cleanText([scene?.name, scene?.description].filter(Boolean).join("："));
 
-export const longfilmScenePrompt = (bible: StoryBible, idea = "") =>
-  paragraphs(bible.styleBible, plannedPlace(bible), emptyScene(isDrawnFilm(bible, idea)));
+export const longfilmScenePrompt = (bible: StoryBible) =>
+  paragraphs(bible.styleBible, plannedPlace(bible), emptyScene(bible.isDrawn));
 
 /**
  * Where the film plays by the text of its scene's card; empty while that is the planned place. The shots name theirs in
@@ -123,14 +107,13 @@ export const longfilmKeyframePrompt = (
   shot: LongfilmPlanShot,
   bible?: StoryBible | null,
   looks = "",
-  idea = "",
   isEmpty = bible?.hasNobody === true,
 ) =>
   paragraphs(
     bible?.styleBible,
     looks,
     shot.firstFramePrompt || shot.prompt,
-    `本镜头开场第 0 帧起始定格关键帧，${isDrawnFilm(bible, idea) ? "" : "真实实拍电影感自然布光，"}${isEmpty ? "" : "人物处于动作起始瞬间，"}构图饱满清晰，${CLEAN_FRAME_POSITIVE}`,
+    `本镜头开场第 0 帧起始定格关键帧，${bible?.isDrawn ? "" : "真实实拍电影感自然布光，"}${isEmpty ? "" : "人物处于动作起始瞬间，"}构图饱满清晰，${CLEAN_FRAME_POSITIVE}`,
   );
 
 const DIRECTIVES = {

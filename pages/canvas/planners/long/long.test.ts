@@ -374,34 +374,59 @@ test.each([
   ["his", ["小刚.png"], ["", "小刚", "小刚"]],
   ["both", ["小美", "小刚"], ["小美", "小刚", "小美、小刚"]],
   ["one without a name", ["IMG_1"], ["小美", "", "小美"]],
-  ["in which they do something", ["小刚穿西装"], ["", "小刚", "小刚"]],
+  ["in which the director knows them", ["IMG_2"], ["", "小刚", "小刚"], { IMG_2: "小刚" }],
   [
     "hers and one that tells nothing",
     ["香水.png", "小美_特写"],
     ["小美、香水.png", "香水.png", "小美、香水.png"],
+    { 小美_特写: "小美" },
   ],
   ["one of a thing", ["产品_白底"], ["小美、产品_白底", "产品_白底", "小美、产品_白底"]],
   ["hers and a thing", ["小美", "产品"], ["小美、产品", "产品", "小美、产品"]],
   ["a thing and hers", ["产品", "角色·小美"], ["小美、产品", "产品", "小美、产品"]],
-])("a wired portrait goes to the shots of its person: %s", async (_, titles, shown) => {
-  const pictures = titles.map((title) => ({ id: title, title, src: `kelvo-media://media/${title}.png` }));
-  const [anchorImage, ...characterImages] = pictures;
-  const beats = speaks("小美", "小刚", "小刚");
-  beats[2].characters = ["小刚", "小美"];
-  const wishes = { storyBible: bibleOf({ 小美: "", 小刚: "" }), keyframesFirst: true };
-  const { run, films, sent } = await laidFilm(beats, { ...wishes, anchorImage, characterImages });
+] as [string, string[], string[], Record<string, string>?][])(
+  "a wired portrait goes to the shots of its person: %s",
+  async (_, titles, shown, materials) => {
+    const pictures = titles.map((title) => ({ id: title, title, src: `kelvo-media://media/${title}.png` }));
+    const [anchorImage, ...characterImages] = pictures;
+    const beats = speaks("小美", "小刚", "小刚");
+    beats[2].characters = ["小刚", "小美"];
+    const wishes = { storyBible: { ...bibleOf({ 小美: "", 小刚: "" }), materials }, keyframesFirst: true };
+    const { run, films, sent } = await laidFilm(beats, { ...wishes, anchorImage, characterImages });
+    await run();
+    const people = ({ prompt }: any) =>
+      [...prompt.matchAll(/(?:主体形象参考|产品实物参考|参考图)（(.*?)）/g)].map(([, name]) => name);
+    expect(films().map((film) => people(film).sort().reverse().join("、"))).toEqual(
+      shown.map((names: string) => names.split("、").sort().reverse().join("、")),
+    );
+    const frames = sent.filter(({ size, prompt }) => size && prompt.includes("第 0 帧"));
+    expect(frames.map(({ refImages }) => refImages.length)).toEqual(
+      shown.map((names: string) => names.split("、").filter(Boolean).length),
+    );
+    expect(films()[1].prompt).not.toContain("主体形象参考（香水");
+    if (titles[1] === "小刚") expect(frames[2].prompt).toMatch(/@图1 是小美。 ?@图2 是小刚。/);
+  },
+);
+
+test.each([
+  ["保温杯.png", "thing", ["产品实物", "产品实物 主体形象", "产品实物"]],
+  ["操场.jpg", "place", ["统一场景空镜", "统一场景空镜 主体形象", "统一场景空镜"]],
+  ["IMG_2034.jpg", "小林", ["", "主体形象", ""]],
+  ["IMG_2034.jpg", "", ["参考图", "主体形象", "参考图"]],
+])("%s, of which the director says %j, goes to the shots as what it is", async (title, told, shown) => {
+  const picture = { id: "p", title, src: "kelvo-media://media/p.png" };
+  const nobody = { seconds: 10, prompt: "空镜", characters: [] };
+  const { run, films } = await laidFilm([nobody, ...speaks("小林"), nobody], {
+    storyBible: { ...bibleOf({ 小林: "短发" }), materials: { p: told } },
+    keyframesFirst: true,
+    characterImages: [picture],
+  });
   await run();
-  const people = ({ prompt }: any) =>
-    [...prompt.matchAll(/(?:主体形象参考|产品实物参考|参考图)（(.*?)）/g)].map(([, name]) => name);
-  expect(films().map((film) => people(film).sort().reverse().join("、"))).toEqual(
-    shown.map((names: string) => names.split("、").sort().reverse().join("、")),
+  const roles = ({ prompt }: any) =>
+    [...prompt.matchAll(/(产品实物|统一场景空镜|主体形象|参考图)(?:参考)?（/g)].map(([, role]) => role);
+  expect(films().map((film) => roles(film).sort().join(" "))).toEqual(
+    shown.map((names) => names.split(" ").sort().join(" ")),
   );
-  const frames = sent.filter(({ size, prompt }) => size && prompt.includes("第 0 帧"));
-  expect(frames.map(({ refImages }) => refImages.length)).toEqual(
-    shown.map((names: string) => names.split("、").filter(Boolean).length),
-  );
-  expect(films()[1].prompt).not.toContain("主体形象参考（香水");
-  if (titles[1] === "小刚") expect(frames[2].prompt).toMatch(/@图1 是小美。 ?@图2 是小刚。/);
 });
 
 test.each([
@@ -409,14 +434,15 @@ test.each([
   ["beside a picture of a thing", ["商品白底图"], true],
   ["whose picture has no name", ["IMG_1"], true],
   ["whose picture bears the name", ["林夏"], false],
-  ["whose picture says who it is", ["商品白底图", "女主角"], false],
+  ["whom the director knows on a picture", ["商品白底图", "女主角"], false],
 ])("a lead %s is described where nobody shows them", async (_, titles, isDescribed) => {
   const characterImages = titles.map((title) => ({
     id: title,
     title,
     src: `kelvo-media://media/${title}.png`,
   }));
-  const wishes = { storyBible: bibleOf({ 林夏: "黑色长发" }), keyframesFirst: true, characterImages };
+  const storyBible = { ...bibleOf({ 林夏: "黑色长发" }), materials: { 女主角: "林夏" } };
+  const wishes = { storyBible, keyframesFirst: true, characterImages };
   const { run, films, sent } = await laidFilm(speaks("林夏"), wishes);
   await run();
   const frame = sent.find(({ prompt }) => prompt.includes("第 0 帧"));
@@ -609,30 +635,36 @@ test.each([
   ["of both", ["小美的声音", "小刚的声音"], ["小美的声音", "小刚的声音", "小刚的声音"], 0],
   ["of her alone", ["小美的声音.mp3"], ["小美的声音", "小刚", "小刚"], 1],
   ["for all", ["录音 3"], ["录音 3", "录音 3", "录音 3"], 0],
-  ["that is music", ["轻快钢琴配乐.mp3"], ["小美", "小刚", "小刚"], 2],
-])("a voice that the user has wired: %s", async (_, titles, speakers, samples) => {
-  const beats = speaks("小美", "小刚", "小刚");
-  beats[2].characters = ["小刚", "小美"];
-  for (const beat of beats.slice(1)) beat.transitionType = "continue";
-  const film = await laidFilm([], {}, {});
-  const { canvas, lay, films, run, sent, tools } = film;
-  const node = canvas.addNode("video", { prompt: "重逢" })!;
-  for (const title of titles) {
-    const sound = canvas.addNode("audio", { title, src: `kelvo-media://media/${title}`, status: "ready" })!;
-    canvas.state.edges.push({ id: title, from: sound.id, to: node.id });
-  }
-  const group = await lay(beats, { node, storyBible: bibleOf({ 小美: "", 小刚: "" }), mode: "chain" });
-  await run(group);
-  const heard = films().map(({ prompt }) => {
-    const [, number] = /人物按 <Audio (\d)>/.exec(prompt) ?? [];
-    return new RegExp(`<Audio ${number}>：.*（(.*?)）`).exec(prompt)?.[1].replace(".mp3", "");
-  });
-  expect(heard).toEqual(speakers.map((name) => name.replace("的声音", "")));
-  expect([sent.filter(({ voiceDesc }) => voiceDesc).length, tools.extractVoices.mock.calls.length]).toEqual([
-    samples,
-    0,
-  ]);
-});
+  ["that is music", ["钢琴曲"], ["小美", "小刚", "小刚"], 2, "music"],
+  ["that the director knows for his", ["录音 3"], ["小美", "小刚", "小刚"], 1, "小刚"],
+] as [string, string[], string[], number, string?][])(
+  "a voice that the user has wired: %s",
+  async (_, titles, speakers, samples, told) => {
+    const beats = speaks("小美", "小刚", "小刚");
+    beats[2].characters = ["小刚", "小美"];
+    for (const beat of beats.slice(1)) beat.transitionType = "continue";
+    const film = await laidFilm([], {}, {});
+    const { canvas, lay, films, run, sent, tools } = film;
+    const node = canvas.addNode("video", { prompt: "重逢" })!;
+    const materials: Record<string, string> = {};
+    for (const title of titles) {
+      const sound = canvas.addNode("audio", { title, src: `kelvo-media://media/${title}`, status: "ready" })!;
+      if (told) materials[sound.id] = told;
+      canvas.state.edges.push({ id: title, from: sound.id, to: node.id });
+    }
+    const storyBible = { ...bibleOf({ 小美: "", 小刚: "" }), materials };
+    const group = await lay(beats, { node, storyBible, mode: "chain" });
+    await run(group);
+    const heard = films().map(({ prompt }) => {
+      const [, number] = /人物按 <Audio (\d)>/.exec(prompt) ?? [];
+      return new RegExp(`<Audio ${number}>：.*（(.*?)）`).exec(prompt)?.[1].replace(".mp3", "");
+    });
+    expect(heard).toEqual(speakers.map((name) => name.replace("的声音", "")));
+    expect([sent.filter(({ voiceDesc }) => voiceDesc).length, tools.extractVoices.mock.calls.length]).toEqual(
+      [samples, 0],
+    );
+  },
+);
 
 /** Presses 生成 on a card, and agrees to what is asked. */
 async function order({ canvas, settled }: Awaited<ReturnType<typeof laidFilm>>, id: string) {
@@ -885,7 +917,8 @@ test("a film plays where the card of its scene says, before its shots are made a
 test("music on one card is nobody's voice, and what the user's own clip says is not taken for wind", async () => {
   const beats = speaks("甲", "甲", "甲");
   beats[0].line = "";
-  const { canvas, run, films, shots, tools } = await laidFilm(beats, { storyBible: bibleOf({ 甲: "" }) });
+  const film = await laidFilm(beats, { storyBible: bibleOf({ 甲: "" }) });
+  const { canvas, group, run, films, shots, tools } = film;
   const src = "kelvo-media://media/own.mp4";
   canvas.putMedium(shots()[0], { src, imported: true, status: "ready" });
   const music = canvas.addNode("audio", {
@@ -894,6 +927,7 @@ test("music on one card is nobody's voice, and what the user's own clip says is 
     status: "ready",
   })!;
   canvas.state.edges.push({ id: "e", from: music.id, to: shots()[1].id });
+  group.longform.storyBible!.materials = { [music.id]: "music" };
   await run();
   const voice = ({ prompt }: any) => {
     const [, number] = /人物按 <Audio (\d)>/.exec(prompt) ?? [];

@@ -1,13 +1,7 @@
 import type { ReferenceRecord } from "../../../../../common/models/types";
-import {
-  isMusic,
-  listedPeople,
-  ownerOf,
-  peopleOfShot,
-  shownBy,
-} from "../../../../../common/planning/long/people";
+import { listedPeople, ownerOf, peopleOfShot } from "../../../../../common/planning/long/people";
 import type { LongfilmPlanShot } from "../../../../../common/planning/long/records";
-import { picturesInOrder, tellsPerson, withLead } from "../../../../../common/planning/long/segment-pictures";
+import { picturesInOrder, shownOn, withLead } from "../../../../../common/planning/long/segment-pictures";
 import {
   longfilmAnchorIdea,
   longfilmAnchorPrompt,
@@ -16,7 +10,6 @@ import {
 } from "../../../../../common/planning/long/shot-prompts";
 import { stripPromptMarkers } from "../../../../../common/prompts/prompt-tokens";
 import { isLaidOut } from "../../../../../common/prompts/structured-prompt";
-import { classifyVideoRefMeta } from "../../../../../common/prompts/subject-map";
 import type { Canvas } from "../../../core/canvas";
 import { NODE_HEADING } from "../../../core/constants";
 import type { CanvasNode } from "../../../core/types";
@@ -54,17 +47,17 @@ export const layPicture = (canvas: Canvas, group: LongNode, fields: Partial<Canv
   });
 
 const namesOf = ({ storyBible }: PlannedFilm) => storyBible?.characters.map(({ name }) => name) ?? [];
-const ownerIn = (film: PlannedFilm, { title, name }: ReferenceRecord) =>
-  shownBy(title || name, namesOf(film));
+const personOn = (film: PlannedFilm, picture: ReferenceRecord) =>
+  shownOn(picture, namesOf(film), film.storyBible?.materials).person;
 
-/** Now that the film's people have names: the lead is the one whose name the lead's picture bears. */
+/** Now that the film's people have names: the lead is the one whom the lead's picture shows. */
 export function withPicturedLead(planned: PlannedFilm): PlannedFilm {
   if (planned.source === "ref") return planned;
   const pictures = picturesInOrder(planned);
   if (planned.storyBible?.hasNobody) return { ...planned, anchorImage: undefined, characterImages: pictures };
-  const film = { ...planned, ...withLead(pictures, namesOf(planned)) };
+  const film = { ...planned, ...withLead(pictures, namesOf(planned), planned.storyBible?.materials) };
   const { storyBible, anchorImage } = film;
-  const lead = anchorImage && ownerIn(film, anchorImage);
+  const lead = anchorImage && personOn(film, anchorImage);
   if (!storyBible || !lead) return film;
   const isLead = ({ name }: { name: string }) => name === lead;
   const characters = storyBible.characters.toSorted((a, b) => Number(isLead(b)) - Number(isLead(a)));
@@ -73,14 +66,8 @@ export function withPicturedLead(planned: PlannedFilm): PlannedFilm {
 
 /** Of those whom the user's own pictures show, the director has only guessed. */
 function describedPeople(film: PlannedFilm) {
-  const { anchorImage, storyBible } = film;
-  const people = namesOf(film);
-  const shown = picturesInOrder(film)
-    .filter((picture) => tellsPerson(picture, people))
-    .map((picture) => ownerIn(film, picture) ?? (picture === anchorImage ? people[0] : undefined));
-  // It may be anybody's.
-  if (shown.includes(undefined)) return [];
-  return storyBible?.characters.filter(({ name }) => !shown.includes(name)) ?? [];
+  const shown = picturesInOrder(film).map((picture) => personOn(film, picture));
+  return film.storyBible?.characters.filter(({ name }) => !shown.includes(name)) ?? [];
 }
 
 /** Who is in a shot, and how they look. Where nobody has said who is, all pictures go along. */
@@ -98,15 +85,19 @@ export function castOf(film: PlannedFilm, row: LongfilmPlanShot) {
   };
 }
 
-/** The user's own voices: one that bears a name goes to the shots of its person, and music is no voice. */
-export function soundsFor<Sound extends { name?: string }>(
+/** The user's own voices: that of one of the people goes to their shots, under their name, and music is no voice. */
+export function soundsFor<Sound extends ReferenceRecord>(
   sounds: Sound[],
-  people: string[],
-  present: string[] = people,
+  film: PlannedFilm,
+  present = namesOf(film),
 ): Sound[] {
-  return sounds.filter(({ name = "" }) => {
-    const owner = ownerOf(name, people);
-    return owner ? present.includes(owner) : !isMusic(name);
+  const { materials = {} } = film.storyBible ?? {};
+  return sounds.flatMap((sound) => {
+    const told = materials[sound.id];
+    const [speaker] = listedPeople([told ?? ""], namesOf(film));
+    const owner = speaker ?? ownerOf(sound.name, namesOf(film));
+    if (told === "music" || (owner && !present.includes(owner))) return [];
+    return [speaker ? { ...sound, name: speaker } : sound];
   });
 }
 
@@ -120,12 +111,10 @@ export const onlySceneOf = ({ storyBible, shots }: PlannedFilm) =>
     ? storyBible.scenes[0]
     : undefined;
 
-function nameOnCard(film: PlannedFilm): string | undefined {
-  const { storyBible, anchorImage } = film;
-  const { isProd, isScene, isKf } = classifyVideoRefMeta(anchorImage ?? {}, 1);
-  const isThing = (isProd || isScene || isKf) && !(anchorImage && ownerIn(film, anchorImage));
+/** Of several people it must be told whose face this is. */
+function nameOnCard({ storyBible }: PlannedFilm): string | undefined {
   const [lead, ...others] = storyBible?.characters ?? [];
-  return others.length > 0 && !isThing ? lead.name : undefined;
+  return others.length > 0 ? lead.name : undefined;
 }
 
 /** `known` are those of an earlier plan. */
@@ -152,7 +141,7 @@ export function layAnchors(
     (storyBible && onlySceneOf(film)
       ? layPicture(canvas, group, {
           title: SCENE_TITLE,
-          prompt: longfilmScenePrompt(storyBible, prompt),
+          prompt: longfilmScenePrompt(storyBible),
           longfilmSceneAnchor: { groupId: group.id },
         })
       : undefined);

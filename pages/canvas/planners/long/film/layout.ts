@@ -119,6 +119,7 @@ function layShots(
       anchorId: film.anchorImage || showsLead ? anchor?.id : undefined,
       people,
       present,
+      materials: storyBible?.materials,
       isRef: source === "ref",
       stamp,
     });
@@ -144,7 +145,6 @@ function layShots(
               { ...planned, firstFramePrompt: rebound(row.firstFramePrompt ?? "") },
               storyBible,
               looks + whoIsWho,
-              film.prompt,
               isEmpty,
             ),
             references: charRefs.map((one) => ({ ...one })),
@@ -167,7 +167,7 @@ function layShots(
         ...charRefs,
         ...(own ? [sliceReference(`lf-clip-${stamp}-${index}`, row, own.slice)] : []),
         // Who speaks in a shot without a list is not known.
-        ...soundsFor(sounds, people, characters?.length ? present : undefined).map(
+        ...soundsFor(sounds, film, characters?.length ? present : undefined).map(
           ({ id, name = "", src }): Reference => ({ id, kind: "audio", name, src }),
         ),
       ],

@@ -7,7 +7,7 @@ import {
 import { promptHardLimitOf } from "../../../../../common/models/submit-rules";
 import type { ReferenceRecord } from "../../../../../common/models/types";
 import { ownerOf, peopleIn } from "../../../../../common/planning/long/people";
-import { tellsPerson } from "../../../../../common/planning/long/segment-pictures";
+import { shownOn } from "../../../../../common/planning/long/segment-pictures";
 import { compileLongfilmH3Prompt } from "../../../../../common/planning/long/segment-prompt";
 import { trimRefsToH3Budget } from "../../../../../common/planning/long/segment-references";
 import { ownWordsOf } from "../../../../../common/planning/long/shot-prompts";
@@ -48,6 +48,10 @@ export function attachLongfilmReference(canvas: Canvas, shot: CanvasNode, { id, 
   shot.videoRefOrder = inFront(shot.videoRefOrder, videoRefKey(wired ?? copy), ...keys);
 }
 
+/** What a shot is spoken with. */
+export const voicesOn = (canvas: Canvas, { longform }: LongNode, shot: LongNode) =>
+  canvas.videoAudioReferences(shot).filter(({ id }) => longform.storyBible?.materials?.[id] !== "music");
+
 function longfilmShotRefsMeta(canvas: Canvas, group: LongNode, shot: LongNode) {
   const children = canvas.groupChildren(group.id);
   const planned = group.longform.storyBible?.characters.map(({ name }) => name) ?? [];
@@ -57,12 +61,14 @@ function longfilmShotRefsMeta(canvas: Canvas, group: LongNode, shot: LongNode) {
     canvas.nodeById(id.replace(/^lf-(?:ref|frame|scene)-/, "")) ??
     children.find((node) => node.src === src);
   const described = (reference: ReferenceRecord) => {
-    const node = linked(reference);
+    // Its own role counts, also where the lead's card has the same picture.
+    const node = reference.role ? undefined : linked(reference);
     const label = node?.longfilmAnchor?.person || reference.name || reference.title || node?.title || "";
-    return { id: reference.id, marker: promptMarker(reference.id), label, node };
+    return { id: reference.id, marker: promptMarker(reference.id), label, node, role: reference.role };
   };
 
-  function roleOf({ id, label, node }: ReturnType<typeof described>): string {
+  function roleOf({ id, label, node, role: own }: ReturnType<typeof described>): string {
+    if (own) return own;
     if (node?.longfilmFrame || id.startsWith("lf-frame-")) {
       const frame = node?.longfilmFrame ?? longfilmFrameNode(canvas, group, indexOf(shot))?.longfilmFrame;
       return frame?.isTailBridge || shot.longform.isContinuation ? "tail_frame" : "keyframe";
@@ -73,7 +79,7 @@ function longfilmShotRefsMeta(canvas: Canvas, group: LongNode, shot: LongNode) {
     if (role !== "character") return role;
     if (group.longform.storyBible?.hasNobody) return "product";
     // Beside people who are known, 香水.png would lend one of them its face.
-    return planned.length > 0 && !tellsPerson({ name: label }, people) ? "unknown" : role;
+    return planned.length > 0 && !shownOn({ id, name: label, src: "" }, people).person ? "unknown" : role;
   }
 
   return {
@@ -85,8 +91,7 @@ function longfilmShotRefsMeta(canvas: Canvas, group: LongNode, shot: LongNode) {
       .videoVideoReferences(shot)
       .map(described)
       .map((video) => ({ ...video, role: video.id.startsWith("lf-tail-clip-") ? "tail_clip" : "ref_clip" })),
-    audios: canvas
-      .videoAudioReferences(shot)
+    audios: voicesOn(canvas, group, shot)
       .map(described)
       .map((audio, at) => {
         const named =

@@ -19,7 +19,7 @@ import { stitchHeldGroup } from "../stitch";
 import { prepareContinuationContext, recompile } from "./continuation";
 import { makeNode } from "./making";
 import { ensureHardCutKeyframesReady, ensureStoryBibleReady, picturesToBuy } from "./pictures";
-import { voicesOn } from "./voice-wiring";
+import { voicesOn } from "./references";
 import {
   ensureLongfilmVoiceBank,
   tryLockGroupVoicesFromSeedShot,

@@ -2,7 +2,7 @@ import { videoAudioLimit } from "../../../../../common/models/references";
 import { promptHardLimitOf } from "../../../../../common/models/submit-rules";
 import { segmentLengthIssue } from "../../../../../common/models/video-rules";
 import { findNames } from "../../../../../common/names-in-text";
-import { isMusic, listedPeople, ownerOf } from "../../../../../common/planning/long/people";
+import { listedPeople, ownerOf } from "../../../../../common/planning/long/people";
 import {
   bindLockedVoicesToPrompt,
   hasOneSpeaker,
@@ -16,7 +16,7 @@ import type { Canvas } from "../../../core/canvas";
 import { layEdge } from "../../laying";
 import { isShotPending } from "../../shot-runs";
 import { type LongNode, longfilmVoiceAnchorNodes, longformShots, shotHasDialogue } from "../group";
-import { compileLongfilmShotNodePrompt, isCompiledFromPlan, writePrompt } from "./references";
+import { compileLongfilmShotNodePrompt, isCompiledFromPlan, voicesOn, writePrompt } from "./references";
 
 /* Which shot gets which voice. */
 
@@ -42,10 +42,6 @@ export function charactersOf(group: LongNode, shot: LongNode): string[] {
     });
   return [...new Set([...speakers, ...listed])];
 }
-
-/** What a shot is spoken with. */
-export const voicesOn = (canvas: Canvas, group: LongNode, shot: LongNode) =>
-  canvas.videoAudioReferences(shot).filter(({ name, title }) => !isMusic(name || title, namesOf(group)));
 
 /** What the user has brought: voices of some of the people, or one for all. */
 export function ownVoices(canvas: Canvas, group: LongNode) {

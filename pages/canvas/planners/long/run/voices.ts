@@ -26,7 +26,7 @@ import {
   shotHasDialogue,
 } from "../group";
 import { finishNodes } from "./making";
-import { isCompiledFromPlan } from "./references";
+import { isCompiledFromPlan, voicesOn } from "./references";
 import {
   charactersOf,
   cutVoicesFor,
@@ -36,7 +36,6 @@ import {
   shotsForVoices,
   takesVoice,
   turnsIn,
-  voicesOn,
   wireVoices,
 } from "./voice-wiring";
 
