@@ -25,13 +25,13 @@ const SOUND = [
   String.raw`\b(?:ambien(?:t|ce)|sounds?|effects?|sfx|music|instrumental|silen(?:ce|t)|muted?|laughter)\b`,
 ].join("|");
 const SPEECH = [
-  "台词|对[白话]|[旁独]白|口播|解说|配音|画外音|人声|语[音言]|声音?|说话|讲话|发言|交谈|开口|[出发]声",
+  "[台对]词|对[白话]|[旁独]白|口播|解说|配音|画外音|人声|语[音言]|声音?|说话|讲话|发言|交谈|开口|[出发]声",
   String.raw`\b(?:dialog(?:ue)?|lines?|speech|speaks?|speaking|talks?|talking|spoken|voice-?overs?|voices?|narration)\b`,
 ].join("|");
 /** 别说话 and 不要说话 are said to somebody. */
-const ABSENCE = String.raw`无需?|没有?|未|不(?:需要|[要用](?![说讲发交开出]))?|\b(?:no[ -]?one|nobody|none|not?|without)\b`;
+const ABSENCE = String.raw`暂?无需?|没有?|未|不(?:需要|[要用](?![说讲发交开出]))?|\b(?:no[ -]?one|nobody|none|not?|without)\b`;
 const BESIDE = [
-  "只[有留剩]?|仅[有留]?|纯|全[程段]|本段|[此该]处|[本此该]?镜头?|任何|[两二三众]?人|人物|都|动作|画面|有|保留|现场|远处|自然|轻[快柔]?|舒缓",
+  "只[有留剩]?|仅[有留]?|纯|全[程段镜]|本段|[此该]处|[本此该]?镜头?|任何|[两二三众]?人|人物|都|动作|画面|有|保留|现场|远处|自然|轻[快柔]?|舒缓",
   "响起?|听[见到]|传来|持续|[渐淡][起入出弱强]|[和与及的起]",
   String.raw`[\d.一两二三几]+\s*[s秒]|\b(?:any|only|just|with|and|background|natural|is)\b`,
 ].join("|");
@@ -44,7 +44,7 @@ const tellsOfSilence = (text: string) =>
   SILENCE.test(text) && !/[\p{L}\p{N}！!？?]/u.test(text.replace(NOTES, " "));
 
 /** So only a storyboard speaks, whatever it tells behind it. */
-const NO_LINE = /^[^\p{L}\p{N}]*无(?:任何|人物?)?(?:台?词|对[白话]|旁白|口播|人声)/u;
+const NO_LINE = /^[^\p{L}\p{N}]*无(?:任何|人物?)?(?:[台对]?词|对[白话]|旁白|口播|人声)/u;
 
 function isSaid(given: string): boolean {
   const text = given.replace(DIRECTION, "");

@@ -1,5 +1,5 @@
+import { isLine } from "../../../common/prompts/turns";
 import { asText, trimmedText } from "../../../common/values";
-import { isSilentCell } from "../../agent/generation/storyboard-lines";
 import { countCjkChars } from "../text";
 import { QUOTED_STRETCH, SECONDS_FIGURE, SILENCE_NOTE } from "./times";
 
@@ -10,7 +10,6 @@ const APART = "(?:^|[\\s；;|｜])";
 export const TAGGED_SPEAKER = new RegExp(`^(${NAME})\\s*【`);
 export const COLON_SPEAKER = new RegExp(`^(${NAME})[：:]`);
 const COUNT_LABEL = /([（(]\s{0,4}(?:约\s{0,4})?)(\d{1,4})(\s{0,4}字\s{0,4}(?:[/｜|][^）)]{0,40})?[）)])/;
-const NOTHING_LEFT = /^(?:无[台对]?词|无|动作无声|纯动作|[-—–/\\|｜\s]*)$/;
 
 /** What stands around a line that has no corner quotes, in the order in which it goes. */
 const NOTES = [
@@ -26,11 +25,11 @@ const NOTES = [
 
 export function extractSpokenLine(cell: unknown): string {
   const text = trimmedText(cell);
-  if (isSilentCell(text)) return "";
+  if (!isLine(text)) return "";
   const quoted = [...text.matchAll(/「([^」]{1,400})」/g)].map(([, words]) => words);
   if (quoted.length > 0) return quoted.join("").trim();
   const rest = NOTES.reduce((left, note) => left.replace(note, ""), text).trim();
-  return NOTHING_LEFT.test(rest) ? "" : rest;
+  return isLine(rest) ? rest : "";
 }
 
 export function extractSpeakerPrefix(cell: unknown): string {

@@ -90,8 +90,8 @@ test.each([
   expect(issues.map(({ issue_type }) => issue_type)).toEqual(types);
 });
 
-test("a shot whose dialogue cell is empty is silent", () => {
-  expect(issuesOf(tableWith([2, 3, ""]))).toEqual([]);
+test.each(["", "无对话", "静音"])("a shot whose dialogue cell holds '%s' is silent", (cell) => {
+  expect(issuesOf(tableWith([2, 3, cell]))).toEqual([]);
 });
 
 test("a ragged table is no storyboard", () => {

@@ -1,4 +1,5 @@
 import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
+import { isLine } from "../../../common/prompts/turns";
 import { asText, listOf, trimmedText } from "../../../common/values";
 import { normalizeTableRows } from "../../agent/tools/table-rows";
 import { hashPromptText, textsOf } from "../text";
@@ -160,13 +161,11 @@ export function dialogueSnapshotMatches(current?: DialogueSnapshot, stored?: Dia
   return longest === 0 || matched.length / longest >= 0.7;
 }
 
-const REF_REC_SILENT_HINT_RE = /无(?:台词|对白|口播|人声)|不(?:开口|说话)|静默|纯(?:动作|音乐)/;
-
 /** Whether somebody speaks in a table that describes a reference video. */
 export const isRefRecTableDialogueText = (rows: unknown) =>
   listOf(rows)
     .flatMap(textsOf)
-    .filter((cell) => !REF_REC_SILENT_HINT_RE.test(cell) || /[：:][“"「]/.test(cell))
+    .filter(isLine)
     .some(
       (cell) =>
         /[“"「][^”"」\n]{4,400}[”"」]/.test(cell) && /[说问答：:]|口播|台词|店长|顾客|主角|旁白/.test(cell),
