@@ -112,7 +112,7 @@ export function longfilmPlanMax(
     ratio: node.videoRatio || videoCapsOf(modelId)?.defaultRatio || "16:9",
     mode,
     source,
-    // Every other film has a picture drawn where the user gave none.
+    // Every other film has a picture drawn where the user gave none; in this one there may be nobody to draw.
     hasRefImages:
       !isLaidOut(node.prompt || wiredTexts(scene, node)) || videoImageReferences(scene, node).length > 0,
     hasRefVideos: follows || videoVideoReferences(scene, node).length > 0,

@@ -1,7 +1,7 @@
 import type { Asked } from "./asked";
 import type { Sight } from "./eyes";
 
-/* The five questions by which a long video is planned. */
+/* The questions by which a long video is planned. */
 
 const numberAfter = (text: string, lead: string) =>
   Number(new RegExp(`${lead}([\\d.]+)`).exec(text)?.[1]) || 0;
@@ -93,6 +93,19 @@ function directorPlan(text: string) {
   };
 }
 
+/** Who is in shots that are written already. Later ones may only say 她. */
+function filmPeople(text: string) {
+  const segments = text.split(/^第 \d+ 段：$/m).slice(1);
+  const [name] = /小林|阿远|女孩|男孩|老人|主播|女人|男人|猫|狗/.exec(text) ?? [];
+  const sees = (segment: string) =>
+    name !== undefined && (segment.includes(name) || /[她他它]/.test(segment));
+  return {
+    styleBible: "写实，自然光",
+    characters: name ? [{ name, appearance: "齐耳短发，米色外套，深色裤子" }] : [],
+    shots: segments.map((segment) => ({ prompt: segment.trim(), characters: sees(segment) ? [name] : [] })),
+  };
+}
+
 function scriptShots(text: string) {
   const sentences = text.slice(text.indexOf("文案：\n") + 4).match(/[^。！？!?]+[。！？!?]*/g) ?? [];
   const count = Math.min(numberAfter(text, "最多切成："), sentences.length);
@@ -122,6 +135,7 @@ export async function longFilmAnswer(
   if (/按时间顺序抽出的代表帧/.test(text)) return frameNotes(await sights());
   if (/^你是长视频生成规划器/m.test(system)) return segmentPlan(text);
   if (/^你是长片导演/m.test(system)) return directorPlan(text);
+  if (/^你是长片的选角导演/m.test(system)) return filmPeople(text);
   if (/用户给了一段完整口播文案/.test(system)) return { shots: scriptShots(text) };
   if (/用户有一段参考视频/.test(system)) return { shots: referenceShots(text) };
   return undefined;

@@ -9,6 +9,7 @@ import { type DirectorPlan, lineOf, parseDirectorPlanJson, pictureOf } from "./d
 import type { ContentEvent } from "./events";
 import {
   JOINING_RULES,
+  LONGFILM_PEOPLE_SYSTEM,
   LONGFILM_PLAN_SYSTEM,
   LONGFILM_REF_SYSTEM,
   LONGFILM_SCRIPT_SYSTEM,
@@ -70,6 +71,20 @@ export async function requestLongfilmShots(ask: Ask, film: IdeaFilm): Promise<Di
   // The first is paid for, and better than none.
   const corrected = await planned(correction).catch(() => "");
   return parseDirectorPlanJson(corrected, { total: target, whole: true }) ?? first;
+}
+
+/** Who is seen in segments that are written already. Asked once: the film can be made without. */
+export async function requestLongfilmPeople(ask: Ask, segments: string[]): Promise<DirectorPlan> {
+  const { content } = await ask({
+    system: LONGFILM_PEOPLE_SYSTEM,
+    model: LONGFORM_PLANNER_MODEL,
+    timeout: 240_000,
+    maxTokens: 1600,
+    message: segments.map((segment, at) => `第 ${at + 1} 段：\n${segment}`).join("\n\n"),
+  });
+  const plan = parseDirectorPlanJson(content);
+  if (plan?.shots.length !== segments.length) throw new Error("规划模型没有逐段回答");
+  return plan;
 }
 
 /** A refused picture is missing, or makes the answer useless where it shall be `whole`. */

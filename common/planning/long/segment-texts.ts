@@ -1,3 +1,6 @@
+import { TEXT_ONLY_FIELDS } from "../../prompts/prompt-format";
+import { promptMarker } from "../../prompts/prompt-tokens";
+import { extractStructuredSections, hasField } from "../../prompts/structured-prompt";
 import type { SubjectMap } from "../../prompts/subject-map";
 
 /* Summary, soundscape and music of one segment of a structured prompt: nothing of what happens in the others. */
@@ -99,4 +102,25 @@ export function cleanSegmentMusic(
     .filter((clause) => !isOver(clause) && !(hidesProduct && PRODUCT_MUSIC.test(clause)))
     .map((clause) => clause.replace(OPENING_WINDOW, ""));
   return joined(kept) || "N/A";
+}
+
+/**
+ * A segment that was written without pictures, with the looks of those in it and the lead's portrait. Prompts with a
+ * picture have other fields than those without.
+ */
+export function withPeople(prompt: string, looks: string, lead?: { id: string; name: string }): string {
+  const whoIsWho = lead ? `${promptMarker(lead.id)} 是${lead.name}。` : "";
+  if (hasField(prompt, "subject_definitions") || !(looks || lead)) return prompt;
+  const [field, ...sounds] = TEXT_ONLY_FIELDS;
+  const { sections } = extractStructuredSections(prompt, TEXT_ONLY_FIELDS);
+  const told = sections[field];
+  if (!told) return `${whoIsWho}${looks}${prompt}`;
+  if (!lead) return prompt.replace(told, () => looks + told);
+  return [
+    `subject_definitions:\n<Subject 1> 来自 ${promptMarker(lead.id)} 的${lead.name}，提供长相、发型、体型和服装，不提供背景和站姿。`,
+    `summary: [参考生成] <Subject 1> 就是片中的${lead.name}，按分镜自然表演。`,
+    "retention_analysis:\n<Subject 1> fully_preserved，长相和服装不变，动作按剧情重新安排。",
+    `detailed_description: ${looks}${told}`,
+    ...sounds.flatMap((name) => (sections[name] ? [`${name}: ${sections[name]}`] : [])),
+  ].join("\n\n");
 }

@@ -4,6 +4,7 @@ import { withOwnReferences } from "../../../../common/models/prompt-text";
 import type { IdeaBeat } from "../../../../common/planning/long/idea-rows";
 import { ideaRows } from "../../../../common/planning/long/idea-rows";
 import type { AudioSource } from "../../../../common/planning/long/records";
+import { promptFormatIssue } from "../../../../common/prompts/prompt-format";
 import type { Fields } from "../../../../common/values";
 import type { Canvas } from "../../core/canvas";
 import { installOperations } from "../../core/operations";
@@ -1489,6 +1490,77 @@ test.each([
   for (const words of told) expect(ask.mock.calls[0][0].message).toContain(words);
   expect(ask.mock.calls[0][0].message).not.toContain("ref:");
 });
+
+const DAY = `integrated_multimodal_description: 手机竖拍，画面略偏黄。[Shot 1] 穿红裙子的女孩坐在窗台上。[Shot 2] At 00:15.000, 海堤上，她停下车，老人朝她招手。[Shot 3] At 00:30.000, 老人收起渔网，海浪拍岸。[Shot 4] At 00:45.000, 她走下石板坡。
+
+overall_soundscape: 海浪声。
+
+non_diegetic_music: N/A`;
+const GIRL = { name: "女孩", appearance: "二十岁，齐耳短发，红裙子" };
+const OLD = { name: "老人", appearance: "七十岁，白胡子，蓝布衫" };
+
+test.each([
+  [
+    "two people",
+    DAY,
+    [GIRL, OLD],
+    [["女孩"], ["女孩", "老人"], ["老人"], ["女孩"]],
+    [
+      [1, "女孩"],
+      [1, "女孩、老人"],
+      [0, "老人"],
+      [1, "女孩"],
+    ],
+  ],
+  [
+    "plain shots",
+    DAY.replace(/^.*?: |\n[\s\S]*/g, ""),
+    [GIRL],
+    Array(4).fill(["女孩"]),
+    Array(4).fill([1, "女孩"]),
+  ],
+  ["one who is seen once", DAY, [GIRL], [["女孩"], [], [], []], Array(4).fill([0, ""])],
+  ["nobody", DAY, [], [[], [], [], []], Array(4).fill([0, ""])],
+])(
+  "whoever is in several laid-out shots is one person: %s",
+  async (_, prompt, characters, casts, expected) => {
+    const { canvas, settled, run, sent, films } = await laidFilm(speaks("甲"));
+    canvas.ui.state.route = "canvas";
+    const shots = casts.map((cast: string[]) => ({ prompt: "一句话", characters: cast }));
+    const content = JSON.stringify({ styleBible: "手机随拍", characters, shots });
+    Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
+    const node = canvas.addNode("video", { prompt })!;
+    for (const old of document.querySelectorAll("dialog")) old.remove();
+    await settled(canvas.openLongfilmSetup(node, { target: 60 }) as Promise<unknown>);
+    document.querySelector<HTMLElement>("dialog .primary")!.click();
+    await settled(vi.waitFor(() => expect(canvas.state.nodes.some(isFilmOf)).toBe(true)));
+    function isFilmOf({ longform }: CanvasNode) {
+      return (longform as LongNode["longform"] | undefined)?.sourceId === node.id;
+    }
+    await run(canvas.state.nodes.find(isFilmOf) as LongNode);
+    const people = [GIRL, OLD];
+    expect(
+      films().map(({ prompt: told, refImages }) => [
+        refImages.length,
+        people
+          .flatMap(({ name, appearance }) => (told.includes(`${name}：${appearance}。`) ? name : []))
+          .join("、"),
+      ]),
+    ).toEqual(expected);
+    const portraits = sent.filter(({ size }) => size);
+    expect(portraits.map((one) => one.prompt.split("\n\n")[0])).toEqual(
+      expected.some(([pictures]: any) => pictures) ? [`手机随拍\n女孩：${GIRL.appearance}`] : [],
+    );
+    for (const { prompt: told, refImages } of films())
+      if (prompt === DAY)
+        expect(
+          promptFormatIssue(
+            told.replace(/(N\/A)[\s\S]*$/, "$1"),
+            refImages.map(() => ({ label: "图1" })),
+          ),
+        ).toBe("");
+  },
+);
 
 test("a plan waits for a user who has gone to another project, also when it was made from a wired text", async () => {
   const { canvas, settled } = await laidFilm(speaks("甲"));

@@ -101,9 +101,15 @@ export function soundsFor<Sound extends ReferenceRecord>(
   });
 }
 
-/** Else the lead is on the user's picture or in the reference, or there is none. */
-export const drawsLead = (film: PlannedFilm) =>
-  !film.anchorImage && film.source !== "ref" && film.keyframesFirst === true && !film.storyBible?.hasNobody;
+/**
+ * Else the lead is on the user's picture or in the reference, or there is none. Of shots that the user has laid out it
+ * must be known that somebody is in them.
+ */
+export const drawsLead = ({ anchorImage, source, keyframesFirst, storyBible, prompt }: PlannedFilm) =>
+  !anchorImage &&
+  source !== "ref" &&
+  !storyBible?.hasNobody &&
+  (keyframesFirst === true || (isLaidOut(prompt) && Boolean(storyBible?.characters.length)));
 
 /** The scene in which the whole film plays. */
 export const onlySceneOf = ({ storyBible, shots }: PlannedFilm) =>
@@ -128,7 +134,7 @@ export function layAnchors(
   const [person] = storyBible?.characters ?? [];
   // The idea alone does not say how the director sees the lead.
   const idea = [
-    stripPromptMarkers(longfilmAnchorIdea(prompt, source)),
+    isLaidOut(prompt) ? storyBible?.styleBible : stripPromptMarkers(longfilmAnchorIdea(prompt, source)),
     person && `${person.name}：${person.appearance}`,
   ];
   const look = anchorImage

@@ -7,6 +7,7 @@ import {
   recordedCuts,
 } from "../../../../../common/planning/long/records";
 import { resolveLongfilmSegmentRefs } from "../../../../../common/planning/long/segment-pictures";
+import { withPeople } from "../../../../../common/planning/long/segment-texts";
 import { longfilmKeyframePrompt, longfilmShotPrompt } from "../../../../../common/planning/long/shot-prompts";
 import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import { saysWhoSpeaks } from "../../../../../common/prompts/speech";
@@ -124,9 +125,11 @@ function layShots(
       stamp,
     });
     const { charRefs, refEntries, useAnchor, rewritePromptTokens: rebound } = pictures;
+    const lead =
+      useAnchor && !film.anchorImage && anchor && people[0] ? { id: anchor.id, name: people[0] } : undefined;
     const planned = {
       ...row,
-      prompt: rebound(row.prompt),
+      prompt: isLaidOut(row.prompt) ? withPeople(rebound(row.prompt), looks, lead) : rebound(row.prompt),
       beats: row.beats?.map((beat) => ({ ...beat, prompt: rebound(beat.prompt) })),
     };
     const named = refEntries.filter(({ labelName }) => people.length > 1 && people.includes(labelName));

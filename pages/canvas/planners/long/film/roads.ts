@@ -3,11 +3,13 @@ import type { PromptSlot } from "../../../../../common/models/prompt-text";
 import type { DirectorPlan } from "../../../../../common/planning/long/director-plan";
 import {
   type Ask,
+  requestLongfilmPeople,
   requestLongfilmRefShots,
   requestLongfilmScriptShots,
   requestLongfilmShots,
 } from "../../../../../common/planning/long/film-requests";
 import { type IdeaBeat, ideaRows } from "../../../../../common/planning/long/idea-rows";
+import { listedPeople } from "../../../../../common/planning/long/people";
 import type { StoryBible } from "../../../../../common/planning/long/records";
 import { longfilmRefFlatShots, referenceRows } from "../../../../../common/planning/long/reference-rows";
 import { scriptRows } from "../../../../../common/planning/long/script-rows";
@@ -19,6 +21,7 @@ import {
 } from "../../../../../common/prompts/reference-text";
 import { isLaidOut } from "../../../../../common/prompts/structured-prompt";
 import { failureOf } from "../../../../../common/values";
+import { friendlyMessage } from "../../../../friendly-message";
 import { closeDialog } from "../../../../shell/dialog-parts";
 import type { Canvas } from "../../../core/canvas";
 import { type GroupWork, holdSource } from "../../group-work";
@@ -70,6 +73,26 @@ function bibleOf({ shots, ...bible }: DirectorPlan, slots: PromptSlot[]): StoryB
   return { ...bible, materials: Object.fromEntries(told.filter(([, is]) => is)) };
 }
 
+/** Whoever is in several segments; else each would be filmed with another person. */
+async function recurringPeople(canvas: Canvas, beats: IdeaBeat[]) {
+  const written = beats.map(({ prompt = "" }) => prompt);
+  const { shots, ...bible } = await requestLongfilmPeople(asking(canvas, "planChat"), written);
+  const casts = shots.map(({ characters }) => characters);
+  const isTold = casts.some((cast) => cast.length > 0);
+  const characters = bible.characters.filter(
+    ({ name }) => !isTold || casts.filter((cast) => listedPeople(cast, [name]).length > 0).length > 1,
+  );
+  const names = characters.map(({ name }) => name);
+  return {
+    // Their voices are cut from the first segment in which they speak.
+    storyBible: {
+      ...bible,
+      characters: characters.map((one) => ({ ...one, voiceDesc: "", sampleLine: "" })),
+    },
+    beats: beats.map((beat, at) => ({ ...beat, characters: listedPeople(casts[at], names) })),
+  };
+}
+
 const ideaRoad: Road = async ({ canvas, modelMax, closeSetup }, draft) => {
   closeSetup();
   const { prompt, told, target, mode } = draft;
@@ -93,13 +116,20 @@ const ideaRoad: Road = async ({ canvas, modelMax, closeSetup }, draft) => {
       if (shots.length >= least || local.length === 0) beats = shots;
     }
   }
+  const isLocal = beats === local && local.length > 0;
+  if (isLocal && local.length > 1 && !draft.anchorImage && draft.characterImages.length === 0) {
+    const known = await recurringPeople(canvas, local).catch((error) =>
+      canvas.toast(`没认出片里有谁，各段的人可能不是同一个：${friendlyMessage(error)}`, "alert"),
+    );
+    if (known) ({ beats, storyBible } = known);
+  }
   const { plan, shots } = ideaRows(film, beats);
   if (plan.total < target)
     canvas.toast(
       `这些镜头只够拍 ${plan.total} 秒：成片按 ${plan.total} 秒规划，要更长就多写几个镜头`,
       "alert",
     );
-  else if (beats === local && local.length > 0) canvas.toast(`已按分镜时间轴本地拆成 ${shots.length} 段`);
+  else if (isLocal) canvas.toast(`已按分镜时间轴本地拆成 ${shots.length} 段`);
   else tellGaps(canvas, beats.filter((beat) => beat.prompt).length, shots.length);
   return { ...draft, plan, shots, storyBible };
 };
