@@ -31,6 +31,9 @@ export interface NodeView {
   rows?: string[][];
   rowCount?: number;
 
+  /** The pictures of a subject. */
+  members?: { name: string; src: string }[];
+
   url?: string;
   resolvedMediaUrl?: string;
   platform?: string;

@@ -108,6 +108,20 @@ test("a picture is asked for with what its references say and show", async () =>
   expect(sent).toHaveLength(1);
 });
 
+test("a subject's pictures are followed in their order, and one whose redraw has failed", async () => {
+  const members = ["face", "back"].map((name) => ({ name, src: `kelvo-media://media/${name}.png` }));
+  const canvas = createCanvas([
+    { id: "mother", type: "subject", title: "妈妈", members },
+    { id: "cat", type: "image", status: "error", src: "kelvo-media://media/cat.png" },
+    { id: "none", type: "image", status: "error" },
+  ]);
+  const { image, sent } = createImages(() => ({ files: [file("a.png")], credits: 2 }), { canvas });
+  const prompt = "@图1 抱着 @图3";
+  expect(await image({ prompt, reference_node_ids: ["mother", "cat"] })).toMatchObject({ ok: true });
+  expect(sent[0].refImages).toEqual(["face", "back", "cat"].map((name) => `kelvo-media://media/${name}.png`));
+  expect((await image({ prompt, reference_node_ids: ["none"] })).error).toContain("上一次生成失败了");
+});
+
 test.each([
   ["a busy gateway", { status: 429, code: "RATE_LIMITED" }, 3, false],
   ["a gateway that is down", { status: 503, code: "UPSTREAM" }, 3, false],

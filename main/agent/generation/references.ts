@@ -1,3 +1,4 @@
+import { showsPicture } from "../../../common/models/references";
 import { type NodeView, nodeIn } from "../../../common/records/node-view";
 import { trimmedText } from "../../../common/values";
 import type { RunCanvas, ToolResult } from "../../base/tools/record";
@@ -67,7 +68,7 @@ function tableText({ columns, rows }: NodeView): string {
 const textOf = (node: NodeView) =>
   node.type === "text" ? trimmedText(node.text) : node.type === "table" ? tableText(node) : "";
 
-const isFinished = ({ src, status }: NodeView) => !!src && (!status || status === "ready");
+const isFinished = ({ src, status }: NodeView) => (status ? showsPicture({ src, status }) : !!src);
 
 /** The refusal when a picture to be followed is not there yet: without it the numbers of the others would shift, too. */
 export function unfinishedPicture(nodes: NodeView[]): ToolResult | undefined {
@@ -102,11 +103,14 @@ export function imageReferences(nodes: NodeView[]): ImageReferences {
     const text = textOf(node);
     return text ? [`【${node.title || (node.type === "table" ? "表格" : "文本")}】\n${text}`] : [];
   });
-  const pictures = nodes.filter((node) => node.type === "image" && isFinished(node));
+  const pictures = nodes.flatMap((node) => {
+    if (node.type === "subject") return (node.members ?? []).map(({ src }) => src);
+    return node.type === "image" && isFinished(node) ? String(node.src) : [];
+  });
   return {
     texts: sections,
-    images: [...new Set(pictures.map(({ src }) => String(src)))].slice(0, MAX_IMAGES),
-    skipped: skippedOf(nodes, ["text", "table", "image"]),
+    images: [...new Set(pictures)].slice(0, MAX_IMAGES),
+    skipped: skippedOf(nodes, ["text", "table", "image", "subject"]),
   };
 }
 

@@ -652,6 +652,10 @@ test("agents gather pictures in a subject, each once, and a generation gets them
 
   const video = write({ kind: "video", reference_node_ids: [node_id] });
   expect(canvas.videoImageReferences(video).map(({ name }) => name)).toEqual(["阿明 · 正面", "阿明 · 侧面"]);
+  const { members } = run("canvas_get_node", { id: node_id }).data as any;
+  expect(members).toEqual(
+    canvas.videoImageReferences(video).map(({ src }) => expect.objectContaining({ src })),
+  );
   const [{ id, role }] = (subject("list_members", { node_id }).data as any).members;
   expect(role).toBe("道具");
   expect(subject("remove_member", { node_id, member_id: id }).data).toMatchObject({ count: 1 });

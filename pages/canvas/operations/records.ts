@@ -148,6 +148,8 @@ export function nodeRecord(canvas: Canvas, node: CanvasNode): Fields {
   if (node.live?.outputs?.length) record.liveOutputs = node.live.outputs;
   // The voice of what it says now may be one that the model made up.
   if (node.type === "audio") record.audioVoiceId = node.audioVoiceId || node.generatedVoiceId;
+  if (node.type === "subject")
+    record.members = canvas.ensureSubjectNode(node).members.map(({ name, src }) => ({ name, src }));
   if (node.type === "image") record.ratio = node.imageRatio;
   if (node.type === "video") {
     record.ratio = node.videoRatio;
