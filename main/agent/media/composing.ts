@@ -74,13 +74,14 @@ export function createComposingOps(tools: VideoTools, { splitAll }: VideoSplit) 
     const seconds = Math.min(15, Math.max(2, Math.round(Number(args.seconds) || 5)));
     const work = hand.work("正在截取动作参考");
     const reference = await tools.whiteModelRef({ url: node.address, seconds, start: args.start }, work);
-    const { mediaUrl: refVideoUrl, durationSec } = reference;
+    const { mediaUrl: refVideoUrl, durationSec, width, height } = reference;
     const node_id = await hand.place({
       kind: "video",
       title: titled(args.title, `${node.title || "参考"} · 白膜复刻`),
       prompt: trimmedText(args.prompt) || REFERENCE_PROMPT,
       modelId: REFERENCE_MODEL,
       seconds,
+      ratio: width && height ? `${width}:${height}` : undefined,
       refVideos: [{ name: "动作参考", src: refVideoUrl, durationSec }],
       reference_node_ids: idsOf(args.reference_node_ids),
       derivedFrom: node.id,

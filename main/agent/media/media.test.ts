@@ -77,6 +77,7 @@ const videoTools = {
   colorAdjust: vi.fn(async (_: any) => made("coloured.mp4")),
   sliceSegments: vi.fn(async (_: any) => ({ clips: [made("cut.mp4")] })),
   scanShots: vi.fn(async () => ({ cuts: [4.2, 9], durationSec: 12.5, width: 64, height: 36 })),
+  whiteModelRef: vi.fn(async () => ({ ...made("white.mp4"), width: 1080, height: 1920 })),
   extractFrame: vi.fn(async ({ time }: any) => ({ mediaUrl: at(`${time}.png`), name: "f", bytes: 1, time })),
   transcribe: vi.fn(),
   probe: vi.fn(async () => ({ durationSec: 30, width: 64, height: 36, hasAudio: true })),
@@ -146,6 +147,11 @@ describe("films of the canvas", () => {
       { src: at("all.mp4"), status: "ready", derivedFrom: "g", joinedFrom: ["a", "b", "c", "old"] },
     ]);
     expect(events[0]).toMatchObject({ type: "agent:tool_progress", id: "call-1-1", phase: "running" });
+  });
+
+  it("are followed in their own shape", async () => {
+    await run("whiteModel", { node_id: "a" });
+    expect(writes()).toMatchObject([{ kind: "video", ratio: "1080:1920", refVideos: [{ durationSec: 4 }] }]);
   });
 
   it("stay in the project in which the work began", async () => {

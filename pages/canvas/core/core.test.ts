@@ -46,6 +46,17 @@ test("a film that is made from an upright picture is upright, by the handle's me
   expect(short.videoRatio).toBe("9:16");
 });
 
+test.each([
+  ["16:9", "16:9"],
+  ["1:1", "9:16"],
+  ["9:16", "9:16"],
+])("a film from a card whose picture is to be %s is %s", (imageRatio, videoRatio) => {
+  const card = canvas.addNode("image", { imageRatio })!;
+  const film = canvas.addNode("video")!;
+  canvas.connectNodes(card.id, film.id);
+  expect(film.videoRatio ?? "16:9").toBe(videoRatio);
+});
+
 test("a new node covers no other, unless the user points at its place", () => {
   const source = canvas.addNode("text", { x: 0, y: 0 })!;
   const beside = () => {

@@ -24,6 +24,11 @@ declare module "./canvas" {
     addActions: Map<string, () => void>;
     connectNodes(sourceId: string | null | undefined, targetId: string | null | undefined): void;
     disconnectNodes(sourceId: string, targetId: string): boolean;
+    /**
+     * A film that is made from an upright picture is upright, unless its ratio was chosen. Answers whether that has
+     * changed it.
+     */
+    matchPortrait(source: CanvasNode | undefined, film: CanvasNode): boolean;
     updateMediaNode(id: string, patch: Partial<CanvasNode>): boolean;
     /** Silent while another project is being worked on. */
     toast(message: string, iconName?: string): void;
@@ -83,10 +88,15 @@ export function installModel(canvas: Canvas) {
     return { x: Math.round(x), y: Math.round(y) };
   }
 
-  /** A film that is made from an upright picture is upright, unless its ratio was chosen. Answers whether it is now. */
+  /** The card of a picture that is still to be made is higher than wide, whatever shape was chosen for it. */
+  function isUpright({ type, src, imageRatio = "", width, height }: CanvasNode): boolean {
+    const [w, h] = imageRatio.split(":").map(Number);
+    return type === "image" && height > width && (Boolean(src) || !(w > h));
+  }
+
   function matchPortrait(source: CanvasNode | undefined, target: CanvasNode): boolean {
-    const isUpright = source?.type === "image" && source.height > source.width;
-    if (!isUpright || target.type !== "video" || target.src || target.videoShapeChosen) return false;
+    if (!source || !isUpright(source) || target.type !== "video" || target.src || target.videoShapeChosen)
+      return false;
     const ratio = target.videoRatio ?? "16:9";
     // The next model may not be upright by itself.
     if (ratio === "9:16") target.videoShapeChosen = true;
@@ -203,5 +213,13 @@ export function installModel(canvas: Canvas) {
     return true;
   }
 
-  extend(canvas, { updateMediaNode, addActions, addNode, connectNodes, disconnectNodes, toast });
+  extend(canvas, {
+    updateMediaNode,
+    addActions,
+    addNode,
+    connectNodes,
+    disconnectNodes,
+    matchPortrait,
+    toast,
+  });
 }

@@ -236,6 +236,7 @@ export function installNodeTools(canvas: Canvas) {
     if (!node.src && isMedia(kind)) canvas.ensureGeneration(node);
     followRun(node);
     const linked = attachReferenceEdges(canvas, node, args.reference_node_ids);
+    if (!args.ratio) for (const id of linked) canvas.matchPortrait(canvas.nodeById(id), node);
     noteWords(node);
     const { segment_group } = node;
     return {

@@ -115,6 +115,14 @@ test("a film that was ordered upright is bought upright, from whichever model", 
   expect(film.videoRatio).toBe("16:9");
 });
 
+test("a film that is laid from upright pictures is upright, unless its ratio was named", () => {
+  const photo = image("照片", { status: "ready", src: "a.png", width: 900, height: 1200 });
+  const lay = (more: object) =>
+    write({ kind: "video", prompt: "走", reference_node_ids: [photo.id], ...more });
+  expect(lay({ ratio: "" })).toMatchObject({ videoRatio: "9:16", videoOrientation: "portrait" });
+  expect(lay({ ratio: "16:9" }).videoRatio).toBe("16:9");
+});
+
 test.each([
   ["9：16", "portrait"],
   ["9:16 竖屏", "portrait"],
