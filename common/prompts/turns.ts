@@ -74,7 +74,9 @@ export interface Turn {
 
 /** A voice that belongs to nobody in the picture. */
 export const NARRATOR = "旁白";
-export const NARRATORS = [NARRATOR, "画外音"];
+export const NARRATORS = [NARRATOR, "画外音", "解说", "Narrator"];
+export const isNarrator = (name = "") =>
+  NARRATORS.some((one) => one.toLowerCase() === calledName(name).toLowerCase());
 
 const AFTER_NAME = /^\s*(?:[（(][^）)]{0,20}[）)])?\s*[:：]\s*/;
 const BEFORE_NAME = /(?:^|[\s。！？!?.…~～”」"])$/;

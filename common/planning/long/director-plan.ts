@@ -1,5 +1,5 @@
 import { entryOf, namesIn, objectWithList, secondsIn, textIn } from "../../lenient-json";
-import { spokenLine } from "../../prompts/turns";
+import { isNarrator, spokenLine } from "../../prompts/turns";
 import { isNoPicture } from "../../refusals";
 import { cleanText, type Fields, fieldsOf, isRecord, listOf, recordsOf, trimmedText } from "../../values";
 
@@ -109,7 +109,7 @@ export function parseDirectorPlanJson(
     .map((shot) => (isNoPicture(shot.prompt) ? { ...shot, prompt: "" } : shot));
   const drawn = shots.filter(({ prompt }) => prompt);
   if (drawn.length < (whole ? shots.length : 1) || shots.length === 0) return undefined;
-  const characters = listOf(plan.characters)
+  const told = listOf(plan.characters)
     .map((one) => (isRecord(one) ? one : { name: one }))
     .slice(0, 3)
     .map((one) => ({
@@ -119,13 +119,18 @@ export function parseDirectorPlanJson(
       sampleLine: lineIn(one, "sampleLine"),
     }))
     .filter(({ name, appearance, voiceDesc }) => name || appearance || voiceDesc);
-  const named = [...characters, ...shots.flatMap((shot) => shot.characters)];
+  // Whoever is only heard has a voice and no looks, and is no lead.
+  const [heard, seen] = [true, false].map((isHeard) =>
+    told.filter(({ name }) => isNarrator(name) === isHeard),
+  );
+  const characters = [...seen, ...heard.map((one) => ({ ...one, appearance: "" }))];
+  const listed = shots.flatMap((shot) => shot.characters).filter((name) => !isNarrator(name));
   return {
     structure: lineIn(plan, "structure"),
     styleBible: lineIn(plan, "styleBible", "style"),
     sharedSoundscape: lineIn(plan, "sharedSoundscape", "soundscape"),
     characters,
-    ...(Array.isArray(plan.characters) && named.length === 0 && { hasNobody: true }),
+    ...(Array.isArray(plan.characters) && seen.length + listed.length === 0 && { hasNobody: true }),
     ...(textIn(plan, "isDrawn").toLowerCase() === "true" && { isDrawn: true }),
     materials: materialsIn(plan.materials),
     scenes: recordsOf(plan.scenes)

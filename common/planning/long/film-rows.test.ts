@@ -134,6 +134,13 @@ test.each([
     undefined,
   ],
   ["of names alone", { characters: ["林夏"] }, ["林夏"], undefined],
+  ["of a narrator first", { characters: ["旁白（女声）", "林夏"] }, ["林夏", "旁白（女声）"], undefined],
+  [
+    "of a narrator alone",
+    { characters: ["Narrator"], shots: [{ prompt: "画", characters: ["Narrator"] }] },
+    ["Narrator"],
+    true,
+  ],
   ["nothing of people", {}, [], undefined],
 ])("a director who tells %s", (_, told, names, hasNobody) => {
   const plan = parseDirectorPlanJson(JSON.stringify({ shots: [{ prompt: "画" }], ...told }))!;

@@ -1,5 +1,5 @@
 import { type FoundName, findNames } from "../../names-in-text";
-import { calledName } from "../../prompts/turns";
+import { calledName, isNarrator, turnsOf } from "../../prompts/turns";
 import type { LongfilmPlanShot } from "./records";
 
 /* Who of a film's people is meant. They are known by their names. */
@@ -47,3 +47,7 @@ export function peopleOfShot({ prompt, firstFramePrompt = "", line, characters }
   ];
   return names.filter((name) => seen.includes(name));
 }
+
+/** Whether nobody in the picture speaks. Whoever a shot lists first says what has no name before it. */
+export const isNarrated = (line: string, characters: string[] = [], names: string[] = []) =>
+  turnsOf(line, [...names, ...characters]).every(({ speaker = characters[0] }) => isNarrator(speaker));

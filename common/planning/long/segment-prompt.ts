@@ -1,9 +1,9 @@
 import { hasField } from "../../prompts/structured-prompt";
-import { calledName, NARRATOR, turnsOf } from "../../prompts/turns";
+import { calledName, isNarrator, turnsOf } from "../../prompts/turns";
 import { formatShotClock } from "../../seconds";
 import { cleanText, trimmedText } from "../../values";
 import { appendContinuationToStructuredPrompt, tailBridge } from "./continuation";
-import { listedPeople, peopleIn } from "./people";
+import { isNarrated, listedPeople, peopleIn } from "./people";
 import {
   buildRefRetentionLine,
   buildRefSubjectLine,
@@ -71,7 +71,10 @@ function piecesOf(text: string, { shot = {}, storyBible, audioSource = "segments
   const { beats = [], cuts = [], characters } = shot;
   const people = storyBible?.characters?.map(({ name }) => name) ?? [];
   const isEmptyScene =
-    people.length > 0 && characters?.length === 0 && !line && peopleIn(body, people).length === 0;
+    people.length > 0 &&
+    characters?.every(isNarrator) === true &&
+    isNarrated(line, characters, people) &&
+    peopleIn(body, people).every(isNarrator);
   const ambience = cleanText(storyBible?.sharedSoundscape) || DEFAULT_AMBIENCE;
   const actionSound = sfx ? `物理动作声：${sfx}。` : isEmptyScene ? "" : DEFAULT_ACTION_SOUND;
   return {
@@ -91,7 +94,11 @@ function piecesOf(text: string, { shot = {}, storyBible, audioSource = "segments
       const cast = listedPeople(characters, names);
       const turns = turnsOf(line, names);
       const cues = turns.map(({ speaker, text: said }) => {
-        if (speaker === NARRATOR) return `画外旁白清晰自然地念出一遍，画面里的人不开口：「${said}」。`;
+        if (isNarrator(speaker ?? cast[0])) {
+          const own = voices.find((voice) => isNarrator(voice.speaker));
+          const voice = own ? `按 ${own.tag} 的音色与语气，` : "";
+          return `画外旁白${voice}清晰自然地念出一遍，画面里的人不开口：「${said}」。`;
+        }
         const { tag } = voiceOf(speaker ?? cast[0], voices, cast) ?? {};
         const voice = tag ? `按 ${tag} 的音色与语气，` : "";
         const end = turns.length > 1 ? "" : "，并在段落结束前 0.5 秒完整收口不复读";

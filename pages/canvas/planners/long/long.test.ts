@@ -430,6 +430,28 @@ test.each([
   );
 });
 
+test("a narrator is heard in their own voice, and never seen", async () => {
+  const [street, leaving] = speaks("旁白", "旁白");
+  leaving.characters = ["旁白", "林夏"];
+  const { run, films, sent } = await laidFilm([street, leaving, ...speaks("林夏")], {
+    storyBible: bibleOf({ 林夏: "短发", 旁白: "" }),
+    keyframesFirst: true,
+  });
+  await run();
+  expect(sent.filter(({ prompt }) => /Character reference/.test(prompt)).map(({ prompt }) => prompt)).toEqual(
+    [expect.stringContaining("林夏：短发")],
+  );
+  const told = ["主体形象参考", "画外旁白按 <Audio 1> 的音色", "衣物摩擦"];
+  expect(films().map(({ prompt }) => told.map((words) => prompt.includes(words)))).toEqual([
+    [false, true, false],
+    [true, true, true],
+    [true, false, true],
+  ]);
+  expect(films()[0].prompt).toContain("角色音色与语气参考（旁白）");
+  const frames = sent.filter(({ size, prompt }) => size && prompt.includes("第 0 帧"));
+  expect(frames.map(({ prompt }) => prompt.includes("人物处于动作起始瞬间"))).toEqual([false, true, true]);
+});
+
 test.each([
   ["without a picture", [], true],
   ["beside a picture of a thing", ["商品白底图"], true],

@@ -10,6 +10,7 @@ import {
 } from "../../../../../common/planning/long/shot-prompts";
 import { stripPromptMarkers } from "../../../../../common/prompts/prompt-tokens";
 import { isLaidOut } from "../../../../../common/prompts/structured-prompt";
+import { isNarrator } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";
 import { NODE_HEADING } from "../../../core/constants";
 import type { CanvasNode } from "../../../core/types";
@@ -47,15 +48,17 @@ export const layPicture = (canvas: Canvas, group: LongNode, fields: Partial<Canv
   });
 
 const namesOf = ({ storyBible }: PlannedFilm) => storyBible?.characters.map(({ name }) => name) ?? [];
+/** Without those who are only heard; the lead is the first. */
+const seenIn = (film: PlannedFilm) => namesOf(film).filter((name) => !isNarrator(name));
 const personOn = (film: PlannedFilm, picture: ReferenceRecord) =>
-  shownOn(picture, namesOf(film), film.storyBible?.materials).person;
+  shownOn(picture, seenIn(film), film.storyBible?.materials).person;
 
 /** Now that the film's people have names: the lead is the one whom the lead's picture shows. */
 export function withPicturedLead(planned: PlannedFilm): PlannedFilm {
   if (planned.source === "ref") return planned;
   const pictures = picturesInOrder(planned);
   if (planned.storyBible?.hasNobody) return { ...planned, anchorImage: undefined, characterImages: pictures };
-  const film = { ...planned, ...withLead(pictures, namesOf(planned), planned.storyBible?.materials) };
+  const film = { ...planned, ...withLead(pictures, seenIn(planned), planned.storyBible?.materials) };
   const { storyBible, anchorImage } = film;
   const lead = anchorImage && personOn(film, anchorImage);
   if (!storyBible || !lead) return film;
@@ -72,15 +75,17 @@ function describedPeople(film: PlannedFilm) {
 
 /** Who is in a shot, and how they look. Where nobody has said who is, all pictures go along. */
 export function castOf(film: PlannedFilm, row: LongfilmPlanShot) {
-  const people = namesOf(film);
+  const [all, people] = [namesOf(film), seenIn(film)];
   // A director who calls nobody by the names that they were given has not said who is in a shot.
-  const isTold = film.shots.some(({ characters }) => listedPeople(characters, people).length > 0);
-  const seen = peopleOfShot(row, people);
-  const present = isTold ? seen : undefined;
+  const isTold = film.shots.some(({ characters }) => listedPeople(characters, all).length > 0);
+  const cast = peopleOfShot(row, all);
+  const present = isTold ? cast.filter((name) => people.includes(name)) : undefined;
   return {
     people,
     present,
-    looks: longfilmLooks(describedPeople(film), seen),
+    /** Who may speak. */
+    heard: isTold ? cast : undefined,
+    looks: longfilmLooks(describedPeople(film), cast),
     showsLead: !present || present.includes(people[0]),
   };
 }
@@ -89,14 +94,14 @@ export function castOf(film: PlannedFilm, row: LongfilmPlanShot) {
 export function soundsFor<Sound extends ReferenceRecord>(
   sounds: Sound[],
   film: PlannedFilm,
-  present = namesOf(film),
+  heard = namesOf(film),
 ): Sound[] {
   const { materials = {} } = film.storyBible ?? {};
   return sounds.flatMap((sound) => {
     const told = materials[sound.id];
     const [speaker] = listedPeople([told ?? ""], namesOf(film));
     const owner = speaker ?? ownerOf(sound.name, namesOf(film));
-    if (told === "music" || (owner && !present.includes(owner))) return [];
+    if (told === "music" || (owner && !heard.includes(owner))) return [];
     return [speaker ? { ...sound, name: speaker } : sound];
   });
 }
@@ -118,9 +123,9 @@ export const onlySceneOf = ({ storyBible, shots }: PlannedFilm) =>
     : undefined;
 
 /** Of several people it must be told whose face this is. */
-function nameOnCard({ storyBible }: PlannedFilm): string | undefined {
-  const [lead, ...others] = storyBible?.characters ?? [];
-  return others.length > 0 ? lead.name : undefined;
+function nameOnCard(film: PlannedFilm): string | undefined {
+  const [lead, ...others] = seenIn(film);
+  return others.length > 0 ? lead : undefined;
 }
 
 /** `known` are those of an earlier plan. */

@@ -1,5 +1,6 @@
 import { videoAudioLimit } from "../../../../../common/models/references";
 import { buildExecutionSchedule } from "../../../../../common/planning/long/director-plan";
+import { isNarrated } from "../../../../../common/planning/long/people";
 import type { PlanCheck } from "../../../../../common/planning/long/plan-check";
 import {
   type LongfilmPlanShot,
@@ -12,7 +13,7 @@ import { longfilmKeyframePrompt, longfilmShotPrompt } from "../../../../../commo
 import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import { saysWhoSpeaks } from "../../../../../common/prompts/speech";
 import { isLaidOut, soundOf } from "../../../../../common/prompts/structured-prompt";
-import { turnsOf } from "../../../../../common/prompts/turns";
+import { isNarrator, turnsOf } from "../../../../../common/prompts/turns";
 import { longformClock } from "../../../../../common/seconds";
 import { hundredths } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
@@ -113,7 +114,7 @@ function layShots(
 
   const rows = film.shots.map((row) => {
     const { index, start, end, span, line, characters, sfx, transitionType = "hard_cut" } = row;
-    const { showsLead, looks: told, people, present } = castOf(film, row);
+    const { showsLead, looks: told, people, present, heard } = castOf(film, row);
     const looks = (group.longform.place ?? "") + told;
     const pictures = resolveLongfilmSegmentRefs(row, {
       ...film,
@@ -135,7 +136,10 @@ function layShots(
     const named = refEntries.filter(({ labelName }) => people.length > 1 && people.includes(labelName));
     const whoIsWho = named.map(({ id, labelName }) => `${promptMarker(id)} 是${labelName}。`).join("");
     const isEmpty =
-      storyBible?.hasNobody || [present, characters, line.trim()].every((one) => one?.length === 0);
+      storyBible?.hasNobody ||
+      (present?.length === 0 &&
+        characters?.every(isNarrator) === true &&
+        isNarrated(line.trim(), characters, people));
     const [chain, own] = [!openers.includes(index), followed.at(index)];
 
     let frame: CanvasNode | undefined;
@@ -170,7 +174,7 @@ function layShots(
         ...charRefs,
         ...(own ? [sliceReference(`lf-clip-${stamp}-${index}`, row, own.slice)] : []),
         // Who speaks in a shot without a list is not known.
-        ...soundsFor(sounds, film, characters?.length ? present : undefined).map(
+        ...soundsFor(sounds, film, characters?.length ? heard : undefined).map(
           ({ id, name = "", src }): Reference => ({ id, kind: "audio", name, src }),
         ),
       ],
