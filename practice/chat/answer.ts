@@ -7,6 +7,7 @@ import { dramaAnswer } from "./drama";
 import { fillExample } from "./example";
 import type { Eyes, Sight } from "./eyes";
 import { filmAnswer } from "./films";
+import { framesAnswer } from "./frames";
 import { ideaAnswer } from "./ideas";
 import { longFilmAnswer } from "./long-film";
 import { panelStep } from "./panels";
@@ -21,7 +22,7 @@ export async function answerFor(asked: Asked, eyes: Eyes): Promise<Answer> {
 
   const ofBrowser = browserAnswer(asked);
   if (ofBrowser) return ofBrowser;
-  const staged = panelStep(asked) ?? dramaAnswer(asked) ?? ideaAnswer(asked);
+  const staged = panelStep(asked) ?? framesAnswer(asked) ?? dramaAnswer(asked) ?? ideaAnswer(asked);
   if (staged) return { content: JSON.stringify(staged) };
   if (/"tool"/.test(system) && /\brun_command\b/.test(system)) return codeStep(asked);
   if (/"tool"/.test(system) && /"reply"|reply/.test(system)) return agentStep(asked);

@@ -18,6 +18,7 @@ import { createIdeaFlows } from "../../main/ideas";
 import { createSkillStore } from "../../main/skills/store";
 import { type Asked, readRequest } from "../../practice/chat/asked";
 import { dramaAnswer } from "../../practice/chat/drama";
+import { framesAnswer } from "../../practice/chat/frames";
 import { ideaAnswer } from "../../practice/chat/ideas";
 import { readingAnswer } from "../../practice/chat/reading";
 
@@ -56,6 +57,14 @@ function memoryCanvas() {
           ...structuredClone(fields),
         });
         return answer({ id: `n${made}` });
+      }
+      if (tool === "canvas_graph_op" && fields.action === "delete") {
+        for (const gone of fields.node_ids)
+          nodes.splice(
+            nodes.findIndex((node) => node.id === gone),
+            1,
+          );
+        return answer({});
       }
       const node = nodes.find((node) => node.id === id);
       if (!node) return refusal(`找不到节点 ${id}`);
@@ -105,6 +114,7 @@ export function openStudio() {
     if (reading && studio.reading instanceof Error) throw studio.reading;
     const said = (reading && (studio.reading ?? reading)) ??
       (await studio.prompter(asked)) ??
+      framesAnswer(asked) ??
       dramaAnswer(asked) ??
       ideaAnswer(asked) ?? { reply: "好的。" };
     return {

@@ -99,11 +99,10 @@ function buildWorkflowRecoveryNudge(run: Run): string {
   return `${head}\n${run.flow?.stage?.()?.nextStep || GO_ON}`;
 }
 
-/** While a film is changed, its stage asks for nothing. */
 function asksForAction(run: Run): boolean {
   const { input, flow } = run;
   return (
-    (!flow?.isChange && flow?.stage?.() !== undefined) ||
+    flow?.stage?.() !== undefined ||
     asksForWork(input.message) ||
     ordersOnCanvas(input.message) ||
     scheduleOrdersMedia(input.message) !== "" ||

@@ -1,4 +1,5 @@
-import { addNote } from "../../agent/run/hosting";
+import type { NodeView } from "../../../common/records/node-view";
+import { addNote, openHostCard } from "../../agent/run/hosting";
 import { passPicturesOn, videosOn } from "../../agent/run/redrawn";
 import type { BatchEntry, RunEnd, RunFlow } from "../../agent/run/state";
 import { retellLook } from "../clips/retell";
@@ -6,6 +7,7 @@ import { markdownTable } from "../guard/briefs";
 import { issueLines } from "../guard/edit-notice";
 import { type DramaImageRecord, isOwnPicture, titleAndId } from "../pictures";
 import { auditStoryboardDialogue } from "../storyboard/audit";
+import { clipCount, missingFrames } from "./film";
 import { clipsOf, type Filmed, isBehind, noteFilmed, noteLooks, passLinesOn, readFilmed } from "./filmed";
 import { compileClips, keepAuditedTable, syncStoryboard, tookStoryboard } from "./handoffs";
 import { takeLandedPictures } from "./landed";
@@ -31,9 +33,28 @@ async function passStoryboardOn(
 ): Promise<RunEnd | undefined> {
   const clips = await clipsOf(production, filmed);
   const isFree = clips.every(({ status, isReworded }) => status === "empty" && !isReworded);
-  if (production.guard.isDaihuoShipin && isFree) return compileClips(production);
-  await passLinesOn(production, filmed);
-  return undefined;
+  if (!production.guard.isDaihuoShipin || !isFree) {
+    await passLinesOn(production, filmed);
+    return undefined;
+  }
+  const missing = missingFrames(production);
+  production.awaitsFrames = missing !== "";
+  if (missing) addNote(production.run, `${missing}画好后，视频节点会自动照新分镜重写。`);
+  const end = missing ? undefined : await compileClips(production);
+  if (end?.stopReason === "reply") await dropClips(production, clips);
+  return end;
+}
+
+/** A storyboard may have become shorter, and one press makes all clips that stand in the film's group. */
+async function dropClips(production: Production, clips: NodeView[]) {
+  const { run } = production;
+  const rest = clips.filter(({ segment_index = 0 }) => segment_index > clipCount(production));
+  if (rest.length === 0) return;
+  const args = { action: "delete", node_ids: rest.map(({ id }) => id) };
+  const card = { id: `drop-${run.state.steps}`, tool: "canvas_graph_op", title: "去掉分镜里没有了的分段" };
+  const close = openHostCard(run, card, args);
+  const { ok, error } = await run.context.canvas.call(card.tool, args);
+  close({ ok, error });
 }
 
 /** The user has changed the storyboard, and wants something of the film that may be another thing. */
@@ -105,13 +126,16 @@ async function hasRewrittenClip(production: Production, filmed: Filmed | undefin
 
 export function changeFilm(production: Production, options: DramaOptions): Partial<RunFlow> {
   let hasLooked = false;
+  let hasWritten = false;
   /** The model may write another table, which knows nothing of the clips. */
   let filmed: Filmed | undefined;
-  async function passNewPicturesOn() {
+  /** Answers whether any were drawn. */
+  async function passNewPicturesOn(): Promise<boolean> {
     const fresh = newPictures(production);
     const redrawn = takeRedrawn(production);
     if (redrawn.length > 0) await passRedrawnOn(redrawn, outdatedNote(production, redrawn));
-    await tellUnused(production, fresh);
+    if (!production.awaitsFrames) await tellUnused(production, fresh);
+    return fresh.length > 0;
   }
   async function passHandDrawnOn() {
     const redrawn = await takeRedrawnByHand(production);
@@ -156,8 +180,13 @@ export function changeFilm(production: Production, options: DramaOptions): Parti
     async afterBatch(entries: BatchEntry[]) {
       keepAuditedTable(production.run, entries);
       if (await hasRewrittenClip(production, filmed, entries)) await noteFilmed(production);
-      await passNewPicturesOn();
-      return (await tookStoryboard(production, entries)) ? passStoryboardOn(production, filmed) : undefined;
+      const isDrawn = (await passNewPicturesOn()) && production.awaitsFrames;
+      const isNew = await tookStoryboard(production, entries);
+      hasWritten ||= isNew;
+      return isNew || isDrawn ? passStoryboardOn(production, filmed) : undefined;
     },
+    // A new storyboard alone changes no film.
+    stage: () =>
+      hasWritten && production.awaitsFrames ? { nextStep: missingFrames(production) } : undefined,
   };
 }

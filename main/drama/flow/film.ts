@@ -1,7 +1,7 @@
 import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
 import { type FilmNote, lacksClips } from "../../agent/run/earlier-films";
 import { takesLong } from "../guard/validation";
-import { extractClipNumFromTitle, extractKeyframeNumFromTitle } from "../pictures";
+import { extractClipNumFromTitle, extractKeyframeNumFromTitle, ofCategory } from "../pictures";
 import { filmTitleOf } from "../storyboard/table";
 import { distinct } from "../text";
 import type { Production } from "./production";
@@ -12,7 +12,7 @@ const clipsOf = ({ guard }: Production) =>
   distinct((guard.state.storyboardTableSnapshot?.rows ?? []).map(extractRowClipNumber)).filter(Boolean);
 
 /** How many clips the film is to have. */
-function clipCount(production: Production): number {
+export function clipCount(production: Production): number {
   const { isDuanju, state } = production.guard;
   const isCounted = isDuanju ? state.generationMode !== "direct" : !takesLong(state);
   return isCounted ? Math.max(1, clipsOf(production).length) : 1;
@@ -36,6 +36,18 @@ export function missingClips(production: Production): string {
   return isPartial && !production.lacksClips
     ? `分镜一共 ${count} 段，视频节点还没有建全。请写好其余分段的提示词，再调用 generate_video 补上它们。`
     : "";
+}
+
+/** A new storyboard may have clips that nothing was drawn for. */
+export function missingFrames(production: Production): string {
+  const { isDuanju, state } = production.guard;
+  const drawn = ofCategory(state.generatedImages, "keyframe").map(({ title }) =>
+    extractClipNumFromTitle(title),
+  );
+  const missing = clipsOf(production).filter((clip) => !drawn.includes(clip));
+  if (!isDuanju || !drawn.some(Boolean) || missing.length === 0) return "";
+  const names = missing.map((clip) => `Clip${String(clip).padStart(2, "0")}`);
+  return `分镜里的 ${names.join("、")} 还没有关键帧。请先用 generate_image 画好它们，标题写成「${names[0]}_KF1」这样。`;
 }
 
 export function filmNote(production: Production): FilmNote {

@@ -6,7 +6,7 @@ import { changeFilm } from "./change";
 import { compactCompletedStageSkillDocs, compactSupersededVideoAudits } from "./compaction";
 import { recordModelQuestion } from "./confirmations";
 import { createDrafting, stage03MissingStoryboard } from "./drafting";
-import { filmNote, isHalfDone, missingClips } from "./film";
+import { filmNote, isHalfDone, missingClips, missingFrames } from "./film";
 import { afterBatch, afterDrawing, afterStoryboard, compileClips, syncStoryboard } from "./handoffs";
 import { takeLandedPictures } from "./landed";
 import { settleLength, wrongLength } from "./length";
@@ -37,7 +37,9 @@ function nextStep(production: Production): string {
   return (
     missingStageReads(guard) ||
     (awaitsOutline && ASK_FOR_OUTLINE) ||
-    (stage03MissingStoryboard(guard) ? WRITE_STORYBOARD : missingClips(production))
+    (stage03MissingStoryboard(guard) && WRITE_STORYBOARD) ||
+    (!guard.hasReadStage("stage-05") && missingFrames(production)) ||
+    missingClips(production)
   );
 }
 

@@ -37,6 +37,38 @@ test("the practice model takes another length and the lead's own photo at a paus
   expect(shown.map(({ title }) => title)).toEqual(["小雅.jpg"]);
 });
 
+test.each([
+  ["in the finished film", 30, 45, [12, 11, 11, 11]],
+  ["in the finished film", 60, 15, [8, 7]],
+  ["at the pause after its pictures", 30, 45, [12, 11, 11, 11]],
+])(
+  "a film of another length has other clips, each with a keyframe: %s, %d to %d",
+  async (place, from, to, seconds) => {
+    const studio = openStudio();
+    const isPaused = place.startsWith("at");
+    const order = { ...POXI, message: `目标时长：${from}秒。产品：旋转拖把`, stepByStep: isPaused };
+    const first = await studio.run(order);
+    if (isPaused) await studio.resume(first);
+    let last = await studio.run({ ...order, message: `整片改成${to}秒` });
+    if (isPaused) last = await studio.resume(last);
+    const clips = studio.canvas.of("video");
+    const frames = studio.canvas.of("image").filter(({ title }) => title.includes("KF"));
+    expect(last.refusals).toEqual([]);
+    expect(clips.map((clip) => clip.seconds)).toEqual(seconds);
+    for (const { reference_node_ids } of clips)
+      expect(frames.some(({ id }) => reference_node_ids.includes(id))).toBe(true);
+  },
+);
+
+test("who has only written another storyboard for a finished film is told what it lacks", async () => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  const steps = [audit(storyboardOf(45, "旋转拖把")), WRITE, { reply: "已经改成45秒了。" }];
+  studio.prompter = () => steps.shift();
+  await studio.run({ ...POXI, message: "整片改成45秒" });
+  expect(studio.canvas.of("video")).toHaveLength(4);
+});
+
 test("the length that is typed on the storyboard's card holds for the tables after it", async () => {
   const studio = openStudio();
   const rows = storyboardOf(45, "旋转拖把");

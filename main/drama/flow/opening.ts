@@ -135,6 +135,7 @@ export function openProduction(
     namesLength: isNews && filmLengthsIn(input.message).length > 0,
     lacksPictures: from?.lacksPictures === true,
     lacksClips: from?.lacksClips === true,
+    awaitsFrames: false,
     knownPictures: [...guard.state.generatedImages, ...(listOf(from?.deletedPictures) as DramaImageRecord[])],
     changedPictures: [],
     lostPictures: [],

@@ -32,6 +32,8 @@ export interface Production {
   lacksPictures: boolean;
   /** The same of its clips. */
   lacksClips: boolean;
+  /** A finished film is to follow its new storyboard as soon as this has all its keyframes. */
+  awaitsFrames: boolean;
   /** As they were when redrawn ones were last looked for. */
   knownPictures: DramaImageRecord[];
   /** The nodes of those that the user has drawn anew or replaced before the clips were written. */
