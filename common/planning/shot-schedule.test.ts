@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { soundOf } from "../prompts/structured-prompt";
 import { changeReplicateShotCount, type PlanDraft, setReplicateCut, setShotLine } from "./plan-draft";
 import { planShotSchedule, type ScheduleOptions, sliceDialogueText } from "./shot-schedule";
 
@@ -59,6 +60,25 @@ it.each([
   expect(
     sliceDialogueText({ words, segments: [{ start: 0, end: 3.8, text: " Hello world! Bye." }] }, 0, end),
   ).toBe(line);
+});
+
+/** Each sentence is said from its second on, a character in a fifth of one. */
+function said(...sentences: [number, string][]) {
+  const segments = sentences.map(([start, text]) => ({ start, end: start + soundOf(text).length / 5, text }));
+  const words = segments.flatMap(({ start, text }) =>
+    [...soundOf(text)].map((word, at) => ({ word, start: start + at / 5, end: start + (at + 1) / 5 })),
+  );
+  return { words, segments };
+}
+
+it.each([
+  [14, "贵是贵点。", "我妈用了半年锅底还是跟新的一样"],
+  [15.2, "贵是贵点，我妈用了半年锅底", "还是跟新的一样"],
+  [16.2, "贵是贵点，我妈用了半年锅底还是跟新的一样", ""],
+  [12.9, "贵是贵点", "我妈用了半年，锅底还是跟新的一样"],
+])("a cut at %d s loses no word of a sentence that reaches over it", (cut, before, after) => {
+  const speech = said([12.3, "贵是贵点。"], [13.5, "我妈用了半年，锅底还是跟新的一样"]);
+  expect([sliceDialogueText(speech, 0, cut), sliceDialogueText(speech, cut, 20)]).toEqual([before, after]);
 });
 
 describe("a draft", () => {

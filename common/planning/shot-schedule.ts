@@ -1,5 +1,5 @@
 import { MIN_USEFUL_SHOT_SECONDS } from "../models/catalogue";
-import { spokenLength } from "../prompts/structured-prompt";
+import { soundOf, spokenLength } from "../prompts/structured-prompt";
 import { evenShotCuts, stretchesOf } from "../seconds";
 import { clamp, hundredths, sum } from "../values";
 import { fillSceneCuts } from "./replicate/scene-cuts";
@@ -67,22 +67,59 @@ export function shotFrameTime({ start, end }: { start: number; end: number }): n
   return hundredths(Math.min(start + offset, Math.max(start + 0.05, end - 0.08)));
 }
 
+/**
+ * Which words a moment parts from those before it. The middle of a word decides; but a sentence of which only a word or
+ * two lie beyond stays whole.
+ */
+function wordsAfter({ words, segments }: Speech, time: number): Set<TimedWord> {
+  const isAfter = middleIn(time, Number.POSITIVE_INFINITY);
+  const after = new Set(words.filter(isAfter));
+  for (const { start, end } of segments.filter((one) => one.start < time && time < one.end)) {
+    const sentence = words.filter(middleIn(start, end));
+    const chars = charsOf(sentence);
+    const late = charsOf(sentence.filter(isAfter));
+    const isFew = (part: number) => part <= Math.max(2, Math.round(0.12 * chars)) && part < chars / 3;
+    if (isFew(late)) for (const word of sentence) after.delete(word);
+    else if (isFew(chars - late)) for (const word of sentence) after.add(word);
+  }
+  return after;
+}
+
+const holdsAll = (text: string, words: TimedWord[]) => {
+  const sound = soundOf(text);
+  let from = 0;
+  return words.every(({ word }) => {
+    const at = sound.indexOf(soundOf(word), from);
+    from = at + soundOf(word).length;
+    return at >= 0;
+  });
+};
+
 /** The recogniser's own sentences where they fit the shot; else its words, with marks where it paused. */
-export function sliceDialogueText({ words, segments }: Speech, start: number, end: number): string {
-  const pieces = words.filter(middleIn(start, end)).map(({ word, start: begins }, at, said) => {
-    if (at === 0 || /[，。！？、；：,.!?;:]$/.test(said[at - 1].word)) return word;
-    const gap = hundredths(begins - said[at - 1].end);
+export function sliceDialogueText(speech: Speech, start: number, end: number): string {
+  const [begun, gone] = [start, end].map((time) => wordsAfter(speech, time));
+  const own = speech.words.filter((word) => begun.has(word) && !gone.has(word));
+  const pieces = own.map(({ word, start: begins }, at) => {
+    if (at === 0 || /[，。！？、；：,.!?;:]$/.test(own[at - 1].word)) return word;
+    const gap = hundredths(begins - own[at - 1].end);
     return (gap >= FULL_STOP_SECONDS ? "。" : gap >= PAUSE_CUT_SECONDS ? "，" : "") + word;
   });
   const wordLine = joinSpeech(pieces).trim();
 
-  const sentences = segments.filter((segment) => segment.start < segment.end).filter(middleIn(start, end));
+  const sentences = speech.segments
+    .filter((segment) => segment.start < segment.end)
+    .filter(middleIn(start, end));
   const sentenceLine = joinSpeech(sentences.map(({ text }) => text.trim()));
-  const isInside = sentences.every((segment) => segment.start >= start - 0.18 && segment.end <= end + 0.18);
+  const isInside = sentences.every(
+    (segment) =>
+      segment.start >= start - 0.18 &&
+      segment.end <= end + 0.18 &&
+      speech.words.filter(middleIn(segment.start, segment.end)).every((word) => own.includes(word)),
+  );
   const chars = spokenLength(wordLine);
   const agrees =
     chars === 0 || Math.abs(spokenLength(sentenceLine) - chars) <= Math.max(2, Math.round(0.12 * chars));
-  return sentenceLine && isInside && agrees ? sentenceLine : wordLine;
+  return sentenceLine && isInside && agrees && holdsAll(sentenceLine, own) ? sentenceLine : wordLine;
 }
 
 /** A line, and its pace over a span. */
