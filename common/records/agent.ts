@@ -114,6 +114,8 @@ export interface ToolCallRecord {
   node_ids?: string[];
   /** Nodes that it took away. */
   deletedIds?: string[];
+  /** Nodes that it was given to work on. */
+  from?: string[];
   credits: number;
   sideEffect: string;
   /** It failed, and may have been carried out all the same. */

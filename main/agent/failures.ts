@@ -1,5 +1,7 @@
 import { failureOf } from "../../common/values";
 import type { ToolResult } from "../base/tools/record";
+import type { Gateway } from "../gateway";
+import { normalizeState } from "../stores/ledger-jobs";
 import { failure } from "./hand";
 
 /** The failure of a paid request. */
@@ -13,6 +15,15 @@ export const isUnclear = (error: unknown) => {
   const { code, noRetrySameRequest } = failureOf(error);
   return noRetrySameRequest === true || code === "TIMEOUT" || code === "EMPTY_RESULT";
 };
+
+/** Of a task that has failed. Only one that the gateway itself has given up is surely free: others may have been made for nobody. */
+export async function mayBeCharged(
+  gateway: Pick<Gateway, "getTask">,
+  taskId: string,
+): Promise<Partial<ToolResult>> {
+  const task = await gateway.getTask(taskId, { source: "watch" }).catch(() => undefined);
+  return normalizeState(task?.state) === "failed" ? {} : { noRetrySameRequest: true };
+}
 
 /** What has been bought arrives by itself, so nobody should buy it again. */
 export const underWay = (error: string, fields: object = {}): ToolResult => ({

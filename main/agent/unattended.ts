@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { ConfirmAnswer, ConfirmRequest } from "../../common/records/agent";
+import { type NodeView, nodeIn } from "../../common/records/node-view";
 import type { RunCanvas } from "../base/tools/record";
 import type { ProjectStore } from "../stores/project-store";
 
@@ -70,6 +71,24 @@ export async function whenCanvasAnswers(
     if (left <= 0) throw new Error(`画布没有打开，没有执行也没有花费积分：${answer.error}`);
     await wait(LOOK_AGAIN);
   }
+}
+
+const SPEECH_WAIT = 10 * 60_000;
+
+/** A speech is done some time after its order. Answers its node with the sound or the failure; undefined when it takes too long. */
+export async function whenSpoken(
+  canvas: RunCanvas,
+  id: string,
+  workspace: string | undefined,
+  wait: (ms: number) => Promise<unknown>,
+  signal: AbortSignal | undefined,
+): Promise<NodeView | undefined> {
+  for (let left = SPEECH_WAIT; left > 0 && !signal?.aborted; left -= LOOK_AGAIN) {
+    const node = nodeIn(await canvas.call("canvas_get_node", { id }, { workspace }));
+    if (node?.src || node?.path || node?.status === "error") return node;
+    await wait(LOOK_AGAIN);
+  }
+  return undefined;
 }
 
 /** Somebody else works on the project: the user, or another run. */

@@ -1,6 +1,6 @@
 import { basename } from "node:path";
 import { nodeIn } from "../../common/records/node-view";
-import { whenCanvasAnswers } from "../agent/unattended";
+import { whenCanvasAnswers, whenSpoken } from "../agent/unattended";
 import type { RunCanvas } from "../base/tools/record";
 import { isSafeOutboundPath, type PermittedPlaces } from "../workspace/outbound-paths";
 import { resolveNodeLocalFile } from "./local-files";
@@ -14,8 +14,6 @@ export interface MadeFilesOptions {
 }
 
 const MAX_FILES = 6;
-const SPEECH_WAIT = 10 * 60_000;
-const LOOK_AGAIN = 5000;
 /** Names the pictures that senders sent: nobody gets those back. */
 export const RECEIVED = "chat-in";
 
@@ -35,13 +33,10 @@ export function createMadeFiles({ canvas, arrived, places }: MadeFilesOptions) {
     filesOf,
     /** An ordered speech: the node with its file, or why there is none. */
     async spoken(id: string, workspace: string, wait: (ms: number) => Promise<unknown>, signal: AbortSignal) {
-      for (let left = SPEECH_WAIT; left > 0 && !signal.aborted; left -= LOOK_AGAIN) {
-        const node = nodeIn(await canvas.call("canvas_get_node", { id }, { workspace }));
-        if (node?.src || node?.path) return { made: [node], error: "" };
-        if (node?.status === "error") return { made: [], error: node.error || "生成失败" };
-        await wait(LOOK_AGAIN);
-      }
-      return { made: [], error: `还在合成，完成后会在项目「${workspace}」里` };
+      const node = await whenSpoken(canvas, id, workspace, wait, signal);
+      if (node?.src || node?.path) return { made: [node], error: "" };
+      const late = `还在合成，完成后会在项目「${workspace}」里`;
+      return { made: [], error: node ? node.error || "生成失败" : late };
     },
     /**
      * What an order's own nodes show by now, though no run waited for it any more. The user may have put pictures of

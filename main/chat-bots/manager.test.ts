@@ -127,6 +127,9 @@ test("a speech that a run has ordered follows when it is done", async () => {
   });
   control.botSay({ channel: "weixin", text: "给这句话配音：早上好" });
   expect(await sent(2)).toMatchObject([{ text: "正在配音" }, { file: { bytes: 54 } }]);
+  // What it schedules is to be heard of by whoever has asked for it.
+  const [[, { extraSystemRules, channelContext }]] = runTask.mock.calls;
+  expect(extraSystemRules).toContain(`["weixin:${channelContext!.targetKey}"]`);
 });
 
 test("the next message is answered while a speech is still being made", async () => {

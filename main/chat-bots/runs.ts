@@ -64,6 +64,12 @@ const RULES = {
   weixin: `用户正在手机微信里和你对话，看不到画布。回复用简短的纯文本，不用 Markdown。这次生成的图片和音频会在回复之后自动发给对方；视频、表格、文本和已有的节点用 channel_send_media 发送。`,
   qqbot: `用户正在 QQ 里和你对话，看不到画布。回复用简短的纯文本，不用 Markdown。QQ 只能收到文字：做了图片或视频，就告诉对方放在哪个项目里。`,
 };
+/** A scheduled task knows nothing of the conversation in which it was ordered. */
+function rulesFor(channel: BotChannel, targetKey: string): string {
+  const notice = `用 schedule_create 建提醒或定时任务时，结果默认只通知到电脑：要让对方在手机上收到，notify_channels 写 ["${channel}:${targetKey}"]。`;
+  const media = `到时还要把做好的图片或视频发给对方，就在任务的 prompt 里写明：用 channel_send_media 发送，target_key 是 ${targetKey}。`;
+  return `${RULES[channel]}\n${notice}${channel === "weixin" ? media : ""}`;
+}
 
 /** Answers the messages of approved senders: one after the other in each conversation. */
 export function createChatRuns(
@@ -229,7 +235,7 @@ export function createChatRuns(
           suppressGlobalEmit: true,
           channelContext: { channel, targetKey, peerId: senderId, contextToken },
           markMediaSent: (file) => void sent.add(file),
-          extraSystemRules: RULES[channel],
+          extraSystemRules: rulesFor(channel, targetKey),
           confirm: async (request) => isWanted() && answerUnasked(request, options.onlyCosts),
           askQuestion: async () => NO_BUTTONS,
           signal,

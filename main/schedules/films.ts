@@ -96,10 +96,10 @@ export async function nodesOfCalls(canvas: RunCanvas, calls: ToolCallRecord[], w
   return nodes;
 }
 
-/** Whether the agent has given up on a shot, or on a picture of several: what it planned is not whole then. */
-export function lacksSome(tool: "generate_video" | "generate_image", calls: ToolCallRecord[]): boolean {
+/** Whether the last step with one of these tools has failed: what the agent planned is not whole then. */
+export function lacksSome(calls: ToolCallRecord[], ...tools: string[]): boolean {
   const stepOf = ({ id = "" }: Partial<ToolCallRecord>) => Number(/^call-(\d+)/.exec(id)?.[1] ?? 0);
-  const own = calls.filter((call) => call.tool === tool);
+  const own = calls.filter(({ tool }) => tools.includes(tool));
   const last = Math.max(...own.map(stepOf));
   return own.some((call) => !call.ok && stepOf(call) === last);
 }
@@ -226,7 +226,7 @@ export function createFilmMaker({
   return async (task, calls, order) => {
     const { runId, workspace, signal, left } = order;
     const nothing = { credits: 0, report: "", error: "" };
-    if (lacksSome("generate_video", calls))
+    if (lacksSome(calls, "generate_video"))
       return { ...nothing, error: "有镜头没有建成视频节点，整片没有提交生成" };
     // Only nodes of this run: what else waits on the canvas is the user's own.
     const nodes = (workspace ? await nodesOfCalls(canvas, calls, workspace) : []).filter(

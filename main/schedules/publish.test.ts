@@ -4,7 +4,14 @@ import type { AutoPublish } from "../../common/records/schedules";
 import { createPublisher, type PublisherOptions } from "./publish";
 import { storedTask } from "./tasks";
 
+const called = (tool: string, node_id: string, more: Partial<ToolCallRecord> = {}) =>
+  ({ tool, ok: true, node_id, ...more }) as ToolCallRecord;
+
 const NODES: Record<string, object> = {
+  joined: { type: "video", status: "ready", src: "joined.mp4" },
+  marked: { type: "video", status: "ready", src: "marked.mp4" },
+  brought: { type: "video", status: "ready", src: "brought.mp4" },
+  photo: { type: "image", status: "ready", src: "photo.jpg" },
   a: { type: "video", status: "ready", src: "a.mp4" },
   b: { type: "video", status: "ready", src: "b.mp4" },
   unmade: { type: "video", status: "empty" },
@@ -24,13 +31,10 @@ function rig(autoPublish: Partial<AutoPublish> = {}) {
   });
   const task = storedTask({ name: "早报", autoPublish: { platforms: ["douyin"], ...autoPublish } }, 10);
   function start(shots = ["a"], media: string[] = [], mayGoOn = () => true, calls: ToolCallRecord[] = []) {
-    const films = shots.map(
-      (node_id) => ({ tool: "generate_video", ok: node_id !== "lost", node_id }) as ToolCallRecord,
-    );
+    const films = shots.map((node_id) => called("generate_video", node_id, { ok: node_id !== "lost" }));
     const toolCalls = [...films, ...calls];
     const generatedMedia = media.map(
-      (url) =>
-        ({ tool: url.endsWith("mp4") ? "video_stitch_clips" : "generate_image", url }) as GeneratedMedia,
+      (url) => ({ tool: "generate_image", nodeId: url, url }) as GeneratedMedia,
     );
     return publish(task, {
       run: { toolCalls, generatedMedia, reply: "花了 3 积分" },
@@ -43,18 +47,53 @@ function rig(autoPublish: Partial<AutoPublish> = {}) {
 }
 
 it.each([
-  ["the joined film", ["a", "b"], ["0.png", "whole.mp4"], ["whole.mp4"]],
   ["the only video", ["a"], ["0.png"], ["a.mp4"]],
   ["the first nine pictures", [], pictures, pictures.slice(0, 9)],
   ["none of several shots", ["a", "b"], [], undefined],
   ["no pictures in place of a film that was not made", ["lost"], ["0.png"], undefined],
   ["no pictures in place of a film that is still to be made", ["unmade"], ["0.png"], undefined],
-  ["no film that lacks a shot", ["a", "unmade"], ["whole.mp4"], undefined],
+  ["no pictures in place of a film that cannot be found", ["gone"], ["0.png"], undefined],
 ])("takes %s", async (_, shots, media, files) => {
   const { start, post } = rig();
   const { error } = await start(shots, media);
   expect(post.mock.calls[0]?.[0].files).toEqual(files);
   expect(error).toBe(files ? "" : "没有可发布的成片或图片");
+});
+
+const joins = (from?: string[]) => called("video_stitch_clips", "joined", { from });
+const marks = (from: string) => called("video_edit_local", "marked", { from: [from] });
+it.each([
+  ["the film with its watermark", ["a"], [marks("a")], ["marked.mp4"]],
+  ["clips that were joined", ["a", "b"], [joins(["a", "b"])], ["joined.mp4"]],
+  [
+    "clips that were joined anew as a group, and then marked",
+    ["a", "b"],
+    [called("video_stitch_clips", "b"), joins(), marks("joined")],
+    ["marked.mp4"],
+  ],
+  ["no joined film that lacks a shot", ["a", "unmade"], [joins(["a"])], undefined],
+  [
+    "what was brought from the folder when nothing was made",
+    [],
+    [called("folder_import_to_canvas", "brought")],
+    ["brought.mp4"],
+  ],
+  ["the film, and not the photo for it", ["a"], [called("folder_import_to_canvas", "photo")], ["a.mp4"]],
+  ["a photo from the folder", [], [called("folder_import_to_canvas", "photo")], ["photo.jpg"]],
+])("posts %s", async (_, shots, calls, files) => {
+  const { start, post } = rig();
+  await start(shots, [], undefined, calls);
+  expect(post.mock.calls[0]?.[0].files).toEqual(files);
+});
+
+it("posts only the picture that was worked on, and nothing when the last step has failed", async () => {
+  const { start, post } = rig();
+  const cutOut = called("image_ai_tool", "1.png", { from: ["0.png"] });
+  await start([], ["0.png", "1.png"], undefined, [cutOut]);
+  expect(post.mock.calls[0]![0].files).toEqual(["1.png"]);
+  const { error } = await start(["a"], [], undefined, [{ ...marks("a"), ok: false }]);
+  expect(error).toBe("最后一步处理没有成功，没有发布");
+  expect(post).toHaveBeenCalledTimes(1);
 });
 
 it("posts no pictures while another of their step is missing", async () => {

@@ -1,7 +1,8 @@
 import { namesIn, outermostObject, textIn } from "../../common/lenient-json";
 import { normalizePlatform, normalizeTagTokenList, PLATFORM_CONFIG } from "../../common/platforms";
-import type { AgentRunSummary } from "../../common/records/agent";
+import type { AgentRunSummary, ToolCallRecord } from "../../common/records/agent";
 import type { PublishPostRequest, PublishPostResult } from "../../common/records/browser";
+import type { NodeView } from "../../common/records/node-view";
 import type { ScheduledTask } from "../../common/records/schedules";
 import { cutTo, reasonOf } from "../../common/values";
 import { classifyFileKind } from "../base/file-kinds";
@@ -39,7 +40,19 @@ export type Publish = (
 
 const MAX_PICTURES = 9;
 const JOINS = "video_stitch_clips";
-const FILMS = new Set(["generate_video", "submit_video_node", "canvas_write_node"]);
+const FILM_EDITS = [JOINS, "video_edit_local", "media_mux_ref_audio"];
+const FILMS = new Set(["generate_video", "submit_video_node", ...FILM_EDITS]);
+/** What these are given is no work by itself any more, but their result. */
+const EDITS = new Set([
+  ...FILM_EDITS,
+  "image_ai_tool",
+  "image_local_edit",
+  "image_live_photo",
+  "stitch_image_grid",
+]);
+/** They lay films among other things. */
+const LAYS_CARDS = new Set(["canvas_write_node", "image_live_photo"]);
+const BRINGS = "folder_import_to_canvas";
 
 const WRITE_COPY = `你为短视频和图文平台写发布文案。读者是观众：不要提到任务、指令、画布、积分或制作过程。
 只输出一个 JSON 对象：{"title":"20 字以内的标题","content":"200 字以内的正文","tags":["话题"]}`;
@@ -56,6 +69,19 @@ function outcomeOf(result: PublishPostResult) {
   return result.savedDraft ? { words: "已存草稿", isKept: true } : { words: "已填好，未发布", isKept: false };
 }
 
+const idsOf = ({ node_ids, node_id }: ToolCallRecord) => node_ids ?? node_id ?? [];
+
+/** Nodes that are no work by themselves any more, or are gone. */
+function usedUpBy(calls: ToolCallRecord[]): Set<string> {
+  const used = calls.flatMap(({ tool, from = [], deletedIds = [] }, at) => {
+    if (tool !== JOINS) return [...deletedIds, ...(EDITS.has(tool) ? from : [])];
+    // Clips may be joined anew, or as a group.
+    const isIn = (call: ToolCallRecord) => call.tool === JOINS || (from.length === 0 && FILMS.has(call.tool));
+    return [...from, ...calls.slice(0, at).filter(isIn).flatMap(idsOf)];
+  });
+  return new Set(used);
+}
+
 /** Takes what a run has made to the task's platforms. */
 export function createPublisher({
   canvas,
@@ -67,28 +93,38 @@ export function createPublisher({
   const filled = (template: string, { name, schedule }: ScheduledTask) =>
     fillTemplate(template, { taskName: name, at: new Date(now()), timeZone: schedule.timezone }).trim();
 
-  /** Empty when there is no whole film; undefined when there is to be one, whose pictures are nothing by themselves. */
-  async function wholeFilm({ run, workspace, films }: PublishOrder): Promise<string | undefined> {
+  /** What the run has made and not worked on further; of films, only when one is left. */
+  async function worksOf({ run, workspace, films }: PublishOrder) {
+    const none = { postType: "video" as const, files: [] };
     // Its pictures were only meant for the film.
-    if (lacksSome("generate_video", run.toolCalls)) return undefined;
-    if (films?.film) return films.film;
-    const calls = run.toolCalls.filter(({ tool }) => FILMS.has(tool));
-    const nodes = workspace ? await nodesOfCalls(canvas, calls, workspace) : [];
-    const shots = nodes.filter(({ type }) => type === "video");
-    if (shots.some(({ src, status }) => !src || status !== "ready")) return undefined;
-    // What the agent has joined lacks the shots that were made after it.
-    const joined = films?.report ? undefined : run.generatedMedia.findLast(({ tool }) => tool === JOINS);
-    if (joined) return joined.url || joined.path;
-    return shots.length === 1 ? shots[0].src! : "";
-  }
+    if (lacksSome(run.toolCalls, "generate_video")) return none;
+    if (films?.film) return { ...none, files: [films.film] };
+    const calls = run.toolCalls.filter(({ ok }) => ok);
+    const usedUp = usedUpBy(calls);
+    const left = async (isMeant: (tool: string) => boolean) => {
+      const own = calls.filter(({ tool }) => isMeant(tool));
+      const nodes = workspace ? await nodesOfCalls(canvas, own, workspace) : [];
+      return nodes.filter(({ id }) => !usedUp.has(id));
+    };
+    const ofType = (nodes: NodeView[], wanted: string) => nodes.filter(({ type }) => type === wanted);
 
-  async function worksOf(order: PublishOrder) {
-    const film = await wholeFilm(order);
-    if (film === undefined) return { postType: "video", files: [] };
-    if (film) return { postType: "video", files: [film] };
-    const made = new Set(order.run.generatedMedia.map(({ url, path }) => url || path));
-    const pictures = [...made].filter((address) => classifyFileKind(address) === "image");
-    return { postType: "image", files: pictures.slice(0, MAX_PICTURES) };
+    const shots = ofType(await left((tool) => FILMS.has(tool) || LAYS_CARDS.has(tool)), "video");
+    const isFilm = (call: ToolCallRecord) =>
+      FILMS.has(call.tool) && [idsOf(call)].flat().some((id) => !usedUp.has(id));
+    // Its pictures do not stand in for a film that cannot be found.
+    if (shots.length === 0 && calls.some(isFilm)) return none;
+    const media = run.generatedMedia.filter(({ nodeId }) => !usedUp.has(nodeId));
+    const addresses = new Set(media.map(({ url, path }) => url || path));
+    const pictures = [...addresses].filter((address) => classifyFileKind(address) === "image");
+    // Where it has made nothing itself, what it has brought in is its work.
+    const brought = shots.length + pictures.length > 0 ? [] : await left((tool) => tool === BRINGS);
+    const [film, ...others] = [...shots, ...ofType(brought, "video")];
+    if (film) {
+      const isWhole = film.src && film.status === "ready" && others.length === 0;
+      return isWhole ? { ...none, files: [film.src!] } : none;
+    }
+    const photos = ofType(brought, "image").flatMap(({ src }) => src || []);
+    return { postType: "image" as const, files: [...pictures, ...photos].slice(0, MAX_PICTURES) };
   }
 
   /** The task's own words win; a model writes what they leave empty. */
@@ -120,7 +156,9 @@ export function createPublisher({
   const runAutoPublishPipeline: Publish = async (task, order) => {
     const { platforms, profileId, submitMode, aiGenerated } = task.autoPublish;
     const works = await worksOf(order);
-    if (works.postType === "image" && lacksSome("generate_image", order.run.toolCalls))
+    if (lacksSome(order.run.toolCalls, ...EDITS))
+      return { report: "", error: "最后一步处理没有成功，没有发布" };
+    if (works.postType === "image" && lacksSome(order.run.toolCalls, "generate_image"))
       return { report: "", error: "有图片没有生成，没有发布" };
     if (works.files.length === 0) return { report: "", error: "没有可发布的成片或图片" };
     if (!order.mayGoOn()) return { report: "", error: "任务已停止，没有发布" };

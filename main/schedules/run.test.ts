@@ -194,7 +194,7 @@ it("a film lacks the shot whose call was refused, too", async () => {
   const makeFilms: TaskRunnerOptions["makeFilms"] = async (_, calls) => ({
     credits: 0,
     report: "",
-    error: lacksSome("generate_video", calls) ? "少一个镜头" : "",
+    error: lacksSome(calls, "generate_video") ? "少一个镜头" : "",
   });
   const { start, runTask } = rig({ makeFilms }, { pipeline: { autoRenderVideo: true } });
   const [placed, refused] = [true, false].map((ok) => ({ id: "call-2-1", tool: "generate_video", ok }));

@@ -238,7 +238,11 @@ describe("times", () => {
     await vi.advanceTimersByTimeAsync(2 * MINUTE);
     expect(run).toHaveBeenCalledTimes(1);
     expect(scheduler.snapshot().tasks[0]).toMatchObject({ enabled: false, nextRunAt: "" });
-    expect(scheduler.toggleTask(id, true)).toEqual({ ok: false, error: "单次执行时间不能早于当前时间" });
+    expect(scheduler.toggleTask(id, true)).toMatchObject({
+      ok: false,
+      // An agent can only mend what it knows.
+      error: expect.stringContaining(`现在是 ${new Date().getFullYear()}`),
+    });
   });
 
   it.each([

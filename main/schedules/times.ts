@@ -106,7 +106,9 @@ export function checkSchedule(schedule: ScheduleSpec, now: number, allowPast = f
   if (mode === "once") {
     const at = Date.parse(runAt);
     if (Number.isNaN(at)) return "单次执行时间无效，请选择有效的日期与时间";
-    return at < now && !allowPast ? "单次执行时间不能早于当前时间" : "";
+    return at < now && !allowPast
+      ? `单次执行时间不能早于当前时间，现在是 ${new Date(now).toLocaleString("zh-CN")}`
+      : "";
   }
   if (!knownZone(timezone)) return `不认识的时区：${timezone}`;
   if (mode === "cron" && ![5, 6].includes(cron.split(/\s+/).length)) {

@@ -63,7 +63,7 @@ const settings = {
   publish_platforms: {
     type: "array",
     items: "string",
-    desc: "做好后自动发到哪些平台：douyin、xiaohongshu、kuaishou、shipinhao；空数组关闭",
+    desc: "做好后自动发到哪些平台：douyin、xiaohongshu、kuaishou、shipinhao；空数组关闭。只发每次执行新做出的作品，或它从文件夹导入的文件，不发画布上原有的",
   },
   publish_submit_mode: {
     type: "string",

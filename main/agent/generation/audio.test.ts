@@ -23,16 +23,16 @@ const nodes = [
 
 function setUp(
   answer: () => unknown = () => ({ taskId: "t1", pollUrl: "/v1/tasks/t1", reserved: 2 }),
-  context: { signal?: AbortSignal; wait?: () => Promise<unknown> } = {},
+  context: { signal?: AbortSignal; wait?: () => Promise<unknown>; unattended?: true } = {},
 ) {
-  const canvas = createCanvas(nodes);
+  const canvas = createCanvas([...nodes]);
   const sent: any[] = [];
   const synthesizeAudio = async (request: unknown) => {
     sent.push(request);
     return answer() as any;
   };
   const tool = createAudioTool({
-    gateway: { synthesizeAudio },
+    gateway: { synthesizeAudio, getTask: async () => ({ state: "failed" }) as any },
     generations: { beginSubmit: vi.fn(), endSubmit: vi.fn() },
     wait: context.wait,
   });
@@ -44,6 +44,7 @@ function setUp(
       callId: "c",
       emit: () => undefined,
       signal: context.signal,
+      unattended: context.unattended,
     } as unknown as AgentContext);
   const patches = () =>
     canvas.calls.filter(({ tool }) => tool === "canvas_patch_node").map(({ args }) => args);
@@ -80,6 +81,20 @@ test("nothing is sent without words; a failure stands on the node and says wheth
   });
   expect(await lost.speak({ prompt: "走" })).toMatchObject({ ok: false, noRetrySameRequest: true });
   expect(lost.patches()).toMatchObject([{ status: "error", error: "请求超时" }]);
+});
+
+test.each([
+  [{ status: "ready", src: voice }, { ok: true }],
+  [
+    { status: "error", error: "音色不可用" },
+    { ok: false, error: "音色不可用" },
+  ],
+])("with nobody at the window a speech is answered when it has ended: %o", async (end, answer) => {
+  const wait = async () => void canvas.nodes.push({ id: "n1", type: "audio", ...end });
+  const { speak, canvas } = setUp(undefined, { wait, unattended: true });
+  const said = await speak({ prompt: "早上好" });
+  expect(said).toMatchObject(answer);
+  expect(said).not.toHaveProperty("data.queued");
 });
 
 test("a node that could not be stored does not wait for a speech that was never ordered", async () => {

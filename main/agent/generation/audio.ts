@@ -8,15 +8,16 @@ import { trimmedText } from "../../../common/values";
 import type { ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
 import type { GenerationLedger } from "../../stores/generation-ledger";
-import { failed, unlessStopped } from "../failures";
+import { failed, mayBeCharged, unlessStopped } from "../failures";
 import { type Hand, withHand } from "../hand";
 import type { BuiltInArgs } from "../tools/declared";
 import type { AgentContext } from "../types";
+import { whenSpoken } from "../unattended";
 import { whenFree } from "./busy";
 import { audioReferences, requireReferenceNodes, strayReference } from "./references";
 
 export interface AudioToolOptions {
-  gateway: Pick<Gateway, "synthesizeAudio">;
+  gateway: Pick<Gateway, "synthesizeAudio" | "getTask">;
   generations: Pick<GenerationLedger, "beginSubmit" | "endSubmit">;
   wait?(ms: number): Promise<unknown>;
 }
@@ -116,6 +117,13 @@ export function createAudioTool({ gateway, generations, wait = sleep }: AudioToo
         const { taskId, pollUrl, reserved } = await submit(args, speech, node_id, hand, context);
         const task = { task_id: taskId, remotePollUrl: pollUrl, awaitingTask: false, follow: true };
         await hand.call("canvas_patch_node", { id: node_id, status: "generating", progress: 5, ...task });
+        // Whoever is at the window sees it arrive; a task goes on with it at once.
+        const { unattended, canvas, workspace, signal } = context;
+        const made = unattended ? await whenSpoken(canvas, node_id, workspace, wait, signal) : undefined;
+        if (made?.status === "error") {
+          const charged = await mayBeCharged(gateway, taskId);
+          return { ok: false, error: made.error || "音频生成失败", node_id, ...charged };
+        }
         return {
           ok: true,
           title,
@@ -126,8 +134,10 @@ export function createAudioTool({ gateway, generations, wait = sleep }: AudioToo
             title,
             model,
             poll_url: pollUrl,
-            queued: true,
-            next_step: "正在合成，完成后会自动出现在这个节点上；不要重新提交，也不要说已经完成",
+            ...(!made && {
+              queued: true,
+              next_step: "正在合成，完成后会自动出现在这个节点上；不要重新提交，也不要说已经完成",
+            }),
             script_chars: script.length,
             spoken_chars: spoken.length,
             truncated: spoken.length < script.length,

@@ -5,6 +5,7 @@ export function createCanvas(nodes: Record<string, any>[] = []) {
   const calls: { tool: string; args: any; runId?: string }[] = [];
   const canvas = {
     calls,
+    nodes,
     writes: () => calls.filter(({ tool }) => tool === "canvas_write_node").map(({ args }) => args),
     /** Answers the writes one after the other; by default they all succeed. */
     refusals: [] as boolean[],

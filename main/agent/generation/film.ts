@@ -4,8 +4,7 @@ import { fieldsOf } from "../../../common/values";
 import type { RunCanvas, ToolArgs, ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
 import type { GenerationLedger } from "../../stores/generation-ledger";
-import { normalizeState } from "../../stores/ledger-jobs";
-import { failed, underWay, unlessStopped } from "../failures";
+import { failed, mayBeCharged, underWay, unlessStopped } from "../failures";
 import type { AgentContext } from "../types";
 import { whenFree } from "./busy";
 import { createPrices, dearerThanPlanned } from "./prices";
@@ -120,12 +119,12 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
       const { started, ...facts } = data;
       return { ok: true, node_id, task_id, credits, data: { ...facts, mediaUrl, credits } };
     };
-    /** Only a task that the gateway itself has given up is surely not charged: others may have been made for nobody. */
-    async function lost(error = "视频生成失败"): Promise<ToolResult> {
-      const task = await gateway.getTask(String(task_id), { source: "watch" }).catch(() => undefined);
-      const isFree = normalizeState(task?.state) === "failed";
-      return { ok: false, error, node_id, ...(!isFree && { noRetrySameRequest: true }) };
-    }
+    const lost = async (error = "视频生成失败"): Promise<ToolResult> => ({
+      ok: false,
+      error,
+      node_id,
+      ...(await mayBeCharged(gateway, String(task_id))),
+    });
     let landing = 0;
     for (let look = 1; look <= LOOKS && !signal?.aborted; look += 1) {
       await wait(LOOK_MS);

@@ -24,12 +24,22 @@ export async function systemPrompt(run: Run): Promise<string> {
     canvas,
     folder: await folder(run),
     projects,
-    extraRules: [input.extraSystemRules, services.extraRules?.(), filmModel(context.videoModelId)]
+    extraRules: [
+      input.extraSystemRules,
+      services.extraRules?.(),
+      filmModel(context.videoModelId),
+      presentTime(),
+    ]
       .filter(Boolean)
       .join("\n\n"),
     hasCodeAgent: Boolean(input.codeAgent),
     unattended: context.unattended,
   });
+}
+
+function presentTime(): string {
+  const now = new Date().toLocaleString("zh-CN", { dateStyle: "full", timeStyle: "short" });
+  return `现在是 ${now}（时区 ${Intl.DateTimeFormat().resolvedOptions().timeZone}）。`;
 }
 
 /** A film that is there keeps its own model, unless a call names another. */

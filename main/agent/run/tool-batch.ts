@@ -91,6 +91,12 @@ async function perform(run: Run, call: PreparedCall): Promise<ToolResult> {
   return result;
 }
 
+/** What only serves as a reference is not worked on. */
+const givenNodes = (args: ToolArgs): string[] =>
+  Object.entries(args).flatMap(([name, given]) =>
+    /^(?:(?:video|source|audio)_)?node_ids?$/.test(name) ? [given].flat().map(String) : [],
+  );
+
 const ABOUT_CHARS = 200;
 const aboutOf = ({ platform, title, prompt }: ToolArgs) =>
   `${trimmedText(platform)} ${trimmedText(title) || trimmedText(prompt)}`.trim().slice(0, ABOUT_CHARS);
@@ -116,7 +122,13 @@ async function runCall(run: Run, call: PreparedCall, thought: string): Promise<T
   const gone = listOf(at(data, "deletedIds")).map(String);
   const about = aboutOf(args);
   const laid = name === "canvas_write_node" && /^(?:image|video|audio)$/.exec(asText(args.kind))?.[0];
-  const nodes = { node_id, ...several, ...(gone.length > 0 && { deletedIds: gone }) };
+  const from = givenNodes(args);
+  const nodes = {
+    node_id,
+    ...several,
+    ...(gone.length > 0 && { deletedIds: gone }),
+    ...(from.length > 0 && { from }),
+  };
   const outcome = {
     ok,
     credits,

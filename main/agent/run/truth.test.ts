@@ -118,6 +118,15 @@ describe("the record of a run", () => {
     ["it was to spend nothing, and did nothing", true, [paint], { maxCredits: 0 }],
     ["the user said no, and nothing else was done", true, [paint], no],
     ["a free call failed", true, [film], {}, [broken]],
+    ["an empty card stands in for the film", true, [film]],
+    [
+      "a film was ordered, and there are its script and a card",
+      true,
+      [write, film],
+      { message: "做一条猫的视频" },
+    ],
+    ["a text was written, and a card laid", false, [write, film]],
+    ["it was to spend nothing, and laid a card", false, [film], { maxCredits: 0 }],
     ["one of two pictures failed", false, [{ tools: [paint, dog] }], {}, [broken]],
     ["a card stands in for a coding task", true, [delegate, write], { codeAgent }],
   ])("when %s, all was in vain: %s", async (_, inVain, calls, input, results) =>

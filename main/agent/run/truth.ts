@@ -30,6 +30,17 @@ export const nodesOfCalls = (calls: readonly ToolCallRecord[]): RunNode[] => {
   return [...new Set(ids.reverse())].reverse().map((id) => ({ id }));
 };
 
+/** Whether the run has left cards to be made in place of what was ordered. */
+function leftOnlyCards(run: Run): boolean {
+  const cards = waitingCards(run);
+  // Whoever allows no credits has the run do without.
+  if (cards.size === 0 || run.limit.maxCredits === 0) return false;
+  const isCard = ({ node_ids, node_id }: ToolCallRecord) =>
+    [node_ids ?? node_id].flat().every((id) => cards.has(id!));
+  const isWork = (call: ToolCallRecord) => !call.isEarlier && hasChanged(run, call) && !isCard(call);
+  return scheduleOrdersMedia(run.input.message) !== "" || !run.state.toolCalls.some(isWork);
+}
+
 /** Whether there was work to do and nothing of it has succeeded, whatever the reply makes of it. */
 export function wasInVain(run: Run): boolean {
   const { state, refused, limit } = run;
@@ -43,6 +54,7 @@ export function wasInVain(run: Run): boolean {
   // A card that stands in for the picture or the script is not what was wanted.
   const main = [...works, ...paid, ...missing.map(() => false)];
   if (main.length > 0) return !main.includes(true);
+  if (leftOnlyCards(run)) return true;
   const hasWork =
     refused.length > 0 ||
     state.toolCalls.some(({ sideEffect }) => sideEffect !== "none") ||
@@ -115,6 +127,9 @@ function laidCards({ state, input }: Run): Map<string, string> {
   return cards;
 }
 
+const waitingCards = (run: Run) =>
+  new Map([...laidCards(run)].filter(([id]) => !run.settledCards.includes(id)));
+
 /** Whoever orders what is there would pay for a part of the film. */
 const lacksClips = (run: Run) => made(run, /^generate_video$/) && run.flow?.isHalfDone?.() === true;
 
@@ -151,7 +166,7 @@ function tell({ state }: Run, calls: { title: string }[], fact: string): string[
 
 /** What the user should know of the run, whatever its reply says. `underWay`: paid tools that have not answered yet. */
 export function recordOf(run: Run, underWay: readonly string[] = []): string {
-  const { state, leftOut, input, settledCards } = run;
+  const { state, leftOut, input } = run;
   const missing = failed(run);
   const calls = missing.filter(({ reason }) => !reason);
   const reasons = [...new Set(missing.flatMap(({ reason }) => reason ?? []))];
@@ -168,7 +183,7 @@ export function recordOf(run: Run, underWay: readonly string[] = []): string {
   const paid = [...lostPaid, ...open];
   const isPaid = ({ title }: Failure) => paid.some((call) => call.title === title);
   const brokenTask = state.subtasks.at(-1)?.ok === false ? [{ title: "代码任务" }] : [];
-  const waiting = [...laidCards(run)].filter(([id]) => !settledCards.includes(id)).map(([, kind]) => kind);
+  const waiting = [...waitingCards(run).values()];
   const facts = [
     ...tell(run, [...calls.filter((call) => !call.isUnclear && !isPaid(call)), ...brokenTask], "没有成功"),
     ...tell(run, paid, "结果不明，可能已经计费"),
