@@ -152,3 +152,44 @@ test("a page is read from where it is scrolled to, its menus last, and a cut sho
   );
   expect(await preview()).toMatch(/^第1段.*第30段/);
 });
+
+const paragraphs = (name: string) =>
+  Array.from({ length: 60 }, (_, at) => `<p>${name}${at + 1}，${"好看".repeat(20)}</p>`).join("");
+const fixed = (inset: string, content: string) =>
+  `<div style="position:fixed;background:#fff;overflow:auto;inset:${inset}">${content}</div>`;
+
+test.each([
+  ["a dialog", fixed("60px", paragraphs("评论")), "评论"],
+  [
+    "a drawer beside its empty sheet, under a bar,",
+    fixed("0", "") + fixed("0 0 0 500px", paragraphs("评论")) + fixed("0 0 560px", "首页"),
+    "评论",
+  ],
+  ["a menu that stays at the side", fixed("0 0 0 600px", paragraphs("频道")), "正文"],
+])("of %s and an article, what covers the view is read first and scrolls", async (_what, markup, first) => {
+  const { act, read, page } = await agentAt(`<main>${paragraphs("正文")}</main>${markup}`);
+  const preview = async () =>
+    ((await extractStructuredDomSnapshot({ page } as any)) as DomSnapshot).textPreview;
+  expect(await preview()).toMatch(new RegExp(`^${first}1，`));
+  await act("向下滚动一屏");
+  expect(await preview()).toMatch(new RegExp(`^…${first}(?!1，)`));
+  expect((await read<number>("scrollY")) > 0).toBe(first === "正文");
+});
+
+test("of a long list the goods in view come first, with their addresses", async () => {
+  const goods = Array.from({ length: 80 }, (_, at) => {
+    const card = `<h3>商品${at + 1}</h3><span>${"轻便露营灯".repeat(4)} ¥${at + 10}</span>`;
+    return `<a href="https://shop.example/${at + 1}" style="display:inline-block;width:45%">${card}</a>`;
+  });
+  const page = await openPage(`<div><div>${goods.join("")}</div></div>`);
+  const read = async () => (await extractStructuredDomSnapshot({ page } as any)) as DomSnapshot;
+  const first = await read();
+  expect(first.textPreview).toMatch(/^商品1 /);
+  expect(first.topItems.map(({ url }) => url.slice(21))).toEqual(
+    goods.slice(0, 15).map((_, at) => `${at + 1}`),
+  );
+  await page.evaluate("document.querySelectorAll('a')[40].scrollIntoView()");
+  const { textPreview, topItems } = await read();
+  expect(textPreview).toMatch(/^…商品41 .*商品80 /);
+  expect([topItems[0].url, topItems.length]).toEqual(["https://shop.example/41", 15]);
+});

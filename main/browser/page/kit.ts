@@ -43,45 +43,64 @@ function pageKit() {
       .filter((top) => top.checkVisibility());
   const text = () => fold(tops().map(seenText).join(" "));
 
-  /** What is read there, its menus last. Of a longer text that from where the page is scrolled to; "…" tells of the rest. */
+  /**
+   * What is read there: first what lies in front, lists of links behind other text, menus last. Of a longer text that from
+   * where the page is scrolled to; "…" tells of the rest.
+   */
   function reading(length: number): string {
-    const [below, above, lists, menus]: string[][] = [[], [], [], []];
+    const parts: { rank: number; isPassed: boolean; words: string }[] = [];
+    const MENUS = 6;
     const signs = (elements: Iterable<Element>) =>
       [...elements].reduce((sum, one) => sum + (one.textContent ?? "").replace(/\s/g, "").length, 0);
     const isMenu = (one: Element) =>
       one.matches('nav, [role="navigation"]') ||
       (one.matches("header, footer") && !one.parentElement?.closest("article, main, section"));
-    const isBlock = (one: Element) => !/^(?:inline|none)/.test(getComputedStyle(one).display);
 
     const scrolled = all("*").filter(({ scrollTop }) => scrollTop > 0);
+    const cover = front();
 
-    function read(element: Element, edge: number) {
+    function read(element: Element, edge: number, isFront: boolean, isListed = false) {
       // One that is only its contents is shown by them.
       if (!element.checkVisibility() && getComputedStyle(element).display !== "contents") return;
       const { top, bottom } = element.getBoundingClientRect();
       const start = element.scrollTop > 0 ? Math.max(edge, top) : edge;
       const links = element.getElementsByTagName("a");
       const hasMany = links.length > 9;
+      const isCovered = !isFront && !!cover && element !== cover && element.contains(cover);
+      const isInFront = isFront || element === cover;
+      const isList = isListed || (hasMany && !isCovered && signs(links) >= signs([element]));
       const isMixed =
-        hasMany ||
+        isCovered ||
         top === bottom ||
-        element.querySelector("nav, header, footer") ||
-        scrolled.some((one) => element.contains(one));
-      if (isMenu(element)) menus.push(seenText(element));
-      else if (hasMany && signs(links) >= signs([element])) lists.push(seenText(element));
-      else if ((isMixed || (top < start && bottom > start)) && [...element.children].some(isBlock)) {
+        (top < start && bottom > start) ||
+        scrolled.some((one) => element.contains(one)) ||
+        (!isList && (hasMany || element.querySelector("nav, header, footer")));
+      // The cards of a list often stand in a line like words.
+      const apart = isList ? /^(?!(?:inline|none)$)/ : /^(?!inline|none)/;
+      const isSplit = () =>
+        isCovered || [...element.children].some((one) => apart.test(getComputedStyle(one).display));
+      const add = (words: string, isPassed = false) => {
+        const rank = (isInFront ? 0 : 3) + (isList ? 2 : isPassed ? 0 : 1);
+        parts.push({ rank, isPassed, words });
+      };
+      if (!isListed && isMenu(element))
+        parts.push({ rank: MENUS, isPassed: false, words: seenText(element) });
+      else if (isMixed && isSplit()) {
         for (const part of element.childNodes) {
-          if (part.nodeType === 1) read(part as Element, start);
-          else if (part.nodeType === 3) below.push(part.nodeValue ?? "");
+          if (part.nodeType === 1) read(part as Element, start, isInFront, isList);
+          else if (part.nodeType === 3) add(part.nodeValue ?? "");
         }
-      } else (bottom >= start ? below : above).push(seenText(element));
+      } else add(seenText(element), bottom < start);
     }
-    for (const top of tops()) read(top, 0);
-    const joined = (...parts: string[][]) => fold([...parts, lists, menus].flat().join(" "));
-    const whole = joined(above, below);
+    for (const top of tops()) read(top, 0, !!cover && top !== cover && holds(cover, top));
+    parts.sort((one, other) => one.rank - other.rank);
+    const joined = (some: typeof parts) => fold(some.map(({ words }) => words).join(" "));
+    const whole = joined(parts);
     if (whole.length <= length) return whole;
-    const hasBoth = [above, below].every((part) => part.some((one) => one.trim()));
-    const words = hasBoth ? `…${joined(below)}` : whole;
+    const hasBoth = [true, false].every((is) =>
+      parts.some(({ rank, isPassed, words }) => rank < MENUS && isPassed === is && words.trim()),
+    );
+    const words = hasBoth ? `…${joined(parts.filter(({ isPassed }) => !isPassed))}` : whole;
     return words.length > length ? `${words.slice(0, length - 1)}…` : words;
   }
 
@@ -114,6 +133,41 @@ function pageKit() {
   /** What an element is drawn in. */
   const outer = (element: Element): Element | null =>
     element.assignedSlot ?? element.parentElement ?? (element.getRootNode() as ShadowRoot).host ?? null;
+
+  /** An element and all that it lies in, also beyond shadow roots and frames. */
+  function outwards(element: Element | null): Element[] {
+    const found: Element[] = [];
+    for (let one = element; one; one = outer(one) ?? one.ownerDocument.defaultView?.frameElement ?? null)
+      found.push(one);
+    return found;
+  }
+  const holds = (element: Element, inner: Element) => outwards(inner).includes(element);
+
+  /** What lies over the middle of the view, as an open dialog does; nothing where that is the page itself. */
+  function front(): Element | undefined {
+    const isFixed = (one: Element) => getComputedStyle(one).position === "fixed";
+    const says = (one: Element) =>
+      seenText(one) !== "" || tops().some((top) => holds(one, top) && seenText(top) !== "");
+    const layersAt = (x: number, y: number) => outwards(elementAt(x, y)).filter(isFixed);
+    const over = layersAt(innerWidth / 2, innerHeight / 2);
+    if (!over[0] || says(over[0])) return over[0];
+    // An empty sheet only shuts the page off: what it was laid there for stands beside the middle.
+    const beside = all("*").filter((one) => {
+      if (!isFixed(one) || over.includes(one) || !says(one)) return false;
+      const { left, top, width, height } = one.getBoundingClientRect();
+      return layersAt(left + width / 2, top + height / 2).includes(one);
+    });
+    const area = (one: Element) => one.clientWidth * one.clientHeight;
+    return beside.sort((one, other) => area(other) - area(one))[0] ?? over.find(says);
+  }
+
+  /** Whether it has been scrolled past. */
+  function passed(element: Element): boolean {
+    const { bottom } = element.getBoundingClientRect();
+    for (let one: Element | null = element; one; one = outer(one))
+      if (one.scrollTop > 0 && bottom <= Math.max(0, one.getBoundingClientRect().top)) return true;
+    return false;
+  }
 
   /** It takes keys for its parts, and no text. */
   const isDated = (field: Element) =>
@@ -165,6 +219,9 @@ function pageKit() {
     elementAt,
     focused,
     outer,
+    holds,
+    front,
+    passed,
     isDated,
     searches,
     aim,
