@@ -35,7 +35,7 @@ export const sceneNamedIn = (text: unknown): string | undefined =>
   DEAI_SCENE_RULES.find(({ words }) => words.some((word) => holdsWord(String(text ?? ""), word)))?.scene;
 
 /** What these make, the user has told in words; of any other tool's picture the prompt is that tool's order. */
-const TOLD_BY_USERS = ["redraw", "outpaint", "plugin"];
+const TOLD_BY_USERS = ["redraw", "outpaint"];
 export const isMereOrder = (derivedKind = "") => derivedKind !== "" && !TOLD_BY_USERS.includes(derivedKind);
 
 export const detectRealScene = (text: unknown): string => sceneNamedIn(text) ?? DEAI_SCENE_DEFAULT;

@@ -61,6 +61,13 @@ export function createPanelRuns(options: RunsOptions) {
       .ask("failPlaceholder", { placeholderId: id, message, project: project() }, surface, { lasting: true })
       .catch((error) => log(`[plugins] 占位卡没能标成失败：${reasonOf(error)}`));
 
+  const note = ({ id, surface, project }: Card, order: Fields) =>
+    panelCanvas
+      .ask("orderPlaceholder", { ...order, placeholderId: id, project: project() }, surface, {
+        lasting: true,
+      })
+      .catch((error) => log(`[plugins] 占位卡没能记下订单：${reasonOf(error)}`));
+
   surfaces.onClosed((surface) => {
     for (const card of idle) {
       if (take(surface, card.id)) void fail(card, "面板已关闭，这张图没有提交");
@@ -87,6 +94,7 @@ export function createPanelRuns(options: RunsOptions) {
     const page = panelCanvas.pageFor(surface);
     const size = request.size ?? (await sizeLike(request.refImages[0]));
     const { prompt, model: modelId } = request;
+    if (card) await note(card, { prompt, model: modelId, size, references: request.refImages });
     return purchase({
       order: { title: adapter.title, prompt, modelId, ratio: "", reference_node_ids: [], estimate: null },
       workspace,

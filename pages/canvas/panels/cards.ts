@@ -1,3 +1,5 @@
+import { IMAGE_TIERS } from "../../../common/models/catalogue";
+import { ratioLabelFromSize } from "../../../common/models/image-size";
 import { asText, clamp, cutTo, type Fields, fieldsOf, listOf } from "../../../common/values";
 import { html } from "../../html";
 import type { Box } from "../core/boxes";
@@ -79,6 +81,11 @@ export function createPanelCards(canvas: Canvas) {
         ({ id, createdAt = 0 }) => Date.now() - createdAt < PLACEHOLDER_TTL && !listOf(reserved).includes(id),
       )
       .sort((a, b) => (a.createdAt ?? 0) - (b.createdAt ?? 0))[0];
+
+  function waiting(id: unknown): CanvasNode | undefined {
+    const node = canvas.nodeById(asText(id));
+    return node?.placeholderFor === undefined || node.src ? undefined : node;
+  }
 
   /** One undo step and one redraw for all that an operation adds. */
   function inOneStep<Result>(work: (beforeAdding: () => void) => Result): Result {
@@ -165,10 +172,39 @@ export function createPanelCards(canvas: Canvas) {
         return { id, project: state.projectName };
       }),
 
+    /** What is ordered for a card: its picture can be made anew by that, and not by the panel's name. */
+    async orderPlaceholder({ placeholderId, prompt, model, size, references, project }: Fields) {
+      const ok = await canvas.landIn(asText(project), "generation", () => {
+        const node = waiting(placeholderId);
+        if (!node) return false;
+        const [width, height] = asText(size).split("x").map(Number);
+        const pictures = listOf(references).map(asText);
+        const shown = pictures.map((src) =>
+          state.nodes.find((one) => one.type === "image" && one.src === src),
+        );
+        setFields(node, {
+          prompt: asText(prompt),
+          modelId: asText(model),
+          imageRatio: ratioLabelFromSize(width, height) || node.imageRatio,
+          imageTier: Math.max(width, height) > 1.1 * IMAGE_TIERS[0].long ? "2k" : "1k",
+          references: pictures.map((src, at) => ({
+            id: `panel-ref-${at + 1}`,
+            kind: "image",
+            name: shown[at]?.title || `参考图 ${at + 1}`,
+            src,
+          })),
+          derivedFrom: node.derivedFrom ?? shown[0]?.id,
+          derivedKind: "plugin",
+        });
+        return true;
+      });
+      return { ok: ok === true };
+    },
+
     async failPlaceholder({ placeholderId, message, project }: Fields) {
       const ok = await canvas.landIn(asText(project), "generation-error", () => {
-        const node = canvas.nodeById(asText(placeholderId));
-        if (!node || node.placeholderFor === undefined || node.src) return false;
+        const node = waiting(placeholderId);
+        if (!node) return false;
         const error = asText(message) || "生成失败";
         setFields(node, { status: "error", error, errorCode: FAILED, progress: 0, resumePending: false });
         canvas.endFollow(node.id);

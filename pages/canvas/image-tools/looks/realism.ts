@@ -51,8 +51,8 @@ export function installRealismTool(canvas: Canvas) {
     const { derivedKind = "", derivedFrom } = node;
     const prompt = (!node.imported && node.prompt) || "";
     const source = derivedKind ? canvas.nodeById(derivedFrom) : undefined;
-    const isOwnWish = !isMereOrder(derivedKind) && sceneNamedIn(prompt);
-    return !source || seen.includes(source) || isOwnWish ? prompt : toldBy(source, [...seen, node]);
+    const own = isMereOrder(derivedKind) ? "" : prompt;
+    return !source || seen.includes(source) || sceneNamedIn(own) ? own : toldBy(source, [...seen, node]);
   }
   const sceneOf = (node: CanvasNode, { scene }: RealismDraft) => resolveRealScene(scene, toldBy(node));
 
