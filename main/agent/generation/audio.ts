@@ -76,6 +76,8 @@ export function createAudioTool({ gateway, generations, wait = sleep }: AudioToo
       voiceId: trimmedText(args.voiceId) || (voiceDesc ? "" : connectedVoice),
       ...(args.emotion && { emotion: trimmedText(args.emotion) }),
       speed: args.speed,
+      // The same, as the user's own cards send it.
+      rate: args.speed,
       pitch: args.pitchRate ?? args.pitch,
       emotionMode: trimmedText(args.emotionMode) || "与音色参考音频相同",
       client,
@@ -109,6 +111,11 @@ export function createAudioTool({ gateway, generations, wait = sleep }: AudioToo
       modelId: model,
       status: "queued",
       awaitingTask: true,
+      // So that another press on the card buys the same voice.
+      audioVoiceDesc: trimmedText(args.voiceDesc),
+      audioVoiceId: trimmedText(args.voiceId),
+      audioRate: args.speed,
+      audioPitch: args.pitchRate ?? args.pitch,
     };
     const node_id = await hand.reserve(node, "无法在画布上创建音频节点");
 

@@ -1,8 +1,8 @@
 import { answered } from "../../base/tools/answers";
 import { RATIO_TO_SIZE } from "../agreed";
 import { pictureReferences } from "../generation/references";
+import { speechOrder, whyUnheard } from "../generation/speech-order";
 import { failure } from "../hand";
-import type { AgentContext } from "../types";
 import { writeAuditedClips } from "./audits";
 import { builtIn, LISTENING_CREDITS, nodeId, references, title } from "./built-in";
 
@@ -10,12 +10,6 @@ const prompt = (desc: string) => ({ type: "string", maxLength: 7500, desc }) as 
 
 /** Without a price nobody could order it from afar; at the window the question says that it is not known. */
 const UNLISTED_SPEECH = 1;
-
-/** The user's model speaks, unless another one was asked for. */
-const spokenBy = <Args extends { model?: string }>(args: Args, { audioModelId }: AgentContext) => ({
-  ...args,
-  model: args.model || audioModelId,
-});
 
 /** Making new media. The models are the user's choice, not the agent's. */
 export const generationTools = [
@@ -87,9 +81,13 @@ export const generationTools = [
       title: title(),
       reference_node_ids: references,
       model: { type: "string", maxLength: 120, desc: "语音模型 id；用户指定时才写" },
-      voiceId: { type: "string", maxLength: 160, desc: "音色 id" },
-      voiceDesc: { type: "string", maxLength: 300, desc: "想要的声音，例如 温和的中年男声" },
-      emotion: { type: "string", maxLength: 60, desc: "情绪" },
+      voiceId: { type: "string", maxLength: 160, desc: "音色 id，来自 audio_voice_op" },
+      voiceDesc: {
+        type: "string",
+        maxLength: 300,
+        desc: "想要的声音、情绪和语气，例如 温和的中年男声，开心一点",
+      },
+      emotion: { type: "string", maxLength: 60, desc: "情绪；多数模型只认 voiceDesc 里写的" },
       emotionMode: { type: "string", maxLength: 60, desc: "情绪的来源，默认与音色参考音频相同" },
       speed: { type: "number", min: 0.5, max: 2, desc: "语速，默认 1" },
       pitch: { type: "number", min: -12, max: 12, desc: "音调" },
@@ -98,14 +96,15 @@ export const generationTools = [
     sideEffect: "cost",
     needsConfirm: true,
     confirmEditableFields: ["prompt"],
+    whyRefused: async (args, context) => whyUnheard(await speechOrder(args, context)),
     async estimateCredits(args, context) {
       const price = await context.generation
-        .creditsForSpeech(spokenBy(args, context), context.canvas)
+        .creditsForSpeech(await speechOrder(args, context), context.canvas)
         .catch(() => undefined);
       return price === null && context.unattended ? UNLISTED_SPEECH : (price ?? null);
     },
     async run(args, context) {
-      const answer = await context.generation.audio(spokenBy(args, context), context);
+      const answer = await context.generation.audio(await speechOrder(args, context), context);
       return answered(answer, "音频生成失败", "node_id", "task_id", "credits");
     },
   }),

@@ -10,6 +10,7 @@ import type { Canvas } from "../core/canvas";
 import type { ToolResult } from "../core/operations";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
+import { audioPayloadFor } from "../generation/audio-request";
 import { handoffDerivedResult } from "../generation/derived";
 import { showResult } from "../generation/landing";
 import { modules } from "../modules";
@@ -121,6 +122,13 @@ test("a film that is laid from upright pictures is upright, unless its ratio was
     write({ kind: "video", prompt: "走", reference_node_ids: [photo.id], ...more });
   expect(lay({ ratio: "" })).toMatchObject({ videoRatio: "9:16", videoOrientation: "portrait" });
   expect(lay({ ratio: "16:9" }).videoRatio).toBe("16:9");
+});
+
+test("a speech that an agent has ordered is bought again in the same voice, at the same pace", () => {
+  const voice = { modelId: "qwen-audio-3.1-tts-next", audioVoiceDesc: "低沉的男声", audioRate: 0.7 };
+  const card = write({ kind: "audio", prompt: "起风了", ...voice });
+  canvas.ensureGeneration(card);
+  expect(audioPayloadFor(card, canvas)).toMatchObject({ voiceDesc: "低沉的男声", rate: 0.7 });
 });
 
 test.each([
