@@ -55,8 +55,17 @@ test("what is to change is the picture that was made last, wherever it lies, als
   await say(page, "把背景换成海边");
   await decide(page);
   await count(3);
+  const first = await canvas();
+  // What is selected is pointed at.
+  await page.evaluate((id) => window.canvasDemo!.select([id]), first.nodes[0]!.id);
+  await say(page, "把这张改成黑白");
+  await decide(page);
+  await count(4);
   const { nodes, edges } = await canvas();
-  expect(edges.map(({ from, to }) => [from, to])).toEqual([[nodes[1]!.id, nodes[2]!.id]]);
+  expect(edges.map(({ from, to }) => [from, to])).toEqual([
+    [nodes[1]!.id, nodes[2]!.id],
+    [nodes[0]!.id, nodes[3]!.id],
+  ]);
 });
 
 test("a photo that was sent once lies on the canvas once, as it is", async () => {

@@ -88,6 +88,8 @@ export interface AgentRunRequest {
   workspace?: string;
   /** An authorised local folder, for the code sub-agent. */
   workspaceRoot?: string;
+  /** The nodes that the user had selected when they wrote the message. */
+  selected?: string[];
   /** Only an explicit false turns it off. */
   stream?: boolean;
   stepByStep?: boolean;

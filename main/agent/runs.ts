@@ -117,6 +117,7 @@ export function createAgentRuns(options: AgentRunsOptions) {
         message: request.message || resume?.message || "",
         attachments: request.attachments,
         history: request.history,
+        selected: request.selected,
         model: pick("model"),
         skillId,
         skillPrompt: skillPrompt(skillId),

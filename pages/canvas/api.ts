@@ -33,6 +33,7 @@ export function createCanvasApi(canvas: Canvas) {
       state.selected = new Set(ids);
       canvas.renderSelection();
     },
+    selection: () => [...state.selected],
     resize: canvas.applyTransform,
     getProjectName: () => state.projectName,
     setProject: canvas.setProject,

@@ -95,6 +95,7 @@ export async function openPane({
     },
     flushSaveFor: vi.fn(async () => true),
     setDraft: vi.fn(),
+    selection: (): string[] => [],
     ...canvas,
   };
   const replica = await openPage({

@@ -149,6 +149,8 @@ export type ChatEntry =
 
 export interface SendOptions {
   mentions?: ChatAttachment[];
+  /** The nodes that were selected when it was written. */
+  selected?: string[];
   projectName?: string;
   skillId?: string;
   videoModelId?: string;

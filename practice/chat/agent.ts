@@ -96,10 +96,12 @@ export function agentStep(asked: Asked): Answer {
     if (isAboutPicture(wish) && /^generate_(?:image|video)$/.test(next.tool)) {
       const told = turns
         .slice(0, start)
-        .findLast(({ text }) => /^\[system\][\s\S]*这段对话里有过的素材/.test(text));
+        .findLast(({ text }) => /^\[system\][\s\S]*(?:这段对话里有过的素材|选中着)/.test(text));
+      const [held = "", selected = ""] = (told?.text ?? "").split("用户在画布上选中着");
       const meant =
         namedPictures(attached)[0] ??
-        namedPictures(told?.text ?? "").at(-1) ??
+        (/这[张个只幅]/.test(wish) ? namedPictures(selected)[0] : undefined) ??
+        namedPictures(held).at(-1) ??
         picturesIn(after.map((turn) => turn.text)).at(-1);
       if (meant) next.args = { ...next.args, reference_node_ids: [meant] };
     }

@@ -147,6 +147,8 @@ test.each([
     expect(JSON.parse(await ask(system, chosen, seen)).args.reference_node_ids).toEqual(["n1"]);
     const made = "[system] 这段对话里有过的素材：\n- 图片「狗」（画布节点 n2）\n- 图片「猫」（画布节点 n1）";
     expect(JSON.parse(await ask(system, made, wish, seen)).args.reference_node_ids).toEqual(["n1"]);
+    const selected = `${made}\n用户在画布上选中着下面这些：\n- 用户选中着：图片「鸟」（画布节点 n3）`;
+    expect(JSON.parse(await ask(system, selected, wish, seen)).args.reference_node_ids).toEqual(["n3"]);
   }
 });
 

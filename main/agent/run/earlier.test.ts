@@ -9,17 +9,17 @@ const nodes = [
   { id: "n1", type: "image", title: "森林" },
   { id: "n9", type: "text", title: "别人写的" },
 ];
-const canvas = {
+const canvasWith = (lying: object[]) => ({
   call: async (tool: string) =>
     tool === "canvas_list_nodes"
-      ? { ok: true, data: { count: nodes.length, nodes }, error: "" }
+      ? { ok: true, data: { count: lying.length, nodes: lying }, error: "" }
       : { ok: true, node_id: "new", data: {}, error: "" },
-};
+});
 
 /** What the model reads of an earlier conversation before it hears the new message. */
-async function readOf(history: AgentHistoryEntry[], input = {}) {
+async function readOf(history: AgentHistoryEntry[], input = {}, lying = nodes) {
   const imageFor = async (address: string) => `data:image/png;base64,${btoa(address)}`;
-  const { run, requests } = startAgent({ services: { canvas, imageFor } });
+  const { run, requests } = startAgent({ services: { canvas: canvasWith(lying), imageFor } });
   await run([{ reply: "好" }], { message: "再来", history, ...input });
   const { messages } = await buildChatMessages({ rawMessages: requests[0].rawMessages }, []);
   const read = messages.slice(1, -1).map(({ role, content }) => {
@@ -73,6 +73,25 @@ test.each<[string, AgentHistoryEntry[], string[]]>([
 ])("%s", async (_, history, named) => {
   const lines = (await readOf(history)).at(-1)!.split("\n").slice(1);
   expect(lines.map((line) => line.split("：").slice(1).join("："))).toEqual(named);
+});
+
+test("a picture that came onto the canvas since is the last one, and what is selected is told apart", async () => {
+  const lying = [
+    ...["猫", "狗", "鸟"].map((title, at) => ({ id: `n${at}`, type: "image", title, status: "ready" })),
+    { id: "cup", type: "image", title: "保温杯.jpg", status: "ready" },
+    { id: "slogan", type: "text", title: "文案", status: "" },
+    { id: "empty", type: "image", title: "空卡", status: "empty" },
+  ];
+  const made = ["n0", "n1", "n2", "slogan"].map((id) => ({ id }));
+  const history = [{ role: "assistant", content: "好了", nodes: made }];
+  const notes = (await readOf(history, { selected: ["n1", "gone"] }, lying)).at(-1)!.split("\n");
+  expect(notes.slice(-3)).toEqual([
+    "- 后来到画布上的：图片「保温杯.jpg」（画布节点 cup）",
+    expect.stringContaining("「这张」"),
+    "- 用户选中着：图片「狗」（画布节点 n1）",
+  ]);
+  // A conversation may begin with a picture that lies there already.
+  expect((await readOf([], { selected: ["cup"] }, lying)).at(-1)).toContain("用户选中着：图片「保温杯.jpg」");
 });
 
 test("photos, documents, links and answers are still there with their messages", async () => {

@@ -1,7 +1,7 @@
 import { latestEntries } from "../../../common/latest-entries";
 import type { AgentAttachment, AgentHistoryEntry, RunNode } from "../../../common/records/agent";
 import { type NodeView, nodesIn } from "../../../common/records/node-view";
-import { asText, recordsOf } from "../../../common/values";
+import { asText, listOf, recordsOf } from "../../../common/values";
 import { findOnCanvas, isMedium, nodeIdOf, outsideNote } from "./attached";
 import { isImageAddress, resolveNodeImageUrl } from "./digests";
 import { normalizeMessageEntry } from "./messages";
@@ -16,6 +16,9 @@ const LEAST_CHARS = 6000;
 /** A request carries no more pictures of earlier messages. */
 const PICTURES = 4;
 const TOLD = 24;
+/** Of what nobody has spoken of; a planner lays dozens of frames at once. */
+const LATER = 8;
+const MEDIA = new Set(["image", "panorama", "video", "audio"]);
 
 const attachmentsOf = ({ attachments }: AgentHistoryEntry) =>
   recordsOf(attachments) as unknown as AgentAttachment[];
@@ -90,30 +93,46 @@ export async function lookAtCanvas(run: Run, made: readonly RunNode[]): Promise<
 
 const nodesOf = ({ nodes }: AgentHistoryEntry) => recordsOf(nodes) as unknown as RunNode[];
 
+const lineOf = (who: string, { id, type, title, label }: NodeView) =>
+  `- ${who}：${nameOf(type, title || label, onCanvas(id))}`;
+
+/** What came onto the canvas behind all that runs and messages have told: dropped there, or made on its card. */
+function cameLater(nodes: ReadonlyMap<string, NodeView>, told: ReadonlySet<string>): string[] {
+  const listed = [...nodes.values()];
+  const newest = listed.findLastIndex(({ id, type }) => told.has(id) && MEDIA.has(type));
+  if (newest < 0) return [];
+  const came = listed.slice(newest + 1).filter(({ type, status }) => MEDIA.has(type) && status === "ready");
+  return came.slice(-LATER).map((node) => lineOf("后来到画布上的", node));
+}
+
 /** What was sent and made, in its order; what is gone is left out. */
-async function heldMedia(run: Run, entries: readonly AgentHistoryEntry[]): Promise<string[]> {
-  const isHeld = [...entries, run.context].some(
-    (entry) => attachmentsOf(entry).some(isMedium) || ("nodes" in entry && nodesOf(entry).length > 0),
-  );
-  if (!isHeld) return [];
-  const nodes = await lookAtCanvas(run, entries.flatMap(nodesOf));
-  const lines = entries.flatMap((entry) => [
-    ...attachmentsOf(entry)
-      .filter((one) => isMedium(one) && (outsideNote(one) || nodes.has(nodeIdOf(one))))
-      .map((one) => `- 用户发来：${labelOf(one)}`),
-    ...nodesOf(entry).flatMap(({ id, from }) => {
-      const node = from ? undefined : nodes.get(id);
-      return node ? `- 运行生成或修改：${nameOf(node.type, node.title || node.label, onCanvas(id))}` : [];
-    }),
-  ]);
-  return [...new Set(lines.reverse())].slice(0, TOLD).reverse();
+function heldMedia(entries: readonly AgentHistoryEntry[], nodes: ReadonlyMap<string, NodeView>): string[] {
+  const told = new Set<string>();
+  const lines = entries.flatMap((entry) => {
+    const sent = attachmentsOf(entry).filter(
+      (one) => isMedium(one) && (outsideNote(one) || nodes.has(nodeIdOf(one))),
+    );
+    const made = nodesOf(entry).flatMap(({ id, from }) => (from ? [] : (nodes.get(id) ?? [])));
+    for (const id of [...sent.map(nodeIdOf), ...made.map(({ id }) => id)]) told.add(id);
+    return [
+      ...sent.map((one) => `- 用户发来：${labelOf(one)}`),
+      ...made.map((node) => lineOf("运行生成或修改", node)),
+    ];
+  });
+  return [...new Set([...lines, ...cameLater(nodes, told)].reverse())].slice(0, TOLD).reverse();
 }
 
 /** What the next words may be about. Inside the old replies the model would take it for its own words, and write the like. */
 export async function notesOnEarlier(run: Run): Promise<string> {
   const entries = entriesOf(run);
   const { record, skillId } = entries.findLast(({ role }) => role === "assistant") ?? {};
-  const media = await heldMedia(run, entries);
+  const chosen = listOf(run.input.selected).map(String);
+  const isHeld = [...entries, run.context].some(
+    (entry) => attachmentsOf(entry).some(isMedium) || ("nodes" in entry && nodesOf(entry).length > 0),
+  );
+  const nodes = isHeld || chosen.length > 0 ? await lookAtCanvas(run, entries.flatMap(nodesOf)) : new Map();
+  const media = heldMedia(entries, nodes);
+  const selected = chosen.flatMap((id) => nodes.get(id) ?? []).slice(0, TOLD);
   return [
     record && `上一次运行的记录：${record}`,
     skillId &&
@@ -122,6 +141,9 @@ export async function notesOnEarlier(run: Run): Promise<string> {
     media.length > 0 &&
       "这段对话里有过的素材，最新的在最后。用户说「它」「刚才那张」或没有说是哪一个时，指他这次附上的；没有附上，就指最后一个合适的：",
     ...media,
+    selected.length > 0 &&
+      "用户在画布上选中着下面这些。他说「这张」「这个」「这段」时，指他这次附上的；没有附上，就指选中的：",
+    ...selected.map((node) => lineOf("用户选中着", node)),
   ]
     .filter(Boolean)
     .join("\n");

@@ -57,6 +57,7 @@ export function runSettings(shell: Shell, project: string, options: SendOptions)
     skillId: options.skillId ?? (resumeRunId ? "" : state.skillId),
     workspace: project,
     workspaceRoot: workspaceRootOf(shell, project),
+    selected: options.selected,
     stream: true,
     stepByStep: shell.isStepByStepMode(),
     reasoningEffort: state.thinkingLevel,

@@ -63,6 +63,19 @@ test("runs of two projects go on side by side, and the one out of sight is there
   expect(replica.isChatBusy!("乙")).toBe(true);
 });
 
+test("a message speaks of what was selected when it was written, also one that has to wait", async () => {
+  let selected = ["dog"];
+  const { replica, runs } = await openPane({ canvas: { selection: () => selected } });
+  void replica.sendChatMessage!("把这张改成黑白");
+  selected = ["cat"];
+  void replica.sendChatMessage!("这张也改");
+  await settled();
+  selected = ["bird"];
+  await runs[0].end();
+  await vi.waitFor(() => expect(runs).toHaveLength(2));
+  expect(runs.map(({ request }) => request.selected)).toEqual([["dog"], ["cat"]]);
+});
+
 test("a call that the user stopped has not failed", async () => {
   const { replica, runs } = await openPane();
   void replica.sendChatMessage!("一");

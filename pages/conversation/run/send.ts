@@ -1,5 +1,5 @@
 import { asText, failureOf } from "../../../common/values";
-import { miraboBridge } from "../../shell/reach";
+import { canvas, miraboBridge } from "../../shell/reach";
 import type { Shell } from "../../shell/shell";
 import { chatList, scrollChatToBottomIfPinned } from "../messages/pinning";
 import type { ChatAttachment, ChatEntry, SendOptions, UserEntry } from "../records";
@@ -120,7 +120,10 @@ export function installSend(shell: Shell): void {
     const fromComposer = !given.mentions && !given.resumeRunId;
     const options = { ...given, mentions: fromComposer ? [...state.chatMentions] : (given.mentions ?? []) };
     // Noted now: what is written while the message waits is another one's.
-    if (!given.resumeRunId) options.skillId ??= shell.skillOfMessage(text);
+    if (!given.resumeRunId) {
+      options.skillId ??= shell.skillOfMessage(text);
+      options.selected ??= project === shell.currentChatProject() ? canvas()?.selection() : [];
+    }
     const takeFromComposer = () => {
       if (fromComposer && project === shell.currentChatProject()) shell.clearChatMentions(options.mentions);
     };
