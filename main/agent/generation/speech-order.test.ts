@@ -35,7 +35,7 @@ async function order(args: ToolArgs, audioModelId: string) {
     },
     generation: {
       audio: createAudioTool({
-        gateway: { synthesizeAudio },
+        gateway: { synthesizeAudio, getTask: async () => ({}) as any },
         generations: { beginSubmit: () => undefined, endSubmit: () => undefined } as any,
       }),
     },
