@@ -1188,6 +1188,41 @@ test.each([
   },
 );
 
+test("the table of a new plan tells what its finished clips show; words that are changed there are filmed", async () => {
+  const storyBible = bibleOf({ 老周: "白发" });
+  const { canvas, group, settled, run, shots, films } = await laidFilm(speaks("老周", "老周", "老周"), {
+    storyBible,
+  });
+  await run();
+  canvas.ui.state.route = "canvas";
+  const story = speaks("小杰", "小杰", "小杰").map((beat) => ({
+    ...beat,
+    prompt: "小杰在海边",
+    line: "海。",
+  }));
+  const content = JSON.stringify({ characters: [{ name: "小杰", appearance: "少年" }], shots: story });
+  Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
+  for (const old of document.querySelectorAll("dialog")) old.remove();
+  await settled(replanLongfilm(canvas, group));
+  const dialog = document.querySelector("dialog")!;
+  const rows = [...dialog.querySelectorAll<HTMLTextAreaElement>("textarea")];
+  const lines = [...dialog.querySelectorAll<HTMLInputElement>("[data-film-line]")];
+  expect(rows.map(({ value }, at) => value + lines[at].value)).toEqual([
+    "画面0台词0",
+    "画面1台词1",
+    "画面2台词2",
+  ]);
+  rows[1].value = "老周牵着狗";
+  rows[1].dispatchEvent(new Event("input", { bubbles: true }));
+  dialog.querySelector<HTMLElement>(".primary")!.click();
+  const next = () => canvas.state.nodes.find(({ longform }) => longform?.plan) as LongNode;
+  await settled(vi.waitFor(() => expect(next().id).not.toBe(group.id)));
+  expect(shots(next()).map(({ src }) => Boolean(src))).toEqual([true, false, true]);
+  await run(next());
+  expect(films().at(-1).prompt).toContain("老周牵着狗");
+  expect(films()).toHaveLength(4);
+});
+
 test("of a film and its copy the one is planned anew for which it was asked", async () => {
   const { canvas, group, lay, shots, toasts } = await laidFilm(speaks("甲"));
   const copy = copyGroup(canvas, group).get(group.id)!;

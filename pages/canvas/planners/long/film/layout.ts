@@ -10,7 +10,7 @@ import {
 import { resolveLongfilmSegmentRefs } from "../../../../../common/planning/long/segment-pictures";
 import { withPeople } from "../../../../../common/planning/long/segment-texts";
 import { longfilmKeyframePrompt, longfilmShotPrompt } from "../../../../../common/planning/long/shot-prompts";
-import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
+import { promptMarker, replaceMarkers } from "../../../../../common/prompts/prompt-tokens";
 import { saysWhoSpeaks } from "../../../../../common/prompts/speech";
 import { isLaidOut, soundOf } from "../../../../../common/prompts/structured-prompt";
 import { isNarrator, turnsOf } from "../../../../../common/prompts/turns";
@@ -241,6 +241,32 @@ function clipFor({ written }: PlannedFilm, row: LongfilmPlanShot, clips: Row[]):
   return clips.find(
     ({ video: { longform } }) => isNear(longform.start, row.start) && isNear(longform.end, row.end),
   );
+}
+
+/** What the table tells is what the film will show: a row whose clip stays has that clip's words. */
+export function withKeptWords(canvas: Canvas, film: PlannedFilm): PlannedFilm {
+  const old = replacedGroup(canvas, film);
+  const clips = old ? clipsOf(canvas, old, film) : [];
+  const kept = film.shots.map((row) => clipFor(film, row, clips)?.video);
+  const shots = film.shots.map((row, at): LongfilmPlanShot => {
+    const { longform, references = [] } = kept[at] ?? {};
+    // The user's own storyboard is split as it was.
+    if (!longform?.rawPrompt || longform.structured) return row;
+    const { rawPrompt, dialogue: line = "", beats, characters, sfx } = longform;
+    const named = (text: string) =>
+      replaceMarkers(text, (id) => references.find((one) => one.id === id)?.name ?? "");
+    return {
+      ...row,
+      line,
+      characters,
+      sfx,
+      prompt: named(rawPrompt),
+      beats: beats?.length ? beats.map((beat) => ({ ...beat, prompt: named(beat.prompt) })) : undefined,
+      firstFramePrompt: "",
+    };
+  });
+  const isOldStory = kept.every(Boolean) && old;
+  return { ...film, shots, storyBible: isOldStory ? old.longform.storyBible : film.storyBible };
 }
 
 const resultOf = ({ src, durationSec, mediaKind }: CanvasNode): Partial<CanvasNode> => ({

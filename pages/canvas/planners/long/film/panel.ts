@@ -13,7 +13,7 @@ import { longformAnalysisMarkup, longformPreflightMarkup, onAcceptance } from ".
 import { footer } from "../controls";
 import { openDraftDialog, replacementRefusal } from "../planning";
 import { type PlannedFilm, totalOf, wordsIn } from "./draft";
-import { buildLongfilmStoryboard, LAID_ALREADY } from "./layout";
+import { buildLongfilmStoryboard, LAID_ALREADY, withKeptWords } from "./layout";
 import { isPlainIdea, onOptions, optionRows } from "./options";
 
 /* The shot table of a long film: nothing is laid before the user has seen it. */
@@ -127,11 +127,12 @@ function renderLongfilmPlanPanel(canvas: Canvas, film: PlannedFilm, isAccepted: 
 
 /** Only in its own project and over no other dialog; answers whether it opened. */
 export function openLongfilmPlanPanel(canvas: Canvas, project: string, film: PlannedFilm): boolean {
-  film.written ??= film.shots.map(wordsIn);
   let isAccepted = false;
   const markup = () => renderLongfilmPlanPanel(canvas, film, isAccepted);
-  const dialog =
-    mayInterrupt(canvas, project) && openDraftDialog(canvas, TITLE, "film", "longfilmPlanBody", markup);
+  const mayOpen = mayInterrupt(canvas, project);
+  if (mayOpen && !film.written) Object.assign(film, withKeptWords(canvas, film));
+  if (mayOpen) film.written ??= film.shots.map(wordsIn);
+  const dialog = mayOpen && openDraftDialog(canvas, TITLE, "film", "longfilmPlanBody", markup);
   const tellWhere = () => canvas.toast(`「${TITLE}」已经准备好：回到那个节点再点一次就能打开，不会重复扣费`);
   if (!dialog) {
     tellWhere();
