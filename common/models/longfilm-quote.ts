@@ -68,11 +68,13 @@ export function longfilmSourceOf(scene: Scene, node: GenerationRecord) {
  */
 export function longfilmKindOf(
   { ref, prompt, chars }: Pick<ReturnType<typeof longfilmSourceOf>, "ref" | "prompt" | "chars">,
-  isRead = !isScreenplay(prompt) && promptPartsOf(prompt).length === 0,
+  isRead?: boolean,
 ) {
   const isStructured = isLaidOut(prompt);
-  const isText = !isStructured && !ref && chars >= LONGFILM_SCRIPT_MIN_CHARS;
-  const isScript = isText && isRead;
+  const isPlain = !isStructured && !ref;
+  const isText = isPlain && chars >= LONGFILM_SCRIPT_MIN_CHARS;
+  const looksRead = () => isText && !isScreenplay(prompt) && promptPartsOf(prompt).length === 0;
+  const isScript = isPlain && (isRead ?? looksRead());
   const source: FilmSource = ref ? "ref" : isScript ? "script" : "idea";
   const mode: FilmMode = ref ? "ref" : isScript || isStructured ? "anchor" : "hybrid";
   return { source, mode, isStructured, isText };

@@ -1486,10 +1486,10 @@ test("a long text is read out or filmed, as its user wants it", async () => {
   Object.assign(canvas, { videoLocalUrl: async ({ src }: CanvasNode) => src });
   canvas.ui.state.route = "canvas";
   const text = "秋天的早晨，街角的面包店总是第一个亮灯。".repeat(20);
-  async function asked(prompt: string) {
+  async function asked(prompt: string, target = 45) {
     for (const old of document.querySelectorAll("dialog")) old.remove();
-    const node = canvas.addNode("video", { prompt, videoSeconds: 45 })!;
-    const draft = await settled(canvas.openLongfilmSetup(node, { target: 45 }) as Promise<any>);
+    const node = canvas.addNode("video", { prompt, videoSeconds: target || 5 })!;
+    const draft = await settled(canvas.openLongfilmSetup(node, { target }) as Promise<any>);
     return { draft, dialog: document.querySelector("dialog")! };
   }
   const { draft, dialog } = await asked(text);
@@ -1513,6 +1513,14 @@ test("a long text is read out or filmed, as its user wants it", async () => {
   canvas.state.selected = new Set([draft.node.id]);
   canvas.renderSelection();
   expect(canvas.overlayNodeId, "whoever closes the plan goes on with its card").toBe(draft.node.id);
+  // One that is read in a minute is an idea, unless its user wants to hear it.
+  const minute = await asked(text.slice(0, 300), 0);
+  const sources = [minute.draft.source];
+  for (const sound of ["narration", "segments"]) {
+    minute.dialog.querySelector<HTMLElement>(`[data-film-sound='${sound}']`)!.click();
+    sources.push(minute.draft.source);
+  }
+  expect(sources).toEqual(["idea", "script", "idea"]);
   // A short one is planned at once, whoever speaks in it.
   expect((await asked("男：你来了。\n女：路过。\n男：坐。")).dialog.textContent).toContain("合计 0:45");
 });

@@ -38,6 +38,8 @@ export interface LongfilmDraft extends WiredPictures {
   structured?: boolean;
   /** Long enough to be read out, which its user may not want. */
   isText?: boolean;
+  /** Also a shorter one, if reading it takes longer than one take. */
+  canBeRead?: boolean;
   refNode?: CanvasNode;
   keyReady?: boolean;
   keyframesFirst?: boolean;

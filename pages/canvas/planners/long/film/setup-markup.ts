@@ -30,7 +30,7 @@ type Figures = ReturnType<typeof figuresOf>;
 
 /** What is said of a film, by what it is made from. */
 function wordsOf(draft: LongfilmDraft, { isSingle, clock, chars, reading, modelMax }: Figures) {
-  const { source, structured, isText, refNode, anchorImage, characterImages, audioSource } = draft;
+  const { source, structured, isText, canBeRead, refNode, anchorImage, characterImages, audioSource } = draft;
   if (source === "ref") {
     return {
       lead: isSingle
@@ -78,6 +78,7 @@ function wordsOf(draft: LongfilmDraft, { isSingle, clock, chars, reading, modelM
     name: "一句创意",
     more: "",
     basis: "按内容定段",
+    hint: canBeRead ? "台词由分镜模型写；要把这段文字原样念出来，选「统一 TTS 旁白」。" : "",
     next: "生成分镜",
   };
 }

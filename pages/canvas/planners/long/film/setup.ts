@@ -36,7 +36,7 @@ function openSetupDialog(canvas: Canvas, draft: LongfilmDraft, ways: Ways) {
   const range = rangeOf(canvas, draft.node);
   function set(chosen: Partial<LongfilmDraft>) {
     const { audioSource = draft.audioSource } = chosen;
-    const isOther = draft.isText && audioSource !== draft.audioSource;
+    const isOther = draft.canBeRead && audioSource !== draft.audioSource;
     Object.assign(draft, chosen, isOther && ways(audioSource === "narration"));
     if (draft.source === "idea" && draft.target < range.min) draft.target = Math.max(range.min, USUAL_TARGET);
   }
@@ -93,12 +93,14 @@ export async function openLongfilmSetup(
       keyframesFirst: !refNode && !structured,
     };
   };
+  const isLong = longfilmScriptSeconds(wired.chars) > canvas.longfilmNodeRealMax(node);
   const usual = ways();
   const draft: LongfilmDraft = {
     ...materialsOf(canvas, node, usual.source),
     ...usual,
     refNode,
     forceSplit,
+    canBeRead: usual.isText || (isLong && usual.source === "idea" && !usual.structured),
     keyReady: config?.hasKey === true,
   };
   if (!mayInterrupt(canvas, project)) return undefined;
