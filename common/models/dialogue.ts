@@ -28,6 +28,8 @@ export function plevikDialogueOf(scene: Scene, node: GenerationRecord): string {
 export const DIALOGUE_OPENING = "Spoken dialogue — say exactly:";
 /** Without a word about it, a model makes a line up. */
 const SILENCE = "Nobody speaks in this shot: no dialogue and no voice-over.";
+/** A shot of a split film has no prompt of its own, and an order without words is refused. */
+export const SILENT_SHOT = `The shot goes on naturally from its reference picture. ${SILENCE}`;
 
 export const replicateDialogueLine = (dialogue: string): string =>
   dialogue.trim() ? `${DIALOGUE_OPENING} “${dialogue.trim()}”` : "";

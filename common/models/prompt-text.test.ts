@@ -5,7 +5,7 @@ import {
   VIDEO_DIALOGUE_ENDING_HINT,
   VIDEO_DIALOGUE_ENDING_HINT_EN,
 } from "../prompts/reference-text";
-import { withDialogueLine } from "./dialogue";
+import { SILENT_SHOT, withDialogueLine } from "./dialogue";
 import { connectedTextContext, nodeTextPayload } from "./inputs";
 import { audioNarration, narrationLine } from "./narration";
 import { bindPromptLabels, normalizePromptMentions, restoreReferenceTokens } from "./prompt-labels";
@@ -253,6 +253,12 @@ describe("shots of a storyboard speak their line", () => {
   ])("%s", (_, fields, sent) => {
     expect(generationPromptFor(scene, shot(fields))).toBe(sent);
   });
+});
+
+it.each(["", "无台词"])("a shot of a split film with the line %j says that nobody speaks", (line) => {
+  const scene = sceneOf([image("frame"), text("t", line)], ["frame>v", "t>v"]);
+  const sent = generationPromptFor(scene, { id: "v", type: "video", prompt: "", split: {} });
+  expect(sent).toContain(SILENT_SHOT);
 });
 
 it.each([

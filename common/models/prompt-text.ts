@@ -6,8 +6,9 @@ import {
 } from "../prompts/reference-text";
 import { saysWhoSpeaks } from "../prompts/speech";
 import { hasField } from "../prompts/structured-prompt";
+import { spokenLine } from "../prompts/turns";
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "./catalogue";
-import { plevikDialogueOf, replicateDialogueOf, withDialogueLine } from "./dialogue";
+import { plevikDialogueOf, replicateDialogueOf, SILENT_SHOT, withDialogueLine } from "./dialogue";
 import { ensureGeneration } from "./generation-record";
 import { connectedNodes, connectedTextContext } from "./inputs";
 import {
@@ -146,7 +147,8 @@ export function generationPromptFor(scene: Scene, node: GenerationRecord): strin
     const isTold = isSilent || (segment && saysWhoSpeaks(text));
     const known = [text, ...videoImageReferences(scene, node).map(({ name, title }) => name || title)];
     const line = isTold ? "" : replicateDialogueOf(scene, node);
-    return appendVideoEndingHint(withDialogueLine(text, line, known.join("\n")));
+    const isEmpty = node.split && !text && !spokenLine(line);
+    return appendVideoEndingHint(isEmpty ? SILENT_SHOT : withDialogueLine(text, line, known.join("\n")));
   }
 
   const whole = composePromptWithReferenceText(
