@@ -10,7 +10,12 @@ import {
   ownWordsOf,
   placeOnCard,
 } from "./shot-prompts";
-import { bindLockedVoicesToPrompt, extractVoiceLockRolesFromPrompt, letsSpeak } from "./voice-roles";
+import {
+  bindLockedVoicesToPrompt,
+  extractVoiceLockRolesFromPrompt,
+  hasOneSpeaker,
+  letsSpeak,
+} from "./voice-roles";
 
 const [anchorImage, ...characterImages] = ["角色_林夏", "场景空镜", "产品_白底", "切镜3 实测"].map(
   (name, at) => ({ id: `n${at + 1}`, name, src: name }),
@@ -248,7 +253,8 @@ test.each([
   ["阿梅站在面馆门口招手", ["阿梅在灶台前下面", "阿梅端着面走到客人桌边", "阿梅一边擦桌子一边", "阿梅笑着"]],
   ["老板擦着柜台", ["老板抬头", "老板对着镜头", "老板"]],
   ["林夏看着窗外", ["林夏抬起头", "林夏轻声"]],
-  ["Anna smiles and", ["Anna"]],
+  ["Anna smiles and", ["Anna", "Anna rubs it on her hand and"]],
+  ["主播拿起面霜，对着镜头", ["主播把面霜抹在手背上，抬头", "主播坐在桌前，面带微笑地"]],
 ])("%s is who speaks in each", (name, clauses) => {
   expect(clauses.filter((clause) => !letsSpeak(`[Shot 1] ${clause}说：「坐吧」`, name))).toEqual([]);
 });
@@ -262,6 +268,17 @@ test.each([
   ["一个女孩", ["一个男孩", "一个老人"]],
 ])("%s is none of those who speak here", (name, clauses) => {
   expect(clauses.filter((clause) => letsSpeak(`[Shot 1] ${clause}说：「坐吧」`, name))).toEqual([]);
+});
+
+test.each([
+  ["主播把面霜举到镜头前，笑着", true],
+  ["对着镜头", true],
+  ["她笑着", true],
+  ["老人", false],
+  ["陈默回答", false],
+])("after 主播拿起面霜 a film goes on with the same speaker: %s说", (told, isSame) => {
+  const prompts = ["主播拿起面霜，对着镜头", told].map((before) => `[Shot 1] ${before}说：「真的好用」`);
+  expect(hasOneSpeaker(prompts)).toBe(isSame);
 });
 
 test("a definition without a colon names its person, and a picture's file name nobody", () => {

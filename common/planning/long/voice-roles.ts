@@ -103,36 +103,64 @@ function spokenLines(prompt: string) {
 
 const SAYS = /(?:说|问|喊|叫|答|讲|道|says?|said|asks?|asked|shouts?|whispers?)(?:道|着|了一?[句声])?$/i;
 const ONLY_HOW = /^(?:.{0,2}[声着地]|又|再|然后|接着|继续)?$/;
+const clausesOf = (sentence: string) => sentence.split(/[，,；;、:：]/).map((clause) => clause.trim());
+const tellsOfSomebody = (clause: string) => SOMEBODY.test(wordsIn(clause)[0] ?? "");
 
-/** Whom a text names as the speaker of the line that follows, where nobody is defined: "老人" in 老人说「…」. */
-function namedBefore(before: string): string {
+/**
+ * What a text tells of the speaker of the line that follows, where nobody is defined: "老人" in 老人说「…」. Only the first
+ * clause of several may name them: 主播举起面霜，对着镜头说「…」.
+ */
+function toldBefore(before: string): string {
   const [, sentence, mark] = /([^。.！!？?」”"\n]*?)([\s:：,，]*)$/.exec(before) ?? ["", "", ""];
   if (!SAYS.test(sentence) && !/[:：]/.test(mark)) return "";
-  const clauses = sentence.split(/[，,；;、]/).map((clause) => clause.trim().replace(SAYS, "").trim());
-  return clauses.findLast((clause) => !ONLY_HOW.test(clause)) ?? "";
+  const told = sentence.replace(SAYS, "").trim();
+  const from = clausesOf(told).findLast(tellsOfSomebody);
+  return from ? told.slice(told.lastIndexOf(from)) : told;
 }
+
+/** Such a clause goes on with whoever was told of before: 把面霜举到镜头前, 对着镜头, 抬头, 她笑了. */
+const GOES_ON =
+  /^(?:[把将对向朝在从用给跟又再还也]|[你我他她它]|.{1,2}[着了过起出到开上下进回头身]$|(?:then|and|looking|he|she|they|it)$)/i;
+const namesNobody = (clause: string) => {
+  const [first = "", second = ""] = wordsIn(clause);
+  return ONLY_HOW.test(clause) || GOES_ON.test(first) || /^[着了过起]$/.test(second);
+};
 
 /** Where two clauses part so, they have begun to tell of two people: 短发女人 and 短发男人, 老人 and 老人的女儿. */
 const TELLS_WHO = new RegExp(`^[的和与跟、甲乙丙丁]$|^[a-z\\d]+$|${SOMEBODY.source}`, "i");
+/** "Anna picks" and "Anna rubs" */
+const DOES = /^[a-z]+(?:[^s]s|ed|ing)$/;
+const ARTICLE = /^(?:an?|the)?$/i;
 
-/** Each may be told with more words: 老人, 老人笑着; 阿梅站在门口, 阿梅一边擦桌子. */
-function isSameName(one: string, other: string): boolean {
+function isSameClause(one: string, other: string): boolean {
   if (one === other) return true;
   const [words, others] = [one, other].map(wordsIn);
   const parting = words.findIndex((word, at) => word !== others[at]);
   const same = parting < 0 ? words.length : parting;
-  const isName = words.slice(0, same).join("").trim().length > 1 && words[same - 1] !== "的";
-  return isName && ![words[same], others[same]].some((next) => TELLS_WHO.test(next?.trim() ?? ""));
+  const shared = words.slice(0, same).join("").trim();
+  const isName = shared.length > 1 && !ARTICLE.test(shared) && words[same - 1] !== "的";
+  const next = [words[same], others[same]].map((word) => word?.trim() ?? "");
+  return isName && !next.some((word) => TELLS_WHO.test(word) && !DOES.test(word));
+}
+
+/** Each may be told with more words: 老人, 老人笑着; 阿梅站在门口, 阿梅一边擦桌子. */
+function isSamePerson(one: string, other: string): boolean {
+  if (one === other) return true;
+  const [clauses, others] = [one, other].map((told) =>
+    clausesOf(told).filter((clause) => !namesNobody(clause)),
+  );
+  return clauses.some((clause) => others.some((known) => isSameClause(clause, known)));
 }
 
 /** Whether a prompt lets somebody speak whom it calls so. */
 export const letsSpeak = (prompt: string, name: string) =>
-  spokenLines(prompt).some(({ before }) => isSameName(namedBefore(before), name));
+  spokenLines(prompt).some(({ before }) => isSamePerson(toldBefore(before), name));
 
 /** Whether nothing tells two speakers of a film apart. */
 export function hasOneSpeaker(prompts: string[]): boolean {
-  const names = prompts.flatMap(spokenLines).map(({ before }) => namedBefore(before));
-  return names.every((name) => isSameName(name, names[0]));
+  const told = prompts.flatMap(spokenLines).map(({ before }) => toldBefore(before));
+  const named = told.filter((one) => !clausesOf(one).every(namesNobody));
+  return named.every((one) => isSamePerson(one, named[0]));
 }
 
 /** In the order in which they first speak. */
@@ -140,8 +168,8 @@ export function extractVoiceLockRolesFromPrompt(prompt: string, nodes: Titled[])
   const people = peopleOf(extractStructuredSections(prompt).sections.subject_definitions, nodes);
   const roles: VoiceRole[] = [];
   for (const { text, before } of spokenLines(prompt)) {
-    const rawAlias = namedBefore(before);
-    const known = rawAlias && roles.find((role) => isSameName(role.rawAlias ?? "", rawAlias));
+    const rawAlias = toldBefore(before);
+    const known = rawAlias && roles.find((role) => isSamePerson(role.rawAlias ?? "", rawAlias));
     const speaker = speakerBefore(before, people) || known || { name: `角色${roles.length + 1}`, rawAlias };
     if (!roles.some(({ name }) => name === speaker.name)) roles.push({ ...speaker, lineHint: text });
     if (roles.length === MOST_VOICES) break;

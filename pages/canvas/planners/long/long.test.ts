@@ -228,7 +228,12 @@ test.each([
     [0, 1, 0],
   ],
   ["where nobody is told apart", ["", "", ""], [0, 1, 1]],
-  ["where only some are named", ["", "女孩说", ""], [0, 0, 0]],
+  ["where only some are named", ["", "女孩说", ""], [0, 1, 1]],
+  [
+    "who is not named again",
+    ["主播拿起面霜，对着镜头说", "把面霜抹在手背上，抬头说", "主播笑着说"],
+    [0, 1, 1],
+  ],
 ])("an unknown speaker's voice %s", async (_, names, voices) => {
   const lines = ["你回来了", "我想你了", "快进屋"];
   const { run, films, sent } = await laidFilm(

@@ -122,7 +122,7 @@ export function cutVoicesFor(
     if (isNumberedRole(name) && !refNodeId) {
       const isAlone = () =>
         voices.length === 1 && hasOneSpeaker(longformShots(canvas, group).map((one) => one.prompt ?? ""));
-      const isTheirs = rawAlias ? letsSpeak(prompt, rawAlias) : shotHasDialogue(shot) && isAlone();
+      const isTheirs = (rawAlias && letsSpeak(prompt, rawAlias)) || (shotHasDialogue(shot) && isAlone());
       return isTheirs ? prompt.indexOf(rawAlias ?? "") : undefined;
     }
     const marker = refNodeId ? promptMarker(refNodeId) : "";
