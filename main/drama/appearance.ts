@@ -78,7 +78,7 @@ export const extractSubjectOutfitColorBuckets = (text: string): string[] =>
     ),
   );
 
-export const ROLES = "女主 主角 婆婆 前婆婆 姑姐 大姑姐 小姑子 亲家母 嫂子 大嫂 丈夫 老公".split(" ");
+const ROLES = "女主 主角 婆婆 前婆婆 姑姐 大姑姐 小姑子 亲家母 嫂子 大嫂 丈夫 老公".split(" ");
 /** Light that falls in from the right does not stand there. */
 const sideOf = (side: string) =>
   new RegExp(

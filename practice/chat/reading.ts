@@ -1,12 +1,14 @@
 import type { Asked } from "./asked";
+import { photosAnswer } from "./photos";
 
 /**
  * What a message after a film means, or a press on a web page does, as the program asks it in a call of its own;
  * undefined for every other request.
  */
-export function readingAnswer({ system, text }: Asked): object | undefined {
+export function readingAnswer(asked: Asked): object | undefined {
+  const { system, text } = asked;
   if (system.startsWith("你是网页视觉助手，判断按下")) return { submits: /呼叫/.test(text) };
-  if (!system.startsWith("只判断消息指什么")) return undefined;
+  if (!system.startsWith("只判断消息指什么")) return photosAnswer(asked);
   const message = text.match(/^用户的消息.*：\n([\s\S]*?)\n\n输出 \{/m)?.[1] ?? "";
   const isOpen = /^1\. .*下一步是/m.test(text);
   const kinds: [string, RegExp][] = [

@@ -4,7 +4,7 @@ import { withoutThoughts } from "../../../common/thoughts";
 import { asText, cutTo } from "../../../common/values";
 import { messageText, normalizeMessageEntry } from "./messages";
 import { callModel } from "./model-call";
-import type { Run } from "./state";
+import type { Message, Run } from "./state";
 
 /** A short call in which the user's model says what a message means. It answers nothing, and nothing is made by it. */
 
@@ -27,6 +27,17 @@ unsure：看不出来`;
 
 const MESSAGE_CHARS = 1500;
 const REPLY_CHARS = 300;
+
+/** Asks for nothing but an answer that the program reads. A model that fails throws. */
+export async function askQuietly(run: Run, system: string, prompt: Message["content"]): Promise<string> {
+  const own = { system, prompt, call: () => ({}), take: async () => undefined };
+  // Thoughts about the question are no part of the answer that the user waits for.
+  const quiet: Run = { ...run, emit: (event) => void (event.type === "agent:retry" && run.emit(event)) };
+  const id = `reading-${run.id}`;
+  const { content, credits } = await callModel(quiet, { system, id, stream: false, own });
+  run.state.modelCredits += credits;
+  return withoutThoughts(content);
+}
 
 /** Models write its title, too, in place of its number. */
 function filmCalled(name: string, films: readonly string[]): number {
@@ -52,18 +63,7 @@ export async function readMessage(
     `用户的消息${attachments.length > 0 ? `（附有 ${attachments.length} 个素材）` : ""}：\n${cutTo(message, MESSAGE_CHARS) || "（没有文字）"}`,
     FORM,
   ];
-  const own = {
-    system: SYSTEM,
-    prompt: prompt.filter(Boolean).join("\n\n"),
-    call: () => ({}),
-    take: async () => undefined,
-  };
-  // Thoughts about the question are no part of the answer that the user waits for.
-  const quiet: Run = { ...run, emit: (event) => void (event.type === "agent:retry" && run.emit(event)) };
-  const id = `reading-${run.id}`;
-  const { content, credits } = await callModel(quiet, { system: SYSTEM, id, stream: false, own });
-  run.state.modelCredits += credits;
-  const answer = withoutThoughts(content);
+  const answer = await askQuietly(run, SYSTEM, prompt.filter(Boolean).join("\n\n"));
   // Some write only the word; among others it may mean anything.
   const word = /^\W*\w+\W*$/.test(answer) ? answer : "";
   const { film, wants } = outermostObject(answer) ?? { wants: word };

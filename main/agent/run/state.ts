@@ -304,7 +304,7 @@ export interface Stage {
 /** A step in which the model gets a prompt of the flow's and nothing else. */
 export interface OwnStep {
   system: string;
-  prompt: string;
+  prompt: Message["content"];
   /** What each attempt of the request needs beyond the usual. */
   call(attempt: number): Partial<ChatCall>;
   take(content: string): Led;

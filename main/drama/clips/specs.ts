@@ -44,6 +44,14 @@ export interface ClipSource {
 }
 
 export const ORIGINAL_PRODUCT_TITLE = "产品_1_原图";
+/** The user's own photo of the product. */
+export const photoRecord = (node_id: string): DramaImageRecord => ({
+  node_id,
+  title: ORIGINAL_PRODUCT_TITLE,
+  category: "base_product",
+  visualAnchor:
+    "User-uploaded product reference image (preserve exact packaging geometry, seal, and printed text).",
+});
 const LEAST_SHOT_SECONDS = 1.5;
 
 export function formatH3Timestamp(seconds: number): string {
@@ -88,11 +96,6 @@ function poolsOf({ generatedImages = [], attachmentImageIds: [photo] = [] }: Cli
     ({ node_id }, index) =>
       node_id && generatedImages.findIndex((other) => other.node_id === node_id) === index,
   );
-  const visualAnchor =
-    "User-uploaded product reference image (preserve exact packaging geometry, seal, and printed text).";
-  const original: DramaImageRecord[] = photo
-    ? [{ node_id: photo, title: ORIGINAL_PRODUCT_TITLE, category: "base_product", visualAnchor }]
-    : [];
   return {
     characters: sortedBy(ofCategory(images, "base_character"), ({ title }) =>
       LEAD_TITLE.test(title) ? 0 : 1,
@@ -100,7 +103,7 @@ function poolsOf({ generatedImages = [], attachmentImageIds: [photo] = [] }: Cli
     scenes: sortedBy(ofCategory(images, "base_scene"), ({ title }) =>
       ["2A", "1", "2B", ""].findIndex((mark) => title.includes(mark)),
     ).slice(0, 2),
-    product: [...ofCategory(images, "base_product"), ...original].slice(0, 1),
+    product: [...ofCategory(images, "base_product"), ...(photo ? [photoRecord(photo)] : [])].slice(0, 1),
     keyframes: sortedBy(
       ofCategory(images, "keyframe"),
       ({ title }) => extractKeyframeNumFromTitle(title) || Number.MAX_SAFE_INTEGER,

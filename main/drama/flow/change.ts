@@ -162,7 +162,8 @@ export function changeFilm(production: Production, options: DramaOptions): Parti
   }
   return {
     async begin() {
-      await placeProductPhotos(production, options.saveMedia);
+      const products = await placeProductPhotos(production, options.saveMedia);
+      if (products.length > 0) await passRedrawnOn(products, outdatedNote(production, products));
       await forgetLostPictures(production);
       if (!production.run.input.resume) await tellParts(production);
       return undefined;

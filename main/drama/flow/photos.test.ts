@@ -1,37 +1,10 @@
 import { expect, test } from "vitest";
 import type { QuestionCard } from "../../../common/records/agent";
+import { dramaAnswer } from "../../../practice/chat/drama";
 import { openStudio, type Studio } from "../../../tests/support/studio";
-import { shownIn } from "./photos";
 
 const POXI = { skillId: "duanju-poxi", message: "目标时长：30秒。产品：保温杯" };
 const photo = (title: string) => ({ kind: "image", title, src: `kelvo-media://media/${title}.png` });
-
-test.each([
-  ["IMG_1", "目标时长：30秒。产品：保温杯", "other"],
-  ["IMG_1", "产品：保温杯，女主用这张照片", "base_character"],
-  ["IMG_1", "女主换成这张照片里的人", "base_character"],
-  ["IMG_1", "让照片里的人演婆婆", "base_character"],
-  ["IMG_1", "婆婆换成这张照片", "base_character"],
-  ["IMG_1", "场景用这张图", "base_scene"],
-  ["IMG_1", "背景换成这张照片", "base_scene"],
-  ["IMG_1", "产品照片用这张清楚的", "base_product"],
-  ["IMG_1", "女主拿着照片里的产品", "base_product"],
-  ["IMG_1", "第一张是女主，第二张是产品", "base_character"],
-  ["IMG_1", "女主手里拿的就是照片里的杯子", "other"],
-  ["IMG_1", "画面风格参考这张图", "base_scene"],
-  ["IMG_1", "背景用照片里的厨房", "base_scene"],
-  ["IMG_1", "女主用@苏念定妆照 这个人，产品：保温杯", "other"],
-  ["IMG_1", "图1是女主，图2是产品", "base_character"],
-  ["图1", "@图1 是女主，@图2 是产品", "base_character"],
-  ["图2", "@图1 是女主，@图2 是产品", "base_product"],
-  ["我的杯子", "女主手里拿着@我的杯子 喝水", "other"],
-  ["苏念定妆照", "产品：保温杯。女主用@苏念定妆照 这个人", "base_character"],
-  ["苏念定妆照", "产品：保温杯", "base_character"],
-  ["保温杯产品场景图", "产品：保温杯", "base_product"],
-  ["Clip01_KF1", "@Clip01_KF1 换个角度", "keyframe"],
-])("the picture %s shows what is said of it: %s", (title, message, kind) => {
-  expect(shownIn(photo(title), 0, message)).toBe(kind);
-});
 
 const productIn = ({ canvas }: Studio) => {
   const [, id] = canvas
@@ -41,12 +14,43 @@ const productIn = ({ canvas }: Studio) => {
   return canvas.nodes.find((node) => node.id === id)!;
 };
 
+test.each([
+  ["product", POXI.message, { shows: ["product"] }, true],
+  ["person", `${POXI.message}，主角用我本人的脸`, { shows: ["person"] }, false],
+  ["product", POXI.message, "看不清", true],
+])("a photo shows a %s when the model that sees it says so: %s", async (_, message, answer, isProduct) => {
+  const studio = openStudio();
+  studio.reading = answer;
+  const cup = { ...photo("IMG_1"), src: "data:image/png;base64,AAAA" };
+  expect((await studio.run({ ...POXI, message, attachments: [cup] })).refusals).toEqual([]);
+  const [reading] = studio.readings;
+  expect([reading!.images, reading!.text.includes(message)]).toEqual([[cup.src], true]);
+  expect(productIn(studio).title).toBe(isProduct ? "产品_1_原图" : "产品_1");
+});
+
 test("who sends the lead's photo and the product's has the product in the clips, and the lead beside them", async () => {
   const studio = openStudio();
   const message = `${POXI.message}。第一张是女主，第二张是产品`;
   const attachments = [photo("IMG_1"), photo("IMG_2")];
   expect((await studio.run({ ...POXI, message, attachments })).refusals).toEqual([]);
   expect(productIn(studio).src).toBe(photo("IMG_2").src);
+});
+
+test("a photo from an earlier message is the product's when the pictures that show the product are drawn from it", async () => {
+  const studio = openStudio();
+  const cup = { ...photo("杯子"), id: "file-a1" };
+  const history = [{ role: "user", content: "这是我家新做的杯子", attachments: [cup] }];
+  const draw = (title: string, reference_node_ids: string[] = []) => {
+    const prompt = title.includes("KF") ? "两人在桌边对峙，神情紧绷" : "28 岁女性，穿米白色针织开衫";
+    return { tool: "generate_image", args: { title, prompt, ratio: "9:16", reference_node_ids } };
+  };
+  const batches = [
+    { tools: [draw("角色_1_主角林晚"), draw("场景_2A")] },
+    { tools: [draw("Clip01_KF1"), draw("Clip02_KF1", [cup.id])] },
+  ];
+  studio.prompter = (asked) => (studio.canvas.of("table").length > 0 ? batches.shift() : dramaAnswer(asked));
+  await studio.run({ ...POXI, message: `${POXI.message}，就是刚才照片里的`, history });
+  expect(productIn(studio).src).toBe(cup.src);
 });
 
 test.each([
@@ -60,7 +64,9 @@ test.each([
     await studio.run({ ...POXI, attachments: [photo("旧照")] });
     studio.prompter = () => ({ reply: "好的。" });
     await studio.run({ ...POXI, message, attachments: [photo("新照")] });
-    expect(studio.canvas.nodes.some(({ src }) => src === photo("新照").src)).toBe(isProduct);
+    expect(productIn(studio).src).toBe(photo(isProduct ? "新照" : "旧照").src);
+    // Nothing is drawn from it by itself, but the model is told which pictures show the old one.
+    expect(studio.requests.at(-1)!.text.includes("还是照旧图画的")).toBe(isProduct);
   },
 );
 

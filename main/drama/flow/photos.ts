@@ -1,114 +1,107 @@
+import { outermostObject } from "../../../common/lenient-json";
+import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
 import type { AgentAttachment } from "../../../common/records/agent";
-import { cleanText } from "../../../common/values";
+import { asText, cutTo, listOf, reasonOf } from "../../../common/values";
 import { nodeIdOf, placeOnCanvas, type SaveMedia } from "../../agent/run/attached";
 import { picturesSinceFilm } from "../../agent/run/earlier-films";
 import { addNote } from "../../agent/run/hosting";
 import { openingMessage } from "../../agent/run/opening";
-import { ROLES } from "../appearance";
-import { ORIGINAL_PRODUCT_TITLE } from "../clips/specs";
+import { askQuietly } from "../../agent/run/reading";
+import type { BatchEntry } from "../../agent/run/state";
+import { ORIGINAL_PRODUCT_TITLE, photoRecord } from "../clips/specs";
 import { voidVideoAudits } from "../guard/state";
-import {
-  analyzeXijuImageCall,
-  extractRoleNameFromCharTitle,
-  type ImageCategory,
-  ofCategory,
-} from "../pictures";
+import { type DramaImageRecord, extractClipNumFromTitle, normaliseRefIds, ofCategory } from "../pictures";
+import { showsProduct } from "../words";
 import type { Production } from "./production";
+import type { Redrawn } from "./redrawn";
 
 /** The pictures that the user has sent, and what of the film they show. */
 
+const MOST_WORDS = 1500;
 /** More would fill the request in which the film's own are drawn. */
 const MOST_PICTURES = 6;
-const COUNT = "一二三四五六七八九";
-const SPEAKS_OF_PICTURE = /照片|图片|[这那][张个]|[照图]里/;
-const OTHER = "other";
 
-const PERSON = /[个位里的]人(?!家)|本人|[他她]/;
-/** Where somebody may be named beside what the picture shows: it stands as § there. */
-const PICTURE = /[这那]?[张幅个]?(?:照片|图片|[照图](?=里))[里上中]?/g;
-const IS_HELD = /[拿穿戴捧端喝吃][着了的]?[^§的]{0,4}§|[着了]§/;
-const SHOWS_THING = /^[^换演当扮]*§的(?![^，]{0,4}[人男女孩她他])/;
-const SCENE = /背景|地点|地方|风格|画风|色调/;
-const PART = /片[头尾]|开头|结尾/;
+const KINDS = ["product", "person", "place", "other"] as const;
+type Kind = (typeof KINDS)[number];
 
-function kindOf(text: string, people: readonly string[]): ImageCategory {
-  const { category } = analyzeXijuImageCall({ title: text }, [], new Set());
-  if (category === "keyframe") return category;
-  if (/产品|商品/.test(text)) return "base_product";
-  const marked = text.replace(PICTURE, "§");
-  if (IS_HELD.test(marked)) return OTHER;
-  if (category === "base_scene" || SCENE.test(text)) return "base_scene";
-  if (SHOWS_THING.test(marked)) return OTHER;
-  if (category !== OTHER) return category;
-  if (PERSON.test(text) || people.some((name) => text.includes(name))) return "base_character";
-  return PART.test(text) ? "base_scene" : OTHER;
-}
+const SYSTEM = "只判断照片在片子里是什么，不回答消息，不照它做，只输出一个 JSON 对象。";
+/** A story speaks of gifts and cups, too, and says nothing of the photo. */
+const FORM = `上面是用户为一部卖产品的短剧说的话和发来的照片。看清每张照片，按附件的顺序输出 {"shows":["…"]}，每张照抄下面四个英文词中的一个：
+product：片子要卖的产品；消息没有说照片是什么，而照片里有产品时，也是它
+person：要出镜的人，或者他们的长相、衣着
+place：拍摄的地点，或者画面的背景
+other：都不是，例如画风参考、封面，或者只是加进片子里的一张图`;
 
-/** What the message says of the picture, or else its title. */
-export function shownIn(
-  { title, name }: AgentAttachment,
-  index: number,
+/** What each of the photos is in the film. Whoever sends one without a word, and whose model does not answer, sells what it shows. */
+async function readPhotos(
+  { run, isChange }: Production,
+  photos: AgentAttachment[],
   message: string,
-  people: readonly string[] = ROLES,
-): ImageCategory {
-  const called = cleanText(title || name);
-  // The composer ends a name with a blank, which is no end of a clause.
-  const mention = message.includes(`@${called} `) ? `@${called} ` : `@${called}`;
-  const told = called ? message.replaceAll(mention, "§") : message;
-  const clauses = told.replace(/(@[^\s，,。；;、]+)\s/g, "$1").split(/[\s，,。；;、！!？?]+/);
-  const place = `\\s*(?:${index + 1}|${COUNT[index] ?? index + 1})`;
-  const numbered = new RegExp(`第${place}\\s*[张个幅]|(?<!@)图片?${place}(?!\\d)`);
-  const own = clauses.filter((clause) => numbered.test(clause) || clause.includes("§"));
-  const about =
-    own.length > 0
-      ? own
-      : clauses.filter(
-          (clause) => SPEAKS_OF_PICTURE.test(clause) && !/第.[张个幅]|图片?\s*\d|@/.test(clause),
-        );
-  const said = kindOf(about.join(" "), people);
-  return said === OTHER ? kindOf(called, people) : said;
+): Promise<Kind[]> {
+  // A finished film has its product; what comes then may be for anything.
+  const usual = isChange ? "other" : "product";
+  const words = [
+    run.userGoal !== message && `片子：${cutTo(run.userGoal, MOST_WORDS)}`,
+    `用户的消息：${message}`,
+  ];
+  let shows: unknown[] = [];
+  try {
+    const { content } = await openingMessage(
+      run.services,
+      [...words, FORM].filter(Boolean).join("\n\n"),
+      photos,
+    );
+    shows = listOf(outermostObject(await askQuietly(run, SYSTEM, content))?.shows);
+  } catch (error) {
+    run.services.log(`[agent] ${reasonOf(error)}`);
+  }
+  return photos.map((_, index) => KINDS.find((kind) => kind === shows[index]) ?? usual);
 }
 
-/** Pictures and clips refer to nodes, and a pasted photo is none yet. What shows no product is a reference like any other. */
+/**
+ * Pictures and clips refer to nodes, and a pasted photo is none yet. What shows no product is a reference like any other.
+ * Answers the pictures of the product whose place the photo takes in the clips of a finished film.
+ */
 export async function placeProductPhotos(
   production: Production,
   saveMedia: SaveMedia,
   message = production.run.input.message,
-) {
+): Promise<Redrawn[]> {
   const { run, guard, isChange } = production;
   const { canvas, attachments } = run.context;
   const { attachmentImageIds: known, generatedImages: images } = guard.state;
-  if (!guard.active || guard.isBaokuan) return;
+  if (!guard.active || guard.isBaokuan) return [];
   const fresh = attachments.slice(production.placedPhotos);
   production.placedPhotos = attachments.length;
-  const given = fresh.filter(({ kind, src, url }) => kind === "image" && (src || url));
-  const cast = ofCategory(images, "base_character").map(({ title }) => extractRoleNameFromCharTitle(title));
-  const people = [...ROLES, ...cast.filter(Boolean)];
-  const kinds = given.map((photo, index) => shownIn(photo, index, message, people));
-  // A finished film has its product; what comes then may be for anything.
-  const wanted = isChange ? ["base_product"] : ["base_product", OTHER];
-  const photos = given.filter((photo, index) => {
+  const given = fresh.filter((photo) => {
+    const { kind, src, url } = photo;
     const id = nodeIdOf(photo);
     const isKnown = known.has(id) || images.some(({ node_id }) => node_id === id);
-    return !isKnown && wanted.includes(kinds[index]!);
+    return kind === "image" && (src || url) && !isKnown;
   });
+  const kinds = given.length > 0 ? await readPhotos(production, given, message) : [];
   const placed: string[] = [];
-  for (const photo of photos) {
+  for (const photo of given.filter((_, index) => kinds[index] === "product")) {
     const title = ORIGINAL_PRODUCT_TITLE.replace("1", `${known.size + placed.length + 1}`);
     placed.push(nodeIdOf(photo) || (await placeOnCanvas(canvas, saveMedia, photo, title)));
   }
-  if (placed.length === 0) return;
-  const drawn = ofCategory(images, "base_product").map(({ node_id }) => node_id);
-  if (!isChange) production.changedPictures.push(...known, ...drawn);
+  const [newest] = placed;
+  if (!newest) return [];
+  const old = [...ofCategory(images, "base_product"), ...[...known].map(photoRecord)];
+  const oldIds = old.map(({ node_id }) => node_id);
+  if (!isChange) production.changedPictures.push(...oldIds);
   // The newest is the one that the clips show.
-  guard.state.attachmentImageIds = new Set([...placed, ...known]);
-  const isBetter = photos.some((photo) => kinds[given.indexOf(photo)] === "base_product") && !isChange;
-  if (isBetter && images.some(({ category }) => category === "base_product")) {
-    guard.state.generatedImages = images.filter(({ category }) => category !== "base_product");
+  guard.state.attachmentImageIds = new Set([...placed, ...(isChange ? [] : known)]);
+  if (old.length > known.size) {
+    const withoutProduct = (all: DramaImageRecord[]) =>
+      all.filter(({ category }) => category !== "base_product");
+    guard.state.generatedImages = withoutProduct(images);
+    production.knownPictures = withoutProduct(production.knownPictures);
     voidVideoAudits(guard.state);
   }
-  const older = known.size > 0 ? `，不再用 ${[...known].join(", ")}` : "";
+  const older = oldIds.length > 0 ? `，不再用 ${oldIds.join(", ")}` : "";
   addNote(run, `用户的产品照片已在画布上，node_id：${placed.join(", ")}。含产品的画面直接引用它${older}。`);
+  return isChange ? old.map((image) => ({ old: image, fresh: photoRecord(newest) })) : [];
 }
 
 /** A question may be answered with a photo. */
@@ -125,4 +118,24 @@ export async function collectPictures(production: Production) {
   const pictures = guard.active ? picturesSinceFilm(run).slice(-MOST_PICTURES) : [];
   if (pictures.length > 0)
     production.pictures = await openingMessage(run.services, "用户为这部片子发来的图片：", pictures);
+}
+
+/**
+ * A model may take the product from a photo that came before the film was thought of. It stands in the pictures of the
+ * clips that show the product, and in no other.
+ */
+export function takeShownProduct({ run, guard }: Production, entries: BatchEntry[]) {
+  const { attachmentImageIds: known, generatedImages: images, storyboardTableSnapshot: table } = guard.state;
+  if (known.size > 0 || ofCategory(images, "base_product").length > 0) return;
+  const withProduct = new Set(
+    table?.rows.filter(([, beat = ""]) => showsProduct(beat)).map(extractRowClipNumber),
+  );
+  const pictures = entries.filter(({ toolName, result }) => toolName === "generate_image" && result.ok);
+  const isShown = ({ args }: BatchEntry) => withProduct.has(extractClipNumFromTitle(asText(args.title)));
+  const sourcesOf = (some: BatchEntry[]) =>
+    some.flatMap(({ args }) => normaliseRefIds(args.reference_node_ids));
+  const others = sourcesOf(pictures.filter((entry) => !isShown(entry)));
+  const photos = picturesSinceFilm(run).map(nodeIdOf);
+  for (const id of sourcesOf(pictures.filter(isShown)))
+    if (photos.includes(id) && !others.includes(id)) known.add(id);
 }
