@@ -102,9 +102,24 @@ test("a film is shown as six frames, and what cannot be read is left out", async
 
   const { dataUrl, ...facts } = await sight.contactSheet(film);
   const grid = { frameCount: 6, columns: 3, rows: 2 };
-  expect(facts).toEqual({ durationSec: 12, width: 160, height: 90, hasAudio: false, ...grid });
+  expect(facts).toEqual({ durationSec: 12, shownSec: 12, width: 160, height: 90, hasAudio: false, ...grid });
   expect(await sizeOf(dataUrl)).toEqual(["jpeg", 3 * 440 + 2 * 4, 2 * 248 + 4]);
   expect(readdirSync(copies)).toEqual([]);
+});
+
+test("a drawing on a transparent ground can be seen, whether it is dark or light", async () => {
+  for (const [name, ink] of Object.entries({ dark: "#000", light: "#fff" })) {
+    const logo = `<svg width="60" height="40"><rect x="20" y="10" width="20" height="20" fill="${ink}"/></svg>`;
+    await sharp(Buffer.from(logo))
+      .png()
+      .toFile(join(mediaDir, `${name}.png`));
+    const seen = Buffer.from(
+      (await sight.imageDataUrl(join(mediaDir, `${name}.png`))).split(",")[1],
+      "base64",
+    );
+    const { channels } = await sharp(seen).stats();
+    expect(channels[0].max - channels[0].min).toBeGreaterThan(100);
+  }
 });
 
 test("a list that calls itself a film has no other file read", async () => {

@@ -35,6 +35,8 @@ export interface VisionTarget {
 export interface ContactSheet {
   dataUrl: string;
   durationSec: number;
+  /** Its moments end here; a long film goes on. */
+  shownSec: number;
   width: number;
   height: number;
   hasAudio: boolean;
@@ -71,6 +73,19 @@ const jpegOf = async (file: string) => toDataUrl(await readFile(file), "image/jp
 
 export type Sight = ReturnType<typeof createSight>;
 
+/** JPEG knows no transparency. On grey both a dark and a light drawing can be seen; undefined when nothing shines through. */
+async function onGround(file: string): Promise<Uint8Array | undefined> {
+  try {
+    const { default: sharp } = await import("sharp");
+    const picture = sharp(file);
+    if (!(await picture.metadata()).hasAlpha) return undefined;
+    const size = { width: IMAGE_MAX_WIDTH, withoutEnlargement: true };
+    return await picture.autoOrient().resize(size).flatten({ background: "gray" }).jpeg().toBuffer();
+  } catch {
+    return undefined;
+  }
+}
+
 /** Pictures and films in the size and form in which they travel to a model that can see. */
 export function createSight({ materials, ffmpegPath, ffprobePath }: SightOptions) {
   async function imageDataUrl(filePath: string): Promise<string> {
@@ -85,6 +100,8 @@ export function createSight({ materials, ffmpegPath, ffprobePath }: SightOptions
       if (bytes[0] === 0xff && bytes[1] === 0xd8)
         return toDataUrl(await upright(bytes, "image/jpeg"), "image/jpeg");
     }
+    const laid = await onGround(filePath);
+    if (laid) return toDataUrl(laid, "image/jpeg");
     const ffmpeg = ffmpegPath();
     if (!ffmpeg) {
       if (small && TYPES[extension]) return toDataUrl(await readFile(filePath), TYPES[extension]);
@@ -148,7 +165,17 @@ export function createSight({ materials, ffmpegPath, ffprobePath }: SightOptions
       const { width = 0, height = 0, hasSound = false } = film ?? {};
       const durationSec = Math.round(seconds * 100) / 100;
       const dataUrl = await jpegOf(output);
-      return { dataUrl, durationSec, width, height, hasAudio: hasSound, frameCount, columns, rows };
+      return {
+        dataUrl,
+        durationSec,
+        shownSec: span,
+        width,
+        height,
+        hasAudio: hasSound,
+        frameCount,
+        columns,
+        rows,
+      };
     } finally {
       await rm(output, { force: true });
     }

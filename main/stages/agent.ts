@@ -18,6 +18,9 @@ import { createKnowledgeTools } from "../stores/knowledge-tools";
 import { createProjectTools } from "../stores/project-tools";
 import type { StoresStage } from "./stores";
 
+/** A web page is written in one reply, which takes a model some minutes. */
+const CODE_SETTINGS = { maxTokens: 16_000, chatTimeoutMs: 300_000, timeoutMs: 900_000 };
+
 export type AgentStage = StoresStage & ReturnType<typeof startAgent>;
 
 /** The agent, with its way to the canvas and the tools of all services so far. */
@@ -83,7 +86,8 @@ export function startAgent(earlier: StoresStage) {
     },
     flowFor: filmFlows(ideaFlow, dramaFlow),
     extraRules: connectors.rules,
-    createCodeAgent: ({ emit }) => createCodeAgent({ mirabo: chat, workspace, commandRunner, emit, log }),
+    createCodeAgent: ({ emit }) =>
+      createCodeAgent({ mirabo: chat, workspace, commandRunner, settings: CODE_SETTINGS, emit, log }),
     userData,
     appRoot,
     log,

@@ -46,7 +46,8 @@ function work(replies: (object | string)[], order: object = {}, settings?: Parti
       async chat(request: any) {
         requests.push(request);
         const reply = replies.shift() ?? finish();
-        return { content: typeof reply === "string" ? reply : JSON.stringify(reply), credits: 0.5 } as any;
+        const content = typeof reply === "string" ? reply : JSON.stringify(reply);
+        return { content: content.replace("✂", ""), credits: 0.5, cutOff: content.endsWith("✂") } as any;
       },
     },
     workspace: createWorkspaceManager({ allowList: [root] }),
@@ -85,6 +86,13 @@ test("a script is written and run, and the user hears of every file that changed
   ]);
   // What was written is not sent back to the model.
   expect(JSON.stringify(requests.at(-1).rawMessages)).not.toContain("readdirSync");
+});
+
+test("a reply that broke off is asked for in pieces", async () => {
+  const reply = JSON.stringify(call("ws_write", { rel: "a.html", content: "<p>好</p>".repeat(9) }));
+  await work([`${reply.slice(0, 80)}✂`]);
+  expect(told()).toContain("分几段写");
+  expect(existsSync(join(root, "a.html"))).toBe(false);
 });
 
 test("what the model only considers is not done", async () => {

@@ -44,6 +44,10 @@ const CORRECTION =
   "你的上一条输出不符合协议。请只输出一个 JSON 对象，例如：" +
   '{"tool":"ws_read","args":{"rel":"calc.js"},"thought":"先看现有代码"}。不要用 Markdown 代码块，不要写解释。';
 
+const TOO_LONG =
+  "你的上一条输出太长，写到一半就断了，没有执行。把文件分几段写：先用 ws_write 写前一部分，" +
+  "在末尾留一个只出现一次的标记，再用 ws_patch 把标记换成下一部分。";
+
 const TOOLS: Record<string, CodeTool> = { ...fileTools, ...commandTools };
 /** A model that has done its work says so in many ways. */
 const UNDONE = /^(?:blocked|failed|false)$/i;
@@ -150,10 +154,12 @@ export function createCodeAgent(options: CodeAgentOptions): CodeAgent {
       }
       count.steps += 1;
       let content: string;
+      let isCutOff: boolean;
       try {
         const answer = await ask(order, messages);
         count.credits += answer.credits ?? 0;
         content = answer.content.trim();
+        isCutOff = answer.cutOff === true;
       } catch (failure) {
         if (signal?.aborted) return CANCELLED;
         const error = reasonOf(failure);
@@ -170,7 +176,7 @@ export function createCodeAgent(options: CodeAgentOptions): CodeAgent {
         }
         messages.push(
           { role: "assistant", content: cut(content, 1500) || "（空）" },
-          { role: "user", content: CORRECTION },
+          { role: "user", content: isCutOff ? TOO_LONG : CORRECTION },
         );
         continue;
       }

@@ -160,7 +160,7 @@ export async function planCredits(run: Run, calls: readonly PreparedCall[]) {
 }
 
 function needsConfirm({ tool, args }: Pick<PreparedCall, "tool" | "args">): boolean {
-  const rule = tool!.needsConfirm;
+  const rule = tool!.needsConfirm ?? tool!.sideEffect === "cost";
   try {
     return typeof rule === "function" ? Boolean(rule(args)) : rule === true;
   } catch {

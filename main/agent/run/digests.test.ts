@@ -1,7 +1,14 @@
 import { expect, test } from "vitest";
 import type { RunCanvas } from "../../base/tools/record";
 import type { AgentContext, AgentTool } from "../types";
-import { allProjectsLine, canvasSummary, estimateCredits, formatVideoMeta, workspaceDigest } from "./digests";
+import {
+  allProjectsLine,
+  canvasSummary,
+  estimateCredits,
+  formatVideoMeta,
+  sheetNote,
+  workspaceDigest,
+} from "./digests";
 import { paidTool } from "./run.fixture";
 import type { AgentServices } from "./state";
 
@@ -45,6 +52,8 @@ test("what is known of a film", () => {
     "时长 12.5s / 1080x1920 / 含音轨",
   );
   expect(formatVideoMeta({ dataUrl, durationSec: 8 })).toBe("时长 8s / 静音无音轨");
+  expect(sheetNote({ dataUrl, durationSec: 120, shownSec: 45 })).toContain("只到第 45 秒");
+  expect(sheetNote({ dataUrl, durationSec: 44.9, shownSec: 44.9 })).toBe("按时间排列的画面");
 });
 
 test("a call is priced with the model that it will use, and never called free when the price is unknown", async () => {

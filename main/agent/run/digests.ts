@@ -12,6 +12,8 @@ const PROJECTS = 12;
 export interface ContactSheet {
   dataUrl: string;
   durationSec?: number;
+  /** Where its moments end. */
+  shownSec?: number;
   width?: number;
   height?: number;
   hasAudio?: boolean;
@@ -77,6 +79,12 @@ export function formatVideoMeta(sheet: ContactSheet | null | undefined): string 
     .filter(Boolean)
     .join(" / ");
 }
+
+/** What the picture that stands for a film shows of it. */
+export const sheetNote = ({ durationSec = 0, shownSec = durationSec }: ContactSheet) =>
+  durationSec > shownSec
+    ? `按时间排列的画面，只到第 ${shownSec} 秒；后面的画面用 video_extract_frame 查看`
+    : "按时间排列的画面";
 
 /** What a call will cost with the model that it will really use; null when nobody can say. */
 export async function estimateCredits(

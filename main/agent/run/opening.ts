@@ -3,7 +3,7 @@ import type { AgentAttachment } from "../../../common/records/agent";
 import { cutTo } from "../../../common/values";
 import { TEXT_MAX } from "../../chat/requests";
 import { nodeIdOf, outsideNote } from "./attached";
-import { formatVideoMeta, resolveNodeImageUrl, resolveNodeVideoGrid } from "./digests";
+import { formatVideoMeta, resolveNodeImageUrl, resolveNodeVideoGrid, sheetNote } from "./digests";
 import type { AgentServices, Message } from "./state";
 
 const KINDS: Record<string, string> = {
@@ -89,7 +89,7 @@ async function look(
     const sheet = await resolveNodeVideoGrid(services, address);
     if (!sheet) return { line: `${label}${where}` };
     return {
-      line: `${label}${where}（${formatVideoMeta(sheet)}；附图为按时间排列的画面）`,
+      line: `${label}${where}（${formatVideoMeta(sheet)}；附图为${sheetNote(sheet)}）`,
       image: picture(sheet.dataUrl),
     };
   }

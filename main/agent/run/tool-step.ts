@@ -4,7 +4,7 @@ import { strayReference } from "../generation/references";
 import type { RequestedCall } from "../types";
 import { signatureOf } from "./admission";
 import { saveCheckpoint } from "./checkpoints";
-import { formatVideoMeta, resolveNodeImageUrl, resolveNodeVideoGrid } from "./digests";
+import { formatVideoMeta, resolveNodeImageUrl, resolveNodeVideoGrid, sheetNote } from "./digests";
 import { conversationChars, isToolResultMessage } from "./messages";
 import { leftOut } from "./nudges";
 import { isOneShot } from "./stage-gate";
@@ -139,7 +139,7 @@ async function lookAt(
   const sheet = node?.type === "video" ? await resolveNodeVideoGrid(services, address) : null;
   const url = sheet?.dataUrl ?? (node?.type === "image" ? await resolveNodeImageUrl(services, address) : "");
   if (!url) return null;
-  const note = sheet ? `\n附图为视频按时间排列的画面（${formatVideoMeta(sheet)}）` : "";
+  const note = sheet ? `\n附图为视频${sheetNote(sheet)}（${formatVideoMeta(sheet)}）` : "";
   return { note, picture: { type: "image_url", image_url: { url } } };
 }
 

@@ -37,6 +37,14 @@ it("the program's own tools are declared soundly", () => {
   ]);
 });
 
+it("only those that make a picture cost as much as one by default", () => {
+  const registry = createToolRegistry();
+  const unpriced = registry
+    .list()
+    .filter(({ name, sideEffect }) => sideEffect === "cost" && !registry.get(name)!.estimateCredits);
+  expect(unpriced.map(({ name }) => name)).toEqual(["canvas_create_panorama", "generate_image"]);
+});
+
 describe("services behind the tools", () => {
   it("use the models that the user chose", async () => {
     const image = operation();

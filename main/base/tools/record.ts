@@ -70,7 +70,7 @@ export interface ToolDefinition<Context = ToolContext, Args = ToolArgs> {
   sideEffect: "none" | "canvas" | "cost" | "external";
   /** With "none": it changes something all the same, always or when it answers a node. */
   changes?: true | "node";
-  /** The user approves each call before it runs; only with "cost" or "external". */
+  /** The user approves each call before it runs; only with "cost", where it goes without saying, or "external". */
   needsConfirm?: boolean | ((args: Args) => boolean);
   confirmEditableFields?: readonly string[];
   /** What the user should know besides the arguments before approving. */

@@ -168,6 +168,17 @@ test("without samples each person's voice is cut once, also over a second run", 
   expect(tools.stitch).toHaveBeenCalledOnce();
 });
 
+test("a first speaking shot that is refused is not ordered again by itself", async () => {
+  const { run, fails, films } = await laidFilm(speaks("甲", "甲", "甲"));
+  fails.video = ({ prompt }) => prompt.includes("画面0") && new Error("拒收");
+  await run();
+  expect(
+    films()
+      .map(({ prompt }) => /画面./.exec(prompt)![0])
+      .sort(),
+  ).toEqual(["画面0", "画面1", "画面2"]);
+});
+
 test("the only sample is no voice for another of the film's people, but for a stranger", async () => {
   const storyBible = bibleOf({ 甲: "", 乙: "" });
   Object.assign(storyBible.characters[1], { voiceDesc: "", sampleLine: "" });
