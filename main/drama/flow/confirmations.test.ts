@@ -68,3 +68,20 @@ test("after a refusal the model's own card confirms, too", async () => {
   expect(refusals).toEqual([]);
   expect(studio.canvas.of("video")).toHaveLength(2);
 });
+
+test.each([
+  ["xiju-daihuo", "分镜确认", "第一句台词改成「今天这碗面我请大家吃」", "table"],
+  ["shitidian-yinliu", "图片确认", "给女主换件红裙子", "image"],
+])("%s asks again when its card %s was answered with a wish", async (skillId, header, wish, type) => {
+  const studio = openStudio();
+  const answers = [wish, ""];
+  const { refusals } = await studio.run({
+    ...POXI,
+    skillId,
+    askQuestion: async (card) =>
+      (card.header === header && answers.shift()) || (card.options[0]?.label ?? "30秒"),
+  });
+  expect([refusals, answers]).toEqual([[], []]);
+  const [shown] = wish.match(/(?<=「).*(?=」)|红裙子/)!;
+  expect(JSON.stringify(studio.canvas.of(type))).toContain(shown);
+});

@@ -114,7 +114,9 @@ function redrawn(title: string, prompt: string, look = ""): string {
       ? prompt.replace(/穿[^。]*/, () => `穿${look}`)
       : prompt.replace("。", () => `，${look}。`);
   if (title.includes("场景")) return prompt.replace(/^.*?，/, () => `${look}，`);
-  return prompt.replace(/^[^。]*/, () => look);
+  return title.includes("产品")
+    ? prompt.replace(/^[^。]*/, () => look)
+    : prompt.replace("。", () => `，${look}。`);
 }
 
 export const baseOf = ({ pictures }: Film) =>

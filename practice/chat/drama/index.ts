@@ -27,7 +27,7 @@ const quickDrama = (...brief: steps.Step[]) => [
     read("story-ideas", "stage2-outline"),
     unlessOneShot(steps.outlines),
     read("stage3-script"),
-    steps.dramaTable,
+    steps.table,
   ),
   before(5, read("stage4-5-visual"), steps.basePictures(), twoKeyframes),
   read("stage6-h3-fast"),
@@ -36,7 +36,7 @@ const quickDrama = (...brief: steps.Step[]) => [
 
 /** A skill of five partitions: what it asks before its storyboard, after it, and its pictures. */
 const partitioned = (early: steps.Step[], late: steps.Step[], pictures: steps.Step[]) => [
-  before(4, steps.firstReads, ...early, read("Stage-03"), steps.plainTable, ...late),
+  before(4, steps.firstReads, ...early, read("Stage-03"), steps.table, ...late),
   steps.recallTable,
   before(5, read("Stage-04"), ...pictures),
   read("Stage-05"),
@@ -57,7 +57,7 @@ const ROADS: Record<string, steps.Step[]> = {
     before(
       4,
       read("stage2-3-topic-and-script#Stage 3", "stage3-storyboard-audit", "dialogue-qc"),
-      steps.dramaTable,
+      steps.table,
       unlessOneShot(approveTable),
     ),
     before(

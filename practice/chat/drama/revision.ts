@@ -2,7 +2,7 @@ import { isHostNote, progressOf } from "../progress";
 import { clipsIn, NUMBER, numeral, OPEN_WISH, recut } from "../recut";
 import type { Picture } from "./clips";
 import { drawing, type Film, LOOK } from "./film";
-import { auditedTable, type Step } from "./steps";
+import { type Step, writtenTable } from "./steps";
 import { LEAD, RIVAL, storyboardOf } from "./story";
 
 const OPEN_ENDING = { reply: "结尾想怎么收？把最后一句写给我就行，例如：最后一句改成「这一次我不走了」。" };
@@ -33,7 +33,8 @@ function pictureMeant(wish: string, pictures: Picture[]): Picture | undefined {
     [/(?:产品|商品)[图换]/, "产品"],
   ];
   const mark = shown.find(([words]) => words.test(wish))?.[1];
-  return mark ? pictures.find(({ title }) => title.startsWith(mark)) : undefined;
+  const isShown = ({ title }: Picture) => !!mark && title.replace(/^@图\d+_/, "").startsWith(mark);
+  return pictures.length === 1 ? pictures[0] : pictures.find(isShown);
 }
 
 const quoted = (text: string) => [...text.matchAll(/「(.+?)」/g)].map(([, title]) => title);
@@ -111,10 +112,12 @@ export const revision: Step = (film) => {
     clips.length > 0 ? `「${[...new Set(clips)].join("」「")}」也换成了新图，重新生成后就能看到。` : "",
     spokenIn.length > 0 ? `「${spokenIn.join("」「")}」也换上了新台词，重新生成后就能听到。` : "",
   ];
-  const done = { reply: reply.join("") };
+  // Who has answered a card with a wish is asked again.
+  const card = turns[at]?.text.startsWith("[question_answer]") && turns[at - 1]?.text.match(/\{.*\}/s)?.[0];
+  const done = card ? (JSON.parse(card) as object) : { reply: reply.join("") };
   if (length) {
     const table = storyboardOf(Number(length), film.product, film.place);
-    const step = auditedTable({ ...since, name: film.name }, table);
+    const step = writtenTable({ ...film, results: since.results }, table);
     if (step || !named) return step ?? done;
   }
   if (redraws) {
@@ -137,5 +140,5 @@ export const revision: Step = (film) => {
         )
       : row,
   );
-  return auditedTable({ ...since, name: film.name }, changed) ?? done;
+  return writtenTable({ ...film, results: since.results }, changed) ?? done;
 };

@@ -83,24 +83,23 @@ export const outlines: Step = (film) => {
   return asking("Stage 2 大纲 5选1", "请选一套大纲。", [...cards, "换一批"]);
 };
 
-export function auditedTable(
-  { results, name }: Pick<Film, "results" | "name">,
+/** Only dramas write the table that they have had audited. */
+const isDrama = (skill: string) => skill.startsWith("duanju-") || skill === "daihuo-shipin";
+
+export function writtenTable(
+  { results, name, skill }: Pick<Film, "results" | "name" | "skill">,
   rows: string[][],
 ): object | undefined {
   if (results("canvas_write_table").length > 0) return undefined;
+  if (!isDrama(skill))
+    return { tool: "canvas_write_table", args: { title: titleOf(name), columns: COLUMNS, rows } };
   const report = results("audit_dialogue").at(-1);
   if (!report) return { tool: "audit_dialogue", args: { columns: COLUMNS, rows } };
   if (!report.includes('"passed":true')) return { reply: `分镜没有通过质检：${fieldOf(report, "reason")}` };
   return { tool: "canvas_write_table", args: { title: titleOf(name), audited: true } };
 }
 
-export const dramaTable: Step = (film) =>
-  auditedTable(film, storyboardOf(film.seconds, film.product, film.place));
-export const plainTable: Step = ({ results, seconds, product, name, place }) =>
-  results("canvas_write_table").length === 0 && {
-    tool: "canvas_write_table",
-    args: { title: titleOf(name), columns: COLUMNS, rows: storyboardOf(seconds, product, place) },
-  };
+export const table: Step = (film) => writtenTable(film, storyboardOf(film.seconds, film.product, film.place));
 
 /** Only a drama's brief brings the storyboard along. */
 export const recallTable: Step = ({ rows, texts, results }) =>
