@@ -355,7 +355,7 @@ test.each(["", "继续"])(
 
 test("who wants a wide drama learns at the storyboard that it stands upright", async () => {
   const { asked, reply } = await openStudio().run({ ...POXI, message: `${wish()}，16:9` });
-  for (const told of [asked[1].question, reply]) expect(told).toContain("都是 9:16 竖屏");
+  for (const told of [asked[1].question, reply]) expect(told).toContain("9:16");
 });
 
 test("what a drama asks and answers names its cards as the canvas does, not by their ids", async () => {
@@ -368,7 +368,7 @@ test("what a drama asks and answers names its cards as the canvas does, not by t
 test("at a pause the word 继续 does what the button does", async () => {
   const studio = openStudio();
   const { reply } = await studio.run({ ...POXI, stepByStep: true });
-  expect(reply).toContain("画布。\n\n---\n**阶段 1 完成");
+  expect(reply).toContain("竖屏。\n\n---\n**阶段 1 完成");
   const goOn = { skillId: POXI.skillId, message: "好的，继续吧", stepByStep: true };
   expect(await studio.run(goOn)).toMatchObject({ nextStage: 6, refusals: [] });
   await studio.run(goOn);

@@ -241,6 +241,19 @@ test.each([
   expect(clipsOf(studio)).toEqual(clips);
 });
 
+test.each([BLESSING, GROWTH])(
+  "a redrawn first frame is called as it was, and no film's like another's: %j",
+  async (film) => {
+    const studio = openStudio();
+    const titles = () => studio.canvas.of("image").map(({ title }) => title);
+    await studio.run(film);
+    await studio.run({ ...film, message: "再做一条" });
+    await studio.run({ ...film, message: "首帧换成雨后的荷塘" });
+    const [first, second, redrawn] = titles();
+    expect([first === second, redrawn]).toEqual([false, second]);
+  },
+);
+
 test("a picture that is wanted before any film is no part of one", async () => {
   const studio = openStudio();
   studio.reading = { wants: "other" };

@@ -2,6 +2,7 @@ import { asText, at, fieldsOf } from "../../common/values";
 import { CHANGE_NOTE, filmOf, joinFilm } from "../agent/run/earlier-films";
 import { passPicturesOn } from "../agent/run/redrawn";
 import type { Checkpoint, Run, RunFlow } from "../agent/run/state";
+import type { RequestedCall } from "../agent/types";
 import { takeLandedPictures } from "./landed";
 
 /** Takes up the film that the message is about, and keeps what later ones may speak of. */
@@ -29,6 +30,11 @@ export function onFilm(
     if (id) pictures.set(title, id);
     parts.add(title);
   }
+  /** Skills call all first frames alike, and on the canvas one would take the place of another film's. */
+  function nameFrame({ args }: RequestedCall) {
+    const [title, idea] = [asText(args.title), asText(at(ideaOf(), "title"))];
+    if (/^@?图\s*\d/.test(title) && !title.includes(idea)) args.title = `${title}_${idea}`;
+  }
   const ideaOf = (saved = flow.save?.()) => at(saved, "blessingIdea") ?? at(saved, "growthPick", "card");
   const firstIdea = ideaOf();
   /** A film that was done stays so until another idea is chosen. */
@@ -42,7 +48,10 @@ export function onFilm(
       for (const { args, result } of await takeLandedPictures(run)) keepPicture(args.title, result.node_id);
       return flow.begin?.();
     },
-    screen: (call) => (isChange && !screensChanges ? "" : (flow.screen?.(call) ?? "")),
+    screen(call) {
+      if (call.tool === "generate_image") nameFrame(call);
+      return isChange && !screensChanges ? "" : (flow.screen?.(call) ?? "");
+    },
     async answered(question, answer) {
       const idea = ideaOf();
       const end = await flow.answered?.(question, answer);

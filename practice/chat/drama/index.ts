@@ -92,7 +92,7 @@ const ROADS: Record<string, steps.Step[]> = {
       steps.firstReads,
       ask("选赛道", "请选一个创意。", ["萌宠 · 反差萌 · 15 秒", "励志 · 独白 · 15 秒"]),
       read("Stage-04"),
-      steps.draw(() => ["@图1_首帧实拍主图"]),
+      steps.draw(({ answers }) => [`@图1_首帧实拍主图_${answers(/赛道/).at(-1) ?? "萌宠"}`]),
       approvePictures,
     ),
     read("Stage-05"),

@@ -131,8 +131,14 @@ export const keyframes = (each: (clips: number, showsProduct: boolean) => number
   );
 
 export const nineSlots = [
-  draw(() => [...CAST.map((title, index) => `@图${index + 1}_${title}`), "@图9_产品_1"]),
-  draw(() => [4, 5, 6, 7, 8].map((slot) => `@图${slot}_Clip0${slot < 6 ? 1 : 2}_KF${slot}`)),
+  draw(({ product }) =>
+    [...CAST.map((title, index) => `@图${index + 1}_${title}`), "@图9_产品_1"].map(
+      (title) => `${title}_${product}`,
+    ),
+  ),
+  draw(({ product }) =>
+    [4, 5, 6, 7, 8].map((slot) => `@图${slot}_Clip0${slot < 6 ? 1 : 2}_KF${slot}_${product}`),
+  ),
 ];
 
 const clipsFor = (film: Film) =>
