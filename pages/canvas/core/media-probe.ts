@@ -1,7 +1,7 @@
 import { steadyNow } from "../../../common/steady-time";
 import { mediaEvent, readableOrigin, releaseMedia } from "../../media-elements";
 import { type Canvas, extend } from "./canvas";
-import { measureMedia } from "./media-size";
+import { type MediaSize, measureMedia } from "./media-size";
 
 declare module "./canvas" {
   interface Canvas {
@@ -13,8 +13,6 @@ declare module "./canvas" {
     grabPoster(src: string | undefined, at?: number): Promise<string>;
   }
 }
-
-export type MediaSize = Awaited<ReturnType<typeof measureMedia>>;
 
 const SIZE_MS = 5000;
 const DURATION_MS = 8000;
@@ -42,6 +40,12 @@ export function installMediaProbes(canvas: Canvas) {
     }
   }
 
+  /** Recordings do not say how long they are, and some films do not play in a page; the main process reads them all. */
+  async function readLength(url: string): Promise<number> {
+    const answer = await canvas.bridge?.videoTools.probe({ url }).catch(() => undefined);
+    return (answer?.ok && answer.data.durationSec) || 0;
+  }
+
   extend(canvas, {
     async probeMediaDuration(src) {
       if (!src) return 0;
@@ -50,7 +54,7 @@ export function installMediaProbes(canvas: Canvas) {
         clip.src = canvas.mediaAddress(src);
         await known;
         return Number.isFinite(clip.duration) ? clip.duration : 0;
-      });
+      }).then((seconds) => seconds || readLength(src));
     },
     probeMediaSize: (src, isFilm) =>
       new Promise((resolve) => {

@@ -50,7 +50,14 @@ export function displaySizeOf(sourceWidth: number, sourceHeight: number, maxSide
   };
 }
 
-export function measureMedia(address: string, video: boolean): Promise<{ width: number; height: number }> {
+export interface MediaSize {
+  width: number;
+  height: number;
+  /** Of a film, as far as it says it. */
+  durationSec?: number;
+}
+
+export function measureMedia(address: string, video: boolean): Promise<MediaSize> {
   return new Promise((resolve, reject) => {
     if (!video) {
       const image = new Image();
@@ -68,7 +75,8 @@ export function measureMedia(address: string, video: boolean): Promise<{ width: 
     clip.muted = true;
     clip.preload = "metadata";
     clip.onloadedmetadata = () => {
-      const size = { width: clip.videoWidth, height: clip.videoHeight };
+      const durationSec = Number.isFinite(clip.duration) ? clip.duration : 0;
+      const size = { width: clip.videoWidth, height: clip.videoHeight, durationSec };
       release();
       resolve(size);
     };
@@ -110,7 +118,7 @@ export function installMediaSize(canvas: Canvas) {
     return changed;
   }
 
-  const filmSizes = new Map<string, Promise<{ width: number; height: number } | undefined>>();
+  const filmSizes = new Map<string, Promise<MediaSize | undefined>>();
 
   async function readFilm(url: string) {
     const answer = await canvas.bridge?.videoTools.probe({ url });
@@ -129,10 +137,13 @@ export function installMediaSize(canvas: Canvas) {
 
   async function measure(node: CanvasNode, src: string, owner: string) {
     /** On the node as it is now, which an undo may have replaced. */
-    function reshape({ width, height }: { width: number; height: number }) {
+    function reshape({ width, height, durationSec }: MediaSize) {
       const present = canvas.nodeById(node.id);
       if (present?.src !== src) return false;
-      return canvas.aboutMedium(present, () => setMediaNodeDisplaySize(present, width, height));
+      return canvas.aboutMedium(present, () => {
+        if (present.type === "video") present.durationSec ||= durationSec;
+        return setMediaNodeDisplaySize(present, width, height);
+      });
     }
     try {
       const size = await sizeOf(src, isVideoSource(node));

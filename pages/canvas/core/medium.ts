@@ -14,7 +14,14 @@ declare module "./canvas" {
 
 export function installMedium(canvas: Canvas) {
   canvas.hooks.mediumLeaves.add((node) => {
-    for (const name of ["poster", "mediaWidth", "mediaHeight", "mediaRatio", "imported"] as const)
+    for (const name of [
+      "poster",
+      "mediaWidth",
+      "mediaHeight",
+      "mediaRatio",
+      "durationSec",
+      "imported",
+    ] as const)
       delete node[name];
   });
   extend(canvas, {

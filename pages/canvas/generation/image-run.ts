@@ -1,6 +1,6 @@
 import type { MiraboImageFile, MiraboImageRequest, MiraboImageResult } from "../../../common/gateway";
 import type { Canvas } from "../core/canvas";
-import type { MediaSize } from "../core/media-probe";
+import type { MediaSize } from "../core/media-size";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 import type { Pause } from "./backoff";

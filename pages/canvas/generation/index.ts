@@ -1,6 +1,7 @@
 import type { Canvas } from "../core/canvas";
 import { cardModules } from "./card";
 import { installCatalogue } from "./catalogue";
+import { installFilmLengths } from "./film-lengths";
 import { installImageRecovery } from "./image-recovery";
 import { installLedger } from "./ledger";
 import { installMadeFrom } from "./made-from";
@@ -20,6 +21,7 @@ export const generationModules: ((canvas: Canvas) => void)[] = [
   installRuns,
   installMadeFrom,
   installPool,
+  installFilmLengths,
   installSubmission,
   installImageRecovery,
   installReferenceSound,

@@ -58,6 +58,16 @@ test.each([
   expect(toasts.at(-1)).toContain(told);
 });
 
+test("a film is ordered as long as the one that it follows, also when nobody has noted how long that is", async () => {
+  const { canvas, sent } = await startCanvas({ video: () => Promise.reject(new Error("够了")) });
+  canvas.probeMediaDuration = async () => 3;
+  const source = canvas.addNode("video", { src: "old.mp4" })!;
+  const film = canvas.addNode("video", { modelId: "video-value", prompt: "照着跳", videoSeconds: 14 })!;
+  canvas.connectNodes(source.id, film.id);
+  await canvas.submitGeneration(film);
+  expect([source.durationSec, sent.map(({ seconds }) => seconds)]).toEqual([3, [4]]);
+});
+
 test("a card that another window may be making is bought only when its user presses again", async () => {
   const { canvas, toasts, sent, disk } = await startCanvas({ image: async () => picture() });
   const node = canvas.addNode("image", { prompt: "山" })!;

@@ -157,6 +157,7 @@ export function installSubmission(canvas: Canvas) {
   async function submitGeneration(given: CanvasNode, options: SubmitOptions = {}) {
     const project = options.originProject || canvas.ownerProject();
     if (failing.has(given.id)) await failing.get(given.id);
+    await canvas.learnFilmLengths(given.id, project);
     /** Goes on with the node as it is now, if nothing speaks against it. */
     const unlessRefused = <T>(goOn: (node: CanvasNode) => T) =>
       canvas.workIn(project, () => {

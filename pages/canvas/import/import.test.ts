@@ -78,6 +78,19 @@ test("a file that nothing can open is a failure and leaves no copy, a film that 
   expect(discarded).toEqual(["a.png", "断.mp4", "断.mp3"].map((name) => `kelvo-media://media/${name}`));
 });
 
+test("a film that is brought in, or put in another's place, says how long it is", async () => {
+  Object.assign(canvas, { probeMediaSize: async () => ({ width: 1920, height: 1080, durationSec: 3 }) });
+  await canvas.importDroppedFiles([entry("a.mp4")]);
+  const [film] = canvas.state.nodes;
+  expect(film.durationSec).toBe(3);
+  // Only the program can play this one.
+  Object.assign(canvas, { probeMediaSize: async () => null });
+  window.kelvoDesktop!.videoTools.probe = async () =>
+    ({ ok: true, data: { width: 1080, height: 1920, durationSec: 7 } }) as any;
+  await canvas.importDroppedFiles([entry("b.mp4")], { intoNodeId: film.id });
+  expect(film.durationSec).toBe(7);
+});
+
 test("upright pictures of a batch do not cover each other", async () => {
   Object.assign(canvas, { probeMediaSize: async () => ({ width: 1080, height: 1920 }) });
   await canvas.importDroppedFiles(["a.png", "b.png", "c.png", "d.png"].map(entry));

@@ -5,7 +5,7 @@ import { storeMedia } from "../../store-media";
 import { overlaps } from "../core/boxes";
 import { type Canvas, extend } from "../core/canvas";
 import { MEDIA_MAX_SIDE, NODE_HEADING } from "../core/constants";
-import type { MediaSize } from "../core/media-probe";
+import type { MediaSize } from "../core/media-size";
 import { freePlace } from "../core/room";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode, Point } from "../core/types";
@@ -133,7 +133,8 @@ export function installImport(canvas: Canvas) {
     const answer = isPicture
       ? undefined
       : await canvas.bridge?.videoTools.probe({ url: src }).catch(() => undefined);
-    if (!isPicture && (!answer || answer.ok || answer.error.code !== "BAD_MEDIA")) return undefined;
+    if (!isPicture && (!answer || answer.ok || answer.error.code !== "BAD_MEDIA"))
+      return kind === "video" && answer?.ok ? answer.data : undefined;
     await canvas.bridge?.media.discard({ mediaUrl: src }).catch(() => undefined);
     throw new Error(`${isPicture ? "图片" : "文件"}已损坏，打不开`);
   }
@@ -144,7 +145,7 @@ export function installImport(canvas: Canvas) {
   }
 
   /** Answers whether the node has changed. */
-  function fill(node: CanvasNode, result: Imported): boolean {
+  function fill(node: CanvasNode, result: Imported, size?: MediaSize): boolean {
     const { title } = result;
     canvas.pushHistory();
     if (result.kind === "document") {
@@ -157,21 +158,23 @@ export function installImport(canvas: Canvas) {
       canvas.setPlevikSlotImage(node, src, title, { skipRender: true });
       return true;
     }
-    canvas.putMedium(node, { src, title, status: "ready", mediaKind: kind, durationSec: 0, imported: true });
+    const { durationSec = 0 } = size ?? {};
+    canvas.putMedium(node, { src, title, status: "ready", mediaKind: kind, durationSec, imported: true });
     revealMedium(node);
     return true;
   }
 
   /** A new node of its own. */
-  function create(result: Imported, point: Point, size?: MediaSize | null): CanvasNode {
+  function create(result: Imported, point: Point, size?: MediaSize): CanvasNode {
     canvas.pushHistory();
     const type = result.kind === "document" ? "text" : result.kind;
     const { width, height } = canvas.kinds.get(type);
     const place = { x: Math.round(point.x - width / 2), y: Math.round(point.y - height / 2) };
+    const { durationSec = 0 } = size ?? {};
     const content: Partial<CanvasNode> =
       result.kind === "document"
         ? { text: result.text, height: textHeight(result.text) }
-        : { src: result.src, status: "ready", mediaKind: result.kind, durationSec: 0, imported: true };
+        : { src: result.src, status: "ready", mediaKind: result.kind, durationSec, imported: true };
     const node = canvas.addNode(type, {
       title: result.title,
       ...place,
@@ -255,7 +258,7 @@ export function installImport(canvas: Canvas) {
           const isFull = target && filled === target.id && (!isSubject(target) || !!target.plevikSlot);
           if (target && !isFull && takes(target, result)) {
             wasEmpty = !target.src && !target.text;
-            filled = fill(target, result) ? target.id : filled;
+            filled = fill(target, result, size) ? target.id : filled;
             return;
           }
           const [at, count] = target ? [rest.count, files.length - (filled ? 1 : 0)] : [index, files.length];

@@ -74,19 +74,6 @@ export function installReferencePicker(canvas: Canvas) {
     });
   }
 
-  /** The length decides what the film may be; the import does not know it. */
-  async function measureVideos(nodeId: string, owner: string) {
-    for (const { id, src, kind, durationSec } of canvas.nodeById(nodeId)?.references ?? []) {
-      if (kind !== "video" || durationSec) continue;
-      const seconds = await canvas.probeMediaDuration(src);
-      if (!(seconds > 0)) continue;
-      await canvas.landIn(owner, "references", () => {
-        const reference = canvas.nodeById(nodeId)?.references.find((one) => one.id === id);
-        if (reference) reference.durationSec = seconds;
-      });
-    }
-  }
-
   function acceptedBy(node: CanvasNode) {
     if (transfers(node)) return ".jpg,.jpeg,.png,.webp,.mp4,.webm";
     const taken = KINDS.filter((kind) => limits(node)[kind] > 0);
@@ -101,8 +88,7 @@ export function installReferencePicker(canvas: Canvas) {
     } finally {
       redraw();
     }
-    await measureVideos(id, owner);
-    redraw();
+    await canvas.learnFilmLengths(id, owner);
   }
 
   function pickReferences(node: CanvasNode, accept = acceptedBy(node)) {

@@ -5,7 +5,7 @@ import { dataOf, type Refused } from "../../answer";
 import { overlaps, unionBox } from "../core/boxes";
 import { type Canvas, extend } from "../core/canvas";
 import { timeMark } from "../core/lookups";
-import type { MediaSize } from "../core/media-probe";
+import type { MediaSize } from "../core/media-size";
 import { freePlace } from "../core/room";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";

@@ -87,14 +87,19 @@ export function installNodeTools(canvas: Canvas) {
     const node = find(args.id);
     if (!node) return missing(args.id);
     const { missing: lacking, fetch } = args.with_video_input ? readyForAgent(canvas, node) : {};
-    if (!fetch) return recordOf(node, args, lacking);
+    const isMeasured = !args.with_video_input || canvas.offeredVideos(node).every((film) => film.durationSec);
+    if (!fetch && isMeasured) return recordOf(node, args, lacking);
+    const project = canvas.ownerProject();
     return {
-      work: fetch,
+      async work() {
+        await canvas.learnFilmLengths(node.id, project);
+        return (await fetch?.()) ?? (() => undefined);
+      },
       land(attach) {
         const present = find(args.id);
         if (!present) return missing(args.id);
         attach();
-        return recordOf(present, args);
+        return recordOf(present, args, lacking);
       },
     };
   }

@@ -216,7 +216,8 @@ test("rows that programs once left become columns, once", () => {
   expect(relayoutLegacyStrips(canvas)).toBe(0);
 });
 
-test("a draft reads back as it was written, and a run that others drive is not declared lost", () => {
+test("a draft reads back as it was written, and a run that others drive is not declared lost", async () => {
+  canvas.probeMediaDuration = async () => 6;
   const guide = image("参考", { src: "kelvo-media://media/a.png" });
   const draft = {
     kind: "video",
@@ -233,12 +234,13 @@ test("a draft reads back as it was written, and a run that others drive is not d
   const { node_id, data } = run("canvas_write_node", draft);
   expect(data).toMatchObject({ references: 1 });
   const { kind: _, reference_node_ids: __, ...said } = draft;
-  expect(run("canvas_get_node", { id: node_id, with_video_input: true }).data).toMatchObject({
+  const read = await run("canvas_get_node", { id: node_id, with_video_input: true });
+  expect(read.data).toMatchObject({
     ...said,
     type: "video",
     status: "empty",
     upstream: [{ id: guide.id, type: "image" }],
-    videoInput: { refImages: [guide.src], orientation: "portrait" },
+    videoInput: { refImages: [guide.src], refVideos: [{ durationSec: 6 }], orientation: "portrait" },
   });
 
   run("canvas_patch_node", { id: node_id, status: "queued", task_id: "t1" });
@@ -601,6 +603,16 @@ test("media join the project's cut one behind the other", () => {
   canvas.undo();
   expect(clips()).toHaveLength(3);
   expect(edit("delete_clip", { clip_id: "x" }).error).toBe("找不到片段 x");
+});
+
+test.each([
+  [12, 12],
+  [0, 8],
+])("a film whose length nobody has noted and that lasts %d s joins the cut with %d", async (lasts, inCut) => {
+  canvas.probeMediaDuration = async () => lasts;
+  const film = write({ kind: "video", src: "b.mp4", seconds: 8 });
+  const added = await run("canvas_editor_op", { action: "add_clips", source_node_ids: [film.id] });
+  expect(added.data.durationSec).toBe(inCut);
 });
 
 test("a split video becomes one storyboard, once", () => {

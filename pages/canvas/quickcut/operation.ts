@@ -21,13 +21,7 @@ export function installEditorTool(canvas: Canvas) {
       const node = canvas.nodeById(String(id));
       const src = node?.resolvedMediaUrl || node?.src;
       if (!node || !src) return [];
-      const source = assetOfNode(canvas, node);
-      return {
-        ...source,
-        src,
-        name: node.title || node.id,
-        duration: source.duration || Number(node.videoSeconds) || 0,
-      };
+      return { ...assetOfNode(canvas, node), src, name: node.title || node.id };
     });
 
   const append = (cut: QuickCutState, { track }: Fields, sources: QuickCutAsset[]) =>
@@ -96,7 +90,12 @@ export function installEditorTool(canvas: Canvas) {
     if (action === "open_workspace") return openWorkspace();
     if (!Object.hasOwn(actions, action)) return refuse(`不支持的剪辑台操作：${action}`);
     const sources = sourcesOf(args);
-    const land = () => edit(action, args, sources);
+    const land = () => {
+      // A film that nobody can measure is taken for as long as it was ordered.
+      for (const source of sources.filter(lacksLength))
+        source.duration = Number(canvas.nodeById(source.id)?.videoSeconds) || 0;
+      return edit(action, args, sources);
+    };
     return sources.some(lacksLength) ? { work: () => learnLengths(canvas, sources), land } : land();
   }
 

@@ -28,15 +28,9 @@ export function assetOfNode(canvas: Canvas, node: CanvasNode): QuickCutAsset {
 
 export const lacksLength = ({ kind, duration }: QuickCutAsset) => kind !== "image" && !duration;
 
-/** Recordings do not say how long they are, and some films do not play in a page; the main process reads them all. */
-async function readLength({ bridge }: Canvas, url: string): Promise<number> {
-  const answer = await bridge?.videoTools.probe({ url }).catch(() => undefined);
-  return answer?.ok ? answer.data.durationSec : 0;
-}
-
 export async function learnLengths(canvas: Canvas, assets: QuickCutAsset[]): Promise<void> {
   for (const asset of assets.filter(lacksLength)) {
-    asset.duration = (await canvas.probeMediaDuration(asset.src)) || (await readLength(canvas, asset.src));
+    asset.duration = await canvas.probeMediaDuration(asset.src);
   }
 }
 

@@ -127,6 +127,7 @@ export function installCardPanel(canvas: Canvas) {
     if (cardOf(canvas).recordingNodeId && cardOf(canvas).recordingNodeId !== node.id)
       cardOf(canvas).stopRecording(true);
     loadVoices(node);
+    void canvas.learnFilmLengths(node.id, canvas.projectMark());
 
     const sheet = node.picker ? (cardSheets[node.type]?.(node) ?? "") : "";
     card.dataset.kind = node.type;
