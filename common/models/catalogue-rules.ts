@@ -27,6 +27,10 @@ export const chatModelName = (modelId: string) =>
   KELVO_CHAT_MODELS.find(({ id, upstreamId }) => id === modelId || upstreamId === modelId)?.displayName ??
   modelId;
 
+/** As the user knows it. */
+export const mediaModelName = (kind: MediaKind, modelId: string) =>
+  KELVO_CATALOG[kind].find(({ id }) => id === modelId)?.displayName ?? modelId;
+
 /** A model of the internal channel, given as an entry or an id. */
 export function isInternalModel(model: { id: string } | string | null | undefined): boolean {
   const id = typeof model === "string" ? model : (model?.id ?? "");

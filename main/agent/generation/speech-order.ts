@@ -1,11 +1,6 @@
 import { EMOTION_FROM_VOICE } from "../../../common/models/audio-roles";
-import {
-  CLONE_AUDIO_MODEL,
-  DEFAULT_AUDIO_MODEL,
-  KELVO_CATALOG,
-  SEED_AUDIO_MODEL,
-} from "../../../common/models/catalogue";
-import { isMinimaxAudioModel } from "../../../common/models/catalogue-rules";
+import { CLONE_AUDIO_MODEL, DEFAULT_AUDIO_MODEL, SEED_AUDIO_MODEL } from "../../../common/models/catalogue";
+import { isMinimaxAudioModel, mediaModelName } from "../../../common/models/catalogue-rules";
 import { trimmedText } from "../../../common/values";
 import type { AgentContext } from "../types";
 import { audioReferences, readReferenceNodes } from "./references";
@@ -45,7 +40,8 @@ export async function speechOrder<Args extends Wishes>(
 ): Promise<Args & { model: string }> {
   const { mirabo, canvas, audioModelId } = context;
   const named = trimmedText(args.model);
-  const model = (isMinimaxAudioModel(named) ? SEED_AUDIO_MODEL : named) || audioModelId;
+  const wanted = named || audioModelId;
+  const model = wanted && !isMinimaxAudioModel(wanted) ? wanted : SEED_AUDIO_MODEL;
   const voiceId = trimmedText(args.voiceId);
   if (voiceId) {
     const system = await mirabo.listMinimaxVoices("all").catch(() => []);
@@ -61,15 +57,13 @@ export async function speechOrder<Args extends Wishes>(
   return isCloned ? { ...args, model: CLONE_AUDIO_MODEL, voiceId: connected } : { ...args, model };
 }
 
-const nameOf = (model: string) => KELVO_CATALOG.audio.find(({ id }) => id === model)?.displayName ?? model;
-
 /** What would be paid for and not be heard; nothing when all of it will. */
 export function whyUnheard(order: Wishes & { model: string }): string | undefined {
   const { model, voiceId, emotionMode } = order;
   const heard = HEARD[model];
   if (!heard) return undefined;
   if (model === CLONE_AUDIO_MODEL && !voiceId)
-    return `没有提交，也没有扣费：「${nameOf(model)}」要先选择或克隆一个音色。用 audio_voice_op 列出或克隆，把它的 id 写进 voiceId；用户没有要用克隆的音色时，请他在输入框下方换一个语音模型`;
+    return `没有提交，也没有扣费：「${mediaModelName("audio", model)}」要先选择或克隆一个音色。用 audio_voice_op 列出或克隆，把它的 id 写进 voiceId；用户没有要用克隆的音色时，请他在输入框下方换一个语音模型`;
   const wishes = {
     voiceId,
     voiceDesc: order.voiceDesc,
@@ -88,5 +82,5 @@ export function whyUnheard(order: Wishes & { model: string }): string | undefine
     : model === CLONE_AUDIO_MODEL
       ? "要用这个克隆的音色，就去掉它们，并告诉用户做不到；要换声音、语速或情绪，就去掉 voiceId 和参考音频，写进 voiceDesc"
       : "把想要的声音、语速和情绪写进 voiceDesc，例如 开心的年轻女声，语速偏慢";
-  return `没有提交，也没有扣费：「${nameOf(model)}」不认 ${unheard.join("、")}，念出来不会有变化。${wayOut}`;
+  return `没有提交，也没有扣费：「${mediaModelName("audio", model)}」不认 ${unheard.join("、")}，念出来不会有变化。${wayOut}`;
 }

@@ -228,7 +228,7 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
     const { callId: id, name: tool, args, estimate: credits } = call;
     const { title, sideEffect, confirmEditableFields = [] } = call.tool!;
     const mayBePaid = Object.hasOwn(run.state.unclear, tool);
-    const details = call.tool!.confirmDetails?.(args);
+    const details = call.tool!.confirmDetails?.(args, run.context);
     const whyAsked = run.context.unattended ? await call.tool!.whyAsked?.(args, run.context) : undefined;
     const request = {
       id,

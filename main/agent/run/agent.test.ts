@@ -67,6 +67,7 @@ test("the first step sees the message with its attachments, the conversation, th
   const [{ rawMessages, system }] = requests;
   expect(system).toContain("一号只用蓝色");
   expect(system).toContain("「质量版」（video-film）");
+  expect(system).toContain("图片模型是「GPT-Image 2.6 · Sunburst」");
   expect(system).toContain(`现在是 ${new Date().getFullYear()}年`);
   expect(rawMessages.slice(0, 2)).toEqual([history[0], history[2]]);
   const [{ text }, ...pictures] = rawMessages[2].content;

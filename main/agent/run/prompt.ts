@@ -1,6 +1,7 @@
-import { KELVO_CATALOG } from "../../../common/models/catalogue";
+import { DEFAULT_IMAGE_MODEL, KELVO_CATALOG } from "../../../common/models/catalogue";
+import { mediaModelName } from "../../../common/models/catalogue-rules";
 import { DRAMA_SKILL_IDS } from "../../../common/skill-groups";
-import { allProjectsLine, canvasSummary, workspaceDigest } from "./digests";
+import { allProjectsLine, canvasSummary, estimateCredits, workspaceDigest } from "./digests";
 import type { Run } from "./state";
 import { DRAMA_CORE_TOOLS, EXTRA_TOOL_INTENT } from "./vocabulary";
 
@@ -27,6 +28,7 @@ export async function systemPrompt(run: Run): Promise<string> {
     extraRules: [
       input.extraSystemRules,
       services.extraRules?.(),
+      await chosenModels(run),
       filmModel(context.videoModelId),
       presentTime(),
     ]
@@ -40,6 +42,18 @@ export async function systemPrompt(run: Run): Promise<string> {
 function presentTime(): string {
   const now = new Date().toLocaleString("zh-CN", { dateStyle: "full", timeStyle: "short" });
   return `现在是 ${now}（时区 ${Intl.DateTimeFormat().resolvedOptions().timeZone}）。`;
+}
+
+/** Calls do not choose them: whoever asks for another one must learn where it is chosen. */
+async function chosenModels({ services, context }: Run): Promise<string> {
+  const { imageModelId, audioModelId } = context;
+  const draw = services.registry.get("generate_image");
+  if (!draw) return "";
+  const image = mediaModelName("image", imageModelId || DEFAULT_IMAGE_MODEL);
+  const speech = audioModelId && `，语音模型是「${mediaModelName("audio", audioModelId)}」`;
+  const price = await estimateCredits(draw, {}, context);
+  const cost = price === null ? "" : `画一张图约 ${price} 点。`;
+  return `用户选的图片模型是「${image}」${speech}。${cost}这些模型由用户在输入框下方换，你换不了。他要换个模型再画时，请他先在那里选好，不要用原来的模型再画一张。`;
 }
 
 /** A film that is there keeps its own model, unless a call names another. */

@@ -1,3 +1,4 @@
+import { DEFAULT_IMAGE_MODEL } from "../../../common/models/catalogue";
 import { answered } from "../../base/tools/answers";
 import { RATIO_TO_SIZE } from "../agreed";
 import { pictureReferences } from "../generation/references";
@@ -32,6 +33,7 @@ export const generationTools = [
     sideEffect: "cost",
     needsConfirm: true,
     confirmEditableFields: ["prompt"],
+    confirmDetails: (_, context) => ({ model: context?.imageModelId || DEFAULT_IMAGE_MODEL }),
     async whyRefused(args, context) {
       const references = await pictureReferences(args, context).catch((error) => ({
         refused: failure(error, "生成失败"),

@@ -74,7 +74,7 @@ export interface ToolDefinition<Context = ToolContext, Args = ToolArgs> {
   needsConfirm?: boolean | ((args: Args) => boolean);
   confirmEditableFields?: readonly string[];
   /** What the user should know besides the arguments before approving. */
-  confirmDetails?(args: Args): Record<string, string>;
+  confirmDetails?(args: Args, context?: Context): Record<string, string>;
   /** No approval can stand for later calls: what one does depends on its arguments, or on what lies there by now. */
   confirmEach?: boolean | ((args: Args, context: Context) => Promise<boolean>);
   /**

@@ -60,7 +60,7 @@ const image = (fields = {}) => ({
   runId: "run",
   tool: "generate_image",
   title: "生成图片",
-  args: { prompt: "猫 <b>", count: 2 },
+  args: { prompt: "猫 <b>", count: 2, model: "nano-banana-2.1" },
   editableFields: ["prompt"],
   sideEffect: "cost",
   credits: 6,
@@ -81,7 +81,7 @@ const dialogText = () => document.querySelector(".modal")?.textContent ?? "";
 
 test("approving twice pays once, with the prompt as the user left it", async () => {
   const given = shell.openToolConfirm(image());
-  expect(dialogText()).toContain("图片2 张 · 1:1");
+  expect(dialogText()).toContain("图片Nano Banana 2.1 · 2 张 · 1:1");
   expect(dialogText()).toContain("预计费用约 6 点付款当前账号 138****0000");
   // Whoever was typing or clicking when it appeared has not approved anything.
   expect(button("Approve").disabled).toBe(true);
@@ -100,7 +100,7 @@ test("approving twice pays once, with the prompt as the user left it", async () 
   approve.click();
   approve.click();
   for (const entry of shell.pendingConfirmUi.values()) entry();
-  const args = { prompt: "雨中的猫", count: 2 };
+  const args = { prompt: "雨中的猫", count: 2, model: "nano-banana-2.1" };
   expect(answers).toEqual([{ id: "call-1-1", runId: "run", approve: true, args }]);
   expect(await given).toEqual({ approve: true, args });
   expect(shell.modalRoot.hidden).toBe(true);
@@ -190,12 +190,19 @@ test("a film is shown as it will be made, with what the call changes of its node
   };
   Object.assign(window, {
     canvasDemo: {
-      getState: () => ({ nodes: [node, { id: "lead", title: "林晚" }] }),
+      getState: () => ({
+        nodes: [node, { id: "lead", title: "林晚" }, { id: "cup", title: "保温杯" }, { id: "other" }],
+        edges: [
+          { from: "cup", to: "n" },
+          { from: "lead", to: "n" },
+          { from: "other", to: "lead" },
+        ],
+      }),
       projectAssets: () => [],
       changedSince: () => "Shot 2 改过",
     },
   });
-  expect(shown({})).toMatch(/Shot 2 改过.*旧模型 · 5 秒 · 16:9.*旧的画面，@林晚回头/);
+  expect(shown({})).toMatch(/Shot 2 改过.*旧模型 · 5 秒 · 16:9参考素材保温杯、林晚.*旧的画面，@林晚回头/);
   const changed = shown({ prompt: "新的画面", model: "video-value", seconds: 12, ratio: "9:16" });
   expect(changed).toMatch(/12 秒 · 9:16.*新的画面/);
   expect(changed).not.toMatch(/旧模型|旧的画面/);

@@ -1,6 +1,5 @@
 import { AI_TOOL_TITLES, type AiToolId } from "../../../common/image-tools/edit-texts";
-import { KELVO_CATALOG } from "../../../common/models/catalogue";
-import { videoCapsOf } from "../../../common/models/catalogue-rules";
+import { mediaModelName, videoCapsOf } from "../../../common/models/catalogue-rules";
 import { replaceMarkers } from "../../../common/prompts/prompt-tokens";
 import type { ConfirmRequest } from "../../../common/records/agent";
 import { asText, type Fields, listOf } from "../../../common/values";
@@ -44,17 +43,20 @@ function payer(shell: Shell): string {
 /** A film as it is about to be made: the call names its node, and may change what stands there. */
 function filmOf({ tool, args }: ConfirmRequest) {
   if (tool !== "submit_video_node") return undefined;
-  const nodes = canvas()?.getState().nodes ?? [];
+  const { nodes = [], edges = [] } = canvas()?.getState() ?? {};
   const node = nodes.find(({ id }) => id === args.node_id);
   if (!node) return undefined;
   const nameOf = (refId: string) =>
     nodes.find(({ id }) => id === refId)?.title ?? node.references?.find(({ id }) => id === refId)?.name;
-  const model = KELVO_CATALOG.video.find(({ id }) => id === args.model)?.displayName ?? args.model;
+  const model = mediaModelName("video", asText(args.model));
   // A node may ask for more than one take gives.
   const longest = videoCapsOf(args.model ?? node.modelId)?.duration.max ?? Number.POSITIVE_INFINITY;
   const seconds = args.seconds ?? (node.videoSeconds && Math.min(node.videoSeconds, longest));
   return {
     title: node.title,
+    madeFrom: edges.flatMap(({ from, to }) =>
+      to === node.id ? (nodes.find(({ id }) => id === from) ?? []) : [],
+    ),
     prompt: replaceMarkers(
       asText(args.prompt) || asText(node.prompt),
       (id) => `@${nameOf(id) ?? "失效引用"}`,
@@ -68,15 +70,19 @@ function filmOf({ tool, args }: ConfirmRequest) {
   };
 }
 
+const titlesOf = (nodes: { title?: string }[]) => nodes.map(({ title }) => title || "未命名").join("、");
+
 /** What is done to which medium: ids and a tool's own words tell the user nothing. */
 function subject(request: ConfirmRequest): [string, string][] {
   const { tool, args } = request;
   const film = filmOf(request);
   if (film) {
-    return [
+    const rows: [string, string][] = [
       ["视频", film.title],
       ["参数", film.settings.join(" · ")],
     ];
+    if (film.madeFrom.length > 0) rows.push(["参考素材", titlesOf(film.madeFrom)]);
+    return rows;
   }
   const edit = tool === "image_ai_tool" && AI_TOOL_TITLES[args.tool as AiToolId];
   const named = [args.node_id, ...listOf(args.node_ids)];
@@ -88,10 +94,9 @@ function subject(request: ConfirmRequest): [string, string][] {
   const nodes = canvas()?.getState().nodes ?? [];
   const ids = listOf(args.reference_node_ids);
   const references = ids.flatMap((id) => nodes.find((node) => node.id === id) ?? []);
-  const titles = references.map(({ title }) => title || "未命名").join("、");
   // They lie on another canvas when that one asks.
   const isHere = references.length === ids.length;
-  if (ids.length > 0) rows.push(["参考素材", isHere ? titles : `${ids.length} 个`]);
+  if (ids.length > 0) rows.push(["参考素材", isHere ? titlesOf(references) : `${ids.length} 个`]);
   return rows;
 }
 
@@ -101,7 +106,8 @@ function facts(shell: Shell, request: ConfirmRequest, editable: boolean): string
   const rows = subject(request);
   if (editable) {
     const { count = 1, ratio = "1:1" } = args;
-    rows.push(["图片", `${count} 张 · ${ratio}`]);
+    const model = mediaModelName("image", asText(args.model));
+    rows.push(["图片", [model, `${count} 张`, ratio].filter(Boolean).join(" · ")]);
   }
   const known = typeof credits === "number" && Number.isFinite(credits);
   const unknown = sideEffect === "cost" ? "暂时无法预估，以实际扣费为准" : "没有预估价格";
