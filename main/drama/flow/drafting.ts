@@ -74,6 +74,7 @@ function newDraft(production: Production): StoryboardDraft {
     fastMode: guard.isDaihuoShipin,
     brief: joined(5000, order, ...guard.state.laterWishes, wishes, ...summaries, ...cards.slice(-2)),
     batchBrief: joined(1800, order, wishes, choices.find(({ stage }) => stage === 1)?.summary, cards.at(-2)),
+    lengths: guard.state.filmSeconds,
     duration: wantedLength(production) ?? (guard.isDaihuoShipin ? 30 : 0),
     rows: [],
   };

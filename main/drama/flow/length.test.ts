@@ -72,7 +72,7 @@ test("who has only written another storyboard for a finished film is told what i
 test("the length that is typed on the storyboard's card holds for the tables after it", async () => {
   const studio = openStudio();
   const rows = storyboardOf(45, "旋转拖把");
-  const steps = [audit(storyboardOf(30, "旋转拖把")), audit(rows), WRITE];
+  const steps = [audit(storyboardOf(60, "旋转拖把")), audit(rows), WRITE];
   const { refusals } = await studio.run({
     ...POXI,
     async askQuestion({ header, options }) {
@@ -82,7 +82,7 @@ test("the length that is typed on the storyboard's card holds for the tables aft
       return "改成45秒";
     },
   });
-  expect(refusals).toEqual([expect.stringContaining("约定的成片是 45s")]);
+  expect(refusals).toEqual([expect.stringContaining("约定的成片是 30s 或 45s")]);
   expect(lastTime(studio)).toBe("45s");
 });
 
@@ -124,10 +124,23 @@ test.each([
   ["帮我拍个一分钟的短剧，卖蓝牙耳机", 60],
   ["目标时长：30秒。产品：蓝牙耳机，拍个四十五秒的", 45],
   ["目标时长：45秒。产品：30秒速热的毯子", 45],
+  ["目标时长：30秒。产品：蓝牙耳机，最长20秒", 20],
+  ["目标时长：30秒。产品：蓝牙耳机，能不能做到45秒", 45],
 ])("a drama lasts as long as its user says: %s", async (message, seconds) => {
   const studio = openStudio();
   expect((await studio.run({ ...POXI, message, stepByStep: true })).refusals).toEqual([]);
   expect(lastTime(studio)).toBe(`${seconds}s`);
+});
+
+test("where several times were named, the model that plans the film knows which is the film's own", async () => {
+  const studio = openStudio();
+  studio.prompter = (asked) =>
+    asked.text.includes("说过 30、15 秒")
+      ? dramaAnswer({ ...asked, text: asked.text.replace(/"duration":\d+/, '"duration":30') })
+      : undefined;
+  const message = `${POXI.message}，把婆婆那段压缩到15秒`;
+  expect((await studio.run({ ...POXI, message, stepByStep: true })).refusals).toEqual([]);
+  expect(lastTime(studio)).toBe("30s");
 });
 
 test("the breakdown of a source is as long as the source, whatever film is made from it", async () => {

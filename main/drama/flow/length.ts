@@ -32,7 +32,7 @@ export async function settleLength({ run, guard }: Production): Promise<RunEnd |
   return undefined;
 }
 
-/** How long the film is to be; undefined when nothing tells. */
+/** How long the film is to be; undefined when nothing tells, and 0 when the model has to choose among several times. */
 export function wantedLength({ run, guard }: Production): number | undefined {
   const { filmSeconds, stageChoices } = guard.state;
   const choices = stageChoices.filter(({ stage }) => stage === 1 || stage === 2);
@@ -41,7 +41,7 @@ export function wantedLength({ run, guard }: Production): number | undefined {
     wishesIn(run.input.extraSystemRules),
     ...choices.map(({ summary }) => summary),
   ];
-  return filmSeconds[0] || texts.map(durationFrom).find(Boolean);
+  return filmSeconds.length > 1 ? 0 : filmSeconds[0] || texts.map(durationFrom).find(Boolean);
 }
 
 const secondsOf = (table: Table | null, isDuanju: boolean) =>
@@ -92,5 +92,5 @@ export function wrongLength(production: Production, { tool, args }: RequestedCal
   }
   production.refusedSeconds = seconds;
   const isMeant = isChanged ? "用户要改的就是这个时长时，原样再提交一次。" : "";
-  return `拦截（时长）：这张分镜表一共 ${seconds}s，约定的成片是 ${ordered[0]}s。请补齐缺少的镜头或调整各镜时长，再提交完整的分镜表。${isMeant}`;
+  return `拦截（时长）：这张分镜表一共 ${seconds}s，约定的成片是 ${ordered.join("s 或 ")}s。请补齐缺少的镜头或调整各镜时长，再提交完整的分镜表。${isMeant}`;
 }

@@ -19,7 +19,7 @@ import { createXijuGuard } from "../guard";
 import { storyPrototypesIn } from "../guard/questions";
 import { isRecreationSkill, LONG_DRAMA_SKILL_ID, resolveXijuSkillId } from "../guard/skills";
 import type { DramaImageRecord } from "../pictures";
-import { filmLengthsIn } from "../storyboard/lengths";
+import { lengthsIn } from "../storyboard/lengths";
 import { stageBefore } from "./pauses";
 import type { Production } from "./production";
 
@@ -132,7 +132,7 @@ export function openProduction(
     isChange: film ? filmOf(film)!.isDone : from?.isChange === true,
     isDeclined: false,
     placedPhotos: 0,
-    namesLength: isNews && filmLengthsIn(input.message).length > 0,
+    namesLength: isNews && lengthsIn(input.message).length > 0,
     lacksPictures: from?.lacksPictures === true,
     lacksClips: from?.lacksClips === true,
     awaitsFrames: false,

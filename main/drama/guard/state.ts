@@ -60,7 +60,7 @@ export function restoreState(saved: Fields = {}) {
     storyboardDialogues: records<StoryboardLine>("storyboardDialogues", "norm"),
     storyboardTableSnapshot: snapshot.rows.length > 0 ? snapshot : null,
     allowStageJump: flag("allowStageJump"),
-    /** How long the user wants the film to be, by their newest word; what else they named stands behind it. */
+    /** How long the user may want the film to be: all the times that they have named, the newest last. */
     filmSeconds: listOf(saved.filmSeconds).map(Number),
     /** "direct": one take of up to 30 s; "split": a segment a clip. */
     generationMode: asText(saved.generationMode),

@@ -79,11 +79,11 @@ function buildPlanFormatExample(duration: number) {
 }
 
 function planPrompt(
-  { duration, brief, fastMode }: StoryboardDraft,
+  { duration, lengths = [], brief, fastMode }: StoryboardDraft,
   rules: string,
   correction: string,
 ): Lines {
-  const [target, crisis, half] = [duration || 60, Math.round(0.4 * duration), duration / 2];
+  const [target, crisis, half] = [duration || lengths.at(-1) || 60, Math.round(0.4 * duration), duration / 2];
   const pieces =
     duration <= 30
       ? "强烈推荐 2 段（如 30s：Clip1 0–15s，4–5 镜，无产品；Clip2 15–30s，4–5 镜，含产品）"
@@ -97,10 +97,16 @@ function planPrompt(
   };
   return [
     `先只规划全片，不写镜头和台词。目标时长 ${duration || "按用户要求（15–90）"} 秒。只返回一个 JSON 工具调用。`,
+    duration === 0 &&
+      lengths.length > 0 &&
+      `用户先后说过 ${lengths.join("、")} 秒。只有说整片的才是全片时长，说某一段、某个镜头或产品的不算；说整片的有几个时，以最后说的为准。`,
     `用户要求及已选题材、大纲\n${brief}`,
     stageRules(rules, "先定全片") || "用绝对秒数规划，每个 Clip 4–15 秒，产品最早在 50% 处的新 Clip 入场。",
     duration > 0 &&
       `硬约束：0–${crisis}s 只做纯剧情升级；包含 ${crisis}–${half}s 的 Clip 演常规解法失败；落在 0–${half}s 内的 Clip 一律 product:false；首个含产品 Clip 从 ${half}s 或更晚开始；最后一段恰好结束于 ${duration}s。`,
+    duration === 0 &&
+      "硬约束：整片的前一半 product:false，先演纯剧情升级，再演常规解法失败；首个含产品 Clip 从一半处或更晚开始；最后一段恰好结束于全片时长。",
+    duration === 0 && fastMode && "每段 10–15 秒，不要切出 4–6 秒的碎段。",
     duration > 0 && fastMode && `最多 ${fastClipLimit(duration)} 个 Clip，${pieces}，不要切出 4–6 秒的碎段。`,
     correction,
     `格式 ${json({ tool: TOOL, args })}。end 是整片的绝对结束秒数。`,

@@ -23,6 +23,8 @@ export interface StoryboardDraft {
   batchBrief: string;
   /** 0 leaves it to the plan. */
   duration: number;
+  /** Those among which the plan then chooses. */
+  lengths?: number[];
   title?: string;
   continuity?: string;
   clips?: PlannedClip[];

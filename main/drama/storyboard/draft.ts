@@ -63,6 +63,9 @@ function submitPlan(draft: StoryboardDraft, given: Record<string, unknown>): Sub
       draft.duration > 0 ? `全片必须恰好 ${draft.duration} 秒。` : "请设定 15–90 秒的明确全片时长。",
     );
   }
+  const { lengths = [] } = draft;
+  if (lengths.length > 0 && !lengths.some((length) => same(duration, length)))
+    return refuse(`全片时长请从用户说过的 ${lengths.join("、")} 秒里选。`);
   const wanted = listOf(given.clips)
     .map(fieldsOf)
     .map(({ end, shots, beat, product }) => ({

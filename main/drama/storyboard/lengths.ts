@@ -44,7 +44,7 @@ const ALONE = /^(?:左右|以内|的|吧)*$/;
 export const lengthsIn = (text: string): number[] =>
   clausesIn(text)
     .flatMap(timesIn)
-    .filter(({ before, after }) => !/产品\s*[:：]/.test(before) || ALONE.test(after.trim()))
+    .filter(({ before, after }) => !/产品\s*[:：]\s*\S*$/.test(before) || ALONE.test(after.trim()))
     .map(({ seconds }) => seconds)
     .filter((seconds) => seconds === possibleLength(seconds));
 
@@ -55,37 +55,28 @@ const MAKES =
   /(?:(?:时长|片长|总长|成片|[全整]片)[^\d，]{0,6}|[拍剪]成?|做成?|改[成到为]?|[长短压缩剪减延]到|[条部支个])\s*$/;
 const FILM = /^(?:左右|以内)?(?:的[^的]{0,4}|[^的]{0,2})(?:短剧|视频|短片|片子|广告)/;
 const FILM_BEFORE = /(?:短剧|视频|短片|片子|广告)[要是共]?$/;
-const WANTS = /^(?:我|就|想)*要?$/;
 /** "结尾延长到20秒" */
 const OF_PART = /(?:开头|结尾|特写|[个一]镜)[^，]{0,6}$/;
 
 function saidOfFilm(text: string): number[] {
   return clausesIn(text)
     .flatMap(timesIn)
-    .filter(({ seconds, before: given, after }) => {
+    .filter(({ before: given, after }) => {
       const before = given.trim();
-      const isLast = ALONE.test(after.trim());
-      if (isLast && WANTS.test(before)) return seconds === possibleLength(seconds);
-      if (isLast && FILM_BEFORE.test(before)) return true;
+      if (ALONE.test(after.trim()) && FILM_BEFORE.test(before)) return true;
       return (MAKES.test(before) && !OF_PART.test(before)) || FILM.test(after);
     })
     .map(({ seconds }) => seconds);
 }
 
-/** What the user has added to the words that the skills page writes for them. */
-export const ownWords = (text: string) => text.replace(DRAMA_START, "");
-
 /**
- * The lengths that the words give the film, and not its product or one of its parts. The user's own words go before
- * those that the skills page has written for them.
+ * The length that the text gives the film and no drama can have; 0 when there is none. The user's own words go before
+ * those that the skills page has written for them, but a few seconds are then those of a part.
  */
-export function filmLengthsIn(text: string): number[] {
-  const own = saidOfFilm(ownWords(text));
-  return own.length > 0 ? own : saidOfFilm(text);
-}
-
-/** The length that the text gives the film and no drama can have; 0 when there is none. */
 export function impossibleLength(text: string): number {
-  const [length = 0, ...others] = filmLengthsIn(text);
-  return [length, ...others].some((one) => one === possibleLength(one)) ? 0 : length;
+  const own = text.replace(DRAMA_START, "");
+  if (lengthsIn(own).length > 0) return 0;
+  const hasLength = lengthsIn(text).length > 0;
+  const [long] = saidOfFilm(own).filter((seconds) => !hasLength || seconds > FILM_SECONDS.max);
+  return long ?? (hasLength ? 0 : (saidOfFilm(text)[0] ?? 0));
 }

@@ -3,7 +3,7 @@ import { TABLE, tableWith } from "../film.fixture";
 import { auditStoryboardDialogue } from "./audit";
 import { submitDraft } from "./draft";
 import type { StoryboardDraft } from "./draft-rows";
-import { durationFrom, filmLengthsIn } from "./lengths";
+import { durationFrom, impossibleLength } from "./lengths";
 import { repairRange } from "./repairs";
 import type { Table } from "./table";
 import { parseRowSeconds } from "./times";
@@ -116,24 +116,19 @@ test.each([
   ["十分好用", 0],
   ["两段，每段15秒", 0],
   ["产品：1分钟快干指甲油", 0],
+  ["产品：指甲油 20秒够了", 20],
 ])("the length in %s", (text, seconds) => expect(durationFrom(text)).toBe(seconds));
 
 test.each([
-  ["目标时长：120秒。产品：旋转拖把", [120]],
-  ["目标时长：30秒。产品：旋转拖把，拍45秒的", [45]],
-  ["给护手霜拍一条一分半的广告", [90]],
-  ["旋转拖把，30秒", [30]],
-  ["前15秒讲故事", []],
-  ["卖5分钟快手面的短剧", []],
-  ["拍30秒的带货短剧", [30]],
-  ["第二段改成15秒", []],
-  ["结尾延长到20秒", []],
-  ["不要30秒，要45秒", [45]],
-  ["卖拖把的短剧 3分钟", [180]],
-  ["空气炸锅，180度，12分钟，外酥里嫩", []],
-])("the length that the words give the film: %s", (text, lengths) =>
-  expect(filmLengthsIn(text)).toEqual(lengths),
-);
+  ["目标时长：120秒。产品：旋转拖把", 120],
+  ["目标时长：30秒。产品：旋转拖把，拍3分钟的", 180],
+  ["目标时长：30秒。产品：旋转拖把，特写改成5秒", 0],
+  ["卖拖把的短剧 3分钟", 180],
+  ["拍一条10秒的广告", 10],
+  ["不要3分钟，要45秒", 0],
+  ["卖5分钟快手面的短剧", 0],
+  ["空气炸锅，180度，12分钟，外酥里嫩", 0],
+])("the length that no drama can have in %s", (text, length) => expect(impossibleLength(text)).toBe(length));
 
 const EMPTY: StoryboardDraft = { fastMode: true, brief: "", batchBrief: "", duration: 30, rows: [] };
 const clip = (end: number, product: boolean, shots = 4) => ({ end, product, shots, beat: "交锋" });
