@@ -72,6 +72,8 @@ export interface NodeView {
   isReworded?: boolean;
   /** What its card would send; only when it was asked for. */
   videoInput?: VideoOrder;
+  /** With that: the task of this very order that was given up, though its film may still come. */
+  owedTask?: string;
   /** With that: how many seconds of its film it fills, and why it cannot fill any other number. */
   span?: number;
   lengthLock?: string;

@@ -1,5 +1,6 @@
 import type { VideoOrder } from "../../common/gateway";
 import type { ConfirmAnswer, ConfirmRequest, QuestionAnswer, QuestionCard } from "../../common/records/agent";
+import type { NodeView } from "../../common/records/node-view";
 import type {
   ArgSpec,
   RunCanvas,
@@ -37,6 +38,8 @@ export interface GenerationTools {
     seconds?: number;
     resolution?: string;
   }): Promise<number | null>;
+  /** Why this film is not bought: it is paid for, and may still come. Empty when it is not. */
+  whyOwed(film: { node: NodeView; request: VideoOrder }): string;
   /** Why the gateway would not take the film as it is ordered; empty when it would. */
   whyNoFilm(order: VideoOrder): Promise<string>;
   /** For all that will be read, connected texts included. Null when the list names no price; fails without the list. */

@@ -72,6 +72,20 @@ test("a film is sent once, with who waits for it, and answered when it stands on
   expect(sent).toMatchObject([{ seconds: 6, client: { nodeId: "clip", projectName: "雨" } }]);
 });
 
+test.each<[string, object, Partial<GenerationJob>, number]>([
+  ["the same order", {}, { state: "pending", seconds: 6 }, 0],
+  ["one that could not be fetched", {}, { state: "failed", unreached: true, seconds: 6 }, 0],
+  ["one that the gateway has given up", {}, { state: "failed", seconds: 6 }, 1],
+  ["another length", { seconds: 8 }, { state: "pending", seconds: 6 }, 1],
+])("a film that is late is not bought a second time: %s", async (_, args, late, count) => {
+  const { node, sent, jobs, film } = setUp();
+  Object.assign(node, { status: "error", owedTask: "old" });
+  jobs.push({ taskKey: "old", ...late });
+  const { ok, error } = await film({ ...args, wait: false });
+  expect([ok, sent.length]).toEqual([count > 0, count]);
+  if (!ok) expect(error).toContain("已经付过费");
+});
+
 test("two calls of one step do not buy the same film twice", async () => {
   const { sent, film } = setUp();
   const answers = await Promise.all([film({ wait: false }), film({ wait: false })]);

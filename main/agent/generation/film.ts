@@ -44,6 +44,19 @@ export async function whyBusy({ status, upstream = [] }: NodeView, canvas: RunCa
   return waiting ? `参考图「${waiting.title || waiting.id}」还在生成，没有提交。等它完成再提交` : "";
 }
 
+/** Why the same is not bought again; empty when nothing of it may come any more. */
+export function whyOwed(
+  { node: { owedTask }, request: { seconds } }: Pick<Submission, "node" | "request">,
+  generations: Pick<GenerationLedger, "list">,
+): string {
+  const comes = generations
+    .list()
+    .jobs.find((job) => job.taskKey === owedTask && (job.state !== "failed" || job.unreached));
+  return owedTask && comes && [null, Number(seconds)].includes(comes.seconds)
+    ? "没有提交，也没有扣费：这个视频已经付过费，任务还在跑，成片出来会自动放到这个节点上。告诉用户等它，不要重复提交；要另做一条，先改提示词或设置"
+    : "";
+}
+
 /** Has a video node made: the task is followed by the ledger like those of the user, so nothing here can lose it. */
 export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolOptions) {
   const { creditsForVideo } = createPrices(gateway);
@@ -55,7 +68,7 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
     { canvas, signal, plannedCredits, mediaDir }: AgentContext,
     { node, request }: Submission,
   ) {
-    const busy = await whyBusy(node, canvas);
+    const busy = (await whyBusy(node, canvas)) || whyOwed({ node, request }, generations);
     if (busy) refuse(busy);
     const { model, seconds, resolution, refImages = [], refVideos = [], refAudios = [] } = request;
     const stray = strayReference([...refImages, ...refVideos, ...refAudios], mediaDir);

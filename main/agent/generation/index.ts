@@ -8,7 +8,7 @@ import type { VideoTools } from "../../video";
 import type { CanvasBridge } from "../canvas-bridge";
 import { failed } from "../failures";
 import { createAudioTool } from "./audio";
-import { createFilmTool } from "./film";
+import { createFilmTool, whyOwed } from "./film";
 import { createImageTool } from "./image";
 import { createGridTool } from "./image-grid";
 import { createPaidPictures } from "./paid-pictures";
@@ -39,6 +39,7 @@ export function createGenerationTools(options: GenerationOptions) {
     extractVoices: createVoiceTool(videoTools),
     stitchImageGrid: createGridTool(videoTools),
     submitVideoNode: createFilmTool({ gateway, generations }),
+    whyOwed: (film: Parameters<typeof whyOwed>[0]) => whyOwed(film, generations),
     whyNoFilm: (order: VideoOrder) =>
       gateway.checkVideo(order).then(
         () => "",

@@ -33,8 +33,16 @@ interface Wishes {
 }
 
 /** Asks the canvas for a node with what its card would send, had it the settings that a call names. */
-export const filmOf = ({ node_id: id, prompt, model, ratio, resolution }: ToolArgs) => ({
+export const filmOf = ({
+  node_id: id,
+  prompt,
+  model,
+  ratio,
+  resolution,
+  video_subject_to_replace,
+}: ToolArgs) => ({
   id,
+  video_subject_to_replace,
   with_video_input: true,
   prompt,
   model,

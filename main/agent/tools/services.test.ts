@@ -133,7 +133,11 @@ it.each<[string, ToolArgs, string | undefined]>([
   };
   const whyNoFilm = async ({ model }: { model?: string }) =>
     model === "nobody's" ? "不支持的视频模型「nobody's」" : "";
-  const refusal = await set({ canvas, mediaDir: "/media", generation: { whyNoFilm } }).refusal(tool, args);
+  const refusal = await set({
+    canvas,
+    mediaDir: "/media",
+    generation: { whyNoFilm, whyOwed: () => "" },
+  }).refusal(tool, args);
   if (why) expect(refusal).toContain(why);
   else expect(refusal).toBe(why);
 });

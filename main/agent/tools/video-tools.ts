@@ -238,7 +238,7 @@ export const videoTools = [
     async whyRefused(args, context) {
       const prepared = await prepareSubmission(args, context);
       if ("error" in prepared) return prepared.error;
-      const busy = await whyBusy(prepared.node, context.canvas);
+      const busy = (await whyBusy(prepared.node, context.canvas)) || context.generation.whyOwed(prepared);
       return busy || context.generation.whyNoFilm(prepared.request);
     },
     estimateCredits: submissionCredits,

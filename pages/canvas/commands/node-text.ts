@@ -26,6 +26,7 @@ export function installNodeText(canvas: Canvas) {
         progress: node.src ? 100 : 0,
         recoveryId: "",
         lateTaskId: node.type === "audio" ? node.remotePollUrl : node.remoteTaskId,
+        lateOver: node.src ?? "",
         remoteTaskId: "",
         remotePollUrl: "",
       });

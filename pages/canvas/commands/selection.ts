@@ -43,6 +43,7 @@ const OWN_MARKS: (keyof CanvasNode)[] = [
   "mcpMutationKey",
   "mcpMutationFingerprint",
   "lateTaskId",
+  "lateOver",
 ];
 
 const GRID = { x: 80, y: 90, columns: 3, width: 330, height: 300, gap: 30 };

@@ -13,6 +13,8 @@ declare module "../core/types" {
     orderedAs?: string;
     /** Its task (of sound, where to ask for it) that the user has given up. It may bring its result after all. */
     lateTaskId?: string;
+    /** What the node showed then. */
+    lateOver?: string;
     /** A paid picture that can be fetched again. */
     recoveryId?: string;
     queuedFor?: number;

@@ -40,6 +40,9 @@ export function installLedger(canvas: Canvas) {
       return fail(node, unreached ? unansweredTask(error) : error?.message || "上游判定这次任务失败");
     }
     if (!isLast && node.status !== "error") return "useless";
+    const isGivenUp = node.lateTaskId && [job.taskKey, job.pollUrl].includes(node.lateTaskId);
+    // What was put there since is the user's choice.
+    if (isGivenUp && node.lateOver !== undefined && (node.src ?? "") !== node.lateOver) return "useless";
     const hasIt = node.status === "ready" && node.src && (node.remoteTaskId || node.remotePollUrl);
     if (hasIt) return "useless";
 

@@ -199,6 +199,20 @@ test.each<[string, Partial<CanvasNode>, Partial<GenerationJob>, object, boolean]
     true,
   ],
   ["a newer film stays", { status: "ready", src: NEW, remoteTaskId: "t2" }, {}, { src: NEW }, true],
+  [
+    "what its user has put there since it was given up stays",
+    { status: "ready", src: NEW, lateTaskId: "t", lateOver: "" },
+    {},
+    { src: NEW },
+    true,
+  ],
+  [
+    "what was there before gives way",
+    { status: "ready", src: NEW, lateTaskId: "t", lateOver: NEW },
+    {},
+    { src: LATE },
+    true,
+  ],
   ["a newer run goes on", { status: "generating", remoteTaskId: "t2" }, {}, { status: "generating" }, true],
   [
     "a late failure changes nothing",

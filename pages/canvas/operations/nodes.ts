@@ -113,7 +113,7 @@ export function installNodeTools(canvas: Canvas) {
     if (filmed && node.type === "table") node.filmed = { ...node.filmed, ...clonePlain(filmed) };
     const data: Fields = { ...nodeRecord(canvas, node), ...withState(node, args) };
     if (with_video_input && node.type === "video") {
-      data.videoInput = videoInput(canvas, node, args);
+      Object.assign(data, videoInput(canvas, node, args));
       data.span = node.longform?.span;
       data.lengthLock = lengthLockOf(canvas, node);
       data.outdated = outdatedPromptOf(node) || lacking;

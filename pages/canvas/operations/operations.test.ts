@@ -13,6 +13,7 @@ import type { CanvasNode } from "../core/types";
 import { audioPayloadFor } from "../generation/audio-request";
 import { handoffDerivedResult } from "../generation/derived";
 import { showResult } from "../generation/landing";
+import { orderOf } from "../generation/video-request";
 import { modules } from "../modules";
 import { changedSince } from "../planners/long/run/storyboard";
 import { inner } from "./inner";
@@ -273,6 +274,21 @@ test("a call that names another model gets that model's film, and the node keeps
     refSlots: [{ role: "character", name: "林夏" }],
   });
   expect(canvas.nodeById(id)).toMatchObject({ modelId: "video-value", videoSeconds: 30, videoRatio: "4:3" });
+});
+
+test("a reader hears which task the present order of a film is still owed", () => {
+  const { node_id: id } = run("canvas_write_node", { kind: "video", prompt: "走", modelId: "video-value" });
+  const node = canvas.nodeById(id) as CanvasNode;
+  const owed = (named: object = {}) =>
+    run("canvas_get_node", { id, with_video_input: true, ...named }).data?.owedTask;
+  setFields(node, { status: "error", remoteTaskId: "t", orderedAs: orderOf(node, canvas) });
+  const { ratio, resolution } = run("canvas_get_node", { id }).data;
+  expect([owed(), owed({ prompt: "走", model: "video-value", ratio, resolution })]).toEqual(["t", "t"]);
+  expect([owed({ prompt: "跑" }), owed({ resolution: "1080P" })]).toEqual([undefined, undefined]);
+  setFields(node, { status: "empty", remoteTaskId: "", lateTaskId: "t" });
+  expect(owed()).toBe("t");
+  node.prompt = "跑";
+  expect(owed()).toBeUndefined();
 });
 
 test("a list is short unless details are asked for", () => {

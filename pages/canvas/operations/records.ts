@@ -6,7 +6,7 @@ import { asText, type Fields } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
 import type { CanvasNode } from "../core/types";
-import { videoRequestOf } from "../generation/video-request";
+import { orderOf, videoRequestOf } from "../generation/video-request";
 import { AGENT_CAMERA } from "../image-tools/panorama/camera";
 import { isLongFilm, isLongGroup } from "../planners/long/group";
 import { isWorkbench } from "../planners/workbench/records";
@@ -159,11 +159,19 @@ export function nodeRecord(canvas: Canvas, node: CanvasNode): Fields {
   return withoutGaps(record);
 }
 
-/** What the node's card would send, had it the settings that are named. */
-export function videoInput(canvas: Canvas, node: CanvasNode, { prompt, model, ratio, resolution }: Fields) {
+/**
+ * What the node's card would send, had it the settings that are named, and the task of that very order which was given up
+ * here and may still bring its film.
+ */
+export function videoInput(canvas: Canvas, node: CanvasNode, given: Fields) {
+  const { prompt, model, ratio, resolution, video_subject_to_replace: videoSubjectToReplace } = given;
   const modelId = canvasVideoModelId(asText(model));
-  const wishes = { ratio, resolution, prompt: prompt || undefined, modelId };
+  const wishes = { ratio, resolution, prompt: prompt || undefined, modelId, videoSubjectToReplace };
   const wanted: CanvasNode = { ...node, ...nodeFieldsOf("video", wishes, node) };
   canvas.ensureGeneration(wanted);
-  return clonePlain(videoRequestOf(wanted, canvas));
+  const givenUp = node.status === "error" ? node.remoteTaskId : node.lateTaskId;
+  return {
+    videoInput: clonePlain(videoRequestOf(wanted, canvas)),
+    owedTask: givenUp && node.orderedAs === orderOf(wanted, canvas) ? givenUp : undefined,
+  };
 }
