@@ -73,6 +73,8 @@ export interface AgentHistoryEntry {
   skillId?: string;
   /** Of a reply: the newest last. */
   nodes?: RunNode[];
+  /** Of a reply whose run has gone over to another canvas: its name. */
+  workspace?: string;
 }
 
 /** Starts a run, or goes on with a stopped one; then what is left out comes from its checkpoint. */

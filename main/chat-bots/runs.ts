@@ -255,7 +255,7 @@ export function createChatRuns(
       stopReason === "reply" ? reply || "已完成。" : `没有完成：${error || reply || "任务已停止"}`;
     const turn = [
       { role: "user", content: text, attachments },
-      { role: "assistant", content: answer, record, nodes, skillId },
+      { role: "assistant", content: answer, record, nodes, skillId, workspace: result.workspace },
     ];
     try {
       keep(channel, targetKey, { history: [...history, ...turn].slice(-HISTORY_ENTRIES) });

@@ -38,6 +38,8 @@ export interface AssistantEntry {
   /** What the run has made or changed, and the skill that it worked with. */
   nodes?: RunNode[];
   skillId?: string;
+  /** The other canvas on which the run has ended. */
+  workspace?: string;
   failed?: boolean;
   canResume?: boolean;
   stagePause?: boolean;

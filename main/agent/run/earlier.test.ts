@@ -94,6 +94,24 @@ test("a picture that came onto the canvas since is the last one, and what is sel
   expect((await readOf([], { selected: ["cup"] }, lying)).at(-1)).toContain("用户选中着：图片「保温杯.jpg」");
 });
 
+test("what a run has made on another canvas is the last one, and the canvas is named", async () => {
+  const poster = { id: "p1", type: "image", title: "中秋海报" };
+  const canvas = {
+    call: async (_: string, __?: object, { workspace = "" } = {}) => {
+      const lying = workspace === "中秋" ? [poster] : nodes;
+      return { ok: true, data: { count: lying.length, nodes: lying }, error: "" };
+    },
+  };
+  const { run, requests } = startAgent({ services: { canvas } });
+  const history = [
+    { role: "assistant", content: "画好了", nodes: [{ id: "n1" }] },
+    { role: "assistant", content: "画好了", nodes: [{ id: "n3" }, { id: "p1" }], workspace: "中秋" },
+  ];
+  await run([{ reply: "好" }], { message: "再亮一点", history, workspace: "猫" });
+  const notes = String(requests[0].rawMessages.at(-2).content);
+  expect(notes.split("\n").at(-1)).toMatch(/图片「中秋海报」（在另一个画布「中秋」上，节点 p1/);
+});
+
 test("photos, documents, links and answers are still there with their messages", async () => {
   const lost = { ...photo, id: "file-c3", src: undefined };
   const script = { id: "file-d4", kind: "text", name: "剧本.txt", text: "第二场：雨" };

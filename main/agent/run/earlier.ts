@@ -91,10 +91,25 @@ export async function lookAtCanvas(run: Run, made: readonly RunNode[]): Promise<
   return nodes;
 }
 
+/** What lies on the other canvases to which runs have gone over, by their names. */
+async function otherCanvases(run: Run, entries: readonly AgentHistoryEntry[]) {
+  const { canvas, workspace: here } = run.context;
+  const names = new Set(
+    entries.flatMap(({ workspace }) => (workspace && workspace !== here ? workspace : [])),
+  );
+  const lists = [...names].map(async (workspace) => {
+    const listed = await canvas.call("canvas_list_nodes", {}, { workspace }).catch(() => undefined);
+    return [workspace, new Map(nodesIn(listed).map((node) => [node.id, node]))] as const;
+  });
+  return new Map(await Promise.all(lists));
+}
+
 const nodesOf = ({ nodes }: AgentHistoryEntry) => recordsOf(nodes) as unknown as RunNode[];
 
-const lineOf = (who: string, { id, type, title, label }: NodeView) =>
-  `- ${who}：${nameOf(type, title || label, onCanvas(id))}`;
+const lineOf = (who: string, { id, type, title, label }: NodeView, where = onCanvas(id)) =>
+  `- ${who}：${nameOf(type, title || label, where)}`;
+const onOther = (canvas: string, { id }: NodeView) =>
+  `（在另一个画布「${canvas}」上，节点 ${id}；要用它先 canvas_switch_project 过去）`;
 
 /** What came onto the canvas behind all that runs and messages have told: dropped there, or made on its card. */
 function cameLater(nodes: ReadonlyMap<string, NodeView>, told: ReadonlySet<string>): string[] {
@@ -106,17 +121,25 @@ function cameLater(nodes: ReadonlyMap<string, NodeView>, told: ReadonlySet<strin
 }
 
 /** What was sent and made, in its order; what is gone is left out. */
-function heldMedia(entries: readonly AgentHistoryEntry[], nodes: ReadonlyMap<string, NodeView>): string[] {
+function heldMedia(
+  entries: readonly AgentHistoryEntry[],
+  nodes: ReadonlyMap<string, NodeView>,
+  others: Awaited<ReturnType<typeof otherCanvases>>,
+): string[] {
   const told = new Set<string>();
   const lines = entries.flatMap((entry) => {
     const sent = attachmentsOf(entry).filter(
       (one) => isMedium(one) && (outsideNote(one) || nodes.has(nodeIdOf(one))),
     );
-    const made = nodesOf(entry).flatMap(({ id, from }) => (from ? [] : (nodes.get(id) ?? [])));
+    const { workspace = "" } = entry;
+    const own = nodesOf(entry).filter(({ from }) => !from);
+    const made = own.flatMap(({ id }) => nodes.get(id) ?? []);
+    const elsewhere = own.flatMap(({ id }) => others.get(workspace)?.get(id) ?? []);
     for (const id of [...sent.map(nodeIdOf), ...made.map(({ id }) => id)]) told.add(id);
     return [
       ...sent.map((one) => `- 用户发来：${labelOf(one)}`),
       ...made.map((node) => lineOf("运行生成或修改", node)),
+      ...elsewhere.map((node) => lineOf("运行生成或修改", node, onOther(workspace, node))),
     ];
   });
   return [...new Set([...lines, ...cameLater(nodes, told)].reverse())].slice(0, TOLD).reverse();
@@ -131,7 +154,7 @@ export async function notesOnEarlier(run: Run): Promise<string> {
     (entry) => attachmentsOf(entry).some(isMedium) || ("nodes" in entry && nodesOf(entry).length > 0),
   );
   const nodes = isHeld || chosen.length > 0 ? await lookAtCanvas(run, entries.flatMap(nodesOf)) : new Map();
-  const media = heldMedia(entries, nodes);
+  const media = heldMedia(entries, nodes, await otherCanvases(run, entries));
   const selected = chosen.flatMap((id) => nodes.get(id) ?? []).slice(0, TOLD);
   return [
     record && `上一次运行的记录：${record}`,

@@ -78,6 +78,7 @@ function savedReply(entry: Fields, message: Fields) {
     "model",
     "record",
     "skillId",
+    "workspace",
     "canvasSkillId",
     "resumeRunId",
     "stageLabel",

@@ -90,6 +90,7 @@ export function installRunEnding(shell: Shell): void {
     if (skillId && shell.isCanvasDramaSkill(skillId)) entry.canvasSkillId = skillId;
     shell.closeLiveRun(runId);
     if (isSummary(outcome)) {
+      if (outcome.workspace && outcome.workspace !== project) entry.workspace = outcome.workspace;
       countCredits(project, outcome);
       if (outcome.notice) shell.showToast(outcome.notice, "alert");
     }

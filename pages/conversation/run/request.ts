@@ -32,10 +32,10 @@ export function spokenHistory(history: ChatEntry[]): AgentHistoryEntry[] {
     const attachments = attachmentsOf(entry as UserEntry);
     if (isQuestion(entry))
       return { kind: "question", content: entry.question, answer: answerTo(entry), attachments };
-    const { role, content, record, nodes, skillId } = entry as Omit<AssistantEntry, "role"> & {
+    const { role, content, record, nodes, skillId, workspace } = entry as Omit<AssistantEntry, "role"> & {
       role: string;
     };
-    return { role, content, attachments, record, nodes, skillId };
+    return { role, content, attachments, record, nodes, skillId, workspace };
   });
 }
 
