@@ -73,3 +73,34 @@ test("a story that no board was made of is there again with its layout; one that
   fourth.stop();
   expect((await open("海边日出")).get().story).toBe("还没画的故事");
 });
+
+test("the way back from an old board leads to what was being written, and from there to an empty form", async () => {
+  const { store, get, selectEntry, newTask, generateStoryboard } = await panels()();
+  const draft = {
+    story: "还没画的故事",
+    grid: { rows: 2, cols: 2, cell_ratio: "9:16" },
+    references: [{ url: "kelvo-media://media/cat.png" }],
+  };
+  const empty = { story: "", grid: DEFAULT_GRID, references: [] };
+  store.set({ history: [BOARD], ...draft });
+  selectEntry(BOARD);
+  newTask();
+  expect(get()).toMatchObject({ ...draft, activeId: undefined });
+  newTask();
+  expect(get()).toMatchObject(empty);
+
+  // One that is being made is an old board, too.
+  store.set({ story: "正在画的故事" });
+  await generateStoryboard();
+  newTask();
+  expect(get()).toMatchObject(empty);
+  store.set(draft);
+  selectEntry(get().creating[0]);
+  newTask();
+  expect(get()).toMatchObject(draft);
+
+  selectEntry(BOARD);
+  store.set({ story: "改过的旧故事" });
+  newTask();
+  expect(get()).toMatchObject(empty);
+});

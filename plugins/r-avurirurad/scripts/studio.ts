@@ -82,18 +82,20 @@ export function createStudio(sdk: ToolSdk) {
    * The panel may be closed while somebody writes. What is connected comes again by itself, and what a board was made
    * of stands in the history. Looking at an old board puts its story in the box, and takes nothing from what is kept.
    */
-  let kept: Pick<StudioState, "story" | "grid"> | undefined;
+  let kept: Pick<StudioState, "story" | "grid" | "references"> | undefined;
   let written = "";
   const isOwn = (story: string) => story !== "" && story !== lastInjectedStory;
   function keepStory() {
-    const { story, grid, history } = get();
+    const { story, grid, references, history, creating, activeId } = get();
+    if (kept && creating.some(({ id, prompt }) => id === activeId && prompt === story)) return;
     const isMade = (text?: string) => history.some(({ prompt }) => prompt === text);
-    if (isOwn(story) && !isMade(story)) kept = { story, grid };
+    if (isOwn(story) && !isMade(story)) kept = { story, grid, references };
     else if (!isMade(story) || isMade(kept?.story)) kept = undefined;
-    const asWritten = kept ? JSON.stringify(kept) : "";
+    const stored = kept && { story: kept.story, grid: kept.grid };
+    const asWritten = stored ? JSON.stringify(stored) : "";
     if (asWritten === written) return;
     written = asWritten;
-    sdk.storage.set(STORY_KEY, kept ?? "").catch(sdk.warn(`storage.set(${STORY_KEY}) failed`));
+    sdk.storage.set(STORY_KEY, stored ?? "").catch(sdk.warn(`storage.set(${STORY_KEY}) failed`));
   }
   const storyRead = sdk.storage.get(STORY_KEY).then(
     (stored) => {
@@ -188,7 +190,13 @@ export function createStudio(sdk: ToolSdk) {
     restored: storyRead,
     deleteEntry: history.remove,
     resetForm: () => set(EMPTY_FORM),
-    newTask: () => set({ ...EMPTY_FORM, activeId: undefined, hdCell: undefined }),
+    /** From an old board back to what was being written, else to an empty form. */
+    newTask() {
+      const { story, activeId } = get();
+      const isBoards = entriesOf(get()).some(({ id, prompt }) => id === activeId && prompt === story);
+      const form = isBoards && kept?.story !== story ? kept : undefined;
+      set({ ...EMPTY_FORM, ...form, activeId: undefined, hdCell: undefined });
+    },
     selectEntry: ({ id, prompt, gridSetting, referenceImages }: Entry) =>
       set({
         activeId: id,
