@@ -17,8 +17,8 @@ const MAX_REFERENCE = 15;
 /** Video models take no reference of less than two seconds. */
 const MIN_TAIL = 2.05;
 const MAX_TAIL = 4;
-/** Holds the last picture of any film, whatever its frame rate. */
-const TAIL_SECONDS = 1;
+/** Each picture in it is written: the first holds few of a usual film, the second some of any. */
+const LAST_SECONDS = [0.2, 1];
 
 /** A recording of a still screen has hardly any pictures; a part of it gets this many a second. */
 const [FEWEST, USUAL, MOST] = [12, 25, 60];
@@ -70,8 +70,9 @@ export function createCuts({ ffmpeg, open, openFilm, save, saveTimed }: Bench) {
         "1",
         file,
       ];
-      if (!existsSync(file))
-        await ffmpeg.convert(["-sseof", `-${TAIL_SECONDS}`, ...last], quick).catch(() => "");
+      for (const seconds of LAST_SECONDS)
+        if (!existsSync(file))
+          await ffmpeg.convert(["-sseof", `-${seconds}`, ...last], quick).catch(() => "");
       // The sound may go on long after the picture has ended.
       if (!existsSync(file)) await ffmpeg.convert(last, { ...work, seconds: source.seconds });
       need(existsSync(file) || !lastFrame, "未能从视频末尾截出有效帧", "EMPTY_LAST_FRAME");

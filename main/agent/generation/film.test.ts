@@ -18,7 +18,8 @@ function setUp(submit: (attempt: number) => unknown = () => ({ taskId: "t1", res
   const stop = new AbortController();
   const canvas = {
     ok: true,
-    async call(tool: string, { id, ...fields }: any) {
+    async call(tool: string, { id, ...fields }: any, { timeoutMs = 5000 } = {}) {
+      if (node.takes > timeoutMs) return { ok: false, error: "画布响应超时" };
       if (tool === "canvas_get_node") return { ok: true, data: { ...(node.others?.[id] ?? node) } };
       if (canvas.ok) Object.assign(node, fields);
       return { ok: canvas.ok, error: canvas.ok ? "" : "画布窗口不可用" };
@@ -84,6 +85,13 @@ test.each<[string, object, Partial<GenerationJob>, number]>([
   const { ok, error } = await film({ ...args, wait: false });
   expect([ok, sent.length]).toEqual([count > 0, count]);
   if (!ok) expect(error).toContain("已经付过费");
+});
+
+test("a segment is sent though the end of the one before it is still to be cut on a busy computer", async () => {
+  const { node, sent, film } = setUp();
+  node.takes = 12_000;
+  await film({ wait: false });
+  expect(sent).toHaveLength(1);
 });
 
 test("two calls of one step do not buy the same film twice", async () => {

@@ -23,6 +23,8 @@ interface Surroundings {
 
 const FALLBACK_PROMPT = "根据参考画面与动作自然流畅地延续动态运镜";
 const UNNOTICED_SECONDS = 0.1;
+/** A long film's segment first gets the end of the one before it, which is cut while the canvas is read. */
+const READ_TIMEOUT = 20_000;
 const NO_PROMPT =
   "视频节点缺少 prompt 画面描述（也未连接参考图/参考视频），请先用 canvas_update_node 填写或通过参数传入";
 
@@ -65,7 +67,7 @@ function orderOf({ videoInput: order = {} }: Partial<NodeView>, model: string): 
  * as of a white model, goes before the films that are connected.
  */
 export async function readFilm(args: ToolArgs, { canvas, videoModelId }: Surroundings) {
-  const answer = await canvas.call("canvas_get_node", filmOf(args));
+  const answer = await canvas.call("canvas_get_node", filmOf(args), { timeoutMs: READ_TIMEOUT });
   const node = (answer.ok && nodeIn(answer)) || undefined;
   const { upstream = [], refVideos: own = [] } = node ?? {};
   const model = asText(args.model) || node?.modelId || videoModelId || KELVO_DEFAULT_VIDEO_MODEL;
