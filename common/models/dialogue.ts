@@ -1,5 +1,4 @@
-import { findNames } from "../names-in-text";
-import { spokenLine, turnsOf } from "../prompts/turns";
+import { type Known, NARRATOR, spokenLine, turnsOf } from "../prompts/turns";
 import { trimmedText } from "../values";
 import { connectedNodes } from "./inputs";
 import type { GenerationRecord, Scene } from "./types";
@@ -25,6 +24,12 @@ export function plevikDialogueOf(scene: Scene, node: GenerationRecord): string {
   return spokenLine(card ? trimmedText(card.text) : wiredLines(scene, node) || trimmedText(shot.dialogue));
 }
 
+/** The lines of a shot's storyboard: who speaks in it may be told by another shot's. */
+export const storyboardLines = (scene: Scene, node: GenerationRecord): string[] =>
+  [node, ...scene.shotsBeside(node)]
+    .map((shot) => (shot.plevikShot ? plevikDialogueOf(scene, shot) : replicateDialogueOf(scene, shot)))
+    .filter(Boolean);
+
 export const DIALOGUE_OPENING = "Spoken dialogue — say exactly:";
 /** Without a word about it, a model makes a line up. */
 const SILENCE = "Nobody speaks in this shot: no dialogue and no voice-over.";
@@ -37,25 +42,19 @@ export const replicateDialogueLine = (dialogue: string): string =>
 /** A prompt in fields ends with those of its sounds, where a line would be taken for one. */
 const SOUND_FIELDS = /\s*\n[^\S\n]*(?:overall_soundscape|non_diegetic_music)\s*:/i;
 
-/** The names before the colons of a line, as far as `known` holds them or they take turns: 注意：… is all spoken. */
-function speakersIn(dialogue: string, known: string): string[] {
-  const written = [
-    ...dialogue.matchAll(/(?:^|[\s。！？!?…”])([^:：\s。！？!?…“”（(]{1,14})(?:[（(][^）)]*[）)])?[:：]/g),
-  ];
-  const names = written.map(([, name]) => name);
-  const takesTurns = new Set(names).size < names.length;
-  return names.filter((name) => takesTurns || findNames(known, [name]).length > 0);
-}
-
 /** Who says what; one after the other, as it was written. */
-function spokenTurns(dialogue: string, known: string): string {
-  const turns = turnsOf(dialogue.trim(), speakersIn(dialogue, known));
+function spokenTurns(dialogue: string, known: Known): string {
+  const turns = turnsOf(dialogue.trim(), [], known);
   if (!turns.some(({ speaker }) => speaker)) return replicateDialogueLine(dialogue);
-  return `${DIALOGUE_OPENING} ${turns.map(({ speaker, text }) => `${speaker ? `${speaker}：` : ""}“${text}”`).join(" ")}`;
+  const said = turns.map(({ speaker, isOff, text }) => {
+    const off = isOff && speaker !== NARRATOR ? " (voice-over, lips closed)" : "";
+    return `${speaker ? `${speaker}${off}：` : ""}“${text}”`;
+  });
+  return `${DIALOGUE_OPENING} ${said.join(" ")}`;
 }
 
-/** Adds the line once. `known`: where the people of the shot are named. */
-export function withDialogueLine(text: string, dialogue: string, known = ""): string {
+/** Adds the line once. */
+export function withDialogueLine(text: string, dialogue: string, known: Known = {}): string {
   const line = dialogue.trim() && !spokenLine(dialogue) ? SILENCE : spokenTurns(dialogue, known);
   if (!line || text.includes(SILENCE) || text.toLowerCase().includes(DIALOGUE_OPENING.toLowerCase()))
     return text;

@@ -268,7 +268,7 @@ it.each([
   ["注意：明天放假", "“注意：明天放假”"],
   ["第一：便宜\n第二：好用", "“第一：便宜\n第二：好用”"],
 ])("a re-shot shot says %j without the names of its people", (dialogue, said) => {
-  expect(withDialogueLine("走", dialogue, "小美和小刚在路口")).toBe(
+  expect(withDialogueLine("走", dialogue, { told: "小美和小刚在路口" })).toBe(
     `走 Spoken dialogue — say exactly: ${said}`,
   );
 });

@@ -8,7 +8,13 @@ import { saysWhoSpeaks } from "../prompts/speech";
 import { hasField } from "../prompts/structured-prompt";
 import { spokenLine } from "../prompts/turns";
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "./catalogue";
-import { plevikDialogueOf, replicateDialogueOf, SILENT_SHOT, withDialogueLine } from "./dialogue";
+import {
+  plevikDialogueOf,
+  replicateDialogueOf,
+  SILENT_SHOT,
+  storyboardLines,
+  withDialogueLine,
+} from "./dialogue";
 import { ensureGeneration } from "./generation-record";
 import { connectedNodes, connectedTextContext } from "./inputs";
 import {
@@ -138,17 +144,20 @@ export function generationPromptFor(scene: Scene, node: GenerationRecord): strin
 
   if (node.type === "video" && node.plevikShot) {
     if (hasField(text, "subject_definitions")) return text;
-    return appendVideoEndingHint(withDialogueLine(text, plevikDialogueOf(scene, node)));
+    return appendVideoEndingHint(
+      withDialogueLine(text, plevikDialogueOf(scene, node), { lines: storyboardLines(scene, node) }),
+    );
   }
   if (node.type === "video" && (node.replicate || node.longform || node.split)) {
     const segment = node.longform;
     if (segment && hasField(text, "subject_definitions", "integrated_multimodal_description")) return text;
     const isSilent = segment?.audioSource && segment.audioSource !== "segments";
     const isTold = isSilent || (segment && saysWhoSpeaks(text));
-    const known = [text, ...videoImageReferences(scene, node).map(({ name, title }) => name || title)];
+    const told = [text, ...videoImageReferences(scene, node).map(({ name, title }) => name || title)];
+    const known = { told: told.join("\n"), lines: storyboardLines(scene, node) };
     const line = isTold ? "" : replicateDialogueOf(scene, node);
     const isEmpty = node.split && !text && !spokenLine(line);
-    return appendVideoEndingHint(isEmpty ? SILENT_SHOT : withDialogueLine(text, line, known.join("\n")));
+    return appendVideoEndingHint(isEmpty ? SILENT_SHOT : withDialogueLine(text, line, known));
   }
 
   const whole = composePromptWithReferenceText(

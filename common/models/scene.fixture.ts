@@ -15,6 +15,10 @@ export function sceneOf(nodes: GenerationRecord[], wires: string[] = [], fields:
     ensureSubjectNode: (node) => node,
     normalizeKelvoMediaUrl: (address) => address,
     derivedAudioSourceLabel: () => "",
+    shotsBeside: ({ id, parentId }) =>
+      nodes.filter(
+        (node) => parentId && node.parentId === parentId && node.id !== id && node.type === "video",
+      ),
     isLaidOut: () => false,
     ...fields,
   };

@@ -218,6 +218,8 @@ export interface ShotMark {
 
 /** What the rules read of a node. */
 export interface GenerationRecord extends GenerationSettings {
+  /** The group that it lies in. */
+  parentId?: string | null;
   plevikShot?: ShotMark;
   replicate?: ShotMark;
   longform?: ShotMark;
@@ -270,6 +272,8 @@ export interface Scene {
   normalizeKelvoMediaUrl(address: string): string;
   /** The label of sound that was cut from a video; empty for any other node. */
   derivedAudioSourceLabel(node: GenerationRecord): string;
+  /** The other shots of its storyboard. */
+  shotsBeside(node: GenerationRecord): GenerationRecord[];
   /** It is part of a layout, which has planned its frame. */
   isLaidOut(node: GenerationRecord): boolean;
 }

@@ -41,6 +41,7 @@ const SPEAKER = /^([\p{L}\d·][\p{L}\d· .'’]*)(?:[（(][^）)]{0,20}[）)])?\
 /** What a list tells of its things. */
 const TOPIC =
   /^(?:\d+|[问答qa]|.*(?:[点格]|时间|功能|材质|尺寸|颜色|成分|总结|结论|建议|推荐|评分|适合|注意|步骤|做法|原因)|pros|cons|price|note|tip)$/i;
+export const tellsTopic = (heading: string) => TOPIC.test(heading) && !/^.$/u.test(heading);
 
 /**
  * Whether a text is filmed, not read out: it is a table, numbers its shots, has scene headings, or names who speaks before the lines.

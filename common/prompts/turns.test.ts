@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { isLine } from "./turns";
+import { isLine, turnsOf } from "./turns";
 
 test.each([
   "（沉默）",
@@ -51,3 +51,35 @@ test.each([
   "无对话\n林晚：你走",
   "No music today",
 ])("somebody says %s", (text) => expect(isLine(text)).toBe(true));
+
+const PEOPLE = ["外卖员小赵", "李奶奶", "老板娘", "林溪（女主）"];
+test.each<[string, string[]]>([
+  [
+    "李奶奶：孩子，你走错了吧？\n小赵：没有，今天是您生日。",
+    ["李奶奶 孩子，你走错了吧？", "外卖员小赵 没有，今天是您生日。"],
+  ],
+  ["老板：收工。", ["- 老板：收工。"]],
+  ["（旁白）出发那天，没有人送我。", ["旁白 off 出发那天，没有人送我。"]],
+  ["【画外音】三年后。林溪：我回来了。", ["旁白 off 三年后。", "林溪（女主） 我回来了。"]],
+  ["林溪（画外音）：我走了。", ["林溪（女主） off 我走了。"]],
+  ["林溪（低声）：我走了。", ["林溪（女主） 我走了。"]],
+  ["（笑）早啊", ["- （笑）早啊"]],
+  ["小美：你怎么才来？\n小刚：路上堵车了。", ["小美 你怎么才来？", "小刚 路上堵车了。"]],
+  ["第一：便宜。\n第二：好用。", ["- 第一：便宜。\n第二：好用。"]],
+  [
+    "今日特价：牛肉面18元\n地点：人民路\n电话：1380013",
+    ["- 今日特价：牛肉面18元\n地点：人民路\n电话：1380013"],
+  ],
+  ["重点来了：今晚8:30见！", ["- 重点来了：今晚8:30见！"]],
+])("who says what in %j", (line, turns) => {
+  const read = turnsOf(line, PEOPLE);
+  expect(read.map(({ speaker = "-", isOff, text }) => `${speaker} ${isOff ? "off " : ""}${text}`)).toEqual(
+    turns,
+  );
+});
+
+test("the other lines of a film tell who speaks", () => {
+  const lines = ["小美：早", "小刚：早", "小美：走吧"];
+  expect(lines.map((line) => turnsOf(line, [], { lines })[0].speaker)).toEqual(["小美", "小刚", "小美"]);
+  expect(turnsOf("小美：早", [])).toMatchObject([{ text: "小美：早" }]);
+});

@@ -1,5 +1,6 @@
 import { unlessNothing } from "../lenient-json";
-import { findNames } from "../names-in-text";
+import { findNames, wholeWord } from "../names-in-text";
+import { tellsTopic } from "./speech";
 
 /* Who says what in a line that names its speakers. */
 
@@ -67,38 +68,111 @@ export const isLine = (text: string) => text.split(/[\r\n]+/).some(isSaid);
 /** A line; empty when it only says that nobody speaks, which an actor would else say aloud. */
 export const spokenLine = (line: string) => (isLine(line) ? line : "");
 
-export interface Turn {
-  speaker?: string;
-  text: string;
-}
-
 /** A voice that belongs to nobody in the picture. */
 export const NARRATOR = "旁白";
 export const NARRATORS = [NARRATOR, "画外音", "解说", "Narrator"];
-export const isNarrator = (name = "") =>
-  NARRATORS.some((one) => one.toLowerCase() === calledName(name).toLowerCase());
+export const isNarrator = (name = "") => {
+  const called = calledName(name).toLowerCase();
+  return NARRATORS.some((narrator) => narrator.toLowerCase() === called);
+};
 
-const AFTER_NAME = /^\s*(?:[（(][^）)]{0,20}[）)])?\s*[:：]\s*/;
-const BEFORE_NAME = /(?:^|[\s。！？!?.…~～”」"])$/;
+/** What tells who speaks, beside the names of the people. */
+export interface Known {
+  /** All lines of the film or storyboard. */
+  lines?: string[];
+  /** A text that names people. */
+  told?: string;
+}
 
-/** Who says what in a line: the name of one of the people before a colon is no part of what is said. */
-export function turnsOf(line: string, names: string[]): Turn[] {
-  const called = [...names, ...NARRATORS].map(calledName);
-  const begun = findNames(line, called).flatMap(({ name, at }) => {
-    const mark = AFTER_NAME.exec(line.slice(at + name.length))?.[0];
-    const isTurn = mark !== undefined && BEFORE_NAME.test(line.slice(0, at));
-    const speaker = names[called.indexOf(name)] ?? NARRATOR;
-    return isTurn ? [{ speaker, at, from: at + name.length + mark.length }] : [];
+export interface Turn {
+  /** One of the people, else as the line calls them; nobody when it names none. */
+  speaker?: string;
+  /** The speaker is heard, and not seen speaking. */
+  isOff?: boolean;
+  /** As it is written before the words. */
+  lead: string;
+  text: string;
+}
+
+interface Label {
+  name: string;
+  isOff: boolean;
+  at: number;
+  /** Where the words begin. */
+  from: number;
+}
+
+const NARRATED = `[（(【]\\s*(?:${NARRATORS.join("|")})\\s*[）)】]`;
+const HOW = "(?:[（(【][^（()）【】]{0,20}[）)】])?";
+/** A name before a colon, at the beginning of a sentence, or （旁白） without one; 8:30 is a time. */
+const labelsOf = (names: string[]) =>
+  new RegExp(
+    `(?<=^|[\\s。！？!?.…~～”」"])(?:(?<own>${NARRATED})\\s*[:：]?\\s*|(?<name>${[...names.map(wholeWord), '[^:：\\s，,。；;！？!?…“”「」"（()）【】]{1,14}'].join("|")})\\s*(?<how>${HOW})\\s*(?!(?<=\\d):[0-5]\\d(?!\\d))[:：](?!//)\\s*)`,
+    "giu",
+  );
+
+const IS_NARRATED = new RegExp(`^${NARRATED}$`, "i");
+
+function labelsIn(line: string, people: string[]): Label[] {
+  const names = people.map(calledName).filter(Boolean);
+  const longestFirst = names.sort((a, b) => b.length - a.length);
+  return [...line.matchAll(labelsOf(longestFirst))].map(({ 0: all, index: at, groups = {} }) => {
+    const { own, name = NARRATOR, how = "" } = groups;
+    const isOff = Boolean(own) || isNarrator(name) || IS_NARRATED.test(how);
+    return { name, isOff, at, from: at + all.length };
   });
-  const turns: Turn[] = begun.map(({ speaker, from }, at) => ({
-    speaker,
-    text: line.slice(from, begun[at + 1]?.at).trim(),
-  }));
-  return [{ text: line.slice(0, begun[0]?.at).trim() }, ...turns].filter(({ text }) => text !== "");
+}
+
+/** What a list tells of its things, and how a sentence begins whose end stands behind the colon: 重点来了：… */
+const NO_NAME = /^(?:第.+|[一二三四五六七八九十\d]+|其[一二三次]|首先|然后|最后)$|[了说道问是有的着住]$/;
+/** As people talk to each other; a notice tells prices, numbers and places. */
+const TALK = /[？?你我咱您]|[了吗呢吧啊呀哦嘛]$|^\D*[。！!…～~]$/;
+
+const mayBeName = (name: string) => !NO_NAME.test(name) && !tellsTopic(name);
+
+/** Those whom nothing else names: who takes turns in the lines. */
+function strangersIn(lines: string[], people: string[]): Set<string> {
+  const turns = lines.flatMap((line) => {
+    const labels = labelsIn(line, people);
+    return labels.map(({ name, from }, at) => ({ name, text: line.slice(from, labels[at + 1]?.at) }));
+  });
+  const named = turns.filter(({ name }) => mayBeName(name));
+  const names = new Set(named.map(({ name }) => name));
+  const talk = named.filter(({ text }) => TALK.test(text.trim())).length;
+  const takeTurns = names.size < named.length || (names.size > 1 && talk * 2 >= turns.length);
+  return takeTurns ? names : new Set();
+}
+
+/** 店员 of 店员·白衬衫. */
+const withoutLooks = (name: string) => calledName(name).split("·")[0];
+
+/** Whom of the people a name means. They may be called by its end: 小赵 is 外卖员小赵; but 老板 is not 老板娘. */
+function personCalled(name: string, people: string[]): string | undefined {
+  const own = people.find((person) => [person, calledName(person), withoutLooks(person)].includes(name));
+  if (own || name.length < 2) return own;
+  const meant = people.filter((person) => withoutLooks(person).endsWith(name));
+  return new Set(meant.map(withoutLooks)).size === 1 ? meant[0] : undefined;
+}
+
+/** Who says what in a line. Names, and how something is said, are no part of what is said. */
+export function turnsOf(line: string, people: string[], { lines = [line], told = "" }: Known = {}): Turn[] {
+  const strangers = strangersIn(lines, people);
+  const begun = labelsIn(line, people).flatMap((label) => {
+    const { name } = label;
+    const isKnown = strangers.has(name) || (mayBeName(name) && findNames(told, [name]).length > 0);
+    const speaker = personCalled(name, people) ?? (isNarrator(name) ? NARRATOR : isKnown ? name : undefined);
+    return speaker ? [{ ...label, speaker }] : [];
+  });
+  const turns = begun.map(({ speaker, isOff, at, from }, index): Turn => {
+    const text = line.slice(from, begun[index + 1]?.at).trim();
+    return { speaker, ...(isOff && { isOff }), lead: line.slice(at, from), text };
+  });
+  const before = line.slice(0, begun[0]?.at).trim();
+  return [{ lead: "", text: before }, ...turns].filter(({ text }) => text !== "");
 }
 
 /** Only what is said. */
-export const wordsOf = (line: string, names: string[]) =>
-  turnsOf(line, names)
+export const wordsOf = (line: string, people: string[], known?: Known) =>
+  turnsOf(line, people, known)
     .map(({ text }) => text)
     .join("\n");

@@ -1,10 +1,11 @@
 import { REFERENCE_FIELDS } from "../../prompts/prompt-format";
+import { turnsOf } from "../../prompts/turns";
 import { formatShotClock } from "../../seconds";
 import { asNumber, clamp, cleanText, trimmedText } from "../../values";
 import { spokenLanguageName } from "../spoken-language";
 import { speechClause, taggedRole } from "./clip-speech";
 import { type ClipMaterials, type ClipSubjects, clipSubjects, sanitizeCompiledClause } from "./clip-subjects";
-import { speakersIn, splitDialogueEvenly } from "./dialogue";
+import { splitDialogueEvenly } from "./dialogue";
 import { bindReplacedRolesInVisual } from "./roles";
 
 /* The six-field prompt of one re-created shot. */
@@ -17,6 +18,8 @@ export interface ClipPromptInput extends ClipMaterials {
   dialogue?: string;
   /** The names of those who may speak without being seen. */
   people?: string[];
+  /** All lines of the film: they tell who takes turns. */
+  lines?: string[];
   language?: string;
   voiceDescription?: string;
   shotVisual?: string;
@@ -86,7 +89,7 @@ function shotLines(input: ClipPromptInput, span: number, subjects: ClipSubjects)
     ...subjects.unreplaced,
     ...(input.people ?? []),
   ];
-  const speakers = speakersIn(dialogue, people);
+  const read = (line: string) => turnsOf(line, people, { lines: input.lines ?? [dialogue] });
 
   if (keyframes.length <= 1) {
     const anchor = keyframes[0] ?? roles[0]?.tag ?? "the opening keyframe";
@@ -94,11 +97,11 @@ function shotLines(input: ClipPromptInput, span: number, subjects: ClipSubjects)
       ? `following ${motion}'s camera trajectory and blocking rhythm`
       : "spatial blocking";
     return [
-      `[Shot 1] Handheld camera opens anchored to ${anchor}'s framing and ${follows}.${visual}${beat} Natural lighting, spatial depth, and room staging remain faithful to ${anchor}.${cast} Subtle clothing movement, natural blinking, and gentle focus settling between foreground and speaker keep the frame alive.${speechClause(dialogue, true, language, subjects, speakers)}`,
+      `[Shot 1] Handheld camera opens anchored to ${anchor}'s framing and ${follows}.${visual}${beat} Natural lighting, spatial depth, and room staging remain faithful to ${anchor}.${cast} Subtle clothing movement, natural blinking, and gentle focus settling between foreground and speaker keep the frame alive.${speechClause(read(dialogue), true, language, subjects)}`,
     ];
   }
 
-  const shares = splitDialogueEvenly(dialogue, keyframes.length, speakers);
+  const shares = splitDialogueEvenly(dialogue, keyframes.length, read);
   // One that cannot be divided takes longer than its frame.
   const runsOn = dialogue && " A line that is still being spoken runs on here without a restart.";
   return keyframes.map((tag, at) => {
@@ -107,7 +110,7 @@ function shotLines(input: ClipPromptInput, span: number, subjects: ClipSubjects)
     const matching = motion ? ` matching ${motion}'s motion beat` : "";
     const staging = at === 0 ? beat + visual + cast : "";
     const speech = shares[at]
-      ? speechClause(shares[at], at === keyframes.length - 1, language, subjects, speakers)
+      ? speechClause(read(shares[at]), at === keyframes.length - 1, language, subjects)
       : `${runsOn} Unhurried breathing and purposeful physical interaction continue smoothly.`;
     return `${mark} Camera transitions smoothly into the framing of ${tag}${matching}.${staging}${OPTICS[at] ?? ""}${speech}`;
   });

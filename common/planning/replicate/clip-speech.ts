@@ -1,7 +1,6 @@
-import { calledName } from "../../prompts/turns";
+import { calledName, isNarrator, type Turn } from "../../prompts/turns";
 import { cleanText } from "../../values";
 import { type ClipSubjects, sanitizeCompiledClause } from "./clip-subjects";
-import { parseDialogueSpeakers } from "./dialogue";
 import { type RoleBinding, stripRoleAppearance } from "./roles";
 
 /* Who says a shot's line. Left unsaid, a model lets the wrong person mouth it. */
@@ -11,13 +10,12 @@ export const taggedRole = ({ tag, roleLabel }: RoleBinding) => `${tag} (${roleLa
 const quoted = (line: string) => `"${cleanText(line).replaceAll('"', "'")}"`;
 
 export function speechClause(
-  dialogue: string,
+  turns: Turn[],
   isLast: boolean,
   language: string,
   subjects: ClipSubjects,
-  speakers: string[],
 ): string {
-  if (!cleanText(dialogue)) {
+  if (turns.length === 0) {
     return " Natural eye-lines, unhurried blinking, and authentic physical micro-movements carry the beat through to a calm final hold.";
   }
   const { roles, unreplaced, voices, motion } = subjects;
@@ -25,20 +23,24 @@ export function speechClause(
   const voice = voices.length > 0 ? ` using vocal timbre from ${voices.join(" and ")}` : "";
   const speakerTag = roles[0]?.tag ?? subjects.keyframes[0] ?? "The presenter";
 
-  const { allMatched, entries } = parseDialogueSpeakers(dialogue);
-  if (allMatched && entries.every(({ speaker }) => speakers.includes(speaker))) {
-    const turns = entries.map(({ speaker, line }, at) => {
+  if (turns.some(({ speaker }) => speaker)) {
+    const said = turns.map(({ speaker = "", isOff, text }, at) => {
       const called = calledName(speaker);
-      const role = roles.find(
-        ({ roleLabel, targetName, actor }) =>
-          stripRoleAppearance(called) === roleLabel || [targetName, actor].includes(called),
+      const role = roles.find(({ roleLabel, targetName, actor }) =>
+        [roleLabel, targetName, actor].some(
+          (name) => name === speaker || name === stripRoleAppearance(called),
+        ),
       );
-      const who = role ? taggedRole(role) : sanitizeCompiledClause(speaker) || speakerTag;
-      return `${who} speaks in ${language}${at === 0 ? voice : ""} with natural conversational cadence: ${quoted(line)}`;
+      const who = role
+        ? taggedRole(role)
+        : sanitizeCompiledClause(stripRoleAppearance(speaker)) || speakerTag;
+      const off = isOff && !isNarrator(speaker) ? " off screen, with closed lips," : "";
+      return `${who} speaks${off} in ${language}${at === 0 ? voice : ""} with natural conversational cadence: ${quoted(text)}`;
     });
-    return ` Characters interact naturally in the scene${hold}: ${turns.join("; ")}.`;
+    return ` Characters interact naturally in the scene${hold}: ${said.join("; ")}.`;
   }
 
+  const dialogue = turns.map(({ text }) => text).join("\n");
   const cast = [...roles.map(taggedRole), ...unreplaced.map(stripRoleAppearance)];
   if (cast.length > 1) {
     const lips = motion ? ` following the lip-movement and speaker turn-taking in ${motion}` : "";

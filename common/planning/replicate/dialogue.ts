@@ -1,6 +1,6 @@
 import { findNames } from "../../names-in-text";
 import { soundOf, spokenLength } from "../../prompts/structured-prompt";
-import { calledName, NARRATORS } from "../../prompts/turns";
+import type { Turn } from "../../prompts/turns";
 import { sum } from "../../values";
 
 /* Lines as users write them: one turn a line, perhaps with the speaker in front. */
@@ -26,20 +26,6 @@ export function parseDialogueSpeakers(dialogue: string | undefined): DialogueSpe
   });
   const allMatched = lines.length > 0 && entries.length === lines.length;
   return { isMultiSpeaker: allMatched && entries.length > 1, allMatched, entries };
-}
-
-/**
- * Whose names stand before the colons of a text: those of `people`, who may be called by fewer words, and any where
- * several take turns. 重点来了：… is all spoken, and so is 老板说了：….
- */
-export function speakersIn(dialogue: string | undefined, people: string[]): string[] {
-  const { allMatched, entries } = parseDialogueSpeakers(dialogue);
-  const speakers = [...new Set(entries.map(({ speaker }) => speaker))];
-  if (allMatched && speakers.length > 1) return speakers;
-  const known = [...people, ...NARRATORS];
-  return speakers.filter((speaker) =>
-    known.some((name) => findNames(name, [calledName(speaker)]).length > 0),
-  );
 }
 
 /** What a person says first. The lines may call them by more or fewer words, but not by another person's name. */
@@ -92,17 +78,13 @@ const CLAUSES = new RegExp(`${SENTENCES.source}|(?<=，)|(?<=,)(?!\\d)`);
 export function splitDialogueEvenly(
   dialogue: string,
   count: number,
-  speakers: string[] = [],
+  read = (line: string): Pick<Turn, "lead" | "text">[] => [{ lead: "", text: line }],
   units = CLAUSES,
 ): string[] {
-  const pieces = linesOf(dialogue).flatMap((written, line) => {
-    const turn = parseDialogueSpeakers(written).entries.find(({ speaker }) => speakers.includes(speaker));
-    const lead = turn ? written.slice(0, -turn.line.length) : "";
-    return written
-      .slice(lead.length)
-      .split(units)
-      .map((text): Piece => ({ line, lead, text }));
-  });
+  const turns = linesOf(dialogue).flatMap((written) => read(written));
+  const pieces = turns.flatMap(({ lead, text: said }, line) =>
+    said.split(units).map((text): Piece => ({ line, lead, text })),
+  );
   return shareOut(pieces, count).map((share) =>
     share
       .map(({ line, lead, text }, at) => {

@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
-import { parseDialogueSpeakers, repeatsSource, speakersIn, splitDialogueEvenly, turnOf } from "./dialogue";
+import { turnsOf } from "../../prompts/turns";
+import { parseDialogueSpeakers, repeatsSource, splitDialogueEvenly, turnOf } from "./dialogue";
 import { computeAssetHash, computeCompileHash, shortHash } from "./hashes";
 import { buildRewriteMessages, parseRewriteJson } from "./rewrite";
 import { bindReplacedRolesInVisual } from "./roles";
@@ -100,7 +101,8 @@ it.each([
   ],
   ["很长很长很长很长很长的一句。短。短。", 3, ["很长很长很长很长很长的一句。", "短。", "短。"]],
 ])("shares %j out among %i frames", (dialogue, count, shares) => {
-  expect(splitDialogueEvenly(dialogue, count, speakersIn(dialogue, ["短发店员"]))).toEqual(shares);
+  const read = (line: string) => turnsOf(line, ["短发店员"], { lines: [dialogue] });
+  expect(splitDialogueEvenly(dialogue, count, read)).toEqual(shares);
 });
 
 describe("a rewrite", () => {

@@ -70,6 +70,10 @@ export function installCatalogue(canvas: Canvas) {
     ensureSubjectNode: (node) => canvas.ensureSubjectNode(node),
     normalizeKelvoMediaUrl,
     derivedAudioSourceLabel: (node) => canvas.derivedAudioSourceLabel(node as never),
+    shotsBeside: ({ id, parentId }) =>
+      parentId
+        ? canvas.groupChildren(parentId).filter((node) => node.type === "video" && node.id !== id)
+        : [],
     isLaidOut: (node) => isLaidOut(node as never),
   };
 

@@ -7,9 +7,10 @@ import {
 } from "../../../../common/models/catalogue";
 import { replicateTimeLabel } from "../../../../common/models/duration-control";
 import type { ReferenceRecord } from "../../../../common/models/types";
-import { SENTENCES, speakersIn, splitDialogueEvenly } from "../../../../common/planning/replicate/dialogue";
+import { SENTENCES, splitDialogueEvenly } from "../../../../common/planning/replicate/dialogue";
 import { planShotSchedule, type ScheduleOptions } from "../../../../common/planning/shot-schedule";
 import { roleByTitle } from "../../../../common/prompts/subject-words";
+import { turnsOf } from "../../../../common/prompts/turns";
 import type { ShotFrame } from "../../../../common/records/shots";
 import { reasonOf } from "../../../../common/values";
 import { dataOf } from "../../../answer";
@@ -181,11 +182,11 @@ export function replicateDialogueParts(canvas: Canvas, node: CanvasNode, count: 
     .filter(Boolean);
   if (lines.length === 0) return [];
   if (lines.length >= count) return [...lines.slice(0, count - 1), lines.slice(count - 1).join("\n")];
-  const speakers = speakersIn(lines.join("\n"), []);
+  const read = (line: string) => turnsOf(line, [], { lines });
   const sentences = lines.flatMap((line) =>
-    splitDialogueEvenly(line, line.length, speakers, SENTENCES).filter(Boolean),
+    splitDialogueEvenly(line, line.length, read, SENTENCES).filter(Boolean),
   );
-  return splitDialogueEvenly((lines.length > 1 ? sentences : lines).join("\n"), count, [], SENTENCES);
+  return splitDialogueEvenly((lines.length > 1 ? sentences : lines).join("\n"), count, undefined, SENTENCES);
 }
 
 /** The one needs a film to follow, and the other ends on the second picture: neither can make a shot anew. */

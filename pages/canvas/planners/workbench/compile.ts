@@ -126,6 +126,7 @@ export function syncPlevikShotDraft(canvas: Canvas, group: Workbench, given: Seg
       people: plevikSlots(canvas, group)
         .filter((slot) => kindOf(slot) === "role")
         .map(slotName),
+      lines: plevikShots(canvas, group).map(canvas.plevikDialogueOf),
       language,
       voiceDescription,
       direction,
