@@ -45,8 +45,9 @@ test("a film is re-created by hand, and every step is paid once", async () => {
   await hands.openSource("复刻");
   await hands.useTool("ref-recreate", "bar");
   await says(".plan-head", "切点取自画面切换");
-  // A slip of the hand throws nothing away that was paid for.
+  // Neither a slip of the hand nor a reload throws away what was paid for.
   await page.mouse.click(10, 700);
+  await reload();
   await hands.useTool("ref-recreate", "bar");
   await says("[data-plan-line='1']", ADVERT_LINES[1]);
   await dragFirstCutTo(9);

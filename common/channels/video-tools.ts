@@ -12,10 +12,15 @@ import type {
 import type { StitchFacts, StitchRequest } from "../records/stitch";
 import { call, type Envelope, event } from "./define";
 
-/** Work on a film. With a job's name it tells how far it is, and can be stopped. */
-export interface FilmRequest {
-  url: string;
+interface WorkRequest {
+  /** With it the work tells how far it is, and can be stopped. */
   jobId?: string;
+  /** The answer to paid work is kept under this name, also for a page that was loaded anew, until it is forgotten. */
+  once?: string;
+}
+/** Work on a film. */
+export interface FilmRequest extends WorkRequest {
+  url: string;
 }
 export type TimedFile = SavedMediaFile & { durationSec: number };
 export type FilmFile = TimedFile & { width: number; height: number };
@@ -109,7 +114,7 @@ type Work<More, Made> = ReturnType<typeof call<FilmRequest & More, Envelope<Made
 const work = <More, Made>(name: string): Work<More, Made> => call(`kelvo:video:${name}`);
 /** Work on something other than one film. */
 const other = <Request, Made>(name: string) =>
-  call<Request & { jobId?: string }, Envelope<Made>>(`kelvo:video:${name}`);
+  call<Request & WorkRequest, Envelope<Made>>(`kelvo:video:${name}`);
 
 /** Local work on films. */
 export const videoTools = {
@@ -159,6 +164,8 @@ export const videoTools = {
   reversePromptActive: call<void, Envelope<string[]>>("kelvo:video:reverse-prompt-active"),
   onReversePromptProgress: event<AnalysisProgress & { jobId: string }>("kelvo:video:reverse-prompt-progress"),
 
+  /** An answer that was kept `once` but is of no use. */
+  forget: call<{ once: string }>("kelvo:video:forget"),
   /** Stops a job of any kind. */
   cancel: call<{ jobId: string }, { cancelled: boolean }>("kelvo:video:cancel"),
   onProgress: event<{ jobId: string; share: number }>("kelvo:video:progress"),

@@ -48,22 +48,33 @@ export function registerVideoChannels(
   { handle, sendTo }: MainChannels,
   { videoTools: films, videoSplit: split, jobs, log }: VideoChannelOptions,
 ) {
+  const paid = new Map<string, Promise<unknown>>();
+  function kept<Made>(once: string | undefined, ask: () => Promise<Made>): Promise<Made> {
+    if (!once) return ask();
+    const known = paid.get(once) as Promise<Made> | undefined;
+    if (known) return known;
+    const asked = ask();
+    paid.set(once, asked);
+    asked.catch(() => paid.delete(once));
+    return asked;
+  }
+
   const working =
     <Request extends object, Made>(
       operation: (request: Request, work: Work) => Promise<Made>,
       usual = TOOLS,
     ) =>
-    (given: Request & { jobId?: string }, page: Page) => {
+    (given: Request & { jobId?: string; once?: string }, page: Page) => {
       const request = given ?? ({} as typeof given);
-      const { jobId } = request;
-      const work = () => {
+      const { jobId, once } = request;
+      const run = () => {
         if (!jobId) return operation(request, {});
         const onProgress = (share: number) => sendTo(page, table.onProgress, { jobId, share });
         return jobs.run({ jobId, kind: "tool", page }, (signal) =>
           operation(request, { signal, onProgress }),
         );
       };
-      return enveloped(work, failureAs(usual, log))();
+      return enveloped(() => kept(once, run), failureAs(usual, log))();
     };
 
   handle(table.probe, working(films.probe));
@@ -89,5 +100,6 @@ export function registerVideoChannels(
   handle(table.describeFrames, working(split.describeFramesRaw, SPLIT));
   handle(table.splitAll, working(split.splitAll, SPLIT));
 
+  handle(table.forget, ({ once }) => void paid.delete(once));
   handle(table.cancel, (request) => jobs.cancel(request?.jobId));
 }

@@ -50,24 +50,28 @@ export function videoToolsOf({ bridge }: Canvas): KelvoDesktop["videoTools"] {
 const memory = innerPart<{ paid?: Map<string, Promise<unknown>> }>();
 
 /**
- * What a model was paid to say about a film is asked once while the page lives: a closed panel or a second variant
- * must not cost it again. A failure is never kept, nor an answer that `isUsable` refuses.
+ * What a model was paid to say about a film is asked once: a closed panel or a second variant must not cost it again,
+ * nor a page that was loaded anew, for which the main process keeps what was asked with `once`. A failure is never kept,
+ * nor an answer that `isUsable` refuses.
  */
 export function paidOnce<T>(
   canvas: Canvas,
   key: string,
-  ask: () => Promise<T>,
+  ask: (once: string) => Promise<T>,
   isUsable = (_: T) => true,
 ): Promise<T> {
   const paid = (memory(canvas).paid ??= new Map());
   const known = paid.get(key);
   if (known) return known;
-  const asked = ask();
+  const asked = ask(key);
   paid.set(key, asked);
   void asked
     .then(isUsable, () => false)
     .then((isKept) => {
-      if (!isKept) paid.delete(key);
+      if (!isKept) {
+        paid.delete(key);
+        void canvas.bridge?.videoTools.forget({ once: key });
+      }
       void canvas.ui.refreshAccountSession();
     });
   return asked;
@@ -116,11 +120,11 @@ export async function replicateListen(
   { tell, seconds = 0 }: Pick<GroupWork, "tell"> & { seconds?: number },
 ): Promise<Listened> {
   try {
-    const heard = await paidOnce(canvas, `speech ${seconds} ${url}`, async () => {
+    const heard = await paidOnce(canvas, `speech ${seconds} ${url}`, async (once) => {
       tell("听原片台词…");
       const limit = seconds ? `（前 ${replicateTimeLabel(seconds)}）` : "";
       canvas.toast(`正在云端转写原片台词${limit}，通常几秒出结果`, "clock");
-      return dataOf(videoToolsOf(canvas).transcribe({ url, seconds }), "转写没成功");
+      return dataOf(videoToolsOf(canvas).transcribe({ url, seconds, once }), "转写没成功");
     });
     const trimmed = heard.trimmed
       ? `只转写了前 ${replicateTimeLabel(heard.transcribedSec)}（网关单次上限 10 分钟）；`

@@ -163,7 +163,7 @@ export async function startSplitVideo(canvas: Canvas, source: CanvasNode) {
     const scan = await paidOnce(
       canvas,
       `split ${url}`,
-      () => dataOf(videoToolsOf(canvas).splitAll({ url }), "拆分失败"),
+      (once) => dataOf(videoToolsOf(canvas).splitAll({ url, once }), "拆分失败"),
       ({ model }) => Boolean(model),
     );
     const { transcript, note } = await replicateListen(canvas, url, { tell });

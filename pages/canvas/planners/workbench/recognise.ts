@@ -14,12 +14,14 @@ export async function recogniseCast(
   canvas: Canvas,
   all: (Recognition["shots"][number] & { text: string })[],
   transcript: string,
+  once?: string,
 ): Promise<Recognised> {
   const shots = evenlyChosen(all);
   const request = {
     frames: shots.map(({ frameSrc }) => ({ mediaUrl: frameSrc })),
     shots: shots.map(({ start, end, text }, at) => ({ shot: at + 1, start, end, text })),
     transcript,
+    once,
   };
   const { cast, note, model } = await dataOf(videoToolsOf(canvas).describe(request), "识别没有返回有效结果");
   return { cast, shots, note, isReal: Boolean(model) };

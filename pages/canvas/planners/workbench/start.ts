@@ -43,7 +43,7 @@ async function recogniseSource(
   transcript: string,
   tell: (label: string) => void,
 ): Promise<Recognised> {
-  async function look() {
+  async function look(once: string) {
     const chosen = evenlyChosen(shots);
     tell("抽取分镜参考帧…");
     const frames = await grabFrames(canvas, url, chosen.map(shotFrameTime));
@@ -52,6 +52,7 @@ async function recogniseSource(
       canvas,
       chosen.map((shot, at) => ({ ...shot, frameSrc: frames[at] })),
       transcript,
+      once,
     );
   }
   return paidOnce(canvas, `cast ${url}`, look, ({ isReal }) => isReal).catch((error) => ({

@@ -39,6 +39,12 @@ describe("laying", () => {
       1,
       1,
     ]);
+    // A page that is loaded anew gets both from the main process.
+    const names = [sent.describe, sent.transcribe].map(([{ once }]) => once);
+    expect(names).toEqual([
+      `cast ${canvas.nodeById(variant.plevik!.sourceId)!.src}`,
+      expect.stringContaining("speech"),
+    ]);
     canvas.undo();
     canvas.undo();
     expect(canvas.state.nodes).toHaveLength(1);

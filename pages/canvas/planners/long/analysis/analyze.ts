@@ -33,11 +33,11 @@ const lookAt = (canvas: Canvas, url: string, window: AnalysisWindow) =>
   paidOnce(
     canvas,
     `look ${window.start} ${window.end} ${url}`,
-    async () => {
+    async (once) => {
       const times = longformWindowTimes(window);
       const images = await grabFrames(canvas, url, times);
       if (images.length === 0) throw new Error("抽帧没有返回画面");
-      const request = { images, prompt: longformFramePrompt(times, window), maxTokens: 1100 };
+      const request = { images, prompt: longformFramePrompt(times, window), maxTokens: 1100, once };
       const { text, credits } = await dataOf(videoToolsOf(canvas).describeFrames(request), "画面描述失败");
       return { frames: images.length, credits: asNumber(credits), samples: samplesOf(times, text) };
     },
