@@ -1,3 +1,4 @@
+import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
 import type { NodeView } from "../../../common/records/node-view";
 import { addNote, openHostCard } from "../../agent/run/hosting";
 import { passPicturesOn, videosOn } from "../../agent/run/redrawn";
@@ -7,7 +8,7 @@ import { markdownTable } from "../guard/briefs";
 import { issueLines } from "../guard/edit-notice";
 import { type DramaImageRecord, isOwnPicture, titleAndId } from "../pictures";
 import { auditStoryboardDialogue } from "../storyboard/audit";
-import { clipCount, missingFrames } from "./film";
+import { clipNames, missingFrames, plannedClips } from "./film";
 import { clipsOf, type Filmed, isBehind, noteFilmed, noteLooks, passLinesOn, readFilmed } from "./filmed";
 import { compileClips, keepAuditedTable, syncStoryboard, tookStoryboard } from "./handoffs";
 import { takeLandedPictures } from "./landed";
@@ -35,20 +36,34 @@ async function passStoryboardOn(
   const isFree = clips.every(({ status, isReworded }) => status === "empty" && !isReworded);
   if (!production.guard.isDaihuoShipin || !isFree) {
     await passLinesOn(production, filmed);
+    tellAdded(production, filmed);
     return undefined;
   }
   const missing = missingFrames(production);
   production.awaitsFrames = missing !== "";
-  if (missing) addNote(production.run, `${missing}画好后，视频节点会自动照新分镜重写。`);
+  const others = "原有的关键帧和新分镜对不上时，同一批里用原标题重画。画好后，视频节点会自动照新分镜重写。";
+  if (missing) addNote(production.run, missing + others);
   const end = missing ? undefined : await compileClips(production);
   if (end?.stopReason === "reply") await dropClips(production, clips);
   return end;
 }
 
+/** A clip that the storyboard has got since is none of those that could be changed. */
+function tellAdded(production: Production, filmed: Filmed | undefined) {
+  const known = filmed?.rows.map(extractRowClipNumber) ?? [];
+  const added = plannedClips(production).filter((clip) => !known.includes(clip));
+  if (!filmed || added.length === 0) return;
+  addNote(
+    production.run,
+    `${missingFrames(production)}分镜里的 ${clipNames(added)} 还没有视频节点：写好提示词，用 generate_video 建出来，segment_group 写「${filmed.film}」。`,
+  );
+}
+
 /** A storyboard may have become shorter, and one press makes all clips that stand in the film's group. */
 async function dropClips(production: Production, clips: NodeView[]) {
-  const { run } = production;
-  const rest = clips.filter(({ segment_index = 0 }) => segment_index > clipCount(production));
+  const { run, guard } = production;
+  const written = guard.getAuditedVideoClips().map(({ segment_index }) => segment_index);
+  const rest = clips.filter(({ segment_index = 0 }) => !written.includes(segment_index));
   if (rest.length === 0) return;
   const args = { action: "delete", node_ids: rest.map(({ id }) => id) };
   const card = { id: `drop-${run.state.steps}`, tool: "canvas_graph_op", title: "去掉分镜里没有了的分段" };

@@ -8,14 +8,14 @@ import type { Production } from "./production";
 
 /** What there is of a film, for the end of its run and for the messages after it. */
 
-const clipsOf = ({ guard }: Production) =>
+export const plannedClips = ({ guard }: Production) =>
   distinct((guard.state.storyboardTableSnapshot?.rows ?? []).map(extractRowClipNumber)).filter(Boolean);
 
 /** How many clips the film is to have. */
-export function clipCount(production: Production): number {
+function clipCount(production: Production): number {
   const { isDuanju, state } = production.guard;
   const isCounted = isDuanju ? state.generationMode !== "direct" : !takesLong(state);
-  return isCounted ? Math.max(1, clipsOf(production).length) : 1;
+  return isCounted ? Math.max(1, plannedClips(production).length) : 1;
 }
 
 /** There are pictures, and not all the clips that are to use them. */
@@ -38,16 +38,18 @@ export function missingClips(production: Production): string {
     : "";
 }
 
+export const clipNames = (clips: readonly number[]) =>
+  clips.map((clip) => `Clip${String(clip).padStart(2, "0")}`).join("、");
+
 /** A new storyboard may have clips that nothing was drawn for. */
 export function missingFrames(production: Production): string {
   const { isDuanju, state } = production.guard;
   const drawn = ofCategory(state.generatedImages, "keyframe").map(({ title }) =>
     extractClipNumFromTitle(title),
   );
-  const missing = clipsOf(production).filter((clip) => !drawn.includes(clip));
+  const missing = plannedClips(production).filter((clip) => !drawn.includes(clip));
   if (!isDuanju || !drawn.some(Boolean) || missing.length === 0) return "";
-  const names = missing.map((clip) => `Clip${String(clip).padStart(2, "0")}`);
-  return `分镜里的 ${names.join("、")} 还没有关键帧。请先用 generate_image 画好它们，标题写成「${names[0]}_KF1」这样。`;
+  return `分镜里的 ${clipNames(missing)} 还没有关键帧。请先用 generate_image 画好它们，标题写成「${clipNames(missing.slice(0, 1))}_KF1」这样。`;
 }
 
 export function filmNote(production: Production): FilmNote {
@@ -62,7 +64,7 @@ export function filmNote(production: Production): FilmNote {
     parts: [
       ...images.map(({ title }) => title),
       ...keyframes.flatMap(([clip, frame]) => (clip && frame ? `Clip${clip}_KF${frame}` : [])),
-      ...clipsOf(production).map((clip) => `Clip${clip}`),
+      ...plannedClips(production).map((clip) => `Clip${clip}`),
     ],
     isDone: isChange || (!isHalfDone(production) && !lacksClips(run)),
   };

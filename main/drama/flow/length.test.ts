@@ -69,6 +69,17 @@ test("who has only written another storyboard for a finished film is told what i
   expect(studio.canvas.of("video")).toHaveLength(4);
 });
 
+test("a film that is paid for keeps its clips, and the model hears which ones are to come", async () => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  for (const clip of studio.canvas.of("video")) clip.status = "ready";
+  const steps = [audit(storyboardOf(45, "旋转拖把")), WRITE, { reply: "好的。" }];
+  studio.prompter = () => steps.shift();
+  await studio.run({ ...POXI, message: "整片改成45秒" });
+  expect(studio.requests.at(-1)!.text).toContain("Clip03、Clip04 还没有视频节点");
+  expect(studio.canvas.of("video")).toHaveLength(2);
+});
+
 test("the length that is typed on the storyboard's card holds for the tables after it", async () => {
   const studio = openStudio();
   const rows = storyboardOf(45, "旋转拖把");
