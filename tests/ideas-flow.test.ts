@@ -241,6 +241,24 @@ test.each([
   expect(clipsOf(studio)).toEqual(clips);
 });
 
+test.each([
+  ["做一条猫咪视频，不要横屏", "30秒，竖屏", [[30, "9:16"]]],
+  ["做一条 15 秒横屏的", undefined, [[15, "16:9"]]],
+  ["算了，点错了", undefined, []],
+])("a first message is read before any idea is drawn: %s", async (message, form, clips) => {
+  const studio = openStudio();
+  studio.reading = { wants: clips.length > 0 ? "new" : "other", form };
+  const { headers } = await studio.run({ ...GROWTH, message });
+  expect([headers.length > 0, clipsOf(studio), studio.readings.length]).toEqual([clips.length > 0, clips, 1]);
+});
+
+test("at the first frame a wish for it keeps the idea", async () => {
+  const studio = openStudio();
+  const { headers } = await studio.run(GROWTH, ["", "给猫换一套衣服"]);
+  expect(headers).toEqual([GROWTH_CARDS, STEP_4, STEP_4]);
+  expect(studio.canvas.of("image").at(-1)!.prompt).toContain("换一套衣服");
+});
+
 test.each([BLESSING, GROWTH])(
   "a redrawn first frame is called as it was, and no film's like another's: %j",
   async (film) => {

@@ -172,9 +172,12 @@ test("a film at a pause goes on with its own skill, whichever is chosen by then"
   expect(studio.canvas.of("video")).toHaveLength(3);
 });
 
-test.each(["caishen-laicai", "duanju-poxi"])(
+test.each([
+  ["caishen-laicai", 1],
+  ["duanju-poxi", 0],
+])(
   "with %s chosen a question is answered before any film is begun, and what follows begins one",
-  async (skillId) => {
+  async (skillId, asksAlways) => {
     const studio = openStudio();
     const answer = "做好的视频在画布上。把指针移到它的上面，再点右上角的下载，就会存到你选的文件夹里。";
     studio.prompter = () => ({ reply: answer });
@@ -184,8 +187,9 @@ test.each(["caishen-laicai", "duanju-poxi"])(
     for (const message of ["你好", "这个怎么收费", "能做多长的"])
       expect(await say(studio, message, { skillId })).toMatchObject({ headers: [], made: 0, readings: 1 });
     studio.prompter = () => undefined;
+    studio.reading = undefined;
     const { headers, readings } = await say(studio, "产品：旋转拖把，15秒", { skillId });
-    expect([headers.length > 0, readings]).toEqual([true, 0]);
+    expect([headers.length > 0, readings]).toEqual([true, asksAlways]);
   },
 );
 

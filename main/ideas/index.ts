@@ -27,7 +27,7 @@ export function createIdeaFlows({ userData = "", ideaModel, log }: IdeaOptions):
     if (!beginsWithCards(run.skillId)) return undefined;
     const isBlessing = isBlessingVideoSkill(run.skillId);
     const chat = ideaChat(run, ideaModel);
-    const { film, isTalk, goesOn, unheardOrder } = meant;
+    const { film, isTalk, goesOn, unheardOrder, form } = meant;
     // No film is wanted, so none of its rules hold.
     if (!film && (isTalk || run.input.resume?.wantsNoFilm === true))
       return { isChange: true, leads: () => false, save: () => ({ wantsNoFilm: true }) };
@@ -45,7 +45,7 @@ export function createIdeaFlows({ userData = "", ideaModel, log }: IdeaOptions):
     const before = kept && isWish && wantsAnother ? { ...kept, openCards: [] } : kept;
     const flow = isBlessing
       ? blessingFlow(run, blessings, chat, before, wantsAnother)
-      : growthFlow(run, growth, chat, before, wantsAnother);
+      : growthFlow(run, growth, chat, before, wantsAnother, form);
     // The form of a blessing's clips holds for its making; what is changed in them later is the user's to say.
     const led = onFilm(run, flow, { film, wantsAnother: wantsAnother && !isTalk }, !isBlessing);
     // What is wanted beside the film has a form of its own.

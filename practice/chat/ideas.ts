@@ -76,11 +76,11 @@ function growthStep(context: string, progress: Progress): object {
   const [, seconds, ratio] = context.match(/^成片规格：(\d+) 秒 · (\d+:\d+)/m) ?? [];
   const subject = labelled(context, "主体载体");
   const answers = progress.answers(/第4步/);
-  const redraws = answers.filter((answer) => answer.includes("微调")).length;
-  if (progress.results("generate_image").length <= redraws) {
+  const wishes = answers.filter((answer) => !/满意|换一套创意/.test(answer));
+  if (progress.results("generate_image").length <= wishes.length) {
     return firstFrame(
       context.match(/title 写「(.+?)」/)?.[1] ?? "@图1",
-      `${subject}，${labelled(context, "环境光影")}${"，再近一些".repeat(redraws)}`,
+      `${subject}，${labelled(context, "环境光影")}${wishes.map((wish) => `，${wish.includes("微调") ? "再近一些" : wish}`).join("")}`,
       ratio,
     );
   }

@@ -1,6 +1,19 @@
 import type { Asked } from "./asked";
 import { photosAnswer } from "./photos";
 
+/** What a message says of the form of its film. */
+const formIn = (message: string) =>
+  [
+    message
+      .match(/15(?=\s*秒)|30(?=\s*秒)|半分钟/)?.[0]
+      .replace("半分钟", "30")
+      .concat("秒"),
+    /竖|[不别]要?横/.test(message) ? "竖屏" : /横|16:9/.test(message) ? "横屏" : "",
+    /旁白|别[^，]*静音/.test(message) ? "旁白" : /音乐|静音/.test(message) ? "纯音乐" : "",
+  ]
+    .filter(Boolean)
+    .join("，");
+
 /**
  * What a message after a film means, or a press on a web page does, as the program asks it in a call of its own;
  * undefined for every other request.
@@ -15,7 +28,7 @@ export function readingAnswer(asked: Asked): object | undefined {
     ["new", /再[做来拍]一?[条部个]|另[做拍]|帮我[做拍]|^做一?[条部个]|^送给|^产品[：:][^，]*$/],
     ["change", /改|换|重[画绘做]|拼|加|去掉|调|短一?点|长一?点|一点$|补上/],
     ["go_on", isOpen ? /^(?:继续|[很挺真]?好|可以|行|嗯|对|没问题|确认|满意|就这样|完美|接着)/ : /^$/],
-    ["other", /谢|辛苦|完美|好|棒|赞|满意|喜欢|不错|[?？]\s*$/],
+    ["other", /^(?:算了|点错|我先想|介绍一下)|谢|辛苦|完美|好|棒|赞|满意|喜欢|不错|[?？]\s*$/],
   ];
   const films = [...text.matchAll(/^\d+\. (.*)$/gm)].map(([, film]) => film!);
   const called = films.findIndex((film) => {
@@ -27,5 +40,6 @@ export function readingAnswer(asked: Asked): object | undefined {
   return {
     film: Math.max(0, called, first) + 1,
     wants: kinds.find(([, words]) => words.test(message))?.[0] ?? usual,
+    ...(text.includes("再写 form") && { form: formIn(message) }),
   };
 }

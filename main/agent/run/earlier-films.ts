@@ -1,7 +1,7 @@
 import { withoutMarks } from "../../../common/film-names";
 import { asksForCards, beginsFilm, goOnTo, revisesFilm, updatesFilm } from "../../../common/film-sentences";
 import type { AgentAttachment } from "../../../common/records/agent";
-import { beginsWithCards, isGuidedSkill } from "../../../common/skill-groups";
+import { beginsWithCards, isGrowthVideoSkill, isGuidedSkill } from "../../../common/skill-groups";
 import { asText, cleanText, cutTo, isRecord, listOf, recordsOf } from "../../../common/values";
 import { checkpointOf, saveCheckpoint } from "./checkpoints";
 import { addNote, adoptCalls, FINISH, GO_ON, questionCard } from "./hosting";
@@ -37,6 +37,8 @@ export interface Meant {
   isTalk?: boolean;
   /** Surely another one. */
   isNew?: boolean;
+  /** How it shall be made, as the model has read it; undefined when it was not asked or did not tell. */
+  form?: string;
   /** The message before this one, when its run ended too early to understand it. */
   unheardOrder?: string;
 }
@@ -168,15 +170,20 @@ async function read(run: Run, message: string, films: Checkpoint[]): Promise<Mea
   const start = isLoaded(run) ? LOADED_SKILL : NO_FILM;
   const note = hasLeft ? OTHER_SKILL : films.length === 0 ? start : "";
   try {
-    reading = await readMessage(run, message, films.map(describe), note);
+    reading = await readMessage(run, message, films.map(describe), note, isGrowthVideoSkill(run.skillId));
   } catch (error) {
     return { stopReason: "error", error: stepFailure(error) };
   }
   if (run.state.cancelled) return { stopReason: "cancelled" };
   if (!reading || reading.wants === "unsure") return films.length > 0 ? ask(run, films) : {};
-  const { film: index, wants } = reading;
-  if (wants === "new") return { isNew: true };
-  const meant = { film: films[index], goesOn: wants === "go_on", isTalk: wants === "other" };
+  const { film: index, wants, form } = reading;
+  if (wants === "new") return { isNew: true, form };
+  const meant = {
+    film: films[index],
+    goesOn: wants === "go_on",
+    isTalk: wants === "other",
+    form: films[index] ? undefined : form,
+  };
   if (!hasLeft || meant.isTalk || filmsNamed(message, films)[0]) return meant;
   // Who has chosen another skill mostly wants another film, and a first wish taken for a change would spoil two.
   const answer = await ask(run, films);
@@ -308,9 +315,10 @@ async function whatIsMeant(run: Run, unheard?: Checkpoint): Promise<Meant | RunE
   const mayBeTalk = MAY_BE_TALK.test(run.userGoal);
   const [last] = hasOwn && beginsWithCards(skillId) ? open : [];
   if (last && asksForCards(message) && !mayBeTalk && !ANOTHER.test(message)) return { film: last };
-  // A skill begins its film with the first message, unless that only greets or asks how something is done.
+  // A skill begins its film with the first message. Where that is a choice of ideas, no model has read it before.
   if (!newest) {
-    const mayBeOther = (begins && (!hasOwn || last) && mayBeTalk) || isLoaded(run);
+    const isUnread = begins && (!hasOwn || last) && (mayBeTalk || beginsWithCards(skillId));
+    const mayBeOther = isUnread || isLoaded(run);
     return mayBeOther ? read(run, message, []) : {};
   }
   // One that was stopped at its cards has no title yet, and may be what is spoken of.

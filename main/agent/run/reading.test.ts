@@ -24,3 +24,20 @@ test.each<[string, [film: number, wants: string] | undefined]>([
   const reading = await readMessage(run, "第二段太长", FILMS);
   expect(reading && [reading.film, reading.wants]).toEqual(expected);
 });
+
+test.each([
+  ['"30秒，竖屏"', "30秒，竖屏"],
+  ['["横屏"]', "横屏"],
+  ['""', ""],
+  ['"15秒、30秒、横屏、竖屏"', undefined],
+])("what a model says of a film's form: %s", async (form, expected) => {
+  const chat = async () => ({
+    content: `{"film":1,"wants":"new","form":${form}}`,
+    reasoning: "",
+    model: "m",
+    notice: "",
+    credits: 0,
+  });
+  const run = testRun({ services: { mirabo: { chat, chatStream: chat } as any } });
+  expect((await readMessage(run, "做一条", [], "", true))?.form).toBe(expected);
+});

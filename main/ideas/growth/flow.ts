@@ -1,3 +1,4 @@
+import { asksForCards } from "../../../common/film-sentences";
 import { asText, isRecord, reasonOf, recordsOf } from "../../../common/values";
 import { filmOf, lacksClips } from "../../agent/run/earlier-films";
 import { addNote } from "../../agent/run/hosting";
@@ -24,7 +25,6 @@ import {
   type GrowthPick,
   growthIdeaContext,
   growthIdeaQuestion,
-  isGrowthRedrawAnswer,
   isGrowthStep4Question,
   KEEP_GROWTH_IDEA,
   STEP_4_HEADER,
@@ -39,7 +39,11 @@ export function growthFlow(
   chat: IdeaChat,
   kept: Checkpoint | undefined,
   wantsAnother: boolean,
+  read?: string,
 ): RunFlow {
+  /** What the message says of the form, where a model has read it. */
+  const saved = run.input.resume?.growthForm;
+  const form = read ?? (typeof saved === "string" ? saved : undefined);
   const track = trackOfSkill(run.skillId);
   const isAlone = picksByItself(run);
   let growthPick = isRecord(kept?.growthPick) ? (kept.growthPick as unknown as GrowthPick) : undefined;
@@ -53,9 +57,9 @@ export function growthFlow(
   function ordered(): GrowthFormat {
     const first = growthPick
       ? formatWords(growthPick.spec)
-      : `${run.userGoal}\n${wishesIn(run.input.extraSystemRules)}`;
+      : `${form ?? run.userGoal}\n${wishesIn(run.input.extraSystemRules)}`;
     const stopped = wantsAnother || !growthPick ? asText(kept?.growthOrder) : "";
-    return readGrowthFormat(formIn(run, kept), track, stopped || first);
+    return readGrowthFormat(form ?? formIn(run, kept), track, stopped || first);
   }
 
   async function draw(isRedraw: boolean): Promise<GrowthCard[]> {
@@ -150,7 +154,7 @@ export function growthFlow(
       return "";
     },
     async answered(question, answer) {
-      const isMeant = isGrowthStep4Question(question) && isGrowthRedrawAnswer([answer].flat().join(" "));
+      const isMeant = isGrowthStep4Question(question) && asksForCards([answer].flat().join(" "));
       return growthPick && isMeant ? redraw(growthPick) : undefined;
     },
     stage: () =>
@@ -164,6 +168,7 @@ export function growthFlow(
       openCards,
       growthHostFallback: hasSteppedAside,
       growthRedraw: isRedrawing,
+      growthForm: form,
       /** For the cards that are still to be chosen. */
       growthOrder: growthPick && !isRedrawing ? "" : formatWords(ordered()),
     }),

@@ -1,4 +1,3 @@
-import { keepsIdea } from "../../../common/film-sentences";
 import { questionCard } from "../../agent/run/hosting";
 import { SHOW_COUNT } from "../deck";
 import { redrawOption } from "../hosting";
@@ -22,8 +21,6 @@ export interface GrowthPick {
 }
 
 export const isGrowthStep4Question = ({ header }: { header: string }) => /第\s*4\s*步/.test(header);
-export const isGrowthRedrawAnswer = (answer: string) =>
-  !keepsIdea(answer) && /换一套|换一个创意|换[个套]创意|重新抽卡|再抽一套/.test(answer);
 
 function optionOf({ title, tagLabel, tagHint, subject, light, hook, voiceDemo }: GrowthCard) {
   const fields = Object.entries({
