@@ -6,6 +6,7 @@ import {
   asksBack,
   asksForWork,
   FAKE_EXHAUSTION,
+  HAS_LINK,
   isMerePhrase,
   isPhrase,
   LEAKED_META,
@@ -16,6 +17,7 @@ import {
   PROMPT_REQUEST,
   REFUSES_MEDIA,
   scheduleOrdersMedia,
+  speaksOfWork,
   WANTS_IMAGE,
   WANTS_VIDEO,
 } from "./vocabulary";
@@ -110,20 +112,25 @@ function asksForAction(run: Run): boolean {
   );
 }
 
+const toolNames = ({ services }: Run) => services.registry.list().map(({ name }) => name);
+
 /** Whether a reply is too short to be the work itself. */
-export const isMere = ({ input, services }: Run, reply: string) =>
-  isMerePhrase(
-    input.message,
-    reply,
-    services.registry.list().map(({ name }) => name),
-  );
+export const isMere = (run: Run, reply: string) => isMerePhrase(run.input.message, reply, toolNames(run));
+
+/** Whether the message names a work. A name or a key is asked for in the same words, and its answer is short. */
+const ordersWork = ({ input: { message } }: Run) =>
+  ordersMedia(message) !== "" ||
+  ordersFilm(message) ||
+  ordersOnCanvas(message) ||
+  scheduleOrdersMedia(message) !== "" ||
+  HAS_LINK.test(message);
 
 /** Whether nothing was done for a message that wants work, and the reply is too short to be the work itself. */
 function onlyTalks(run: Run, reply: string): boolean {
   const { state, hasCalled, context, input } = run;
   if (hasCalled || state.toolCalls.length > 0 || state.subtasks.length > 0) return false;
   if (context.unattended && !scheduleOrdersMedia(input.message)) return false;
-  return isMere(run, reply);
+  return isMere(run, reply) && (ordersWork(run) || speaksOfWork(reply, toolNames(run)));
 }
 
 /** A list may be written again as a line, and a slogan in quotes. */

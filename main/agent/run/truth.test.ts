@@ -206,6 +206,8 @@ describe("the record of a run", () => {
 
 describe("a reply without work", () => {
   const ASKED = "这次运行还没有调用过任何工具";
+  /** Reading the link may be work; the answer is short all the same. */
+  const NAME_THIS = "看看 https://a.example/menu，帮我想一个店名";
   /** How often the model hears that it has done nothing, when it says the same again and again. */
   async function pushes(
     message: string,
@@ -235,6 +237,9 @@ describe("a reply without work", () => {
 
   test.each([
     ["真好看", "谢谢！"],
+    ["帮我起个英文名", "Luna。"],
+    ["截图快捷键是什么", "Ctrl + Shift + S。"],
+    ["下载的文件在哪里", "在「下载」文件夹里。"],
     ["刚才那张画好了吗？", "画好了，就在画布左边。"],
     ["帮我画一只猫", "什么品种的猫？"],
     ["帮我画一只猫", "好的！想要什么风格？告诉我就开始。"],
@@ -263,16 +268,16 @@ describe("a reply without work", () => {
     ["nothing readable comes", Array(5).fill("")],
   ])("stands when it went back and %s", async (_, after) => {
     const answer = async (input: Partial<AgentRunInput>) =>
-      startAgent().run([{ reply: "山野咖啡" }, ...after], { message: "帮我想一个咖啡店的名字", ...input });
+      startAgent().run([{ reply: "山野咖啡" }, ...after], { message: NAME_THIS, ...input });
     expect(await answer({})).toMatchObject({ ok: true, reply: "山野咖啡" });
     const message = "帮我画一只猫";
     expect(await answer({ message, unattended: true })).toMatchObject({ ok: false });
   });
 
   test.each([
-    ["帮我想一个咖啡店的名字", "山野咖啡", "以上就是我的回答。", "山野咖啡\n\n以上就是我的回答。"],
-    ["帮我想一个咖啡店的名字", "山野咖啡", "名字是「山野咖啡」。", "名字是「山野咖啡」。"],
-    ["帮我想两个店名", "1. 山野\n2. 云朵", "山野、云朵", "山野、云朵"],
+    [NAME_THIS, "山野咖啡", "以上就是我的回答。", "山野咖啡\n\n以上就是我的回答。"],
+    [NAME_THIS, "山野咖啡", "名字是「山野咖啡」。", "名字是「山野咖啡」。"],
+    [NAME_THIS, "1. 山野\n2. 云朵", "山野、云朵", "山野、云朵"],
     ["帮我画一只猫", "画好了！", "对不起，还没有画。", "对不起，还没有画。"],
     ["帮我画一只猫", "我不能画真人。", "好的，明白了。", "我不能画真人。\n\n好的，明白了。"],
     ["帮我整理文件夹", "没有绑定文件夹，工具不可用。", "好的。", "没有绑定文件夹，工具不可用。\n\n好的。"],
@@ -353,7 +358,7 @@ describe("a reply without work", () => {
     );
     expect(summary).toMatchObject({ reply: "好了。", record: "" });
     const { reply } = await startAgent().run(["山野咖啡✂", "山野咖啡"], {
-      message: "帮我想一个咖啡店的名字",
+      message: NAME_THIS,
     });
     expect(reply).toBe("山野咖啡");
   });

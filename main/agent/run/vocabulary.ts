@@ -42,6 +42,7 @@ const words = (list: string, ...patterns: string[]) =>
 const WEB_ADDRESS = "https?:\\/\\/\\S+";
 /** As people paste it, without its scheme. */
 const SHORT_LINK = "\\b(?:[a-z0-9-]+\\.)+[a-z]{2,}\\/[\\w-]{5,}";
+export const HAS_LINK = new RegExp(`${WEB_ADDRESS}|${SHORT_LINK}`, "i");
 
 /** The user needs more than a drama's own tools. */
 export const EXTRA_TOOL_INTENT = words(
@@ -82,6 +83,10 @@ export const asksBack = (reply: string) =>
 /** Whether the message wants something done, and not only an answer. */
 export const asksForWork = (message: string) => ACTION_REQUEST.test(message) && !ASKS_PROGRESS.test(message);
 
+/** The reply claims or announces work, or is a call that was written as words. */
+export const speaksOfWork = (reply: string, tools: readonly string[] = []) =>
+  CLAIMED_DONE.test(reply) || /[：:]\s*$/.test(reply) || tools.some((name) => reply.includes(name));
+
 /**
  * Whether the reply may be too little for the message: a promise, a claim, or a call that was written as words. It may
  * also be just right, so whoever asks must be able to live with a wrong guess.
@@ -89,12 +94,7 @@ export const asksForWork = (message: string) => ACTION_REQUEST.test(message) && 
 export function isMerePhrase(message: string, reply: string, tools: readonly string[] = []): boolean {
   // The answer to a text that the message brings may be short: a translation, a name.
   if (asksBack(reply) || (BRINGS_TEXT.test(message) && !ordersMedia(message))) return false;
-  return (
-    isPhrase(reply) ||
-    CLAIMED_DONE.test(reply) ||
-    /[：:]\s*$/.test(reply) ||
-    tools.some((name) => reply.includes(name))
-  );
+  return isPhrase(reply) || speaksOfWork(reply, tools);
 }
 
 /** Talk about the model itself instead of the task. */
