@@ -1,9 +1,11 @@
 import { withoutMarks } from "../../../common/film-names";
 import { asksForCards, beginsFilm, goOnTo, revisesFilm, updatesFilm } from "../../../common/film-sentences";
+import { latestEntries } from "../../../common/latest-entries";
 import type { AgentAttachment } from "../../../common/records/agent";
 import { beginsWithCards, isGrowthVideoSkill, isGuidedSkill } from "../../../common/skill-groups";
 import { asText, cleanText, cutTo, isRecord, listOf, recordsOf } from "../../../common/values";
 import { checkpointOf, saveCheckpoint } from "./checkpoints";
+import { isOlderTalk } from "./earlier";
 import { addNote, adoptCalls, FINISH, GO_ON, questionCard } from "./hosting";
 import { findTasks, messageText } from "./messages";
 import { stepFailure } from "./model-errors";
@@ -219,10 +221,17 @@ function sinceFilm<Item>(run: Run, said: readonly Item[], textOf: (item: Item) =
 }
 
 /** What was said since the last film that is done: a command before it is carried out. */
-export const saidSinceFilm = (run: Run): Message[] => sinceFilm(run, run.conversation, messageText);
+export const saidSinceFilm = (run: Run): Message[] =>
+  sinceFilm(
+    run,
+    run.conversation.filter((message) => !isOlderTalk(message)),
+    messageText,
+  );
 
 export const historySinceFilm = (run: Run) =>
-  sinceFilm(run, run.input.history ?? [], ({ content }) => asText(content));
+  sinceFilm(run, latestEntries(run.input.history ?? [], run.settings.historyLimit), ({ content }) =>
+    asText(content),
+  );
 
 /** The pictures that were sent since then, with those of the message. */
 export function picturesSinceFilm(run: Run): AgentAttachment[] {

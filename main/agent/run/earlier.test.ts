@@ -150,6 +150,23 @@ test("the newest texts are there to their end; answers on cards push no message 
   expect(rest.at(-1)).toMatch(/^assistant: 新{14000}完$/);
 });
 
+test("what was told at the beginning is still known after many short questions; long old texts make room", async () => {
+  const talk = Array(10).fill([
+    { role: "user", content: "卖多少钱合适？" },
+    { role: "assistant", content: "59 元。" },
+  ]);
+  const cup = { role: "user", content: "这是我要卖的杯子，叫小满杯", attachments: [photo] };
+  const read = await readOf([cup, { role: "assistant", content: "好", skillId: "ads" }, ...talk.flat()]);
+  expect([read[0], read.length]).toEqual(["user: 这是我要卖的杯子，叫小满杯🖼", 23]);
+  expect(read.at(-1)).toContain("技能 ads");
+
+  const agreed = { kind: "question" as const, content: "什么品牌？", answer: "山野社" };
+  const long = { role: "assistant", content: "旧".repeat(20_000) };
+  const rest = await readOf([cup, agreed, long, ...talk.flat()]);
+  expect(rest.slice(0, 3)).toEqual(["assistant: 什么品牌？", "user: 山野社", "user: 卖多少钱合适？"]);
+  expect(rest.at(-1)).toContain("file-a1");
+});
+
 test("a message that may answer a skill's question is told of that skill", async () => {
   const history = [{ role: "assistant", content: "请发来商品照片", skillId: "product-pictures" }];
   expect((await readOf(history)).at(-1)).toContain("技能 product-pictures");

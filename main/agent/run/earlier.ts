@@ -6,13 +6,14 @@ import { findOnCanvas, isMedium, nodeIdOf, outsideNote } from "./attached";
 import { isImageAddress, resolveNodeImageUrl } from "./digests";
 import { normalizeMessageEntry } from "./messages";
 import { documentLine, inParts, labelOf, nameOf, onCanvas } from "./opening";
-import type { AgentServices, Message, Run } from "./state";
+import type { AgentServices, AgentSettings, Message, Run } from "./state";
 import { truncate } from "./texts";
 
 /** What a conversation holds when a run begins: what was said, given and agreed, and what runs have made. */
 
 /** Of each old text so much is there, however long the newer ones are. */
 const LEAST_CHARS = 6000;
+const OLDER = 1 / 4;
 /** A request carries no more pictures of earlier messages. */
 const PICTURES = 4;
 const TOLD = 24;
@@ -50,6 +51,28 @@ function documentsOf(entry: AgentHistoryEntry, room: number): string {
   return lines.length > 0 ? `[system] 用户的上一条消息附有：\n${lines.join("\n")}` : "";
 }
 
+const sizeOf = (entry: AgentHistoryEntry) =>
+  [entry.content, entry.answer, ...attachmentsOf(entry).map(({ text }) => text)].join("").length;
+
+/**
+ * The latest messages, and older ones as long as a part of the request holds them all: the run's own work needs the
+ * rest. What was agreed on cards comes along.
+ */
+function toldOf(entries: AgentHistoryEntry[], { historyLimit, contextCharBudget }: AgentSettings) {
+  const latest = entries.length - latestEntries(entries, historyLimit).length;
+  let room = contextCharBudget * OLDER;
+  const from = entries.findLastIndex((entry, at) => {
+    room -= sizeOf(entry);
+    return at < latest && room < 0;
+  });
+  const agreed = entries.slice(0, from + 1).filter(({ kind, answer }) => kind === "question" && answer);
+  return [...agreed.slice(-TOLD), ...entries.slice(from + 1)];
+}
+
+const olderTalk = new WeakSet<Message>();
+/** What lies behind the latest messages is known, but orders nothing: a length or a product there was another film's. */
+export const isOlderTalk = (message: Message) => olderTalk.has(message);
+
 /** The earlier messages with what came with them: the newest whole, as long as the run has room for them. */
 export async function earlierMessages(run: Run): Promise<Message[]> {
   const { settings, services } = run;
@@ -62,7 +85,9 @@ export async function earlierMessages(run: Run): Promise<Message[]> {
   };
   const cut = (text: string) => take(truncate(text, Math.max(LEAST_CHARS, room)));
 
-  const entries = latestEntries(entriesOf(run), settings.historyLimit);
+  const entries = toldOf(entriesOf(run), settings);
+  const latest = new Set(latestEntries(entries, settings.historyLimit));
+  let recent = 0;
   for (const entry of entries.toReversed()) {
     const isAnswer = entry.kind === "question";
     const said = isAnswer ? { ...entry, role: "user", content: asText(entry.answer) } : entry;
@@ -78,8 +103,11 @@ export async function earlierMessages(run: Run): Promise<Message[]> {
     const message = normalizeMessageEntry({ ...seen, content: text }, { maxTextChars: 0 });
     if (message) found.push(message);
     if (isAnswer) found.push({ role: "assistant", content: cut(asText(entry.content)) });
+    if (latest.has(entry)) recent = found.length;
   }
-  return found.reverse().map(inParts);
+  const messages = found.reverse().map(inParts);
+  for (const message of messages.slice(0, messages.length - recent)) olderTalk.add(message);
+  return messages;
 }
 
 /** What was attached is named by its node, if it has one there. Answers what lies on the canvas. */
@@ -148,7 +176,8 @@ function heldMedia(
 /** What the next words may be about. Inside the old replies the model would take it for its own words, and write the like. */
 export async function notesOnEarlier(run: Run): Promise<string> {
   const entries = entriesOf(run);
-  const { record, skillId } = entries.findLast(({ role }) => role === "assistant") ?? {};
+  const record = entries.findLast(({ role }) => role === "assistant")?.record;
+  const skillId = entries.findLast((entry) => entry.skillId)?.skillId;
   const chosen = listOf(run.input.selected).map(String);
   const isHeld = [...entries, run.context].some(
     (entry) => attachmentsOf(entry).some(isMedium) || ("nodes" in entry && nodesOf(entry).length > 0),
@@ -160,7 +189,7 @@ export async function notesOnEarlier(run: Run): Promise<string> {
     record && `上一次运行的记录：${record}`,
     skillId &&
       !run.skillId &&
-      `上一次运行按技能 ${skillId} 工作。用户这条消息是在回答它或接着做时，先用 load_skill 载入这个技能，再继续。`,
+      `这段对话最近一次按技能 ${skillId} 工作。用户这条消息是在回答它或接着做时，先用 load_skill 载入这个技能，再继续。`,
     media.length > 0 &&
       "这段对话里有过的素材，最新的在最后。用户说「它」「刚才那张」或没有说是哪一个时，指他这次附上的；没有附上，就指最后一个合适的：",
     ...media,

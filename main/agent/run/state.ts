@@ -46,7 +46,7 @@ export interface AgentSettings {
   maxInvalidRetries: number;
   maxParallel: number;
   questionTimeoutMs: number;
-  /** Earlier messages of the project that a new run gets to see. */
+  /** So many earlier messages of the project a new run gets to see however long they are. */
   historyLimit: number;
   /** Characters of a tool's result that the model gets when the tool says nothing else. */
   resultTruncate: number;

@@ -4,14 +4,17 @@ import type { Shell } from "../../shell/shell";
 import { UNANSWERED } from "../question/over";
 import type { AssistantEntry, ChatEntry, QuestionEntry, SendOptions, UserEntry } from "../records";
 
-/** The agent reads no more of the conversation, and pictures travel with it. */
-const HISTORY = 16;
+/** The copies of pictures are large; older ones travel by their addresses. */
+const WITH_COPIES = 16;
 
 /** A saved conversation has lost the inline copy of a picture; the file itself lies where the composer had it from. */
-function attachmentsOf({ attachments, mentions = [] }: Pick<UserEntry, "attachments" | "mentions">) {
+function attachmentsOf(
+  { attachments, mentions = [] }: Pick<UserEntry, "attachments" | "mentions">,
+  withCopies: boolean,
+) {
   return attachments?.map((one) => {
     const own = mentions.find(({ id }) => id && id === one.id);
-    return { ...one, src: one.src || own?.src };
+    return { ...one, src: (!withCopies && one.original) || one.src || own?.src };
   });
 }
 
@@ -28,8 +31,9 @@ export function spokenHistory(history: ChatEntry[]): AgentHistoryEntry[] {
       ? answerTo(entry) || entry === latest
       : !entry.kind && (entry.content || (entry as UserEntry).attachments),
   );
-  return latestEntries(spoken, HISTORY).map((entry) => {
-    const attachments = attachmentsOf(entry as UserEntry);
+  const newest = new Set(latestEntries(spoken, WITH_COPIES));
+  return spoken.map((entry) => {
+    const attachments = attachmentsOf(entry as UserEntry, newest.has(entry));
     if (isQuestion(entry))
       return { kind: "question", content: entry.question, answer: answerTo(entry), attachments };
     const { role, content, record, nodes, skillId, workspace } = entry as Omit<AssistantEntry, "role"> & {

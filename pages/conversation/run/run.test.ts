@@ -76,6 +76,27 @@ test("a message speaks of what was selected when it was written, also one that h
   expect(runs.map(({ request }) => request.selected)).toEqual([["dog"], ["cat"]]);
 });
 
+test("a run is told of the whole conversation; of old pictures it gets the address, not the copy", async () => {
+  const { replica, runs } = await openPane();
+  const sent = {
+    id: "file-a",
+    kind: "image",
+    src: "data:image/png;base64,AA",
+    original: "kelvo-media://media/a.png",
+  };
+  const photo = () => ({ role: "user" as const, content: "我的杯子", attachments: [{ ...sent }] });
+  const talk = Array.from({ length: 15 }, () => ({ role: "assistant" as const, content: "59 元。" }));
+  replica.state.chatSessions["甲"] = [photo(), photo(), ...talk] as any;
+  void replica.sendChatMessage!("那先做第一张");
+  await settled();
+  const history = runs[0].request.history!;
+  expect(history).toHaveLength(17);
+  expect(history.slice(0, 2).map(({ attachments }) => attachments![0]!.src)).toEqual([
+    sent.original,
+    sent.src,
+  ]);
+});
+
 test("a call that the user stopped has not failed", async () => {
   const { replica, runs } = await openPane();
   void replica.sendChatMessage!("一");
