@@ -112,13 +112,19 @@ test.each([
   expect(told()).toContain(answer);
 });
 
-test("a command line whose quotes would be torn apart is not run", async () => {
-  writeFileSync(join(root, "say.mjs"), "console.log(process.argv.length)");
-  expect((await work([call("run_command", { command: "node say.mjs 'a b'" })])).commands).toEqual([]);
-  expect(told()).toContain("argv");
-  const apart = { command: "node", argv: ["say.mjs", "a b"] };
-  await work([call("run_command", apart)]);
-  expect(told()).toContain('"stdout":"3');
+test("what stands in quotes is one word of a command; a line that leaves a quote open is not run", async () => {
+  mkdirSync(join(root, "我 的"));
+  writeFileSync(join(root, "我 的", "say.mjs"), "console.log(process.argv.slice(2).join('|'))");
+  const lines = [
+    `node "我 的/say.mjs" a 'b c' --name="d e"`,
+    `node '我 的/say.mjs' it's`,
+    'node -p "\\"a\\""',
+  ];
+  const outcome = await work(lines.map((command) => call("run_command", { command })));
+  const answers = requests.slice(1).map(({ rawMessages }) => String(rawMessages.at(-1).content));
+  expect(answers[0]).toContain('"stdout":"a|b c|--name=d e');
+  expect(answers.slice(1)).toEqual(Array(2).fill(expect.stringContaining("逐个放进 argv")));
+  expect(outcome.commands).toHaveLength(1);
 });
 
 test("a page with code blocks is written as the model wrote it", async () => {

@@ -54,16 +54,24 @@ async function refusal(
   return allowed === true ? undefined : denied(`用户拒绝执行命令「${printable}」`, `用户拒绝 ${short}`);
 }
 
+const WORD = /(?:[^\s"']|"[^"]*"|'[^']*')+/g;
+
+/** A command line's words: what stands in quotes is part of one. Undefined when a quote is escaped or left over. */
+function wordsIn(line: string): string[] | undefined {
+  if (/\\["']/.test(line) || /["']/.test(line.replace(WORD, ""))) return undefined;
+  return (line.match(WORD) ?? []).map((word) => word.replace(/"([^"]*)"|'([^']*)'/g, "$1$2"));
+}
+
 const runCommand: CodeTool = async (task, given) => {
   let command = trimmedText(argOf(given, "command"));
   const list = argOf(given, "argv");
   let args = Array.isArray(list) ? list.map(String) : [];
-  // Double quotes are refused anyway.
-  if (args.length === 0 && /\s.*'/s.test(command)) {
+  if (args.length === 0) {
+    const words = wordsIn(command);
     const apart = { command: "git", argv: ["commit", "-m", "第一稿 完成"] };
-    return invalidArgs("run_command", "带引号的参数要逐个放进 argv", apart);
+    if (!words) return invalidArgs("run_command", "带引号的参数要逐个放进 argv", apart);
+    [command = "", ...args] = words;
   }
-  if (args.length === 0) [command = "", ...args] = command.split(/\s+/);
   if (!command) return invalidArgs("run_command", "缺少要执行的命令", { command: "npm", argv: ["test"] });
   const printable = [command, ...args].join(" ");
   const short = cut(printable, 40);
