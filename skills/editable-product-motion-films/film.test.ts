@@ -27,7 +27,7 @@ async function movingFilm() {
   );
   folder.write(
     "film/assets/a.css",
-    `body { margin: 0; background: #000 } i, video { position: absolute; width: 40px; height: 40px } video { top: 80px }
+    `body { margin: 0; background: #000 } main { width: 90px; height: 300px } i, video { position: absolute; width: 40px; height: 40px } video { top: 80px }
     #red { background: red; animation: cross 2s linear } #blue { top: 40px; background: blue } @keyframes cross { to { translate: 160px } }`,
   );
   folder.write(
@@ -74,6 +74,9 @@ test("the preview plays alone and requests nothing, and its archive renders with
     120,
     ["1.5", "$& </script> <!--", "你好"],
   ]);
+  // As large as it says, whatever its style sheet says.
+  const main = (await page.frames()[1].$("main"))!;
+  expect(await main.boundingBox()).toMatchObject({ width: 200, height: 120 });
   await page.keyboard.press("Space");
   await page.waitForFunction("__preview.time > 0 && __preview.time < 1.5");
   expect([errors, requests.length]).toEqual([[], 1]);

@@ -34,6 +34,8 @@ async function start(): Promise<Engine> {
   }
   const width = Number.parseInt(root.dataset.width ?? "", 10) || 1920;
   const height = Number.parseInt(root.dataset.height ?? "", 10) || 1080;
+  // Its style sheet may know another size. Before the animations, which may rest on it.
+  Object.assign(root.style, { boxSizing: "border-box", width: `${width}px`, height: `${height}px` });
   const animations = document.getAnimations();
   for (const animation of animations) animation.pause();
   await document.fonts.ready;
