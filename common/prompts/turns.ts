@@ -170,9 +170,3 @@ export function turnsOf(line: string, people: string[], { lines = [line], told =
   const before = line.slice(0, begun[0]?.at).trim();
   return [{ lead: "", text: before }, ...turns].filter(({ text }) => text !== "");
 }
-
-/** Only what is said. */
-export const wordsOf = (line: string, people: string[], known?: Known) =>
-  turnsOf(line, people, known)
-    .map(({ text }) => text)
-    .join("\n");

@@ -35,6 +35,13 @@ describe("a segment's prompt", () => {
       { shot: { ...shot, line: "旁白：这条街一百年没有变过。" } },
       /画外旁白清晰自然地念出一遍，画面里的人不开口：「这条街一百年没有变过。」/,
     ],
+    [
+      {
+        shot: { ...shot, line: "林夏（旁白）：那年我十八。", characters: ["林夏"] },
+        refs: { audios: [{ speaker: "林夏" }] },
+      },
+      /林夏的画外音按 <Audio 1> 的音色与语气，清晰自然地念出一遍，画面里的人不开口：「那年我十八。」/,
+    ],
     [{ shot: { ...shot, line: "画外音：三年后。" } }, /画面里的人不开口：「三年后。」/],
     [
       { shot: { prompt: "雪山日出", characters: [] }, storyBible: { characters: [{ name: "阿青" }] } },

@@ -1,5 +1,5 @@
 import { hasField } from "../../prompts/structured-prompt";
-import { calledName, isNarrator, turnsOf } from "../../prompts/turns";
+import { calledName, isNarrator, type Turn, turnsOf } from "../../prompts/turns";
 import { formatShotClock } from "../../seconds";
 import { cleanText, trimmedText } from "../../values";
 import { appendContinuationToStructuredPrompt, tailBridge } from "./continuation";
@@ -40,6 +40,10 @@ export interface SegmentPromptOptions {
     cuts?: { offset?: number }[];
   };
   storyBible?: { styleBible?: string; sharedSoundscape?: string; characters?: { name: string }[] } | null;
+  /** Who says what in its line; read from that alone when it is left out. */
+  turns?: Turn[];
+  /** Those who are seen speaking somewhere in the film. */
+  speakers?: string[];
   refs?: Partial<H3References>;
   isContinuation?: boolean;
   /** "segments" speak their own lines; under "narration" and "original" a track is laid over them. */
@@ -65,7 +69,8 @@ function voiceOf(speaker: string | undefined, voices: Voice[], cast: string[]): 
 }
 
 /** What both layouts are made of. */
-function piecesOf(text: string, { shot = {}, storyBible, audioSource = "segments" }: SegmentPromptOptions) {
+function piecesOf(text: string, options: SegmentPromptOptions) {
+  const { shot = {}, storyBible, audioSource = "segments", speakers = [] } = options;
   const [line, sfx] = [cleanText(shot.line), cleanText(shot.sfx)];
   const body = cleanText(shot.looks) + (cleanText(text) || DEFAULT_TEXT);
   const { beats = [], cuts = [], characters } = shot;
@@ -92,15 +97,21 @@ function piecesOf(text: string, { shot = {}, storyBible, audioSource = "segments
       if (!line || audioSource !== "segments") return "";
       const names = [...people, ...(characters ?? [])];
       const cast = listedPeople(characters, names);
-      const turns = turnsOf(line, names);
-      const cues = turns.map(({ speaker, text: said }) => {
+      const turns = options.turns ?? turnsOf(line, names);
+      const isSeen = ({ speaker }: Voice) =>
+        [...names, ...speakers].some((name) => calledName(name) === calledName(speaker));
+      const cues = turns.map(({ speaker, isOff, text }) => {
+        const said = cleanText(text);
         if (isNarrator(speaker ?? cast[0])) {
-          const own = voices.find((voice) => isNarrator(voice.speaker));
+          const own =
+            voices.find((voice) => isNarrator(voice.speaker)) ?? voices.find((voice) => !isSeen(voice));
           const voice = own ? `按 ${own.tag} 的音色与语气，` : "";
           return `画外旁白${voice}清晰自然地念出一遍，画面里的人不开口：「${said}」。`;
         }
         const { tag } = voiceOf(speaker ?? cast[0], voices, cast) ?? {};
         const voice = tag ? `按 ${tag} 的音色与语气，` : "";
+        if (isOff && speaker)
+          return `${calledName(speaker)}的画外音${voice}清晰自然地念出一遍，画面里的人不开口：「${said}」。`;
         const end = turns.length > 1 ? "" : "，并在段落结束前 0.5 秒完整收口不复读";
         return `${speaker ? calledName(speaker) : "人物"}${voice}清晰自然地说出台词一遍${end}：「${said}」。`;
       });

@@ -187,6 +187,19 @@ test("the only sample is no voice for another of the film's people, but for a st
   expect(films().map(({ refAudios }) => refAudios.length)).toEqual([1, 0, 1]);
 });
 
+test("a narrator's voice is named in the shots that it is sent with, and nobody else's is taken for it", async () => {
+  const tells = (...lines: string[]) =>
+    laidFilm(lines.map((line, at) => ({ seconds: 10, prompt: `江面${at}`, line, characters: [] })));
+  const spoken = ({ prompt }: { prompt: string }) =>
+    /(?:画外旁白|邻居)(?:按 <Audio 1>|清晰)/.exec(prompt)?.[0];
+  const river = await tells("旁白：江水从雪山来。", "（旁白）它流过草原。", "旁白：最后入海。");
+  await river.run();
+  expect(river.films().map(spoken)).toEqual(["画外旁白清晰", "画外旁白按 <Audio 1>", "画外旁白按 <Audio 1>"]);
+  const street = await tells("邻居：你看，江水涨了。", "旁白：那一年水很大。", "邻居：你走吧。");
+  await street.run();
+  expect(street.films().map(spoken)).toEqual(["邻居清晰", "画外旁白清晰", "邻居按 <Audio 1>"]);
+});
+
 test("who is only seen in another's shot lends them no voice", async () => {
   const beats = speaks("林夏", "妈妈", "林夏");
   beats[1].prompt = "妈妈从背后抱住林夏";

@@ -44,7 +44,7 @@ function trackLinesOf(canvas: Canvas, group: LongNode): TrackLine[] | undefined 
     return undefined;
   const shots = longformShots(canvas, group);
   return shots.flatMap((shot, index) => {
-    const text = narratedIn(group, shot);
+    const text = narratedIn(canvas, group, shot);
     return text ? { text, at: hundredths(sum(shots.slice(0, index).map(spanOf))) } : [];
   });
 }

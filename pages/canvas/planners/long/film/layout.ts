@@ -13,7 +13,7 @@ import { longfilmKeyframePrompt, longfilmShotPrompt } from "../../../../../commo
 import { promptMarker, replaceMarkers } from "../../../../../common/prompts/prompt-tokens";
 import { saysWhoSpeaks } from "../../../../../common/prompts/speech";
 import { isLaidOut, soundOf } from "../../../../../common/prompts/structured-prompt";
-import { isNarrator, turnsOf } from "../../../../../common/prompts/turns";
+import { isNarrator } from "../../../../../common/prompts/turns";
 import { longformClock } from "../../../../../common/seconds";
 import { hundredths } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
@@ -25,7 +25,7 @@ import { holdSource } from "../../group-work";
 import { layGroup, layNode, shotShape } from "../../laying";
 import { isShotReady } from "../../shot-runs";
 import { arrangeStoryboard } from "../grid";
-import { frameTitle, type LongNode, longformFrameRows, removeLongformGroupDeep } from "../group";
+import { frameTitle, type LongNode, longformFrameRows, removeLongformGroupDeep, turnsIn } from "../group";
 import { replacedGroup, replacementRefusal } from "../planning";
 import { writePrompt } from "../run/references";
 import { cutSlices, grabStartFrames, layStartFrame, shotTitle, sliceReference, wireInto } from "../slices";
@@ -213,13 +213,10 @@ const ratioOf = (canvas: Canvas, { modelId, videoRatio, videoOrientation }: Part
   canvas.ensureGeneration({ type: "video", modelId, videoRatio, videoOrientation }).videoRatio;
 
 /** One that was made for a narration holds its lips still. */
-function saysItsLine({ longform: { storyBible } }: LongNode, { longform, prompt = "" }: LongNode) {
-  const { dialogue = "", structured, characters = [] } = longform;
-  if (structured && saysWhoSpeaks(prompt)) return true;
-  const people = storyBible?.characters.map(({ name }) => name) ?? [];
-  return turnsOf(dialogue, [...people, ...characters]).every(({ text }) =>
-    soundOf(prompt).includes(soundOf(text)),
-  );
+function saysItsLine(canvas: Canvas, group: LongNode, shot: LongNode) {
+  const { prompt = "" } = shot;
+  if (shot.longform.structured && saysWhoSpeaks(prompt)) return true;
+  return turnsIn(canvas, group, shot).every(({ text }) => soundOf(prompt).includes(soundOf(text)));
 }
 
 /** The finished clips that a film like this one would order again. */
@@ -228,7 +225,7 @@ function clipsOf(canvas: Canvas, old: LongNode, film: PlannedFilm): Row[] {
   const ratio = ratioOf(canvas, { ...node, modelId: canvas.longfilmShotModel(node, mode, source).modelId });
   const isAlike = (video: LongNode) =>
     video.imported ||
-    (ratioOf(canvas, video) === ratio && (audioSource !== "segments" || saysItsLine(old, video)));
+    (ratioOf(canvas, video) === ratio && (audioSource !== "segments" || saysItsLine(canvas, old, video)));
   return longformFrameRows(canvas, old).filter(
     ({ video }) => isSameIdea(old.longform, film) && isShotReady(video) && isAlike(video),
   );

@@ -54,7 +54,7 @@ function voiceNote(canvas: Canvas, group: LongNode): string {
     longfilmVoiceAnchorNodes(canvas, group).length === 0 &&
     waitingSpeakers(canvas, group).length > 1 &&
     waitingSpeakers(canvas, group)
-      .flatMap((shot) => charactersOf(group, shot))
+      .flatMap((shot) => charactersOf(canvas, group, shot))
       .some((name) => !people.has(name));
   return isHeard ? "（先出片的分段会听一遍，为后面的分段留音色，另用文本额度）" : "";
 }

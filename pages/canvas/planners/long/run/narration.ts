@@ -1,6 +1,6 @@
 import { SEED_AUDIO_MODEL } from "../../../../../common/models/catalogue";
 import { audioSourceOf } from "../../../../../common/planning/long/records";
-import { wordsOf } from "../../../../../common/prompts/turns";
+import type { Turn } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
 import { mayPay } from "../../../generation/access";
@@ -9,30 +9,40 @@ import { isShotPending, isShotReady } from "../../shot-runs";
 import { referenceFilm } from "../film/draft";
 import { narrationTitle } from "../frames";
 import { addSound } from "../grid";
-import { type LongNode, type LongWork, longfilmNarrationNode, longformShots } from "../group";
+import {
+  type LongNode,
+  type LongWork,
+  lineReader,
+  longfilmNarrationNode,
+  longformShots,
+  turnsIn,
+} from "../group";
 import { finishNode } from "./making";
 
-const peopleOf = ({ longform }: LongNode) => longform.storyBible?.characters.map(({ name }) => name) ?? [];
+const wordsOf = (turns: Turn[]) => turns.map(({ text }) => text).join("\n");
 
 /** What of a shot's line is read out. */
-export const narratedIn = (group: LongNode, { longform }: LongNode) =>
-  wordsOf(longform.dialogue?.trim() ?? "", peopleOf(group));
+export const narratedIn = (canvas: Canvas, group: LongNode, shot: LongNode) =>
+  wordsOf(turnsIn(canvas, group, shot));
 
 export const longfilmNarrationScript = (canvas: Canvas, group: LongNode) =>
   longformShots(canvas, group)
-    .map((shot) => narratedIn(group, shot))
+    .map((shot) => narratedIn(canvas, group, shot))
     .filter(Boolean)
     .join("\n");
 
 /** It reads the film's lines as they are. A script's pictures were cut to its reading. */
 const isLasting = (
+  canvas: Canvas,
   group: LongNode,
   { longfilmScriptAudio, longfilmNarration }: CanvasNode,
   lines: string,
 ) => {
   const { lines: read = lines } = longfilmNarration ?? {};
   // Older ones read out the names, too, and are paid for.
-  return longfilmScriptAudio !== undefined || read === lines || wordsOf(read, peopleOf(group)) === lines;
+  return (
+    longfilmScriptAudio !== undefined || read === lines || wordsOf(lineReader(canvas, group)(read)) === lines
+  );
 };
 
 /** What a run or a stitch will have read out. */
@@ -41,7 +51,7 @@ export function narrationToBuy(canvas: Canvas, group: LongNode) {
   if (audioSourceOf(record) !== "narration" || !record.narration) return [];
   const known = longfilmNarrationNode(canvas, group);
   const lines = longfilmNarrationScript(canvas, group);
-  const isCurrent = known && isLasting(group, known, lines);
+  const isCurrent = known && isLasting(canvas, group, known, lines);
   if (isCurrent ? !isShotPending(canvas, known) : !lines) return [];
   return [isCurrent ? known : { id: "", type: "audio", modelId: SEED_AUDIO_MODEL, prompt: lines }];
 }
@@ -63,7 +73,7 @@ function narratorOf(canvas: Canvas, group: LongNode): CanvasNode | undefined {
   }
   const known = longfilmNarrationNode(canvas, group);
   const lines = longfilmNarrationScript(canvas, group);
-  if (known && isLasting(group, known, lines)) return known;
+  if (known && isLasting(canvas, group, known, lines)) return known;
   if (!lines) return void fallBack(canvas, group);
 
   const node = known ?? layNode(canvas, "audio", { modelId: SEED_AUDIO_MODEL });

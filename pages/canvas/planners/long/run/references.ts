@@ -16,7 +16,7 @@ import { shortHash } from "../../../../../common/planning/replicate/hashes";
 import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import { hasField, isLaidOut } from "../../../../../common/prompts/structured-prompt";
 import { roleByTitle } from "../../../../../common/prompts/subject-words";
-import { calledName } from "../../../../../common/prompts/turns";
+import { calledName, isNarrator } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode, Reference } from "../../../core/types";
 import { isShotPending } from "../../shot-runs";
@@ -28,6 +28,7 @@ import {
   longfilmAnchorNode,
   longfilmFrameNode,
   longformShots,
+  turnsIn,
 } from "../group";
 
 /* What goes along with a shot, and the prompt that tells the model what each of these is. */
@@ -47,6 +48,17 @@ export function attachLongfilmReference(canvas: Canvas, shot: CanvasNode, { id, 
   const keys = [videoRefKey({ id }), videoRefKey(copy)];
   shot.videoRefOrder = inFront(shot.videoRefOrder, videoRefKey(wired ?? copy), ...keys);
 }
+
+/** The one who speaks when nobody is named. */
+export const LEAD = "主角";
+
+/** Those who are seen speaking. The narrator has another voice. */
+const speakersOf = (canvas: Canvas, group: LongNode) =>
+  longformShots(canvas, group)
+    .flatMap((shot) =>
+      turnsIn(canvas, group, shot).map(({ speaker }) => speaker ?? shot.longform.characters?.[0] ?? LEAD),
+    )
+    .filter((speaker) => !isNarrator(speaker));
 
 /** What a shot is spoken with. */
 export const voicesOn = (canvas: Canvas, { longform }: LongNode, shot: LongNode) =>
@@ -184,6 +196,8 @@ export function compileLongfilmShotNodePrompt(canvas: Canvas, group: LongNode, s
       ? { prompt }
       : { rawPrompt: record.rawPrompt, line, looks, characters, sfx, beats, cuts },
     storyBible,
+    turns: turnsIn(canvas, group, shot),
+    speakers: speakersOf(canvas, group),
     refs,
     isContinuation,
     audioSource,

@@ -11,26 +11,20 @@ import {
   letsSpeak,
 } from "../../../../../common/planning/long/voice-roles";
 import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
-import { NARRATOR, turnsOf } from "../../../../../common/prompts/turns";
+import { NARRATOR } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";
 import { layEdge } from "../../laying";
 import { isShotPending } from "../../shot-runs";
-import { type LongNode, longfilmVoiceAnchorNodes, longformShots, shotHasDialogue } from "../group";
-import { compileLongfilmShotNodePrompt, isCompiledFromPlan, voicesOn, writePrompt } from "./references";
+import { type LongNode, longfilmVoiceAnchorNodes, longformShots, shotHasDialogue, turnsIn } from "../group";
+import { compileLongfilmShotNodePrompt, isCompiledFromPlan, LEAD, voicesOn, writePrompt } from "./references";
 
 /* Which shot gets which voice. */
 
-/** The one who speaks when nobody is named. */
-export const LEAD = "主角";
-
 const namesOf = ({ longform }: LongNode) => longform.storyBible?.characters.map(({ name }) => name) ?? [];
 
-export const turnsIn = (group: LongNode, { longform }: LongNode) =>
-  turnsOf(longform.dialogue?.trim() ?? "", [...namesOf(group), ...(longform.characters ?? [])]);
-
 /** The people of a shot under their own names, those who speak first. */
-export function charactersOf(group: LongNode, shot: LongNode): string[] {
-  const speakers = turnsIn(group, shot).flatMap(({ speaker }) =>
+export function charactersOf(canvas: Canvas, group: LongNode, shot: LongNode): string[] {
+  const speakers = turnsIn(canvas, group, shot).flatMap(({ speaker }) =>
     speaker && speaker !== NARRATOR ? [speaker] : [],
   );
   const listed = (shot.longform.characters ?? [])
@@ -97,7 +91,7 @@ export function samplesFor(
   shot: LongNode,
   samples: LockedVoice[],
 ): LockedVoice[] {
-  const cast = charactersOf(group, shot);
+  const cast = charactersOf(canvas, group, shot);
   // Of the film's other people nobody speaks with it.
   const isKnown = cast.some((name) => namesOf(group).includes(name));
   const isOnlyVoice = samples.length === 1 && !isKnown && ownVoices(canvas, group).people.size === 0;
@@ -112,7 +106,7 @@ export function cutVoicesFor(
   shot: LongNode,
   voices: LockedVoice[],
 ): LockedVoice[] {
-  const [cast, prompt] = [charactersOf(group, shot), shot.prompt ?? ""];
+  const [cast, prompt] = [charactersOf(canvas, group, shot), shot.prompt ?? ""];
   const pictures = canvas.videoImageReferences(shot).map(({ id }) => id);
   const LAST = prompt.length;
   const isPlanned = Boolean(shot.longform.rawPrompt) && !shot.longform.structured;

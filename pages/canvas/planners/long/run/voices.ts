@@ -24,18 +24,17 @@ import {
   longformShots,
   longShotById,
   shotHasDialogue,
+  turnsIn,
 } from "../group";
 import { finishNodes } from "./making";
-import { isCompiledFromPlan, voicesOn } from "./references";
+import { isCompiledFromPlan, LEAD, voicesOn } from "./references";
 import {
   charactersOf,
   cutVoicesFor,
-  LEAD,
   ownVoices,
   samplesFor,
   shotsForVoices,
   takesVoice,
-  turnsIn,
   wireVoices,
 } from "./voice-wiring";
 
@@ -156,14 +155,14 @@ export function wireFilmVoices(canvas: Canvas, group: LongNode, shot: LongNode) 
 }
 
 function rolesOf(canvas: Canvas, group: LongNode, shot: LongNode): VoiceRole[] {
-  const cast = charactersOf(group, shot);
+  const cast = charactersOf(canvas, group, shot);
   // In a compiled prompt the subject before the line is the scene, not the speaker.
   const written = isCompiledFromPlan(shot)
     ? []
     : extractVoiceLockRolesFromPrompt(shot.prompt ?? "", canvas.state.nodes);
   if (written.length === 1 && isNumberedRole(written[0].name) && cast.length > 0) written[0].name = cast[0];
   if (written.length > 0) return written;
-  const turns = turnsIn(group, shot);
+  const turns = turnsIn(canvas, group, shot);
   const saidBy = (name: string) =>
     turns.find(({ speaker }) => speaker === name)?.text ?? shot.longform.dialogue?.trim() ?? "";
   return (cast.length > 0 ? cast : [LEAD])
@@ -209,7 +208,7 @@ export async function tryLockGroupVoicesFromSeedShot(
     const seed = longShotById(canvas, seedId);
     if (!seed?.src || !isShotReady(seed) || !shotHasDialogue(seed)) return undefined;
     const bringsSomebody =
-      speakers.size === 0 || charactersOf(group, seed).some((name) => !speakers.has(name));
+      speakers.size === 0 || charactersOf(canvas, group, seed).some((name) => !speakers.has(name));
     if (!bringsSomebody || seed.longform.listenedSrc === seed.src) return undefined;
     const roles = rolesOf(canvas, group, seed).filter(({ name }) => !speakers.has(name));
     if (roles.length === 0 || waitingSpeakers(canvas, group).length === 0) return undefined;
