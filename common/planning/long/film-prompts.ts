@@ -6,6 +6,8 @@ const JSON_ONLY = "只输出 JSON，不要解释，不要 Markdown 代码块。"
 const NO_TEXT = "不要描述文字、字幕、水印、logo。";
 
 const IS_DRAWN = "isDrawn：成片是动画、手绘、玩偶等画出来或做出来的画面就写 true，实拍质感写 false；";
+const MATERIALS =
+  "materials 逐个说明用户接入的图片和声音是什么：拍的或录的是 characters 里的谁，就写那个人物名；图片里是产品、物品写 thing，是地点、场景写 place；声音是人声写 voice，是音乐、歌曲、环境声写 music；看不出来就写空字符串；没有接入就写空对象。";
 
 export const LONGFILM_DEFAULT_SHOT_PROMPT =
   "主讲人面对镜头自然讲述，半身中景，机位稳定，背景简洁，柔和的正面光，表情与手势随内容自然变化。";
@@ -22,19 +24,20 @@ export const LONGFILM_PLAN_SYSTEM = [
   "5. 台词长度要和这一段秒数匹配：一秒大约 4 个字，宁短勿长；",
   `6. ${NO_TEXT}`,
   `7. ${IS_DRAWN}`,
-  "8. materials 逐个说明用户接入的图片和声音是什么：拍的或录的是 characters 里的谁，就写那个人物名；图片里是产品、物品写 thing，是地点、场景写 place；声音是人声写 voice，是音乐、歌曲、环境声写 music；看不出来就写空字符串；没有接入就写空对象。",
+  `8. ${MATERIALS}`,
 ].join("\n");
 
 /** Of a film whose shots are written already. */
 export const LONGFILM_PEOPLE_SYSTEM = [
   "你是长片的选角导演。分镜已经写好并分了段，每一段由视频模型单独生成：它不记得别的段里的人长什么样。",
   "先看清整片有谁。同一个人在后面的段里可能只写成「她」「他」，要认出来。只输出一个 JSON 对象，不要解释，不要 Markdown 代码块。",
-  '格式：{"styleBible":"画风与色调","isDrawn":false,"characters":[{"name":"原文对这个人的叫法","appearance":"年龄、脸、发型、体型与服装"}],"shots":[{"prompt":"这一段的一句话概括","characters":["人物名"]}]}',
+  '格式：{"styleBible":"画风与色调","isDrawn":false,"materials":{"图1":"人物名","图2":"thing","音1":"music"},"characters":[{"name":"原文对这个人的叫法","appearance":"年龄、脸、发型、体型与服装"}],"shots":[{"prompt":"这一段的一句话概括","characters":["人物名"]}]}',
   "硬规则：",
   "1. 原文写了的长相和服装照抄，没写的由你定下来，具体到能认出同一个人；appearance 不写动作、表情和地点；",
   "2. characters 最多 3 个，出现段数多的排在前面，当主角的动物也算，路人不算；整片没有就写空数组；",
   "3. shots 和给出的段一一对应，每段的 characters 只用前面定义过的名字，写这一段里看得见的人，说话的人排在第一个，没有就写空数组；",
   `4. ${IS_DRAWN}`,
+  `5. ${MATERIALS}`,
 ].join("\n");
 
 export const LONGFILM_SCRIPT_SYSTEM = [

@@ -74,13 +74,17 @@ export async function requestLongfilmShots(ask: Ask, film: IdeaFilm): Promise<Di
 }
 
 /** Who is seen in segments that are written already. Asked once: the film can be made without. */
-export async function requestLongfilmPeople(ask: Ask, segments: string[]): Promise<DirectorPlan> {
+export async function requestLongfilmPeople(
+  ask: Ask,
+  segments: string[],
+  materials: string[] = [],
+): Promise<DirectorPlan> {
   const { content } = await ask({
     system: LONGFILM_PEOPLE_SYSTEM,
     model: LONGFORM_PLANNER_MODEL,
     timeout: 240_000,
     maxTokens: 1600,
-    message: segments.map((segment, at) => `第 ${at + 1} 段：\n${segment}`).join("\n\n"),
+    message: [...materials, ...segments.map((segment, at) => `第 ${at + 1} 段：\n${segment}`)].join("\n\n"),
   });
   const plan = parseDirectorPlanJson(content);
   if (plan?.shots.length !== segments.length) throw new Error("规划模型没有逐段回答");

@@ -1,6 +1,6 @@
 import { TEXT_ONLY_FIELDS } from "../../prompts/prompt-format";
 import { promptMarker } from "../../prompts/prompt-tokens";
-import { extractStructuredSections, hasField } from "../../prompts/structured-prompt";
+import { extractStructuredSections } from "../../prompts/structured-prompt";
 import type { SubjectMap } from "../../prompts/subject-map";
 
 /* Summary, soundscape and music of one segment of a structured prompt: nothing of what happens in the others. */
@@ -105,16 +105,17 @@ export function cleanSegmentMusic(
 }
 
 /**
- * A segment that was written without pictures, with the looks of those in it and the lead's portrait. Prompts with a
- * picture have other fields than those without.
+ * A laid-out segment with the looks of those in it and the lead's portrait. Prompts with a picture have other fields than
+ * those without.
  */
 export function withPeople(prompt: string, looks: string, lead?: { id: string; name: string }): string {
-  const whoIsWho = lead ? `${promptMarker(lead.id)} 是${lead.name}。` : "";
-  if (hasField(prompt, "subject_definitions") || !(looks || lead)) return prompt;
+  const people = (lead ? `${promptMarker(lead.id)} 是${lead.name}。` : "") + looks;
+  const { detailed_description: described } = extractStructuredSections(prompt).sections;
+  if (described) return prompt.replace(described, () => people + described);
   const [field, ...sounds] = TEXT_ONLY_FIELDS;
   const { sections } = extractStructuredSections(prompt, TEXT_ONLY_FIELDS);
   const told = sections[field];
-  if (!told) return `${whoIsWho}${looks}${prompt}`;
+  if (!told) return people + prompt;
   if (!lead) return prompt.replace(told, () => looks + told);
   return [
     `subject_definitions:\n<Subject 1> 来自 ${promptMarker(lead.id)} 的${lead.name}，提供长相、发型、体型和服装，不提供背景和站姿。`,

@@ -1656,6 +1656,55 @@ test.each([
   },
 );
 
+test.each([
+  ["a thing", "thing", [GIRL], 2, [true], 1],
+  ["her", "女孩", [GIRL], 1, [false], 0],
+  ["one of two", "女孩", [GIRL, OLD], 1, [false, true], 0],
+  ["what nobody knows", "", [GIRL], 1, [false], 0],
+])(
+  "beside a picture of %s whoever it does not show is one person, too",
+  async (_, material, characters, pictures, looks, drawn) => {
+    const { canvas, settled, run, sent, films } = await laidFilm(speaks("甲"));
+    canvas.ui.state.route = "canvas";
+    const wired = canvas.addNode("image", {
+      title: "图",
+      src: "kelvo-media://media/wired.png",
+      status: "ready",
+    })!;
+    const prompt = `subject_definitions:
+<Subject 1> 来自 @<ref:${wired.id}> 的主体，提供外形和颜色。
+
+detailed_description: 手机竖拍。[Shot 1] 女孩举起 <Subject 1>，老人看着。[Shot 2] At 00:10.000, 她和老人带着 <Subject 1> 出门。[Shot 3] At 00:20.000, 她向老人挥手。
+
+overall_soundscape: 风声。`;
+    const cast = characters.map(({ name }) => name);
+    const shots = [cast, cast, cast].map((names) => ({ prompt: "一句话", characters: names }));
+    const planChat = vi.fn(async (_: { message: string }) => ({
+      content: JSON.stringify({ characters, shots, materials: { 图1: material } }),
+    }));
+    Object.assign(canvas.bridge!.mirabo, { planChat });
+    const node = canvas.addNode("video", { prompt })!;
+    canvas.state.edges.push({ id: "wire", from: wired.id, to: node.id });
+    for (const old of document.querySelectorAll("dialog")) old.remove();
+    await settled(canvas.openLongfilmSetup(node, { target: 30 }) as Promise<unknown>);
+    document.querySelector<HTMLElement>("dialog .primary")!.click();
+    const film = () => canvas.state.nodes.find(({ longform }) => (longform as any)?.sourceId === node.id);
+    await settled(vi.waitFor(() => expect(film()).toBeDefined()));
+    await run(film() as LongNode);
+    expect(planChat.mock.calls).toEqual([
+      [expect.objectContaining({ message: expect.stringContaining("来自 @图1 的主体") })],
+    ]);
+    const people = characters.map(({ name, appearance }) => `${name}：${appearance}。`);
+    expect(
+      films().map(({ prompt: told, refImages }) => [
+        refImages.length,
+        people.map((look) => told.includes(look)),
+      ]),
+    ).toEqual(Array(3).fill([pictures, looks]));
+    expect(sent.filter(({ size }) => size)).toHaveLength(drawn);
+  },
+);
+
 test("a plan waits for a user who has gone to another project, also when it was made from a wired text", async () => {
   const { canvas, settled } = await laidFilm(speaks("甲"));
   canvas.ui.state.route = "canvas";

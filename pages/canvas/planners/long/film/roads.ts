@@ -15,6 +15,7 @@ import { longfilmRefFlatShots, referenceRows } from "../../../../../common/plann
 import { scriptRows } from "../../../../../common/planning/long/script-rows";
 import { splitStructuredPromptLocally } from "../../../../../common/planning/long/structured-split";
 import { promptPartsOf } from "../../../../../common/prompts/prompt-parts";
+import { replaceMarkers } from "../../../../../common/prompts/prompt-tokens";
 import {
   composePromptWithReferenceText,
   fitReferenceText,
@@ -60,10 +61,12 @@ function tellGaps(canvas: Canvas, written: number, shots: number) {
 const withContext = (text: string, { context = [] }: LongfilmDraft) =>
   composePromptWithReferenceText(fitReferenceText(context, text), text);
 
+const toldOf = ({ label, name }: PromptSlot) => `@${label} 是「${name}」。`;
+
 /** Its slots say nothing to the director, who gives people the names that they have. */
 function ideaFor(canvas: Canvas, { node, prompt }: LongfilmDraft, slots: PromptSlot[]): string {
   const text = canvas.promptTextForModel(node) || prompt;
-  return [text, ...slots.map(({ label, name }) => `@${label} 是「${name}」。`)].join("\n");
+  return [text, ...slots.map(toldOf)].join("\n");
 }
 
 /** The next thing that is wired in moves the slots: what the director says of them is kept by their ids. */
@@ -73,20 +76,32 @@ function bibleOf({ shots, ...bible }: DirectorPlan, slots: PromptSlot[]): StoryB
   return { ...bible, materials: Object.fromEntries(told.filter(([, is]) => is)) };
 }
 
-/** Whoever is in several segments; else each would be filmed with another person. */
-async function recurringPeople(canvas: Canvas, beats: IdeaBeat[]) {
-  const written = beats.map(({ prompt = "" }) => prompt);
-  const { shots, ...bible } = await requestLongfilmPeople(asking(canvas, "planChat"), written);
-  const casts = shots.map(({ characters }) => characters);
+/**
+ * Whoever is in several segments, which else would each be filmed with another person. Nothing where the user's pictures
+ * show them all, or may do so.
+ */
+async function recurringPeople(canvas: Canvas, { node }: LongfilmDraft, beats: IdeaBeat[]) {
+  const slots = canvas.promptRefSlots(node);
+  const labelOf = (refId: string) => slots.find((slot) => slot.refId === refId)?.label;
+  const written = beats.map(({ prompt = "" }) =>
+    replaceMarkers(prompt, (refId, token) => (labelOf(refId) ? `@${labelOf(refId)}` : token)),
+  );
+  const plan = await requestLongfilmPeople(asking(canvas, "planChat"), written, slots.map(toldOf));
+  const storyBible = bibleOf(plan, slots);
+  const casts = plan.shots.map(({ characters }) => characters);
   const isTold = casts.some((cast) => cast.length > 0);
-  const characters = bible.characters.filter(
+  const characters = storyBible.characters.filter(
     ({ name }) => !isTold || casts.filter((cast) => listedPeople(cast, [name]).length > 0).length > 1,
   );
   const names = characters.map(({ name }) => name);
+  const { materials = {} } = storyBible;
+  const shown = listedPeople(Object.values(materials), names);
+  const isUnknown = slots.some(({ kind, refId }) => kind === "image" && !materials[refId]);
+  if (isUnknown || (slots.length > 0 && names.every((name) => shown.includes(name)))) return undefined;
   return {
     // Their voices are cut from the first segment in which they speak.
     storyBible: {
-      ...bible,
+      ...storyBible,
       characters: characters.map((one) => ({ ...one, voiceDesc: "", sampleLine: "" })),
     },
     beats: beats.map((beat, at) => ({ ...beat, characters: listedPeople(casts[at], names) })),
@@ -117,11 +132,14 @@ const ideaRoad: Road = async ({ canvas, modelMax, closeSetup }, draft) => {
     }
   }
   const isLocal = beats === local && local.length > 0;
-  if (isLocal && local.length > 1 && !draft.anchorImage && draft.characterImages.length === 0) {
-    const known = await recurringPeople(canvas, local).catch((error) =>
-      canvas.toast(`没认出片里有谁，各段的人可能不是同一个：${friendlyMessage(error)}`, "alert"),
+  if (isLocal && local.length > 1) {
+    const known = await recurringPeople(canvas, draft, local).catch((error) =>
+      canvas.toast(
+        `没认出片里有谁，没有参考图的人在各段里可能不是同一个：${friendlyMessage(error)}`,
+        "alert",
+      ),
     );
-    if (known) ({ beats, storyBible } = known);
+    ({ beats, storyBible } = known ?? { beats, storyBible: draft.storyBible });
   }
   const { plan, shots } = ideaRows(film, beats);
   if (plan.total < target)
