@@ -44,9 +44,11 @@ const wordsOf = ({ type, text, columns, rows, prompt }: CanvasNode) =>
   shortHash(type === "table" ? [columns, rows] : type === "text" ? text : (prompt ?? ""));
 const withState = (node: CanvasNode, { seen }: Fields) =>
   seen === undefined ? {} : { state: wordsOf(node) };
-/** What the rows hold when columns were added or taken out: each cell stays under its name, a renamed one where it was. */
+/** What the rows hold when columns were added, taken out or put in another order: each cell stays under its name, a renamed one where it was. */
 function rowsUnder({ columns: before, rows }: CanvasNode, columns: unknown): unknown {
-  if (!Array.isArray(columns) || !before || !rows || columns.length === before.length) return rows;
+  if (!Array.isArray(columns) || !before || !rows) return rows;
+  const sorted = (names: unknown[]) => names.toSorted().join("\n");
+  if (columns.length === before.length && sorted(columns) !== sorted(before)) return rows;
   const isFree = (place: number) => !kept.includes(place);
   const kept: number[] = [];
   for (const name of columns) kept.push(before.findIndex((one, place) => one === name && isFree(place)));

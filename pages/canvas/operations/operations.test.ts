@@ -468,6 +468,10 @@ test.each([
     ["甲", "乙", "别名"],
     ["1", "2", "3"],
   ],
+  [
+    ["丙", "甲", "乙"],
+    ["3", "1", "2"],
+  ],
 ])("a table that is given the columns %j keeps %j", (columns, row) => {
   const { id } = write({ kind: "table", columns: ["甲", "乙", "丙"], rows: [["1", "2", "3"]] });
   run("canvas_update_node", { id, columns });

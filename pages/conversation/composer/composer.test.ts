@@ -56,6 +56,10 @@ test("an '@' offers what the canvas holds; the keyboard chooses, and the title t
   expect([input().value, input().selectionStart]).toEqual(["看 @Rain <b>  再画", 12]);
   expect([picker().hidden, replica.state.chatMentions.map(({ id }) => id)]).toEqual([true, ["b"]]);
 
+  assets.unshift({ ...assets[0], id: "c", title: "雨夜 2024-05-01.jpg" });
+  await write("@雨夜");
+  expect(cursor()).toBe("雨夜");
+  assets.shift();
   await write("@雨");
   assets.shift();
   key("Enter", input());

@@ -39,9 +39,12 @@ export function installMentions(shell: Shell): void {
     `<section><h3>${escapeHtml(title)}</h3>${rows.join("") || `<p class="picker-empty">${empty}</p>`}</section>`;
 
   function canvasSection(needle: string): string {
+    // Enter takes the first.
+    const isCalled = ({ title }: { title: string }) => title.trim().toLowerCase() === needle;
     const held = new Set(shell.attachmentBucket(scope()).map(({ id }) => id));
     const rows = projectCitationAssets()
       .filter(({ title }) => title.toLowerCase().includes(needle))
+      .sort((one, other) => Number(isCalled(other)) - Number(isCalled(one)))
       .map(({ id, title, kind, src }) => {
         const thumb = kind === "image" && src ? thumbMarkup(src, 64) : icon(shell.mentionGlyph(kind));
         return row(

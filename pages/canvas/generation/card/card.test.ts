@@ -187,3 +187,18 @@ test("a long film is quoted while the slider is dragged, and the slider stays un
   expect(card().querySelector("#videoDurationRange")).toBe(slider);
   expect(card().querySelector("[data-video-cost]")!.textContent).toBe("768p · 12 秒");
 });
+
+test("Enter takes the picture that is called as typed, not one whose name only begins so", async () => {
+  const { canvas } = await startCanvas();
+  const [longer, exact] = ["外婆 2024-05-01.jpg", "外婆"].map((title) => image(canvas, title));
+  const node = canvas.addNode("image")!;
+  canvas.connectNodes(longer.id, node.id);
+  editor().focus();
+  type((field) => {
+    field.textContent = "@外婆";
+    getSelection()!.collapse(field.firstChild, 3);
+  });
+  await vi.waitFor(() => expect(document.querySelector("#mentionPicker [data-mention-id]")).not.toBeNull());
+  key("Enter");
+  expect(node.prompt).toContain(tokenOf(exact.id));
+});

@@ -54,7 +54,8 @@ export function installMentions(canvas: Canvas) {
     if (wanted !== query || picker.childElementCount === 0) {
       query = wanted;
       picker.innerHTML = mentionPickerMarkup(canvas, node, wanted);
-      highlight(0);
+      const isCalled = ({ title }: HTMLElement) => title.trim().toLowerCase() === wanted.toLowerCase();
+      highlight(Math.max(0, options().findIndex(isCalled)));
     }
     if (dismissed === wanted || !picker.hidden) return;
     picker.hidden = false;
