@@ -265,6 +265,28 @@ test("a video node is sent with what its own card would send, within the model's
   }
 });
 
+test("what a call names for a film stands on its card once the gateway has taken the task", async () => {
+  const videoInput = { prompt: "跑", variant: "video-fast", seconds: 8 };
+  const canvas = createCanvas([{ id: "clip", type: "video", modelId: "video-value", videoInput }]);
+  const submit = (submitVideo: () => Promise<any>) =>
+    createVideoSubmission({ gateway: { submitVideo } })(
+      { node_id: "clip", prompt: "跑", model: "video-fast", seconds: 5, resolution: "1080P" },
+      { canvas },
+    );
+  const patched = () =>
+    canvas.calls.filter(({ tool }) => tool === "canvas_patch_node").map(({ args }) => args);
+  await submit(() => Promise.reject(new Error("忙")));
+  expect(patched()).toEqual([{ id: "clip", status: "error", error: "忙" }]);
+  await submit(async () => ({ taskId: "t1" }));
+  expect(patched()[1]).toMatchObject({
+    task_id: "t1",
+    prompt: "跑",
+    modelId: "video-fast",
+    seconds: 5,
+    resolution: "1080P",
+  });
+});
+
 const at = (name: string) => `kelvo-media://media/${name}`;
 test.each([
   ["a panorama and a link go along", "video-value", {}, ["a.png", "room.png"], ["link.mp4"]],

@@ -1,5 +1,7 @@
 import type { GenerationClient, VideoOrder } from "../../../common/gateway";
+import { canvasVideoModelId } from "../../../common/models/catalogue-rules";
 import type { NodeView } from "../../../common/records/node-view";
+import { asText, trimmedText } from "../../../common/values";
 import type { RunCanvas, ToolArgs, ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
 import type { BillingScope } from "../../gateway/types";
@@ -40,9 +42,16 @@ export function createVideoSubmission({ gateway }: { gateway: Pick<Gateway, "sub
       await options.onSubmitted?.({ taskId, credits });
       // The page can only ask for tasks of the user's own account.
       const follow = !options.billingScope;
-      // Made again, it has the same shape.
-      const shape = { seconds: newLength, ratio: args.ratio };
-      const queued = { id: node_id, status: "queued", task_id: taskId, credits, follow, ...shape };
+      // The card tells what its film is made from, and orders the same again.
+      const named = {
+        prompt: trimmedText(args.prompt) || undefined,
+        modelId: canvasVideoModelId(asText(args.model)),
+        seconds: node.span ? newLength : args.seconds && request.seconds,
+        ratio: args.ratio,
+        resolution: args.resolution,
+        videoSubjectToReplace: args.video_subject_to_replace,
+      };
+      const queued = { id: node_id, status: "queued", task_id: taskId, credits, follow, ...named };
       // The task exists and is paid for, whether or not the canvas can show it now.
       await canvas
         .call("canvas_patch_node", { ...queued, ...(client && { remoteTaskId: taskId }) })

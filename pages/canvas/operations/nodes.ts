@@ -23,9 +23,29 @@ import { imageNodeSizeForRatio, type Placement } from "./strips";
 import { shouldReplaceSlotImageNode } from "./titles";
 import { isKnownStatus, isUnknownVideoModel, nodeFieldsOf, videoReferences } from "./words";
 
+/** What a film is ordered with, but for its references. */
+const ORDER = [
+  "prompt",
+  "modelId",
+  "model",
+  "videoSeconds",
+  "videoRatio",
+  "videoOrientation",
+  "videoResolution",
+  "videoTier",
+  "videoSubjectToReplace",
+] satisfies (keyof CanvasNode)[];
+
 /** What can be made without a hand on the canvas. */
 const isMedia = (type: string) => type === "image" || type === "video" || type === "audio";
 const isRunning = ({ status }: Partial<CanvasNode>) => status === "queued" || status === "generating";
+/** Splits an order, which is the user's to take back, from the news of its run. */
+function splitOrder(fields: Partial<CanvasNode>) {
+  const isOrder = (name: string) => Boolean(fields.remoteTaskId) && ORDER.includes(name as "prompt");
+  const part = (wanted: boolean): Partial<CanvasNode> =>
+    Object.fromEntries(Object.entries(fields).filter(([name]) => isOrder(name) === wanted));
+  return { order: part(true), news: part(false) };
+}
 /** The task of an earlier run must never be taken for that of a new one. */
 const newRun = () => ({
   taskId: AGENT_RUN + Date.now().toString(36),
@@ -323,11 +343,17 @@ export function installNodeTools(canvas: Canvas) {
     const before = node.src;
     // What was seen on a picture that has gone since says nothing of the present one.
     if (args.seen_src && args.seen_src !== before) return { ok: true, node_id: node.id };
-    const fields = nodeFieldsOf(node.type, args, node);
+    const { order, news: fields } = splitOrder(nodeFieldsOf(node.type, args, node));
+    const isOrdered = Object.keys(order).length > 0;
     const isNews = isRunning(node) || (!isRunning(fields) && (fields.src ?? before) === before);
-    if (!isNews) canvas.pushHistory();
-    if (isRunning(fields) && !isRunning(node)) beginRun(node, fields);
-    retime(node, fields.videoSeconds ?? 0);
+    if (!isNews || isOrdered) canvas.pushHistory();
+    if (isOrdered) {
+      const isUsers = isReworded(node);
+      canvas.ensureGeneration(setFields(node, order));
+      if (order.prompt && !isUsers) noteWords(node);
+    }
+    if (isRunning(fields) && (isOrdered || !isRunning(node))) beginRun(node, fields);
+    retime(node, order.videoSeconds ?? fields.videoSeconds ?? 0);
     if (isMedia(node.type) && fields.status === "ready" && fields.src) showResult(canvas, node, fields);
     else if (node.src !== (fields.src ?? before)) canvas.putMedium(node, fields);
     else setFields(node, fields);

@@ -291,6 +291,24 @@ test("a reader hears which task the present order of a film is still owed", () =
   expect(owed()).toBeUndefined();
 });
 
+test("a card tells what its new film was ordered with, and one undo brings back the old film with its words", () => {
+  const old = { prompt: "走", videoSeconds: 8, modelId: "video-value", model: "性价比版", videoTier: "720p" };
+  const film = write({ kind: "video", src: "kelvo-media://media/old.mp4", status: "ready", prompt: "走" });
+  canvas.ensureGeneration(Object.assign(film, old));
+  const now = () => canvas.nodeById(film.id)!;
+  const patch = (fields: object) => run("canvas_patch_node", { id: film.id, ...fields });
+  patch({ status: "generating", awaitingTask: true });
+  const named = { prompt: "跑", modelId: "video-fast", seconds: 5, resolution: "1080P" };
+  patch({ status: "queued", task_id: "t1", follow: false, ...named });
+  const { displayName } = KELVO_CATALOG.video.find(({ id }) => id === "video-fast")!;
+  expect(now()).toMatchObject({ prompt: "跑", modelId: "video-fast", model: displayName, videoSeconds: 5 });
+  expect(canvas.videoTierOf(now())).toBe("1080p");
+  patch({ status: "ready", src: "kelvo-media://media/new.mp4" });
+  expect(now()).toMatchObject({ src: "kelvo-media://media/new.mp4", prompt: "跑" });
+  canvas.undo();
+  expect(now()).toMatchObject({ ...old, src: "kelvo-media://media/old.mp4" });
+});
+
 test("a list is short unless details are asked for", () => {
   const rows = Array.from({ length: 5 }, (_, row) => Array.from({ length: 10 }, () => `格${row}`.repeat(30)));
   run("canvas_write_table", { title: "分镜", columns: rows[0].map((_, column) => `列${column}`), rows });

@@ -1,4 +1,4 @@
-import { KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
+import { KELVO_CATALOG, KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { canvasVideoModelId, videoCapsOf } from "../../../common/models/catalogue-rules";
 import { closestVideoRatioFromSize, frameOf } from "../../../common/models/image-size";
 import { asNumber, cutTo, type Fields, listOf } from "../../../common/values";
@@ -114,7 +114,11 @@ function videoSettings(
   node?: CanvasNode,
 ): Partial<CanvasNode> {
   const settings: Partial<CanvasNode> = {};
-  if (modelId) settings.modelId = canvasVideoModelId(text(modelId));
+  if (modelId) {
+    settings.modelId = canvasVideoModelId(text(modelId));
+    // By its old name the card would offer another model than it orders.
+    settings.model = KELVO_CATALOG.video.find(({ id }) => id === settings.modelId)?.displayName;
+  }
   if (Number(seconds) > 0) settings.videoSeconds = Number(seconds);
   if (resolution) setFields(settings, { videoResolution: text(resolution), videoTier: "" });
   // Another model may not offer the frame that the node has.
