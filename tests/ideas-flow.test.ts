@@ -259,18 +259,15 @@ test("at the first frame a wish for it keeps the idea", async () => {
   expect(studio.canvas.of("image").at(-1)!.prompt).toContain("换一套衣服");
 });
 
-test.each([BLESSING, GROWTH])(
-  "a redrawn first frame is called as it was, and no film's like another's: %j",
-  async (film) => {
-    const studio = openStudio();
-    const titles = () => studio.canvas.of("image").map(({ title }) => title);
-    await studio.run(film);
-    await studio.run({ ...film, message: "再做一条" });
-    await studio.run({ ...film, message: "首帧换成雨后的荷塘" });
-    const [first, second, redrawn] = titles();
-    expect([first === second, redrawn]).toEqual([false, second]);
-  },
-);
+test.each([BLESSING, GROWTH])("each of three films keeps a first frame of its own: %j", async (film) => {
+  const studio = openStudio();
+  const { asked } = await studio.run(film);
+  for (const message of ["再做一条", "再来一条"]) await studio.run({ ...film, message });
+  await studio.run({ ...film, message: `《${labelsOf(asked[0]!)[0]}》的首帧换成雨后的荷塘` });
+  // On the canvas a picture takes the place of one with the same title.
+  const [first, second, third, redrawn] = studio.canvas.of("image").map(({ title }) => title);
+  expect([new Set([first, second, third]).size, redrawn]).toEqual([3, first]);
+});
 
 test("a picture that is wanted before any film is no part of one", async () => {
   const studio = openStudio();

@@ -452,9 +452,7 @@ export const filmFlows =
     },
   });
 
-const MOST_DONE = 2;
-
-/** A film outlives its run, so that later messages can be about it. */
+/** A film outlives its run, so that later messages can be about it: as many as can be told apart by their age. */
 export function rememberFilm(run: Run) {
   const { runStore } = run.services;
   const record = checkpointOf(run, { stopReason: "reply" });
@@ -463,5 +461,5 @@ export function rememberFilm(run: Run) {
   const isAlike = ({ runId, workspace, unattended }: Checkpoint) =>
     runId.startsWith("film-") && workspace === record.workspace && unattended === record.unattended;
   const kept = runStore.list().filter(isAlike);
-  for (const { runId } of kept.slice(0, -MOST_DONE)) runStore.drop(runId);
+  for (const { runId } of kept.slice(0, -AGES.length)) runStore.drop(runId);
 }
