@@ -1,4 +1,5 @@
 import { isAbsolute } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { type NodeView, nodeIn } from "../../common/records/node-view";
 import { asText, failureOf, fieldsOf, trimmedText } from "../../common/values";
@@ -8,6 +9,7 @@ import type { Work } from "../media/ffmpeg";
 import { contains, realpathLoose } from "../workspace/paths";
 import type { BuiltInArgs } from "./tools/declared";
 import type { AgentContext } from "./types";
+import { whenSpoken } from "./unattended";
 
 export interface MediaNode extends NodeView {
   title: string;
@@ -75,6 +77,23 @@ function createHand(context: AgentContext, tool: string) {
     return { ...node, id: String(node.id ?? nodeId), type, title: trimmedText(node.title), address };
   }
 
+  /** As `medium`, for a sound: a speech that was ordered a moment ago is waited for. */
+  async function sound(nodeId: unknown, types: string[]): Promise<MediaNode> {
+    const node = await read(nodeId);
+    if (node.type === "audio" && !node.src && /^(?:queued|generating)$/.test(node.status)) {
+      tell(`正在等「${trimmedText(node.title) || "音频"}」合成完成`);
+      const made = await whenSpoken(
+        canvas,
+        node.id,
+        workspace,
+        (ms) => sleep(ms, undefined, { signal }),
+        signal,
+      );
+      if (made?.status === "error") throw unusable(node, `没有合成成功：${made.error}`, "NO_MEDIA");
+    }
+    return medium(nodeId, types);
+  }
+
   /** Answers the new node's id: what no node shows has not been made for the user. */
   async function place(fields: ToolArgs): Promise<string> {
     const { ok, node_id, data, error } = await call("canvas_write_node", fields);
@@ -115,7 +134,7 @@ function createHand(context: AgentContext, tool: string) {
     };
   }
 
-  return { call, read, medium, place, reserve, tell, work };
+  return { call, read, medium, sound, place, reserve, tell, work };
 }
 
 /** A failure as the model reads it, with what later calls are judged by. */

@@ -44,7 +44,7 @@ export function createComposingOps(tools: VideoTools, { splitAll }: VideoSplit) 
       const error = "没有找到可拼接的已就绪视频片段（请传 node_ids 列表或含视频子节点的 group_id）";
       return { ok: false, error };
     }
-    const track = args.audio_node_id && (await hand.medium(args.audio_node_id, ["audio", "video", "link"]));
+    const track = args.audio_node_id && (await hand.sound(args.audio_node_id, ["audio", "video", "link"]));
     const title = titled(args.title, "拼接成片");
     const { transition } = args;
     const made = await tools.stitchClips(

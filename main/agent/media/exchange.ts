@@ -42,7 +42,7 @@ export function createExchangeOps(
 ) {
   const muxRefAudio = withHand("media_mux_ref_audio", "贴回原声失败", async (args, hand) => {
     const film = await hand.medium(args.video_node_id);
-    const reference = await hand.medium(args.source_node_id, SOUNDING);
+    const reference = await hand.sound(args.source_node_id, SOUNDING);
     const work = hand.work("正在贴回原声");
     const { seconds, trimmed, ...made } = await media.muxReferenceAudio(
       { video: film.address, source: reference.address },

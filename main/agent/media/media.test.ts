@@ -176,6 +176,27 @@ describe("films of the canvas", () => {
     expect(videoTools.stitchClips).not.toHaveBeenCalled();
   });
 
+  it.each([
+    [{ status: "ready", src: at("speech.wav") }, { ok: true }],
+    [
+      { status: "error", error: "额度已用完" },
+      { ok: false, error: "「旁白」没有合成成功：额度已用完" },
+    ],
+  ])("wait for the speech that is still being made: %j", async (outcome, answer) => {
+    const speech = { id: "speech", type: "audio", title: "旁白", status: "generating" };
+    const looks = [speech, { ...speech, ...outcome }];
+    const spoken = {
+      call: async (tool: string, args: any, options: any) =>
+        tool === "canvas_get_node" && args.id === "speech"
+          ? { ok: true, data: looks.length > 1 ? looks.shift() : looks[0] }
+          : canvas.call(tool, args, options),
+    };
+    const wish = { node_ids: ["a"], audio_node_id: "speech" };
+    expect(await run("stitchClips", wish, { canvas: spoken })).toMatchObject(answer);
+    const sent = videoTools.stitchClips.mock.calls.map(([{ audioUrl }]) => audioUrl);
+    expect(sent).toEqual(answer.ok ? [at("speech.wav")] : []);
+  });
+
   it("are not made before a node shows them", async () => {
     refuse = "画布响应超时";
     const result = await run("editLocal", { node_id: "a", action: "watermark", text: "猫" });

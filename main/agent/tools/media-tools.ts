@@ -29,7 +29,8 @@ export const mediaTools = [
     service: ["mediaToolOps", "muxRefAudio"],
     name: "media_mux_ref_audio",
     title: "视频贴回参考原声",
-    description: "把参考视频或音频的声音放到另一段视频上，结果是一段新视频。不花费积分。",
+    description:
+      "把参考视频的原声贴回照着它生成的视频：原来的声音会被换掉，长度以短的为准，结果是一段新视频。不花费积分。配旁白或音乐不用它，用 video_stitch_clips 的 audio_node_id。",
     args: {
       video_node_id: nodeId("要配上声音的视频"),
       source_node_id: nodeId("提供声音的视频或音频"),

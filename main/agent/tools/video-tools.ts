@@ -138,7 +138,8 @@ export const videoTools = [
     service: ["videoOps", "stitchClips"],
     name: "video_stitch_clips",
     title: "拼合多段视频成片",
-    description: "把几段视频按顺序接成一部成片，可以铺上一条音轨。不花费积分。",
+    description:
+      "把几段视频按顺序接成一部成片；也用来给一段或几段视频配旁白、音乐：写 audio_node_id，画面长度和原声都保留。不花费积分。",
     args: {
       node_ids: { type: "array", items: "string", desc: "视频节点，按播放顺序" },
       group_id: { type: "string", desc: "或者：装着这些视频的编组" },
