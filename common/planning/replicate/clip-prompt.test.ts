@@ -35,6 +35,15 @@ it.each<[string, ClipPromptInput, (string | RegExp)[]]>([
     ],
   ],
   [
+    "a replaced product is not ordered by its old name",
+    {
+      ...frame,
+      anchors: [clerk, { kind: "product", name: "金色咖啡机", targetName: "银色保温杯", index: 3 }],
+      shotVisual: "店员举起银色保温杯",
+    },
+    ["Scene staging: <Subject 2>(店员)举起<Subject 3>."],
+  ],
+  [
     "the motion clip follows the pictures, and things are named in the timeline",
     {
       ...frame,

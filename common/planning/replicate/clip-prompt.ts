@@ -1,3 +1,4 @@
+import { wholeWord } from "../../names-in-text";
 import { REFERENCE_FIELDS } from "../../prompts/prompt-format";
 import { turnsOf } from "../../prompts/turns";
 import { formatShotClock } from "../../seconds";
@@ -81,7 +82,11 @@ function shotLines(input: ClipPromptInput, span: number, subjects: ClipSubjects)
   const language = spokenLanguageName(input.language);
   const [seen, action] = [sanitizeCompiledClause(input.shotVisual), sanitizeCompiledClause(input.beat)];
   const bound = bindReplacedRolesInVisual(seen, roles, subjects.unreplaced);
-  const visual = seen && ` Scene staging: ${withoutStop(bound)}.`;
+  const staged = subjects.replacedProducts.reduce(
+    (text, { tag, targetName }) => text.replace(new RegExp(wholeWord(targetName), "gu"), tag),
+    bound,
+  );
+  const visual = seen && ` Scene staging: ${withoutStop(staged)}.`;
   const beat = action && ` Beat focus: ${withoutStop(action)}.`;
   const cast = castClauses(subjects, Boolean(input.hasSynthesizedKeyframe));
   const people = [

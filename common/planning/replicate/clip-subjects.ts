@@ -33,6 +33,8 @@ export interface ClipSubjects {
   roles: (RoleBinding & { targetName: string; actor: string; imgIndex: number })[];
   unreplaced: string[];
   products: string[];
+  /** The source's products, by what stands in their place. */
+  replacedProducts: { tag: string; targetName: string }[];
   scenes: string[];
   keyframes: string[];
   /** Empty without a motion reference. */
@@ -57,6 +59,8 @@ function anchorLines(anchor: ClipAnchor, number: number, subjects: ClipSubjects,
   const name = sanitizeCompiledClause(anchor.name) || anchor.kind;
   if (anchor.kind === "product") {
     subjects.products.push(tag);
+    const targetName = sanitizeCompiledClause(anchor.targetName);
+    if (targetName) subjects.replacedProducts.push({ tag, targetName });
     return [
       `Product anchor (${name}) from ${image}, responsible strictly for physical geometry, color zoning, surface texture, and original printed branding; does not provide background, camera framing, or motion.`,
       "(when product appears): fully_preserved - Packaging geometry, surface material, and original printed branding remain intact.",
@@ -118,6 +122,7 @@ export function clipSubjects(materials: ClipMaterials): ClipSubjects {
     roles: [],
     unreplaced: unreplacedRoles.map(sanitizeCompiledClause).filter(Boolean),
     products: [],
+    replacedProducts: [],
     scenes: [],
     keyframes: [],
     motion: "",

@@ -35,6 +35,24 @@ function withFirstLines(prompt: string, field: string, lines: string[]): string 
   return prompt.replace(heading, (_, name: string) => [name, ...lines, ""].join("\n"));
 }
 
+/** With the definitions of the references that a prompt leaves out, as its draft has them. */
+function withBindings(prompt: string, draft: string, references: { label: string }[]): string {
+  const lost = references.filter(({ label }) => !names(definitionsOf(prompt), label));
+  const bindings = definitionsOf(draft)
+    .split("\n")
+    .filter((line) => lost.some(({ label }) => names(line, label)));
+  return withFirstLines(prompt, "subject_definitions", bindings);
+}
+
+/** A kept prompt, with what has been added to its references since. */
+export function withNewBindings(
+  prompt: string,
+  { draft, references, maxChars }: Pick<ShotOptimization, "draft" | "references" | "maxChars">,
+): string {
+  const whole = withBindings(prompt, draft, references);
+  return whole.length > maxChars ? prompt : whole;
+}
+
 /** Throws what is wrong with an answer. A binding or the voice that the model has dropped is put back, where there is room. */
 export function checkedOptimization(
   answer: string,
@@ -43,15 +61,7 @@ export function checkedOptimization(
   const text = answer.trim();
   const issue = promptFormatIssue(text, references);
   if (issue) throw new Error(issue);
-  const lost = references.filter(({ label }) => !names(definitionsOf(text), label));
-  const bindings = definitionsOf(draft)
-    .split("\n")
-    .filter((line) => lost.some(({ label }) => names(line, label)));
   const timbre = voice && hasLine && !text.includes(voice) ? [`口播音色：${voice}`] : [];
-  const whole = withFirstLines(
-    withFirstLines(text, "subject_definitions", bindings),
-    "overall_soundscape",
-    timbre,
-  );
+  const whole = withFirstLines(withBindings(text, draft, references), "overall_soundscape", timbre);
   return whole.length > maxChars ? text : whole;
 }

@@ -4,6 +4,7 @@ import { promptHardLimitOf } from "../../../../common/models/submit-rules";
 import { compileH3Prompt } from "../../../../common/planning/replicate/clip-prompt";
 import type { ClipMaterials } from "../../../../common/planning/replicate/clip-subjects";
 import { computeCompileHash, shortHash } from "../../../../common/planning/replicate/hashes";
+import { withNewBindings } from "../../../../common/planning/replicate/optimization";
 import { workshopClipSeconds } from "../../../../common/planning/replicate/timing";
 import type { Canvas } from "../../core/canvas";
 import type { Reference } from "../../core/types";
@@ -165,7 +166,11 @@ export function syncPlevikShotDraft(canvas: Canvas, group: Workbench, given: Seg
   const tooLong = `本段提示词草稿有 ${draft.length} 字，当前模型支持 ${most} 字。请减少素材、缩短台词或调整模型。`;
   mark.referenceIssue = issue || (draft.length > most ? tooLong : "");
   mark.dialogue = dialogue;
+  const heard = voices.map((_, at) => ({ label: `音${at + 1}` }));
   if (!mark.customPrompt && !mark.optimizedFor) segment.prompt = draft;
+  // A kept prompt of the first was written before there were voices.
+  else if (known.length < voices.length)
+    segment.prompt = withNewBindings(segment.prompt ?? "", { draft, references: heard, maxChars: most });
   return draft;
 }
 

@@ -150,6 +150,8 @@ test("the first segment has the voices that were cut from it when it is made ane
   };
   bench().group.plevik.audioStrategy = "ai-voice";
   const before = hashes();
+  const { plevikShot } = bench().shots[0];
+  plevikShot.optimizedFor = plevikShot.currentHash;
   const voice = canvas.addNode("audio", { src: media("voice.wav"), title: "音色样本 · 甲" })!;
   bench().group.plevik.voiceNodeIds = [voice.id];
   expect(hashes().map((hash, at) => hash === before[at])).toEqual([true, false]);
@@ -157,6 +159,7 @@ test("the first segment has the voices that were cut from it when it is made ane
     ({ references }) => references.filter(({ kind }) => kind === "audio").length,
   );
   expect(heard).toEqual([1, 1]);
+  expect(bench().shots.map(({ prompt = "" }) => prompt.split("@音1,").length)).toEqual([2, 2]);
 });
 
 test("a new recognition leaves each photo with its person; one that fails changes nothing", async () => {
