@@ -6,7 +6,7 @@ import type { BatchEntry, RunEnd, RunFlow } from "../../agent/run/state";
 import { retellLook } from "../clips/retell";
 import { markdownTable } from "../guard/briefs";
 import { issueLines } from "../guard/edit-notice";
-import { type DramaImageRecord, isOwnPicture, titleAndId } from "../pictures";
+import { type DramaImageRecord, extractClipNumFromTitle, isOwnPicture, titleAndId } from "../pictures";
 import { auditStoryboardDialogue } from "../storyboard/audit";
 import { clipNames, missingFrames, plannedClips } from "./film";
 import { clipsOf, type Filmed, isBehind, noteFilmed, noteLooks, passLinesOn, readFilmed } from "./filmed";
@@ -63,6 +63,14 @@ function tellAdded(production: Production, filmed: Filmed | undefined) {
 async function dropClips(production: Production, clips: NodeView[]) {
   const { run, guard } = production;
   const written = guard.getAuditedVideoClips().map(({ segment_index }) => segment_index);
+  // Their keyframes would be drawn anew with each new dress.
+  const planned = plannedClips(production);
+  const isUsed = ({ category, title }: DramaImageRecord) =>
+    category !== "keyframe" ||
+    planned.length === 0 ||
+    [0, ...planned].includes(extractClipNumFromTitle(title));
+  guard.state.generatedImages = guard.state.generatedImages.filter(isUsed);
+  production.knownPictures = production.knownPictures.filter(isUsed);
   const rest = clips.filter(({ segment_index = 0 }) => !written.includes(segment_index));
   if (rest.length === 0) return;
   const args = { action: "delete", node_ids: rest.map(({ id }) => id) };

@@ -60,6 +60,22 @@ test.each([
   },
 );
 
+test("a shorter film draws nothing anew for the clips that it has lost", async () => {
+  const studio = openStudio();
+  await studio.run({ ...POXI, message: "目标时长：60秒。产品：旋转拖把" });
+  await studio.run({ ...POXI, message: "整片改成15秒" });
+  const { length } = studio.canvas.of("image");
+  await studio.run({ ...POXI, message: "给女主换件红裙子" });
+  const drawn = studio.canvas.of("image").slice(length);
+  expect(drawn.map(({ title }) => title)).toEqual([
+    "角色_1_主角林晚",
+    "Clip01_KF1",
+    "Clip01_KF2",
+    "Clip02_KF1",
+    "Clip02_KF2",
+  ]);
+});
+
 test("who has only written another storyboard for a finished film is told what it lacks", async () => {
   const studio = openStudio();
   await studio.run(POXI);
