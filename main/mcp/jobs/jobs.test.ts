@@ -249,6 +249,10 @@ test("a film is sent only as the user saw and approved it", async () => {
     error: "此模型的 MCP 出片时长为 4–15 秒，请修改草稿参数",
   });
   expect(draft.status).toBe("empty");
+  jobs.generations.attach({ taskKey: "late", seconds: 4 });
+  draft.owedTask = "late";
+  expect(await submit()).toMatchObject({ error: expect.stringContaining("已经付过费") });
+  jobs.generations.ack({ taskKey: "late" });
   expect(rig.paid()).toEqual({});
 
   rig.approve = async () => {

@@ -4,6 +4,7 @@ import { canvasVideoModelId, videoCapsOf } from "../../../common/models/catalogu
 import type { NodeView } from "../../../common/records/node-view";
 import { isUnknownTask } from "../../../common/task-failures";
 import { listOf } from "../../../common/values";
+import { whyOwed } from "../../agent/generation/film";
 import type { ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
 import type { GenerationLedger } from "../../stores/generation-ledger";
@@ -92,6 +93,8 @@ export function createVideoJobs(options: VideoJobsOptions) {
     const wish = await chosenSeconds(args.seconds || draft.seconds || 5, model, resolution, scope);
     // Unless the call names a length, the film gets the one that its card would order.
     const seconds = args.seconds ? wish : Number(draft.videoInput?.seconds) || wish;
+    const owed = whyOwed({ node: draft, request: { seconds } }, generations);
+    if (owed) throw new Refusal(owed);
 
     await access.permission(project_id, "generate", scope);
     const project = await access.project(project_id, scope);
