@@ -24,5 +24,5 @@ export function isBesideFilm(guard: Guard, args: Fields): boolean {
   const isOwn = isOwnPicture(title);
   if (readStages.has("stage-05") || isStage5CompleteForOneShot(guard))
     return isOwn || (!customRatio && hasOtherShape);
-  return isOwn && insistsOn(guard, args);
+  return title !== "" && isOwn && insistsOn(guard, args);
 }

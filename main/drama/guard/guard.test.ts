@@ -165,8 +165,12 @@ test.each([
 
 test("a cover is none of the film's pictures, and nothing is made from it", () => {
   const cover = picture("封面海报", { ratio: "3:4", prompt: "照 @图1 画林晚" });
-  for (const ratio of ["3:4", "9:16"]) {
-    const drawing = guardAt(4);
+  for (const [stage, ratio] of [
+    [3, "9:16"],
+    [4, "9:16"],
+    [4, "3:4"],
+  ] as const) {
+    const drawing = guardAt(stage);
     const refusal = () => drawing.guard.validateToolCall("generate_image", { ...cover, ratio });
     expect([refusal(), refusal()]).toEqual([expect.stringContaining("原样再提交"), ""]);
     drawing.did("generate_image", { ...cover, ratio }, "cover");

@@ -113,29 +113,21 @@ const hasNotRead = ({ skillsAvailable, state }: Guard, marker: string) =>
   skillsAvailable && !state.readStages.has(marker);
 
 /** A picture that the later stages cannot use would be paid for in vain. */
-const generateImage: Rule = (guard, args, earlier) => {
+const filmPicture: Rule = (guard, args, earlier) => {
   const { generatedImages: images, attachmentImageIds, customRatio } = guard.state;
-  if (isBesideFilm(guard, args)) return "";
   const missing = missingBefore(guard, 4);
   if (missing || guard.isBaokuan) return missing;
   if (hasNotRead(guard, "stage-04"))
     return `拦截：尚未读取分区 4 规范文件！调用 generate_image 之前，必须先调用 ${readCall(guard, 4)} 加载生图规范。`;
   const { title, prompt, category } = analyzeXijuImageCall(args, images, attachmentImageIds);
-  const refuseOnce = (reason: string) => {
-    guard.refusedPictures.add(pictureKey(args));
-    return reason;
-  };
   const isMeant = customRatio || (isOtherShape(args.ratio) && insistsOn(guard, args));
   if (!isMeant && args.ratio !== "9:16") {
-    return refuseOnce(
-      `拦截：「${title}」的画幅必须是竖屏，请给 generate_image 传 ratio: "9:16"。用户要的就是其他画幅时，原样再提交一次。`,
-    );
+    guard.refusedPictures.add(pictureKey(args));
+    return `拦截：「${title}」的画幅必须是竖屏，请给 generate_image 传 ratio: "9:16"。用户要的就是其他画幅时，原样再提交一次。`;
   }
   // Without a title of its own another picture would take its place, and a cover is drawn from the film's pictures, too.
   if (category === "other" || !trimmedText(args.title) || (category === "keyframe" && isOwnPicture(title))) {
-    return refuseOnce(
-      `拦截：从标题「${title}」看不出这是哪类资产，请改用「角色_1_主角<名字>」「角色_2_<名字>」「场景_2A」「产品_1」或「Clip01_KF1_起幅」这样的标题后重新调用 generate_image。用户要的是片子以外的图（例如封面）时，原样再提交一次。`,
-    );
+    return `拦截：从标题「${title}」看不出这是哪类资产，请改用「角色_1_主角<名字>」「角色_2_<名字>」「场景_2A」「产品_1」或「Clip01_KF1_起幅」这样的标题后重新调用 generate_image。`;
   }
   if (earlier.some((call) => trimmedText(call.title) === title))
     return `拦截：本轮已经有一张「${title}」，同名图片会互相顶替。请给每张图不同的标题。`;
@@ -153,6 +145,15 @@ const generateImage: Rule = (guard, args, earlier) => {
   const product = [guard.said, ...ofCategory(images, "base_product").map(descriptionOf)].join("\n");
   const world = { checkAnachronism: true, product };
   return genreRefusal(detectGenreRuleViolation(prompt, guard.dramaGenre, world));
+};
+
+/** What no film needs may be a cover that its user has ordered. Then the model has only to say so. */
+const generateImage: Rule = (guard, args, earlier) => {
+  if (isBesideFilm(guard, args)) return "";
+  const [title, refusal] = [trimmedText(args.title), filmPicture(guard, args, earlier)];
+  if (!refusal || !title || !isOwnPicture(title)) return refusal;
+  guard.refusedPictures.add(pictureKey(args));
+  return `${refusal}用户要的是片子以外的图（例如封面）时，原样再提交一次。`;
 };
 
 const generateAudio: Rule = ({ isDuanju, explicitAudioRequested }) =>

@@ -3,7 +3,7 @@ import { givingUp, isMereTalk, isOfDoneFilm, skillIn } from "../progress";
 import { compileClip } from "./clips";
 import { draftStep } from "./drafts";
 import { type Film, filmOf } from "./film";
-import { changeOfDone, lost, revision } from "./revision";
+import { changeOfDone, cover, lost, revision } from "./revision";
 import * as steps from "./steps";
 
 const { ask, before, read, unlessOneShot } = steps;
@@ -101,6 +101,8 @@ const ROADS: Record<string, steps.Step[]> = {
 };
 
 function nextStep(film: Film, road: steps.Step[]): object | undefined {
+  const ordered = cover(film);
+  if (ordered) return ordered;
   const [, id, path] = film.error.match(/^拦截.*?read_skill_file\(id="(.+?)", path="(.+?)"\)/) ?? [];
   if (path) return { tool: "read_skill_file", args: { id, path } };
   // A call out of its order: the road knows the right one.

@@ -48,6 +48,25 @@ function wishIn({ turns }: Film): { at: number; wish: string } {
   return { at, wish: turns[at]?.text.split("\n")[0].replace("[question_answer] ", "") ?? "" };
 }
 
+/** A cover is no part of the film: the host refuses it once, and takes it when it is asked for again. */
+export const cover: Step = (film) => {
+  const { at, wish } = wishIn(film);
+  const title = wish
+    .match(/[画做要来].*?(封面|海报)|(封面|海报).*[画做要来]/)
+    ?.slice(1)
+    .find(Boolean);
+  if (!title) return undefined;
+  const { results, error } = progressOf(film.turns.slice(at));
+  if (results("generate_image").length > 0) return { reply: `${title}已经画好，就在画布上。` };
+  const prompt = `${film.product}的${title}，${LEAD}捧着它看向镜头`;
+  return (
+    (!error || error.includes("原样再提交")) && {
+      tool: "generate_image",
+      args: { title, prompt, ratio: "9:16" },
+    }
+  );
+};
+
 /** The host has found pictures missing that the film needs. */
 export const lost: Step = (film) => {
   const at = film.texts.findLastIndex((text) => text.startsWith("[system] 画布上已经没有"));
