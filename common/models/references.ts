@@ -49,15 +49,19 @@ export function ownReferences(scene: Scene, node: GenerationRecord): ReferenceRe
   });
 }
 
-/**
- * The first picture that the node counts on and that is only being made: a wired one that its prompt names would be
- * missing, one of its own references would go along as it was.
- */
+const isBeingMade = ({ type, status }: GenerationRecord) => type === "image" && MAKING.includes(status ?? "");
+
+/** The first picture among the node's own references that is being drawn anew: sent now, it would be the old one. */
+export const awaitedOwnPicture = (scene: Scene, node: GenerationRecord) =>
+  node.plevikShot
+    ? undefined
+    : (node.references ?? []).flatMap(({ id }) => scene.nodeById(id) ?? []).find(isBeingMade);
+
+/** That, or a wired picture that the prompt names and that is only being made: sent now, it would be missing. */
 export const awaitedPicture = (scene: Scene, node: GenerationRecord) => {
   const named = new Set(promptMarkers(node.prompt).map((marker) => marker.refId));
   const wired = connectedNodes(scene, node).filter(({ id }) => named.has(String(id)));
-  const own = node.plevikShot ? [] : (node.references ?? []).flatMap(({ id }) => scene.nodeById(id) ?? []);
-  return [...wired, ...own].find(({ type, status }) => type === "image" && MAKING.includes(status ?? ""));
+  return wired.find(isBeingMade) ?? awaitedOwnPicture(scene, node);
 };
 
 /** Wired pictures; a subject hands over all its members. */

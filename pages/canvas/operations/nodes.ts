@@ -1,4 +1,5 @@
 import { KELVO_CATALOG } from "../../../common/models/catalogue";
+import { awaitedOwnPicture } from "../../../common/models/references";
 import { inReadingOrder } from "../../../common/planning/reading-order";
 import { shortHash } from "../../../common/planning/replicate/hashes";
 import { LATEST_TASK_MS } from "../../../common/records/generation-jobs";
@@ -138,7 +139,9 @@ export function installNodeTools(canvas: Canvas) {
       Object.assign(data, videoInput(canvas, node, args));
       data.span = node.longform?.span;
       data.lengthLock = lengthLockOf(canvas, node);
-      data.outdated = outdatedPromptOf(node) || lacking;
+      const awaited = awaitedOwnPicture(canvas.scene, node);
+      const wait = awaited && `参考图「${awaited.title}」还在生成，等它完成再提交`;
+      data.outdated = outdatedPromptOf(node) || lacking || wait;
     }
     if (with_maker) {
       data.isAgents = Boolean(node.src) && node.agentFile === fileNameOf(node.src);

@@ -147,6 +147,18 @@ test.each([
   }
 });
 
+test("an agent orders no film with a picture that was named and is being drawn anew", () => {
+  const her = image("女主角", { status: "ready", src: "old.png" });
+  const film = write({ kind: "video", prompt: promptMarker(her.id) });
+  film.references = [{ id: her.id, name: "女主角", src: "old.png", kind: "image", viaPrompt: true }];
+  const read = () => run("canvas_get_node", { id: film.id, with_video_input: true }).data;
+  expect(read().outdated).toBeFalsy();
+  her.status = "generating";
+  expect(read().outdated).toContain("「女主角」还在生成");
+  Object.assign(her, { status: "ready", src: "new.png" });
+  expect(read()).toMatchObject({ videoInput: { refImages: ["new.png"] } });
+});
+
 test("a film of an agent in the cloud is not given up, and offered for sale again, while it may still come", () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   onTestFinished(() => void vi.useRealTimers());
