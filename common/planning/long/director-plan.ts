@@ -72,8 +72,8 @@ function lengthsOf(shots: Fields[], total: number): number[] {
 const castIn = (value: unknown) =>
   namesIn(Array.isArray(value) ? value.map((one) => (isRecord(one) ? one : { name: one })) : value);
 
-/** By the labels with which the director was told of them. */
-const materialsIn = (value: unknown) =>
+/** By the labels with which the model was told of them. */
+export const materialsIn = (value: unknown): Record<string, string> =>
   Object.fromEntries(
     Object.entries(fieldsOf(value)).map(([label, is]) => [label.replace(/^@/, ""), cleanText(is)]),
   );

@@ -6,8 +6,9 @@ const JSON_ONLY = "只输出 JSON，不要解释，不要 Markdown 代码块。"
 const NO_TEXT = "不要描述文字、字幕、水印、logo。";
 
 const IS_DRAWN = "isDrawn：成片是动画、手绘、玩偶等画出来或做出来的画面就写 true，实拍质感写 false；";
-const MATERIALS =
-  "materials 逐个说明用户接入的图片和声音是什么：拍的或录的是 characters 里的谁，就写那个人物名；图片里是产品、物品写 thing，是地点、场景写 place；声音是人声写 voice，是音乐、歌曲、环境声写 music；看不出来就写空字符串；没有接入就写空对象。";
+const WIRED =
+  "图片里是产品、物品写 thing，是地点、场景写 place；声音是人声写 voice，是音乐、歌曲、环境声写 music；标题看不出来，就按内容判断它最可能是什么，还是判断不了才写空字符串";
+const MATERIALS = `materials 逐个说明用户接入的图片和声音是什么：拍的或录的是 characters 里的谁，就写那个人物名；${WIRED}；没有接入就写空对象。`;
 
 export const LONGFILM_DEFAULT_SHOT_PROMPT =
   "主讲人面对镜头自然讲述，半身中景，机位稳定，背景简洁，柔和的正面光，表情与手势随内容自然变化。";
@@ -53,6 +54,9 @@ export const LONGFILM_SCRIPT_SYSTEM = [
   "5. 相邻两段必须是同一批人物、同一处场景，能直接接上；",
   `6. ${NO_TEXT}`,
 ].join("\n");
+
+/** Behind it stand the names of what is wired in. */
+export const SCRIPT_MATERIALS = `用户接入了下面的素材（不念）。在同一个 JSON 对象里加一个 "materials":{"图1":"thing"}，逐个说明它们是什么：图片里是人写 person；${WIRED}。`;
 
 export const LONGFILM_REF_SYSTEM = [
   "你是短视频分镜师。用户有一段参考视频，已经按内容事件和模型单次上限切成若干段，每段时长固定。",

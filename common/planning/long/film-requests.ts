@@ -5,7 +5,7 @@ import { directorBand } from "../../models/longfilm";
 import { isNoPicture } from "../../refusals";
 import { longformClock } from "../../seconds";
 import { cutTo, listOf } from "../../values";
-import { type DirectorPlan, lineOf, parseDirectorPlanJson, pictureOf } from "./director-plan";
+import { type DirectorPlan, lineOf, materialsIn, parseDirectorPlanJson, pictureOf } from "./director-plan";
 import type { ContentEvent } from "./events";
 import {
   JOINING_RULES,
@@ -14,6 +14,7 @@ import {
   LONGFILM_REF_SYSTEM,
   LONGFILM_SCRIPT_SYSTEM,
   NOT_JSON,
+  SCRIPT_MATERIALS,
 } from "./film-prompts";
 import type { IdeaFilm } from "./idea-rows";
 import type { LongfilmBeat } from "./records";
@@ -119,22 +120,31 @@ async function written(ask: Ask, system: string, lines: string[], count?: number
   return found;
 }
 
-/** `context`: what is wired in beside the script. */
-export const requestLongfilmScriptShots = (
+/** `context` and `materials`: the texts that are wired in beside the script, and the names of everything else. */
+export async function requestLongfilmScriptShots(
   ask: Ask,
   script: string,
   total: number,
   modelMax: number,
-  context = "",
-) =>
-  written(ask, LONGFILM_SCRIPT_SYSTEM, [
+  { context = "", materials = "" } = {},
+) {
+  const told: Record<string, string> = {};
+  async function listen(request: PlanChatRequest) {
+    const answer = await ask(request);
+    Object.assign(told, materialsIn(objectWithList(answer.content, "shots")?.materials));
+    return answer;
+  }
+  const beats = await written(listen, LONGFILM_SCRIPT_SYSTEM, [
     `成片总时长：${total} 秒`,
     `最多切成：${scriptShotCount(total, modelMax)} 段（按内容需要可以更少，不要为了凑段数把一句话单独拆出去）`,
     `单段上限：${modelMax} 秒`,
     ...(context ? [`参考资料（只用来想画面，不念）：\n${context}`] : []),
+    ...(materials ? [`${SCRIPT_MATERIALS}\n${materials}`] : []),
     "文案：",
     script,
   ]);
+  return { beats, materials: told };
+}
 
 const eventLine = ({ start, end, title, observed, text, boundary }: ContentEvent, at: number) =>
   [

@@ -1705,6 +1705,43 @@ overall_soundscape: 风声。`;
   },
 );
 
+test.each([
+  ["an idea", "planChat", "给这款保温杯拍一条广告", 30],
+  ["a text that is read out", "chat", "这款保温杯，早上装的水，晚上还是热的。".repeat(20), 0],
+])("the model that plans %s says what is wired in", async (_, way, prompt, target) => {
+  const { canvas, settled, shots, tools } = await laidFilm(speaks("甲"));
+  canvas.ui.state.route = "canvas";
+  tools.probe.mockResolvedValue({ ok: true, data: { durationSec: 85 } });
+  Object.assign(tools, { lineTimes: async () => ({ ok: false }) });
+  Object.assign(canvas, { videoLocalUrl: async ({ src }: CanvasNode) => src });
+  const written = Array.from({ length: 6 }, (_, at) => ({
+    prompt: "特写",
+    line: prompt.slice(at * 63, at * 63 + 63),
+  }));
+  const content = JSON.stringify({ shots: written, materials: { "@图1": "thing" } });
+  const ask = vi.fn(async (_: { message: string }) => ({ content }));
+  Object.assign(canvas.bridge!.mirabo, { [way]: ask });
+  const cup = canvas.addNode("image", {
+    title: "保温杯.png",
+    src: "kelvo-media://media/c.png",
+    status: "ready",
+  })!;
+  const node = canvas.addNode("video", { prompt })!;
+  canvas.state.edges.push({ id: "cup", from: cup.id, to: node.id });
+  for (const old of document.querySelectorAll("dialog")) old.remove();
+  await settled(canvas.openLongfilmSetup(node, { target }) as Promise<unknown>);
+  const press = () => [...document.querySelectorAll<HTMLElement>("dialog .primary")].at(-1)!.click();
+  const film = () =>
+    canvas.state.nodes.find(({ longform }) => longform?.plan && longform.sourceId === node.id);
+  press();
+  await settled(new Promise((resolve) => setTimeout(resolve, 20_000)));
+  if (!film()) press();
+  await settled(vi.waitFor(() => expect(film()).toBeDefined()));
+  expect(ask.mock.calls[0][0].message).toContain("@图1 是「保温杯.png」");
+  const roles = shots(film() as LongNode).map(({ references }) => references.map(({ role }) => role));
+  expect(new Set(roles.flat())).toEqual(new Set(["product"]));
+});
+
 test("a plan waits for a user who has gone to another project, also when it was made from a wired text", async () => {
   const { canvas, settled } = await laidFilm(speaks("甲"));
   canvas.ui.state.route = "canvas";

@@ -139,7 +139,8 @@ export function layAnchors(
   const [person] = storyBible?.characters ?? [];
   // The idea alone does not say how the director sees the lead.
   const idea = [
-    isLaidOut(prompt) ? storyBible?.styleBible : stripPromptMarkers(longfilmAnchorIdea(prompt, source)),
+    (isLaidOut(prompt) || storyBible?.isDrawn) && storyBible?.styleBible,
+    !isLaidOut(prompt) && stripPromptMarkers(longfilmAnchorIdea(prompt, source)),
     person && `${person.name}：${person.appearance}`,
   ];
   const look = anchorImage

@@ -69,12 +69,21 @@ function ideaFor(canvas: Canvas, { node, prompt }: LongfilmDraft, slots: PromptS
   return [text, ...slots.map(toldOf)].join("\n");
 }
 
-/** The next thing that is wired in moves the slots: what the director says of them is kept by their ids. */
+/** The next thing that is wired in moves the slots: what a model says of them is kept by their ids. */
 function bibleOf({ shots, ...bible }: DirectorPlan, slots: PromptSlot[]): StoryBible {
   const { materials = {} } = bible;
   const told = slots.map(({ refId, label, name }) => [refId, materials[label] || materials[name]]);
   return { ...bible, materials: Object.fromEntries(told.filter(([, is]) => is)) };
 }
+
+const NO_PLAN = {
+  structure: "",
+  styleBible: "",
+  sharedSoundscape: "",
+  characters: [],
+  scenes: [],
+  shots: [],
+};
 
 /**
  * Whoever is in several segments, which else would each be filmed with another person. Nothing where the user's pictures
@@ -164,12 +173,14 @@ const scriptRoad: Road = async (planning, draft) => {
   planning.tell("正在拆分镜…");
 
   const total = Math.max(4, Math.round(master.duration));
+  const slots = canvas.promptRefSlots(node);
+  const beside = { context: context?.join("\n\n"), materials: slots.map(toldOf).join("\n") };
   const answered = await requestLongfilmScriptShots(
     asking(canvas, "chat"),
     script,
     total,
     modelMax,
-    context?.join("\n\n"),
+    beside,
   ).catch(() => {
     canvas.toast("分镜没拆出来，先按句子均分；画面描述可以自己补", "alert");
     return null;
@@ -182,7 +193,11 @@ const scriptRoad: Road = async (planning, draft) => {
   };
   return {
     ...draft,
-    ...(await scriptRows(script, total, modelMax, answered, listen)),
+    ...(await scriptRows(script, total, modelMax, answered?.beats ?? null, listen)),
+    storyBible:
+      answered && slots.length > 0
+        ? bibleOf({ ...NO_PLAN, materials: answered.materials }, slots)
+        : draft.storyBible,
     target: total,
     audioNodeId: master.node.id,
   };
