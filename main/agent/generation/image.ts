@@ -32,6 +32,7 @@ export function createImageTool({ gateway, paidPictures, wait = sleep }: ImageTo
       workspace,
       canvas: context.canvas,
       runId: context.runId,
+      callId: context.callId,
       request: (ticket) => request(wish, { ...context, ticket, attempts: ATTEMPTS }),
       answer(generated, ids) {
         const { length } = generated.files;

@@ -22,8 +22,9 @@ interface Parcel {
   projectId?: string;
   /** The node that was put there for the first picture. */
   nodeId?: string;
-  /** The run that has ordered it. */
+  /** The run that has ordered it, and which of its calls. */
   runId?: string;
+  callId?: string;
   generated?: GeneratedImages;
   /** The pictures exist, but could not be fetched when they were made. */
   recoveryId?: string;
@@ -53,6 +54,12 @@ const CANVAS_TIMEOUT = 20_000;
 const KEEP_MS = 7 * 86_400_000;
 /** Whoever goes on waits no longer than a slow picture takes. */
 const ARRIVAL_MS = 180_000;
+
+/** Calls of one step run side by side; their pictures stand in the order of the calls. */
+function orderedBy({ runId, callId }: Parcel) {
+  const [, step, at] = /^call-(\d+)-(\d+)$/.exec(callId ?? "") ?? [];
+  return step && { step: `${runId}-${step}`, at: Number(at) };
+}
 
 /** Trying again would change nothing. */
 class Undeliverable extends Error {}
@@ -134,7 +141,7 @@ export function createPaidPictures(options: PaidPicturesOptions) {
       const waits = nodeId && written.length === 0 && (await isWaiting(canvas, nodeId, src, workspace));
       const [tool, args] = waits
         ? ["canvas_patch_node", { id: nodeId, status, src, path, credits }]
-        : ["canvas_write_node", node];
+        : ["canvas_write_node", { ...node, ordered: orderedBy(parcel) }];
       const answer = await canvas.call(tool, args, {
         workspace,
         runId,
@@ -184,7 +191,7 @@ export function createPaidPictures(options: PaidPicturesOptions) {
     expect(
       order: PictureOrder,
       projectName: string,
-      { nodeId, runId }: Pick<Parcel, "nodeId" | "runId"> = {},
+      { nodeId, runId, callId }: Pick<Parcel, "nodeId" | "runId" | "callId"> = {},
     ) {
       const project = projectMoves.follow(projectName);
       const parcel: Parcel = {
@@ -193,6 +200,7 @@ export function createPaidPictures(options: PaidPicturesOptions) {
         project: projectName,
         nodeId,
         runId,
+        callId,
         written: [],
         createdAt: steadyNow(),
       };

@@ -23,6 +23,7 @@ export interface Purchase {
   nodeId?: string;
   /** The agent's run that orders it. */
   runId?: string;
+  callId?: string;
   /** Sends the request, which must carry this ticket. */
   request(ticket: string): Promise<GeneratedImages>;
   /** What is answered once all of it stands on the canvas. */

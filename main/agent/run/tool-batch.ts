@@ -1,3 +1,4 @@
+import type { ToolCallRecord } from "../../../common/records/agent";
 import { asText, at, isRecord, listOf, reasonOf, trimmedText } from "../../../common/values";
 import { isTransientModelError } from "../../base/model-retry";
 import type { ToolArgs, ToolResult } from "../../base/tools/record";
@@ -176,6 +177,7 @@ export const executeToolBatch: ExecuteToolBatch = async (run, requested, options
   const asked = calls.map(({ name, args, edited }, at) =>
     edited?.length ? { tool: name, args } : requested[at]!,
   );
+  const before = run.state.toolCalls.length;
   const begun = starting.map(({ name, args }) => ({ tool: name, args }));
   if (begun.length > 0) onStart?.(begun, asked);
   const entries = await Promise.all(
@@ -187,7 +189,10 @@ export const executeToolBatch: ExecuteToolBatch = async (run, requested, options
       return { toolName: name, tool, args, result };
     }),
   );
-  // In the order in which they were asked for: so they are sent and published.
+  // In the order in which they were asked for: so they are told, sent and published.
+  const placeOf = ({ id }: ToolCallRecord) => calls.findIndex(({ callId }) => callId === id);
+  const made = run.state.toolCalls.splice(before);
+  run.state.toolCalls.push(...made.sort((one, other) => placeOf(one) - placeOf(other)));
   for (const [index, { result }] of entries.entries())
     if (result.ok !== false) collectMedia(run, calls[index]!, result);
   return entries;

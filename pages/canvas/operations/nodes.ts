@@ -20,6 +20,7 @@ import { inner } from "./inner";
 import { nodeRecord, nodeSummary, videoInput } from "./records";
 import { attachReferenceEdges, passNamesOn } from "./references";
 import { addSegment, segmentGroupOf } from "./segment-group";
+import { createStepOrder } from "./step-order";
 import { imageNodeSizeForRatio, type Placement } from "./strips";
 import { shouldReplaceSlotImageNode } from "./titles";
 import { isKnownStatus, isUnknownVideoModel, nodeFieldsOf, videoReferences } from "./words";
@@ -90,6 +91,7 @@ const badStatus = (status: unknown) => refuse(`不支持的节点状态：${Stri
 /** Operations that read, make and change single nodes. */
 export function installNodeTools(canvas: Canvas) {
   const { state } = canvas;
+  const putInOrder = createStepOrder(canvas);
   const find = (id: unknown) => canvas.nodeById(String(id ?? "").trim());
 
   /** `as_read`: for whoever is told of "the second picture", which is not the second that was made. */
@@ -200,6 +202,7 @@ export function installNodeTools(canvas: Canvas) {
     }) as CanvasNode;
     if (film) addSegment(canvas, film.group, node);
     if (strip?.isNew) inner(canvas).ensureStripLabel(strip.label, node);
+    putInOrder(args.ordered, node);
     if (isWatched) canvas.followResult(node.id);
     return node;
   }

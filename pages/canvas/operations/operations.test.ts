@@ -168,6 +168,31 @@ test("a film of an agent in the cloud is not given up, and offered for sale agai
   expect(canvas.isFollowed(film)).toBe(true);
 });
 
+test("the pictures of one step stand as they were ordered, whichever is done first", () => {
+  const arrive = (title: string, at: number, step = "run-1") => image(title, { ordered: { step, at } });
+  const reading = () => {
+    const { nodes } = run("canvas_list_nodes", { as_read: true, type: "image" }).data;
+    return nodes.map(({ title }: CanvasNode) => title);
+  };
+  const older = image("镜头9 尾帧");
+  for (const at of [4, 1, 3, 2]) arrive(`镜头${at} 首帧`, at);
+  expect(reading()).toEqual(["镜头9 尾帧", "镜头1 首帧", "镜头2 首帧", "镜头3 首帧", "镜头4 首帧"]);
+  const headers = canvas.state.nodes.filter(({ type }) => type === "label");
+  for (const { title, x } of headers) {
+    const picture = canvas.state.nodes.find((node) => node.type === "image" && node.stripKey === title)!;
+    expect([title, x]).toEqual([title, picture.x]);
+  }
+  expect(older.x).toBe(Math.min(...canvas.state.nodes.map(({ x }) => x)));
+
+  // Pictures without a shot stand below each other, until the user arranges them.
+  const [dog, cat] = [arrive("狗", 2, "run-2"), arrive("猫", 1, "run-2")];
+  expect([cat.x, cat.y < dog.y]).toEqual([dog.x, true]);
+  cat.x += 900;
+  const places = [dog, cat].map(({ x, y }) => [x, y]);
+  arrive("鸟", 0, "run-2");
+  expect([dog, cat].map(({ x, y }) => [x, y])).toEqual(places);
+});
+
 test("numbered references stand three in a row, and a new version takes the old one's place", () => {
   const first = image("@图1");
   const second = image("@图2 夜景", { src: "kelvo-media://media/a.png" });
