@@ -41,6 +41,9 @@ function plainLine(given: string): string[] {
 
 const numberIn = (title: string) => Number(/(?:clip|段|第)\s*0*(\d+)/i.exec(title)?.[1] ?? 0);
 
+/** The third shot of the first clip is no third clip. */
+const OF_CLIP = /(?:^|[^\p{L}\p{N}])(?:clip|段)\s*\d/iu;
+
 /** What a table says for one segment; undefined when it does not speak of it. */
 function linesOfSegment({ columns, rows }: NodeView, number: number): string[] | undefined {
   const column = Array.isArray(columns) ? columns.findIndex((heading) => SPOKEN.test(asText(heading))) : -1;
@@ -51,7 +54,9 @@ function linesOfSegment({ columns, rows }: NodeView, number: number): string[] |
   const tagged = cells.filter((row) => row.slice(0, 2).some((cell) => tag.test(asText(cell))));
   if (tagged.length > 0) return tagged.flatMap((row) => linesOfCell(row[column]));
   const first = new RegExp(`^\\s*(?:shot|clip|s|镜)?\\s*0*${number}(?!\\d)`, "i");
-  const row = cells.find(([cell]) => first.test(asText(cell)));
+  const row = cells.find(
+    (row) => first.test(asText(row[0])) && !row.slice(0, 2).some((cell) => OF_CLIP.test(asText(cell))),
+  );
   return row && linesOfCell(row[column]);
 }
 

@@ -117,6 +117,7 @@ test.each([
   ["第1段 重逢", undefined, ["甲", "乙"]],
   ["", 13, ["丁"]],
   ["", 3, undefined],
+  ["", 2, undefined],
   ["重逢", undefined, undefined],
 ])("the lines of a clip titled %j with number %j are %j", async (title, segmentIndex, lines) => {
   const columns = ["镜号", "段落", "对白"];
