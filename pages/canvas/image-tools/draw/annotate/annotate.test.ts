@@ -85,4 +85,6 @@ test("words that are typed after others were placed are a text of their own, in 
     ["外婆家", 24],
     ["红烧肉 38 元", 36],
   ]);
+  panel!.controls!.find(({ control }) => control === "[data-annotate-step]")!.run({ ...use, value: "undo" });
+  expect(read()).toEqual([["外婆家", 24]]);
 });

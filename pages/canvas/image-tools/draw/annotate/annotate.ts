@@ -62,9 +62,8 @@ export function installAnnotateTool(canvas: Canvas) {
   /** Words that were typed and then placed are the new mark's: the one that they were seen on keeps its own. */
   function placeWords(nodeId: string, draft: AnnotateDraft, point: Point) {
     const mark = newMark(draft, point);
-    const before = past.before(nodeId, `text ${draft.selectedId}`);
+    draft.shapes = past.withdraw(nodeId, `text ${draft.selectedId}`) ?? draft.shapes;
     past.note(nodeId, draft.shapes);
-    if (before) draft.shapes = before;
     put(draft, mark);
   }
 
@@ -76,7 +75,7 @@ export function installAnnotateTool(canvas: Canvas) {
     if (!mark || !isMeant) return;
     const typing = `text ${mark.id}`;
     // The size that is picked for typed words goes with them when they are placed.
-    const isForWords = draft.tool !== "select" && past.before(nodeId, typing);
+    const isForWords = draft.tool !== "select" && past.goesOn(nodeId, typing);
     past.note(nodeId, draft.shapes, style.text !== undefined || isForWords ? typing : "");
     put(draft, { ...mark, ...style });
   }

@@ -32,10 +32,14 @@ export function createPast(canvas: Canvas) {
       if (!part || steps.last !== part) steps.undo = [...steps.undo, before].slice(-STEPS);
       Object.assign(steps, { redo: [], last: part });
     },
-    /** How the marks were before a part, when nothing else has happened since. */
-    before(nodeId: string, part: string): Mark[] | undefined {
-      const { undo, last } = stepsOf(nodeId);
-      return last === part ? undo.at(-1) : undefined;
+    /** Whether nothing else has happened since a part. */
+    goesOn: (nodeId: string, part: string) => stepsOf(nodeId).last === part,
+    /** Takes such a part out of the steps, and answers how the marks were before it. */
+    withdraw(nodeId: string, part: string): Mark[] | undefined {
+      const steps = stepsOf(nodeId);
+      if (steps.last !== part) return undefined;
+      steps.last = "";
+      return steps.undo.pop();
     },
     /** Without steps, after a restart, the last mark goes first. */
     undo(nodeId: string, draft: Marks) {
