@@ -16,7 +16,7 @@ export function photosAnswer({ system, text }: Asked): object | undefined {
     const numbered = clauses.find((clause) =>
       new RegExp(`第[${"一二三四五六"[index]}${index + 1}]张`).test(clause),
     );
-    const about = numbered ?? clauses.filter((clause) => /[这照]/.test(clause)).join();
+    const about = numbered ?? clauses.filter((clause) => /照片|这张|图|本人|长这样|这是/.test(clause)).join();
     return SHOWN.find(([, words]) => words.test(about))?.[0] ?? "product";
   });
   return { shows };

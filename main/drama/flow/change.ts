@@ -112,10 +112,11 @@ const cellText = (cell: string) => cell.replace(/\s+/g, " ").replaceAll("|", "\\
 /** The conversation of a film is too long to be kept whole, and holds older versions of what it is made of. */
 async function tellParts(production: Production) {
   const { run, guard } = production;
-  const { generatedImages, storyboardTableSnapshot: table } = guard.state;
+  const { generatedImages, attachmentImageIds: photos, storyboardTableSnapshot: table } = guard.state;
   const clips = await clipsOf(production, await readFilmed(production));
   const parts = [
     generatedImages.length > 0 && `图片 ${generatedImages.map(titleAndId).join("、")}`,
+    photos.size > 0 && `用户的产品照片 ${[...photos].join("、")}`,
     clips.length > 0 &&
       `分段 ${clips.map(({ title, id, seconds }) => `${title}(${id}) ${seconds ?? "?"} 秒`).join("、")}`,
     table && `分镜表 ${table.node_id}，改它时其余各行照抄：\n${markdownTable(table, cellText).join("\n")}`,

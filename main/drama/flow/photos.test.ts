@@ -70,6 +70,18 @@ test.each([
   },
 );
 
+test("a finished film shows the product of a new photo, and goes on doing so when something else is changed", async () => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  await studio.run({ ...POXI, message: "产品换成这张照片里的", attachments: [photo("新照")] });
+  await studio.run({ ...POXI, message: "给女主换件红裙子" });
+  await studio.run({ ...POXI, message: "第一句改成「今天谁也别想走出这门」" });
+  const product = productIn(studio);
+  expect(product.src).toBe(photo("新照").src);
+  const frame = studio.canvas.of("image").findLast(({ title }) => title === "Clip02_KF2")!;
+  expect(frame.reference_node_ids).toContain(product.id);
+});
+
 test("a photo with which a question is answered shows the product, too", async () => {
   const studio = openStudio();
   const answers = [{ answer: "产品照片用这张", attachments: [{ ...photo("新照"), id: "file-a1" }] }];

@@ -52,6 +52,7 @@ export function filmOf({ system, turns: all }: Asked) {
   const told = rows.at(-1)?.[0].match(/–([\d.]+)s/)?.[1];
   const seconds = Number(told ?? `${answers(/时长/).at(-1) ?? ""} ${wish}`.match(/(\d+)\s*(?:秒|s\b)/)?.[1]);
   const said = texts.filter((text) => !text.startsWith("[tool:")).join("\n");
+  const replaced = [...said.matchAll(/不再用 ([^。]*)/g)].flatMap(([, ids]) => ids!.split(", "));
   const photos = [...said.matchAll(/^- 图片「([^」]*)」（(?:画布节点|.*?node_id 写) (\S+?)）/gm)];
   return {
     ...progress,
@@ -74,7 +75,9 @@ export function filmOf({ system, turns: all }: Asked) {
     /** Of each title the newest. */
     pictures: [
       ...new Map(
-        [...listed, ...parts, ...made].map((picture): [string, Picture] => [picture.title, picture]),
+        [...listed, ...parts, ...made]
+          .filter(({ id }) => !replaced.includes(id))
+          .map((picture): [string, Picture] => [picture.title, picture]),
       ).values(),
     ],
     paper: (name: string, section = "") =>
