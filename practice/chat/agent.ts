@@ -3,7 +3,7 @@ import { plannedFilmChange } from "./long-changes";
 import { withoutPanels } from "./panels";
 import { isFilmedLater } from "./progress";
 import { skillStep } from "./skill";
-import { orderIn, talk } from "./talk";
+import { orderIn, PICTURE, talk } from "./talk";
 import { imagePrompt, videoPrompt } from "./writing";
 
 interface Done {
@@ -229,13 +229,13 @@ function planFor(given: string, offered: (tool: string) => boolean): Call[] {
   } else if (/配音|音频|音乐|旁白|朗读|声音/.test(wish)) {
     const words = idea.replace(/^[^：:]*(?:配音|旁白|朗读|音频)[^：:]*[：:]/, "");
     calls.push({ tool: "generate_audio", args: { title, prompt: words } });
-  } else {
+  } else if (PICTURE.test(wish) || /[一两三四\d][张幅]/.test(wish)) {
     const count = countOf(wish, "[张幅]");
     calls.push({
       tool: "generate_image",
       args: { title, prompt: imagePrompt(idea), ...(count > 1 && { count }), ...(ratio && { ratio }) },
     });
-  }
+  } else return [];
   // Without the tool that makes a work, its node is prepared for the user to start.
   const maker = calls[1];
   const kind = maker.tool.match(/^generate_(image|video|audio)$/)?.[1];

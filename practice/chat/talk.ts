@@ -1,4 +1,3 @@
-import { createRandom } from "../drawing/random";
 import { type Asked, topicOf } from "./asked";
 import { imagePrompt } from "./writing";
 
@@ -26,10 +25,12 @@ export function orderIn(wish: string): string {
   return (orders.join("") + wish.slice(said.length)).replace(/[，,；;\s]+$/, "");
 }
 
-/** A sensible word in Chinese to whatever was said. */
-export function talk({ text, images, turns }: Asked): string {
+/** What a wish for a picture has in it. */
+export const PICTURE = /图|画|海报|封面|照片|插画/;
+
+/** An answer in Chinese, or the plain word that nothing was understood. */
+export function talk({ text, images }: Asked): string {
   const topic = topicOf(text);
-  const random = createRandom(text);
   if (/^(?:你好|您好|嗨|hi|hello|在吗|早上好|晚上好)[\s，。！!~]*$/i.test(text.trim()))
     return "你好！我是练习网关里的助手。你可以告诉我想做的画面、视频或声音，我来帮你把它写清楚，再放到画布上。";
   if (isThanks(text)) return "不客气！想再调整哪里，随时告诉我。";
@@ -57,10 +58,7 @@ export function talk({ text, images, turns }: Asked): string {
       "| 3 | 特写动作，情绪到达最高点 | 3 秒 |",
       "| 4 | 远景收尾，留一点余味 | 5 秒 |",
     ].join("\n");
-  if (/[?？]|怎么|如何|为什么|什么/.test(text))
-    return `关于「${topic}」，我的建议是先定目标，再定画面，最后定节奏：\n\n- 目标：看完之后，希望对方记住什么\n- 画面：用一个具体的动作把它演出来\n- 节奏：开头三秒给出悬念，结尾留一个落点`;
-  const again = turns.length > 2 ? "接着上面的思路，" : "";
-  return `${again}${random.pick(["好的", "明白", "可以"])}。关于「${topic}」，我建议先定一个清楚的主体和一个动作，再补上光线与情绪。需要的话，我可以直接把它做成图片、视频或文案放到画布上。`;
+  return "这句话我听不懂：我是练习网关里的替身，不是真的模型。我听得懂的是这样的话：「画一只猫」「做一段海边的视频」「写一段文案」。";
 }
 
 /** The one-shot conversation reads its answer as a text with up to four things to put on the canvas. */
@@ -72,7 +70,7 @@ export function talkWithCanvas(asked: Asked): string {
   const kinds: [string, RegExp][] = [
     ["video", /视频|短片|动画|镜头/],
     ["audio", /音频|音乐|配音|旁白|音效/],
-    ["image", /图|画|海报|封面|照片|插画/],
+    ["image", PICTURE],
   ];
   const type = kinds.find(([, words]) => words.test(text))?.[0];
   const actions =
