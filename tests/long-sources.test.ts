@@ -127,7 +127,7 @@ test.each([
     frames: 3,
     slices: 3,
   },
-  { name: "分镜", prompt: STRUCTURED, next: "生成分镜", paid: {}, frames: 0, slices: 0 },
+  { name: "分镜", prompt: STRUCTURED, next: "生成分镜", paid: { chat: 2 }, frames: 0, slices: 0 },
 ])(
   "$name is planned, laid and planned again",
   async ({ name, prompt, wired, next, paid, frames, slices }) => {
