@@ -95,6 +95,16 @@ describe.each([45, 0, 100, 200, 292])("seen from %i°", (azimuth) => {
     expect(judge(drawing, solid, view, { toneOf: planLight })).toEqual(SOUND);
   });
 
+  test("a star covers its own walls, and the edges behind it", () => {
+    const plan = Array.from({ length: 10 }, (_, i): Plane => {
+      const [r, angle] = [i % 2 ? 6 : 14, 0.4 + (i * Math.PI) / 5];
+      return [r * Math.cos(angle), r * Math.sin(angle)];
+    });
+    const slices = plan.map((tip, i) => rays.prism(rays.FLOOR, [[0, 0], tip, plan[(i + 1) % 10]], -4, 4));
+    const drawing = drawingOf(extrude(plan, -4, 8, view, { convex: false }));
+    expect(judge(drawing, rays.union(...slices), view, { toneOf: planLight })).toEqual(SOUND);
+  });
+
   test("a sphere is one band darker", () => {
     const toneOf = (normal: rays.Vec) => Math.max(0, rays.bandOfNormal(normal, view) - 1);
     expect(judge(drawingOf(G.sphereOf(O, 12, view)), rays.ball(O, 12), view, { toneOf })).toEqual(SOUND);

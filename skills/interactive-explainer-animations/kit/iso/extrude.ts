@@ -1,8 +1,17 @@
 import { type Projection, towardViewer } from "../geometry/camera";
 import { clamp, times } from "../geometry/numbers";
 import { pathOf, type SolidPaths } from "../geometry/path-text";
-import { along, convexHull, cornerNormals, edgeNormals, oriented, runsOf } from "../geometry/polygons";
-import type { Flat, Plane } from "../geometry/vectors";
+import {
+  along,
+  chains,
+  convexHull,
+  cornerNormals,
+  edgeNormals,
+  oriented,
+  runsOf,
+} from "../geometry/polygons";
+import type { Flat, Plane, Point3 } from "../geometry/vectors";
+import { type Edge, type Foot, feetOf } from "./covered";
 import { lifted } from "./placing";
 import { circleRing, type Plan, roundedPlan } from "./plans";
 
@@ -36,30 +45,49 @@ export function extrude(
   if (height < 0) return extrude(ring, z + height, -height, P, { convex, bevel });
   const edges = edgeNormals(ring);
   const { normals, faces } = edges;
+  if (!convex && faces.includes(false)) {
+    const corners = ring.filter((_, i) => faces[i]);
+    return extrude(corners, z, height, P, { convex, bevel });
+  }
   const facing = facingEdges(normals, P);
   const front = runsOf(facing);
   const top = lifted(ring, z + height, P);
   const bottom = lifted(ring, z, P);
   const before = (i: number) => (i + ring.length - 1) % ring.length;
+  const after = (i: number) => (i + 1) % ring.length;
+  const [vx, vy] = towardViewer(P);
+
+  const deep = (points: Flat[], i: number): Point3 => [...points[i], ring[i][0] * vx + ring[i][1] * vy];
+  const edgeOf = (points: Flat[], i: number): Edge => [deep(points, i), deep(points, after(i))];
+  // A convex prism never stands in its own way.
+  const rims = convex ? [] : facing.flatMap((seen, i) => (seen ? [] : [edgeOf(top, i)]));
+  const feet = facing.map((seen, i): Foot[] =>
+    seen ? feetOf(edgeOf(bottom, i), rims) : [[bottom[i], bottom[i], false]],
+  );
 
   let outline = linesAlong(top, runsOf(facing.map((seen) => !seen)));
   if (height > 0) {
-    outline += linesAlong(bottom, front);
-    outline += facing
-      .map((seen, i) => (seen === facing[before(i)] ? "" : pathOf([top[i], bottom[i]])))
+    outline += chains(feet.flat())
+      .map((line) => pathOf(line))
       .join("");
+    facing.forEach((seen, i) => {
+      if (seen === facing[before(i)]) return;
+      const end = seen ? feet[i][0][0] : feet[before(i)].at(-1)![1];
+      // At an inward corner the wall is covered right from its top.
+      if (end[1] !== top[i][1]) outline += pathOf([top[i], end]);
+    });
   }
 
-  const [vx, vy] = towardViewer(P);
   const shades = times(SHADES, () => "");
   let sides = "";
   normals.forEach(([nx, ny], i) => {
     if (!facing[i] || !faces[i]) return;
-    const next = (i + 1) % ring.length;
-    const side = face([top[i], top[next], bottom[next], bottom[i]]);
+    const next = after(i);
     const lit = (ny * vx - nx * vy + 1) / 2;
-    if (height > 0) shades[clamp(Math.floor(lit * SHADES), 0, SHADES - 1)] += side;
-    sides += side;
+    const foot = [...feet[i]].reverse().flatMap(([from, to]) => [to, from]);
+    if (height > 0)
+      shades[clamp(Math.floor(lit * SHADES), 0, SHADES - 1)] += face([top[i], top[next], ...foot]);
+    sides += face([top[i], top[next], bottom[next], bottom[i]]);
   });
 
   const paths: SolidPaths = {
