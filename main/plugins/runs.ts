@@ -94,7 +94,8 @@ export function createPanelRuns(options: RunsOptions) {
     const page = panelCanvas.pageFor(surface);
     const size = request.size ?? (await sizeLike(request.refImages[0]));
     const { prompt, model: modelId } = request;
-    if (card) await note(card, { prompt, model: modelId, size, references: request.refImages });
+    // Nobody waits for it: it is there long before the picture.
+    if (card) void note(card, { prompt, model: modelId, size, references: request.refImages });
     return purchase({
       order: { title: adapter.title, prompt, modelId, ratio: "", reference_node_ids: [], estimate: null },
       workspace,
