@@ -58,13 +58,21 @@ export async function speechOrder<Args extends Wishes>(
 }
 
 /** What would be paid for and not be heard; nothing when all of it will. */
-export function whyUnheard(order: Wishes & { model: string }): string | undefined {
+export async function whyUnheard(
+  order: Wishes & { model: string },
+  { canvas }: AgentContext,
+): Promise<string | undefined> {
   const { model, voiceId, emotionMode } = order;
   const heard = HEARD[model];
   if (!heard) return undefined;
   if (model === CLONE_AUDIO_MODEL && !voiceId)
     return `没有提交，也没有扣费：「${mediaModelName("audio", model)}」要先选择或克隆一个音色。用 audio_voice_op 列出或克隆，把它的 id 写进 voiceId；用户没有要用克隆的音色时，请他在输入框下方换一个语音模型`;
+  const sounds =
+    model === SEED_AUDIO_MODEL
+      ? audioReferences(await readReferenceNodes(order.reference_node_ids, canvas)).audios
+      : [];
   const wishes = {
+    参考音频: sounds.length > 0,
     voiceId,
     voiceDesc: order.voiceDesc,
     emotion: order.emotion,

@@ -112,6 +112,18 @@ test("what a run has made on another canvas is the last one, and the canvas is n
   expect(notes.split("\n").at(-1)).toMatch(/图片「中秋海报」（在另一个画布「中秋」上，节点 p1/);
 });
 
+test("the user's own photo is still told when dozens of pictures were made from it", async () => {
+  const lying = Array.from({ length: 40 }, (_, at) => ({ id: `m${at}`, type: "image", title: `图${at}` }));
+  const made = lying.map(({ id }) => ({ role: "assistant", content: "好了", nodes: [{ id }] }));
+  const history = [{ role: "user", content: "我的杯子", attachments: [photo] }, ...made];
+  const notes = (await readOf(history, {}, lying as any)).at(-1)!.split("\n").slice(1);
+  expect([notes.length, notes[0], notes.at(-1)]).toEqual([
+    25,
+    expect.stringContaining("用户发来：图片「小猫.png」"),
+    expect.stringContaining("图39"),
+  ]);
+});
+
 test("photos, documents, links and answers are still there with their messages", async () => {
   const lost = { ...photo, id: "file-c3", src: undefined };
   const script = { id: "file-d4", kind: "text", name: "剧本.txt", text: "第二场：雨" };

@@ -132,6 +132,7 @@ async function otherCanvases(run: Run, entries: readonly AgentHistoryEntry[]) {
   return new Map(await Promise.all(lists));
 }
 
+const SENT = "- 用户发来：";
 const nodesOf = ({ nodes }: AgentHistoryEntry) => recordsOf(nodes) as unknown as RunNode[];
 
 const lineOf = (who: string, { id, type, title, label }: NodeView, where = onCanvas(id)) =>
@@ -165,12 +166,15 @@ function heldMedia(
     const elsewhere = own.flatMap(({ id }) => others.get(workspace)?.get(id) ?? []);
     for (const id of [...sent.map(nodeIdOf), ...made.map(({ id }) => id)]) told.add(id);
     return [
-      ...sent.map((one) => `- 用户发来：${labelOf(one)}`),
+      ...sent.map((one) => SENT + labelOf(one)),
       ...made.map((node) => lineOf("运行生成或修改", node)),
       ...elsewhere.map((node) => lineOf("运行生成或修改", node, onOther(workspace, node))),
     ];
   });
-  return [...new Set([...lines, ...cameLater(nodes, told)].reverse())].slice(0, TOLD).reverse();
+  const newestFirst = [...new Set([...lines, ...cameLater(nodes, told)].reverse())];
+  // Nobody can make a photo of the user's again.
+  const sent = newestFirst.slice(TOLD).filter((line) => line.startsWith(SENT));
+  return [...newestFirst.slice(0, TOLD), ...sent.slice(0, TOLD)].reverse();
 }
 
 /** What the next words may be about. Inside the old replies the model would take it for its own words, and write the like. */

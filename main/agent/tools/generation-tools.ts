@@ -98,7 +98,7 @@ export const generationTools = [
     sideEffect: "cost",
     needsConfirm: true,
     confirmEditableFields: ["prompt"],
-    whyRefused: async (args, context) => whyUnheard(await speechOrder(args, context)),
+    whyRefused: async (args, context) => whyUnheard(await speechOrder(args, context), context),
     async estimateCredits(args, context) {
       const price = await context.generation
         .creditsForSpeech(await speechOrder(args, context), context.canvas)
