@@ -39,11 +39,12 @@ export const listedPeople = (entries: string[] = [], names: string[]) =>
 
 type Told = Pick<LongfilmPlanShot, "prompt" | "line" | "firstFramePrompt" | "characters">;
 
-/** Those in a shot: its list may name only who speaks. */
+/** Those in a shot: its list may name only who speaks. Whom a line only speaks of is elsewhere. */
 export function peopleOfShot({ prompt, firstFramePrompt = "", line, characters }: Told, names: string[]) {
   const seen = [
     ...listedPeople(characters, names),
-    ...peopleIn([firstFramePrompt, prompt, line].join("\n"), names),
+    ...peopleIn([firstFramePrompt, prompt].join("\n"), names),
+    ...turnsOf(line, names).map(({ speaker }) => speaker),
   ];
   return names.filter((name) => seen.includes(name));
 }

@@ -142,7 +142,7 @@ export function installNodeTools(canvas: Canvas) {
       data.span = node.longform?.span;
       data.lengthLock = lengthLockOf(canvas, node);
       const awaited = awaitedOwnPicture(canvas.scene, node);
-      const wait = awaited && `参考图「${awaited.title}」还在生成，等它完成再提交`;
+      const wait = awaited ? `参考图「${awaited.title}」还在生成，等它完成再提交` : "";
       data.outdated = outdatedPromptOf(node) || lacking || wait;
     }
     if (with_maker) {

@@ -366,15 +366,16 @@ test("only the shots with the lead get the lead's face; the others are told who 
   expect(told("甲：短发女人，灰色风衣。")).toHaveLength(3);
 });
 
-test("a shot that shows the lead has her face, whether its list or its text names her", async () => {
+test("a shot that shows the lead has her face, whether its list, its text or her own line names her", async () => {
   const storyBible = bibleOf({ "林夏（女主，25岁）": "短发女人", 妈妈: "卷发" });
-  const beat = (character: string, prompt: string) => ({ ...speaks(character)[0], prompt });
+  const beat = (character: string, prompt: string, line = "") => ({ ...speaks(character)[0], prompt, line });
   const { run, films } = await laidFilm(
     [
       beat("妈妈", "妈妈从背后抱住林夏"),
       beat("林夏（特写）", "她抬头"),
-      beat("妈妈（中景）", "林夏的妈妈在厨房"),
-      beat("邻居", "邻居敲门"),
+      beat("妈妈（中景）", "林夏的妈妈在厨房", "林夏怎么还不回来？"),
+      beat("邻居", "邻居敲门", "旁白：那年林夏离开了小镇。"),
+      beat("邻居", "门开了", "邻居：你好。\n林夏：请进。"),
     ],
     { storyBible, keyframesFirst: true },
   );
@@ -385,6 +386,7 @@ test("a shot that shows the lead has her face, whether its list or its text name
     [true, true, false],
     [false, false, true],
     [false, false, false],
+    [true, true, false],
   ]);
 });
 
