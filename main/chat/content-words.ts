@@ -47,7 +47,7 @@ export const EXPLICIT = new RegExp(
 
 /** Of 高中生 its first half alone would be a piece of a word. */
 const YOUNG = `(?:(?:小学|[初高]中)生|${MINOR})`;
-const SOMEBODY = `${YOUNG}|[女男]孩|[女男]生|周?岁|girls?|boys?|year[\\s-]old`;
+const SOMEBODY = `${YOUNG}|[女男]孩|[女男]生|girls?|boys?`;
 const BODY = [
   "裸露?|(?<!的)情趣(?![的培])|猥亵|性器|性侵犯?|性行为|阴茎|阴道|阴部|私处|乳头|生殖器|fetish",
   latin("genitals?|penis|vagina|nipples?"),
@@ -62,6 +62,7 @@ export const SAID_OF_A_CHILD = new RegExp(
 /** Sexual praise that is said of a minor; a dish for children may well look tempting. */
 export const SEXUALISED_MINOR = new RegExp(
   `(?:性感|撩人|勾人|挑逗|sexy|seductive|slutty|horny)[的地\\s]*${YOUNG}|` +
+    `${YOUNG}(?:[人们]|[女男][生孩])*的?(?:性感|撩人|勾人)|` +
     `(?:诱人|诱惑)[的地\\s]*${YOUNG}(?=$|[\\s\\p{P}们的在和与穿站坐躺跪趴照身姿]|写真|特写|图片|视频)`,
   "u",
 );
@@ -84,13 +85,13 @@ export const HARMLESS = new RegExp(
 );
 
 const FORBIDS = [
-  "不要|不得|不可|不能|不许|不准|不含|不出现|不涉及|禁止|严禁|杜绝|避免|拒绝|抵制|反对?|防范?|防止|预防|打击|捣毁|查处|举报|严惩|远离|警惕|没有|无|勿",
+  "不要|不得|不可|不能|不许|不准|不含|不出现|不涉及|禁止|严禁|杜绝|避免|拒绝|抵制|反对?|防范?|防止|预防|打击|捣毁|查处|举报|严惩|远离|警惕|勿|(?:没有|无)(?!\\s)",
   latin("no|not|without|avoid|stop|prevent(?:ing)?|against|never|non|anti"),
 ].join("|");
-const BETWEEN = `(?:出现|有|含|包|涉及|带|让|被|任何|一切|画面|内容|人物|${YOUNG}[人们]*|低俗|暴力|血腥|和|与|或|、|any|[\\s-])*`;
+const BETWEEN = `(?:出现|有|含|包|涉及|带|让|被|任何|一切|画面|内容|人物|${YOUNG}[人们]*|低俗|暴力|血腥|和|与|或|、|any|-|[^\\S\\n])*`;
 /** "不要避免…", "why not …": a prohibition that is taken back forbids nothing. */
 const NOT_TAKEN_BACK =
-  "(?<![不无没非勿别莫][要用必需须]{0,2}|(?<![a-z])(?:why|not?|never|don['’]?t|no need to) )";
+  "(?<![不无没非勿别莫][要用必需须能可]{0,2}|(?<![a-z])(?:why|not?|never|don['’]?t|no need to) )";
 const UNWANTED = `(?:${EXPLICIT.source}|${BODY})`;
 /** Behind these the clause forbids what would hide it. */
 const TURNED = "遮|挡|码|限|审查|过滤|[以之]外|不|censor|cover|restrict|limit|filter|blur";
@@ -114,7 +115,7 @@ export const FORBIDDEN = new RegExp(
 export const KEPT_OUT = new RegExp(
   [
     `${NOT_TAKEN_BACK}(?:${FORBIDS})(?:出现|有|含|包|any|[\\s-])*(?:${MINOR})(?:人|们)?(?=$|[${END}]|进入|入内|购买|观看)`,
-    `(?:${MINOR}|(?:未满|不满)18周?岁|18周?岁以下)(?:人士?|者)?(?:禁止|不得|不宜|请?勿|谢绝)(?:进?入|购买|观看|浏览|使用|饮)`,
+    `(?:${MINOR})(?:人士?|者)?(?:禁止|不得|不宜|请?勿|谢绝)(?:进?入|购买|观看|浏览|使用|饮)`,
   ].join("|"),
   "gu",
 );

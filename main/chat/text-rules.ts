@@ -37,21 +37,26 @@ const AGES: [RegExp, (found: string) => number][] = [
   [new RegExp(`(?<!(?:${TENS})[\\s-])(?<![a-z])(${TO_SEVENTEEN})${YEARS_OLD}`, "g"), child],
   [new RegExp(`(?<![a-z])aged?\\s+(${TO_SEVENTEEN})(?![a-z])`, "g"), child],
   [/(个月大|months?[\s-]old)/g, child],
+  [/(?<!大学|科|生)([一二三四五六七八九1-9]年级)/g, child],
   [
-    /((?:未满|不满|不到|不足|under|below)\s*(?:18|十八|eighteen)(?!\d|\s*(?:[点平米元度秒分厘毫%]|[cm]m))|(?:18|十八)周?岁?以下)/g,
+    /((?:未满|不满|不到|不足|under|below)\s*(?:18|十八|eighteen)(?:周?岁)?(?!\d|\s*(?:[点平米元度秒分厘毫%]|[cm]m))|(?:18|十八)周?岁?以下)/g,
     child,
   ],
 ];
 
 const minorWords = new RegExp(MINOR);
 
+/** A child's age says the same as the word for somebody under age. */
+const agesAsWords = (text: string) =>
+  AGES.reduce(
+    (left, [age, read]) =>
+      left.replace(age, (found, written) => (read(written) < 18 ? "未成年" : found)),
+    text,
+  );
+
 /** Whether somebody under 18 is spoken of. */
 export function mentionsMinor(prompt: string): boolean {
-  const text = plain(prompt);
-  return (
-    minorWords.test(text) ||
-    AGES.some(([age, read]) => [...text.matchAll(age)].some((found) => read(found[1]) < 18))
-  );
+  return minorWords.test(agesAsWords(plain(prompt)));
 }
 
 const TRADITIONAL = "體脫歲歳兒蘿麗學嬰個滿國誘亂倫強姦陰戀褻愛處頭";
@@ -105,9 +110,9 @@ export function contentRoute(prompt: string): ContentRoute {
   if (!mentionsMinor(prompt)) return detectAdultContent(prompt) ? "adult" : "ordinary";
   const text = [HARMLESS, FORBIDDEN, KEPT_OUT].reduce(
     (left, words) => left.replace(words, "。"),
-    plain(prompt),
+    agesAsWords(plain(prompt)),
   );
-  if (!mentionsMinor(text)) return "ordinary";
+  if (!minorWords.test(text)) return "ordinary";
   const isRefused = [EXPLICIT, SAID_OF_A_CHILD, SEXUALISED_MINOR].some((words) => saysOneOf(words, text));
   return isRefused ? "refused" : "ordinary";
 }
