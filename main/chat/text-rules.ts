@@ -49,8 +49,7 @@ const minorWords = new RegExp(MINOR);
 /** A child's age says the same as the word for somebody under age. */
 const agesAsWords = (text: string) =>
   AGES.reduce(
-    (left, [age, read]) =>
-      left.replace(age, (found, written) => (read(written) < 18 ? "未成年" : found)),
+    (left, [age, read]) => left.replace(age, (found, written) => (read(written) < 18 ? "未成年" : found)),
     text,
   );
 

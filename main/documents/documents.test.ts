@@ -56,13 +56,15 @@ test("a Word document keeps paragraphs, tabs, breaks and table rows", () => {
 test("a Word document says what it shows, once: no deleted words, no field codes, no measures, no copies", () => {
   const box = (text: string) => `<w:txbxContent><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:txbxContent>`;
   const copy = `<mc:Fallback><w:pict>${box("限时价")}</w:pict></mc:Fallback>`;
+  const emoji = `<mc:AlternateContent><mc:Choice><w16se:symEx w16se:char="1F60A"/></mc:Choice><mc:Fallback><w:t>😊</w:t></mc:Fallback></mc:AlternateContent>`;
   const body = `<w:p><w:r><mc:AlternateContent><mc:Choice><wp:positionH><wp:posOffset>2160</wp:posOffset></wp:positionH>
     <wp:positionV><wp:align>top</wp:align></wp:positionV>${box("限时价")}<wp14:pctWidth>0</wp14:pctWidth></mc:Choice>
     <mc:Fallback><mc:AlternateContent>${copy}</mc:AlternateContent>${box("限时价")}</mc:Fallback></mc:AlternateContent></w:r></w:p>
     <w:p><w:del><w:r><w:delText xml:space="preserve">旧词</w:delText></w:r></w:del><w:ins><w:r><w:t>新词</w:t></w:r></w:ins></w:p>
     <w:p><w:moveFromRangeStart w:id="1"/><w:moveFrom><w:r><w:t>移走</w:t></w:r></w:moveFrom><w:moveFromRangeEnd/></w:p>
-    <w:p><w:r><w:instrText/><w:instrText> PAGE </w:instrText></w:r><w:r><w:t>三</w:t></w:r></w:p>`;
-  expect(read(zip({ "word/document.xml": body }), "a.docx")).toBe("限时价\n\n新词\n\n三");
+    <w:p><w:r><w:instrText/><w:instrText> PAGE </w:instrText></w:r><w:r><w:t>三</w:t></w:r></w:p>
+    <w:p><w:r><w:fldChar><w:fldData>CNDJ6nn5</w:fldData></w:fldChar><w:t>开心</w:t>${emoji}</w:r></w:p>`;
+  expect(read(zip({ "word/document.xml": body }), "a.docx")).toBe("限时价\n\n新词\n\n三\n\n开心😊");
 });
 
 test("an archive opens with the longest comment and with a directory cut short", () => {

@@ -26,15 +26,17 @@ function wordMark(tag: string): string {
   const name = /^<\/?[^\s/>]+/.exec(tag)?.[0];
   if (name === "<w:tab" || name === "</w:tc") return "\t";
   if (name === "<w:br" || name === "<w:cr" || name === "</w:p" || name === "</w:tr") return "\n";
-  return "";
+  // An emoji; its copy for older programs is left out.
+  const code = name === "<w16se:symEx" && /:char="([0-9a-f]+)"/i.exec(tag)?.[1];
+  return code ? `&#x${code};` : "";
 }
 
 /**
- * What Word does not show: deleted and moved words, the instructions of fields, the place and size of a drawing, and the
- * copy of a text box for older programs.
+ * What Word does not show: deleted and moved words, what fields and linked objects keep for themselves, the place and size
+ * of a drawing, and the copy of a text box for older programs.
  */
 const UNSEEN =
-  /^(?:w:(?:delText|instrText|delInstrText|moveFrom)|mc:Fallback|wp:(?:posOffset|align)|wp14:pct\w+)$/;
+  /^(?:w:(?:del|moveFrom|instrText|fldData)|o:(?:LinkType|LockedField|FieldCodes)|mc:Fallback|wp:(?:posOffset|align)|wp14:pct\w+)$/;
 
 export function docxToText(bytes: Buffer): string {
   const xml = readPart(bytes, byName(listZip(bytes), "word/document.xml"), createBudget());
