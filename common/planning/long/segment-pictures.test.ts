@@ -276,8 +276,11 @@ test.each([
   ["她笑着", true],
   ["老人", false],
   ["陈默回答", false],
+  ["12-24秒 主播点头", true],
 ])("after 主播拿起面霜 a film goes on with the same speaker: %s说", (told, isSame) => {
-  const prompts = ["主播拿起面霜，对着镜头", told].map((before) => `[Shot 1] ${before}说：「真的好用」`);
+  const prompts = ["0-12秒 主播拿起面霜，对着镜头", told].map(
+    (before) => `[Shot 1] ${before}说：「真的好用」`,
+  );
   expect(hasOneSpeaker(prompts)).toBe(isSame);
 });
 

@@ -89,7 +89,9 @@ function speakerBefore(text: string, people: ReturnType<typeof peopleOf>): Speak
   return people.find(({ subject }) => subject === numbered)?.speaker;
 }
 
-const SHOT_LEAD = /^\[Shot\s*\d+\]\s*(?:At\s+[\d:.]+)?/i;
+/** "[Shot 2] At 00:08", or "0-12秒" as people write it. */
+const SHOT_LEAD =
+  /^\[Shot\s*\d+\]\s*(?:At\s+[\d:.]+|[\d:.]+\s*[s秒]?\s*[-–—~～至到]\s*[\d:.]+\s*[s秒]?(?![a-z]))?[\s,，:：]*/i;
 
 /** Each line of a prompt with what stands before it in its shot. */
 function spokenLines(prompt: string) {
