@@ -24,9 +24,9 @@ export function plevikDialogueOf(scene: Scene, node: GenerationRecord): string {
   return spokenLine(card ? trimmedText(card.text) : wiredLines(scene, node) || trimmedText(shot.dialogue));
 }
 
-/** The lines of a shot's storyboard: who speaks in it may be told by another shot's. */
-export const storyboardLines = (scene: Scene, node: GenerationRecord): string[] =>
-  [node, ...scene.shotsBeside(node)]
+/** The lines of a line's storyboard, where it may begin with a name: another shot's may tell whose it is. */
+export const storyboardLines = (scene: Scene, node: GenerationRecord, line: string): string[] =>
+  (/[:：]/.test(line) ? [node, ...scene.shotsBeside(node)] : [])
     .map((shot) => (shot.plevikShot ? plevikDialogueOf(scene, shot) : replicateDialogueOf(scene, shot)))
     .filter(Boolean);
 

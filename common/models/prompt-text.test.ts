@@ -261,6 +261,17 @@ it.each(["", "无台词"])("a shot of a split film with the line %j says that no
   expect(sent).toContain(SILENT_SHOT);
 });
 
+it("a shot's speaker is known by the storyboard's other lines", () => {
+  const shots = ["小美：早", "小刚：早", "小美：走吧"].map((dialogue, at) => ({
+    id: `v${at}`,
+    type: "video",
+    parentId: "board",
+    prompt: "走",
+    replicate: { dialogue },
+  }));
+  expect(generationPromptFor(sceneOf(shots), shots[1])).toContain("小刚：“早”");
+});
+
 it.each([
   ["小美：记得点赞", "小美：“记得点赞”"],
   ["小美：你怎么才来？小刚（喘气）：路上堵车了。", "小美：“你怎么才来？” 小刚：“路上堵车了。”"],

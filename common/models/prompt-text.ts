@@ -144,9 +144,8 @@ export function generationPromptFor(scene: Scene, node: GenerationRecord): strin
 
   if (node.type === "video" && node.plevikShot) {
     if (hasField(text, "subject_definitions")) return text;
-    return appendVideoEndingHint(
-      withDialogueLine(text, plevikDialogueOf(scene, node), { lines: storyboardLines(scene, node) }),
-    );
+    const line = plevikDialogueOf(scene, node);
+    return appendVideoEndingHint(withDialogueLine(text, line, { lines: storyboardLines(scene, node, line) }));
   }
   if (node.type === "video" && (node.replicate || node.longform || node.split)) {
     const segment = node.longform;
@@ -154,8 +153,8 @@ export function generationPromptFor(scene: Scene, node: GenerationRecord): strin
     const isSilent = segment?.audioSource && segment.audioSource !== "segments";
     const isTold = isSilent || (segment && saysWhoSpeaks(text));
     const told = [text, ...videoImageReferences(scene, node).map(({ name, title }) => name || title)];
-    const known = { told: told.join("\n"), lines: storyboardLines(scene, node) };
     const line = isTold ? "" : replicateDialogueOf(scene, node);
+    const known = { told: told.join("\n"), lines: storyboardLines(scene, node, line) };
     const isEmpty = node.split && !text && !spokenLine(line);
     return appendVideoEndingHint(isEmpty ? SILENT_SHOT : withDialogueLine(text, line, known));
   }

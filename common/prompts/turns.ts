@@ -113,10 +113,8 @@ const labelsOf = (names: string[]) =>
 
 const IS_NARRATED = new RegExp(`^${NARRATED}$`, "i");
 
-function labelsIn(line: string, people: string[]): Label[] {
-  const names = people.map(calledName).filter(Boolean);
-  const longestFirst = names.sort((a, b) => b.length - a.length);
-  return [...line.matchAll(labelsOf(longestFirst))].map(({ 0: all, index: at, groups = {} }) => {
+function labelsIn(line: string, pattern: RegExp): Label[] {
+  return [...line.matchAll(pattern)].map(({ 0: all, index: at, groups = {} }) => {
     const { own, name = NARRATOR, how = "" } = groups;
     const isOff = Boolean(own) || isNarrator(name) || IS_NARRATED.test(how);
     return { name, isOff, at, from: at + all.length };
@@ -131,9 +129,9 @@ const TALK = /[？?你我咱您]|[了吗呢吧啊呀哦嘛]$|^\D*[。！!…～~
 const mayBeName = (name: string) => !NO_NAME.test(name) && !tellsTopic(name);
 
 /** Those whom nothing else names: who takes turns in the lines. */
-function strangersIn(lines: string[], people: string[]): Set<string> {
+function strangersIn(lines: string[], pattern: RegExp): Set<string> {
   const turns = lines.flatMap((line) => {
-    const labels = labelsIn(line, people);
+    const labels = labelsIn(line, pattern);
     return labels.map(({ name, from }, at) => ({ name, text: line.slice(from, labels[at + 1]?.at) }));
   });
   const named = turns.filter(({ name }) => mayBeName(name));
@@ -154,19 +152,29 @@ function personCalled(name: string, people: string[]): string | undefined {
   return new Set(meant.map(withoutLooks)).size === 1 ? meant[0] : undefined;
 }
 
-/** Who says what in a line. Names, and how something is said, are no part of what is said. */
-export function turnsOf(line: string, people: string[], { lines = [line], told = "" }: Known = {}): Turn[] {
-  const strangers = strangersIn(lines, people);
-  const begun = labelsIn(line, people).flatMap((label) => {
-    const { name } = label;
+/** Reads who says what in lines. Names, and how something is said, are no part of what is said. */
+export function lineReader(people: string[], { lines = [], told = "" }: Known): (line: string) => Turn[] {
+  const called = people.map(calledName).filter(Boolean);
+  const pattern = labelsOf(called.sort((a, b) => b.length - a.length));
+  const strangers = strangersIn(lines, pattern);
+  const speakerCalled = (name: string) => {
     const isKnown = strangers.has(name) || (mayBeName(name) && findNames(told, [name]).length > 0);
-    const speaker = personCalled(name, people) ?? (isNarrator(name) ? NARRATOR : isKnown ? name : undefined);
-    return speaker ? [{ ...label, speaker }] : [];
-  });
-  const turns = begun.map(({ speaker, isOff, at, from }, index): Turn => {
-    const text = line.slice(from, begun[index + 1]?.at).trim();
-    return { speaker, ...(isOff && { isOff }), lead: line.slice(at, from), text };
-  });
-  const before = line.slice(0, begun[0]?.at).trim();
-  return [{ lead: "", text: before }, ...turns].filter(({ text }) => text !== "");
+    return personCalled(name, people) ?? (isNarrator(name) ? NARRATOR : isKnown ? name : undefined);
+  };
+  return (line) => {
+    const begun = labelsIn(line, pattern).flatMap((label) => {
+      const speaker = speakerCalled(label.name);
+      return speaker ? [{ ...label, speaker }] : [];
+    });
+    const turns = begun.map(({ speaker, isOff, at, from }, index): Turn => {
+      const text = line.slice(from, begun[index + 1]?.at).trim();
+      return { speaker, ...(isOff && { isOff }), lead: line.slice(at, from), text };
+    });
+    const before = line.slice(0, begun[0]?.at).trim();
+    return [{ lead: "", text: before }, ...turns].filter(({ text }) => text !== "");
+  };
 }
+
+/** The same for a single line. */
+export const turnsOf = (line: string, people: string[], known?: Known): Turn[] =>
+  lineReader(people, { lines: [line], ...known })(line);

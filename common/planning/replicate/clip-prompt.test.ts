@@ -35,6 +35,11 @@ it.each<[string, ClipPromptInput, (string | RegExp)[]]>([
     ],
   ],
   [
+    "a narrator has nobody's voice",
+    { ...frame, anchors: [clerk], voiceRoles: ["店员"], dialogue: "（旁白）三年后。\n店员：您好" },
+    [/旁白 speaks in Chinese with [^;]*"三年后。"; .*\(店员\) speaks in Chinese using vocal timbre/],
+  ],
+  [
     "a replaced product is not ordered by its old name",
     {
       ...frame,

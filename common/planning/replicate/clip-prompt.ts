@@ -1,6 +1,6 @@
 import { wholeWord } from "../../names-in-text";
 import { REFERENCE_FIELDS } from "../../prompts/prompt-format";
-import { turnsOf } from "../../prompts/turns";
+import { lineReader } from "../../prompts/turns";
 import { formatShotClock } from "../../seconds";
 import { asNumber, clamp, cleanText, trimmedText } from "../../values";
 import { spokenLanguageName } from "../spoken-language";
@@ -94,7 +94,7 @@ function shotLines(input: ClipPromptInput, span: number, subjects: ClipSubjects)
     ...subjects.unreplaced,
     ...(input.people ?? []),
   ];
-  const read = (line: string) => turnsOf(line, people, { lines: input.lines ?? [dialogue] });
+  const read = lineReader(people, { lines: input.lines ?? [dialogue] });
 
   if (keyframes.length <= 1) {
     const anchor = keyframes[0] ?? roles[0]?.tag ?? "the opening keyframe";

@@ -24,6 +24,7 @@ export function speechClause(
   const speakerTag = roles[0]?.tag ?? subjects.keyframes[0] ?? "The presenter";
 
   if (turns.some(({ speaker }) => speaker)) {
+    const heard = turns.findIndex(({ speaker }) => !isNarrator(speaker));
     const said = turns.map(({ speaker = "", isOff, text }, at) => {
       const called = calledName(speaker);
       const role = roles.find(({ roleLabel, targetName, actor }) =>
@@ -35,7 +36,7 @@ export function speechClause(
         ? taggedRole(role)
         : sanitizeCompiledClause(stripRoleAppearance(speaker)) || speakerTag;
       const off = isOff && !isNarrator(speaker) ? " off screen, with closed lips," : "";
-      return `${who} speaks${off} in ${language}${at === 0 ? voice : ""} with natural conversational cadence: ${quoted(text)}`;
+      return `${who} speaks${off} in ${language}${at === heard ? voice : ""} with natural conversational cadence: ${quoted(text)}`;
     });
     return ` Characters interact naturally in the scene${hold}: ${said.join("; ")}.`;
   }

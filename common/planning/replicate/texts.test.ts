@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { turnsOf } from "../../prompts/turns";
+import { lineReader } from "../../prompts/turns";
 import { parseDialogueSpeakers, repeatsSource, splitDialogueEvenly, turnOf } from "./dialogue";
 import { computeAssetHash, computeCompileHash, shortHash } from "./hashes";
 import { buildRewriteMessages, parseRewriteJson } from "./rewrite";
@@ -101,7 +101,7 @@ it.each([
   ],
   ["很长很长很长很长很长的一句。短。短。", 3, ["很长很长很长很长很长的一句。", "短。", "短。"]],
 ])("shares %j out among %i frames", (dialogue, count, shares) => {
-  const read = (line: string) => turnsOf(line, ["短发店员"], { lines: [dialogue] });
+  const read = lineReader(["短发店员"], { lines: [dialogue] });
   expect(splitDialogueEvenly(dialogue, count, read)).toEqual(shares);
 });
 

@@ -1,6 +1,6 @@
 import type { LongformMark } from "../../../../common/planning/marks";
 import { holdsSpeech } from "../../../../common/prompts/speech";
-import { type Turn, turnsOf } from "../../../../common/prompts/turns";
+import { lineReader } from "../../../../common/prompts/turns";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import type { GroupWork } from "../group-work";
@@ -76,17 +76,17 @@ export const longformFrameRows = (canvas: Family, group: CanvasNode) =>
     start: video.longform.start ?? 0,
   }));
 
-/** Who says what in a line of the film: all its people and lines tell. */
-export function lineReader(canvas: Family, group: LongNode): (line: string | undefined) => Turn[] {
+/** Reads who says what in the film: all its people and lines tell. */
+export function filmReader(canvas: Family, group: LongNode) {
   const shots = longformShots(canvas, group).map(({ longform }) => longform);
   const planned = group.longform.storyBible?.characters.map(({ name }) => name) ?? [];
   const people = [...new Set([...planned, ...shots.flatMap(({ characters = [] }) => characters)])];
   const lines = shots.flatMap(({ dialogue }) => dialogue?.trim() || []);
-  return (line = "") => turnsOf(line.trim(), people, { lines });
+  return lineReader(people, { lines });
 }
 
 export const turnsIn = (canvas: Family, group: LongNode, { longform }: LongNode) =>
-  lineReader(canvas, group)(longform.dialogue);
+  filmReader(canvas, group)(longform.dialogue?.trim() ?? "");
 
 export const shotHasDialogue = ({ longform, prompt }: LongNode) =>
   Boolean(longform.dialogue?.trim()) || holdsSpeech(prompt);

@@ -10,7 +10,7 @@ import type { ReferenceRecord } from "../../../../common/models/types";
 import { SENTENCES, splitDialogueEvenly } from "../../../../common/planning/replicate/dialogue";
 import { planShotSchedule, type ScheduleOptions } from "../../../../common/planning/shot-schedule";
 import { roleByTitle } from "../../../../common/prompts/subject-words";
-import { turnsOf } from "../../../../common/prompts/turns";
+import { lineReader } from "../../../../common/prompts/turns";
 import type { ShotFrame } from "../../../../common/records/shots";
 import { reasonOf } from "../../../../common/values";
 import { dataOf } from "../../../answer";
@@ -186,7 +186,7 @@ export function replicateDialogueParts(canvas: Canvas, node: CanvasNode, count: 
     .filter(Boolean);
   if (lines.length === 0) return [];
   if (lines.length >= count) return [...lines.slice(0, count - 1), lines.slice(count - 1).join("\n")];
-  const read = (line: string) => turnsOf(line, [], { lines });
+  const read = lineReader([], { lines });
   const sentences = lines.flatMap((line) =>
     splitDialogueEvenly(line, line.length, read, SENTENCES).filter(Boolean),
   );

@@ -10,9 +10,9 @@ import { referenceFilm } from "../film/draft";
 import { narrationTitle } from "../frames";
 import { addSound } from "../grid";
 import {
+  filmReader,
   type LongNode,
   type LongWork,
-  lineReader,
   longfilmNarrationNode,
   longformShots,
   turnsIn,
@@ -41,7 +41,7 @@ const isLasting = (
   const { lines: read = lines } = longfilmNarration ?? {};
   // Older ones read out the names, too, and are paid for.
   return (
-    longfilmScriptAudio !== undefined || read === lines || wordsOf(lineReader(canvas, group)(read)) === lines
+    longfilmScriptAudio !== undefined || read === lines || wordsOf(filmReader(canvas, group)(read)) === lines
   );
 };
 

@@ -22,6 +22,7 @@ import type { CanvasNode, Reference } from "../../../core/types";
 import { isShotPending } from "../../shot-runs";
 import { ANCHOR_TITLE, copyId, SCENE_TITLE } from "../frames";
 import {
+  filmReader,
   indexOf,
   isLongFilm,
   type LongNode,
@@ -53,12 +54,14 @@ export function attachLongfilmReference(canvas: Canvas, shot: CanvasNode, { id, 
 export const LEAD = "主角";
 
 /** Those who are seen speaking. The narrator has another voice. */
-const speakersOf = (canvas: Canvas, group: LongNode) =>
-  longformShots(canvas, group)
-    .flatMap((shot) =>
-      turnsIn(canvas, group, shot).map(({ speaker }) => speaker ?? shot.longform.characters?.[0] ?? LEAD),
+function speakersOf(canvas: Canvas, group: LongNode): string[] {
+  const read = filmReader(canvas, group);
+  return longformShots(canvas, group)
+    .flatMap(({ longform: { dialogue = "", characters = [] } }) =>
+      read(dialogue).map(({ speaker }) => speaker ?? characters[0] ?? LEAD),
     )
     .filter((speaker) => !isNarrator(speaker));
+}
 
 /** What a shot is spoken with. */
 export const voicesOn = (canvas: Canvas, { longform }: LongNode, shot: LongNode) =>
