@@ -102,16 +102,21 @@ interface Label {
   from: number;
 }
 
-const NARRATED = `[（(【]\\s*(?:${NARRATORS.join("|")})\\s*[）)】]`;
+const NARRATED = `[（(【]\\s*(?:${NARRATORS.flatMap((name) => [name, name.toLowerCase()]).join("|")})\\s*[）)】]`;
 const HOW = "(?:[（(【][^（()）【】]{0,20}[）)】])?";
+/** 小美, "Old Wang" */
+const ANY_NAME = [
+  "\\p{Lu}[\\p{L}.'’]*(?: \\p{Lu}[\\p{L}.'’]*){1,2}",
+  '[^:：\\s，,。；;！!？?…“”「」"（()）【】]{1,14}',
+];
 /** A name before a colon, at the beginning of a sentence, or （旁白） without one; 8:30 is a time. */
 const labelsOf = (names: string[]) =>
   new RegExp(
-    `(?<=^|[\\s。！？!?.…~～”」"])(?:(?<own>${NARRATED})\\s*[:：]?\\s*|(?<name>${[...names.map(wholeWord), '[^:：\\s，,。；;！？!?…“”「」"（()）【】]{1,14}'].join("|")})\\s*(?<how>${HOW})\\s*(?!(?<=\\d):[0-5]\\d(?!\\d))[:：](?!//)\\s*)`,
-    "giu",
+    `(?<=^|[\\s。！？!?.…~～”」"])(?:(?<own>${NARRATED})\\s*[:：]?\\s*|(?<name>${[...names.map(wholeWord), ...ANY_NAME].join("|")})\\s*(?<how>${HOW})\\s*(?!(?<=\\d):[0-5]\\d(?!\\d))[:：](?!//)\\s*)`,
+    "gu",
   );
 
-const IS_NARRATED = new RegExp(`^${NARRATED}$`, "i");
+const IS_NARRATED = new RegExp(`^${NARRATED}$`);
 
 function labelsIn(line: string, pattern: RegExp): Label[] {
   return [...line.matchAll(pattern)].map(({ 0: all, index: at, groups = {} }) => {
@@ -126,19 +131,27 @@ const NO_NAME = /^(?:第.+|[一二三四五六七八九十\d]+|其[一二三次]
 /** As people talk to each other; a notice tells prices, numbers and places. */
 const TALK = /[？?你我咱您]|[了吗呢吧啊呀哦嘛]$|^\D*[。！!…～~]$/;
 
-const mayBeName = (name: string) => !NO_NAME.test(name) && !tellsTopic(name);
+const mayBeName = (name: string) =>
+  !NO_NAME.test(name) && !tellsTopic(name.replace(/(?<=..)[一二三四五六七八九十\d]+$/, ""));
 
 /** Those whom nothing else names: who takes turns in the lines. */
 function strangersIn(lines: string[], pattern: RegExp): Set<string> {
   const turns = lines.flatMap((line) => {
     const labels = labelsIn(line, pattern);
-    return labels.map(({ name, from }, at) => ({ name, text: line.slice(from, labels[at + 1]?.at) }));
+    return labels.map(({ name, at, from }, index) => ({
+      name,
+      text: line.slice(from, labels[index + 1]?.at),
+      isFirst: /(?:^|\n)\s*$/.test(line.slice(0, at)),
+    }));
   });
   const named = turns.filter(({ name }) => mayBeName(name));
-  const names = new Set(named.map(({ name }) => name));
-  const talk = named.filter(({ text }) => TALK.test(text.trim())).length;
-  const takeTurns = names.size < named.length || (names.size > 1 && talk * 2 >= turns.length);
-  return takeTurns ? names : new Set();
+  const repeated = named.filter(({ name }, at) => named.findIndex((one) => one.name === name) < at);
+  const first = named.filter(({ isFirst }) => isFirst);
+  const talk = first.filter(({ text }) => TALK.test(text.trim())).length;
+  const takeTurns =
+    repeated.length > 0 || (new Set(first.map(({ name }) => name)).size > 1 && talk * 2 >= turns.length);
+  // 妈妈做了你最爱吃的菜：… stands in the midst of what somebody says.
+  return new Set(takeTurns ? [...first, ...repeated].map(({ name }) => name) : []);
 }
 
 /** 店员 of 店员·白衬衫. */
