@@ -60,16 +60,22 @@ it.each([
   expect(error).toBe(files ? "" : "没有可发布的成片或图片");
 });
 
-const joins = (from?: string[]) => called("video_stitch_clips", "joined", { from });
+const joins = (from: string[]) => called("video_stitch_clips", "joined", { from });
 const marks = (from: string) => called("video_edit_local", "marked", { from: [from] });
 it.each([
   ["the film with its watermark", ["a"], [marks("a")], ["marked.mp4"]],
   ["clips that were joined", ["a", "b"], [joins(["a", "b"])], ["joined.mp4"]],
   [
-    "clips that were joined anew as a group, and then marked",
-    ["a", "b"],
-    [called("video_stitch_clips", "b"), joins(), marks("joined")],
+    "clips that were joined anew with one more, and then marked",
+    ["a"],
+    [called("video_stitch_clips", "b", { from: ["a"] }), joins(["a", "brought"]), marks("joined")],
     ["marked.mp4"],
+  ],
+  [
+    "none of two films that got their voices",
+    ["a", "b"],
+    [called("video_stitch_clips", "marked", { from: ["a"] }), joins(["b"])],
+    undefined,
   ],
   ["no joined film that lacks a shot", ["a", "unmade"], [joins(["a"])], undefined],
   [

@@ -71,13 +71,21 @@ function outcomeOf(result: PublishPostResult) {
 
 const idsOf = ({ node_ids, node_id }: ToolCallRecord) => node_ids ?? node_id ?? [];
 
+/** Whether the same clips were joined anew, perhaps with one more or less. */
+function isJoinedAnew({ from: earlier = [] }: ToolCallRecord, { from: later = [] }: ToolCallRecord) {
+  return earlier.every((id) => later.includes(id)) || later.every((id) => earlier.includes(id));
+}
+
 /** Nodes that are no work by themselves any more, or are gone. */
 function usedUpBy(calls: ToolCallRecord[]): Set<string> {
-  const used = calls.flatMap(({ tool, from = [], deletedIds = [] }, at) => {
-    if (tool !== JOINS) return [...deletedIds, ...(EDITS.has(tool) ? from : [])];
-    // Clips may be joined anew, or as a group.
-    const isIn = (call: ToolCallRecord) => call.tool === JOINS || (from.length === 0 && FILMS.has(call.tool));
-    return [...from, ...calls.slice(0, at).filter(isIn).flatMap(idsOf)];
+  const used = calls.flatMap((call, at) => {
+    const { tool, from = [], deletedIds = [] } = call;
+    const isOld = (one: ToolCallRecord) => tool === JOINS && one.tool === JOINS && isJoinedAnew(one, call);
+    return [
+      ...deletedIds,
+      ...(EDITS.has(tool) ? from : []),
+      ...calls.slice(0, at).filter(isOld).flatMap(idsOf),
+    ];
   });
   return new Set(used);
 }

@@ -109,7 +109,7 @@ const ASK_WAIT = 10 * MINUTE;
 const OTHERS_TASK = "现在登录的不是设置这个任务的账号，没有执行，也没有花费积分";
 
 const RULES = `这是定时任务的一次执行。指令里的时间和重复（例如“每天早上”）已经由定时任务负责：现在就把这一次做完，不要新建、修改或执行定时任务；指令要求停掉时才暂停它。`;
-const POSTS = `作品做好后，程序会自动写文案并发到平台，不要自己打开浏览器发布。`;
+const POSTS = `作品做好后，程序会自动写文案并发到平台，不要自己打开浏览器发布。有新做的图片时，从文件夹导入的视频不会发出：要发它，就不要为它另做封面或截图。`;
 
 function rulesOf({ pipeline, autoPublish }: ScheduledTask): string {
   const { targetDuration, aspectRatio, audioMode, videoResolution, autoRenderVideo } = pipeline;

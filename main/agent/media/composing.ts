@@ -62,7 +62,11 @@ export function createComposingOps(tools: VideoTools, { splitAll }: VideoSplit) 
     );
     const parts = [...films, ...(track && track.type === "audio" ? [track] : [])].map(({ id }) => id);
     const result = await land(hand, "video", title, made, groupId || ids[0], parts);
-    const facts = { clipCount: films.length, hasAudio: made.audioMuxed };
+    const facts = {
+      clipCount: films.length,
+      clip_node_ids: films.map(({ id }) => id),
+      hasAudio: made.audioMuxed,
+    };
     return {
       ...result,
       data: { ...result.data, ...facts, ...(missing.length > 0 && { skipped_unfinished: missing }) },

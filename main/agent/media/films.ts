@@ -67,7 +67,7 @@ function severalLanded(landed: Landed[], data: object): ToolResult {
   const lost = landed.find(({ failure }) => failure);
   if (lost && node_ids.length === 0) throw lost.failure;
   const warning = lost && { warning: reasonOf(lost.failure) };
-  return { ok: true, node_id: node_ids[0], data: { node_ids, ...data, ...warning } };
+  return { ok: true, node_id: node_ids[0], node_ids, data: { node_ids, ...data, ...warning } };
 }
 
 /** A share of one, or percent. */

@@ -123,7 +123,9 @@ async function runCall(run: Run, call: PreparedCall, thought: string): Promise<T
   const gone = listOf(at(data, "deletedIds")).map(String);
   const about = aboutOf(args);
   const laid = name === "canvas_write_node" && /^(?:image|video|audio)$/.exec(asText(args.kind))?.[0];
-  const from = givenNodes(args);
+  // A group is named in place of its films.
+  const clips = listOf(at(data, "clip_node_ids")).map(String);
+  const from = clips.length > 0 ? clips : givenNodes(args);
   const nodes = {
     node_id,
     ...several,
