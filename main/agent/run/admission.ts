@@ -1,11 +1,12 @@
 import type { ConfirmAnswer } from "../../../common/records/agent";
-import { hundredths, isRecord } from "../../../common/values";
+import { hundredths, isRecord, sum } from "../../../common/values";
 import type { ToolArgs } from "../../base/tools/record";
 import type { AgentTool, RequestedCall } from "../types";
 import { estimateCredits } from "./digests";
 import { pausedFor } from "./pause";
 import { generalSkillStageGuard } from "./stage-gate";
 import type { Run } from "./state";
+import { laidCards } from "./truth";
 
 /** A call on its way to being run; one with an error never is. */
 export interface PreparedCall {
@@ -139,6 +140,26 @@ async function refusePurchases({ services, context }: Run, calls: readonly Prepa
   for (const call of purchases) call.error = "当前账号没有该画布的访问权限，没有提交，也没有扣费";
 }
 
+const SUBMITS = "submit_video_node";
+
+/** With nobody there to pay for the rest, a film of several shots is bought whole or not at all. */
+async function refuseHalfFilms(run: Run, calls: readonly PreparedCall[]) {
+  const submits = calls.filter(({ error, name }) => !error && name === SUBMITS);
+  if (!run.context.unattended || submits.length === 0) return;
+  const paid = run.state.toolCalls.filter(({ tool, credits }) => tool === SUBMITS && credits > 0);
+  const sent = new Set([...submits.map(({ args }) => args.node_id), ...paid.flatMap(({ from }) => from)]);
+  const later = [...laidCards(run)].filter(([id, kind]) => kind === "video" && !sent.has(id));
+  const prices = await Promise.all(
+    later.map(([node_id]) => estimateCredits(submits[0]!.tool!, { node_id }, run.context)),
+  );
+  const total = sum([...submits.map(({ estimate }) => estimate), ...prices].map((price) => price ?? 0));
+  const left = Math.max(0, run.limit.maxCredits - run.state.toolCredits);
+  if (submits.length + later.length < 2 || total <= left) return;
+  for (const call of submits) {
+    call.error = `${submits.length + later.length} 段视频共需约 ${hundredths(total)} 积分，只剩 ${hundredths(left)}，不够出完整片，一段都没有提交`;
+  }
+}
+
 /** All calls of a step spend at once, so together they must fit what is left. */
 export async function planCredits(run: Run, calls: readonly PreparedCall[]) {
   await refusePurchases(run, calls);
@@ -149,6 +170,7 @@ export async function planCredits(run: Run, calls: readonly PreparedCall[]) {
         call.estimate = await estimateCredits(call.tool!, call.args, run.context);
       }),
   );
+  await refuseHalfFilms(run, calls);
   let planned = run.state.toolCredits;
   for (const call of calls) {
     if (call.error || call.estimate === null) continue;

@@ -28,6 +28,30 @@ test("calls that run at once spend no more than the run may, together", async ()
   expect(run.state.toolCalls).toMatchObject([{ credits: 4 }, { credits: 1 }]);
 });
 
+test("with nobody at the window no shot of a film is bought that cannot be paid whole", async () => {
+  const submit = vi.fn(done);
+  let laid = 0;
+  const lay = async () => ({ ok: true, node_id: `n${(laid += 1)}` });
+  const args = { node_id: { type: "string" } } as const;
+  const tools = [
+    { name: "generate_video", sideEffect: "canvas", run: lay } as TestTool,
+    paid(submit, { name: "submit_video_node", args, estimateCredits: async () => 25 }),
+  ];
+  const run = testRun({ tools, input: { unattended: true } });
+  const send = (...ids: string[]) =>
+    executeToolBatch(
+      run,
+      ids.map((node_id) => ({ tool: "submit_video_node", args: { node_id } })),
+      { thought: "" },
+    );
+  for (const title of ["一", "二", "三"])
+    await executeToolBatch(run, [{ tool: "generate_video", args: { title } }], { thought: "" });
+  expect(errorsOf(await send("n1"))).toEqual([expect.stringContaining("3 段视频共需约 75 积分，只剩 60")]);
+  expect(submit).not.toHaveBeenCalled();
+  run.limit.maxCredits = 75;
+  for (const id of ["n1", "n2", "n3"]) expect(errorsOf(await send(id))).toEqual([""]);
+});
+
 test("an argument that a tool does not know is told of, and nothing is paid for without it", async () => {
   const make = vi.fn(done);
   const confirm = vi.fn(async () => true);

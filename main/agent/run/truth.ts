@@ -2,6 +2,7 @@ import type { RunNode, ToolCallRecord } from "../../../common/records/agent";
 import { nodesIn } from "../../../common/records/node-view";
 import { listOf } from "../../../common/values";
 import { FILMS_FOLLOW } from "../unattended";
+import { wantsMedia } from "./reading";
 import type { Run } from "./state";
 import { ordersOnCanvas, scheduleOrdersMedia } from "./vocabulary";
 
@@ -30,19 +31,8 @@ export const nodesOfCalls = (calls: readonly ToolCallRecord[]): RunNode[] => {
   return [...new Set(ids.reverse())].reverse().map((id) => ({ id }));
 };
 
-/** Whether the run has left cards to be made in place of what was ordered. */
-function leftOnlyCards(run: Run): boolean {
-  const cards = waitingCards(run);
-  // Whoever allows no credits has the run do without.
-  if (cards.size === 0 || run.limit.maxCredits === 0) return false;
-  const isCard = ({ node_ids, node_id }: ToolCallRecord) =>
-    [node_ids ?? node_id].flat().every((id) => cards.has(id!));
-  const isWork = (call: ToolCallRecord) => !call.isEarlier && hasChanged(run, call) && !isCard(call);
-  return scheduleOrdersMedia(run.input.message) !== "" || !run.state.toolCalls.some(isWork);
-}
-
 /** Whether there was work to do and nothing of it has succeeded, whatever the reply makes of it. */
-export function wasInVain(run: Run): boolean {
+export async function wasInVain(run: Run): Promise<boolean> {
   const { state, refused, limit } = run;
   const works = state.subtasks.map(({ ok, filesChanged }) => ok || filesChanged.length > 0);
   const paid = state.toolCalls.filter(({ sideEffect }) => sideEffect === "cost").map(({ ok }) => ok);
@@ -54,7 +44,7 @@ export function wasInVain(run: Run): boolean {
   // A card that stands in for the picture or the script is not what was wanted.
   const main = [...works, ...paid, ...missing.map(() => false)];
   if (main.length > 0) return !main.includes(true);
-  if (leftOnlyCards(run)) return true;
+  if (waitingCards(run).size > 0 && limit.maxCredits > 0) return wantsMedia(run);
   const hasWork =
     refused.length > 0 ||
     state.toolCalls.some(({ sideEffect }) => sideEffect !== "none") ||
@@ -111,7 +101,7 @@ const declined = ({ declined, services }: Run): { title: string }[] =>
 const WAITING: Record<string, string> = { video: "视频", image: "图片", audio: "音频" };
 
 /** Cards that the run has laid for media and neither ordered nor taken away: their ids with their kinds. */
-function laidCards({ state, input }: Run): Map<string, string> {
+export function laidCards({ state, input }: Run): Map<string, string> {
   const done = state.toolCalls.filter(({ ok }) => ok);
   const nodesOf = ({ node_id, node_ids }: ToolCallRecord) => node_ids ?? node_id ?? [];
   const laid = done.flatMap((call) => {
