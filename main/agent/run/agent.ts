@@ -59,9 +59,11 @@ export function createAgent(services: AgentServices, options: Partial<AgentSetti
       makeRoomForTexts(run);
       const end = await takeSteps(run);
       await lookAtCards(run);
+      const inVain = await wasInVain(run);
       const summary = conclude(
         run,
         state.cancelled ? { stopReason: "cancelled", reply: withSentBack(run, "") } : end,
+        inVain,
       );
       run.emit({ ...summary, type: "agent:done" } as RunEvent);
       return summary;
@@ -178,7 +180,7 @@ async function open(run: Run) {
   run.conversation.push(await openingMessage(services, message, input.attachments ?? []));
 }
 
-function conclude(run: Run, end: RunEnd): AgentRunSummary {
+function conclude(run: Run, end: RunEnd, inVain: boolean): AgentRunSummary {
   const { state, input, model, services, context } = run;
   const { stopReason, error } = end;
   const keeps = KEEPS_CHECKPOINT.has(stopReason) || run.flow?.isHalfDone?.() === true;
@@ -197,7 +199,7 @@ function conclude(run: Run, end: RunEnd): AgentRunSummary {
     // A finished text is there even if the run has come to no end since.
     reply: end.reply || withSentBack(run, EMPTY_REPLIES[stopReason] || NOTHING_SAID),
     record: recordOf(run),
-    inVain: wasInVain(run),
+    inVain,
     isFree: isFree(run),
     isForbidden: end.isUnpaid || (stopReason === "reply" && wasForbidden(run)),
     steps: state.steps,

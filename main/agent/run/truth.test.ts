@@ -118,19 +118,27 @@ describe("the record of a run", () => {
     ["it was to spend nothing, and did nothing", true, [paint], { maxCredits: 0 }],
     ["the user said no, and nothing else was done", true, [paint], no],
     ["a free call failed", true, [film], {}, [broken]],
-    ["an empty card stands in for the film", true, [film]],
-    [
-      "a film was ordered, and there are its script and a card",
-      true,
-      [write, film],
-      { message: "做一条猫的视频" },
-    ],
-    ["a text was written, and a card laid", false, [write, film]],
     ["it was to spend nothing, and laid a card", false, [film], { maxCredits: 0 }],
     ["one of two pictures failed", false, [{ tools: [paint, dog] }], {}, [broken]],
     ["a card stands in for a coding task", true, [delegate, write], { codeAgent }],
   ])("when %s, all was in vain: %s", async (_, inVain, calls, input, results) =>
     expect((await summaryOf(calls, input, results as ReturnType<typeof done>[])).inVain).toBe(inVain),
+  );
+
+  test.each<[string, boolean, Script]>([
+    ["a film", true, [{ wants: "made" }]],
+    ["cards to be made by hand", false, ["wants: cards"]],
+    ["something that the model does not tell", false, []],
+  ])(
+    "a task that has left a script and an empty card, and wanted %s, was in vain: %s",
+    async (_, inVain, said) => {
+      const tools = [paidTool(async () => done(), { name: "generate_video", sideEffect: "canvas" })];
+      const calls = [write, film, { reply: "都做好了。" }, ...said];
+      const { run, requests } = startAgent({ tools, services: { canvas } });
+      const summary = await run(calls, { message: "写段文案，配条短视频", unattended: true });
+      expect(summary).toMatchObject({ reply: "都做好了。", inVain });
+      expect(requests[3].rawMessages[0].content).toContain("写段文案，配条短视频");
+    },
   );
 
   test.each<[string, boolean, object]>([
