@@ -72,10 +72,15 @@ function lengthsOf(shots: Fields[], total: number): number[] {
 const castIn = (value: unknown) =>
   namesIn(Array.isArray(value) ? value.map((one) => (isRecord(one) ? one : { name: one })) : value);
 
+const KIND = /^(?:thing|place|voice|music)\b/i;
+const materialIn = (is: string) => KIND.exec(is)?.[0].toLowerCase() ?? is;
 /** By the labels with which the model was told of them. */
 export const materialsIn = (value: unknown): Record<string, string> =>
   Object.fromEntries(
-    Object.entries(fieldsOf(value)).map(([label, is]) => [label.replace(/^@/, ""), cleanText(is)]),
+    Object.entries(fieldsOf(value)).map(([label, is]) => [
+      label.replace(/^@/, ""),
+      materialIn(cleanText(is)),
+    ]),
   );
 
 const readShot = (shot: Fields, position: number, seconds: number): DirectorShot => ({

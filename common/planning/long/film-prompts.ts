@@ -8,7 +8,7 @@ const NO_TEXT = "不要描述文字、字幕、水印、logo。";
 const IS_DRAWN = "isDrawn：成片是动画、手绘、玩偶等画出来或做出来的画面就写 true，实拍质感写 false；";
 const WIRED =
   "图片里是产品、物品写 thing，是地点、场景写 place；声音是人声写 voice，是音乐、歌曲、环境声写 music；标题看不出来，就按内容判断它最可能是什么，还是判断不了才写空字符串";
-const MATERIALS = `materials 逐个说明用户接入的图片和声音是什么：拍的或录的是 characters 里的谁，就写那个人物名；${WIRED}；没有接入就写空对象。`;
+const MATERIALS = `materials 逐个说明用户接入的图片和声音是什么：拍的或录的是 characters 里的谁，就写那个人物名，不止一个就都写上；${WIRED}；没有接入就写空对象。`;
 
 export const LONGFILM_DEFAULT_SHOT_PROMPT =
   "主讲人面对镜头自然讲述，半身中景，机位稳定，背景简洁，柔和的正面光，表情与手势随内容自然变化。";
@@ -20,7 +20,7 @@ export const LONGFILM_PLAN_SYSTEM = [
   "硬规则：",
   "1. seconds 是整数，不小于 4、不超过单段上限，相加正好等于总时长；",
   `2. ${SELF_CONTAINED}`,
-  "3. characters 最多 3 个，当主角的动物也算，整片没有就写空数组；scenes 最多 4 个；每段的 characters 只用前面定义过的名字，说话的人排在第一个；",
+  "3. characters 最多 3 个，当主角的动物也算，产品不算，整片没有就写空数组；scenes 最多 4 个；每段的 characters 只用前面定义过的名字，说话的人排在第一个；",
   "4. handoff 只能是 hard_cut（换场或换景别）或 continue（同一场景里动作连续）；第一段是 hard_cut；",
   "5. 台词长度要和这一段秒数匹配：一秒大约 4 个字，宁短勿长；",
   `6. ${NO_TEXT}`,

@@ -150,7 +150,7 @@ test.each([
 test("a director says what is wired in, and whether the film is drawn", () => {
   const told = (more: object) =>
     parseDirectorPlanJson(JSON.stringify({ shots: [{ prompt: "画" }], ...more }));
-  const materials = { "@图1": "小林", 图2: "thing", 图3: "" };
+  const materials = { "@图1": "小林", 图2: "Thing（保温杯）", 图3: "" };
   expect(told({ is_drawn: true, materials })).toMatchObject({
     isDrawn: true,
     materials: { 图1: "小林", 图2: "thing", 图3: "" },

@@ -37,6 +37,10 @@ export const listedPeople = (entries: string[] = [], names: string[]) =>
       : namedIn(entry, names, ({ name, at }) => at === 0 && !entry.slice(name.length).startsWith("的")),
   );
 
+/** Whom the film's director means: "林夏", "林夏、妈妈". */
+export const toldPeople = (told: string, names: string[]) =>
+  names.includes(told) ? [told] : namedIn(told, names);
+
 type Told = Pick<LongfilmPlanShot, "prompt" | "line" | "firstFramePrompt" | "characters">;
 
 /** Those in a shot: its list may name only who speaks. Whom a line only speaks of is elsewhere. */

@@ -155,19 +155,23 @@ test.each([[true], [undefined]])(
 );
 
 test.each([
-  ["小美", undefined, { person: "小美" }],
-  ["小美.png", undefined, { person: "小美" }],
-  ["角色_小美 定妆", undefined, { person: "小美" }],
-  ["小美的房间", undefined, {}],
-  ["IMG_2034.jpg", undefined, {}],
-  ["IMG_2034.jpg", "小美（女主）", { person: "小美" }],
-  ["小美.png", "小刚", { person: "小刚" }],
-  ["保温杯.png", "thing", { role: "product" }],
-  ["操场.jpg", "place", { role: "scene" }],
-  ["产品_白底", undefined, { role: "product" }],
-])("the picture %s, of which the director says %s, shows %o", (title, told, shown) => {
+  ["小美", undefined, ["小美"]],
+  ["小美.png", undefined, ["小美"]],
+  ["角色_小美 定妆", undefined, ["小美"]],
+  ["小美的房间", undefined, []],
+  ["IMG_2034.jpg", undefined, []],
+  ["IMG_2034.jpg", "小美（女主）", ["小美"]],
+  ["IMG_2034.jpg", "人物：小刚", ["小刚"]],
+  ["小美.png", "小刚", ["小刚"]],
+  ["小美.png", "主角", ["小美"]],
+  ["合影.jpg", "小刚和小美", ["小美", "小刚"], "unknown"],
+  ["保温杯.png", "thing", [], "product"],
+  ["操场.jpg", "place", [], "scene"],
+  ["产品_白底", undefined, [], "product"],
+  ["产品_白底", "产品", [], "product"],
+])("the picture %s, of which the director says %s, shows %o", (title, told, people, role?: string) => {
   const materials: Record<string, string> = told ? { p: told } : {};
-  expect(shownOn({ id: "p", title, src: "p" }, ["小美", "小刚"], materials)).toEqual(shown);
+  expect(shownOn({ id: "p", title, src: "p" }, ["小美", "小刚"], materials)).toEqual({ people, role });
 });
 
 const SPOKEN = `subject_definitions:

@@ -8,7 +8,7 @@ import {
 } from "../../prompts/subject-map";
 import { roleByTitle } from "../../prompts/subject-words";
 import { calledName } from "../../prompts/turns";
-import { listedPeople } from "./people";
+import { toldPeople } from "./people";
 import type { LongfilmPlanShot, StoryBible } from "./records";
 import {
   citedSlots,
@@ -50,34 +50,35 @@ export const picturesInOrder = ({ anchorImage, anchorAt = 0, characterImages }: 
 const titleOf = ({ title, name }: ReferenceRecord) => title || name || "";
 
 export interface Shown {
-  /** One of the film's people. */
-  person?: string;
-  /** Of what is no person. */
-  role?: "product" | "scene";
+  /** Those of the film's people who are on it. */
+  people: string[];
+  /** Of what is no portrait. */
+  role?: "product" | "scene" | "unknown";
 }
 
 /** What a picture shows, as the film's director says, else by its title; nothing where neither tells. */
 export function shownOn(picture: ReferenceRecord, people: string[], materials: Materials = {}): Shown {
-  const told = materials[picture.id];
-  if (told === "thing") return { role: "product" };
-  if (told === "place") return { role: "scene" };
+  const told = materials[picture.id] ?? "";
+  if (told === "thing") return { people: [], role: "product" };
+  if (told === "place") return { people: [], role: "scene" };
+  const meant = toldPeople(told, people);
+  if (meant.length > 0) return { people: meant, role: meant.length > 1 ? "unknown" : undefined };
   const title = titleOf(picture);
   const called = [splitAssetName(title).stem, classifyVideoRefMeta(picture, 1).alias];
-  const person = told
-    ? listedPeople([told], people)[0]
-    : people.find((name) => called.includes(calledName(name)));
-  const role = person || told ? "character" : roleByTitle(title, people);
-  return role === "character" ? { person } : { role };
+  const person = people.find((name) => called.includes(calledName(name)));
+  if (person) return { people: [person] };
+  const role = told === "person" ? "character" : roleByTitle(title, people);
+  return { people: [], role: role === "character" ? undefined : role };
 }
 
-/** The lead is the first person, else the first of which nothing is known. */
+/** The lead is the first person who is alone on a picture, else the first of which nothing is known. */
 export function withLead(
   pictures: ReferenceRecord[],
   people: string[] = [],
   materials?: Materials,
 ): WiredPictures {
   const shown = pictures.map((picture) => shownOn(picture, people, materials));
-  const told = shown.findIndex(({ person }) => person);
+  const told = shown.findIndex((one) => one.people.length === 1);
   const anchorAt = told < 0 ? shown.findIndex(({ role }) => !role) : told;
   const characterImages = pictures.filter((_, at) => at !== anchorAt);
   return { anchorAt, anchorImage: pictures[anchorAt], characterImages };
@@ -112,11 +113,12 @@ function slotsOf(shot: LongfilmPlanShot, film: FilmPictures) {
   ]);
   const defined = map.productSubjects.size + map.keyframeSubjects.size + map.charSubjects.size;
   /** Else everybody would have the face of the one whose portrait it is. */
-  function showsSomebodyHere({ img, slot, person, role }: Slot): boolean {
-    if (!present || role || cited.has(slot)) return true;
+  function showsSomebodyHere({ img, slot, people: known }: Slot): boolean {
+    if (!present || cited.has(slot)) return true;
     // What may be the lead's portrait may also show something else.
-    const shown = person ?? (img === anchorImage && present.length > 0 ? people[0] : undefined);
-    return !shown || present.includes(shown);
+    const lead = img === anchorImage && present.length > 0 ? people.slice(0, 1) : [];
+    const shown = known.length > 0 ? known : lead;
+    return shown.length === 0 || shown.some((name) => present.includes(name));
   }
   const own = slots.filter(showsSomebodyHere);
   if (isRef || slots.length < 3 || cited.size + defined === 0) return { slots, kept: own };
@@ -140,14 +142,16 @@ function slotsOf(shot: LongfilmPlanShot, film: FilmPictures) {
 export function resolveLongfilmSegmentRefs(shot: LongfilmPlanShot, film: FilmPictures) {
   const { anchorImage, characterImages, anchorId, stamp, people = [], present } = film;
   const { slots, kept } = slotsOf(shot, film);
-  const first = kept.find(({ img, person }) => img === anchorImage && (person || present?.length !== 0));
+  const first = kept.find(
+    (one) => one.img === anchorImage && (one.people.length > 0 || present?.length !== 0),
+  );
   const useAnchor = Boolean(anchorId) && (!anchorImage || first !== undefined);
   const characters = kept
     .filter((one) => one !== first && kept.find(({ img }) => img.src === one.img.src) === one)
     .map((one) => ({
       ...one,
       id: `lf-char-${stamp}-${shot.index}-${characterImages.indexOf(one.img)}`,
-      name: one.person || one.title || `参考图 ${one.slot}`,
+      name: one.people.join("、") || one.title || `参考图 ${one.slot}`,
       role: one.role ?? (one.img === anchorImage ? "unknown" : undefined),
     }));
   // Of several people it must be told whose face this is.
@@ -182,9 +186,12 @@ export function resolveLongfilmSegmentRefs(shot: LongfilmPlanShot, film: FilmPic
     })),
     refEntries: [
       ...(useAnchor && anchorId
-        ? [{ id: anchorId, labelName: first?.person || lead || first?.alias || first?.title || "主角" }]
+        ? [{ id: anchorId, labelName: first?.people[0] || lead || first?.alias || first?.title || "主角" }]
         : []),
-      ...characters.map(({ id, person, alias, name }) => ({ id, labelName: person || alias || name })),
+      ...characters.map(({ id, people: shown, alias, name }) => ({
+        id,
+        labelName: shown.join("、") || alias || name,
+      })),
     ],
     rewritePromptTokens,
   };

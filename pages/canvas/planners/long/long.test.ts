@@ -444,12 +444,13 @@ test.each([
   ["保温杯.png", "thing", ["产品实物", "产品实物 主体形象", "产品实物"]],
   ["操场.jpg", "place", ["统一场景空镜", "统一场景空镜 主体形象", "统一场景空镜"]],
   ["IMG_2034.jpg", "小林", ["", "主体形象", ""]],
-  ["IMG_2034.jpg", "", ["参考图", "主体形象", "参考图"]],
+  ["合影.jpg", "小林、妈妈", ["", "参考图", "参考图"]],
+  ["IMG_2034.jpg", "", ["参考图", "主体形象", ""]],
 ])("%s, of which the director says %j, goes to the shots as what it is", async (title, told, shown) => {
   const picture = { id: "p", title, src: "kelvo-media://media/p.png" };
   const nobody = { seconds: 10, prompt: "空镜", characters: [] };
-  const { run, films } = await laidFilm([nobody, ...speaks("小林"), nobody], {
-    storyBible: { ...bibleOf({ 小林: "短发" }), materials: { p: told } },
+  const { run, films } = await laidFilm([nobody, ...speaks("小林", "妈妈")], {
+    storyBible: { ...bibleOf({ 小林: "短发", 妈妈: "卷发" }), materials: { p: told } },
     keyframesFirst: true,
     characterImages: [picture],
   });

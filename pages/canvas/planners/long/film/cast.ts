@@ -1,5 +1,5 @@
 import type { ReferenceRecord } from "../../../../../common/models/types";
-import { listedPeople, ownerOf, peopleOfShot } from "../../../../../common/planning/long/people";
+import { listedPeople, ownerOf, peopleOfShot, toldPeople } from "../../../../../common/planning/long/people";
 import type { LongfilmPlanShot } from "../../../../../common/planning/long/records";
 import { picturesInOrder, shownOn, withLead } from "../../../../../common/planning/long/segment-pictures";
 import {
@@ -50,8 +50,8 @@ export const layPicture = (canvas: Canvas, group: LongNode, fields: Partial<Canv
 const namesOf = ({ storyBible }: PlannedFilm) => storyBible?.characters.map(({ name }) => name) ?? [];
 /** Without those who are only heard; the lead is the first. */
 const seenIn = (film: PlannedFilm) => namesOf(film).filter((name) => !isNarrator(name));
-const personOn = (film: PlannedFilm, picture: ReferenceRecord) =>
-  shownOn(picture, seenIn(film), film.storyBible?.materials).person;
+const peopleOn = (film: PlannedFilm, ...pictures: ReferenceRecord[]) =>
+  pictures.flatMap((picture) => shownOn(picture, seenIn(film), film.storyBible?.materials).people);
 
 /** Now that the film's people have names: the lead is the one whom the lead's picture shows. */
 export function withPicturedLead(planned: PlannedFilm): PlannedFilm {
@@ -60,7 +60,7 @@ export function withPicturedLead(planned: PlannedFilm): PlannedFilm {
   if (planned.storyBible?.hasNobody) return { ...planned, anchorImage: undefined, characterImages: pictures };
   const film = { ...planned, ...withLead(pictures, seenIn(planned), planned.storyBible?.materials) };
   const { storyBible, anchorImage } = film;
-  const lead = anchorImage && personOn(film, anchorImage);
+  const [lead] = anchorImage ? peopleOn(film, anchorImage) : [];
   if (!storyBible || !lead) return film;
   const isLead = ({ name }: { name: string }) => name === lead;
   const characters = storyBible.characters.toSorted((a, b) => Number(isLead(b)) - Number(isLead(a)));
@@ -69,7 +69,7 @@ export function withPicturedLead(planned: PlannedFilm): PlannedFilm {
 
 /** Of those whom the user's own pictures show, the director has only guessed. */
 function describedPeople(film: PlannedFilm) {
-  const shown = picturesInOrder(film).map((picture) => personOn(film, picture));
+  const shown = peopleOn(film, ...picturesInOrder(film));
   return film.storyBible?.characters.filter(({ name }) => !shown.includes(name)) ?? [];
 }
 
@@ -99,7 +99,8 @@ export function soundsFor<Sound extends ReferenceRecord>(
   const { materials = {} } = film.storyBible ?? {};
   return sounds.flatMap((sound) => {
     const told = materials[sound.id];
-    const [speaker] = listedPeople([told ?? ""], namesOf(film));
+    const speakers = toldPeople(told ?? "", namesOf(film));
+    const speaker = speakers.length === 1 ? speakers[0] : undefined;
     const owner = speaker ?? ownerOf(sound.name, namesOf(film));
     if (told === "music" || (owner && !heard.includes(owner))) return [];
     return [speaker ? { ...sound, name: speaker } : sound];
@@ -110,11 +111,13 @@ export function soundsFor<Sound extends ReferenceRecord>(
  * Else the lead is on the user's picture or in the reference, or there is none. Of shots that the user has laid out it
  * must be known that somebody is in them.
  */
-export const drawsLead = ({ anchorImage, source, keyframesFirst, storyBible, prompt }: PlannedFilm) =>
-  !anchorImage &&
-  source !== "ref" &&
-  !storyBible?.hasNobody &&
-  (keyframesFirst === true || (isLaidOut(prompt) && Boolean(storyBible?.characters.length)));
+export function drawsLead(film: PlannedFilm): boolean {
+  const { anchorImage, source, keyframesFirst, storyBible, prompt } = film;
+  const [lead] = seenIn(film);
+  if (anchorImage || source === "ref" || storyBible?.hasNobody) return false;
+  if (peopleOn(film, ...picturesInOrder(film)).includes(lead)) return false;
+  return keyframesFirst === true || (isLaidOut(prompt) && Boolean(storyBible?.characters.length));
+}
 
 /** The scene in which the whole film plays. */
 export const onlySceneOf = ({ storyBible, shots }: PlannedFilm) =>

@@ -133,7 +133,9 @@ function layShots(
       prompt: isLaidOut(row.prompt) ? withPeople(rebound(row.prompt), looks, lead) : rebound(row.prompt),
       beats: row.beats?.map((beat) => ({ ...beat, prompt: rebound(beat.prompt) })),
     };
-    const named = refEntries.filter(({ labelName }) => people.length > 1 && people.includes(labelName));
+    const named = refEntries.filter(
+      ({ labelName }) => people.length > 1 && labelName.split("、").every((name) => people.includes(name)),
+    );
     const whoIsWho = named.map(({ id, labelName }) => `${promptMarker(id)} 是${labelName}。`).join("");
     const isEmpty =
       storyBible?.hasNobody ||

@@ -9,7 +9,7 @@ import {
   requestLongfilmShots,
 } from "../../../../../common/planning/long/film-requests";
 import { type IdeaBeat, ideaRows } from "../../../../../common/planning/long/idea-rows";
-import { listedPeople } from "../../../../../common/planning/long/people";
+import { listedPeople, toldPeople } from "../../../../../common/planning/long/people";
 import type { StoryBible } from "../../../../../common/planning/long/records";
 import { longfilmRefFlatShots, referenceRows } from "../../../../../common/planning/long/reference-rows";
 import { scriptRows } from "../../../../../common/planning/long/script-rows";
@@ -104,7 +104,7 @@ async function recurringPeople(canvas: Canvas, { node }: LongfilmDraft, beats: I
   );
   const names = characters.map(({ name }) => name);
   const { materials = {} } = storyBible;
-  const shown = listedPeople(Object.values(materials), names);
+  const shown = Object.values(materials).flatMap((told) => toldPeople(told, names));
   const isUnknown = slots.some(({ kind, refId }) => kind === "image" && !materials[refId]);
   if (isUnknown || (slots.length > 0 && names.every((name) => shown.includes(name)))) return undefined;
   return {

@@ -94,7 +94,9 @@ function longfilmShotRefsMeta(canvas: Canvas, group: LongNode, shot: LongNode) {
     if (role !== "character") return role;
     if (group.longform.storyBible?.hasNobody) return "product";
     // Beside people who are known, 香水.png would lend one of them its face.
-    return planned.length > 0 && !shownOn({ id, name: label, src: "" }, people).person ? "unknown" : role;
+    return planned.length > 0 && shownOn({ id, name: label, src: "" }, people).people.length === 0
+      ? "unknown"
+      : role;
   }
 
   return {
