@@ -1,7 +1,7 @@
 import { falseClaim, sells } from "../efficacy";
 import { found, foundAll, foundMeant } from "../text";
 import * as words from "../words";
-import { countInternalDialoguePauses } from "./lines";
+import { countInternalDialoguePauses, normalizeDialogueForMatch } from "./lines";
 import type { Shot } from "./shots";
 
 export interface AuditIssue {
@@ -31,10 +31,17 @@ export const issuesOf = ({ shotNo, spoken, lineText }: Shot, findings: Iterable<
     suggestion,
   }));
 
+/** A line that the user has given word for word. */
+function isOrdered({ spoken }: Shot, said = ""): boolean {
+  const line = normalizeDialogueForMatch(spoken);
+  return line !== "" && normalizeDialogueForMatch(said).includes(line);
+}
+
 /** What no table may say. */
-export function* bannedWords({ lineText, actionText }: Shot, said?: string): Generator<Finding> {
+export function* bannedWords(shot: Shot, said?: string): Generator<Finding> {
+  const { lineText, actionText } = shot;
   const whole = `${lineText} ${actionText}`;
-  const jargon = found(words.BANNED_B2B_OR_JARGON_RE, lineText);
+  const jargon = !isOrdered(shot, said) && found(words.BANNED_B2B_OR_JARGON_RE, lineText);
   if (jargon) yield ["B端术语", `包含禁用词「${jargon}」`, "改为日常生活大白话"];
   // Models fall back on these names; who is called so by the user keeps theirs.
   if (foundAll(words.BANNED_BORING_NAMES_RE, whole).some((name) => !said?.includes(name))) {
@@ -201,10 +208,13 @@ function* selling(
 
 export function detectDuanjuDialogueIssues(shot: Shot, said?: string): AuditIssue[] {
   const isSilent = words.SILENT_SHOT_RE.test(`${shot.actionText} ${shot.lineText}`);
-  return issuesOf(shot, [
+  const findings = [
     ...tails(shot, isSilent),
     ...pace(shot, isSilent),
     ...people(shot),
     ...selling(shot, said),
-  ]);
+  ];
+  // An ordered line stands as it is, unless nobody can say it in its time.
+  const isOfLine = ([type, , , line = shot.spoken]: Finding) => line === shot.spoken && type !== TOO_FAST;
+  return issuesOf(shot, isOrdered(shot, said) ? findings.filter((one) => !isOfLine(one)) : findings);
 }
