@@ -166,6 +166,12 @@ test.each([
     "评论",
   ],
   ["a menu that stays at the side", fixed("0 0 0 600px", paragraphs("频道")), "正文"],
+  [
+    "a player without words, a menu beside it",
+    `<style>main { position: relative; z-index: 1; width: 300px; background: #fff }</style>
+      ${fixed("0", "<video></video>")}${fixed("0 0 0 600px", paragraphs("频道"))}`,
+    "正文",
+  ],
 ])("of %s and an article, what covers the view is read first and scrolls", async (_what, markup, first) => {
   const { act, read, page } = await agentAt(`<main>${paragraphs("正文")}</main>${markup}`);
   const preview = async () =>
@@ -192,4 +198,20 @@ test("of a long list the goods in view come first, with their addresses", async 
   const { textPreview, topItems } = await read();
   expect(textPreview).toMatch(/^…商品41 .*商品80 /);
   expect([topItems[0].url, topItems.length]).toEqual(["https://shop.example/41", 15]);
+});
+
+test("once a page is scrolled, its goods come before the menu that stays in its place", async () => {
+  const links = (name: string) =>
+    Array.from(
+      { length: 15 },
+      (_, at) => `<a href="https://shop.example/${name}${at}">${name} ${at}</a><br>`,
+    );
+  const page = await openPage(
+    `${fixed("0 0 0 600px", links("menu").join(""))}<div style="height:900px">商品</div>${links("goods").join("")}<div style="height:900px">`,
+  );
+  const first = async () =>
+    ((await extractStructuredDomSnapshot({ page } as any)) as DomSnapshot).topItems[0].title;
+  expect(await first()).toBe("menu 0");
+  await page.evaluate("scrollTo(0, 800)");
+  expect(await first()).toBe("goods 0");
 });

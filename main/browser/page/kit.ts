@@ -143,15 +143,23 @@ function pageKit() {
   }
   const holds = (element: Element, inner: Element) => outwards(inner).includes(element);
 
+  const isFixed = (one: Element) => getComputedStyle(one).position === "fixed";
+  /** Whether it stays in its place while the page is scrolled, and was there before. */
+  const stays = (element: Element) => scrollY > 0 && outwards(element).some(isFixed);
+
   /** What lies over the middle of the view, as an open dialog does; nothing where that is the page itself. */
   function front(): Element | undefined {
-    const isFixed = (one: Element) => getComputedStyle(one).position === "fixed";
     const says = (one: Element) =>
       seenText(one) !== "" || tops().some((top) => holds(one, top) && seenText(top) !== "");
     const layersAt = (x: number, y: number) => outwards(elementAt(x, y)).filter(isFixed);
     const over = layersAt(innerWidth / 2, innerHeight / 2);
     if (!over[0] || says(over[0])) return over[0];
-    // An empty sheet only shuts the page off: what it was laid there for stands beside the middle.
+    // A player or a background is no sheet that shuts the page off.
+    const isSheet =
+      !over[0].querySelector("img, video, canvas") &&
+      [0.25, 0.75].every((part) => layersAt(innerWidth * part, innerHeight / 2).length > 0);
+    if (!isSheet) return over.find(says);
+    // What an empty one was laid there for stands beside the middle.
     const beside = all("*").filter((one) => {
       if (!isFixed(one) || over.includes(one) || !says(one)) return false;
       const { left, top, width, height } = one.getBoundingClientRect();
@@ -221,6 +229,7 @@ function pageKit() {
     outer,
     holds,
     front,
+    stays,
     passed,
     isDated,
     searches,
