@@ -462,6 +462,20 @@ test.each([
   );
 });
 
+test("no scene is drawn for a film whose place the user's own picture shows", async () => {
+  const picture = { id: "p", title: "店.jpg", src: "kelvo-media://media/p.png" };
+  const sceneOf = async (told: string) => {
+    const storyBible = { ...bibleOf({ 甲: "短发" }, "旧书店"), materials: { p: told } };
+    const { canvas } = await laidFilm(speaks("甲"), {
+      storyBible,
+      keyframesFirst: true,
+      characterImages: [picture],
+    });
+    return canvas.state.nodes.some(({ longfilmSceneAnchor }) => longfilmSceneAnchor);
+  };
+  expect([await sceneOf("thing"), await sceneOf("place")]).toEqual([true, false]);
+});
+
 test("a narrator is heard in their own voice, and never seen", async () => {
   const [street, leaving] = speaks("旁白", "旁白");
   leaving.characters = ["旁白", "林夏"];

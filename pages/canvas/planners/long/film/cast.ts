@@ -50,8 +50,10 @@ export const layPicture = (canvas: Canvas, group: LongNode, fields: Partial<Canv
 const namesOf = ({ storyBible }: PlannedFilm) => storyBible?.characters.map(({ name }) => name) ?? [];
 /** Without those who are only heard; the lead is the first. */
 const seenIn = (film: PlannedFilm) => namesOf(film).filter((name) => !isNarrator(name));
+const shownIn = (film: PlannedFilm, ...pictures: ReferenceRecord[]) =>
+  pictures.map((picture) => shownOn(picture, seenIn(film), film.storyBible?.materials));
 const peopleOn = (film: PlannedFilm, ...pictures: ReferenceRecord[]) =>
-  pictures.flatMap((picture) => shownOn(picture, seenIn(film), film.storyBible?.materials).people);
+  shownIn(film, ...pictures).flatMap(({ people }) => people);
 
 /** Now that the film's people have names: the lead is the one whom the lead's picture shows. */
 export function withPicturedLead(planned: PlannedFilm): PlannedFilm {
@@ -119,11 +121,13 @@ export function drawsLead(film: PlannedFilm): boolean {
   return keyframesFirst === true || (isLaidOut(prompt) && Boolean(storyBible?.characters.length));
 }
 
-/** The scene in which the whole film plays. */
-export const onlySceneOf = ({ storyBible, shots }: PlannedFilm) =>
-  storyBible?.scenes.length === 1 && !shots.every(({ prompt }) => isLaidOut(prompt))
-    ? storyBible.scenes[0]
-    : undefined;
+/** The scene in which the whole film plays, unless the user's own picture shows it. */
+export function onlySceneOf(film: PlannedFilm) {
+  const { storyBible, shots } = film;
+  if (storyBible?.scenes.length !== 1 || shots.every(({ prompt }) => isLaidOut(prompt))) return undefined;
+  const isShown = shownIn(film, ...picturesInOrder(film)).some(({ role }) => role === "scene");
+  return isShown ? undefined : storyBible.scenes[0];
+}
 
 /** Of several people it must be told whose face this is. */
 function nameOnCard(film: PlannedFilm): string | undefined {
