@@ -204,6 +204,32 @@ test.each<[string, rays.Vec, G.Meridian]>([
   expect(judge({ fill: drawing.fill, lines: d }, solid, P)).toMatchObject({ strayLines: [] });
 });
 
+describe("a collar", () => {
+  const vase = (height: number): G.Meridian => [
+    [0, 6],
+    [8, 11],
+    [20, 5],
+    [20.1, 5 + height],
+    [21, 5 + height],
+    [21.1, 5],
+    [29.9, 7],
+    [30, 7 + height],
+  ];
+  const placed = (axis: rays.Vec) => G.frameAlong(rays.step(O, rays.unit(axis), -15), axis);
+
+  test.each(["upright", "slanted"])("leaves a vase its waist when it is low: %s", (pose) => {
+    const F = placed(AXES[pose]);
+    const { fill, outline } = G.solidOf(vase(0.4), F, P);
+    const solid = rays.revolved(F, 0, 30, G.profileCurve(vase(0.4)).radius);
+    expect(judge({ fill, lines: outline }, solid, P)).toEqual(SOUND);
+  });
+
+  test("is hulled with its vase when it is high", () => {
+    const F = placed(AXES.upright);
+    expect(G.solidOf(vase(3), F, P)).toEqual(G.solidOf(vase(3), F, P, { fill: "hull" }));
+  });
+});
+
 test("a curved part of two segments or one is shaded up to its silhouette", () => {
   const F = G.frameAlong(O, tilted(35));
   const bulge: G.Meridian = [

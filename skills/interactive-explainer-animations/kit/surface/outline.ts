@@ -38,6 +38,11 @@ export interface SilhouetteOptions extends Analytic {
   samples?: number;
 }
 
+interface EdgeOptions extends SilhouetteOptions {
+  /** The lines cross a steep side, too: at its front where nothing of it is seen, at its back where all is. */
+  through?: boolean;
+}
+
 const keeps = (rims: Rims, end: "first" | "last") => rims === "all" || rims === "ends" || rims === end;
 
 /** The two lines along which the surface turns away from the viewer. Where it is too steep for that, they pause. */
@@ -76,42 +81,57 @@ export function silhouettePoints(
   return lines;
 }
 
+/** How far round a point lies from the middle of the side that is seen. */
+function asideOf(point: Point3, F: AxisFrame, P: Projection): number {
+  const turn = angleToward(F, sub3(point, F.o)) - bearingOf(F, viewOf(P)).phi;
+  return Math.abs(wrapped(turn + Math.PI) - Math.PI);
+}
+
 /**
  * The same for a profile with edges. At a knot without a soft flag the surface has two slopes, and the silhouette
- * follows that knot's ring from the angle of the one to the angle of the other.
+ * follows that knot's ring from the angle of the one to the angle of the other. `pause` is the length on screen of
+ * the longest side along which the lines pause.
  */
 export function edgedSilhouette(
   profile: Meridian,
   F: AxisFrame,
   P: Projection,
-  { samples = 72, slope, radius }: SilhouetteOptions = {},
-): { lines: [left: Point3[], right: Point3[]]; pauses: boolean } {
+  { samples = 72, slope, radius, through = false }: EdgeOptions = {},
+): { lines: [left: Point3[], right: Point3[]]; pause: number } {
   const last = profile.length - 1;
+  const { a: along, phi } = bearingOf(F, viewOf(P));
   const stops = profile.flatMap(([, , soft], knot) => (knot > 0 && knot < last && soft ? [] : [knot]));
   const lines: [Point3[], Point3[]] = [[], []];
-  let pauses = false;
+  let pause = 0;
   let ended = false;
   for (let i = 1; i < stops.length; i++) {
     const stretch = profile.slice(stops[i - 1], stops[i] + 1);
-    const [[from, r], [to]] = [stretch[0], stretch[stretch.length - 1]];
+    const [[from, r], [to, end]] = [stretch[0], stretch[stretch.length - 1]];
     const count = Math.ceil((samples * (to - from)) / (profile[last][0] - profile[0][0]) - 1e-9) || 1;
     const hair = (to - from) * 1e-6;
     const own = slope && ((s: number) => slope(clamp(s, from + hair, to - hair)));
-    const sides = silhouettePoints(stretch, F, P, { samples: count, slope: own, radius });
+    let sides = silhouettePoints(stretch, F, P, { samples: count, slope: own, radius });
     const isWhole = sides[0].length > count;
-    for (const [line, side] of sides.entries()) {
-      if (ended && isWhole) {
-        const [a, b] = [lines[line].at(-1)!, side[0]].map((point) => angleToward(F, sub3(point, F.o)));
-        const turn = wrapped(b - a + Math.PI) - Math.PI;
-        const chords = chordsOf(r, Math.abs(turn), scaleOf(P));
-        for (let j = 1; j < chords; j++) lines[line].push(pointOf(F, from, r, a + (turn * j) / chords));
-      }
-      lines[line].push(...side);
+    const crosses = through && !sides[0].length;
+    if (crosses) {
+      const angle = (end - r) * along > 0 ? phi : phi + Math.PI;
+      const middle = [pointOf(F, from, r, angle), pointOf(F, to, end, angle)];
+      sides = [middle, middle];
     }
-    ended = isWhole;
-    pauses ||= !isWhole;
+    if (ended && (isWhole || crosses)) {
+      const [a, b] = [lines[0].at(-1)!, sides[0][0]].map((point) => asideOf(point, F, P));
+      const chords = chordsOf(r, Math.abs(b - a), scaleOf(P));
+      for (let j = 1; j < chords; j++) {
+        const aside = a + ((b - a) * j) / chords;
+        lines[0].push(pointOf(F, from, r, phi + aside));
+        lines[1].push(pointOf(F, from, r, phi - aside));
+      }
+    }
+    for (const [line, side] of sides.entries()) lines[line].push(...side);
+    ended = isWhole || crosses;
+    if (!isWhole) pause = Math.max(pause, Math.hypot(to - from, end - r) * scaleOf(P));
   }
-  return { lines, pauses };
+  return { lines, pause };
 }
 
 /** Where the segments a–b and c–d cross. */
@@ -162,7 +182,24 @@ function sideOf(meridian: Meridian): Meridian | null {
   return side.length >= 3 && side.every(([s], i) => i === 0 || s - side[i - 1][0] > 1e-9) ? side : null;
 }
 
+/** Cuts a line of a closed loop and the next one where they cross. */
+function joinAt(loop: Flat[][], i: number): void {
+  const next = (i + 1) % loop.length;
+  const [line, other] = [loop[i], loop[next]];
+  for (let a = 1; a < line.length; a++) {
+    for (let b = other.length - 1; b > 0; b--) {
+      const crossing = crossingOf(line[a - 1], line[a], other[b - 1], other[b]);
+      if (!crossing) continue;
+      loop[i] = [...line.slice(0, a), crossing];
+      loop[next] = [crossing, ...other.slice(b)];
+      return;
+    }
+  }
+}
+
 const SAMPLES = 96;
+/** A steep side costs a part its waist, unless it is shorter than this on screen or falls between the samples. */
+const LOW_STEP = 3;
 
 function surfaceOf(
   side: Meridian,
@@ -171,39 +208,47 @@ function surfaceOf(
   rims: Rims,
   slope?: OfS | null,
 ): (Outline & { gap: number }) | null {
-  const { lines, pauses } = edgedSilhouette(side, F, P, { samples: SAMPLES, slope });
-  if (pauses) return null;
+  const options = { samples: SAMPLES, slope };
+  let { lines, pause } = edgedSilhouette(side, F, P, options);
+  if (pause >= LOW_STEP && silhouettePoints(side, F, P, options)[0].length <= SAMPLES) return null;
+  if (pause) {
+    lines = edgedSilhouette(side, F, P, { ...options, through: true }).lines;
+    // A step that ends the part lies within the outline or is covered: the lines stop before it.
+    const atMiddle = (i: number) => Math.sin(asideOf(lines[0].at(i)!, F, P)) < 1e-6;
+    const cut = (from: number, to?: number) => {
+      lines = [lines[0].slice(from, to), lines[1].slice(from, to)];
+    };
+    while (lines[0].length > 1 && atMiddle(0) && atMiddle(1)) cut(1);
+    while (lines[0].length > 1 && atMiddle(-1) && atMiddle(-2)) cut(0, -1);
+  }
   const stage = stageOf(F, P);
   const [first, last] = [side[0], side[side.length - 1]];
-  const rim = ([s, r]: Meridian[number], from: number, to: number, through: number) => {
-    let sweep = wrapped(to - from);
-    if (wrapped(through - from) > sweep) sweep -= TAU;
+  const rim = ([s, r]: Meridian[number], from: number, sweep: number) => {
+    if (Math.abs(sweep) < 1e-6) return [];
     const count = Math.max(4, Math.ceil(Math.abs(sweep) / (TAU / SAMPLES)), stage.chords(r, Math.abs(sweep)));
     return stage.arc(s, r, from, from + sweep, count);
   };
-  const angleOf = (line: number, end: number) => angleToward(F, sub3(lines[line].at(end)!, F.o));
   // An end that faces the viewer shows the back of its rim, one that faces away the front.
   const { a, phi } = stage.view;
-  const top = rim(last, angleOf(0, -1), angleOf(1, -1), a > 0 ? phi + Math.PI : phi);
-  const bottom = rim(first, angleOf(1, 0), angleOf(0, 0), a < 0 ? phi + Math.PI : phi);
+  const [start, end] = [0, -1].map((i) => asideOf(lines[0].at(i)!, F, P));
+  const top = rim(last, phi + end, (a > 0 ? TAU : 0) - 2 * end);
+  const bottom = rim(first, phi - start, 2 * start - (a < 0 ? TAU : 0));
   const [left, right] = lines.map((line) => seenLine(line, P));
-  const hull = hullOf([
-    ...[first, last].flatMap((knot) => rim(knot, 0, TAU - 1e-6, Math.PI)),
-    ...left,
-    ...right,
-  ]);
+  const hull = hullOf([...[first, last].flatMap((knot) => rim(knot, 0, TAU - 1e-6)), ...left, ...right]);
   const inside = (point: Flat) =>
     hull.reduce(
       (least, corner, i) => Math.min(least, distanceToEdge(point, corner, hull[(i + 1) % hull.length])),
       Infinity,
     );
+  const loop = [left, top, [...right].reverse(), bottom];
+  if (pause) for (const i of loop.keys()) joinAt(loop, i);
   return {
-    fill: pathOf([...left, ...top, ...[...right].reverse(), ...bottom], true),
+    fill: pathOf(loop.flat(), true),
     outline:
-      pathOf(left) +
-      pathOf(right) +
-      (keeps(rims, "last") ? pathOf(top) : "") +
-      (keeps(rims, "first") ? pathOf(bottom) : ""),
+      pathOf(loop[0]) +
+      pathOf([...loop[2]].reverse()) +
+      (keeps(rims, "last") ? pathOf(loop[1]) : "") +
+      (keeps(rims, "first") ? pathOf(loop[3]) : ""),
     gap: Math.max(...[...left, ...right].map(inside)),
   };
 }
