@@ -1,6 +1,7 @@
 import { expect, it, vi } from "vitest";
 import type { GeneratedMedia, ToolCallRecord } from "../../common/records/agent";
 import type { AutoPublish } from "../../common/records/schedules";
+import type { Films } from "./films";
 import { createPublisher, type PublisherOptions } from "./publish";
 import { storedTask } from "./tasks";
 
@@ -30,15 +31,22 @@ function rig(autoPublish: Partial<AutoPublish> = {}) {
     knowledge: { upsert },
   });
   const task = storedTask({ name: "早报", autoPublish: { platforms: ["douyin"], ...autoPublish } }, 10);
-  function start(shots = ["a"], media: string[] = [], mayGoOn = () => true, calls: ToolCallRecord[] = []) {
-    const films = shots.map((node_id) => called("generate_video", node_id, { ok: node_id !== "lost" }));
-    const toolCalls = [...films, ...calls];
+  function start(
+    shots = ["a"],
+    media: string[] = [],
+    mayGoOn = () => true,
+    calls: ToolCallRecord[] = [],
+    films?: Films,
+  ) {
+    const laid = shots.map((node_id) => called("generate_video", node_id, { ok: node_id !== "lost" }));
+    const toolCalls = [...laid, ...calls];
     const generatedMedia = media.map(
       (url) => ({ tool: "generate_image", nodeId: url, url }) as GeneratedMedia,
     );
     return publish(task, {
       run: { toolCalls, generatedMedia, reply: "花了 3 积分" },
       workspace: "早报",
+      films,
       mayGoOn,
       onStep,
     });
@@ -99,6 +107,16 @@ it("posts only the picture that was worked on, and nothing when the last step ha
   expect(post.mock.calls[0]![0].files).toEqual(["1.png"]);
   const { error } = await start(["a"], [], undefined, [{ ...marks("a"), ok: false }]);
   expect(error).toBe("最后一步处理没有成功，没有发布");
+  expect(post).toHaveBeenCalledTimes(1);
+});
+
+it("posts the film that the program has joined, though the agent could not yet, and none without its voice-over", async () => {
+  const { start, post } = rig();
+  const films = { credits: 6, report: "2 段视频已生成，并拼成了一部。", error: "", film: "whole.mp4" };
+  const tried = (...from: string[]) => ({ ...joins(from), ok: false });
+  await start(["a", "b"], [], undefined, [tried("a", "b")], films);
+  expect(post.mock.calls[0]![0].files).toEqual(["whole.mp4"]);
+  await start(["a", "b"], [], undefined, [tried("a", "b", "voice")], films);
   expect(post).toHaveBeenCalledTimes(1);
 });
 

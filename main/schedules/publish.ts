@@ -90,6 +90,14 @@ function usedUpBy(calls: ToolCallRecord[]): Set<string> {
   return new Set(used);
 }
 
+/** An agent may try to join shots that the program has made, and joined, only after its run. */
+function withoutEarlyJoins({ run: { toolCalls }, films }: PublishOrder): ToolCallRecord[] {
+  const shots = new Set(toolCalls.filter(({ tool }) => tool === "generate_video").flatMap(idsOf));
+  const isEarly = ({ tool, ok, from = [] }: ToolCallRecord) =>
+    tool === JOINS && !ok && from.every((id) => shots.has(id));
+  return films?.report ? toolCalls.filter((call) => !isEarly(call)) : toolCalls;
+}
+
 /** Takes what a run has made to the task's platforms. */
 export function createPublisher({
   canvas,
@@ -164,7 +172,7 @@ export function createPublisher({
   const runAutoPublishPipeline: Publish = async (task, order) => {
     const { platforms, profileId, submitMode, aiGenerated } = task.autoPublish;
     const works = await worksOf(order);
-    if (lacksSome(order.run.toolCalls, ...EDITS))
+    if (lacksSome(withoutEarlyJoins(order), ...EDITS))
       return { report: "", error: "最后一步处理没有成功，没有发布" };
     if (works.postType === "image" && lacksSome(order.run.toolCalls, "generate_image"))
       return { report: "", error: "有图片没有生成，没有发布" };

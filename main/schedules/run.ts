@@ -110,6 +110,9 @@ const OTHERS_TASK = "现在登录的不是设置这个任务的账号，没有�
 
 const RULES = `这是定时任务的一次执行。指令里的时间和重复（例如“每天早上”）已经由定时任务负责：现在就把这一次做完，不要新建、修改或执行定时任务；指令要求停掉时才暂停它。`;
 const POSTS = `作品做好后，程序会自动写文案并发到平台，不要自己打开浏览器发布。有新做的图片时，从文件夹导入的视频不会发出：要发它，就不要为它另做封面或截图。`;
+/** The program does so only when the run is over. */
+const WORKED_ON = `只有任务还要在成片上再加工（例如加水印）时例外：自己用 submit_video_node 提交，成片后再加工。`;
+const ONE_FILM = `一次只发一条视频：几段要先拼成一条，否则不会发布。`;
 
 function rulesOf({ pipeline, autoPublish }: ScheduledTask): string {
   const { targetDuration, aspectRatio, audioMode, videoResolution, autoRenderVideo } = pipeline;
@@ -120,7 +123,13 @@ function rulesOf({ pipeline, autoPublish }: ScheduledTask): string {
     videoResolution && `视频清晰度 ${videoResolution}`,
     sound[audioMode],
   ].flatMap((wish) => wish || []);
-  return [RULES, wishesLine(wishes), autoRenderVideo && FILMS_FOLLOW, autoPublish.enabled && POSTS]
+  return [
+    RULES,
+    wishesLine(wishes),
+    autoRenderVideo && FILMS_FOLLOW + WORKED_ON,
+    autoPublish.enabled && POSTS,
+    autoPublish.enabled && !autoRenderVideo && ONE_FILM,
+  ]
     .filter(Boolean)
     .join("\n");
 }

@@ -21,10 +21,10 @@ const formIn = (message: string) =>
 export function readingAnswer(asked: Asked): object | undefined {
   const { system, text } = asked;
   if (system.startsWith("你是网页视觉助手，判断按下")) return { submits: /呼叫/.test(text) };
-  if (system.startsWith("只判断定时任务要的是什么"))
-    return {
-      wants: /^(?!例如).*(?:节点|自己点|我来点|先不)/m.test(text.split("\n\n")[0]!) ? "cards" : "made",
-    };
+  if (system.startsWith("只判断定时任务要的是什么")) {
+    const [order = ""] = text.split("\n\n这次执行");
+    return { wants: /节点|自己|我来点|先不/.test(order) ? "cards" : "made" };
+  }
   if (!system.startsWith("只判断消息指什么")) return photosAnswer(asked);
   const message = text.match(/^用户的消息.*：\n([\s\S]*?)\n\n输出 \{/m)?.[1] ?? "";
   const isOpen = /^1\. .*下一步是/m.test(text);
