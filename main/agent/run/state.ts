@@ -283,6 +283,8 @@ export interface RunFlow {
   stage?(): Stage | undefined;
   /** What is paid for is of no use yet, and only the checkpoint can finish it. */
   isHalfDone?(): boolean;
+  /** A storyboard was written anew, and the clips still tell the old one. */
+  isBehind?(): boolean;
   /** Leaves out what earlier stages have settled, before the conversation is fitted. */
   compact?(conversation: Message[]): Message[];
   /** The reasoning effort for a model, where it is not the one that the user asked for. */

@@ -193,6 +193,7 @@ export function recordOf(run: Run, underWay: readonly string[] = []): string {
     ),
     leftOut > 0 && `还有 ${leftOut} 个步骤没有执行`,
     lacksClips(run) && "片子还有分段没有建成视频节点",
+    run.flow?.isBehind?.() && "片子的视频节点还没有照新分镜更新",
     ...Object.entries(WAITING).map(([kind, name]) => {
       const count = waiting.filter((one) => one === kind).length;
       return count > 0 && `${count} 个${name}节点等待提交`;

@@ -9,7 +9,16 @@ import { issueLines } from "../guard/edit-notice";
 import { type DramaImageRecord, extractClipNumFromTitle, isOwnPicture, titleAndId } from "../pictures";
 import { auditStoryboardDialogue } from "../storyboard/audit";
 import { clipNames, missingFrames, plannedClips } from "./film";
-import { clipsOf, type Filmed, isBehind, noteFilmed, noteLooks, passLinesOn, readFilmed } from "./filmed";
+import {
+  clipsOf,
+  type Filmed,
+  isBehind,
+  keepFilmed,
+  noteFilmed,
+  noteLooks,
+  passLinesOn,
+  readFilmed,
+} from "./filmed";
 import { compileClips, keepAuditedTable, syncStoryboard, tookStoryboard } from "./handoffs";
 import { takeLandedPictures } from "./landed";
 import { forgetLostPictures } from "./lost";
@@ -32,37 +41,51 @@ async function passStoryboardOn(
   production: Production,
   filmed: Filmed | undefined,
 ): Promise<RunEnd | undefined> {
+  if (filmed) await keepFilmed(production, filmed);
   const clips = await clipsOf(production, filmed);
   const isFree = clips.every(({ status, isReworded }) => status === "empty" && !isReworded);
   if (!production.guard.isDaihuoShipin || !isFree) {
-    await passLinesOn(production, filmed);
-    tellAdded(production, filmed);
+    const isTold = await passLinesOn(production, filmed);
+    const added = tellAdded(production, filmed);
+    const [known, planned] = [filmed?.rows.map(extractRowClipNumber) ?? [], plannedClips(production)];
+    const isGone = ({ status, isReworded, segment_index = 0 }: NodeView) =>
+      status === "empty" && !isReworded && known.includes(segment_index) && !planned.includes(segment_index);
+    const gone = planned.length > 0 ? clips.filter(isGone) : [];
+    if (gone.length > 0) await dropClips(production, gone);
+    production.clipsDue = isTold ? 0 : clips.length - gone.length + added;
     return undefined;
   }
+  production.clipsDue = plannedClips(production).length;
   const missing = missingFrames(production);
   production.awaitsFrames = missing !== "";
   const others = "原有的关键帧和新分镜对不上时，同一批里用原标题重画。画好后，视频节点会自动照新分镜重写。";
   if (missing) addNote(production.run, missing + others);
   const end = missing ? undefined : await compileClips(production);
-  if (end?.stopReason === "reply") await dropClips(production, clips);
+  if (end?.stopReason !== "reply") return end;
+  production.clipsDue = 0;
+  const written = production.guard.getAuditedVideoClips().map(({ segment_index }) => segment_index);
+  await dropClips(
+    production,
+    clips.filter(({ segment_index = 0 }) => !written.includes(segment_index)),
+  );
   return end;
 }
 
-/** A clip that the storyboard has got since is none of those that could be changed. */
-function tellAdded(production: Production, filmed: Filmed | undefined) {
+/** A clip that the storyboard has got since is none of those that could be changed. Answers how many there are. */
+function tellAdded(production: Production, filmed: Filmed | undefined): number {
   const known = filmed?.rows.map(extractRowClipNumber) ?? [];
   const added = plannedClips(production).filter((clip) => !known.includes(clip));
-  if (!filmed || added.length === 0) return;
+  if (!filmed || added.length === 0) return 0;
   addNote(
     production.run,
     `${missingFrames(production)}分镜里的 ${clipNames(added)} 还没有视频节点：写好提示词，用 generate_video 建出来，segment_group 写「${filmed.film}」。`,
   );
+  return added.length;
 }
 
 /** A storyboard may have become shorter, and one press makes all clips that stand in the film's group. */
-async function dropClips(production: Production, clips: NodeView[]) {
+async function dropClips(production: Production, rest: NodeView[]) {
   const { run, guard } = production;
-  const written = guard.getAuditedVideoClips().map(({ segment_index }) => segment_index);
   // Their keyframes would be drawn anew with each new dress.
   const planned = plannedClips(production);
   const isUsed = ({ category, title }: DramaImageRecord) =>
@@ -71,7 +94,6 @@ async function dropClips(production: Production, clips: NodeView[]) {
     [0, ...planned].includes(extractClipNumFromTitle(title));
   guard.state.generatedImages = guard.state.generatedImages.filter(isUsed);
   production.knownPictures = production.knownPictures.filter(isUsed);
-  const rest = clips.filter(({ segment_index = 0 }) => !written.includes(segment_index));
   if (rest.length === 0) return;
   const args = { action: "delete", node_ids: rest.map(({ id }) => id) };
   const card = { id: `drop-${run.state.steps}`, tool: "canvas_graph_op", title: "去掉分镜里没有了的分段" };
@@ -204,12 +226,18 @@ export function changeFilm(production: Production, options: DramaOptions): Parti
     },
     async afterBatch(entries: BatchEntry[]) {
       keepAuditedTable(production.run, entries);
-      if (await hasRewrittenClip(production, filmed, entries)) await noteFilmed(production);
+      const isRewritten = await hasRewrittenClip(production, filmed, entries);
+      if (isRewritten && (await clipsOf(production, filmed)).length >= production.clipsDue) {
+        await noteFilmed(production, filmed?.film);
+        filmed = await readFilmed(production);
+        production.clipsDue = 0;
+      }
       const isDrawn = (await passNewPicturesOn()) && production.awaitsFrames;
       const isNew = await tookStoryboard(production, entries);
       hasWritten ||= isNew;
       return isNew || isDrawn ? passStoryboardOn(production, filmed) : undefined;
     },
+    isBehind: () => hasWritten && production.clipsDue > 0,
     // A new storyboard alone changes no film.
     stage: () =>
       hasWritten && production.awaitsFrames ? { nextStep: missingFrames(production) } : undefined,

@@ -5,6 +5,7 @@ import { linesOfCell } from "../../agent/generation/storyboard-lines";
 import { addNote, changeNode } from "../../agent/run/hosting";
 import { videosOn } from "../../agent/run/redrawn";
 import { groupTitleOf } from "../clips/compiler";
+import { plannedSpan } from "../clips/picture-checks";
 import { diffStoryboardTables, isEdited } from "../guard/edit-notice";
 import { normalizeDialogueForMatch } from "../storyboard/lines";
 import { DIALOGUE_COLUMN, filmTitleOf, type Table, tableOf } from "../storyboard/table";
@@ -50,6 +51,13 @@ export async function readFilmed({ run, guard }: Production): Promise<Filmed | u
   return film ? { film: asText(film), ...tableOf(table) } : undefined;
 }
 
+/** A storyboard that the model has written anew is another card, and does not know yet what the clips tell. */
+export async function keepFilmed({ run, guard }: Production, { film, columns, rows }: Filmed) {
+  const { node_id: id } = guard.state.storyboardTableSnapshot ?? {};
+  const filmed = { film, columns, rows, looks: looksOf(guard) };
+  if (id) await run.context.canvas.call("canvas_get_node", { id, filmed });
+}
+
 export const isBehind = ({ guard }: Production, filmed: Filmed | undefined) => {
   const table = guard.state.storyboardTableSnapshot;
   return !!table && !!filmed && isEdited(diffStoryboardTables(filmed, table));
@@ -62,7 +70,8 @@ export async function clipsOf({ run, guard }: Production, filmed: Filmed | undef
 }
 
 /** A prompt quotes its lines word for word, so a new one can take the old one's place; the model sees to all the rest. */
-export async function passLinesOn(production: Production, filmed: Filmed | undefined) {
+/** Answers whether the clips now tell all of the storyboard. */
+export async function passLinesOn(production: Production, filmed: Filmed | undefined): Promise<boolean> {
   const { run, guard } = production;
   const { canvas } = run.context;
   const table = guard.state.storyboardTableSnapshot!;
@@ -76,7 +85,12 @@ export async function passLinesOn(production: Production, filmed: Filmed | undef
     return !isLine;
   });
   const retold: string[] = [];
-  for (const { id, title = id, prompt = "", dialogue = "" } of await clipsOf(production, filmed)) {
+  for (const clip of await clipsOf(production, filmed)) {
+    const { id, title = id, prompt = "", dialogue = "", segment_index = 0 } = clip;
+    const [before, after] = [filmed, table].map((one) => plannedSpan(one, segment_index)?.seconds);
+    // The model could not set it without ordering the clip.
+    if (before && after && before !== after)
+      await canvas.call("canvas_patch_node", { id, seconds: Math.round(after) });
     // Its marks may have changed on the way into the prompt.
     const said = prompt.replace(/"([^"\n]+)"/g, (quote, line: string) => {
       const norm = normalizeDialogueForMatch(line);
@@ -98,4 +112,5 @@ export async function passLinesOn(production: Production, filmed: Filmed | undef
     "已经生成的成片不会自己变，要在节点上重新生成：请在回复里告诉用户。",
   ];
   addNote(run, notes.filter(Boolean).join(""));
+  return rest.length === 0;
 }

@@ -60,6 +60,37 @@ test.each([
   },
 );
 
+test.each(["duanju-daihuo", "shitidian-yinliu"])(
+  "where the model writes the clips they follow each storyboard, too: %s",
+  async (skillId) => {
+    const studio = openStudio();
+    const secondsAfter = async (message: string) => {
+      await studio.run({ skillId, message });
+      return studio.canvas.of("video").map(({ seconds }) => seconds);
+    };
+    expect(await secondsAfter("给旋转拖把拍个30秒的短剧")).toEqual([15, 15]);
+    expect(await secondsAfter("整片改成45秒")).toEqual([12, 11, 11, 11]);
+    await secondsAfter("第一句改成「你给我站住」");
+    expect(studio.canvas.of("video")[0]!.prompt).toContain("你给我站住");
+    expect(await secondsAfter("整片改成15秒")).toEqual([8, 7]);
+  },
+);
+
+test.each(["duanju-daihuo", "duanju-poxi"])(
+  "a model that calls a film of %s done when only its storyboard is new is not taken at its word",
+  async (skillId) => {
+    const studio = openStudio();
+    await studio.run({ skillId, message: POXI.message });
+    const steps = [audit(storyboardOf(45, "旋转拖把")), WRITE];
+    studio.prompter = () => steps.shift() ?? { reply: "已经改成45秒了。" };
+    const { record } = await studio.run({ skillId, message: "整片改成45秒" });
+    expect(record).toBe("片子的视频节点还没有照新分镜更新");
+    studio.prompter = () => ({ reply: "好的。" });
+    await studio.run({ skillId, message: "片子怎么样了" });
+    expect(studio.requests.at(-1)!.text).toContain("分镜里的 Clip03、Clip04 还没有");
+  },
+);
+
 test("a shorter film draws nothing anew for the clips that it has lost", async () => {
   const studio = openStudio();
   await studio.run({ ...POXI, message: "目标时长：60秒。产品：旋转拖把" });

@@ -136,6 +136,7 @@ export function openProduction(
     lacksPictures: from?.lacksPictures === true,
     lacksClips: from?.lacksClips === true,
     awaitsFrames: false,
+    clipsDue: 0,
     knownPictures: [...guard.state.generatedImages, ...(listOf(from?.deletedPictures) as DramaImageRecord[])],
     changedPictures: [],
     lostPictures: [],

@@ -34,6 +34,8 @@ export interface Production {
   lacksClips: boolean;
   /** A finished film is to follow its new storyboard as soon as this has all its keyframes. */
   awaitsFrames: boolean;
+  /** How many clips it has once they follow its new storyboard; 0 when they do. */
+  clipsDue: number;
   /** As they were when redrawn ones were last looked for. */
   knownPictures: DramaImageRecord[];
   /** The nodes of those that the user has drawn anew or replaced before the clips were written. */

@@ -1,8 +1,8 @@
-import { isHostNote, progressOf } from "../progress";
+import { calling, isHostNote, type Progress, progressOf } from "../progress";
 import { clipsIn, NUMBER, numeral, OPEN_WISH, recut } from "../recut";
 import type { Picture } from "./clips";
 import { drawing, type Film, LOOK } from "./film";
-import { type Step, writtenTable } from "./steps";
+import { clipsFor, isDrama, type Step, writtenTable } from "./steps";
 import { LEAD, RIVAL, storyboardOf } from "./story";
 
 const OPEN_ENDING = { reply: "结尾想怎么收？把最后一句写给我就行，例如：最后一句改成「这一次我不走了」。" };
@@ -104,6 +104,25 @@ export function changeOfDone(film: Film): object | undefined {
   );
 }
 
+/** Where the host does not write the clips anew, they follow a storyboard of another length one by one. */
+function relaid(film: Film, { texts, results }: Progress, rows: string[][]): object | undefined {
+  if (!texts.some((text) => text.includes("还没有写进视频节点"))) return undefined;
+  const [ids, clips] = [clipsIn(film.texts), clipsFor({ ...film, rows })];
+  const kept = clips.slice(0, ids.length).map(({ prompt, reference_node_ids }, index) => ({
+    tool: "canvas_update_node",
+    args: { id: ids[index], prompt, reference_node_ids },
+  }));
+  if (results("canvas_update_node").length === 0) return calling(kept);
+  const segment_group = texts.join("\n").match(/segment_group 写「(.+?)」/)?.[1];
+  const added = segment_group ? clips.slice(ids.length) : [];
+  if (added.length === 0 || results("generate_video").length > 0) return undefined;
+  if (!isDrama(film.skill))
+    return calling(added.map((clip) => ({ tool: "generate_video", args: { ...clip, segment_group } })));
+  return results("audit_video_prompt").length === 0
+    ? { tool: "audit_video_prompt", args: { segment_group, clips: added } }
+    : { tool: "generate_video", args: { audited: true, segment_group } };
+}
+
 /** The picture that is meant, else the first line of the storyboard. */
 export const revision: Step = (film) => {
   const { turns, pictures, rows } = film;
@@ -137,7 +156,7 @@ export const revision: Step = (film) => {
   if (length) {
     const table = storyboardOf(Number(length), film.product, film.place);
     const step = writtenTable({ ...film, results: since.results }, table);
-    if (step || !named) return step ?? done;
+    if (step || !named) return step ?? relaid(film, since, table) ?? done;
   }
   if (redraws) {
     const drawn = since.results("generate_image").join();

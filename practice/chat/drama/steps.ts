@@ -84,7 +84,7 @@ export const outlines: Step = (film) => {
 };
 
 /** Only dramas write the table that they have had audited. */
-const isDrama = (skill: string) => skill.startsWith("duanju-") || skill === "daihuo-shipin";
+export const isDrama = (skill: string) => skill.startsWith("duanju-") || skill === "daihuo-shipin";
 
 export function writtenTable(
   { results, name, skill }: Pick<Film, "results" | "name" | "skill">,
@@ -141,7 +141,7 @@ export const nineSlots = [
   ),
 ];
 
-const clipsFor = (film: Film) =>
+export const clipsFor = (film: Film) =>
   clipsOf(film.rows, (clip, showsProduct) => {
     const product = showsProduct ? productOf(film) : [];
     const own = film.pictures.filter(({ title }) => title.includes(`Clip0${clip}_`));
