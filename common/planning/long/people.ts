@@ -48,11 +48,13 @@ export function peopleOfShot({ prompt, firstFramePrompt = "", line, characters }
   const seen = [
     ...listedPeople(characters, names),
     ...peopleIn([firstFramePrompt, prompt].join("\n"), names),
-    ...turnsOf(line, names).map(({ speaker }) => speaker),
+    ...turnsOf(line, names).map(({ speaker, isOff }) => !isOff && speaker),
   ];
   return names.filter((name) => seen.includes(name));
 }
 
 /** Whether nobody in the picture speaks. Whoever a shot lists first says what has no name before it. */
 export const isNarrated = (line: string, characters: string[] = [], names: string[] = []) =>
-  turnsOf(line, [...names, ...characters]).every(({ speaker = characters[0] }) => isNarrator(speaker));
+  turnsOf(line, [...names, ...characters]).every(
+    ({ speaker = characters[0], isOff }) => isOff || isNarrator(speaker),
+  );

@@ -376,6 +376,7 @@ test("a shot that shows the lead has her face, whether its list, its text or her
       beat("妈妈（中景）", "林夏的妈妈在厨房", "林夏怎么还不回来？"),
       beat("邻居", "邻居敲门", "旁白：那年林夏离开了小镇。"),
       beat("邻居", "门开了", "邻居：你好。\n林夏：请进。"),
+      { ...beat("", "空房间", "林夏（画外音）：我走了。"), characters: [] },
     ],
     { storyBible, keyframesFirst: true },
   );
@@ -387,6 +388,7 @@ test("a shot that shows the lead has her face, whether its list, its text or her
     [false, false, true],
     [false, false, false],
     [true, true, false],
+    [false, false, false],
   ]);
 });
 

@@ -10,7 +10,7 @@ import {
 } from "../../../../../common/planning/long/shot-prompts";
 import { stripPromptMarkers } from "../../../../../common/prompts/prompt-tokens";
 import { isLaidOut } from "../../../../../common/prompts/structured-prompt";
-import { isNarrator } from "../../../../../common/prompts/turns";
+import { isNarrator, turnsOf } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";
 import { NODE_HEADING } from "../../../core/constants";
 import type { CanvasNode } from "../../../core/types";
@@ -81,12 +81,13 @@ export function castOf(film: PlannedFilm, row: LongfilmPlanShot) {
   // A director who calls nobody by the names that they were given has not said who is in a shot.
   const isTold = film.shots.some(({ characters }) => listedPeople(characters, all).length > 0);
   const cast = peopleOfShot(row, all);
+  const speakers = turnsOf(row.line, all).map(({ speaker }) => speaker);
   const present = isTold ? cast.filter((name) => people.includes(name)) : undefined;
   return {
     people,
     present,
     /** Who may speak. */
-    heard: isTold ? cast : undefined,
+    heard: isTold ? all.filter((name) => cast.includes(name) || speakers.includes(name)) : undefined,
     looks: longfilmLooks(describedPeople(film), cast),
     showsLead: !present || present.includes(people[0]),
   };
