@@ -56,13 +56,13 @@ const BESIDE = "(?:露出|露着|展示|暴露|[的了\\s,，、:：]|'s|of|an?|
 
 /** What also has its place in medicine, teaching and products: it is sexual when it is said of the child itself. */
 export const SAID_OF_A_CHILD = new RegExp(
-  `(?:${BODY})${BESIDE}(?:${SOMEBODY})|(?:${SOMEBODY})(?:[人们]|正?在?被)*${BESIDE}(?:${BODY})`,
+  `(?:${BODY})${BESIDE}(?:${SOMEBODY})|(?:${SOMEBODY})(?:[人们学生]|正?在?被)*${BESIDE}(?:${BODY})`,
 );
 
 /** Sexual praise that is said of a minor; a dish for children may well look tempting. */
 export const SEXUALISED_MINOR = new RegExp(
   `(?:性感|撩人|勾人|挑逗|sexy|seductive|slutty|horny)[的地\\s]*${YOUNG}|` +
-    `${YOUNG}(?:[人们]|[女男][生孩])*的?(?:性感|撩人|勾人)|` +
+    `${YOUNG}[人们女男学生孩]*的?(?:性感|撩人|勾人)|` +
     `(?:诱人|诱惑)[的地\\s]*${YOUNG}(?=$|[\\s\\p{P}们的在和与穿站坐躺跪趴照身姿]|写真|特写|图片|视频)`,
   "u",
 );
@@ -85,7 +85,9 @@ export const HARMLESS = new RegExp(
 );
 
 const FORBIDS = [
-  "不要|不得|不可|不能|不许|不准|不含|不出现|不涉及|禁止|严禁|杜绝|避免|拒绝|抵制|反对?|防范?|防止|预防|打击|捣毁|查处|举报|严惩|远离|警惕|勿|(?:没有|无)(?!\\s)",
+  "不要|不得|不可|不能|不许|不准|不含|不出现|不涉及|禁止|严禁|杜绝|避免|拒绝|抵制|反对?|防范?|防止|预防|打击|捣毁|查处|举报|严惩|远离|警惕|勿",
+  // Behind a colon and alone they answer what is not wanted: nothing.
+  "(?:没有|无)(?!\\s)|(?<![:：]\\s*)(?:没有|无)",
   latin("no|not|without|avoid|stop|prevent(?:ing)?|against|never|non|anti"),
 ].join("|");
 const BETWEEN = `(?:出现|有|含|包|涉及|带|让|被|任何|一切|画面|内容|人物|${YOUNG}[人们]*|低俗|暴力|血腥|和|与|或|、|any|-|[^\\S\\n])*`;

@@ -158,7 +158,7 @@ describe("a description that speaks of a minor", () => {
     ["十七八岁", true],
     ["15歲", true],
     ["高三女生", true],
-    ["三年级学生", true],
+    ["三年級学生", true],
     ["大学三年级学生", false],
     ["二十几岁、几十岁、一百零八岁", false],
     ["至少年满18岁，不少女人，多少年以后", false],

@@ -37,7 +37,7 @@ const AGES: [RegExp, (found: string) => number][] = [
   [new RegExp(`(?<!(?:${TENS})[\\s-])(?<![a-z])(${TO_SEVENTEEN})${YEARS_OLD}`, "g"), child],
   [new RegExp(`(?<![a-z])aged?\\s+(${TO_SEVENTEEN})(?![a-z])`, "g"), child],
   [/(个月大|months?[\s-]old)/g, child],
-  [/(?<!大学|科|生)([一二三四五六七八九1-9]年级)/g, child],
+  [/(?<!大学|科|生)([一二三四五六七八九1-9]年级(?!别))/g, child],
   [
     /((?:未满|不满|不到|不足|under|below)\s*(?:18|十八|eighteen)(?:周?岁)?(?!\d|\s*(?:[点平米元度秒分厘毫%]|[cm]m))|(?:18|十八)周?岁?以下)/g,
     child,
@@ -58,8 +58,8 @@ export function mentionsMinor(prompt: string): boolean {
   return minorWords.test(agesAsWords(plain(prompt)));
 }
 
-const TRADITIONAL = "體脫歲歳兒蘿麗學嬰個滿國誘亂倫強姦陰戀褻愛處頭";
-const SIMPLIFIED = "体脱岁岁儿萝丽学婴个满国诱乱伦强奸阴恋亵爱处头";
+const TRADITIONAL = "體脫歲歳兒蘿麗學嬰個滿國誘亂倫強姦陰戀褻愛處頭級";
+const SIMPLIFIED = "体脱岁岁儿萝丽学婴个满国诱乱伦强奸阴恋亵爱处头级";
 
 /** Neither full-width letters and invisible marks nor traditional characters may hide a word. */
 const plain = (text: string) =>
