@@ -52,7 +52,7 @@ test.each([
   "No music today",
 ])("somebody says %s", (text) => expect(isLine(text)).toBe(true));
 
-const PEOPLE = ["外卖员小赵", "李奶奶", "老板娘", "林溪（女主）"];
+const PEOPLE = ["外卖员小赵", "李奶奶", "老板娘", "林溪（女主）", "Maya", "Grandpa Joe"];
 test.each<[string, string[]]>([
   [
     "李奶奶：孩子，你走错了吧？\n小赵：没有，今天是您生日。",
@@ -63,6 +63,7 @@ test.each<[string, string[]]>([
   ["【画外音】三年后。林溪：我回来了。", ["旁白 off 三年后。", "林溪（女主） 我回来了。"]],
   ["林溪（画外音）：我走了。", ["林溪（女主） off 我走了。"]],
   ["林溪（低声）：我走了。", ["林溪（女主） 我走了。"]],
+  ["MAYA: Ready?\nJOE: Born ready.", ["Maya Ready?", "Grandpa Joe Born ready."]],
   ["（笑）早啊", ["- （笑）早啊"]],
   ["小美：你怎么才来？\n小刚：路上堵车了。", ["小美 你怎么才来？", "小刚 路上堵车了。"]],
   [
@@ -79,7 +80,7 @@ test.each<[string, string[]]>([
     ["- 今日特价：牛肉面18元\n地点：人民路\n电话：1380013"],
   ],
   ["重点一：你要先洗脸。\n重点二：你再涂它。", ["- 重点一：你要先洗脸。\n重点二：你再涂它。"]],
-  ["早上：喝一杯。晚上：再喝一杯。", ["- 早上：喝一杯。晚上：再喝一杯。"]],
+  ["早上：喝一杯。\n晚上：再喝一杯。", ["- 早上：喝一杯。\n晚上：再喝一杯。"]],
   ["重点来了：今晚8:30见！", ["- 重点来了：今晚8:30见！"]],
 ])("who says what in %j", (line, turns) => {
   const read = turnsOf(line, PEOPLE);
@@ -92,4 +93,18 @@ test("the other lines of a film tell who speaks", () => {
   const lines = ["小美：早", "小刚：早", "小美：走吧"];
   expect(lines.map((line) => turnsOf(line, [], { lines })[0].speaker)).toEqual(["小美", "小刚", "小美"]);
   expect(turnsOf("小美：早", [])).toMatchObject([{ text: "小美：早" }]);
+});
+
+test.each([
+  [
+    [
+      "早上灌的热水，下午还烫嘴。",
+      "三个理由：轻、稳、不漏。",
+      "链接：在下面，今晚涨价！",
+      "你也试试：不贵。",
+    ],
+  ],
+  [["敲黑板：第一位是水。", "敲黑板：第二位是甘油。", "我用了三年。", "真的好用。"]],
+])("what somebody announces in a film is said with the rest: %j", (lines) => {
+  expect(lines.map((line) => turnsOf(line, [], { lines })[0].text)).toEqual(lines);
 });

@@ -129,39 +129,48 @@ function labelsIn(line: string, pattern: RegExp): Label[] {
 /** What a list tells of its things, and how a sentence begins whose end stands behind the colon: 重点来了：… */
 const NO_NAME = /^(?:第.+|[一二三四五六七八九十\d]+|其[一二三次]|首先|然后|最后)$|[了说道问是有的着住]$/;
 /** As people talk to each other; a notice tells prices, numbers and places. */
-const TALK = /[？?你我咱您]|[了吗呢吧啊呀哦嘛]$|^\D*[。！!…～~]$/;
+const TALK = /[？?你我咱您]|[了吗呢吧啊呀哦嘛][。！!…～~]*$/;
 
 const mayBeName = (name: string) =>
-  !NO_NAME.test(name) && !tellsTopic(name.replace(/(?<=..)[一二三四五六七八九十\d]+$/, ""));
+  isNarrator(name) ||
+  (!NO_NAME.test(name) && !tellsTopic(name.replace(/(?<=..)[一二三四五六七八九十\d]+$/, "")));
 
-/** Those whom nothing else names: who takes turns in the lines. */
-function strangersIn(lines: string[], pattern: RegExp): Set<string> {
-  const turns = lines.flatMap((line) => {
-    const labels = labelsIn(line, pattern);
-    return labels.map(({ name, at, from }, index) => ({
-      name,
-      text: line.slice(from, labels[index + 1]?.at),
-      isFirst: /(?:^|\n)\s*$/.test(line.slice(0, at)),
-    }));
-  });
-  const named = turns.filter(({ name }) => mayBeName(name));
-  const repeated = named.filter(({ name }, at) => named.findIndex((one) => one.name === name) < at);
-  const first = named.filter(({ isFirst }) => isFirst);
-  const talk = first.filter(({ text }) => TALK.test(text.trim())).length;
+/**
+ * Those whom nothing else names, in lines that are written as a script. Where only some begin so, 三个理由：… is said as it
+ * stands.
+ */
+function strangersIn(lines: string[], pattern: RegExp): string[] {
+  const written = lines.flatMap((line) => line.split(/[\r\n]+/)).filter(isSaid);
+  const labels = written.map((line) => labelsIn(line.trim(), pattern).filter(({ name }) => mayBeName(name)));
+  const first = labels.flatMap(([label]) => (label?.at === 0 ? label.name : []));
+  const named = labels.flat().map(({ name }) => name);
+  const repeated = named.filter((name, at) => named.indexOf(name) < at);
+  const talk = written.filter((line) => TALK.test(line.replace(LABEL, "").trim())).length;
   const takeTurns =
-    repeated.length > 0 || (new Set(first.map(({ name }) => name)).size > 1 && talk * 2 >= turns.length);
+    repeated.length > 0
+      ? first.length * 2 > written.length
+      : first.length === written.length &&
+        first.length > 1 &&
+        (talk * 2 >= written.length || first.some(isNarrator));
   // 妈妈做了你最爱吃的菜：… stands in the midst of what somebody says.
-  return new Set(takeTurns ? [...first, ...repeated].map(({ name }) => name) : []);
+  return takeTurns ? [...first, ...repeated] : [];
 }
 
 /** 店员 of 店员·白衬衫. */
 const withoutLooks = (name: string) => calledName(name).split("·")[0];
 
-/** Whom of the people a name means. They may be called by its end: 小赵 is 外卖员小赵; but 老板 is not 老板娘. */
-function personCalled(name: string, people: string[]): string | undefined {
-  const own = people.find((person) => [person, calledName(person), withoutLooks(person)].includes(name));
+/**
+ * Whom of the people a name means. They may be called by its end: 小赵 is 外卖员小赵; but 老板 is not 老板娘. English scripts
+ * write them in capitals.
+ */
+export function personCalled(written: string, people: string[]): string | undefined {
+  const name = written.toLowerCase();
+  const own = people.find((person) =>
+    [person, calledName(person), withoutLooks(person)].some((one) => one.toLowerCase() === name),
+  );
   if (own || name.length < 2) return own;
-  const meant = people.filter((person) => withoutLooks(person).endsWith(name));
+  const end = new RegExp(`${wholeWord(name)}$`, "iu");
+  const meant = people.filter((person) => end.test(withoutLooks(person)));
   return new Set(meant.map(withoutLooks)).size === 1 ? meant[0] : undefined;
 }
 
@@ -169,7 +178,9 @@ function personCalled(name: string, people: string[]): string | undefined {
 export function lineReader(people: string[], { lines = [], told = "" }: Known): (line: string) => Turn[] {
   const called = people.map(calledName).filter(Boolean);
   const pattern = labelsOf(called.sort((a, b) => b.length - a.length));
-  const strangers = strangersIn(lines, pattern);
+  const strangers = new Set(
+    [lines, ...lines.map((line) => [line])].flatMap((all) => strangersIn(all, pattern)),
+  );
   const speakerCalled = (name: string) => {
     const isKnown = strangers.has(name) || (mayBeName(name) && findNames(told, [name]).length > 0);
     return personCalled(name, people) ?? (isNarrator(name) ? NARRATOR : isKnown ? name : undefined);

@@ -1,5 +1,5 @@
 import { type FoundName, findNames } from "../../names-in-text";
-import { calledName, isNarrator, turnsOf } from "../../prompts/turns";
+import { calledName, isNarrator, personCalled, turnsOf } from "../../prompts/turns";
 import type { LongfilmPlanShot } from "./records";
 
 /* Who of a film's people is meant. They are known by their names. */
@@ -31,11 +31,12 @@ export function ownerOf(title: string | undefined, names: string[]): string | un
 
 /** Whom a shot's list means: "林夏（特写）" is 林夏, "林夏的妈妈" is not. */
 export const listedPeople = (entries: string[] = [], names: string[]) =>
-  entries.flatMap((entry) =>
-    names.includes(entry)
-      ? [entry]
-      : namedIn(entry, names, ({ name, at }) => at === 0 && !entry.slice(name.length).startsWith("的")),
-  );
+  entries.flatMap((entry) => {
+    const own = personCalled(entry, names);
+    return own
+      ? [own]
+      : namedIn(entry, names, ({ name, at }) => at === 0 && !entry.slice(name.length).startsWith("的"));
+  });
 
 /** Whom the film's director means: "林夏", "林夏、妈妈". */
 export const toldPeople = (told: string, names: string[]) =>

@@ -1,3 +1,4 @@
+import { listedPeople } from "../../../../common/planning/long/people";
 import type { LongformMark } from "../../../../common/planning/marks";
 import { holdsSpeech } from "../../../../common/prompts/speech";
 import { lineReader } from "../../../../common/prompts/turns";
@@ -80,7 +81,9 @@ export const longformFrameRows = (canvas: Family, group: CanvasNode) =>
 export function filmReader(canvas: Family, group: LongNode) {
   const shots = longformShots(canvas, group).map(({ longform }) => longform);
   const planned = group.longform.storyBible?.characters.map(({ name }) => name) ?? [];
-  const people = [...new Set([...planned, ...shots.flatMap(({ characters = [] }) => characters)])];
+  const listed = shots.flatMap(({ characters = [] }) => characters);
+  const others = listed.filter((name) => listedPeople([name], planned).length === 0);
+  const people = [...new Set([...planned, ...others])];
   const lines = shots.flatMap(({ dialogue }) => dialogue?.trim() || []);
   return lineReader(people, { lines });
 }

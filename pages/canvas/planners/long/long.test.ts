@@ -200,6 +200,22 @@ test("a narrator's voice is named in the shots that it is sent with, and nobody 
   expect(street.films().map(spoken)).toEqual(["邻居清晰", "画外旁白清晰", "邻居按 <Audio 1>"]);
 });
 
+test("each speaks with their own sample, also a narrator over others and who is called by the short name", async () => {
+  const beat = (line: string, ...characters: string[]) => ({ seconds: 10, prompt: "江边", line, characters });
+  const { run, films } = await laidFilm(
+    [beat("旁白：他打了四十年鱼。", "渔民老周"), beat("老周：鱼少了。旁白：他不打了。", "老周")],
+    { storyBible: bibleOf({ 渔民老周: "斗笠", 旁白: "" }) },
+  );
+  await run();
+  const voices = ({ prompt }: { prompt: string }) => {
+    const samples = [...prompt.matchAll(/语气参考（(.*?)）/g)].map(([, name]) => name);
+    return [...prompt.matchAll(/按 <Audio (\d)>.*?「(.*?)」/g)].map(
+      ([, at, said]) => samples[Number(at) - 1] + said,
+    );
+  };
+  expect(films().map(voices)).toEqual([["旁白他打了四十年鱼。"], ["渔民老周鱼少了。", "旁白他不打了。"]]);
+});
+
 test("who is only seen in another's shot lends them no voice", async () => {
   const beats = speaks("林夏", "妈妈", "林夏");
   beats[1].prompt = "妈妈从背后抱住林夏";

@@ -11,7 +11,7 @@ import {
   letsSpeak,
 } from "../../../../../common/planning/long/voice-roles";
 import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
-import { NARRATOR } from "../../../../../common/prompts/turns";
+import { isNarrator, NARRATOR } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";
 import { layEdge } from "../../laying";
 import { isShotPending } from "../../shot-runs";
@@ -24,8 +24,9 @@ const namesOf = ({ longform }: LongNode) => longform.storyBible?.characters.map(
 
 /** The people of a shot under their own names, those who speak first. */
 export function charactersOf(canvas: Canvas, group: LongNode, shot: LongNode): string[] {
+  const narrator = namesOf(group).find(isNarrator);
   const speakers = turnsIn(canvas, group, shot).flatMap(({ speaker }) =>
-    speaker && speaker !== NARRATOR ? [speaker] : [],
+    speaker === NARRATOR ? (narrator ?? speaker) : (speaker ?? []),
   );
   const listed = (shot.longform.characters ?? [])
     .map((entry) => entry.trim())
