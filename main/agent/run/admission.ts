@@ -156,7 +156,7 @@ async function refuseHalfFilms(run: Run, calls: readonly PreparedCall[]) {
   const left = Math.max(0, run.limit.maxCredits - run.state.toolCredits);
   if (submits.length + later.length < 2 || total <= left) return;
   for (const call of submits) {
-    call.error = `${submits.length + later.length} 段视频共需约 ${hundredths(total)} 积分，只剩 ${hundredths(left)}，不够出完整片，一段都没有提交`;
+    call.error = `${submits.length + later.length} 段视频共需约 ${hundredths(total)} 积分，只剩 ${hundredths(left)}，不够付全部，一段都没有提交。用不到的视频节点先删掉`;
   }
 }
 
