@@ -28,6 +28,7 @@ test.each([
   "无台词（字幕：「三年后」）",
   "无对白，只有“咚咚”的敲门声",
   "字幕：三年后",
+  "字幕「三年后」",
   "No dialogue, only ambient sound.",
 ])("nobody says %s", (text) => expect(isLine(text)).toBe(false));
 
@@ -38,6 +39,7 @@ test.each([
   "今天谁也别想走",
   "林晚：你走",
   "「静音」",
+  "旁白【静音】「三年后」",
   "无线耳机真好用",
   "无论如何，我都会回来。",
   "音乐关小一点",

@@ -14,7 +14,7 @@ const LABEL = /^\s*([^:：，,。；;！!？?“「『"]{1,14})[:：](?=\s*\S)/;
 const QUOTE = /[“「『"][^”」』"]*[”」』"]/g;
 /** A quotation that is a clause of its own is said; 字幕「三年后」 and “咚咚”的敲门声 are none. */
 const OWN_QUOTE =
-  /(?:^|[，,。；;])\s*[“「『"][^”」』"]*[\p{L}\p{N}][^”」』"]*[”」』"]\s*(?:$|[，,。；;“「『"])/u;
+  /(?:^|[，,。；;】])\s*[“「『"][^”」』"]*[\p{L}\p{N}][^”」』"]*[”」』"]\s*(?:$|[，,。；;“「『"])/u;
 /** "字幕：三年后" is read, and "音效：门铃响" is heard. */
 const READ_OR_HEARD = /^(?:画面|背景)?(?:字幕|字卡|文字|音效|音乐|配乐|bgm|sfx|环境[音声])$/i;
 
@@ -55,6 +55,7 @@ function isSaid(given: string): boolean {
   if (NO_LINE.test(text)) return text.split(/[，,。；;\s]+/).some((part) => LABEL.test(part) && isSaid(part));
   const said = text.slice(label.length).trim();
   const plain = said.replace(QUOTE, "");
+  if (READ_OR_HEARD.test(plain.replace(/[\s【】]/g, ""))) return false;
   if (!/[\p{L}\p{N}]/u.test(said) || !unlessNothing(said)) return false;
   return OWN_QUOTE.test(said) || !tellsOfSilence(plain);
 }
