@@ -47,7 +47,8 @@ test("a picture is bought when the user approves it: once, as they changed it, a
     // A canvas that has just been opened takes the keyboard once more.
     await page.locator("#chatInput").click();
     await page.keyboard.type(text);
-    await page.click("#chatComposer .composer-send[type='submit']");
+    // A press on the send key that lasts, as it does on a busy machine, would listen for words.
+    await page.keyboard.press("Enter");
     await page.waitForSelector("#toolConfirmApprove:not(:disabled)");
   };
   await openProject(page, "雨猫");
