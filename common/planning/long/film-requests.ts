@@ -84,7 +84,7 @@ export async function requestLongfilmPeople(
     system: LONGFILM_PEOPLE_SYSTEM,
     model: LONGFORM_PLANNER_MODEL,
     timeout: 240_000,
-    maxTokens: 1600,
+    maxTokens: 2400,
     message: [...materials, ...segments.map((segment, at) => `第 ${at + 1} 段：\n${segment}`)].join("\n\n"),
   });
   const plan = parseDirectorPlanJson(content);

@@ -7,7 +7,7 @@ import type { LongfilmPlanShot } from "./records";
 
 /* The shot table of an idea: a director's beats, shared out over the film's length. */
 
-export type IdeaBeat = Partial<DirectorShot>;
+export type IdeaBeat = Partial<DirectorShot> & Pick<LongfilmPlanShot, "said">;
 
 export interface IdeaFilm {
   idea: string;
@@ -51,6 +51,7 @@ export function ideaRows(film: IdeaFilm, given: IdeaBeat[]) {
       sfx = "",
       sceneId = "",
       characters = [],
+      said,
       transitionType,
     } = beats[index] ?? {};
     const join = transitionType ?? (mode === "chain" ? "continue" : "hard_cut");
@@ -65,6 +66,7 @@ export function ideaRows(film: IdeaFilm, given: IdeaBeat[]) {
       sfx,
       sceneId,
       characters,
+      said,
       prompt: prompt || idea,
       transitionType: index === 0 ? "hard_cut" : join,
     };

@@ -29,6 +29,8 @@ export interface LongfilmPlanShot extends LongfilmBeat, Partial<PlannedShot> {
   sfx?: string;
   sceneId?: string;
   characters?: string[];
+  /** The lines of a written shot, each with its speaker before it. */
+  said?: string;
   transitionType?: TransitionType;
   /** One more than `cuts`. */
   beats?: LongfilmBeat[];
@@ -155,6 +157,7 @@ export interface LongVideoShotRecord {
   /** The voices that it was given: one of them that it lacks was taken off by the user. */
   voices?: string[];
   characters?: string[];
+  said?: string;
   /** Of those characters, as its prompts tell it; before it the film's `place`. */
   looks?: string;
   /** The lead's picture when its take was ordered. */

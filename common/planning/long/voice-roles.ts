@@ -2,7 +2,7 @@ import { findNames } from "../../names-in-text";
 import { lastTagNumber } from "../../prompts/prompt-format";
 import { promptMarker, promptMarkers } from "../../prompts/prompt-tokens";
 import { quotedSpeech, taggedSpeech } from "../../prompts/speech";
-import { extractStructuredSections } from "../../prompts/structured-prompt";
+import { extractStructuredSections, soundOf } from "../../prompts/structured-prompt";
 import { cleanSubjectRoleDesc } from "../../prompts/subject-map";
 import { withoutProfessions } from "../../prompts/subject-words";
 import { SOMEBODY, wordsIn } from "./people";
@@ -165,14 +165,26 @@ export function hasOneSpeaker(prompts: string[]): boolean {
   return named.every((one) => isSamePerson(one, named[0]));
 }
 
-/** In the order in which they first speak. */
-export function extractVoiceLockRolesFromPrompt(prompt: string, nodes: Titled[]): VoiceRole[] {
+/** Whose line it is by a list of lines, each with its speaker before it. */
+function tellerOf(text: string, said: string): string | undefined {
+  const told = linesOf(said).map((line) => /^([^:：]+)[:：](.+)/.exec(line) ?? []);
+  return told.find(([, , line]) => soundOf(line) === soundOf(text))?.[1].trim();
+}
+
+/** In the order in which they first speak. `said` are the lines as somebody has read them who knows the whole film. */
+export function extractVoiceLockRolesFromPrompt(prompt: string, nodes: Titled[], said = ""): VoiceRole[] {
   const people = peopleOf(extractStructuredSections(prompt).sections.subject_definitions, nodes);
   const roles: VoiceRole[] = [];
   for (const { text, before } of spokenLines(prompt)) {
     const rawAlias = toldBefore(before);
     const known = rawAlias && roles.find((role) => isSamePerson(role.rawAlias ?? "", rawAlias));
-    const speaker = speakerBefore(before, people) || known || { name: `角色${roles.length + 1}`, rawAlias };
+    const teller = tellerOf(text, said);
+    const defined = people.find(({ subject, speaker: { name, rawAlias: alias } }) =>
+      [`<Subject ${subject}>`, name, alias].includes(teller),
+    )?.speaker;
+    const speaker = teller
+      ? { rawAlias: teller, ...defined, name: defined?.rawAlias ?? teller }
+      : speakerBefore(before, people) || known || { name: `角色${roles.length + 1}`, rawAlias };
     if (!roles.some(({ name }) => name === speaker.name)) roles.push({ ...speaker, lineHint: text });
     if (roles.length === MOST_VOICES) break;
   }
@@ -187,8 +199,9 @@ export function bindLockedVoicesToPrompt(prompt: string, voices: LockedVoice[], 
       const marker = promptMarker(audioId);
       const names = [isNumberedRole(name) ? "" : name, rawAlias ?? ""].filter(Boolean);
       const at = speakerLine(lines, { names, refNodeId }, (line) => NO_PERSON.test(line));
-      if (at < 0 || prompt.includes(marker)) continue;
-      lines[at] = `${lines[at].replace(/[;；.\s]+$/, "")}; locked voice reference: ${marker}`;
+      // Not everybody who speaks is defined.
+      if ((at < 0 && isNumberedRole(name)) || prompt.includes(marker)) continue;
+      if (at >= 0) lines[at] = `${lines[at].replace(/[;；.\s]+$/, "")}; locked voice reference: ${marker}`;
       locked.push({ name: names[0] ?? "角色", marker });
     }
     return lines;

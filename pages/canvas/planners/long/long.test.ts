@@ -216,6 +216,33 @@ test("each speaks with their own sample, also a narrator over others and who is 
   expect(films().map(voices)).toEqual([["旁白他打了四十年鱼。"], ["渔民老周鱼少了。", "旁白他不打了。"]]);
 });
 
+test("in written shots each line is its speaker's, and a voice goes only to where they speak", async () => {
+  const shot = (prompt: string, said: string): IdeaBeat => ({
+    seconds: 10,
+    prompt: `[Shot 1] ${prompt}`,
+    line: said.split("：")[1],
+    said,
+    characters: ["小满"],
+  });
+  const storyBible = { characters: [{ name: "小满", appearance: "羊角辫" }], scenes: [] };
+  const { run, films, tools } = await laidFilm(
+    [
+      shot("小满往前跑，检票员喊：「要开车了！」", "检票员：要开车了！"),
+      shot("小满说：「赶上了。」", "小满：赶上了。"),
+      shot("检票员走过来，她说：「给您票。」", "小满：「给您票」"),
+      shot("小满跳下车。", ""),
+    ],
+    { storyBible } as object,
+    { prompt: "[Shot 1] 小满" },
+  );
+  await run();
+  expect(tools.extractVoices.mock.calls.map(([{ roles }]) => roles.map(({ name }: any) => name))).toEqual([
+    ["小满"],
+  ]);
+  const heard = films().filter(({ refAudios }) => refAudios?.length);
+  expect(heard.map(({ prompt }) => /给您票/.test(prompt))).toEqual([true]);
+});
+
 test("who is only seen in another's shot lends them no voice", async () => {
   const beats = speaks("林夏", "妈妈", "林夏");
   beats[1].prompt = "妈妈从背后抱住林夏";

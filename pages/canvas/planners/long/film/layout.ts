@@ -113,7 +113,7 @@ function layShots(
   const openers = buildExecutionSchedule(film.shots, mode).map(([first]) => first);
 
   const rows = film.shots.map((row) => {
-    const { index, start, end, span, line, characters, sfx, transitionType = "hard_cut" } = row;
+    const { index, start, end, span, line, characters, said, sfx, transitionType = "hard_cut" } = row;
     const { showsLead, looks: told, people, present, heard } = castOf(film, row);
     const looks = (group.longform.place ?? "") + told;
     const pictures = resolveLongfilmSegmentRefs(row, {
@@ -188,6 +188,7 @@ function layShots(
         end,
         span,
         characters,
+        said,
         looks,
         sfx,
         transitionType,
@@ -281,9 +282,9 @@ function reuseClips(rows: { frame?: CanvasNode; shot: LongNode }[], clips: (Row 
   return rows.filter(({ frame, shot }, at) => {
     const { video: old, frame: oldFrame } = clips[at] ?? {};
     if (!old) return false;
-    const { dialogue, rawPrompt, structured, beats, characters, looks, sfx, listenedSrc, leadSrc } =
+    const { dialogue, rawPrompt, structured, beats, characters, said, looks, sfx, listenedSrc, leadSrc } =
       old.longform;
-    const words = { dialogue, rawPrompt, structured, beats, characters, looks, sfx };
+    const words = { dialogue, rawPrompt, structured, beats, characters, said, looks, sfx };
     Object.assign(shot.longform, words, { listenedSrc, leadSrc });
     writePrompt(shot, old.prompt ?? "");
     setFields(shot, resultOf(old));

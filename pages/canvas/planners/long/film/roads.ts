@@ -99,6 +99,7 @@ async function recurringPeople(canvas: Canvas, { node }: LongfilmDraft, beats: I
   const storyBible = bibleOf(plan, slots);
   const casts = plan.shots.map(({ characters }) => characters);
   const isTold = casts.some((cast) => cast.length > 0);
+  const said = plan.shots.map(({ line }) => line);
   const characters = storyBible.characters.filter(
     ({ name }) => !isTold || casts.filter((cast) => listedPeople(cast, [name]).length > 0).length > 1,
   );
@@ -113,7 +114,11 @@ async function recurringPeople(canvas: Canvas, { node }: LongfilmDraft, beats: I
       ...storyBible,
       characters: characters.map((one) => ({ ...one, voiceDesc: "", sampleLine: "" })),
     },
-    beats: beats.map((beat, at) => ({ ...beat, characters: listedPeople(casts[at], names) })),
+    beats: beats.map((beat, at) => ({
+      ...beat,
+      characters: listedPeople(casts[at], names),
+      said: said.some(Boolean) ? said[at] : undefined,
+    })),
   };
 }
 

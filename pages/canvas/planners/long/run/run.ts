@@ -20,6 +20,7 @@ import { prepareContinuationContext, recompile } from "./continuation";
 import { makeNode } from "./making";
 import { ensureHardCutKeyframesReady, ensureStoryBibleReady, picturesToBuy } from "./pictures";
 import { voicesOn } from "./references";
+import { shareSpeaker } from "./voice-wiring";
 import {
   ensureLongfilmVoiceBank,
   tryLockGroupVoicesFromSeedShot,
@@ -71,15 +72,18 @@ export async function runChain(run: Run, chain: LongNode[], finished?: (id: stri
   }
 }
 
-/** Without samples, the first shot that speaks is made before all others, and lends them its voices. */
+/** Without samples, the first shot whose speakers go on is made before all others, and lends them its voices. */
 async function seedVoices(run: Run, bank: VoiceBank) {
   const { canvas, work } = run;
   const way = await work.read((group) => {
     const shots = longformShots(canvas, group);
-    const [seed, second] = shots.filter(shotHasDialogue);
+    const speaking = shots.filter(shotHasDialogue);
+    const seed = speaking.find((shot) =>
+      speaking.some((other) => other !== shot && shareSpeaker(canvas, shot, other)),
+    );
     const hasVoices = shots.some((shot) => voicesOn(canvas, group, shot).length > 0);
     const canLend = waitingSpeakers(canvas, group).some((shot) => shot !== seed);
-    if (!second || hasVoices || !canLend || run.due.size < 2) return undefined;
+    if (!seed || hasVoices || !canLend || run.due.size < 2) return undefined;
     const chain = chainsOf(canvas, group).find((one) => one.includes(seed)) ?? [seed];
     return { seed, before: chain.slice(0, chain.indexOf(seed) + 1) };
   });

@@ -5,6 +5,7 @@ import { findNames } from "../../../../../common/names-in-text";
 import { listedPeople, ownerOf } from "../../../../../common/planning/long/people";
 import {
   bindLockedVoicesToPrompt,
+  extractVoiceLockRolesFromPrompt,
   hasOneSpeaker,
   isNumberedRole,
   type LockedVoice,
@@ -36,6 +37,17 @@ export function charactersOf(canvas: Canvas, group: LongNode, shot: LongNode): s
       return known.length > 0 ? known : [entry];
     });
   return [...new Set([...speakers, ...listed])];
+}
+
+/** Who speaks in a shot that is sent as it was written. */
+export const writtenRoles = (canvas: Canvas, { prompt = "", longform }: LongNode) =>
+  extractVoiceLockRolesFromPrompt(prompt, canvas.state.nodes, longform.said);
+
+/** Whether somebody speaks in both. Where nobody has told who speaks, somebody may. */
+export function shareSpeaker(canvas: Canvas, one: LongNode, other: LongNode): boolean {
+  if (one.longform.said === undefined || other.longform.said === undefined) return true;
+  const names = writtenRoles(canvas, other).map(({ name }) => name);
+  return writtenRoles(canvas, one).some(({ name }) => names.includes(name));
 }
 
 /** What the user has brought: voices of some of the people, or one for all. */
@@ -112,7 +124,13 @@ export function cutVoicesFor(
   const LAST = prompt.length;
   const isPlanned = Boolean(shot.longform.rawPrompt) && !shot.longform.structured;
 
+  const speakers = shot.longform.said === undefined ? undefined : writtenRoles(canvas, shot);
+
   function placeOf({ name, rawAlias, refNodeId }: LockedVoice): number | undefined {
+    if (speakers && !isPlanned) {
+      const at = speakers.findIndex((speaker) => speaker.name === name);
+      return at < 0 ? undefined : at;
+    }
     // Nobody is defined, so only the words before a line tell whose it is.
     if (isNumberedRole(name) && !refNodeId) {
       const isAlone = () =>

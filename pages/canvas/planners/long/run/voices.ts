@@ -3,7 +3,6 @@ import { SEED_AUDIO_MODEL } from "../../../../../common/models/catalogue";
 import { ownerOf } from "../../../../../common/planning/long/people";
 import { audioSourceOf, type StoryBible } from "../../../../../common/planning/long/records";
 import {
-  extractVoiceLockRolesFromPrompt,
   isNumberedRole,
   type LockedVoice,
   MOST_VOICES,
@@ -33,9 +32,11 @@ import {
   cutVoicesFor,
   ownVoices,
   samplesFor,
+  shareSpeaker,
   shotsForVoices,
   takesVoice,
   wireVoices,
+  writtenRoles,
 } from "./voice-wiring";
 
 /*
@@ -157,9 +158,7 @@ export function wireFilmVoices(canvas: Canvas, group: LongNode, shot: LongNode) 
 function rolesOf(canvas: Canvas, group: LongNode, shot: LongNode): VoiceRole[] {
   const cast = charactersOf(canvas, group, shot);
   // In a compiled prompt the subject before the line is the scene, not the speaker.
-  const written = isCompiledFromPlan(shot)
-    ? []
-    : extractVoiceLockRolesFromPrompt(shot.prompt ?? "", canvas.state.nodes);
+  const written = isCompiledFromPlan(shot) ? [] : writtenRoles(canvas, shot);
   if (written.length === 1 && isNumberedRole(written[0].name) && cast.length > 0) written[0].name = cast[0];
   if (written.length > 0) return written;
   const turns = turnsIn(canvas, group, shot);
@@ -211,7 +210,8 @@ export async function tryLockGroupVoicesFromSeedShot(
       speakers.size === 0 || charactersOf(canvas, group, seed).some((name) => !speakers.has(name));
     if (!bringsSomebody || seed.longform.listenedSrc === seed.src) return undefined;
     const roles = rolesOf(canvas, group, seed).filter(({ name }) => !speakers.has(name));
-    if (roles.length === 0 || waitingSpeakers(canvas, group).length === 0) return undefined;
+    const canLend = waitingSpeakers(canvas, group).some((shot) => shareSpeaker(canvas, seed, shot));
+    if (roles.length === 0 || !canLend) return undefined;
     // Another chain may come to the same person while this one listens.
     for (const { name } of roles) speakers.add(name);
     seed.longform.listenedSrc = seed.src;
