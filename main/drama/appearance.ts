@@ -1,3 +1,4 @@
+import { mentionsMinor } from "../chat/text-rules";
 import { type DramaImageRecord, extractRoleNameFromCharTitle, ofCategory } from "./pictures";
 import { distinct } from "./text";
 
@@ -121,7 +122,7 @@ export const descriptionOf = ({ title, visualAnchor = "" }: DramaImageRecord) =>
 /** The sex as a description tells it: 女婿 and 男友 speak of others. */
 const SEX = /[男女](?:[性人子士生主孩]|(?!\p{L}))|(?<=岁的?)[男女](?!婿)|\b(?:(?:wo)?man|(?:fe)?male)\b/iu;
 const AGE =
-  /(?<![\d.])(\d{1,2})(?:\s?[-–~～至到]\s?\d{1,2})?\s?(?:多?周?岁|[- ]years?[- ]old)|(?:([二三四五六七八九]十)|[一二两三四五六七八九十])[一二三四五六七八九十几多来]{0,3}周?岁/gi;
+  /(?<![\d.])(\d{1,2})(?:\s?[-–~～至到]\s?\d{1,2})?\s?(?:多?周?岁|[- ]years?[- ]old)|(?:([三四五六七八九]十|二十(?!周?岁))|[一二两三四五六七八九十])[一二三四五六七八九十几多来]{0,3}周?岁/gi;
 
 const drawnFrom = ({ title, drawn, visualAnchor = "" }: DramaImageRecord) =>
   `${title} ${drawn?.prompt ?? visualAnchor}`;
@@ -129,10 +130,11 @@ const drawnFrom = ({ title, drawn, visualAnchor = "" }: DramaImageRecord) =>
 /** Who is described comes before the people around them. */
 export const showsWoman = (image: DramaImageRecord) => /^[女wf]/i.test(SEX.exec(drawnFrom(image))?.[0] ?? "");
 
-/** Words on a figure are only for women of twenty and more: at eighteen many still go to school. */
+/** Words on a figure are only for women of more than twenty: at eighteen many still go to school. */
 export function takesFigureWords(image: DramaImageRecord): boolean {
+  if (mentionsMinor(drawnFrom(image))) return false;
   const ages = [...drawnFrom(image).matchAll(AGE)];
-  return showsWoman(image) && ages.length > 0 && ages.every(([, years, tens]) => tens || Number(years) >= 20);
+  return showsWoman(image) && ages.length > 0 && ages.every(([, years, tens]) => tens || Number(years) > 20);
 }
 
 export const NON_LEAD_CHAR_RE =
