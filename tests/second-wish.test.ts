@@ -61,10 +61,15 @@ test("what is to change is the picture that was made last, wherever it lies, als
   await say(page, "把这张改成黑白");
   await decide(page);
   await count(4);
+  // It still is when its new version has come, of which the next words speak.
+  await say(page, "把这张改成水彩");
+  await decide(page);
+  await count(5);
   const { nodes, edges } = await canvas();
   expect(edges.map(({ from, to }) => [from, to])).toEqual([
     [nodes[1]!.id, nodes[2]!.id],
     [nodes[0]!.id, nodes[3]!.id],
+    [nodes[3]!.id, nodes[4]!.id],
   ]);
 });
 

@@ -92,6 +92,8 @@ export interface AgentRunRequest {
   workspaceRoot?: string;
   /** The nodes that the user had selected when they wrote the message. */
   selected?: string[];
+  /** Another of their kind has come since they were. */
+  selectedEarlier?: boolean;
   /** Only an explicit false turns it off. */
   stream?: boolean;
   stepByStep?: boolean;

@@ -118,6 +118,7 @@ export function createAgentRuns(options: AgentRunsOptions) {
         attachments: request.attachments,
         history: request.history,
         selected: request.selected,
+        selectedEarlier: request.selectedEarlier,
         model: pick("model"),
         skillId,
         skillPrompt: skillPrompt(skillId),

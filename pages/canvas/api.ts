@@ -1,4 +1,5 @@
 import type { Canvas } from "./core/canvas";
+import type { CanvasNode } from "./core/types";
 import { longVideoApi } from "./planners/long/api";
 import { changedSince } from "./planners/long/run/storyboard";
 import { workbenchApi } from "./planners/workbench";
@@ -10,6 +11,8 @@ export type CanvasApi = ReturnType<typeof createCanvasApi>;
 
 export function createCanvasApi(canvas: Canvas) {
   const { state, page } = canvas;
+  /** Selections with what lay there when they were first asked for. */
+  const spokenOf = new WeakMap<Set<string>, Set<string>>();
   const cardNodeId = () => (canvas.element("generationOverlay").hidden ? null : canvas.overlayNodeId);
   return {
     /** Starts the canvas, once all modules are installed. */
@@ -33,7 +36,16 @@ export function createCanvasApi(canvas: Canvas) {
       state.selected = new Set(ids);
       canvas.renderSelection();
     },
-    selection: () => [...state.selected],
+    /** `selectedEarlier`: another of its kind has come since a message was first written with it. */
+    selection() {
+      const { selected, nodes } = state;
+      const before = spokenOf.get(selected) ?? new Set(nodes.map(({ id }) => id));
+      spokenOf.set(selected, before);
+      const kinds = nodes.flatMap(({ id, type }) => (selected.has(id) ? type : []));
+      const isNews = ({ id, type, src }: CanvasNode) =>
+        !!src && kinds.includes(type) && !before.has(id) && !selected.has(id);
+      return { selected: [...selected], selectedEarlier: nodes.some(isNews) };
+    },
     resize: canvas.applyTransform,
     getProjectName: () => state.projectName,
     setProject: canvas.setProject,

@@ -95,7 +95,7 @@ export async function openPane({
     },
     flushSaveFor: vi.fn(async () => true),
     setDraft: vi.fn(),
-    selection: (): string[] => [],
+    selection: () => ({ selected: [] as string[], selectedEarlier: false }),
     ...canvas,
   };
   const replica = await openPage({

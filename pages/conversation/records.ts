@@ -153,6 +153,7 @@ export interface SendOptions {
   mentions?: ChatAttachment[];
   /** The nodes that were selected when it was written. */
   selected?: string[];
+  selectedEarlier?: boolean;
   projectName?: string;
   skillId?: string;
   videoModelId?: string;

@@ -90,8 +90,25 @@ test("a picture that came onto the canvas since is the last one, and what is sel
     expect.stringContaining("「这张」"),
     "- 用户选中着：图片「狗」（画布节点 n1）",
   ]);
+  // The run has since brought another picture.
+  const past = (await readOf(history, { selected: ["n1"], selectedEarlier: true }, lying)).at(-1)!;
+  expect(past.split("\n").slice(0, 2)).toEqual([
+    expect.stringContaining("说「这张」「这个」「这段」时不指"),
+    "- 用户选中着：图片「狗」（画布节点 n1）",
+  ]);
   // A conversation may begin with a picture that lies there already.
   expect((await readOf([], { selected: ["cup"] }, lying)).at(-1)).toContain("用户选中着：图片「保温杯.jpg」");
+});
+
+test("a photo that was dropped onto the canvas stays told when a film was made from it", async () => {
+  const lying = [
+    { id: "n0", type: "image", title: "猫", status: "ready" },
+    { id: "cup", type: "image", title: "保温杯.jpg", status: "ready" },
+    { id: "film", type: "video", title: "杯子", status: "ready" },
+  ];
+  const history = ["n0", "film"].map((id) => ({ role: "assistant", content: "好了", nodes: [{ id }] }));
+  const lines = (await readOf(history, {}, lying)).at(-1)!.split("\n").slice(-3);
+  expect(lines.map((line) => /「(.*)」/.exec(line)![1])).toEqual(["猫", "保温杯.jpg", "杯子"]);
 });
 
 test("what a run has made on another canvas is the last one, and the canvas is named", async () => {

@@ -140,13 +140,23 @@ const lineOf = (who: string, { id, type, title, label }: NodeView, where = onCan
 const onOther = (canvas: string, { id }: NodeView) =>
   `（在另一个画布「${canvas}」上，节点 ${id}；要用它先 canvas_switch_project 过去）`;
 
-/** What came onto the canvas behind all that runs and messages have told: dropped there, or made on its card. */
-function cameLater(nodes: ReadonlyMap<string, NodeView>, told: ReadonlySet<string>): string[] {
-  const listed = [...nodes.values()];
-  const newest = listed.findLastIndex(({ id, type }) => told.has(id) && MEDIA.has(type));
-  if (newest < 0) return [];
-  const came = listed.slice(newest + 1).filter(({ type, status }) => MEDIA.has(type) && status === "ready");
-  return came.slice(-LATER).map((node) => lineOf("后来到画布上的", node));
+/**
+ * What came onto the canvas behind the first that runs and messages have told, but by neither: dropped there, or made on
+ * its card. Each with the next that a run has made, if there is one.
+ */
+function cameBetween(
+  nodes: ReadonlyMap<string, NodeView>,
+  told: ReadonlySet<string>,
+  made: ReadonlySet<string>,
+) {
+  const media = [...nodes.values()].filter(({ type }) => MEDIA.has(type));
+  const first = media.findIndex(({ id }) => told.has(id));
+  const since = first < 0 ? [] : media.slice(first);
+  const came = since.filter(({ id, status }) => !told.has(id) && status === "ready").slice(-LATER);
+  return came.map((node) => ({
+    line: lineOf("后来到画布上的", node),
+    next: since.slice(since.indexOf(node)).find(({ id }) => made.has(id))?.id,
+  }));
 }
 
 /** What was sent and made, in its order; what is gone is left out. */
@@ -155,23 +165,30 @@ function heldMedia(
   nodes: ReadonlyMap<string, NodeView>,
   others: Awaited<ReturnType<typeof otherCanvases>>,
 ): string[] {
-  const told = new Set<string>();
+  const ownOf = (entry: AgentHistoryEntry) => nodesOf(entry).filter(({ from }) => !from);
+  const madeIds = new Set(entries.flatMap(ownOf).map(({ id }) => id));
+  const told = new Set([...madeIds, ...entries.flatMap(attachmentsOf).map(nodeIdOf)]);
+  let later = cameBetween(nodes, told, madeIds);
+  const takeBefore = (made?: string) => {
+    const taken = later.filter(({ next }) => next === made);
+    later = later.filter(({ next }) => next !== made);
+    return taken.map(({ line }) => line);
+  };
   const lines = entries.flatMap((entry) => {
     const sent = attachmentsOf(entry).filter(
       (one) => isMedium(one) && (outsideNote(one) || nodes.has(nodeIdOf(one))),
     );
     const { workspace = "" } = entry;
-    const own = nodesOf(entry).filter(({ from }) => !from);
+    const own = ownOf(entry);
     const made = own.flatMap(({ id }) => nodes.get(id) ?? []);
     const elsewhere = own.flatMap(({ id }) => others.get(workspace)?.get(id) ?? []);
-    for (const id of [...sent.map(nodeIdOf), ...made.map(({ id }) => id)]) told.add(id);
     return [
       ...sent.map((one) => SENT + labelOf(one)),
-      ...made.map((node) => lineOf("运行生成或修改", node)),
+      ...made.flatMap((node) => [...takeBefore(node.id), lineOf("运行生成或修改", node)]),
       ...elsewhere.map((node) => lineOf("运行生成或修改", node, onOther(workspace, node))),
     ];
   });
-  const newestFirst = [...new Set([...lines, ...cameLater(nodes, told)].reverse())];
+  const newestFirst = [...new Set([...lines, ...takeBefore()].reverse())];
   // Nobody can make a photo of the user's again.
   const sent = newestFirst.slice(TOLD).filter((line) => line.startsWith(SENT));
   return [...newestFirst.slice(0, TOLD), ...sent.slice(0, TOLD)].reverse();
@@ -189,17 +206,22 @@ export async function notesOnEarlier(run: Run): Promise<string> {
   const nodes = isHeld || chosen.length > 0 ? await lookAtCanvas(run, entries.flatMap(nodesOf)) : new Map();
   const media = heldMedia(entries, nodes, await otherCanvases(run, entries));
   const selected = chosen.flatMap((id) => nodes.get(id) ?? []).slice(0, TOLD);
+  // A selection stays where it is when a run has brought another picture, of which the user then speaks.
+  const isPast = run.input.selectedEarlier === true && media.length > 0;
+  const use = isPast
+    ? "下面这些是用户早先选中的，之后又有了新的素材。他说「选中的」时才指它们，说「这张」「这个」「这段」时不指："
+    : "用户在画布上选中着下面这些。他说「这张」「这个」「这段」时，指他这次附上的；没有附上，就指选中的：";
+  const choice = selected.length > 0 ? [use, ...selected.map((node) => lineOf("用户选中着", node))] : [];
   return [
     record && `上一次运行的记录：${record}`,
     skillId &&
       !run.skillId &&
       `这段对话最近一次按技能 ${skillId} 工作。用户这条消息是在回答它或接着做时，先用 load_skill 载入这个技能，再继续。`,
+    ...(isPast ? choice : []),
     media.length > 0 &&
       "这段对话里有过的素材，最新的在最后。用户说「它」「刚才那张」或没有说是哪一个时，指他这次附上的；没有附上，就指最后一个合适的：",
     ...media,
-    selected.length > 0 &&
-      "用户在画布上选中着下面这些。他说「这张」「这个」「这段」时，指他这次附上的；没有附上，就指选中的：",
-    ...selected.map((node) => lineOf("用户选中着", node)),
+    ...(isPast ? [] : choice),
   ]
     .filter(Boolean)
     .join("\n");

@@ -203,8 +203,8 @@ export function installDrawing(canvas: Canvas) {
   }
 
   function selectNode(id: string, additive = false) {
-    if (!additive) state.selected = new Set([id]);
-    else if (!state.selected.delete(id)) state.selected.add(id);
+    state.selected = new Set(additive ? state.selected : []);
+    if (!state.selected.delete(id)) state.selected.add(id);
     renderSelection();
   }
 

@@ -120,8 +120,9 @@ export function installOperations(canvas: Canvas) {
     if (changes === "node" && node) canvas.renderNode(node);
     else {
       const isFree = !!result?.ok && !handsOn();
-      const wanted = isFree && chosen.size > 0 ? chosen : state.selected;
-      state.selected = new Set([...wanted].filter((id) => canvas.nodeById(id)));
+      // A new set would pass for a new choice of the user's.
+      if (isFree && chosen.size > 0) state.selected = chosen;
+      for (const id of state.selected) if (!canvas.nodeById(id)) state.selected.delete(id);
       canvas.renderAll();
       if (isFree && presented) canvas.revealNode(canvas.nodeById(presented));
     }

@@ -62,6 +62,7 @@ export function runSettings(shell: Shell, project: string, options: SendOptions)
     workspace: project,
     workspaceRoot: workspaceRootOf(shell, project),
     selected: options.selected,
+    selectedEarlier: options.selectedEarlier,
     stream: true,
     stepByStep: shell.isStepByStepMode(),
     reasoningEffort: state.thinkingLevel,

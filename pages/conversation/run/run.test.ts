@@ -65,7 +65,9 @@ test("runs of two projects go on side by side, and the one out of sight is there
 
 test("a message speaks of what was selected when it was written, also one that has to wait", async () => {
   let selected = ["dog"];
-  const { replica, runs } = await openPane({ canvas: { selection: () => selected } });
+  const { replica, runs } = await openPane({
+    canvas: { selection: () => ({ selected, selectedEarlier: false }) },
+  });
   void replica.sendChatMessage!("把这张改成黑白");
   selected = ["cat"];
   void replica.sendChatMessage!("这张也改");

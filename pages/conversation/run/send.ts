@@ -122,7 +122,8 @@ export function installSend(shell: Shell): void {
     // Noted now: what is written while the message waits is another one's.
     if (!given.resumeRunId) {
       options.skillId ??= shell.skillOfMessage(text);
-      options.selected ??= project === shell.currentChatProject() ? canvas()?.selection() : [];
+      const isShown = project === shell.currentChatProject();
+      if (!options.selected) Object.assign(options, { selected: [] }, isShown && canvas()?.selection());
     }
     const takeFromComposer = () => {
       if (fromComposer && project === shell.currentChatProject()) shell.clearChatMentions(options.mentions);
