@@ -146,6 +146,14 @@ test("a copied card is ordered with the words that were connected to it", async 
   expect(canvas.state.edges.map(({ to }) => to)).toEqual(
     [poster, poster, copies[0], copies[0]].map(({ id }) => id),
   );
+
+  canvas.state.selected = new Set([shop.id, poster.id]);
+  canvas.duplicateSelected();
+  const [ownShop, ownPoster] = canvas.state.nodes.slice(-2);
+  ownShop.text = "店名：小南国";
+  const ordered = canvas.generationPromptFor(ownPoster);
+  for (const words of ["小南国", "红烧肉"]) expect(ordered).toContain(words);
+  expect(ordered).not.toContain("外婆家");
 });
 
 /** What a browser's tab brings, whose clipboard the program does not see. */

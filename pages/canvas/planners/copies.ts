@@ -76,10 +76,9 @@ export function installPlannerCopies(canvas: Canvas) {
     }
     // Media come along as the copy's own references; words only come over an edge.
     for (const { from, to, hidden, lineage } of [...edges]) {
-      const [source, copy] = [canvas.nodeById(from), copies.get(to)];
+      const [source, copy] = [copies.get(from) ?? canvas.nodeById(from), copies.get(to)];
       const isText = source?.type === "text" || source?.type === "table";
-      if (isText && copy && !lineage && !copies.has(from) && ordered.includes(copy))
-        layEdge(canvas, source, copy, { hidden });
+      if (isText && copy && !lineage && ordered.includes(copy)) layEdge(canvas, source, copy, { hidden });
     }
     // A copied film draws its own pictures and finds its own voices: the old ones would go to the model beside them.
     for (const { from, to } of edges) {
