@@ -52,6 +52,14 @@ test("with nobody at the window no shot of a film is bought that cannot be paid 
   for (const id of ["n1", "n2", "n3"]) expect(errorsOf(await send(id))).toEqual([""]);
 });
 
+test("a picture without its background takes the place of the one before, another side of it does not", async () => {
+  const args = { tool: { type: "string" }, node_id: { type: "string" } } as const;
+  const run = testRun({ tools: [{ name: "edit", args, run: done }] });
+  const edits = ["remove-bg", "multi-angle"].map((tool) => ({ tool: "edit", args: { tool, node_id: "n1" } }));
+  await executeToolBatch(run, edits, { thought: "" });
+  expect(run.state.toolCalls.map(({ from }) => from)).toEqual([["n1"], undefined]);
+});
+
 test("an argument that a tool does not know is told of, and nothing is paid for without it", async () => {
   const make = vi.fn(done);
   const confirm = vi.fn(async () => true);

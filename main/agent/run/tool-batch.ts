@@ -92,9 +92,9 @@ async function perform(run: Run, call: PreparedCall): Promise<ToolResult> {
   return result;
 }
 
-/** What only serves as a reference is not worked on. */
+/** What only serves as a reference is not worked on; nor is a picture of which there shall be another side. */
 const givenNodes = (args: ToolArgs): string[] =>
-  Object.entries(args).flatMap(([name, given]) =>
+  Object.entries(/^(?:multi-angle|six-view)$/.test(asText(args.tool)) ? {} : args).flatMap(([name, given]) =>
     /^(?:(?:video|source|audio)_)?node_ids?$/.test(name) ? [given].flat().map(String) : [],
   );
 
