@@ -1802,6 +1802,8 @@ test.each([
   expect(ask.mock.calls[0][0].message).toContain("@图1 是「保温杯.png」");
   const roles = shots(film() as LongNode).map(({ references }) => references.map(({ role }) => role));
   expect(new Set(roles.flat())).toEqual(new Set(["product"]));
+  // Of a lead nobody has spoken.
+  expect(canvas.state.nodes.filter((one) => one.longfilmAnchor?.groupId === film()!.id)).toEqual([]);
 });
 
 test("a plan waits for a user who has gone to another project, also when it was made from a wired text", async () => {

@@ -111,14 +111,14 @@ export function soundsFor<Sound extends ReferenceRecord>(
 }
 
 /**
- * Else the lead is on the user's picture or in the reference, or there is none. Of shots that the user has laid out it
- * must be known that somebody is in them.
+ * Else the lead is on the user's picture or in the reference, or there is none. Of shots that the user has laid out,
+ * and beside pictures of theirs, it must be known that somebody is in them.
  */
 export function drawsLead(film: PlannedFilm): boolean {
   const { anchorImage, source, keyframesFirst, storyBible, prompt } = film;
-  const [lead] = seenIn(film);
   if (anchorImage || source === "ref" || storyBible?.hasNobody) return false;
-  if (peopleOn(film, ...picturesInOrder(film)).includes(lead)) return false;
+  const [[lead], pictures] = [seenIn(film), picturesInOrder(film)];
+  if (lead ? peopleOn(film, ...pictures).includes(lead) : pictures.length > 0) return false;
   return keyframesFirst === true || (isLaidOut(prompt) && Boolean(storyBible?.characters.length));
 }
 
