@@ -81,6 +81,15 @@ it.each([
   expect([sliceDialogueText(speech, 0, cut), sliceDialogueText(speech, cut, 20)]).toEqual([before, after]);
 });
 
+it("a sentence whose end is timed too early gives its last word to one shot only", () => {
+  const speech = said([0, "下午四点还烫嘴。"], [2, "真的。"]);
+  speech.segments[0].end = 1;
+  expect([sliceDialogueText(speech, 0, 1.1), sliceDialogueText(speech, 1.1, 4)]).toEqual([
+    "下午四点还",
+    "烫嘴，真的",
+  ]);
+});
+
 describe("a draft", () => {
   function draftOf(duration: number, more: Partial<PlanDraft> = {}): PlanDraft {
     const schedule = plan({ duration });

@@ -119,7 +119,14 @@ export function sliceDialogueText(speech: Speech, start: number, end: number): s
   const chars = spokenLength(wordLine);
   const agrees =
     chars === 0 || Math.abs(spokenLength(sentenceLine) - chars) <= Math.max(2, Math.round(0.12 * chars));
-  return sentenceLine && isInside && agrees && holdsAll(sentenceLine, own) ? sentenceLine : wordLine;
+  // Sentences are timed roughly: one may hold a word that the shot beside this one says.
+  const from = speech.words.indexOf(own[0]);
+  const [before, after] = [speech.words[from - 1], speech.words[from + own.length]];
+  const isWhole =
+    holdsAll(sentenceLine, own) &&
+    !(before && holdsAll(sentenceLine, [before, ...own])) &&
+    !(from >= 0 && after && holdsAll(sentenceLine, [...own, after]));
+  return sentenceLine && isInside && agrees && isWhole ? sentenceLine : wordLine;
 }
 
 /** A line, and its pace over a span. */
