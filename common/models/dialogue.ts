@@ -1,4 +1,4 @@
-import { type Known, NARRATOR, spokenLine, turnsOf } from "../prompts/turns";
+import { type Known, spokenLine, turnsOf } from "../prompts/turns";
 import { trimmedText } from "../values";
 import { connectedNodes } from "./inputs";
 import type { GenerationRecord, Scene } from "./types";
@@ -47,7 +47,7 @@ function spokenTurns(dialogue: string, known: Known): string {
   const turns = turnsOf(dialogue.trim(), [], known);
   if (!turns.some(({ speaker }) => speaker)) return replicateDialogueLine(dialogue);
   const said = turns.map(({ speaker, isOff, text }) => {
-    const off = isOff && speaker !== NARRATOR ? " (voice-over, lips closed)" : "";
+    const off = isOff ? " (voice-over, lips closed)" : "";
     return `${speaker ? `${speaker}${off}：` : ""}“${text}”`;
   });
   return `${DIALOGUE_OPENING} ${said.join(" ")}`;

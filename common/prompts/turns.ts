@@ -130,7 +130,7 @@ function labelsIn(line: string, pattern: RegExp): Label[] {
 /** What a list tells of its things, and how a sentence begins whose end stands behind the colon: 重点来了：… */
 const NO_NAME = /^(?:第.+|[一二三四五六七八九十\d]+|其[一二三次]|首先|然后|最后)$|[了说道问是有的着住]$/;
 /** As people talk to each other; a notice tells prices, numbers and places. */
-const TALK = /[？?你我咱您]|[了吗呢吧啊呀哦嘛][。！!…～~]*$/;
+const TALK = /[？?你我咱您]|[了吗呢吧啊呀哦嘛]$|^\D*[。！!…～~]$/;
 
 const mayBeName = (name: string) =>
   isNarrator(name) ||

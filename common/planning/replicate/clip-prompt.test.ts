@@ -37,7 +37,9 @@ it.each<[string, ClipPromptInput, (string | RegExp)[]]>([
   [
     "a narrator has nobody's voice",
     { ...frame, anchors: [clerk], voiceRoles: ["店员"], dialogue: "（旁白）三年后。\n店员：您好" },
-    [/旁白 speaks in Chinese with [^;]*"三年后。"; .*\(店员\) speaks in Chinese using vocal timbre/],
+    [
+      /旁白 speaks off screen, with closed lips, in Chinese with [^;]*"三年后。"; .*\(店员\) speaks in Chinese using vocal timbre/,
+    ],
   ],
   [
     "a replaced product is not ordered by its old name",
@@ -99,7 +101,10 @@ it.each([
   ],
   ["店员推荐：这款最好卖", '"店员推荐：这款最好卖"'],
   ["小美（笑）：来了", '<Subject 2> (店员) speaks in Chinese with natural conversational cadence: "来了"'],
-  ["旁白：夜深了", '旁白 speaks in Chinese with natural conversational cadence: "夜深了"'],
+  [
+    "旁白：夜深了",
+    '旁白 speaks off screen, with closed lips, in Chinese with natural conversational cadence: "夜深了"',
+  ],
   ["店长：来了", '店长 speaks in Chinese with natural conversational cadence: "来了"'],
   ["小王：来了\n小李：坐", '小王 speaks in Chinese with natural conversational cadence: "来了"; 小李 speaks'],
 ])("of %j only a speaker's name is left unsaid", (dialogue, said) => {

@@ -35,7 +35,7 @@ export function speechClause(
       const who = role
         ? taggedRole(role)
         : sanitizeCompiledClause(stripRoleAppearance(speaker)) || speakerTag;
-      const off = isOff && !isNarrator(speaker) ? " off screen, with closed lips," : "";
+      const off = isOff ? " off screen, with closed lips," : "";
       return `${who} speaks${off} in ${language}${at === heard ? voice : ""} with natural conversational cadence: ${quoted(text)}`;
     });
     return ` Characters interact naturally in the scene${hold}: ${said.join("; ")}.`;

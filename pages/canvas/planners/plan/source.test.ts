@@ -46,6 +46,13 @@ test.each([
   expect(shown).not.toContain(media("sunset.png"));
 });
 
+test("a film in which nobody shall speak is told so for each of its shots", async () => {
+  const { wire, useTool, lines } = await startFilm();
+  wire("text", { text: "全程无对白，只有音乐" });
+  await useTool("replicate");
+  expect(lines()).toEqual(["全程无对白，只有音乐", "全程无对白，只有音乐"]);
+});
+
 test("an imported film, and one with nothing new, take what is wired into them", async () => {
   const { canvas, source, wire, useTool, agree, told, lines, groupNodes } = await startFilm();
   wire("image", { title: "商品白底图", src: media("product.png") });

@@ -10,7 +10,7 @@ import type { ReferenceRecord } from "../../../../common/models/types";
 import { SENTENCES, splitDialogueEvenly } from "../../../../common/planning/replicate/dialogue";
 import { planShotSchedule, type ScheduleOptions } from "../../../../common/planning/shot-schedule";
 import { roleByTitle } from "../../../../common/prompts/subject-words";
-import { lineReader } from "../../../../common/prompts/turns";
+import { isLine, lineReader } from "../../../../common/prompts/turns";
 import type { ShotFrame } from "../../../../common/records/shots";
 import { reasonOf } from "../../../../common/values";
 import { dataOf } from "../../../answer";
@@ -185,6 +185,8 @@ export function replicateDialogueParts(canvas: Canvas, node: CanvasNode, count: 
     .map((line) => line.trim())
     .filter(Boolean);
   if (lines.length === 0) return [];
+  // 全程无对白 is true of every shot.
+  if (!lines.some(isLine)) return Array.from({ length: count }, () => lines.join("\n"));
   if (lines.length >= count) return [...lines.slice(0, count - 1), lines.slice(count - 1).join("\n")];
   const read = lineReader([], { lines });
   const sentences = lines.flatMap((line) =>
