@@ -17,6 +17,7 @@ const productIn = ({ canvas }: Studio) => {
 test.each([
   ["product", POXI.message, { shows: ["product"] }, true],
   ["person", `${POXI.message}，主角用我本人的脸`, { shows: ["person"] }, false],
+  ["person", `${POXI.message}，女主长这样`, { shows: "Person（女主）" }, false],
   ["product", POXI.message, "看不清", true],
 ])("a photo shows a %s when the model that sees it says so: %s", async (_, message, answer, isProduct) => {
   const studio = openStudio();

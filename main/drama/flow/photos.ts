@@ -1,7 +1,7 @@
 import { outermostObject } from "../../../common/lenient-json";
 import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
 import type { AgentAttachment } from "../../../common/records/agent";
-import { asText, cutTo, listOf, reasonOf } from "../../../common/values";
+import { asText, cutTo, isRecord, reasonOf } from "../../../common/values";
 import { nodeIdOf, placeOnCanvas, type SaveMedia } from "../../agent/run/attached";
 import { picturesSinceFilm } from "../../agent/run/earlier-films";
 import { addNote } from "../../agent/run/hosting";
@@ -51,11 +51,14 @@ async function readPhotos(
       [...words, FORM].filter(Boolean).join("\n\n"),
       photos,
     );
-    shows = listOf(outermostObject(await askQuietly(run, SYSTEM, content))?.shows);
+    const answer = outermostObject(await askQuietly(run, SYSTEM, content))?.shows;
+    shows = [isRecord(answer) ? Object.values(answer) : answer].flat();
   } catch (error) {
     run.services.log(`[agent] ${reasonOf(error)}`);
   }
-  return photos.map((_, index) => KINDS.find((kind) => kind === shows[index]) ?? usual);
+  // Models add to the word: "person（女主）".
+  const wordsOf = (shown: unknown) => JSON.stringify(shown ?? "").toLowerCase();
+  return photos.map((_, index) => KINDS.find((kind) => wordsOf(shows[index]).includes(kind)) ?? usual);
 }
 
 /**

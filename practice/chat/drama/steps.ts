@@ -131,8 +131,8 @@ export const keyframes = (each: (clips: number, showsProduct: boolean) => number
   );
 
 export const nineSlots = [
-  draw(({ product }) =>
-    [...CAST.map((title, index) => `@图${index + 1}_${title}`), "@图9_产品_1"].map(
+  draw(({ product, photo }) =>
+    [...CAST.map((title, index) => `@图${index + 1}_${title}`), ...(photo ? [] : ["@图9_产品_1"])].map(
       (title) => `${title}_${product}`,
     ),
   ),
