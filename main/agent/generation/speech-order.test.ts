@@ -30,7 +30,7 @@ async function order(args: ToolArgs, audioModelId: string) {
     mediaDir: "/media",
     emit: () => undefined,
     mirabo: {
-      listAudioVoices: async () => [{ id: "v1" }],
+      listAudioVoices: async () => [{ id: "v1", name: "老板" }],
       listMinimaxVoices: async () => [{ id: "gentleman", name: "温润绅士", description: "有磁性的男声" }],
     },
     generation: {
@@ -54,7 +54,9 @@ test.each<[string, ToolArgs, string, object]>([
     QWEN!,
     { model: QWEN, input: { voice_desc: "有磁性的男声", rate: 0.7 } },
   ],
+  ["a system voice that is called by its name", { voiceId: "温润绅士" }, SEED!, { model: SEED }],
   ["a cloned voice by its own model", { voiceId: "v1" }, QWEN!, { model: CLONE, voice: "v1" }],
+  ["a cloned voice that is called by its name", { voiceId: "老板" }, QWEN!, { voice: "v1" }],
   [
     "the voice that was cloned from a connected recording",
     { reference_node_ids: ["mine"] },
@@ -82,6 +84,8 @@ test.each<[ToolArgs, string, string]>([
   [{ reference_node_ids: ["designed"] }, SEED!, "不认 参考音频"],
   [{ voiceId: "v1", speed: 0.7 }, QWEN!, "就去掉 voiceId"],
   [{ voiceId: "v1", model: QWEN }, QWEN!, "克隆的音色不要写 model"],
+  [{ voiceId: "female", model: QWEN }, QWEN!, "不认 voiceId"],
+  [{ voiceId: "female" }, QWEN!, "去掉 voiceId，把声音写进 voiceDesc"],
   [{ voiceDesc: "低沉" }, CLONE!, "先选择或克隆一个音色"],
 ])("what would not be heard is refused before its price: %j with %s", async (args, chosen, why) => {
   const { refusal, body } = await order(args, chosen);

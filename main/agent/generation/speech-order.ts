@@ -42,11 +42,18 @@ export async function speechOrder<Args extends Wishes>(
   const named = trimmedText(args.model);
   const wanted = named || audioModelId;
   const model = wanted && !isMinimaxAudioModel(wanted) ? wanted : SEED_AUDIO_MODEL;
-  const voiceId = trimmedText(args.voiceId);
-  if (voiceId) {
+  const wish = trimmedText(args.voiceId);
+  if (wish) {
+    // Models write a voice's name, too, and ids that they have made up.
+    const isMeant = ({ id, name }: { id: string; name: string }) => id === wish || name === wish;
     const system = await mirabo.listMinimaxVoices("all").catch(() => []);
-    const voice = system.find(({ id }) => id === voiceId);
-    if (!voice) return { ...args, model: named ? model : CLONE_AUDIO_MODEL };
+    const voice = system.find(isMeant);
+    if (!voice) {
+      const cloned = await mirabo.listAudioVoices().catch(() => [{ id: wish, name: "" }]);
+      const speaker = named ? model : CLONE_AUDIO_MODEL;
+      const otherwise = speaker === CLONE_AUDIO_MODEL ? "" : wish;
+      return { ...args, model: speaker, voiceId: cloned.find(isMeant)?.id ?? otherwise };
+    }
     const voiceDesc = [voice.description || voice.name, trimmedText(args.voiceDesc)].filter(Boolean);
     return { ...args, model, voiceId: "", voiceDesc: voiceDesc.join("，") };
   }
@@ -66,7 +73,7 @@ export async function whyUnheard(
   const heard = HEARD[model];
   if (!heard) return undefined;
   if (model === CLONE_AUDIO_MODEL && !voiceId)
-    return `没有提交，也没有扣费：「${mediaModelName("audio", model)}」要先选择或克隆一个音色。用 audio_voice_op 列出或克隆，把它的 id 写进 voiceId；用户没有要用克隆的音色时，请他在输入框下方换一个语音模型`;
+    return `没有提交，也没有扣费：「${mediaModelName("audio", model)}」要先选择或克隆一个音色。用 audio_voice_op 列出或克隆，把它的 id 写进 voiceId；用户没有要用克隆的音色时，去掉 voiceId，把声音写进 voiceDesc，还是不行就请他在输入框下方换一个语音模型`;
   const sounds =
     model === SEED_AUDIO_MODEL
       ? audioReferences(await readReferenceNodes(order.reference_node_ids, canvas)).audios
