@@ -93,6 +93,16 @@ non_diegetic_music: 轻快明亮的尤克里里。`;
   }
 });
 
+test("the dog of a family is no product, also as the fourth subject: the shop before it has goods", () => {
+  const prompt = `subject_definitions:
+<Subject 1> 来自 @图1 的中年男人，提供长相。
+<Subject 4> 来自 @图4 的柯基犬，提供毛色和体型。
+
+detailed_description: [Shot 1] 超市里，<Subject 1> 在货架前挑零食。[Shot 2] At 00:10.000, <Subject 4> 扑向 <Subject 1>。`;
+  const segments = splitStructuredPromptLocally({ prompt, target: 20, modelMax: 10 })!;
+  expect(segments.map((one) => one.prompt.includes("无任何商品"))).toEqual([false, false]);
+});
+
 test("a film that sells nothing gets no product, no room and no shot of the whole film into its segments", () => {
   const prompt = `subject_definitions:
 <Subject 1> 来自 @图1 的骑手，提供长相和头盔，不提供背景和站姿。

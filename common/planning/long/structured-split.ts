@@ -3,6 +3,7 @@ import { promptPartsOf } from "../../prompts/prompt-parts";
 import { promptMarkers } from "../../prompts/prompt-tokens";
 import { extractStructuredSections, SHOT_MARK } from "../../prompts/structured-prompt";
 import { parseSubjectDefinitionsMap, type SubjectMap } from "../../prompts/subject-map";
+import { PRODUCT_LINE, withoutProfessions } from "../../prompts/subject-words";
 import { formatShotClock } from "../../seconds";
 import { sum } from "../../values";
 import type { DirectorShot } from "./director-plan";
@@ -191,9 +192,14 @@ export function splitStructuredPromptLocally(asked: {
     cap,
   );
 
+  // A subject's number alone does not make it a product: a shop has goods also before the family's dog comes.
+  const isKnown = linesOf(whole.sections.subject_definitions).some(
+    (line) =>
+      PRODUCT_LINE.test(withoutProfessions(line)) && whole.map.productSubjects.has(citedSubjects(line)[0]),
+  );
   const shownFrom = groups.findIndex(({ shots }) => shots.some(({ showsProduct }) => showsProduct));
   return groups.map(({ shots, seconds }, index) => {
-    const isEarly = index < shownFrom;
+    const isEarly = isKnown && index < shownFrom;
     const { prompt, body, showsProduct, isPureMacro } = segmentOf(shots, seconds, index, isEarly, whole);
     const shown = isPureMacro ? "产品微距实测" : "剧情推进与产品实证";
     return {

@@ -1719,18 +1719,20 @@ test.each([
 );
 
 test.each([
-  ["a thing", "thing", [GIRL], 2, [true], 1],
-  ["her", "女孩", [GIRL], 1, [false], 0],
-  ["one of two", "女孩", [GIRL, OLD], 1, [false, true], 0],
-  ["what nobody knows", "", [GIRL], 1, [false], 0],
+  ["a picture of a thing", "图1", "thing", [GIRL], [2, 0], [true], 1],
+  ["a picture of her", "图1", "女孩", [GIRL], [1, 0], [false], 0],
+  ["a picture of one of two", "图1", "女孩", [GIRL, OLD], [1, 0], [false, true], 0],
+  ["a picture of what nobody knows", "图1", "", [GIRL], [1, 0], [false], 0],
+  ["her own voice", "音1", "女孩", [GIRL], [1, 1], [true], 1],
+  ["a song", "音1", "music", [GIRL], [1, 1], [true], 1],
 ])(
-  "beside a picture of %s whoever it does not show is one person, too",
-  async (_, material, characters, pictures, looks, drawn) => {
+  "beside %s whoever no picture shows is one person, and what was written of it is sent",
+  async (_, label, material, characters, sentWith, looks, drawn) => {
     const { canvas, settled, run, sent, films } = await laidFilm(speaks("甲"));
     canvas.ui.state.route = "canvas";
-    const wired = canvas.addNode("image", {
-      title: "图",
-      src: "kelvo-media://media/wired.png",
+    const wired = canvas.addNode(label === "图1" ? "image" : "audio", {
+      title: "素材",
+      src: "kelvo-media://media/wired",
       status: "ready",
     })!;
     const prompt = `subject_definitions:
@@ -1742,7 +1744,7 @@ overall_soundscape: 风声。`;
     const cast = characters.map(({ name }) => name);
     const shots = [cast, cast, cast].map((names) => ({ prompt: "一句话", characters: names }));
     const planChat = vi.fn(async (_: { message: string }) => ({
-      content: JSON.stringify({ characters, shots, materials: { 图1: material } }),
+      content: JSON.stringify({ characters, shots, materials: { [label]: material } }),
     }));
     Object.assign(canvas.bridge!.mirabo, { planChat });
     const node = canvas.addNode("video", { prompt })!;
@@ -1754,15 +1756,15 @@ overall_soundscape: 风声。`;
     await settled(vi.waitFor(() => expect(film()).toBeDefined()));
     await run(film() as LongNode);
     expect(planChat.mock.calls).toEqual([
-      [expect.objectContaining({ message: expect.stringContaining("来自 @图1 的主体") })],
+      [expect.objectContaining({ message: expect.stringContaining(`来自 @${label} 的主体`) })],
     ]);
     const people = characters.map(({ name, appearance }) => `${name}：${appearance}。`);
     expect(
-      films().map(({ prompt: told, refImages }) => [
-        refImages.length,
+      films().map(({ prompt: told, refImages, refAudios }) => [
+        [refImages.length, refAudios.length],
         people.map((look) => told.includes(look)),
       ]),
-    ).toEqual(Array(3).fill([pictures, looks]));
+    ).toEqual(Array(3).fill([sentWith, looks]));
     expect(sent.filter(({ size }) => size)).toHaveLength(drawn);
   },
 );

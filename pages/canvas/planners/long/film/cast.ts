@@ -93,7 +93,10 @@ export function castOf(film: PlannedFilm, row: LongfilmPlanShot) {
   };
 }
 
-/** The user's own voices: that of one of the people goes to their shots, under their name, and music is no voice. */
+/**
+ * The user's own voices: that of one of the people goes to their shots, under their name, and music is no voice. Written
+ * shots say themselves what each sound is for.
+ */
 export function soundsFor<Sound extends ReferenceRecord>(
   sounds: Sound[],
   film: PlannedFilm,
@@ -105,7 +108,8 @@ export function soundsFor<Sound extends ReferenceRecord>(
     const speakers = toldPeople(told ?? "", namesOf(film));
     const speaker = speakers.length === 1 ? speakers[0] : undefined;
     const owner = speaker ?? ownerOf(sound.name, namesOf(film));
-    if (told === "music" || (owner && !heard.includes(owner))) return [];
+    const isUseless = told === "music" || (owner && !heard.includes(owner));
+    if (isUseless && !isLaidOut(film.prompt)) return [];
     return [speaker ? { ...sound, name: speaker } : sound];
   });
 }

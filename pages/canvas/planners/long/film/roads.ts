@@ -104,10 +104,12 @@ async function recurringPeople(canvas: Canvas, { node }: LongfilmDraft, beats: I
     ({ name }) => !isTold || casts.filter((cast) => listedPeople(cast, [name]).length > 0).length > 1,
   );
   const names = characters.map(({ name }) => name);
-  const { materials = {} } = storyBible;
-  const shown = Object.values(materials).flatMap((told) => toldPeople(told, names));
-  const isUnknown = slots.some(({ kind, refId }) => kind === "image" && !materials[refId]);
-  if (isUnknown || (slots.length > 0 && names.every((name) => shown.includes(name)))) return undefined;
+  const pictures = slots
+    .filter(({ kind }) => kind === "image")
+    .map(({ refId }) => storyBible.materials?.[refId] ?? "");
+  const shown = pictures.flatMap((told) => toldPeople(told, names));
+  if (pictures.includes("") || (pictures.length > 0 && names.every((name) => shown.includes(name))))
+    return undefined;
   return {
     // Their voices are cut from the first segment in which they speak.
     storyBible: {
