@@ -6,6 +6,7 @@ import { wholeBridge } from "../../../tests/support/bridge";
 import { fakeProjects, testCanvas } from "../canvas.fixture";
 import { overlaps } from "../core/boxes";
 import type { Canvas } from "../core/canvas";
+import type { CanvasNode } from "../core/types";
 import { modules } from "../modules";
 import { inner } from "./inner";
 
@@ -154,6 +155,42 @@ test("a copied card is ordered with the words that were connected to it", async 
   const ordered = canvas.generationPromptFor(ownPoster);
   for (const words of ["小南国", "红烧肉"]) expect(ordered).toContain(words);
   expect(ordered).not.toContain("外婆家");
+});
+
+test("a copied card follows the subject that fed it, the copied one where that was copied along", () => {
+  const [bag, mother] = [
+    canvas.addNode("image", { src: "bag.png", status: "ready" })!,
+    canvas.addNode("subject", {
+      members: [{ id: "m", name: "正面", src: "old.png", role: "", section: "", versions: [] }],
+    })!,
+  ];
+  const film = canvas.addNode("video", { prompt: "图1里的包给图2" })!;
+  for (const { id } of [bag, mother]) canvas.connectNodes(id, film.id);
+  const copied = (...nodes: CanvasNode[]) => {
+    canvas.state.selected = new Set(nodes.map(({ id }) => id));
+    canvas.duplicateSelected();
+    return canvas.state.nodes.slice(-nodes.length);
+  };
+  const [alone] = copied(film);
+  const [aunt, hers] = copied(mother, film);
+  mother.members = [{ ...mother.members![0], id: "n", src: "new.png" }];
+  aunt.members![0].src = "aunt.png";
+  const sent = (node: CanvasNode) => canvas.referenceImagesFor(node).map(({ src }) => src);
+  expect([film, alone, hers].map(sent)).toEqual([
+    ["bag.png", "new.png"],
+    ["bag.png", "new.png"],
+    ["bag.png", "aunt.png"],
+  ]);
+});
+
+test("a picture that was named and is deleted goes along as it was last", () => {
+  const her = canvas.addNode("image", { src: "old.png", status: "ready" })!;
+  const references = [{ id: her.id, name: "她", src: "old.png", kind: "image" as const, viaPrompt: true }];
+  const film = canvas.addNode("video", { prompt: `${promptMarker(her.id)} 走到门口`, references })!;
+  canvas.putMedium(her, { src: "new.png" });
+  canvas.state.selected = new Set([her.id]);
+  canvas.deleteSelected();
+  expect(canvas.referenceImagesFor(film).map(({ src }) => src)).toEqual(["new.png"]);
 });
 
 /** What a browser's tab brings, whose clipboard the program does not see. */

@@ -1,4 +1,5 @@
 import { withOwnReferences } from "../../../common/models/prompt-text";
+import { ownReferences } from "../../../common/models/references";
 import { inReadingOrder } from "../../../common/planning/reading-order";
 import { sum } from "../../../common/values";
 import { canImportPortrait, importPortrait } from "../../characters/from-canvas";
@@ -8,7 +9,7 @@ import { timeMark } from "../core/lookups";
 import { withRoomToGrow } from "../core/room";
 import { setFields } from "../core/set-fields";
 import { HEADER_RISE, stripHeaders } from "../core/strip-headers";
-import type { CanvasNode } from "../core/types";
+import type { CanvasNode, Reference } from "../core/types";
 import { inner } from "./inner";
 
 declare module "../core/canvas" {
@@ -46,6 +47,14 @@ const OWN_MARKS: (keyof CanvasNode)[] = [
   "lateOver",
 ];
 
+/** Whoever names a node that is about to go names what it showed last. */
+export function noteLastSeen({ scene, state }: Canvas, gone: Set<string>) {
+  for (const node of state.nodes) {
+    if (node.references?.some(({ id }) => gone.has(id)))
+      node.references = ownReferences(scene, node) as Reference[];
+  }
+}
+
 const GRID = { x: 80, y: 90, columns: 3, width: 330, height: 300, gap: 30 };
 const COPY_OFFSET = 35;
 
@@ -72,6 +81,7 @@ export function installSelectionCommands(canvas: Canvas) {
     const gone = new Set(state.selected);
     for (const node of state.nodes) if (node.parentId && gone.has(node.parentId)) gone.add(node.id);
     const left = new Set(state.nodes.filter((node) => gone.has(node.id)).map((node) => node.parentId));
+    noteLastSeen(canvas, gone);
     state.nodes = state.nodes.filter((node) => !gone.has(node.id));
     state.edges = state.edges.filter((edge) => !gone.has(edge.from) && !gone.has(edge.to));
     state.selected = new Set();

@@ -1,6 +1,7 @@
 import { inReadingOrder } from "../../../common/planning/reading-order";
 import type { Fields } from "../../../common/values";
 import { cutTo } from "../../../common/values";
+import { noteLastSeen } from "../commands/selection";
 import { overlaps } from "../core/boxes";
 import type { Canvas } from "../core/canvas";
 import { changeOf } from "../core/changes";
@@ -51,6 +52,7 @@ export function installGraphTool(canvas: Canvas) {
       canvas.pushHistory();
       const children = nodes.filter(canvas.isGroup).flatMap((group) => canvas.groupChildren(group.id));
       const gone = new Set([...nodes, ...children].map((node) => node.id));
+      noteLastSeen(canvas, gone);
       state.nodes = state.nodes.filter((node) => !gone.has(node.id));
       state.edges = state.edges.filter((edge) => !gone.has(edge.from) && !gone.has(edge.to));
       for (const { parentId } of nodes) canvas.syncGroupBounds(canvas.nodeById(parentId));

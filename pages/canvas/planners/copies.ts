@@ -1,4 +1,5 @@
 import { renameReferences } from "../../../common/models/prompt-text";
+import { videoRefKey } from "../../../common/models/references";
 import { renameMarkers } from "../../../common/prompts/prompt-tokens";
 import { isRecord } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
@@ -74,11 +75,17 @@ export function installPlannerCopies(canvas: Canvas) {
       for (const text of ["prompt", "previousPrompt"] as const)
         if (node[text]) node[text] = renameMarkers(node[text], own);
     }
-    // Media come along as the copy's own references; words only come over an edge.
+    // Media come along as the copy's own references; words, and a subject's pictures as they are, only over an edge.
     for (const { from, to, hidden, lineage } of [...edges]) {
       const [source, copy] = [copies.get(from) ?? canvas.nodeById(from), copies.get(to)];
-      const isText = source?.type === "text" || source?.type === "table";
-      if (isText && copy && !lineage && ordered.includes(copy)) layEdge(canvas, source, copy, { hidden });
+      if (!source || !copy || lineage || !ordered.includes(copy)) continue;
+      if (!["text", "table", "subject"].includes(source.type)) continue;
+      layEdge(canvas, source, copy, { hidden });
+      if (source.type !== "subject") continue;
+      // Prompts may count the pictures.
+      if (!copy.videoRefOrder?.length) copy.videoRefOrder = copy.references.map(videoRefKey);
+      const members = new Set(source.members?.map(({ id }) => id));
+      copy.references = copy.references.filter(({ id }) => !members.has(id));
     }
     // A copied film draws its own pictures and finds its own voices: the old ones would go to the model beside them.
     for (const { from, to } of edges) {
