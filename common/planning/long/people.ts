@@ -39,8 +39,10 @@ export const listedPeople = (entries: string[] = [], names: string[]) =>
   });
 
 /** Whom the film's director means: "林夏", "林夏、妈妈". */
-export const toldPeople = (told: string, names: string[]) =>
-  names.includes(told) ? [told] : namedIn(told, names);
+export function toldPeople(told: string, names: string[]): string[] {
+  const person = personCalled(told, names);
+  return person ? [person] : namedIn(told, names);
+}
 
 type Told = Pick<LongfilmPlanShot, "prompt" | "line" | "firstFramePrompt" | "characters">;
 

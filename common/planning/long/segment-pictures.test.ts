@@ -162,6 +162,7 @@ test.each([
   ["IMG_2034.jpg", undefined, []],
   ["IMG_2034.jpg", "小美（女主）", ["小美"]],
   ["IMG_2034.jpg", "人物：小刚", ["小刚"]],
+  ["IMG_2034.jpg", "小赵", ["外卖员小赵"]],
   ["小美.png", "小刚", ["小刚"]],
   ["小美.png", "主角", ["小美"]],
   ["合影.jpg", "小刚和小美", ["小美", "小刚"], "unknown"],
@@ -171,7 +172,10 @@ test.each([
   ["产品_白底", "产品", [], "product"],
 ])("the picture %s, of which the director says %s, shows %o", (title, told, people, role?: string) => {
   const materials: Record<string, string> = told ? { p: told } : {};
-  expect(shownOn({ id: "p", title, src: "p" }, ["小美", "小刚"], materials)).toEqual({ people, role });
+  expect(shownOn({ id: "p", title, src: "p" }, ["小美", "小刚", "外卖员小赵"], materials)).toEqual({
+    people,
+    role,
+  });
 });
 
 const SPOKEN = `subject_definitions:
