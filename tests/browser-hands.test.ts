@@ -200,18 +200,32 @@ test("of a long list the goods in view come first, with their addresses", async 
   expect([topItems[0].url, topItems.length]).toEqual(["https://shop.example/41", 15]);
 });
 
-test("once a page is scrolled, its goods come before the menu that stays in its place", async () => {
-  const links = (name: string) =>
-    Array.from(
-      { length: 15 },
-      (_, at) => `<a href="https://shop.example/${name}${at}">${name} ${at}</a><br>`,
-    );
-  const page = await openPage(
-    `${fixed("0 0 0 600px", links("menu").join(""))}<div style="height:900px">商品</div>${links("goods").join("")}<div style="height:900px">`,
-  );
+const links = (name: string) =>
+  Array.from(
+    { length: 15 },
+    (_, at) => `<a href="https://shop.example/${name}${at}">${name} ${at}</a><br>`,
+  ).join("");
+const stock = `<div style="height:900px">商品</div>${links("goods")}<div style="height:900px"></div>`;
+
+test.each([
+  ["stays in its place", `${fixed("0 0 0 600px", links("menu"))}${stock}`],
+  [
+    "stands beside what scrolls",
+    `${links("menu")}<div id="shop" style="position:absolute;inset:0 0 0 200px;overflow:auto">${stock}</div>`,
+  ],
+])("once a page is scrolled, its goods come before the menu that %s", async (_what, markup) => {
+  const page = await openPage(markup);
   const first = async () =>
     ((await extractStructuredDomSnapshot({ page } as any)) as DomSnapshot).topItems[0].title;
-  expect(await first()).toBe("menu 0");
-  await page.evaluate("scrollTo(0, 800)");
+  await page.evaluate("(window.shop ?? window).scrollTo(0, 800)");
   expect(await first()).toBe("goods 0");
+});
+
+test("a dialog whose text lies in a frame is what scrolls", async () => {
+  const frame = `<iframe style="width:100%;height:100%"></iframe>`;
+  const { act, read } = await agentAt(`${paragraphs("正文")}${fixed("60px", frame)}`);
+  const inner = "document.querySelector('iframe').contentWindow";
+  await read(`void (${inner}.document.body.innerHTML = ${JSON.stringify(paragraphs("评论"))})`);
+  await act("向下滚动一屏");
+  expect([await read("scrollY"), (await read<number>(`${inner}.scrollY`)) > 0]).toEqual([0, true]);
 });

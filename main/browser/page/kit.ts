@@ -144,8 +144,7 @@ function pageKit() {
   const holds = (element: Element, inner: Element) => outwards(inner).includes(element);
 
   const isFixed = (one: Element) => getComputedStyle(one).position === "fixed";
-  /** Whether it stays in its place while the page is scrolled, and was there before. */
-  const stays = (element: Element) => scrollY > 0 && outwards(element).some(isFixed);
+  const area = (one: Element) => one.clientWidth * one.clientHeight;
 
   /** What lies over the middle of the view, as an open dialog does; nothing where that is the page itself. */
   function front(): Element | undefined {
@@ -165,8 +164,29 @@ function pageKit() {
       const { left, top, width, height } = one.getBoundingClientRect();
       return layersAt(left + width / 2, top + height / 2).includes(one);
     });
-    const area = (one: Element) => one.clientWidth * one.clientHeight;
     return beside.sort((one, other) => area(other) - area(one))[0] ?? over.find(says);
+  }
+
+  /** What scrolls: a box in front, else the page, else the largest box. */
+  function scroller(): Element {
+    const page = document.scrollingElement ?? document.documentElement;
+    const room = (one: Element) => one.scrollHeight - one.clientHeight > 4;
+    const isFramed = (one: Element) => one !== page && one === one.ownerDocument.scrollingElement;
+    const scrolls = (one: Element) =>
+      room(one) && (/auto|scroll/.test(getComputedStyle(one).overflowY) || isFramed(one));
+    const boxes = all("*")
+      .filter(scrolls)
+      .sort((one, other) => area(other) - area(one));
+    const cover = front();
+    const inFront = cover && boxes.find((box) => holds(cover, box));
+    return inFront ?? (room(page) ? page : (boxes[0] ?? page));
+  }
+
+  /** Whether it stays in its place while a box is scrolled, and was there before. */
+  function stays(element: Element, box: Element): boolean {
+    const around = outwards(element);
+    const at = around.indexOf(box);
+    return box.scrollTop > 0 && (at < 0 || around.slice(0, at).some(isFixed));
   }
 
   /** Whether it has been scrolled past. */
@@ -229,6 +249,7 @@ function pageKit() {
     outer,
     holds,
     front,
+    scroller,
     stays,
     passed,
     isDated,

@@ -65,18 +65,8 @@ export function isPlatformPage(url: string, platforms: PlatformTable): boolean {
     .some((domain) => domainMatches(host, domain));
 }
 
-function scroll({ all, front, holds }: Kit, direction: Direction) {
-  const room = (element: Element) => element.scrollHeight - element.clientHeight > 4;
-  const scrolls = (element: Element) =>
-    room(element) && /auto|scroll/.test(getComputedStyle(element).overflowY);
-  const page = document.scrollingElement ?? document.documentElement;
-  const area = (element: Element) => element.clientWidth * element.clientHeight;
-  const boxes = all("*")
-    .filter(scrolls)
-    .sort((a, b) => area(b) - area(a));
-  const cover = front();
-  const inFront = cover && boxes.find((box) => holds(cover, box));
-  const box = inFront ?? (room(page) ? page : (boxes[0] ?? page));
+function scroll({ scroller }: Kit, direction: Direction) {
+  const box = scroller();
   const step = box.clientHeight * 0.8;
   const top = { up: box.scrollTop - step, down: box.scrollTop + step, top: 0, bottom: box.scrollHeight }[
     direction

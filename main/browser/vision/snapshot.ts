@@ -3,7 +3,7 @@ import { refused } from "../outcomes";
 import { type Kit, runIn } from "../page/kit";
 import type { Tab } from "../tabs";
 
-function readPage({ all, visible, fold, seenText, reading, front, holds, stays, passed }: Kit) {
+function readPage({ all, visible, fold, seenText, reading, front, holds, scroller, stays, passed }: Kit) {
   const isTextBox = (input: HTMLInputElement) => /^(?:search|text)$/.test(input.type) && visible(input);
   const links = all<HTMLAnchorElement>("a[href]").filter(
     (link) => /^https?:/i.test(link.href) && visible(link),
@@ -16,8 +16,9 @@ function readPage({ all, visible, fold, seenText, reading, front, holds, stays, 
   // Results are headlines; a page's menus come first in it and say nothing.
   const inOrder = [...links.filter(isHeadline), ...links.filter((one) => !isMenu(one))];
   const cover = front();
+  const box = scroller();
   const rank = (link: Element) =>
-    (cover && !holds(cover, link) ? 2 : 0) + (passed(link) || (!cover && stays(link)) ? 1 : 0);
+    (cover && !holds(cover, link) ? 2 : 0) + (passed(link) || stays(link, box) ? 1 : 0);
   const ranked = inOrder.map((link) => ({ link, rank: rank(link) }));
   for (const { link } of ranked.sort((one, other) => one.rank - other.rank)) {
     const title = seenText(link).slice(0, 120);
