@@ -107,8 +107,8 @@ test("a film is shown as six frames, and what cannot be read is left out", async
   expect(readdirSync(copies)).toEqual([]);
 });
 
-test("a drawing on a transparent ground can be seen, whether it is dark or light", async () => {
-  for (const [name, ink] of Object.entries({ dark: "#000", light: "#fff" })) {
+test("a drawing on a transparent ground can be seen, whether it is dark, light or grey", async () => {
+  for (const [name, ink] of Object.entries({ dark: "#000", light: "#fff", grey: "#8a8a8a" })) {
     const logo = `<svg width="60" height="40"><rect x="20" y="10" width="20" height="20" fill="${ink}"/></svg>`;
     await sharp(Buffer.from(logo))
       .png()

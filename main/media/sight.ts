@@ -1,5 +1,6 @@
 import { readdir, readFile, rm, stat } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
+import type { Sharp } from "sharp";
 import { runProgram } from "../base/run-program";
 import { temporaryFile, temporaryFolder } from "../base/work-files";
 import { toDataUrl, upright } from "../gateway/image-compression";
@@ -73,14 +74,34 @@ const jpegOf = async (file: string) => toDataUrl(await readFile(file), "image/jp
 
 export type Sight = ReturnType<typeof createSight>;
 
-/** JPEG knows no transparency. On grey both a dark and a light drawing can be seen; undefined when nothing shines through. */
+/** Grey lets both dark and light drawings be seen; the others are for grey ones. */
+const GROUNDS = [128, 255, 0];
+
+/** The ground from which most of the drawing stands out. */
+async function groundFor(picture: Sharp): Promise<number> {
+  const small = picture.clone().resize(256, 256, { fit: "inside", withoutEnlargement: true });
+  const pixels = await small.toColourspace("srgb").ensureAlpha().raw({ depth: "uchar" }).toBuffer();
+  const lost = GROUNDS.map((ground) => {
+    let sum = 0;
+    for (let at = 0; at < pixels.length; at += 4) {
+      const isNear = [0, 1, 2].every((channel) => Math.abs(pixels[at + channel]! - ground) < 50);
+      if (isNear) sum += pixels[at + 3]!;
+    }
+    return sum;
+  });
+  return GROUNDS[lost.indexOf(Math.min(...lost))]!;
+}
+
+/** JPEG knows no transparency; undefined when nothing shines through. */
 async function onGround(file: string): Promise<Uint8Array | undefined> {
   try {
     const { default: sharp } = await import("sharp");
     const picture = sharp(file);
     if (!(await picture.metadata()).hasAlpha) return undefined;
+    const ground = await groundFor(picture);
     const size = { width: IMAGE_MAX_WIDTH, withoutEnlargement: true };
-    return await picture.autoOrient().resize(size).flatten({ background: "gray" }).jpeg().toBuffer();
+    const background = { r: ground, g: ground, b: ground };
+    return await picture.autoOrient().resize(size).flatten({ background }).jpeg().toBuffer();
   } catch {
     return undefined;
   }
