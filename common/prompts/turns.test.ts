@@ -106,7 +106,9 @@ test.each([
       "你也试试：不贵。",
     ],
   ],
+  [["三个理由：轻、稳、不漏。", "主播：快来。", "主播：链接在下面。"]],
   [["敲黑板：第一位是水。", "敲黑板：第二位是甘油。", "我用了三年。", "真的好用。"]],
 ])("what somebody announces in a film is said with the rest: %j", (lines) => {
-  expect(lines.map((line) => turnsOf(line, [], { lines })[0].text)).toEqual(lines);
+  const said = lines.map((line) => line.replace(/^主播：/, ""));
+  expect(lines.map((line) => turnsOf(line, ["主播"], { lines })[0].text)).toEqual(said);
 });

@@ -136,27 +136,6 @@ const mayBeName = (name: string) =>
   isNarrator(name) ||
   (!NO_NAME.test(name) && !tellsTopic(name.replace(/(?<=..)[一二三四五六七八九十\d]+$/, "")));
 
-/**
- * Those whom nothing else names, in lines that are written as a script. Where only some begin so, 三个理由：… is said as it
- * stands.
- */
-function strangersIn(lines: string[], pattern: RegExp): string[] {
-  const written = lines.flatMap((line) => line.split(/[\r\n]+/)).filter(isSaid);
-  const labels = written.map((line) => labelsIn(line.trim(), pattern).filter(({ name }) => mayBeName(name)));
-  const first = labels.flatMap(([label]) => (label?.at === 0 ? label.name : []));
-  const named = labels.flat().map(({ name }) => name);
-  const repeated = named.filter((name, at) => named.indexOf(name) < at);
-  const talk = written.filter((line) => TALK.test(line.replace(LABEL, "").trim())).length;
-  const takeTurns =
-    repeated.length > 0
-      ? first.length * 2 > written.length
-      : first.length === written.length &&
-        first.length > 1 &&
-        (talk * 2 >= written.length || first.some(isNarrator));
-  // 妈妈做了你最爱吃的菜：… stands in the midst of what somebody says.
-  return takeTurns ? [...first, ...repeated] : [];
-}
-
 /** 店员 of 店员·白衬衫. */
 const withoutLooks = (name: string) => calledName(name).split("·")[0];
 
@@ -175,12 +154,34 @@ export function personCalled(written: string, people: string[]): string | undefi
   return new Set(meant.map(withoutLooks)).size === 1 ? meant[0] : undefined;
 }
 
+/**
+ * Those whom nothing else names, in lines that are written as a script. Where only some begin so, 三个理由：… is said as it
+ * stands.
+ */
+function strangersIn(lines: string[], pattern: RegExp, people: string[]): string[] {
+  const written = lines.flatMap((line) => line.split(/[\r\n]+/)).filter(isSaid);
+  const labels = written.map((line) => labelsIn(line.trim(), pattern).filter(({ name }) => mayBeName(name)));
+  const first = labels.flatMap(([label]) => (label?.at === 0 ? label.name : []));
+  const named = labels.flat().map(({ name }) => name);
+  const repeated = named.filter((name, at) => named.indexOf(name) < at);
+  const talk = written.filter((line) => TALK.test(line.replace(LABEL, "").trim())).length;
+  const takeTurns =
+    repeated.length > 0
+      ? first.length * 2 > written.length
+      : first.length === written.length &&
+        first.length > 1 &&
+        (talk * 2 >= written.length || first.some(isNarrator));
+  if (!takeTurns) return [];
+  // 妈妈做了你最爱吃的菜：… stands in the midst of what somebody says. Beside known people a stranger speaks again.
+  return named.some((name) => personCalled(name, people)) ? repeated : [...first, ...repeated];
+}
+
 /** Reads who says what in lines. Names, and how something is said, are no part of what is said. */
 export function lineReader(people: string[], { lines = [], told = "" }: Known): (line: string) => Turn[] {
   const called = people.map(calledName).filter(Boolean);
   const pattern = labelsOf(called.sort((a, b) => b.length - a.length));
   const strangers = new Set(
-    [lines, ...lines.map((line) => [line])].flatMap((all) => strangersIn(all, pattern)),
+    [lines, ...lines.map((line) => [line])].flatMap((all) => strangersIn(all, pattern, people)),
   );
   const speakerCalled = (name: string) => {
     const isKnown = strangers.has(name) || (mayBeName(name) && findNames(told, [name]).length > 0);

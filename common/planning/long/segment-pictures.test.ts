@@ -261,6 +261,8 @@ test.each([
   ["阿梅站在面馆门口招手", ["阿梅在灶台前下面", "阿梅端着面走到客人桌边", "阿梅一边擦桌子一边", "阿梅笑着"]],
   ["老板擦着柜台", ["老板抬头", "老板对着镜头", "老板"]],
   ["林夏看着窗外", ["林夏抬起头", "林夏轻声"]],
+  ["一个女孩站在天台上，轻声", ["女孩转过身", "女孩笑着"]],
+  ["A man in a grey coat walks in and", ["The man in the grey coat sits down and"]],
   ["Anna smiles and", ["Anna", "Anna rubs it on her hand and"]],
   ["主播拿起面霜，对着镜头", ["主播把面霜抹在手背上，抬头", "主播坐在桌前，面带微笑地"]],
 ])("%s is who speaks in each", (name, clauses) => {

@@ -132,15 +132,16 @@ const namesNobody = (clause: string) => {
 const TELLS_WHO = new RegExp(`^[的和与跟、甲乙丙丁]$|^[a-z\\d]+$|${SOMEBODY.source}`, "i");
 /** "Anna picks" and "Anna rubs" */
 const DOES = /^[a-z]+(?:[^s]s|ed|ing)$/;
-const ARTICLE = /^(?:an?|the)?$/i;
+/** 一个女孩 is called 女孩 from then on. */
+const ARTICLE = /^一\p{Script=Han}(?=..)|\b(?:an?|the)\s+/giu;
 
 function isSameClause(one: string, other: string): boolean {
   if (one === other) return true;
-  const [words, others] = [one, other].map(wordsIn);
+  const [words, others] = [one, other].map((clause) => wordsIn(clause.replace(ARTICLE, "")));
   const parting = words.findIndex((word, at) => word !== others[at]);
   const same = parting < 0 ? words.length : parting;
   const shared = words.slice(0, same).join("").trim();
-  const isName = shared.length > 1 && !ARTICLE.test(shared) && words[same - 1] !== "的";
+  const isName = shared.length > 1 && words[same - 1] !== "的";
   const next = [words[same], others[same]].map((word) => word?.trim() ?? "");
   return isName && !next.some((word) => TELLS_WHO.test(word) && !DOES.test(word));
 }
