@@ -192,7 +192,7 @@ function planFor(given: string, offered: (tool: string) => boolean): Call[] {
   }
   const asks =
     isAboutPicture(wish) ||
-    /生成|画|做|制作|创作|设计|写|拼|截|去掉|来一|来个|出一|出图|出片|拍|配音|帮我|给我/.test(wish);
+    /生成|画|做|制作|创作|设计|写|拼|截|去掉|来一|来个|出一|出图|出片|拍|配音/.test(wish);
   if (!asks) return [];
   const calls: Call[] = [{ tool: "canvas_list_nodes", args: {} }];
   const edits = pictureEdits(wish);

@@ -31,7 +31,7 @@ export const PICTURE = /图|画|海报|封面|照片|插画/;
 /** An answer in Chinese, or the plain word that nothing was understood. */
 export function talk({ text, images }: Asked): string {
   const topic = topicOf(text);
-  if (/^(?:你好|您好|嗨|hi|hello|在吗|早上好|晚上好)[\s，。！!~]*$/i.test(text.trim()))
+  if (/^(?:你好|您好|嗨|hi|hello|在吗|早上好|晚上好).{0,2}$/i.test(text.trim()))
     return "你好！我是练习网关里的助手。你可以告诉我想做的画面、视频或声音，我来帮你把它写清楚，再放到画布上。";
   if (isThanks(text)) return "不客气！想再调整哪里，随时告诉我。";
   if (/你是谁|你能做什么|会什么|怎么用/.test(text))

@@ -86,7 +86,7 @@ test("a picture that came onto the canvas since is the last one, and what is sel
   const history = [{ role: "assistant", content: "好了", nodes: made }];
   const notes = (await readOf(history, { selected: ["n1", "gone"] }, lying)).at(-1)!.split("\n");
   expect(notes.slice(-3)).toEqual([
-    "- 后来到画布上的：图片「保温杯.jpg」（画布节点 cup）",
+    "- 画布上另有的：图片「保温杯.jpg」（画布节点 cup）",
     expect.stringContaining("「这张」"),
     "- 用户选中着：图片「狗」（画布节点 n1）",
   ]);
@@ -102,13 +102,18 @@ test("a picture that came onto the canvas since is the last one, and what is sel
 
 test("a photo that was dropped onto the canvas stays told when a film was made from it", async () => {
   const lying = [
+    { id: "shop", type: "image", title: "门头.jpg", status: "ready" },
     { id: "n0", type: "image", title: "猫", status: "ready" },
     { id: "cup", type: "image", title: "保温杯.jpg", status: "ready" },
     { id: "film", type: "video", title: "杯子", status: "ready" },
   ];
   const history = ["n0", "film"].map((id) => ({ role: "assistant", content: "好了", nodes: [{ id }] }));
-  const lines = (await readOf(history, {}, lying)).at(-1)!.split("\n").slice(-3);
-  expect(lines.map((line) => /「(.*)」/.exec(line)![1])).toEqual(["猫", "保温杯.jpg", "杯子"]);
+  const titles = (note: string) =>
+    [...note.matchAll(/^- (?!用户选中).*「(.*)」/gm)].map(([, title]) => title);
+  const all = ["门头.jpg", "猫", "保温杯.jpg", "杯子"];
+  expect(titles((await readOf(history, {}, lying)).at(-1)!)).toEqual(all);
+  // Of several that are dropped at once only the last is selected.
+  expect(titles((await readOf([], { selected: ["film"] }, lying)).at(-1)!)).toEqual(all);
 });
 
 test("what a run has made on another canvas is the last one, and the canvas is named", async () => {

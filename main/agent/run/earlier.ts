@@ -141,21 +141,17 @@ const onOther = (canvas: string, { id }: NodeView) =>
   `（在另一个画布「${canvas}」上，节点 ${id}；要用它先 canvas_switch_project 过去）`;
 
 /**
- * What came onto the canvas behind the first that runs and messages have told, but by neither: dropped there, or made on
- * its card. Each with the next that a run has made, if there is one.
+ * What lies on the canvas and neither runs nor messages have told: dropped there, or made on its card. Each with the
+ * next that a run has made, if there is one.
  */
-function cameBetween(
-  nodes: ReadonlyMap<string, NodeView>,
-  told: ReadonlySet<string>,
-  made: ReadonlySet<string>,
-) {
+function untold(nodes: ReadonlyMap<string, NodeView>, told: ReadonlySet<string>, made: ReadonlySet<string>) {
   const media = [...nodes.values()].filter(({ type }) => MEDIA.has(type));
-  const first = media.findIndex(({ id }) => told.has(id));
-  const since = first < 0 ? [] : media.slice(first);
-  const came = since.filter(({ id, status }) => !told.has(id) && status === "ready").slice(-LATER);
-  return came.map((node) => ({
-    line: lineOf("后来到画布上的", node),
-    next: since.slice(since.indexOf(node)).find(({ id }) => made.has(id))?.id,
+  // Who speaks of what is gone does not mean something else.
+  if (told.size > 0 && !media.some(({ id }) => told.has(id))) return [];
+  const others = media.filter(({ id, status }) => !told.has(id) && status === "ready").slice(-LATER);
+  return others.map((node) => ({
+    line: lineOf("画布上另有的", node),
+    next: media.slice(media.indexOf(node)).find(({ id }) => made.has(id))?.id,
   }));
 }
 
@@ -168,7 +164,7 @@ function heldMedia(
   const ownOf = (entry: AgentHistoryEntry) => nodesOf(entry).filter(({ from }) => !from);
   const madeIds = new Set(entries.flatMap(ownOf).map(({ id }) => id));
   const told = new Set([...madeIds, ...entries.flatMap(attachmentsOf).map(nodeIdOf)]);
-  let later = cameBetween(nodes, told, madeIds);
+  let later = untold(nodes, told, madeIds);
   const takeBefore = (made?: string) => {
     const taken = later.filter(({ next }) => next === made);
     later = later.filter(({ next }) => next !== made);
