@@ -101,7 +101,7 @@ type Audited = AuditReport | null | Promise<AuditReport | null>;
 export interface DramaAudits {
   auditStoryboardDialogue(
     args: ToolArgs,
-    options: { isDuanju: boolean; includeStructure: boolean; said?: string },
+    options: { isDuanju: boolean; includeStructure: boolean; said?: string; earlier?: string[][] },
   ): Audited;
   auditVideoPrompt(args: ToolArgs, options: { isDuanju: boolean }): Audited;
   /** A table of lines alone has no structure to audit. */
@@ -113,6 +113,8 @@ export interface DramaGuard {
   isDuanju?: boolean;
   /** All that the user has said of the film. */
   said?: string;
+  /** The shots of its storyboard as they are. */
+  shots?(): string[][] | undefined;
   auditVideoPrompt?(args: ToolArgs): AuditReport | null | Promise<AuditReport | null>;
   getAuditedVideoClips?(): AuditedClip[];
 }

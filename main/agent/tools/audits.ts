@@ -21,7 +21,8 @@ export const auditTools: AgentTool[] = [
     async run(args, { audits, xijuGuard }) {
       const { columns, rows } = args;
       const includeStructure = !!xijuGuard?.isDuanju && !audits.isDialogueExcerpt({ columns, rows });
-      const film = { isDuanju: true, includeStructure, said: xijuGuard?.said };
+      const earlier = xijuGuard?.shots?.();
+      const film = { isDuanju: true, includeStructure, said: xijuGuard?.said, earlier };
       const report = await audits.auditStoryboardDialogue(args, film);
       if (!report || report.ok === false) {
         return refusal(report?.issues?.[0]?.reason || "台词质检入参无效：rows 不能为空");

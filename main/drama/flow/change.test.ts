@@ -46,3 +46,12 @@ test("a film that has got a new picture takes other lines, too", async () => {
   const [clip] = studio.canvas.of("video");
   expect([refusals, clip!.prompt.includes("今天谁也别想走出这门")]).toEqual([[], true]);
 });
+
+test("a short line that the user has typed into the storyboard stays when another line is changed", async () => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  studio.canvas.of("table").at(-1)!.rows[0][3] = "周桂芬【冷笑压迫】「你给我站住」";
+  await studio.run({ ...POXI, message: "第二句改成「三年的钱都是我一个人出的」" });
+  const [clip] = studio.canvas.of("video");
+  for (const line of ["你给我站住", "三年的钱都是我一个人出的"]) expect(clip!.prompt).toContain(line);
+});

@@ -85,3 +85,10 @@ test.each([
   const [shown] = wish.match(/(?<=「).*(?=」)|红裙子/)!;
   expect(JSON.stringify(studio.canvas.of(type))).toContain(shown);
 });
+
+test("a wish at a pause that the practice model does not understand is asked about, not answered with a refusal", async () => {
+  const studio = openStudio();
+  await studio.run({ ...POXI, stepByStep: true });
+  const { reply } = await studio.run({ ...POXI, message: "老公也要出场", stepByStep: true });
+  expect(reply).toContain("你想先改哪一处");
+});

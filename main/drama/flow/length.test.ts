@@ -70,9 +70,9 @@ test.each(["duanju-daihuo", "shitidian-yinliu"])(
     };
     expect(await secondsAfter("给旋转拖把拍个30秒的短剧")).toEqual([15, 15]);
     expect(await secondsAfter("整片改成45秒")).toEqual([12, 11, 11, 11]);
-    await secondsAfter("第一句改成「你给我站住」");
-    expect(studio.canvas.of("video")[0]!.prompt).toContain("你给我站住");
+    await secondsAfter("第一句改成「今天谁也别想走出这门」");
     expect(await secondsAfter("整片改成15秒")).toEqual([8, 7]);
+    expect(studio.canvas.of("video")[0]!.prompt).toContain("今天谁也别想走出这门");
   },
 );
 

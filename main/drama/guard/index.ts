@@ -106,6 +106,7 @@ export function createXijuGuard(options: GuardOptions = {}) {
     markStageConfirmed: (stage: number) => void state.stageQuestions.add(stage),
     syncCanvasStoryboard: (canvas: RunCanvas) => syncCanvasStoryboard(guard, canvas),
 
+    shots: () => state.storyboardTableSnapshot?.rows,
     hasReadStage: (...markers: string[]) => markers.every((marker) => state.readStages.has(marker)),
     hasStageQuestion: (stage: number) => state.stageQuestions.has(stage),
     isStage5CompleteForOneShot: () => isStage5CompleteForOneShot(guard),

@@ -141,7 +141,8 @@ export function auditStoryboardDialogue(
     isDuanju = true,
     includeStructure = false,
     said,
-  }: { isDuanju?: boolean; includeStructure?: boolean; said?: string } = {},
+    earlier = [],
+  }: { isDuanju?: boolean; includeStructure?: boolean; said?: string; earlier?: string[][] } = {},
 ): DialogueReport {
   const { rows, error } = normalizeTableRows(args.columns, args.rows);
   if (error !== undefined) {
@@ -157,10 +158,14 @@ export function auditStoryboardDialogue(
   const problems = includeStructure ? storyboardTableProblems(table, { isDuanju, checkDialogue: false }) : [];
   const issues = problems.map((problem) => structureIssue(problem.error));
 
-  const per_shot = shots.map((shot) => {
+  const accepted = earlier.map((row) => row.join("\n"));
+  const per_shot = shots.map((shot, index) => {
     const { shotNo, shotSec, speechSec, rowSpoken: count, speaker, spoken } = shot;
-    issues.push(...issuesOf(shot, bannedWords(shot, said)));
-    if (isDuanju) issues.push(...detectDuanjuDialogueIssues(shot, said));
+    // A shot that stays as it was has passed, or its user has written it so.
+    if (!accepted.includes(table.rows[index]!.join("\n"))) {
+      issues.push(...issuesOf(shot, bannedWords(shot, said)));
+      if (isDuanju) issues.push(...detectDuanjuDialogueIssues(shot, said));
+    }
     const label = isDuanju && count > 0 ? parseClaimedCharCount(shot.lineText) : null;
     const off = label === null ? 0 : Math.abs(label - count);
     if (off >= 3) {

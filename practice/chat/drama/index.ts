@@ -1,5 +1,6 @@
 import type { Asked } from "../asked";
 import { givingUp, isMereTalk, isOfDoneFilm, skillIn } from "../progress";
+import { OPEN_WISH } from "../recut";
 import { compileClip } from "./clips";
 import { draftStep } from "./drafts";
 import { type Film, filmOf } from "./film";
@@ -108,6 +109,8 @@ function nextStep(film: Film, road: steps.Step[]): object | undefined {
   // A call out of its order: the road knows the right one.
   const isEarly =
     film.error.startsWith("拦截") && film.results("read_skill_file").length === 0 && film.handoff === 0;
+  // Somebody at a pause has said something else than to go on.
+  if (!isEarly && /尚未[通用]过? ?`?question|必须先调用 question/.test(film.error)) return OPEN_WISH;
   return film.error && !isEarly ? givingUp(film.error) : steps.firstOf(film, [revision, lost, ...road]);
 }
 

@@ -1,4 +1,4 @@
-import { calling, isHostNote, type Progress, progressOf } from "../progress";
+import { calling, isHostNote, isOfDoneFilm, type Progress, progressOf } from "../progress";
 import { clipsIn, NUMBER, numeral, OPEN_WISH, recut } from "../recut";
 import type { Picture } from "./clips";
 import { drawing, type Film, LOOK } from "./film";
@@ -36,6 +36,9 @@ function pictureMeant(wish: string, pictures: Picture[]): Picture | undefined {
   const isShown = ({ title }: Picture) => !!mark && title.replace(/^@图\d+_/, "").startsWith(mark);
   return pictures.length === 1 ? pictures[0] : pictures.find(isShown);
 }
+
+const secondsIn = (wish: string) =>
+  Number(wish.match(/(\d+)\s*秒/)?.[1] ?? 60 * numeral(wish.match(new RegExp(`(${NUMBER})\\s*分钟`))?.[1]));
 
 const quoted = (text: string) => [...text.matchAll(/「(.+?)」/g)].map(([, title]) => title);
 
@@ -104,6 +107,15 @@ export function changeOfDone(film: Film): object | undefined {
   );
 }
 
+/** The story in another length. Lines that the user has changed stay theirs. */
+function resized({ rows, seconds, product, place }: Film, length: number): string[][] {
+  const before = storyboardOf(seconds, product, place);
+  return storyboardOf(length, product, place).map((row) => {
+    const own = rows[before.findIndex(([, , , cell]) => cell === row[3])];
+    return own ? row.with(3, own[3]) : row;
+  });
+}
+
 /** Where the host does not write the clips anew, they follow a storyboard of another length one by one. */
 function relaid(film: Film, { texts, results }: Progress, rows: string[][]): object | undefined {
   if (!texts.some((text) => text.includes("还没有写进视频节点"))) return undefined;
@@ -132,9 +144,13 @@ export const revision: Step = (film) => {
   const named = isChange && !isLine ? pictureMeant(wish, pictures) : undefined;
   const isAdded = /[加补]一?句/.test(wish);
   if (isChange && /结尾|结局/.test(wish) && !wish.includes("「")) return OPEN_ENDING;
-  if (!named && (rows.length === 0 || !(isAdded || /调整|修改|改成|重绘|不满意/.test(wish))))
-    return undefined;
-  const length = /[镜段句「]|Clip|一下/.test(wish) ? undefined : wish.match(/(\d+)\s*秒/)?.[1];
+  const length = /[镜段句「]|Clip|一下/.test(wish) ? 0 : secondsIn(wish);
+  const isMeant =
+    isAdded ||
+    /调整|修改|改成|重绘|不满意/.test(wish) ||
+    (isChange && isLine && wish.includes("「")) ||
+    (length > 0 && isOfDoneFilm(turns));
+  if (!named && (rows.length === 0 || !isMeant)) return undefined;
   const redraws = named || (pictures.length > 0 && !wish.includes("「"));
   if (redraws && !named && !length && !/重[绘画]|不满意/.test(wish)) return OPEN_WISH;
 
@@ -154,7 +170,7 @@ export const revision: Step = (film) => {
   const card = turns[at]?.text.startsWith("[question_answer]") && turns[at - 1]?.text.match(/\{.*\}/s)?.[0];
   const done = card ? (JSON.parse(card) as object) : { reply: reply.join("") };
   if (length) {
-    const table = storyboardOf(Number(length), film.product, film.place);
+    const table = resized(film, length);
     const step = writtenTable({ ...film, results: since.results }, table);
     if (step || !named) return step ?? relaid(film, since, table) ?? done;
   }
