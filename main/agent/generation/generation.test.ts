@@ -114,12 +114,15 @@ test("a subject's pictures are followed in their order, and one whose redraw has
     { id: "mother", type: "subject", title: "妈妈", members },
     { id: "cat", type: "image", status: "error", src: "kelvo-media://media/cat.png" },
     { id: "none", type: "image", status: "error" },
+    { id: "nobody", type: "subject", title: "爸爸", members: [] },
   ]);
   const { image, sent } = createImages(() => ({ files: [file("a.png")], credits: 2 }), { canvas });
   const prompt = "@图1 抱着 @图3";
   expect(await image({ prompt, reference_node_ids: ["mother", "cat"] })).toMatchObject({ ok: true });
   expect(sent[0].refImages).toEqual(["face", "back", "cat"].map((name) => `kelvo-media://media/${name}.png`));
   expect((await image({ prompt, reference_node_ids: ["none"] })).error).toContain("上一次生成失败了");
+  const alone = await image({ prompt: "爸爸做饭", reference_node_ids: ["nobody"] });
+  expect([alone.error, sent.length]).toEqual([expect.stringContaining("主体「爸爸」里还没有图片"), 1]);
 });
 
 test.each([

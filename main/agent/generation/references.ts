@@ -83,6 +83,17 @@ export function unfinishedPicture(nodes: NodeView[]): ToolResult | undefined {
   return { ok: false, error: `参考图${names}${state}，没有提交，也没有扣费。${way}，或不引用它再提交` };
 }
 
+/** The refusal when a subject to be followed holds no picture: what is bought would show somebody else. */
+function emptySubject(nodes: NodeView[]): ToolResult | undefined {
+  const empty = nodes.find(({ type, members }) => type === "subject" && !members?.length);
+  return (
+    empty && {
+      ok: false,
+      error: `主体「${empty.title || empty.id}」里还没有图片，没有提交，也没有扣费。先用 canvas_subject_op 的 add_members 加入图片，或不引用它再提交`,
+    }
+  );
+}
+
 /** The refusal when a prompt follows a picture that is not sent with it: what is bought would show somebody else. */
 export function unsentPicture(prompt: unknown, { images }: ImageReferences): ToolResult | undefined {
   // "@图4_Clip01_KF1" is a picture's title.
@@ -143,6 +154,7 @@ export async function pictureReferences(
   const references = imageReferences(nodes);
   const refused =
     unfinishedPicture(nodes) ??
+    emptySubject(nodes) ??
     unsentPicture(args.prompt, references) ??
     strayReference(references.images, mediaDir) ??
     (await earlyPicture(args, canvas));
