@@ -113,7 +113,9 @@ test("a photo that was dropped onto the canvas stays told when a film was made f
   const all = ["门头.jpg", "猫", "保温杯.jpg", "杯子"];
   expect(titles((await readOf(history, {}, lying)).at(-1)!)).toEqual(all);
   // Of several that are dropped at once only the last is selected.
-  expect(titles((await readOf([], { selected: ["film"] }, lying)).at(-1)!)).toEqual(all);
+  const fresh = (await readOf([], { selected: ["film"] }, lying)).at(-1)!;
+  expect(titles(fresh)).toEqual(all);
+  expect(fresh).toContain("没有说是哪一个时，指他选中的");
 });
 
 test("what a run has made on another canvas is the last one, and the canvas is named", async () => {

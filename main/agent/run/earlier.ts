@@ -203,7 +203,7 @@ export async function notesOnEarlier(run: Run): Promise<string> {
   const media = heldMedia(entries, nodes, await otherCanvases(run, entries));
   const selected = chosen.flatMap((id) => nodes.get(id) ?? []).slice(0, TOLD);
   // A selection stays where it is when a run has brought another picture, of which the user then speaks.
-  const isPast = run.input.selectedEarlier === true && media.length > 0;
+  const isPast = run.input.selectedEarlier === true && isHeld && media.length > 0;
   const use = isPast
     ? "下面这些是用户早先选中的，之后又有了新的素材。他说「选中的」时才指它们，说「这张」「这个」「这段」时不指："
     : "用户在画布上选中着下面这些。他说「这张」「这个」「这段」时，指他这次附上的；没有附上，就指选中的：";
@@ -215,7 +215,9 @@ export async function notesOnEarlier(run: Run): Promise<string> {
       `这段对话最近一次按技能 ${skillId} 工作。用户这条消息是在回答它或接着做时，先用 load_skill 载入这个技能，再继续。`,
     ...(isPast ? choice : []),
     media.length > 0 &&
-      "这段对话里有过的素材，最新的在最后。用户说「它」「刚才那张」或没有说是哪一个时，指他这次附上的；没有附上，就指最后一个合适的：",
+      (isHeld
+        ? "这段对话里有过的素材，最新的在最后。用户说「它」「刚才那张」或没有说是哪一个时，指他这次附上的；没有附上，就指最后一个合适的："
+        : "画布上的素材，最新的在最后。用户没有说是哪一个时，指他选中的："),
     ...media,
     ...(isPast ? [] : choice),
   ]
