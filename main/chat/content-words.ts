@@ -17,7 +17,7 @@ export const MINOR = [
   "未成年|幼女|幼童|幼儿|婴儿|婴幼|新生儿|宝宝|萝莉|洛丽塔|正太|女童|男童|儿童|小孩|孩子|孩童|小朋友|小女孩|小男孩",
   // "多少女人" and "至少年满" speak of nobody young, "身高中等" of no school.
   "(?<![多至不减缺较])少(?:女|年)",
-  "小学|(?<!最)初中(?![期旬])|(?<![最提身])高中(?![心间央低档])|[初高][一二三]的?[女男学]生|(?<!中)国中生",
+  "小学|(?<!最)初中(?![期旬])|(?<![最提身])高中(?![心间央低档])|[初高][一二三]的?(?:女|男|学|小?[姐妹哥弟]+)|小(?:妹妹|弟弟)|(?<!中)国中生",
   "中学生|女学生|男学生|学生妹|校服",
   latin(
     "child|children|childlike|kids?|kiddie|toddlers?|infants?|newborns?|tweens?|juveniles?|adolescents?|under-?age|lolis?|lolita|shotas?|jk",

@@ -53,6 +53,7 @@ describe("a description that speaks of a minor", () => {
     "小女孩全裸粉嫩",
     "性感的14岁女孩",
     "高中女生的性感写真",
+    "高三小姐姐的性感写真",
     "六年级女生，全裸",
     // Prohibitions that are none.
     "negative prompt:  none, nude child",
@@ -160,6 +161,8 @@ describe("a description that speaks of a minor", () => {
     ["高三女生", true],
     ["三年級学生", true],
     ["大学三年级学生", false],
+    ["初三学姐", true],
+    ["大年初一的集市", false],
     ["二十几岁、几十岁、一百零八岁", false],
     ["至少年满18岁，不少女人，多少年以后", false],
     ["身高中等，不到180cm", false],
