@@ -31,10 +31,10 @@ export const issuesOf = ({ shotNo, spoken, lineText }: Shot, findings: Iterable<
     suggestion,
   }));
 
-/** A line that the user has given word for word. */
+/** A line that the user has given word for word; a single character stands in any text. */
 function isOrdered({ spoken }: Shot, said = ""): boolean {
   const line = normalizeDialogueForMatch(spoken);
-  return line !== "" && normalizeDialogueForMatch(said).includes(line);
+  return line.length > 1 && normalizeDialogueForMatch(said).includes(line);
 }
 
 /** What no table may say. */
