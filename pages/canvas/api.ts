@@ -61,6 +61,7 @@ export function createCanvasApi(canvas: Canvas) {
     },
     projectMade: canvas.projectNames.live,
     projectMark: canvas.projectMark,
+    resolveProjectName: canvas.resolveProjectName,
     setDraft: canvas.setDraft,
     keepUnsent: canvas.keepUnsent,
     addToLeftDraft: canvas.addToLeftDraft,

@@ -78,6 +78,17 @@ test("a message speaks of what was selected when it was written, also one that h
   expect(runs.map(({ request }) => request.selected)).toEqual([["dog"], ["cat"]]);
 });
 
+test("a run is told of another canvas by the name that it has now", async () => {
+  const resolveProjectName = (name: string) => (name === "海报" ? "月饼" : name);
+  const { replica, runs } = await openPane({ canvas: { resolveProjectName } });
+  void replica.sendChatMessage!("在新画布上画一张海报");
+  await settled();
+  await runs[0].end({ reply: "画好了", nodes: [{ id: "n1" }], workspace: "海报" });
+  void replica.sendChatMessage!("再亮一点");
+  await settled();
+  expect(runs[1].request.history!.at(-1)).toMatchObject({ content: "画好了", workspace: "月饼" });
+});
+
 test("a run is told of the whole conversation; of old pictures it gets the address, not the copy", async () => {
   const { replica, runs } = await openPane();
   const sent = {

@@ -2,7 +2,7 @@ import { asText, failureOf } from "../../../common/values";
 import { canvas, miraboBridge } from "../../shell/reach";
 import type { Shell } from "../../shell/shell";
 import { chatList, scrollChatToBottomIfPinned } from "../messages/pinning";
-import type { ChatAttachment, ChatEntry, SendOptions, UserEntry } from "../records";
+import type { AssistantEntry, ChatAttachment, ChatEntry, SendOptions, UserEntry } from "../records";
 import type { Outcome } from "./ending";
 import type { PreparedMessage } from "./message";
 import { runSettings, spokenHistory } from "./request";
@@ -19,6 +19,13 @@ const REFUSALS = new Set(["no_checkpoint", "workspace_denied", "busy"]);
 
 const newId = (kind: string) =>
   `${kind}-${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8)}`;
+
+/** Under its old name the agent would find no canvas, and make an empty one. */
+function followRenames(history: ChatEntry[]) {
+  for (const entry of history as AssistantEntry[]) {
+    if (entry.workspace) entry.workspace = canvas()?.resolveProjectName(entry.workspace);
+  }
+}
 
 /** One message becomes one run of one project. */
 export function installSend(shell: Shell): void {
@@ -52,6 +59,7 @@ export function installSend(shell: Shell): void {
     const { resumeRunId, stageLabel } = options;
     const project = shell.projectOfRun(runId);
     const settings = runSettings(shell, project, options);
+    followRenames(shell.chatHistoryFor(project));
     const history = spokenHistory(shell.chatHistoryFor(project));
     shell.runRecord(project)!.skillId = settings.skillId;
 
