@@ -286,6 +286,8 @@ test.each([
   ["她笑着", true],
   ["老人", false],
   ["陈默回答", false],
+  ["楼下的老人抬头", false],
+  ["她的女儿", false],
   ["12-24秒 主播点头", true],
 ])("after 主播拿起面霜 a film goes on with the same speaker: %s说", (told, isSame) => {
   const prompts = ["0-12秒 主播拿起面霜，对着镜头", told].map(

@@ -125,7 +125,9 @@ const GOES_ON =
   /^(?:[把将对向朝在从用给跟又再还也]|[你我他她它]|.{1,2}[着了过起出到开上下进回头身]$|(?:then|and|looking|he|she|they|it)$)/i;
 const namesNobody = (clause: string) => {
   const [first = "", second = ""] = wordsIn(clause);
-  return ONLY_HOW.test(clause) || GOES_ON.test(first) || /^[着了过起]$/.test(second);
+  // 楼下的老人 and 她的女儿 are somebody.
+  const goesOn = GOES_ON.test(first) && !first.endsWith("的") && second !== "的";
+  return ONLY_HOW.test(clause) || goesOn || /^[着了过起]$/.test(second);
 };
 
 /** Where two clauses part so, they have begun to tell of two people: 短发女人 and 短发男人, 老人 and 老人的女儿. */
