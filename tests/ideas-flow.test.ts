@@ -252,6 +252,14 @@ test.each([
   expect([headers.length > 0, clipsOf(studio), studio.readings.length]).toEqual([clips.length > 0, clips, 1]);
 });
 
+test("before it has clips, a wide film becomes upright for whoever asks why it is wide", async () => {
+  const studio = openStudio();
+  await studio.run({ ...GROWTH, confirm: async () => false });
+  studio.reading = { film: 1, wants: "change", form: "竖屏" };
+  await studio.run({ ...GROWTH, message: "怎么是横屏的？我要竖屏" });
+  expect(clipsOf(studio)).toEqual([[30, "9:16"]]);
+});
+
 test("at the first frame a wish for it keeps the idea", async () => {
   const studio = openStudio();
   const { headers } = await studio.run(GROWTH, ["", "给猫换一套衣服"]);
@@ -267,6 +275,16 @@ test.each([BLESSING, GROWTH])("each of three films keeps a first frame of its ow
   // On the canvas a picture takes the place of one with the same title.
   const [first, second, third, redrawn] = studio.canvas.of("image").map(({ title }) => title);
   expect([new Set([first, second, third]).size, redrawn]).toEqual([3, first]);
+});
+
+test("a first frame that has no film's name in its title is still replaced by its new version", async () => {
+  const studio = openStudio();
+  await studio.run(BLESSING);
+  const { title } = studio.canvas.of("image")[0]!;
+  const film = JSON.stringify(studio.runStore.load("film-run-1")).replaceAll(title, "@图1_首帧");
+  studio.runStore.save("film-run-1", JSON.parse(film));
+  await studio.run({ ...BLESSING, message: "首帧换成雨后的荷塘" });
+  expect(studio.canvas.of("image").at(-1)!.title).toBe("@图1_首帧");
 });
 
 test("a picture that is wanted before any film is no part of one", async () => {

@@ -33,7 +33,11 @@ export function onFilm(
   /** Skills call all first frames alike, and on the canvas one would take the place of another film's. */
   function nameFrame({ args }: RequestedCall) {
     const [title, idea] = [asText(args.title), asText(at(ideaOf(), "title"))];
-    if (/^@?图\s*\d/.test(title) && !title.includes(idea)) args.title = `${title}_${idea}`;
+    if (!/^@?图\s*\d/.test(title) || title.includes(idea)) return;
+    const named = `${title}_${idea}`;
+    // Films of earlier versions have frames without it.
+    const isOld = ideaOf() === firstIdea && pictures.has(title) && !pictures.has(named);
+    if (!isOld) args.title = named;
   }
   const ideaOf = (saved = flow.save?.()) => at(saved, "blessingIdea") ?? at(saved, "growthPick", "card");
   const firstIdea = ideaOf();

@@ -177,19 +177,16 @@ async function read(run: Run, message: string, films: Checkpoint[]): Promise<Mea
     return { stopReason: "error", error: stepFailure(error) };
   }
   if (run.state.cancelled) return { stopReason: "cancelled" };
-  if (!reading || reading.wants === "unsure") return films.length > 0 ? ask(run, films) : {};
-  const { film: index, wants, form } = reading;
+  const form = reading?.form;
+  if (!reading || reading.wants === "unsure")
+    return { ...(films.length > 0 && (await ask(run, films))), form };
+  const { film: index, wants } = reading;
   if (wants === "new") return { isNew: true, form };
-  const meant = {
-    film: films[index],
-    goesOn: wants === "go_on",
-    isTalk: wants === "other",
-    form: films[index] ? undefined : form,
-  };
+  const meant = { film: films[index], goesOn: wants === "go_on", isTalk: wants === "other", form };
   if (!hasLeft || meant.isTalk || filmsNamed(message, films)[0]) return meant;
   // Who has chosen another skill mostly wants another film, and a first wish taken for a change would spoil two.
   const answer = await ask(run, films);
-  return "film" in answer && !answer.isTalk ? { ...meant, ...answer } : answer;
+  return "film" in answer && !answer.isTalk ? { ...meant, ...answer } : { ...answer, form };
 }
 
 /**

@@ -33,7 +33,7 @@ const FORMS = [
   ["横屏", "竖屏"],
   ["旁白", "纯音乐"],
 ];
-const FORM_ASKED = `同一个 JSON 里再写 form：消息对片子规格的要求，只照抄「${FORMS.flat().join("、")}」里合适的词，没有要求就写空。例如「半分钟，不要横屏」写 "30秒，竖屏"，「不要人说话」写 "纯音乐"，「别做成静音的」写 "旁白"`;
+const FORM_ASKED = `同一个 JSON 里再写 form：消息对片子规格的要求，只照抄「${FORMS.flat().join("、")}」里合适的词，没有要求就写空，片中某一刻的秒数不算。例如「半分钟，不要横屏」写 "30秒，竖屏"，「不要人说话」写 "纯音乐"，「别做成静音的」写 "旁白"`;
 
 function formIn(given: unknown): string | undefined {
   if (given === undefined) return undefined;
