@@ -216,6 +216,22 @@ test("each speaks with their own sample, also a narrator over others and who is 
   expect(films().map(voices)).toEqual([["旁白他打了四十年鱼。"], ["渔民老周鱼少了。", "旁白他不打了。"]]);
 });
 
+test("the voice of a written film's lead bears their name, and not that of the card with their picture", async () => {
+  const beat = { seconds: 10, line: "到了", characters: ["小满"] };
+  const prompt = "integrated_multimodal_description: [Shot 1] 小满挥手，说：「到了。」";
+  const storyBible = { characters: [{ name: "小满", appearance: "羊角辫" }], scenes: [] };
+  const { run, tools } = await laidFilm(
+    [
+      { ...beat, prompt },
+      { ...beat, prompt },
+    ],
+    { storyBible } as object,
+    { prompt },
+  );
+  await run();
+  expect(tools.extractVoices.mock.calls).toMatchObject([[{ roles: [{ name: "小满" }] }]]);
+});
+
 test("in written shots each line is its speaker's, and a voice goes only to where they speak", async () => {
   const shot = (prompt: string, said: string): IdeaBeat => ({
     seconds: 10,

@@ -40,8 +40,11 @@ export function charactersOf(canvas: Canvas, group: LongNode, shot: LongNode): s
 }
 
 /** Who speaks in a shot that is sent as it was written. */
-export const writtenRoles = (canvas: Canvas, { prompt = "", longform }: LongNode) =>
-  extractVoiceLockRolesFromPrompt(prompt, canvas.state.nodes, longform.said);
+export function writtenRoles(canvas: Canvas, { prompt = "", longform }: LongNode) {
+  // The card of the lead's picture is called after what it is for.
+  const named = canvas.state.nodes.filter(({ longfilmAnchor }) => !longfilmAnchor);
+  return extractVoiceLockRolesFromPrompt(prompt, named, longform.said);
+}
 
 /** Whether somebody speaks in both. Where nobody has told who speaks, somebody may. */
 export function shareSpeaker(canvas: Canvas, one: LongNode, other: LongNode): boolean {
