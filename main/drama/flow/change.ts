@@ -36,21 +36,24 @@ import {
 
 /** A film that is done: the model does what the message asks, and the host only keeps the clips in step with it. */
 
-/** Waiting clips are written anew, unless that would cost money or words: one was ordered, or is in the user's own. */
+/** Neither ordered nor in the user's own words. */
+const isUntouched = ({ status, isReworded }: NodeView) => status === "empty" && !isReworded;
+
+/** Waiting clips are written anew, unless that would cost money or words. */
 async function passStoryboardOn(
   production: Production,
   filmed: Filmed | undefined,
 ): Promise<RunEnd | undefined> {
   if (filmed) await keepFilmed(production, filmed);
   const clips = await clipsOf(production, filmed);
-  const isFree = clips.every(({ status, isReworded }) => status === "empty" && !isReworded);
+  const isFree = clips.every(isUntouched);
   if (!production.guard.isDaihuoShipin || !isFree) {
     const isTold = await passLinesOn(production, filmed);
     const added = tellAdded(production, filmed);
     const [known, planned] = [filmed?.rows.map(extractRowClipNumber) ?? [], plannedClips(production)];
-    const isGone = ({ status, isReworded, segment_index = 0 }: NodeView) =>
-      status === "empty" && !isReworded && known.includes(segment_index) && !planned.includes(segment_index);
-    const gone = planned.length > 0 ? clips.filter(isGone) : [];
+    const isGone = ({ segment_index = 0 }: NodeView) =>
+      known.includes(segment_index) && !planned.includes(segment_index);
+    const gone = planned.length > 0 ? clips.filter((clip) => isUntouched(clip) && isGone(clip)) : [];
     if (gone.length > 0) await dropClips(production, gone);
     production.clipsDue = isTold ? 0 : clips.length - gone.length + added;
     return undefined;
@@ -95,7 +98,12 @@ async function dropClips(production: Production, rest: NodeView[]) {
   guard.state.generatedImages = guard.state.generatedImages.filter(isUsed);
   production.knownPictures = production.knownPictures.filter(isUsed);
   if (rest.length === 0) return;
-  const args = { action: "delete", node_ids: rest.map(({ id }) => id) };
+  // The user may have ordered one while the others were written.
+  const present = await videosOn(run);
+  const untouched = present.filter(isUntouched).map(({ id }) => id);
+  const node_ids = rest.map(({ id }) => id).filter((id) => untouched.includes(id));
+  if (node_ids.length === 0) return;
+  const args = { action: "delete", node_ids };
   const card = { id: `drop-${run.state.steps}`, tool: "canvas_graph_op", title: "去掉分镜里没有了的分段" };
   const close = openHostCard(run, card, args);
   const { ok, error } = await run.context.canvas.call(card.tool, args);

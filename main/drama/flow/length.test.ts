@@ -91,6 +91,18 @@ test.each(["duanju-daihuo", "duanju-poxi"])(
   },
 );
 
+test.each([{ status: "generating" }, { isReworded: true }])(
+  "a clip that its user takes up while the shorter film is written stays: %j",
+  async (taken) => {
+    const studio = openStudio();
+    await studio.run({ ...POXI, message: "目标时长：60秒。产品：旋转拖把" });
+    const last = studio.canvas.of("video").at(-1)!;
+    studio.prompter = () => void (lastTime(studio) === "15s" && Object.assign(last, taken));
+    await studio.run({ ...POXI, message: "整片改成15秒" });
+    expect(studio.canvas.of("video").map(({ segment_index }) => segment_index)).toEqual([1, 2, 4]);
+  },
+);
+
 test("a shorter film draws nothing anew for the clips that it has lost", async () => {
   const studio = openStudio();
   await studio.run({ ...POXI, message: "目标时长：60秒。产品：旋转拖把" });
