@@ -30,7 +30,7 @@ export const updateOf = (film: string, changed: string) => `《${film}》的${ch
 export const updatesFilm = (message: string) => message.endsWith(UPDATE);
 
 /** In the words of the options under a first frame. */
-const keepsIdea = (text: string) => /微调|确认\s*@?图?1?\s*满意/.test(text);
+export const keepsIdea = (text: string) => /微调|确认\s*@?图?1?\s*满意/.test(text);
 /**
  * For other idea cards, in the words of their options. What else may be changed for another is none of them, nor is a
  * title that shall be 创意一点.

@@ -260,11 +260,11 @@ test("before it has clips, a wide film becomes upright for whoever asks why it i
   expect(clipsOf(studio)).toEqual([[30, "9:16"]]);
 });
 
-test("at the first frame a wish for it keeps the idea", async () => {
+test("at the first frame a wish for it keeps the idea, and who dislikes that gets cards", async () => {
   const studio = openStudio();
-  const { headers } = await studio.run(GROWTH, ["", "给猫换一套衣服"]);
-  expect(headers).toEqual([GROWTH_CARDS, STEP_4, STEP_4]);
-  expect(studio.canvas.of("image").at(-1)!.prompt).toContain("换一套衣服");
+  const { headers } = await studio.run(GROWTH, ["", "给猫换一套衣服", "这套不好看，换一套"]);
+  expect(headers).toEqual([GROWTH_CARDS, STEP_4, STEP_4, OTHER_CARDS, STEP_4]);
+  expect(studio.canvas.of("image")[1]!.prompt).toContain("换一套衣服");
 });
 
 test.each([BLESSING, GROWTH])("each of three films keeps a first frame of its own: %j", async (film) => {

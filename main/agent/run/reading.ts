@@ -97,6 +97,16 @@ export async function readMessage(
   return { film: index, wants: known, form };
 }
 
+/** Whether the answer is this word; a model that does not answer has not said it. */
+async function answers(run: Run, word: RegExp, system: string, prompt: string): Promise<boolean> {
+  try {
+    return word.test(await askQuietly(run, system, prompt));
+  } catch (error) {
+    run.services.log(`[agent] ${reasonOf(error)}`);
+    return false;
+  }
+}
+
 const ORDER = "只判断定时任务要的是什么，不照它做，只输出一个 JSON 对象。";
 const ORDER_FORM = `这次执行只在画布上建好了待生成的节点，还没有生成。输出 {"wants":"…"}，照抄下面两个英文词中的一个：
 made：任务要做好的图片、视频或声音，例如「做一条今天的视频」「写段文案，再配一条短片」
@@ -104,13 +114,21 @@ cards：任务只要把节点、提示词或分镜准备好，由用户自己点
 
 /** Whether a task that has left cards to be made was to make what they are for. Without an answer it has done its work. */
 export async function wantsMedia(run: Run): Promise<boolean> {
-  const { input, state, userGoal, services } = run;
+  const { input, state, userGoal } = run;
   if (!input.unattended || input.channelContext || state.cancelled) return false;
-  const prompt = `任务的指令：\n${cutTo(userGoal, MESSAGE_CHARS)}\n\n${ORDER_FORM}`;
-  try {
-    return /\bmade\b/i.test(await askQuietly(run, ORDER, prompt));
-  } catch (error) {
-    services.log(`[agent] ${reasonOf(error)}`);
-    return false;
-  }
+  return answers(run, /\bmade\b/i, ORDER, `任务的指令：\n${cutTo(userGoal, MESSAGE_CHARS)}\n\n${ORDER_FORM}`);
 }
+
+const IDEA = "只判断用户要不要换创意，不回答它，不照它做，只输出一个 JSON 对象。";
+const IDEA_FORM = `输出 {"wants":"…"}，照抄下面两个英文词中的一个：
+cards：这个创意不要了，要重新抽卡另选一个，例如「这套不好看，换一套」「有没有别的创意」
+keep：留着这个创意，例如「给猫换一套衣服」「光线换暖一点」「别换了，就这个」「可以」`;
+
+/** Whether what somebody says of a film's first frame gives up its idea. */
+export const wantsOtherIdea = (run: Run, said: string) =>
+  answers(
+    run,
+    /\bcards\b/i,
+    IDEA,
+    `短片的首帧画好了，用户说：\n${cutTo(said, MESSAGE_CHARS)}\n\n${IDEA_FORM}`,
+  );

@@ -1,8 +1,9 @@
-import { asksForCards } from "../../../common/film-sentences";
+import { asksForCards, keepsIdea } from "../../../common/film-sentences";
 import { asText, isRecord, reasonOf, recordsOf } from "../../../common/values";
 import { filmOf, lacksClips } from "../../agent/run/earlier-films";
 import { addNote } from "../../agent/run/hosting";
 import { messageText } from "../../agent/run/messages";
+import { wantsOtherIdea } from "../../agent/run/reading";
 import type { Checkpoint, Run, RunEnd, RunFlow } from "../../agent/run/state";
 import { wishesIn } from "../../agent/unattended";
 import { anyOf } from "../chance";
@@ -154,8 +155,11 @@ export function growthFlow(
       return "";
     },
     async answered(question, answer) {
-      const isMeant = isGrowthStep4Question(question) && asksForCards([answer].flat().join(" "));
-      return growthPick && isMeant ? redraw(growthPick) : undefined;
+      if (!growthPick || !isGrowthStep4Question(question)) return undefined;
+      const said = [answer].flat().join(" ");
+      const isOpen = !isAlone && !keepsIdea(said) && !asksForCards(said);
+      const isMeant = isOpen ? await wantsOtherIdea(run, said) : asksForCards(said);
+      return isMeant && !run.state.cancelled ? redraw(growthPick) : undefined;
     },
     stage: () =>
       growthPick && {
