@@ -148,6 +148,14 @@ test("the user's own photo is still told when dozens of pictures were made from 
   ]);
 });
 
+test("a picture of an earlier message is shown in the form in which models see it", async () => {
+  const logo = { ...photo, src: "data:image/png;base64,AA==" };
+  const { run, requests } = startAgent({ services: { imageFor: async () => "data:image/jpeg;base64,BB==" } });
+  const history = [{ role: "user", content: "这是标志", attachments: [logo] }];
+  await run([{ reply: "好" }], { message: "什么颜色", history });
+  expect(JSON.stringify(requests[0].rawMessages)).toContain("data:image/jpeg;base64,BB==");
+});
+
 test("photos, documents, links and answers are still there with their messages", async () => {
   const lost = { ...photo, id: "file-c3", src: undefined };
   const script = { id: "file-d4", kind: "text", name: "剧本.txt", text: "第二场：雨" };

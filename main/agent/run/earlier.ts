@@ -3,7 +3,7 @@ import type { AgentAttachment, AgentHistoryEntry, RunNode } from "../../../commo
 import { type NodeView, nodesIn } from "../../../common/records/node-view";
 import { asText, listOf, recordsOf } from "../../../common/values";
 import { findOnCanvas, isMedium, nodeIdOf, outsideNote } from "./attached";
-import { isImageAddress, resolveNodeImageUrl } from "./digests";
+import { resolveNodeImageUrl } from "./digests";
 import { normalizeMessageEntry } from "./messages";
 import { documentLine, inParts, labelOf, nameOf, onCanvas } from "./opening";
 import type { AgentServices, AgentSettings, Message, Run } from "./state";
@@ -32,7 +32,7 @@ async function withPictures(services: AgentServices, entry: AgentHistoryEntry, m
     const address = picture.src || picture.url || "";
     return {
       ...picture,
-      src: isImageAddress(address) ? address : await resolveNodeImageUrl(services, address),
+      src: /^https?:/i.test(address) ? address : await resolveNodeImageUrl(services, address),
     };
   });
   return { ...entry, attachments: await Promise.all(seen) };

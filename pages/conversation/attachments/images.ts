@@ -14,7 +14,16 @@ const WEB = /^https?:\/\//i;
 const INLINE = /^data:image\//i;
 const KEPT = /^image\/(?:svg|gif)/i;
 
-/** What a model sees of a picture does not need more: a JPEG of bounded size. Nothing when it cannot be drawn. */
+function isTransparent(context: CanvasRenderingContext2D, { width, height }: HTMLCanvasElement): boolean {
+  const { data } = context.getImageData(0, 0, width, height);
+  for (let at = 3; at < data.length; at += 4) if (data[at]! < 255) return true;
+  return false;
+}
+
+/**
+ * What a model sees of a picture does not need more: a JPEG of bounded size, or a WebP where something shines through.
+ * Nothing when it cannot be drawn.
+ */
 async function redrawn(picture: Blob): Promise<Blob | null> {
   const address = URL.createObjectURL(picture);
   try {
@@ -28,10 +37,9 @@ async function redrawn(picture: Blob): Promise<Blob | null> {
     surface.height = Math.max(1, Math.round(naturalHeight * scale));
     const context = surface.getContext("2d");
     if (!context || !naturalWidth || !naturalHeight) return null;
-    context.fillStyle = "#ffffff";
-    context.fillRect(0, 0, surface.width, surface.height);
     context.drawImage(image, 0, 0, surface.width, surface.height);
-    return await new Promise((resolve) => surface.toBlob(resolve, "image/jpeg", QUALITY));
+    const type = isTransparent(context, surface) ? "image/webp" : "image/jpeg";
+    return await new Promise((resolve) => surface.toBlob(resolve, type, QUALITY));
   } catch {
     return null;
   } finally {
