@@ -73,9 +73,9 @@ test("what is to change is the picture that was made last, wherever it lies, als
   ]);
 });
 
-test("a photo that was sent once lies on the canvas once, as it is", async () => {
+test("a white logo that was sent once lies on the canvas once, as it is, and can be seen", async () => {
   const logo = join(folder, "标志.png");
-  const noise = { type: "gaussian", mean: 120, sigma: 40 } as const;
+  const noise = { type: "gaussian", mean: 240, sigma: 8 } as const;
   const inner = await sharp({ create: { width: 900, height: 500, channels: 3, background: "#fff", noise } })
     .png()
     .toBuffer();
@@ -92,6 +92,9 @@ test("a photo that was sent once lies on the canvas once, as it is", async () =>
   const edit = (args: object) => JSON.stringify({ tool: "image_local_edit", args: { node_id: id, ...args } });
   await say(page, edit({ action: "crop", ratio: "2:1" }));
   await count(2);
+  const [seen] = (await program.practice.lastChat())!.turns.flatMap(({ images }) => images);
+  const { channels } = await sharp(Buffer.from(seen!.split(",")[1]!, "base64")).stats();
+  expect(channels[0]!.min).toBeLessThan(150);
   await restart("标志");
   await say(page, edit({ action: "rotate" }));
   await count(3);
