@@ -14,7 +14,7 @@ const recordings = [
 ];
 
 /** Orders a speech as a run does, and answers what the gateway is sent for it. */
-async function order(args: ToolArgs, audioModelId: string) {
+async function order(args: ToolArgs, audioModelId: string, meanwhile = (_: { fails: boolean }) => {}) {
   const canvas = createCanvas(recordings);
   const bodies: any[] = [];
   const synthesizeAudio = async (request: MiraboAudioRequest) => {
@@ -24,16 +24,22 @@ async function order(args: ToolArgs, audioModelId: string) {
     );
     return { taskId: "t", pollUrl: "/v1/tasks/t" } as any;
   };
+  const voices = { fails: false };
+  async function listed<Voice>(...list: Voice[]) {
+    if (voices.fails) throw new Error("网络中断");
+    return list;
+  }
   const context = {
     canvas,
     audioModelId,
     mediaDir: "/media",
     emit: () => undefined,
     mirabo: {
-      listAudioVoices: async () => [{ id: "v1", name: "老板" }],
-      listMinimaxVoices: async () => [{ id: "gentleman", name: "温润绅士", description: "有磁性的男声" }],
+      listAudioVoices: () => listed({ id: "v1", name: "老板" }),
+      listMinimaxVoices: () => listed({ id: "gentleman", name: "温润绅士", description: "有磁性的男声" }),
     },
     generation: {
+      creditsForSpeech: async ({ model }: { model: string }) => (model === CLONE ? 9 : 2),
       audio: createAudioTool({
         gateway: { synthesizeAudio, getTask: async () => ({}) as any },
         generations: { beginSubmit: () => undefined, endSubmit: () => undefined } as any,
@@ -43,8 +49,10 @@ async function order(args: ToolArgs, audioModelId: string) {
   const speak = createToolRegistry().get("generate_audio")!;
   const given = { prompt: "早", ...args };
   const refusal = await speak.whyRefused!(given, context);
-  if (!refusal) await speak.run(given, context);
-  return { refusal, body: bodies[0], card: canvas.writes()[0] };
+  const plannedCredits = await speak.estimateCredits!(given, context);
+  meanwhile(voices);
+  const answer = refusal ? undefined : await speak.run(given, { ...context, plannedCredits });
+  return { refusal, answer, body: bodies[0], card: canvas.writes()[0] };
 }
 
 test.each<[string, ToolArgs, string, object]>([
@@ -95,4 +103,11 @@ test.each<[ToolArgs, string, string]>([
 test("the card keeps the voice and the pace that were ordered", async () => {
   const { card } = await order({ voiceDesc: "低沉的男声", speed: 0.7 }, QWEN!);
   expect(card).toMatchObject({ modelId: QWEN, audioVoiceDesc: "低沉的男声", audioRate: 0.7 });
+});
+
+test("a speech for which the voices are not known any more is not bought from another model at its price", async () => {
+  const { answer, body } = await order({ voiceId: "gentleman" }, SEED!, (voices) => {
+    voices.fails = true;
+  });
+  expect([answer, body]).toEqual([expect.objectContaining({ ok: false, code: "PRICE_CHANGED" }), undefined]);
 });

@@ -1,6 +1,7 @@
 import { DEFAULT_IMAGE_MODEL } from "../../../common/models/catalogue";
 import { answered } from "../../base/tools/answers";
 import { RATIO_TO_SIZE } from "../agreed";
+import { dearerThanPlanned } from "../generation/prices";
 import { pictureReferences } from "../generation/references";
 import { speechOrder, whyUnheard } from "../generation/speech-order";
 import { failure } from "../hand";
@@ -106,7 +107,14 @@ export const generationTools = [
       return price === null && context.unattended ? UNLISTED_SPEECH : (price ?? null);
     },
     async run(args, context) {
-      const answer = await context.generation.audio(await speechOrder(args, context), context);
+      const order = await speechOrder(args, context);
+      // Which model speaks rests on lists of voices that may answer otherwise by now.
+      const error = await whyUnheard(order, context);
+      if (error) return { ok: false, error };
+      const price = await context.generation.creditsForSpeech(order, context.canvas).catch(() => null);
+      const dearer = dearerThanPlanned(price, context.plannedCredits);
+      if (dearer) return dearer;
+      const answer = await context.generation.audio(order, context);
       return answered(answer, "音频生成失败", "node_id", "task_id", "credits");
     },
   }),
