@@ -204,6 +204,19 @@ test("what was said and what was written while the program was off outlast its e
   expect(history).toMatchObject([{ content: "我叫小李" }, { content: "好了" }]);
 });
 
+test("after its project was renamed, a conversation looks for nothing under the old name", async () => {
+  const { manager, control, runTask, bindWeixin, sent, settled } = await startBots();
+  await bindWeixin();
+  control.botSay({ channel: "weixin", text: "画一只猫" });
+  await sent(1);
+  await settled();
+  manager.projectMoved("微信对话", "猫");
+  control.botSay({ channel: "weixin", text: "再亮一点" });
+  await sent(2);
+  const { workspace, history } = runTask.mock.calls[1][0];
+  expect([workspace, history?.at(-1)?.workspace]).toEqual(["猫", "猫"]);
+});
+
 test("a message waits while somebody else works on its project, and nothing of it counts as begun", async () => {
   const { control, runTask, bindWeixin, sent, whileBusy, userData } = await startBots();
   await bindWeixin();

@@ -270,13 +270,13 @@ export function createChannelManager(options: ChannelManagerOptions) {
     /** A conversation follows its project to its new name; when that is deleted it gets a new one. */
     projectMoved(from: string, to: string) {
       const moved = (file: BotsFile) =>
-        BOT_CHANNELS.flatMap((channel) => file[channel].conversations).filter(
-          ({ workspace }) => workspace === from,
-        );
+        BOT_CHANNELS.flatMap((channel) => file[channel].conversations)
+          .flatMap((conversation) => [conversation, ...conversation.history])
+          .filter(({ workspace }) => workspace === from);
       if (moved(store.read()).length === 0) return;
       tryTo(() =>
         store.change((file) => {
-          for (const conversation of moved(file)) conversation.workspace = to;
+          for (const one of moved(file)) one.workspace = to;
         }),
       );
     },
