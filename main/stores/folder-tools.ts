@@ -36,6 +36,16 @@ export interface FolderToolOptions {
   log(line: string): void;
 }
 
+/** Cards that are laid before their pictures are seen would cover each other when those arrive. */
+async function sizeOf(path: string): Promise<{ width?: number; height?: number }> {
+  try {
+    const { default: sharp } = await import("sharp");
+    return (await sharp(path).metadata()).autoOrient;
+  } catch {
+    return {};
+  }
+}
+
 /** With which the agent looks into the local folder that the canvas is bound to. */
 export function createFolderTools({ workspace, documents, log }: FolderToolOptions) {
   const rootOf = (context: ToolContext) => trimmedText(context.workspaceRoot);
@@ -143,7 +153,8 @@ export function createFolderTools({ workspace, documents, log }: FolderToolOptio
       await mkdir(context.mediaDir, { recursive: true });
       await copyFile(path, join(context.mediaDir, stored));
       const mediaUrl = mediaAddress(stored);
-      const node = { kind, title, src: mediaUrl, status: "ready", imported: true };
+      const size = kind === "image" ? await sizeOf(path) : {};
+      const node = { kind, title, src: mediaUrl, status: "ready", imported: true, ...size };
       const written = await context.canvas.call("canvas_write_node", node);
       if (!written.ok) return refusal(written.error || "写入画布节点失败");
       const node_id = written.node_id ?? textOrNull(written.data?.node_id);

@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import sharp from "sharp";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { at, recordsOf } from "../../common/values";
 import type { ToolContext, ToolDefinition } from "../base/tools/record";
@@ -73,6 +74,12 @@ it("shows and imports files of the bound folder, and nothing outside or secret",
   expect(imported).toMatchObject({ ok: true, node_id: "n1", data: { kind: "image", title: "cat.png" } });
   expect(readdirSync(join(folder, "media"))).toHaveLength(1);
   expect(readdirSync(join(bound, "assets"))).toEqual(["cat.png"]);
+
+  // Its card has the picture's shape from the beginning.
+  const phone = sharp({ create: { width: 160, height: 90, channels: 3, background: "teal" } });
+  await phone.withMetadata({ orientation: 6 }).jpeg().toFile(join(bound, "手机.jpg"));
+  await call("folder_import_to_canvas", { rel: "手机.jpg" });
+  expect(canvas.mock.lastCall![1]).toMatchObject({ width: 90, height: 160 });
 
   const laid = async (length: number) => {
     writeFileSync(join(bound, "剧本.txt"), "雨".repeat(length));
