@@ -7,6 +7,7 @@ import { createBlessingIdeaDeck } from "../main/ideas/blessing/deck";
 import { KEEP_GROWTH_IDEA } from "../main/ideas/growth/messages";
 import type { Asked } from "../practice/chat/asked";
 import { ideaCards } from "../practice/chat/idea-cards";
+import { ideaAnswer } from "../practice/chat/ideas";
 import { openStudio, type Studio } from "./support/studio";
 
 const BLESSING = { skillId: "caishen-laicai", message: "生成祝福视频。角色：财神。时长：45秒。" };
@@ -275,6 +276,16 @@ test.each([BLESSING, GROWTH])("each of three films keeps a first frame of its ow
   // On the canvas a picture takes the place of one with the same title.
   const [first, second, third, redrawn] = studio.canvas.of("image").map(({ title }) => title);
   expect([new Set([first, second, third]).size, redrawn]).toEqual([3, first]);
+});
+
+test("a first frame that a model asks for twice in one step is bought once", async () => {
+  const studio = openStudio();
+  studio.prompter = (asked) => {
+    const answer = ideaAnswer(asked) as { tool?: string } | undefined;
+    return answer?.tool === "generate_image" ? { tools: [answer, answer] } : answer;
+  };
+  await studio.run(BLESSING);
+  expect(studio.canvas.of("image")).toHaveLength(1);
 });
 
 test("a first frame that has no film's name in its title is still replaced by its new version", async () => {

@@ -71,13 +71,14 @@ const makesCopies = ({ sideEffect, args }: AgentTool) =>
 
 /** Why the call must not run now, or not again. */
 function whyNotNow(run: Run, call: PreparedCall, accepted: readonly RequestedCall[]): string {
+  // It may put the arguments right, as it did with those that were accepted.
+  const screened = run.flow?.screen?.({ tool: call.name, args: call.args });
+  if (screened) return screened;
+
   const isTwin = ({ tool, args }: RequestedCall) =>
     signatureOf(tool, args) === signatureOf(call.name, call.args);
   if (makesCopies(call.tool!) && accepted.some(isTwin))
     return "这一步里有两个完全相同的调用，只执行第一个。要多做几份，用数量参数，或写出不同之处";
-
-  const screened = run.flow?.screen?.({ tool: call.name, args: call.args });
-  if (screened) return screened;
 
   const { repeats } = run.state;
   const { maxRepeatCalls } = run.settings;
