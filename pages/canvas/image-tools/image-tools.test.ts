@@ -317,10 +317,10 @@ test("a mark that was just drawn can be restyled, rewritten and deleted", async 
   drag(surface(), [90, 50]);
   expect(marks().slice(1)).toMatchObject([{ text: "你好" }, { text: "再见" }]);
   panel.querySelector<HTMLElement>('[data-annotate-step="undo"]')!.click();
-  expect(marks().slice(1)).toMatchObject([{ text: "再见" }]);
+  expect(marks().slice(1)).toMatchObject([{ text: "你好" }]);
   drag(surface(), [50, 50]);
   surface()!.dispatchEvent(new KeyboardEvent("keydown", { key: "Delete", bubbles: true, cancelable: true }));
-  expect(marks()).toMatchObject([{ type: "rectangle" }, { text: "再见" }]);
+  expect(marks()).toMatchObject([{ type: "rectangle" }, { text: "你好" }]);
   expect(canvas.state.nodes).toHaveLength(1);
 });
 
