@@ -10,6 +10,7 @@ import { GROUP_PADDING } from "../core/constants";
 import type { CanvasNode } from "../core/types";
 import { picture, startCanvas } from "./canvas.fixture";
 import { inner } from "./inner";
+import { orderOf } from "./video-request";
 
 const later = <T>() => {
   let resolve: (value: T) => void = () => undefined;
@@ -66,6 +67,21 @@ test("a film is ordered as long as the one that it follows, also when nobody has
   canvas.connectNodes(source.id, film.id);
   await canvas.submitGeneration(film);
   expect([source.durationSec, sent.map(({ seconds }) => seconds)]).toEqual([3, [4]]);
+});
+
+test("a film that may still come is not bought again because the length of its reference is known by now", async () => {
+  const { canvas, sent, toasts } = await startCanvas({
+    video: () => new Promise(() => undefined),
+    task: async () => ({ state: "running" }),
+  });
+  canvas.probeMediaDuration = async () => 6;
+  const source = canvas.addNode("video", { src: "old.mp4" })!;
+  const film = canvas.addNode("video", { modelId: "video-value", prompt: "照着跳", videoSeconds: 5 })!;
+  canvas.connectNodes(source.id, film.id);
+  Object.assign(film, { status: "error", remoteTaskId: "t", orderedAs: orderOf(film, canvas) });
+  void canvas.submitGeneration(film);
+  await vi.waitFor(() => expect(film.status).toBe("queued"));
+  expect([source.durationSec, sent, toasts.at(-1)]).toEqual([6, [], expect.stringContaining("不会重新生成")]);
 });
 
 test("a card that another window may be making is bought only when its user presses again", async () => {

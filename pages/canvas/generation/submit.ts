@@ -14,7 +14,7 @@ import { inner } from "./inner";
 import type { PoolPlace } from "./pool";
 import { previewGeneration } from "./preview";
 import type { Run } from "./runs";
-import { orderOf, videoPayloadFor } from "./video-request";
+import { orderOf, videoPayloadFor, wasOrdered } from "./video-request";
 import { followVideoTask, mayStillSucceed, runVideoGeneration } from "./video-run";
 
 export interface SubmitOptions {
@@ -147,7 +147,8 @@ export function installSubmission(canvas: Canvas) {
       if (!key || isWanted === false) return undefined;
       // Planners know what their failed films were ordered for.
       const isKnown = isWanted && hasFailed && !isSpeech;
-      return isKnown || node.orderedAs === orderNow(node) ? { key, isSpeech } : undefined;
+      const isSame = isSpeech ? node.orderedAs === orderNow(node) : wasOrdered(node, canvas);
+      return isKnown || isSame ? { key, isSpeech } : undefined;
     });
     if (!found) return "";
     const mayCome = found.isSpeech ? speechMayStillCome : mayStillSucceed;

@@ -6,6 +6,7 @@ import { refVideoIssue } from "../../../common/models/submit-rules";
 import type { ReferenceRecord, VideoCaps } from "../../../common/models/types";
 import { videoOrientationOf } from "../../../common/models/video-rules";
 import { shortHash } from "../../../common/planning/replicate/hashes";
+import { fieldsOf } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 
@@ -32,6 +33,16 @@ export function videoPayloadFor(node: CanvasNode, canvas: Canvas) {
 /** Tells one order from another. That of a copy is its own. */
 export const orderOf = (node: CanvasNode, canvas: Canvas) =>
   shortHash({ id: node.id, ...videoRequestOf(node, canvas) });
+
+/** Whether the node's last film was ordered like `wanted`: perhaps when nobody knew how long its references are. */
+export function wasOrdered(node: CanvasNode, canvas: Canvas, wanted = node): boolean {
+  const order = { id: node.id, ...videoRequestOf(wanted, canvas) };
+  const unmeasured = {
+    ...order,
+    refVideos: order.refVideos?.map((one) => ({ ...fieldsOf(one), durationSec: 0 })),
+  };
+  return [order, unmeasured].some((one) => shortHash(one) === node.orderedAs);
+}
 
 /** What the gateway is told of the node's film, whoever has it made. */
 export function videoRequestOf(node: CanvasNode, canvas: Canvas): VideoOrder {

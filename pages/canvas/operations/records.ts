@@ -6,7 +6,7 @@ import { asText, type Fields } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
 import type { CanvasNode } from "../core/types";
-import { orderOf, videoRequestOf } from "../generation/video-request";
+import { videoRequestOf, wasOrdered } from "../generation/video-request";
 import { AGENT_CAMERA } from "../image-tools/panorama/camera";
 import { isLongFilm, isLongGroup } from "../planners/long/group";
 import { isWorkbench } from "../planners/workbench/records";
@@ -172,6 +172,6 @@ export function videoInput(canvas: Canvas, node: CanvasNode, given: Fields) {
   const givenUp = node.status === "error" ? node.remoteTaskId : node.lateTaskId;
   return {
     videoInput: clonePlain(videoRequestOf(wanted, canvas)),
-    owedTask: givenUp && node.orderedAs === orderOf(wanted, canvas) ? givenUp : undefined,
+    owedTask: givenUp && wasOrdered(node, canvas, wanted) ? givenUp : undefined,
   };
 }
