@@ -68,9 +68,10 @@ test("a large picture goes out small, with its document and its skill, and is st
   expect(sent).toEqual({
     content: expect.stringMatching(/^用三个镜头/),
     skill: "three-shot-film",
-    mime: "image/jpeg",
+    // On a ground of any colour a drawing of that colour would be lost.
+    mime: "image/webp",
     size: [2048, 683],
-    corner: [255, 255, 255, 255],
+    corner: [0, 0, 0, 0],
     text: "第一幕",
   });
 
