@@ -76,7 +76,8 @@ export function createImageCompression(ffmpegPath: () => string) {
           .resize(side, side, { fit: "inside", withoutEnlargement: true });
         const output = png ? scaled.png() : scaled.flatten({ background: "white" }).jpeg({ quality });
         const bytes = await output.toBuffer();
-        if (bytes.length < best.bytes.length) best = { bytes, type: png ? "image/png" : "image/jpeg" };
+        if (bytes.length < best.bytes.length || !best.type.startsWith("image/"))
+          best = { bytes, type: png ? "image/png" : "image/jpeg" };
         if (best.bytes.length <= maxBytes) break;
       }
     } catch {

@@ -147,6 +147,16 @@ test("a format that only ffmpeg reads is shrunk too", async () => {
   expect(await parse(shrunk!)).toMatchObject({ width: 400, height: 200 });
 });
 
+test("a small picture that models do not open is sent as one that they do; what is none is refused", async () => {
+  const scan = put("scan.tif", await noise(40, 30, 3).tiff({ compression: "lzw" }).toBuffer());
+  const saved = put("saved.jfif", await noise(30, 40, 3).jpeg().toBuffer());
+  const [first, second] = await resolveReferenceImages([scan, saved], { compressLarge: true });
+  expect(await parse(first!)).toMatchObject({ head: "data:image/jpeg;base64", width: 40 });
+  expect(await parse(second!)).toMatchObject({ head: "data:image/jpeg;base64", width: 30 });
+  const layers = resolveReferenceImages([put("layers.psd", "8BPS")], { compressLarge: true });
+  await expect(layers).rejects.toThrow("无法读取引用素材：layers.psd");
+});
+
 test("a changed file is read anew", async () => {
   const limits = { compressLarge: true, maxBytes: 1000 };
   const address = put("edited.png", await noise(300, 200, 3).png().toBuffer());

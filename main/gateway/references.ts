@@ -59,6 +59,9 @@ export const AUDIO_MIME_BY_EXT: Record<string, string> = {
   ".flac": "audio/flac",
 };
 
+/** Of a picture that no model opens by its name. */
+const UNKNOWN = "application/octet-stream";
+
 const typeOf = (table: Record<string, string>, file: string, otherwise: string) =>
   table[extname(file).toLowerCase()] ?? otherwise;
 
@@ -69,13 +72,8 @@ const isDataOf = (kind: string, value: string) =>
   new RegExp(`^data:${kind}/[a-z0-9.+-]+;base64,`, "i").test(value);
 const isVectorOrAnimated = (type: string) => /svg|gif/i.test(type);
 
-async function readLocalFile(file: string): Promise<Buffer> {
-  try {
-    return await readFile(file);
-  } catch {
-    throw new Error(`无法读取引用素材：${basename(file)}`);
-  }
-}
+const unreadable = (file: string) => new Error(`无法读取引用素材：${basename(file)}`);
+const readLocalFile = (file: string) => readFile(file).catch(() => Promise.reject(unreadable(file)));
 const fileSizeOf = (file: string) =>
   stat(file).then(
     ({ size }) => size,
@@ -120,9 +118,14 @@ export function createReferences(options: ReferencesOptions) {
   }
 
   async function imageFile(file: string, budget: ImageBudget, compressLarge: boolean) {
-    const type = typeOf(MIME_BY_EXT, file, "application/octet-stream");
+    const type = typeOf(MIME_BY_EXT, file, UNKNOWN);
     const size = await fileSizeOf(file);
     const read = () => readLocalFile(file);
+    if (compressLarge && type === UNKNOWN) {
+      const sent = await compressFile(file, type, budget, read).catch(() => Promise.reject(unreadable(file)));
+      if (sent.startsWith(`data:${UNKNOWN}`)) throw unreadable(file);
+      return sent;
+    }
     if (!compressLarge || isVectorOrAnimated(type) || size === undefined || size <= budget.maxBytes) {
       const bytes = await read();
       return toDataUrl(compressLarge ? await upright(bytes, type) : bytes, type);
