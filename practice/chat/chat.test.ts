@@ -207,6 +207,23 @@ test.each([
   expect(JSON.parse(await ask(system, wish, seen))).toMatchObject(step);
 });
 
+test("the director of a long film tells by their titles what pictures and sounds show, and whether it is drawn", async () => {
+  const wired = ["保温杯.png", "操场.jpg", "阿远.png", "女孩在海边.jpg"].map(
+    (name, at) => `@图${at + 1} 是「${name}」。`,
+  );
+  const film = [
+    "总时长：30 秒",
+    "段数区间：3–4 段。",
+    "创意：手绘动画，两个人去跑步",
+    ...wired,
+    "@音1 是「片尾曲.mp3」。",
+  ];
+  expect(JSON.parse(await ask("你是长片导演。", film.join("\n")))).toMatchObject({
+    isDrawn: true,
+    materials: { 图1: "thing", 图2: "place", 图3: "阿远", 图4: "", 音1: "music" },
+  });
+});
+
 test("an answer that a test has set waits while the program asks what a message means", async () => {
   gateway.control.answer({ content: "下一步" });
   const film = (message: string) =>

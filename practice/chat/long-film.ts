@@ -64,12 +64,32 @@ const MOMENTS = [
   ["点点头，望向远处", "下次我们还一起来。"],
 ];
 
+/** What a title ends with: 女孩在海边.jpg and 拿着杯子的女孩.jpg show a girl. */
+const ends = (words: string) => new RegExp(`(?:${words})[\\s\\d()（）_-]*(?:\\.\\w+)?$`);
+const PLACE = ends("场景?|空镜|背景|[店馆厅室房院园街路边滩湖山桥]|城市|校园");
+const THING = ends("产品|商品|包装|[杯瓶盒罐包鞋帽表灯车书霜机]|口红|香水");
+const MUSIC = /音乐|配乐|伴奏|雨声|风声|海浪|环境声|[曲歌]|bgm|music/i;
+const DRAWN = /动画|动漫|卡通|漫画|手绘|绘本|水墨|剪纸|毛毡|黏土|像素/;
+
+/** What is wired in, by its title: of a photo called IMG_2034.jpg nothing is known. */
+function materialsOf(text: string, people: { name: string }[]) {
+  const isWhat = (label: string, title: string) => {
+    const person = people.find(({ name }) => title.includes(name));
+    if (person) return person.name;
+    if (label.startsWith("音")) return MUSIC.test(title) ? "music" : "voice";
+    return PLACE.test(title) && !title.includes("在") ? "place" : THING.test(title) ? "thing" : "";
+  };
+  const wired = [...text.matchAll(/^@([图音]\d+) 是「(.*)」。$/gm)];
+  return Object.fromEntries(wired.map(([, label, title]) => [label, isWhat(label, title)]));
+}
+
 /** About twelve seconds a shot, within the band; every second one continues. */
 function directorPlan(text: string) {
   const total = numberAfter(text, "总时长：");
   const [least, most] = (/段数区间：(\d+)–(\d+)/.exec(text) ?? [0, 1, 1]).slice(1).map(Number);
   const count = Math.min(most, Math.max(least, Math.round(total / 12)));
   const idea = restAfter(text, "创意：").split("\n")[0].slice(0, 60);
+  const isDrawn = DRAWN.test(idea);
   const shots = Array.from({ length: count }, (_, at) => {
     const [{ name }, [action, line]] = [PEOPLE[at % 2], MOMENTS[at % MOMENTS.length]];
     return {
@@ -85,7 +105,9 @@ function directorPlan(text: string) {
   });
   return {
     structure: "相遇，发现，告别",
-    styleBible: "写实电影感，暖色调，浅景深，柔和的自然光",
+    styleBible: `${isDrawn ? "手绘动画，线条干净" : "写实电影感"}，暖色调，浅景深，柔和的自然光`,
+    isDrawn,
+    materials: materialsOf(text, PEOPLE),
     sharedSoundscape: "安静的环境底噪，远处有风声",
     characters: PEOPLE,
     scenes: [{ id: "scene_1", name: "故事发生的地方", description: idea }],
@@ -99,9 +121,13 @@ function filmPeople(text: string) {
   const [name] = /小林|阿远|女孩|男孩|老人|主播|女人|男人|猫|狗/.exec(text) ?? [];
   const sees = (segment: string) =>
     name !== undefined && (segment.includes(name) || /[她他它]/.test(segment));
+  const isDrawn = DRAWN.test(text);
+  const characters = name ? [{ name, appearance: "齐耳短发，米色外套，深色裤子" }] : [];
   return {
-    styleBible: "写实，自然光",
-    characters: name ? [{ name, appearance: "齐耳短发，米色外套，深色裤子" }] : [],
+    styleBible: isDrawn ? "手绘动画，线条干净" : "写实，自然光",
+    isDrawn,
+    materials: materialsOf(text, characters),
+    characters,
     shots: segments.map((segment) => ({ prompt: segment.trim(), characters: sees(segment) ? [name] : [] })),
   };
 }
@@ -136,7 +162,8 @@ export async function longFilmAnswer(
   if (/^你是长视频生成规划器/m.test(system)) return segmentPlan(text);
   if (/^你是长片导演/m.test(system)) return directorPlan(text);
   if (/^你是长片的选角导演/m.test(system)) return filmPeople(text);
-  if (/用户给了一段完整口播文案/.test(system)) return { shots: scriptShots(text) };
+  if (/用户给了一段完整口播文案/.test(system))
+    return { materials: materialsOf(text, []), shots: scriptShots(text) };
   if (/用户有一段参考视频/.test(system)) return { shots: referenceShots(text) };
   return undefined;
 }

@@ -1319,6 +1319,7 @@ test("the table of a new plan tells what its finished clips show; words that are
     "画面1台词1",
     "画面2台词2",
   ]);
+  expect(dialog.textContent).toContain("每一段的起止时间都没变，沿用已出的成片");
   rows[1].value = "老周牵着狗";
   rows[1].dispatchEvent(new Event("input", { bubbles: true }));
   dialog.querySelector<HTMLElement>(".primary")!.click();

@@ -243,11 +243,17 @@ function clipFor({ written }: PlannedFilm, row: LongfilmPlanShot, clips: Row[]):
   );
 }
 
+/** The finished clip that each row keeps. */
+export function keptClips(canvas: Canvas, film: PlannedFilm): (LongNode | undefined)[] {
+  const old = replacedGroup(canvas, film);
+  const clips = old ? clipsOf(canvas, old, film) : [];
+  return film.shots.map((row) => clipFor(film, row, clips)?.video);
+}
+
 /** What the table tells is what the film will show: a row whose clip stays has that clip's words. */
 export function withKeptWords(canvas: Canvas, film: PlannedFilm): PlannedFilm {
   const old = replacedGroup(canvas, film);
-  const clips = old ? clipsOf(canvas, old, film) : [];
-  const kept = film.shots.map((row) => clipFor(film, row, clips)?.video);
+  const kept = keptClips(canvas, film);
   const shots = film.shots.map((row, at): LongfilmPlanShot => {
     const { longform, references = [] } = kept[at] ?? {};
     // The user's own storyboard is split as it was.

@@ -13,7 +13,7 @@ import { longformAnalysisMarkup, longformPreflightMarkup, onAcceptance } from ".
 import { footer } from "../controls";
 import { openDraftDialog, replacementRefusal } from "../planning";
 import { type PlannedFilm, totalOf, wordsIn } from "./draft";
-import { buildLongfilmStoryboard, LAID_ALREADY, withKeptWords } from "./layout";
+import { buildLongfilmStoryboard, keptClips, LAID_ALREADY, withKeptWords } from "./layout";
 import { isPlainIdea, onOptions, optionRows } from "./options";
 
 /* The shot table of a long film: nothing is laid before the user has seen it. */
@@ -38,6 +38,17 @@ function soundNote({ source, audioSource }: PlannedFilm): string {
   return audioSource === "segments"
     ? "保留每段生成的原生对白与音效，接缝自动交叉淡化并统一响度"
     : "会另生成一条 TTS 母带旁白";
+}
+
+/** Why a new plan tells the old story. */
+function keptNote(canvas: Canvas, film: PlannedFilm): string {
+  const numbers = keptClips(canvas, film).flatMap((clip, at) => (clip ? [at + 1] : []));
+  if (numbers.length === 0) return "";
+  const rows = numbers.length === film.shots.length ? "每一段" : `第 ${numbers.join("、")} 段`;
+  return paragraph(
+    `${rows}的起止时间都没变，沿用已出的成片，表里写的是成片的内容；改了哪段的字，哪段就重新出片。`,
+    "plan-note",
+  );
 }
 
 function joinMark(film: PlannedFilm, { index, transitionType }: LongfilmPlanShot): string {
@@ -111,6 +122,7 @@ function renderLongfilmPlanPanel(canvas: Canvas, film: PlannedFilm, isAccepted: 
     storyBible?.styleBible
       ? `<p class="long-bible"><b>视觉圣经</b> ${escapeHtml(storyBible.styleBible + ambience)}</p>`
       : "",
+    keptNote(canvas, film),
     reference?.note ? paragraph(reference.note, "plan-note") : "",
     reference
       ? longformAnalysisMarkup(
