@@ -71,7 +71,7 @@ export const spokenLine = (line: string) => (isLine(line) ? line : "");
 
 /** A voice that belongs to nobody in the picture. */
 export const NARRATOR = "旁白";
-export const NARRATORS = [NARRATOR, "画外音", "解说", "Narrator"];
+export const NARRATORS = [NARRATOR, "画外音", "解说", "Narrator", "VO", "V.O."];
 export const isNarrator = (name = "") => {
   const called = calledName(name).toLowerCase();
   return NARRATORS.some((narrator) => narrator.toLowerCase() === called);
@@ -97,33 +97,48 @@ export interface Turn {
 
 interface Label {
   name: string;
+  /** So only a speaker's name is written: 林夏（OS）. */
+  isMarked: boolean;
   isOff: boolean;
   at: number;
   /** Where the words begin. */
   from: number;
 }
 
-const NARRATED = `[（(【]\\s*(?:${NARRATORS.flatMap((name) => [name, name.toLowerCase()]).join("|")})\\s*[）)】]`;
-const HOW = "(?:[（(【][^（()）【】]{0,20}[）)】])?";
+const NARRATING = NARRATORS.flatMap((name) => [name, name.toLowerCase()]).join("|");
+/** Screenwriting's marks for a voice that is not seen speaking. */
+const OFF_MARK = "(?:[vV]\\.?[oO]|[oO]\\.?[sS])\\.?";
+const bracketed = (words: string) => `[（(【]\\s*(?:${words})\\s*[）)】]`;
+/** （OS）, (V.O.) (CONT'D), （画外音，哽咽） */
+const HOW = `(?:\\s*${bracketed("[^（()）【】]{0,20}")}){0,2}`;
 /** 小美, "Old Wang" */
 const ANY_NAME = [
   "\\p{Lu}[\\p{L}.'’]*(?: \\p{Lu}[\\p{L}.'’]*){1,2}",
   '[^:：\\s，,。；;！!？?…“”「」"（()）【】]{1,14}',
 ];
 /** A name before a colon, at the beginning of a sentence, or （旁白） without one; 8:30 is a time. */
-const labelsOf = (names: string[]) =>
-  new RegExp(
-    `(?<=^|[\\s。！？!?.…~～”」"])(?:(?<own>${NARRATED})\\s*[:：]?\\s*|(?<name>${[...names.map(wholeWord), ...ANY_NAME].join("|")})\\s*(?<how>${HOW})\\s*(?!(?<=\\d):[0-5]\\d(?!\\d))[:：](?!//)\\s*)`,
+function labelsOf(people: string[]) {
+  const names = people.map(wholeWord);
+  const speakers = [
+    `(?<known>${names.join("|") || "(?!)"})\\s*(?<mark>${OFF_MARK})`,
+    `(?<name>${[...names, ...ANY_NAME].join("|")})(?<how>${HOW})`,
+  ].join("|");
+  const colon = `\\s*(?!(?<=\\d):[0-5]\\d(?!\\d))[:：](?!//)\\s*(?<off>${bracketed(`${NARRATING}|${OFF_MARK}`)}\\s*)?`;
+  return new RegExp(
+    `(?<=^|[\\s。！？!?.…~～”」"])(?:(?<own>${bracketed(NARRATING)})\\s*[:：]?\\s*|(?:${speakers})${colon})`,
     "gu",
   );
+}
 
-const IS_NARRATED = new RegExp(`^${NARRATED}$`);
+const IS_OFF_MARK = new RegExp(`^(?:${NARRATING}|${OFF_MARK})$`);
+const isHeardOnly = (how: string) =>
+  how.split(/[（(【）)】，,、/·;；]/).some((part) => IS_OFF_MARK.test(part.trim()));
 
 function labelsIn(line: string, pattern: RegExp): Label[] {
   return [...line.matchAll(pattern)].map(({ 0: all, index: at, groups = {} }) => {
-    const { own, name = NARRATOR, how = "" } = groups;
-    const isOff = Boolean(own) || isNarrator(name) || IS_NARRATED.test(how);
-    return { name, isOff, at, from: at + all.length };
+    const { own, known, mark, off, name = known ?? NARRATOR, how = "" } = groups;
+    const isMarked = Boolean(mark || off) || isHeardOnly(how);
+    return { name, isMarked, isOff: Boolean(own) || isNarrator(name) || isMarked, at, from: at + all.length };
   });
 }
 
@@ -183,13 +198,14 @@ export function lineReader(people: string[], { lines = [], told = "" }: Known): 
   const strangers = new Set(
     [lines, ...lines.map((line) => [line])].flatMap((all) => strangersIn(all, pattern, people)),
   );
-  const speakerCalled = (name: string) => {
-    const isKnown = strangers.has(name) || (mayBeName(name) && findNames(told, [name]).length > 0);
+  const speakerOf = ({ name, isMarked }: Label) => {
+    const isKnown =
+      isMarked || strangers.has(name) || (mayBeName(name) && findNames(told, [name]).length > 0);
     return personCalled(name, people) ?? (isNarrator(name) ? NARRATOR : isKnown ? name : undefined);
   };
   return (line) => {
     const begun = labelsIn(line, pattern).flatMap((label) => {
-      const speaker = speakerCalled(label.name);
+      const speaker = speakerOf(label);
       return speaker ? [{ ...label, speaker }] : [];
     });
     const turns = begun.map(({ speaker, isOff, at, from }, index): Turn => {
