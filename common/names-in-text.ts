@@ -28,6 +28,17 @@ export function findNames(text: string, names: string[], others: string[] = []):
     .filter(({ name }) => names.includes(name));
 }
 
+const chineseWords = new Intl.Segmenter("zh", { granularity: "word" });
+export const wordsIn = (text: string) => [...chineseWords.segment(text)].map(({ segment }) => segment);
+
+/** Puts another word in place of a thing's name. One of a single sign is part of many words: 包 of 面包 and 包子. */
+export const withThingCalled = (text: string, name: string, instead: string) =>
+  name.length > 1
+    ? text.replace(new RegExp(wholeWord(name), "gu"), () => instead)
+    : wordsIn(text)
+        .map((word) => (word === name ? instead : word))
+        .join("");
+
 /** 小林 in "产品体验官小林" and "小林 定妆", not in "小林家的厨房". */
 export const standsAlone = (text: string, name: string) =>
   findNames(text, [name]).some(({ at }) => !/^\p{L}/u.test(text.slice(at + name.length)));

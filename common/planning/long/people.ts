@@ -1,11 +1,9 @@
-import { type FoundName, findNames } from "../../names-in-text";
+import { type FoundName, findNames, wordsIn } from "../../names-in-text";
 import { calledName, isNarrator, personCalled, turnsOf } from "../../prompts/turns";
 import type { LongfilmPlanShot } from "./records";
 
 /* Who of a film's people is meant. They are known by their names. */
 
-const chineseWords = new Intl.Segmenter("zh", { granularity: "word" });
-export const wordsIn = (text: string) => [...chineseWords.segment(text)].map(({ segment }) => segment);
 /** A word for a person. */
 export const SOMEBODY = /(?:[人员孩师娘妹哥姐弟妈爸爷奶叔婶姨婆]|[男女学医]生|[男女妻孩]子|先生)$/;
 

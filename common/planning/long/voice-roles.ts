@@ -1,11 +1,11 @@
-import { findNames } from "../../names-in-text";
+import { findNames, wordsIn } from "../../names-in-text";
 import { lastTagNumber } from "../../prompts/prompt-format";
 import { promptMarker, promptMarkers } from "../../prompts/prompt-tokens";
 import { quotedSpeech, taggedSpeech } from "../../prompts/speech";
 import { extractStructuredSections, soundOf } from "../../prompts/structured-prompt";
 import { cleanSubjectRoleDesc } from "../../prompts/subject-map";
 import { withoutProfessions } from "../../prompts/subject-words";
-import { SOMEBODY, wordsIn } from "./people";
+import { SOMEBODY } from "./people";
 import { linesOf, shotChunks } from "./shot-reading";
 import { speakerLine, withEntries } from "./voice-lock";
 

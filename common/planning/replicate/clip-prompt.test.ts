@@ -51,6 +51,15 @@ it.each<[string, ClipPromptInput, (string | RegExp)[]]>([
     ["Scene staging: <Subject 2>(店员)举起<Subject 3>."],
   ],
   [
+    "a product of one sign is not replaced inside other words",
+    {
+      ...frame,
+      anchors: [{ kind: "product", name: "帆布袋", targetName: "包", index: 2 }],
+      shotVisual: "女孩拿着面包，背着包走进包子铺",
+    },
+    ["Scene staging: 女孩拿着面包，背着<Subject 2>走进包子铺."],
+  ],
+  [
     "the motion clip follows the pictures, and things are named in the timeline",
     {
       ...frame,

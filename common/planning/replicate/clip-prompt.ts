@@ -1,4 +1,4 @@
-import { wholeWord } from "../../names-in-text";
+import { withThingCalled } from "../../names-in-text";
 import { REFERENCE_FIELDS } from "../../prompts/prompt-format";
 import { lineReader } from "../../prompts/turns";
 import { formatShotClock } from "../../seconds";
@@ -83,7 +83,7 @@ function shotLines(input: ClipPromptInput, span: number, subjects: ClipSubjects)
   const [seen, action] = [sanitizeCompiledClause(input.shotVisual), sanitizeCompiledClause(input.beat)];
   const bound = bindReplacedRolesInVisual(seen, roles, subjects.unreplaced);
   const staged = subjects.replacedProducts.reduce(
-    (text, { tag, targetName }) => text.replace(new RegExp(wholeWord(targetName), "gu"), tag),
+    (text, { tag, targetName }) => withThingCalled(text, targetName, tag),
     bound,
   );
   const visual = seen && ` Scene staging: ${withoutStop(staged)}.`;
