@@ -86,6 +86,16 @@ function checklist(spec: ClipSpec, hasRules: boolean): string {
   ].join("\n");
 }
 
+function possibleNotes({ shots }: ClipSpec): string {
+  const open = shots.filter(({ mayBeNote }) => mayBeNote);
+  if (open.length === 0) return "";
+  return [
+    "## Lines That May Be Notes",
+    `Typed without a speaker: ${open.map(({ localShotNo, dialogues }) => `[Shot ${localShotNo}] "${dialogues.join(" ")}"`).join(", ")}.`,
+    'Where such words are nothing that somebody says, but tell who is silent, what is heard or what somebody does, write no speech for them and list the shot in a second key of the same object: {"prompt": "...", "silent_shots": [N]}. Words that somebody in the scene could say are spoken.',
+  ].join("\n");
+}
+
 export const buildClipCompilerPrompt = (spec: ClipSpec, stage6Rules = "") =>
   [
     `${spec.dramaGenreName && "Live-action 9:16 short-drama clip. "}Compile "${spec.title}", exactly ${spec.seconds}s, ratio 9:16. ${ONLY_JSON}`,
@@ -93,6 +103,7 @@ export const buildClipCompilerPrompt = (spec: ClipSpec, stage6Rules = "") =>
     speakerMapping(spec),
     timeline(spec),
     checklist(spec, stage6Rules !== ""),
+    possibleNotes(spec),
   ]
     .filter(Boolean)
     .join("\n\n");
@@ -109,6 +120,7 @@ export const buildClipRepairPrompt = (spec: ClipSpec, issues: readonly ClipIssue
     `Every spoken line follows a defined speaker tag and: ${SPEAKS}`,
     "Fix each listed issue surgically; keep the quoted dialogue and all six fields.",
     ONLY_JSON,
+    possibleNotes(spec),
     "Previous prompt:",
     previous,
   ].join("\n");

@@ -13,15 +13,20 @@ import {
   UNREADABLE,
 } from "./compile-prompts";
 import type { ClipIssue } from "./issues";
-import { normalizeCompiledH3Prompt, parseCompiledPrompt, withDroppedLines } from "./normalize";
+import { normalizeCompiledH3Prompt, parseCompiledPrompt, silentShotsIn, withDroppedLines } from "./normalize";
 import type { ClipOptions } from "./reading";
-import { type ClipSource, type ClipSpec, extractClipSpecs } from "./specs";
+import { type ClipSource, type ClipSpec, extractClipSpecs, withSilentShots } from "./specs";
 
 export interface CompileOptions extends ClipSource {
   mirabo: { chatStream(request: ChatCall, onDelta: () => void): Promise<ChatResult> };
   xijuGuard: {
     auditVideoPrompt(args: Record<string, unknown>, options: ClipOptions): VideoAuditReport;
-    getAuditedVideoClips(): { title: string; segment_group?: string; prompt: string }[];
+    getAuditedVideoClips(): {
+      title: string;
+      segment_group?: string;
+      prompt: string;
+      dialogue_lines?: string[];
+    }[];
     recordToolSuccess(tool: string, args: Record<string, unknown>, result: { ok: true; data: unknown }): void;
   };
   model: string;
@@ -86,7 +91,8 @@ const ownIssue = (code: string, issue_type: string, reason: string, suggestion: 
 ];
 
 /** Asks, audits and has the model repair, until the clip passes or its passes are used up. */
-async function compileSingleClip(spec: ClipSpec, segment_group: string, options: CompileOptions) {
+async function compileSingleClip(planned: ClipSpec, segment_group: string, options: CompileOptions) {
+  let spec = planned;
   const { fallbackModel, maxRepairRounds = 2, xijuGuard, log } = options;
   const { title, segment_index, seconds, ratio, reference_node_ids, dialogue_lines } = spec;
   const clip = {
@@ -103,7 +109,10 @@ async function compileSingleClip(spec: ClipSpec, segment_group: string, options:
   const kept = xijuGuard
     .getAuditedVideoClips()
     .find((one) => one.title === title && one.segment_group === segment_group);
-  if (kept) return { clip: { ...clip, prompt: kept.prompt }, issues: [] };
+  if (kept) {
+    const { prompt, dialogue_lines: lines = dialogue_lines } = kept;
+    return { clip: { ...clip, prompt, dialogue_lines: lines }, issues: [] };
+  }
   const request = buildClipCompilerPrompt(spec, options.stage6Rules);
   let { model } = options;
   let message = request;
@@ -124,6 +133,8 @@ async function compileSingleClip(spec: ClipSpec, segment_group: string, options:
     const answer = await ask();
     if (typeof answer !== "string") return { clip, issues: answer };
 
+    spec = withSilentShots(spec, silentShotsIn(answer));
+    clip.dialogue_lines = spec.dialogue_lines;
     const prompt = normalizeCompiledH3Prompt(parseCompiledPrompt(answer), spec);
     if (!prompt) {
       issues = ownIssue(

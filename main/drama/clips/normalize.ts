@@ -20,11 +20,16 @@ import { CADENCE, CLEAN_LENS_STATEMENT_EN, FIGURE, FIGURE_WORDS_EN } from "./wor
 
 /** What a model gets wrong in the form of a prompt is put right here; asking again would cost time and money. */
 
-const promptIn = (text: string): string => {
+/** Some models wrap their answer in something. */
+function fieldIn(text: string, name: string): unknown {
   const found = fieldsOf(outermostObject(text));
-  // Some models wrap their answer in something.
-  return trimmedText([found, ...Object.values(found)].map((one) => fieldsOf(one).prompt).find(isGiven));
-};
+  return [found, ...Object.values(found)].map((one) => fieldsOf(one)[name]).find(isGiven);
+}
+const promptIn = (text: string) => trimmedText(fieldIn(text, "prompt"));
+
+/** The shots in which, as the model says, nobody speaks. */
+export const silentShotsIn = (answer: string): number[] =>
+  (JSON.stringify(fieldIn(withoutThoughts(answer), "silent_shots")) ?? "").match(/\d+/g)?.map(Number) ?? [];
 
 /** The prompt in a model's answer; empty when it holds none. */
 export function parseCompiledPrompt(answer: string): string {

@@ -9,6 +9,7 @@ import {
   extractKeyframeNumFromTitle,
   ofCategory,
 } from "../pictures";
+import { mayBeNote } from "../storyboard/lines";
 import { CLIP_SECONDS } from "../storyboard/structure";
 import { parseRowTimeBounds } from "../storyboard/times";
 import { countCjkChars, distinct, roundTo, shortened } from "../text";
@@ -26,6 +27,8 @@ export interface ClipShot {
   action: string;
   dialogueCell: string;
   dialogues: string[];
+  /** Only whoever compiles the clip can tell whether anybody says them. */
+  mayBeNote: boolean;
 }
 
 export interface ClipSlot extends DramaImageRecord {
@@ -161,6 +164,7 @@ export function extractClipSpecs(source: ClipSource) {
         beat,
         action,
         dialogues,
+        mayBeNote: mayBeNote(spoken),
         dialogueCell: cellToSpeak(spoken, dialogues),
       };
     });
@@ -200,6 +204,14 @@ export function extractClipSpecs(source: ClipSource) {
 }
 
 export type ClipSpec = ReturnType<typeof extractClipSpecs>[number];
+
+/** The clip without the notes that were taken for lines. */
+export function withSilentShots(spec: ClipSpec, silent: readonly number[]): ClipSpec {
+  const shots = spec.shots.map((shot) =>
+    shot.mayBeNote && silent.includes(shot.localShotNo) ? { ...shot, dialogues: [], mayBeNote: false } : shot,
+  );
+  return { ...spec, shots, dialogue_lines: shots.flatMap(({ dialogues }) => dialogues) };
+}
 
 export const isFemaleLead = (slot: ClipSlot, isHinted = false) =>
   slot.category === "base_character" &&

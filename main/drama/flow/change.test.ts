@@ -55,3 +55,13 @@ test("a short line that the user has typed into the storyboard stays when anothe
   const [clip] = studio.canvas.of("video");
   for (const line of ["你给我站住", "三年的钱都是我一个人出的"]) expect(clip!.prompt).toContain(line);
 });
+
+test("a new line whose clip says the old one in other words is not taken for passed on", async () => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  const [clip] = studio.canvas.of("video");
+  clip!.status = "ready";
+  clip!.prompt = clip!.prompt.replace("三年的开销都是我出的", "三年开销都是我出的");
+  const { record } = await studio.run({ ...POXI, message: "第二句改成「这个家的账今天算清楚」" });
+  expect(record).toBe("片子的视频节点还没有照新分镜更新");
+});

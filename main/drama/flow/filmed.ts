@@ -7,7 +7,7 @@ import { videosOn } from "../../agent/run/redrawn";
 import { groupTitleOf } from "../clips/compiler";
 import { plannedSpan } from "../clips/picture-checks";
 import { diffStoryboardTables, isEdited } from "../guard/edit-notice";
-import { normalizeDialogueForMatch } from "../storyboard/lines";
+import { mayBeNote, normalizeDialogueForMatch } from "../storyboard/lines";
 import { DIALOGUE_COLUMN, filmTitleOf, type Table, tableOf } from "../storyboard/table";
 import { distinct } from "../text";
 import type { Production } from "./production";
@@ -69,22 +69,29 @@ export async function clipsOf({ run, guard }: Production, filmed: Filmed | undef
   return (await videosOn(run)).filter(({ segment_group }) => segment_group === film);
 }
 
-/** A prompt quotes its lines word for word, so a new one can take the old one's place; the model sees to all the rest. */
-/** Answers whether the clips now tell all of the storyboard. */
+/**
+ * A prompt quotes its lines word for word, so a new one can take the old one's place; the model sees to all the rest.
+ * Answers whether the clips now tell all of the storyboard.
+ */
 export async function passLinesOn(production: Production, filmed: Filmed | undefined): Promise<boolean> {
   const { run, guard } = production;
   const { canvas } = run.context;
   const table = guard.state.storyboardTableSnapshot!;
-  const lines: [old: string, fresh: string][] = [];
+  const lines: [old: string, fresh: string, shot: string][] = [];
+  const unsure: string[] = [];
   const { changedCells, addedRows, removedRows } = diffStoryboardTables(filmed ?? table, table);
-  const others = changedCells.filter(({ before, after, column }) => {
+  const others = changedCells.filter(({ before, after, column, shot }) => {
     const [old, fresh] = [linesOfCell(before), linesOfCell(after)];
     const isSpoken = /[「“"]/.test(before) || DIALOGUE_COLUMN.some((name) => name.test(column));
     const isLine = isSpoken && old.length > 0 && old.length === fresh.length;
-    if (isLine) lines.push(...old.map((line, index): [string, string] => [line, fresh[index]!]));
+    if (isLine) {
+      lines.push(...old.map((line, index): [string, string, string] => [line, fresh[index]!, shot]));
+      if (mayBeNote(after)) unsure.push(...fresh);
+    }
     return !isLine;
   });
   const retold: string[] = [];
+  const told: string[] = [];
   for (const clip of await clipsOf(production, filmed)) {
     const { id, title = id, prompt = "", dialogue = "", segment_index = 0 } = clip;
     const [before, after] = [filmed, table].map((one) => plannedSpan(one, segment_index)?.seconds);
@@ -97,12 +104,22 @@ export async function passLinesOn(production: Production, filmed: Filmed | undef
       const fresh = norm && lines.find(([old]) => normalizeDialogueForMatch(old) === norm)?.[1];
       return fresh ? `"${fresh}"` : quote;
     });
+    told.push(normalizeDialogueForMatch(prompt));
     if (said === prompt) continue;
     const spoken = dialogue.split("\n").map((line) => lines.find(([old]) => old === line)?.[1] ?? line);
     await canvas.call("canvas_patch_node", { id, dialogue: spoken.join("\n") });
-    if (await changeNode(run, { id, prompt: said })) retold.push(title);
+    if (!(await changeNode(run, { id, prompt: said }))) continue;
+    told.push(normalizeDialogueForMatch(said));
+    retold.push(title);
   }
-  const rest = distinct([...others, ...addedRows, ...removedRows].map(({ shot }) => shot));
+  // Its clip may have a shorter line than the storyboard had.
+  const untold = lines.filter(
+    ([, fresh]) => !told.some((text) => text.includes(normalizeDialogueForMatch(fresh))),
+  );
+  const rest = distinct([
+    ...[...others, ...addedRows, ...removedRows].map(({ shot }) => shot),
+    ...untold.map(([, , shot]) => shot),
+  ]);
   if (filmed && rest.length === 0) await noteFilmed(production, filmed.film);
   const notes = [
     "分镜已改。",
@@ -110,6 +127,8 @@ export async function passLinesOn(production: Production, filmed: Filmed | undef
     (rest.length > 0 || !filmed) &&
       `${rest.length > 0 ? `${rest.join("、")} 的其他` : "这些"}改动还没有写进视频节点：用 canvas_get_node 读出有变化的分段，用 canvas_update_node 只改这些地方。`,
     "已经生成的成片不会自己变，要在节点上重新生成：请在回复里告诉用户。",
+    unsure.length > 0 &&
+      `「${unsure.join("」「")}」没有引号：如果不是谁说的话，而是说明谁沉默、有什么声音或动作，用 canvas_update_node 把它从提示词的台词里去掉。`,
   ];
   addNote(run, notes.filter(Boolean).join(""));
   return rest.length === 0;

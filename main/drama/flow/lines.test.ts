@@ -89,3 +89,17 @@ test.each(["at the pause after it", "in the finished film"])(
     expect(clip!.prompt).not.toContain(old);
   },
 );
+
+test.each([
+  ["门铃响", false],
+  ["林晚沉默", false],
+  ["今天谁也别想走", true],
+])("whoever writes the clip tells whether words without quotes are said: %s", async (cell, isSaid) => {
+  const studio = openStudio();
+  const first = await studio.run({ ...POXI, stepByStep: true });
+  studio.canvas.of("table")[0]!.rows[1][3] = cell;
+  const last = await studio.resume(await studio.resume(first));
+  const [clip] = studio.canvas.of("video");
+  expect(last.refusals).toEqual([]);
+  expect([clip!.prompt, clip!.dialogue].map((text) => text.includes(cell))).toEqual([isSaid, isSaid]);
+});

@@ -1,5 +1,6 @@
 import { isLine } from "../../../common/prompts/turns";
 import { asText, trimmedText } from "../../../common/values";
+import { quotedLines } from "../../agent/generation/storyboard-lines";
 import { countCjkChars } from "../text";
 import { QUOTED_STRETCH, SECONDS_FIGURE, SILENCE_NOTE } from "./times";
 
@@ -36,6 +37,10 @@ export function extractSpeakerPrefix(cell: unknown): string {
   const text = trimmedText(cell);
   return (TAGGED_SPEAKER.exec(text) ?? COLON_SPEAKER.exec(text))?.[1] ?? "";
 }
+
+/** Typed without quotes and without a speaker, "门铃响" may as well tell what is heard as what somebody says. */
+export const mayBeNote = (cell: unknown) =>
+  extractSpokenLine(cell) !== "" && quotedLines(cell).length === 0 && !extractSpeakerPrefix(cell);
 
 export const countSpokenChineseChars = (cell: unknown) => countCjkChars(extractSpokenLine(cell));
 

@@ -1,7 +1,7 @@
 import { falseClaim, sells } from "../efficacy";
 import { found, foundAll, foundMeant } from "../text";
 import * as words from "../words";
-import { countInternalDialoguePauses, normalizeDialogueForMatch } from "./lines";
+import { countInternalDialoguePauses, mayBeNote, normalizeDialogueForMatch } from "./lines";
 import type { Shot } from "./shots";
 
 export interface AuditIssue {
@@ -91,7 +91,7 @@ function* tails(
 }
 
 function* pace(
-  { isLastShot, shotSec, speechSec, rowSpoken: count }: Shot,
+  { isLastShot, shotSec, speechSec, rowSpoken: count, lineText }: Shot,
   isSilent: boolean,
 ): Generator<Finding> {
   const length = shotSec || speechSec;
@@ -99,7 +99,7 @@ function* pace(
   const speech = Math.min(speechSec, length);
   const [seconds, rate] = [length.toFixed(1), (count / length).toFixed(2)];
   const mayDrag = !isLastShot && !isSilent && length >= 2.7 && count >= 1;
-  if (mayDrag && count <= 6) {
+  if (mayDrag && count <= 6 && !mayBeNote(lineText)) {
     yield [
       TOO_SHORT,
       `${seconds}s 镜头只写了 ${count} 字（仅 ${rate} 字/秒），视频生成必然拉长拖音、缺乏短剧节奏`,

@@ -62,15 +62,20 @@ export function compileClip(request: string): object {
   const previous = request.split("\nPrevious prompt:\n")[1];
   if (previous) return { prompt: previous };
   const roles = [...request.matchAll(/"([^"]+)" => (<Subject \d>)/g)];
+  const [, open = ""] = request.match(/^Typed without a speaker: (.*)$/m) ?? [];
+  const silent = [...open.matchAll(/\[Shot (\d+)\] "[^"]*(?:响|声|静|沉默|冷笑)"/g)].map(([, shot]) =>
+    Number(shot),
+  );
   const shots = [
     ...request.matchAll(/^\[Shot \d+\] (?:At 00:([\d.]+))?(.*)\n.*\n {2}Dialogue \(.*?\): (.*)$/gm),
-  ].map(([, at = 0, head, cell]) => ({
+  ].map(([, at = 0, head, cell], index) => ({
     at: Number(at),
     keyframe: head.match(/<Subject \d>/)?.[0],
     speaker: roles.find(([, role]) => role.includes(cell.split(/[【：]/)[0]))?.[2] ?? "<Subject 1>",
-    line: lineIn(cell),
+    line: silent.includes(index + 1) ? undefined : lineIn(cell),
   }));
-  return { prompt: clipPrompt(request.match(/^<Subject \d>: .*$/gm) ?? [], shots) };
+  const prompt = clipPrompt(request.match(/^<Subject \d>: .*$/gm) ?? [], shots);
+  return silent.length > 0 ? { prompt, silent_shots: silent } : { prompt };
 }
 
 export interface Picture {
