@@ -65,3 +65,26 @@ test("a new line whose clip says the old one in other words is not taken for pas
   const { record } = await studio.run({ ...POXI, message: "第二句改成「这个家的账今天算清楚」" });
   expect(record).toBe("片子的视频节点还没有照新分镜更新");
 });
+
+test("where a paid film loses a shot, the lines behind it do not slip into other clips", async () => {
+  const studio = openStudio();
+  await studio.run({ ...POXI, message: "目标时长：60秒。产品：旋转拖把" });
+  const clips = studio.canvas.of("video");
+  const before = clips.map(({ prompt }) => prompt);
+  for (const clip of clips) clip.status = "ready";
+  const { columns, rows } = studio.canvas.of("table")[0]!;
+  const [first, , third, ...others] = rows;
+  const longer = [first![0].replace(/–.*/, "–7.5s"), third![0].replace(/\d+–/, "7.5–").replace("3｜", "2｜")];
+  const left = [first!.with(0, longer[0]), third!.with(0, longer[1]), ...others].map((row, index) =>
+    row.with(0, row[0].replace(/\d+(?=｜)/, `${index + 1}`)),
+  );
+  const steps = [
+    { tool: "audit_dialogue", args: { columns, rows: left } },
+    { tool: "canvas_write_table", args: { title: "分镜剧本 · 《母亲离家》", audited: true } },
+  ];
+  studio.prompter = () => steps.shift() ?? { reply: "第二镜去掉了。" };
+  const { record, refusals } = await studio.run({ ...POXI, message: "去掉第二镜" });
+  expect(refusals).toEqual([]);
+  expect(clips.map(({ prompt }) => prompt)).toEqual(before);
+  expect(record).toBe("片子的视频节点还没有照新分镜更新");
+});

@@ -80,10 +80,12 @@ export async function passLinesOn(production: Production, filmed: Filmed | undef
   const lines: [old: string, fresh: string, shot: string][] = [];
   const unsure: string[] = [];
   const { changedCells, addedRows, removedRows } = diffStoryboardTables(filmed ?? table, table);
+  // Where a shot has come or gone, the rows behind it stand beside those of other shots.
+  const isInStep = addedRows.length + removedRows.length === 0;
   const others = changedCells.filter(({ before, after, column, shot }) => {
     const [old, fresh] = [linesOfCell(before), linesOfCell(after)];
     const isSpoken = /[「“"]/.test(before) || DIALOGUE_COLUMN.some((name) => name.test(column));
-    const isLine = isSpoken && old.length > 0 && old.length === fresh.length;
+    const isLine = isInStep && isSpoken && old.length > 0 && old.length === fresh.length;
     if (isLine) {
       lines.push(...old.map((line, index): [string, string, string] => [line, fresh[index]!, shot]));
       if (mayBeNote(after)) unsure.push(...fresh);
