@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 
 import { beforeEach, expect, test } from "vitest";
+import { awaitedPicture } from "../../../common/models/references";
 import { promptMarker } from "../../../common/prompts/prompt-tokens";
 import { wholeBridge } from "../../../tests/support/bridge";
 import { fakeProjects, testCanvas } from "../canvas.fixture";
@@ -181,6 +182,25 @@ test("a copied card follows the subject that fed it, the copied one where that w
     ["bag.png", "new.png"],
     ["bag.png", "aunt.png"],
   ]);
+});
+
+test.each([
+  ["drawn anew", "old.png"],
+  ["drawn for the first time", ""],
+])("a film that is copied while its picture is being %s waits for it like the original", (_, src) => {
+  const [her, bag] = [
+    canvas.addNode("image", { src, status: "generating" })!,
+    canvas.addNode("image", { src: "bag.png", status: "ready" })!,
+  ];
+  const film = canvas.addNode("video", { prompt: `${promptMarker(her.id)} 走来，图2是她的包` })!;
+  for (const { id } of [her, bag]) canvas.connectNodes(id, film.id);
+  canvas.state.selected = new Set([film.id]);
+  canvas.duplicateSelected();
+  const copy = canvas.state.nodes.at(-1)!;
+  expect(awaitedPicture(canvas.scene, copy)).toBe(her);
+  canvas.putMedium(her, { src: "new.png", status: "ready" });
+  expect(canvas.referenceImagesFor(copy).map((picture) => picture.src)).toEqual(["new.png", "bag.png"]);
+  expect(canvas.promptTextForModel(copy)).toBe("@图1 走来，图2是她的包");
 });
 
 test("a picture that was named and is deleted goes along as it was last", () => {

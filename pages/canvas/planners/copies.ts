@@ -4,7 +4,7 @@ import { renameMarkers } from "../../../common/prompts/prompt-tokens";
 import { isRecord } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { setFields } from "../core/set-fields";
-import type { CanvasNode, Reference } from "../core/types";
+import type { CanvasEdge, CanvasNode, Reference } from "../core/types";
 import { layEdge } from "./laying";
 
 /** What makes a node part of a planner's group. Any of them may name other nodes. */
@@ -41,6 +41,39 @@ const NOT_COPIED = ["masterId", "stitchedAt", "review", "recoveryIds"];
 const isPlanned = (node: CanvasNode) => PLANNER_MARKS.some((mark) => node[mark]);
 
 /**
+ * Media come along as the copy's own references. Words, a subject's pictures as they are, and media that are still being
+ * made only come over an edge.
+ */
+function feed(
+  canvas: Canvas,
+  copy: CanvasNode,
+  id: string,
+  copies: Map<string, CanvasNode>,
+  edges: CanvasEdge[],
+) {
+  const feeding = edges.flatMap(({ from, to, hidden, lineage }) => {
+    const source = copies.get(from) ?? canvas.nodeById(from);
+    return source && to === id && !lineage ? { source, hidden } : [];
+  });
+  const media = copy.type === "video" ? ["image", "video", "audio"] : [copy.type];
+  const cameAlong = new Set(copy.references.map((reference) => reference.id));
+  const linked = feeding.filter(({ source }) =>
+    media.includes(source.type)
+      ? !cameAlong.has(source.id)
+      : ["text", "table", "subject"].includes(source.type),
+  );
+  const isPictured = ({ source }: { source: CanvasNode }) => ["image", "subject"].includes(source.type);
+  // Prompts may count the pictures.
+  if (linked.some(isPictured) && !copy.videoRefOrder?.length)
+    copy.videoRefOrder = feeding
+      .filter(isPictured)
+      .flatMap(({ source }) => (source.members ?? [{ id: source.id }]).map(({ id }) => videoRefKey({ id })));
+  for (const { source, hidden } of linked) layEdge(canvas, source, copy, { hidden });
+  const members = new Set(linked.flatMap(({ source }) => source.members?.map((member) => member.id) ?? []));
+  copy.references = copy.references.filter((one) => !members.has(one.id));
+}
+
+/**
  * A planner's copy that named the original's nodes would overwrite them with its own results. Any copy is made from what
  * was copied along with it.
  */
@@ -75,18 +108,7 @@ export function installPlannerCopies(canvas: Canvas) {
       for (const text of ["prompt", "previousPrompt"] as const)
         if (node[text]) node[text] = renameMarkers(node[text], own);
     }
-    // Media come along as the copy's own references; words, and a subject's pictures as they are, only over an edge.
-    for (const { from, to, hidden, lineage } of [...edges]) {
-      const [source, copy] = [copies.get(from) ?? canvas.nodeById(from), copies.get(to)];
-      if (!source || !copy || lineage || !ordered.includes(copy)) continue;
-      if (!["text", "table", "subject"].includes(source.type)) continue;
-      layEdge(canvas, source, copy, { hidden });
-      if (source.type !== "subject") continue;
-      // Prompts may count the pictures.
-      if (!copy.videoRefOrder?.length) copy.videoRefOrder = copy.references.map(videoRefKey);
-      const members = new Set(source.members?.map(({ id }) => id));
-      copy.references = copy.references.filter(({ id }) => !members.has(id));
-    }
+    for (const [id, copy] of copies) if (ordered.includes(copy)) feed(canvas, copy, id, copies, [...edges]);
     // A copied film draws its own pictures and finds its own voices: the old ones would go to the model beside them.
     for (const { from, to } of edges) {
       const [source, shot] = [copies.get(from), copies.get(to)];
