@@ -181,6 +181,7 @@ test("a film is shown as it will be made, with what the call changes of its node
     prompt: "旧的画面，@<ref:lead>回头",
     videoSeconds: 5,
     videoRatio: "16:9",
+    references: [{ id: "lead", name: "名字旧了" }],
   };
   const shown = (args: object) => {
     void shell.openToolConfirm(film({ id: JSON.stringify(args), args: { node_id: "n", ...args } }));
@@ -194,7 +195,6 @@ test("a film is shown as it will be made, with what the call changes of its node
         nodes: [node, { id: "lead", title: "林晚" }, { id: "cup", title: "保温杯" }, { id: "other" }],
         edges: [
           { from: "cup", to: "n" },
-          { from: "lead", to: "n" },
           { from: "other", to: "lead" },
         ],
       }),

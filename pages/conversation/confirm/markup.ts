@@ -46,20 +46,19 @@ function filmOf({ tool, args }: ConfirmRequest) {
   const { nodes = [], edges = [] } = canvas()?.getState() ?? {};
   const node = nodes.find(({ id }) => id === args.node_id);
   if (!node) return undefined;
-  const nameOf = (refId: string) =>
-    nodes.find(({ id }) => id === refId)?.title ?? node.references?.find(({ id }) => id === refId)?.name;
+  const own = (node.references ?? []).map(({ id, name }) => ({ id, title: name }));
+  const find = (refId: string) => [...nodes, ...own].find(({ id }) => id === refId);
+  const connected = edges.flatMap(({ from, to }) => (to === node.id ? from : []));
   const model = mediaModelName("video", asText(args.model));
   // A node may ask for more than one take gives.
   const longest = videoCapsOf(args.model ?? node.modelId)?.duration.max ?? Number.POSITIVE_INFINITY;
   const seconds = args.seconds ?? (node.videoSeconds && Math.min(node.videoSeconds, longest));
   return {
     title: node.title,
-    madeFrom: edges.flatMap(({ from, to }) =>
-      to === node.id ? (nodes.find(({ id }) => id === from) ?? []) : [],
-    ),
+    madeFrom: [...new Set([...connected, ...own.map(({ id }) => id)])].flatMap((id) => find(id) ?? []),
     prompt: replaceMarkers(
       asText(args.prompt) || asText(node.prompt),
-      (id) => `@${nameOf(id) ?? "失效引用"}`,
+      (id) => `@${find(id)?.title ?? "失效引用"}`,
     ),
     settings: [
       model || node.model,
