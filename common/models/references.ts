@@ -49,13 +49,18 @@ export function ownReferences(scene: Scene, node: GenerationRecord): ReferenceRe
   });
 }
 
+/** The nodes of the canvas among the node's own references: they feed it like those that are connected. */
+export const ownSources = (scene: Scene, node: GenerationRecord): GenerationRecord[] =>
+  (node.plevikShot ? [] : (node.references ?? [])).flatMap(({ id, kind }) => {
+    const source = scene.nodeById(id);
+    return source?.type === (kind || "image") ? source : [];
+  });
+
 const isBeingMade = ({ type, status }: GenerationRecord) => type === "image" && MAKING.includes(status ?? "");
 
 /** The first picture among the node's own references that is being drawn anew: sent now, it would be the old one. */
 export const awaitedOwnPicture = (scene: Scene, node: GenerationRecord) =>
-  node.plevikShot
-    ? undefined
-    : (node.references ?? []).flatMap(({ id }) => scene.nodeById(id) ?? []).find(isBeingMade);
+  ownSources(scene, node).find(isBeingMade);
 
 /** That, or a wired picture that the prompt names and that is only being made: sent now, it would be missing. */
 export const awaitedPicture = (scene: Scene, node: GenerationRecord) => {

@@ -18,7 +18,7 @@ import { frameLacks, readyForAgent } from "../planners/long/run/order";
 import { outdatedPromptOf } from "../planners/workbench/optimise";
 import { inner } from "./inner";
 import { nodeRecord, nodeSummary, videoInput } from "./records";
-import { attachReferenceEdges, passNamesOn } from "./references";
+import { attachReferenceEdges, keepUnnamed, leaveSources } from "./references";
 import { addSegment, segmentGroupOf } from "./segment-group";
 import { createStepOrder } from "./step-order";
 import { imageNodeSizeForRatio, type Placement } from "./strips";
@@ -317,7 +317,7 @@ export function installNodeTools(canvas: Canvas) {
     if (table) setFields(node, { columns: table.columns, rows: table.rows });
     const { reference_node_ids, append_reference_node_ids } = args;
     const replaces = Array.isArray(reference_node_ids);
-    if (replaces) passNamesOn(canvas, node, reference_node_ids);
+    if (replaces) leaveSources(canvas, node, reference_node_ids);
     const linked = [
       ...(replaces ? attachReferenceEdges(canvas, node, reference_node_ids, true) : []),
       ...attachReferenceEdges(canvas, node, append_reference_node_ids),
@@ -356,6 +356,7 @@ export function installNodeTools(canvas: Canvas) {
     if (isOrdered) {
       const isUsers = isReworded(node);
       canvas.ensureGeneration(setFields(node, order));
+      keepUnnamed(node);
       if (order.prompt && !isUsers) noteWords(node);
     }
     if (isRunning(fields) && (isOrdered || !isRunning(node))) beginRun(node, fields);

@@ -2,6 +2,7 @@
 
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { KELVO_CATALOG } from "../../../common/models/catalogue";
+import { prunePromptReferences } from "../../../common/models/prompt-text";
 import { promptMarker } from "../../../common/prompts/prompt-tokens";
 import { testCanvas } from "../canvas.fixture";
 import { inner as commands } from "../commands/inner";
@@ -332,6 +333,7 @@ test("a card tells what its new film was ordered with, and one undo brings back 
   const old = { prompt: "走", videoSeconds: 8, modelId: "video-value", model: "性价比版", videoTier: "720p" };
   const film = write({ kind: "video", src: "kelvo-media://media/old.mp4", status: "ready", prompt: "走" });
   canvas.ensureGeneration(Object.assign(film, old));
+  film.references = [{ id: "her", name: "她", src: "her", kind: "image", viaPrompt: true }];
   const now = () => canvas.nodeById(film.id)!;
   const patch = (fields: object) => run("canvas_patch_node", { id: film.id, ...fields });
   patch({ status: "generating", awaitingTask: true });
@@ -340,6 +342,8 @@ test("a card tells what its new film was ordered with, and one undo brings back 
   const { displayName } = KELVO_CATALOG.video.find(({ id }) => id === "video-fast")!;
   expect(now()).toMatchObject({ prompt: "跑", modelId: "video-fast", model: displayName, videoSeconds: 5 });
   expect(canvas.videoTierOf(now())).toBe("1080p");
+  // The next letter that its user types takes no picture away that the film was made with.
+  expect(prunePromptReferences(now())).toBe(false);
   patch({ status: "ready", src: "kelvo-media://media/new.mp4" });
   expect(now()).toMatchObject({ src: "kelvo-media://media/new.mp4", prompt: "跑" });
   canvas.undo();
@@ -809,6 +813,23 @@ test("a waiting clip takes a new prompt, length, references and lines", () => {
     dialogue: "新",
     upstream: [{ id: fresh.id }],
   });
+});
+
+test("an agent sees and replaces the pictures of a copied film, but for those that its prompt names", () => {
+  const [cup, her, lamp] = ["cup", "her", "lamp"].map((name) => image(name, { status: "ready", src: name }));
+  const film = write({ kind: "video", prompt: "转一圈", reference_node_ids: [cup.id] });
+  const copy = canvas.copyNode(film);
+  canvas.state.nodes.push(copy);
+  const read = () => run("canvas_get_node", { id: copy.id, with_video_input: true }).data;
+  const sent = () => read().videoInput.refImages;
+  expect(read().upstream).toEqual([{ id: cup.id, type: "image" }]);
+  run("canvas_update_node", { id: copy.id, reference_node_ids: [lamp.id] });
+  expect(sent()).toEqual(["lamp"]);
+
+  copy.references = [{ id: her.id, name: "她", src: "her", kind: "image", viaPrompt: true }];
+  copy.prompt = `${promptMarker(her.id)} 拿着它`;
+  run("canvas_update_node", { id: copy.id, reference_node_ids: [cup.id] });
+  expect(sent()).toEqual(["cup", "her"]);
 });
 
 test("a clip is in its user's words from their first change on, whatever agents change beside it", () => {

@@ -10,6 +10,7 @@ import { videoRequestOf, wasOrdered } from "../generation/video-request";
 import { AGENT_CAMERA } from "../image-tools/panorama/camera";
 import { isLongFilm, isLongGroup } from "../planners/long/group";
 import { isWorkbench } from "../planners/workbench/records";
+import { sourcesOf } from "./references";
 import { nodeFieldsOf } from "./words";
 
 /** How tools read nodes: a line or a short summary in a list, one whole record. */
@@ -139,10 +140,7 @@ export function nodeRecord(canvas: Canvas, node: CanvasNode): Fields {
   const record: Record<string, unknown> = {
     ...nodeSummary(canvas, node, false),
     ...Object.fromEntries(AS_THEY_ARE.map((name) => [name, node[name]])),
-    upstream: canvas.state.edges
-      .filter((edge) => String(edge.to) === node.id)
-      .flatMap((edge) => canvas.nodeById(edge.from) ?? [])
-      .map(({ id, type }) => ({ id, type })),
+    upstream: sourcesOf(canvas, node).map((id) => ({ id, type: canvas.nodeById(id)!.type })),
     refVideos: manualReferences(canvas.scene, node, "video").map((one) => one.src),
   };
   if (node.live?.outputs?.length) record.liveOutputs = node.live.outputs;
