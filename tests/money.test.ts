@@ -255,7 +255,7 @@ test("a program that is asked to end waits for the answers to a film and a pictu
   expect([await paid("video"), await paid("image")]).toEqual(before.map((count) => count + 1));
 });
 
-test("an old task that finishes late does not replace the newer film", async () => {
+test("an old task that finishes late does not replace the newer film, and stands beside it", async () => {
   const before = await paid("video");
   const id = await add("video");
   await practice.hold(true);
@@ -276,6 +276,8 @@ test("an old task that finishes late does not replace the newer film", async () 
   const jobs = () => page.evaluate(async () => (await window.kelvoDesktop!.generations.list()).jobs.length);
   await expect.poll(jobs, { interval: 500 }).toBe(0);
   expect((await nodeOf(id))!.src).toBe(film!.src);
+  const [late] = await page.evaluate(() => window.canvasDemo!.getState().nodes.slice(-1));
+  expect([late!.type, late!.id === id, bytesOf(late!).length > 0]).toEqual(["video", false, true]);
   expect(await paid("video")).toBe(before + 2);
 });
 

@@ -53,7 +53,7 @@ export function whyOwed(
     .list()
     .jobs.find((job) => job.taskKey === owedTask && (job.state !== "failed" || job.unreached));
   return owedTask && comes && [null, Number(seconds)].includes(comes.seconds)
-    ? "没有提交，也没有扣费：这个视频已经付过费，任务还在跑，成片出来会自动放到这个节点上。告诉用户等它，不要重复提交；要另做一条，先改提示词或设置"
+    ? "没有提交，也没有扣费：这个视频已经付过费，任务还在跑，成片出来会自动放到画布上。告诉用户等它，不要重复提交；要另做一条，先改提示词或设置"
     : "";
 }
 

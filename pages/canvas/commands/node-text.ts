@@ -1,6 +1,15 @@
 import type { Canvas } from "../core/canvas";
 import { setFields } from "../core/set-fields";
+import type { CanvasNode } from "../core/types";
 import { followTyping } from "../core/typing";
+
+/** Nobody waits on the card any more for the task that failed there; it may bring its result after all. */
+export const giveUp = ({ type, src, remotePollUrl, remoteTaskId }: CanvasNode): Partial<CanvasNode> => ({
+  lateTaskId: type === "audio" ? remotePollUrl : remoteTaskId,
+  lateOver: src ?? "",
+  remoteTaskId: "",
+  remotePollUrl: "",
+});
 
 export function installNodeText(canvas: Canvas) {
   const { state, controls, hooks } = canvas;
@@ -25,10 +34,7 @@ export function installNodeText(canvas: Canvas) {
         status: node.src ? "ready" : "empty",
         progress: node.src ? 100 : 0,
         recoveryId: "",
-        lateTaskId: node.type === "audio" ? node.remotePollUrl : node.remoteTaskId,
-        lateOver: node.src ?? "",
-        remoteTaskId: "",
-        remotePollUrl: "",
+        ...giveUp(node),
       });
       delete node.error;
       state.selected = new Set([node.id]);

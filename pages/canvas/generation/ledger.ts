@@ -23,8 +23,8 @@ export function isLastTask(node: CanvasNode, job: GenerationJob): boolean {
   return !(job.createdAt < submittedAtOf(node));
 }
 
-/** What became of a job: on the node, failed there, of no use to it, or the node is not to be touched now. */
-type Outcome = "landed" | "failed" | "useless" | "ignored";
+/** What became of a job: on the node, beside it, failed there, of no use to it, or the node is not to be touched now. */
+type Outcome = "landed" | "beside" | "failed" | "useless" | "ignored";
 
 export function installLedger(canvas: Canvas) {
   const ledger = () => canvas.bridge?.generations;
@@ -39,12 +39,13 @@ export function installLedger(canvas: Canvas) {
       if (!isAwaited || !isLast) return "ignored";
       return fail(node, unreached ? unansweredTask(error) : error?.message || "上游判定这次任务失败");
     }
-    if (!isLast && node.status !== "error") return "useless";
+    if (!isLast && node.status !== "error") return layBeside(node, job);
     const isGivenUp = node.lateTaskId && [job.taskKey, job.pollUrl].includes(node.lateTaskId);
     // What was put there since is the user's choice.
-    if (isGivenUp && node.lateOver !== undefined && (node.src ?? "") !== node.lateOver) return "useless";
-    const hasIt = node.status === "ready" && node.src && (node.remoteTaskId || node.remotePollUrl);
-    if (hasIt) return "useless";
+    if (isGivenUp && node.lateOver !== undefined && (node.src ?? "") !== node.lateOver)
+      return layBeside(node, job);
+    const hasResult = node.status === "ready" && node.src && (node.remoteTaskId || node.remotePollUrl);
+    if (hasResult) return layBeside(node, job);
 
     const file = job.result?.files?.[0];
     if (!file?.mediaUrl) return fail(node, "任务已完成但没有取到成片文件");
@@ -60,6 +61,28 @@ export function installLedger(canvas: Canvas) {
       ...(voiceId && { generatedVoiceId: voiceId }),
     });
     return "landed";
+  }
+
+  /** The card has something else by now, and this is paid for. */
+  function layBeside(node: CanvasNode, { result, kind, taskKey, pollUrl }: GenerationJob): Outcome {
+    const src = result?.files?.[0]?.mediaUrl;
+    if (!src || canvas.state.nodes.some((one) => one.src === src)) return "useless";
+    const { width, height } = canvas.kinds.get(kind);
+    canvas.inStep(undefined, () => {
+      canvas.addNode(kind, {
+        ...canvas.derivedPlacement(node, width, height),
+        title: asText(result.files[0]?.name) || node.title,
+        src,
+        mediaKind: kind,
+        durationSec: result.durationSec ?? undefined,
+        credits: result.credits ?? undefined,
+        generatedVoiceId: result.voiceId,
+        within: true,
+      });
+      // Whoever orders the same now wants another one.
+      if ([taskKey, pollUrl].includes(node.lateTaskId ?? "")) node.lateTaskId = "";
+    });
+    return "beside";
   }
 
   function fail(node: CanvasNode, detail: unknown): Outcome {
@@ -81,6 +104,7 @@ export function installLedger(canvas: Canvas) {
       },
     );
     if (outcome === "landed") canvas.toast("后台任务已完成，成片已接回");
+    if (outcome === "beside") canvas.toast("之前那次生成也完成了，已放在原来那张卡旁边");
   }
 
   async function onGenerationWatchEvent({ job }: GenerationChange) {

@@ -190,45 +190,64 @@ test("whoever switches away while a node is taken up neither loses it nor pays t
   expect(sent).toEqual([]);
 });
 
-test.each<[string, Partial<CanvasNode>, Partial<GenerationJob>, object, boolean]>([
+test.each<[string, Partial<CanvasNode>, Partial<GenerationJob>, object[], boolean]>([
   [
     "an error gives way to a late film",
     { status: "error", remoteTaskId: "t" },
     {},
-    { status: "ready", src: LATE },
+    [{ status: "ready", src: LATE }],
     true,
   ],
-  ["a newer film stays", { status: "ready", src: NEW, remoteTaskId: "t2" }, {}, { src: NEW }, true],
   [
-    "what its user has put there since it was given up stays",
+    "a newer film stays, and the old one gets a card of its own",
+    { status: "ready", src: NEW, remoteTaskId: "t2" },
+    {},
+    [{ src: NEW }, { src: LATE, status: "ready" }],
+    true,
+  ],
+  [
+    "it gets none where it stands already",
+    { status: "ready", src: LATE, remoteTaskId: "t2" },
+    {},
+    [{ src: LATE }],
+    true,
+  ],
+  [
+    "what its user has put there since it was given up stays, and who orders the same afterwards buys it",
     { status: "ready", src: NEW, lateTaskId: "t", lateOver: "" },
     {},
-    { src: NEW },
+    [{ src: NEW, lateTaskId: "" }, { src: LATE }],
     true,
   ],
   [
     "what was there before gives way",
     { status: "ready", src: NEW, lateTaskId: "t", lateOver: NEW },
     {},
-    { src: LATE },
+    [{ src: LATE }],
     true,
   ],
-  ["a newer run goes on", { status: "generating", remoteTaskId: "t2" }, {}, { status: "generating" }, true],
+  [
+    "a newer run goes on",
+    { status: "generating", remoteTaskId: "t2" },
+    {},
+    [{ status: "generating" }, { src: LATE }],
+    true,
+  ],
   [
     "a late failure changes nothing",
     { status: "ready", src: NEW, remoteTaskId: "t" },
     { state: "failed" },
-    { src: NEW },
+    [{ src: NEW }],
     false,
   ],
   [
     "a film that cannot be fetched now stays in the ledger",
     { status: "generating", remoteTaskId: "t" },
     { state: "failed", unreached: true, error: { message: "断线" } },
-    { status: "error", error: expect.stringContaining("断线（任务已经提交，恢复后会自动接回") },
+    [{ status: "error", error: expect.stringContaining("断线（任务已经提交，恢复后会自动接回") }],
     false,
   ],
-  ["a still keeps its picture", { type: "image", status: "ready", src: NEW }, {}, { src: NEW }, true],
+  ["a still keeps its picture", { type: "image", status: "ready", src: NEW }, {}, [{ src: NEW }], true],
 ])("news of a project that is not shown: %s", async (_, stored, news, expected, isAcknowledged) => {
   const { canvas, disk, acknowledged } = await startCanvas();
   const node = { id: "n", type: "video", taskId: submittedAgo(0), references: [], ...stored };
@@ -237,7 +256,7 @@ test.each<[string, Partial<CanvasNode>, Partial<GenerationJob>, object, boolean]
     type: "succeeded",
     job: job({ nodeId: "n", projectName: "乙", ...news }),
   });
-  expect(disk.files.get("乙")!.doc.nodes[0]).toMatchObject(expected);
+  expect(disk.files.get("乙")!.doc.nodes).toMatchObject(expected);
   expect(acknowledged).toEqual(isAcknowledged ? [{ key: "video:t" }] : []);
 });
 

@@ -6,6 +6,9 @@ import { wholeBridge } from "../../../tests/support/bridge";
 import { fakeProjects, testCanvas } from "../canvas.fixture";
 import { overlaps } from "../core/boxes";
 import type { Canvas } from "../core/canvas";
+import { job } from "../generation/canvas.fixture";
+import { inner as generation } from "../generation/inner";
+import { orderOf } from "../generation/video-request";
 import { modules } from "../modules";
 import { inner } from "./inner";
 
@@ -152,6 +155,23 @@ test("a node takes in what is of its kind and keeps its place and connections", 
   expect(toasts.at(-1)).toBe("已放入「阿明」（共 2 张）");
   canvas.undo();
   expect(canvas.nodeById(subject.id)?.members).toHaveLength(1);
+});
+
+test("a file on the card of a film that is late loses neither, and the late one is still waited for", async () => {
+  const { id } = canvas.addNode("video", { prompt: "走", modelId: "video-value" })!;
+  const film = () => canvas.nodeById(id)!;
+  Object.assign(film(), { status: "error", remoteTaskId: "t", orderedAs: orderOf(film(), canvas) });
+  await canvas.importDroppedFiles([entry("b.mp4")], { intoNodeId: id });
+  const order = { id, with_video_input: true };
+  const owed = () => (canvas.applyTool("canvas_get_node", order) as { data?: any }).data.owedTask;
+  expect(owed()).toBe("t");
+  const files = [{ mediaUrl: "kelvo-media://media/late.mp4" }];
+  const done = job({ nodeId: id, result: { files, durationSec: 4, credits: 2, budget: null } });
+  await generation(canvas).settleGenerationJob("甲", done);
+  expect(canvas.state.nodes.map(({ src }) => src)).toEqual(
+    ["b.mp4", "late.mp4"].map((name) => `kelvo-media://media/${name}`),
+  );
+  expect(owed()).toBeUndefined();
 });
 
 test.each([

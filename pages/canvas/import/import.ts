@@ -2,6 +2,7 @@ import type { ImportedItem, MediaFileKind } from "../../../common/records/media"
 import { cutTo, failureOf } from "../../../common/values";
 import { dataOf } from "../../answer";
 import { storeMedia } from "../../store-media";
+import { giveUp } from "../commands/node-text";
 import { overlaps } from "../core/boxes";
 import { type Canvas, extend } from "../core/canvas";
 import { MEDIA_MAX_SIDE, NODE_HEADING } from "../core/constants";
@@ -159,6 +160,7 @@ export function installImport(canvas: Canvas) {
       return true;
     }
     const { durationSec = 0 } = size ?? {};
+    if (node.status === "error") setFields(node, giveUp(node));
     canvas.putMedium(node, { src, title, status: "ready", mediaKind: kind, durationSec, imported: true });
     revealMedium(node);
     return true;
