@@ -78,7 +78,9 @@ test("a prompt that leaves out what the storyboard has said in it is not written
   const canvas = createCanvas([board, lamp]);
   const write = (prompt: string) =>
     writeVideoNode({ title: "Clip03", prompt, reference_node_ids: ["lamp"] }, { canvas });
-  expect((await write("@图1 雨停了")).error).toContain("[D01] 本段台词「你来了」没有出现在提示词里");
+  expect((await write("@图1 雨停了")).error).toMatch(
+    /\[D01\] 本段台词「你来了」没有出现在提示词里.*没有人说.*dialogue_lines/s,
+  );
   expect(canvas.writes()).toEqual([]);
   expect(await write("@图1 你来了")).toMatchObject({ ok: true });
   expect(canvas.writes()).toMatchObject([{ prompt: "@<ref:lamp> 你来了", dialogue: "你来了" }]);

@@ -8,6 +8,10 @@ const MAX_RATE = 5.8;
 /** Shorter quotes are signs and names. */
 const SHORTEST_LINE = 4;
 
+/** "门铃响" may stand where a storyboard has its lines. */
+const NO_LINE =
+  "。分镜表里这句如果没有人说，只是说明谁沉默、有什么声音，就在 dialogue_lines 里只写真正要说的台词，都没有就传 []";
+
 /** The lines that must be spoken are, and no others; and there is time for them. */
 export function checkDialogue(
   request: GuardRequest & { prompt: string; quotes: Quote[] },
@@ -23,7 +27,7 @@ export function checkDialogue(
       error(
         "D01",
         `本段台词「${clipText(line)}」没有出现在提示词里`,
-        "台词必须逐字写进对应镜头的表演描述（含标点），否则 H3 会自己编词",
+        `台词必须逐字写进对应镜头的表演描述（含标点），否则 H3 会自己编词${inferredDialogue ? NO_LINE : ""}`,
       );
     }
     const keys = lines.map(normalizeForMatch).filter(Boolean);
