@@ -55,17 +55,20 @@ function rig(autoPublish: Partial<AutoPublish> = {}) {
 }
 
 it.each([
-  ["the only video", ["a"], ["0.png"], ["a.mp4"]],
-  ["the first nine pictures", [], pictures, pictures.slice(0, 9)],
-  ["none of several shots", ["a", "b"], [], undefined],
-  ["no pictures in place of a film that was not made", ["lost"], ["0.png"], undefined],
-  ["no pictures in place of a film that is still to be made", ["unmade"], ["0.png"], undefined],
-  ["no pictures in place of a film that cannot be found", ["gone"], ["0.png"], undefined],
-])("takes %s", async (_, shots, media, files) => {
+  ["the only video", ["a"], ["0.png"], ["a.mp4"], ""],
+  ["the first nine pictures", [], pictures, pictures.slice(0, 9), ""],
+  ["nothing where nothing was made", [], [], undefined, "没有可发布"],
+  ["none of several films", ["a", "b"], [], undefined, "2 条视频"],
+  ["no film beside one that is still to be made", ["a", "unmade"], [], undefined, "还没有生成"],
+  ["no pictures in place of a film that was not made", ["lost"], ["0.png"], undefined, "没有建成"],
+  ["no pictures in place of a film that is still to be made", ["unmade"], ["0.png"], undefined, "还没有生成"],
+  ["no pictures in place of a film that cannot be found", ["gone"], ["0.png"], undefined, "找不到"],
+])("takes %s, and says why", async (_, shots, media, files, why) => {
   const { start, post } = rig();
   const { error } = await start(shots, media);
   expect(post.mock.calls[0]?.[0].files).toEqual(files);
-  expect(error).toBe(files ? "" : "没有可发布的成片或图片");
+  expect(error === "").toBe(why === "");
+  expect(error).toContain(why);
 });
 
 const joins = (from: string[]) => called("video_stitch_clips", "joined", { from });

@@ -33,6 +33,11 @@ interface PublishOrder {
   onStep(credits: number, lines?: Record<string, string>): void;
 }
 
+interface Works extends Pick<PublishPostRequest, "postType"> {
+  files: string[];
+  missing?: string;
+}
+
 export type Publish = (
   task: ScheduledTask,
   order: PublishOrder,
@@ -109,12 +114,13 @@ export function createPublisher({
   const filled = (template: string, { name, schedule }: ScheduledTask) =>
     fillTemplate(template, { taskName: name, at: new Date(now()), timeZone: schedule.timezone }).trim();
 
-  /** What the run has made and not worked on further; of films, only when one is left. */
-  async function worksOf({ run, workspace, films }: PublishOrder) {
-    const none = { postType: "video" as const, files: [] };
+  /** What the run has made and not worked on further; of films, only when one is left. Without files it says why. */
+  async function worksOf({ run, workspace, films }: PublishOrder): Promise<Works> {
+    const none = (missing: string) => ({ postType: "video" as const, files: [], missing });
+    const film = (src: string) => ({ postType: "video" as const, files: [src] });
     // Its pictures were only meant for the film.
-    if (lacksSome(run.toolCalls, "generate_video")) return none;
-    if (films?.film) return { ...none, files: [films.film] };
+    if (lacksSome(run.toolCalls, "generate_video")) return none("有镜头没有建成视频节点，没有发布");
+    if (films?.film) return film(films.film);
     const calls = run.toolCalls.filter(({ ok }) => ok);
     const usedUp = usedUpBy(calls);
     const left = async (isMeant: (tool: string) => boolean) => {
@@ -128,19 +134,19 @@ export function createPublisher({
     const isFilm = (call: ToolCallRecord) =>
       FILMS.has(call.tool) && [idsOf(call)].flat().some((id) => !usedUp.has(id));
     // Its pictures do not stand in for a film that cannot be found.
-    if (shots.length === 0 && calls.some(isFilm)) return none;
+    if (shots.length === 0 && calls.some(isFilm)) return none("画布上找不到这次的视频，没有发布");
     const media = run.generatedMedia.filter(({ nodeId }) => !usedUp.has(nodeId));
     const addresses = new Set(media.map(({ url, path }) => url || path));
     const pictures = [...addresses].filter((address) => classifyFileKind(address) === "image");
     // Where it has made nothing itself, what it has brought in is its work.
     const brought = shots.length + pictures.length > 0 ? [] : await left((tool) => tool === BRINGS);
-    const [film, ...others] = [...shots, ...ofType(brought, "video")];
-    if (film) {
-      const isWhole = film.src && film.status === "ready" && others.length === 0;
-      return isWhole ? { ...none, files: [film.src!] } : none;
-    }
+    const clips = [...shots, ...ofType(brought, "video")];
+    if (clips.some(({ src, status }) => !src || status !== "ready"))
+      return none("有视频还没有生成，没有发布");
+    if (clips.length > 1) return none(`这次有 ${clips.length} 条视频，一次只能发布一条，没有发布`);
+    if (clips.length === 1) return film(clips[0].src!);
     const photos = ofType(brought, "image").flatMap(({ src }) => src || []);
-    return { postType: "image" as const, files: [...pictures, ...photos].slice(0, MAX_PICTURES) };
+    return { postType: "image", files: [...pictures, ...photos].slice(0, MAX_PICTURES) };
   }
 
   /** The task's own words win; a model writes what they leave empty. */
@@ -171,12 +177,12 @@ export function createPublisher({
 
   const runAutoPublishPipeline: Publish = async (task, order) => {
     const { platforms, profileId, submitMode, aiGenerated } = task.autoPublish;
-    const works = await worksOf(order);
+    const { missing, ...works } = await worksOf(order);
     if (lacksSome(withoutEarlyJoins(order), ...EDITS))
       return { report: "", error: "最后一步处理没有成功，没有发布" };
     if (works.postType === "image" && lacksSome(order.run.toolCalls, "generate_image"))
       return { report: "", error: "有图片没有生成，没有发布" };
-    if (works.files.length === 0) return { report: "", error: "没有可发布的成片或图片" };
+    if (works.files.length === 0) return { report: "", error: missing ?? "没有可发布的成片或图片" };
     if (!order.mayGoOn()) return { report: "", error: "任务已停止，没有发布" };
     const { credits, ...copy } = await generateAutoPublishCopy(task, order.run.reply);
     order.onStep(credits);
