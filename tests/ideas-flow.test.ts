@@ -268,6 +268,21 @@ test("at the first frame a wish for it keeps the idea, and who dislikes that get
   expect(studio.canvas.of("image")[1]!.prompt).toContain("换一套衣服");
 });
 
+test("a wide film that becomes upright at its first frame, or when it is done, is narrated", async () => {
+  const studio = openStudio();
+  await studio.run(GROWTH, ["", "改成竖屏的"]);
+  expect(studio.canvas.of("image").map(({ ratio }) => ratio)).toEqual(["16:9", "9:16"]);
+  expect(studio.canvas.of("video")).toMatchObject([{ ratio: "9:16", dialogue: expect.any(String) }]);
+
+  await studio.run({ ...GROWTH, message: "再做一条 30 秒横屏的" });
+  for (const message of ["竖屏的要另外收费吗？", "改成竖屏"]) {
+    studio.reading = { wants: message.endsWith("？") ? "other" : "change", form: "竖屏" };
+    await studio.run({ ...GROWTH, message });
+    const [context] = contextsIn(studio.requests.at(-1)!);
+    expect(context!.text.includes("9:16竖屏 · 原声旁白口播")).toBe(message === "改成竖屏");
+  }
+});
+
 test.each([BLESSING, GROWTH])("each of three films keeps a first frame of its own: %j", async (film) => {
   const studio = openStudio();
   const { asked } = await studio.run(film);

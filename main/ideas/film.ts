@@ -5,10 +5,15 @@ import type { Checkpoint, Run, RunFlow } from "../agent/run/state";
 import type { RequestedCall } from "../agent/types";
 import { takeLandedPictures } from "./landed";
 
+export interface IdeaFlow extends RunFlow {
+  /** In place of `begin`, when the film is done and something of it shall be changed. */
+  beginChange?(): Promise<undefined>;
+}
+
 /** Takes up the film that the message is about, and keeps what later ones may speak of. */
 export function onFilm(
   run: Run,
-  flow: RunFlow,
+  flow: IdeaFlow,
   { film, wantsAnother }: { film?: Checkpoint; wantsAnother: boolean },
   screensChanges: boolean,
 ): RunFlow {
@@ -48,7 +53,7 @@ export function onFilm(
     isChange,
     leads: () => isChange || flow.leads(),
     async begin() {
-      if (isChange) return undefined;
+      if (isChange) return flow.beginChange?.();
       for (const { args, result } of await takeLandedPictures(run)) keepPicture(args.title, result.node_id);
       return flow.begin?.();
     },

@@ -9,7 +9,7 @@ import { blessingVideoToolError } from "./blessing/gate";
 import { libraryCards } from "./blessing/library";
 import { EXAMPLES as BLESSINGS } from "./blessing/prompt";
 import { validateCard as checkBlessing } from "./blessing/writing";
-import { readGrowthFormat } from "./growth/format";
+import { formatWords, readGrowthFormat } from "./growth/format";
 import { EXAMPLES as GROWTHS } from "./growth/prompt";
 import { trackOf } from "./growth/tracks";
 import { validateCard as checkGrowth } from "./growth/writing";
@@ -134,6 +134,8 @@ test.each([
   ["做一条", "", [30, "9:16", "narration"]],
   ["做一条", "15秒，横屏", [15, "16:9", "silent"]],
   ["30 秒竖屏，要旁白", "15秒，横屏，纯音乐", [30, "9:16", "narration"]],
+  ["改成竖屏", formatWords(readGrowthFormat("15 秒横屏", trackOf("cute"))), [15, "9:16", "narration"]],
+  ["改成竖屏", formatWords(readGrowthFormat("横屏，纯音乐", trackOf("cute"))), [15, "9:16", "silent"]],
 ])("the format of '%s' with the task's wishes '%s'", (message, wishes, format) => {
   const { seconds, ratio, voiceMode } = readGrowthFormat(message, trackOf("inspire"), wishes);
   expect([seconds, ratio, voiceMode]).toEqual(format);

@@ -25,8 +25,10 @@ export function readingAnswer(asked: Asked): object | undefined {
     const [order = ""] = text.split("\n\n这次执行");
     return { wants: /节点|自己|我来点|先不/.test(order) ? "cards" : "made" };
   }
-  if (system.startsWith("只判断用户要不要换创意"))
-    return { wants: /用户说：\n.*(?:换一套|别的创意)\n/.test(text) ? "cards" : "keep" };
+  if (system.startsWith("只判断用户要不要换创意")) {
+    const [, said = ""] = text.match(/用户说：\n([\s\S]*?)\n\n输出 \{/) ?? [];
+    return { wants: /(?:换一套|别的创意)$/.test(said) ? "cards" : "keep", form: formIn(said) };
+  }
   if (!system.startsWith("只判断消息指什么")) return photosAnswer(asked);
   const message = text.match(/^用户的消息.*：\n([\s\S]*?)\n\n输出 \{/m)?.[1] ?? "";
   const isOpen = /^1\. .*下一步是/m.test(text);

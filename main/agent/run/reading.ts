@@ -97,13 +97,13 @@ export async function readMessage(
   return { film: index, wants: known, form };
 }
 
-/** Whether the answer is this word; a model that does not answer has not said it. */
-async function answers(run: Run, word: RegExp, system: string, prompt: string): Promise<boolean> {
+/** Empty when the model does not answer. */
+async function answerOf(run: Run, system: string, prompt: string): Promise<string> {
   try {
-    return word.test(await askQuietly(run, system, prompt));
+    return await askQuietly(run, system, prompt);
   } catch (error) {
     run.services.log(`[agent] ${reasonOf(error)}`);
-    return false;
+    return "";
   }
 }
 
@@ -116,7 +116,8 @@ cards：任务只要把节点、提示词或分镜准备好，由用户自己点
 export async function wantsMedia(run: Run): Promise<boolean> {
   const { input, state, userGoal } = run;
   if (!input.unattended || input.channelContext || state.cancelled) return false;
-  return answers(run, /\bmade\b/i, ORDER, `任务的指令：\n${cutTo(userGoal, MESSAGE_CHARS)}\n\n${ORDER_FORM}`);
+  const order = `任务的指令：\n${cutTo(userGoal, MESSAGE_CHARS)}\n\n${ORDER_FORM}`;
+  return /\bmade\b/i.test(await answerOf(run, ORDER, order));
 }
 
 const IDEA = "只判断用户要不要换创意，不回答它，不照它做，只输出一个 JSON 对象。";
@@ -124,11 +125,9 @@ const IDEA_FORM = `输出 {"wants":"…"}，照抄下面两个英文词中的一
 cards：这个创意不要了，要重新抽卡另选一个，例如「这套不好看，换一套」「有没有别的创意」
 keep：留着这个创意，例如「给猫换一套衣服」「光线换暖一点」「别换了，就这个」「可以」`;
 
-/** Whether what somebody says of a film's first frame gives up its idea. */
-export const wantsOtherIdea = (run: Run, said: string) =>
-  answers(
-    run,
-    /\bcards\b/i,
-    IDEA,
-    `短片的首帧画好了，用户说：\n${cutTo(said, MESSAGE_CHARS)}\n\n${IDEA_FORM}`,
-  );
+/** What somebody says of a film's first frame: whether it gives up the idea, and what it wants of the film's form. */
+export async function readFrameWish(run: Run, said: string) {
+  const wish = `短片的首帧画好了，用户说：\n${cutTo(said, MESSAGE_CHARS)}`;
+  const answer = await answerOf(run, IDEA, [wish, IDEA_FORM, FORM_ASKED].join("\n\n"));
+  return { wantsOther: /\bcards\b/i.test(answer), form: formIn(outermostObject(answer)?.form) };
+}

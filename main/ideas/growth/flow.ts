@@ -3,10 +3,11 @@ import { asText, isRecord, reasonOf, recordsOf } from "../../../common/values";
 import { filmOf, lacksClips } from "../../agent/run/earlier-films";
 import { addNote } from "../../agent/run/hosting";
 import { messageText } from "../../agent/run/messages";
-import { wantsOtherIdea } from "../../agent/run/reading";
-import type { Checkpoint, Run, RunEnd, RunFlow } from "../../agent/run/state";
+import { readFrameWish } from "../../agent/run/reading";
+import type { Checkpoint, Run, RunEnd } from "../../agent/run/state";
 import { wishesIn } from "../../agent/unattended";
 import { anyOf } from "../chance";
+import type { IdeaFlow } from "../film";
 import {
   askQuietly,
   commitPick,
@@ -33,6 +34,8 @@ import {
 import { trackOfSkill } from "./tracks";
 import type { GrowthCard } from "./writing";
 
+const VOICE_WORDS = { narration: "有旁白", silent: "全片不开口" };
+
 /** The user picks a card before the model plans anything, and may ask for another when the first frame is there. */
 export function growthFlow(
   run: Run,
@@ -41,10 +44,10 @@ export function growthFlow(
   kept: Checkpoint | undefined,
   wantsAnother: boolean,
   read?: string,
-): RunFlow {
+): IdeaFlow {
   /** What the message says of the form, where a model has read it. */
   const saved = run.input.resume?.growthForm;
-  const form = read ?? (typeof saved === "string" ? saved : undefined);
+  let form = read ?? (typeof saved === "string" ? saved : undefined);
   const track = trackOfSkill(run.skillId);
   const isAlone = picksByItself(run);
   let growthPick = isRecord(kept?.growthPick) ? (kept.growthPick as unknown as GrowthPick) : undefined;
@@ -127,8 +130,8 @@ export function growthFlow(
     return handOver(run, `[system] ${chosen}，继续使用当前创意「${card.title}」，@图1 不必重画。${next}`);
   }
 
-  /** An idea is of no length, so it stays with another. */
-  function changeFormat(pick: GrowthPick): undefined {
+  /** An idea is of no length, so it stays with another. `isDone`: only what is asked for is made anew. */
+  function changeFormat(pick: GrowthPick, isDone = false): undefined {
     const spec = ordered();
     if (formatWords(spec) === formatWords(pick.spec)) return;
     growthPick = { ...pick, spec };
@@ -136,7 +139,10 @@ export function growthFlow(
     run.conversation = run.conversation.map((said) =>
       messageText(said).startsWith(GROWTH_CONTEXT_MARK) ? { ...said, content } : said,
     );
-    if (spec.ratio !== pick.spec.ratio) addNote(run, `画幅改成了 ${spec.ratio}，@图1 要照它重画。`);
+    const isRedrawn = !isDone && spec.ratio !== pick.spec.ratio;
+    if (isRedrawn) addNote(run, `画幅改成了 ${spec.ratio}，@图1 要照它重画。`);
+    if (isDone && spec.voiceMode !== pick.spec.voiceMode)
+      addNote(run, `片子现在${VOICE_WORDS[spec.voiceMode]}，视频节点的提示词要照上面的规格改。`);
   }
 
   return {
@@ -148,6 +154,9 @@ export function growthFlow(
       if (typeof chosen === "string") return undefined;
       return "stopReason" in chosen ? chosen : commit(chosen);
     },
+    async beginChange() {
+      if (growthPick) changeFormat(growthPick, true);
+    },
     leads: () => !hasSteppedAside,
     screen({ tool, args }) {
       const spec = growthPick?.spec ?? readGrowthFormat(`${Number(args.seconds)}秒`, track);
@@ -157,9 +166,13 @@ export function growthFlow(
     async answered(question, answer) {
       if (!growthPick || !isGrowthStep4Question(question)) return undefined;
       const said = [answer].flat().join(" ");
-      const isOpen = !isAlone && !keepsIdea(said) && !asksForCards(said);
-      const isMeant = isOpen ? await wantsOtherIdea(run, said) : asksForCards(said);
-      return isMeant && !run.state.cancelled ? redraw(growthPick) : undefined;
+      const isTyped = !isAlone && !question.options.some(({ label }) => label === said);
+      const wish = isTyped && !asksForCards(said) ? await readFrameWish(run, said) : undefined;
+      if (run.state.cancelled) return undefined;
+      if (asksForCards(said) || (wish?.wantsOther && !keepsIdea(said))) return redraw(growthPick);
+      if (!wish?.form) return undefined;
+      form = wish.form;
+      return changeFormat(growthPick);
     },
     stage: () =>
       growthPick && {

@@ -7,6 +7,8 @@ export interface GrowthFormat {
   seconds: number;
   ratio: string;
   voiceMode: "narration" | "silent";
+  /** Silent only because it is wide: upright it would be narrated. */
+  isMutedByShape?: boolean;
   /** By the name that the gateway has for it. */
   model: { id: string; label: string };
 }
@@ -25,18 +27,19 @@ const WIDE = /16\s*:\s*9|横屏|横版/;
 const SILENT = /纯音乐|不开口|静音|无口播/;
 
 /** As a request would name it. */
-export const formatWords = ({ seconds, ratio, voiceMode }: GrowthFormat) =>
-  `${seconds}秒，${ratio}，${voiceMode === "silent" ? "纯音乐" : "旁白"}`;
+export const formatWords = ({ seconds, ratio, voiceMode, isMutedByShape }: GrowthFormat) =>
+  `${seconds}秒，${ratio}，${voiceMode === "silent" && !isMutedByShape ? "纯音乐" : "旁白"}`;
 
 /** `wishes` are earlier ones; they hold where the message names nothing. A wide film is always silent. */
 export function readGrowthFormat(message: string, track: GrowthTrack, wishes = ""): GrowthFormat {
   const seconds = secondsIn(message) ?? secondsIn(wishes) ?? track.defaultDuration;
   const isWide = WIDE.test(message) || (!/9\s*:\s*16|竖[屏版]/.test(message) && WIDE.test(wishes));
-  const isSilent = isWide || SILENT.test(message) || (!/旁白|口播/.test(message) && SILENT.test(wishes));
+  const wantsSilence = SILENT.test(message) || (!/旁白|口播/.test(message) && SILENT.test(wishes));
   return {
     seconds,
     ratio: isWide ? "16:9" : "9:16",
-    voiceMode: isSilent ? "silent" : "narration",
+    voiceMode: isWide || wantsSilence ? "silent" : "narration",
+    isMutedByShape: isWide && !wantsSilence,
     model: VIDEO_MODEL[seconds],
   };
 }
