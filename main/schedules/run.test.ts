@@ -224,6 +224,20 @@ it("a run whose only picture failed has failed, and does not buy it again", asyn
   expect(await start()).toMatchObject({ status: "failed", error, checkpointId: "", isFree: false });
 });
 
+const nothing = "没有新增或修改内容";
+it.each([
+  ["a reminder", "该给妈妈打电话了。", nothing, false, ""],
+  ["a claim", "海报已生成。", nothing, false, nothing],
+  ["a failure", "海报马上就好。", nothing, true, nothing],
+  ["what did not succeed", "画好了。", "「生成图片」没有成功", false, "「生成图片」没有成功"],
+])("%s is told with what its run has really done, where that says something", async (...given) => {
+  const [, reply, record, inVain, told] = given;
+  const { start, runTask } = rig();
+  runTask.mockResolvedValueOnce({ ...summary, reply, record, inVain });
+  const outcome = await start();
+  expect(outcome.reply || outcome.error).toBe(told ? `${reply}\n（${told}）` : reply);
+});
+
 const unpaid = { resumable: true, checkpointId: "run", isForbidden: true };
 it.each<[string, number, Partial<AgentRunSummary>, TaskInput, string]>([
   ["goes when nothing came of the run", 0, { inVain: true }, {}, ""],
