@@ -53,6 +53,7 @@ describe("a description that speaks of a minor", () => {
     "小女孩全裸粉嫩",
     "性感的14岁女孩",
     "高中女生的性感写真",
+    "很性感的高一女生",
     "高三小姐姐的性感写真",
     "六年级女生，全裸",
     // Prohibitions that are none.
