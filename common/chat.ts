@@ -70,6 +70,8 @@ export interface ChatResult {
 
 export interface PlanChatRequest {
   message: string;
+  /** The answer is kept under this name, also for a page that was loaded anew, until it is forgotten. */
+  once?: string;
   system?: string;
   model?: string;
   maxTokens?: number;

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { ElementHandle, Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { signIn } from "./support/account";
-import { mediaFile } from "./support/hands";
+import { mediaFile, openProject } from "./support/hands";
 import { levelAt, longHands } from "./support/long-video";
 import { colourAt, factsOf, ffmpeg, SOURCE } from "./support/recreation";
 import { type Program, startProgram } from "./support/rig";
@@ -66,6 +66,9 @@ test("an upright film is shot anew under its own sound, takes music, and loses a
   await plan();
   const planning = await paid();
   await page.keyboard.press("Escape");
+  await page.reload();
+  await page.waitForFunction(() => window.canvasDemo);
+  await openProject(page, "重拍");
   await plan();
   expect(await paid()).toEqual(planning);
   await agree("铺到画布 · 3 段");

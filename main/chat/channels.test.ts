@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { createPaidAnswers } from "../base/paid-once";
 import { registerChatChannels } from "./channels";
 
 test("news of an optimisation goes to the page that asked, under its own id", async () => {
@@ -10,7 +11,7 @@ test("news of an optimisation goes to the page that asked, under its own id", as
   };
   const handlers = new Map<string, (request: unknown, page: unknown) => unknown>();
   const handle = (member: any, handler: any) => void handlers.set(member.channel, handler);
-  registerChatChannels({ handle } as any, services);
+  registerChatChannels({ handle } as any, services, createPaidAnswers());
   const sent: unknown[] = [];
   const page = { send: (channel: string, payload: unknown) => sent.push([channel, payload]) };
   const ask = async (request: unknown) => handlers.get("kelvo:mirabo:optimize")!(request, page);

@@ -1,5 +1,6 @@
 import { channels as table } from "../../common/channels";
 import { enveloped } from "../base/enveloped";
+import type { PaidAnswers } from "../base/paid-once";
 import type { MainChannels } from "../channels";
 import { FULL, failureIn, SHORT } from "../gateway/channels";
 import type { ChatServices } from "./index";
@@ -7,10 +8,10 @@ import type { ChatServices } from "./index";
 const { mirabo } = table;
 
 /** What pages may ask of the chat and prompt services. */
-export function registerChatChannels({ handle }: MainChannels, services: ChatServices) {
+export function registerChatChannels({ handle }: MainChannels, services: ChatServices, paid: PaidAnswers) {
   const short = (message: string) => failureIn({ message, always: SHORT });
   handle(mirabo.chat, (request) => services.chat(request));
-  handle(mirabo.planChat, (request) => services.planChat(request));
+  handle(mirabo.planChat, (request) => paid.once(request?.once, () => services.planChat(request)));
   handle(
     mirabo.optimize,
     enveloped(

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { createPaidAnswers } from "../base/paid-once";
 import { removeOldWork } from "../base/work-files";
 import { createChat } from "../chat";
 import { registerChatChannels } from "../chat/channels";
@@ -88,7 +89,8 @@ export function startMedia(earlier: CloudStage) {
     userData,
     log,
   });
-  registerChatChannels(channels, chat);
+  const paid = createPaidAnswers();
+  registerChatChannels(channels, chat, paid);
   void chat.refundLeft();
   life.onCleanUp(chat.refundUnfinished);
   const checkFaces = createFaceCheck({
@@ -102,7 +104,7 @@ export function startMedia(earlier: CloudStage) {
     describeFrames: chat.describeFrames,
   });
   const filmJobs = createJobs();
-  registerVideoChannels(channels, { videoTools, videoSplit, jobs: filmJobs, log });
+  registerVideoChannels(channels, { videoTools, videoSplit, jobs: filmJobs, paid, log });
   life.work.films = filmJobs.count;
   life.onStop(filmJobs.cancelAll);
   return {

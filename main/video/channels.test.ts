@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { createPaidAnswers } from "../base/paid-once";
 import { registerVideoChannels } from "./channels";
 import { createJobs } from "./jobs";
 
@@ -10,6 +11,7 @@ test("what was heard once is paid for once, also for a page that was loaded anew
     videoTools: { transcribe } as any,
     videoSplit: {} as any,
     jobs: createJobs(),
+    paid: createPaidAnswers(),
     log: () => undefined,
   });
   const ask = (name: string, once?: string) => handlers.get(`kelvo:video:${name}`)!({ url: "a", once }, {});

@@ -2,6 +2,7 @@ import type { ErrorRecord } from "../../common/channels/define";
 import { videoTools as table } from "../../common/channels/video-tools";
 import { isRecord, trimmedText } from "../../common/values";
 import { enveloped } from "../base/enveloped";
+import type { PaidAnswers } from "../base/paid-once";
 import type { MainChannels, Page } from "../channels";
 import { MediaError } from "../media/errors";
 import type { Work } from "../media/ffmpeg";
@@ -13,6 +14,7 @@ export interface VideoChannelOptions {
   videoTools: VideoTools;
   videoSplit: VideoSplit;
   jobs: Jobs;
+  paid: PaidAnswers;
   log(line: string): void;
 }
 
@@ -46,19 +48,8 @@ export const failureAs =
 /** What the page has done with films. */
 export function registerVideoChannels(
   { handle, sendTo }: MainChannels,
-  { videoTools: films, videoSplit: split, jobs, log }: VideoChannelOptions,
+  { videoTools: films, videoSplit: split, jobs, paid, log }: VideoChannelOptions,
 ) {
-  const paid = new Map<string, Promise<unknown>>();
-  function kept<Made>(once: string | undefined, ask: () => Promise<Made>): Promise<Made> {
-    if (!once) return ask();
-    const known = paid.get(once) as Promise<Made> | undefined;
-    if (known) return known;
-    const asked = ask();
-    paid.set(once, asked);
-    asked.catch(() => paid.delete(once));
-    return asked;
-  }
-
   const working =
     <Request extends object, Made>(
       operation: (request: Request, work: Work) => Promise<Made>,
@@ -74,7 +65,7 @@ export function registerVideoChannels(
           operation(request, { signal, onProgress }),
         );
       };
-      return enveloped(() => kept(once, run), failureAs(usual, log))();
+      return enveloped(() => paid.once(once, run), failureAs(usual, log))();
     };
 
   handle(table.probe, working(films.probe));
@@ -100,6 +91,6 @@ export function registerVideoChannels(
   handle(table.describeFrames, working(split.describeFramesRaw, SPLIT));
   handle(table.splitAll, working(split.splitAll, SPLIT));
 
-  handle(table.forget, ({ once }) => void paid.delete(once));
+  handle(table.forget, ({ once }) => paid.forget(once));
   handle(table.cancel, (request) => jobs.cancel(request?.jobId));
 }

@@ -15,7 +15,7 @@ import { planShots } from "../../../../../common/planning/long/shot-planner";
 import { planSegments } from "../../../../../common/planning/long/source-planner";
 import { asNumber, failureOf } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
-import { paidOnce } from "../../plan/source";
+import { paidOnce, videoToolsOf } from "../../plan/source";
 import type { ClipStudy } from "../analysis/analyze";
 
 /* Where a re-shoot is cut: by a model, else by the film's events, else by its pauses. */
@@ -40,10 +40,15 @@ export const planOnEvents = (events: ContentEvent[], { duration, modelId, modelM
   });
 
 /** A plan that breaks a rule is not asked for again; an answer that is no plan is, once. */
-async function requestLongformPlanFromGemini(canvas: Canvas, question: PlanQuestion, message: string) {
+async function requestLongformPlanFromGemini(
+  canvas: Canvas,
+  question: PlanQuestion,
+  message: string,
+  once: string,
+) {
   const planner: PlannerInfo = { model: LONGFORM_PLANNER_MODEL, ok: false, credits: 0 };
   async function ask(...more: string[]) {
-    const request = { system: LONGFORM_PLAN_SYSTEM, model: planner.model, maxTokens: 2400 };
+    const request = { system: LONGFORM_PLAN_SYSTEM, model: planner.model, maxTokens: 2400, once };
     const reply = await canvas.bridge!.mirabo.planChat({
       ...request,
       message: [message, ...more].join("\n\n"),
@@ -52,7 +57,11 @@ async function requestLongformPlanFromGemini(canvas: Canvas, question: PlanQuest
     return parseLongformPlanJson(reply.content);
   }
   try {
-    const segments = (await ask()) ?? (await ask(LONGFORM_PLAN_RETRY));
+    let segments = await ask();
+    if (!segments) {
+      await videoToolsOf(canvas).forget({ once });
+      segments = await ask(LONGFORM_PLAN_RETRY);
+    }
     if (!segments) throw new Error("两次都没有返回可解析的 JSON");
     const checked = normalizeGeminiPlan(segments, question);
     if (!checked.ok) throw new Error(checked.reason);
@@ -75,7 +84,7 @@ export async function planReshoot(
   const { planner, plan: asked } = await paidOnce(
     canvas,
     `plan ${version} ${message}`,
-    () => requestLongformPlanFromGemini(canvas, question, message),
+    (once) => requestLongformPlanFromGemini(canvas, question, message, once),
     (answer) => answer.planner.ok,
   );
   const plan = asked ?? planOnEvents(events, cutting);
