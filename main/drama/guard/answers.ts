@@ -38,6 +38,7 @@ export function recordQuestion(guard: Guard, card: QuestionCard, answer: string 
   const stages = guard.active ? stagesOf(guard, card) : [];
   const stage = stages.at(-1);
   if (stage === undefined) return;
+  guard.refusedPictures.clear();
   const text = answerText(answer);
   const wantsAll = isOneShot(text);
   const drawsAgain = guard.isDuanju && !wantsAll && /^(?:🔄\s*)?(?:换一批|重抽)/u.test(text);

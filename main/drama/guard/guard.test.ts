@@ -163,6 +163,20 @@ test.each([
   expect(refusal).toMatch(word || /^$/);
 });
 
+test.each(["林晚", "客厅"])("%s, drawn too early and once more at its time, is the film's own", (title) => {
+  const { guard, did } = guardAt(3);
+  const isPlace = title === "客厅";
+  const prompt = isPlace ? "画面中空无一人。现代客厅" : "28 岁女性，站在纯白无缝背景（#FFFFFF）前";
+  const call = picture(title, { prompt });
+  expect(guard.validateToolCall("generate_image", call)).toContain("拦截");
+  did("canvas_write_table", { title: "分镜剧本 · 账本", ...TABLE }, "table");
+  guard.markStageConfirmed(3);
+  did("read_skill_file", { path: "references/stage4-5-visual.md" });
+  expect(guard.validateToolCall("generate_image", call)).toBe("");
+  did("generate_image", call, "drawn");
+  expect(guard.state.generatedImages[0]!.category).toBe(isPlace ? "base_scene" : "base_character");
+});
+
 test("a cover is none of the film's pictures, and nothing is made from it", () => {
   const cover = picture("封面海报", { ratio: "3:4", prompt: "照 @图1 画林晚" });
   for (const [stage, ratio] of [

@@ -212,7 +212,8 @@ const madeImages: Recorder = (guard, { args, result, data, nodeId }) => {
 const STAGED = new Map<string, Recorder>([
   [
     "read_skill_file",
-    ({ state }, { args, data }) => {
+    ({ state, refusedPictures }, { args, data }) => {
+      refusedPictures.clear();
       for (const marker of stageMarkersOf(asText(data.path ?? args.path), asText(data.section)))
         state.readStages.add(marker);
     },

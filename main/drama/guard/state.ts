@@ -107,7 +107,7 @@ export interface Guard extends ReturnType<typeof familyOf> {
   beautyLeadHint: boolean;
   /** All that the user has said of the film. */
   readonly said: string;
-  /** Titles and frames of pictures that were refused once. */
+  /** Titles and frames of pictures that were refused once, and would be again: what has come too early is of the film. */
   refusedPictures: Set<string>;
   /** Its clips are there, and the user wants something else. */
   isFilmed: boolean;
