@@ -7,6 +7,8 @@ test.each([
   "(she smiles)",
   "无",
   "林夏：无",
+  "旁白：无，只有环境音",
+  "林夏：笑声",
   "N/A",
   "—",
   "无对话",
@@ -49,6 +51,8 @@ test.each([
   "安静！",
   "没有。",
   "听我说：",
+  "旁白：远处传来钟声。",
+  "（旁白）只有风声。",
   "无对白，旁白【温暖】：“温暖回家。”",
   "无对话\n林晚：你走",
   "No music today",
@@ -78,6 +82,8 @@ test.each<[string, string[]]>([
     "Old Wang: Where were you?\nAnna: Stuck in traffic.",
     ["Old Wang Where were you?", "Anna Stuck in traffic."],
   ],
+  ["Maya: Yes. Joe: No.", ["Maya Yes.", "Grandpa Joe No."]],
+  ["李奶奶和老板娘：生日快乐！", ["李奶奶和老板娘 生日快乐！"]],
   [
     "爸爸：回来啦！今天的菜：红烧肉。\n女儿：好香！\n爸爸：吃吧。",
     ["爸爸 回来啦！今天的菜：红烧肉。", "女儿 好香！", "爸爸 吃吧。"],
@@ -95,6 +101,14 @@ test.each<[string, string[]]>([
   expect(read.map(({ speaker = "-", isOff, text }) => `${speaker} ${isOff ? "off " : ""}${text}`)).toEqual(
     turns,
   );
+});
+
+test.each([
+  ["店员：欢迎光临！林溪：一杯拿铁。", ["店员", "林溪"]],
+  ["水光面霜：你的肌肤管家。", [undefined]],
+])("who is only seen in the film's pictures speaks in a dialogue: %s", (line, speakers) => {
+  const told = "店员把拿铁和水光面霜递给林溪";
+  expect(turnsOf(line, ["林溪"], { told }).map(({ speaker }) => speaker)).toEqual(speakers);
 });
 
 test("the other lines of a film tell who speaks", () => {

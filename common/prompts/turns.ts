@@ -18,10 +18,11 @@ const OWN_QUOTE =
 /** "字幕：三年后" is read, and "音效：门铃响" is heard. */
 const READ_OR_HEARD = /^(?:画面|背景)?(?:字幕|字卡|文字|音效|音乐|配乐|bgm|sfx|环境[音声])$/i;
 
+const QUIET = "静[音默]|[沉静]默|寂静|停顿|消音|无[声言]|不语|空镜|留白|(?:纯|[只仅]有?)(?:动作|反应|画面)";
 /** 大声 and 说一声 are no sounds, and a 女声 speaks. */
 const SOUND = [
   "(?:背景|环境|[轻纯])?音(?:乐声?|效)|(?:环境|背景|白噪|同期)[音声]|底噪|配乐|bgm|原声",
-  "静[音默]|[沉静]默|寂静|停顿|消音|无[声言]|不语|空镜|留白|(?:纯|[只仅]有?)(?:动作|反应|画面)",
+  QUIET,
   String.raw`(?:(?![你我他她它您请给来听别这那再不没无只仅有和与的])\p{Script=Han}){0,3}(?![大小出吭吱作做心男女童人一两几])\p{Script=Han}声(?!音)`,
   String.raw`\b(?:ambien(?:t|ce)|sounds?|effects?|sfx|music|instrumental|silen(?:ce|t)|muted?|laughter)\b`,
 ].join("|");
@@ -41,6 +42,8 @@ const SILENCE = new RegExp(
   `${SOUND}|(?:${ABSENCE}).*(?:${SPEECH})|(?:${SPEECH})[^\\p{L}]*(?:${ABSENCE})`,
   "iu",
 );
+/** A narrator tells of sounds: 远处传来钟声. */
+const NOTHING_TOLD = new RegExp(`${QUIET}|${ABSENCE}|\\bsilen(?:ce|t)\\b`, "iu");
 const tellsOfSilence = (text: string) =>
   SILENCE.test(text) && !/[\p{L}\p{N}！!？?]/u.test(text.replace(NOTES, " "));
 
@@ -57,7 +60,8 @@ function isSaid(given: string): boolean {
   const plain = said.replace(QUOTE, "");
   if (READ_OR_HEARD.test(plain.replace(/[\s【】]/g, ""))) return false;
   if (!/[\p{L}\p{N}]/u.test(said) || !unlessNothing(said)) return false;
-  return OWN_QUOTE.test(said) || !tellsOfSilence(plain);
+  const isNarrated = isNarrator(who.trim()) || BEGINS_NARRATED.test(given);
+  return OWN_QUOTE.test(said) || !tellsOfSilence(plain) || (isNarrated && !NOTHING_TOLD.test(plain));
 }
 
 /**
@@ -109,11 +113,14 @@ const NARRATING = NARRATORS.flatMap((name) => [name, name.toLowerCase()]).join("
 /** Screenwriting's marks for a voice that is not seen speaking. */
 const OFF_MARK = "(?:[vV]\\.?[oO]|[oO]\\.?[sS])\\.?";
 const bracketed = (words: string) => `[（(【]\\s*(?:${words})\\s*[）)】]`;
+const BEGINS_NARRATED = new RegExp(`^\\s*${bracketed(NARRATING)}`);
 /** （OS）, (V.O.) (CONT'D), （画外音，哽咽） */
 const HOW = `(?:\\s*${bracketed("[^（()）【】]{0,20}")}){0,2}`;
+/** "Mr. Lee"; other full stops end a sentence: "Yes. Ben: No." */
+const CAPITALISED = "(?:(?:Mrs?|Ms|Dr|Prof|\\p{Lu})\\.|\\p{Lu}[\\p{L}'’]*)";
 /** 小美, "Old Wang" */
 const ANY_NAME = [
-  "\\p{Lu}[\\p{L}.'’]*(?: \\p{Lu}[\\p{L}.'’]*){1,2}",
+  `${CAPITALISED}(?: ${CAPITALISED}){1,2}`,
   '[^:：\\s，,。；;！!？?…“”「」"（()）【】]{1,14}',
 ];
 /** A name before a colon, at the beginning of a sentence, or （旁白） without one; 8:30 is a time. */
@@ -198,14 +205,22 @@ export function lineReader(people: string[], { lines = [], told = "" }: Known): 
   const strangers = new Set(
     [lines, ...lines.map((line) => [line])].flatMap((all) => strangersIn(all, pattern, people)),
   );
-  const speakerOf = ({ name, isMarked }: Label) => {
+  const isPerson = ({ name }: Label) => personCalled(name, people) !== undefined;
+  const speakerOf = ({ name, isMarked }: Label, beside: Label[]) => {
     const isKnown =
-      isMarked || strangers.has(name) || (mayBeName(name) && findNames(told, [name]).length > 0);
+      isMarked ||
+      strangers.has(name) ||
+      // 爸爸、妈妈
+      findNames(name, called).length > 1 ||
+      // 水光面霜：… is a slogan, unless it stands in a dialogue.
+      (mayBeName(name) &&
+        findNames(told, [name]).length > 0 &&
+        (people.length === 0 || beside.some(isPerson)));
     return personCalled(name, people) ?? (isNarrator(name) ? NARRATOR : isKnown ? name : undefined);
   };
   return (line) => {
-    const begun = labelsIn(line, pattern).flatMap((label) => {
-      const speaker = speakerOf(label);
+    const begun = labelsIn(line, pattern).flatMap((label, _, all) => {
+      const speaker = speakerOf(label, all);
       return speaker ? [{ ...label, speaker }] : [];
     });
     const turns = begun.map(({ speaker, isOff, at, from }, index): Turn => {

@@ -77,7 +77,7 @@ export const longformFrameRows = (canvas: Family, group: CanvasNode) =>
     start: video.longform.start ?? 0,
   }));
 
-/** Reads who says what in the film: all its people and lines tell. */
+/** Reads who says what in the film: all its people and lines tell, and beside known people its pictures. */
 export function filmReader(canvas: Family, group: LongNode) {
   const shots = longformShots(canvas, group).map(({ longform }) => longform);
   const planned = group.longform.storyBible?.characters.map(({ name }) => name) ?? [];
@@ -85,7 +85,9 @@ export function filmReader(canvas: Family, group: LongNode) {
   const others = listed.filter((name) => listedPeople([name], planned).length === 0);
   const people = [...new Set([...planned, ...others])];
   const lines = shots.flatMap(({ dialogue }) => dialogue?.trim() || []);
-  return lineReader(people, { lines });
+  // 杭州：一座温柔的城。 is said over a landscape.
+  const told = people.length > 0 ? shots.map(({ rawPrompt = "" }) => rawPrompt).join("\n") : "";
+  return lineReader(people, { lines, told });
 }
 
 export const turnsIn = (canvas: Family, group: LongNode, { longform }: LongNode) =>
