@@ -257,12 +257,8 @@ test("after a copied picture, a screenshot is pasted as what it is", async () =>
 });
 
 test("a paste that follows the copy at once finds what was copied, not what the system still holds", async () => {
-  const { write } = window.kelvoDesktop!.clipboard;
-  const slowly = async (value: any) => {
-    await new Promise((resolve) => setTimeout(resolve, 20));
-    return write(value);
-  };
-  Object.assign(window.kelvoDesktop!.clipboard, { write: slowly });
+  // A large photo is on its way to the clipboard for seconds.
+  Object.assign(window.kelvoDesktop!.clipboard, { write: () => new Promise(() => undefined) });
   held.data = { text: "别处的旧文字" };
   const [{ id }, other] = [0, 400].map((x) => canvas.addNode("image", { x, y: 0, src: `${x}.png` })!);
   const pastes = [() => inner(canvas).performPaste(), () => pasteInTab("别处的旧文字")];
@@ -270,7 +266,8 @@ test("a paste that follows the copy at once finds what was copied, not what the 
     for (const paste of pastes) {
       canvas.state.selected = new Set(selected);
       void inner(canvas).copySelected();
-      await paste();
+      void paste();
+      await new Promise((resolve) => setTimeout(resolve));
     }
   }
   expect(canvas.state.nodes.map((node) => node.type)).toEqual(Array(8).fill("image"));

@@ -72,6 +72,8 @@ export function installClipboard(canvas: Canvas) {
     copying = ended;
     return ended;
   }
+  /** Whether that copy is of nodes. They are there at once; a large photo takes seconds to reach the clipboard. */
+  let copiesNodes = false;
 
   const isFresh = (time: number) => time > 0 && Date.now() - time < FRESH_MS;
   const textOf = (node: CanvasNode) => canvas.nodeTextPayload(node);
@@ -90,8 +92,10 @@ export function installClipboard(canvas: Canvas) {
       ),
       edges: clonePlain(state.edges),
     };
+    const copy = copyUnderWay(putOnClipboard(nodes));
+    copiesNodes = true;
     canvas.toast(
-      (await copyUnderWay(putOnClipboard(nodes)))
+      (await copy)
         ? "已复制图片到系统剪贴板（可直接发微信或按 Ctrl+V 粘贴）"
         : `已复制 ${nodes.length} 个节点，可按 Ctrl+V 粘贴`,
     );
@@ -124,6 +128,7 @@ export function installClipboard(canvas: Canvas) {
   }
 
   function forgetOwnCopy() {
+    copiesNodes = false;
     stamp = 0;
     copiedText = "";
     copiedPicture = undefined;
@@ -283,8 +288,9 @@ export function installClipboard(canvas: Canvas) {
     const typed = plain(brought?.clipboardData?.getData("text/plain"));
     // It must be said before the first wait; what the canvas cannot use, the page cannot either.
     event?.preventDefault();
-    await copying;
     const pasteOwn = () => canvas.landIn(owner, "paste", () => pasteNodes(anchor));
+    if (copying && copiesNodes) return pasteOwn();
+    await copying;
     if (own && (isFresh(refusedAt) || isOwnText(typed))) return pasteOwn();
     if (files.length > 0) {
       if (own && files.length === 1 && (await isOwnPicture(files[0]))) return pasteOwn();
