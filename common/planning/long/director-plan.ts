@@ -73,7 +73,14 @@ const castIn = (value: unknown) =>
   namesIn(Array.isArray(value) ? value.map((one) => (isRecord(one) ? one : { name: one })) : value);
 
 const KIND = /^(?:thing|place|voice|music)\b/i;
-const materialIn = (is: string) => KIND.exec(is)?.[0].toLowerCase() ?? is;
+/** Some answer with the words by which the question tells the kinds. */
+const AS_ASKED = new Map([
+  ...["产品", "物品"].map((word) => [word, "thing"] as const),
+  ...["地点", "场景"].map((word) => [word, "place"] as const),
+  ["人声", "voice"],
+  ...["音乐", "歌曲", "环境声"].map((word) => [word, "music"] as const),
+]);
+const materialIn = (is: string) => AS_ASKED.get(is) ?? KIND.exec(is)?.[0].toLowerCase() ?? is;
 /** By the labels with which the model was told of them. */
 export const materialsIn = (value: unknown): Record<string, string> =>
   Object.fromEntries(

@@ -74,22 +74,32 @@ export async function requestLongfilmShots(ask: Ask, film: IdeaFilm): Promise<Di
   return parseDirectorPlanJson(corrected, { total: target, whole: true }) ?? first;
 }
 
-/** Who is seen in segments that are written already. Asked once: the film can be made without. */
+/** Who is seen in segments that are written already. Without, the film would be made with strangers: it may ask twice. */
 export async function requestLongfilmPeople(
   ask: Ask,
   segments: string[],
   materials: string[] = [],
 ): Promise<DirectorPlan> {
-  const { content } = await ask({
-    system: LONGFILM_PEOPLE_SYSTEM,
-    model: LONGFORM_PLANNER_MODEL,
-    timeout: 240_000,
-    maxTokens: 2400,
-    message: [...materials, ...segments.map((segment, at) => `第 ${at + 1} 段：\n${segment}`)].join("\n\n"),
-  });
-  const plan = parseDirectorPlanJson(content);
-  if (plan?.shots.length !== segments.length) throw new Error("规划模型没有逐段回答");
-  return plan;
+  async function planned(...more: string[]) {
+    const { content } = await ask({
+      system: LONGFILM_PEOPLE_SYSTEM,
+      model: LONGFORM_PLANNER_MODEL,
+      timeout: 240_000,
+      maxTokens: 2400,
+      message: [
+        ...materials,
+        ...segments.map((segment, at) => `第 ${at + 1} 段：\n${segment}`),
+        ...more,
+      ].join("\n\n"),
+    });
+    return parseDirectorPlanJson(content);
+  }
+  const first = await planned();
+  if (first?.shots.length === segments.length) return first;
+  const correction = `上一次的 shots 有 ${first?.shots.length} 个：上面一共 ${segments.length} 段，要逐段对应，不能合并或漏掉。只输出那个 JSON 对象。`;
+  const second = await planned(first ? correction : NOT_JSON);
+  if (second?.shots.length !== segments.length) throw new Error("规划模型没有逐段回答");
+  return second;
 }
 
 /** A refused picture is missing, or makes the answer useless where it shall be `whole`. */

@@ -1,9 +1,9 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { directorBand } from "../../models/longfilm";
 import { samplesOf } from "./analysis";
 import { parseDirectorPlanJson } from "./director-plan";
 import { buildEvents } from "./events";
-import { requestLongfilmRefShots, requestLongfilmShots } from "./film-requests";
+import { requestLongfilmPeople, requestLongfilmRefShots, requestLongfilmShots } from "./film-requests";
 import { type IdeaFilm, ideaRows } from "./idea-rows";
 import { scriptRows, splitScriptLocally } from "./script-rows";
 import { planShots } from "./shot-planner";
@@ -92,6 +92,24 @@ test.each(["无", "（无台词）", "N/A", "None", "null", false, "—"])(
   },
 );
 
+test("who is in written segments is asked again when an answer leaves one out, and not a third time", async () => {
+  const girl = { prompt: "她", characters: ["女孩"] };
+  async function asked(...counts: number[]) {
+    const ask = vi.fn(async (_: { message: string }) => ({
+      content: JSON.stringify({ shots: Array(counts[ask.mock.calls.length - 1]).fill(girl) }),
+    }));
+    const plan = await requestLongfilmPeople(ask, ["[Shot 1] 女孩坐下。", "[Shot 1] 她走了。"]).catch(
+      () => undefined,
+    );
+    return [plan?.shots.length, ask.mock.calls.length];
+  }
+  expect(await Promise.all([asked(2), asked(1, 2), asked(1, 3, 2)])).toEqual([
+    [2, 1],
+    [2, 2],
+    [undefined, 2],
+  ]);
+});
+
 test("a director's shot is read whatever it looks like", () => {
   const shots = [
     {
@@ -150,10 +168,10 @@ test.each([
 test("a director says what is wired in, and whether the film is drawn", () => {
   const told = (more: object) =>
     parseDirectorPlanJson(JSON.stringify({ shots: [{ prompt: "画" }], ...more }));
-  const materials = { "@图1": "小林", 图2: "Thing（保温杯）", 图3: "" };
+  const materials = { "@图1": "小林", 图2: "Thing（保温杯）", 图3: "", 音1: "音乐" };
   expect(told({ is_drawn: true, materials })).toMatchObject({
     isDrawn: true,
-    materials: { 图1: "小林", 图2: "thing", 图3: "" },
+    materials: { 图1: "小林", 图2: "thing", 图3: "", 音1: "music" },
   });
   for (const more of [{}, { isDrawn: false, materials: "无" }]) {
     const plan = told(more);

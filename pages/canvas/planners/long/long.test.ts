@@ -1759,7 +1759,8 @@ detailed_description: 手机竖拍。[Shot 1] 女孩举起 <Subject 1>，老人�
 
 overall_soundscape: 风声。`;
     const cast = characters.map(({ name }) => name);
-    const shots = [cast, cast, cast].map((names) => ({ prompt: "一句话", characters: names }));
+    const said = ["", "女孩：走吧。", ""];
+    const shots = said.map((line) => ({ prompt: "一句话", characters: cast, line }));
     const planChat = vi.fn(async (_: { message: string }) => ({
       content: JSON.stringify({ characters, shots, materials: { [label]: material } }),
     }));
@@ -1783,6 +1784,9 @@ overall_soundscape: 风声。`;
       ]),
     ).toEqual(Array(3).fill([sentWith, looks]));
     expect(sent.filter(({ size }) => size)).toHaveLength(drawn);
+    // Else somebody would get another's voice.
+    const laid = longformShots(canvas, film() as LongNode);
+    expect(laid.map(({ longform }) => longform.said)).toEqual(said);
   },
 );
 

@@ -86,7 +86,7 @@ const NO_PLAN = {
 };
 
 /**
- * Whoever is in several segments, which else would each be filmed with another person. Nothing where the user's pictures
+ * Whoever is in several segments, which else would each be filmed with another person. Nobody where the user's pictures
  * show them all, or may do so.
  */
 async function recurringPeople(canvas: Canvas, { node }: LongfilmDraft, beats: IdeaBeat[]) {
@@ -108,19 +108,16 @@ async function recurringPeople(canvas: Canvas, { node }: LongfilmDraft, beats: I
     .filter(({ kind }) => kind === "image")
     .map(({ refId }) => storyBible.materials?.[refId] ?? "");
   const shown = pictures.flatMap((told) => toldPeople(told, names));
+  const sayings = beats.map((beat, at) => ({ ...beat, said: said.some(Boolean) ? said[at] : undefined }));
   if (pictures.includes("") || (pictures.length > 0 && names.every((name) => shown.includes(name))))
-    return undefined;
+    return { storyBible: { ...NO_PLAN, materials: storyBible.materials }, beats: sayings };
   return {
     // Their voices are cut from the first segment in which they speak.
     storyBible: {
       ...storyBible,
       characters: characters.map((one) => ({ ...one, voiceDesc: "", sampleLine: "" })),
     },
-    beats: beats.map((beat, at) => ({
-      ...beat,
-      characters: listedPeople(casts[at], names),
-      said: said.some(Boolean) ? said[at] : undefined,
-    })),
+    beats: sayings.map((beat, at) => ({ ...beat, characters: listedPeople(casts[at], names) })),
   };
 }
 
