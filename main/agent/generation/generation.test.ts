@@ -125,6 +125,21 @@ test("a subject's pictures are followed in their order, and one whose redraw has
   expect([alone.error, sent.length]).toEqual([expect.stringContaining("主体「爸爸」里还没有图片"), 1]);
 });
 
+test("a photo that two cards show is sent once, and each picture keeps its number in the prompt", async () => {
+  const show = (id: string, name: string) =>
+    ({ id, type: "image", status: "ready", src: `kelvo-media://media/${name}.png` }) as const;
+  const canvas = createCanvas([show("her", "her"), show("copy", "her"), show("cup", "cup")]);
+  const { image, sent } = createImages(() => ({ files: [file("a.png")], credits: 2 }), { canvas });
+  await image({
+    prompt: "@图1 端着 @图3，镜子里是 @图2",
+    reference_node_ids: ["her", "copy", "cup"],
+  });
+  expect(sent[0]).toMatchObject({
+    prompt: "@图1 端着 @图2，镜子里是 @图1",
+    refImages: ["her", "cup"].map((name) => `kelvo-media://media/${name}.png`),
+  });
+});
+
 test.each([
   ["a busy gateway", { status: 429, code: "RATE_LIMITED" }, 3, false],
   ["a gateway that is down", { status: 503, code: "UPSTREAM" }, 3, false],

@@ -12,7 +12,7 @@ import { isUnclear } from "../failures";
 import type { AgentContext } from "../types";
 import { type GeneratedImages, nodesFor, type PictureOrder } from "./picture-nodes";
 import { countOf } from "./prices";
-import { type ImageReferences, MAX_LINKS, referenceIds } from "./references";
+import { type ImageReferences, MAX_LINKS, referenceIds, withSentNumbers } from "./references";
 
 /** A picture as a tool was asked for it. */
 export interface Wish {
@@ -116,7 +116,8 @@ export function createPictureRequests(gateway: Pick<Gateway, "generateImage">, p
     const { signal, callId: id = "", emit } = options;
     const tell = (phase: string, message: string) =>
       emit?.({ type: "tool_progress", id, tool: "generate_image", phase, message });
-    const prompt = references.images.length > 0 ? withBrands(order.prompt) : order.prompt;
+    const told = withSentNumbers(order.prompt, references);
+    const prompt = references.images.length > 0 ? withBrands(told) : told;
     const request = {
       prompt: composePromptWithReferenceText(fitReferenceText(references.texts, prompt), prompt),
       refImages: references.images,

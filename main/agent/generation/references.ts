@@ -15,6 +15,8 @@ export interface ImageReferences {
   texts: string[];
   /** Addresses of the pictures that are ready. */
   images: string[];
+  /** As prompts count them: two cards may show the same picture, which is sent once. */
+  counted: string[];
   /** Nodes that a picture cannot be made from. */
   skipped: { id: string; type: string; title: string }[];
 }
@@ -22,7 +24,7 @@ export interface ImageReferences {
 const skippedOf = (nodes: NodeView[], usable: string[]): ImageReferences["skipped"] =>
   nodes.filter(({ type }) => !usable.includes(type)).map(({ id, type, title = "" }) => ({ id, type, title }));
 
-export const NO_REFERENCES: ImageReferences = { texts: [], images: [], skipped: [] };
+export const NO_REFERENCES: ImageReferences = { texts: [], images: [], counted: [], skipped: [] };
 
 export const referenceIds = (given: unknown): string[] =>
   (Array.isArray(given) ? given : []).map(trimmedText).filter(Boolean);
@@ -94,13 +96,20 @@ function emptySubject(nodes: NodeView[]): ToolResult | undefined {
   );
 }
 
+/** "@图4_Clip01_KF1" is a picture's title. */
+const LABEL = /@图\s*(\d+)(?![\d_])/g;
+
+/** A prompt with the numbers under which its pictures are sent. */
+export const withSentNumbers = (prompt: string, { images, counted }: ImageReferences) =>
+  prompt.replace(LABEL, (label, number) => {
+    const place = images.indexOf(counted[number - 1]);
+    return place < 0 ? label : `@图${place + 1}`;
+  });
+
 /** The refusal when a prompt follows a picture that is not sent with it: what is bought would show somebody else. */
-export function unsentPicture(prompt: unknown, { images }: ImageReferences): ToolResult | undefined {
-  // "@图4_Clip01_KF1" is a picture's title.
-  const numbers = [...trimmedText(prompt).matchAll(/@图\s*(\d+)(?![\d_])/g)].map(([, number]) =>
-    Number(number),
-  );
-  const missing = numbers.find((number) => number > images.length);
+export function unsentPicture(prompt: unknown, { images, counted }: ImageReferences): ToolResult | undefined {
+  const numbers = [...trimmedText(prompt).matchAll(LABEL)].map(([, number]) => Number(number));
+  const missing = numbers.find((number) => number > images.length && !images.includes(counted[number - 1]));
   return missing
     ? {
         ok: false,
@@ -120,6 +129,7 @@ export function imageReferences(nodes: NodeView[]): ImageReferences {
   });
   return {
     texts: sections,
+    counted: pictures,
     images: [...new Set(pictures)].slice(0, MAX_IMAGES),
     skipped: skippedOf(nodes, ["text", "table", "image", "subject"]),
   };

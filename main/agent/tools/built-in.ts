@@ -33,7 +33,7 @@ export const LISTENING_CREDITS = 1;
 export const references = {
   type: "array",
   items: "string",
-  desc: "连进这个节点的参考节点 id，最多 12 个，按顺序对应 @图1、@图2…",
+  desc: "连进这个节点的参考节点 id，最多 12 个，其中的图片按顺序对应 @图1、@图2…，主体有几张图就占几个号",
 } as const;
 export const title = (desc = "新节点的标题") => ({ type: "string", maxLength: 80, desc }) as const;
 export const nodeId = (desc: string) => ({ type: "string", required: true, desc }) as const;
