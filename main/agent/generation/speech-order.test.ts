@@ -89,7 +89,11 @@ test.each<[ToolArgs, string, string]>([
     "不认 emotion、pitch，念出来不会有变化。把想要的声音、语速和情绪写进 voiceDesc",
   ],
   [{ speed: 0.7 }, SEED!, "不认 speed"],
-  [{ reference_node_ids: ["designed"] }, SEED!, "不认 参考音频"],
+  [
+    { reference_node_ids: ["designed"] },
+    SEED!,
+    "不认 参考音频，念出来不会有变化。用户要的是参考音频里的声音时",
+  ],
   [{ voiceId: "v1", speed: 0.7 }, QWEN!, "就去掉 voiceId"],
   [{ voiceId: "v1", model: QWEN }, QWEN!, "克隆的音色不要写 model"],
   [{ voiceId: "female", model: QWEN }, QWEN!, "不认 voiceId"],

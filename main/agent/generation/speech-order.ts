@@ -92,10 +92,13 @@ export async function whyUnheard(
     wish && !heard.includes(name) ? [name] : [],
   );
   if (unheard.length === 0) return undefined;
-  const wayOut = unheard.includes("voiceId")
-    ? "克隆的音色不要写 model，会用能念它的模型"
-    : model === CLONE_AUDIO_MODEL
-      ? "要用这个克隆的音色，就去掉它们，并告诉用户做不到；要换声音、语速或情绪，就去掉 voiceId 和参考音频，写进 voiceDesc"
-      : "把想要的声音、语速和情绪写进 voiceDesc，例如 开心的年轻女声，语速偏慢";
-  return `没有提交，也没有扣费：「${mediaModelName("audio", model)}」不认 ${unheard.join("、")}，念出来不会有变化。${wayOut}`;
+  const wayOut = () => {
+    if (unheard.includes("voiceId")) return "克隆的音色不要写 model，会用能念它的模型";
+    if (model === CLONE_AUDIO_MODEL)
+      return "要用这个克隆的音色，就去掉它们，并告诉用户做不到；要换声音、语速或情绪，就去掉 voiceId 和参考音频，写进 voiceDesc";
+    if (sounds.length > 0)
+      return `用户要的是参考音频里的声音时，请他在输入框下方换成「${mediaModelName("audio", DEFAULT_AUDIO_MODEL)}」，或用 audio_voice_op 克隆它，再把 id 写进 voiceId`;
+    return "把想要的声音、语速和情绪写进 voiceDesc，例如 开心的年轻女声，语速偏慢";
+  };
+  return `没有提交，也没有扣费：「${mediaModelName("audio", model)}」不认 ${unheard.join("、")}，念出来不会有变化。${wayOut()}`;
 }

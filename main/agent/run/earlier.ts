@@ -206,7 +206,7 @@ export async function notesOnEarlier(run: Run): Promise<string> {
   const isPast = run.input.selectedEarlier === true && isHeld && media.length > 0;
   const use = isPast
     ? "下面这些是用户早先选中的，之后又有了新的素材。他说「选中的」时才指它们，说「这张」「这个」「这段」时不指："
-    : "用户在画布上选中着下面这些。他说「这张」「这个」「这段」时，指他这次附上的；没有附上，就指选中的：";
+    : "用户在画布上选中着下面这些。他说「这张」「这个」「这段」时，指他这次附上的；没有附上，就指选中的；选中的是图片、他却说太短或配乐时，指最后的视频：";
   const choice = selected.length > 0 ? [use, ...selected.map((node) => lineOf("用户选中着", node))] : [];
   return [
     record && `上一次运行的记录：${record}`,
