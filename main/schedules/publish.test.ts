@@ -41,7 +41,7 @@ function rig(autoPublish: Partial<AutoPublish> = {}) {
     const laid = shots.map((node_id) => called("generate_video", node_id, { ok: node_id !== "lost" }));
     const toolCalls = [...laid, ...calls];
     const generatedMedia = media.map(
-      (url) => ({ tool: "generate_image", nodeId: url, url }) as GeneratedMedia,
+      (url) => ({ tool: "generate_image", nodeId: url.replace("old-", ""), url }) as GeneratedMedia,
     );
     return publish(task, {
       run: { toolCalls, generatedMedia, reply: "花了 3 积分" },
@@ -57,6 +57,7 @@ function rig(autoPublish: Partial<AutoPublish> = {}) {
 it.each([
   ["the only video", ["a"], ["0.png"], ["a.mp4"], ""],
   ["the first nine pictures", [], pictures, pictures.slice(0, 9), ""],
+  ["a redrawn picture without its old version", [], ["old-0.png", "1.png", "0.png"], ["1.png", "0.png"], ""],
   ["nothing where nothing was made", [], [], undefined, "没有可发布"],
   ["none of several films", ["a", "b"], [], undefined, "2 条视频"],
   ["no film beside one that is still to be made", ["a", "unmade"], [], undefined, "还没有生成"],

@@ -1,6 +1,6 @@
 import { namesIn, outermostObject, textIn } from "../../common/lenient-json";
 import { normalizePlatform, normalizeTagTokenList, PLATFORM_CONFIG } from "../../common/platforms";
-import type { AgentRunSummary, ToolCallRecord } from "../../common/records/agent";
+import type { AgentRunSummary, GeneratedMedia, ToolCallRecord } from "../../common/records/agent";
 import type { PublishPostRequest, PublishPostResult } from "../../common/records/browser";
 import type { NodeView } from "../../common/records/node-view";
 import type { ScheduledTask } from "../../common/records/schedules";
@@ -81,6 +81,10 @@ function isJoinedAnew({ from: earlier = [] }: ToolCallRecord, { from: later = []
   return earlier.every((id) => later.includes(id)) || later.every((id) => earlier.includes(id));
 }
 
+/** A numbered picture that is drawn anew takes the old one's place on the canvas. */
+const isRedrawn = (old: GeneratedMedia, later: GeneratedMedia) =>
+  later.tool === "generate_image" && old.nodeId !== "" && later.nodeId === old.nodeId;
+
 /** Nodes that are no work by themselves any more, or are gone. */
 function usedUpBy(calls: ToolCallRecord[]): Set<string> {
   const used = calls.flatMap((call, at) => {
@@ -135,7 +139,9 @@ export function createPublisher({
       FILMS.has(call.tool) && [idsOf(call)].flat().some((id) => !usedUp.has(id));
     // Its pictures do not stand in for a film that cannot be found.
     if (shots.length === 0 && calls.some(isFilm)) return none("画布上找不到这次的视频，没有发布");
-    const media = run.generatedMedia.filter(({ nodeId }) => !usedUp.has(nodeId));
+    const media = run.generatedMedia.filter(
+      (one, at, all) => !usedUp.has(one.nodeId) && !all.slice(at + 1).some((later) => isRedrawn(one, later)),
+    );
     const addresses = new Set(media.map(({ url, path }) => url || path));
     const pictures = [...addresses].filter((address) => classifyFileKind(address) === "image");
     // Where it has made nothing itself, what it has brought in is its work.
