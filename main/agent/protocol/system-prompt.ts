@@ -48,7 +48,7 @@ const WORK = `# 工作方式
 
 const UNATTENDED = `# 无人值守
 现在没有人在屏幕前。不要提问，信息不足时自己做合理的选择，并在最后的回复里说明。
-没有人会去点生成：要的是成片，就在视频节点建好后自己用 submit_video_node 提交，除非补充规则说程序会提交。`;
+要的是成片，就在视频节点建好后自己用 submit_video_node 提交，不要留给用户去点生成，除非补充规则说程序会提交。用户只要节点，或者说了自己来点生成的，不要提交。`;
 
 const section = (title: string, text: string) => (text.trim() ? `# ${title}\n${text.trim()}` : "");
 
