@@ -751,12 +751,14 @@ test.each([
 ] as const)(
   "each of two speakers says their own part, and nobody says the names: %s",
   async (audioSource, [cue, read]) => {
-    const beats = speaks("小美", "小美");
+    const beats = speaks("小美", "小美", "小美");
     Object.assign(beats[0], { line: TALK, characters: ["小美", "小刚"] });
+    beats[2].line = "无台词";
     const storyBible = bibleOf({ 小美: "", 小刚: "" });
     const { run, films, sent } = await laidFilm(beats, { storyBible, audioSource });
     await run();
     expect(films()[0].prompt).toMatch(cue);
+    expect(films()[2].prompt).not.toContain("无台词");
     expect(sent.flatMap(({ format, prompt }) => (format && prompt !== "你好" ? [prompt] : []))).toEqual(read);
   },
 );

@@ -13,7 +13,7 @@ import { longfilmKeyframePrompt, longfilmShotPrompt } from "../../../../../commo
 import { promptMarker, replaceMarkers } from "../../../../../common/prompts/prompt-tokens";
 import { saysWhoSpeaks } from "../../../../../common/prompts/speech";
 import { isLaidOut, soundOf } from "../../../../../common/prompts/structured-prompt";
-import { isNarrator } from "../../../../../common/prompts/turns";
+import { isNarrator, spokenLine } from "../../../../../common/prompts/turns";
 import { longformClock } from "../../../../../common/seconds";
 import { hundredths } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
@@ -112,7 +112,9 @@ function layShots(
   const sounds = videoAudioLimit({ modelId }) > 0 ? canvas.referenceAudiosFor(node) : [];
   const openers = buildExecutionSchedule(film.shots, mode).map(([first]) => first);
 
-  const rows = film.shots.map((row) => {
+  const rows = film.shots.map((given) => {
+    // 无台词 is also what users write into the plan.
+    const row = { ...given, line: spokenLine(given.line) };
     const { index, start, end, span, line, characters, said, sfx, transitionType = "hard_cut" } = row;
     const { showsLead, looks: told, people, present, heard } = castOf(film, row);
     const looks = (group.longform.place ?? "") + told;
