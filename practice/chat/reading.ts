@@ -5,7 +5,7 @@ import { photosAnswer } from "./photos";
 const formIn = (message: string) =>
   [
     message
-      .match(/(?<![第前后]\s*)(?:15|30)(?=\s*秒)|半分钟/)?.[0]
+      .match(/(?<![第前后]\s*)(?:15|30)(?=\s*(?:秒|s\b))|半分钟/)?.[0]
       .replace("半分钟", "30")
       .concat("秒"),
     /竖|[不别]要?横/.test(message) ? "竖屏" : /横|16:9/.test(message) ? "横屏" : "",

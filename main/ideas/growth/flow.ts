@@ -155,7 +155,8 @@ export function growthFlow(
       return "stopReason" in chosen ? chosen : commit(chosen);
     },
     async beginChange() {
-      if (growthPick) changeFormat(growthPick, true);
+      // Unread, a number in a wish may be any moment of the film.
+      if (growthPick && form !== undefined) changeFormat(growthPick, true);
     },
     leads: () => !hasSteppedAside,
     screen({ tool, args }) {
