@@ -82,6 +82,7 @@ test.each<[string, string[]]>([
     "Old Wang: Where were you?\nAnna: Stuck in traffic.",
     ["Old Wang Where were you?", "Anna Stuck in traffic."],
   ],
+  ["林溪：你怎么才来？\n小刚：路上堵车了。", ["林溪（女主） 你怎么才来？", "小刚 路上堵车了。"]],
   ["Maya: Yes. Joe: No.", ["Maya Yes.", "Grandpa Joe No."]],
   ["李奶奶和老板娘：生日快乐！", ["李奶奶和老板娘 生日快乐！"]],
   [

@@ -194,33 +194,33 @@ function strangersIn(lines: string[], pattern: RegExp, people: string[]): string
         first.length > 1 &&
         (talk * 2 >= written.length || first.some(isNarrator));
   if (!takeTurns) return [];
-  // 妈妈做了你最爱吃的菜：… stands in the midst of what somebody says. Beside known people a stranger speaks again.
-  return named.some((name) => personCalled(name, people)) ? repeated : [...first, ...repeated];
+  // 妈妈做了你最爱吃的菜：… stands in the midst of what somebody says. Beside the lines of known people a stranger speaks
+  // again, or talks with them in the same shot.
+  const isBesideKnown = lines.length > 1 && named.some((name) => personCalled(name, people));
+  return isBesideKnown ? repeated : [...first, ...repeated];
 }
 
 /** Reads who says what in lines. Names, and how something is said, are no part of what is said. */
 export function lineReader(people: string[], { lines = [], told = "" }: Known): (line: string) => Turn[] {
   const called = people.map(calledName).filter(Boolean);
   const pattern = labelsOf(called.sort((a, b) => b.length - a.length));
-  const strangers = new Set(
-    [lines, ...lines.map((line) => [line])].flatMap((all) => strangersIn(all, pattern, people)),
-  );
   const isPerson = ({ name }: Label) => personCalled(name, people) !== undefined;
-  const speakerOf = ({ name, isMarked }: Label, beside: Label[]) => {
-    const isKnown =
-      isMarked ||
-      strangers.has(name) ||
-      // 爸爸、妈妈
-      findNames(name, called).length > 1 ||
-      // 水光面霜：… is a slogan, unless it stands in a dialogue.
-      (mayBeName(name) &&
-        findNames(told, [name]).length > 0 &&
-        (people.length === 0 || beside.some(isPerson)));
+  const isTold = ({ name }: Label) => mayBeName(name) && findNames(told, [name]).length > 0;
+  // 水光面霜：… is a slogan, unless it stands in a dialogue.
+  const dialogues = lines.map((line) => labelsIn(line, pattern)).filter((labels) => labels.some(isPerson));
+  const strangers = new Set([
+    ...[lines, ...lines.map((line) => [line])].flatMap((all) => strangersIn(all, pattern, people)),
+    ...dialogues.flatMap((labels) => labels.filter(isTold).map(({ name }) => name)),
+  ]);
+  const speakerOf = (label: Label) => {
+    const { name, isMarked } = label;
+    const areSeveral = () => findNames(name, called).length > 1;
+    const isKnown = isMarked || strangers.has(name) || (people.length === 0 && isTold(label)) || areSeveral();
     return personCalled(name, people) ?? (isNarrator(name) ? NARRATOR : isKnown ? name : undefined);
   };
   return (line) => {
-    const begun = labelsIn(line, pattern).flatMap((label, _, all) => {
-      const speaker = speakerOf(label, all);
+    const begun = labelsIn(line, pattern).flatMap((label) => {
+      const speaker = speakerOf(label);
       return speaker ? [{ ...label, speaker }] : [];
     });
     const turns = begun.map(({ speaker, isOff, at, from }, index): Turn => {
