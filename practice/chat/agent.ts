@@ -1,4 +1,4 @@
-import { type Answer, type Asked, type Call, topicOf } from "./asked";
+import { type Answer, type Asked, type Call, type Turn, topicOf } from "./asked";
 import { plannedFilmChange } from "./long-changes";
 import { withoutPanels } from "./panels";
 import { isFilmedLater } from "./progress";
@@ -22,9 +22,14 @@ interface Done {
 export function agentStep(asked: Asked): Answer {
   const { turns, system } = asked;
   const isHost = (text: string) => /^\[(?:tool:|system\]|question_answer\])/.test(text);
-  const start = turns.findLastIndex((turn) => turn.role === "user" && !isHost(turn.text));
+  const isWish = (turn: Turn) => turn.role === "user" && !isHost(turn.text);
+  const start = turns.findLastIndex(isWish);
+  // Its reports offer to try again what has failed.
+  const again = turns[start]?.text.startsWith("再试一次")
+    ? turns.slice(0, start).findLast(isWish)
+    : undefined;
   // What is attached is listed below the wish.
-  const [wish, attached = ""] = withoutPanels(turns[start]?.text ?? "").split("\n\n附件：\n");
+  const [wish, attached = ""] = withoutPanels((again ?? turns[start])?.text ?? "").split("\n\n附件：\n");
   const after = turns.slice(start + 1);
   const done = after.flatMap((turn) => readResult(turn.text) ?? []);
   const offered = (tool: string) => new RegExp(`\\b${tool}\\b`).test(system);
@@ -92,8 +97,9 @@ export function agentStep(asked: Asked): Answer {
     if (next.tool === "video_stitch_clips") next.args.node_ids = filmsIn(after.map((turn) => turn.text));
     if (next.tool === "video_extract_frame")
       next.args.node_id = node ?? filmsIn(after.map((turn) => turn.text))[0];
-    // What is to change or move is the picture that was chosen, else the one that was made last.
-    if (isAboutPicture(wish) && /^generate_(?:image|video)$/.test(next.tool)) {
+    // What is to change, move or be shown is the picture that was chosen, else the one that was made last.
+    const isShown = namedPictures(attached).length > 0 || /这[张幅]/.test(wish);
+    if ((isShown || isAboutPicture(wish)) && /^generate_(?:image|video)$/.test(next.tool)) {
       const told = turns
         .slice(0, start)
         .findLast(({ text }) => /^\[system\][\s\S]*(?:这段对话里有过的素材|选中着)/.test(text));
@@ -180,7 +186,7 @@ function planFor(given: string, offered: (tool: string) => boolean): Call[] {
   const wish = orderIn(given);
   const title = topicOf(wish, 16);
   const idea = topicOf(given, 300);
-  const ratio = ratioIn(wish);
+  const ratio = ratioIn(wish) ?? (/竖[版屏]/.test(wish) ? "9:16" : undefined);
   if (
     /(?:整理|排列|排整齐|对齐).{0,6}(?:画布|节点|素材|卡片)|(?:画布|节点).{0,6}(?:整理|排整齐)/.test(wish)
   ) {
