@@ -6,8 +6,15 @@ import type { BatchEntry, RunEnd, RunFlow } from "../../agent/run/state";
 import { retellLook } from "../clips/retell";
 import { markdownTable } from "../guard/briefs";
 import { issueLines } from "../guard/edit-notice";
-import { type DramaImageRecord, extractClipNumFromTitle, isOwnPicture, titleAndId } from "../pictures";
+import {
+  type DramaImageRecord,
+  extractClipNumFromTitle,
+  isOwnPicture,
+  ofCategory,
+  titleAndId,
+} from "../pictures";
 import { auditStoryboardDialogue } from "../storyboard/audit";
+import { showsProduct } from "../words";
 import { clipNames, missingFrames, plannedClips } from "./film";
 import {
   clipsOf,
@@ -39,10 +46,27 @@ import {
 /** Neither ordered nor in the user's own words. */
 const isUntouched = ({ status, isReworded }: NodeView) => status === "empty" && !isReworded;
 
+/** A clip that the new storyboard gives to the product, or takes from it, still has the keyframes of the old one. */
+function unfitFrames({ guard }: Production, filmed: Filmed | undefined, earlier: ReadonlySet<string>) {
+  const { generatedImages: images, storyboardTableSnapshot: table } = guard.state;
+  const productIn = (rows: string[][] = [], clip: number) => {
+    const own = rows.filter((row) => extractRowClipNumber(row) === clip);
+    return own.length > 0 ? own.some(([, beat = ""]) => showsProduct(beat)) : undefined;
+  };
+  return ofCategory(images, "keyframe")
+    .filter(({ node_id, title }) => {
+      const clip = extractClipNumFromTitle(title);
+      const [before, now] = [filmed?.rows, table?.rows].map((rows) => productIn(rows, clip));
+      return earlier.has(node_id) && before !== undefined && now !== undefined && before !== now;
+    })
+    .map(({ title }) => title);
+}
+
 /** Waiting clips are written anew, unless that would cost money or words. */
 async function passStoryboardOn(
   production: Production,
   filmed: Filmed | undefined,
+  earlier: ReadonlySet<string>,
 ): Promise<RunEnd | undefined> {
   if (filmed) await keepFilmed(production, filmed);
   const clips = await clipsOf(production, filmed);
@@ -61,6 +85,7 @@ async function passStoryboardOn(
   production.clipsDue = plannedClips(production).length;
   const missing = missingFrames(production);
   production.awaitsFrames = missing !== "";
+  production.unfitFrames = unfitFrames(production, filmed, earlier);
   const others = "原有的关键帧和新分镜对不上时，同一批里用原标题重画。画好后，视频节点会自动照新分镜重写。";
   if (missing) addNote(production.run, missing + others);
   const end = missing ? undefined : await compileClips(production);
@@ -114,6 +139,7 @@ async function dropClips(production: Production, rest: NodeView[]) {
 async function takeEditsOver(
   production: Production,
   filmed: Filmed | undefined,
+  earlier: ReadonlySet<string>,
 ): Promise<RunEnd | undefined> {
   const { run, guard } = production;
   const table = guard.state.storyboardTableSnapshot;
@@ -128,7 +154,7 @@ async function takeEditsOver(
     );
     return undefined;
   }
-  const end = await passStoryboardOn(production, filmed);
+  const end = await passStoryboardOn(production, filmed, earlier);
   if (end?.stopReason !== "reply") return end;
   addNote(
     run,
@@ -179,6 +205,7 @@ async function hasRewrittenClip(production: Production, filmed: Filmed | undefin
 }
 
 export function changeFilm(production: Production, options: DramaOptions): Partial<RunFlow> {
+  const earlier = new Set(production.knownPictures.map(({ node_id }) => node_id));
   let hasLooked = false;
   let hasWritten = false;
   /** The model may write another table, which knows nothing of the clips. */
@@ -230,7 +257,7 @@ export function changeFilm(production: Production, options: DramaOptions): Parti
       filmed = await readFilmed(production);
       production.film = filmed?.film;
       await passHandDrawnOn();
-      return takeEditsOver(production, filmed);
+      return takeEditsOver(production, filmed, earlier);
     },
     async afterBatch(entries: BatchEntry[]) {
       keepAuditedTable(production.run, entries);
@@ -243,7 +270,7 @@ export function changeFilm(production: Production, options: DramaOptions): Parti
       const isDrawn = (await passNewPicturesOn()) && production.awaitsFrames;
       const isNew = await tookStoryboard(production, entries);
       hasWritten ||= isNew;
-      return isNew || isDrawn ? passStoryboardOn(production, filmed) : undefined;
+      return isNew || isDrawn ? passStoryboardOn(production, filmed, earlier) : undefined;
     },
     isBehind: () => hasWritten && production.clipsDue > 0,
     // A new storyboard alone changes no film.

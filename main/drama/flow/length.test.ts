@@ -231,3 +231,12 @@ test("the breakdown of a source is as long as the source, whatever film is made 
   });
   expect([refusals, studio.canvas.of("table").length]).toEqual([[], 1]);
 });
+
+test("who makes a film shorter hears which keyframes are from before its product came so early", async () => {
+  const studio = openStudio();
+  await studio.run({ ...POXI, message: "目标时长：60秒。产品：旋转拖把" });
+  const { reply } = await studio.run({ ...POXI, message: "太长了，改成30秒" });
+  expect(reply).toContain("关键帧「Clip02_KF1」「Clip02_KF2」是照原来的分镜画的");
+  const again = await studio.run({ ...POXI, message: "第一句改成「今天谁也别想走出这门」" });
+  expect(again.reply).not.toContain("原来的分镜");
+});

@@ -139,6 +139,7 @@ export function openProduction(
     clipsDue: 0,
     knownPictures: [...guard.state.generatedImages, ...(listOf(from?.deletedPictures) as DramaImageRecord[])],
     changedPictures: [],
+    unfitFrames: [],
     lostPictures: [],
   };
   if (isNews && !goesOn && !production.isChange) guard.state.laterWishes.push(input.message);

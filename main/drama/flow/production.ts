@@ -40,6 +40,8 @@ export interface Production {
   knownPictures: DramaImageRecord[];
   /** The nodes of those that the user has drawn anew or replaced before the clips were written. */
   changedPictures: string[];
+  /** Keyframes, by their titles, of clips that show the product only since or only before the new storyboard. */
+  unfitFrames: string[];
   /** By their titles; the user has deleted them. */
   lostPictures: string[];
 }

@@ -19,7 +19,7 @@ const NEXT_STEP =
 const HOST_CALL = 100;
 
 function closingReply(production: Production, group: string, data: unknown): string {
-  const { run, guard, lostPictures } = production;
+  const { run, guard, lostPictures, unfitFrames } = production;
   const nodes = recordsOf(fieldsOf(data).nodes);
   const missing = textsOf(fieldsOf(data).warnings);
   const film = `《${withoutMarks(group)}》`;
@@ -36,6 +36,9 @@ function closingReply(production: Production, group: string, data: unknown): str
     missing.length === 0 && !isMadeNext ? NEXT_STEP : "",
     lost.length > 0 ? `「${lost.join("」「")}」已不在画布上，没有用进视频。` : "",
     framesBehind(production, production.changedPictures),
+    unfitFrames.length > 0
+      ? `关键帧「${unfitFrames.join("」「")}」是照原来的分镜画的，和现在这一段有没有产品对不上，会一起送去出片。要重画就告诉我。`
+      : "",
   ];
   return [
     head,
