@@ -75,7 +75,7 @@ export const spokenLine = (line: string) => (isLine(line) ? line : "");
 
 /** A voice that belongs to nobody in the picture. */
 export const NARRATOR = "旁白";
-export const NARRATORS = [NARRATOR, "画外音", "解说", "Narrator", "VO", "V.O."];
+export const NARRATORS = [NARRATOR, "画外音", "画外", "解说", "Narrator", "VO", "V.O."];
 export const isNarrator = (name = "") => {
   const called = calledName(name).toLowerCase();
   return NARRATORS.some((narrator) => narrator.toLowerCase() === called);
@@ -111,7 +111,7 @@ interface Label {
 
 const NARRATING = NARRATORS.flatMap((name) => [name, name.toLowerCase()]).join("|");
 /** Screenwriting's marks for a voice that is not seen speaking. */
-const OFF_MARK = "(?:[vV]\\.?[oO]|[oO]\\.?[sS])\\.?";
+const OFF_MARK = "(?:(?:[vV]\\.?[oO]|[oO]\\.?[sS])\\.?|内心独白)";
 const bracketed = (words: string) => `[（(【]\\s*(?:${words})\\s*[）)】]`;
 const BEGINS_NARRATED = new RegExp(`^\\s*${bracketed(NARRATING)}`);
 /** （OS）, (V.O.) (CONT'D), （画外音，哽咽） */
