@@ -19,11 +19,14 @@ export const toDataUrl = (bytes: Uint8Array, type: string) =>
  * lies on the photo as it is seen.
  */
 export async function upright(photo: Uint8Array, type: string): Promise<Uint8Array> {
-  if (type !== "image/jpeg") return photo;
+  const format = type === "image/jpeg" ? "jpeg" : type === "image/webp" ? "webp" : undefined;
+  if (!format) return photo;
   try {
     const { default: sharp } = await import("sharp");
     const { orientation = 1 } = await sharp(photo).metadata();
-    return orientation > 1 ? await sharp(photo).autoOrient().jpeg({ quality: 92 }).toBuffer() : photo;
+    return orientation > 1
+      ? await sharp(photo).autoOrient().toFormat(format, { quality: 92 }).toBuffer()
+      : photo;
   } catch {
     return photo;
   }

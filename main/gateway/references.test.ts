@@ -105,9 +105,11 @@ test("a large photo is shrunk to the budget, upright, and a small one goes byte 
   expect([shrunk.format, shrunk.width, shrunk.height]).toEqual(["jpeg", 1000, 600]);
   expect(second).toBe(data("image/jpeg", readFileSync(join(mediaDir, "small.jpg"))));
 
-  const turned = await noise(100, 50, 3).withMetadata({ orientation: 6 }).jpeg().toBuffer();
-  const [seen] = await resolveReferenceImages([put("turned.jpg", turned)], limits);
-  expect(await parse(seen!)).toMatchObject({ width: 50, height: 100 });
+  for (const format of ["jpeg", "webp"] as const) {
+    const turned = await noise(100, 50, 3).withMetadata({ orientation: 6 }).toFormat(format).toBuffer();
+    const [seen] = await resolveReferenceImages([put(`turned.${format}`, turned)], limits);
+    expect(await parse(seen!)).toMatchObject({ format, width: 50, height: 100 });
+  }
 
   const [unasked] = await resolveReferenceImages([photo]);
   expect((await parse(unasked!)).height).toBe(2000);

@@ -60,8 +60,10 @@ test("a picture goes as it is or as a small JPEG, from wherever it comes, and le
   );
   const see = (value: string) => materials.withMaterial(value, sight.imageDataUrl);
   expect(await see("kelvo-gallery://anna")).toBe(`data:image/jpeg;base64,${jpeg.toString("base64")}`);
-  await picture(90, 60).withMetadata({ orientation: 6 }).jpeg().toFile(join(mediaDir, "phone.jpg"));
-  expect(await sizeOf((await see("kelvo-media://media/phone.jpg"))!)).toEqual(["jpeg", 60, 90]);
+  for (const name of ["phone.jpg", "phone.webp"]) {
+    await picture(90, 60).withMetadata({ orientation: 6 }).toFile(join(mediaDir, name));
+    expect(await sizeOf((await see(`kelvo-media://media/${name}`))!)).toEqual(["jpeg", 60, 90]);
+  }
   const small = ["jpeg", 1024, 52];
   expect(await sizeOf((await see("kelvo-media://media/wide.png"))!)).toEqual(small);
   expect(await sizeOf((await see(`data:image/png;base64,${png.toString("base64")}`))!)).toEqual(small);

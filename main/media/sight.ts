@@ -92,12 +92,13 @@ async function groundFor(picture: Sharp): Promise<number> {
   return GROUNDS[lost.indexOf(Math.min(...lost))]!;
 }
 
-/** JPEG knows no transparency; undefined when nothing shines through. */
-async function onGround(file: string): Promise<Uint8Array | undefined> {
+/** As it is seen, as a JPEG, which knows no transparency; undefined when nothing shines through and its top is up. */
+async function asSeen(file: string): Promise<Uint8Array | undefined> {
   try {
     const { default: sharp } = await import("sharp");
     const picture = sharp(file);
-    if (!(await picture.metadata()).hasAlpha) return undefined;
+    const { hasAlpha, orientation = 1 } = await picture.metadata();
+    if (!hasAlpha && orientation === 1) return undefined;
     const ground = await groundFor(picture);
     const size = { width: IMAGE_MAX_WIDTH, withoutEnlargement: true };
     const background = { r: ground, g: ground, b: ground };
@@ -121,8 +122,8 @@ export function createSight({ materials, ffmpegPath, ffprobePath }: SightOptions
       if (bytes[0] === 0xff && bytes[1] === 0xd8)
         return toDataUrl(await upright(bytes, "image/jpeg"), "image/jpeg");
     }
-    const laid = await onGround(filePath);
-    if (laid) return toDataUrl(laid, "image/jpeg");
+    const seen = await asSeen(filePath);
+    if (seen) return toDataUrl(seen, "image/jpeg");
     const ffmpeg = ffmpegPath();
     if (!ffmpeg) {
       if (small && TYPES[extension]) return toDataUrl(await readFile(filePath), TYPES[extension]);
