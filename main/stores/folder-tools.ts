@@ -5,6 +5,7 @@ import { cutTo, textOrNull, trimmedText } from "../../common/values";
 import { classifyFileKind } from "../base/file-kinds";
 import { mediaName } from "../base/media-names";
 import { refusal } from "../base/tools/answers";
+import { orderedBy } from "../base/tools/ordered-by";
 import { readPiece } from "../base/tools/pieces";
 import { defineTool, type ToolContext, type ToolDefinition, type ToolResult } from "../base/tools/record";
 import type { DocumentReader } from "../documents/reader";
@@ -154,7 +155,8 @@ export function createFolderTools({ workspace, documents, log }: FolderToolOptio
       await copyFile(path, join(context.mediaDir, stored));
       const mediaUrl = mediaAddress(stored);
       const size = kind === "image" ? await sizeOf(path) : {};
-      const node = { kind, title, src: mediaUrl, status: "ready", imported: true, ...size };
+      const ordered = orderedBy(context);
+      const node = { kind, title, src: mediaUrl, status: "ready", imported: true, ordered, ...size };
       const written = await context.canvas.call("canvas_write_node", node);
       if (!written.ok) return refusal(written.error || "写入画布节点失败");
       const node_id = written.node_id ?? textOrNull(written.data?.node_id);

@@ -75,11 +75,13 @@ it("shows and imports files of the bound folder, and nothing outside or secret",
   expect(readdirSync(join(folder, "media"))).toHaveLength(1);
   expect(readdirSync(join(bound, "assets"))).toEqual(["cat.png"]);
 
-  // Its card has the picture's shape from the beginning.
+  // Its card has the picture's shape from the beginning, and its place among those of its step.
+  Object.assign(context, { runId: "run", callId: "call-2-3" });
   const phone = sharp({ create: { width: 160, height: 90, channels: 3, background: "teal" } });
   await phone.withMetadata({ orientation: 6 }).jpeg().toFile(join(bound, "手机.jpg"));
   await call("folder_import_to_canvas", { rel: "手机.jpg" });
-  expect(canvas.mock.lastCall![1]).toMatchObject({ width: 90, height: 160 });
+  const ordered = { step: "run-2", at: 3 };
+  expect(canvas.mock.lastCall![1]).toMatchObject({ width: 90, height: 160, ordered });
 
   const laid = async (length: number) => {
     writeFileSync(join(bound, "剧本.txt"), "雨".repeat(length));

@@ -6,6 +6,7 @@ import { nodesIn } from "../../../common/records/node-view";
 import { steadyNow } from "../../../common/steady-time";
 import { type Fields, failureOf, isRecord, reasonOf } from "../../../common/values";
 import { readJson, writeFileAtomic } from "../../base/json-files";
+import { orderedBy } from "../../base/tools/ordered-by";
 import type { RunCanvas } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
 import { createProjectMoves, type ProjectMoves } from "../../stores/project-moves";
@@ -54,12 +55,6 @@ const CANVAS_TIMEOUT = 20_000;
 const KEEP_MS = 7 * 86_400_000;
 /** Whoever goes on waits no longer than a slow picture takes. */
 const ARRIVAL_MS = 180_000;
-
-/** Calls of one step run side by side; their pictures stand in the order of the calls. */
-function orderedBy({ runId, callId }: Parcel) {
-  const [, step, at] = /^call-(\d+)-(\d+)$/.exec(callId ?? "") ?? [];
-  return step && { step: `${runId}-${step}`, at: Number(at) };
-}
 
 /** Trying again would change nothing. */
 class Undeliverable extends Error {}
