@@ -322,6 +322,8 @@ export interface ConfirmRequest {
   credits: number | null;
   /** Each call is asked for: an approval says nothing about the next one. */
   each?: boolean;
+  /** What the user should know of this very call. */
+  warning?: string;
   /** The tool's last call may have been carried out and charged: nobody says yes to another one by habit. */
   mayBePaid?: boolean;
   /** With nobody at the window: why it needs a yes, or nothing when it needs none. */

@@ -74,6 +74,8 @@ export interface NodeView {
   videoInput?: VideoOrder;
   /** With that: the task of this very order that was given up, though its film may still come. */
   owedTask?: string;
+  /** With that: another card that waits like this for the same film. */
+  owedElsewhere?: { task: string; title: string };
   /** With that: how many seconds of its film it fills, and why it cannot fill any other number. */
   span?: number;
   lengthLock?: string;

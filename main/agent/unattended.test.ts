@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { ConfirmRequest } from "../../common/records/agent";
+import type { ToolArgs } from "../base/tools/record";
 import { createExchange, type ExchangeOptions } from "../media/exchange";
 import { createProjectStore } from "../stores/project-store";
 import { createPrices } from "./generation/prices";
@@ -51,21 +52,32 @@ test("with nobody at the window no speech is ordered while its listed price cann
   expect([summary.record, audio.mock.calls]).toEqual([expect.stringContaining("价格未知"), []]);
 });
 
-test.each([
+test.each<[string, ToolArgs, string, object?]>([
   ["audio_voice_op", { action: "clone", node_id: "n" }, "「音色库管理与克隆」没有执行：需要你在电脑上确认"],
   ["submit_video_node", { node_id: "n" }, "另建一个视频节点来重做就不用"],
+  [
+    "submit_video_node",
+    { node_id: "n" },
+    "同样的视频「海边」已经付过费",
+    { src: "", owedElsewhere: { task: "t", title: "海边" } },
+  ],
 ])(
   "whatever nobody could be asked for says so, and not that the user did not agree: %s",
-  async (tool, args, reason) => {
+  async (tool, args, reason, other) => {
     const film = {
       id: "n",
       type: "video",
       videoInput: { prompt: "海浪" },
       src: "kelvo-media://media/a.mp4",
       status: "ready",
+      ...other,
     };
+    const generation = { whyOwed: () => "", whyNoFilm: async () => "", mayCome: () => true };
     const agent = startAgent({
-      services: { canvas: { call: async () => ({ ok: true, error: "", data: film }) } },
+      services: {
+        generation: { ...createPrices({ listModels: async () => catalogue } as any), ...generation } as any,
+        canvas: { call: async () => ({ ok: true, error: "", data: film }) },
+      },
     });
     const summary = await agent.run([{ tool, args }, { reply: "好了。" }], {
       unattended: true,

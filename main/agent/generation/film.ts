@@ -44,15 +44,27 @@ export async function whyBusy({ status, upstream = [] }: NodeView, canvas: RunCa
   return waiting ? `参考图「${waiting.title || waiting.id}」还在生成，没有提交。等它完成再提交` : "";
 }
 
+/** Whether a task may still bring its film, of so many seconds. */
+export const mayCome = (
+  task: string | undefined,
+  seconds: unknown,
+  generations: Pick<GenerationLedger, "list">,
+): boolean =>
+  generations
+    .list()
+    .jobs.some(
+      (job) =>
+        job.taskKey === task &&
+        (job.state !== "failed" || job.unreached) &&
+        [null, Number(seconds)].includes(job.seconds),
+    );
+
 /** Why the same is not bought again; empty when nothing of it may come any more. */
 export function whyOwed(
   { node: { owedTask }, request: { seconds } }: Pick<Submission, "node" | "request">,
   generations: Pick<GenerationLedger, "list">,
 ): string {
-  const comes = generations
-    .list()
-    .jobs.find((job) => job.taskKey === owedTask && (job.state !== "failed" || job.unreached));
-  return owedTask && comes && [null, Number(seconds)].includes(comes.seconds)
+  return owedTask && mayCome(owedTask, seconds, generations)
     ? "没有提交，也没有扣费：这个视频已经付过费，任务还在跑，成片出来会自动放到画布上。告诉用户等它，不要重复提交；要另做一条，先改提示词或设置"
     : "";
 }

@@ -8,7 +8,7 @@ import type { VideoTools } from "../../video";
 import type { CanvasBridge } from "../canvas-bridge";
 import { failed } from "../failures";
 import { createAudioTool } from "./audio";
-import { createFilmTool, whyOwed } from "./film";
+import { createFilmTool, mayCome, whyOwed } from "./film";
 import { createImageTool } from "./image";
 import { createGridTool } from "./image-grid";
 import { createPaidPictures } from "./paid-pictures";
@@ -40,6 +40,7 @@ export function createGenerationTools(options: GenerationOptions) {
     stitchImageGrid: createGridTool(videoTools),
     submitVideoNode: createFilmTool({ gateway, generations }),
     whyOwed: (film: Parameters<typeof whyOwed>[0]) => whyOwed(film, generations),
+    mayCome: (task: string, seconds?: number | string) => mayCome(task, seconds, generations),
     whyNoFilm: (order: VideoOrder) =>
       gateway.checkVideo(order).then(
         () => "",

@@ -207,7 +207,7 @@ export function askUnclearAgain(run: Run): boolean {
   return askable.length > 0;
 }
 
-async function confirmsEach({ context }: Run, { tool, args }: PreparedCall): Promise<boolean> {
+async function confirmsEach({ context }: Run, { tool, args }: PreparedCall): Promise<boolean | string> {
   const rule = tool!.confirmEach;
   return typeof rule === "function" ? rule(args, context).catch(() => true) : rule === true;
 }
@@ -263,7 +263,8 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
       editableFields: [...confirmEditableFields],
       sideEffect,
       credits,
-      ...(each && { each }),
+      ...(each && { each: true }),
+      ...(typeof each === "string" && each && { warning: each }),
       ...(mayBePaid && { mayBePaid }),
       ...(whyAsked !== undefined && { whyAsked }),
     };

@@ -1,6 +1,6 @@
 import { CHARACTER_TRANSFER_VIDEO_MODEL, KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { PORTRAIT_SECTIONS } from "../../../common/records/gallery";
-import { type NodeView, nodeIn } from "../../../common/records/node-view";
+import type { NodeView } from "../../../common/records/node-view";
 import { whyBusy } from "../generation/film";
 import { prepareSubmission, readFilm, takeFor } from "../generation/video-request";
 import type { AgentContext } from "../types";
@@ -31,9 +31,19 @@ async function submissionCredits(
   return context.generation.creditsForVideo({ modelId: model, seconds, resolution });
 }
 
-/** Another film takes the place of the one that is there. */
-const hasFilm = async ({ node_id: id }: { node_id: string }, { canvas }: AgentContext): Promise<boolean> =>
-  Boolean(nodeIn(await canvas.call("canvas_get_node", { id }))?.src);
+/** What the user should know of this very film before paying for it. */
+async function beforePaying(
+  args: { node_id: string; seconds?: number },
+  context: AgentContext,
+): Promise<{ hasFilm: boolean; late: string }> {
+  const { node } = await readFilm(args, context);
+  const { owedElsewhere: other, videoInput } = node ?? {};
+  const isLate = other && context.generation.mayCome(other.task, args.seconds ?? videoInput?.seconds);
+  return {
+    hasFilm: Boolean(node?.src),
+    late: isLate ? `同样的视频「${other.title}」已经付过费，还没出片，出来会自动放到画布上。` : "",
+  };
+}
 
 /** Work on clips that exist. */
 export const videoTools = [
@@ -231,11 +241,21 @@ export const videoTools = [
     sideEffect: "cost",
     needsConfirm: true,
     confirmEditableFields: ["prompt"],
-    confirmEach: hasFilm,
-    whyAsked: async (args, context) =>
-      (await hasFilm(args, context))
+    async confirmEach(args, context) {
+      const { hasFilm, late } = await beforePaying(args, context);
+      const texts = [
+        late && `${late}确认后会再付一次费，另做一条。`,
+        hasFilm && "这个节点已经有视频。确认后会重新生成、再次计费，并替换现在的视频。",
+      ];
+      return texts.filter(Boolean).join("");
+    },
+    async whyAsked(args, context) {
+      const { hasFilm, late } = await beforePaying(args, context);
+      if (late) return `${late}再做一条需要你在电脑上确认`;
+      return hasFilm
         ? "这个节点已经有成片，换掉它需要你在电脑上确认；另建一个视频节点来重做就不用"
-        : undefined,
+        : undefined;
+    },
     async whyRefused(args, context) {
       const prepared = await prepareSubmission(args, context);
       if ("error" in prepared) return prepared.error;

@@ -75,8 +75,11 @@ export interface ToolDefinition<Context = ToolContext, Args = ToolArgs> {
   confirmEditableFields?: readonly string[];
   /** What the user should know besides the arguments before approving. */
   confirmDetails?(args: Args, context?: Context): Record<string, string>;
-  /** No approval can stand for later calls: what one does depends on its arguments, or on what lies there by now. */
-  confirmEach?: boolean | ((args: Args, context: Context) => Promise<boolean>);
+  /**
+   * No approval can stand for later calls: what one does depends on its arguments, or on what lies there by now. A text
+   * tells the user why.
+   */
+  confirmEach?: boolean | ((args: Args, context: Context) => Promise<boolean | string>);
   /**
    * With nobody at the window: why the call needs a yes, or nothing when it needs none. Where this is unknown it may
    * then only spend.

@@ -323,6 +323,11 @@ test("a reader hears which task the present order of a film is still owed", () =
   const { ratio, resolution } = run("canvas_get_node", { id }).data;
   expect([owed(), owed({ prompt: "走", model: "video-value", ratio, resolution })]).toEqual(["t", "t"]);
   expect([owed({ prompt: "跑" }), owed({ resolution: "1080P" })]).toEqual([undefined, undefined]);
+  const [same, other] = ["走", "跑"].map((prompt) => {
+    const card = run("canvas_write_node", { kind: "video", prompt, modelId: "video-value" });
+    return run("canvas_get_node", { id: card.node_id, with_video_input: true }).data;
+  });
+  expect([same.owedElsewhere, other.owedElsewhere]).toEqual([{ task: "t", title: node.title }, undefined]);
   setFields(node, { status: "empty", remoteTaskId: "", lateTaskId: "t" });
   expect(owed()).toBe("t");
   node.prompt = "跑";

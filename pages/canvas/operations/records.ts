@@ -157,19 +157,23 @@ export function nodeRecord(canvas: Canvas, node: CanvasNode): Fields {
   return withoutGaps(record);
 }
 
-/**
- * What the node's card would send, had it the settings that are named, and the task of that very order which was given up
- * here and may still bring its film.
- */
+/** The task that was given up on a card, and may still bring its film. */
+const lateTaskOf = ({ status, remoteTaskId, lateTaskId }: CanvasNode) =>
+  (status === "error" ? remoteTaskId : lateTaskId) || undefined;
+
+/** What the node's card would send, had it the settings that are named, and who is still owed that very order. */
 export function videoInput(canvas: Canvas, node: CanvasNode, given: Fields) {
   const { prompt, model, ratio, resolution, video_subject_to_replace: videoSubjectToReplace } = given;
   const modelId = canvasVideoModelId(asText(model));
   const wishes = { ratio, resolution, prompt: prompt || undefined, modelId, videoSubjectToReplace };
   const wanted: CanvasNode = { ...node, ...nodeFieldsOf("video", wishes, node) };
   canvas.ensureGeneration(wanted);
-  const givenUp = node.status === "error" ? node.remoteTaskId : node.lateTaskId;
+  const isOwed = (one: CanvasNode) =>
+    one.type === "video" && lateTaskOf(one) && wasOrdered(one, canvas, wanted);
+  const other = canvas.state.nodes.find((one) => one.id !== node.id && isOwed(one));
   return {
     videoInput: clonePlain(videoRequestOf(wanted, canvas)),
-    owedTask: givenUp && wasOrdered(node, canvas, wanted) ? givenUp : undefined,
+    owedTask: isOwed(node) ? lateTaskOf(node) : undefined,
+    owedElsewhere: other && { task: lateTaskOf(other), title: other.title },
   };
 }

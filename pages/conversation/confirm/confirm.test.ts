@@ -277,15 +277,15 @@ test("a tool is trusted until the page is loaded again, but a prompt is always s
   expect(dialogText()).toContain("付款当前账号 139****0000");
 });
 
-test("the film that is there is not replaced because the tool is trusted", async () => {
+test("what is to be known of a film is told although the tool is trusted", async () => {
   const submission = { tool: "submit_video_node", title: "出片" };
   void shell.openToolConfirm(film(submission));
   expect(document.querySelector("#toolConfirmWarning")).toBeNull();
   await wait();
   document.querySelector<HTMLInputElement>("#toolConfirmRemember")!.checked = true;
   button("Approve").click();
-  void shell.openToolConfirm(film({ ...submission, id: "again", each: true }));
-  expect(dialogText()).toContain("已经有视频。确认后会重新生成、再次计费，并替换现在的视频");
+  void shell.openToolConfirm(film({ ...submission, id: "again", each: true, warning: "已经有视频" }));
+  expect(dialogText()).toContain("已经有视频");
   expect(document.querySelector("#toolConfirmRemember")).toBeNull();
 });
 

@@ -137,10 +137,7 @@ export function warningOf(request: ConfirmRequest): string {
   const texts = [
     request.mayBePaid &&
       `上一次「${toolTitle(request)}」的结果未知，可能已经完成并计费。先看看画布，确实要再做一次才确认。`,
-    // A film is asked for in spite of an earlier yes only when its node has one.
-    request.tool === "submit_video_node" &&
-      request.each &&
-      "这个节点已经有视频。确认后会重新生成、再次计费，并替换现在的视频。",
+    request.warning,
     request.tool === "submit_video_node" && canvas()?.changedSince(asText(request.args.node_id)),
   ];
   return texts.filter(Boolean).join("");
