@@ -278,8 +278,8 @@ test("a wide film that becomes upright at its first frame, or when it is done, i
   for (const message of ["竖屏的要另外收费吗？", "改成竖屏"]) {
     studio.reading = { wants: message.endsWith("？") ? "other" : "change", form: "竖屏" };
     await studio.run({ ...GROWTH, message });
-    const [context] = contextsIn(studio.requests.at(-1)!);
-    expect(context!.text.includes("9:16竖屏 · 原声旁白口播")).toBe(message === "改成竖屏");
+    const { prompt } = studio.canvas.of("video").at(-1)!;
+    expect(prompt.includes("speaks in Chinese")).toBe(message === "改成竖屏");
   }
 });
 

@@ -20,6 +20,8 @@ import { fieldOf } from "./results";
 
 const OWN_LINES = ["这份祝福送给正在努力的你", "再难的日子你也都稳稳走过来了", "盼你往后每一天都平安又顺心"];
 
+const GROWTH_LINES = ["先别急着划走", "看完你就明白了"];
+
 const labelled = (context: string, label: string) =>
   context.match(new RegExp(`^${label}：(.*)$`, "m"))?.[1] ?? "";
 
@@ -91,7 +93,7 @@ function growthStep(context: string, progress: Progress): object {
       "换一套创意重出 @图1",
     ]);
   }
-  const lines = context.includes("原声旁白口播") ? ["先别急着划走", "看完你就明白了"] : [];
+  const lines = context.includes("原声旁白口播") ? GROWTH_LINES : [];
   const args = {
     title: "涨粉短片",
     prompt: narrated(subject, lines, 6),
@@ -108,9 +110,14 @@ function anotherFrame([{ text: context }, ...turns]: Turn[]): object | undefined
   const at = turns.findLastIndex(({ role, text }) => role === "user" && !isHostNote(text));
   const wish = turns[at]?.text ?? "";
   const [, look] = wish.match(LOOK) ?? [];
-  if (!look || !/首帧|画面|场景|背景(?!音)|图/.test(wish))
-    return recut(wish, turns.slice(at), clipsIn(turns.map(({ text }) => text)));
   const { results, texts, error } = progressOf(turns.slice(at));
+  const clips = clipsIn(turns.map(({ text }) => text));
+  const isNarratedNow = texts.some((text) => text.startsWith("[system] 片子现在有旁白"));
+  if (isNarratedNow && !error && results("canvas_update_node").length === 0) {
+    const prompt = narrated(labelled(context, "主体载体"), GROWTH_LINES, 6);
+    return calling(clips.map((id) => ({ tool: "canvas_update_node", args: { id, prompt } })));
+  }
+  if (!look || !/首帧|画面|场景|背景(?!音)|图/.test(wish)) return recut(wish, turns.slice(at), clips);
   if (error) return givingUp(error);
   if (results("generate_image").length === 0) {
     const title = context.match(/title 写「(.+?)」/)?.[1] ?? "@图1_首帧";
