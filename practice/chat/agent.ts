@@ -98,23 +98,22 @@ export function agentStep(asked: Asked): Answer {
     if (next.tool === "video_extract_frame")
       next.args.node_id = node ?? filmsIn(after.map((turn) => turn.text))[0];
     // What is to change, move or be shown is the picture that was chosen, else the one that was made last.
-    const isShown = namedPictures(attached).length > 0 || /这[张幅]/.test(wish);
-    if ((isShown || isAboutPicture(wish)) && /^generate_(?:image|video)$/.test(next.tool)) {
-      const told = turns
-        .slice(0, start)
-        .findLast(({ text }) => /^\[system\][\s\S]*(?:这段对话里有过的素材|选中着)/.test(text));
-      const [held = "", selected = ""] = (told?.text ?? "").split("用户在画布上选中着");
-      const meant =
-        namedPictures(attached)[0] ??
-        (/这[张个只幅]/.test(wish) ? namedPictures(selected)[0] : undefined) ??
-        namedPictures(held).at(-1) ??
-        picturesIn(after.map((turn) => turn.text)).at(-1);
-      if (meant) next.args = { ...next.args, reference_node_ids: [meant] };
-    }
+    const told = turns
+      .slice(0, start)
+      .findLast(({ text }) => /^\[system\][\s\S]*(?:这段对话里有过的素材|选中着)/.test(text));
+    const [held = "", selected = ""] = (told?.text ?? "").split("用户在画布上选中着");
+    const meant =
+      namedPictures(attached)[0] ??
+      (/这[张个只幅]|它/.test(wish) ? namedPictures(selected)[0] : undefined) ??
+      namedPictures(held).at(-1) ??
+      picturesIn(after.map((turn) => turn.text)).at(-1);
+    const isShown = namedPictures(attached).length > 0 || /[这那][张幅]/.test(wish);
+    if (meant && (isShown || isAboutPicture(wish)) && /^generate_(?:image|video)$/.test(next.tool))
+      next.args = { ...next.args, reference_node_ids: [meant] };
     // Edits of one picture do not wait for each other.
     const step =
       next.tool === "image_ai_tool"
-        ? { tools: pictureEdits(wish, picturesIn(after.map((turn) => turn.text))[0]) }
+        ? { tools: pictureEdits(wish, meant) }
         : next.tool === "generate_video" && shots.length > 0
           ? { tools: shots.map((args) => ({ ...next, args: { ...next.args, ...args } })) }
           : next;

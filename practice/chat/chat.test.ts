@@ -140,7 +140,7 @@ test("a picture drawn here is recognised again", async () => {
 test.each([
   ["整理一下画布", "canvas_graph_op", { action: "tidy" }],
   ["把这只猫的背景换成雪山", "generate_image", { reference_node_ids: ["n2"] }],
-  ["让这只猫动起来", "generate_video", { reference_node_ids: ["n2"] }],
+  ["让它动起来", "generate_video", { reference_node_ids: ["n2"] }],
   ["用这张照片做一张淘宝主图，竖版", "generate_image", { reference_node_ids: ["n2"], ratio: "9:16" }],
   ["把这张图做成5秒的视频", "generate_video", { reference_node_ids: ["n2"], seconds: 5 }],
 ])("「%s」 works with what is on the canvas", async (wish, tool, args) => {
@@ -157,6 +157,8 @@ test.each([
     expect(JSON.parse(await ask(system, wish, "再试一次", seen))).toMatchObject({ tool, args });
     const selected = `${made}\n用户在画布上选中着下面这些：\n- 用户选中着：图片「鸟」（画布节点 n3）`;
     expect(JSON.parse(await ask(system, selected, wish, seen)).args.reference_node_ids).toEqual(["n3"]);
+    const { tools } = JSON.parse(await ask(`${system}, image_ai_tool`, selected, "把这张的背景去掉", seen));
+    expect(tools).toMatchObject([{ tool: "image_ai_tool", args: { node_id: "n3" } }]);
   }
 });
 

@@ -90,6 +90,8 @@ test("a picture that came onto the canvas since is the last one, and what is sel
     expect.stringContaining("「这张」"),
     "- 用户选中着：图片「狗」（画布节点 n1）",
   ]);
+  // Whoever has just pressed a picture means it by 让它动起来, too.
+  expect(notes.filter((line) => line.includes("「它」"))).toEqual([notes.at(-2)]);
   // The run has since brought another picture.
   const past = (await readOf(history, { selected: ["n1"], selectedEarlier: true }, lying)).at(-1)!;
   expect(past.split("\n").slice(0, 2)).toEqual([

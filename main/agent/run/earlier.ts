@@ -204,9 +204,10 @@ export async function notesOnEarlier(run: Run): Promise<string> {
   const selected = chosen.flatMap((id) => nodes.get(id) ?? []).slice(0, TOLD);
   // A selection stays where it is when a run has brought another picture, of which the user then speaks.
   const isPast = run.input.selectedEarlier === true && isHeld && media.length > 0;
+  const isPointed = selected.length > 0 && !isPast;
   const use = isPast
     ? "下面这些是用户早先选中的，之后又有了新的素材。他说「选中的」时才指它们，说「这张」「这个」「这段」时不指："
-    : "用户在画布上选中着下面这些。他说「这张」「这个」「这段」时，指他这次附上的；没有附上，就指选中的；选中的是图片、他却说太短或配乐时，指最后的视频：";
+    : "用户在画布上选中着下面这些。他说「这张」「这个」「这段」「它」时，指他这次附上的；没有附上，就指选中的；选中的是图片、他却说太短或配乐时，指最后的视频：";
   const choice = selected.length > 0 ? [use, ...selected.map((node) => lineOf("用户选中着", node))] : [];
   return [
     record && `上一次运行的记录：${record}`,
@@ -216,7 +217,7 @@ export async function notesOnEarlier(run: Run): Promise<string> {
     ...(isPast ? choice : []),
     media.length > 0 &&
       (isHeld
-        ? "这段对话里有过的素材，最新的在最后。用户说「它」「刚才那张」或没有说是哪一个时，指他这次附上的；没有附上，就指最后一个合适的："
+        ? `这段对话里有过的素材，最新的在最后。用户说${isPointed ? "" : "「它」"}「刚才那张」或没有说是哪一个时，指他这次附上的；没有附上，就指最后一个合适的：`
         : "画布上的素材，最新的在最后。用户没有说是哪一个时，指他选中的："),
     ...media,
     ...(isPast ? [] : choice),
