@@ -185,7 +185,7 @@ function planFor(given: string, offered: (tool: string) => boolean): Call[] {
   const wish = orderIn(given);
   const title = topicOf(wish, 16);
   const idea = topicOf(given, 300);
-  const ratio = ratioIn(wish) ?? (/竖[版屏]/.test(wish) ? "9:16" : undefined);
+  const ratio = ratioIn(wish) ?? (/竖/.test(wish) ? "9:16" : undefined);
   if (
     /(?:整理|排列|排整齐|对齐).{0,6}(?:画布|节点|素材|卡片)|(?:画布|节点).{0,6}(?:整理|排整齐)/.test(wish)
   ) {
@@ -226,10 +226,8 @@ function planFor(given: string, offered: (tool: string) => boolean): Call[] {
   } else if (/视频|短片|出片|动画|镜头/.test(wish)) {
     const seconds = Math.min(15, Math.max(4, Number(wish.match(/(\d+)\s*秒/)?.[1]) || 5));
     const prompt = videoPrompt({ idea, seconds, marks: [] });
-    calls.push({
-      tool: "generate_video",
-      args: { title, prompt, seconds, ratio: ratio ?? (/竖/.test(wish) ? "9:16" : "16:9") },
-    });
+    // Without one the film has the shape of its picture.
+    calls.push({ tool: "generate_video", args: { title, prompt, seconds, ...(ratio && { ratio }) } });
     if (/生成|出片|做/.test(wish)) calls.push({ tool: "submit_video_node", args: {} });
   } else if (/配音|音频|音乐|旁白|朗读|声音/.test(wish)) {
     const words = idea.replace(/^[^：:]*(?:配音|旁白|朗读|音频)[^：:]*[：:]/, "");
