@@ -1,6 +1,7 @@
+// @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from "vitest";
 import type { ScheduleRun } from "../../common/records/schedules";
-import { runMarkup } from "./runs";
+import { openRuns, runMarkup } from "./runs";
 import { taskMarkup, timeText } from "./tasks";
 
 afterEach(() => vi.unstubAllEnvs());
@@ -11,6 +12,26 @@ it("a run says all that the account paid for it", () => {
     runMarkup({ ...run, credits, modelCredits, startedAt: "", reply: "", error: "" }, false);
   expect(told(1, 0.3)).toContain("1.3 积分（其中对话 0.3）");
   expect(told(0, 0)).not.toContain("积分");
+});
+
+it("whoever looks at a run that is under way sees its end", async () => {
+  const dialog = document.body.appendChild(document.createElement("div"));
+  const openModal = (markup: string) => Object.assign(dialog, { innerHTML: markup });
+  const run = { runId: "run", status: "running", startedAt: "", error: "" };
+  let change = () => {};
+  const schedules = {
+    runs: async () => ({ ok: true, data: [{ ...run }] }),
+    onChanged(listener: () => void) {
+      change = listener;
+      return () => {};
+    },
+  };
+  const shell = { openModal, state: { projects: [] } };
+  await openRuns({ shell, schedules, task: { id: "task", name: "早餐海报" } } as any);
+  expect(dialog.textContent).toContain("执行中");
+  Object.assign(run, { status: "failed", error: "小红书没有登录" });
+  change();
+  await expect.poll(() => dialog.textContent).toContain("小红书没有登录");
 });
 
 it("the card of a stopped task says what it had posted by then", () => {

@@ -48,16 +48,21 @@ export async function openRuns({ shell, schedules, task }: ScheduleDialog & { ta
   );
   if (!dialog) return;
   const list = dialog.querySelector("ul")!;
-  const answer = await schedules.runs({ id: task.id, limit: MOST_RUNS }).catch(() => undefined);
-  if (!answer?.ok) list.innerHTML = `<li class="field-error">执行记录没有读到，请重试</li>`;
-  else if (answer.data.length === 0)
-    list.innerHTML = `<li class="field-hint">${task.lastRunAt ? "更早的执行记录已不再保留" : "还没有执行过"}</li>`;
-  else {
-    const projects = new Set(shell.state.projects.map(({ name }) => name));
-    const runs = answer.data.map((run) => runMarkup(run, projects.has(run.workspace)));
-    const end = `<li class="field-hint">所有任务一共保留最近 ${MOST_RUNS} 次记录</li>`;
-    list.innerHTML = [...runs, runs.length >= LONG ? end : ""].join("");
+  async function show() {
+    const answer = await schedules.runs({ id: task.id, limit: MOST_RUNS }).catch(() => undefined);
+    if (!answer?.ok) list.innerHTML = `<li class="field-error">执行记录没有读到，请重试</li>`;
+    else if (answer.data.length === 0)
+      list.innerHTML = `<li class="field-hint">${task.lastRunAt ? "更早的执行记录已不再保留" : "还没有执行过"}</li>`;
+    else {
+      const projects = new Set(shell.state.projects.map(({ name }) => name));
+      const runs = answer.data.map((run) => runMarkup(run, projects.has(run.workspace)));
+      const end = `<li class="field-hint">所有任务一共保留最近 ${MOST_RUNS} 次记录</li>`;
+      list.innerHTML = [...runs, runs.length >= LONG ? end : ""].join("");
+    }
   }
+  // Whoever waits for a run sees its end.
+  const stop = schedules.onChanged(() => (list.isConnected ? void show() : stop()));
+  await show();
   list.addEventListener("click", (event) => {
     const name = (event.target as Element).closest<HTMLElement>("[data-open-project]")?.dataset.openProject;
     if (!name) return;
