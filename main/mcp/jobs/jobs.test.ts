@@ -293,6 +293,24 @@ test("a film that nobody could ask about while it was made still lands; one that
   expect(await jobs.settled(unknown)).toMatchObject({ error: "等待生成超时，请在 Kelvo 中查看视频任务" });
 });
 
+test("a late film leaves alone what its user has put on the card since, and waits for the page", async () => {
+  const rig = await setUp();
+  const jobs = rig.start();
+  rig.practice.hold(true);
+  const { node_id } = await jobs.createVideoDraft({ ...lake, seconds: 4 }, rig.grant);
+  const order = { project_id: "p1", request_id: "film", node_id: node_id! };
+  const job = await jobs.submitVideo(order, rig.grant);
+  await expect.poll(async () => (await jobs.getJob(job, rig.grant)).status).toBe("running");
+  const card = rig.canvas.nodes.find(({ id }) => id === node_id)!;
+  Object.assign(card, { status: "ready", src: "own.mp4", imported: true, remoteTaskId: "" });
+  rig.practice.hold(false);
+  expect(await jobs.settled(job)).toMatchObject({
+    status: "failed",
+    error: expect.stringContaining("视频已生成"),
+  });
+  expect([card.src, jobs.generations.list().jobs.length]).toEqual(["own.mp4", 1]);
+});
+
 test("a film whose project was deleted meanwhile ends, and does not hold up the next one", async () => {
   const rig = await setUp();
   const jobs = rig.start();

@@ -237,7 +237,8 @@ export function createVideoJobs(options: VideoJobsOptions) {
     const { node_id, task_id, credits } = job;
     const { src, durationSec } = job.generated as GeneratedVideo;
     const { node } = await readNode(canvas, node_id!);
-    if (node.remoteTaskId && node.remoteTaskId !== task_id) {
+    // After a failure the user may have put a film of their own there.
+    if (node.remoteTaskId ? node.remoteTaskId !== task_id : node.imported) {
       const error = "视频已生成，但画布节点显示另一项任务，请在 Kelvo 中查看。";
       return ledger.update(job, { status: "failed", error });
     }
