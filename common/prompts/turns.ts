@@ -130,9 +130,12 @@ function labelsOf(people: string[]) {
     `(?<known>${names.join("|") || "(?!)"})\\s*(?<mark>${OFF_MARK})`,
     `(?<name>${[...names, ...ANY_NAME].join("|")})(?<how>${HOW})`,
   ].join("|");
-  const colon = `\\s*(?!(?<=\\d):[0-5]\\d(?!\\d))[:：](?!//)\\s*(?<off>${bracketed(`${NARRATING}|${OFF_MARK}`)}\\s*)?`;
+  const off = `${bracketed(`${NARRATING}|${OFF_MARK}`)}\\s*`;
+  const colon = `\\s*(?!(?<=\\d):[0-5]\\d(?!\\d))[:：](?!//)\\s*(?<off>${off})?`;
+  // （画外音）林夏：… is hers.
+  const before = `(?<before>${off}(?=(?:${names.join("|") || "(?!)"})${HOW}\\s*[:：]))?`;
   return new RegExp(
-    `(?<=^|[\\s。！？!?.…~～”」"])(?:(?<own>${bracketed(NARRATING)})\\s*[:：]?\\s*|(?:${speakers})${colon})`,
+    `(?<=^|[\\s。！？!?.…~～”」"])(?:${before}(?:${speakers})${colon}|(?<own>${bracketed(NARRATING)})\\s*[:：]?\\s*)`,
     "gu",
   );
 }
@@ -143,8 +146,8 @@ const isHeardOnly = (how: string) =>
 
 function labelsIn(line: string, pattern: RegExp): Label[] {
   return [...line.matchAll(pattern)].map(({ 0: all, index: at, groups = {} }) => {
-    const { own, known, mark, off, name = known ?? NARRATOR, how = "" } = groups;
-    const isMarked = Boolean(mark || off) || isHeardOnly(how);
+    const { own, before, known, mark, off, name = known ?? NARRATOR, how = "" } = groups;
+    const isMarked = Boolean(before || mark || off) || isHeardOnly(how);
     return { name, isMarked, isOff: Boolean(own) || isNarrator(name) || isMarked, at, from: at + all.length };
   });
 }
@@ -213,8 +216,9 @@ export function lineReader(people: string[], { lines = [], told = "" }: Known): 
     ...dialogues.flatMap((labels) => labels.filter(isTold).map(({ name }) => name)),
   ]);
   const speakerOf = (label: Label) => {
-    const { name, isMarked } = label;
-    const areSeveral = () => findNames(name, called).length > 1;
+    const { name, isMarked, at } = label;
+    // In the midst of what is told 林夏遇见陈默：… is part of it.
+    const areSeveral = () => at === 0 && findNames(name, called).length > 1;
     const isKnown = isMarked || strangers.has(name) || (people.length === 0 && isTold(label)) || areSeveral();
     return personCalled(name, people) ?? (isNarrator(name) ? NARRATOR : isKnown ? name : undefined);
   };
