@@ -114,6 +114,7 @@ test.each<[string, string[]]>([
 test.each([
   ["店员：欢迎光临！林溪：一杯拿铁。", ["店员", "林溪"]],
   ["水光面霜：你的肌肤管家。", [undefined]],
+  ["林溪：我每天都用它。水光面霜：你的肌肤管家。", ["林溪"]],
 ])("who is only seen in the film's pictures speaks in a dialogue: %s", (line, speakers) => {
   const told = "店员把拿铁和水光面霜递给林溪";
   expect(turnsOf(line, ["林溪"], { told }).map(({ speaker }) => speaker)).toEqual(speakers);

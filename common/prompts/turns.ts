@@ -209,11 +209,11 @@ export function lineReader(people: string[], { lines = [], told = "" }: Known): 
   const pattern = labelsOf(called.sort((a, b) => b.length - a.length));
   const isPerson = ({ name }: Label) => personCalled(name, people) !== undefined;
   const isTold = ({ name }: Label) => mayBeName(name) && findNames(told, [name]).length > 0;
-  // 水光面霜：… is a slogan, unless it stands in a dialogue.
+  // 水光面霜：… is a slogan, unless it begins a dialogue; in the midst of one 效果：惊人！ is said with the rest.
   const dialogues = lines.map((line) => labelsIn(line, pattern)).filter((labels) => labels.some(isPerson));
   const strangers = new Set([
     ...[lines, ...lines.map((line) => [line])].flatMap((all) => strangersIn(all, pattern, people)),
-    ...dialogues.flatMap((labels) => labels.filter(isTold).map(({ name }) => name)),
+    ...dialogues.flatMap(([first]) => (first.at === 0 && isTold(first) ? first.name : [])),
   ]);
   const speakerOf = (label: Label) => {
     const { name, isMarked, at } = label;
