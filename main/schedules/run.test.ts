@@ -226,8 +226,8 @@ it("a run whose only picture failed has failed, and does not buy it again", asyn
 
 const nothing = "没有新增或修改内容";
 it.each([
-  ["a reminder", "该给妈妈打电话了。", nothing, false, ""],
-  ["a claim", "海报已生成。", nothing, false, nothing],
+  ["a claim in any words", "旁白配好了。", nothing, false, nothing],
+  ["a reply without a record", "早安。", "", false, ""],
   ["a failure", "海报马上就好。", nothing, true, nothing],
   ["what did not succeed", "画好了。", "「生成图片」没有成功", false, "「生成图片」没有成功"],
 ])("%s is told with what its run has really done, where that says something", async (...given) => {

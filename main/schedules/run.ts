@@ -8,8 +8,6 @@ import type {
 } from "../../common/records/agent";
 import type { ScheduledTask, ScheduleRun } from "../../common/records/schedules";
 import { fieldsOf, reasonOf } from "../../common/values";
-import { NOTHING_DONE } from "../agent/run/truth";
-import { speaksOfWork } from "../agent/run/vocabulary";
 import type { AskConfirm, AskQuestion } from "../agent/types";
 import {
   answerUnasked,
@@ -275,9 +273,7 @@ export function createTaskRunner(options: TaskRunnerOptions) {
     const toolCalls = [...result.toolCalls, ...result.refusedCalls];
     // An answer that leaves the work half done says what went wrong, and nothing of it may be published.
     const isDone = stopReason === "reply" && !result.resumable && !result.inVain;
-    // A reminder or a greeting is its reply; only a claim is answered by it that nothing was made.
-    const isWhole = isDone && result.record === NOTHING_DONE && !speaksOfWork(result.reply);
-    const reply = isWhole ? result.reply : withRecord(result.reply, result.record);
+    const reply = withRecord(result.reply, result.record);
     const status = isDone ? "succeeded" : stopReason === "cancelled" ? "cancelled" : "failed";
     const outcome: Outcome = {
       status,
