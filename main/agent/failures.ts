@@ -16,14 +16,18 @@ export const isUnclear = (error: unknown) => {
   return noRetrySameRequest === true || code === "TIMEOUT" || code === "EMPTY_RESULT";
 };
 
+/** Whether the gateway says so. */
+export const hasFailed = (gateway: Pick<Gateway, "getTask">, taskId: string): Promise<boolean> =>
+  gateway.getTask(taskId, { source: "watch" }).then(
+    ({ state }) => normalizeState(state) === "failed",
+    () => false,
+  );
+
 /** Of a task that has failed. Only one that the gateway itself has given up is surely free: others may have been made for nobody. */
-export async function mayBeCharged(
+export const mayBeCharged = async (
   gateway: Pick<Gateway, "getTask">,
   taskId: string,
-): Promise<Partial<ToolResult>> {
-  const task = await gateway.getTask(taskId, { source: "watch" }).catch(() => undefined);
-  return normalizeState(task?.state) === "failed" ? {} : { noRetrySameRequest: true };
-}
+): Promise<Partial<ToolResult>> => ((await hasFailed(gateway, taskId)) ? {} : { noRetrySameRequest: true });
 
 /** What has been bought arrives by itself, so nobody should buy it again. */
 export const underWay = (error: string, fields: object = {}): ToolResult => ({

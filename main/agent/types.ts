@@ -39,9 +39,9 @@ export interface GenerationTools {
     resolution?: string;
   }): Promise<number | null>;
   /** Why this film is not bought: it is paid for, and may still come. Empty when it is not. */
-  whyOwed(film: { node: NodeView; request: VideoOrder }): string;
+  whyOwed(film: { node: NodeView; request: VideoOrder }): Promise<string>;
   /** Whether a task that nobody waits for may still bring its film, of so many seconds. */
-  mayCome(task: string, seconds?: number | string): boolean;
+  mayCome(task: string, seconds?: number | string): Promise<boolean>;
   /** Why the gateway would not take the film as it is ordered; empty when it would. */
   whyNoFilm(order: VideoOrder): Promise<string>;
   /** For all that will be read, connected texts included. Null when the list names no price; fails without the list. */

@@ -73,13 +73,15 @@ test("a film is sent once, with who waits for it, and answered when it stands on
   expect(sent).toMatchObject([{ seconds: 6, client: { nodeId: "clip", projectName: "雨" } }]);
 });
 
-test.each<[string, object, Partial<GenerationJob>, number]>([
+test.each<[string, object, Partial<GenerationJob>, number, string?]>([
   ["the same order", {}, { state: "pending", seconds: 6 }, 0],
+  ["one whose failure only the gateway knows yet", {}, { state: "pending", seconds: 6 }, 1, "failed"],
   ["one that could not be fetched", {}, { state: "failed", unreached: true, seconds: 6 }, 0],
   ["one that the gateway has given up", {}, { state: "failed", seconds: 6 }, 1],
   ["another length", { seconds: 8 }, { state: "pending", seconds: 6 }, 1],
-])("a film that is late is not bought a second time: %s", async (_, args, late, count) => {
-  const { node, sent, jobs, film } = setUp();
+])("a film that is late is not bought a second time: %s", async (_, args, late, count, state = "running") => {
+  const { node, sent, jobs, film, task } = setUp();
+  task.state = state;
   Object.assign(node, { status: "error", owedTask: "old" });
   jobs.push({ taskKey: "old", ...late });
   const { ok, error } = await film({ ...args, wait: false });

@@ -4,7 +4,7 @@ import { fieldsOf } from "../../../common/values";
 import type { RunCanvas, ToolArgs, ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
 import type { GenerationLedger } from "../../stores/generation-ledger";
-import { failed, mayBeCharged, underWay, unlessStopped } from "../failures";
+import { failed, hasFailed, mayBeCharged, underWay, unlessStopped } from "../failures";
 import type { AgentContext } from "../types";
 import { whenFree } from "./busy";
 import { createPrices, dearerThanPlanned } from "./prices";
@@ -44,27 +44,26 @@ export async function whyBusy({ status, upstream = [] }: NodeView, canvas: RunCa
   return waiting ? `参考图「${waiting.title || waiting.id}」还在生成，没有提交。等它完成再提交` : "";
 }
 
+interface Followed {
+  gateway: Pick<Gateway, "getTask">;
+  generations: Pick<GenerationLedger, "list">;
+}
+
 /** Whether a task may still bring its film, of so many seconds. */
-export const mayCome = (
-  task: string | undefined,
-  seconds: unknown,
-  generations: Pick<GenerationLedger, "list">,
-): boolean =>
-  generations
-    .list()
-    .jobs.some(
-      (job) =>
-        job.taskKey === task &&
-        (job.state !== "failed" || job.unreached) &&
-        [null, Number(seconds)].includes(job.seconds),
-    );
+export async function mayCome(task: string, seconds: unknown, { gateway, generations }: Followed) {
+  const job = generations.list().jobs.find(({ taskKey }) => taskKey === task);
+  const isAwaited = job && (job.state !== "failed" || job.unreached);
+  if (!isAwaited || ![null, Number(seconds)].includes(job.seconds)) return false;
+  // The ledger hears of a failure later than the card.
+  return !(await hasFailed(gateway, task));
+}
 
 /** Why the same is not bought again; empty when nothing of it may come any more. */
-export function whyOwed(
+export async function whyOwed(
   { node: { owedTask }, request: { seconds } }: Pick<Submission, "node" | "request">,
-  generations: Pick<GenerationLedger, "list">,
-): string {
-  return owedTask && mayCome(owedTask, seconds, generations)
+  followed: Followed,
+): Promise<string> {
+  return owedTask && (await mayCome(owedTask, seconds, followed))
     ? "没有提交，也没有扣费：这个视频已经付过费，任务还在跑，成片出来会自动放到画布上。告诉用户等它，不要重复提交；要另做一条，先改提示词或设置"
     : "";
 }
@@ -80,7 +79,8 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
     { canvas, signal, plannedCredits, mediaDir }: AgentContext,
     { node, request }: Submission,
   ) {
-    const busy = (await whyBusy(node, canvas)) || whyOwed({ node, request }, generations);
+    const busy =
+      (await whyBusy(node, canvas)) || (await whyOwed({ node, request }, { gateway, generations }));
     if (busy) refuse(busy);
     const { model, seconds, resolution, refImages = [], refVideos = [], refAudios = [] } = request;
     const stray = strayReference([...refImages, ...refVideos, ...refAudios], mediaDir);

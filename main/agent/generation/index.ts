@@ -39,8 +39,8 @@ export function createGenerationTools(options: GenerationOptions) {
     extractVoices: createVoiceTool(videoTools),
     stitchImageGrid: createGridTool(videoTools),
     submitVideoNode: createFilmTool({ gateway, generations }),
-    whyOwed: (film: Parameters<typeof whyOwed>[0]) => whyOwed(film, generations),
-    mayCome: (task: string, seconds?: number | string) => mayCome(task, seconds, generations),
+    whyOwed: (film: Parameters<typeof whyOwed>[0]) => whyOwed(film, options),
+    mayCome: (task: string, seconds?: number | string) => mayCome(task, seconds, options),
     whyNoFilm: (order: VideoOrder) =>
       gateway.checkVideo(order).then(
         () => "",

@@ -38,7 +38,7 @@ async function beforePaying(
 ): Promise<{ hasFilm: boolean; late: string }> {
   const { node } = await readFilm(args, context);
   const { owedElsewhere: other, videoInput } = node ?? {};
-  const isLate = other && context.generation.mayCome(other.task, args.seconds ?? videoInput?.seconds);
+  const isLate = other && (await context.generation.mayCome(other.task, args.seconds ?? videoInput?.seconds));
   return {
     hasFilm: Boolean(node?.src),
     late: isLate ? `同样的视频「${other.title}」已经付过费，还没出片，出来会自动放到画布上。` : "",
@@ -259,7 +259,8 @@ export const videoTools = [
     async whyRefused(args, context) {
       const prepared = await prepareSubmission(args, context);
       if ("error" in prepared) return prepared.error;
-      const busy = (await whyBusy(prepared.node, context.canvas)) || context.generation.whyOwed(prepared);
+      const { node } = prepared;
+      const busy = (await whyBusy(node, context.canvas)) || (await context.generation.whyOwed(prepared));
       return busy || context.generation.whyNoFilm(prepared.request);
     },
     estimateCredits: submissionCredits,

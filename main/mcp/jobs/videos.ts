@@ -93,7 +93,7 @@ export function createVideoJobs(options: VideoJobsOptions) {
     const wish = await chosenSeconds(args.seconds || draft.seconds || 5, model, resolution, scope);
     // Unless the call names a length, the film gets the one that its card would order.
     const seconds = args.seconds ? wish : Number(draft.videoInput?.seconds) || wish;
-    const owed = whyOwed({ node: draft, request: { seconds } }, generations);
+    const owed = await whyOwed({ node: draft, request: { seconds } }, { gateway, generations });
     if (owed) throw new Refusal(owed);
 
     await access.permission(project_id, "generate", scope);
