@@ -28,6 +28,17 @@ export function createSurface(
 
   /** What follows a copy or a cut waits until the selection has been read. */
   let copying: Promise<unknown> = Promise.resolve();
+  /** While the clipboard is being written: what a paste brings then. */
+  let held: { text?: string } | undefined;
+
+  function copyNext(put: () => Promise<unknown>) {
+    held ??= {};
+    const own = copying.then(put).catch(ignore);
+    copying = own;
+    void own.then(() => {
+      if (copying === own) held = undefined;
+    });
+  }
 
   const send = (event: HandInput) => void copying.then(() => browser.input({ surface, event }));
 
@@ -109,15 +120,19 @@ export function createSurface(
   });
 
   async function copy(text: string) {
-    if (text) await navigator.clipboard.writeText(text).catch(() => desktop.clipboard.write({ text }));
+    if (!text) return;
+    if (held) held.text = text;
+    await navigator.clipboard.writeText(text).catch(() => desktop.clipboard.write({ text }));
   }
   const copySelection = () => browser.selection({ surface }).then(copy);
   // What follows, a paste perhaps, waits for it, too.
   browser.onCopied(({ surface: from, copied = "", copiedPicture: picture }) => {
     if (from !== surface) return;
-    const put = (): Promise<unknown> =>
-      picture ? writePicture(picture, async () => (await fetch(picture)).blob()) : copy(copied);
-    copying = copying.then(put).catch(ignore);
+    copyNext(async () => {
+      if (!picture) return copy(copied);
+      if (held) held.text = "";
+      await writePicture(picture, async () => (await fetch(picture)).blob());
+    });
   });
 
   const key = (action: "down" | "up") => (event: KeyboardEvent) => {
@@ -127,8 +142,7 @@ export function createSurface(
     // The paste event that follows carries the text.
     if (letter === "v" || (key === "Insert" && event.shiftKey)) return;
     event.preventDefault();
-    if (action === "down" && (letter === "c" || letter === "x"))
-      copying = copying.then(copySelection).catch(ignore);
+    if (action === "down" && (letter === "c" || letter === "x")) copyNext(copySelection);
     send({ type: "key", action, key, code, keyCode, modifiers: modifiersOf(event) });
   };
   keys.addEventListener("keydown", key("down"));
@@ -137,6 +151,17 @@ export function createSurface(
   keys.addEventListener("compositionend", ({ data }) => {
     send({ type: data ? "text" : "compose", text: data });
     keys.value = "";
+  });
+  keys.addEventListener("paste", (event) => {
+    const now = held;
+    if (!now) return;
+    // The clipboard still has what was copied before, or nothing.
+    event.preventDefault();
+    const before = event.clipboardData?.getData("text/plain") ?? "";
+    void copying.then(() => {
+      const text = now.text ?? before;
+      if (text) void browser.input({ surface, event: { type: "text", text } });
+    });
   });
   // Pasted text, and signs that an input method gives without composing.
   keys.addEventListener("input", (event) => {
