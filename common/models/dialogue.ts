@@ -45,10 +45,10 @@ const SOUND_FIELDS = /\s*\n[^\S\n]*(?:overall_soundscape|non_diegetic_music)\s*:
 /** Who says what; one after the other, as it was written. */
 function spokenTurns(dialogue: string, known: Known): string {
   const turns = turnsOf(dialogue.trim(), [], known);
-  if (!turns.some(({ speaker }) => speaker)) return replicateDialogueLine(dialogue);
+  if (!turns.some(({ speaker, isOff }) => speaker || isOff)) return replicateDialogueLine(dialogue);
   const said = turns.map(({ speaker, isOff, text }) => {
-    const off = isOff ? " (voice-over, lips closed)" : "";
-    return `${speaker ? `${speaker}${off}：` : ""}“${text}”`;
+    const who = [speaker, isOff && "(voice-over, lips closed)"].filter(Boolean).join(" ");
+    return `${who && `${who}：`}“${text}”`;
   });
   return `${DIALOGUE_OPENING} ${said.join(" ")}`;
 }

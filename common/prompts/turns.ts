@@ -100,6 +100,7 @@ export interface Turn {
 }
 
 interface Label {
+  /** Empty for （OS） alone, which goes on with whoever speaks. */
   name: string;
   /** So only a speaker's name is written: 林夏（OS）. */
   isMarked: boolean;
@@ -134,20 +135,20 @@ function labelsOf(people: string[]) {
   const colon = `\\s*(?!(?<=\\d):[0-5]\\d(?!\\d))[:：](?!//)\\s*(?<off>${off})?`;
   // （画外音）林夏：… is hers.
   const before = `(?<before>${off}(?=(?:${names.join("|") || "(?!)"})${HOW}\\s*[:：]))?`;
-  return new RegExp(
-    `(?<=^|[\\s。！？!?.…~～”」"])(?:${before}(?:${speakers})${colon}|(?<own>${bracketed(NARRATING)})\\s*[:：]?\\s*)`,
-    "gu",
-  );
+  const alone = `(?:(?<own>${bracketed(NARRATING)})|(?<inner>${bracketed(OFF_MARK)}))\\s*[:：]?\\s*`;
+  return new RegExp(`(?<=^|[\\s。！？!?.…~～”」"])(?:${before}(?:${speakers})${colon}|${alone})`, "gu");
 }
 
 const IS_OFF_MARK = new RegExp(`^(?:${NARRATING}|${OFF_MARK})$`);
+const IS_INNER = new RegExp(`^(?!(?:${NARRATING})$)${OFF_MARK}$`);
 const isHeardOnly = (how: string) =>
   how.split(/[（(【）)】，,、/·;；]/).some((part) => IS_OFF_MARK.test(part.trim()));
 
 function labelsIn(line: string, pattern: RegExp): Label[] {
   return [...line.matchAll(pattern)].map(({ 0: all, index: at, groups = {} }) => {
-    const { own, before, known, mark, off, name = known ?? NARRATOR, how = "" } = groups;
-    const isMarked = Boolean(before || mark || off) || isHeardOnly(how);
+    const { own, inner, before, known, mark, off, name: written = known ?? NARRATOR, how = "" } = groups;
+    const name = inner || IS_INNER.test(written) ? "" : written;
+    const isMarked = Boolean(before || mark || off) || name === "" || isHeardOnly(how);
     return { name, isMarked, isOff: Boolean(own) || isNarrator(name) || isMarked, at, from: at + all.length };
   });
 }
@@ -159,7 +160,7 @@ const TALK = /[？?你我咱您]|[了吗呢吧啊呀哦嘛]$|^\D*[。！!…～~
 
 const mayBeName = (name: string) =>
   isNarrator(name) ||
-  (!NO_NAME.test(name) && !tellsTopic(name.replace(/(?<=..)[一二三四五六七八九十\d]+$/, "")));
+  (name !== "" && !NO_NAME.test(name) && !tellsTopic(name.replace(/(?<=..)[一二三四五六七八九十\d]+$/, "")));
 
 /** 店员 of 店员·白衬衫. */
 const withoutLooks = (name: string) => calledName(name).split("·")[0];
@@ -223,13 +224,14 @@ export function lineReader(people: string[], { lines = [], told = "" }: Known): 
     return personCalled(name, people) ?? (isNarrator(name) ? NARRATOR : isKnown ? name : undefined);
   };
   return (line) => {
-    const begun = labelsIn(line, pattern).flatMap((label) => {
-      const speaker = speakerOf(label);
-      return speaker ? [{ ...label, speaker }] : [];
-    });
+    const begun: (Label & Pick<Turn, "speaker">)[] = [];
+    for (const label of labelsIn(line, pattern)) {
+      const speaker = label.name ? speakerOf(label) : begun.at(-1)?.speaker;
+      if (speaker || !label.name) begun.push({ ...label, speaker });
+    }
     const turns = begun.map(({ speaker, isOff, at, from }, index): Turn => {
       const text = line.slice(from, begun[index + 1]?.at).trim();
-      return { speaker, ...(isOff && { isOff }), lead: line.slice(at, from), text };
+      return { ...(speaker && { speaker }), ...(isOff && { isOff }), lead: line.slice(at, from), text };
     });
     const before = line.slice(0, begun[0]?.at).trim();
     return [{ lead: "", text: before }, ...turns].filter(({ text }) => text !== "");

@@ -42,6 +42,10 @@ describe("a segment's prompt", () => {
       },
       /林夏的画外音按 <Audio 1> 的音色与语气，清晰自然地念出一遍，画面里的人不开口：「那年我十八。」/,
     ],
+    [
+      { shot: { ...shot, line: "（OS）我不能输。", characters: ["林夏"] } },
+      /林夏的画外音清晰自然地念出一遍，画面里的人不开口：「我不能输。」/,
+    ],
     [{ shot: { ...shot, line: "画外音：三年后。" } }, /画面里的人不开口：「三年后。」/],
     [
       { shot: { prompt: "雪山日出", characters: [] }, storyBible: { characters: [{ name: "阿青" }] } },

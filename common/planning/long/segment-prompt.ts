@@ -110,8 +110,10 @@ function piecesOf(text: string, options: SegmentPromptOptions) {
         }
         const { tag } = voiceOf(speaker ?? cast[0], voices, cast) ?? {};
         const voice = tag ? `按 ${tag} 的音色与语气，` : "";
-        if (isOff && speaker)
-          return `${calledName(speaker)}的画外音${voice}清晰自然地念出一遍，画面里的人不开口：「${said}」。`;
+        if (isOff) {
+          const whose = calledName(speaker ?? cast[0] ?? "人物");
+          return `${whose}的画外音${voice}清晰自然地念出一遍，画面里的人不开口：「${said}」。`;
+        }
         const end = turns.length > 1 ? "" : "，并在段落结束前 0.5 秒完整收口不复读";
         return `${speaker ? calledName(speaker) : "人物"}${voice}清晰自然地说出台词一遍${end}：「${said}」。`;
       });

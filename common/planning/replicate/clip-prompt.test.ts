@@ -114,6 +114,10 @@ it.each([
     "旁白：夜深了",
     '旁白 speaks off screen, with closed lips, in Chinese with natural conversational cadence: "夜深了"',
   ],
+  [
+    "（OS）我不能输",
+    '<Subject 2> speaks off screen, with closed lips, in Chinese with natural conversational cadence: "我不能输"',
+  ],
   ["店长：来了", '店长 speaks in Chinese with natural conversational cadence: "来了"'],
   ["小王：来了\n小李：坐", '小王 speaks in Chinese with natural conversational cadence: "来了"; 小李 speaks'],
 ])("of %j only a speaker's name is left unsaid", (dialogue, said) => {

@@ -23,7 +23,7 @@ export function speechClause(
   const voice = voices.length > 0 ? ` using vocal timbre from ${voices.join(" and ")}` : "";
   const speakerTag = roles[0]?.tag ?? subjects.keyframes[0] ?? "The presenter";
 
-  if (turns.some(({ speaker }) => speaker)) {
+  if (turns.some(({ speaker, isOff }) => speaker || isOff)) {
     const heard = turns.findIndex(({ speaker }) => !isNarrator(speaker));
     const said = turns.map(({ speaker = "", isOff, text }, at) => {
       const called = calledName(speaker);
