@@ -253,6 +253,19 @@ test.each([
   expect([headers.length > 0, clipsOf(studio), studio.readings.length]).toEqual([clips.length > 0, clips, 1]);
 });
 
+test.each([
+  [{ wants: "other", form: "竖屏" }, "9:16"],
+  [new Error("没有回应"), "16:9"],
+])(
+  "a scheduled film has the form that is read of its order, and is made in any case: %j",
+  async (reading, ratio) => {
+    const studio = openStudio();
+    studio.reading = reading;
+    await studio.run({ ...GROWTH, message: "做一条猫咪视频，不要横屏", unattended: true });
+    expect(clipsOf(studio)).toEqual([[15, ratio]]);
+  },
+);
+
 test("before it has clips, a wide film becomes upright for whoever asks why it is wide", async () => {
   const studio = openStudio();
   await studio.run({ ...GROWTH, confirm: async () => false });

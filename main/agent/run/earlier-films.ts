@@ -189,6 +189,14 @@ async function read(run: Run, message: string, films: Checkpoint[]): Promise<Mea
   return "film" in answer && !answer.isTalk ? { ...meant, ...answer } : { ...answer, form };
 }
 
+/** A task whose skill was chosen surely wants its film. Unread, the words of its order tell the form. */
+async function formOfOrder(run: Run, message: string): Promise<Meant | RunEnd> {
+  if (!isGrowthVideoSkill(run.skillId)) return {};
+  const meant = await read(run, message, []);
+  if (!("stopReason" in meant)) return { form: meant.form };
+  return run.state.cancelled ? meant : {};
+}
+
 /**
  * What earlier runs have left of this project, the newest first. Somebody at the window goes on with their own, whatever
  * a schedule has made meanwhile.
@@ -269,7 +277,7 @@ async function whatIsMeant(run: Run, unheard?: Checkpoint): Promise<Meant | RunE
   // A scheduled task orders the same each time; somebody in a chat speaks of what was made there.
   const isOrder = unattended && !channelContext;
   if (resume && resume.isUndecided !== true) return {};
-  if (isOrder) return isLoaded(run) ? read(run, message, []) : {};
+  if (isOrder) return isLoaded(run) ? read(run, message, []) : formOfOrder(run, message);
   if (beginsFilm(own)) return { isNew: true };
 
   const earlier = leftBefore(run).filter(({ isUndecided }) => isUndecided !== true);
