@@ -197,7 +197,15 @@ export type StepAction =
       thought: string;
     }
   | { action: "plugin_delegate"; plugin: string; brief: string; thought: string }
-  | { action: "final"; reply: string; canvasActions: unknown[]; thought: string; others?: number }
+  | {
+      action: "final";
+      reply: string;
+      canvasActions: unknown[];
+      thought: string;
+      /** The user wanted nothing but the reply. */
+      wordsOnly?: true;
+      others?: number;
+    }
   | { action: "invalid"; error: string; raw: string; others?: number };
 
 export interface SystemPromptParts {

@@ -42,6 +42,10 @@ export function agentStep(asked: Asked): Answer {
   if (/先问我|问我|让我选/.test(wish) && !answer && done.length === 0)
     return { content: JSON.stringify(question(wish)) };
 
+  const reminder = wish.match(/^提醒(?:我|一下|大家|[：:，,\s])*(.+)/)?.[1];
+  if (reminder && system.includes('"words_only"'))
+    return { content: JSON.stringify({ reply: `时间到了：${reminder}`, words_only: true }) };
+
   const skill = wish.match(/加载技能\s*([a-z][\w-]*)/i)?.[1];
   if (skill && offered("load_skill")) {
     const canDelegate = /"kind":"delegate"/.test(system);

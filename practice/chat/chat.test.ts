@@ -58,6 +58,11 @@ test("a streamed answer tells thoughts, then text, then the bill, and calls come
   expect(chunks.at(-1).mirabo.cost_credits).toBe(0.2);
 });
 
+test("a reminder whose time has come is words alone", async () => {
+  const answer = await ask('Answer {"tool", "args"}, or {"reply"} with "words_only"', "提醒我交房租");
+  expect(JSON.parse(answer)).toEqual({ reply: "时间到了：交房租", words_only: true });
+});
+
 test("an agent run looks, works, and reports what really happened", async () => {
   const system =
     'Answer one JSON object: {"tool", "args"} or {"reply"}. Tools: canvas_list_nodes, generate_image';

@@ -23,7 +23,7 @@ import {
 import { takeSteps } from "./steps";
 import { clampNumber, truncate } from "./texts";
 import { makeRoomForTexts } from "./tool-step";
-import { isFree, lookAtCards, nodesOf, recordOf, wasForbidden, wasInVain } from "./truth";
+import { isFree, lookAtCards, NOTHING_DONE, nodesOf, recordOf, wasForbidden, wasInVain } from "./truth";
 
 const EMPTY_REPLIES: Record<string, string> = {
   max_steps: "任务步骤有点多，我先停在这里。可以让我继续，或者把范围缩小一点。",
@@ -188,6 +188,8 @@ function conclude(run: Run, end: RunEnd, inVain: boolean): AgentRunSummary {
   const said = stopReason === "question_timeout" ? state.questions.at(-1)?.question : end.reply;
   if (said && stopReason !== "stage_pause") run.conversation.push({ role: "assistant", content: said });
   const checkpointId = keeps ? saveCheckpoint(run, end) : "";
+  const record = recordOf(run);
+  const isWhole = end.wordsOnly && !inVain && record === NOTHING_DONE;
   if (!keeps) {
     services.runStore?.drop(run.id);
     rememberFilm(run);
@@ -198,7 +200,8 @@ function conclude(run: Run, end: RunEnd, inVain: boolean): AgentRunSummary {
     runId: run.id,
     // A finished text is there even if the run has come to no end since.
     reply: end.reply || withSentBack(run, EMPTY_REPLIES[stopReason] || NOTHING_SAID),
-    record: recordOf(run),
+    // A reminder is its own words.
+    record: isWhole ? "" : record,
     inVain,
     isFree: isFree(run),
     isForbidden: end.isUnpaid || (stopReason === "reply" && wasForbidden(run)),

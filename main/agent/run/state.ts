@@ -316,6 +316,8 @@ export interface OwnStep {
 export interface RunEnd {
   stopReason: StopReason;
   reply?: string;
+  /** By the model's own word, the user wanted nothing else. */
+  wordsOnly?: boolean;
   error?: string;
   /** The model could not be paid. */
   isUnpaid?: boolean;

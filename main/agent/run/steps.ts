@@ -114,8 +114,10 @@ function act(
     case "plugin_delegate":
       noteWork(run);
       return delegateToPlugin(run, action);
-    case "final":
-      return conclude(run, action.reply, content, action.others);
+    case "final": {
+      const end = conclude(run, action.reply, content, action.others);
+      return end && { ...end, wordsOnly: action.wordsOnly };
+    }
     case "invalid":
       return conclude(run, content, content);
   }

@@ -198,6 +198,25 @@ describe("the record of a run", () => {
     expect(recordOfRun(run)).toBe("没有新增或修改内容");
   });
 
+  const nothing = "没有新增或修改内容";
+  test.each([
+    ["a reminder", "提醒我下午三点给客户打电话", { words_only: true }, ""],
+    [
+      "an answer by another name",
+      "今天星期几",
+      { words_only: true, reply: undefined, message: "星期二" },
+      "",
+    ],
+    ["a claim", "给小猫配一段旁白", { words_only: false }, nothing],
+    ["a reply without a word of it", "给小猫配一段旁白", {}, nothing],
+    ["an order that came to nothing", "画一张海报", { words_only: true }, nothing],
+  ])("does not speak of work where only words were wanted: %s", async (_, message, said, record) => {
+    const tools = [paidTool(async () => done())];
+    const reply = { reply: "好了。", ...said };
+    const summary = await startAgent({ tools }).run([reply, reply], { message, unattended: true });
+    expect(summary).toMatchObject({ ok: true, record });
+  });
+
   test("is told to the next run, but not as the model's own words", async () => {
     const { run, requests } = startAgent();
     const history = [
