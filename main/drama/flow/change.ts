@@ -40,6 +40,7 @@ import {
   takeRedrawn,
   takeRedrawnByHand,
 } from "./redrawn";
+import { setAside, takeBack } from "./spare";
 
 /** A film that is done: the model does what the message asks, and the host only keeps the clips in step with it. */
 
@@ -54,10 +55,12 @@ function unfitFrames({ guard }: Production, filmed: Filmed | undefined, earlier:
     return own.length > 0 ? own.some(([, beat = ""]) => showsProduct(beat)) : undefined;
   };
   return ofCategory(images, "keyframe")
-    .filter(({ node_id, title }) => {
+    .filter(({ node_id, title, productRefIds = [] }) => {
       const clip = extractClipNumFromTitle(title);
       const [before, now] = [filmed?.rows, table?.rows].map((rows) => productIn(rows, clip));
-      return earlier.has(node_id) && before !== undefined && now !== undefined && before !== now;
+      const isChanged = before !== undefined && now !== undefined && before !== now;
+      // It may be from before an earlier change, which this one takes back.
+      return earlier.has(node_id) && isChanged && productRefIds.length > 0 !== now;
     })
     .map(({ title }) => title);
 }
@@ -69,16 +72,17 @@ async function passStoryboardOn(
   earlier: ReadonlySet<string>,
 ): Promise<RunEnd | undefined> {
   if (filmed) await keepFilmed(production, filmed);
+  await takeBack(production);
   const clips = await clipsOf(production, filmed);
   const isFree = clips.every(isUntouched);
   if (!production.guard.isDaihuoShipin || !isFree) {
     const isTold = await passLinesOn(production, filmed);
-    const added = tellAdded(production, filmed);
+    const added = tellAdded(production, filmed, clips);
     const [known, planned] = [filmed?.rows.map(extractRowClipNumber) ?? [], plannedClips(production)];
     const isGone = ({ segment_index = 0 }: NodeView) =>
       known.includes(segment_index) && !planned.includes(segment_index);
     const gone = planned.length > 0 ? clips.filter((clip) => isUntouched(clip) && isGone(clip)) : [];
-    if (gone.length > 0) await dropClips(production, gone);
+    if (gone.length > 0) await dropClips(production, gone, filmed);
     production.clipsDue = isTold ? 0 : clips.length - gone.length + added;
     return undefined;
   }
@@ -95,24 +99,31 @@ async function passStoryboardOn(
   await dropClips(
     production,
     clips.filter(({ segment_index = 0 }) => !written.includes(segment_index)),
+    filmed,
   );
   return end;
 }
 
-/** A clip that the storyboard has got since is none of those that could be changed. Answers how many there are. */
-function tellAdded(production: Production, filmed: Filmed | undefined): number {
+/** A clip that the storyboard has got since is none of those that could be changed. Answers how many are to be laid. */
+function tellAdded(production: Production, filmed: Filmed | undefined, clips: NodeView[]): number {
   const known = filmed?.rows.map(extractRowClipNumber) ?? [];
   const added = plannedClips(production).filter((clip) => !known.includes(clip));
   if (!filmed || added.length === 0) return 0;
-  addNote(
-    production.run,
-    `${missingFrames(production)}分镜里的 ${clipNames(added)} 还没有视频节点：写好提示词，用 generate_video 建出来，segment_group 写「${filmed.film}」。`,
-  );
-  return added.length;
+  // Paid for, it outlasts a shorter storyboard, and the film may get its length back.
+  const isLaid = (clip: number) => clips.some(({ segment_index }) => segment_index === clip);
+  const [laid, missing] = [added.filter(isLaid), added.filter((clip) => !isLaid(clip))];
+  const notes = [
+    laid.length > 0 &&
+      `${clipNames(laid)} 以前拍过，视频节点还在：不要另建，用 canvas_get_node 读出来，和新分镜不一样的地方才用 canvas_update_node 改。`,
+    missing.length > 0 &&
+      `${missingFrames(production)}分镜里的 ${clipNames(missing)} 还没有视频节点：写好提示词，用 generate_video 建出来，segment_group 写「${filmed.film}」。`,
+  ];
+  addNote(production.run, notes.filter(Boolean).join(""));
+  return missing.length;
 }
 
 /** A storyboard may have become shorter, and one press makes all clips that stand in the film's group. */
-async function dropClips(production: Production, rest: NodeView[]) {
+async function dropClips(production: Production, rest: NodeView[], filmed: Filmed | undefined) {
   const { run, guard } = production;
   // Their keyframes would be drawn anew with each new dress.
   const planned = plannedClips(production);
@@ -120,7 +131,13 @@ async function dropClips(production: Production, rest: NodeView[]) {
     category !== "keyframe" ||
     planned.length === 0 ||
     [0, ...planned].includes(extractClipNumFromTitle(title));
-  guard.state.generatedImages = guard.state.generatedImages.filter(isUsed);
+  const images = guard.state.generatedImages;
+  setAside(
+    production,
+    images.filter((image) => !isUsed(image)),
+    filmed,
+  );
+  guard.state.generatedImages = images.filter(isUsed);
   production.knownPictures = production.knownPictures.filter(isUsed);
   if (rest.length === 0) return;
   // The user may have ordered one while the others were written.

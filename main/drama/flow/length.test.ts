@@ -119,6 +119,29 @@ test("a shorter film draws nothing anew for the clips that it has lost", async (
   ]);
 });
 
+test.each([
+  ["duanju-poxi", "", true],
+  ["duanju-daihuo", "", true],
+  ["duanju-poxi", "给女主换件红裙子", false],
+])(
+  "a film that gets its length back has the keyframes that still fit: %s %s",
+  async (skillId, wish, fits) => {
+    const studio = openStudio();
+    const run = (message: string) => studio.run({ skillId, message });
+    const framesOfLast = () => studio.canvas.of("video").at(-1)!.reference_node_ids;
+    await run("目标时长：60秒。产品：旋转拖把");
+    const before = framesOfLast();
+    await run("太长了，改成30秒");
+    if (wish) await run(wish);
+    const { length } = studio.canvas.of("image");
+    const { reply } = await run("还是改回60秒");
+    expect(studio.canvas.of("image").length === length).toBe(fits);
+    if (!fits) return;
+    expect(framesOfLast()).toEqual(before);
+    expect(reply).not.toContain("照原来的分镜画的");
+  },
+);
+
 test("who has only written another storyboard for a finished film is told what it lacks", async () => {
   const studio = openStudio();
   await studio.run(POXI);
@@ -137,6 +160,20 @@ test("a film that is paid for keeps its clips, and the model hears which ones ar
   await studio.run({ ...POXI, message: "整片改成45秒" });
   expect(studio.requests.at(-1)!.text).toContain("Clip03、Clip04 还没有视频节点");
   expect(studio.canvas.of("video")).toHaveLength(2);
+});
+
+test("a clip that was paid for before its film became shorter is not laid again", async () => {
+  const studio = openStudio();
+  await studio.run({ ...POXI, message: "目标时长：60秒。产品：旋转拖把" });
+  for (const clip of studio.canvas.of("video")) clip.status = "ready";
+  await studio.run({ ...POXI, message: "太长了，改成30秒" });
+  await studio.run({ ...POXI, message: "还是改回60秒" });
+  const told = studio.requests
+    .at(-1)!
+    .turns.map(({ text }) => text)
+    .join("\n");
+  expect(told).toContain("Clip03、Clip04 以前拍过");
+  expect(told).not.toContain("还没有视频节点");
 });
 
 test("the length that is typed on the storyboard's card holds for the tables after it", async () => {

@@ -74,6 +74,9 @@ export async function takeRedrawnByHand(production: Production): Promise<Redrawn
   const newest = (image: DramaImageRecord) => redrawn.find(({ old }) => old === image)?.fresh ?? image;
   guard.state.generatedImages = guard.state.generatedImages.map(newest);
   production.knownPictures = production.knownPictures.map(newest);
+  guard.state.spareFrames = guard.state.spareFrames.filter((frame) =>
+    redrawn.every(({ old }) => !sourcesOf(frame).includes(old.node_id)),
+  );
   voidVideoAudits(guard.state);
   return redrawn;
 }
@@ -84,12 +87,16 @@ const sourcesOf = ({ sceneRefIds = [], charRefIds = [], productRefIds = [] }: Dr
   ...productRefIds,
 ];
 
+/** Whether all that it was drawn from still belongs to the film. */
+export const isUpToDate = ({ state }: Production["guard"], frame: DramaImageRecord) =>
+  sourcesOf(frame).every(
+    (id) => state.attachmentImageIds.has(id) || state.generatedImages.some(({ node_id }) => node_id === id),
+  );
+
 /** Keyframes go along with the base pictures they were drawn from, and would show what these no longer do. */
 export function outdatedNote({ guard }: Production, redrawn: readonly Redrawn[]): string {
   const { generatedImages: images } = guard.state;
-  const isHere = (id: string) =>
-    guard.state.attachmentImageIds.has(id) || images.some(({ node_id }) => node_id === id);
-  const outdated = ofCategory(images, "keyframe").filter((image) => !sourcesOf(image).every(isHere));
+  const outdated = ofCategory(images, "keyframe").filter((image) => !isUpToDate(guard, image));
   if (outdated.length === 0 || redrawn.every(({ fresh }) => fresh.category === "keyframe")) return "";
   return `关键帧「${outdated.map(({ title }) => title).join("」「")}」还是照旧图画的，会和新图一起送去出片。除非用户只要改这一张图，现在就用原标题、照新图重画它们。`;
 }
