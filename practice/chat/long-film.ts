@@ -108,6 +108,7 @@ function directorPlan(text: string) {
     styleBible: `${isDrawn ? "手绘动画，线条干净" : "写实电影感"}，暖色调，浅景深，柔和的自然光`,
     isDrawn,
     materials: materialsOf(text, PEOPLE),
+    speakers: PEOPLE.map(({ name }) => name),
     sharedSoundscape: "安静的环境底噪，远处有风声",
     characters: PEOPLE,
     scenes: [{ id: "scene_1", name: "故事发生的地方", description: idea }],

@@ -26,6 +26,8 @@ export interface DirectorPlan {
   styleBible: string;
   sharedSoundscape: string;
   characters: { name: string; appearance: string; voiceDesc: string; sampleLine: string }[];
+  /** Everybody who says something, also in passing, as the lines call them. */
+  speakers?: string[];
   scenes: { id: string; name: string; description: string }[];
   /** Its director says so; one who only leaves the people out does not. */
   hasNobody?: true;
@@ -136,6 +138,7 @@ export function parseDirectorPlanJson(
     told.filter(({ name }) => isNarrator(name) === isHeard),
   );
   const characters = [...seen, ...heard.map((one) => ({ ...one, appearance: "" }))];
+  const speakers = castIn(plan.speakers).filter((name) => !isNarrator(name));
   const listed = shots.flatMap((shot) => shot.characters).filter((name) => !isNarrator(name));
   return {
     structure: lineIn(plan, "structure"),
@@ -145,6 +148,7 @@ export function parseDirectorPlanJson(
     ...(Array.isArray(plan.characters) && seen.length + listed.length === 0 && { hasNobody: true }),
     ...(textIn(plan, "isDrawn").toLowerCase() === "true" && { isDrawn: true }),
     materials: materialsIn(plan.materials),
+    ...(speakers.length > 0 && { speakers }),
     scenes: recordsOf(plan.scenes)
       .slice(0, 4)
       .map((one, at) => ({

@@ -165,12 +165,13 @@ test.each([
   expect([plan.characters.map(({ name }) => name), plan.hasNobody]).toEqual([names, hasNobody]);
 });
 
-test("a director says what is wired in, and whether the film is drawn", () => {
+test("a director says who speaks, what is wired in, and whether the film is drawn", () => {
   const told = (more: object) =>
     parseDirectorPlanJson(JSON.stringify({ shots: [{ prompt: "画" }], ...more }));
   const materials = { "@图1": "小林", 图2: "Thing（保温杯）", 图3: "", 音1: "音乐" };
-  expect(told({ is_drawn: true, materials })).toMatchObject({
+  expect(told({ is_drawn: true, materials, speakers: ["小林", "旁白", "店员"] })).toMatchObject({
     isDrawn: true,
+    speakers: ["小林", "店员"],
     materials: { 图1: "小林", 图2: "thing", 图3: "", 音1: "music" },
   });
   for (const more of [{}, { isDrawn: false, materials: "无" }]) {

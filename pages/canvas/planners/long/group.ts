@@ -80,8 +80,9 @@ export const longformFrameRows = (canvas: Family, group: CanvasNode) =>
 /** Reads who says what in the film: all its people and lines tell, and beside known people its pictures. */
 export function filmReader(canvas: Family, group: LongNode) {
   const shots = longformShots(canvas, group).map(({ longform }) => longform);
-  const planned = group.longform.storyBible?.characters.map(({ name }) => name) ?? [];
-  const listed = shots.flatMap(({ characters = [] }) => characters);
+  const { characters: known = [], speakers = [] } = group.longform.storyBible ?? {};
+  const planned = known.map(({ name }) => name);
+  const listed = [...shots.flatMap(({ characters = [] }) => characters), ...speakers];
   const others = listed.filter((name) => listedPeople([name], planned).length === 0);
   const people = [...new Set([...planned, ...others])];
   const lines = shots.flatMap(({ dialogue }) => dialogue?.trim() || []);

@@ -216,6 +216,29 @@ test("each speaks with their own sample, also a narrator over others and who is 
   expect(films().map(voices)).toEqual([["旁白他打了四十年鱼。"], ["渔民老周鱼少了。", "旁白他不打了。"]]);
 });
 
+test("who speaks in passing says their own line, and their name is not read out", async () => {
+  const beats = ["林夏：一杯拿铁。店员：好的。", "店员：慢走！", "林夏：真香。效果：提神！"].map((line) => ({
+    seconds: 10,
+    prompt: "咖啡馆",
+    line,
+    characters: ["林夏"],
+  }));
+  const storyBible = { ...bibleOf({ 林夏: "短发" }), speakers: ["林夏", "店员"] };
+  const { run, films } = await laidFilm(beats, { storyBible });
+  await run();
+  const said = films().map(({ prompt }) => [
+    ...prompt.matchAll(/(林夏|店员)(按 [^，]*，)?清晰[^「]*「(.*?)」/g),
+  ]);
+  expect(said.map((turns) => turns.map(([, who, voice, text]) => [who, Boolean(voice), text]))).toEqual([
+    [
+      ["林夏", true, "一杯拿铁。"],
+      ["店员", false, "好的。"],
+    ],
+    [["店员", false, "慢走！"]],
+    [["林夏", true, "真香。效果：提神！"]],
+  ]);
+});
+
 test("the voice of a written film's lead bears their name, and not that of the card with their picture", async () => {
   const beat = { seconds: 10, line: "到了", characters: ["小满"] };
   const prompt = "integrated_multimodal_description: [Shot 1] 小满挥手，说：「到了。」";
