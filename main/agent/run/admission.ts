@@ -32,6 +32,15 @@ export interface PreparedCall {
 /** By which equal calls are known. */
 export const signatureOf = (tool: string, args: ToolArgs) => `${tool}:${JSON.stringify(args)}`;
 
+/** What a call is for: the same node may be ordered in other words. */
+const workOf = (tool: string, args: ToolArgs) => `${tool}:${args.node_id || JSON.stringify(args)}`;
+
+/** Notes that a call which spends may have been carried out. */
+export function noteUnclear({ state, services }: Run, tool: string, args: ToolArgs) {
+  state.unclear[tool] = services.registry.get(tool)!.title;
+  state.unclearWork.add(workOf(tool, args));
+}
+
 const SENT_BEFORE =
   "同样的请求已经发出过，结果未知，可能已经完成并计费，不能再发一次。先查看画布上有没有结果；确实要重做的话，请用户回复「继续」。";
 
@@ -250,7 +259,9 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
     }
     const { callId: id, name: tool, args, estimate: credits } = call;
     const { title, sideEffect, confirmEditableFields = [] } = call.tool!;
-    const mayBePaid = Object.hasOwn(run.state.unclear, tool);
+    const { unclear, unclearWork } = run.state;
+    const work = workOf(tool, args);
+    const mayBePaid = Object.hasOwn(unclear, tool) || unclearWork.has(work);
     const details = call.tool!.confirmDetails?.(args, run.context);
     const whyAsked = run.context.unattended ? await call.tool!.whyAsked?.(args, run.context) : undefined;
     const request = {
@@ -278,7 +289,10 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
     }
     call.approved = edited ? Boolean(answer.approve) : answer === true;
     // Whoever has said yes to this knows of it.
-    if (call.approved) delete run.state.unclear[tool];
+    if (call.approved) {
+      delete unclear[tool];
+      unclearWork.delete(work);
+    }
     run.declined.set(tool, call.approved ? 0 : (run.declined.get(tool) ?? 0) + 1);
     if (call.approved) agreed.add(tool);
     run.refusedSteps.set(tool, agreed.has(tool) ? 0 : refusals + 1);

@@ -193,7 +193,7 @@ test("who goes on after such an end is asked whether to buy it again, and told t
     4,
     [
       ["一", true],
-      ["二", undefined],
+      ["二", true],
     ],
   ]);
   expect(resumed.toolCalls.map(({ ok }) => ok)).toEqual([true, true]);

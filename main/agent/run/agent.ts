@@ -101,6 +101,7 @@ export function createRun(services: AgentServices, settings: AgentSettings, give
       subtasks: [],
       repeats: new Map(),
       unclear: {},
+      unclearWork: new Set(),
       seen: {},
       nudges: 0,
       invalid: 0,

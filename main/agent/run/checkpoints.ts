@@ -1,4 +1,4 @@
-import { cutTo, failureOf, isRecord } from "../../../common/values";
+import { asText, cutTo, failureOf, isRecord, listOf } from "../../../common/values";
 import { attachedByAddress, cardsOf } from "./attached";
 import { latestMessages, normalizeMessageEntry, tasksOf } from "./messages";
 import { MOST_STRIKES } from "./model-call";
@@ -52,6 +52,7 @@ export function checkpointOf(run: Run, override: Override = {}): Checkpoint {
     subtasks: state.subtasks.slice(-10),
     repeats: stagePause ? [] : [...state.repeats],
     unclear: state.unclear,
+    unclearWork: [...state.unclearWork],
     seen: state.seen,
     record: recordOf(run, override.underWay),
     nudges: stagePause ? 0 : state.nudges,
@@ -94,6 +95,7 @@ export const restoreRun: RestoreRun = (run, checkpoint) => {
     repeats.filter((entry): entry is [string, number] => Array.isArray(entry) && count(entry[1]) > 0),
   );
   state.unclear = isRecord(checkpoint.unclear) ? { ...checkpoint.unclear } : {};
+  state.unclearWork = new Set(listOf(checkpoint.unclearWork).map(asText));
   // The run's canvas knows this record.
   Object.assign(state.seen, isRecord(checkpoint.seen) ? checkpoint.seen : {});
   state.nudges = count(checkpoint.nudges);

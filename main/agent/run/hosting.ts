@@ -48,9 +48,13 @@ export const FINISH = "用户请你接着做完。";
 export const GO_ON = /^(?:好的?|请|那就|那|[，,\s])*(?:继续|接着)(?:做|吧|下去|下一步|[。！!\s])*$/;
 
 /** What an earlier run has done counts for the film, and its calls are allowed once more by the user's new word. */
-export function adoptCalls({ state }: Run, { toolCalls = [], unclear, repeats }: Checkpoint) {
+export function adoptCalls(
+  { state }: Run,
+  { toolCalls = [], unclear, unclearWork = [], repeats }: Checkpoint,
+) {
   state.toolCalls = toolCalls.map((call) => ({ ...call, isEarlier: true }));
   state.unclear = { ...unclear };
+  state.unclearWork = new Set(unclearWork);
   state.repeats = new Map(listOf(repeats).map((entry) => [asText(listOf(entry)[0]), 1]));
 }
 

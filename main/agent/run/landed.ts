@@ -41,6 +41,7 @@ export async function landedPictures(
 /** All that was paid for is there. */
 export function missesNone({ state }: Run) {
   delete state.unclear[TOOL];
+  for (const work of state.unclearWork) if (work.startsWith(`${TOOL}:`)) state.unclearWork.delete(work);
   for (const call of state.toolCalls)
     if (call.tool === TOOL && call.isUnclear) Object.assign(call, { ok: true, isUnclear: false });
 }

@@ -169,6 +169,8 @@ export interface RunState {
   repeats: Map<string, number>;
   /** Tools that spend and whose last call has an unknown outcome, with their titles. */
   unclear: Record<string, string>;
+  /** What such calls were for, until the user has said yes to it again. */
+  unclearWork: Set<string>;
   /** By their nodes the marks of the texts and tables that it was given or has written, as they were then. */
   seen: Record<string, string>;
   /** Replies that were sent back because the work was not done. */
@@ -388,6 +390,7 @@ export interface Checkpoint extends Partial<Omit<AgentRunRequest, "runId" | "his
   questions?: QuestionRecord[];
   subtasks?: SubtaskRecord[];
   unclear?: Record<string, string>;
+  unclearWork?: string[];
   seen?: Record<string, string>;
   /** What it had really done by then. */
   record?: string;

@@ -2,7 +2,15 @@ import type { ToolCallRecord } from "../../../common/records/agent";
 import { asText, at, isRecord, listOf, reasonOf, trimmedText } from "../../../common/values";
 import { isTransientModelError } from "../../base/model-retry";
 import type { ToolArgs, ToolResult } from "../../base/tools/record";
-import { admit, confirmCalls, type PreparedCall, planCredits, refuseAhead, signatureOf } from "./admission";
+import {
+  admit,
+  confirmCalls,
+  noteUnclear,
+  type PreparedCall,
+  planCredits,
+  refuseAhead,
+  signatureOf,
+} from "./admission";
 import { placeAttached } from "./attached";
 import { consentDuring } from "./consent";
 import { isUnpaid } from "./model-errors";
@@ -57,10 +65,10 @@ const mayBeDone = ({ ok, noRetrySameRequest, credits }: ToolResult) =>
 /** What the user approved and what then clearly failed may be tried again without asking. */
 function rememberOutcome(run: Run, call: PreparedCall, result: ToolResult, broke: boolean) {
   const signature = signatureOf(call.name, call.args);
-  const { name, title, sideEffect } = call.tool!;
+  const { name, sideEffect } = call.tool!;
   // A call may only name its node: with another prompt there, it is not what the user agreed to.
   if (result.ok !== false && sideEffect === "canvas") run.retryableFailures.clear();
-  if (mayBeDone(result) && sideEffect === "cost") run.state.unclear[name] = title;
+  if (mayBeDone(result) && sideEffect === "cost") noteUnclear(run, name, call.args);
   const retryable = result.ok === false && !broke && !isUnclear(result);
   if (!retryable) run.retryableFailures.delete(signature);
   else if (call.approved) run.retryableFailures.set(signature, call.estimate);

@@ -2,7 +2,7 @@ import type { ChatPart } from "../../../common/chat";
 import { type Fields, fieldsOf } from "../../../common/values";
 import { strayReference } from "../generation/references";
 import type { RequestedCall } from "../types";
-import { signatureOf } from "./admission";
+import { noteUnclear, signatureOf } from "./admission";
 import { saveCheckpoint } from "./checkpoints";
 import { formatVideoMeta, resolveNodeImageUrl, resolveNodeVideoGrid, sheetNote } from "./digests";
 import { conversationChars, isToolResultMessage } from "./messages";
@@ -79,13 +79,13 @@ function watchPaidCalls(run: Run) {
       for (const call of paid)
         counts.set(signatureOf(call.tool, call.args), repeats.get(signatureOf(call.tool, call.args)));
       names = paid.map(({ tool }) => tool).join("、");
-      const { unclear } = run.state;
-      const titles = paid.map(({ tool }) => [tool, run.services.registry.get(tool)!.title]);
-      run.state.unclear = { ...unclear, ...Object.fromEntries(titles) };
+      const { unclear, unclearWork } = run.state;
+      Object.assign(run.state, { unclear: { ...unclear }, unclearWork: new Set(unclearWork) });
+      for (const { tool, args } of paid) noteUnclear(run, tool, args);
       block();
       const underWay = paid.map(({ tool }) => tool);
       saveCheckpoint(run, { conversation: [...run.conversation, order, note(names)], underWay });
-      run.state.unclear = unclear;
+      Object.assign(run.state, { unclear, unclearWork });
       for (const [signature, count] of counts) repeats.set(signature, count ?? 1);
     },
     end(entries: BatchEntry[]) {
@@ -97,7 +97,7 @@ function watchPaidCalls(run: Run) {
       if (!run.state.cancelled || stopped.length === 0) return;
       for (const { toolName, args } of stopped) {
         repeats.set(signatureOf(toolName, args), run.settings.maxRepeatCalls);
-        run.state.unclear[toolName] = run.services.registry.get(toolName)!.title;
+        noteUnclear(run, toolName, args);
       }
       run.conversation.push(note(stopped.map(({ toolName }) => toolName).join("、")));
     },
