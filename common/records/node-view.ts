@@ -1,6 +1,14 @@
 import type { SavedMediaFile, VideoOrder } from "../gateway";
 import { type Fields, fieldsOf, isRecord, listOf } from "../values";
 
+/** A film that nobody waits for any more, and that may come all the same. */
+export interface LateFilm {
+  task: string;
+  title: string;
+  /** On the very card that is asked about, whatever was ordered there; else on another, of the same order. */
+  isOwn: boolean;
+}
+
 /** A node as the canvas describes it to tools. A list tells less of it than a single read. */
 export interface NodeView {
   id: string;
@@ -74,8 +82,8 @@ export interface NodeView {
   videoInput?: VideoOrder;
   /** With that: the task of this very order that was given up, though its film may still come. */
   owedTask?: string;
-  /** With that: another card that waits like this for the same film. */
-  owedElsewhere?: { task: string; title: string };
+  /** With that: late films that its user should know of before paying for this one. */
+  late?: LateFilm[];
   /** With that: how many seconds of its film it fills, and why it cannot fill any other number. */
   span?: number;
   lengthLock?: string;

@@ -40,7 +40,7 @@ export interface GenerationTools {
   }): Promise<number | null>;
   /** Why this film is not bought: it is paid for, and may still come. Empty when it is not. */
   whyOwed(film: { node: NodeView; request: VideoOrder }): Promise<string>;
-  /** Whether a task that nobody waits for may still bring its film, of so many seconds. */
+  /** Whether a task that nobody waits for may still bring its film; with `seconds`, one of that length. */
   mayCome(task: string, seconds?: number | string): Promise<boolean>;
   /** Why the gateway would not take the film as it is ordered; empty when it would. */
   whyNoFilm(order: VideoOrder): Promise<string>;

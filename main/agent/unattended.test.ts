@@ -59,7 +59,7 @@ test.each<[string, ToolArgs, string, object?]>([
     "submit_video_node",
     { node_id: "n" },
     "同样的视频「海边」已经付过费",
-    { src: "", owedElsewhere: { task: "t", title: "海边" } },
+    { src: "", late: [{ task: "t", title: "海边", isOwn: false }] },
   ],
 ])(
   "whatever nobody could be asked for says so, and not that the user did not agree: %s",

@@ -49,11 +49,11 @@ interface Followed {
   generations: Pick<GenerationLedger, "list">;
 }
 
-/** Whether a task may still bring its film, of so many seconds. */
+/** Whether a task may still bring its film; with `seconds`, one of that length. */
 export async function mayCome(task: string, seconds: unknown, { gateway, generations }: Followed) {
   const job = generations.list().jobs.find(({ taskKey }) => taskKey === task);
   const isAwaited = job && (job.state !== "failed" || job.unreached);
-  if (!isAwaited || ![null, Number(seconds)].includes(job.seconds)) return false;
+  if (!isAwaited || (seconds && ![null, Number(seconds)].includes(job.seconds))) return false;
   // The ledger hears of a failure later than the card.
   return !(await hasFailed(gateway, task));
 }

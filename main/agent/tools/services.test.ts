@@ -142,6 +142,25 @@ it.each<[string, ToolArgs, string | undefined]>([
   else expect(refusal).toBe(why);
 });
 
+const own = { task: "t", title: "海边", isOwn: true };
+const other = { ...own, isOwn: false };
+it.each([
+  ["its own card's, ordered in other words", [own], false, "这个节点上一次的视频已经付过费"],
+  ["the same with nobody at the window, who wants another film", [own], true, ""],
+  ["the same order's, on another card", [{ ...other, task: "lost" }, other], false, "同样的视频「海边」"],
+  ["the same order's with nobody at the window", [own, other], true, "同样的视频「海边」"],
+  ["one that will not come", [{ ...own, task: "lost" }], false, ""],
+])("a film is not paid for without word of a late one: %s", async (_, late, unattended, word) => {
+  const film = { id: "n", type: "video", videoInput: { prompt: "海浪" }, late };
+  const canvas = { call: async () => ({ ok: true, data: film }) };
+  const generation = { mayCome: async (task: string) => task === "t" };
+  const context = { canvas, generation, unattended } as unknown as AgentContext;
+  const { confirmEach, whyAsked } = createToolRegistry().get("submit_video_node")!;
+  const ask = confirmEach as NonNullable<typeof whyAsked>;
+  const told = [await ask({ node_id: "n" }, context), (await whyAsked!({ node_id: "n" }, context)) ?? ""];
+  expect(told.map((text) => text?.slice(0, word.length || undefined))).toEqual([word, word]);
+});
+
 describe("a skill's files", () => {
   const reading = (content = "字") => {
     const readFile = vi.fn((_: string, __: string, { limit }: { limit: number }) => ({

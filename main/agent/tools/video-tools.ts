@@ -1,6 +1,6 @@
 import { CHARACTER_TRANSFER_VIDEO_MODEL, KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { PORTRAIT_SECTIONS } from "../../../common/records/gallery";
-import type { NodeView } from "../../../common/records/node-view";
+import type { LateFilm, NodeView } from "../../../common/records/node-view";
 import { whyBusy } from "../generation/film";
 import { prepareSubmission, readFilm, takeFor } from "../generation/video-request";
 import type { AgentContext } from "../types";
@@ -35,15 +35,20 @@ async function submissionCredits(
 async function beforePaying(
   args: { node_id: string; seconds?: number },
   context: AgentContext,
-): Promise<{ hasFilm: boolean; late: string }> {
+): Promise<{ hasFilm: boolean; late?: LateFilm }> {
   const { node } = await readFilm(args, context);
-  const { owedElsewhere: other, videoInput } = node ?? {};
-  const isLate = other && (await context.generation.mayCome(other.task, args.seconds ?? videoInput?.seconds));
-  return {
-    hasFilm: Boolean(node?.src),
-    late: isLate ? `同样的视频「${other.title}」已经付过费，还没出片，出来会自动放到画布上。` : "",
-  };
+  const { late = [], videoInput } = node ?? {};
+  const seconds = args.seconds ?? videoInput?.seconds;
+  const comes = await Promise.all(
+    late.map(({ task, isOwn }) => context.generation.mayCome(task, isOwn ? undefined : seconds)),
+  );
+  // Whoever changes what is late wants another film; that is no reason to wait for a yes that nobody can give.
+  const films = late.filter(({ isOwn }, index) => comes[index] && !(isOwn && context.unattended));
+  return { hasFilm: Boolean(node?.src), late: films.find(({ isOwn }) => !isOwn) ?? films[0] };
 }
+
+const tellLate = ({ title, isOwn }: LateFilm) =>
+  `${isOwn ? "这个节点上一次的视频" : `同样的视频「${title}」`}已经付过费，还没出片，出来会自动放到画布上。`;
 
 /** Work on clips that exist. */
 export const videoTools = [
@@ -244,14 +249,14 @@ export const videoTools = [
     async confirmEach(args, context) {
       const { hasFilm, late } = await beforePaying(args, context);
       const texts = [
-        late && `${late}确认后会再付一次费，另做一条。`,
+        late && `${tellLate(late)}确认后会再付一次费，另做一条。`,
         hasFilm && "这个节点已经有视频。确认后会重新生成、再次计费，并替换现在的视频。",
       ];
       return texts.filter(Boolean).join("");
     },
     async whyAsked(args, context) {
       const { hasFilm, late } = await beforePaying(args, context);
-      if (late) return `${late}再做一条需要你在电脑上确认`;
+      if (late) return `${tellLate(late)}再做一条需要你在电脑上确认`;
       return hasFilm
         ? "这个节点已经有成片，换掉它需要你在电脑上确认；另建一个视频节点来重做就不用"
         : undefined;

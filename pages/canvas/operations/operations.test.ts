@@ -314,11 +314,11 @@ test("a call that names another model gets that model's film, and the node keeps
   expect(canvas.nodeById(id)).toMatchObject({ modelId: "video-value", videoSeconds: 30, videoRatio: "4:3" });
 });
 
-test("a reader hears which task the present order of a film is still owed", () => {
+test("a reader hears which task the present order of a film is still owed, and what else is late", () => {
   const { node_id: id } = run("canvas_write_node", { kind: "video", prompt: "走", modelId: "video-value" });
   const node = canvas.nodeById(id) as CanvasNode;
-  const owed = (named: object = {}) =>
-    run("canvas_get_node", { id, with_video_input: true, ...named }).data?.owedTask;
+  const read = (named: object) => run("canvas_get_node", { id, with_video_input: true, ...named }).data;
+  const owed = (named: object = {}) => read(named).owedTask;
   setFields(node, { status: "error", remoteTaskId: "t", orderedAs: orderOf(node, canvas) });
   const { ratio, resolution } = run("canvas_get_node", { id }).data;
   expect([owed(), owed({ prompt: "走", model: "video-value", ratio, resolution })]).toEqual(["t", "t"]);
@@ -327,7 +327,9 @@ test("a reader hears which task the present order of a film is still owed", () =
     const card = run("canvas_write_node", { kind: "video", prompt, modelId: "video-value" });
     return run("canvas_get_node", { id: card.node_id, with_video_input: true }).data;
   });
-  expect([same.owedElsewhere, other.owedElsewhere]).toEqual([{ task: "t", title: node.title }, undefined]);
+  const late = { task: "t", title: node.title };
+  expect([same.late, other.late]).toEqual([[{ ...late, isOwn: false }], undefined]);
+  expect(read({ prompt: "慢慢走" }).late).toEqual([{ ...late, isOwn: true }]);
   setFields(node, { status: "empty", remoteTaskId: "", lateTaskId: "t" });
   expect(owed()).toBe("t");
   node.prompt = "跑";

@@ -2,6 +2,7 @@ import { canvasVideoModelId } from "../../../common/models/catalogue-rules";
 import { manualReferences } from "../../../common/models/references";
 import { normalizeVideoGatewayResolution } from "../../../common/models/resolution";
 import { audioSourceOf } from "../../../common/planning/long/records";
+import type { LateFilm } from "../../../common/records/node-view";
 import { asText, type Fields } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
@@ -168,12 +169,14 @@ export function videoInput(canvas: Canvas, node: CanvasNode, given: Fields) {
   const wishes = { ratio, resolution, prompt: prompt || undefined, modelId, videoSubjectToReplace };
   const wanted: CanvasNode = { ...node, ...nodeFieldsOf("video", wishes, node) };
   canvas.ensureGeneration(wanted);
-  const isOwed = (one: CanvasNode) =>
-    one.type === "video" && lateTaskOf(one) && wasOrdered(one, canvas, wanted);
-  const other = canvas.state.nodes.find((one) => one.id !== node.id && isOwed(one));
+  const late = canvas.state.nodes.flatMap((one): LateFilm | [] => {
+    const task = one.type === "video" && lateTaskOf(one);
+    const isOwn = one.id === node.id;
+    return task && (isOwn || wasOrdered(one, canvas, wanted)) ? { task, title: one.title, isOwn } : [];
+  });
   return {
     videoInput: clonePlain(videoRequestOf(wanted, canvas)),
-    owedTask: isOwed(node) ? lateTaskOf(node) : undefined,
-    owedElsewhere: other && { task: lateTaskOf(other), title: other.title },
+    owedTask: wasOrdered(node, canvas, wanted) ? late.find(({ isOwn }) => isOwn)?.task : undefined,
+    late: late.length > 0 ? late : undefined,
   };
 }
