@@ -78,7 +78,8 @@ export const NARRATOR = "旁白";
 export const NARRATORS = [NARRATOR, "画外音", "画外", "解说", "Narrator", "VO", "V.O."];
 export const isNarrator = (name = "") => {
   const called = calledName(name).toLowerCase();
-  return NARRATORS.some((narrator) => narrator.toLowerCase() === called);
+  // 女声旁白
+  return called.endsWith(NARRATOR) || NARRATORS.some((narrator) => narrator.toLowerCase() === called);
 };
 
 /** What tells who speaks, beside the names of the people. */
@@ -112,29 +113,32 @@ interface Label {
 
 const NARRATING = NARRATORS.flatMap((name) => [name, name.toLowerCase()]).join("|");
 /** Screenwriting's marks for a voice that is not seen speaking. */
-const OFF_MARK = "(?:(?:[vV]\\.?[oO]|[oO]\\.?[sS])\\.?|内心独白)";
-const bracketed = (words: string) => `[（(【]\\s*(?:${words})\\s*[）)】]`;
+const OFF_MARK = "(?:(?:内心\\s*)?(?:[vV]\\.?[oO]|[oO]\\.?[sS])\\.?|内心独白)";
+const bracketed = (words: string) => `[（(【[]\\s*(?:${words})\\s*[）)】\\]]`;
 const BEGINS_NARRATED = new RegExp(`^\\s*${bracketed(NARRATING)}`);
 /** （OS）, (V.O.) (CONT'D), （画外音，哽咽） */
-const HOW = `(?:\\s*${bracketed("[^（()）【】]{0,20}")}){0,2}`;
+const HOW = `(?:\\s*${bracketed("[^（()）【】[\\]]{0,20}")}){0,2}`;
 /** "Mr. Lee"; other full stops end a sentence: "Yes. Ben: No." */
 const CAPITALISED = "(?:(?:Mrs?|Ms|Dr|Prof|\\p{Lu})\\.|\\p{Lu}[\\p{L}'’]*)";
 /** 小美, "Old Wang" */
 const ANY_NAME = [
   `${CAPITALISED}(?: ${CAPITALISED}){1,2}`,
-  '[^:：\\s，,。；;！!？?…“”「」"（()）【】]{1,14}',
+  '[^:：\\s，,。；;！!？?…“”「」"（()）【】[\\]]{1,14}',
 ];
+/** "1. 洗脸：…" */
+const ITEM = "(?:[-–•*①-⑳]|\\d{1,2}[.、)）])\\s*";
 /** A name before a colon, at the beginning of a sentence, or （旁白） without one; 8:30 is a time. */
 function labelsOf(people: string[]) {
   const names = people.map(wholeWord);
+  const known = names.join("|") || "(?!)";
   const speakers = [
-    `(?<known>${names.join("|") || "(?!)"})\\s*(?<mark>${OFF_MARK})`,
+    `(?<known>${known})\\s*(?<mark>${OFF_MARK}|${NARRATOR}|画外音?)`,
     `(?<name>${[...names, ...ANY_NAME].join("|")})(?<how>${HOW})`,
   ].join("|");
   const off = `${bracketed(`${NARRATING}|${OFF_MARK}`)}\\s*`;
   const colon = `\\s*(?!(?<=\\d):[0-5]\\d(?!\\d))[:：](?!//)\\s*(?<off>${off})?`;
-  // （画外音）林夏：… is hers.
-  const before = `(?<before>${off}(?=(?:${names.join("|") || "(?!)"})${HOW}\\s*[:：]))?`;
+  // （画外音）林夏：… and "1. 林夏：…" are hers.
+  const before = `(?:(?:(?<before>${off})|${ITEM})(?=(?:${known})${HOW}\\s*[:：]))?`;
   const alone = `(?:(?<own>${bracketed(NARRATING)})|(?<inner>${bracketed(OFF_MARK)}))\\s*[:：]?\\s*`;
   return new RegExp(`(?<=^|[\\s。！？!?.…~～”」"])(?:${before}(?:${speakers})${colon}|${alone})`, "gu");
 }
@@ -158,9 +162,13 @@ const NO_NAME = /^(?:第.+|[一二三四五六七八九十\d]+|其[一二三次]
 /** As people talk to each other; a notice tells prices, numbers and places. */
 const TALK = /[？?你我咱您]|[了吗呢吧啊呀哦嘛]$|^\D*[。！!…～~]$/;
 
+const IS_ITEM = new RegExp(`^${ITEM}.`);
 const mayBeName = (name: string) =>
   isNarrator(name) ||
-  (name !== "" && !NO_NAME.test(name) && !tellsTopic(name.replace(/(?<=..)[一二三四五六七八九十\d]+$/, "")));
+  (name !== "" &&
+    !IS_ITEM.test(name) &&
+    !NO_NAME.test(name) &&
+    !tellsTopic(name.replace(/(?<=..)[一二三四五六七八九十\d]+$/, "")));
 
 /** 店员 of 店员·白衬衫. */
 const withoutLooks = (name: string) => calledName(name).split("·")[0];
