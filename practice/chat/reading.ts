@@ -1,4 +1,5 @@
 import type { Asked } from "./asked";
+import { looksFirst } from "./drama/film";
 import { photosAnswer } from "./photos";
 
 /** What a message says of the form of its film. */
@@ -29,6 +30,8 @@ export function readingAnswer(asked: Asked): object | undefined {
     const [, said = ""] = text.match(/用户说：\n([\s\S]*?)\n\n输出 \{/) ?? [];
     return { wants: /(?:换一套|别的创意)$/.test(said) ? "cards" : "keep", form: formIn(said) };
   }
+  if (system.startsWith("只判断用户要不要中途先看"))
+    return { wants: looksFirst(text.split("\n\n输出 {")[0]!) ? "look" : "all" };
   if (!system.startsWith("只判断消息指什么")) return photosAnswer(asked);
   const message = text.match(/^用户的消息.*：\n([\s\S]*?)\n\n输出 \{/m)?.[1] ?? "";
   const isOpen = /^1\. .*下一步是/m.test(text);

@@ -27,6 +27,9 @@ export const isOneShot = (text: string) =>
     .flatMap((sentence) => sentence.split(/[，,.；;：:]/))
     .some((clause) => ONE_SHOT.test(clause.trim()));
 
+/** Nothing stands beside it that it might depend on: 分镜没问题的话. */
+export const saysOnlyOneShot = (text: string) => ONE_SHOT.test(text.trim());
+
 const readsFirst = (prompt: string) => /read_skill_file/i.test(prompt) && READS_FIRST.test(prompt);
 const asksFirst = (prompt: string) => /question/i.test(prompt) && ASKS_FIRST.test(prompt);
 

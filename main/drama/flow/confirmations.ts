@@ -11,6 +11,7 @@ import type { DramaImageRecord } from "../pictures";
 import { filmTitleOf, type StoryboardSnapshot } from "../storyboard/table";
 import { parseRowTimeBounds } from "../storyboard/times";
 import { distinct } from "../text";
+import { holdOneShot, settleOneShot } from "./pace";
 import { isStepByStep, type Production } from "./production";
 
 /** The two cards that the host asks itself in a run that has no pauses. The last option of each confirms nothing. */
@@ -127,5 +128,10 @@ export async function recordModelQuestion(
   if (production.isDeclined && !isPlain && !(await agrees(production, card, text)))
     return production.guard.hear(text, card);
   production.isDeclined = false;
-  production.guard.recordQuestion(card, answer);
+  const { guard } = production;
+  const { oneShotMode } = guard.state;
+  guard.recordQuestion(card, answer);
+  const isOffered = card.options.some(({ label }) => label === text);
+  if (!oneShotMode && !isOffered)
+    await settleOneShot(production, holdOneShot(production, text), card.question);
 }

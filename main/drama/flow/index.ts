@@ -12,6 +12,7 @@ import { takeLandedPictures } from "./landed";
 import { settleLength, wrongLength } from "./length";
 import { forgetLostPictures } from "./lost";
 import { type DramaOptions, openProduction } from "./opening";
+import { settleOneShot } from "./pace";
 import { missingStageReads, preloadTopic, preloadUnread } from "./papers";
 import { pendingStagePauseTarget, stagePauseAt } from "./pauses";
 import { collectPictures, placeAnswered, placeProductPhotos } from "./photos";
@@ -110,6 +111,7 @@ function leadProduction(production: Production, options: DramaOptions): RunFlow 
   return {
     ...flow,
     async begin() {
+      await settleOneShot(production, production.heldPace);
       await placeProductPhotos(production, options.saveMedia);
       await collectPictures(production);
       await takeLandedPictures(production);

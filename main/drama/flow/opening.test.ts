@@ -16,6 +16,30 @@ test.each(["duanju-poxi", "duanju-daihuo"])(
 );
 
 test.each([
+  ["分镜没问题的话，一键直出", [], true],
+  ["不用问我，一键直出", [], false],
+  ["", ["分镜先给我看一眼，一键直出"], true],
+  ["", ["就选第一个，后面一键直出"], false],
+])(
+  "whoever wants to see the storyboard before the rest is made is shown it: %s %j",
+  async (wish, answers, isShown) => {
+    const studio = openStudio();
+    const { headers } = await studio.run({ ...POXI, message: `${POXI.message}。${wish}` }, [...answers]);
+    expect(headers.includes("Stage 3 分镜确认")).toBe(isShown);
+    expect(studio.readings).toHaveLength(1);
+  },
+);
+
+test("who says 一键直出 after the storyboard has seen it", async () => {
+  const studio = openStudio();
+  await studio.run({ ...POXI, stepByStep: true });
+  studio.reading = { film: 1, wants: "go_on" };
+  const message = "分镜没问题，一键直出";
+  expect((await studio.run({ ...POXI, message, stepByStep: true })).isStagePause).toBe(false);
+  expect(studio.canvas.of("video")).toHaveLength(2);
+});
+
+test.each([
   ["目标时长：45秒。产品：旋转拖把", "选A，女主叫苏念"],
   ["目标时长：45秒。产品：旋转拖把", "继续"],
   ["拍一条45秒的，卖旋转拖把", "第一套"],

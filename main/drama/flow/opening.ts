@@ -12,6 +12,7 @@ import {
 } from "../../agent/run/earlier-films";
 import { GO_ON } from "../../agent/run/hosting";
 import { isOfUser, messageText } from "../../agent/run/messages";
+import { isOneShot } from "../../agent/run/stage-gate";
 import type { Checkpoint, Run } from "../../agent/run/state";
 import { widenLimits } from "../../agent/run/tool-step";
 import { wishesIn } from "../../agent/unattended";
@@ -20,6 +21,7 @@ import { storyPrototypesIn } from "../guard/questions";
 import { isRecreationSkill, LONG_DRAMA_SKILL_ID, resolveXijuSkillId } from "../guard/skills";
 import type { DramaImageRecord } from "../pictures";
 import { lengthsIn } from "../storyboard/lengths";
+import { holdOneShot } from "./pace";
 import { stageBefore } from "./pauses";
 import type { Production } from "./production";
 
@@ -115,6 +117,8 @@ export function openProduction(
   if (guard.state.filmSeconds.length === 0)
     for (const text of [wishesIn(input.extraSystemRules), ...guard.state.saidBefore, goal])
       guard.hearLength(text);
+  const pace = isOneShot(input.message) ? input.message : goal;
+  const heldPace = saved?.oneShotMode === true ? "" : holdOneShot({ run, guard }, pace, pace === goal);
   const isNews = from !== undefined && !isTalk && input.message !== from.message;
   if (isNews) guard.hearLength(input.message);
   context.xijuGuard = guard;
@@ -131,6 +135,7 @@ export function openProduction(
     done: new Set(),
     isChange: film ? filmOf(film)!.isDone : from?.isChange === true,
     isDeclined: false,
+    heldPace,
     placedPhotos: 0,
     namesLength: isNews && lengthsIn(input.message).length > 0,
     lacksPictures: from?.lacksPictures === true,
