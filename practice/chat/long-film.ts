@@ -90,6 +90,8 @@ function directorPlan(text: string) {
   const count = Math.min(most, Math.max(least, Math.round(total / 12)));
   const idea = restAfter(text, "创意：").split("\n")[0].slice(0, 60);
   const isDrawn = DRAWN.test(idea);
+  const materials = materialsOf(text, PEOPLE);
+  const places = Object.keys(materials).filter((label) => materials[label] === "place");
   const shots = Array.from({ length: count }, (_, at) => {
     const [{ name }, [action, line]] = [PEOPLE[at % 2], MOMENTS[at % MOMENTS.length]];
     return {
@@ -101,13 +103,14 @@ function directorPlan(text: string) {
       handoff: at % 2 === 1 ? "continue" : "hard_cut",
       sceneId: "scene_1",
       characters: [name],
+      places: places.length > 0 ? [places[at % places.length]] : [],
     };
   });
   return {
     structure: "相遇，发现，告别",
     styleBible: `${isDrawn ? "手绘动画，线条干净" : "写实电影感"}，暖色调，浅景深，柔和的自然光`,
     isDrawn,
-    materials: materialsOf(text, PEOPLE),
+    materials,
     speakers: PEOPLE.map(({ name }) => name),
     sharedSoundscape: "安静的环境底噪，远处有风声",
     characters: PEOPLE,

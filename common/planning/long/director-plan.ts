@@ -18,6 +18,8 @@ export interface DirectorShot {
   handoff: string;
   sceneId: string;
   characters: string[];
+  /** By their labels, the wired pictures of places in which it plays. */
+  places?: string[];
   transitionType: TransitionType;
 }
 
@@ -83,13 +85,15 @@ const AS_ASKED = new Map([
   ...["音乐", "歌曲", "环境声"].map((word) => [word, "music"] as const),
 ]);
 const materialIn = (is: string) => AS_ASKED.get(is) ?? KIND.exec(is)?.[0].toLowerCase() ?? is;
+const labelIn = (label: string) => label.replace(/^@/, "");
+export function placesIn(shot: Fields): { places?: string[] } {
+  const places = namesIn(shot.places).map(labelIn);
+  return places.length > 0 ? { places } : {};
+}
 /** By the labels with which the model was told of them. */
 export const materialsIn = (value: unknown): Record<string, string> =>
   Object.fromEntries(
-    Object.entries(fieldsOf(value)).map(([label, is]) => [
-      label.replace(/^@/, ""),
-      materialIn(cleanText(is)),
-    ]),
+    Object.entries(fieldsOf(value)).map(([label, is]) => [labelIn(label), materialIn(cleanText(is))]),
   );
 
 const readShot = (shot: Fields, position: number, seconds: number): DirectorShot => ({
@@ -103,6 +107,7 @@ const readShot = (shot: Fields, position: number, seconds: number): DirectorShot
   handoff: lineIn(shot, "handoff"),
   sceneId: lineIn(shot, "sceneId"),
   characters: castIn(shot.characters),
+  ...placesIn(shot),
   transitionType: normalizeTransitionType(textIn(shot, "transitionType", "transition", "handoff"), position),
 });
 

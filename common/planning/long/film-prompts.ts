@@ -9,6 +9,9 @@ const IS_DRAWN = "isDrawn：成片是动画、手绘、玩偶等画出来或做�
 const WIRED =
   "图片里是产品、物品写 thing，是地点、场景写 place；声音是人声写 voice，是音乐、歌曲、环境声写 music；标题看不出来，就按内容判断它最可能是什么，还是判断不了才写空字符串";
 const MATERIALS = `materials 逐个说明用户接入的图片和声音是什么：拍的或录的是 characters 里的谁，就写那个人物名，不止一个就都写上；${WIRED}；没有接入就写空对象。`;
+/** Of one segment. */
+const PLACES =
+  "places：这一段拍的是哪几张地点图片里的地方，写图片的编号；一段里走过几处就都写上，都不是就写空数组。";
 
 export const LONGFILM_DEFAULT_SHOT_PROMPT =
   "主讲人面对镜头自然讲述，半身中景，机位稳定，背景简洁，柔和的正面光，表情与手势随内容自然变化。";
@@ -16,7 +19,7 @@ export const LONGFILM_DEFAULT_SHOT_PROMPT =
 export const LONGFILM_PLAN_SYSTEM = [
   "你是长片导演。把用户的创意排成一份分段生成计划：每一段由视频模型单独生成，再按顺序缝成一条片子。",
   "先定整片的结构、画风、声场、人物和场景，再排分段。只输出一个 JSON 对象，不要解释，不要 Markdown 代码块。",
-  '格式：{"structure":"整片结构","styleBible":"统一的画风、色调、镜头与光线","isDrawn":false,"sharedSoundscape":"贯穿全片的环境声","materials":{"图1":"人物名","图2":"thing","音1":"music"},"characters":[{"name":"人物名","appearance":"外貌与服装","voiceDesc":"音色描述","sampleLine":"一句试音台词"}],"speakers":["人物名","店员"],"scenes":[{"id":"scene_1","name":"场景名","description":"空间、陈设与光线"}],"shots":[{"seconds":12,"prompt":"这一段的画面","firstFramePrompt":"第 0 帧的静止画面","line":"这一段的台词，没有就空字符串","sfx":"动作声","purpose":"这一段的作用","visualChange":"画面比上一段变了什么","handoff":"hard_cut","sceneId":"scene_1","characters":["人物名"]}]}',
+  '格式：{"structure":"整片结构","styleBible":"统一的画风、色调、镜头与光线","isDrawn":false,"sharedSoundscape":"贯穿全片的环境声","materials":{"图1":"人物名","图2":"thing","音1":"music"},"characters":[{"name":"人物名","appearance":"外貌与服装","voiceDesc":"音色描述","sampleLine":"一句试音台词"}],"speakers":["人物名","店员"],"scenes":[{"id":"scene_1","name":"场景名","description":"空间、陈设与光线"}],"shots":[{"seconds":12,"prompt":"这一段的画面","firstFramePrompt":"第 0 帧的静止画面","line":"这一段的台词，没有就空字符串","sfx":"动作声","purpose":"这一段的作用","visualChange":"画面比上一段变了什么","handoff":"hard_cut","sceneId":"scene_1","characters":["人物名"],"places":["图3"]}]}',
   "硬规则：",
   "1. seconds 是整数，不小于 4、不超过单段上限，相加正好等于总时长；",
   `2. ${SELF_CONTAINED}`,
@@ -27,6 +30,7 @@ export const LONGFILM_PLAN_SYSTEM = [
   `7. ${IS_DRAWN}`,
   `8. ${MATERIALS}`,
   "9. 一段里不止一个人说话，或说话的人不在 characters 里，就在 line 里每句话前写「谁：」，台词本身不用冒号；speakers 写整片里说话的每一个人，路人也算，叫法和「谁：」一样。",
+  `10. ${PLACES}`,
 ].join("\n");
 
 /** Of a film whose shots are written already. */
@@ -58,7 +62,7 @@ export const LONGFILM_SCRIPT_SYSTEM = [
 ].join("\n");
 
 /** Behind it stand the names of what is wired in. */
-export const SCRIPT_MATERIALS = `用户接入了下面的素材（不念）。在同一个 JSON 对象里加一个 "materials":{"图1":"thing"}，逐个说明它们是什么：图片里是人写 person；${WIRED}。`;
+export const SCRIPT_MATERIALS = `用户接入了下面的素材（不念）。在同一个 JSON 对象里加一个 "materials":{"图1":"thing"}，逐个说明它们是什么：图片里是人写 person；${WIRED}。有地点图片时，shots 的每一段再加一个 "places":["图1"]。${PLACES}`;
 
 export const LONGFILM_REF_SYSTEM = [
   "你是短视频分镜师。用户有一段参考视频，已经按内容事件和模型单次上限切成若干段，每段时长固定。",

@@ -5,7 +5,14 @@ import { directorBand } from "../../models/longfilm";
 import { isNoPicture } from "../../refusals";
 import { longformClock } from "../../seconds";
 import { cutTo, listOf } from "../../values";
-import { type DirectorPlan, lineOf, materialsIn, parseDirectorPlanJson, pictureOf } from "./director-plan";
+import {
+  type DirectorPlan,
+  lineOf,
+  materialsIn,
+  parseDirectorPlanJson,
+  pictureOf,
+  placesIn,
+} from "./director-plan";
 import type { ContentEvent } from "./events";
 import {
   JOINING_RULES,
@@ -17,7 +24,7 @@ import {
   SCRIPT_MATERIALS,
 } from "./film-prompts";
 import type { IdeaFilm } from "./idea-rows";
-import type { LongfilmBeat } from "./records";
+import type { PlacedBeat } from "./records";
 import { longfilmRefFlatShots } from "./reference-rows";
 import { scriptShotCount } from "./script-rows";
 import type { ShotPlan } from "./shot-planner";
@@ -103,10 +110,10 @@ export async function requestLongfilmPeople(
 }
 
 /** A refused picture is missing, or makes the answer useless where it shall be `whole`. */
-function parseLongfilmBeats(reply: string, whole = false): LongfilmBeat[] | null {
+function parseLongfilmBeats(reply: string, whole = false): PlacedBeat[] | null {
   const beats = listOf(objectWithList(reply, "shots")?.shots)
     .map((shot) => entryOf(shot, "prompt"))
-    .map((shot) => ({ prompt: pictureOf(shot), line: lineOf(shot) }))
+    .map((shot) => ({ prompt: pictureOf(shot), line: lineOf(shot), ...placesIn(shot) }))
     .filter(({ prompt, line }) => prompt || line);
   const refused = beats.filter(({ prompt }) => isNoPicture(prompt));
   if (refused.length === beats.length || (whole && refused.length > 0)) return null;
@@ -114,7 +121,7 @@ function parseLongfilmBeats(reply: string, whole = false): LongfilmBeat[] | null
 }
 
 /** `count`: how many there must be; each belongs to a shot by its place. */
-async function written(ask: Ask, system: string, lines: string[], count?: number): Promise<LongfilmBeat[]> {
+async function written(ask: Ask, system: string, lines: string[], count?: number): Promise<PlacedBeat[]> {
   const answer = async (...more: string[]) =>
     (await ask({ ...WRITER, system, message: [...lines, ...more].join("\n") })).content;
   const first = await answer();

@@ -31,6 +31,7 @@ function mergedTo(given: IdeaBeat[], most: number): IdeaBeat[] {
       sfx: both("sfx"),
       line: joinSpeech([first.line ?? "", second.line ?? ""]),
       characters: [...new Set([first, second].flatMap(({ characters = [] }) => characters))],
+      places: [first, second].flatMap(({ places = [] }) => places),
     });
   }
   return beats;
@@ -51,6 +52,7 @@ export function ideaRows(film: IdeaFilm, given: IdeaBeat[]) {
       sfx = "",
       sceneId = "",
       characters = [],
+      places,
       said,
       transitionType,
     } = beats[index] ?? {};
@@ -66,6 +68,7 @@ export function ideaRows(film: IdeaFilm, given: IdeaBeat[]) {
       sfx,
       sceneId,
       characters,
+      places,
       said,
       prompt: prompt || idea,
       transitionType: index === 0 ? "hard_cut" : join,

@@ -18,8 +18,13 @@ export interface LongfilmBeat {
   line: string;
 }
 
+export interface PlacedBeat extends LongfilmBeat {
+  /** The wired pictures of places in which it plays, as far as anybody has said. */
+  places?: string[];
+}
+
 /** One row of a long film's shot table. Only a reference gives reasons; only an idea gives the cast. */
-export interface LongfilmPlanShot extends LongfilmBeat, Partial<PlannedShot> {
+export interface LongfilmPlanShot extends PlacedBeat, Partial<PlannedShot> {
   index: number;
   start: number;
   end: number;

@@ -5,7 +5,7 @@ import { sum } from "../../values";
 import { joinSpeech } from "../timed-words";
 import { followReading, planFromScript } from "./beat-planner";
 import { LONGFILM_DEFAULT_SHOT_PROMPT } from "./film-prompts";
-import type { LongfilmBeat, LongfilmPlanShot } from "./records";
+import type { LongfilmBeat, LongfilmPlanShot, PlacedBeat } from "./records";
 import type { SegmentPlan } from "./segment-plan";
 
 /* The shot table of a script: its pictures follow the reading. */
@@ -123,7 +123,7 @@ export async function scriptRows(
   script: string,
   total: number,
   modelMax: number,
-  answered: LongfilmBeat[] | null,
+  answered: PlacedBeat[] | null,
   listen: Listen = async () => [],
 ) {
   const count = scriptShotCount(total, modelMax);
@@ -140,6 +140,9 @@ export async function scriptRows(
       seconds,
       prompt: prompt || LONGFILM_DEFAULT_SHOT_PROMPT,
       line: text,
+      places: answered?.flatMap((beat) =>
+        beat.places && beat.prompt && prompt?.includes(beat.prompt) ? beat.places : [],
+      ),
     }),
   );
   return { plan, shots };

@@ -1,4 +1,5 @@
 import type { ReferenceRecord } from "../../models/types";
+import { findNames } from "../../names-in-text";
 import { promptMarker, promptMarkers, replaceMarkers, splitAssetName } from "../../prompts/prompt-tokens";
 import { extractStructuredSections } from "../../prompts/structured-prompt";
 import {
@@ -41,6 +42,7 @@ export interface FilmPictures extends WiredPictures {
   /** Those of them in this shot, as far as anybody has said who is. */
   present?: string[];
   materials?: Materials;
+  shots?: Pick<LongfilmPlanShot, "places">[];
 }
 
 /** As they stand in the node's slots. */
@@ -87,7 +89,7 @@ export function withLead(
 type Slot = PictureMeaning & Shown & { img: ReferenceRecord; slot: number };
 
 function slotsOf(shot: LongfilmPlanShot, film: FilmPictures) {
-  const { prompt, anchorImage, isRef, people = [], present, materials } = film;
+  const { prompt, anchorImage, isRef, people = [], present, materials, shots = [] } = film;
   const pictures = picturesInOrder(film)
     .filter(({ src }) => src)
     .map((img, at) => ({ img, slot: at + 1 }));
@@ -120,7 +122,17 @@ function slotsOf(shot: LongfilmPlanShot, film: FilmPictures) {
     const shown = known.length > 0 ? known : lead;
     return shown.length === 0 || shown.some((name) => present.includes(name));
   }
-  const own = slots.filter(showsSomebodyHere);
+  const placesOf = ({ places = [] }: Pick<LongfilmPlanShot, "places">) =>
+    slots.filter(({ img, role }) => role === "scene" && places.includes(img.id));
+  const [here, all] = [placesOf(shot), shots.flatMap(placesOf)];
+  /** Else a kitchen would be furnished like the bedroom. A shot without a place of its own keeps them all. */
+  const isElsewhere = (one: Slot) =>
+    here.length > 0 &&
+    all.includes(one) &&
+    !here.includes(one) &&
+    !cited.has(one.slot) &&
+    findNames(shot.prompt, [splitAssetName(titleOf(one.img)).stem]).length === 0;
+  const own = slots.filter((one) => showsSomebodyHere(one) && !isElsewhere(one));
   if (isRef || slots.length < 3 || cited.size + defined === 0) return { slots, kept: own };
 
   const isMacro = isPureMacroSegmentText(body);

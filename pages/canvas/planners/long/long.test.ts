@@ -1825,19 +1825,19 @@ test.each([
   Object.assign(tools, { lineTimes: async () => ({ ok: false }) });
   Object.assign(canvas, { videoLocalUrl: async ({ src }: CanvasNode) => src });
   const written = Array.from({ length: 6 }, (_, at) => ({
-    prompt: "特写",
+    prompt: `特写${at}`,
     line: prompt.slice(at * 63, at * 63 + 63),
+    places: [at % 2 ? "@图3" : "图2"],
   }));
-  const content = JSON.stringify({ shots: written, materials: { "@图1": "thing" } });
+  const materials = { "@图1": "thing", 图2: "place", 图3: "place" };
+  const content = JSON.stringify({ shots: written, materials });
   const ask = vi.fn(async (_: { message: string }) => ({ content }));
   Object.assign(canvas.bridge!.mirabo, { [way]: ask });
-  const cup = canvas.addNode("image", {
-    title: "保温杯.png",
-    src: "kelvo-media://media/c.png",
-    status: "ready",
-  })!;
+  const wired = ["保温杯.png", "IMG_1.jpg", "IMG_2.jpg"].map(
+    (title) => canvas.addNode("image", { title, src: `kelvo-media://media/${title}`, status: "ready" })!,
+  );
   const node = canvas.addNode("video", { prompt })!;
-  canvas.state.edges.push({ id: "cup", from: cup.id, to: node.id });
+  for (const { id } of wired) canvas.state.edges.push({ id, from: id, to: node.id });
   for (const old of document.querySelectorAll("dialog")) old.remove();
   await settled(canvas.openLongfilmSetup(node, { target }) as Promise<unknown>);
   const press = () => [...document.querySelectorAll<HTMLElement>("dialog .primary")].at(-1)!.click();
@@ -1848,8 +1848,13 @@ test.each([
   if (!film()) press();
   await settled(vi.waitFor(() => expect(film()).toBeDefined()));
   expect(ask.mock.calls[0][0].message).toContain("@图1 是「保温杯.png」");
-  const roles = shots(film() as LongNode).map(({ references }) => references.map(({ role }) => role));
-  expect(new Set(roles.flat())).toEqual(new Set(["product"]));
+  const sentWith = shots(film() as LongNode).map(({ references }) =>
+    references.map(({ role, name }) => `${role} ${name}`),
+  );
+  expect(sentWith.slice(0, 2), "a room is not in the next one").toEqual([
+    ["product 保温杯.png", "scene IMG_1.jpg"],
+    ["product 保温杯.png", "scene IMG_2.jpg"],
+  ]);
   // Of a lead nobody has spoken.
   expect(canvas.state.nodes.filter((one) => one.longfilmAnchor?.groupId === film()!.id)).toEqual([]);
 });

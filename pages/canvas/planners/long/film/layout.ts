@@ -7,7 +7,10 @@ import {
   type LongVideoRecord,
   recordedCuts,
 } from "../../../../../common/planning/long/records";
-import { resolveLongfilmSegmentRefs } from "../../../../../common/planning/long/segment-pictures";
+import {
+  picturesInOrder,
+  resolveLongfilmSegmentRefs,
+} from "../../../../../common/planning/long/segment-pictures";
 import { withPeople } from "../../../../../common/planning/long/segment-texts";
 import { longfilmKeyframePrompt, longfilmShotPrompt } from "../../../../../common/planning/long/shot-prompts";
 import { promptMarker, replaceMarkers } from "../../../../../common/prompts/prompt-tokens";
@@ -256,6 +259,7 @@ export function keptClips(canvas: Canvas, film: PlannedFilm): (LongNode | undefi
 export function withKeptWords(canvas: Canvas, film: PlannedFilm): PlannedFilm {
   const old = replacedGroup(canvas, film);
   const kept = keptClips(canvas, film);
+  const pictures = picturesInOrder(film);
   const shots = film.shots.map((row, at): LongfilmPlanShot => {
     const { longform, references = [] } = kept[at] ?? {};
     // The user's own storyboard is split as it was.
@@ -268,6 +272,7 @@ export function withKeptWords(canvas: Canvas, film: PlannedFilm): PlannedFilm {
       line,
       characters,
       sfx,
+      places: pictures.filter(({ src }) => references.some((one) => one.src === src)).map(({ id }) => id),
       prompt: named(rawPrompt),
       beats: beats?.length ? beats.map((beat) => ({ ...beat, prompt: named(beat.prompt) })) : undefined,
       firstFramePrompt: "",

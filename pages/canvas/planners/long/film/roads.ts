@@ -10,7 +10,7 @@ import {
 } from "../../../../../common/planning/long/film-requests";
 import { type IdeaBeat, ideaRows } from "../../../../../common/planning/long/idea-rows";
 import { listedPeople, toldPeople } from "../../../../../common/planning/long/people";
-import type { StoryBible } from "../../../../../common/planning/long/records";
+import type { PlacedBeat, StoryBible } from "../../../../../common/planning/long/records";
 import { longfilmRefFlatShots, referenceRows } from "../../../../../common/planning/long/reference-rows";
 import { scriptRows } from "../../../../../common/planning/long/script-rows";
 import { splitStructuredPromptLocally } from "../../../../../common/planning/long/structured-split";
@@ -76,6 +76,15 @@ function bibleOf({ shots, ...bible }: DirectorPlan, slots: PromptSlot[]): StoryB
   return { ...bible, materials: Object.fromEntries(told.filter(([, is]) => is)) };
 }
 
+/** So is the place in which a segment plays; what is no picture is nowhere. */
+const inPlaces = <Beat extends Pick<PlacedBeat, "places">>(beats: Beat[], slots: PromptSlot[]): Beat[] =>
+  beats.map((beat) => ({
+    ...beat,
+    places: slots
+      .filter(({ label, name }) => beat.places?.some((place) => place === label || place === name))
+      .map(({ refId }) => refId),
+  }));
+
 const NO_PLAN = {
   structure: "",
   styleBible: "",
@@ -139,7 +148,7 @@ const ideaRoad: Road = async ({ canvas, modelMax, closeSetup }, draft) => {
       canvas.toast(failureOf(error).message || "规划模型暂不可用，切换本地规则拆段", "alert"),
     );
     if (directed) {
-      const { shots } = directed;
+      const shots = inPlaces(directed.shots, slots);
       storyBible = bibleOf(directed, slots);
       if (shots.length >= least || local.length === 0) beats = shots;
     }
@@ -197,7 +206,7 @@ const scriptRoad: Road = async (planning, draft) => {
   };
   return {
     ...draft,
-    ...(await scriptRows(script, total, modelMax, answered?.beats ?? null, listen)),
+    ...(await scriptRows(script, total, modelMax, answered && inPlaces(answered.beats, slots), listen)),
     storyBible:
       answered && slots.length > 0
         ? bibleOf({ ...NO_PLAN, materials: answered.materials }, slots)
