@@ -35,6 +35,18 @@ const NUMBERED_SHOT = new RegExp(
 );
 /** "0-5秒：全景". A single one may tell how long something takes. */
 const STRETCH = /^[（([]?[\d.]+\s*(?:秒|s)?\s*[-–—~～至到]\s*[\d.]+\s*(?:秒|s\b)/i;
+const BRACKETED = /(?:\s*[（(【[][^）)】\]]*[）)】\]])?\s*(?:[:：]\s*|$)/;
+const SHOT_HEAD = new RegExp(
+  `(?:${NUMBERED_SHOT.source}|${STRETCH.source}[）)\\]]?)${BRACKETED.source}`,
+  "iu",
+);
+const ITEM = /^(\d{1,2})(?:[、)）]|\.(?!\d))\s*/;
+/** A script's lines without what tells whose shot they are: "镜头1：", "0-3秒：", or "1." with one for each shot. */
+export function withoutShotHeads(lines: string[], shots: number): string[] {
+  const areItems = lines.length === shots && lines.every((line, at) => ITEM.exec(line)?.[1] === `${at + 1}`);
+  const head = areItems ? ITEM : SHOT_HEAD;
+  return head.test(lines[0] ?? "") ? lines.map((line) => line.replace(head, "")).filter(Boolean) : lines;
+}
 /** "00:00-00:05", from a film's beginning: a day has such stretches, too. */
 const BEGINNING = /^[（([]?0?0:00\s*[-–—~～至到]\s*\d+:\d/;
 const SPEAKER = /^([\p{L}\d·][\p{L}\d· .'’]*)(?:[（(][^）)]{0,20}[）)])?\s*[：:](?!\d|\/\/)\s*\S/u;

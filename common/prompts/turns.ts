@@ -199,17 +199,21 @@ function strangersIn(lines: string[], pattern: RegExp, people: string[]): string
   const named = labels.flat().map(({ name }) => name);
   const repeated = named.filter((name, at) => named.indexOf(name) < at);
   const talk = written.filter((line) => TALK.test(line.replace(LABEL, "").trim())).length;
+  // Whoever speaks again in a line has been answered: 小美：哪买的？小刚：直播间。小美：给我链接！
+  const answers = labels.flatMap((all) =>
+    all.flatMap(({ name }, at) => (at > 0 && all[at - 1].name === all[at + 1]?.name ? name : [])),
+  );
   const takeTurns =
     repeated.length > 0
       ? first.length * 2 > written.length
       : first.length === written.length &&
         first.length > 1 &&
         (talk * 2 >= written.length || first.some(isNarrator));
-  if (!takeTurns) return [];
+  if (!takeTurns) return answers;
   // 妈妈做了你最爱吃的菜：… stands in the midst of what somebody says. Beside the lines of known people a stranger speaks
   // again, or talks with them in the same shot.
   const isBesideKnown = lines.length > 1 && named.some((name) => personCalled(name, people));
-  return isBesideKnown ? repeated : [...first, ...repeated];
+  return [...answers, ...(isBesideKnown ? repeated : [...first, ...repeated])];
 }
 
 /** Reads who says what in lines. Names, and how something is said, are no part of what is said. */

@@ -71,7 +71,9 @@ function shareOut(pieces: Piece[], count: number): Piece[][] {
   return shares;
 }
 
-export const SENTENCES = /(?<=[。！？!?；;…][”」』"']?)(?![。！？!?；;…”」』"'])|(?<=\.)(?=\s)/;
+/** "1. 轻。" is one. */
+export const SENTENCES =
+  /(?<=[。！？!?；;…][”」』"']?)(?![。！？!?；;…”」』"'])|(?<=\.)(?<!^\d{1,2}\.)(?=\s)/;
 const CLAUSES = new RegExp(`${SENTENCES.source}|(?<=，)|(?<=,)(?!\\d)`);
 
 /** Each share with its speakers. Those at the end are empty where there are too few `units`. */

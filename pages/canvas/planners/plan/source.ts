@@ -9,6 +9,7 @@ import { replicateTimeLabel } from "../../../../common/models/duration-control";
 import type { ReferenceRecord } from "../../../../common/models/types";
 import { SENTENCES, splitDialogueEvenly } from "../../../../common/planning/replicate/dialogue";
 import { planShotSchedule, type ScheduleOptions } from "../../../../common/planning/shot-schedule";
+import { withoutShotHeads } from "../../../../common/prompts/speech";
 import { roleByTitle } from "../../../../common/prompts/subject-words";
 import { isLine, lineReader } from "../../../../common/prompts/turns";
 import type { ShotFrame } from "../../../../common/records/shots";
@@ -178,21 +179,23 @@ export function newPersonFor(canvas: Canvas, film: CanvasNode) {
  * fewer lines than shots are divided by sentences. Nothing when there is no text.
  */
 export function replicateDialogueParts(canvas: Canvas, node: CanvasNode, count: number): string[] {
-  const lines = canvas
+  const written = canvas
     .connectedNodes(node)
     .filter((source) => source.type === "text" && !isMadeFrom(node, source))
     .flatMap(({ text = "" }) => text.split("\n"))
     .map((line) => line.trim())
     .filter(Boolean);
+  const lines = withoutShotHeads(written, count);
   if (lines.length === 0) return [];
   // 全程无对白 is true of every shot.
   if (!lines.some(isLine)) return Array.from({ length: count }, () => lines.join("\n"));
   if (lines.length >= count) return [...lines.slice(0, count - 1), lines.slice(count - 1).join("\n")];
   const read = lineReader([], { lines });
+  if (lines.length === 1) return splitDialogueEvenly(lines[0], count, read, SENTENCES);
   const sentences = lines.flatMap((line) =>
     splitDialogueEvenly(line, line.length, read, SENTENCES).filter(Boolean),
   );
-  return splitDialogueEvenly((lines.length > 1 ? sentences : lines).join("\n"), count, undefined, SENTENCES);
+  return splitDialogueEvenly(sentences.join("\n"), count, undefined, SENTENCES);
 }
 
 /** The one needs a film to follow, and the other ends on the second picture: neither can make a shot anew. */
