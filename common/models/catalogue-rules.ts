@@ -108,9 +108,10 @@ export const currentModel = (
   node: GenerationRecord,
 ): CatalogEntry | undefined => modelListFor(scene, node.type).find((entry) => entry.id === node.modelId);
 
-/** The canvas's id of a video model that may be named as the gateway sells it; undefined when there is none. */
+/** The canvas's id of a video model that may be named as the gateway sells it, or as skills do; undefined when there is none. */
 export function canvasVideoModelId(id: string): string | undefined {
-  const models = KELVO_CATALOG.video;
-  return (models.find((one) => one.id === id) ?? models.find((one) => videoCapsOf(one.id)?.upstreamId === id))
-    ?.id;
+  return KELVO_CATALOG.video.find((one) => {
+    const { upstreamId, workflow } = videoCapsOf(one.id) ?? {};
+    return [one.id, upstreamId, workflow].includes(id);
+  })?.id;
 }

@@ -56,6 +56,26 @@ test("a repeated call leaves the words that the user has changed, and says so", 
   expect(patch!.args).not.toHaveProperty("dialogue");
 });
 
+test.each([
+  ["video-fast", 30, "video-value", "video-value"],
+  ["", 30, "video-value", "video-value"],
+  ["video-prism", 30, "video-value", undefined],
+  ["video-fast", 12, "video-value", undefined],
+  ["video-fast", 30, "video-film", undefined],
+  ["bought-elsewhere", 30, "video-value", undefined],
+])(
+  "a waiting card of %j that becomes %i s long, in a run with %s, gets %j",
+  async (own, seconds, modelId, given) => {
+    const prompt = "雨停了";
+    const canvas = createCanvas([
+      { id: "waits", type: "video", title: "AI 视频", status: "empty", prompt, modelId: own },
+    ]);
+    await writeVideoNode({ prompt, seconds, modelId }, { canvas });
+    expect(canvas.calls.at(-1)!.args).toMatchObject({ id: "waits", seconds });
+    expect(canvas.calls.at(-1)!.args.modelId).toBe(given);
+  },
+);
+
 test("a transfer is the same only with the same people in the same order", async () => {
   const wish = { modelId: CHARACTER_TRANSFER_VIDEO_MODEL, prompt: "换成她", reference_node_ids: ["a", "b"] };
   const upstream = [

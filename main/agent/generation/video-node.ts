@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from "node:util";
 import { isFilmCalled } from "../../../common/film-names";
-import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue";
+import { CHARACTER_TRANSFER_VIDEO_MODEL, KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
+import { videoCapsOf } from "../../../common/models/catalogue-rules";
 import { characterTransferVideoSettings } from "../../../common/models/character-transfer";
 import { type NodeView, nodeIn, nodesIn } from "../../../common/records/node-view";
 import { asText, reasonOf, trimmedText } from "../../../common/values";
@@ -113,7 +114,7 @@ async function waitingNode(
 async function rewrite(
   canvas: RunCanvas,
   { id, isReworded }: Pick<NodeView, "id" | "isReworded">,
-  { prompt, ...settings }: Partial<Wish>,
+  { prompt, ...settings }: Partial<Wish & { modelId: string }>,
   references: string[],
   dialogue = "",
 ) {
@@ -131,6 +132,11 @@ const candidates = (listed: CanvasAnswer, title?: string) =>
   nodesIn(listed).filter(
     (node) => node.status === "empty" && !node.hasSrc && (title === undefined || node.title === title),
   );
+
+const longestOf = (model: string) => videoCapsOf(model || KELVO_DEFAULT_VIDEO_MODEL)?.duration.max;
+/** A card keeps its model, unless that would cut a film into parts which the run's own makes in one. */
+const longerModel = (own = "", wanted: string, seconds: number) =>
+  (longestOf(own) ?? seconds) < seconds && seconds <= (longestOf(wanted) ?? 0) ? wanted : undefined;
 
 /** A transfer with the same words may still be of another person, so all of it must agree. */
 async function waitingTransfer(canvas: RunCanvas, wish: Transfer, references: string[]) {
@@ -178,7 +184,8 @@ export async function writeVideoNode(
     isTransfer ? waitingTransfer(canvas, wish as Transfer, references) : waitingNode(canvas, wish, place);
   const waiting = reuseDraft === false ? undefined : await find();
   if (waiting) {
-    const given = { ...wish, seconds: Number(args.seconds) ? seconds : undefined };
+    const modelId = longerModel(waiting.modelId, asText(args.modelId), seconds);
+    const given = { ...wish, seconds: Number(args.seconds) ? seconds : undefined, modelId };
     const failure = isTransfer ? "" : await rewrite(canvas, waiting, given, references, place.dialogue);
     if (failure) return refusal(failure);
     const { segment_group, isReworded } = waiting;

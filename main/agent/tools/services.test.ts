@@ -95,6 +95,12 @@ describe("services behind the tools", () => {
     ["more than one take gives", {}, { modelId: "video-fast", seconds: 30 }, ["video-fast", 15, "768P"]],
     ["what the call changes", { model: "x", seconds: 6 }, { modelId: "good", seconds: 12 }, ["x", 6, "768P"]],
     [
+      "a longer take with a model that a skill names",
+      { model: "h3-video", seconds: 30 },
+      { modelId: "video-fast", seconds: 15 },
+      ["h3-video", 30, "768P"],
+    ],
+    [
       "a character transfer",
       {},
       { modelId: CHARACTER_TRANSFER_VIDEO_MODEL, seconds: 20, resolution: "1080P" },
