@@ -254,15 +254,16 @@ test.each([
 });
 
 test.each([
-  [{ wants: "other", form: "竖屏" }, "9:16"],
-  [new Error("没有回应"), "16:9"],
+  [GROWTH, "做一条猫咪视频，不要横屏", { wants: "other", form: "竖屏" }, [[15, "9:16"]]],
+  [GROWTH, "做一条猫咪视频，不要横屏", new Error("没有回应"), [[15, "16:9"]]],
+  [BLESSING, "做一条半分钟的祝福", { wants: "new", form: "30秒" }, [CLIP, CLIP]],
 ])(
-  "a scheduled film has the form that is read of its order, and is made in any case: %j",
-  async (reading, ratio) => {
+  "a task's film has the form that is read of its order: %j, %s, %j",
+  async (film, message, reading, clips) => {
     const studio = openStudio();
     studio.reading = reading;
-    await studio.run({ ...GROWTH, message: "做一条猫咪视频，不要横屏", unattended: true });
-    expect(clipsOf(studio)).toEqual([[15, ratio]]);
+    await studio.run({ ...film, message, unattended: true });
+    expect(clipsOf(studio)).toEqual(clips);
   },
 );
 

@@ -44,7 +44,7 @@ export function createIdeaFlows({ userData = "", ideaModel, log }: IdeaOptions):
     // Who goes on finds the cards that were open; who asks for others has seen them.
     const before = kept && isWish && wantsAnother ? { ...kept, openCards: [] } : kept;
     const flow = isBlessing
-      ? blessingFlow(run, blessings, chat, before, wantsAnother)
+      ? blessingFlow(run, blessings, chat, before, wantsAnother, form)
       : growthFlow(run, growth, chat, before, wantsAnother, isTalk ? "" : form);
     // The form of a blessing's clips holds for its making; what is changed in them later is the user's to say.
     const led = onFilm(run, flow, { film, wantsAnother: wantsAnother && !isTalk }, !isBlessing);

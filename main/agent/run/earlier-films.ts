@@ -171,8 +171,11 @@ async function read(run: Run, message: string, films: Checkpoint[]): Promise<Mea
   const hasLeft = isOfOtherSkill(run, films[0]);
   const start = isLoaded(run) ? LOADED_SKILL : NO_FILM;
   const note = hasLeft ? OTHER_SKILL : films.length === 0 ? start : "";
+  // At the window a blessing's length is a question of its own.
+  const asksForm =
+    isGrowthVideoSkill(run.skillId) || (run.context.unattended && beginsWithCards(run.skillId));
   try {
-    reading = await readMessage(run, message, films.map(describe), note, isGrowthVideoSkill(run.skillId));
+    reading = await readMessage(run, message, films.map(describe), note, asksForm);
   } catch (error) {
     return { stopReason: "error", error: stepFailure(error) };
   }
@@ -191,7 +194,7 @@ async function read(run: Run, message: string, films: Checkpoint[]): Promise<Mea
 
 /** A task whose skill was chosen surely wants its film. Unread, the words of its order tell the form. */
 async function formOfOrder(run: Run, message: string): Promise<Meant | RunEnd> {
-  if (!isGrowthVideoSkill(run.skillId)) return {};
+  if (!beginsWithCards(run.skillId) || beginsFilm(message)) return {};
   const meant = await read(run, message, []);
   if (!("stopReason" in meant)) return { form: meant.form };
   return run.state.cancelled ? meant : {};

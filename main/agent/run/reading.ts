@@ -1,5 +1,6 @@
 import { withoutMarks } from "../../../common/film-names";
 import { outermostObject } from "../../../common/lenient-json";
+import { isGrowthVideoSkill } from "../../../common/skill-groups";
 import { withoutThoughts } from "../../../common/thoughts";
 import { asText, cutTo, listOf, reasonOf } from "../../../common/values";
 import { messageText, normalizeMessageEntry } from "./messages";
@@ -27,13 +28,17 @@ new：要另外做一部，例如「再来一条，卖保温杯」「照这部�
 other：感谢、闲聊、只想知道什么、先停下、与片子无关的事，或者夸奖已经做好的片子，例如「谢谢」「一共几个镜头？」「先这样，明天再说」「完美！」
 unsure：看不出来`;
 
-/** Of each two one at most holds. */
+/** Of each line one at most holds. */
 const FORMS = [
-  ["15秒", "30秒"],
+  ["15秒", "30秒", "45秒"],
   ["横屏", "竖屏"],
   ["旁白", "纯音乐"],
 ];
-const FORM_ASKED = `同一个 JSON 里再写 form：消息对片子规格的要求，只照抄「${FORMS.flat().join("、")}」里合适的词，没有要求就写空，片中某一刻的秒数不算。例如「半分钟，不要横屏」写 "30秒，竖屏"，「不要人说话」写 "纯音乐"，「别做成静音的」写 "旁白"`;
+/** Growth videos are never as long as blessings. */
+const wordsFor = ({ skillId }: Run) =>
+  FORMS.flat().filter((word) => word !== "45秒" || !isGrowthVideoSkill(skillId));
+const formAsked = (run: Run) =>
+  `同一个 JSON 里再写 form：消息对片子规格的要求，只照抄「${wordsFor(run).join("、")}」里合适的词，没有要求就写空，片中某一刻的秒数不算。例如「半分钟，不要横屏」写 "30秒，竖屏"，「不要人说话」写 "纯音乐"，「别做成静音的」写 "旁白"`;
 
 function formIn(given: unknown): string | undefined {
   if (given === undefined) return undefined;
@@ -80,7 +85,7 @@ export async function readMessage(
     reply && `助手上一条回复的结尾：\n${reply.slice(-REPLY_CHARS)}`,
     `用户的消息${attachments.length > 0 ? `（附有 ${attachments.length} 个素材）` : ""}：\n${cutTo(message, MESSAGE_CHARS) || "（没有文字）"}`,
     FORM,
-    asksForm && FORM_ASKED,
+    asksForm && formAsked(run),
   ];
   const answer = await askQuietly(run, SYSTEM, prompt.filter(Boolean).join("\n\n"));
   // Some write only the word; among others it may mean anything.
@@ -128,7 +133,7 @@ keep：留着这个创意，例如「给猫换一套衣服」「光线换暖一�
 /** What somebody says of a film's first frame: whether it gives up the idea, and what it wants of the film's form. */
 export async function readFrameWish(run: Run, said: string) {
   const wish = `短片的首帧画好了，用户说：\n${cutTo(said, MESSAGE_CHARS)}`;
-  const answer = await answerOf(run, IDEA, [wish, IDEA_FORM, FORM_ASKED].join("\n\n"));
+  const answer = await answerOf(run, IDEA, [wish, IDEA_FORM, formAsked(run)].join("\n\n"));
   return { wantsOther: /\bcards\b/i.test(answer), form: formIn(outermostObject(answer)?.form) };
 }
 

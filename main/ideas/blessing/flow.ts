@@ -49,6 +49,7 @@ export function blessingFlow(
   chat: IdeaChat,
   kept: Checkpoint | undefined,
   wantsAnother: boolean,
+  form = "",
 ): RunFlow {
   /** An answer counts before the message, and this before what the film was ordered with. */
   function read(): BlessingSelection {
@@ -122,6 +123,8 @@ export function blessingFlow(
 
   async function chooseBlessingIdea(): Promise<RunEnd | undefined> {
     wanted = read();
+    // "半分钟", where nobody would be asked.
+    wanted.seconds ||= secondsIn(form);
     if (picksByItself(run)) return pickAlone();
     if (!run.input.askQuestion) return unavailable("请在 Kelvo 画布选择一张祝福创意卡后开始制作。");
     if (!wanted.seconds) {
