@@ -241,3 +241,13 @@ it("compiles a loose request: the film after the pictures, a voice for the speak
   expect(text.endsWith("non_diegetic_music:\nN/A")).toBe(true);
   expect(promptFormatIssue(compileH3Prompt({}))).toBe("");
 });
+
+it.each([
+  ["主播：姐妹们看过来", "<Subject 1>以自然口语节奏说：“姐妹们看过来”"],
+  ["旁白：三年后", "画外音以自然口语节奏念：“三年后”，画面里的人不开口"],
+  ["价格：九十九", "<Subject 1>以自然口语节奏说：“价格：九十九”"],
+  ["无台词", "人物表情与手部操作保持自然呼吸感"],
+])("in a product's film %j is said by whom it belongs to", (spoken, said) => {
+  const refImages = [{ kind: "character" as const, name: "小美" }];
+  expect(compileH3Prompt({ shots: [{ visual: "杯子", spoken }], refImages })).toContain(said);
+});

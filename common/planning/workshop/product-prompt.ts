@@ -1,4 +1,5 @@
 import { unlessNothing } from "../../lenient-json";
+import { lineReader, spokenLine, type Turn } from "../../prompts/turns";
 import type { ClipLook } from "../../records/viral";
 import { formatShotClock } from "../../seconds";
 import { cleanText } from "../../values";
@@ -40,7 +41,33 @@ function subjectsOf(references: ProductFilm["references"]) {
   ];
 }
 
-function shotLine(shot: Shot, at: number, isLast: boolean, tags: (role: ReferenceRole) => string[]): string {
+/** As the model that writes the script is told of them, when their picture has no name. */
+const PRESENTER = "主播";
+
+/** Who says what in a film with one presenter. */
+function speechOf({ shots, references }: ProductFilm, tags: (role: ReferenceRole) => string[]) {
+  const presenters = [
+    ...references.flatMap(({ role, name }) => (role === "character" ? name : [])),
+    PRESENTER,
+  ];
+  const read = lineReader(presenters, { lines: shots.flatMap(({ spoken }) => spoken ?? []) });
+  const voice = tags("voice").length > 0 ? `沿用 ${tags("voice")[0]} 音色` : "";
+  const said = ({ speaker = PRESENTER, isOff, text }: Turn) => {
+    const line = `“${cleanText(withinQuotes(text))}”`;
+    if (isOff) return `画外音${voice}以自然口语节奏念：${line}，画面里的人不开口`;
+    const isPresenter = presenters.includes(speaker);
+    return `${isPresenter ? (tags("character")[0] ?? "出镜人") + voice : speaker}以自然口语节奏说：${line}`;
+  };
+  return ({ spoken = "" }: Shot) => read(spokenLine(spoken)).map(said).join("；");
+}
+
+function shotLine(
+  shot: Shot,
+  at: number,
+  isLast: boolean,
+  tags: (role: ReferenceRole) => string[],
+  speech: string,
+): string {
   const visual = clause(shot.visual, "展示商品核心功能与自然使用细节");
   const [isFirst, isUnbound] = [at === 0, !visual.includes("<Subject")];
   const hint = (role: ReferenceRole, say: (named: string) => string) =>
@@ -51,8 +78,7 @@ function shotLine(shot: Shot, at: number, isLast: boolean, tags: (role: Referenc
     isUnbound && hint("product", (named) => `清晰展示 ${named}`),
     isFirst && hint("motion", (named) => `动作与运镜节奏跟随 ${named}`),
   ].filter(Boolean);
-  const [camera, line, [voice]] = [clause(shot.camera), cleanText(withinQuotes(shot.spoken)), tags("voice")];
-  const speaker = `${tags("character")[0] ?? "出镜人"}${voice ? `沿用 ${voice} 音色` : ""}`;
+  const camera = clause(shot.camera);
   return [
     isFirst ? "[Shot 1]" : `[Shot ${at + 1}] At ${formatShotClock(shot.startSec)},`,
     anchors.length > 0 && `${anchors.join("，")}。`,
@@ -60,8 +86,8 @@ function shotLine(shot: Shot, at: number, isLast: boolean, tags: (role: Referenc
     camera && `运镜：${camera}。`,
     OPTICS[at],
     !STIRRING.test(visual) && "背景环境保持自然光线微动与空气感，主体衣料与手部动作连贯真实。",
-    line
-      ? `${speaker}以自然口语节奏说：“${line}”${isLast ? "（结尾保留 0.8 秒以上自然呼吸停顿再收尾）" : ""}。`
+    speech
+      ? `${speech}${isLast ? "（结尾保留 0.8 秒以上自然呼吸停顿再收尾）" : ""}。`
       : "人物表情与手部操作保持自然呼吸感与连贯微动作。",
   ]
     .filter(Boolean)
@@ -97,9 +123,10 @@ export function productPrompt(film: ProductFilm, wording: Wording): string {
   const print =
     tags("product").length > 0 ? `保留 ${tags("product").join("、")} 原有包装印刷字样清晰可读，` : "";
   const clean = `画面干净，仅有真实场景物体与人物，${print}画面里没有任何悬浮文字、台词字幕、花字或角标。`;
+  const speech = speechOf(film, tags);
   const lines =
     shots.length > 0
-      ? shots.map((shot, at) => shotLine(shot, at, at === shots.length - 1, tags))
+      ? shots.map((shot, at) => shotLine(shot, at, at === shots.length - 1, tags, speech(shot)))
       : [`[Shot 1] ${framing}下自然开场，展示 ${shown} 的真实外观与使用动作，背景光线自然微动。`];
   const body = [`全片时长 ${seconds} 秒。`, `${look.join("。")}。`, clean, ...lines, clean].join("\n");
   const sound = {
