@@ -40,7 +40,7 @@ const settings = {
   canvas_mode: {
     type: "string",
     enum: ["new-project", "existing-project", "none"],
-    desc: "每次新建项目、追加到 target_project，或不用画布",
+    desc: "每次新建项目、追加到 target_project，或不用画布；提醒这类只说一段话的任务写 none",
   },
   target_project: { type: "string", maxLength: 80, desc: "existing-project 的项目名" },
   max_credits: {
