@@ -282,6 +282,18 @@ test("at the first frame a wish for it keeps the idea, and who dislikes that get
   expect(studio.canvas.of("image")[1]!.prompt).toContain("换一套衣服");
 });
 
+test("who presses the option for other cards gets them, however the model has worded it", async () => {
+  const studio = openStudio();
+  const label = "不要这个，换别的创意";
+  studio.prompter = (asked) => {
+    const answer = ideaAnswer(asked) as { options?: object[] } | undefined;
+    answer?.options?.splice(2, 1, { label });
+    return answer;
+  };
+  const { headers } = await studio.run(GROWTH, ["", label]);
+  expect(headers).toEqual([GROWTH_CARDS, STEP_4, OTHER_CARDS, STEP_4]);
+});
+
 test("a wide film that becomes upright at its first frame, or when it is done, is narrated", async () => {
   const studio = openStudio();
   await studio.run(GROWTH, ["", "改成竖屏的"]);

@@ -167,8 +167,10 @@ export function growthFlow(
     async answered(question, answer) {
       if (!growthPick || !isGrowthStep4Question(question)) return undefined;
       const said = [answer].flat().join(" ");
-      const isTyped = !isAlone && !question.options.some(({ label }) => label === said);
-      const wish = isTyped && !asksForCards(said) ? await readFrameWish(run, said) : undefined;
+      // Models write the options in their own words, too.
+      const isKept = keepsIdea(said) && question.options.some(({ label }) => label === said);
+      const isOpen = !isAlone && !isKept && !asksForCards(said);
+      const wish = isOpen ? await readFrameWish(run, said) : undefined;
       if (run.state.cancelled) return undefined;
       if (asksForCards(said) || (wish?.wantsOther && !keepsIdea(said))) return redraw(growthPick);
       if (!wish?.form) return undefined;
