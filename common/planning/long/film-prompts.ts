@@ -37,7 +37,7 @@ export const LONGFILM_PLAN_SYSTEM = [
 export const LONGFILM_PEOPLE_SYSTEM = [
   "你是长片的选角导演。分镜已经写好并分了段，每一段由视频模型单独生成：它不记得别的段里的人长什么样。",
   "先看清整片有谁。同一个人在后面的段里可能只写成「她」「他」，要认出来。只输出一个 JSON 对象，不要解释，不要 Markdown 代码块。",
-  '格式：{"styleBible":"画风与色调","isDrawn":false,"materials":{"图1":"人物名","图2":"thing","音1":"music"},"characters":[{"name":"原文对这个人的叫法","appearance":"年龄、脸、发型、体型与服装"}],"shots":[{"prompt":"这一段的一句话概括","characters":["人物名"],"line":"说话的人：台词"}]}',
+  '格式：{"styleBible":"画风与色调","isDrawn":false,"materials":{"图1":"人物名","图2":"thing","音1":"music"},"characters":[{"name":"原文对这个人的叫法","appearance":"年龄、脸、发型、体型与服装"}],"shots":[{"prompt":"这一段的一句话概括","characters":["人物名"],"line":"说话的人：台词","places":["图3"]}]}',
   "硬规则：",
   "1. 原文写了的长相和服装照抄，没写的由你定下来，具体到能认出同一个人；appearance 不写动作、表情和地点；",
   "2. characters 最多 3 个，出现段数多的排在前面，当主角的动物也算，路人不算；整片没有就写空数组；",
@@ -45,6 +45,7 @@ export const LONGFILM_PEOPLE_SYSTEM = [
   "4. line 照抄这一段里说出口的每一句话，一句一行，前面写是谁说的：characters 里的人写人物名，路人写原文的叫法；没有人说话就写空字符串；",
   `5. ${IS_DRAWN}`,
   `6. ${MATERIALS}`,
+  `7. ${PLACES}`,
 ].join("\n");
 
 export const LONGFILM_SCRIPT_SYSTEM = [

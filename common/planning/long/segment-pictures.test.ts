@@ -51,6 +51,14 @@ test.each([
   expect(resolveLongfilmSegmentRefs(shot, FILM).refEntries.map(({ labelName }) => labelName)).toEqual(labels);
 });
 
+test("a written shot that names its room is sent without the others, and one that names none with all", () => {
+  const rooms = ["客厅", "厨房"].map((name) => ({ id: name, name, src: name }));
+  const shots = ["@图1 阳光照进来", "@<ref:厨房> 水果", "从 @图2 走到 @图1", "全家福"].map(row);
+  const film = { prompt: "", characterImages: rooms, isRef: false, stamp: "s", shots };
+  const sent = shots.map((shot) => resolveLongfilmSegmentRefs(shot, film).charRefs.map(({ src }) => src));
+  expect(sent).toEqual([["客厅"], ["厨房"], ["客厅", "厨房"], ["客厅", "厨房"]]);
+});
+
 test("a text speaks of the shot's own references, and not of those that were left out", () => {
   const { rewritePromptTokens } = resolveLongfilmSegmentRefs(row("林夏在客厅"), FILM);
   expect(rewritePromptTokens("@图1 在 @<ref:n2>，来自 @图3 的包装，@图9")).toBe(

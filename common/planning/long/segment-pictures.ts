@@ -30,6 +30,8 @@ export interface WiredPictures {
   characterImages: ReferenceRecord[];
 }
 
+type Placed = Pick<LongfilmPlanShot, "prompt" | "places">;
+
 export interface FilmPictures extends WiredPictures {
   /** Of the node on which the film was planned. */
   prompt: string;
@@ -42,7 +44,7 @@ export interface FilmPictures extends WiredPictures {
   /** Those of them in this shot, as far as anybody has said who is. */
   present?: string[];
   materials?: Materials;
-  shots?: Pick<LongfilmPlanShot, "places">[];
+  shots?: Placed[];
 }
 
 /** As they stand in the node's slots. */
@@ -107,12 +109,14 @@ function slotsOf(shot: LongfilmPlanShot, film: FilmPictures) {
     }),
   );
 
+  const citedIn = (text: string) =>
+    new Set([
+      ...promptMarkers(text).flatMap(({ refId }) => slotById.get(refId) ?? []),
+      ...citedSlots(text),
+      ...citedSubjects(text).map((subject) => map.bySubject.get(subject) ?? subject),
+    ]);
   const body = stripSectionHeadersForBody(shot.prompt);
-  const cited = new Set([
-    ...promptMarkers(body).flatMap(({ refId }) => slotById.get(refId) ?? []),
-    ...citedSlots(body),
-    ...citedSubjects(body).map((subject) => map.bySubject.get(subject) ?? subject),
-  ]);
+  const cited = citedIn(body);
   const defined = map.productSubjects.size + map.keyframeSubjects.size + map.charSubjects.size;
   /** Else everybody would have the face of the one whose portrait it is. */
   function showsSomebodyHere({ img, slot, people: known }: Slot): boolean {
@@ -122,15 +126,18 @@ function slotsOf(shot: LongfilmPlanShot, film: FilmPictures) {
     const shown = known.length > 0 ? known : lead;
     return shown.length === 0 || shown.some((name) => present.includes(name));
   }
-  const placesOf = ({ places = [] }: Pick<LongfilmPlanShot, "places">) =>
-    slots.filter(({ img, role }) => role === "scene" && places.includes(img.id));
+  function placesOf({ prompt: text, places = [] }: Placed) {
+    const named = citedIn(stripSectionHeadersForBody(text));
+    return slots.filter(
+      ({ img, slot, role }) => role === "scene" && (places.includes(img.id) || named.has(slot)),
+    );
+  }
   const [here, all] = [placesOf(shot), shots.flatMap(placesOf)];
   /** Else a kitchen would be furnished like the bedroom. A shot without a place of its own keeps them all. */
   const isElsewhere = (one: Slot) =>
     here.length > 0 &&
     all.includes(one) &&
     !here.includes(one) &&
-    !cited.has(one.slot) &&
     findNames(shot.prompt, [splitAssetName(titleOf(one.img)).stem]).length === 0;
   const own = slots.filter((one) => showsSomebodyHere(one) && !isElsewhere(one));
   if (isRef || slots.length < 3 || cited.size + defined === 0) return { slots, kept: own };

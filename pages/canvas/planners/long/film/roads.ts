@@ -117,7 +117,12 @@ async function recurringPeople(canvas: Canvas, { node }: LongfilmDraft, beats: I
     .filter(({ kind }) => kind === "image")
     .map(({ refId }) => storyBible.materials?.[refId] ?? "");
   const shown = pictures.flatMap((told) => toldPeople(told, names));
-  const sayings = beats.map((beat, at) => ({ ...beat, said: said.some(Boolean) ? said[at] : undefined }));
+  const placed = inPlaces(plan.shots, slots);
+  const sayings = beats.map((beat, at) => ({
+    ...beat,
+    places: placed[at].places,
+    said: said.some(Boolean) ? said[at] : undefined,
+  }));
   if (pictures.includes("") || (pictures.length > 0 && names.every((name) => shown.includes(name))))
     return { storyBible: { ...NO_PLAN, materials: storyBible.materials }, beats: sayings };
   return {
