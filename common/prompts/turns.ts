@@ -9,6 +9,8 @@ export const calledName = (name: string) => name.replace(/[（(].*$/s, "").trim(
 
 /** How somebody acts: （沉默）, （叹气）. */
 const DIRECTION = /（[^（）]*）|\([^()]*\)/g;
+/** Behind a name; that of 8:30 is none. */
+export const COLON = "(?!(?<=\\d):[0-5]\\d(?!\\d))[:：]";
 /** Whoever stands before a colon; "听我说：" ends a line. */
 const LABEL = /^\s*([^:：，,。；;！!？?“「『"]{1,14})[:：](?=\s*\S)/;
 const QUOTE = /[“「『"][^”」』"]*[”」』"]/g;
@@ -127,7 +129,7 @@ const ANY_NAME = [
 ];
 /** "1. 洗脸：…" */
 const ITEM = "(?:[-–•*①-⑳]|\\d{1,2}[.、)）])\\s*";
-/** A name before a colon, at the beginning of a sentence, or （旁白） without one; 8:30 is a time. */
+/** A name before a colon, at the beginning of a sentence, or （旁白） without one. */
 function labelsOf(people: string[]) {
   const names = people.map(wholeWord);
   const known = names.join("|") || "(?!)";
@@ -136,7 +138,7 @@ function labelsOf(people: string[]) {
     `(?<name>${[...names, ...ANY_NAME].join("|")})(?<how>${HOW})`,
   ].join("|");
   const off = `${bracketed(`${NARRATING}|${OFF_MARK}`)}\\s*`;
-  const colon = `\\s*(?!(?<=\\d):[0-5]\\d(?!\\d))[:：](?!//)\\s*(?<off>${off})?`;
+  const colon = `\\s*${COLON}(?!//)\\s*(?<off>${off})?`;
   // （画外音）林夏：… and "1. 林夏：…" are hers.
   const before = `(?:(?:(?<before>${off})|${ITEM})(?=(?:${known})${HOW}\\s*[:：]))?`;
   const alone = `(?:(?<own>${bracketed(NARRATING)})|(?<inner>${bracketed(OFF_MARK)}))\\s*[:：]?\\s*`;

@@ -1,4 +1,4 @@
-import { isLine } from "../../../common/prompts/turns";
+import { COLON, isLine } from "../../../common/prompts/turns";
 import { type NodeView, nodeIn, nodesIn } from "../../../common/records/node-view";
 import { asText } from "../../../common/values";
 import type { RunCanvas } from "../../base/tools/record";
@@ -9,7 +9,7 @@ const SPOKEN = /台词|对白|dialogue/i;
 const NOTE = "[（(][^）)]{0,40}[）)]";
 /** "林夏：", "林夏【冷笑】" or "林夏（低声）：" before the words. */
 const SPEAKER = new RegExp(
-  `^[^\\r\\n:：【（(]{0,12}(?:【[^】]{0,48}】\\s*(?:${NOTE})?\\s*[:：]?|${NOTE}\\s*[:：]|[:：])\\s*`,
+  `^[^\\r\\n:：【（(]{0,12}(?:【[^】]{0,48}】\\s*(?:${NOTE})?\\s*[:：]?|${NOTE}\\s*[:：]|${COLON})\\s*`,
 );
 const NEXT_SPEAKER = /[\r\n；;]+\s*(?=[^\r\n:：【（(，。；;]{1,8}(?:【[^】]{0,48}】)?[:：])/;
 

@@ -131,6 +131,7 @@ test.each([
   ["无对话，只有环境音 2s", []],
   ["动作无声", []],
   ["音乐老师：同学们好", ["同学们好"]],
+  ["今晚8:30见！", ["今晚8:30见！"]],
 ])("the cell %s holds the lines %j", (cell, lines) => {
   expect(linesOfCell(cell)).toEqual(lines);
 });

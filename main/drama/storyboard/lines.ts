@@ -1,4 +1,4 @@
-import { isLine } from "../../../common/prompts/turns";
+import { COLON, isLine } from "../../../common/prompts/turns";
 import { asText, trimmedText } from "../../../common/values";
 import { quotedLines } from "../../agent/generation/storyboard-lines";
 import { countCjkChars } from "../text";
@@ -9,7 +9,7 @@ import { QUOTED_STRETCH, SECONDS_FIGURE, SILENCE_NOTE } from "./times";
 const NAME = "[\\u4e00-\\u9fa5A-Za-z0-9]{1,8}";
 const APART = "(?:^|[\\s；;|｜])";
 export const TAGGED_SPEAKER = new RegExp(`^(${NAME})\\s*【`);
-export const COLON_SPEAKER = new RegExp(`^(${NAME})[：:]`);
+export const COLON_SPEAKER = new RegExp(`^(${NAME})${COLON}`);
 const COUNT_LABEL = /([（(]\s{0,4}(?:约\s{0,4})?)(\d{1,4})(\s{0,4}字\s{0,4}(?:[/｜|][^）)]{0,40})?[）)])/;
 
 /** What stands around a line that has no corner quotes, in the order in which it goes. */
@@ -21,7 +21,7 @@ const NOTES = [
   SILENCE_NOTE,
   new RegExp(`(?<!\\w)${SECONDS_FIGURE}(?!\\w)`, "gi"),
   /(?:^|\s)\d{1,6}\s{0,8}字$/,
-  new RegExp(`${APART}${NAME}[：:]`, "g"),
+  new RegExp(`${APART}${NAME}${COLON}`, "g"),
 ];
 
 export function extractSpokenLine(cell: unknown): string {
