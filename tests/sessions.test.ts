@@ -221,6 +221,11 @@ test("what a page copies at its watcher's press is told, and nothing that anothe
       `document.createElement("canvas").toBlob((blob) => navigator.clipboard.write([new ClipboardItem({ [blob.type]: blob })]))`,
       PICTURE,
     ],
+    // A large one is ready when the press is long over.
+    [
+      `navigator.clipboard.write([new ClipboardItem({ "image/png": new Promise((ready) => document.createElement("canvas").toBlob((blob) => setInterval(() => navigator.userActivation.isActive || ready(blob), 50))) })])`,
+      PICTURE,
+    ],
     [`${select} document.execCommand("copy")`, "选中的"],
     // The page's own script decides what a copy holds.
     [

@@ -58,8 +58,8 @@ function guard(tellName: string, copiedName: string) {
   );
 
   // The browser of an unseen page has a clipboard of its own. Without a press a page copies for nobody.
-  function tellCopied(news: Copied) {
-    if (Object.values(news).some(Boolean) && navigator.userActivation.isActive) tell(news);
+  function tellCopied(news: Copied, isPressed = navigator.userActivation.isActive) {
+    if (Object.values(news).some(Boolean) && isPressed) tell(news);
   }
   function hearCopy(event: ClipboardEvent) {
     let copied = "";
@@ -77,7 +77,13 @@ function guard(tellName: string, copiedName: string) {
   }
   addEventListener("copy", hearCopy, true);
   addEventListener("cut", hearCopy, true);
-  addEventListener(copiedName, (event) => tellCopied(JSON.parse((event as CustomEvent).detail)));
+  // A large picture is ready long after the press.
+  const pressed = new Set<number>();
+  addEventListener(copiedName, (event) => {
+    const { call, news } = JSON.parse((event as CustomEvent).detail) as { call: number; news?: Copied };
+    if (news) tellCopied(news, pressed.delete(call));
+    else if (navigator.userActivation.isActive) pressed.add(call);
+  });
 
   addEventListener(
     "dragover",
@@ -105,13 +111,16 @@ function guard(tellName: string, copiedName: string) {
 /** Runs in the page's own world, where its calls can be heard: they send no event. */
 function hearClipboard(copiedName: string) {
   const clipboard = globalThis.Clipboard?.prototype as unknown as Record<string, object> | undefined;
+  let calls = 0;
   function hear<Given>(name: string, newsOf: (given: Given) => Copied | Promise<Copied>) {
     if (!clipboard) return;
     clipboard[name] = new Proxy(clipboard[name], {
       apply(copy, self, given) {
+        const call = (calls += 1);
+        const tell = (news?: Copied) =>
+          dispatchEvent(new CustomEvent(copiedName, { detail: JSON.stringify({ call, news }) }));
+        tell();
         const copied: Promise<void> = Reflect.apply(copy as () => Promise<void>, self, given);
-        const tell = (news: Copied) =>
-          dispatchEvent(new CustomEvent(copiedName, { detail: JSON.stringify(news) }));
         copied
           .then(() => newsOf(given[0]))
           .then(tell)

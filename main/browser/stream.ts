@@ -52,9 +52,10 @@ export function createStream(channels: Pick<MainChannels, "sendTo">, surface: Su
         flush();
       };
       const stop = page.watch(size, draw, (news) => {
-        if (!viewer || shown?.page !== page) return;
-        if ("cursor" in news) channels.sendTo(viewer, table.browser.onPointer, { surface, ...news });
-        else channels.sendTo(viewer, table.browser.onCopied, { surface, ...news });
+        if (!viewer) return;
+        // A large picture is ready when its user has long gone to where it shall be pasted.
+        if (!("cursor" in news)) channels.sendTo(viewer, table.browser.onCopied, { surface, ...news });
+        else if (shown?.page === page) channels.sendTo(viewer, table.browser.onPointer, { surface, ...news });
       });
       shown = { page, size, stop };
     },
