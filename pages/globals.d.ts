@@ -10,6 +10,8 @@ import type { ViralPage } from "./viral";
 declare global {
   interface Window {
     hostWire?: HostWire;
+    /** Until the clipboard holds the last copy; see `copyUnderWay`. */
+    copyUnderWay?: Promise<unknown>;
     /** The main process; absent when the page is opened without the program. */
     kelvoDesktop?: KelvoDesktop;
     /** The shell; exists once its script has run. */

@@ -1,6 +1,6 @@
 import type { KelvoDesktop } from "../../common/channels";
 import type { HandInput, Surface, SurfaceFrame } from "../../common/records/browser";
-import { writePicture } from "../shell/clipboard";
+import { copyUnderWay, isOwnWindow, writePicture } from "../shell/clipboard";
 import { ignore } from "./context";
 
 const LINE = 40;
@@ -35,8 +35,11 @@ export function createSurface(
     held ??= {};
     const own = copying.then(put).catch(ignore);
     copying = own;
-    void own.then(() => {
-      if (copying === own) held = undefined;
+    keys.dataset.holdsCopy = "";
+    void copyUnderWay(own).then(() => {
+      if (copying !== own) return;
+      held = undefined;
+      delete keys.dataset.holdsCopy;
     });
   }
 
@@ -122,7 +125,9 @@ export function createSurface(
   async function copy(text: string) {
     if (!text) return;
     if (held) held.text = text;
-    await navigator.clipboard.writeText(text).catch(() => desktop.clipboard.write({ text }));
+    const write = () => desktop.clipboard.write({ text });
+    // The canvas reads the program's clipboard, which a browser's tab does not write to.
+    await navigator.clipboard.writeText(text).then(isOwnWindow() ? ignore : write, write);
   }
   const copySelection = () => browser.selection({ surface }).then(copy);
   // What follows, a paste perhaps, waits for it, too.

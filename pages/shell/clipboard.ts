@@ -13,6 +13,15 @@ export function beginCopy(): () => boolean {
   return () => own === copies;
 }
 
+/** A paste that comes before the copy has reached the clipboard waits for it, whichever script of the page takes it. */
+export function copyUnderWay<Done>(copy: Promise<Done>): Promise<Done> {
+  const ended = copy.finally(() => {
+    if (window.copyUnderWay === ended) delete window.copyUnderWay;
+  });
+  window.copyUnderWay = ended;
+  return ended;
+}
+
 async function writeInBrowser({ text, html }: Copied): Promise<boolean> {
   try {
     if (!html) await navigator.clipboard.writeText(text);
@@ -31,7 +40,7 @@ async function writeInBrowser({ text, html }: Copied): Promise<boolean> {
 const writeInProgram = async (copied: Copied): Promise<boolean> =>
   (await window.kelvoDesktop?.clipboard.write(copied).catch(() => undefined))?.ok === true;
 
-const isOwnWindow = () => "ownWindow" in document.documentElement.dataset;
+export const isOwnWindow = () => "ownWindow" in document.documentElement.dataset;
 
 /** Answers whether the user can paste it now. */
 export async function writeClipboard(copied: Copied): Promise<boolean> {
@@ -60,5 +69,5 @@ export async function writePicture(image: string, draw: () => Promise<Blob>): Pr
 /** Answers whether the text is on the clipboard now. */
 export async function copyPlainText(value: unknown): Promise<boolean> {
   const text = String(value ?? "");
-  return text.trim() !== "" && writeClipboard({ text });
+  return text.trim() !== "" && copyUnderWay(writeClipboard({ text }));
 }

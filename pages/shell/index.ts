@@ -33,6 +33,7 @@ import { installModels } from "./models";
 import { installComposerPopover } from "./navigation/composer-popover";
 import { installHiddenMode } from "./navigation/hidden-mode";
 import { installHomePrompt } from "./navigation/home-prompt";
+import { installLatePaste } from "./navigation/late-paste";
 import { installNavigate } from "./navigation/navigate";
 import { installPageInput } from "./navigation/page-input";
 import { installTheme } from "./navigation/theme";
@@ -96,6 +97,7 @@ const modules: ((shell: Shell) => void)[] = [
   installHomePrompt,
   installComposerPopover,
   installPageInput,
+  installLatePaste,
   installAccountSession,
   installSignIn,
   installQuotaGates,

@@ -4,6 +4,7 @@ import { beforeEach, expect, test } from "vitest";
 import { awaitedPicture } from "../../../common/models/references";
 import { promptMarker } from "../../../common/prompts/prompt-tokens";
 import { wholeBridge } from "../../../tests/support/bridge";
+import { copyUnderWay } from "../../shell/clipboard";
 import { fakeProjects, testCanvas } from "../canvas.fixture";
 import { overlaps } from "../core/boxes";
 import type { Canvas } from "../core/canvas";
@@ -17,6 +18,7 @@ const held: { data: any } = { data: {} };
 
 beforeEach(async () => {
   held.data = {};
+  delete window.copyUnderWay;
   const clipboard = {
     read: async () => ({ ok: true, data: held.data }),
     write: async (value: any) => {
@@ -254,6 +256,18 @@ test("after a copied picture, a screenshot is pasted as what it is", async () =>
   held.data = { image: { base64: "BBBB" } };
   await inner(canvas).performPaste();
   expect(canvas.state.nodes.at(-1)).toMatchObject({ src: "kelvo-media://media/screenshot-1.png" });
+});
+
+test("a paste right after a copy on a web page brings that copy, not the nodes that were copied before", async () => {
+  const { id } = canvas.addNode("text", { text: "卡片" })!;
+  canvas.state.selected = new Set([id]);
+  await inner(canvas).copySelected();
+  const written = new Promise((resolve) => setTimeout(resolve)).then(
+    () => (held.data = { text: "网页里的" }),
+  );
+  void copyUnderWay(written);
+  await pasteInTab("卡片");
+  expect(canvas.state.nodes.map(({ text }) => text)).toEqual(["卡片", "网页里的"]);
 });
 
 test("a paste that follows the copy at once finds what was copied, not what the system still holds", async () => {

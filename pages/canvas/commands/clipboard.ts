@@ -2,7 +2,7 @@ import { withOwnReferences } from "../../../common/models/prompt-text";
 import type { ClipboardData } from "../../../common/records/media";
 import { failureOf } from "../../../common/values";
 import { dataOf } from "../../answer";
-import { writeClipboard, writePicture } from "../../shell/clipboard";
+import { copyUnderWay, writeClipboard, writePicture } from "../../shell/clipboard";
 import { overlaps, unionBox } from "../core/boxes";
 import { type Canvas, extend } from "../core/canvas";
 import { clonePlain } from "../core/clone";
@@ -63,17 +63,8 @@ export function installClipboard(canvas: Canvas) {
   let copiedPicture: Blob | undefined;
   /** When the system clipboard would not take a copy: whatever it holds is older. */
   let refusedAt = 0;
-  /** Until the system clipboard holds the last copy: a paste that comes sooner must not find an older one. */
-  let copying: Promise<unknown> | undefined;
-  function copyUnderWay<Done>(copy: Promise<Done>): Promise<Done> {
-    const ended = copy.finally(() => {
-      if (copying === ended) copying = undefined;
-    });
-    copying = ended;
-    return ended;
-  }
-  /** Whether that copy is of nodes. They are there at once; a large photo takes seconds to reach the clipboard. */
-  let copiesNodes = false;
+  /** The last copy of nodes. They are there at once; a large photo takes seconds to reach the clipboard. */
+  let copyOfNodes: Promise<unknown> | undefined;
 
   const isFresh = (time: number) => time > 0 && Date.now() - time < FRESH_MS;
   const textOf = (node: CanvasNode) => canvas.nodeTextPayload(node);
@@ -93,7 +84,7 @@ export function installClipboard(canvas: Canvas) {
       edges: clonePlain(state.edges),
     };
     const copy = copyUnderWay(putOnClipboard(nodes));
-    copiesNodes = true;
+    copyOfNodes = copy;
     canvas.toast(
       (await copy)
         ? "已复制图片到系统剪贴板（可直接发微信或按 Ctrl+V 粘贴）"
@@ -128,7 +119,7 @@ export function installClipboard(canvas: Canvas) {
   }
 
   function forgetOwnCopy() {
-    copiesNodes = false;
+    copyOfNodes = undefined;
     stamp = 0;
     copiedText = "";
     copiedPicture = undefined;
@@ -283,13 +274,14 @@ export function installClipboard(canvas: Canvas) {
     if (!takes(event)) return false;
     const owner = canvas.projectMark();
     // During a copy the event still brings what was there before.
+    const copying = window.copyUnderWay;
     const brought = copying ? undefined : event;
     const files = filesOf(brought);
     const typed = plain(brought?.clipboardData?.getData("text/plain"));
     // It must be said before the first wait; what the canvas cannot use, the page cannot either.
     event?.preventDefault();
     const pasteOwn = () => canvas.landIn(owner, "paste", () => pasteNodes(anchor));
-    if (copying && copiesNodes) return pasteOwn();
+    if (copying && copying === copyOfNodes) return pasteOwn();
     await copying;
     if (own && (isFresh(refusedAt) || isOwnText(typed))) return pasteOwn();
     if (files.length > 0) {
