@@ -11,3 +11,9 @@ export function taskStatusOf(error: unknown): number {
 
 /** The gateway was there and knows nothing of the task; a key or an account may be in order again tomorrow. */
 export const isUnknownTask = (error: unknown): boolean => [400, 404, 410].includes(taskStatusOf(error));
+
+/** In these words a card says that nobody knows whether its order was carried out. */
+export const MAY_BE_PAID = "可能已经生成并计费";
+export const NO_TASK = "提交一直没有返回任务号";
+export const isFateOpen = ({ status, error }: { status?: string; error?: string }): boolean =>
+  status === "error" && [MAY_BE_PAID, NO_TASK].some((words) => error?.includes(words));

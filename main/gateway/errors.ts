@@ -1,4 +1,5 @@
 import type { TaskError } from "../../common/gateway";
+import { MAY_BE_PAID } from "../../common/task-failures";
 import { at, type Fields, failureOf, isRecord, trimmedText } from "../../common/values";
 import { redacted } from "../base/redact";
 import { detectUpstreamSoftError } from "./upstream-soft-error";
@@ -106,7 +107,7 @@ export const taskErrorOf = ({ error }: Fields, failed: boolean, fallback: string
 
 /** What the user is told of every paid request whose fate is unknown. */
 export const checkFirstHint = (site: string) =>
-  `服务端可能已经生成并计费，请先到 ${site} 核对结果，再决定是否重新提交`;
+  `服务端${MAY_BE_PAID}，请先到 ${site} 核对结果，再决定是否重新提交`;
 
 /** Whether a failed reply is the gateway's own. What stands in front of it answers with pages and forms of its own. */
 export const isGatewaysWord = (reply: unknown) => isRecord(at(reply, "error"));

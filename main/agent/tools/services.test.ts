@@ -150,21 +150,30 @@ it.each<[string, ToolArgs, string | undefined]>([
 
 const own = { task: "t", title: "海边", isOwn: true };
 const other = { ...own, isOwn: false };
-it.each([
-  ["its own card's, ordered in other words", [own], false, "这个节点上一次的视频已经付过费"],
-  ["the same with nobody at the window, who wants another film", [own], true, ""],
-  ["the same order's, on another card", [{ ...other, task: "lost" }, other], false, "同样的视频「海边」"],
-  ["the same order's with nobody at the window", [own, other], true, "同样的视频「海边」"],
-  ["one that will not come", [{ ...own, task: "lost" }], false, ""],
-])("a film is not paid for without word of a late one: %s", async (_, late, unattended, word) => {
-  const film = { id: "n", type: "video", videoInput: { prompt: "海浪" }, late };
+const unanswered = { status: "error", error: "网关超时（服务端可能已经生成并计费，请先核对结果）" };
+it.each<[string, object, boolean, string, string?]>([
+  ["its own card's, ordered in other words", { late: [own] }, false, "这个节点上一次的视频已经付过费"],
+  ["the same with nobody at the window, who wants another film", { late: [own] }, true, ""],
+  [
+    "the same order's, on another card",
+    { late: [{ ...other, task: "lost" }, other] },
+    false,
+    "同样的视频「海边」",
+  ],
+  ["the same order's with nobody at the window", { late: [own, other] }, true, "同样的视频「海边」"],
+  ["one that will not come", { late: [{ ...own, task: "lost" }] }, false, ""],
+  ["one that was never answered", unanswered, false, "这个节点上一次的提交没有等到回应", ""],
+  ["the same with nobody at the window, who has heard of it", unanswered, true, ""],
+  ["one that was refused", { ...unanswered, error: "提示词没有通过审核" }, false, ""],
+])("a film is not paid for without word of one before: %s", async (_, node, unattended, word, why = word) => {
+  const film = { id: "n", type: "video", videoInput: { prompt: "海浪" }, ...node };
   const canvas = { call: async () => ({ ok: true, data: film }) };
   const generation = { mayCome: async (task: string) => task === "t" };
   const context = { canvas, generation, unattended } as unknown as AgentContext;
   const { confirmEach, whyAsked } = createToolRegistry().get("submit_video_node")!;
   const ask = confirmEach as NonNullable<typeof whyAsked>;
   const told = [await ask({ node_id: "n" }, context), (await whyAsked!({ node_id: "n" }, context)) ?? ""];
-  expect(told.map((text) => text?.slice(0, word.length || undefined))).toEqual([word, word]);
+  expect(told.map((text) => text?.slice(0, word.length || undefined))).toEqual([word, why]);
 });
 
 describe("a skill's files", () => {

@@ -1,6 +1,7 @@
 import { CHARACTER_TRANSFER_VIDEO_MODEL, KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { PORTRAIT_SECTIONS } from "../../../common/records/gallery";
 import type { LateFilm, NodeView } from "../../../common/records/node-view";
+import { isFateOpen } from "../../../common/task-failures";
 import { whyBusy } from "../generation/film";
 import { prepareSubmission, readFilm, takeFor } from "../generation/video-request";
 import type { AgentContext } from "../types";
@@ -35,7 +36,7 @@ async function submissionCredits(
 async function beforePaying(
   args: { node_id: string; seconds?: number },
   context: AgentContext,
-): Promise<{ hasFilm: boolean; late?: LateFilm }> {
+): Promise<{ hasFilm: boolean; isUnclear: boolean; late?: LateFilm }> {
   const { node } = await readFilm(args, context);
   const { late = [], videoInput } = node ?? {};
   const seconds = args.seconds ?? videoInput?.seconds;
@@ -44,7 +45,11 @@ async function beforePaying(
   );
   // Whoever changes what is late wants another film; that is no reason to wait for a yes that nobody can give.
   const films = late.filter(({ isOwn }, index) => comes[index] && !(isOwn && context.unattended));
-  return { hasFilm: Boolean(node?.src), late: films.find(({ isOwn }) => !isOwn) ?? films[0] };
+  return {
+    hasFilm: Boolean(node?.src),
+    isUnclear: Boolean(node && isFateOpen(node)) && !context.unattended,
+    late: films.find(({ isOwn }) => !isOwn) ?? films[0],
+  };
 }
 
 const tellLate = ({ title, isOwn }: LateFilm) =>
@@ -247,8 +252,9 @@ export const videoTools = [
     needsConfirm: true,
     confirmEditableFields: ["prompt"],
     async confirmEach(args, context) {
-      const { hasFilm, late } = await beforePaying(args, context);
+      const { hasFilm, isUnclear, late } = await beforePaying(args, context);
       const texts = [
+        isUnclear && "这个节点上一次的提交没有等到回应，可能已经计费。先核对用量，再决定要不要重做。",
         late && `${tellLate(late)}确认后会再付一次费，另做一条。`,
         hasFilm && "这个节点已经有视频。确认后会重新生成、再次计费，并替换现在的视频。",
       ];

@@ -1,5 +1,6 @@
 import type { GenerationJob } from "../../../common/records/generation-jobs";
 import { startWatch } from "../../../common/steady-time";
+import { NO_TASK } from "../../../common/task-failures";
 import { failureOf } from "../../../common/values";
 import { friendlyMessage } from "../../friendly-message";
 import { type Canvas, extend } from "../core/canvas";
@@ -122,9 +123,7 @@ export function installResumption(canvas: Canvas) {
 
   /** A window that waits for a busy gateway submits again and again, and has no task in between. */
   const withoutTask = async (run: Run) =>
-    (await run.isOnlyOne())
-      ? new Interrupted(INTERRUPTED, "提交一直没有返回任务号，先确认一下再点生成")
-      : beside();
+    (await run.isOnlyOne()) ? new Interrupted(INTERRUPTED, `${NO_TASK}，先确认一下再点生成`) : beside();
 
   /** Whether an agent, who tells the node itself what came of its submission, has done so. */
   function wasTold(run: Run): boolean {

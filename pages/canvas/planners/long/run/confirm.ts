@@ -1,5 +1,6 @@
 import { audioSourceOf, type LongVideoRecord } from "../../../../../common/planning/long/records";
 import { coveringSeconds } from "../../../../../common/seconds";
+import { isFateOpen } from "../../../../../common/task-failures";
 import { numberOrNull, sum } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
 import { CANCEL, openDialog, paragraph, priceLine } from "../../dialog";
@@ -115,7 +116,7 @@ export function runLongformGroup(canvas: Canvas, group: LongNode) {
     ? filmQuestion(canvas, group, shots)
     : reshootQuestion(group.longform, shots);
   const failed = shots.filter(({ status }) => status === "error");
-  const unclear = failed.filter(({ error }) => error?.includes("可能已经生成并计费")).length;
+  const unclear = failed.filter(isFateOpen).length;
   const charged = unclear > 0 ? `（${unclear} 段没有等到回应，可能已经计费）` : "";
   const again =
     failed.length > 0
