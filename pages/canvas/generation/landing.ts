@@ -18,7 +18,7 @@ export function makerOf({ taskId, agentFile }: CanvasNode, src?: string): Partia
 }
 
 /** Whether a title is more than the kind's own word or the name of a file. */
-function saysSomething(canvas: Canvas, { type, title }: Pick<CanvasNode, "type" | "title">): boolean {
+export function saysSomething(canvas: Canvas, { type, title }: Pick<CanvasNode, "type" | "title">): boolean {
   return !!title && title !== canvas.kinds.get(type).title && !mediaKindOf(title);
 }
 

@@ -4,7 +4,7 @@ import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import { promisesResult, unansweredTask } from "./failures";
 import { inner } from "./inner";
-import { showResult, videoResultTitle } from "./landing";
+import { saysSomething, showResult, videoResultTitle } from "./landing";
 
 export const isRunning = (node: CanvasNode) => node.status === "queued" || node.status === "generating";
 
@@ -71,7 +71,7 @@ export function installLedger(canvas: Canvas) {
     canvas.inStep(undefined, () => {
       canvas.addNode(kind, {
         ...canvas.derivedPlacement(node, width, height),
-        title: asText(result.files[0]?.name) || node.title,
+        title: saysSomething(canvas, node) ? node.title : asText(result.files[0]?.name),
         src,
         mediaKind: kind,
         durationSec: result.durationSec ?? undefined,

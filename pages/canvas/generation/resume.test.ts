@@ -200,9 +200,9 @@ test.each<[string, Partial<CanvasNode>, Partial<GenerationJob>, object[], boolea
   ],
   [
     "a newer film stays, and the old one gets a card of its own",
-    { status: "ready", src: NEW, remoteTaskId: "t2" },
+    { status: "ready", src: NEW, remoteTaskId: "t2", title: "海边" },
     {},
-    [{ src: NEW }, { src: LATE, status: "ready" }],
+    [{ src: NEW }, { src: LATE, status: "ready", title: "海边" }],
     true,
   ],
   [
