@@ -85,6 +85,7 @@ test.each<[string, string[]]>([
   ["(V.O.) Maya: Ready?", ["Maya off Ready?"]],
   ["VO：三年后。", ["旁白 off 三年后。"]],
   ["鸿蒙OS：更流畅。", ["- 鸿蒙OS：更流畅。"]],
+  ["林溪（解说）：这款锅不粘。", ["林溪（女主） 这款锅不粘。"]],
   ["林溪（低声）：我走了。", ["林溪（女主） 我走了。"]],
   ["MAYA: Ready?\nJOE: Born ready.", ["Maya Ready?", "Grandpa Joe Born ready."]],
   ["（笑）早啊", ["- （笑）早啊"]],

@@ -116,6 +116,8 @@ interface Label {
 const NARRATING = NARRATORS.flatMap((name) => [name, name.toLowerCase()]).join("|");
 /** Screenwriting's marks for a voice that is not seen speaking. */
 const OFF_MARK = "(?:(?:内心\\s*)?(?:[vV]\\.?[oO]|[oO]\\.?[sS])\\.?|内心独白)";
+/** 主播（解说）：… explains something to the camera. */
+const HEARD = `(?!解说)(?:${NARRATING}|${OFF_MARK})`;
 const bracketed = (words: string) => `[（(【[]\\s*(?:${words})\\s*[）)】\\]]`;
 const BEGINS_NARRATED = new RegExp(`^\\s*${bracketed(NARRATING)}`);
 /** （OS）, (V.O.) (CONT'D), （画外音，哽咽） */
@@ -137,7 +139,7 @@ function labelsOf(people: string[]) {
     `(?<known>${known})\\s*(?<mark>${OFF_MARK}|${NARRATOR}|画外音?)`,
     `(?<name>${[...names, ...ANY_NAME].join("|")})(?<how>${HOW})`,
   ].join("|");
-  const off = `${bracketed(`${NARRATING}|${OFF_MARK}`)}\\s*`;
+  const off = `${bracketed(HEARD)}\\s*`;
   const colon = `\\s*${COLON}(?!//)\\s*(?<off>${off})?`;
   // （画外音）林夏：… and "1. 林夏：…" are hers.
   const before = `(?:(?:(?<before>${off})|${ITEM})(?=(?:${known})${HOW}\\s*[:：]))?`;
@@ -145,7 +147,7 @@ function labelsOf(people: string[]) {
   return new RegExp(`(?<=^|[\\s。！？!?.…~～”」"])(?:${before}(?:${speakers})${colon}|${alone})`, "gu");
 }
 
-const IS_OFF_MARK = new RegExp(`^(?:${NARRATING}|${OFF_MARK})$`);
+const IS_OFF_MARK = new RegExp(`^${HEARD}$`);
 const IS_INNER = new RegExp(`^(?!(?:${NARRATING})$)${OFF_MARK}$`);
 const isHeardOnly = (how: string) =>
   how.split(/[（(【）)】，,、/·;；]/).some((part) => IS_OFF_MARK.test(part.trim()));
