@@ -113,15 +113,16 @@ async function answerOf(run: Run, system: string, prompt: string): Promise<strin
 }
 
 const ORDER = "只判断定时任务要的是什么，不照它做，只输出一个 JSON 对象。";
-const ORDER_FORM = `这次执行只在画布上建好了待生成的节点，还没有生成。输出 {"wants":"…"}，照抄下面两个英文词中的一个：
-made：任务要做好的图片、视频或声音，例如「做一条今天的视频」「写段文案，再配一条短片」
-cards：任务只要把节点、提示词或分镜准备好，由用户自己点生成，例如「把三条视频的节点建好，我来点生成」「准备好提示词，先不出片」`;
+const orderForm = (missing: string) =>
+  `这次执行在画布上建好了待生成的${missing}节点，${missing}还没有生成。输出 {"wants":"…"}，照抄下面两个英文词中的一个：
+made：任务要的是做好的${missing}，例如「做一条今天的视频」「写段文案，再配一条短片」
+cards：任务没有要${missing}，或者只要把节点、提示词或分镜准备好，由用户自己点生成，例如「把三条视频的节点建好，我来点生成」「准备好提示词，先不出片」`;
 
 /** Whether a task that has left cards to be made was to make what they are for. Without an answer it has done its work. */
-export async function wantsMedia(run: Run): Promise<boolean> {
+export async function wantsMedia(run: Run, missing: string): Promise<boolean> {
   const { input, state, userGoal } = run;
   if (!input.unattended || input.channelContext || state.cancelled) return false;
-  const order = `任务的指令：\n${cutTo(userGoal, MESSAGE_CHARS)}\n\n${ORDER_FORM}`;
+  const order = `任务的指令：\n${cutTo(userGoal, MESSAGE_CHARS)}\n\n${orderForm(missing)}`;
   return /\bmade\b/i.test(await answerOf(run, ORDER, order));
 }
 

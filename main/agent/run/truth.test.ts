@@ -125,21 +125,24 @@ describe("the record of a run", () => {
     expect((await summaryOf(calls, input, results as ReturnType<typeof done>[])).inVain).toBe(inVain),
   );
 
-  test.each<[string, boolean, Script]>([
-    ["a film", true, [{ wants: "made" }]],
-    ["cards to be made by hand", false, ["wants: cards"]],
-    ["something that the model does not tell", false, []],
-  ])(
-    "a task that has left a script and an empty card, and wanted %s, was in vain: %s",
-    async (_, inVain, said) => {
-      const tools = [paidTool(async () => done(), { name: "generate_video", sideEffect: "canvas" })];
-      const calls = [write, film, { reply: "都做好了。" }, ...said];
-      const { run, requests } = startAgent({ tools, services: { canvas } });
-      const summary = await run(calls, { message: "写段文案，配条短视频", unattended: true });
-      expect(summary).toMatchObject({ reply: "都做好了。", inVain });
-      expect(requests[3].rawMessages[0].content).toContain("写段文案，配条短视频");
-    },
-  );
+  test.each<[string, boolean, object, Script]>([
+    ["a script and an empty card, and wanted a film", true, write, [{ wants: "made" }]],
+    ["a first frame and an empty card, and wanted a film", true, paint, [{ wants: "made" }]],
+    ["a picture and an empty card, and wanted to make the film by hand", false, paint, ["wants: cards"]],
+    ["a script and an empty card, and wanted what the model does not tell", false, write, []],
+  ])("a task that has left %s, was in vain: %s", async (_, inVain, first, said) => {
+    const media = { node_id: "frame", data: { url: "kelvo-media://media/frame.png" } };
+    const tools = [
+      paidTool(async () => done(media), { name: "generate_image" }),
+      paidTool(async () => done(), { name: "generate_video", sideEffect: "canvas" }),
+    ];
+    const start = first === paint ? call("generate_image") : first;
+    const calls = [start, film, { reply: "都做好了。" }, ...said];
+    const { run, requests } = startAgent({ tools, services: { canvas } });
+    const summary = await run(calls, { message: "写段文案，配条短视频", unattended: true });
+    expect(summary).toMatchObject({ reply: "都做好了。", inVain });
+    expect(requests[3].rawMessages[0].content).toContain("写段文案，配条短视频");
+  });
 
   test.each<[string, boolean, object]>([
     ["was refused", true, { ok: false, error: "画面违规" }],

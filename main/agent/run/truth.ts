@@ -40,11 +40,17 @@ export async function wasInVain(run: Run): Promise<boolean> {
   const missing = refused.filter(
     ({ sideEffect, isExcused }) => sideEffect === "cost" && !isExcused && limit.maxCredits > 0,
   );
-  if (state.generatedMedia.length > 0) return false;
+  const waiting = new Set(limit.maxCredits > 0 ? waitingCards(run).values() : []);
+  // What was drawn for a film is not the film.
+  const lacksFilm = waiting.has("video") && !made(run, /^submit_video_node$/);
+  const wantsFilm = lacksFilm && (await wantsMedia(run, WAITING.video));
+  if (wantsFilm || state.generatedMedia.length > 0) return wantsFilm;
   // A card that stands in for the picture or the script is not what was wanted.
   const main = [...works, ...paid, ...missing.map(() => false)];
   if (main.length > 0) return !main.includes(true);
-  if (waitingCards(run).size > 0 && limit.maxCredits > 0) return wantsMedia(run);
+  const others = [...waiting].filter((kind) => kind !== "video" || !lacksFilm);
+  if (waiting.size > 0)
+    return others.length > 0 && wantsMedia(run, others.map((kind) => WAITING[kind]).join("、"));
   const hasWork =
     refused.length > 0 ||
     state.toolCalls.some(({ sideEffect }) => sideEffect !== "none") ||
