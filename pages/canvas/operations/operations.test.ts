@@ -327,6 +327,9 @@ test("a reader hears which task the present order of a film is still owed, and w
     const card = run("canvas_write_node", { kind: "video", prompt, modelId: "video-value" });
     return run("canvas_get_node", { id: card.node_id, with_video_input: true }).data;
   });
+  node.error = "出片超时，任务可能还在跑，别重复提交";
+  const [line, ...others] = run("canvas_list_nodes", {}).data.nodes;
+  expect([line.error, others.some((one: object) => "error" in one)]).toEqual([node.error, false]);
   const late = { task: "t", title: node.title };
   expect([same.late, other.late]).toEqual([[{ ...late, isOwn: false }], undefined]);
   expect(read({ prompt: "慢慢走" }).late).toEqual([{ ...late, isOwn: true }]);

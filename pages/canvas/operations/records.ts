@@ -68,10 +68,18 @@ function noteOf(node: CanvasNode) {
   return { note: LONG_FILM.join(voices) };
 }
 
+/** The task that was given up on a card, and may still bring its film. */
+const lateTaskOf = ({ status, remoteTaskId, lateTaskId }: CanvasNode) =>
+  (status === "error" ? remoteTaskId : lateTaskId) || undefined;
+
+/** Who only reads of an error lays another card for a film that is paid for; its words tell whether it still comes. */
+const endOf = (node: CanvasNode) =>
+  node.status === "error" && lateTaskOf(node) ? { error: cut(node.error, 200) } : {};
+
 export function nodeSummary(canvas: Canvas, node: CanvasNode, detail = true): Fields {
   const { id, type } = node;
   const title = canvas.isGroup(node) ? (node.label ?? "") : node.title;
-  const line = { id, type, title, status: canvas.effectiveStatus(node), ...noteOf(node) };
+  const line = { id, type, title, status: canvas.effectiveStatus(node), ...noteOf(node), ...endOf(node) };
   if (!detail) return line;
   return withoutGaps({
     ...line,
@@ -157,10 +165,6 @@ export function nodeRecord(canvas: Canvas, node: CanvasNode): Fields {
   }
   return withoutGaps(record);
 }
-
-/** The task that was given up on a card, and may still bring its film. */
-const lateTaskOf = ({ status, remoteTaskId, lateTaskId }: CanvasNode) =>
-  (status === "error" ? remoteTaskId : lateTaskId) || undefined;
 
 /** What the node's card would send, had it the settings that are named, and who is still owed that very order. */
 export function videoInput(canvas: Canvas, node: CanvasNode, given: Fields) {
