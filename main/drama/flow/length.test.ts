@@ -239,13 +239,15 @@ test.each([
   expect(lastTime(studio)).toBe(`${seconds}s`);
 });
 
-test("where several times were named, the model that plans the film knows which is the film's own", async () => {
+test.each([
+  [`${POXI.message}，把婆婆那段压缩到15秒`, "30、15"],
+  ["给一分钟速热的暖手宝拍个短剧", "30、60"],
+])("a time that may be no film's own is for the model to judge: %s", async (message, named) => {
   const studio = openStudio();
   studio.prompter = (asked) =>
-    asked.text.includes("说过 30、15 秒")
+    asked.text.includes(`说过 ${named} 秒`)
       ? dramaAnswer({ ...asked, text: asked.text.replace(/"duration":\d+/, '"duration":30') })
       : undefined;
-  const message = `${POXI.message}，把婆婆那段压缩到15秒`;
   expect((await studio.run({ ...POXI, message, stepByStep: true })).refusals).toEqual([]);
   expect(lastTime(studio)).toBe("30s");
 });

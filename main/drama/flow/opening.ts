@@ -20,7 +20,8 @@ import { createXijuGuard } from "../guard";
 import { storyPrototypesIn } from "../guard/questions";
 import { isRecreationSkill, LONG_DRAMA_SKILL_ID, resolveXijuSkillId } from "../guard/skills";
 import type { DramaImageRecord } from "../pictures";
-import { lengthsIn } from "../storyboard/lengths";
+import { lengthsIn, tellsFilmLength, USUAL_SECONDS } from "../storyboard/lengths";
+import { distinct } from "../text";
 import { holdOneShot } from "./pace";
 import { stageBefore } from "./pauses";
 import type { Production } from "./production";
@@ -114,9 +115,14 @@ export function openProduction(
   const from = film ?? input.resume ?? undefined;
   // Of another film than the one that is there nothing was said yet.
   if (!from && !(isNew && hasFilms(run))) guard.state.saidBefore = saidBefore(run, staged);
-  if (guard.state.filmSeconds.length === 0)
-    for (const text of [wishesIn(input.extraSystemRules), ...guard.state.saidBefore, goal])
-      guard.hearLength(text);
+  if (guard.state.filmSeconds.length === 0) {
+    const texts = [wishesIn(input.extraSystemRules), ...guard.state.saidBefore, goal];
+    for (const text of texts) guard.hearLength(text);
+    const { filmSeconds } = guard.state;
+    // What may be said of the product does not settle the film's length.
+    if (guard.isDaihuoShipin && filmSeconds.length === 1 && !texts.some(tellsFilmLength))
+      guard.state.filmSeconds = distinct([USUAL_SECONDS, ...filmSeconds]);
+  }
   const pace = isOneShot(input.message) ? input.message : goal;
   const heldPace = saved?.oneShotMode === true ? "" : holdOneShot({ run, guard }, pace, pace === goal);
   const isNews = from !== undefined && !isTalk && input.message !== from.message;

@@ -4,6 +4,8 @@ import { clamp } from "../../../common/values";
 /** How long a film is to be, as people write it. */
 
 export const FILM_SECONDS = { min: 15, max: 90 };
+/** Of a film whose user names no length. */
+export const USUAL_SECONDS = 30;
 export const possibleLength = (seconds: number) => clamp(seconds, FILM_SECONDS.min, FILM_SECONDS.max);
 
 const DIGITS = "零一二三四五六七八九";
@@ -68,6 +70,13 @@ function saidOfFilm(text: string): number[] {
     })
     .map(({ seconds }) => seconds);
 }
+
+/** Whether a time in the text is surely the film's. "一分钟速热的暖手宝" may be as long as any other. */
+export const tellsFilmLength = (text: string) =>
+  saidOfFilm(text).length > 0 ||
+  clausesIn(text)
+    .flatMap(timesIn)
+    .some(({ before, after }) => before.trim() === "" && ALONE.test(after.trim()));
 
 /**
  * The length that the text gives the film and no drama can have; 0 when there is none. The user's own words go before
