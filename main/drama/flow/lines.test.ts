@@ -94,6 +94,7 @@ test.each([
   ["门铃响", false],
   ["林晚沉默", false],
   ["今天谁也别想走", true],
+  ["林晚（小声）：门铃响", true],
 ])("whoever writes the clip tells whether words without quotes are said: %s", async (cell, isSaid) => {
   const studio = openStudio();
   const first = await studio.run({ ...POXI, stepByStep: true });
@@ -101,5 +102,6 @@ test.each([
   const last = await studio.resume(await studio.resume(first));
   const [clip] = studio.canvas.of("video");
   expect(last.refusals).toEqual([]);
-  expect([clip!.prompt, clip!.dialogue].map((text) => text.includes(cell))).toEqual([isSaid, isSaid]);
+  const words = cell.split("：").at(-1);
+  expect([clip!.prompt, clip!.dialogue].map((text) => text.includes(words))).toEqual([isSaid, isSaid]);
 });

@@ -40,7 +40,10 @@ export function extractSpeakerPrefix(cell: unknown): string {
 
 /** Typed without quotes and without a speaker, "门铃响" may as well tell what is heard as what somebody says. */
 export const mayBeNote = (cell: unknown) =>
-  extractSpokenLine(cell) !== "" && quotedLines(cell).length === 0 && !extractSpeakerPrefix(cell);
+  extractSpokenLine(cell) !== "" &&
+  quotedLines(cell).length === 0 &&
+  // 林晚（小声）：… has one.
+  !extractSpeakerPrefix(asText(cell).replace(/[（(][^）)]*[）)]/g, ""));
 
 export const countSpokenChineseChars = (cell: unknown) => countCjkChars(extractSpokenLine(cell));
 
