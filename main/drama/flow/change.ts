@@ -6,16 +6,9 @@ import type { BatchEntry, RunEnd, RunFlow } from "../../agent/run/state";
 import { retellLook } from "../clips/retell";
 import { markdownTable } from "../guard/briefs";
 import { issueLines } from "../guard/edit-notice";
-import {
-  type DramaImageRecord,
-  extractClipNumFromTitle,
-  isOwnPicture,
-  ofCategory,
-  titleAndId,
-} from "../pictures";
+import { type DramaImageRecord, isOwnPicture, titleAndId } from "../pictures";
 import { auditStoryboardDialogue } from "../storyboard/audit";
-import { showsProduct } from "../words";
-import { clipNames, missingFrames, plannedClips } from "./film";
+import { clipNames, isInFilm, missingFrames, plannedClips, unfitFrames } from "./film";
 import {
   clipsOf,
   type Filmed,
@@ -47,24 +40,6 @@ import { setAside, takeBack } from "./spare";
 /** Neither ordered nor in the user's own words. */
 const isUntouched = ({ status, isReworded }: NodeView) => status === "empty" && !isReworded;
 
-/** A clip that the new storyboard gives to the product, or takes from it, still has the keyframes of the old one. */
-function unfitFrames({ guard }: Production, filmed: Filmed | undefined, earlier: ReadonlySet<string>) {
-  const { generatedImages: images, storyboardTableSnapshot: table } = guard.state;
-  const productIn = (rows: string[][] = [], clip: number) => {
-    const own = rows.filter((row) => extractRowClipNumber(row) === clip);
-    return own.length > 0 ? own.some(([, beat = ""]) => showsProduct(beat)) : undefined;
-  };
-  return ofCategory(images, "keyframe")
-    .filter(({ node_id, title, productRefIds = [] }) => {
-      const clip = extractClipNumFromTitle(title);
-      const [before, now] = [filmed?.rows, table?.rows].map((rows) => productIn(rows, clip));
-      const isChanged = before !== undefined && now !== undefined && before !== now;
-      // It may be from before an earlier change, which this one takes back.
-      return earlier.has(node_id) && isChanged && productRefIds.length > 0 !== now;
-    })
-    .map(({ title }) => title);
-}
-
 /** Waiting clips are written anew, unless that would cost money or words. */
 async function passStoryboardOn(
   production: Production,
@@ -89,7 +64,7 @@ async function passStoryboardOn(
   production.clipsDue = plannedClips(production).length;
   const missing = missingFrames(production);
   production.awaitsFrames = missing !== "";
-  production.unfitFrames = unfitFrames(production, filmed, earlier);
+  production.unfitFrames = unfitFrames(production, filmed?.rows, earlier);
   const others = "原有的关键帧和新分镜对不上时，同一批里用原标题重画。画好后，视频节点会自动照新分镜重写。";
   if (missing) addNote(production.run, missing + others);
   const end = missing ? undefined : await compileClips(production);
@@ -126,11 +101,7 @@ function tellAdded(production: Production, filmed: Filmed | undefined, clips: No
 async function dropClips(production: Production, rest: NodeView[], filmed: Filmed | undefined) {
   const { run, guard } = production;
   // Their keyframes would be drawn anew with each new dress.
-  const planned = plannedClips(production);
-  const isUsed = ({ category, title }: DramaImageRecord) =>
-    category !== "keyframe" ||
-    planned.length === 0 ||
-    [0, ...planned].includes(extractClipNumFromTitle(title));
+  const isUsed = isInFilm(production);
   const images = guard.state.generatedImages;
   setAside(
     production,

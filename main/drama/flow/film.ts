@@ -1,15 +1,30 @@
 import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
 import { type FilmNote, lacksClips } from "../../agent/run/earlier-films";
 import { takesLong } from "../guard/validation";
-import { extractClipNumFromTitle, extractKeyframeNumFromTitle, ofCategory } from "../pictures";
+import {
+  type DramaImageRecord,
+  extractClipNumFromTitle,
+  extractKeyframeNumFromTitle,
+  ofCategory,
+} from "../pictures";
 import { filmTitleOf } from "../storyboard/table";
 import { distinct } from "../text";
+import { showsProduct } from "../words";
 import type { Production } from "./production";
 
 /** What there is of a film, for the end of its run and for the messages after it. */
 
 export const plannedClips = ({ guard }: Production) =>
   distinct((guard.state.storyboardTableSnapshot?.rows ?? []).map(extractRowClipNumber)).filter(Boolean);
+
+/** A shorter storyboard has lost the clips of some keyframes: nobody sees these. */
+export function isInFilm(production: Production) {
+  const planned = plannedClips(production);
+  return ({ category, title }: DramaImageRecord) =>
+    category !== "keyframe" ||
+    planned.length === 0 ||
+    [0, ...planned].includes(extractClipNumFromTitle(title));
+}
 
 /** How many clips the film is to have. */
 function clipCount(production: Production): number {
@@ -50,6 +65,28 @@ export function missingFrames(production: Production): string {
   const missing = plannedClips(production).filter((clip) => !drawn.includes(clip));
   if (!isDuanju || !drawn.some(Boolean) || missing.length === 0) return "";
   return `分镜里的 ${clipNames(missing)} 还没有关键帧。请先用 generate_image 画好它们，标题写成「${clipNames(missing.slice(0, 1))}_KF1」这样。`;
+}
+
+/** A clip that the new storyboard gives to the product, or takes from it, still has the keyframes of the old one. */
+export function unfitFrames(
+  { guard }: Production,
+  rowsBefore: string[][] | undefined,
+  earlier: ReadonlySet<string> = new Set(guard.state.generatedImages.map(({ node_id }) => node_id)),
+) {
+  const { generatedImages: images, storyboardTableSnapshot: table } = guard.state;
+  const productIn = (rows: string[][] = [], clip: number) => {
+    const own = rows.filter((row) => extractRowClipNumber(row) === clip);
+    return own.length > 0 ? own.some(([, beat = ""]) => showsProduct(beat)) : undefined;
+  };
+  return ofCategory(images, "keyframe")
+    .filter(({ node_id, title, productRefIds = [] }) => {
+      const clip = extractClipNumFromTitle(title);
+      const [before, now] = [rowsBefore, table?.rows].map((rows) => productIn(rows, clip));
+      const isChanged = before !== undefined && now !== undefined && before !== now;
+      // It may be from before an earlier change, which this one takes back.
+      return earlier.has(node_id) && isChanged && productRefIds.length > 0 !== now;
+    })
+    .map(({ title }) => title);
 }
 
 export function filmNote(production: Production): FilmNote {

@@ -6,6 +6,7 @@ import { issueLines } from "../guard/edit-notice";
 import { isStoryboardTable } from "../storyboard/table";
 import { textsOf } from "../text";
 import { confirm, hostAsks, picturesCard, picturesPreview, storyboardCard } from "./confirmations";
+import { unfitFrames } from "./film";
 import { noteFilmed } from "./filmed";
 import { takeLength } from "./length";
 import { forgetLostPictures } from "./lost";
@@ -134,6 +135,12 @@ export async function afterBatch(production: Production, entries: BatchEntry[]):
 
   keepAuditedTable(run, entries);
   const hasStoryboard = await tookStoryboard(production, entries);
+  const unfit = hasStoryboard ? unfitFrames(production, production.rowsBefore) : [];
+  if (unfit.length > 0)
+    addNote(
+      run,
+      `关键帧「${unfit.join("」「")}」是照原来的分镜画的，和现在这一段有没有产品对不上：现在就用原标题、照新分镜重画它们。`,
+    );
   const clips = of("generate_video");
   if (clips.length > 0)
     production.lacksClips = clips.some(

@@ -119,6 +119,24 @@ test("a shorter film draws nothing anew for the clips that it has lost", async (
   ]);
 });
 
+test("whoever makes a film shorter at its pause pays for the keyframes that it shows, and for no others", async () => {
+  const studio = openStudio();
+  const order = { ...POXI, message: "目标时长：60秒。产品：旋转拖把", stepByStep: true };
+  const drawnBy = async (run: Promise<unknown>) => {
+    const { length } = studio.canvas.of("image");
+    await run;
+    return studio.canvas.of("image").flatMap(({ title }, at) => (at < length ? [] : title));
+  };
+  await studio.resume(await studio.run(order));
+  const shorter = studio.run({ ...order, message: "整片改成30秒" });
+  expect(await drawnBy(shorter)).toEqual(["Clip02_KF1", "Clip02_KF2"]);
+  await studio.resume(await shorter);
+  expect(studio.canvas.of("video")).toHaveLength(2);
+  const drawn = await drawnBy(studio.run({ ...order, message: "给女主换件红裙子" }));
+  expect(drawn.filter((title) => /Clip0[34]/.test(title))).toEqual([]);
+  expect(drawn).toHaveLength(5);
+});
+
 test.each([
   ["duanju-poxi", "", true],
   ["duanju-daihuo", "", true],

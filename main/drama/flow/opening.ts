@@ -151,6 +151,7 @@ export function openProduction(
     knownPictures: [...guard.state.generatedImages, ...(listOf(from?.deletedPictures) as DramaImageRecord[])],
     changedPictures: [],
     unfitFrames: [],
+    rowsBefore: guard.state.storyboardTableSnapshot?.rows,
     lostPictures: [],
   };
   if (isNews && !goesOn && !production.isChange) guard.state.laterWishes.push(input.message);

@@ -44,6 +44,8 @@ export interface Production {
   changedPictures: string[];
   /** Keyframes, by their titles, of clips that show the product only since or only before the new storyboard. */
   unfitFrames: string[];
+  /** The storyboard as the run has found it. */
+  rowsBefore?: string[][];
   /** By their titles; the user has deleted them. */
   lostPictures: string[];
 }

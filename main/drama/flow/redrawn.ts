@@ -3,6 +3,7 @@ import { nodeIn } from "../../../common/records/node-view";
 import { lookOf } from "../guard/records";
 import { voidVideoAudits } from "../guard/state";
 import { type DramaImageRecord, findMatchingImageSlotIndex, ofCategory, purposeOf } from "../pictures";
+import { isInFilm } from "./film";
 import type { Production } from "./production";
 
 export interface Redrawn {
@@ -44,8 +45,10 @@ export function takeRedrawn(production: Production): Redrawn[] {
     else if (!same && production.isChange) lost.push(old);
     return fresh ? { old, fresh } : [];
   });
+  const isUsed = isInFilm(production);
   guard.state.generatedImages = images.filter(
-    ({ node_id }) => !replaced.some((old) => old.node_id === node_id),
+    (image) =>
+      !replaced.some((old) => old.node_id === image.node_id) && (isUsed(image) || isUpToDate(guard, image)),
   );
   production.knownPictures = [...guard.state.generatedImages, ...lost];
   return redrawn;
@@ -94,18 +97,21 @@ export const isUpToDate = ({ state }: Production["guard"], frame: DramaImageReco
   );
 
 /** Keyframes go along with the base pictures they were drawn from, and would show what these no longer do. */
-export function outdatedNote({ guard }: Production, redrawn: readonly Redrawn[]): string {
+export function outdatedNote(production: Production, redrawn: readonly Redrawn[]): string {
+  const { guard } = production;
   const { generatedImages: images } = guard.state;
-  const outdated = ofCategory(images, "keyframe").filter((image) => !isUpToDate(guard, image));
+  const outdated = ofCategory(images, "keyframe")
+    .filter(isInFilm(production))
+    .filter((image) => !isUpToDate(guard, image));
   if (outdated.length === 0 || redrawn.every(({ fresh }) => fresh.category === "keyframe")) return "";
   return `关键帧「${outdated.map(({ title }) => title).join("」「")}」还是照旧图画的，会和新图一起送去出片。除非用户只要改这一张图，现在就用原标题、照新图重画它们。`;
 }
 
 /** The same of pictures that the user has drawn anew or replaced: nobody has asked for these keyframes yet. */
-export function framesBehind({ guard }: Production, changed: readonly string[]): string {
-  const frames = ofCategory(guard.state.generatedImages, "keyframe").filter((image) =>
-    sourcesOf(image).some((id) => changed.includes(id)),
-  );
+export function framesBehind(production: Production, changed: readonly string[]): string {
+  const frames = ofCategory(production.guard.state.generatedImages, "keyframe")
+    .filter(isInFilm(production))
+    .filter((image) => sourcesOf(image).some((id) => changed.includes(id)));
   return frames.length > 0
     ? `关键帧「${frames.map(({ title }) => title).join("」「")}」还是照旧图画的，会和新图一起送去出片。`
     : "";

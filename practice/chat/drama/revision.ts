@@ -171,7 +171,13 @@ export const revision: Step = (film) => {
   const done = card ? (JSON.parse(card) as object) : { reply: reply.join("") };
   if (length) {
     const table = resized(film, length);
-    const step = writtenTable({ ...film, results: since.results }, table);
+    const drawn = since.results("generate_image").join();
+    const unfit = notes
+      .flatMap((text) => quoted(text.match(/^\[system\] 关键帧(「.*」)是照原来的分镜画的/)?.[1] ?? ""))
+      .filter((title) => !drawn.includes(`"${title}"`));
+    const step =
+      writtenTable({ ...film, results: since.results }, table) ??
+      (unfit.length > 0 ? drawing({ ...film, rows: table }, unfit) : undefined);
     if (step || !named) return step ?? relaid(film, since, table) ?? done;
   }
   if (redraws) {
