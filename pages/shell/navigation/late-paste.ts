@@ -32,10 +32,12 @@ export function installLatePaste(): void {
       const pasteAgain = async () => {
         const clipboardData = await heldNow();
         if (!clipboardData || !target.isConnected) return;
-        field.focus({ preventScroll: true });
         const again = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
-        if (target.dispatchEvent(again))
-          document.execCommand("insertText", false, clipboardData.getData("text/plain"));
+        const text = clipboardData.getData("text/plain");
+        // A large photo comes late: its user may be writing elsewhere by then.
+        if (!target.dispatchEvent(again) || !text) return;
+        field.focus({ preventScroll: true });
+        document.execCommand("insertText", false, text);
       };
       void copying.then(pasteAgain, pasteAgain);
     },
