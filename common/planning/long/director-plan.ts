@@ -87,8 +87,7 @@ const AS_ASKED = new Map([
 const materialIn = (is: string) => AS_ASKED.get(is) ?? KIND.exec(is)?.[0].toLowerCase() ?? is;
 const labelIn = (label: string) => label.replace(/^@/, "");
 export function placesIn(shot: Fields): { places?: string[] } {
-  const places = namesIn(shot.places).map(labelIn);
-  return places.length > 0 ? { places } : {};
+  return shot.places === undefined ? {} : { places: namesIn(shot.places).map(labelIn) };
 }
 /** By the labels with which the model was told of them. */
 export const materialsIn = (value: unknown): Record<string, string> =>

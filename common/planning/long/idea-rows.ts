@@ -31,7 +31,7 @@ function mergedTo(given: IdeaBeat[], most: number): IdeaBeat[] {
       sfx: both("sfx"),
       line: joinSpeech([first.line ?? "", second.line ?? ""]),
       characters: [...new Set([first, second].flatMap(({ characters = [] }) => characters))],
-      places: [first, second].flatMap(({ places = [] }) => places),
+      places: first.places && second.places && [...first.places, ...second.places],
     });
   }
   return beats;

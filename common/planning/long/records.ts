@@ -19,7 +19,7 @@ export interface LongfilmBeat {
 }
 
 export interface PlacedBeat extends LongfilmBeat {
-  /** The wired pictures of places in which it plays, as far as anybody has said. */
+  /** The wired pictures of places in which it plays; left out where nobody has said. */
   places?: string[];
 }
 

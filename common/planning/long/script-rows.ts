@@ -115,6 +115,12 @@ async function heard(plan: SegmentPlan, modelMax: number, listen: Listen): Promi
   return heard(planFromScript({ total, modelMax, beats }), modelMax, listen);
 }
 
+/** A segment may have the pictures of several beats. */
+function placesOf(prompt = "", answered: PlacedBeat[] | null): string[] | undefined {
+  const told = answered?.filter((beat) => beat.places && beat.prompt && prompt.includes(beat.prompt)) ?? [];
+  return told.length > 0 ? told.flatMap(({ places = [] }) => places) : undefined;
+}
+
 /**
  * `answered` is a model's split. `listen` tells when each of some lines begins in the
  * reading, or nothing: the lengths of the lines alone know of no pause between two paragraphs.
@@ -140,9 +146,7 @@ export async function scriptRows(
       seconds,
       prompt: prompt || LONGFILM_DEFAULT_SHOT_PROMPT,
       line: text,
-      places: answered?.flatMap((beat) =>
-        beat.places && beat.prompt && prompt?.includes(beat.prompt) ? beat.places : [],
-      ),
+      places: placesOf(prompt, answered),
     }),
   );
   return { plan, shots };

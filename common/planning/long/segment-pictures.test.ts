@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { StoryBible } from "./records";
+import type { LongfilmPlanShot, StoryBible } from "./records";
 import { resolveLongfilmSegmentRefs, shownOn } from "./segment-pictures";
 import {
   longfilmAnchorPrompt,
@@ -51,12 +51,21 @@ test.each([
   expect(resolveLongfilmSegmentRefs(shot, FILM).refEntries.map(({ labelName }) => labelName)).toEqual(labels);
 });
 
-test("a written shot that names its room is sent without the others, and one that names none with all", () => {
+test("a shot is sent with the rooms in which it plays, and with all where nobody has said", () => {
   const rooms = ["客厅", "厨房"].map((name) => ({ id: name, name, src: name }));
   const shots = ["@图1 阳光照进来", "@<ref:厨房> 水果", "从 @图2 走到 @图1", "全家福"].map(row);
   const film = { prompt: "", characterImages: rooms, isRef: false, stamp: "s", shots };
-  const sent = shots.map((shot) => resolveLongfilmSegmentRefs(shot, film).charRefs.map(({ src }) => src));
-  expect(sent).toEqual([["客厅"], ["厨房"], ["客厅", "厨房"], ["客厅", "厨房"]]);
+  const sentWith = (shot: LongfilmPlanShot, others = shots) =>
+    resolveLongfilmSegmentRefs(shot, { ...film, shots: others }).charRefs.map(({ src }) => src);
+  expect(shots.map((shot) => sentWith(shot))).toEqual([
+    ["客厅"],
+    ["厨房"],
+    ["客厅", "厨房"],
+    ["客厅", "厨房"],
+  ]);
+  const street = { ...row("门前的街"), places: [] };
+  expect(sentWith(street)).toEqual([]);
+  expect(sentWith(street, [shots[0], street]), "the film's only place").toEqual(["客厅", "厨房"]);
 });
 
 test("a text speaks of the shot's own references, and not of those that were left out", () => {

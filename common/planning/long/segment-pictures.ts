@@ -133,9 +133,11 @@ function slotsOf(shot: LongfilmPlanShot, film: FilmPictures) {
     );
   }
   const [here, all] = [placesOf(shot), shots.flatMap(placesOf)];
-  /** Else a kitchen would be furnished like the bedroom. A shot without a place of its own keeps them all. */
+  // One that plays in none of several rooms; the only place is the whole film's.
+  const isOutside = shot.places !== undefined && new Set(all).size > 1;
+  /** Else a kitchen would be furnished like the bedroom. */
   const isElsewhere = (one: Slot) =>
-    here.length > 0 &&
+    (here.length > 0 || isOutside) &&
     all.includes(one) &&
     !here.includes(one) &&
     findNames(shot.prompt, [splitAssetName(titleOf(one.img)).stem]).length === 0;

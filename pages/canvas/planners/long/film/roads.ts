@@ -80,9 +80,11 @@ function bibleOf({ shots, ...bible }: DirectorPlan, slots: PromptSlot[]): StoryB
 const inPlaces = <Beat extends Pick<PlacedBeat, "places">>(beats: Beat[], slots: PromptSlot[]): Beat[] =>
   beats.map((beat) => ({
     ...beat,
-    places: slots
-      .filter(({ label, name }) => beat.places?.some((place) => place === label || place === name))
-      .map(({ refId }) => refId),
+    places:
+      beat.places &&
+      slots
+        .filter(({ label, name }) => beat.places?.some((place) => place === label || place === name))
+        .map(({ refId }) => refId),
   }));
 
 const NO_PLAN = {
