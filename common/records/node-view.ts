@@ -3,10 +3,12 @@ import { type Fields, fieldsOf, isRecord, listOf } from "../values";
 
 /** A film that nobody waits for any more, and that may come all the same. */
 export interface LateFilm {
-  task: string;
+  /** Its card. */
+  id: string;
   title: string;
-  /** On the very card that is asked about, whatever was ordered there; else on another, of the same order. */
-  isOwn: boolean;
+  task: string;
+  /** It was ordered like the one that is asked about. */
+  isSame: boolean;
 }
 
 /** A node as the canvas describes it to tools. A list tells less of it than a single read. */
@@ -82,7 +84,7 @@ export interface NodeView {
   videoInput?: VideoOrder;
   /** With that: the task of this very order that was given up, though its film may still come. */
   owedTask?: string;
-  /** With that: late films that its user should know of before paying for this one. */
+  /** With that: the late films of the canvas. */
   late?: LateFilm[];
   /** With that: how many seconds of its film it fills, and why it cannot fill any other number. */
   span?: number;

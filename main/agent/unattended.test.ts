@@ -59,7 +59,7 @@ test.each<[string, ToolArgs, string, object?]>([
     "submit_video_node",
     { node_id: "n" },
     "同样的视频「海边」已经付过费",
-    { src: "", late: [{ task: "t", title: "海边", isOwn: false }] },
+    { src: "", late: [{ id: "late", title: "海边", task: "t", isSame: true }] },
   ],
 ])(
   "whatever nobody could be asked for says so, and not that the user did not agree: %s",

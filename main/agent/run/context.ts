@@ -1,3 +1,4 @@
+import { listOf } from "../../../common/values";
 import type { RunCanvas } from "../../base/tools/record";
 import { createProjectMoves } from "../../stores/project-moves";
 import type { AgentContext, ToolServices } from "../types";
@@ -52,6 +53,7 @@ export function createToolContext(run: Omit<Run, "context">): AgentContext {
       noted.set(name, project);
     },
     attachments: input.attachments ?? [],
+    selected: input.selectedEarlier ? [] : listOf(input.selected).map(String),
     workspaceRoot: input.workspaceRoot ?? "",
     runId: run.id,
     callId: "",

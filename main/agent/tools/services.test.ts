@@ -148,19 +148,17 @@ it.each<[string, ToolArgs, string | undefined]>([
   else expect(refusal).toBe(why);
 });
 
-const own = { task: "t", title: "海边", isOwn: true };
-const other = { ...own, isOwn: false };
+const own = { id: "n", title: "海边", task: "t", isSame: false };
+const same = { ...own, id: "late", isSame: true };
+const chosen = { ...own, id: "chosen" };
 const unanswered = { status: "error", error: "网关超时（服务端可能已经生成并计费，请先核对结果）" };
 it.each<[string, object, boolean, string, string?]>([
   ["its own card's, ordered in other words", { late: [own] }, false, "这个节点上一次的视频已经付过费"],
   ["the same with nobody at the window, who wants another film", { late: [own] }, true, ""],
-  [
-    "the same order's, on another card",
-    { late: [{ ...other, task: "lost" }, other] },
-    false,
-    "同样的视频「海边」",
-  ],
-  ["the same order's with nobody at the window", { late: [own, other] }, true, "同样的视频「海边」"],
+  ["the same order's", { late: [{ ...same, task: "lost" }, same] }, false, "同样的视频「海边」"],
+  ["the same order's with nobody at the window", { late: [own, same] }, true, "同样的视频「海边」"],
+  ["the one that its user points at", { late: [chosen] }, false, "选中的视频「海边」"],
+  ["another", { late: [{ ...own, id: "other" }] }, false, ""],
   ["one that will not come", { late: [{ ...own, task: "lost" }] }, false, ""],
   ["one that was never answered", unanswered, false, "这个节点上一次的提交没有等到回应", ""],
   ["the same with nobody at the window, who has heard of it", unanswered, true, ""],
@@ -169,7 +167,8 @@ it.each<[string, object, boolean, string, string?]>([
   const film = { id: "n", type: "video", videoInput: { prompt: "海浪" }, ...node };
   const canvas = { call: async () => ({ ok: true, data: film }) };
   const generation = { mayCome: async (task: string) => task === "t" };
-  const context = { canvas, generation, unattended } as unknown as AgentContext;
+  const selected = unattended ? [] : ["chosen"];
+  const context = { canvas, generation, unattended, selected } as unknown as AgentContext;
   const { confirmEach, whyAsked } = createToolRegistry().get("submit_video_node")!;
   const ask = confirmEach as NonNullable<typeof whyAsked>;
   const told = [await ask({ node_id: "n" }, context), (await whyAsked!({ node_id: "n" }, context)) ?? ""];

@@ -1,6 +1,6 @@
 import { CHARACTER_TRANSFER_VIDEO_MODEL, KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { PORTRAIT_SECTIONS } from "../../../common/records/gallery";
-import type { LateFilm, NodeView } from "../../../common/records/node-view";
+import type { NodeView } from "../../../common/records/node-view";
 import { isFateOpen } from "../../../common/task-failures";
 import { whyBusy } from "../generation/film";
 import { prepareSubmission, readFilm, takeFor } from "../generation/video-request";
@@ -36,24 +36,26 @@ async function submissionCredits(
 async function beforePaying(
   args: { node_id: string; seconds?: number },
   context: AgentContext,
-): Promise<{ hasFilm: boolean; isUnclear: boolean; late?: LateFilm }> {
+): Promise<{ hasFilm: boolean; isUnclear: boolean; late: string }> {
   const { node } = await readFilm(args, context);
   const { late = [], videoInput } = node ?? {};
-  const seconds = args.seconds ?? videoInput?.seconds;
-  const comes = await Promise.all(
-    late.map(({ task, isOwn }) => context.generation.mayCome(task, isOwn ? undefined : seconds)),
-  );
-  // Whoever changes what is late wants another film; that is no reason to wait for a yes that nobody can give.
-  const films = late.filter(({ isOwn }, index) => comes[index] && !(isOwn && context.unattended));
+  const { unattended, selected, generation } = context;
+  const names = late.map(async ({ id, title, task, isSame }) => {
+    const isOwn = id === node?.id;
+    // Whoever changes what is late wants another film; that is no reason to wait for a yes that nobody can give.
+    const isPointed = isOwn ? !unattended : selected.includes(id);
+    if (!isPointed && (isOwn || !isSame)) return "";
+    const seconds = isPointed ? undefined : (args.seconds ?? videoInput?.seconds);
+    if (!(await generation.mayCome(task, seconds))) return "";
+    return isOwn ? "这个节点上一次的视频" : `${isSame ? "同样" : "选中"}的视频「${title}」`;
+  });
+  const name = (await Promise.all(names)).find(Boolean);
   return {
     hasFilm: Boolean(node?.src),
-    isUnclear: Boolean(node && isFateOpen(node)) && !context.unattended,
-    late: films.find(({ isOwn }) => !isOwn) ?? films[0],
+    isUnclear: Boolean(node && isFateOpen(node)) && !unattended,
+    late: name ? `${name}已经付过费，还没出片，出来会自动放到画布上。` : "",
   };
 }
-
-const tellLate = ({ title, isOwn }: LateFilm) =>
-  `${isOwn ? "这个节点上一次的视频" : `同样的视频「${title}」`}已经付过费，还没出片，出来会自动放到画布上。`;
 
 /** Work on clips that exist. */
 export const videoTools = [
@@ -255,14 +257,14 @@ export const videoTools = [
       const { hasFilm, isUnclear, late } = await beforePaying(args, context);
       const texts = [
         isUnclear && "这个节点上一次的提交没有等到回应，可能已经计费。先核对用量，再决定要不要重做。",
-        late && `${tellLate(late)}确认后会再付一次费，另做一条。`,
+        late && `${late}确认后会再付一次费，另做一条。`,
         hasFilm && "这个节点已经有视频。确认后会重新生成、再次计费，并替换现在的视频。",
       ];
       return texts.filter(Boolean).join("");
     },
     async whyAsked(args, context) {
       const { hasFilm, late } = await beforePaying(args, context);
-      if (late) return `${tellLate(late)}再做一条需要你在电脑上确认`;
+      if (late) return `${late}再做一条需要你在电脑上确认`;
       return hasFilm
         ? "这个节点已经有成片，换掉它需要你在电脑上确认；另建一个视频节点来重做就不用"
         : undefined;

@@ -155,6 +155,8 @@ export interface ToolContext extends ChatOrigin {
   emit(event: ToolEvent): void;
   log(line: string): void;
   attachments: AgentAttachment[];
+  /** The nodes that the user pointed at when they wrote the message. */
+  selected: string[];
   /** Asks the user in the midst of a call, which waits; false also when nobody answers. */
   askUser?(title: string, details: Record<string, string>): Promise<boolean>;
   workspaceRoot: string;

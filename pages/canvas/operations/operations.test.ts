@@ -330,9 +330,8 @@ test("a reader hears which task the present order of a film is still owed, and w
   node.error = "出片超时，任务可能还在跑，别重复提交";
   const [line, ...others] = run("canvas_list_nodes", {}).data.nodes;
   expect([line.error, others.some((one: object) => "error" in one)]).toEqual([node.error, false]);
-  const late = { task: "t", title: node.title };
-  expect([same.late, other.late]).toEqual([[{ ...late, isOwn: false }], undefined]);
-  expect(read({ prompt: "慢慢走" }).late).toEqual([{ ...late, isOwn: true }]);
+  const late = { id, title: node.title, task: "t" };
+  expect([same.late, other.late]).toEqual([[{ ...late, isSame: true }], [{ ...late, isSame: false }]]);
   setFields(node, { status: "empty", remoteTaskId: "", lateTaskId: "t" });
   expect(owed()).toBe("t");
   node.prompt = "跑";

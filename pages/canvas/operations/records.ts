@@ -174,13 +174,13 @@ export function videoInput(canvas: Canvas, node: CanvasNode, given: Fields) {
   const wanted: CanvasNode = { ...node, ...nodeFieldsOf("video", wishes, node) };
   canvas.ensureGeneration(wanted);
   const late = canvas.state.nodes.flatMap((one): LateFilm | [] => {
-    const task = one.type === "video" && lateTaskOf(one);
-    const isOwn = one.id === node.id;
-    return task && (isOwn || wasOrdered(one, canvas, wanted)) ? { task, title: one.title, isOwn } : [];
+    const { id, type, title } = one;
+    const task = type === "video" && lateTaskOf(one);
+    return task ? { id, title, task, isSame: wasOrdered(one, canvas, wanted) } : [];
   });
   return {
     videoInput: clonePlain(videoRequestOf(wanted, canvas)),
-    owedTask: wasOrdered(node, canvas, wanted) ? late.find(({ isOwn }) => isOwn)?.task : undefined,
+    owedTask: late.find(({ id, isSame }) => isSame && id === node.id)?.task,
     late: late.length > 0 ? late : undefined,
   };
 }
