@@ -161,6 +161,29 @@ test.each([
 );
 
 test.each([
+  ["都不喜欢，换几个", "change", false],
+  ["第一张不错", "go_on", true],
+])(
+  "what is said of the cards at which a film was stopped keeps its form: %s",
+  async (message, wants, isSame) => {
+    for (const [film, cards, clips] of [
+      [GROWTH, GROWTH_CARDS, [WIDE_CLIP]],
+      [BLESSING, CARDS, [CLIP, CLIP, CLIP]],
+    ] as const) {
+      const studio = openStudio();
+      const { shown } = await stopAt(studio, film, cards);
+      studio.reading = { film: 1, wants, form: "" };
+      const { headers, asked } = await studio.run({ ...film, message });
+      expect([headers[0], labelsOf(asked[0])[0] === shown[0], clipsOf(studio)]).toEqual([
+        cards,
+        isSame,
+        clips,
+      ]);
+    }
+  },
+);
+
+test.each([
   ["能做一条 30 秒横屏纯音乐的萌宠视频吗？", GROWTH.skillId, GROWTH_CARDS, [WIDE_CLIP]],
   ["能做一条 45 秒的吗？送给奶奶", "fozu-qifu", CARDS, [CLIP, CLIP, CLIP]],
 ])(

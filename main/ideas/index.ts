@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { asksForCards } from "../../common/film-sentences";
 import { beginsWithCards, isBlessingVideoSkill } from "../../common/skill-groups";
 import { asNumber } from "../../common/values";
-import type { FilmFlow } from "../agent/run/earlier-films";
+import { type FilmFlow, filmOf } from "../agent/run/earlier-films";
 import { createBlessingIdeaDeck } from "./blessing/deck";
 import { blessingFlow, wantsOtherLength } from "./blessing/flow";
 import { onFilm } from "./film";
@@ -41,8 +41,9 @@ export function createIdeaFlows({ userData = "", ideaModel, log }: IdeaOptions):
     const wantsAnother = isWish
       ? asksForCards(message) || (isBlessing && wantsOtherLength(run, film))
       : isOpen;
-    // Who goes on finds the cards that were open; who asks for others has seen them.
-    const before = kept && isWish && wantsAnother ? { ...kept, openCards: [] } : kept;
+    // Who goes on, or wants another form, finds the cards that were open; who asks for others has seen them.
+    const wantsOthers = wantsAnother || (!form && film && !filmOf(film)?.title);
+    const before = kept && isWish && wantsOthers ? { ...kept, openCards: [] } : kept;
     const flow = isBlessing
       ? blessingFlow(run, blessings, chat, before, wantsAnother, form)
       : growthFlow(run, growth, chat, before, wantsAnother, isTalk ? "" : form);

@@ -117,6 +117,7 @@ async function ask(run: Run, films: Checkpoint[]): Promise<Meant | RunEnd> {
   const { message, askQuestion } = run.input;
   if (!askQuestion) return {};
   const listed = films.filter((film) => titleOf(film)).slice(0, AGES.length);
+  if (listed.length === 0) return {};
   const named = listed.map((film) => {
     const age = ageOf(film, listed);
     return { film, label: `${age === AGES[0] ? "" : age}《${titleOf(film)}》` };
@@ -332,14 +333,16 @@ async function whatIsMeant(run: Run, unheard?: Checkpoint): Promise<Meant | RunE
   const mayBeTalk = MAY_BE_TALK.test(run.userGoal);
   const [last] = hasOwn && beginsWithCards(skillId) ? open : [];
   if (last && asksForCards(message) && !mayBeTalk && !ANOTHER.test(message)) return { film: last };
+  // One that was stopped at its cards has no title yet, and may be what is spoken of.
+  const atCards = last && last.growthHostFallback !== true ? [last] : [];
   // A skill begins its film with the first message. Where that is a choice of ideas, no model has read it before.
   if (!newest) {
     const isUnread = begins && (!hasOwn || last) && (mayBeTalk || beginsWithCards(skillId));
     const mayBeOther = isUnread || isLoaded(run);
-    return mayBeOther ? read(run, message, []) : {};
+    const meant = mayBeOther ? await read(run, message, atCards) : {};
+    return "isTalk" in meant && meant.isTalk ? { ...meant, film: undefined } : meant;
   }
-  // One that was stopped at its cards has no title yet, and may be what is spoken of.
-  if (last && last !== newest && last.growthHostFallback !== true) spoken.unshift(last);
+  if (last !== newest) spoken.unshift(...atCards);
   const awaitsWord = ["stage_pause", "reply", "question_timeout"].includes(asText(newest.stopReason));
   return skillId || (awaitsWord && isLast(newest)) ? read(run, message, spoken.slice(0, AGES.length)) : {};
 }
