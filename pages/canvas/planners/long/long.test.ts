@@ -1827,7 +1827,7 @@ test.each([
   const written = Array.from({ length: 6 }, (_, at) => ({
     prompt: `特写${at}`,
     line: prompt.slice(at * 63, at * 63 + 63),
-    places: [at % 2 ? "@图3" : "图2"],
+    places: [["图2", "@图3", "玄关"][at % 3]],
   }));
   const materials = { "@图1": "thing", 图2: "place", 图3: "place" };
   const content = JSON.stringify({ shots: written, materials });
@@ -1851,9 +1851,10 @@ test.each([
   const sentWith = shots(film() as LongNode).map(({ references }) =>
     references.map(({ role, name }) => `${role} ${name}`),
   );
-  expect(sentWith.slice(0, 2), "a room is not in the next one").toEqual([
+  expect(sentWith.slice(0, 3), "a room is not in the next one").toEqual([
     ["product 保温杯.png", "scene IMG_1.jpg"],
     ["product 保温杯.png", "scene IMG_2.jpg"],
+    ["product 保温杯.png", "scene IMG_1.jpg", "scene IMG_2.jpg"],
   ]);
   // Of a lead nobody has spoken.
   expect(canvas.state.nodes.filter((one) => one.longfilmAnchor?.groupId === film()!.id)).toEqual([]);

@@ -76,16 +76,15 @@ function bibleOf({ shots, ...bible }: DirectorPlan, slots: PromptSlot[]): StoryB
   return { ...bible, materials: Object.fromEntries(told.filter(([, is]) => is)) };
 }
 
-/** So is the place in which a segment plays; what is no picture is nowhere. */
+/** So is the place in which a segment plays; of what is no picture nothing is known. */
 const inPlaces = <Beat extends Pick<PlacedBeat, "places">>(beats: Beat[], slots: PromptSlot[]): Beat[] =>
-  beats.map((beat) => ({
-    ...beat,
-    places:
-      beat.places &&
-      slots
-        .filter(({ label, name }) => beat.places?.some((place) => place === label || place === name))
-        .map(({ refId }) => refId),
-  }));
+  beats.map((beat) => {
+    const { places = [] } = beat;
+    const ids = slots
+      .filter(({ label, name }) => places.includes(label) || places.includes(name))
+      .map(({ refId }) => refId);
+    return { ...beat, places: ids.length > 0 ? ids : places.length > 0 ? undefined : beat.places };
+  });
 
 const NO_PLAN = {
   structure: "",
