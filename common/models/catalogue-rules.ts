@@ -16,6 +16,14 @@ export function videoCapsOf(modelId: unknown): VideoCaps | undefined {
   return Object.hasOwn(KELVO_VIDEO_CAPS, id) ? KELVO_VIDEO_CAPS[id] : undefined;
 }
 
+/** A quality by the model's own name: what some call 720P is 768P to others. One that it lacks becomes the nearest. */
+export function offeredTier(wish: string, modelId: unknown): string {
+  const wanted = Number.parseInt(parseVideoResolution(wish)?.tier ?? "", 10);
+  const offered = videoCapsOf(modelId)?.tiers?.map(({ id }) => id) ?? [];
+  const farness = (tier: string) => Math.abs(Number.parseInt(tier, 10) - wanted);
+  return (wanted && [...offered].sort((a, b) => farness(a) - farness(b))[0]) || wish;
+}
+
 export const isMinimaxAudioModel = (modelId: unknown) =>
   MINIMAX_AUDIO_MODELS.includes(String(modelId ?? "").toLowerCase());
 

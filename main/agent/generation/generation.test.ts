@@ -267,6 +267,9 @@ test("a video node is sent with what its own card would send, within the model's
     30,
     expect.not.objectContaining({ notice: expect.anything() }),
   ]);
+  const turbo = { variant: "video-turbo", resolution: "768p横", resolutionTier: "768p" };
+  const named = await submit({ ...media, ...turbo }, { modelId: "video-turbo" }, { resolution: "720P" });
+  expect(named.sent).toMatchObject([{ resolution: "768P", resolutionTier: "768p" }]);
   const transfer = { modelId: "minimax_h3_zm_titim" };
   const card = { variant: transfer.modelId, ratio: "16:9", seconds: 20 };
   const wide = await submit({ ...media, ...card }, transfer);

@@ -22,6 +22,8 @@ interface Surroundings {
 }
 
 const FALLBACK_PROMPT = "根据参考画面与动作自然流畅地延续动态运镜";
+/** The only one that character transfer has. */
+export const TRANSFER_RESOLUTION = "768P";
 const UNNOTICED_SECONDS = 0.1;
 /** A long film's segment first gets the end of the one before it, which is cut while the canvas is read. */
 const READ_TIMEOUT = 20_000;
@@ -100,9 +102,10 @@ export function takeFor(node: Partial<NodeView>, args: Wishes, model: string) {
   const order = orderOf(node, model);
   const { refImages = [], refVideos = [], refAudios = [] } = order;
   const ratio = args.ratio || order.ratio || node.ratio || "";
+  // The order has the wish in it, by the name that its model gives that quality.
   const resolution =
-    args.resolution ||
     normalizeVideoGatewayResolution(order.resolution, order.resolutionTier) ||
+    args.resolution ||
     node.resolution ||
     "768P";
   const longest = computeLongfilmSegmentMax({
@@ -151,7 +154,6 @@ function requestFor(
   const model = args.model || node.modelId || videoModelId || KELVO_DEFAULT_VIDEO_MODEL;
   const order = orderOf(node, model);
   const { prompt = "", refImages = [], refVideos = [] } = order;
-  const named = args.resolution && { resolutionTier: args.resolution.toLowerCase() };
 
   if (model === CHARACTER_TRANSFER_VIDEO_MODEL) {
     const settings = characterTransferVideoSettings({
@@ -162,7 +164,7 @@ function requestFor(
     if ("error" in settings) return settings;
     const ratio = args.ratio || order.ratio || "9:16";
     return {
-      request: { ...order, ...named, model, ...settings, ratio, resolution: args.resolution || "768P" },
+      request: { ...order, model, ...settings, ratio, resolution: TRANSFER_RESOLUTION },
     };
   }
   if (node.outdated) return { error: `没有提交，也没有扣费：${node.outdated}` };
@@ -182,7 +184,7 @@ function requestFor(
       error: `没有提交，也没有扣费：提示词里最后一个镜头从第 ${last} 秒才开始，${seconds} 秒的片段放不下。先用 canvas_update_node 把各镜头的时间和台词收进 ${seconds} 秒，再提交`,
     };
   return {
-    request: { ...order, ...named, model, prompt: text, seconds, ratio, resolution },
+    request: { ...order, model, prompt: text, seconds, ratio, resolution },
     ...(notice && { notice }),
     ...(isRetimed && node.span && { newLength: seconds }),
   };

@@ -3,7 +3,7 @@ import { PORTRAIT_SECTIONS } from "../../../common/records/gallery";
 import type { NodeView } from "../../../common/records/node-view";
 import { isFateOpen } from "../../../common/task-failures";
 import { whyBusy } from "../generation/film";
-import { prepareSubmission, readFilm, takeFor } from "../generation/video-request";
+import { prepareSubmission, readFilm, TRANSFER_RESOLUTION, takeFor } from "../generation/video-request";
 import type { AgentContext } from "../types";
 import { builtIn, LISTENING_CREDITS, LOOKING_CREDITS, nodeId, title } from "./built-in";
 
@@ -26,7 +26,7 @@ async function submissionCredits(
     model === CHARACTER_TRANSFER_VIDEO_MODEL
       ? {
           seconds: Number(args.seconds ?? node.videoInput?.seconds ?? node.seconds) || 10,
-          resolution: args.resolution || "768P",
+          resolution: TRANSFER_RESOLUTION,
         }
       : takeFor(node, args, model || KELVO_DEFAULT_VIDEO_MODEL);
   return context.generation.creditsForVideo({ modelId: model, seconds, resolution });

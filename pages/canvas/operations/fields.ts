@@ -6,6 +6,8 @@ declare module "../core/types" {
     stripKey?: string;
     /** What tells whether its user has changed the words of a clip since agents wrote them. */
     agentPrompt?: string;
+    /** The agent that laid the film named its frame. */
+    ratioNamed?: boolean;
     /** A table as its reader last took note of it. */
     baseline?: { columns?: string[]; rows?: string[][] };
     /** What the clips of a film were written from, with the title of its group. */

@@ -237,6 +237,11 @@ export function installNodeTools(canvas: Canvas) {
     return cards.find(isMeant);
   }
 
+  /** As when the user connects them, unless a frame was asked for. */
+  function takeShape(film: CanvasNode, linked: string[]) {
+    if (!film.ratioNamed) for (const id of linked) canvas.matchPortrait(canvas.nodeById(id), film);
+  }
+
   function write(args: Fields, { createOnly }: ToolOptions): ToolResult {
     const kind = String(args.kind ?? "").trim();
     if (!canvas.kinds.has(kind) || !canvas.kinds.get(kind).byAgents)
@@ -268,8 +273,9 @@ export function installNodeTools(canvas: Canvas) {
     // What has its media already keeps no settings for making it.
     if (!node.src && isMedia(kind)) canvas.ensureGeneration(node);
     followRun(node);
+    if (args.ratio && node.type === "video") node.ratioNamed = true;
     const linked = attachReferenceEdges(canvas, node, args.reference_node_ids);
-    if (!args.ratio) for (const id of linked) canvas.matchPortrait(canvas.nodeById(id), node);
+    takeShape(node, linked);
     noteWords(node);
     const { segment_group } = node;
     return {
@@ -322,6 +328,8 @@ export function installNodeTools(canvas: Canvas) {
       ...(replaces ? attachReferenceEdges(canvas, node, reference_node_ids, true) : []),
       ...attachReferenceEdges(canvas, node, append_reference_node_ids),
     ];
+    // A part of a longer film keeps the frame of the others.
+    if (!node.parentId) takeShape(node, linked);
     if (!isUsers && (prompt !== undefined || node.agentPrompt)) noteWords(node);
     const size = table && { rows_before: rowsBefore, rows: table.rows.length };
     // Whoever only gives it another name has not read it again.

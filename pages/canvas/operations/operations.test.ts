@@ -124,7 +124,32 @@ test("a film that is laid from upright pictures is upright, unless its ratio was
     write({ kind: "video", prompt: "走", reference_node_ids: [photo.id], ...more });
   expect(lay({ ratio: "" })).toMatchObject({ videoRatio: "9:16", videoOrientation: "portrait" });
   expect(lay({ ratio: "16:9" }).videoRatio).toBe("16:9");
+
+  const connect = (film: CanvasNode) =>
+    run("canvas_update_node", { id: film.id, append_reference_node_ids: [photo.id] });
+  const [users, wide] = [canvas.addNode("video")!, write({ kind: "video", ratio: "16:9" })];
+  for (const film of [users, wide]) connect(film);
+  expect([users.videoRatio, wide.videoRatio]).toEqual(["9:16", "16:9"]);
 });
+
+test.each([
+  ["video-turbo", { resolution: "720P" }, "768P"],
+  ["video-film", { resolution: "1080P" }, "1088P"],
+  ["video-value", { resolution: "720P" }, "720P"],
+  ["video-fast", { resolution: "720P", model: "video-turbo" }, "768P"],
+  ["video-fast", { model: "video-turbo" }, "768P"],
+] as [string, { resolution?: string; model?: string }, string][])(
+  "a film of %s that an agent orders with %o comes in %s",
+  (modelId, wish, resolution) => {
+    const film = write({ kind: "video", prompt: "浪", modelId, resolution: "1080P" });
+    const { videoInput } = run("canvas_get_node", { id: film.id, with_video_input: true, ...wish }).data;
+    expect(videoInput.resolutionTier.toUpperCase()).toBe(resolution);
+    // What stands on the card afterwards is ordered again.
+    run("canvas_patch_node", { id: film.id, task_id: "t", status: "queued", ...wish, modelId: wish.model });
+    canvas.ensureGeneration(film);
+    expect(film.videoTier?.toUpperCase()).toBe(resolution);
+  },
+);
 
 test("a speech that an agent has ordered is bought again in the same voice, at the same pace", () => {
   const voice = { modelId: "qwen-audio-3.1-tts-next", audioVoiceDesc: "低沉的男声", audioRate: 0.7 };

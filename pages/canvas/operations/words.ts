@@ -1,5 +1,5 @@
 import { KELVO_CATALOG, KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
-import { canvasVideoModelId, videoCapsOf } from "../../../common/models/catalogue-rules";
+import { canvasVideoModelId, offeredTier, videoCapsOf } from "../../../common/models/catalogue-rules";
 import { closestVideoRatioFromSize, frameOf } from "../../../common/models/image-size";
 import { asNumber, cutTo, type Fields, listOf } from "../../../common/values";
 import { setFields } from "../core/set-fields";
@@ -120,8 +120,12 @@ function videoSettings(
     settings.model = KELVO_CATALOG.video.find(({ id }) => id === settings.modelId)?.displayName;
   }
   if (Number(seconds) > 0) settings.videoSeconds = Number(seconds);
-  if (resolution) setFields(settings, { videoResolution: text(resolution), videoTier: "" });
-  // Another model may not offer the frame that the node has.
+  // Another model may offer neither the quality nor the frame that the node has.
+  const quality = resolution || (modelId && (node?.videoTier || node?.videoResolution));
+  if (quality) {
+    const named = offeredTier(text(quality), settings.modelId ?? node?.modelId ?? KELVO_DEFAULT_VIDEO_MODEL);
+    setFields(settings, { videoResolution: named, videoTier: "" });
+  }
   const wish = frameOf(text(ratio || (modelId && node?.videoRatio) || ""));
   if (wish) {
     const [width, height] = wish.split(":").map(Number);

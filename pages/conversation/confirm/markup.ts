@@ -1,5 +1,5 @@
 import { AI_TOOL_TITLES, type AiToolId } from "../../../common/image-tools/edit-texts";
-import { mediaModelName, videoCapsOf } from "../../../common/models/catalogue-rules";
+import { mediaModelName, offeredTier, videoCapsOf } from "../../../common/models/catalogue-rules";
 import { replaceMarkers } from "../../../common/prompts/prompt-tokens";
 import type { ConfirmRequest } from "../../../common/records/agent";
 import { asText, type Fields, listOf } from "../../../common/values";
@@ -64,7 +64,9 @@ function filmOf({ tool, args }: ConfirmRequest) {
       model || node.model,
       seconds && `${seconds} 秒`,
       args.ratio || node.videoRatio,
-      args.resolution || node.videoResolution,
+      args.resolution
+        ? offeredTier(asText(args.resolution), args.model ?? node.modelId)
+        : node.videoResolution,
     ].filter(Boolean),
   };
 }
