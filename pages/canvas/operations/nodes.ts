@@ -18,7 +18,7 @@ import { frameLacks, readyForAgent } from "../planners/long/run/order";
 import { outdatedPromptOf } from "../planners/workbench/optimise";
 import { inner } from "./inner";
 import { nodeRecord, nodeSummary, videoInput } from "./records";
-import { attachReferenceEdges, keepUnnamed, leaveSources } from "./references";
+import { attachReferenceEdges, keepUnnamed, leaveSources, namePictures } from "./references";
 import { addSegment, segmentGroupOf } from "./segment-group";
 import { createStepOrder } from "./step-order";
 import { imageNodeSizeForRatio, type Placement } from "./strips";
@@ -276,6 +276,7 @@ export function installNodeTools(canvas: Canvas) {
     if (args.ratio && node.type === "video") node.ratioNamed = true;
     const linked = attachReferenceEdges(canvas, node, args.reference_node_ids);
     takeShape(node, linked);
+    if (node.prompt) node.prompt = namePictures(canvas, node, node.prompt);
     noteWords(node);
     const { segment_group } = node;
     return {
@@ -330,6 +331,7 @@ export function installNodeTools(canvas: Canvas) {
     ];
     // A part of a longer film keeps the frame of the others.
     if (!node.parentId) takeShape(node, linked);
+    if (prompt && node.prompt) node.prompt = namePictures(canvas, node, node.prompt);
     if (!isUsers && (prompt !== undefined || node.agentPrompt)) noteWords(node);
     const size = table && { rows_before: rowsBefore, rows: table.rows.length };
     // Whoever only gives it another name has not read it again.
@@ -363,6 +365,7 @@ export function installNodeTools(canvas: Canvas) {
     if (!isNews || isOrdered) canvas.pushHistory();
     if (isOrdered) {
       const isUsers = isReworded(node);
+      if (order.prompt) order.prompt = namePictures(canvas, node, order.prompt);
       canvas.ensureGeneration(setFields(node, order));
       keepUnnamed(node);
       if (order.prompt && !isUsers) noteWords(node);

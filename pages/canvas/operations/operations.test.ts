@@ -151,6 +151,25 @@ test.each([
   },
 );
 
+test("a picture that an agent has numbered stays the one that is meant, whatever comes beside it", () => {
+  const [her, door, rain] = ["她", "门", "雨"].map((title) => image(title, { status: "ready", src: title }));
+  const film = write({ kind: "video", prompt: "@图1 走到 @图2", reference_node_ids: ids(her, door) });
+  const sent = () => {
+    const { refImages, prompt } = run("canvas_get_node", { id: film.id, with_video_input: true }).data
+      .videoInput;
+    return prompt.split("\n")[0].replace(/@图(\d)/g, (_: string, number: number) => refImages[number - 1]);
+  };
+  const update = (args: object) => run("canvas_update_node", { id: film.id, ...args });
+  canvas.moveVideoSlot(film, "image", `image:${door.id}`, -1);
+  expect(sent()).toBe("她 走到 门");
+  const { upstream } = run("canvas_get_node", { id: film.id }).data;
+  expect(upstream.map(({ id }: CanvasNode) => id)).toEqual(ids(door, her));
+  update({ prompt: "@图1 开了，@图2 出来" });
+  expect(sent()).toBe("门 开了，她 出来");
+  update({ prompt: "@图1 看 @图2", reference_node_ids: ids(her, rain) });
+  expect(sent()).toBe("她 看 雨");
+});
+
 test("a speech that an agent has ordered is bought again in the same voice, at the same pace", () => {
   const voice = { modelId: "qwen-audio-3.1-tts-next", audioVoiceDesc: "低沉的男声", audioRate: 0.7 };
   const card = write({ kind: "audio", prompt: "起风了", ...voice });

@@ -11,7 +11,7 @@ import { videoRequestOf, wasOrdered } from "../generation/video-request";
 import { AGENT_CAMERA } from "../image-tools/panorama/camera";
 import { isLongFilm, isLongGroup } from "../planners/long/group";
 import { isWorkbench } from "../planners/workbench/records";
-import { sourcesOf } from "./references";
+import { namePictures, sourcesOf } from "./references";
 import { nodeFieldsOf } from "./words";
 
 /** How tools read nodes: a line or a short summary in a list, one whole record. */
@@ -170,7 +170,8 @@ export function nodeRecord(canvas: Canvas, node: CanvasNode): Fields {
 export function videoInput(canvas: Canvas, node: CanvasNode, given: Fields) {
   const { prompt, model, ratio, resolution, video_subject_to_replace: videoSubjectToReplace } = given;
   const modelId = canvasVideoModelId(asText(model));
-  const wishes = { ratio, resolution, prompt: prompt || undefined, modelId, videoSubjectToReplace };
+  const words = prompt ? namePictures(canvas, node, asText(prompt)) : undefined;
+  const wishes = { ratio, resolution, prompt: words, modelId, videoSubjectToReplace };
   const wanted: CanvasNode = { ...node, ...nodeFieldsOf("video", wishes, node) };
   canvas.ensureGeneration(wanted);
   const late = canvas.state.nodes.flatMap((one): LateFilm | [] => {

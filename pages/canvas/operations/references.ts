@@ -1,16 +1,50 @@
-import { ownSources } from "../../../common/models/references";
+import { connectedNodes } from "../../../common/models/inputs";
+import { orderBySlot, ownSources } from "../../../common/models/references";
+import type { MediaKind } from "../../../common/models/types";
 import { promptMarker, promptMarkers, replaceMarkers } from "../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../core/canvas";
 import { timeMark } from "../core/lookups";
 import type { CanvasNode } from "../core/types";
 
 const MAX_REFERENCES = 12;
+const ORDERS = ["videoRefOrder", "videoAudioOrder", "videoVideoOrder"] as const;
 
-/** All that feeds a node, by ids: what is connected to it, and what was named on its card or came along with a copy. */
+/**
+ * All that feeds a node, by ids: what is connected to it, and what was named on its card or came along with a copy. In the
+ * order that its user has given to it, by which prompts count the pictures.
+ */
 export function sourcesOf({ state, scene, nodeById }: Canvas, node: CanvasNode): string[] {
   const connected = state.edges.filter(({ from, to }) => String(to) === node.id && nodeById(from));
   const own = ownSources(scene, node).map(({ id }) => String(id));
-  return [...new Set([...connected.map(({ from }) => String(from)), ...own])];
+  const ids = new Set([...connected.map(({ from }) => String(from)), ...own]);
+  const sources = [...ids].map((id) => {
+    const { type, members } = nodeById(id) as CanvasNode;
+    // A subject stands where its first picture does.
+    return type === "subject"
+      ? { source: id, id: members?.[0]?.id ?? id, kind: "image" as const }
+      : { source: id, id, kind: type as MediaKind };
+  });
+  const order = ORDERS.flatMap((name) => node[name] ?? []);
+  return orderBySlot(order, sources).map(({ source }) => source);
+}
+
+/**
+ * The pictures that an agent has numbered go on being meant when others come or change places. Those of a subject are
+ * counted when the film is sent.
+ */
+export function namePictures(canvas: Canvas, film: CanvasNode, prompt: string): string {
+  const feeding = new Set([...connectedNodes(canvas.scene, film), ...ownSources(canvas.scene, film)]);
+  const sources = sourcesOf(canvas, film)
+    .map((id) => canvas.nodeById(id) as CanvasNode)
+    .filter((source) => feeding.has(source));
+  if (film.type !== "video" || film.plevikShot || sources.some(({ type }) => type === "subject"))
+    return prompt;
+  const pictures = sources.filter(({ type }) => type === "image");
+  // "@图4_Clip01_KF1" is a picture's title.
+  return prompt.replace(/@图\s*(\d+)(?![\d_])/g, (label, number) => {
+    const picture = pictures[number - 1];
+    return picture ? promptMarker(picture.id) : label;
+  });
 }
 
 /** Connects nodes into another, as far as they exist; answers those that are newly connected. */
@@ -21,7 +55,11 @@ export function attachReferenceEdges(
   replace = false,
 ): string[] {
   const { state } = canvas;
-  if (replace) state.edges = state.edges.filter((edge) => String(edge.to) !== target.id);
+  if (replace) {
+    state.edges = state.edges.filter((edge) => String(edge.to) !== target.id);
+    // The new ones count in the order in which they are given.
+    for (const order of ORDERS) if (target[order]?.length) target[order] = [];
+  }
   const linked: string[] = [];
   for (const given of Array.isArray(ids) ? ids.slice(0, MAX_REFERENCES) : []) {
     const from = String(given ?? "").trim();
