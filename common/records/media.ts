@@ -19,6 +19,14 @@ const KIND_OF = new Map(
 export const mediaKindOf = (name: string): MediaFileKind | undefined =>
   KIND_OF.get(name.slice(name.lastIndexOf(".") + 1).toLowerCase());
 
+/** What scanners write. No page can show it, so it comes in as a PNG. */
+export const isTiff = (name: string) => /\.tiff?$/i.test(name);
+
+/** The photos of some phones. Neither the page nor a model can open them, whatever type a system gives them. */
+export const isHeic = ({ name, type }: { name: string; type?: string }) =>
+  /\.hei[cf]$/i.test(name) || /^image\/hei[cf]/i.test(type ?? "");
+export const HEIC_REFUSED = "HEIC 照片打不开，请先另存为 JPG 再添加";
+
 export interface SaveMediaRequest {
   /** Bytes, a data address or base64. */
   data: Uint8Array | ArrayBuffer | string;

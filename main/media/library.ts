@@ -6,6 +6,7 @@ import {
   type DocumentText,
   type ImportedFile,
   type ImportedItem,
+  isTiff,
   type MediaFileKind,
   mediaKindOf,
   type SaveMediaRequest,
@@ -49,6 +50,16 @@ async function isPicture(path: string): Promise<boolean> {
   return mediaKindOf(extension) === "image";
 }
 
+/** Nothing for one that cannot be read: it comes in as it is. */
+async function asPng(tiff: string | Uint8Array): Promise<Buffer | undefined> {
+  const { default: sharp } = await import("sharp");
+  return sharp(tiff)
+    .autoOrient()
+    .png()
+    .toBuffer()
+    .catch(() => undefined);
+}
+
 /** Puts files and data into the media folder. */
 export function createLibrary({
   folder,
@@ -76,13 +87,19 @@ export function createLibrary({
   async function save({ data, prefix, ext }: SaveMediaRequest): Promise<SavedMediaFile> {
     const bytes = bytesOf(data);
     if (bytes.length === 0) throw new MediaError("没有收到可保存的数据", "EMPTY_DATA");
-    const name = mediaName(prefix || "media", ext || ".bin");
-    return add(name, (filePath) => writeFile(filePath, bytes, { flag: "wx" }));
+    const png = isTiff(ext ?? "") ? await asPng(bytes) : undefined;
+    const name = mediaName(prefix || "media", png ? ".png" : ext || ".bin");
+    return add(name, (filePath) => writeFile(filePath, png ?? bytes, { flag: "wx" }));
   }
 
   /** The bytes never pass through memory; a file system that can shares them instead of copying. */
-  const takeCopy = (path: string) => {
+  const takeCopy = async (path: string) => {
     const extension = extname(path);
+    const png = isTiff(path) ? await asPng(path) : undefined;
+    if (png)
+      return add(mediaName(basename(path, extension), ".png"), (filePath) =>
+        writeFile(filePath, png, { flag: "wx" }),
+      );
     const name = mediaName(basename(path, extension), extension);
     return add(name, (filePath) => {
       const copy = () => copyFile(path, filePath, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
@@ -110,7 +127,7 @@ export function createLibrary({
   ): Promise<ImportedItem> {
     if (size > importMaxBytes) return { ok: false, name, kind, error: tooLarge };
     try {
-      if (kind === "image" && !(await isPicture(path))) {
+      if (kind === "image" && !isTiff(path) && !(await isPicture(path))) {
         return { ok: false, name, kind, error: "图片已损坏，或者不是图片" };
       }
       const { name: fileName, bytes, mediaUrl } = await takeCopy(path);
@@ -124,7 +141,7 @@ export function createLibrary({
     const items: ImportedItem[] = [];
     for (const path of textsOf(paths)) {
       const name = basename(path);
-      const kind = mediaKindOf(name);
+      const kind = isTiff(name) ? "image" : mediaKindOf(name);
       const size = await sizeOfFile(path);
       if (size === undefined) items.push({ ok: false, name, error: "文件不存在或已被移动" });
       else if (kind) items.push(await importMedia(path, name, kind, size));

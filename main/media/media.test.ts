@@ -99,6 +99,20 @@ test("each file is imported for itself, and only when none can be the request fa
   });
 });
 
+test("a scan in TIFF comes in as a picture that pages can show, whichever way it takes", async () => {
+  const { library, file } = desk();
+  const grey = { width: 4, height: 3, channels: 3, background: "grey" } as const;
+  const data = await sharp({ create: grey }).tiff().toBuffer();
+  const scan = file("合同.TIF", data);
+  const { items } = await library.importFiles({ paths: [scan] });
+  expect(items).toMatchObject([{ ok: true, kind: "image", name: "合同.TIF" }]);
+  const { files } = await library.importPaths({ paths: [scan] });
+  const saved = await library.save({ data, ext: ".tiff" });
+  for (const one of [items[0], files[0], saved])
+    expect(one).toHaveProperty("mediaUrl", expect.stringMatching(/\.png$/));
+  expect(await sharp(saved.filePath).metadata()).toMatchObject({ format: "png", width: 4, height: 3 });
+});
+
 test("an export bears the ending of its content and replaces only what the user named", async () => {
   const { root, mediaDir, file } = desk();
   writeFileSync(join(mediaDir, "图.webp"), png);

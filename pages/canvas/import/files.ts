@@ -1,4 +1,4 @@
-import { type ImportKind, mediaKindOf } from "../../../common/records/media";
+import { type ImportKind, isTiff, mediaKindOf } from "../../../common/records/media";
 
 /** A file that the page holds, or one that it only knows by its path. */
 export type FileEntry = File | { name: string; path?: string; type?: string };
@@ -13,7 +13,7 @@ export const isPlainText = (name: string) => PLAIN_TEXT.test(name);
 /** Empty for what the canvas cannot take. Files from the clipboard have no type, only a name. */
 export function dropKindOf(file: FileEntry): ImportKind | "" {
   const type = (file.type ?? "").toLowerCase();
-  const byName = mediaKindOf(file.name ?? "");
+  const byName = isTiff(file.name ?? "") ? "image" : mediaKindOf(file.name ?? "");
   for (const kind of ["image", "video", "audio"] as const) {
     if (type.startsWith(`${kind}/`) || byName === kind) return kind;
   }

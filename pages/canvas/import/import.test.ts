@@ -23,7 +23,7 @@ const entry = (name: string) => ({ name, path: `/home/${name}` });
 
 function importFiles({ paths }: { paths: string[] }): ImportedItem {
   const name = paths[0].split("/").at(-1) ?? "";
-  const kind = ({ png: "image", mp4: "video", mp3: "audio" } as const)[name.split(".")[1]];
+  const kind = ({ png: "image", tif: "image", mp4: "video", mp3: "audio" } as const)[name.split(".")[1]];
   if (name.includes("坏")) return { ok: false, name, error: "文件已损坏" };
   const mediaUrl = `kelvo-media://media/${name}`;
   return kind
@@ -60,11 +60,11 @@ beforeEach(async () => {
 const box = ({ title, type, x, y, width, height }: any) => [title, type, x + width / 2, y + height / 2];
 
 test("a batch lands on a grid, and one broken file keeps nobody else out", async () => {
-  const files = ["a.png", "坏.png", "b.txt", "c.mp4", "d.exe"].map(entry);
+  const files = ["a.tif", "坏.png", "b.txt", "c.mp4", "d.exe"].map(entry);
   const count = await canvas.importDroppedFiles(files, { customAnchor: { x: 0, y: 0 } });
   expect(count).toBe(3);
   expect(canvas.state.nodes.map(box)).toEqual([
-    ["a.png", "image", 0, expect.closeTo(0, -1)],
+    ["a.tif", "image", 0, expect.closeTo(0, -1)],
     ["b.txt", "text", 760, expect.closeTo(0, -1)],
     ["c.mp4", "video", 0, expect.closeTo(330, -1)],
   ]);
@@ -284,4 +284,12 @@ test("references are taken as far as the model goes, and the rest is named", asy
   // They are no step, so the one before does not take them along.
   canvas.undo();
   expect(canvas.nodeById(speech.id)?.references).toHaveLength(3);
+});
+
+test("a file to which the system gives no type becomes a reference by its name, and a HEIC photo is refused in words", async () => {
+  Object.assign(window.kelvoDesktop!, { pathForFile: ({ name }: File) => `/home/${name}` });
+  const film = canvas.addNode("video")!;
+  await inner(canvas).addReferences(film, [new File(["x"], "杯子.png"), new File(["x"], "IMG_1.HEIC")]);
+  expect(film.references).toMatchObject([{ name: "杯子.png", kind: "image" }]);
+  expect(toasts.at(-1)).toBe("HEIC 照片打不开，请先另存为 JPG 再添加");
 });

@@ -1,4 +1,4 @@
-import type { ImportedItem, MediaFileKind } from "../../../common/records/media";
+import { HEIC_REFUSED, type ImportedItem, isHeic, type MediaFileKind } from "../../../common/records/media";
 import { cutTo, failureOf } from "../../../common/values";
 import { dataOf } from "../../answer";
 import { storeMedia } from "../../store-media";
@@ -111,6 +111,7 @@ export function installImport(canvas: Canvas) {
   }
 
   async function take(file: FileEntry): Promise<ImportResult> {
+    if (isHeic(file)) return { ok: false, error: HEIC_REFUSED };
     const kind = dropKindOf(file);
     if (!kind) return { ok: false, error: `${file.name || "这个文件"} 类型不支持` };
     const { bridge } = canvas;

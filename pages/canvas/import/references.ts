@@ -1,9 +1,11 @@
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { videoAudioLimit, videoRefLimit, videoVideoLimit } from "../../../common/models/references";
+import { HEIC_REFUSED, isHeic } from "../../../common/records/media";
 import { type Canvas, extend } from "../core/canvas";
 import { timeMark } from "../core/lookups";
 import type { CanvasNode, Reference } from "../core/types";
 import { onAction } from "../generation/card/controls";
+import { dropKindOf } from "./files";
 import { inner } from "./inner";
 
 /** References travel inside the request. */
@@ -38,7 +40,9 @@ export function installReferencePicker(canvas: Canvas) {
     if (transfers(node) && !/\.(?:jpe?g|png|webp|mp4|webm)$/i.test(file.name)) {
       return { refusal: `${file.name} 未添加。参考图支持 JPG、PNG、WebP，参考视频支持 MP4、WebM。` };
     }
-    const kind = KINDS.find((one) => file.type.startsWith(`${one}/`));
+    if (isHeic(file)) return { refusal: HEIC_REFUSED };
+    const found = dropKindOf(file);
+    const kind = KINDS.find((one) => one === found);
     const limit = kind ? limits(node)[kind] : 0;
     if (!kind || (limit === 0 && kind !== "audio")) return { refusal: "" };
     if (present(node, kind) >= limit) {

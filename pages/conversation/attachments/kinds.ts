@@ -1,4 +1,4 @@
-import { MEDIA_EXTENSIONS } from "../../../common/records/media";
+import { isHeic, MEDIA_EXTENSIONS } from "../../../common/records/media";
 import type { IconName } from "../../markup";
 
 /** What an attachment can be: its icon, and what messages to the user call it. */
@@ -41,10 +41,6 @@ export const isPlainDocument = (name: string) => PLAIN_DOCUMENT.test(name);
 export const isShortcut = (name: string) => SHORTCUT.test(name);
 
 const extensionOf = (name: string) => /\.([^./\\]+)$/.exec(name)?.[1].toLowerCase() ?? "";
-
-/** The photos of some phones. Neither the page nor a model can open them, whatever type a system gives them. */
-export const isHeic = ({ name, type }: Pick<File, "name" | "type">) =>
-  /^hei[cf]$/.test(extensionOf(name)) || /^image\/hei[cf]/i.test(type);
 
 /** Nothing for what is no picture, film or sound. */
 export function mediaKind(name: string, type: string): keyof typeof MEDIA | undefined {

@@ -1,8 +1,9 @@
 import { decodeText } from "../../../common/decode-text";
+import { HEIC_REFUSED, isHeic } from "../../../common/records/media";
 import { dataOf } from "../../answer";
 import { storeMedia } from "../../store-media";
 import type { ChatAttachment } from "../records";
-import { attachmentKindForFile, isHeic, isPlainDocument } from "./kinds";
+import { attachmentKindForFile, isPlainDocument } from "./kinds";
 import { newAttachmentId, normalizedChatAttachment } from "./record";
 
 const MB = 1024 ** 2;
@@ -98,7 +99,7 @@ async function readMedia(file: File, kind: "image" | "video" | "audio"): Promise
 
 /** Reads one file; what is refused is thrown with the words for the user. */
 export async function readFile(file: File): Promise<ChatAttachment> {
-  if (isHeic(file)) throw new Error("HEIC 照片打不开，请先另存为 JPG 再添加");
+  if (isHeic(file)) throw new Error(HEIC_REFUSED);
   const kind = attachmentKindForFile(file);
   if (!kind) {
     throw new Error("暂不支持这种文件，请选择图片、视频、音频、文档、链接快捷方式或常见文本文件");
