@@ -59,14 +59,14 @@ export const ownSources = (scene: Scene, node: GenerationRecord): GenerationReco
 const isBeingMade = ({ type, status }: GenerationRecord) => type === "image" && MAKING.includes(status ?? "");
 
 /** The first picture among the node's own references that is being drawn anew: sent now, it would be the old one. */
-export const awaitedOwnPicture = (scene: Scene, node: GenerationRecord) =>
-  ownSources(scene, node).find(isBeingMade);
+const awaitedOwnPicture = (scene: Scene, node: GenerationRecord) => ownSources(scene, node).find(isBeingMade);
 
-/** That, or a wired picture that the prompt names and that is only being made: sent now, it would be missing. */
+/** That, or a wired picture that the prompt names and that is not there yet: sent now, it would be missing. */
 export const awaitedPicture = (scene: Scene, node: GenerationRecord) => {
   const named = new Set(promptMarkers(node.prompt).map((marker) => marker.refId));
   const wired = connectedNodes(scene, node).filter(({ id }) => named.has(String(id)));
-  return wired.find(isBeingMade) ?? awaitedOwnPicture(scene, node);
+  const isMissing = (source: GenerationRecord) => source.type === "image" && !source.src;
+  return wired.find((source) => isBeingMade(source) || isMissing(source)) ?? awaitedOwnPicture(scene, node);
 };
 
 /** Wired pictures; a subject hands over all its members. */

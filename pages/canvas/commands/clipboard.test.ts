@@ -205,6 +205,19 @@ test.each([
   expect(canvas.promptTextForModel(copy)).toBe("@图1 走来，图2是她的包");
 });
 
+test("a film that was copied with a picture that is still being drawn is not ordered without it", () => {
+  const her = canvas.addNode("image", { status: "generating" })!;
+  const film = canvas.addNode("video", { prompt: `${promptMarker(her.id)} 走来` })!;
+  canvas.connectNodes(her.id, film.id);
+  canvas.state.selected = new Set([her.id, film.id]);
+  canvas.duplicateSelected();
+  const [hers, copy] = canvas.state.nodes.slice(-2);
+  canvas.putMedium(her, { src: "new.png", status: "ready" });
+  expect(awaitedPicture(canvas.scene, copy)).toBe(hers);
+  canvas.putMedium(hers, { src: "aunt.png", status: "ready" });
+  expect(awaitedPicture(canvas.scene, copy)).toBeUndefined();
+});
+
 test("a picture that was named and is deleted goes along as it was last", () => {
   const her = canvas.addNode("image", { src: "old.png", status: "ready" })!;
   const references = [{ id: her.id, name: "她", src: "old.png", kind: "image" as const, viaPrompt: true }];

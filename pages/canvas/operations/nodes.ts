@@ -1,5 +1,4 @@
 import { KELVO_CATALOG } from "../../../common/models/catalogue";
-import { awaitedOwnPicture } from "../../../common/models/references";
 import { inReadingOrder } from "../../../common/planning/reading-order";
 import { shortHash } from "../../../common/planning/replicate/hashes";
 import { LATEST_TASK_MS } from "../../../common/records/generation-jobs";
@@ -18,7 +17,7 @@ import { frameLacks, readyForAgent } from "../planners/long/run/order";
 import { outdatedPromptOf } from "../planners/workbench/optimise";
 import { inner } from "./inner";
 import { nodeRecord, nodeSummary, videoInput } from "./records";
-import { attachReferenceEdges, keepUnnamed, leaveSources, namePictures } from "./references";
+import { attachReferenceEdges, keepUnnamed, leaveSources, namePictures, whyAwaited } from "./references";
 import { addSegment, segmentGroupOf } from "./segment-group";
 import { createStepOrder } from "./step-order";
 import { imageNodeSizeForRatio, type Placement } from "./strips";
@@ -141,9 +140,7 @@ export function installNodeTools(canvas: Canvas) {
       Object.assign(data, videoInput(canvas, node, args));
       data.span = node.longform?.span;
       data.lengthLock = lengthLockOf(canvas, node);
-      const awaited = awaitedOwnPicture(canvas.scene, node);
-      const wait = awaited ? `参考图「${awaited.title}」还在生成，等它完成再提交` : "";
-      data.outdated = outdatedPromptOf(node) || lacking || wait;
+      data.outdated = outdatedPromptOf(node) || lacking || whyAwaited(canvas, node, args.prompt);
     }
     if (with_maker) {
       data.isAgents = Boolean(node.src) && node.agentFile === fileNameOf(node.src);

@@ -202,6 +202,13 @@ test("an agent orders no film with a picture that was named and is being drawn a
   expect(read().outdated).toContain("「女主角」还在生成");
   Object.assign(her, { status: "ready", src: "new.png" });
   expect(read()).toMatchObject({ videoInput: { refImages: ["new.png"] } });
+
+  const door = image("门");
+  const next = write({ kind: "video", prompt: "@图1 开了", reference_node_ids: [door.id] });
+  const refused = (args = {}) =>
+    run("canvas_get_node", { id: next.id, with_video_input: true, ...args }).data.outdated;
+  expect(refused()).toContain("「门」还没有图片");
+  expect(refused({ prompt: "一扇门开了" })).toBeFalsy();
 });
 
 test("a film of an agent in the cloud is not given up, and offered for sale again, while it may still come", () => {

@@ -1,5 +1,5 @@
 import { connectedNodes } from "../../../common/models/inputs";
-import { orderBySlot, ownSources } from "../../../common/models/references";
+import { awaitedPicture, orderBySlot, ownSources } from "../../../common/models/references";
 import type { MediaKind } from "../../../common/models/types";
 import { promptMarker, promptMarkers, replaceMarkers } from "../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../core/canvas";
@@ -45,6 +45,16 @@ export function namePictures(canvas: Canvas, film: CanvasNode, prompt: string): 
     const picture = pictures[number - 1];
     return picture ? promptMarker(picture.id) : label;
   });
+}
+
+/** Why a film cannot be ordered yet with these words, or with its own: a picture that they name would be missing. */
+export function whyAwaited(canvas: Canvas, film: CanvasNode, words?: unknown): string {
+  const prompt = words ? namePictures(canvas, film, String(words)) : film.prompt;
+  const awaited = awaitedPicture(canvas.scene, { ...film, prompt });
+  if (!awaited) return "";
+  return awaited.status === "queued" || awaited.status === "generating"
+    ? `参考图「${awaited.title}」还在生成，等它完成再提交`
+    : `提示词里的「${awaited.title}」还没有图片，先生成它，或从提示词里去掉`;
 }
 
 /** Connects nodes into another, as far as they exist; answers those that are newly connected. */
