@@ -9,7 +9,7 @@ import { normalizeQuestion } from "./question";
 const ASKING = ["ask_user", "question", "ask_question"];
 const DELEGATING = ["delegate_code_task", "task", "delegate"];
 /** What stands beside an answer and is none. */
-const REMARKS = new Set(["thought", "type", "role", "status", "note", "reason", "words_only"]);
+const REMARKS = new Set(["thought", "type", "role", "status", "note", "reason", "words_only", "done"]);
 /** How models name an answer, as a field or as a tool that there is not. */
 const ANSWERING =
   /(?:^|_)(?:reply|answer|respon(?:d|se)|message|text|content|output|result|final|finish|none|say|chat)$/i;
@@ -135,9 +135,11 @@ export function parseEnvelope(text: string): StepAction {
       answerIn({ reply: given }) ||
       answerIn(envelope);
     const canvasActions = Array.isArray(envelope.canvas_actions) ? envelope.canvas_actions : [];
-    const wordsOnly = envelope.words_only === true;
-    if (reply || canvasActions.length > 0)
-      return { action: "final", reply, canvasActions, thought, ...(wordsOnly && { wordsOnly }) };
+    const said = {
+      ...(envelope.words_only === true && { wordsOnly: true as const }),
+      ...(envelope.done === false && { isPromise: true as const }),
+    };
+    if (reply || canvasActions.length > 0) return { action: "final", reply, canvasActions, thought, ...said };
     return invalid("既没有 tool 也没有 reply");
   }
 

@@ -125,10 +125,13 @@ const ordersWork = ({ input: { message } }: Run) =>
   scheduleOrdersMedia(message) !== "" ||
   HAS_LINK.test(message);
 
+const hasWorked = ({ state, hasCalled }: Run) =>
+  hasCalled || state.toolCalls.length > 0 || state.subtasks.length > 0;
+
 /** Whether nothing was done for a message that wants work, and the reply is too short to be the work itself. */
 function onlyTalks(run: Run, reply: string): boolean {
-  const { state, hasCalled, context, input } = run;
-  if (hasCalled || state.toolCalls.length > 0 || state.subtasks.length > 0) return false;
+  const { context, input } = run;
+  if (hasWorked(run)) return false;
   if (context.unattended && !scheduleOrdersMedia(input.message)) return false;
   return isMere(run, reply) && (ordersWork(run) || speaksOfWork(reply, toolNames(run)));
 }
@@ -151,7 +154,7 @@ export function withSentBack(run: Run, reply: string): string {
 }
 
 /** What goes back to the model in place of accepting its reply; empty when the reply may stand. */
-export function correction(run: Run, reply: string, others: number): string {
+export function correction(run: Run, reply: string, others: number, isPromise = false): string {
   const { input, state, limit, services } = run;
   // A push needs a step in which it can be followed.
   if (state.nudges >= MOST_NUDGES || state.steps >= limit.maxSteps) return "";
@@ -160,8 +163,9 @@ export function correction(run: Run, reply: string, others: number): string {
   // Who was told and says it again means it.
   if (run.sentBack > 0) return hasNextStep ? buildWorkflowRecoveryNudge(run) : "";
   if (others > 0) return leftOut(others);
+  const onlyPromises = isPromise && !hasWorked(run) && !asksBack(reply);
   // Small talk is answered as it comes.
-  if (!asks) return "";
+  if (!asks) return onlyPromises ? NOTHING_CALLED + OR_AS_IT_WAS : "";
   const begun = state.toolCalls.length > 0 || state.questions.length > 0;
   const skipsStages = !begun && !run.flow?.isChange && isStaged(run);
   if (hasNextStep || skipsStages) return buildWorkflowRecoveryNudge(run);
@@ -172,7 +176,7 @@ export function correction(run: Run, reply: string, others: number): string {
   // Whoever asks about models gets a text about them.
   if (LEAKED_META.test(reply) && !/模型|AI/i.test(input.message))
     return buildDeliverableNudge(run, STAY_ON_TASK);
-  if (onlyTalks(run, reply)) return buildDeliverableNudge(run, NOTHING_CALLED) + OR_AS_IT_WAS;
+  if (onlyPromises || onlyTalks(run, reply)) return buildDeliverableNudge(run, NOTHING_CALLED) + OR_AS_IT_WAS;
   // A reply that asks back is no refusal to work.
   if (asksBack(reply)) return "";
   if (deliverableGap(run)) return buildDeliverableNudge(run, "") + OR_AS_IT_WAS;

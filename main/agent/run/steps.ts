@@ -115,7 +115,7 @@ function act(
       noteWork(run);
       return delegateToPlugin(run, action);
     case "final": {
-      const end = conclude(run, action.reply, content, action.others);
+      const end = conclude(run, action.reply, content, action.others, "", action.isPromise);
       return end && { ...end, wordsOnly: action.wordsOnly };
     }
     case "invalid":
@@ -175,11 +175,18 @@ async function ask(run: Run, question: QuestionCard, content: string): Promise<R
 }
 
 /** `note`: what the program adds to the model's own words. */
-function conclude(run: Run, reply: string, content: string, others = 0, note = ""): RunEnd | undefined {
+function conclude(
+  run: Run,
+  reply: string,
+  content: string,
+  others = 0,
+  note = "",
+  isPromise = false,
+): RunEnd | undefined {
   const pause = run.flow?.turnsToUser?.(reply + note);
   if (pause) return pause;
   if (others > 0) run.leftOut = others;
-  const push = correction(run, reply, others);
+  const push = correction(run, reply, others, isPromise);
   if (!push) return { stopReason: "reply", reply: withSentBack(run, reply) + note };
   run.state.nudges += 1;
   run.sentBack += 1;

@@ -278,6 +278,18 @@ describe("a reply without work", () => {
     ["帮我写一段猫的介绍", "猫是一种安静的动物，喜欢在午后晒太阳。".repeat(3)],
   ])("is an answer: %s %s", async (message, reply) => expect(await pushes(message, reply)).toBe(0));
 
+  test.each([
+    ["帮我把画布整理一下", "好的，我来整理。", 1],
+    ["这几张排整齐", "好的，我来整理。", 1],
+    ["帮我整理一下画布", "按时间排，还是按项目排？", 0],
+  ])("goes back when the model itself says that it has not begun: %s %s", async (message, reply, times) => {
+    const { run, requests } = startAgent();
+    const promise = { reply, done: false };
+    expect(await run([promise, promise], { message })).toMatchObject({ ok: true, reply });
+    expect(sentText(requests.at(-1)).split(ASKED).length - 1).toBe(times);
+    expect(requests).toHaveLength(1 + times);
+  });
+
   test("after a call, also one that the user declined, it stands", async () => {
     const declines = { confirm: async () => false };
     expect(await pushes("画一只猫", "没有画。", [paint], declines)).toBe(0);
