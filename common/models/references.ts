@@ -65,7 +65,9 @@ const awaitedOwnPicture = (scene: Scene, node: GenerationRecord) => ownSources(s
 export const awaitedPicture = (scene: Scene, node: GenerationRecord) => {
   const named = new Set(promptMarkers(node.prompt).map((marker) => marker.refId));
   const wired = connectedNodes(scene, node).filter(({ id }) => named.has(String(id)));
-  const isMissing = (source: GenerationRecord) => source.type === "image" && !source.src;
+  // A long film offers to draw its own pictures first.
+  const isPlanned = Boolean(scene.nodeById(node.parentId ?? "")?.longform);
+  const isMissing = (source: GenerationRecord) => source.type === "image" && !source.src && !isPlanned;
   return wired.find((source) => isBeingMade(source) || isMissing(source)) ?? awaitedOwnPicture(scene, node);
 };
 

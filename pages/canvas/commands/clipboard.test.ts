@@ -214,6 +214,9 @@ test("a film that was copied with a picture that is still being drawn is not ord
   const [hers, copy] = canvas.state.nodes.slice(-2);
   canvas.putMedium(her, { src: "new.png", status: "ready" });
   expect(awaitedPicture(canvas.scene, copy)).toBe(hers);
+  // A long film draws it with the shot that needs it.
+  const plan = canvas.addNode("group", { longform: {} } as object)!;
+  expect(awaitedPicture(canvas.scene, { ...copy, parentId: plan.id })).toBeUndefined();
   canvas.putMedium(hers, { src: "aunt.png", status: "ready" });
   expect(awaitedPicture(canvas.scene, copy)).toBeUndefined();
 });

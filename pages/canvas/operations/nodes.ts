@@ -270,7 +270,6 @@ export function installNodeTools(canvas: Canvas) {
     // What has its media already keeps no settings for making it.
     if (!node.src && isMedia(kind)) canvas.ensureGeneration(node);
     followRun(node);
-    if (args.ratio && node.type === "video") node.ratioNamed = true;
     const linked = attachReferenceEdges(canvas, node, args.reference_node_ids);
     takeShape(node, linked);
     if (node.prompt) node.prompt = namePictures(canvas, node, node.prompt);

@@ -113,7 +113,7 @@ function videoSettings(
   { modelId, ratio, seconds, resolution }: Fields,
   node?: CanvasNode,
 ): Partial<CanvasNode> {
-  const settings: Partial<CanvasNode> = {};
+  const settings: Partial<CanvasNode> = ratio ? { ratioNamed: true } : {};
   if (modelId) {
     settings.modelId = canvasVideoModelId(text(modelId));
     // By its old name the card would offer another model than it orders.
