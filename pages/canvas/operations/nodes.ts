@@ -320,7 +320,7 @@ export function installNodeTools(canvas: Canvas) {
     if (table) setFields(node, { columns: table.columns, rows: table.rows });
     const { reference_node_ids, append_reference_node_ids } = args;
     const replaces = Array.isArray(reference_node_ids);
-    if (replaces) leaveSources(canvas, node, reference_node_ids);
+    if (replaces) leaveSources(canvas, node, reference_node_ids, prompt !== undefined);
     const linked = [
       ...(replaces ? attachReferenceEdges(canvas, node, reference_node_ids, true) : []),
       ...attachReferenceEdges(canvas, node, append_reference_node_ids),

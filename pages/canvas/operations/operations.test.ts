@@ -168,6 +168,12 @@ test("a picture that an agent has numbered stays the one that is meant, whatever
   expect(sent()).toBe("门 开了，她 出来");
   update({ prompt: "@图1 看 @图2", reference_node_ids: ids(her, rain) });
   expect(sent()).toBe("她 看 雨");
+  update({ reference_node_ids: ids(rain, her) });
+  expect(sent()).toBe("她 看 雨");
+  // Its first picture is the first frame.
+  film.modelId = "video-frames";
+  update({ reference_node_ids: ids(her, rain) });
+  expect(sent()).toBe("雨 看 她");
 });
 
 test("a speech that an agent has ordered is bought again in the same voice, at the same pace", () => {

@@ -1,7 +1,13 @@
+import { videoCapsOf } from "../../../common/models/catalogue-rules";
 import { connectedNodes } from "../../../common/models/inputs";
 import { awaitedPicture, orderBySlot, ownSources } from "../../../common/models/references";
 import type { MediaKind } from "../../../common/models/types";
-import { promptMarker, promptMarkers, replaceMarkers } from "../../../common/prompts/prompt-tokens";
+import {
+  promptMarker,
+  promptMarkers,
+  renameMarkers,
+  replaceMarkers,
+} from "../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../core/canvas";
 import { timeMark } from "../core/lookups";
 import type { CanvasNode } from "../core/types";
@@ -83,12 +89,22 @@ export function attachReferenceEdges(
   return linked;
 }
 
+/** A model that takes its pictures for the first and the last frame: when they change places, so they do in the words. */
+function changePlaces({ nodeById }: Canvas, film: CanvasNode, before: string[], ids: unknown[]) {
+  if (!film.prompt || !videoCapsOf(film.modelId)?.imageRoleHint) return;
+  const pictures = (all: unknown[]) => all.map(String).filter((id) => nodeById(id)?.type === "image");
+  const [had, gets] = [pictures(before), pictures(ids)];
+  if (had.length === gets.length && had.every((id) => gets.includes(id)))
+    film.prompt = renameMarkers(film.prompt, (id) => gets[had.indexOf(id)] ?? id);
+}
+
 /**
  * Others feed a node from now on. Where one takes the place of another, the prompt means the new one where it named the
  * old; what it names besides stays.
  */
-export function leaveSources(canvas: Canvas, target: CanvasNode, ids: unknown[]) {
+export function leaveSources(canvas: Canvas, target: CanvasNode, ids: unknown[], isReworded = false) {
   const before = sourcesOf(canvas, target);
+  if (!isReworded) changePlaces(canvas, target, before, ids);
   if (target.prompt && before.length === ids.length) {
     target.prompt = replaceMarkers(target.prompt, (id, token) => {
       const heir = ids.includes(id) ? undefined : ids[before.indexOf(id)];
