@@ -294,6 +294,10 @@ test("who makes a film shorter hears which keyframes are from before its product
   await studio.run({ ...POXI, message: "目标时长：60秒。产品：旋转拖把" });
   const { reply } = await studio.run({ ...POXI, message: "太长了，改成30秒" });
   expect(reply).toContain("关键帧「Clip02_KF1」「Clip02_KF2」是照原来的分镜画的");
+  const { length } = studio.canvas.of("image");
+  await studio.run({ ...POXI, message: "好，重画吧" });
+  const drawn = studio.canvas.of("image").slice(length);
+  expect(drawn.map(({ title }) => title)).toEqual(["Clip02_KF1", "Clip02_KF2"]);
   const again = await studio.run({ ...POXI, message: "第一句改成「今天谁也别想走出这门」" });
   expect(again.reply).not.toContain("原来的分镜");
 });

@@ -79,6 +79,17 @@ export const lost: Step = (film) => {
   return missing.length > 0 && drawing(film, missing);
 };
 
+/** Its user was told that keyframes are from before a change, and wants them drawn anew. */
+const offered: Step = (film) => {
+  const { at, wish } = wishIn(film);
+  const last = film.turns.slice(0, at).findLast(({ role }) => role === "assistant")?.text;
+  const titles = quoted(last?.match(/关键帧(「.*」).*告诉我/)?.[1] ?? "");
+  if (titles.length === 0 || !/重[画绘]/.test(wish) || pictureMeant(wish, film.pictures)) return undefined;
+  const drawn = progressOf(film.turns.slice(at)).results("generate_image").join();
+  const missing = titles.filter((title) => !drawn.includes(`"${title}"`));
+  return missing.length > 0 ? drawing(film, missing) : { reply: "关键帧已经重画，各段也用上了。" };
+};
+
 /** Of a film that is done its clips may be changed, too. */
 export function changeOfDone(film: Film): object | undefined {
   const { at, wish } = wishIn(film);
@@ -99,6 +110,7 @@ export function changeOfDone(film: Film): object | undefined {
   return (
     (/更新|补/.test(wish) && lost(film)) ||
     (/更新/.test(wish) && drawn && { reply: "删掉的图片已经补画，各段也用上了。" }) ||
+    offered(film) ||
     (isOfClips && recut(wish, since, clipsIn(film.texts))) ||
     revision(film) ||
     (/改|换|调|加|去掉|删|[短长快慢多少大小亮暗]一?[点些]|[段句镜]|台词/.test(wish) && !/[?？]\s*$/.test(wish)
