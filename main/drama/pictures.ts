@@ -23,6 +23,8 @@ export interface DramaImageRecord {
   charRefIds?: string[];
   productRefIds?: string[];
   isFacelessMacro?: true;
+  /** Whether the clip of a keyframe showed the product when this was drawn. */
+  isOfProduct?: boolean;
   /** A base picture's node as the film knows it; its user may draw it anew right there. */
   drawn?: Drawn;
 }

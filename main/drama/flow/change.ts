@@ -8,7 +8,7 @@ import { markdownTable } from "../guard/briefs";
 import { issueLines } from "../guard/edit-notice";
 import { type DramaImageRecord, isOwnPicture, titleAndId } from "../pictures";
 import { auditStoryboardDialogue } from "../storyboard/audit";
-import { clipNames, isInFilm, missingFrames, plannedClips, unfitFrames } from "./film";
+import { clipNames, isInFilm, missingFrames, plannedClips } from "./film";
 import {
   clipsOf,
   type Filmed,
@@ -44,7 +44,6 @@ const isUntouched = ({ status, isReworded }: NodeView) => status === "empty" && 
 async function passStoryboardOn(
   production: Production,
   filmed: Filmed | undefined,
-  earlier: ReadonlySet<string>,
 ): Promise<RunEnd | undefined> {
   if (filmed) await keepFilmed(production, filmed);
   await takeBack(production);
@@ -64,7 +63,6 @@ async function passStoryboardOn(
   production.clipsDue = plannedClips(production).length;
   const missing = missingFrames(production);
   production.awaitsFrames = missing !== "";
-  production.unfitFrames = unfitFrames(production, filmed?.rows, earlier);
   const others = "原有的关键帧和新分镜对不上时，同一批里用原标题重画。画好后，视频节点会自动照新分镜重写。";
   if (missing) addNote(production.run, missing + others);
   const end = missing ? undefined : await compileClips(production);
@@ -127,7 +125,6 @@ async function dropClips(production: Production, rest: NodeView[], filmed: Filme
 async function takeEditsOver(
   production: Production,
   filmed: Filmed | undefined,
-  earlier: ReadonlySet<string>,
 ): Promise<RunEnd | undefined> {
   const { run, guard } = production;
   const table = guard.state.storyboardTableSnapshot;
@@ -142,7 +139,7 @@ async function takeEditsOver(
     );
     return undefined;
   }
-  const end = await passStoryboardOn(production, filmed, earlier);
+  const end = await passStoryboardOn(production, filmed);
   if (end?.stopReason !== "reply") return end;
   addNote(
     run,
@@ -193,7 +190,6 @@ async function hasRewrittenClip(production: Production, filmed: Filmed | undefin
 }
 
 export function changeFilm(production: Production, options: DramaOptions): Partial<RunFlow> {
-  const earlier = new Set(production.knownPictures.map(({ node_id }) => node_id));
   let hasLooked = false;
   let hasWritten = false;
   /** The model may write another table, which knows nothing of the clips. */
@@ -245,7 +241,7 @@ export function changeFilm(production: Production, options: DramaOptions): Parti
       filmed = await readFilmed(production);
       production.film = filmed?.film;
       await passHandDrawnOn();
-      return takeEditsOver(production, filmed, earlier);
+      return takeEditsOver(production, filmed);
     },
     async afterBatch(entries: BatchEntry[]) {
       keepAuditedTable(production.run, entries);
@@ -258,7 +254,7 @@ export function changeFilm(production: Production, options: DramaOptions): Parti
       const isDrawn = (await passNewPicturesOn()) && production.awaitsFrames;
       const isNew = await tookStoryboard(production, entries);
       hasWritten ||= isNew;
-      return isNew || isDrawn ? passStoryboardOn(production, filmed, earlier) : undefined;
+      return isNew || isDrawn ? passStoryboardOn(production, filmed) : undefined;
     },
     isBehind: () => hasWritten && production.clipsDue > 0,
     // A new storyboard alone changes no film.

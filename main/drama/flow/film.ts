@@ -7,9 +7,8 @@ import {
   extractKeyframeNumFromTitle,
   ofCategory,
 } from "../pictures";
-import { filmTitleOf } from "../storyboard/table";
+import { clipShowsProduct, filmTitleOf } from "../storyboard/table";
 import { distinct } from "../text";
-import { showsProduct } from "../words";
 import type { Production } from "./production";
 
 /** What there is of a film, for the end of its run and for the messages after it. */
@@ -67,27 +66,14 @@ export function missingFrames(production: Production): string {
   return `分镜里的 ${clipNames(missing)} 还没有关键帧。请先用 generate_image 画好它们，标题写成「${clipNames(missing.slice(0, 1))}_KF1」这样。`;
 }
 
-/** A clip that the new storyboard gives to the product, or takes from it, still has the keyframes of the old one. */
-export function unfitFrames(
-  { guard }: Production,
-  rowsBefore: string[][] | undefined,
-  earlier: ReadonlySet<string> = new Set(guard.state.generatedImages.map(({ node_id }) => node_id)),
-) {
-  const { generatedImages: images, storyboardTableSnapshot: table } = guard.state;
-  const productIn = (rows: string[][] = [], clip: number) => {
-    const own = rows.filter((row) => extractRowClipNumber(row) === clip);
-    return own.length > 0 ? own.some(([, beat = ""]) => showsProduct(beat)) : undefined;
-  };
-  return ofCategory(images, "keyframe")
-    .filter(({ node_id, title, productRefIds = [] }) => {
-      const clip = extractClipNumFromTitle(title);
-      const [before, now] = [rowsBefore, table?.rows].map((rows) => productIn(rows, clip));
-      const isChanged = before !== undefined && now !== undefined && before !== now;
-      // It may be from before an earlier change, which this one takes back.
-      return earlier.has(node_id) && isChanged && productRefIds.length > 0 !== now;
+/** A clip that the storyboard has given to the product since, or taken from it, still has the keyframes of before. */
+export const unfitFrames = ({ guard: { state } }: Production) =>
+  ofCategory(state.generatedImages, "keyframe")
+    .filter(({ title, isOfProduct: before }) => {
+      const now = clipShowsProduct(state.storyboardTableSnapshot, extractClipNumFromTitle(title));
+      return before !== undefined && now !== undefined && before !== now;
     })
     .map(({ title }) => title);
-}
 
 export function filmNote(production: Production): FilmNote {
   const { run, guard, isChange, film } = production;

@@ -135,7 +135,7 @@ export async function afterBatch(production: Production, entries: BatchEntry[]):
 
   keepAuditedTable(run, entries);
   const hasStoryboard = await tookStoryboard(production, entries);
-  const unfit = hasStoryboard ? unfitFrames(production, production.rowsBefore) : [];
+  const unfit = hasStoryboard ? unfitFrames(production) : [];
   if (unfit.length > 0)
     addNote(
       run,

@@ -137,6 +137,16 @@ test("whoever makes a film shorter at its pause pays for the keyframes that it s
   expect(drawn).toHaveLength(5);
 });
 
+test("whoever shortens the storyboard by hand at the pause hears which keyframes no longer fit", async () => {
+  const studio = openStudio();
+  const order = { ...POXI, message: "目标时长：60秒。产品：旋转拖把", stepByStep: true };
+  const pause = await studio.resume(await studio.run(order));
+  studio.canvas.of("table")[0]!.rows = storyboardOf(30, "旋转拖把");
+  expect((await studio.resume(pause)).reply).toContain(
+    "关键帧「Clip02_KF1」「Clip02_KF2」是照原来的分镜画的",
+  );
+});
+
 test.each([
   ["duanju-poxi", "", true],
   ["duanju-daihuo", "", true],

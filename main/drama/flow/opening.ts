@@ -22,6 +22,7 @@ import { isRecreationSkill, LONG_DRAMA_SKILL_ID, resolveXijuSkillId } from "../g
 import type { DramaImageRecord } from "../pictures";
 import { lengthsIn, tellsFilmLength, USUAL_SECONDS } from "../storyboard/lengths";
 import { distinct } from "../text";
+import { unfitFrames } from "./film";
 import { holdOneShot } from "./pace";
 import { stageBefore } from "./pauses";
 import type { Production } from "./production";
@@ -150,13 +151,15 @@ export function openProduction(
     clipsDue: 0,
     knownPictures: [...guard.state.generatedImages, ...(listOf(from?.deletedPictures) as DramaImageRecord[])],
     changedPictures: [],
-    unfitFrames: [],
-    rowsBefore: guard.state.storyboardTableSnapshot?.rows,
+    toldFrames: [],
     lostPictures: [],
   };
   if (isNews && !goesOn && !production.isChange) guard.state.laterWishes.push(input.message);
   // Before a film is there its voices come with its clips; afterwards somebody may get another one.
-  if (production.isChange) Object.assign(guard, { explicitAudioRequested: true, isFilmed: true });
+  if (production.isChange) {
+    Object.assign(guard, { explicitAudioRequested: true, isFilmed: true });
+    production.toldFrames = unfitFrames(production);
+  }
   if (film) takeOver(production, film);
   return production;
 }

@@ -42,10 +42,8 @@ export interface Production {
   knownPictures: DramaImageRecord[];
   /** The nodes of those that the user has drawn anew or replaced before the clips were written. */
   changedPictures: string[];
-  /** Keyframes, by their titles, of clips that show the product only since or only before the new storyboard. */
-  unfitFrames: string[];
-  /** The storyboard as the run has found it. */
-  rowsBefore?: string[][];
+  /** Keyframes, by their titles, that do not fit their clips, as the user has heard before. */
+  toldFrames: string[];
   /** By their titles; the user has deleted them. */
   lostPictures: string[];
 }

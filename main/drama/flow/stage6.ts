@@ -8,6 +8,7 @@ import { replay } from "../../agent/run/tool-step";
 import { FILMS_FOLLOW } from "../../agent/unattended";
 import { compileAllClipsParallel, groupTitleOf, isFatalCompilerError } from "../clips/compiler";
 import { textsOf } from "../text";
+import { unfitFrames } from "./film";
 import { noteFilmed } from "./filmed";
 import { paperText, preloadUnread } from "./papers";
 import { isFirst, type Production } from "./production";
@@ -19,7 +20,8 @@ const NEXT_STEP =
 const HOST_CALL = 100;
 
 function closingReply(production: Production, group: string, data: unknown): string {
-  const { run, guard, lostPictures, unfitFrames } = production;
+  const { run, guard, lostPictures, toldFrames } = production;
+  const unfit = unfitFrames(production).filter((title) => !toldFrames.includes(title));
   const nodes = recordsOf(fieldsOf(data).nodes);
   const missing = textsOf(fieldsOf(data).warnings);
   const film = `《${withoutMarks(group)}》`;
@@ -36,8 +38,8 @@ function closingReply(production: Production, group: string, data: unknown): str
     missing.length === 0 && !isMadeNext ? NEXT_STEP : "",
     lost.length > 0 ? `「${lost.join("」「")}」已不在画布上，没有用进视频。` : "",
     framesBehind(production, production.changedPictures),
-    unfitFrames.length > 0
-      ? `关键帧「${unfitFrames.join("」「")}」是照原来的分镜画的，和现在这一段有没有产品对不上，会一起送去出片。要重画就告诉我。`
+    unfit.length > 0
+      ? `关键帧「${unfit.join("」「")}」是照原来的分镜画的，和现在这一段有没有产品对不上，会一起送去出片。要重画就告诉我。`
       : "",
   ];
   return [

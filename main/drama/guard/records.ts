@@ -16,6 +16,7 @@ import {
   summarizeImageAnchor,
 } from "../pictures";
 import {
+  clipShowsProduct,
   extractNormalizedDialogueRows,
   extractStoryboardDialoguesFromTable,
   type GivenTable,
@@ -154,7 +155,7 @@ export function lookOf(category: ImageCategory, drawn: Drawn) {
 }
 
 function describeImage(
-  { generatedImages, attachmentImageIds }: GuardState,
+  { generatedImages, attachmentImageIds, storyboardTableSnapshot: table }: GuardState,
   args: Fields,
 ): Omit<DramaImageRecord, "node_id"> {
   const { title, category, prompt, refIds, isPurePlotKeyframe } = analyzeXijuImageCall(
@@ -174,6 +175,7 @@ function describeImage(
       charRefIds: among("base_character"),
       productRefIds: [...among("base_product"), ...refIds.filter((id) => attachmentImageIds.has(id))],
       ...(isFaceless && { isFacelessMacro: true }),
+      isOfProduct: clipShowsProduct(table, extractClipNumFromTitle(title)),
     };
   }
   return { title, category, ...lookOf(category, { prompt, src: "" }) };

@@ -3,6 +3,7 @@ import { isLine } from "../../../common/prompts/turns";
 import { asText, listOf, trimmedText } from "../../../common/values";
 import { normalizeTableRows } from "../../agent/tools/table-rows";
 import { hashPromptText, textsOf } from "../text";
+import { showsProduct } from "../words";
 import { COLON_SPEAKER, extractSpokenLine, normalizeDialogueForMatch, TAGGED_SPEAKER } from "./lines";
 
 /** The storyboard: one row a shot. */
@@ -71,6 +72,12 @@ export function inferDialogueColIdx(columns: readonly string[], rows: readonly s
   const best = Math.max(0, ...scores);
   if (best > 0) return scores.indexOf(best);
   return rows[0].length >= 4 ? 3 : -1;
+}
+
+/** Undefined when the storyboard has no such clip. */
+export function clipShowsProduct(table: Table | null, clip: number): boolean | undefined {
+  const own = table?.rows.filter((row) => extractRowClipNumber(row) === clip) ?? [];
+  return clip > 0 && own.length > 0 ? own.some(([, beat = ""]) => showsProduct(beat)) : undefined;
 }
 
 export function detectClipTailRowFlags(rows: readonly string[][]): boolean[] {
