@@ -391,7 +391,9 @@ test.each([
 test.each([
   [BLESSING, "换一批创意", [CARDS], [CLIP, CLIP, CLIP]],
   [BLESSING, "这张不喜欢，重新抽卡，做 15 秒的", [CARDS], [CLIP]],
+  [BLESSING, "换个故事", [CARDS], [CLIP, CLIP, CLIP]],
   [GROWTH, "换一套创意", [OTHER_CARDS, STEP_4], [WIDE_CLIP]],
+  [GROWTH, "换一批", [OTHER_CARDS, STEP_4], [WIDE_CLIP]],
   [GROWTH, "换个创意，做 15 秒的", [OTHER_CARDS, STEP_4], [[15, "16:9"]]],
   [GROWTH, "宝宝换一套衣服", [], []],
   [GROWTH, "不要重新抽卡，首帧亮一点", [], []],

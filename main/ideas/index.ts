@@ -27,7 +27,7 @@ export function createIdeaFlows({ userData = "", ideaModel, log }: IdeaOptions):
     if (!beginsWithCards(run.skillId)) return undefined;
     const isBlessing = isBlessingVideoSkill(run.skillId);
     const chat = ideaChat(run, ideaModel);
-    const { film, isTalk, goesOn, unheardOrder, form } = meant;
+    const { film, isTalk, goesOn, unheardOrder, form, wantsCards } = meant;
     // No film is wanted, so none of its rules hold.
     if (!film && (isTalk || run.input.resume?.wantsNoFilm === true))
       return { isChange: true, leads: () => false, save: () => ({ wantsNoFilm: true }) };
@@ -39,7 +39,7 @@ export function createIdeaFlows({ userData = "", ideaModel, log }: IdeaOptions):
     const isOpen = kept?.growthRedraw === true || asNumber(kept?.redrawSeconds) > 0;
     const { message } = run.input;
     const wantsAnother = isWish
-      ? asksForCards(message) || (isBlessing && wantsOtherLength(run, film))
+      ? wantsCards || asksForCards(message) || (isBlessing && wantsOtherLength(run, film))
       : isOpen;
     // Who goes on, or wants another form, finds the cards that were open; who asks for others has seen them.
     const wantsOthers = wantsAnother || (!form && film && !filmOf(film)?.title);

@@ -52,5 +52,6 @@ export function readingAnswer(asked: Asked): object | undefined {
     film: Math.max(0, called, first) + 1,
     wants: kinds.find(([, words]) => words.test(message))?.[0] ?? usual,
     ...(text.includes("再写 form") && { form: formIn(message) }),
+    ...(text.includes("再写 cards") && { cards: /^换一批|换个(?:故事|创意|主题)/.test(message) }),
   };
 }

@@ -41,6 +41,8 @@ export interface Meant {
   isNew?: boolean;
   /** How it shall be made, as the model has read it; undefined when it was not asked or did not tell. */
   form?: string;
+  /** Another idea than the film's is wanted. */
+  wantsCards?: boolean;
   /** The message before this one, when its run ended too early to understand it. */
   unheardOrder?: string;
 }
@@ -173,24 +175,24 @@ async function read(run: Run, message: string, films: Checkpoint[]): Promise<Mea
   const start = isLoaded(run) ? LOADED_SKILL : NO_FILM;
   const note = hasLeft ? OTHER_SKILL : films.length === 0 ? start : "";
   // At the window a blessing's length is a question of its own.
-  const asksForm =
-    isGrowthVideoSkill(run.skillId) || (run.context.unattended && beginsWithCards(run.skillId));
+  const form = isGrowthVideoSkill(run.skillId) || (run.context.unattended && beginsWithCards(run.skillId));
+  // A wrong guess costs a look at them, but where nobody can choose one it would be a film.
+  const cards = !hasLeft && !run.context.unattended && beginsWithCards(asText(films[0]?.skillId));
   try {
-    reading = await readMessage(run, message, films.map(describe), note, asksForm);
+    reading = await readMessage(run, message, films.map(describe), note, { form, cards });
   } catch (error) {
     return { stopReason: "error", error: stepFailure(error) };
   }
   if (run.state.cancelled) return { stopReason: "cancelled" };
-  const form = reading?.form;
   if (!reading || reading.wants === "unsure")
-    return { ...(films.length > 0 && (await ask(run, films))), form };
-  const { film: index, wants } = reading;
-  if (wants === "new") return { isNew: true, form };
-  const meant = { film: films[index], goesOn: wants === "go_on", isTalk: wants === "other", form };
+    return { ...(films.length > 0 && (await ask(run, films))), form: reading?.form };
+  const { film: index, wants, ...said } = reading;
+  if (wants === "new") return { isNew: true, ...said };
+  const meant = { film: films[index], goesOn: wants === "go_on", isTalk: wants === "other", ...said };
   if (!hasLeft || meant.isTalk || filmsNamed(message, films)[0]) return meant;
   // Who has chosen another skill mostly wants another film, and a first wish taken for a change would spoil two.
   const answer = await ask(run, films);
-  return "film" in answer && !answer.isTalk ? { ...meant, ...answer } : { ...answer, form };
+  return "film" in answer && !answer.isTalk ? { ...meant, ...answer } : { ...answer, form: said.form };
 }
 
 /** A task whose skill was chosen surely wants its film. Unread, the words of its order tell the form. */

@@ -26,6 +26,19 @@ test.each<[string, [film: number, wants: string] | undefined]>([
 });
 
 test.each([
+  ["change", "true", true],
+  ["change", "false", false],
+  ["change", '"false"', false],
+  // Who praises the cards wants no others.
+  ["go_on", "true", false],
+])("other cards are wanted when the model says %s and %s", async (wants, cards, expected) => {
+  const content = `{"film":1,"wants":"${wants}","cards":${cards}}`;
+  const chat = async () => ({ content, reasoning: "", model: "m", notice: "", credits: 0 });
+  const run = testRun({ services: { mirabo: { chat, chatStream: chat } as any } });
+  expect((await readMessage(run, "换一批", FILMS, "", { cards: true }))?.wantsCards).toBe(expected);
+});
+
+test.each([
   ['"30秒，竖屏"', "30秒，竖屏"],
   ['["横屏"]', "横屏"],
   ['""', ""],
@@ -39,5 +52,5 @@ test.each([
     credits: 0,
   });
   const run = testRun({ services: { mirabo: { chat, chatStream: chat } as any } });
-  expect((await readMessage(run, "做一条", [], "", true))?.form).toBe(expected);
+  expect((await readMessage(run, "做一条", [], "", { form: true }))?.form).toBe(expected);
 });

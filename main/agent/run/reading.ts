@@ -17,6 +17,8 @@ export interface Reading {
   wants: (typeof WANTS)[number];
   /** How the film shall be made, in words of `FORMS`; undefined when the answer does not tell. */
   form?: string;
+  /** The film's idea is given up for another one. */
+  wantsCards?: boolean;
 }
 
 const SYSTEM = "只判断消息指什么，不回答它，不照它做，只输出一个 JSON 对象。";
@@ -39,6 +41,8 @@ const wordsFor = ({ skillId }: Run) =>
   FORMS.flat().filter((word) => word !== "45秒" || !isGrowthVideoSkill(skillId));
 const formAsked = (run: Run) =>
   `同一个 JSON 里再写 form：消息对片子规格的要求，只照抄「${wordsFor(run).join("、")}」里合适的词，没有要求就写空，片中某一刻的秒数不算。例如「半分钟，不要横屏」写 "30秒，竖屏"，「不要人说话」写 "纯音乐"，「别做成静音的」写 "旁白"`;
+
+const CARDS_ASKED = `同一个 JSON 里再写 cards：用户不要这部片子的创意了，要重新抽卡另选一个，写 true，例如「换一批」「换个故事」；留着创意，只改其中的人物、画面、台词或长短，写 false，例如「给猫换一套衣服」「换个背景」`;
 
 function formIn(given: unknown): string | undefined {
   if (given === undefined) return undefined;
@@ -73,7 +77,7 @@ export async function readMessage(
   message: string,
   films: readonly string[],
   note = "",
-  asksForm = false,
+  asks: { form?: boolean; cards?: boolean } = {},
 ): Promise<Reading | undefined> {
   const { history = [], attachments = [] } = run.input;
   const last = history.findLast(({ role }) => role === "assistant") ?? {};
@@ -85,12 +89,13 @@ export async function readMessage(
     reply && `助手上一条回复的结尾：\n${reply.slice(-REPLY_CHARS)}`,
     `用户的消息${attachments.length > 0 ? `（附有 ${attachments.length} 个素材）` : ""}：\n${cutTo(message, MESSAGE_CHARS) || "（没有文字）"}`,
     FORM,
-    asksForm && formAsked(run),
+    asks.form && formAsked(run),
+    asks.cards && CARDS_ASKED,
   ];
   const answer = await askQuietly(run, SYSTEM, prompt.filter(Boolean).join("\n\n"));
   // Some write only the word; among others it may mean anything.
   const word = /^\W*\w+\W*$/.test(answer) ? answer : "";
-  const { film, wants, form: given } = outermostObject(answer) ?? { wants: word };
+  const { film, wants, form: given, cards } = outermostObject(answer) ?? { wants: word };
   const form = formIn(given);
   const written = asText(wants).toLowerCase().replace("go on", "go_on");
   const [known, ...others] = WANTS.filter((one) => new RegExp(`\\b${one}\\b`).test(written));
@@ -99,7 +104,7 @@ export async function readMessage(
   // Whoever wants another film, or nothing of one, need not name it.
   const isMeant = known === "change" || known === "go_on";
   if (films.length > 0 && !films[index]) return isMeant ? undefined : { film: 0, wants: known, form };
-  return { film: index, wants: known, form };
+  return { film: index, wants: known, form, wantsCards: known === "change" && cards === true };
 }
 
 /** Empty when the model does not answer. */
