@@ -80,6 +80,8 @@ export interface VideoApproval {
   prompt: string;
   seconds: number;
   model: string;
+  /** The card of the same film, which is paid for and may still come. */
+  late?: string;
 }
 
 /** What the media jobs get from the service and its surroundings. */

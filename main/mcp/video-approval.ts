@@ -21,7 +21,7 @@ const named = (text: string) => oneLine(text.replace(/[「」]/g, " "), 80);
 export function createVideoApproval({ dialogs, mainWindow, getPreferences }: VideoApprovalOptions) {
   let reviewingVideo = false;
 
-  return async ({ projectName, title, seconds, model, prompt }: VideoApproval): Promise<boolean> => {
+  return async ({ projectName, title, seconds, model, prompt, late }: VideoApproval): Promise<boolean> => {
     if (getPreferences().requireVideoApproval === false) return true;
     const window = mainWindow.get();
     if (reviewingVideo || !(Number.isFinite(seconds) && seconds > 0) || !window || window.closed)
@@ -39,6 +39,7 @@ export function createVideoApproval({ dialogs, mainWindow, getPreferences }: Vid
         detail: [
           `项目 ${named(projectName)}`,
           `模型 ${model} · ${seconds} 秒`,
+          ...(late ? [`同样的视频「${named(late)}」已经付过费，还没出片，确认后会再付一次费`] : []),
           ...(wish ? [`提示词：${wish}`] : []),
         ].join("\n\n"),
         buttons: ["取消", "确认生成"],

@@ -252,7 +252,13 @@ test("a film is sent only as the user saw and approved it", async () => {
   jobs.generations.attach({ taskKey: "late", seconds: 4 });
   draft.owedTask = "late";
   expect(await submit()).toMatchObject({ error: expect.stringContaining("已经付过费") });
+  // A copy of that is an order of its own, and its user's choice.
+  Object.assign(draft, { owedTask: "", late: [{ id: "n9", title: "湖边", task: "late", isSame: true }] });
+  rig.approve = async () => false;
+  await submit();
   jobs.generations.ack({ taskKey: "late" });
+  await submit();
+  expect(rig.asked.slice(-2).map(({ late }) => late)).toEqual(["湖边", undefined]);
   expect(rig.paid()).toEqual({});
 
   rig.approve = async () => {

@@ -4,7 +4,7 @@ import { canvasVideoModelId, videoCapsOf } from "../../../common/models/catalogu
 import type { NodeView } from "../../../common/records/node-view";
 import { isUnknownTask } from "../../../common/task-failures";
 import { listOf } from "../../../common/values";
-import { whyOwed } from "../../agent/generation/film";
+import { mayCome, whyOwed } from "../../agent/generation/film";
 import type { ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
 import type { GenerationLedger } from "../../stores/generation-ledger";
@@ -93,8 +93,11 @@ export function createVideoJobs(options: VideoJobsOptions) {
     const wish = await chosenSeconds(args.seconds || draft.seconds || 5, model, resolution, scope);
     // Unless the call names a length, the film gets the one that its card would order.
     const seconds = args.seconds ? wish : Number(draft.videoInput?.seconds) || wish;
-    const owed = await whyOwed({ node: draft, request: { seconds } }, { gateway, generations });
+    const followed = { gateway, generations };
+    const owed = await whyOwed({ node: draft, request: { seconds } }, followed);
     if (owed) throw new Refusal(owed);
+    const same = draft.late?.filter(({ isSame }) => isSame) ?? [];
+    const comes = await Promise.all(same.map(({ task }) => mayCome(task, seconds, followed)));
 
     await access.permission(project_id, "generate", scope);
     const project = await access.project(project_id, scope);
@@ -106,6 +109,7 @@ export function createVideoJobs(options: VideoJobsOptions) {
       prompt: draft.videoInput?.prompt ?? "",
       seconds,
       model: videoCapsOf(canvasVideoModelId(model))?.label ?? model,
+      late: same.find((_, index) => comes[index])?.title,
     });
     if (isApproved !== true) return ledger.update(job, { status: "declined", args: undefined });
 
