@@ -76,6 +76,9 @@ test("only the user's own words let a run jump", () => {
     guardAt(1, { message }).guard.validateToolCall("generate_image", picture("场景_2A"));
   expect(refusal("跳过前面的步骤")).toContain("stage4-5-visual");
   expect(refusal("不要跳过前面的步骤")).toContain("stage1-brief");
+  const saved = guardAt(4).guard.serialize()!;
+  const { guard } = guardAt(1, { saved, message: "直接进入阶段2吧" });
+  expect(guard.validateToolCall("generate_video", {})).toContain("尚未在画布生成");
 });
 
 test("a frame that is asked for again is the film's, and holds for its other pictures", () => {

@@ -61,11 +61,12 @@ export function createXijuGuard(options: GuardOptions = {}) {
   const state = restoreState(options.saved);
   if (!options.saved) {
     state.autoStagePipeline = options.autoStagePipeline === true;
+    // Of a film that is under way 直接进入阶段2 only means that it goes on.
+    state.allowStageJump = STAGE_JUMP.test(message);
     // The genre and the length were chosen on the skills page.
     if (family.isDramaGenre) state.stageQuestions.add(1);
   }
   state.oneShotMode ||= isOneShot(message) && !state.autoStagePipeline;
-  state.allowStageJump ||= STAGE_JUMP.test(message);
   state.videoModelId = options.videoModelId || state.videoModelId;
   const guard: Guard = {
     ...family,
