@@ -103,7 +103,7 @@ export interface Turn {
 }
 
 interface Label {
-  /** Empty for （OS） alone, which goes on with whoever speaks. */
+  /** Empty for （OS） alone, which goes on with the person who speaks. */
   name: string;
   /** So only a speaker's name is written: 林夏（OS）. */
   isMarked: boolean;
@@ -242,7 +242,8 @@ export function lineReader(people: string[], { lines = [], told = "" }: Known): 
   return (line) => {
     const begun: (Label & Pick<Turn, "speaker">)[] = [];
     for (const label of labelsIn(line, pattern)) {
-      const speaker = label.name ? speakerOf(label) : begun.at(-1)?.speaker;
+      const last = begun.at(-1)?.speaker;
+      const speaker = label.name ? speakerOf(label) : isNarrator(last) ? undefined : last;
       if (speaker || !label.name) begun.push({ ...label, speaker });
     }
     const turns = begun.map(({ speaker, isOff, at, from }, index): Turn => {
