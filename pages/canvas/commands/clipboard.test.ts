@@ -205,6 +205,19 @@ test.each([
   expect(canvas.promptTextForModel(copy)).toBe("@图1 走来，图2是她的包");
 });
 
+test("the pictures of a copied film keep their numbers when another is connected", () => {
+  const [cup, street, lamp] = ["cup", "street", "lamp"].map(
+    (src) => canvas.addNode("image", { src, status: "ready" })!,
+  );
+  const film = canvas.addNode("video", { prompt: "图1里的杯子放在图2的街上" })!;
+  for (const { id } of [cup, street]) canvas.connectNodes(id, film.id);
+  canvas.state.selected = new Set([film.id]);
+  canvas.duplicateSelected();
+  const copy = canvas.state.nodes.at(-1)!;
+  canvas.connectNodes(lamp.id, copy.id);
+  expect(canvas.referenceImagesFor(copy).map(({ src }) => src)).toEqual(["cup", "street", "lamp"]);
+});
+
 test("a film that was copied with a picture that is still being drawn is not ordered without it", () => {
   const her = canvas.addNode("image", { status: "generating" })!;
   const film = canvas.addNode("video", { prompt: `${promptMarker(her.id)} 走来` })!;

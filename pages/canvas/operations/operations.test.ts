@@ -174,6 +174,13 @@ test("a picture that an agent has numbered stays the one that is meant, whatever
   film.modelId = "video-frames";
   update({ reference_node_ids: ids(her, rain) });
   expect(sent()).toBe("雨 看 她");
+
+  // What is added comes behind what the card has itself.
+  film.references = [{ id: door.id, name: "门", src: "门", kind: "image" }];
+  update({ reference_node_ids: [], prompt: "@图1 开了" });
+  film.references = [{ id: door.id, name: "门", src: "门", kind: "image" }];
+  update({ append_reference_node_ids: ids(her), prompt: "@图1 开了，@图2 出来" });
+  expect(sent()).toBe("门 开了，她 出来");
 });
 
 test("a speech that an agent has ordered is bought again in the same voice, at the same pace", () => {

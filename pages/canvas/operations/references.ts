@@ -1,6 +1,6 @@
 import { videoCapsOf } from "../../../common/models/catalogue-rules";
 import { connectedNodes } from "../../../common/models/inputs";
-import { awaitedPicture, orderBySlot, ownSources } from "../../../common/models/references";
+import { awaitedPicture, orderBySlot, ownSources, videoRefKey } from "../../../common/models/references";
 import type { MediaKind } from "../../../common/models/types";
 import {
   promptMarker,
@@ -76,6 +76,9 @@ export function attachReferenceEdges(
     // The new ones count in the order in which they are given.
     for (const order of ORDERS) if (target[order]?.length) target[order] = [];
   }
+  // What the card has itself would come behind what is connected.
+  const isCounted = target.references?.length > 0 && !target.videoRefOrder?.length;
+  const before = isCounted ? canvas.referenceImagesFor(target).map(videoRefKey) : [];
   const linked: string[] = [];
   for (const given of Array.isArray(ids) ? ids.slice(0, MAX_REFERENCES) : []) {
     const from = String(given ?? "").trim();
@@ -85,6 +88,7 @@ export function attachReferenceEdges(
     state.edges.push({ id: `edge-${timeMark()}-${linked.length}-${chance}`, from, to: target.id });
     linked.push(from);
   }
+  if (before.length > 0 && linked.length > 0 && !replace) target.videoRefOrder = before;
   if (replace || linked.length > 0) canvas.hooks.edgesChanged.run();
   return linked;
 }

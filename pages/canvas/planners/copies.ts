@@ -63,11 +63,12 @@ function feed(
       : ["text", "table", "subject"].includes(source.type),
   );
   const isPictured = ({ source }: { source: CanvasNode }) => ["image", "subject"].includes(source.type);
-  // Prompts may count the pictures.
-  if (linked.some(isPictured) && !copy.videoRefOrder?.length)
-    copy.videoRefOrder = feeding
-      .filter(isPictured)
-      .flatMap(({ source }) => (source.members ?? [{ id: source.id }]).map(({ id }) => videoRefKey({ id })));
+  // Prompts may count the pictures, and others that are connected later come behind these.
+  if (!copy.videoRefOrder?.length) {
+    const fed = feeding.filter(isPictured).flatMap(({ source }) => source.members ?? [{ id: source.id }]);
+    const own = copy.references.filter(({ kind = "image" }) => kind === "image");
+    copy.videoRefOrder = [...new Set([...fed, ...own].map(({ id }) => videoRefKey({ id })))];
+  }
   for (const { source, hidden } of linked) layEdge(canvas, source, copy, { hidden });
   const members = new Set(linked.flatMap(({ source }) => source.members?.map((member) => member.id) ?? []));
   copy.references = copy.references.filter((one) => !members.has(one.id));
