@@ -206,6 +206,7 @@ test("a film is shown as it will be made, with what the call changes of its node
   const changed = shown({ prompt: "新的画面", model: "video-value", seconds: 12, ratio: "9:16" });
   expect(changed).toMatch(/12 秒 · 9:16.*新的画面/);
   expect(changed).not.toMatch(/旧模型|旧的画面/);
+  expect(shown({ model: "video-turbo", resolution: "720P" })).toContain("768p");
 });
 
 test("a picture's price names what it follows, in the order in which its prompt numbers it", () => {

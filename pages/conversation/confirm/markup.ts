@@ -53,6 +53,7 @@ function filmOf({ tool, args }: ConfirmRequest) {
   // A node may ask for more than one take gives.
   const longest = videoCapsOf(args.model ?? node.modelId)?.duration.max ?? Number.POSITIVE_INFINITY;
   const seconds = args.seconds ?? (node.videoSeconds && Math.min(node.videoSeconds, longest));
+  const quality = asText(args.resolution) || asText(node.videoResolution);
   return {
     title: node.title,
     madeFrom: [...new Set([...connected, ...own.map(({ id }) => id)])].flatMap((id) => find(id) ?? []),
@@ -64,9 +65,8 @@ function filmOf({ tool, args }: ConfirmRequest) {
       model || node.model,
       seconds && `${seconds} 秒`,
       args.ratio || node.videoRatio,
-      args.resolution
-        ? offeredTier(asText(args.resolution), args.model ?? node.modelId)
-        : node.videoResolution,
+      // Another model may have another one in its place.
+      args.resolution || args.model ? offeredTier(quality, args.model ?? node.modelId) : quality,
     ].filter(Boolean),
   };
 }
