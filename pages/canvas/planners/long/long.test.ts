@@ -21,6 +21,7 @@ import { edit, removeNodes } from "../laying";
 import { installLongVideos } from ".";
 import { longformGroupBarMarkup } from "./bar";
 import { openBatchFrameDialog } from "./batch-frames";
+import { soundsFor } from "./film/cast";
 import { materialsOf, type PlannedFilm } from "./film/draft";
 import { buildLongfilmStoryboard } from "./film/layout";
 import { type LongNode, longformFrameRows, longformShots } from "./group";
@@ -280,6 +281,19 @@ test("in written shots each line is its speaker's, and a voice goes only to wher
   ]);
   const heard = films().filter(({ refAudios }) => refAudios?.length);
   expect(heard.map(({ prompt }) => /给您票/.test(prompt))).toEqual([true]);
+});
+
+test.each([
+  ["林夏", "", [true, false, true]],
+  ["林夏", "<Subject 1> 用 @<ref:v> 的音色", [true, true, true]],
+  ["旁白", "", [true, true, true]],
+  ["", "", [true, true, true]],
+])("a voice that is %j's goes to no written shot of others, unless it is named: %s", (owner, named, sent) => {
+  const shots = ["林夏：走吧。", "陈默：好。", ""].map((said) => ({ said }));
+  const storyBible = { characters: [], materials: { v: owner } };
+  const film = { prompt: `[Shot 1] 车站 ${named}`, storyBible, shots } as unknown as PlannedFilm;
+  const voice = { id: "v", name: "录音.mp3", src: "v" };
+  expect(shots.map(({ said }) => soundsFor([voice], film, [], said).length > 0)).toEqual(sent);
 });
 
 test("who is only seen in another's shot lends them no voice", async () => {

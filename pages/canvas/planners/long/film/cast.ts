@@ -8,7 +8,8 @@ import {
   longfilmLooks,
   longfilmScenePrompt,
 } from "../../../../../common/planning/long/shot-prompts";
-import { stripPromptMarkers } from "../../../../../common/prompts/prompt-tokens";
+import { linesOf } from "../../../../../common/planning/long/shot-reading";
+import { promptMarkers, stripPromptMarkers } from "../../../../../common/prompts/prompt-tokens";
 import { isLaidOut } from "../../../../../common/prompts/structured-prompt";
 import { isNarrator, turnsOf } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";
@@ -93,6 +94,20 @@ export function castOf(film: PlannedFilm, row: LongfilmPlanShot) {
   };
 }
 
+/** Of lines that begin with their speaker. */
+const speakersOf = (said = "") =>
+  linesOf(said).flatMap((line) => /^([^:：]+)[:：]./.exec(line)?.[1].trim() ?? []);
+
+/** Written shots name the sounds that they need. One that stands nowhere in them is still its owner's voice. */
+function isAnothersVoice({ id }: ReferenceRecord, { prompt, storyBible, shots }: PlannedFilm, said = "") {
+  const isNamed = /@音\d|<Audio/i.test(prompt) || promptMarkers(prompt).some(({ refId }) => refId === id);
+  const owner = storyBible?.materials?.[id] ?? "";
+  const speaksIn = (lines?: string) => toldPeople(owner, speakersOf(lines)).length > 0;
+  return (
+    !isNamed && speakersOf(said).length > 0 && !speaksIn(said) && shots.some((shot) => speaksIn(shot.said))
+  );
+}
+
 /**
  * The user's own voices: that of one of the people goes to their shots, under their name, and music is no voice. Written
  * shots say themselves what each sound is for.
@@ -101,6 +116,7 @@ export function soundsFor<Sound extends ReferenceRecord>(
   sounds: Sound[],
   film: PlannedFilm,
   heard = namesOf(film),
+  said?: string,
 ): Sound[] {
   const { materials = {} } = film.storyBible ?? {};
   return sounds.flatMap((sound) => {
@@ -109,7 +125,7 @@ export function soundsFor<Sound extends ReferenceRecord>(
     const speaker = speakers.length === 1 ? speakers[0] : undefined;
     const owner = speaker ?? ownerOf(sound.name, namesOf(film));
     const isUseless = told === "music" || (owner && !heard.includes(owner));
-    if (isUseless && !isLaidOut(film.prompt)) return [];
+    if (isLaidOut(film.prompt) ? isAnothersVoice(sound, film, said) : isUseless) return [];
     return [speaker ? { ...sound, name: speaker } : sound];
   });
 }

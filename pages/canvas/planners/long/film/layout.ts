@@ -181,7 +181,7 @@ function layShots(
         ...charRefs,
         ...(own ? [sliceReference(`lf-clip-${stamp}-${index}`, row, own.slice)] : []),
         // Who speaks in a shot without a list is not known.
-        ...soundsFor(sounds, film, characters?.length ? heard : undefined).map(
+        ...soundsFor(sounds, film, characters?.length ? heard : undefined, said).map(
           ({ id, name = "", src }): Reference => ({ id, kind: "audio", name, src }),
         ),
       ],
