@@ -1,6 +1,8 @@
 import type { Asked } from "./asked";
-import { looksFirst } from "./drama/film";
 import { photosAnswer } from "./photos";
+
+/** "分镜没问题的话，一键直出" */
+const looksFirst = (text: string) => /(?:先|等我)[^。]*(?:看|确认)|的话[，,]/.test(text);
 
 /** What a message says of the form of its film. */
 const formIn = (message: string) =>

@@ -1,4 +1,5 @@
 import { DRAMA_START } from "../../../common/film-sentences";
+import { addNote } from "../../agent/run/hosting";
 import { wantsAllAtOnce } from "../../agent/run/reading";
 import { saysOnlyOneShot } from "../../agent/run/stage-gate";
 import type { Production } from "./production";
@@ -21,5 +22,9 @@ export function holdOneShot(
 }
 
 export async function settleOneShot({ run, guard }: Production, held: string, question = "") {
-  if (held) guard.state.oneShotMode = await wantsAllAtOnce(run, held, question);
+  if (!held) return;
+  guard.state.oneShotMode = await wantsAllAtOnce(run, held, question);
+  // Its skill would have the model ask nothing.
+  if (!guard.state.oneShotMode)
+    addNote(run, "用户说了「一键直出」，但要先看过才往下做：大纲、分镜和图片照常请用户确认。");
 }

@@ -22,9 +22,6 @@ const isOneShot = (clause: string) =>
     clause.trim(),
   );
 
-/** "分镜没问题的话，一键直出" */
-export const looksFirst = (text: string) => /(?:先|等我)[^。]*(?:看|确认)|的话[，,]/.test(text);
-
 export function filmOf({ system, turns: all }: Asked) {
   const briefAt = all.findLastIndex(({ text }) => text.startsWith("[分步阶段交接]"));
   const firstResult = all.findIndex(({ text }) => text.startsWith("[tool:"));
@@ -65,9 +62,10 @@ export function filmOf({ system, turns: all }: Asked) {
     skill: skillIn(system),
     /** The stage that a brief has opened; 0 without one. */
     handoff: briefAt >= 0 ? Number(first.match(/Stage[ -]0?(\d)/)?.[1]) : 0,
-    isOneShot: [wish, ...answers(/./)].some(
-      (text) => !looksFirst(text) && text.split(/[，。！；：\n]/).some(isOneShot),
-    ),
+    // The host has read whether anything is to be seen first.
+    isOneShot:
+      !texts.some((text) => text.includes("但要先看过才往下做")) &&
+      [wish, ...answers(/./)].some((text) => text.split(/[，。！；：\n]/).some(isOneShot)),
     seconds: seconds >= 15 && seconds <= 90 ? seconds : 30,
     product: productIn(wish),
     photo: [...texts.join("\n").matchAll(/(?:已在画布上，|原始产品参考图 )node_id：([^,。（]+)/g)].at(
