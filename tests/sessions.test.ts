@@ -207,6 +207,7 @@ test("what a page copies at its watcher's press is told, and nothing that anothe
     () => undefined,
     (news) =>
       "cursor" in news ||
+      "copying" in news ||
       copied.push("copied" in news ? news.copied : news.copiedPicture.slice(0, PICTURE.length)),
   );
   const select = "this.nextSibling.select();";

@@ -93,7 +93,9 @@ export const browser = {
   /** How the pointer looks over what it has come upon, as a style names it. */
   onPointer: event<{ surface: Surface; cursor: string }>("kelvo:browser:pointer"),
   /** The page has copied this at the user's press: a text, or a picture's data address. */
-  onCopied: event<{ surface: Surface; copied?: string; copiedPicture?: string }>("kelvo:browser:copied"),
+  onCopied: event<{ surface: Surface; copying?: true; copied?: string; copiedPicture?: string }>(
+    "kelvo:browser:copied",
+  ),
   input: notice<{ surface: Surface; event: SurfaceInput }>("kelvo:browser:input"),
   /** Files that the user lets fall on the shown page, by their paths. */
   drop: notice<{ surface: Surface; x: number; y: number; files: string[] }>("kelvo:browser:drop"),

@@ -58,9 +58,7 @@ function guard(tellName: string, copiedName: string) {
   );
 
   // The browser of an unseen page has a clipboard of its own. Without a press a page copies for nobody.
-  function tellCopied(news: Copied, isPressed = navigator.userActivation.isActive) {
-    if (Object.values(news).some(Boolean) && isPressed) tell(news);
-  }
+  const isPressed = () => navigator.userActivation.isActive;
   function hearCopy(event: ClipboardEvent) {
     let copied = "";
     const heard = new AbortController();
@@ -72,17 +70,21 @@ function guard(tellName: string, copiedName: string) {
     for (const place of event.composedPath()) place.addEventListener(event.type, read, heard);
     setTimeout(() => {
       heard.abort();
-      tellCopied({ copied });
+      if (copied && isPressed()) tell({ copied });
     });
   }
   addEventListener("copy", hearCopy, true);
   addEventListener("cut", hearCopy, true);
-  // A large picture is ready long after the press.
+  // A large picture is ready long after the press; until then its user may already want to paste it.
   const pressed = new Set<number>();
   addEventListener(copiedName, (event) => {
     const { call, news } = JSON.parse((event as CustomEvent).detail) as { call: number; news?: Copied };
-    if (news) tellCopied(news, pressed.delete(call));
-    else if (navigator.userActivation.isActive) pressed.add(call);
+    if (news) {
+      if (pressed.delete(call)) tell(news);
+    } else if (isPressed()) {
+      pressed.add(call);
+      tell({ copying: true });
+    }
   });
 
   addEventListener(
@@ -123,8 +125,8 @@ function hearClipboard(copiedName: string) {
         const copied: Promise<void> = Reflect.apply(copy as () => Promise<void>, self, given);
         copied
           .then(() => newsOf(given[0]))
-          .then(tell)
-          .catch(() => undefined);
+          .catch(() => ({ copied: "" }))
+          .then(tell);
         return copied;
       },
     });

@@ -37,8 +37,8 @@ export interface PageFrame extends Size {
   bytes: Uint8Array;
 }
 
-/** What the page has copied: a text, or a picture's data address. */
-export type Copied = { copied: string } | { copiedPicture: string };
+/** What the page has copied: a text, or a picture's data address. `copying`: one of them follows, empty when it failed. */
+export type Copied = { copied: string } | { copiedPicture: string } | { copying: true };
 
 /** The style of the pointer by what it has come upon, or what the page has copied at its watcher's press. */
 export type PageNews = { cursor: string } | Copied;

@@ -36,3 +36,20 @@ test("a paste right after a cut brings what was cut, though the clipboard is sti
   );
   expect(paste("别处复制的")).toBe(false);
 });
+
+test("what is pasted elsewhere waits from the moment in which a page begins to copy a picture", async () => {
+  let hear!: (news: object) => void;
+  const browser = { onFrame() {}, onPointer() {}, onCopied: (listener: typeof hear) => (hear = listener) };
+  let written!: () => void;
+  const write = vi.fn(() => new Promise<void>((resolve) => (written = resolve)));
+  window.kelvoDesktop = { clipboard: { write } } as any;
+  createSurface(document.createElement("div"), "pane", { browser, clipboard: { write } } as any);
+  let isPasted = false;
+  hear({ surface: "pane", copying: true });
+  void window.copyUnderWay!.then(() => (isPasted = true));
+  hear({ surface: "pane", copiedPicture: "data:image/png;base64,AAAA" });
+  await vi.waitFor(() => expect(write).toHaveBeenCalled());
+  expect(isPasted).toBe(false);
+  written();
+  await vi.waitFor(() => expect(isPasted).toBe(true));
+});

@@ -4,6 +4,8 @@ import { copyUnderWay, isOwnWindow, writePicture } from "../shell/clipboard";
 import { ignore } from "./context";
 
 const LINE = 40;
+/** A page that has begun to copy may never be done. */
+const LONGEST_COPY_MS = 10_000;
 
 const modifiersOf = ({ altKey, ctrlKey, metaKey, shiftKey }: MouseEvent | KeyboardEvent) =>
   (altKey ? 1 : 0) | (ctrlKey ? 2 : 0) | (metaKey ? 4 : 0) | (shiftKey ? 8 : 0);
@@ -131,13 +133,22 @@ export function createSurface(
   }
   const copySelection = () => browser.selection({ surface }).then(copy);
   // What follows, a paste perhaps, waits for it, too.
-  browser.onCopied(({ surface: from, copied = "", copiedPicture: picture }) => {
+  let arrived: () => void = ignore;
+  browser.onCopied(({ surface: from, copying: begins, copied = "", copiedPicture: picture }) => {
     if (from !== surface) return;
+    if (begins) {
+      const arrival = new Promise<void>((resolve) => {
+        arrived = resolve;
+        setTimeout(resolve, LONGEST_COPY_MS);
+      });
+      return void copyUnderWay(arrival);
+    }
     copyNext(async () => {
       if (!picture) return copy(copied);
       if (held) held.text = "";
       await writePicture(picture, async () => (await fetch(picture)).blob());
     });
+    void copying.then(arrived);
   });
 
   const key = (action: "down" | "up") => (event: KeyboardEvent) => {
