@@ -148,11 +148,14 @@ const PACE_FORM = `输出 {"wants":"…"}，照抄下面两个英文词中的一
 all：从现在起一次做完，中途不用再给用户看，例如「保温杯，30秒，一键直出」「别问我，一键直出」，或者看过大纲后说「大纲可以，一键直出」
 look：还没做出来的大纲、分镜或图片要先给用户看，没有问题才往下做，例如「分镜没问题的话，一键直出」「等我看过图，再一键直出」`;
 
-/** Whether somebody who has said 一键直出 among other things wants to see nothing before all is made. */
+/**
+ * Whether somebody who has said 一键直出 among other things wants to see nothing before all is made. So it is without an
+ * answer.
+ */
 export async function wantsAllAtOnce(run: Run, said: string, question = ""): Promise<boolean> {
   const asked = question
     ? `助手问：\n${cutTo(question, REPLY_CHARS)}\n\n用户回答：`
     : "用户要做一部片子，说：";
   const answer = await answerOf(run, PACE, `${asked}\n${cutTo(said, MESSAGE_CHARS)}\n\n${PACE_FORM}`);
-  return /^\W*all(?!\s*\w)/i.test(asText(outermostObject(answer)?.wants ?? answer));
+  return !/^\W*look(?!\W*\w)/i.test(asText(outermostObject(answer)?.wants ?? answer));
 }

@@ -30,6 +30,28 @@ test.each([
   },
 );
 
+test.each(["", "用户想要一键直出", '{"wants":"all|look"}', "look|all", new Error("busy")])(
+  "一键直出 has no pauses where no model can say that something is to be seen first: %s",
+  async (reading) => {
+    const studio = openStudio();
+    studio.reading = reading;
+    const message = `${POXI.message}。分镜没问题的话，一键直出`;
+    const { headers, isStagePause } = await studio.run({ ...POXI, message, stepByStep: true });
+    expect([headers.includes("Stage 3 分镜确认"), isStagePause]).toEqual([false, false]);
+    expect(studio.readings.length).toBeGreaterThan(0);
+    expect(studio.canvas.of("video")).toHaveLength(2);
+  },
+);
+
+test("a film that was to be seen first goes on stopping, whatever is said next", async () => {
+  const studio = openStudio();
+  const message = `${POXI.message}。分镜没问题的话，一键直出`;
+  expect((await studio.run({ ...POXI, message, stepByStep: true })).isStagePause).toBe(true);
+  studio.reading = { film: 1, wants: "go_on" };
+  const next = await studio.run({ ...POXI, message: "可以，往下做", stepByStep: true });
+  expect([next.isStagePause, studio.canvas.of("video").length]).toEqual([true, 0]);
+});
+
 test("who says 一键直出 after the storyboard has seen it", async () => {
   const studio = openStudio();
   await studio.run({ ...POXI, stepByStep: true });

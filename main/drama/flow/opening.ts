@@ -124,9 +124,12 @@ export function openProduction(
     if (guard.isDaihuoShipin && filmSeconds.length === 1 && !texts.some(tellsFilmLength))
       guard.state.filmSeconds = distinct([USUAL_SECONDS, ...filmSeconds]);
   }
-  const pace = isOneShot(input.message) ? input.message : goal;
-  const heldPace = saved?.oneShotMode === true ? "" : holdOneShot({ run, guard }, pace, pace === goal);
   const isNews = from !== undefined && !isTalk && input.message !== from.message;
+  const saysPace = isOneShot(input.message) && (isNews || !saved);
+  // What its order says was read when the film began.
+  if (saved && !saysPace) guard.state.oneShotMode = saved.oneShotMode === true;
+  const heldPace =
+    saved?.oneShotMode === true ? "" : holdOneShot({ run, guard }, saysPace ? input.message : goal);
   if (isNews) guard.hearLength(input.message);
   context.xijuGuard = guard;
   run.skillId ||= staged;

@@ -11,11 +11,9 @@ import type { Production } from "./production";
 export function holdOneShot(
   { run, guard: { state } }: Pick<Production, "run" | "guard">,
   said: string,
-  isOrder = false,
 ): string {
   const isChosen = said.startsWith("一键直出") && DRAMA_START.test(said);
-  const hasSeen = state.wroteStoryboard && !isOrder;
-  const isClear = isChosen || hasSeen || saysOnlyOneShot(said) || !run.input.askQuestion;
+  const isClear = isChosen || state.wroteStoryboard || saysOnlyOneShot(said) || !run.input.askQuestion;
   if (!state.oneShotMode || isClear) return "";
   state.oneShotMode = false;
   return said;
