@@ -57,7 +57,10 @@ function isSaid(given: string): boolean {
   const [label = "", who = ""] = LABEL.exec(text) ?? [];
   if (READ_OR_HEARD.test(who.trim())) return false;
   // Only a voice that it names speaks all the same.
-  if (NO_LINE.test(text)) return text.split(/[，,。；;\s]+/).some((part) => LABEL.test(part) && isSaid(part));
+  if (NO_LINE.test(text))
+    return text
+      .split(/[，,。；;\s]+/)
+      .some((part) => LABEL.test(part) && !NO_LINE.test(part) && isSaid(part));
   const said = text.slice(label.length).trim();
   const plain = said.replace(QUOTE, "");
   if (READ_OR_HEARD.test(plain.replace(/[\s【】]/g, ""))) return false;
@@ -137,7 +140,7 @@ function labelsOf(people: string[]) {
   const known = names.join("|") || "(?!)";
   const speakers = [
     `(?<known>${known})\\s*(?<mark>${OFF_MARK}|${NARRATOR}|画外音?)`,
-    `(?<name>${[...names, ...ANY_NAME].join("|")})(?<how>${HOW})`,
+    `\\[?(?<name>${[...names, ...ANY_NAME].join("|")})\\]?(?<how>${HOW})`,
   ].join("|");
   const off = `${bracketed(HEARD)}\\s*`;
   const colon = `\\s*${COLON}(?!//)\\s*(?<off>${off})?`;
@@ -149,15 +152,24 @@ function labelsOf(people: string[]) {
 
 const IS_OFF_MARK = new RegExp(`^${HEARD}$`);
 const IS_INNER = new RegExp(`^(?!(?:${NARRATING})$)${OFF_MARK}$`);
+/** "搭载鸿蒙 OS：更流畅" goes on with one. */
+const BEGINS_SENTENCE = /(?:^|[\n。！？!?.…~～”」"])\s*$/;
+const EXPLAINS = new RegExp(bracketed("解说"));
 const isHeardOnly = (how: string) =>
   how.split(/[（(【）)】，,、/·;；]/).some((part) => IS_OFF_MARK.test(part.trim()));
 
 function labelsIn(line: string, pattern: RegExp): Label[] {
   return [...line.matchAll(pattern)].map(({ 0: all, index: at, groups = {} }) => {
     const { own, inner, before, known, mark, off, name: written = known ?? NARRATOR, how = "" } = groups;
-    const name = inner || IS_INNER.test(written) ? "" : written;
-    const isMarked = Boolean(before || mark || off) || name === "" || isHeardOnly(how);
-    return { name, isMarked, isOff: Boolean(own) || isNarrator(name) || isMarked, at, from: at + all.length };
+    const name = inner || (IS_INNER.test(written) && BEGINS_SENTENCE.test(line.slice(0, at))) ? "" : written;
+    const isHeard = Boolean(before || mark || off) || name === "" || isHeardOnly(how);
+    return {
+      name,
+      isMarked: isHeard || EXPLAINS.test(how),
+      isOff: Boolean(own) || isNarrator(name) || isHeard,
+      at,
+      from: at + all.length,
+    };
   });
 }
 
