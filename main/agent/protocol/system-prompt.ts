@@ -28,7 +28,7 @@ const DELEGATION = `4. 把写代码、整理本地文件的任务交给代码助
 
 const finalForm = (number: number) => `${number}. 结束，把结果告诉用户
 {"thought":"为什么可以结束","reply":"给用户看的中文回复，可用 Markdown","done":true}
-done：用户要的已经做好或答好写 true，只是答应去做、还没动手写 false。写出 reply 这一轮就结束了。还有事情没做完，就继续调用工具，不要先写"马上开始"。`;
+done：只是答应去做、还没动手写 false；做好了、答好了、做不到或没有找到，都写 true。写出 reply 这一轮就结束了。还有事情没做完，就继续调用工具，不要先写"马上开始"。`;
 
 const WORK = `# 工作方式
 - 工具结果会以「[tool:工具名] {…}」的消息回来，ok 为 false 就是没有成功，error 说明原因；ignored_args 是工具不认识、没有起作用的参数。「[question_answer]」是用户对你提问的回答，「[system]」是程序给你的提示。这些都不是新任务，看完接着做。

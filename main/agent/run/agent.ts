@@ -137,6 +137,7 @@ export function createRun(services: AgentServices, settings: AgentSettings, give
     sentBack: 0,
     keptReply: "",
     keptAfter: 0,
+    keepsPromise: false,
     settledCards: [],
     auditedTable: null,
     emit(event) {

@@ -125,15 +125,12 @@ const ordersWork = ({ input: { message } }: Run) =>
   scheduleOrdersMedia(message) !== "" ||
   HAS_LINK.test(message);
 
-const hasWorked = ({ state, hasCalled }: Run) =>
-  hasCalled || state.toolCalls.length > 0 || state.subtasks.length > 0;
-
 /** Whether nothing was done for a message that wants work, and the reply is too short to be the work itself. */
-function onlyTalks(run: Run, reply: string): boolean {
-  const { context, input } = run;
-  if (hasWorked(run)) return false;
+function onlyTalks(run: Run, reply: string, isPromise: boolean): boolean {
+  const { state, hasCalled, context, input } = run;
+  if (hasCalled || state.toolCalls.length > 0 || state.subtasks.length > 0) return false;
   if (context.unattended && !scheduleOrdersMedia(input.message)) return false;
-  return isMere(run, reply) && (ordersWork(run) || speaksOfWork(reply, toolNames(run)));
+  return isMere(run, reply) && (isPromise || ordersWork(run) || speaksOfWork(reply, toolNames(run)));
 }
 
 /** A list may be written again as a line, and a slogan in quotes. */
@@ -141,11 +138,11 @@ const wordsOf = (text: string) => text.replace(/^\s*\d+[.、)）]|[^\p{L}\p{N}]/
 
 /** What went back may have been the answer, to which the model then only points. */
 export function withSentBack(run: Run, reply: string): string {
-  const { keptReply, keptAfter, input } = run;
+  const { keptReply, keptAfter, keepsPromise, input } = run;
   if (!keptReply || madeSince(run, keptAfter)) return reply;
   const kept = keptReply.replace(CUT_OFF, "");
   // An order is answered by a refusal or a whole text, not by a promise or a claim.
-  const isOrder = ordersMedia(input.message) !== "" || ordersFilm(input.message);
+  const isOrder = keepsPromise || ordersMedia(input.message) !== "" || ordersFilm(input.message);
   const isAnswer = !isOrder || /[不没无]/.test(kept) || !isMere(run, kept);
   const isRewritten = !isPhrase(kept) && reply.length >= kept.length;
   const [before, now] = [wordsOf(kept), wordsOf(reply)];
@@ -163,9 +160,8 @@ export function correction(run: Run, reply: string, others: number, isPromise = 
   // Who was told and says it again means it.
   if (run.sentBack > 0) return hasNextStep ? buildWorkflowRecoveryNudge(run) : "";
   if (others > 0) return leftOut(others);
-  const onlyPromises = isPromise && !hasWorked(run) && !asksBack(reply);
   // Small talk is answered as it comes.
-  if (!asks) return onlyPromises ? NOTHING_CALLED + OR_AS_IT_WAS : "";
+  if (!asks) return isPromise && onlyTalks(run, reply, isPromise) ? NOTHING_CALLED + OR_AS_IT_WAS : "";
   const begun = state.toolCalls.length > 0 || state.questions.length > 0;
   const skipsStages = !begun && !run.flow?.isChange && isStaged(run);
   if (hasNextStep || skipsStages) return buildWorkflowRecoveryNudge(run);
@@ -176,7 +172,7 @@ export function correction(run: Run, reply: string, others: number, isPromise = 
   // Whoever asks about models gets a text about them.
   if (LEAKED_META.test(reply) && !/模型|AI/i.test(input.message))
     return buildDeliverableNudge(run, STAY_ON_TASK);
-  if (onlyPromises || onlyTalks(run, reply)) return buildDeliverableNudge(run, NOTHING_CALLED) + OR_AS_IT_WAS;
+  if (onlyTalks(run, reply, isPromise)) return buildDeliverableNudge(run, NOTHING_CALLED) + OR_AS_IT_WAS;
   // A reply that asks back is no refusal to work.
   if (asksBack(reply)) return "";
   if (deliverableGap(run)) return buildDeliverableNudge(run, "") + OR_AS_IT_WAS;

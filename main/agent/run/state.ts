@@ -244,6 +244,8 @@ export interface Run {
   keptReply: string;
   /** How many calls had been made by then. */
   keptAfter: number;
+  /** By the model's own word it only promised to begin. */
+  keepsPromise: boolean;
   /** Cards of the run that wait to be made, and that the user has ordered or deleted meanwhile. */
   settledCards: string[];
   /** A storyboard table that may be written as it passed its check. */

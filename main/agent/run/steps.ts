@@ -195,6 +195,7 @@ function conclude(
   if (mayBeWanted(push) && !mustWork) {
     run.keptReply = withSentBack(run, reply) + note;
     run.keptAfter = run.state.toolCalls.length;
+    run.keepsPromise = isPromise;
   }
   tell(run, content, push);
   return undefined;

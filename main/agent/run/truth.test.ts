@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test } from "vitest";
+import { beforeEach, describe, expect, test, vi } from "vitest";
 import { FILMS_FOLLOW } from "../unattended";
 import { done, paidTool, type Script, sentText, startAgent } from "./run.fixture";
 import type { AgentRunInput } from "./state";
@@ -288,6 +288,30 @@ describe("a reply without work", () => {
     expect(await run([promise, promise], { message })).toMatchObject({ ok: true, reply });
     expect(sentText(requests.at(-1)).split(ASKED).length - 1).toBe(times);
     expect(requests).toHaveLength(1 + times);
+  });
+
+  test.each<[string, string, string, string, boolean?]>([
+    ["你好", "你好！我是创作助手。", "你好！我会画图。", "你好！我会画图。"],
+    ["这几张排整齐", "好的，我来整理。", "画布是空的。", "画布是空的。"],
+    ["帮我整理文件夹", "没有绑定文件夹。", "好的。", "没有绑定文件夹。\n\n好的。"],
+    ["讲讲构图", "三分法、对称、引导线。".repeat(5), "", "三分法、对称、引导线。".repeat(5)],
+    ["提醒我画画", "该画画了。", "", "该画画了。", true],
+  ])(
+    "is said once, also where its model calls it a promise: %s %s",
+    async (message, reply, then, said, unattended) => {
+      const { run, requests } = startAgent();
+      const summary = await run([{ reply, done: false }, { reply: then }], { message, unattended });
+      expect([summary.reply, requests.length]).toEqual([said, then ? 2 : 1]);
+    },
+  );
+
+  test("a call that says so of itself is carried out all the same", async () => {
+    const bought = vi.fn(async () => done());
+    await startAgent({ tools: [paidTool(bought)] }).run([
+      { tool: "paint", prompt: "猫", done: false },
+      "好了。",
+    ]);
+    expect(bought).toHaveBeenCalledOnce();
   });
 
   test("after a call, also one that the user declined, it stands", async () => {
