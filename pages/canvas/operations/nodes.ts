@@ -271,6 +271,7 @@ export function installNodeTools(canvas: Canvas) {
     if (!node.src && isMedia(kind)) canvas.ensureGeneration(node);
     followRun(node);
     const linked = attachReferenceEdges(canvas, node, args.reference_node_ids);
+    if (node.type === "video") node.ratioNamed ??= false;
     takeShape(node, linked);
     if (node.prompt) node.prompt = namePictures(canvas, node, node.prompt);
     noteWords(node);
@@ -325,8 +326,9 @@ export function installNodeTools(canvas: Canvas) {
       ...(replaces ? attachReferenceEdges(canvas, node, reference_node_ids, true) : []),
       ...attachReferenceEdges(canvas, node, append_reference_node_ids),
     ];
-    // A part of a longer film keeps the frame of the others.
-    if (!node.parentId) takeShape(node, linked);
+    // A part of a longer film keeps the frame of the others; of an older one nobody knows whether it was asked for.
+    const mayBeNamed = node.agentPrompt !== undefined && node.ratioNamed === undefined;
+    if (!node.parentId && !mayBeNamed) takeShape(node, linked);
     if (prompt && node.prompt) node.prompt = namePictures(canvas, node, node.prompt);
     if (!isUsers && (prompt !== undefined || node.agentPrompt)) noteWords(node);
     const size = table && { rows_before: rowsBefore, rows: table.rows.length };

@@ -127,9 +127,12 @@ test("a film that is laid from upright pictures is upright, unless its ratio was
 
   const connect = (film: CanvasNode) =>
     run("canvas_update_node", { id: film.id, append_reference_node_ids: [photo.id] });
-  const [users, wide] = [canvas.addNode("video")!, write({ kind: "video", ratio: "16:9" })];
-  for (const film of [users, wide]) connect(film);
-  expect([users.videoRatio, wide.videoRatio]).toEqual(["9:16", "16:9"]);
+  const lays = [{}, { ratio: "16:9" }, { ratio: "16:9" }].map((more) => write({ kind: "video", ...more }));
+  const films = [canvas.addNode("video")!, ...lays];
+  // As it was stored before that was noted.
+  delete films[3].ratioNamed;
+  for (const film of films) connect(film);
+  expect(films.map(({ videoRatio }) => videoRatio)).toEqual(["9:16", "9:16", "16:9", "16:9"]);
 });
 
 test.each([
