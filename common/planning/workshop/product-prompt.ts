@@ -45,12 +45,13 @@ function subjectsOf(references: ProductFilm["references"]) {
 const PRESENTER = "主播";
 
 /** Who says what in a film with one presenter. */
-function speechOf({ shots, references }: ProductFilm, tags: (role: ReferenceRole) => string[]) {
+function speechOf({ references }: ProductFilm, tags: (role: ReferenceRole) => string[]) {
   const presenters = [
     ...references.flatMap(({ role, name }) => (role === "character" ? name : [])),
     PRESENTER,
   ];
-  const read = lineReader(presenters, { lines: shots.flatMap(({ spoken }) => spoken ?? []) });
+  // 之前：暗沉！ and 之后：发光！ are both hers.
+  const read = lineReader(presenters, {});
   const voice = tags("voice").length > 0 ? `沿用 ${tags("voice")[0]} 音色` : "";
   const said = ({ speaker = PRESENTER, isOff, text }: Turn) => {
     const line = `“${cleanText(withinQuotes(text))}”`;
