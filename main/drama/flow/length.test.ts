@@ -280,6 +280,12 @@ test.each([
   expect(lastTime(studio)).toBe("30s");
 });
 
+test("a time that stands by itself is the film's, and no model has to judge it", async () => {
+  const studio = openStudio();
+  await studio.run({ ...POXI, message: "卖蓝牙耳机 45秒 竖屏", stepByStep: true });
+  expect(studio.runStore.list()[0]!.xijuGuard).toMatchObject({ filmSeconds: [45] });
+});
+
 test("the breakdown of a source is as long as the source, whatever film is made from it", async () => {
   const studio = openStudio();
   const columns = ["镜号", "时间", "景别与动作", "台词"];

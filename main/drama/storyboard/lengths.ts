@@ -76,7 +76,7 @@ export const tellsFilmLength = (text: string) =>
   saidOfFilm(text).length > 0 ||
   clausesIn(text)
     .flatMap(timesIn)
-    .some(({ before, after }) => before.trim() === "" && ALONE.test(after.trim()));
+    .some(({ before, after }) => /(?:^|\s)$/.test(before) && ALONE.test(after.split(/\s/)[0]));
 
 /**
  * The length that the text gives the film and no drama can have; 0 when there is none. The user's own words go before
