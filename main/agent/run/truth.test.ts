@@ -144,6 +144,19 @@ describe("the record of a run", () => {
     expect(requests[3].rawMessages[0].content).toContain("写段文案，配条短视频");
   });
 
+  test("a task that has joined its film was not in vain, though a card is left over", async () => {
+    const result = done({ node_id: "joined", data: { url: "kelvo-media://media/film.mp4" } });
+    const tools = [
+      paidTool(async () => done(), { name: "generate_video", sideEffect: "canvas" }),
+      paidTool(async () => result, { name: "video_stitch_clips", sideEffect: "canvas" }),
+    ];
+    const { run } = startAgent({ tools, services: { canvas } });
+    const calls = [film, call("video_stitch_clips"), { reply: "拼好了。" }, { wants: "made" }];
+    expect(await run(calls, { message: "把昨天的片段拼成一条视频", unattended: true })).toMatchObject({
+      inVain: false,
+    });
+  });
+
   test.each<[string, boolean, object]>([
     ["was refused", true, { ok: false, error: "画面违规" }],
     ["was refused, and charged", false, { ok: false, error: "没有存下", credits: 5 }],

@@ -42,7 +42,8 @@ export async function wasInVain(run: Run): Promise<boolean> {
   );
   const waiting = new Set(limit.maxCredits > 0 ? waitingCards(run).values() : []);
   // What was drawn for a film is not the film.
-  const lacksFilm = waiting.has("video") && !made(run, /^submit_video_node$/);
+  const lacksFilm =
+    waiting.has("video") && !made(run, /^(?:submit_video_node|video_edit_local|video_stitch_clips)$/);
   const wantsFilm = lacksFilm && (await wantsMedia(run, WAITING.video));
   if (wantsFilm || state.generatedMedia.length > 0) return wantsFilm;
   // A card that stands in for the picture or the script is not what was wanted.
