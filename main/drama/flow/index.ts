@@ -111,7 +111,7 @@ function leadProduction(production: Production, options: DramaOptions): RunFlow 
   return {
     ...flow,
     async begin() {
-      await settleOneShot(production, production.heldPace);
+      await settleOneShot(production, production.unclearPace);
       await placeProductPhotos(production, options.saveMedia);
       await collectPictures(production);
       await takeLandedPictures(production);

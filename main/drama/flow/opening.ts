@@ -23,7 +23,7 @@ import type { DramaImageRecord } from "../pictures";
 import { lengthsIn, tellsFilmLength, USUAL_SECONDS } from "../storyboard/lengths";
 import { distinct } from "../text";
 import { unfitFrames } from "./film";
-import { holdOneShot } from "./pace";
+import { unclearPace } from "./pace";
 import { stageBefore } from "./pauses";
 import type { Production } from "./production";
 
@@ -128,8 +128,8 @@ export function openProduction(
   const saysPace = isOneShot(input.message) && (isNews || !saved);
   // What its order says was read when the film began.
   if (saved && !saysPace) guard.state.oneShotMode = saved.oneShotMode === true;
-  const heldPace =
-    saved?.oneShotMode === true ? "" : holdOneShot({ run, guard }, saysPace ? input.message : goal);
+  const unread =
+    saved?.oneShotMode === true ? "" : unclearPace({ run, guard }, saysPace ? input.message : goal);
   if (isNews) guard.hearLength(input.message);
   context.xijuGuard = guard;
   run.skillId ||= staged;
@@ -145,7 +145,7 @@ export function openProduction(
     done: new Set(),
     isChange: film ? filmOf(film)!.isDone : from?.isChange === true,
     isDeclined: false,
-    heldPace,
+    unclearPace: unread,
     placedPhotos: 0,
     namesLength: isNews && lengthsIn(input.message).length > 0,
     lacksPictures: from?.lacksPictures === true,

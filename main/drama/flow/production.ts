@@ -25,7 +25,7 @@ export interface Production {
   /** The user has turned down the host's card, and has confirmed nothing since. */
   isDeclined: boolean;
   /** Words with 一键直出 that may want to see something first; empty when they are clear. */
-  heldPace: string;
+  unclearPace: string;
   /** The run's message says how long the film is to be. */
   namesLength: boolean;
   /** The length of the storyboard that was refused last for it. */
