@@ -191,7 +191,11 @@ export function replicateDialogueParts(canvas: Canvas, node: CanvasNode, count: 
   if (!lines.some(isLine)) return Array.from({ length: count }, () => lines.join("\n"));
   if (lines.length >= count) return [...lines.slice(0, count - 1), lines.slice(count - 1).join("\n")];
   const read = lineReader([], { lines });
-  if (lines.length === 1) return splitDialogueEvenly(lines[0], count, read, SENTENCES);
+  if (lines.length === 1) {
+    // Behind a narrator somebody else may speak: 旁白：三年后。林夏：到了。
+    const isOnes = lines[0].split(/[:：]/).length < 3;
+    return splitDialogueEvenly(lines[0], count, isOnes ? read : undefined, SENTENCES);
+  }
   const sentences = lines.flatMap((line) =>
     splitDialogueEvenly(line, line.length, read, SENTENCES).filter(Boolean),
   );
