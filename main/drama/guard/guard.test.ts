@@ -77,8 +77,10 @@ test("only the user's own words let a run jump", () => {
   expect(refusal("跳过前面的步骤")).toContain("stage4-5-visual");
   expect(refusal("不要跳过前面的步骤")).toContain("stage1-brief");
   const saved = guardAt(4).guard.serialize()!;
-  const { guard } = guardAt(1, { saved, message: "直接进入阶段2吧" });
-  expect(guard.validateToolCall("generate_video", {})).toContain("尚未在画布生成");
+  const later = (message: string) =>
+    guardAt(1, { saved, message }).guard.validateToolCall("generate_video", {});
+  expect(later("直接进入阶段2吧")).toContain("尚未在画布生成");
+  expect(later("跳过所有步骤")).not.toContain("尚未在画布生成");
 });
 
 test("a frame that is asked for again is the film's, and holds for its other pictures", () => {

@@ -39,8 +39,9 @@ export interface GuardOptions {
   storyPrototypes?(): ReadonlySet<string>;
 }
 
-const STAGE_JUMP =
-  /(?<![不别禁][要得许止]?)跳过(?:前面|前置|所有|全部)的?(?:所有|全部)?(?:阶段|步骤|流程)|(?<![不别禁][要得许止]?)直接(?:进入|从)\s*(?:Stage|阶段)[\s-]*0?[2-6]/i;
+const SKIPS_STAGES = /(?<![不别禁][要得许止]?)跳过(?:前面|前置|所有|全部)的?(?:所有|全部)?(?:阶段|步骤|流程)/;
+/** Of a film that is under way it only means that it goes on. */
+const ENTERS_STAGE = /(?<![不别禁][要得许止]?)直接(?:进入|从)\s*(?:Stage|阶段)[\s-]*0?[2-6]/i;
 
 /** Whoever says so has a storyboard already; 电影感的分镜 is yet to be written. */
 const BY_STORYBOARD =
@@ -61,11 +62,11 @@ export function createXijuGuard(options: GuardOptions = {}) {
   const state = restoreState(options.saved);
   if (!options.saved) {
     state.autoStagePipeline = options.autoStagePipeline === true;
-    // Of a film that is under way 直接进入阶段2 only means that it goes on.
-    state.allowStageJump = STAGE_JUMP.test(message);
+    state.allowStageJump = ENTERS_STAGE.test(message);
     // The genre and the length were chosen on the skills page.
     if (family.isDramaGenre) state.stageQuestions.add(1);
   }
+  state.allowStageJump ||= SKIPS_STAGES.test(message);
   state.oneShotMode ||= isOneShot(message) && !state.autoStagePipeline;
   state.videoModelId = options.videoModelId || state.videoModelId;
   const guard: Guard = {
