@@ -56,7 +56,8 @@ export const ownSources = (scene: Scene, node: GenerationRecord): GenerationReco
     return source?.type === (kind || "image") ? source : [];
   });
 
-const isBeingMade = ({ type, status }: GenerationRecord) => type === "image" && MAKING.includes(status ?? "");
+export const isBeingMade = ({ type, status }: GenerationRecord) =>
+  type === "image" && MAKING.includes(status ?? "");
 
 /** The first picture among the node's own references that is being drawn anew: sent now, it would be the old one. */
 const awaitedOwnPicture = (scene: Scene, node: GenerationRecord) => ownSources(scene, node).find(isBeingMade);

@@ -23,6 +23,9 @@ import type { GenerationRecord, ReferenceRecord, Scene } from "./types";
 import { longfilmDurationRequest } from "./video-rules";
 
 export const PICTURE_AWAITED = "图片还没生成完成";
+/** Nobody is drawing it: whoever only heard that it is awaited would wait for good. */
+export const pictureMissing = ({ title }: GenerationRecord) =>
+  `提示词里的「${title}」还没有图片，先生成它，或从提示词里去掉`;
 
 export interface UnusedInput {
   id: string;

@@ -1,12 +1,12 @@
 import { CLONE_AUDIO_MODEL } from "../../../common/models/catalogue";
 import { isInternalModel, videoCapsOf } from "../../../common/models/catalogue-rules";
-import { awaitedPicture } from "../../../common/models/references";
+import { awaitedPicture, isBeingMade } from "../../../common/models/references";
 import {
   generationPromptLength,
   promptHardLimitOf,
   refVideoIssue,
 } from "../../../common/models/submit-rules";
-import { PICTURE_AWAITED } from "../../../common/models/unused-inputs";
+import { PICTURE_AWAITED, pictureMissing } from "../../../common/models/unused-inputs";
 import { segmentLengthIssue } from "../../../common/models/video-rules";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
@@ -26,7 +26,8 @@ export function missingInput(canvas: Canvas, node: CanvasNode): Refusal | undefi
     return { message: `${node.model || "这个模型"} 只在点了 logo 里那个 s 之后可用` };
   }
   if (node.type === "audio") return missingScript(canvas, node);
-  if (awaitedPicture(canvas.scene, node)) return { message: PICTURE_AWAITED };
+  const awaited = awaitedPicture(canvas.scene, node);
+  if (awaited) return { message: isBeingMade(awaited) ? PICTURE_AWAITED : pictureMissing(awaited) };
   if (!node.prompt?.trim() && !canvas.canSubmitGeneration(node)) {
     const message = canvas.longfilmDurationRequest(node)
       ? "先写一句要拍什么，或连一段参考视频：长片得有东西可拆"

@@ -152,6 +152,15 @@ test("a film waits for the person whom it names while she is drawn anew, and has
   expect(sent[1].refImages).toEqual(["kelvo-media://media/her.png"]);
 });
 
+test("a film that names a picture which nobody draws says so, and waits for nothing", async () => {
+  const { canvas, toasts, sent } = await startCanvas({});
+  const her = canvas.addNode("image", { title: "女主角" })!;
+  const film = canvas.addNode("video", { prompt: `${promptMarker(her.id)} 走到门口` })!;
+  canvas.connectNodes(her.id, film.id);
+  await canvas.submitGeneration(film);
+  expect([sent, toasts.at(-1)]).toEqual([[], "提示词里的「女主角」还没有图片，先生成它，或从提示词里去掉"]);
+});
+
 test("a copy of a film that is being made has nothing of its run", async () => {
   const taken = later<unknown>();
   const { canvas, sent } = await startCanvas({ video: () => taken.promise });

@@ -1,7 +1,14 @@
 import { videoCapsOf } from "../../../common/models/catalogue-rules";
 import { connectedNodes } from "../../../common/models/inputs";
-import { awaitedPicture, orderBySlot, ownSources, videoRefKey } from "../../../common/models/references";
+import {
+  awaitedPicture,
+  isBeingMade,
+  orderBySlot,
+  ownSources,
+  videoRefKey,
+} from "../../../common/models/references";
 import type { MediaKind } from "../../../common/models/types";
+import { pictureMissing } from "../../../common/models/unused-inputs";
 import {
   promptMarker,
   promptMarkers,
@@ -58,9 +65,9 @@ export function whyAwaited(canvas: Canvas, film: CanvasNode, words?: unknown): s
   const prompt = words ? namePictures(canvas, film, String(words)) : film.prompt;
   const awaited = awaitedPicture(canvas.scene, { ...film, prompt });
   if (!awaited) return "";
-  return awaited.status === "queued" || awaited.status === "generating"
+  return isBeingMade(awaited)
     ? `参考图「${awaited.title}」还在生成，等它完成再提交`
-    : `提示词里的「${awaited.title}」还没有图片，先生成它，或从提示词里去掉`;
+    : pictureMissing(awaited);
 }
 
 /** Connects nodes into another, as far as they exist; answers those that are newly connected. */
