@@ -45,7 +45,11 @@ const ITEM = /^(\d{1,2})(?:[、)）]|\.(?!\d))\s*/;
 export function withoutShotHeads(lines: string[], shots: number): string[] {
   const areItems = lines.length === shots && lines.every((line, at) => ITEM.exec(line)?.[1] === `${at + 1}`);
   const head = areItems ? ITEM : SHOT_HEAD;
-  return head.test(lines[0] ?? "") ? lines.map((line) => line.replace(head, "")).filter(Boolean) : lines;
+  if (!head.test(lines[0] ?? "")) return lines;
+  // Its words may stand in the next line; else nothing is said in that shot.
+  const isHeading = (line: string, next?: string) =>
+    line.replace(head, "") === "" && next !== undefined && !head.test(next);
+  return lines.filter((line, at) => !isHeading(line, lines[at + 1])).map((line) => line.replace(head, ""));
 }
 /** "00:00-00:05", from a film's beginning: a day has such stretches, too. */
 const BEGINNING = /^[（([]?0?0:00\s*[-–—~～至到]\s*\d+:\d/;
