@@ -6,7 +6,7 @@ import { issueLines } from "../guard/edit-notice";
 import { isStoryboardTable } from "../storyboard/table";
 import { textsOf } from "../text";
 import { confirm, hostAsks, picturesCard, picturesPreview, storyboardCard } from "./confirmations";
-import { unfitFrames } from "./film";
+import { isInFilm, unfitFrames } from "./film";
 import { noteFilmed } from "./filmed";
 import { takeLength } from "./length";
 import { forgetLostPictures } from "./lost";
@@ -110,9 +110,9 @@ export async function compileClips(production: Production): Promise<RunEnd | und
 async function afterPictures(production: Production): Promise<RunEnd | undefined> {
   const { oneShotMode, generatedImages } = production.guard.state;
   if (oneShotMode) return compileClips(production);
-  if (hostAsks(production))
-    return confirm(production, picturesCard(generatedImages), () => compileClips(production));
-  return stagePauseAt(production, 6, picturesPreview(generatedImages));
+  const images = generatedImages.filter(isInFilm(production));
+  if (hostAsks(production)) return confirm(production, picturesCard(images), () => compileClips(production));
+  return stagePauseAt(production, 6, picturesPreview(images));
 }
 
 /** The host goes on by itself as soon as the last picture is there. */

@@ -130,6 +130,8 @@ test("whoever makes a film shorter at its pause pays for the keyframes that it s
   await studio.resume(await studio.run(order));
   const shorter = studio.run({ ...order, message: "整片改成30秒" });
   expect(await drawnBy(shorter)).toEqual(["Clip02_KF1", "Clip02_KF2"]);
+  const { reply } = await shorter;
+  expect([reply.includes("（共 8 张资产）"), reply.includes("Clip03")]).toEqual([true, false]);
   await studio.resume(await shorter);
   expect(studio.canvas.of("video")).toHaveLength(2);
   const drawn = await drawnBy(studio.run({ ...order, message: "给女主换件红裙子" }));

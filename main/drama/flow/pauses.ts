@@ -3,7 +3,7 @@ import { findTasks, messageText } from "../../agent/run/messages";
 import type { Message, RunEnd } from "../../agent/run/state";
 import type { XijuGuard } from "../guard";
 import { ofCategory } from "../pictures";
-import { missingFrames } from "./film";
+import { isInFilm, missingFrames } from "./film";
 import { isStepByStep, type Production } from "./production";
 
 /** Step by step, a run stops between its stages, and the next begins with a brief alone. */
@@ -50,7 +50,7 @@ export function stagePauseAt(production: Production, nextStage: number, preview:
       : [
           "阶段 2 完成：参考图与关键帧资产已就绪",
           "阶段 3：编译并生成视频",
-          `（共 ${guard.state.generatedImages.length} 张资产）。`,
+          `（共 ${guard.state.generatedImages.filter(isInFilm(production)).length} 张资产）。`,
           "编译视频提示词并提交生成",
         ];
   const footer = `**${stageDoneLabel}**${count}\n分步模式已在此自动换段并清理前置过程上下文。点击下方 **「${goOnTo(stageLabel)}」**，将以轻量全新上下文${next}。`;
