@@ -1,6 +1,6 @@
 import { findNames } from "../../names-in-text";
 import { soundOf, spokenLength } from "../../prompts/structured-prompt";
-import type { Turn } from "../../prompts/turns";
+import { COLON, type Turn } from "../../prompts/turns";
 import { sum } from "../../values";
 
 /* Lines as users write them: one turn a line, perhaps with the speaker in front. */
@@ -17,11 +17,13 @@ const linesOf = (dialogue: string | undefined) =>
     .map((line) => line.replace(/[ \t]+/g, " ").trim())
     .filter(Boolean);
 
+/** Nobody is called "今晚8", who says "30见". */
+const TURN = new RegExp(`^([^:：]{1,14})${COLON}\\s*(.+)$`);
+
 export function parseDialogueSpeakers(dialogue: string | undefined): DialogueSpeakers {
   const lines = linesOf(dialogue);
   const entries = lines.flatMap((written) => {
-    // Nobody is called "今晚8", who says "30见".
-    const [, speaker, line] = written.match(/^([^:：]{1,14})(?!(?<=\d):[0-5]\d(?!\d))[:：]\s*(.+)$/) ?? [];
+    const [, speaker, line] = TURN.exec(written) ?? [];
     return speaker ? [{ speaker: speaker.trim(), line }] : [];
   });
   const allMatched = lines.length > 0 && entries.length === lines.length;
