@@ -157,7 +157,7 @@ it.each<[string, object, boolean, string, string?]>([
   ["the same with nobody at the window, who wants another film", { late: [own] }, true, ""],
   ["the same order's", { late: [{ ...same, task: "lost" }, same] }, false, "同样的视频「海边」"],
   ["the same order's with nobody at the window", { late: [own, same] }, true, "同样的视频「海边」"],
-  ["the one that its user points at", { late: [chosen] }, false, "选中的视频「海边」"],
+  ["the one that its user points at, but once", { late: [chosen] }, false, "选中的视频「海边」", ""],
   ["another", { late: [{ ...own, id: "other" }] }, false, ""],
   ["one that will not come", { late: [{ ...own, task: "lost" }] }, false, ""],
   ["one that was never answered", unanswered, false, "这个节点上一次的提交没有等到回应", ""],

@@ -40,16 +40,18 @@ async function beforePaying(
   const { node } = await readFilm(args, context);
   const { late = [], videoInput } = node ?? {};
   const { unattended, selected, generation } = context;
-  const names = late.map(async ({ id, title, task, isSame }) => {
+  const names = late.map(async ({ id, title, task, isSame }): Promise<[id: string, name: string]> => {
     const isOwn = id === node?.id;
     // Whoever changes what is late wants another film; that is no reason to wait for a yes that nobody can give.
     const isPointed = isOwn ? !unattended : selected.includes(id);
-    if (!isPointed && (isOwn || !isSame)) return "";
+    if (!isPointed && (isOwn || !isSame)) return [id, ""];
     const seconds = isPointed ? undefined : (args.seconds ?? videoInput?.seconds);
-    if (!(await generation.mayCome(task, seconds))) return "";
-    return isOwn ? "这个节点上一次的视频" : `${isSame ? "同样" : "选中"}的视频「${title}」`;
+    if (!(await generation.mayCome(task, seconds))) return [id, ""];
+    return [id, isOwn ? "这个节点上一次的视频" : `${isSame ? "同样" : "选中"}的视频「${title}」`];
   });
-  const name = (await Promise.all(names)).find(Boolean);
+  const [told, name] = (await Promise.all(names)).find(([, words]) => words) ?? ["", ""];
+  // Once in a run is enough: the other clips of a film are no second try of the chosen one.
+  if (selected.includes(told)) selected.splice(selected.indexOf(told), 1);
   return {
     hasFilm: Boolean(node?.src),
     isUnclear: Boolean(node && isFateOpen(node)) && !unattended,
