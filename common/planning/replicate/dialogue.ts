@@ -1,6 +1,6 @@
 import { findNames } from "../../names-in-text";
 import { soundOf, spokenLength } from "../../prompts/structured-prompt";
-import { COLON, type Turn } from "../../prompts/turns";
+import { COLON, lineReader, type Turn } from "../../prompts/turns";
 import { sum } from "../../values";
 
 /* Lines as users write them: one turn a line, perhaps with the speaker in front. */
@@ -38,6 +38,39 @@ export function turnOf(name: string, entries: DialogueSpeakers["entries"], peopl
   return entries.find(({ speaker }) => speaker === name) ?? entries.find(({ speaker }) => isMeant(speaker));
 }
 
+const MARKS = "[\\s\\p{P}\\p{S}]*";
+
+/**
+ * What was heard in each shot, with the speakers and marks that a model has told. It writes whole sentences, also where
+ * the picture changes inside of one; it may correct a word, but neither move nor drop any.
+ */
+export function heardLines(heard: string[], told: string[] = [], people: string[] = []): string[] {
+  if (!heard.some(soundOf)) return heard.map((line, at) => told[at] || line);
+  const read = lineReader(people, { lines: told });
+  const turns = told.map((line) => linesOf(line).flatMap(read));
+  return heard.map((line, at) => {
+    const own = soundOf(line);
+    if (!own) return line;
+    const exactly = new RegExp(`${[...own].join(MARKS)}[，。！？；…,.!?;”」』]*`, "iu");
+    for (const near of [turns.slice(at, at + 1), turns.slice(Math.max(0, at - 1), at + 2)]) {
+      const all = near.flat();
+      const found = exactly.exec(all.map(({ text }) => text).join("\n"));
+      if (!found) continue;
+      const first = found.input.slice(0, found.index).split("\n").length - 1;
+      return found[0]
+        .split("\n")
+        .map((text, next) => all[first + next].lead + text)
+        .join("\n");
+    }
+    const written = soundOf(turns[at]?.map(({ text }) => text).join(""));
+    const isCorrected =
+      Math.abs(written.length - own.length) <= 2 &&
+      written.slice(0, 2) === own.slice(0, 2) &&
+      written.slice(-2) === own.slice(-2);
+    return isCorrected ? told[at] : line;
+  });
+}
+
 /** Shorter ones are said in any film. */
 const OWN_WORDS = 5;
 
@@ -45,7 +78,7 @@ const OWN_WORDS = 5;
 export function repeatsSource(dialogue: string | undefined, heard: string | undefined): boolean {
   const source = soundOf(heard);
   const own = linesOf(dialogue)
-    .flatMap((line) => line.replace(/^[^:：]{1,14}[:：]/, "").split(/[。！？!?；;…]|\.\s/))
+    .flatMap((line) => line.replace(TURN, "$2").split(/[。！？!?；;…]|\.\s/))
     .map(soundOf)
     .filter((sentence) => sentence.length >= OWN_WORDS);
   return own.length > 0 && own.every((sentence) => source.includes(sentence));

@@ -1,6 +1,7 @@
 import { describe, expect, it } from "vitest";
+import { soundOf } from "../../prompts/structured-prompt";
 import { lineReader } from "../../prompts/turns";
-import { parseDialogueSpeakers, repeatsSource, splitDialogueEvenly, turnOf } from "./dialogue";
+import { heardLines, parseDialogueSpeakers, repeatsSource, splitDialogueEvenly, turnOf } from "./dialogue";
 import { computeAssetHash, computeCompileHash, shortHash } from "./hashes";
 import { buildRewriteMessages, parseRewriteJson } from "./rewrite";
 import { bindReplacedRolesInVisual } from "./roles";
@@ -103,6 +104,40 @@ it.each([
 ])("shares %j out among %i frames", (dialogue, count, shares) => {
   const read = lineReader(["短发店员"], { lines: [dialogue] });
   expect(splitDialogueEvenly(dialogue, count, read)).toEqual(shares);
+});
+
+describe("what was heard", () => {
+  const heard = ["我家以前天天跪着擦地，后来换了这台洗地鸡", "推一遍就干净了。你也试试", "", "好"];
+  it.each([
+    ["as sentences", ["我家以前天天跪着擦地。", "后来换了这台洗地鸡，推一遍就干净了。", "你也试试！", "好"]],
+    [
+      "a sentence later",
+      ["", "我家以前天天跪着擦地。", "后来换了这台洗地鸡，推一遍就干净了。你也试试！", "好。"],
+    ],
+    ["too short", ["我家以前天天跪着擦地，后来换了这台洗地机。", "推一遍就干净了。", "", ""]],
+    ["twice", ["后来换了这台洗地机。", "后来换了这台洗地机，推一遍就干净了。你也试试", "你也试试", "好"]],
+    ["not at all", []],
+  ])("keeps each word in its shot when a model tells it %s", (_, told) => {
+    expect(heardLines(heard, told).map(soundOf)).toEqual(heard.map(soundOf));
+  });
+
+  it("takes the speakers and marks of the model, also over a cut, and a word that it corrects", () => {
+    const told = [
+      "婆婆：往后开销全听我的！",
+      "亲家母：大妹子，省过头了，回头招待客人也不体面呀。\n婆婆：那就买洗地机。",
+      "婆婆：推一遍就干净了。",
+    ];
+    const lines = ["往后开销全听我的大妹子省过头了", "回头招待客人也不体面呀那就买洗地鸡", "推一便就干净了"];
+    expect(heardLines(lines, told, ["婆婆·银发", "亲家母·红衣"])).toEqual([
+      "婆婆：往后开销全听我的！\n亲家母：大妹子，省过头了，",
+      lines[1],
+      told[2],
+    ]);
+  });
+
+  it("is what the model reads in the pictures where nothing was heard", () => {
+    expect(heardLines(["", ""], ["你好", ""])).toEqual(["你好", ""]);
+  });
 });
 
 describe("a rewrite", () => {

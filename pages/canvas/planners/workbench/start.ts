@@ -1,7 +1,7 @@
 import { LONGFORM_SHOT_MAX_SECONDS } from "../../../../common/models/catalogue";
+import { heardLines } from "../../../../common/planning/replicate/dialogue";
 import { evenlyChosen, onPlan } from "../../../../common/planning/replicate/recognition";
 import { type ScheduledShot, shotFrameTime } from "../../../../common/planning/shot-schedule";
-import { spokenLength } from "../../../../common/prompts/structured-prompt";
 import type { CastEntry, ShotCast } from "../../../../common/records/shots";
 import { reasonOf } from "../../../../common/values";
 import type { Canvas } from "../../core/canvas";
@@ -28,13 +28,6 @@ import { plevikGroupsOf } from "./records";
 /* From the first press to the plan: cuts, lines, cast. Whatever of them fails becomes a note, and the plan still opens. */
 
 const NOBODY: ShotCast = { roles: [], products: [], scenes: [], analysis: null };
-
-/** The model's line names its speakers; it is taken where it is about as long as what was heard. */
-function agreedLine(told: string | undefined, heard: string): string | undefined {
-  const chars = spokenLength(heard);
-  const difference = Math.abs(spokenLength(told?.replace(/^[^\n:：]{1,14}[:：]\s*/gm, "")) - chars);
-  return chars === 0 || difference <= Math.max(4, Math.round(0.25 * chars)) ? told : undefined;
-}
 
 async function recogniseSource(
   canvas: Canvas,
@@ -86,7 +79,11 @@ export async function startPlevikReplicate(canvas: Canvas, source: CanvasNode, {
 
     const { analysis, shotsOf, shotOf } = onPlan(recognised, shots);
     const written = replicateDialogueParts(canvas, source, shots.length);
-    const heard = shots.map(({ text }, at) => agreedLine(analysis?.shotDialogues?.[at], text) || text);
+    const heard = heardLines(
+      shots.map(({ text }) => text),
+      analysis?.shotDialogues,
+      recognised.cast.roles.map(({ name }) => name),
+    );
     const renumbered = <Entry extends CastEntry>(entry: Entry): Entry => ({
       ...entry,
       frames: shotsOf(entry.frames),

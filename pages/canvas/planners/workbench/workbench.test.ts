@@ -50,6 +50,28 @@ describe("laying", () => {
     expect(canvas.state.nodes).toHaveLength(1);
   });
 
+  test("a sentence that runs over a cut is said on both sides of it, though the model writes it whole", async () => {
+    const planning = await startPlanning();
+    const { canvas, answers } = planning;
+    const text = "后来换了这台洗地机推一遍就干净了";
+    const words = [...text].map((word, at) => ({ word, start: 6 + at / 4, end: 6.25 + at / 4 }));
+    answers.shots = () => ({ ok: true, data: { cuts: [8.25] } });
+    answers.transcribe = () => ({ ok: true, data: { text, words, segments: [] } });
+    answers.describe = () => {
+      const { cast, ...answer } = castAnswer(2);
+      const shotDialogues = ["", "甲：后来换了这台洗地机，推一遍就干净了。"];
+      return {
+        ok: true,
+        data: { ...answer, cast: { ...cast, analysis: { ...cast.analysis, shotDialogues } } },
+      };
+    };
+    const { bench } = await lay(planning);
+    expect(bench().shots.map(canvas.plevikDialogueOf)).toEqual([
+      "甲：后来换了这台洗地机，",
+      "甲：推一遍就干净了。",
+    ]);
+  });
+
   test("what fails becomes a note and is asked again; a plan never covers another dialog", async () => {
     const planning = await startPlanning();
     const { canvas, answers, sent, modalRoot } = planning;
