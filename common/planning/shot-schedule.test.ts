@@ -90,6 +90,19 @@ it("a sentence whose end is timed too early gives its last word to one shot only
   ]);
 });
 
+it("what is said after a pause stays in its shot, also where it ends a sentence", () => {
+  const [first, last] = [
+    said([0.2, "这家面馆开了二十年，四点就起来熬汤，一碗牛肉面，"]),
+    said([6.8, "十二块。"]),
+  ];
+  const words = [...first.words, ...last.words];
+  const segments = [
+    { start: 0.2, end: 7.4, text: "这家面馆开了二十年，四点就起来熬汤，一碗牛肉面，十二块。" },
+  ];
+  expect(sliceDialogueText({ words, segments }, 0, 6.6)).toBe("这家面馆开了二十年四点就起来熬汤一碗牛肉面");
+  expect(sliceDialogueText({ words, segments }, 6.6, 12)).toBe("十二块");
+});
+
 describe("a draft", () => {
   function draftOf(duration: number, more: Partial<PlanDraft> = {}): PlanDraft {
     const schedule = plan({ duration });

@@ -52,6 +52,8 @@ const middleIn = (start: number, end: number) => (spoken: { start: number; end: 
   const middle = (spoken.start + spoken.end) / 2;
   return middle >= start && middle < end;
 };
+const isPause = (before: TimedWord | undefined, next: TimedWord | undefined) =>
+  before && next ? hundredths(next.start - before.end) >= PAUSE_CUT_SECONDS : false;
 const charsOf = (words: TimedWord[]) => sum(words.map(({ word }) => spokenLength(word)));
 
 export function shotLimits(total: number, minSeconds: number, maxSeconds: number): ShotLimits {
@@ -69,11 +71,13 @@ export function shotFrameTime({ start, end }: { start: number; end: number }): n
 
 /**
  * Which words a moment parts from those before it. The middle of a word decides; but a sentence of which only a word or
- * two lie beyond stays whole.
+ * two lie beyond stays whole, unless the speaker pauses there.
  */
 function wordsAfter({ words, segments }: Speech, time: number): Set<TimedWord> {
   const isAfter = middleIn(time, Number.POSITIVE_INFINITY);
   const after = new Set(words.filter(isAfter));
+  const [first] = after;
+  if (isPause(words[words.indexOf(first) - 1], first)) return after;
   for (const { start, end } of segments.filter((one) => one.start < time && time < one.end)) {
     const sentence = words.filter(middleIn(start, end));
     const chars = charsOf(sentence);
@@ -185,9 +189,7 @@ function pickShotCuts(
 }
 
 function speechCuts({ words, segments }: Speech, total: number) {
-  const pauses = words
-    .slice(0, -1)
-    .filter(({ end }, at) => hundredths(words[at + 1].start - end) >= PAUSE_CUT_SECONDS);
+  const pauses = words.filter((word, at) => isPause(word, words[at + 1]));
   const candidates: number[] = [];
   for (const time of [...pauses, ...segments].map(({ end }) => hundredths(end))) {
     const isNew = candidates.every((known) => hundredths(Math.abs(known - time)) >= 0.35);
