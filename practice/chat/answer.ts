@@ -11,7 +11,7 @@ import { framesAnswer } from "./frames";
 import { ideaAnswer } from "./ideas";
 import { longFilmAnswer } from "./long-film";
 import { panelStep } from "./panels";
-import { asksForNewLines, newLines, polishedFields } from "./recreation";
+import { asksForNewLines, asksWhatIsSaid, newLines, polishedFields, saidInScript } from "./recreation";
 import { talk, talkWithCanvas } from "./talk";
 import { imagePrompt, livePrompt, nineShots, videoPrompt } from "./writing";
 
@@ -33,6 +33,7 @@ export async function answerFor(asked: Asked, eyes: Eyes): Promise<Answer> {
   if (/写发布文案/.test(system)) return { content: JSON.stringify(postCopy(text)) };
   if (asksForCast(text)) return { content: castOf(text, await sights()) };
   if (asksForNewLines(system)) return { content: newLines(text) };
+  if (asksWhatIsSaid(system)) return { content: saidInScript(text) };
   if (/"shots"/.test(system)) return { content: JSON.stringify({ shots: storyboard(text) }) };
   if (/"layers"/.test(system)) return { content: JSON.stringify({ layers: layersOf(await sights()) }) };
   if (/按规则写那一句话/.test(text))

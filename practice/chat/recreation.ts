@@ -20,6 +20,21 @@ export function newLines(text: string): string {
   return JSON.stringify({ hook: `开口就点出${wish}`, shots });
 }
 
+export const asksWhatIsSaid = (system: string) => /从视频脚本里抄出要说出口的话/.test(system);
+
+/** What stands behind 口播 or 台词; else all but the times, and the headings of an advert. */
+export function saidInScript(text: string): string {
+  const script = text.slice(text.indexOf("\n") + 1);
+  const shots = script.split(/^(?=【?\s*(?:镜头\s*\d|\d+\s*[-–]\s*\d+\s*秒))/m).map((shot) => {
+    const marked = [...shot.matchAll(/(?:口播|台词|旁白)[：:]\s*[“"]?([^”"\n]*)/g)].map(([, said]) => said);
+    const plain = shot.replace(/^【?\s*(?:镜头\s*\d+|\d+\s*[-–]\s*\d+\s*秒).*?[】：:]/, "");
+    return marked.length > 0
+      ? marked.join("\n")
+      : plain.replace(/^(?:钩子|痛点|卖点|结尾)[：:]/gm, "").trim();
+  });
+  return JSON.stringify({ shots });
+}
+
 /** A draft that is written in the six fields, or the three, comes back in them, with its marks and its line once; nothing for any other. */
 export function polishedFields(idea: string): string | undefined {
   const draft = idea.match(

@@ -95,6 +95,32 @@ test.each([
 });
 
 test.each([
+  [
+    "【0-3秒】\n画面：主播举伞\n口播：下雨天最怕什么？\n【3-6秒】\n画面：伞特写\n口播：伞骨翻过去。这把不会。",
+    ["下雨天最怕什么？", "伞骨翻过去。这把不会。"],
+    ["下雨天最怕什么？", "伞骨翻过去。这把不会。", "", ""],
+  ],
+  ["镜头1：主播举伞。台词：“真轻。”\n镜头2：空镜", ["真轻。", ""], ["真轻。", "无台词", "", ""]],
+  [
+    "钩子：还在淋雨？\n卖点：一按就开。",
+    [{ text: "还在淋雨？\n一按就开。" }],
+    ["还在淋雨？", "一按就开。", "", ""],
+  ],
+  ["店员：要袋子吗？", ["顾客：不用，谢谢。"], ["店员：要袋子吗？", "", "", ""]],
+])(
+  "of the script %j only what is said is spoken, in the script's own shots",
+  async (text, shots, expected) => {
+    const { wire, useTool, lines, answers, sent } = await startFilm(32);
+    answers.planChat = () => ({ content: JSON.stringify({ shots }) });
+    wire("text", { text });
+    await useTool("replicate");
+    expect(lines()).toEqual(expected);
+    await useTool("replicate");
+    expect(sent.planChat).toHaveLength(expected[0].includes("店员") ? 2 : 1);
+  },
+);
+
+test.each([
   ["minimax_h3_zm_titim", "video-fast"],
   ["video-frames", "video-fast"],
   ["video-film", "video-film"],

@@ -8,6 +8,7 @@ import {
 import { replicateTimeLabel } from "../../../../common/models/duration-control";
 import type { ReferenceRecord } from "../../../../common/models/types";
 import { SENTENCES, splitDialogueEvenly } from "../../../../common/planning/replicate/dialogue";
+import { readScript, scriptQuestion } from "../../../../common/planning/replicate/script";
 import { planShotSchedule, type ScheduleOptions } from "../../../../common/planning/shot-schedule";
 import { withoutShotHeads } from "../../../../common/prompts/speech";
 import { roleByTitle } from "../../../../common/prompts/subject-words";
@@ -174,22 +175,43 @@ export function newPersonFor(canvas: Canvas, film: CanvasNode) {
   return canvas.connectedImageReferences(film).toSorted((a, b) => rank(b) - rank(a))[0];
 }
 
+/** What of a script is said; all of it where no model tells. */
+async function spokenShots(canvas: Canvas, script: string, tell: GroupWork["tell"]): Promise<string[]> {
+  const question = scriptQuestion(script);
+  if (!question) return [script];
+  const ask = async () => {
+    tell("读脚本里的台词…");
+    const reply = await canvas.bridge?.mirabo.planChat(question);
+    return readScript(reply?.content ?? "", script);
+  };
+  const shots = await paidOnce(canvas, `script ${script}`, ask, Boolean).catch(() => undefined);
+  return shots ?? [script];
+}
+
 /**
- * What the user has written for a film: the lines of the text nodes wired into it, one a shot. The last takes the rest;
- * fewer lines than shots are divided by sentences. Nothing when there is no text.
+ * What the user has written for a film: the text nodes wired into it. A script that is divided into shots keeps its
+ * division. Other lines go one to a shot, and the last takes the rest; fewer lines than shots are divided by sentences.
+ * Nothing when there is no text.
  */
-export function replicateDialogueParts(canvas: Canvas, node: CanvasNode, count: number): string[] {
+export async function replicateDialogueParts(
+  canvas: Canvas,
+  node: CanvasNode,
+  count: number,
+  { tell }: Pick<GroupWork, "tell">,
+): Promise<string[]> {
   const written = canvas
     .connectedNodes(node)
     .filter((source) => source.type === "text" && !isMadeFrom(node, source))
-    .flatMap(({ text = "" }) => text.split("\n"))
-    .map((line) => line.trim())
+    .map(({ text = "" }) => text.trim())
     .filter(Boolean);
-  const lines = withoutShotHeads(written, count);
-  if (lines.length === 0) return [];
+  if (written.length === 0) return [];
+  const spoken = await spokenShots(canvas, written.join("\n"), tell);
+  const own = spoken.length > 1 ? spoken : spoken[0].split("\n").map((line) => line.trim());
+  const lines = withoutShotHeads(own.filter(Boolean), count);
   // 全程无对白 is true of every shot.
   if (!lines.some(isLine)) return Array.from({ length: count }, () => lines.join("\n"));
   if (lines.length >= count) return [...lines.slice(0, count - 1), lines.slice(count - 1).join("\n")];
+  if (spoken.length > 1) return Array.from({ length: count }, (_, at) => lines[at] ?? "");
   const read = lineReader([], { lines });
   if (lines.length === 1) {
     // Behind a narrator somebody else may speak: 旁白：三年后。林夏：到了。

@@ -160,6 +160,7 @@ export async function startReplicateStoryboard(canvas: Canvas, source: CanvasNod
     const { sourceUrl, info } = await readSource(canvas, source, project);
     const { transcript, note } = await replicateListen(canvas, sourceUrl, { tell });
     const schedule = scheduleFor(canvas, sourceModelOf(source), { duration: info.duration, transcript });
+    const written = await replicateDialogueParts(canvas, source, schedule.shots.length, { tell });
     openPlanPanel(canvas, project, {
       title: "复刻分镜",
       icon: "film",
@@ -167,7 +168,7 @@ export async function startReplicateStoryboard(canvas: Canvas, source: CanvasNod
       note,
       cost: "生成时使用视频额度",
       film: sourceUrl,
-      draft: draftOf(schedule, replicateDialogueParts(canvas, source, schedule.shots.length)),
+      draft: draftOf(schedule, written),
       refusal: (lines) =>
         lines.some(Boolean) ? undefined : "每段台词都空着：填上要念的话，不填模型会自己编一段听不懂的",
       build: (confirmed) => buildReplicateStoryboard(canvas, source, sourceUrl, info, confirmed),

@@ -78,7 +78,7 @@ export async function startPlevikReplicate(canvas: Canvas, source: CanvasNode, {
     const recognised = await recogniseSource(canvas, url, shots, transcript?.text ?? "", tell);
 
     const { analysis, shotsOf, shotOf } = onPlan(recognised, shots);
-    const written = replicateDialogueParts(canvas, source, shots.length);
+    const written = await replicateDialogueParts(canvas, source, shots.length, { tell });
     const heard = heardLines(
       shots.map(({ text }) => text),
       analysis?.shotDialogues,

@@ -1,0 +1,26 @@
+import { entryOf, objectWithList } from "../../lenient-json";
+import { soundOf } from "../../prompts/structured-prompt";
+import { asText, listOf } from "../../values";
+
+/* What of a script is said. Around it stand its shots, headings, pictures and captions. */
+
+const NOBODY_SPEAKS = "无台词";
+
+const SYSTEM = `你从视频脚本里抄出要说出口的话，只输出一个 JSON 对象：{"shots":["第一段的话","第二段的话"]}。
+脚本分了镜头或时间段时一段一项，没有人说话的段写「${NOBODY_SPEAKS}」；没有分段时只写一项，保留原文的换行。
+说出口的话照抄原文，一字不改，一句不漏；原文在话前写了说话的人就连名字和冒号一起抄。画面、动作、字幕、时间，以及「口播」「台词」「钩子」「卖点」这类标题都不抄。`;
+
+/** Nothing where each line is said as it stands. */
+export const scriptQuestion = (script: string) =>
+  /[:：【[“「『"]/.test(script) ? { system: SYSTEM, message: `脚本：\n${script}` } : undefined;
+
+/** One text for each shot of the script, in its own words; undefined when the answer has others. */
+export function readScript(reply: string, script: string): string[] | undefined {
+  const shots = listOf(objectWithList(reply, "shots")?.shots).map((shot) =>
+    asText(entryOf(shot, "text").text).trim(),
+  );
+  const written = soundOf(script);
+  const said = shots.filter((shot) => shot !== NOBODY_SPEAKS).flatMap((shot) => shot.split("\n"));
+  const isCopied = said.some(soundOf) && said.every((line) => written.includes(soundOf(line)));
+  return isCopied ? shots.map((shot) => shot || NOBODY_SPEAKS) : undefined;
+}
