@@ -38,15 +38,24 @@ export function turnOf(name: string, entries: DialogueSpeakers["entries"], peopl
   return entries.find(({ speaker }) => speaker === name) ?? entries.find(({ speaker }) => isMeant(speaker));
 }
 
+/** Whom a model has set before its lines. What it has only parted with a colon was heard like the rest: 重点来了：… */
+export function toldSpeakers(told: string[] = [], heard: string): string[] {
+  const source = soundOf(heard);
+  const isHeard = (speaker: string, line: string) =>
+    source.includes(soundOf(speaker) + soundOf(line).slice(0, 2));
+  const { entries } = parseDialogueSpeakers(told.join("\n"));
+  return [...new Set(entries.flatMap(({ speaker, line }) => (isHeard(speaker, line) ? [] : speaker)))];
+}
+
 const MARKS = "[\\s\\p{P}\\p{S}]*";
 
 /**
  * What was heard in each shot, with the speakers and marks that a model has told. It writes whole sentences, also where
  * the picture changes inside of one; it may correct a word, but neither move nor drop any.
  */
-export function heardLines(heard: string[], told: string[] = [], people: string[] = []): string[] {
+export function heardLines(heard: string[], told: string[] = [], speakers: string[] = []): string[] {
   if (!heard.some(soundOf)) return heard.map((line, at) => told[at] || line);
-  const read = lineReader(people, { lines: told });
+  const read = lineReader(speakers, { lines: told });
   const turns = told.map((line) => linesOf(line).flatMap(read));
   return heard.map((line, at) => {
     const own = soundOf(line);

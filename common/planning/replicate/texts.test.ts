@@ -1,7 +1,14 @@
 import { describe, expect, it } from "vitest";
 import { soundOf } from "../../prompts/structured-prompt";
 import { lineReader } from "../../prompts/turns";
-import { heardLines, parseDialogueSpeakers, repeatsSource, splitDialogueEvenly, turnOf } from "./dialogue";
+import {
+  heardLines,
+  parseDialogueSpeakers,
+  repeatsSource,
+  splitDialogueEvenly,
+  toldSpeakers,
+  turnOf,
+} from "./dialogue";
 import { computeAssetHash, computeCompileHash, shortHash } from "./hashes";
 import { buildRewriteMessages, parseRewriteJson } from "./rewrite";
 import { bindReplacedRolesInVisual } from "./roles";
@@ -128,11 +135,17 @@ describe("what was heard", () => {
       "婆婆：推一遍就干净了。",
     ];
     const lines = ["往后开销全听我的大妹子省过头了", "回头招待客人也不体面呀那就买洗地鸡", "推一便就干净了"];
-    expect(heardLines(lines, told, ["婆婆·银发", "亲家母·红衣"])).toEqual([
+    expect(heardLines(lines, told, toldSpeakers(told, lines.join("")))).toEqual([
       "婆婆：往后开销全听我的！\n亲家母：大妹子，省过头了，",
       lines[1],
       told[2],
     ]);
+  });
+
+  it("names no speaker that was said", () => {
+    expect(
+      toldSpeakers(["重点来了：一按就开。", "老板：进来！\n小美：好。"], "重点来了一按就开进来好"),
+    ).toEqual(["老板", "小美"]);
   });
 
   it("is what the model reads in the pictures where nothing was heard", () => {

@@ -27,6 +27,8 @@ export interface PlevikGroup {
   baselineCpm?: number;
   /** All that was said in the source. */
   heard?: string;
+  /** Whom its lines name, also those who have no slot. */
+  speakers?: string[];
   analysis?: Partial<CastAnalysis> | null;
   /** The user's brief for a rewrite. */
   direction?: string;

@@ -26,6 +26,7 @@ interface Order extends ConfirmedPlan {
   recognised: Recognition;
   /** All that was heard in the source. */
   heard: string;
+  speakers: string[];
   choices: Choices;
 }
 
@@ -90,7 +91,7 @@ function laySegments(
 }
 
 function layWorkbench(canvas: Canvas, order: Order, media: Media) {
-  const { source, url, info, plan, heard, choices } = order;
+  const { source, url, info, plan, heard, speakers, choices } = order;
   // Without a recognition the slots that stand in for a cast show the segments' own frames.
   const own = plan.shots.map((shot, at) => ({ ...shot, frameSrc: media.frames[at] }));
   const recognised =
@@ -111,6 +112,7 @@ function layWorkbench(canvas: Canvas, order: Order, media: Media) {
       height: info.height,
       baselineCpm: plan.baselineCpm,
       heard,
+      speakers,
       shareMaterials: true,
       density: "single",
       direction: "",

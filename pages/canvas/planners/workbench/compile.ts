@@ -124,9 +124,12 @@ export function syncPlevikShotDraft(canvas: Canvas, group: Workbench, given: Seg
       span,
       ratio,
       dialogue,
-      people: plevikSlots(canvas, group)
-        .filter((slot) => kindOf(slot) === "role")
-        .map(slotName),
+      people: [
+        ...plevikSlots(canvas, group)
+          .filter((slot) => kindOf(slot) === "role")
+          .map(slotName),
+        ...(plevik.speakers ?? []),
+      ],
       lines: plevikShots(canvas, group).map(canvas.plevikDialogueOf),
       language,
       voiceDescription,

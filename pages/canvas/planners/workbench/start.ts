@@ -1,5 +1,5 @@
 import { LONGFORM_SHOT_MAX_SECONDS } from "../../../../common/models/catalogue";
-import { heardLines } from "../../../../common/planning/replicate/dialogue";
+import { heardLines, toldSpeakers } from "../../../../common/planning/replicate/dialogue";
 import { evenlyChosen, onPlan } from "../../../../common/planning/replicate/recognition";
 import { type ScheduledShot, shotFrameTime } from "../../../../common/planning/shot-schedule";
 import type { CastEntry, ShotCast } from "../../../../common/records/shots";
@@ -75,14 +75,16 @@ export async function startPlevikReplicate(canvas: Canvas, source: CanvasNode, {
       preferCuts: scan.ok ? scan.data.cuts : [],
     });
     const { shots } = schedule;
-    const recognised = await recogniseSource(canvas, url, shots, transcript?.text ?? "", tell);
+    const spoken = transcript?.text ?? "";
+    const recognised = await recogniseSource(canvas, url, shots, spoken, tell);
 
     const { analysis, shotsOf, shotOf } = onPlan(recognised, shots);
     const written = await replicateDialogueParts(canvas, source, shots.length, { tell });
+    const speakers = toldSpeakers(analysis?.shotDialogues, spoken);
     const heard = heardLines(
       shots.map(({ text }) => text),
       analysis?.shotDialogues,
-      recognised.cast.roles.map(({ name }) => name),
+      speakers,
     );
     const renumbered = <Entry extends CastEntry>(entry: Entry): Entry => ({
       ...entry,
@@ -117,7 +119,8 @@ export async function startPlevikReplicate(canvas: Canvas, source: CanvasNode, {
           url,
           info,
           recognised,
-          heard: transcript?.text ?? "",
+          heard: spoken,
+          speakers,
           choices,
         }),
     });

@@ -59,7 +59,7 @@ describe("laying", () => {
     answers.transcribe = () => ({ ok: true, data: { text, words, segments: [] } });
     answers.describe = () => {
       const { cast, ...answer } = castAnswer(2);
-      const shotDialogues = ["", "甲：后来换了这台洗地机，推一遍就干净了。"];
+      const shotDialogues = ["", "上班族：后来换了这台洗地机，推一遍就干净了。"];
       return {
         ok: true,
         data: { ...answer, cast: { ...cast, analysis: { ...cast.analysis, shotDialogues } } },
@@ -67,9 +67,11 @@ describe("laying", () => {
     };
     const { bench } = await lay(planning);
     expect(bench().shots.map(canvas.plevikDialogueOf)).toEqual([
-      "甲：后来换了这台洗地机，",
-      "甲：推一遍就干净了。",
+      "上班族：后来换了这台洗地机，",
+      "上班族：推一遍就干净了。",
     ]);
+    // Who has no slot has a name all the same.
+    expect(bench().shots[1].prompt).toMatch(/上班族 speaks .*"推一遍就干净了。"/);
   });
 
   test("what fails becomes a note and is asked again; a plan never covers another dialog", async () => {
