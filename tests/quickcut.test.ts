@@ -262,6 +262,8 @@ test("the agent lays an imported film at its real length, and its split shows at
   expect(await program.canvas("canvas_editor_op", { action: "split_clip", clip_id, time: 3 })).toMatchObject({
     ok: true,
   });
+  // An editor that is open stays the same one, with what is being done in it.
+  expect(await program.canvas("canvas_editor_op", { action: "open_workspace" })).toMatchObject({ ok: true });
   await expect
     .poll(() => shown(editor, "v1"))
     .toEqual([

@@ -5,14 +5,14 @@ import { TITLE } from "../../common/quickcut/timeline";
 import { renderAssets, takeAssets, updateAssetRow } from "./assets";
 import { addTextClip, closeGaps, deleteSelected, splitAtPlayhead } from "./commands";
 import { doExport, leaveExport, showExportEnd, showExportProgress } from "./export";
-import { renderInspector } from "./inspector";
+import { renderInspector, writtenClip } from "./inspector";
 import { enqueueAnalysis, handleAnalyzedMessage, metaOf, onMeta } from "./media";
 import { pause, restartAudio, seek, togglePlay } from "./stage/playback";
 import { fitStage, learnSourceSize, syncStage } from "./stage/stage";
 import { allClips, clipsOn, element, HOST, post, state, toast } from "./state";
 import { paintClipVisuals } from "./timeline/clips";
 import { renderTimeline, wireTimeline } from "./timeline/timeline";
-import { addViews, edit, forgetHistory, redo, redraw, undo } from "./views";
+import { addViews, edit, pushUndo, redo, redraw, undo } from "./views";
 
 const ratioChoice = element<HTMLSelectElement>("ratio");
 
@@ -27,7 +27,11 @@ function renderStage() {
   restartAudio();
 }
 
+/** The agent's cuts come this way too, into the midst of the user's work. */
 function load({ title, ratio, tracks, assets, canAnalyze }: Partial<ToEditor["quickcut:init"]>) {
+  const isSentAgain = state.ready;
+  if (isSentAgain) pushUndo();
+  const written = writtenClip();
   Object.assign(state, {
     title: title || TITLE,
     ratio: ratioOf(ratio),
@@ -35,16 +39,20 @@ function load({ title, ratio, tracks, assets, canAnalyze }: Partial<ToEditor["qu
     sourceSize: null,
     tracks: normalizeTracks(tracks),
     assets: [],
-    selectedId: "",
-    playhead: 0,
     ready: true,
   });
+  for (const { clips } of state.tracks) {
+    const at = clips.findIndex(({ id }) => id === written?.id);
+    if (!written || at < 0) continue;
+    // Its field goes on with it. The canvas changes only times, and may not have heard the last letter yet.
+    const { start, in: from, out } = clips[at];
+    clips[at] = Object.assign(written, { start, in: from, out });
+  }
   for (const clip of allClips()) enqueueAnalysis(clip);
   takeAssets(assets);
-  forgetHistory();
   element("title").textContent = state.title;
   element("editor").inert = !element("exportMask").hidden;
-  redraw();
+  redraw(isSentAgain);
 }
 
 const MESSAGES: Handlers<ToEditor> = {

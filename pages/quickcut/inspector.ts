@@ -8,7 +8,7 @@ import { followVolume } from "./stage/playback";
 import { renderTexts } from "./stage/texts";
 import { element, emitChange, KIND_WORDS, make, selected } from "./state";
 import { outLimit, placeClip } from "./timeline/clips";
-import { edit, pushUndo } from "./views";
+import { edit, isLastStep, pushUndo, type Snapshot } from "./views";
 
 const HELP = [
   ["按住标尺或播放头", "：60fps 丝滑擦洗预览"],
@@ -53,13 +53,12 @@ function numberRow(label: string, value: number, commit: (value: number) => unkn
   return row(label, field);
 }
 
-/** Applies each input at once; all inputs since `restart` are one undo step. */
+/** Applies each input at once; all inputs since `restart` are one undo step, if nothing else came between. */
 function followInput(control: HTMLElement, restart: string, clip: Clip, apply: () => unknown) {
-  let isRecorded = false;
-  control.addEventListener(restart, () => (isRecorded = false));
+  let before: Snapshot | undefined;
+  control.addEventListener(restart, () => (before = undefined));
   control.oninput = () => {
-    if (!isRecorded) pushUndo();
-    isRecorded = true;
+    if (!before || !isLastStep(before)) before = pushUndo();
     apply();
     placeClip(clip);
     followVolume();
@@ -162,9 +161,15 @@ const rowsOf = (clip: Clip) => [
   ),
 ];
 
-export function renderInspector(): void {
+const panel = element("inspector");
+
+/** The clip in whose field somebody is writing. */
+export const writtenClip = () =>
+  panel.contains(document.activeElement?.closest("input, textarea") ?? null) ? selected() : undefined;
+
+export function renderInspector(isSentAgain = false): void {
   const clip = selected();
-  const panel = element("inspector");
+  if (isSentAgain && writtenClip()) return;
   const controls = () => [...panel.querySelectorAll<HTMLElement>("input, button, textarea")];
   // The keyboard keeps its place among the same clip's controls.
   const focused =

@@ -6,17 +6,17 @@ import { endOf } from "./edits";
 import { allClips, element, emitChange, state } from "./state";
 
 const UNDO_STEPS = 100;
-const views: (() => void)[] = [];
+const views: ((isSentAgain?: boolean) => void)[] = [];
 const history: Snapshot[] = [];
 const future: Snapshot[] = [];
 
-export const addViews = (...more: (() => void)[]) => void views.push(...more);
+export const addViews = (...more: typeof views) => void views.push(...more);
 
-export function redraw(): void {
+export function redraw(isSentAgain = false): void {
   for (const track of state.tracks) track.clips.sort(byStart);
   state.duration = endOf(allClips());
   state.playhead = clamp(state.playhead, 0, state.duration);
-  for (const view of views) view();
+  for (const view of views) view(isSentAgain);
 }
 
 export function afterModelChange(): void {
@@ -29,24 +29,21 @@ export function captureUndoSnapshot() {
   const { tracks, ratio, selectedId, playhead } = state;
   return { tracks: normalizeTracks(tracks), ratio, selectedId, playhead };
 }
-type Snapshot = ReturnType<typeof captureUndoSnapshot>;
+export type Snapshot = ReturnType<typeof captureUndoSnapshot>;
 
 function updateHistoryButtons() {
   element<HTMLButtonElement>("undo").disabled = history.length === 0;
   element<HTMLButtonElement>("redo").disabled = future.length === 0;
 }
 
-export function pushUndo(snapshot = captureUndoSnapshot()): void {
+export function pushUndo(snapshot = captureUndoSnapshot()): Snapshot {
   if (history.push(snapshot) > UNDO_STEPS) history.shift();
   future.length = 0;
   updateHistoryButtons();
+  return snapshot;
 }
 
-export function forgetHistory(): void {
-  history.length = 0;
-  future.length = 0;
-  updateHistoryButtons();
-}
+export const isLastStep = (snapshot: Snapshot) => history.at(-1) === snapshot;
 
 /** One undo step. */
 export function edit(change: () => unknown): void {

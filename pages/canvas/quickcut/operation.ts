@@ -75,7 +75,10 @@ export function installEditorTool(canvas: Canvas) {
 
   function openWorkspace(): ToolResult | ToolRest<unknown> {
     if (!isShown()) return refuse("打开剪辑工作区仅支持在当前显示的项目中使用");
-    return { work: async () => canvas.openQuickCutWorkspace(), land: () => done({ opened: true }) };
+    // One that is open is in the user's hands; it may only lie behind the browser.
+    const open = async () =>
+      canvas.quickWorkspace ? window.kelvoBrowserPane?.close() : canvas.openQuickCutWorkspace();
+    return { work: open, land: () => done({ opened: true }) };
   }
 
   function edit(action: string, args: Fields, sources: QuickCutAsset[]): ToolResult {
