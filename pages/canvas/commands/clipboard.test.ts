@@ -205,6 +205,17 @@ test.each([
   expect(canvas.promptTextForModel(copy)).toBe("@图1 走来，图2是她的包");
 });
 
+test("a copied film was joined from the copies of its shots, and changed from that of its original", () => {
+  const film = (fields: Partial<CanvasNode>) =>
+    canvas.addNode("video", { src: "a", status: "ready", ...fields })!;
+  const [one, other] = [film({}), film({})];
+  const joined = film({ joinedFrom: [one.id, other.id], derivedFrom: one.id });
+  canvas.state.selected = new Set([one.id, joined.id]);
+  canvas.duplicateSelected();
+  const [copy, joinedCopy] = canvas.state.nodes.slice(-2);
+  expect(joinedCopy).toMatchObject({ joinedFrom: [copy.id, other.id], derivedFrom: copy.id });
+});
+
 test("the pictures of a copied film keep their numbers when another is connected", () => {
   const [cup, street, lamp] = ["cup", "street", "lamp"].map(
     (src) => canvas.addNode("image", { src, status: "ready" })!,

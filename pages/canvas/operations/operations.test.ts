@@ -758,6 +758,10 @@ test("media join the project's cut one behind the other", () => {
   canvas.undo();
   expect(clips()).toHaveLength(3);
   expect(edit("delete_clip", { clip_id: "x" }).error).toBe("找不到片段 x");
+  // The reply can tell what is black now, and what closes it.
+  const remove = (at: number) => edit("delete_clip", { clip_id: clips()[at].id }).data.note;
+  expect(remove(1)).toMatch(/3–9 秒.*6 秒黑场.*「消除黑缝」/);
+  expect(remove(1)).toBeUndefined();
 });
 
 test.each([

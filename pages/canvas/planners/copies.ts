@@ -88,6 +88,7 @@ export function installPlannerCopies(canvas: Canvas) {
       return Object.fromEntries(kept.map(([name, held]) => [name, renamed(held)]));
     }
 
+    const own = (id: string) => copies.get(id)?.id ?? id;
     const made = [...copies.values()];
     const groups = new Set(
       made.filter((node) => canvas.isGroup(node) && isPlanned(node)).map(({ id }) => id),
@@ -103,8 +104,10 @@ export function installPlannerCopies(canvas: Canvas) {
         if (groups.has(node.id) || isInside(node)) setFields(node, { [mark]: renamed(node[mark]) });
         else delete node[mark];
       }
+      // By these a cut tells a film from its own parts.
+      if (node.derivedFrom) node.derivedFrom = own(node.derivedFrom);
+      if (node.joinedFrom) node.joinedFrom = node.joinedFrom.map(own);
       if (isInside(node)) continue;
-      const own = (id: string) => copies.get(id)?.id ?? id;
       renameReferences(node, own);
       for (const text of ["prompt", "previousPrompt"] as const)
         if (node[text]) node[text] = renameMarkers(node[text], own);

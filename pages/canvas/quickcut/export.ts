@@ -33,7 +33,7 @@ export function storeTimeline(canvas: Canvas, { tracks, duration, ratio }: Parti
 /** One node shows the cut's latest film. */
 function deliverEditorOutput(canvas: Canvas, { tracks }: Timeline, src: string, durationSec: number): void {
   const cut = canvas.ensureQuickCutState();
-  const joinedFrom = normalizeQuickCutTracks(tracks)[0].clips.flatMap(
+  const joinedFrom = clipsOf({ tracks: normalizeQuickCutTracks(tracks) }).flatMap(
     (clip) => canvas.state.nodes.find((node) => node.src && node.src === clip.src)?.id ?? [],
   );
   const film = { title: `${cut.title} · 成片`, status: "ready", src, durationSec, joinedFrom } as const;

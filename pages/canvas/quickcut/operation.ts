@@ -1,16 +1,30 @@
 import { trackFor } from "../../../common/quickcut/clips";
 import {
+  clipEnd,
   editorAddClips,
   editorDuration,
+  MIN_LEN,
   type QuickCutAsset,
+  type QuickCutClip,
   type QuickCutState,
   removeSelectedClip,
   splitSelectedClip,
 } from "../../../common/quickcut/timeline";
-import { cutTo, type Fields, listOf, sum } from "../../../common/values";
+import { cutTo, type Fields, listOf, sum, tenths } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { refuse, type ToolRest, type ToolResult } from "../core/operations";
 import { assetOfNode, lacksLength, learnLengths } from "./pool";
+
+/** What a removed picture leaves in the midst of the film, for the agent's reply: only the editor can close it. */
+function gapAfter({ tracks: [{ clips }] }: QuickCutState, { kind, start }: QuickCutClip) {
+  const isLater = (clip: QuickCutClip) => clip.start > start;
+  const next = clips.find(isLater);
+  const from = Math.max(0, ...clips.filter((clip) => !isLater(clip)).map(clipEnd));
+  if (kind === "audio" || kind === "text" || !next || next.start - from < MIN_LEN) return {};
+  const [seconds, at, to] = [next.start - from, from, next.start].map(tenths);
+  const note = `时间线 ${at}–${to} 秒现在是 ${seconds} 秒黑场。回复里要说明：在剪辑台点「消除黑缝」，后面的画面就会接上来`;
+  return { note };
+}
 
 /** Agents read and edit the project's cut. It has a history of its own and is not part of the canvas's. */
 export function installEditorTool(canvas: Canvas) {
@@ -62,7 +76,7 @@ export function installEditorTool(canvas: Canvas) {
       cut.selectedClipId = String(clip_id);
       const removed = removeSelectedClip(cut);
       if (removed) canvas.toast(`已删除「${removed.name}」`);
-      return removed ? timeline(cut) : `找不到片段 ${clip_id}`;
+      return removed ? { ...gapAfter(cut, removed), ...timeline(cut) } : `找不到片段 ${clip_id}`;
     },
   };
 

@@ -49,6 +49,31 @@ test("the first timeline has the music that was there before a film was joined, 
   expect(laid).toEqual(["拼接成片", "片尾曲"]);
 });
 
+test.each([
+  ["the canvas", "", ["裁剪", "片尾曲"]],
+  ["the original", "原片", ["原片", "片尾曲"]],
+])(
+  "a film that tools have changed is in a cut from %s once, and so is its sound",
+  async (_, from, expected) => {
+    const { canvas } = testCanvas(...modules);
+    await canvas.restoreProjectFromDisk();
+    const fields = (title: string, durationSec: number) =>
+      ({ title, src: title, status: "ready", durationSec }) as const;
+    const film = canvas.addNode("video", fields("原片", 6))!;
+    const made = (type: "video" | "audio", title: string, source = film) =>
+      canvas.addMadeFromVideo(type, source, { mediaUrl: title }, fields(title, 6));
+    made("video", "裁剪", made("video", "调色"));
+    made("audio", "音轨");
+    canvas.addNode("audio", fields("片尾曲", 40));
+    canvas.addNode("audio", fields("第二首", 40));
+    await seedEditorFromCanvas(canvas, canvas.projectMark(), from ? film.id : undefined);
+    const { tracks } = canvas.ensureQuickCutState();
+    expect(tracks.flatMap(({ clips }) => clips.map(({ name }) => name))).toEqual(expected);
+    // The music ends with the last picture.
+    expect(tracks[1].clips).toMatchObject([{ start: 0, out: 6, duration: 40 }]);
+  },
+);
+
 test("films that lie in a row come in its order, also when it is not level", async () => {
   const { canvas } = testCanvas(...modules);
   await canvas.restoreProjectFromDisk();

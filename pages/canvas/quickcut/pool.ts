@@ -1,10 +1,17 @@
 // The media that the editor is offered, and how they first come onto the timeline.
-import { isJoinedFilm, partsOfFilm, sourcesOfGroup } from "../../../common/planning/joined-films";
+import {
+  isJoinedFilm,
+  partsOfFilm,
+  shotsOfFilm,
+  sourcesOfGroup,
+} from "../../../common/planning/joined-films";
 import { inReadingOrder } from "../../../common/planning/reading-order";
 import { assetKind, normalizeAsset, trackFor } from "../../../common/quickcut/clips";
 import {
+  clipEnd,
   clipsOf,
   editorAddClips,
+  MIN_LEN,
   type QuickCutAsset,
   type QuickCutState,
   retakeClip,
@@ -72,32 +79,59 @@ const isShot = ({ replicate, split, longform, plevikShot }: CanvasNode) =>
 /** How somebody sounds, for those who speak in a film; nothing that it says. */
 const isVoiceSample = (node: CanvasNode) => Boolean(node.longfilmVoiceAnchor ?? node.plevikVoice);
 
-/** Whether a sound is heard in a joined film: its group knows it, or one of its parts was made with it. */
+/** Whether a sound is heard in a joined film: it or its group knows it, or one of its parts was made with it. */
 function isHeardIn({ nodes, edges }: Canvas["state"], film: CanvasNode, sound: CanvasNode): boolean {
   const { groupId } = film.longformMaster ?? film.plevikMaster ?? {};
   const { audioUrl, bgmUrl } = nodes.find(({ id }) => id === groupId)?.longform ?? {};
   const isOfGroup = Boolean(groupId) && sound.parentId === groupId;
   const parts = partsOfFilm(nodes, film);
   const feedsPart = edges.some(({ from, to }) => from === sound.id && parts.includes(to));
-  return isOfGroup || [audioUrl, bgmUrl].includes(sound.src) || feedsPart;
+  return parts.includes(sound.id) || isOfGroup || [audioUrl, bgmUrl].includes(sound.src) || feedsPart;
+}
+
+/** A film or sound, and the films of which tools have made it. What a model has made is a take of its own. */
+function takeOf(canvas: Canvas, node: CanvasNode | undefined, later: string[] = []): string[] {
+  if (!node || later.includes(node.id) || (later.length > 0 && !canvas.isVideoSource(node))) return later;
+  return takeOf(canvas, node.madeFrom ? undefined : canvas.nodeById(node.derivedFrom), [...later, node.id]);
 }
 
 /**
- * The films and sounds that make up a first cut. A joined film has its shots, voices and music in it already; only who
- * comes from one of its parts cuts those anew, without the film after which they were made.
+ * The films and sounds that make up a first cut, each take once: as the last tool left it, or as it is where the editor is
+ * opened. A joined film has its shots, voices and music in it already; only who comes from one of its parts cuts those
+ * anew, without the film after which they were made.
  */
-function seedsOf({ state }: Canvas, anchorId: string | undefined, outputNodeId: string): Set<string> {
-  const media = state.nodes.filter(({ id }) => id !== outputNodeId);
-  const films = media.filter((node) => isJoinedFilm(node) && node.status === "ready" && node.src);
-  const parts = new Set(films.flatMap((film) => partsOfFilm(state.nodes, film)));
-  const isInFilm = (node: CanvasNode) =>
-    parts.has(node.id) || (node.type === "audio" && films.some((film) => isHeardIn(state, film, node)));
+function seedsOf(canvas: Canvas, anchorId: string | undefined, outputNodeId: string): Set<string> {
+  const { nodes } = canvas.state;
+  const media = nodes.filter(({ id, src, status }) => id !== outputNodeId && src && status === "ready");
+  const takes = new Map(media.map((node) => [node, takeOf(canvas, node)]));
+  const isOf = (node: CanvasNode, ids: string[]) => takes.get(node)!.some((id) => ids.includes(id));
+  const joined = media.filter(isJoinedFilm);
+  const parts = joined.flatMap((film) => partsOfFilm(nodes, film));
   const anchor = media.find(({ id }) => id === anchorId);
-  const group = anchor && isShot(anchor) && media.find(({ id }) => id === anchor.parentId);
-  const sources = group ? sourcesOfGroup(group) : [];
-  const isDouble = (node: CanvasNode) =>
-    sources.includes(node.id) || (parts.has(anchorId ?? "") ? films.includes(node) : isInFilm(node));
-  return new Set(media.filter((node) => !isVoiceSample(node) && !isDouble(node)).map(({ id }) => id));
+  const group = anchor && isShot(anchor) && nodes.find(({ id }) => id === anchor.parentId);
+  const isCutAnew = anchor && isOf(anchor, parts);
+  const elsewhere = [
+    ...(group ? sourcesOfGroup(group) : []),
+    ...(isCutAnew ? joined.map(({ id }) => id) : parts),
+    ...(anchor ? [anchor.id] : []),
+  ];
+  const all = media.filter(canvas.isVideoSource);
+  const isChanged = ({ id }: CanvasNode) => all.some((film) => film.id !== id && isOf(film, [id]));
+  const films = all.filter((film) => film === anchor || !(isOf(film, elsewhere) || isChanged(film)));
+  const shown = films.flatMap((film) => takes.get(film)!);
+  const heard = [...shown, ...shown.flatMap((id) => shotsOfFilm(nodes, id).map((shot) => shot.id))];
+  const isHeard = (sound: CanvasNode) =>
+    isOf(sound, heard) || (!isCutAnew && joined.some((film) => isHeardIn(canvas.state, film, sound)));
+  const sounds = media.filter((node) => node.type === "audio" && !isVoiceSample(node) && !isHeard(node));
+  return new Set([...films, ...sounds].map(({ id }) => id));
+}
+
+/** A song is longer than the films: what follows the last picture would be black. */
+function endWithPicture({ tracks: [pictures, sounds] }: QuickCutState) {
+  const end = Math.max(0, ...pictures.clips.map(clipEnd));
+  if (end === 0) return;
+  sounds.clips = sounds.clips.filter(({ start }) => start <= end - MIN_LEN);
+  for (const clip of sounds.clips) clip.out = Math.min(clip.out, clip.in + end - clip.start);
 }
 
 /**
@@ -128,12 +162,14 @@ export async function seedEditorFromCanvas(
   await learnLengths(canvas, wanted);
   await canvas.landIn(project, "edit", () => {
     const cut = canvas.ensureQuickCutState();
+    const isFirst = clipsOf(cut).length === 0;
     cut.mediaSeeded = true;
     for (const asset of wanted.filter((one) => !isOnTimeline(cut, one))) {
       const old = clipsWithOldTake(cut, asset);
       for (const clip of old) retakeClip(cut, clip, asset);
       if (old.length === 0) editorAddClips(cut, trackFor(asset.kind), [{ ...asset, nodeId: asset.id }]);
     }
+    if (isFirst) endWithPicture(cut);
   });
 }
 
