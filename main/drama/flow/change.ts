@@ -33,7 +33,6 @@ import {
   takeRedrawn,
   takeRedrawnByHand,
 } from "./redrawn";
-import { setAside, takeBack } from "./spare";
 
 /** A film that is done: the model does what the message asks, and the host only keeps the clips in step with it. */
 
@@ -46,7 +45,6 @@ async function passStoryboardOn(
   filmed: Filmed | undefined,
 ): Promise<RunEnd | undefined> {
   if (filmed) await keepFilmed(production, filmed);
-  await takeBack(production);
   const clips = await clipsOf(production, filmed);
   const isFree = clips.every(isUntouched);
   if (!production.guard.isDaihuoShipin || !isFree) {
@@ -56,7 +54,7 @@ async function passStoryboardOn(
     const isGone = ({ segment_index = 0 }: NodeView) =>
       known.includes(segment_index) && !planned.includes(segment_index);
     const gone = planned.length > 0 ? clips.filter((clip) => isUntouched(clip) && isGone(clip)) : [];
-    if (gone.length > 0) await dropClips(production, gone, filmed);
+    if (gone.length > 0) await dropClips(production, gone);
     production.clipsDue = isTold ? 0 : clips.length - gone.length + added;
     return undefined;
   }
@@ -72,7 +70,6 @@ async function passStoryboardOn(
   await dropClips(
     production,
     clips.filter(({ segment_index = 0 }) => !written.includes(segment_index)),
-    filmed,
   );
   return end;
 }
@@ -96,18 +93,7 @@ function tellAdded(production: Production, filmed: Filmed | undefined, clips: No
 }
 
 /** A storyboard may have become shorter, and one press makes all clips that stand in the film's group. */
-async function dropClips(production: Production, rest: NodeView[], filmed: Filmed | undefined) {
-  const { run, guard } = production;
-  // Their keyframes would be drawn anew with each new dress.
-  const isUsed = isInFilm(production);
-  const images = guard.state.generatedImages;
-  setAside(
-    production,
-    images.filter((image) => !isUsed(image)),
-    filmed,
-  );
-  guard.state.generatedImages = images.filter(isUsed);
-  production.knownPictures = production.knownPictures.filter(isUsed);
+async function dropClips({ run }: Production, rest: NodeView[]) {
   if (rest.length === 0) return;
   // The user may have ordered one while the others were written.
   const present = await videosOn(run);
@@ -153,10 +139,11 @@ const cellText = (cell: string) => cell.replace(/\s+/g, " ").replaceAll("|", "\\
 /** The conversation of a film is too long to be kept whole, and holds older versions of what it is made of. */
 async function tellParts(production: Production) {
   const { run, guard } = production;
-  const { generatedImages, attachmentImageIds: photos, storyboardTableSnapshot: table } = guard.state;
+  const { attachmentImageIds: photos, storyboardTableSnapshot: table } = guard.state;
+  const pictures = guard.state.generatedImages.filter(isInFilm(production));
   const clips = await clipsOf(production, await readFilmed(production));
   const parts = [
-    generatedImages.length > 0 && `图片 ${generatedImages.map(titleAndId).join("、")}`,
+    pictures.length > 0 && `图片 ${pictures.map(titleAndId).join("、")}`,
     photos.size > 0 && `用户的产品照片 ${[...photos].join("、")}`,
     clips.length > 0 &&
       `分段 ${clips.map(({ title, id, seconds }) => `${title}(${id}) ${seconds ?? "?"} 秒`).join("、")}`,

@@ -3,6 +3,7 @@ import { fieldsOf, recordsOf } from "../../../common/values";
 import { addNote } from "../../agent/run/hosting";
 import type { Run } from "../../agent/run/state";
 import { voidVideoAudits } from "../guard/state";
+import { isInFilm } from "./film";
 import type { Production } from "./production";
 
 const PHOTO = "产品照片";
@@ -38,6 +39,7 @@ export async function forgetLostPictures(production: Production): Promise<void> 
     ids.push(id);
     titles.push(title);
   };
+  const isUsed = isInFilm(production);
   const isHere = (id: string) => nodes.some((node) => node.id === id);
   // One that was on its way came after the others.
   const begin = nodes.findIndex(({ id }) => known.includes(id));
@@ -48,8 +50,8 @@ export async function forgetLostPictures(production: Production): Promise<void> 
     if (isHere(node_id)) return image;
     const other = free.findLast((node) => node.title === title);
     if (other) return { ...image, node_id: other.id };
-    // No clip misses what stood beside the film.
-    if (image.category !== "other") forget(node_id, title);
+    // No clip misses what stood beside the film, or belonged to a clip that is gone.
+    if (image.category !== "other" && isUsed(image)) forget(node_id, title);
     return [];
   });
   for (const id of photos) if (!isHere(id) && photos.delete(id)) forget(id, PHOTO);

@@ -74,12 +74,12 @@ export async function takeRedrawnByHand(production: Production): Promise<Redrawn
     redrawn.push({ old, fresh: { ...old, ...look } });
   }
   if (redrawn.length === 0) return redrawn;
+  const isUsed = isInFilm(production);
+  const isTrue = (image: DramaImageRecord) =>
+    isUsed(image) || redrawn.every(({ old }) => !sourcesOf(image).includes(old.node_id));
   const newest = (image: DramaImageRecord) => redrawn.find(({ old }) => old === image)?.fresh ?? image;
-  guard.state.generatedImages = guard.state.generatedImages.map(newest);
-  production.knownPictures = production.knownPictures.map(newest);
-  guard.state.spareFrames = guard.state.spareFrames.filter((frame) =>
-    redrawn.every(({ old }) => !sourcesOf(frame).includes(old.node_id)),
-  );
+  guard.state.generatedImages = guard.state.generatedImages.filter(isTrue).map(newest);
+  production.knownPictures = production.knownPictures.filter(isTrue).map(newest);
   voidVideoAudits(guard.state);
   return redrawn;
 }

@@ -25,11 +25,6 @@ export interface AuditedClipRecord {
   promptHash: string;
 }
 
-export interface SpareFrame extends DramaImageRecord {
-  /** The shots of its clip, as they were last filmed. */
-  shots: string;
-}
-
 const MOST_SNAPSHOTS = 8;
 
 /** What a staged run remembers, from what its checkpoint holds. What is missing or malformed there is empty. */
@@ -89,8 +84,6 @@ export function restoreState(saved: Fields = {}) {
     attachmentImageIds: texts("attachmentImageIds"),
     audioNodeIds: texts("audioNodeIds"),
     generatedImages: records<DramaImageRecord>("generatedImages", "title"),
-    /** Keyframes of clips that a shorter storyboard has lost. */
-    spareFrames: records<SpareFrame>("spareFrames", "title"),
     refRecHadTableDialogue: flag("refRecHadTableDialogue"),
     /** Films of the canvas, with their seconds. */
     refRecVideoNodes: new Map(
@@ -151,7 +144,6 @@ export function serializeGuard({ state, active, activeSkillId, isRefRec }: Guard
     canvasArtifacts: state.canvasArtifacts.slice(-10),
     attachmentImageIds: [...state.attachmentImageIds],
     generatedImages: state.generatedImages.slice(-64),
-    spareFrames: state.spareFrames.slice(-64),
   };
 }
 
