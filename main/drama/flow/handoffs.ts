@@ -12,7 +12,6 @@ import { takeLength } from "./length";
 import { forgetLostPictures } from "./lost";
 import { preloadDuanjuDocs, preloadUnread, requirePapers } from "./papers";
 import { handoffMessage, stagePauseAt } from "./pauses";
-import { takeShownProduct } from "./photos";
 import { frameNotice, isFirst, type Production } from "./production";
 import { outdatedNote, takeRedrawn, takeRedrawnByHand } from "./redrawn";
 import { runHostStage6Parallel } from "./stage6";
@@ -149,7 +148,6 @@ export async function afterBatch(production: Production, entries: BatchEntry[]):
   const [laid] = succeeded("generate_video");
   if (laid)
     await noteFilmed(production, asText(fieldsOf(laid.result.data).segment_group || laid.args.segment_group));
-  takeShownProduct(production, entries);
   const outdated = outdatedNote(production, takeRedrawn(production));
   if (outdated) addNote(run, outdated);
   const isDrawn =

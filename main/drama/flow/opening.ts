@@ -146,7 +146,6 @@ export function openProduction(
     isChange: film ? filmOf(film)!.isDone : from?.isChange === true,
     isDeclined: false,
     unclearPace: unread,
-    placedPhotos: 0,
     namesLength: isNews && lengthsIn(input.message).length > 0,
     lacksPictures: from?.lacksPictures === true,
     lacksClips: from?.lacksClips === true,

@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
 import type { QuestionCard } from "../../../common/records/agent";
-import { dramaAnswer } from "../../../practice/chat/drama";
 import { openStudio, type Studio } from "../../../tests/support/studio";
 
 const POXI = { skillId: "duanju-poxi", message: "目标时长：30秒。产品：保温杯" };
@@ -37,22 +36,22 @@ test("who sends the lead's photo and the product's has the product in the clips,
   expect(productIn(studio).src).toBe(photo("IMG_2").src);
 });
 
-test("a photo from an earlier message is the product's when the pictures that show the product are drawn from it", async () => {
-  const studio = openStudio();
-  const cup = { ...photo("杯子"), id: "file-a1" };
-  const history = [{ role: "user", content: "这是我家新做的杯子", attachments: [cup] }];
-  const draw = (title: string, reference_node_ids: string[] = []) => {
-    const prompt = title.includes("KF") ? "两人在桌边对峙，神情紧绷" : "28 岁女性，穿米白色针织开衫";
-    return { tool: "generate_image", args: { title, prompt, ratio: "9:16", reference_node_ids } };
-  };
-  const batches = [
-    { tools: [draw("角色_1_主角林晚"), draw("场景_2A")] },
-    { tools: [draw("Clip01_KF1"), draw("Clip02_KF1", [cup.id])] },
-  ];
-  studio.prompter = (asked) => (studio.canvas.of("table").length > 0 ? batches.shift() : dramaAnswer(asked));
-  await studio.run({ ...POXI, message: `${POXI.message}，就是刚才照片里的`, history });
-  expect(productIn(studio).src).toBe(cup.src);
-});
+test.each([
+  [{ shows: ["product"] }, true],
+  [{ shows: ["other"] }, false],
+  ["看不清", false],
+])(
+  "a photo from an earlier message is the product's only when the model sees it there: %j",
+  async (shown, isProduct) => {
+    const studio = openStudio();
+    studio.reading = shown;
+    const cup = { ...photo("杯子"), id: "file-a1" };
+    const history = [{ role: "user", content: "这是我家新做的杯子", attachments: [cup] }];
+    await studio.run({ ...POXI, message: `${POXI.message}，就是刚才照片里的`, history });
+    expect(studio.readings).toHaveLength(1);
+    expect(productIn(studio).src === cup.src).toBe(isProduct);
+  },
+);
 
 test.each([
   ["林晚换成这张照片", false],
@@ -122,7 +121,10 @@ test("the stage that draws sees the photo that came one message earlier, and can
   const paused = await studio.run({ ...POXI, message, history, stepByStep: true });
   const [brief] = studio.runStore.load(paused.runId)!.conversation;
   expect(brief!.content).toEqual([
-    { type: "text", text: expect.stringContaining("node_id 写 file-a1") },
+    {
+      type: "text",
+      text: expect.stringContaining(`图片「杯子」（画布节点 ${studio.canvas.of("image")[0]!.id}）`),
+    },
     { type: "image_url", image_url: { url: cup.src } },
   ]);
 });

@@ -1,17 +1,14 @@
 import { outermostObject } from "../../../common/lenient-json";
-import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
 import type { AgentAttachment } from "../../../common/records/agent";
-import { asText, cutTo, isRecord, reasonOf } from "../../../common/values";
+import { cutTo, isRecord, reasonOf } from "../../../common/values";
 import { nodeIdOf, placeOnCanvas, type SaveMedia } from "../../agent/run/attached";
 import { picturesSinceFilm } from "../../agent/run/earlier-films";
 import { addNote } from "../../agent/run/hosting";
 import { openingMessage } from "../../agent/run/opening";
 import { askQuietly } from "../../agent/run/reading";
-import type { BatchEntry } from "../../agent/run/state";
 import { ORIGINAL_PRODUCT_TITLE, photoRecord } from "../clips/specs";
 import { voidVideoAudits } from "../guard/state";
-import { type DramaImageRecord, extractClipNumFromTitle, normaliseRefIds, ofCategory } from "../pictures";
-import { showsProduct } from "../words";
+import { type DramaImageRecord, ofCategory } from "../pictures";
 import type { Production } from "./production";
 import type { Redrawn } from "./redrawn";
 
@@ -31,6 +28,7 @@ product：片子要卖的产品；消息没有说照片是什么，而照片里�
 person：要出镜的人，或者他们的长相、衣着
 place：拍摄的地点，或者画面的背景
 other：都不是，例如画风参考、封面，或者只是加进片子里的一张图`;
+const EARLIER = "有的照片是用户更早发来的，可能是为别的事：照片里不是这部片子要卖的产品时，写 other。";
 
 /** What each of the photos is in the film. Whoever sends one without a word, and whose model does not answer, sells what it shows. */
 async function readPhotos(
@@ -38,19 +36,18 @@ async function readPhotos(
   photos: AgentAttachment[],
   message: string,
 ): Promise<Kind[]> {
-  // A finished film has its product; what comes then may be for anything.
-  const usual = isChange ? "other" : "product";
+  // A finished film has its product; what comes then may be for anything, and so may what came before the film.
+  const isNew = (photo: AgentAttachment) => run.context.attachments.some(({ id }) => id === photo.id);
+  const usual = (photo: AgentAttachment) => (isChange || !isNew(photo) ? "other" : "product");
   const words = [
     run.userGoal !== message && `片子：${cutTo(run.userGoal, MOST_WORDS)}`,
     `用户的消息：${message}`,
+    FORM,
+    !photos.every(isNew) && EARLIER,
   ];
   let shows: unknown[] = [];
   try {
-    const { content } = await openingMessage(
-      run.services,
-      [...words, FORM].filter(Boolean).join("\n\n"),
-      photos,
-    );
+    const { content } = await openingMessage(run.services, words.filter(Boolean).join("\n\n"), photos);
     const answer = outermostObject(await askQuietly(run, SYSTEM, content))?.shows;
     shows = [isRecord(answer) ? Object.values(answer) : answer].flat();
   } catch (error) {
@@ -58,7 +55,9 @@ async function readPhotos(
   }
   // Models add to the word: "person（女主）".
   const wordsOf = (shown: unknown) => JSON.stringify(shown ?? "").toLowerCase();
-  return photos.map((_, index) => KINDS.find((kind) => wordsOf(shows[index]).includes(kind)) ?? usual);
+  return photos.map(
+    (photo, index) => KINDS.find((kind) => wordsOf(shows[index]).includes(kind)) ?? usual(photo),
+  );
 }
 
 /**
@@ -70,11 +69,13 @@ export async function placeProductPhotos(
   saveMedia: SaveMedia,
   message = production.run.input.message,
 ): Promise<Redrawn[]> {
-  const { run, guard, isChange } = production;
+  const { run, guard, isChange, placedPhotos } = production;
   const { canvas, attachments } = run.context;
   const { attachmentImageIds: known, generatedImages: images } = guard.state;
   if (!guard.active || guard.isBaokuan) return [];
-  const fresh = attachments.slice(production.placedPhotos);
+  // A photo may have come before the film was thought of.
+  const isBegin = placedPhotos === undefined && !production.from;
+  const fresh = isBegin ? picturesSinceFilm(run).slice(-MOST_PICTURES) : attachments.slice(placedPhotos);
   production.placedPhotos = attachments.length;
   const given = fresh.filter((photo) => {
     const { kind, src, url } = photo;
@@ -121,24 +122,4 @@ export async function collectPictures(production: Production) {
   const pictures = guard.active ? picturesSinceFilm(run).slice(-MOST_PICTURES) : [];
   if (pictures.length > 0)
     production.pictures = await openingMessage(run.services, "用户为这部片子发来的图片：", pictures);
-}
-
-/**
- * A model may take the product from a photo that came before the film was thought of. It stands in the pictures of the
- * clips that show the product, and in no other.
- */
-export function takeShownProduct({ run, guard }: Production, entries: BatchEntry[]) {
-  const { attachmentImageIds: known, generatedImages: images, storyboardTableSnapshot: table } = guard.state;
-  if (known.size > 0 || ofCategory(images, "base_product").length > 0) return;
-  const withProduct = new Set(
-    table?.rows.filter(([, beat = ""]) => showsProduct(beat)).map(extractRowClipNumber),
-  );
-  const pictures = entries.filter(({ toolName, result }) => toolName === "generate_image" && result.ok);
-  const isShown = ({ args }: BatchEntry) => withProduct.has(extractClipNumFromTitle(asText(args.title)));
-  const sourcesOf = (some: BatchEntry[]) =>
-    some.flatMap(({ args }) => normaliseRefIds(args.reference_node_ids));
-  const others = sourcesOf(pictures.filter((entry) => !isShown(entry)));
-  const photos = picturesSinceFilm(run).map(nodeIdOf);
-  for (const id of sourcesOf(pictures.filter(isShown)))
-    if (photos.includes(id) && !others.includes(id)) known.add(id);
 }

@@ -8,8 +8,8 @@ export interface Production {
   guard: XijuGuard;
   /** What the run goes on from. */
   from?: Checkpoint;
-  /** How many of the run's attachments have been looked at. */
-  placedPhotos: number;
+  /** How many of the run's attachments have been looked at; undefined before the first look. */
+  placedPhotos?: number;
   /** What the user has sent for the film, as a model sees it. */
   pictures?: Message;
   /** The name of the film that is there, whatever its storyboard is called by now. */
