@@ -45,6 +45,11 @@ function memoryCanvas() {
         const isHere = ({ isLate }: Node) => !canvas.delays || !isLate;
         return answer({ nodes: (fields.type ? canvas.of(fields.type) : nodes).filter(isHere) });
       }
+      const old = tool === "canvas_write_table" && nodes.find((one) => one.id === id);
+      if (old) {
+        Object.assign(old, structuredClone(fields));
+        return answer({ id });
+      }
       if (tool.startsWith("canvas_write_")) {
         if (canvas.refuses && fields.title?.includes(canvas.refuses)) return refusal("磁盘已满");
         made += 1;

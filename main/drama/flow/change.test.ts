@@ -88,3 +88,36 @@ test("where a paid film loses a shot, the lines behind it do not slip into other
   expect(clips.map(({ prompt }) => prompt)).toEqual(before);
   expect(record).toBe("片子的视频节点还没有照新分镜更新");
 });
+
+test("a film has one storyboard, whatever was changed by message, and what is typed there is filmed", async () => {
+  const studio = openStudio();
+  const order = { ...POXI, stepByStep: true };
+  await studio.run(order);
+  const message = "第二句改成「三年的钱都是我一个人出的」";
+  let last = await studio.run({ ...order, message });
+  const [table, ...others] = studio.canvas.of("table");
+  expect(others).toEqual([]);
+  table!.rows[0][3] = "周桂芬【冷笑压迫】「这本账往后都归我来管」";
+  for (const _ of ["pictures", "clips"]) last = await studio.resume(last);
+  const [clip] = studio.canvas.of("video");
+  for (const line of ["这本账往后都归我来管", "三年的钱都是我一个人出的"])
+    expect(clip!.prompt).toContain(line);
+  await studio.run({ ...POXI, message: "目标时长：30秒。产品：保温杯" });
+  expect(studio.canvas.of("table")).toHaveLength(2);
+});
+
+test("what the user types into the storyboard while the model rewrites it is not written over", async () => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  const [table] = studio.canvas.of("table");
+  const { columns, rows } = structuredClone(table!);
+  const line = "周桂芬【冷笑压迫】「这本账往后都归我来管」";
+  const write = { tool: "canvas_write_table", args: { title: table!.title, audited: true } };
+  const steps = [{ tool: "audit_dialogue", args: { columns, rows } }, write];
+  studio.prompter = () => {
+    if (steps.length === 2) table!.rows[0][3] = line;
+    return steps.shift() ?? { reply: "好的。" };
+  };
+  await studio.run({ ...POXI, message: "第二句改一下" });
+  expect(table!.rows[0][3]).toBe(line);
+});

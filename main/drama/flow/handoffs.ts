@@ -32,6 +32,8 @@ export async function syncStoryboard(production: Production): Promise<boolean> {
   if (edit) {
     run.conversation.push({ role: "user", content: edit.notice });
     takeLength(production, before);
+    // It would be written over the edit.
+    run.auditedTable = null;
   }
   return edit?.audit?.passed === false;
 }

@@ -1,7 +1,9 @@
 import { type FilmFlow, owesChange } from "../../agent/run/earlier-films";
 import type { RunEnd, RunFlow, Stage } from "../../agent/run/state";
+import type { RequestedCall } from "../../agent/types";
 import type { XijuGuard } from "../guard";
 import { answerText } from "../guard/answers";
+import { isStoryboardTable } from "../storyboard/table";
 import { changeFilm } from "./change";
 import { compactCompletedStageSkillDocs, compactSupersededVideoAudits } from "./compaction";
 import { recordModelQuestion } from "./confirmations";
@@ -83,12 +85,22 @@ async function takeUp(production: Production): Promise<RunEnd | undefined> {
     : undefined;
 }
 
-function leadProduction(production: Production, options: DramaOptions): RunFlow {
+/** A film has one storyboard: one that is written anew takes its card. */
+function takeCard({ guard }: Production, { tool, args }: RequestedCall): string {
+  const { storyboardTableSnapshot: table } = guard.state;
+  if (tool === "canvas_write_table" && table?.node_id && guard.active && isStoryboardTable(args))
+    args.id = table.node_id;
+  return "";
+}
+
+function leadProduction(production: Production, options: DramaOptions, isTalk = false): RunFlow {
   const { run, guard, isChange } = production;
   const drafting = createDrafting(production);
   const flow: RunFlow = {
     isChange,
     leads: () => guard.active,
+    // What is written beside a film is none of its own.
+    screen: isTalk ? undefined : (call) => takeCard(production, call),
     refuse: (call, accepted) =>
       guard.validateToolCall(call.tool, call.args, accepted) || wrongLength(production, call),
     refuseQuestion: guard.validateQuestion,
@@ -147,5 +159,5 @@ export const createDramaFlows =
   (options: DramaOptions): FilmFlow =>
   (run, meant) => {
     const production = openProduction(run, meant);
-    return production && leadProduction(production, options);
+    return production && leadProduction(production, options, meant.isTalk);
   };

@@ -30,7 +30,7 @@ async function findStoryboard(guard: Guard, canvas: RunCanvas) {
       .toReversed();
   }
   for (const id of ids) {
-    const { ok, data, error } = await canvas.call("canvas_get_node", { id, with_baseline: true });
+    const { ok, data, error } = await canvas.call("canvas_get_node", { id, with_baseline: true, told: true });
     // A canvas that does not answer has lost nothing.
     if (!ok && !error.includes("找不到节点")) return undefined;
     const node = fieldsOf(data);

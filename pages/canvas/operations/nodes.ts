@@ -243,7 +243,7 @@ export function installNodeTools(canvas: Canvas) {
     const kind = String(args.kind ?? "").trim();
     if (!canvas.kinds.has(kind) || !canvas.kinds.get(kind).byAgents)
       return refuse(`不支持的节点类型：${kind || "（空）"}`);
-    if (kind === "table") return writeTable(args);
+    if (kind === "table") return writeTable({ ...args, id: undefined });
     if (!isKnownStatus(args.status)) return badStatus(args.status);
     if (isUnknownVideoModel(kind, args)) return badModel(args.modelId);
 
@@ -283,7 +283,9 @@ export function installNodeTools(canvas: Canvas) {
     };
   }
 
-  function writeTable(args: Fields): ToolResult {
+  function writeTable(args: Fields, { createOnly }: ToolOptions = {}): ToolResult {
+    // A storyboard that is written anew takes the place of the old one.
+    if (!createOnly && find(args.id)?.type === "table") return update(args);
     const table = normalizeTableData(args.columns, args.rows);
     if (!table.ok) return refuse(table.error);
     const { columns, rows } = table;
@@ -319,6 +321,8 @@ export function installNodeTools(canvas: Canvas) {
     const isUsers = isReworded(node);
     setFields(node, nodeFieldsOf(node.type, { title, prompt, content }));
     if (table) setFields(node, { columns: table.columns, rows: table.rows });
+    // Only what differs from it is the user's.
+    if (table && node.baseline) node.baseline = clonePlain({ columns: table.columns, rows: table.rows });
     const { reference_node_ids, append_reference_node_ids } = args;
     const replaces = Array.isArray(reference_node_ids);
     if (replaces) leaveSources(canvas, node, reference_node_ids, prompt !== undefined);

@@ -527,6 +527,23 @@ test("an agent rewrites texts and tables in place, and hears when there is nothi
   expect(table.rows).toEqual([["1", "晚"]]);
 });
 
+test("a storyboard that is written anew takes the old one's card, and one undo brings its text back", () => {
+  const table = (rows: string[][], args = {}) =>
+    run("canvas_write_table", { title: "分镜", columns: ["台词"], rows, ...args });
+  const { node_id: id } = table([["旧"]]);
+  const rows = () => canvas.nodeById(id)!.rows;
+  run("canvas_get_node", { id, ack_baseline: true });
+  expect(table([["新"], ["更新"]], { id }).node_id).toBe(id);
+  expect(run("canvas_get_node", { id, with_baseline: true }).data.baseline.rows).toEqual(rows());
+  canvas.undo();
+  expect([rows(), canvas.state.nodes.length]).toEqual([[["旧"]], 1]);
+  expect(table([["新"]], { id: "gone" }).node_id).not.toBe(id);
+  // A program outside only adds.
+  const options = { external: true, createOnly: true };
+  canvas.applyTool("canvas_write_table", { title: "分镜", columns: ["台词"], rows: [["外"]], id }, options);
+  expect(rows()).toEqual([["旧"]]);
+});
+
 test("what its user has changed since an agent has seen it stays, until the agent reads it again", () => {
   const text = note("早餐");
   const table = write({ kind: "table", columns: ["价格"], rows: [["199 元"]] });
