@@ -8,16 +8,18 @@ import { markdownTable } from "../guard/briefs";
 import { issueLines } from "../guard/edit-notice";
 import { type DramaImageRecord, isOwnPicture, titleAndId } from "../pictures";
 import { auditStoryboardDialogue } from "../storyboard/audit";
-import { clipNames, isInFilm, missingFrames, plannedClips } from "./film";
+import type { Table } from "../storyboard/table";
+import { clipNames, clipsWithoutFrames, isInFilm, missingFrames, noteDeclined, plannedClips } from "./film";
 import {
   clipsOf,
   type Filmed,
-  isBehind,
+  isChanged,
   keepFilmed,
   noteFilmed,
   noteLooks,
   passLinesOn,
   readFilmed,
+  retime,
 } from "./filmed";
 import { compileClips, keepAuditedTable, syncStoryboard, tookStoryboard } from "./handoffs";
 import { takeLandedPictures } from "./landed";
@@ -39,12 +41,41 @@ import {
 /** Neither ordered nor in the user's own words. */
 const isUntouched = ({ status, isReworded }: NodeView) => status === "empty" && !isReworded;
 
+/** What the program has found out by itself stands before the user's message, which is the last word. */
+async function beforeMessage<Result>({ run }: Production, find: () => Promise<Result>): Promise<Result> {
+  const message = run.input.resume ? undefined : run.conversation.at(-1);
+  const found = await find();
+  const at = message ? run.conversation.lastIndexOf(message) : -1;
+  if (at >= 0) run.conversation.push(...run.conversation.splice(at, 1));
+  return found;
+}
+
+interface StoryboardChange {
+  /** What the storyboard said before it. */
+  before: Table | null | undefined;
+  /** The user's message has led to it. */
+  isWanted: boolean;
+}
+
 /** Waiting clips are written anew, unless that would cost money or words. */
 async function passStoryboardOn(
   production: Production,
   filmed: Filmed | undefined,
+  { before, isWanted }: StoryboardChange,
 ): Promise<RunEnd | undefined> {
   if (filmed) await keepFilmed(production, filmed);
+  const lacking = clipsWithoutFrames(production);
+  production.awaitsFrames = lacking.length > 0;
+  production.clipsDue = plannedClips(production).length;
+  if (production.awaitsFrames) {
+    const missing = isWanted ? missingFrames(production) : "";
+    const order = missing && `${missing}原有的关键帧和新分镜对不上时，同一批里用原标题重画。`;
+    const fact = `分镜里的 ${clipNames(lacking)} 还没有关键帧，各段还是照原来的分镜写的。`;
+    addNote(production.run, `${order || fact}画好后，视频节点才照新分镜重写。`);
+    // The film stays as it is, and what its user changes in it need not wait for them.
+    if (!missing && isChanged(production, before)) await passLinesOn(production, filmed, before);
+    return undefined;
+  }
   const clips = await clipsOf(production, filmed);
   const isFree = clips.every(isUntouched);
   if (!production.guard.isDaihuoShipin || !isFree) {
@@ -58,12 +89,7 @@ async function passStoryboardOn(
     production.clipsDue = isTold ? 0 : clips.length - gone.length + added;
     return undefined;
   }
-  production.clipsDue = plannedClips(production).length;
-  const missing = missingFrames(production);
-  production.awaitsFrames = missing !== "";
-  const others = "原有的关键帧和新分镜对不上时，同一批里用原标题重画。画好后，视频节点会自动照新分镜重写。";
-  if (missing) addNote(production.run, missing + others);
-  const end = missing ? undefined : await compileClips(production);
+  const end = await compileClips(production);
   if (end?.stopReason !== "reply") return end;
   production.clipsDue = 0;
   const written = production.guard.getAuditedVideoClips().map(({ segment_index }) => segment_index);
@@ -86,7 +112,7 @@ function tellAdded(production: Production, filmed: Filmed | undefined, clips: No
     laid.length > 0 &&
       `${clipNames(laid)} 以前拍过，视频节点还在：不要另建，用 canvas_get_node 读出来，和新分镜不一样的地方才用 canvas_update_node 改。`,
     missing.length > 0 &&
-      `${missingFrames(production)}分镜里的 ${clipNames(missing)} 还没有视频节点：写好提示词，用 generate_video 建出来，segment_group 写「${filmed.film}」。`,
+      `分镜里的 ${clipNames(missing)} 还没有视频节点：写好提示词，用 generate_video 建出来，segment_group 写「${filmed.film}」。`,
   ];
   addNote(production.run, notes.filter(Boolean).join(""));
   return missing.length;
@@ -111,10 +137,11 @@ async function dropClips({ run }: Production, rest: NodeView[]) {
 async function takeEditsOver(
   production: Production,
   filmed: Filmed | undefined,
+  before: Table | null,
 ): Promise<RunEnd | undefined> {
   const { run, guard } = production;
   const table = guard.state.storyboardTableSnapshot;
-  if (!table || !isBehind(production, filmed)) return undefined;
+  if (!table || !filmed || !isChanged(production, filmed)) return undefined;
   const audit =
     guard.isDuanju && auditStoryboardDialogue(table, { includeStructure: true, said: guard.said });
   if (audit && !audit.passed) {
@@ -125,7 +152,7 @@ async function takeEditsOver(
     );
     return undefined;
   }
-  const end = await passStoryboardOn(production, filmed);
+  const end = await passStoryboardOn(production, filmed, { before, isWanted: false });
   if (end?.stopReason !== "reply") return end;
   addNote(
     run,
@@ -149,9 +176,8 @@ async function tellParts(production: Production) {
       `分段 ${clips.map(({ title, id, seconds }) => `${title}(${id}) ${seconds ?? "?"} 秒`).join("、")}`,
     table && `分镜表 ${table.node_id}，改它时其余各行照抄：\n${markdownTable(table, cellText).join("\n")}`,
   ].filter(Boolean);
-  const content = `[system] 这部片子现在用的：${parts.join("；")}`;
-  // The user's message stays the last word.
-  if (parts.length > 0) run.conversation.splice(-1, 0, { role: "user", content });
+  const content = `这部片子现在用的：${parts.join("；")}`;
+  if (parts.length > 0) addNote(run, content);
 }
 
 /** It is paid for, and the user would look for it in the film in vain. */
@@ -170,10 +196,12 @@ async function tellUnused({ run }: Production, pictures: DramaImageRecord[]) {
 /** Whoever rewrites a clip knows the storyboard as it is now. */
 async function hasRewrittenClip(production: Production, filmed: Filmed | undefined, entries: BatchEntry[]) {
   const done = entries.filter(({ result }) => result.ok);
-  if (done.some(({ toolName }) => toolName === "generate_video")) return true;
   const written = done.filter(({ toolName, args }) => toolName === "canvas_update_node" && args.prompt);
   const clips = written.length > 0 ? await clipsOf(production, filmed) : [];
-  return written.some(({ args }) => clips.some(({ id }) => id === args.id));
+  const rewritten = clips.filter(({ id }) => written.some(({ args }) => args.id === id));
+  // The host will write those that wait for keyframes.
+  if (!production.awaitsFrames) for (const clip of rewritten) await retime(production, filmed, clip);
+  return rewritten.length > 0 || done.some(({ toolName }) => toolName === "generate_video");
 }
 
 export function changeFilm(production: Production, options: DramaOptions): Partial<RunFlow> {
@@ -214,24 +242,31 @@ export function changeFilm(production: Production, options: DramaOptions): Parti
   }
   return {
     async begin() {
-      const products = await placeProductPhotos(production, options.saveMedia);
-      if (products.length > 0) await passRedrawnOn(products, outdatedNote(production, products));
-      await forgetLostPictures(production);
-      if (!production.run.input.resume) await tellParts(production);
+      await beforeMessage(production, async () => {
+        const products = await placeProductPhotos(production, options.saveMedia);
+        if (products.length > 0) await passRedrawnOn(products, outdatedNote(production, products));
+        await forgetLostPictures(production);
+        if (!production.run.input.resume) await tellParts(production);
+      });
       return undefined;
     },
     async beforeStep() {
-      if (await takeLandedPictures(production)) await passNewPicturesOn();
-      await syncStoryboard(production);
-      if (hasLooked) return undefined;
-      hasLooked = true;
-      filmed = await readFilmed(production);
-      production.film = filmed?.film;
-      await passHandDrawnOn();
-      return takeEditsOver(production, filmed);
+      const lookAtFilm = async () => {
+        if (await takeLandedPictures(production)) await passNewPicturesOn();
+        const left = production.guard.state.storyboardTableSnapshot;
+        await syncStoryboard(production);
+        if (hasLooked) return undefined;
+        hasLooked = true;
+        filmed = await readFilmed(production);
+        production.film = filmed?.film;
+        await passHandDrawnOn();
+        return takeEditsOver(production, filmed, left);
+      };
+      return hasLooked ? lookAtFilm() : beforeMessage(production, lookAtFilm);
     },
     async afterBatch(entries: BatchEntry[]) {
       keepAuditedTable(production.run, entries);
+      noteDeclined(production, entries);
       const isRewritten = await hasRewrittenClip(production, filmed, entries);
       if (isRewritten && (await clipsOf(production, filmed)).length >= production.clipsDue) {
         await noteFilmed(production, filmed?.film);
@@ -241,7 +276,8 @@ export function changeFilm(production: Production, options: DramaOptions): Parti
       const isDrawn = (await passNewPicturesOn()) && production.awaitsFrames;
       const isNew = await tookStoryboard(production, entries);
       hasWritten ||= isNew;
-      return isNew || isDrawn ? passStoryboardOn(production, filmed) : undefined;
+      const before = isNew ? production.tableBefore : filmed;
+      return isNew || isDrawn ? passStoryboardOn(production, filmed, { before, isWanted: true }) : undefined;
     },
     isBehind: () => hasWritten && production.clipsDue > 0,
     // A new storyboard alone changes no film.

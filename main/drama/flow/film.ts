@@ -1,5 +1,7 @@
 import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
+import { asText } from "../../../common/values";
 import { type FilmNote, lacksClips } from "../../agent/run/earlier-films";
+import type { BatchEntry } from "../../agent/run/state";
 import { takesLong } from "../guard/validation";
 import {
   type DramaImageRecord,
@@ -7,7 +9,7 @@ import {
   extractKeyframeNumFromTitle,
   ofCategory,
 } from "../pictures";
-import { clipShowsProduct, filmTitleOf } from "../storyboard/table";
+import { clipShowsProduct, filmTitleOf, type Table } from "../storyboard/table";
 import { distinct } from "../text";
 import type { Production } from "./production";
 
@@ -56,14 +58,39 @@ export const clipNames = (clips: readonly number[]) =>
   clips.map((clip) => `Clip${String(clip).padStart(2, "0")}`).join("、");
 
 /** A new storyboard may have clips that nothing was drawn for. */
-export function missingFrames(production: Production): string {
+export function clipsWithoutFrames(production: Production): number[] {
   const { isDuanju, state } = production.guard;
   const drawn = ofCategory(state.generatedImages, "keyframe").map(({ title }) =>
     extractClipNumFromTitle(title),
   );
-  const missing = plannedClips(production).filter((clip) => !drawn.includes(clip));
-  if (!isDuanju || !drawn.some(Boolean) || missing.length === 0) return "";
+  const isDrawn = isDuanju && drawn.some(Boolean);
+  return isDrawn ? plannedClips(production).filter((clip) => !drawn.includes(clip)) : [];
+}
+
+/** What the model is to draw next. A no to a clip's keyframes is taken. */
+export function missingFrames(production: Production): string {
+  const missing = clipsWithoutFrames(production).filter((clip) => !production.declinedClips.includes(clip));
+  if (missing.length === 0) return "";
   return `分镜里的 ${clipNames(missing)} 还没有关键帧。请先用 generate_image 画好它们，标题写成「${clipNames(missing.slice(0, 1))}_KF1」这样。`;
+}
+
+/** What a clip's storyboard says, to be compared whole. */
+const shotsOf = (table: Table | null, clip: number) =>
+  JSON.stringify(table?.rows.filter((row) => extractRowClipNumber(row) === clip));
+
+/** Notes whose keyframes the user does not want. Whoever has another clip written in their place is asked for it. */
+export function noteDeclined(production: Production, entries: readonly BatchEntry[]) {
+  const { guard, tableBefore } = production;
+  const isSame = (clip: number) =>
+    shotsOf(tableBefore, clip) === shotsOf(guard.state.storyboardTableSnapshot, clip);
+  const declined = entries.filter(
+    ({ toolName, result }) =>
+      toolName === "generate_image" && asText(result.error).startsWith("user_rejected"),
+  );
+  production.declinedClips = distinct([
+    ...production.declinedClips.filter(isSame),
+    ...declined.map(({ args }) => extractClipNumFromTitle(asText(args.title))),
+  ]);
 }
 
 /** A clip that the storyboard has given to the product since, or taken from it, still has the keyframes of before. */

@@ -1,5 +1,5 @@
 import { isFilmCalled, withoutMarks } from "../../../common/film-names";
-import { nodeIn } from "../../../common/records/node-view";
+import { type NodeView, nodeIn } from "../../../common/records/node-view";
 import { asText, fieldsOf } from "../../../common/values";
 import { linesOfCell } from "../../agent/generation/storyboard-lines";
 import { addNote, changeNode } from "../../agent/run/hosting";
@@ -58,9 +58,9 @@ export async function keepFilmed({ run, guard }: Production, { film, columns, ro
   if (id) await run.context.canvas.call("canvas_get_node", { id, filmed });
 }
 
-export const isBehind = ({ guard }: Production, filmed: Filmed | undefined) => {
+export const isChanged = ({ guard }: Production, before: Table | null | undefined) => {
   const table = guard.state.storyboardTableSnapshot;
-  return !!table && !!filmed && isEdited(diffStoryboardTables(filmed, table));
+  return !!table && !!before && isEdited(diffStoryboardTables(before, table));
 };
 
 /** The clips of the film that a storyboard tells. */
@@ -71,15 +71,18 @@ export async function clipsOf({ run, guard }: Production, filmed: Filmed | undef
 
 /**
  * A prompt quotes its lines word for word, so a new one can take the old one's place; the model sees to all the rest.
- * Answers whether the clips now tell all of the storyboard.
+ * Answers whether the clips now tell all of the storyboard. `before`: what it said until now.
  */
-export async function passLinesOn(production: Production, filmed: Filmed | undefined): Promise<boolean> {
+export async function passLinesOn(
+  production: Production,
+  filmed: Filmed | undefined,
+  before: Table | null | undefined = filmed,
+): Promise<boolean> {
   const { run, guard } = production;
-  const { canvas } = run.context;
   const table = guard.state.storyboardTableSnapshot!;
   const lines: [old: string, fresh: string, shot: string][] = [];
   const unsure: string[] = [];
-  const { changedCells, addedRows, removedRows } = diffStoryboardTables(filmed ?? table, table);
+  const { changedCells, addedRows, removedRows } = diffStoryboardTables(before ?? table, table);
   // Where a shot has come or gone, the rows behind it stand beside those of other shots.
   const isInStep = addedRows.length + removedRows.length === 0;
   const others = changedCells.filter(({ before, after, column, shot }) => {
@@ -95,11 +98,7 @@ export async function passLinesOn(production: Production, filmed: Filmed | undef
   const retold: string[] = [];
   const told: string[] = [];
   for (const clip of await clipsOf(production, filmed)) {
-    const { id, title = id, prompt = "", dialogue = "", segment_index = 0 } = clip;
-    const [before, after] = [filmed, table].map((one) => plannedSpan(one, segment_index)?.seconds);
-    // The model could not set it without ordering the clip.
-    if (before && after && before !== after)
-      await canvas.call("canvas_patch_node", { id, seconds: Math.round(after) });
+    const { id, title = id, prompt = "", dialogue = "" } = clip;
     // Its marks may have changed on the way into the prompt.
     const said = prompt.replace(/"([^"\n]+)"/g, (quote, line: string) => {
       const norm = normalizeDialogueForMatch(line);
@@ -109,7 +108,7 @@ export async function passLinesOn(production: Production, filmed: Filmed | undef
     told.push(normalizeDialogueForMatch(prompt));
     if (said === prompt) continue;
     const spoken = dialogue.split("\n").map((line) => lines.find(([old]) => old === line)?.[1] ?? line);
-    await canvas.call("canvas_patch_node", { id, dialogue: spoken.join("\n") });
+    await run.context.canvas.call("canvas_patch_node", { id, dialogue: spoken.join("\n") });
     if (!(await changeNode(run, { id, prompt: said }))) continue;
     told.push(normalizeDialogueForMatch(said));
     retold.push(title);
@@ -122,7 +121,8 @@ export async function passLinesOn(production: Production, filmed: Filmed | undef
     ...[...others, ...addedRows, ...removedRows].map(({ shot }) => shot),
     ...untold.map(([, , shot]) => shot),
   ]);
-  if (filmed && rest.length === 0) await noteFilmed(production, filmed.film);
+  const isTold = rest.length === 0 && before === filmed;
+  if (filmed && isTold) await noteFilmed(production, filmed.film);
   const notes = [
     "分镜已改。",
     retold.length > 0 && `「${retold.join("」「")}」的提示词已换上新台词。`,
@@ -133,5 +133,16 @@ export async function passLinesOn(production: Production, filmed: Filmed | undef
       `「${unsure.join("」「")}」没有引号：如果不是谁说的话，而是说明谁沉默、有什么声音或动作，用 canvas_update_node 把它从提示词的台词里去掉。`,
   ];
   addNote(run, notes.filter(Boolean).join(""));
-  return rest.length === 0;
+  return isTold;
+}
+
+/** The words of a clip are for its length: it gets the storyboard's with those that the model has written for it. */
+export async function retime({ run, guard }: Production, filmed: Filmed | undefined, clip: NodeView) {
+  const { id, seconds, segment_index = 0 } = clip;
+  const [before, after] = [filmed, guard.state.storyboardTableSnapshot].map((table) =>
+    Math.round(plannedSpan(table, segment_index)?.seconds ?? 0),
+  );
+  // Another one than the storyboard had is the user's own.
+  if (after && after !== before && seconds === before)
+    await run.context.canvas.call("canvas_patch_node", { id, seconds: after });
 }

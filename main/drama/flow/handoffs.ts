@@ -6,7 +6,7 @@ import { issueLines } from "../guard/edit-notice";
 import { isStoryboardTable } from "../storyboard/table";
 import { textsOf } from "../text";
 import { confirm, hostAsks, picturesCard, picturesPreview, storyboardCard } from "./confirmations";
-import { isInFilm, unfitFrames } from "./film";
+import { isInFilm, noteDeclined, unfitFrames } from "./film";
 import { noteFilmed } from "./filmed";
 import { takeLength } from "./length";
 import { forgetLostPictures } from "./lost";
@@ -35,6 +35,7 @@ export async function syncStoryboard(production: Production): Promise<boolean> {
     // It would be written over the edit.
     run.auditedTable = null;
   }
+  production.tableBefore = guard.state.storyboardTableSnapshot;
   return edit?.audit?.passed === false;
 }
 
@@ -135,6 +136,7 @@ export async function afterBatch(production: Production, entries: BatchEntry[]):
   if (run.state.cancelled) return undefined;
 
   keepAuditedTable(run, entries);
+  noteDeclined(production, entries);
   const hasStoryboard = await tookStoryboard(production, entries);
   const unfit = hasStoryboard ? unfitFrames(production) : [];
   if (unfit.length > 0)

@@ -116,6 +116,7 @@ function leadProduction(production: Production, options: DramaOptions, isTalk = 
       lacksPictures: production.lacksPictures,
       deletedPictures: deletedPictures(production),
       lacksClips: production.lacksClips,
+      declinedClips: production.declinedClips,
       ...(guard.active && { film: filmNote(production) }),
     }),
   };

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { dramaAnswer } from "../../../practice/chat/drama";
 import { COLUMNS, storyboardOf } from "../../../practice/chat/drama/story";
 import { openStudio, type Studio } from "../../../tests/support/studio";
+import type { ToolArgs } from "../../base/tools/record";
 
 const POXI = { skillId: "duanju-poxi", message: "目标时长：30秒。产品：旋转拖把" };
 const lastTime = ({ canvas }: Studio) => canvas.of("table").at(-1)!.rows.at(-1)[0].split("–").at(-1);
@@ -87,7 +88,7 @@ test.each(["duanju-daihuo", "duanju-poxi"])(
     expect(record).toBe("片子的视频节点还没有照新分镜更新");
     studio.prompter = () => ({ reply: "好的。" });
     await studio.run({ skillId, message: "片子怎么样了" });
-    expect(studio.requests.at(-1)!.text).toContain("分镜里的 Clip03、Clip04 还没有");
+    expect(JSON.stringify(studio.requests.at(-1)!.turns)).toContain("分镜里的 Clip03、Clip04 还没有");
   },
 );
 
@@ -172,6 +173,51 @@ test.each([
   },
 );
 
+test.each(["duanju-poxi", "duanju-daihuo"])(
+  "who declines the keyframes of a longer film of %s is not asked again, and gets what is wanted next",
+  async (skillId) => {
+    const studio = openStudio();
+    await studio.run({ ...POXI, skillId });
+    const asked: unknown[] = [];
+    const confirm = async ({ args }: { args: ToolArgs }) => !asked.push(args.title);
+    const say = (message: string) => studio.run({ skillId, message, confirm });
+    await say("整片改成45秒");
+    expect(asked).toEqual(["Clip03_KF1", "Clip04_KF1"]);
+    await say("谢谢");
+    await say("第一句改成「你给我站住」");
+    const clips = () =>
+      studio.canvas.of("video").map(({ seconds, prompt }) => [seconds, prompt.includes("你给我站住")]);
+    expect(clips()).toEqual([
+      [15, true],
+      [15, false],
+    ]);
+    await say("算了，还是改回30秒");
+    expect([lastTime(studio), clips(), asked.length]).toEqual([
+      "30s",
+      [
+        [15, true],
+        [15, false],
+      ],
+      2,
+    ]);
+    // Who wants a longer film again is asked again.
+    await say("整片改成60秒");
+    expect(asked).toHaveLength(4);
+  },
+);
+
+test("in a new film, too, a no to some keyframes is taken, until its user has it go on", async () => {
+  const studio = openStudio();
+  const asked: unknown[] = [];
+  const confirm = async ({ args }: { args: ToolArgs }) =>
+    !String(args.title).startsWith("Clip02") || !asked.push(args.title);
+  const { isStagePause } = await studio.run({ ...POXI, confirm });
+  await studio.run({ ...POXI, message: "第一句改成「你给我站住」", confirm });
+  expect([isStagePause, asked]).toEqual([false, ["Clip02_KF1", "Clip02_KF2"]]);
+  await studio.run({ ...POXI, message: "继续" });
+  expect(studio.canvas.of("video")).toHaveLength(2);
+});
+
 test("who has only written another storyboard for a finished film is told what it lacks", async () => {
   const studio = openStudio();
   await studio.run(POXI);
@@ -185,11 +231,9 @@ test("a film that is paid for keeps its clips, and the model hears which ones ar
   const studio = openStudio();
   await studio.run(POXI);
   for (const clip of studio.canvas.of("video")) clip.status = "ready";
-  const steps = [audit(storyboardOf(45, "旋转拖把")), WRITE, { reply: "好的。" }];
-  studio.prompter = () => steps.shift();
   await studio.run({ ...POXI, message: "整片改成45秒" });
-  expect(studio.requests.at(-1)!.text).toContain("Clip03、Clip04 还没有视频节点");
-  expect(studio.canvas.of("video")).toHaveLength(2);
+  expect(JSON.stringify(studio.requests.at(-1)!.turns)).toContain("Clip03、Clip04 还没有视频节点");
+  expect(studio.canvas.of("video").map(({ status }) => status)).toEqual(["ready", "ready", "empty", "empty"]);
 });
 
 test("a clip that was paid for before its film became shorter is not laid again", async () => {

@@ -149,6 +149,9 @@ export function openProduction(
     namesLength: isNews && lengthsIn(input.message).length > 0,
     lacksPictures: from?.lacksPictures === true,
     lacksClips: from?.lacksClips === true,
+    tableBefore: null,
+    // Whoever has the film go on wants them after all.
+    declinedClips: goesOn ? [] : listOf(from?.declinedClips).map(Number),
     awaitsFrames: false,
     clipsDue: 0,
     knownPictures: [...guard.state.generatedImages, ...(listOf(from?.deletedPictures) as DramaImageRecord[])],
@@ -156,7 +159,7 @@ export function openProduction(
     toldFrames: [],
     lostPictures: [],
   };
-  if (isNews && !goesOn && !production.isChange) guard.state.laterWishes.push(input.message);
+  if (isNews && !goesOn) guard.state.laterWishes.push(input.message);
   // Before a film is there its voices come with its clips; afterwards somebody may get another one.
   if (production.isChange) {
     Object.assign(guard, { explicitAudioRequested: true, isFilmed: true });

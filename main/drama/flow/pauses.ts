@@ -3,7 +3,7 @@ import { findTasks, messageText } from "../../agent/run/messages";
 import type { Message, RunEnd } from "../../agent/run/state";
 import type { XijuGuard } from "../guard";
 import { ofCategory } from "../pictures";
-import { isInFilm, missingFrames } from "./film";
+import { clipsWithoutFrames, isInFilm } from "./film";
 import { isStepByStep, type Production } from "./production";
 
 /** Step by step, a run stops between its stages, and the next begins with a brief alone. */
@@ -18,7 +18,7 @@ export function pendingStagePauseTarget(production: Production): number {
   if (!isStepByStep(run) || !guard.active || oneShotMode) return 0;
   if (!guard.hasReadStage("stage-04")) return wroteStoryboard && !guard.hasStageQuestion(3) ? 4 : 0;
   // A pause goes on by itself, and the clips would be made without them.
-  if (lacksPictures || missingFrames(production)) return 0;
+  if (lacksPictures || clipsWithoutFrames(production).length > 0) return 0;
   if (guard.hasReadStage("stage-05") || guard.hasStageQuestion(4)) return 0;
   if (guard.isDuanju) return ofCategory(generatedImages, "keyframe").length > 0 ? 6 : 0;
   return generatedImages.length > 0 ? 5 : 0;

@@ -66,7 +66,7 @@ test.each([
     await studio.run({ ...POXI, message, attachments: [photo("新照")] });
     expect(productIn(studio).src).toBe(photo(isProduct ? "新照" : "旧照").src);
     // Nothing is drawn from it by itself, but the model is told which pictures show the old one.
-    expect(studio.requests.at(-1)!.text.includes("还是照旧图画的")).toBe(isProduct);
+    expect(JSON.stringify(studio.requests.at(-1)!.turns).includes("还是照旧图画的")).toBe(isProduct);
   },
 );
 

@@ -1,6 +1,7 @@
 import type { Checkpoint, Message, Run } from "../../agent/run/state";
 import type { XijuGuard } from "../guard";
 import type { DramaImageRecord } from "../pictures";
+import type { Table } from "../storyboard/table";
 
 /** A run under a guard. Everybody in this folder gets this record. */
 export interface Production {
@@ -30,6 +31,10 @@ export interface Production {
   namesLength: boolean;
   /** The length of the storyboard that was refused last for it. */
   refusedSeconds?: number;
+  /** The storyboard as it stood before the step. */
+  tableBefore: Table | null;
+  /** Those whose keyframes the user has declined. */
+  declinedClips: number[];
   /** Not every picture of the newest batch was made. */
   lacksPictures: boolean;
   /** The same of its clips. */

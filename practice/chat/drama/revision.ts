@@ -51,6 +51,12 @@ function wishIn({ turns }: Film): { at: number; wish: string } {
   return { at, wish: turns[at]?.text.split("\n")[0].replace("[question_answer] ", "") ?? "" };
 }
 
+/** What the host has found out about a film that is done, which stands before the wish, and what it has said since. */
+function toldIn({ texts }: Film, at: number): string[] {
+  const begun = texts.findLastIndex((text) => text.startsWith("[system] 这部片子已经做好"));
+  return texts.slice(begun < 0 ? at : begun).filter((text) => text.startsWith("[system] "));
+}
+
 /** A cover is no part of the film: the host refuses it once, and takes it when it is asked for again. */
 export const cover: Step = (film) => {
   const { at, wish } = wishIn(film);
@@ -94,7 +100,7 @@ const offered: Step = (film) => {
 export function changeOfDone(film: Film): object | undefined {
   const { at, wish } = wishIn(film);
   const since = film.turns.slice(at);
-  const told = since.map(({ text }) => text).join("\n");
+  const told = toldIn(film, at).join("\n");
   if (
     /更新/.test(wish) &&
     /^(?:\[system\] (?:视频节点已照用户改过的分镜重写|分镜已改。「.*的提示词已换上新台词。已经)|用户自己重画了图片)/m.test(
@@ -167,7 +173,7 @@ export const revision: Step = (film) => {
   if (redraws && !named && !length && !/重[绘画]|不满意/.test(wish)) return OPEN_WISH;
 
   const since = progressOf(turns.slice(at));
-  const notes = since.texts.filter((text) => text.startsWith("[system] "));
+  const notes = toldIn(film, at);
   const clips = notes.flatMap((text) => quoted(text.match(/(「.*)的视频节点已改用新图/)?.[1] ?? ""));
   const outdated = notes.flatMap((text) =>
     quoted(text.match(/^(?:\[system\] )?关键帧(「.*」)还是照旧图/m)?.[1] ?? ""),
