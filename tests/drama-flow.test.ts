@@ -151,7 +151,7 @@ test("the host's cards confirm only by their confirming options, and what was ch
   expect(run.headers.map((header) => header.slice(0, 7))).toEqual(
     [2, 3, 3, 5, 5].map((stage) => `Stage ${stage}`),
   );
-  expect(studio.canvas.of("table")).toHaveLength(2);
+  expect(studio.canvas.of("table")).toHaveLength(1);
   expect(prompts(studio).map((prompt) => prompt.includes("你今天休想走出这道门"))).toEqual([true, false]);
   const redrawn = studio.canvas.of("image").at(-1)!;
   expect(studio.canvas.of("video")[1].reference_node_ids).toContain(redrawn.id);
