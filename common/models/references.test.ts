@@ -2,10 +2,10 @@ import { describe, expect, it } from "vitest";
 import { restoreReferenceTokens } from "./prompt-labels";
 import { generationPromptFor } from "./prompt-text";
 import { referenceRow, tokenChips } from "./reference-row";
-import { awaitedPicture, moveVideoSlot, videoImageReferences, videoVideoReferences } from "./references";
+import { moveVideoSlot, videoImageReferences, videoVideoReferences } from "./references";
 import { image, sceneOf } from "./scene.fixture";
 import type { GenerationRecord } from "./types";
-import { generationReferenceSignature, unusedUpstream } from "./unused-inputs";
+import { generationReferenceSignature, unusedUpstream, whyAwaited } from "./unused-inputs";
 
 const audio = (id: string) => ({ id, type: "audio", title: id, src: `${id}.wav` });
 const ids = (references: { id: string }[]) => references.map((reference) => reference.id);
@@ -91,13 +91,64 @@ it("what was named or copied is sent as its node is now; the address beside it i
     { reference: { src: "bag.png" }, manualIndex: 2 },
     { reference: { src: "new.mp4" }, manualIndex: 1 },
   ]);
-  expect(awaitedPicture(scene, node)).toBeUndefined();
+  expect(whyAwaited(scene, node)).toBe("");
   her.status = "generating";
-  expect(awaitedPicture(scene, node)).toBe(her);
+  expect(whyAwaited(scene, node)).toBe("「her」还在生成，等它完成再提交");
   Object.assign(her, { src: "newer.png", status: "ready" });
   expect(generationReferenceSignature(scene, node)).not.toBe(signature);
   const shot = { ...node, plevikShot: {} };
   expect(videoImageReferences(scene, shot).map(({ src }) => src)).toEqual(["old.png", "bag.png"]);
+});
+
+const coming = (type: string, fields: GenerationRecord = {}): GenerationRecord => ({
+  id: "first",
+  type,
+  title: "前一段",
+  status: "generating",
+  ...fields,
+});
+const film = (modelId: string): GenerationRecord => ({ id: "v", type: "video", modelId, prompt: "她回头" });
+const AWAITED = "「前一段」还在生成，等它完成再提交";
+
+it.each<[string, GenerationRecord, GenerationRecord, string, string[]]>([
+  ["a film", coming("video"), film("video-prism"), AWAITED, ["视频还没生成完成"]],
+  ["a speech", coming("audio"), film("video-fast"), AWAITED, ["音频还没生成完成"]],
+  ["a picture", coming("image", { src: "old.png" }), film("video-fast"), AWAITED, ["图片还没生成完成"]],
+  ["a voice", coming("audio"), { id: "v", type: "audio", modelId: "moss" }, AWAITED, ["音频还没生成完成"]],
+  ["a film made anew", coming("video", { src: "old.mp4" }), film("video-prism"), "", []],
+  ["a card that nobody makes", coming("video", { status: "empty" }), film("video-prism"), "", []],
+  [
+    "a film that the model does not take",
+    coming("video"),
+    film("video-short"),
+    "",
+    ["这个模型不吃参考视频，可以用它的首帧当参考图"],
+  ],
+  [
+    "a shot that was reviewed without it",
+    coming("image"),
+    { ...film("x"), plevikShot: {} },
+    "",
+    ["图片还没生成完成"],
+  ],
+])(
+  "what is connected and still being made is waited for, if it will go along: %s",
+  (_, source, node, why, chips) => {
+    const scene = sceneOf([node, source], ["first>v"]);
+    expect(whyAwaited(scene, node)).toBe(why);
+    expect(unusedUpstream(scene, node).map(({ reason }) => reason)).toEqual(chips);
+  },
+);
+
+it("a film for which the model has no place left is not waited for, until it moves up", () => {
+  const node = film("video-prism");
+  const scene = sceneOf(
+    [node, ...["1", "2", "3"].map(media.video), coming("video")],
+    ["1>v", "2>v", "3>v", "first>v"],
+  );
+  expect(whyAwaited(scene, node)).toBe("");
+  node.videoVideoOrder = ["video:first"];
+  expect(whyAwaited(scene, node)).toBe(AWAITED);
 });
 
 it("a video model without reference videos shows none and says why", () => {

@@ -1,4 +1,3 @@
-import { promptMarkers } from "../prompts/prompt-tokens";
 import { videoCapsOf } from "./catalogue-rules";
 import { connectedNodes } from "./inputs";
 import type { GenerationRecord, MediaKind, ReferenceRecord, Scene } from "./types";
@@ -22,8 +21,6 @@ function subjectName(node: GenerationRecord) {
   const name = String(node.title ?? "").trim();
   return { name: name || "主体", prefix: !name || name === "主体" ? "" : `${name} · ` };
 }
-
-const MAKING = ["queued", "generating"];
 
 /** A picture that failed to be drawn anew is still there. */
 export const showsPicture = ({ src, status }: GenerationRecord) =>
@@ -55,22 +52,6 @@ export const ownSources = (scene: Scene, node: GenerationRecord): GenerationReco
     const source = scene.nodeById(id);
     return source?.type === (kind || "image") ? source : [];
   });
-
-export const isBeingMade = ({ type, status }: GenerationRecord) =>
-  type === "image" && MAKING.includes(status ?? "");
-
-/** The first picture among the node's own references that is being drawn anew: sent now, it would be the old one. */
-const awaitedOwnPicture = (scene: Scene, node: GenerationRecord) => ownSources(scene, node).find(isBeingMade);
-
-/** That, or a wired picture that the prompt names and that is not there yet: sent now, it would be missing. */
-export const awaitedPicture = (scene: Scene, node: GenerationRecord) => {
-  const named = new Set(promptMarkers(node.prompt).map((marker) => marker.refId));
-  const wired = connectedNodes(scene, node).filter(({ id }) => named.has(String(id)));
-  // A long film offers to draw its own pictures first.
-  const isPlanned = Boolean(scene.nodeById(node.parentId ?? "")?.longform);
-  const isMissing = (source: GenerationRecord) => source.type === "image" && !source.src && !isPlanned;
-  return wired.find((source) => isBeingMade(source) || isMissing(source)) ?? awaitedOwnPicture(scene, node);
-};
 
 /** Wired pictures; a subject hands over all its members. */
 export function connectedImageReferences(scene: Scene, node: GenerationRecord): ReferenceRecord[] {

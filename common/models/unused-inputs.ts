@@ -1,3 +1,4 @@
+import { promptMarkers } from "../prompts/prompt-tokens";
 import { audioEmotionReferenceId, audioVoiceSourceId } from "./audio-roles";
 import { CLONE_AUDIO_MODEL } from "./catalogue";
 import { isMinimaxAudioModel } from "./catalogue-rules";
@@ -9,6 +10,7 @@ import {
   manualReferences,
   offeredVideos,
   ownReferences,
+  ownSources,
   referenceAudiosFor,
   showsPicture,
   videoAudioLimit,
@@ -19,13 +21,8 @@ import {
   videoVideoLimit,
   videoVideoReferences,
 } from "./references";
-import type { GenerationRecord, ReferenceRecord, Scene } from "./types";
+import type { GenerationRecord, MediaKind, ReferenceRecord, Scene } from "./types";
 import { longfilmDurationRequest } from "./video-rules";
-
-export const PICTURE_AWAITED = "图片还没生成完成";
-/** Nobody is drawing it: whoever only heard that it is awaited would wait for good. */
-export const pictureMissing = ({ title }: GenerationRecord) =>
-  `提示词里的「${title}」还没有图片，先生成它，或从提示词里去掉`;
 
 export interface UnusedInput {
   id: string;
@@ -42,18 +39,21 @@ const KINDS = {
   image: {
     slots: videoImageReferences,
     limitOf: videoRefLimit,
+    awaited: "图片还没生成完成",
     none: "这个模型不吃参考图",
     beyond: (limit: number) => `最多 ${limit} 张参考图，这张排在后面用不上`,
   },
   audio: {
     slots: videoAudioReferences,
     limitOf: videoAudioLimit,
+    awaited: "音频还没生成完成",
     none: "这个视频模型不接参考音频",
     beyond: (limit: number) => `最多 ${limit} 段角色音频，这段排在后面用不上`,
   },
   video: {
     slots: offeredVideos,
     limitOf: videoVideoLimit,
+    awaited: "视频还没生成完成",
     none: "这个模型不吃参考视频，可以用它的首帧当参考图",
     beyond: (limit: number) => `最多 ${limit} 段参考视频，这段排在后面用不上`,
   },
@@ -74,10 +74,39 @@ export function unsentReason(
   return slots(scene, node).findIndex((slot) => videoRefKey(slot) === key) >= limit ? beyond(limit) : "";
 }
 
+/**
+ * Whether the model will be sent what is still being made. A film or sound that is made anew goes along as it was; a
+ * picture does not, for it may show somebody else.
+ */
+function isAwaited(scene: Scene, node: GenerationRecord, source: GenerationRecord): boolean {
+  const { id, type, status, src } = source;
+  const isComing = type === "image" || ((type === "video" || type === "audio") && !src);
+  if (!isComing || !["queued", "generating"].includes(status ?? "")) return false;
+  const made = { ...source, src: src || `coming:${id}`, status: "ready" };
+  const then = { ...scene, nodeById: (one: string) => (one === id ? made : scene.nodeById(one)) };
+  return !reasonFor(then, node, made);
+}
+
+/** Why the node cannot be ordered yet: what feeds it is still being made, or it names a picture that nobody makes. */
+export function whyAwaited(scene: Scene, node: GenerationRecord): string {
+  const connected = node.plevikShot ? [] : connectedNodes(scene, node);
+  const sources = new Set([...connected, ...ownSources(scene, node)]);
+  const coming = [...sources].filter((source) => isAwaited(scene, node, source));
+  if (coming.length > 0)
+    return `${coming.map(({ title }) => `「${title || "素材"}」`).join("")}还在生成，等它完成再提交`;
+  // A long film offers to draw its own pictures first.
+  if (scene.nodeById(node.parentId ?? "")?.longform) return "";
+  const named = new Set(promptMarkers(node.prompt).map(({ refId }) => refId));
+  const missing = connected.find(({ id, type, src }) => type === "image" && !src && named.has(String(id)));
+  return missing ? `提示词里的「${missing.title}」还没有图片，先生成它，或从提示词里去掉` : "";
+}
+
 /** What is wired in but not used by the node's model, and why: nothing is dropped in silence. */
 export function unusedUpstream(scene: Scene, node: GenerationRecord): UnusedInput[] {
   return connectedNodes(scene, node).flatMap((source) => {
-    const found = reasonFor(scene, node, source);
+    const found = isAwaited(scene, node, source)
+      ? KINDS[source.type as MediaKind].awaited
+      : reasonFor(scene, node, source);
     if (!found) return [];
     const why = typeof found === "string" ? { reason: found } : found;
     return { id: String(source.id), title: source.title ?? "", ...why };
@@ -92,7 +121,7 @@ function reasonFor(scene: Scene, node: GenerationRecord, source: GenerationRecor
       if (speaks) return narrationBlockFor(scene, source) ? "" : "这个节点还没有能念的内容";
       return nodeTextPayload(scene, source) ? "" : "这个节点还没有可参考的内容";
     case "image":
-      if (!showsPicture(source)) return PICTURE_AWAITED;
+      if (!showsPicture(source)) return KINDS.image.awaited;
       if (speaks) return "音频只能念文本或表格，图片不会变成声音";
       return node.type === "video" ? unsentReason(scene, node, { id: String(source.id) }) : "";
     case "audio":

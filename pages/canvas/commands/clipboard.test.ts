@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 
 import { beforeEach, expect, test } from "vitest";
-import { awaitedPicture } from "../../../common/models/references";
+import { whyAwaited } from "../../../common/models/unused-inputs";
 import { promptMarker } from "../../../common/prompts/prompt-tokens";
 import { wholeBridge } from "../../../tests/support/bridge";
 import { copyUnderWay } from "../../shell/clipboard";
@@ -191,7 +191,7 @@ test.each([
   ["drawn for the first time", ""],
 ])("a film that is copied while its picture is being %s waits for it like the original", (_, src) => {
   const [her, bag] = [
-    canvas.addNode("image", { src, status: "generating" })!,
+    canvas.addNode("image", { title: "她", src, status: "generating" })!,
     canvas.addNode("image", { src: "bag.png", status: "ready" })!,
   ];
   const film = canvas.addNode("video", { prompt: `${promptMarker(her.id)} 走来，图2是她的包` })!;
@@ -199,7 +199,7 @@ test.each([
   canvas.state.selected = new Set([film.id]);
   canvas.duplicateSelected();
   const copy = canvas.state.nodes.at(-1)!;
-  expect(awaitedPicture(canvas.scene, copy)).toBe(her);
+  expect(whyAwaited(canvas.scene, copy)).toContain("「她」");
   canvas.putMedium(her, { src: "new.png", status: "ready" });
   expect(canvas.referenceImagesFor(copy).map((picture) => picture.src)).toEqual(["new.png", "bag.png"]);
   expect(canvas.promptTextForModel(copy)).toBe("@图1 走来，图2是她的包");
@@ -237,12 +237,12 @@ test("a film that was copied with a picture that is still being drawn is not ord
   canvas.duplicateSelected();
   const [hers, copy] = canvas.state.nodes.slice(-2);
   canvas.putMedium(her, { src: "new.png", status: "ready" });
-  expect(awaitedPicture(canvas.scene, copy)).toBe(hers);
+  expect(whyAwaited(canvas.scene, copy)).toContain(`「${hers.title}」还没有图片`);
   // A long film draws it with the shot that needs it.
   const plan = canvas.addNode("group", { longform: {} } as object)!;
-  expect(awaitedPicture(canvas.scene, { ...copy, parentId: plan.id })).toBeUndefined();
+  expect(whyAwaited(canvas.scene, { ...copy, parentId: plan.id })).toBe("");
   canvas.putMedium(hers, { src: "aunt.png", status: "ready" });
-  expect(awaitedPicture(canvas.scene, copy)).toBeUndefined();
+  expect(whyAwaited(canvas.scene, copy)).toBe("");
 });
 
 test("a picture that was named and is deleted goes along as it was last", () => {

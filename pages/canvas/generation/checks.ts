@@ -1,12 +1,11 @@
 import { CLONE_AUDIO_MODEL } from "../../../common/models/catalogue";
 import { isInternalModel, videoCapsOf } from "../../../common/models/catalogue-rules";
-import { awaitedPicture, isBeingMade } from "../../../common/models/references";
 import {
   generationPromptLength,
   promptHardLimitOf,
   refVideoIssue,
 } from "../../../common/models/submit-rules";
-import { PICTURE_AWAITED, pictureMissing } from "../../../common/models/unused-inputs";
+import { whyAwaited } from "../../../common/models/unused-inputs";
 import { segmentLengthIssue } from "../../../common/models/video-rules";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
@@ -25,9 +24,9 @@ export function missingInput(canvas: Canvas, node: CanvasNode): Refusal | undefi
   if (isInternalModel(node.modelId) && !canvas.ui?.state?.unlockedModels) {
     return { message: `${node.model || "这个模型"} 只在点了 logo 里那个 s 之后可用` };
   }
+  const awaited = whyAwaited(canvas.scene, node);
+  if (awaited) return { message: awaited };
   if (node.type === "audio") return missingScript(canvas, node);
-  const awaited = awaitedPicture(canvas.scene, node);
-  if (awaited) return { message: isBeingMade(awaited) ? PICTURE_AWAITED : pictureMissing(awaited) };
   if (!node.prompt?.trim() && !canvas.canSubmitGeneration(node)) {
     const message = canvas.longfilmDurationRequest(node)
       ? "先写一句要拍什么，或连一段参考视频：长片得有东西可拆"

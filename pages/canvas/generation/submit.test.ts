@@ -142,7 +142,7 @@ test("a film waits for the person whom it names while she is drawn anew, and has
   await vi.waitFor(() => expect(sent).toHaveLength(1));
 
   await canvas.submitGeneration(film);
-  expect([sent.length, toasts.at(-1)]).toEqual([1, "图片还没生成完成"]);
+  expect([sent.length, toasts.at(-1)]).toEqual([1, "「女主角」还在生成，等它完成再提交"]);
   expect([...canvas.tokenChips(film).values()]).toMatchObject([{ name: "女主角", idle: "图片还没生成完成" }]);
 
   redraw.resolve(Promise.reject({ message: "上游出错", status: 400 }));

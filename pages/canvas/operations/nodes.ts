@@ -17,7 +17,7 @@ import { frameLacks, readyForAgent } from "../planners/long/run/order";
 import { outdatedPromptOf } from "../planners/workbench/optimise";
 import { inner } from "./inner";
 import { nodeRecord, nodeSummary, videoInput } from "./records";
-import { attachReferenceEdges, keepUnnamed, leaveSources, namePictures, whyAwaited } from "./references";
+import { attachReferenceEdges, keepUnnamed, leaveSources, namePictures, whyNotYet } from "./references";
 import { addSegment, segmentGroupOf } from "./segment-group";
 import { createStepOrder } from "./step-order";
 import { imageNodeSizeForRatio, type Placement } from "./strips";
@@ -140,7 +140,7 @@ export function installNodeTools(canvas: Canvas) {
       Object.assign(data, videoInput(canvas, node, args));
       data.span = node.longform?.span;
       data.lengthLock = lengthLockOf(canvas, node);
-      data.outdated = outdatedPromptOf(node) || lacking || whyAwaited(canvas, node, args.prompt);
+      data.outdated = outdatedPromptOf(node) || lacking || whyNotYet(canvas, node, args.prompt);
     }
     if (with_maker) {
       data.isAgents = Boolean(node.src) && node.agentFile === fileNameOf(node.src);

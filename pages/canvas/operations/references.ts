@@ -1,14 +1,8 @@
 import { videoCapsOf } from "../../../common/models/catalogue-rules";
 import { connectedNodes } from "../../../common/models/inputs";
-import {
-  awaitedPicture,
-  isBeingMade,
-  orderBySlot,
-  ownSources,
-  videoRefKey,
-} from "../../../common/models/references";
+import { orderBySlot, ownSources, videoRefKey } from "../../../common/models/references";
 import type { MediaKind } from "../../../common/models/types";
-import { pictureMissing } from "../../../common/models/unused-inputs";
+import { whyAwaited } from "../../../common/models/unused-inputs";
 import {
   promptMarker,
   promptMarkers,
@@ -60,15 +54,12 @@ export function namePictures(canvas: Canvas, film: CanvasNode, prompt: string): 
   });
 }
 
-/** Why a film cannot be ordered yet with these words, or with its own: a picture that they name would be missing. */
-export function whyAwaited(canvas: Canvas, film: CanvasNode, words?: unknown): string {
-  const prompt = words ? namePictures(canvas, film, String(words)) : film.prompt;
-  const awaited = awaitedPicture(canvas.scene, { ...film, prompt });
-  if (!awaited) return "";
-  return isBeingMade(awaited)
-    ? `参考图「${awaited.title}」还在生成，等它完成再提交`
-    : pictureMissing(awaited);
-}
+/** Why a film cannot be ordered yet with these words, or with its own. */
+export const whyNotYet = (canvas: Canvas, film: CanvasNode, words?: unknown): string =>
+  whyAwaited(canvas.scene, {
+    ...film,
+    prompt: words ? namePictures(canvas, film, String(words)) : film.prompt,
+  });
 
 /** Connects nodes into another, as far as they exist; answers those that are newly connected. */
 export function attachReferenceEdges(

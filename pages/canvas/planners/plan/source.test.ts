@@ -149,6 +149,11 @@ test("a shot without a line stops the run, until its line says that nobody speak
   await run();
   expect(toasts.at(-1)).toContain("镜头 2 的台词是空的");
   groupNodes().findLast(({ type }) => type === "text")!.text = "（无台词）";
+  const frame = groupNodes().find(({ type }) => type === "image")!;
+  frame.status = "generating";
+  await run();
+  expect(toasts.at(-1)).toContain(`「${frame.title}」还在生成`);
+  frame.status = "ready";
   await run();
   await agree("开始生成");
   await expect.poll(() => sent.video).toHaveLength(2);

@@ -1,4 +1,5 @@
 import { replicateTimeLabel } from "../../../../common/models/duration-control";
+import { whyAwaited } from "../../../../common/models/unused-inputs";
 import { sum } from "../../../../common/values";
 import { dataOf } from "../../../answer";
 import type { Canvas } from "../../core/canvas";
@@ -187,6 +188,8 @@ export async function runReplicateStoryboard(canvas: Canvas, group: CanvasNode) 
   const silent = pending.filter((shot) => !canvas.replicateDialogueOf(shot)).map(numberOf);
   if (silent.length > 0)
     return canvas.toast(`镜头 ${silent.join("、")} 的台词是空的：填上要念的话，不填模型会自己编`, "alert");
+  const awaited = pending.map((shot) => whyAwaited(canvas.scene, shot)).find(Boolean);
+  if (awaited) return canvas.toast(awaited, "alert");
 
   async function run() {
     const taken = await submitShots(canvas, pending);
