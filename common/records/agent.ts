@@ -307,6 +307,15 @@ export type AgentEvent = {
 export type AgentEventOf<Type extends AgentEvent["type"]> = Extract<AgentEvent, { type: Type }>;
 
 /** A tool waits for the user's approval. */
+/** What a price is asked for, as it will be sent. */
+export interface OrderedFilm {
+  title: string;
+  /** Model, length, shape and quality. */
+  settings: string[];
+  madeFrom: string[];
+  prompt: string;
+}
+
 export interface ConfirmRequest {
   /** The call's id. */
   id: string;
@@ -322,6 +331,7 @@ export interface ConfirmRequest {
   credits: number | null;
   /** Each call is asked for: an approval says nothing about the next one. */
   each?: boolean;
+  film?: OrderedFilm;
   /** What the user should know of this very call. */
   warning?: string;
   /** The tool's last call may have been carried out and charged: nobody says yes to another one by habit. */

@@ -82,6 +82,8 @@ export interface NodeView {
   isReworded?: boolean;
   /** What its card would send; only when it was asked for. */
   videoInput?: VideoOrder;
+  /** With that: what goes into the film, and its words, as a user reads them. */
+  inWords?: { madeFrom: string[]; prompt: string };
   /** With that: the task of this very order that was given up, though its film may still come. */
   owedTask?: string;
   /** With that: the late films of the canvas. */

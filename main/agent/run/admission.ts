@@ -264,6 +264,7 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
     const mayBePaid = Object.hasOwn(unclear, tool) || unclearWork.has(work);
     const details = call.tool!.confirmDetails?.(args, run.context);
     const whyAsked = run.context.unattended ? await call.tool!.whyAsked?.(args, run.context) : undefined;
+    const film = await call.tool!.orderedFilm?.(args, run.context);
     const request = {
       id,
       runId: run.id,
@@ -274,6 +275,7 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
       editableFields: [...confirmEditableFields],
       sideEffect,
       credits,
+      ...(film && { film }),
       ...(each && { each: true }),
       ...(typeof each === "string" && each && { warning: each }),
       ...(mayBePaid && { mayBePaid }),

@@ -116,6 +116,26 @@ describe("services behind the tools", () => {
   });
 });
 
+it("a film's question names what will be sent, and not what its card says", async () => {
+  const film = {
+    id: "film",
+    type: "video",
+    title: "回头",
+    modelId: "video-prism",
+    seconds: 10,
+    videoInput: { variant: "video-prism", prompt: "她回头", seconds: 4, ratio: "9:16", resolution: "768P" },
+    inWords: { madeFrom: ["海边"], prompt: "她回头" },
+  };
+  const context = { canvas: { call: async () => ({ ok: true, data: film }) } } as unknown as AgentContext;
+  const { orderedFilm } = createToolRegistry().get("submit_video_node")!;
+  expect(await orderedFilm!({ node_id: "film" }, context)).toEqual({
+    title: "回头",
+    settings: [expect.any(String), "4 秒", "9:16", "768P"],
+    madeFrom: ["海边"],
+    prompt: "她回头",
+  });
+});
+
 it.each<[string, ToolArgs, string | undefined]>([
   ["generate_image", { prompt: "@图1 在海边" }, "只连了 0 张参考图"],
   ["generate_image", { prompt: "@图1 在海边", reference_node_ids: ["保温杯"] }, "读不到参考节点 保温杯"],

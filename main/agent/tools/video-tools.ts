@@ -1,7 +1,9 @@
 import { CHARACTER_TRANSFER_VIDEO_MODEL, KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
+import { canvasVideoModelId, mediaModelName } from "../../../common/models/catalogue-rules";
 import { PORTRAIT_SECTIONS } from "../../../common/records/gallery";
 import type { NodeView } from "../../../common/records/node-view";
 import { isFateOpen } from "../../../common/task-failures";
+import { asText } from "../../../common/values";
 import { whyBusy } from "../generation/film";
 import { prepareSubmission, readFilm, TRANSFER_RESOLUTION, takeFor } from "../generation/video-request";
 import type { AgentContext } from "../types";
@@ -277,6 +279,17 @@ export const videoTools = [
       const { node } = prepared;
       const busy = (await whyBusy(node, context.canvas)) || (await context.generation.whyOwed(prepared));
       return busy || context.generation.whyNoFilm(prepared.request);
+    },
+    async orderedFilm(args, context) {
+      const prepared = await prepareSubmission(args, context);
+      if ("error" in prepared) return undefined;
+      const { node, request } = prepared;
+      const { model, seconds, ratio, resolution, prompt = "" } = request;
+      const { madeFrom = [], prompt: words = prompt } = node.inWords ?? {};
+      const id = asText(model);
+      const name = mediaModelName("video", canvasVideoModelId(id) ?? id);
+      const settings = [name, `${seconds} 秒`, asText(ratio), asText(resolution)].filter(Boolean);
+      return { title: node.title ?? "", settings, madeFrom, prompt: words };
     },
     estimateCredits: submissionCredits,
   }),

@@ -1,5 +1,5 @@
 import type { CanvasToolResult } from "../../../common/channels/canvas";
-import type { AgentAttachment } from "../../../common/records/agent";
+import type { AgentAttachment, OrderedFilm } from "../../../common/records/agent";
 import type { ChannelContext } from "../../../common/records/chat-bots";
 import type { Fields } from "../../../common/values";
 import type { Page } from "../../../host";
@@ -87,6 +87,8 @@ export interface ToolDefinition<Context = ToolContext, Args = ToolArgs> {
   whyAsked?(args: Args, context: Context): string | Promise<string | undefined>;
   /** Why the call would fail as things are: nobody is asked to pay for it. */
   whyRefused?(args: Args, context: Context): Promise<string | undefined>;
+  /** The film that the price is asked for. */
+  orderedFilm?(args: Args, context: Context): Promise<OrderedFilm | undefined>;
   /** Null when the price is not known. */
   estimateCredits?(args: Args, context: Context): Promise<number | null>;
   /** How many characters of the result the model gets. */

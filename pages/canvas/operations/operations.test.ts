@@ -154,6 +154,26 @@ test.each([
   },
 );
 
+test("the question for a film names what goes into it, by its titles", () => {
+  const [her, clip] = [
+    image("她", { status: "ready", src: "a.png" }),
+    canvas.addNode("video", { title: "海边", src: "a.mp4", durationSec: 4 })!,
+  ];
+  const film = write({
+    kind: "video",
+    modelId: "video-short",
+    prompt: "走",
+    reference_node_ids: ids(her, clip),
+  });
+  const { inWords } = run("canvas_get_node", {
+    id: film.id,
+    with_video_input: true,
+    prompt: "@图1 回头",
+  }).data;
+  // Its model takes no films.
+  expect(inWords).toEqual({ madeFrom: ["她"], prompt: "@她 回头" });
+});
+
 test("a picture that an agent has numbered stays the one that is meant, whatever comes beside it", () => {
   const [her, door, rain] = ["她", "门", "雨"].map((title) => image(title, { status: "ready", src: title }));
   const film = write({ kind: "video", prompt: "@图1 走到 @图2", reference_node_ids: ids(her, door) });
@@ -793,7 +813,7 @@ test.each([
 
 test("a split video becomes one storyboard, once", () => {
   canvas.kinds.add({ ...canvas.kinds.get("text"), type: "subject" });
-  const source = write({ kind: "video", title: "海边", src: "a.mp4" });
+  const source = write({ kind: "video", title: "海边", src: "a.mp4", durationSec: 4 });
   const plan = {
     source_id: source.id,
     frames: [0, 3.2, 21].map((start, index) => ({

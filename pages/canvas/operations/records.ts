@@ -1,7 +1,9 @@
 import { canvasVideoModelId } from "../../../common/models/catalogue-rules";
 import { manualReferences } from "../../../common/models/references";
 import { normalizeVideoGatewayResolution } from "../../../common/models/resolution";
+import { unsentReason } from "../../../common/models/unused-inputs";
 import { audioSourceOf } from "../../../common/planning/long/records";
+import { replaceMarkers } from "../../../common/prompts/prompt-tokens";
 import type { LateFilm } from "../../../common/records/node-view";
 import { asText, type Fields } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
@@ -166,6 +168,19 @@ export function nodeRecord(canvas: Canvas, node: CanvasNode): Fields {
   return withoutGaps(record);
 }
 
+/** What goes into a film, and its words, as its user knows them. */
+function inWords(canvas: Canvas, film: CanvasNode) {
+  const unused = canvas.unusedUpstream(film).map(({ id }) => id);
+  const sent = film.references.filter((reference) => !unsentReason(canvas.scene, film, reference));
+  const ids = [...(film.plevikShot ? [] : sourcesOf(canvas, film)), ...sent.map(({ id }) => id)];
+  const titleOf = (id: string) =>
+    canvas.nodeById(id)?.title || film.references.find((reference) => reference.id === id)?.name;
+  return {
+    madeFrom: [...new Set(ids)].filter((id) => !unused.includes(id)).map((id) => titleOf(id) || "未命名"),
+    prompt: replaceMarkers(film.prompt ?? "", (id) => `@${titleOf(id) || "失效引用"}`),
+  };
+}
+
 /** What the node's card would send, had it the settings that are named, and who is still owed that very order. */
 export function videoInput(canvas: Canvas, node: CanvasNode, given: Fields) {
   const { prompt, model, ratio, resolution, video_subject_to_replace: videoSubjectToReplace } = given;
@@ -181,6 +196,7 @@ export function videoInput(canvas: Canvas, node: CanvasNode, given: Fields) {
   });
   return {
     videoInput: clonePlain(videoRequestOf(wanted, canvas)),
+    inWords: inWords(canvas, wanted),
     owedTask: late.find(({ id, isSame }) => isSame && id === node.id)?.task,
     late: late.length > 0 ? late : undefined,
   };

@@ -173,40 +173,20 @@ test("Escape rejects; another dialog is never thrown out, and one that took the 
   expect(dialogText()).toContain("项目「新名字」");
 });
 
-test("a film is shown as it will be made, with what the call changes of its node", async () => {
-  const node = {
-    id: "n",
+test("a film is shown as it will be sent, wherever its card lies", () => {
+  Object.assign(window, { canvasDemo: { projectAssets: () => [], changedSince: () => "Shot 2 改过" } });
+  const ordered = {
     title: "雨夜",
-    model: "旧模型",
-    prompt: "旧的画面，@<ref:lead>回头",
-    videoSeconds: 5,
-    videoRatio: "16:9",
-    references: [{ id: "lead", name: "名字旧了" }],
+    settings: ["性价比版", "4 秒", "16:9"],
+    madeFrom: ["保温杯", "林晚"],
+    prompt: "@林晚回头",
   };
-  const shown = (args: object) => {
-    void shell.openToolConfirm(film({ id: JSON.stringify(args), args: { node_id: "n", ...args } }));
-    const text = dialogText();
-    button("Reject").click();
-    return text;
-  };
-  Object.assign(window, {
-    canvasDemo: {
-      getState: () => ({
-        nodes: [node, { id: "lead", title: "林晚" }, { id: "cup", title: "保温杯" }, { id: "other" }],
-        edges: [
-          { from: "cup", to: "n" },
-          { from: "other", to: "lead" },
-        ],
-      }),
-      projectAssets: () => [],
-      changedSince: () => "Shot 2 改过",
-    },
-  });
-  expect(shown({})).toMatch(/Shot 2 改过.*旧模型 · 5 秒 · 16:9参考素材保温杯、林晚.*旧的画面，@林晚回头/);
-  const changed = shown({ prompt: "新的画面", model: "video-value", seconds: 12, ratio: "9:16" });
-  expect(changed).toMatch(/12 秒 · 9:16.*新的画面/);
-  expect(changed).not.toMatch(/旧模型|旧的画面/);
-  expect(shown({ model: "video-turbo", resolution: "720P" })).toContain("768p");
+  void shell.openToolConfirm(film({ args: { node_id: "n", seconds: 10 }, film: ordered }));
+  expect(dialogText()).toMatch(
+    /Shot 2 改过.*视频雨夜参数性价比版 · 4 秒 · 16:9参考素材保温杯、林晚.*@林晚回头/,
+  );
+  expect(dialogText()).not.toContain("10");
+  button("Reject").click();
 });
 
 test("a picture's price names what it follows, in the order in which its prompt numbers it", () => {

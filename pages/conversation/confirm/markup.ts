@@ -1,6 +1,5 @@
 import { AI_TOOL_TITLES, type AiToolId } from "../../../common/image-tools/edit-texts";
-import { mediaModelName, offeredTier, videoCapsOf } from "../../../common/models/catalogue-rules";
-import { replaceMarkers } from "../../../common/prompts/prompt-tokens";
+import { mediaModelName } from "../../../common/models/catalogue-rules";
 import type { ConfirmRequest } from "../../../common/records/agent";
 import { asText, type Fields, listOf } from "../../../common/values";
 import { formatCredits } from "../../shell/account/quota";
@@ -40,49 +39,16 @@ function payer(shell: Shell): string {
   return shell.keyMismatch ? "本机密钥所属的另一个账号" : `当前账号 ${accountName(user)}`;
 }
 
-/** A film as it is about to be made: the call names its node, and may change what stands there. */
-function filmOf({ tool, args }: ConfirmRequest) {
-  if (tool !== "submit_video_node") return undefined;
-  const { nodes = [], edges = [] } = canvas()?.getState() ?? {};
-  const node = nodes.find(({ id }) => id === args.node_id);
-  if (!node) return undefined;
-  const own = (node.references ?? []).map(({ id, name }) => ({ id, title: name }));
-  const find = (refId: string) => [...nodes, ...own].find(({ id }) => id === refId);
-  const connected = edges.flatMap(({ from, to }) => (to === node.id ? from : []));
-  const model = mediaModelName("video", asText(args.model));
-  // A node may ask for more than one take gives.
-  const longest = videoCapsOf(args.model ?? node.modelId)?.duration.max ?? Number.POSITIVE_INFINITY;
-  const seconds = args.seconds ?? (node.videoSeconds && Math.min(node.videoSeconds, longest));
-  const quality = asText(args.resolution) || asText(node.videoResolution);
-  return {
-    title: node.title,
-    madeFrom: [...new Set([...connected, ...own.map(({ id }) => id)])].flatMap((id) => find(id) ?? []),
-    prompt: replaceMarkers(
-      asText(args.prompt) || asText(node.prompt),
-      (id) => `@${find(id)?.title ?? "失效引用"}`,
-    ),
-    settings: [
-      model || node.model,
-      seconds && `${seconds} 秒`,
-      args.ratio || node.videoRatio,
-      // Another model may have another one in its place.
-      args.resolution || args.model ? offeredTier(quality, args.model ?? node.modelId) : quality,
-    ].filter(Boolean),
-  };
-}
-
 const titlesOf = (nodes: { title?: string }[]) => nodes.map(({ title }) => title || "未命名").join("、");
 
 /** What is done to which medium: ids and a tool's own words tell the user nothing. */
-function subject(request: ConfirmRequest): [string, string][] {
-  const { tool, args } = request;
-  const film = filmOf(request);
+function subject({ tool, args, film }: ConfirmRequest): [string, string][] {
   if (film) {
     const rows: [string, string][] = [
       ["视频", film.title],
       ["参数", film.settings.join(" · ")],
     ];
-    if (film.madeFrom.length > 0) rows.push(["参考素材", titlesOf(film.madeFrom)]);
+    if (film.madeFrom.length > 0) rows.push(["参考素材", film.madeFrom.join("、")]);
     return rows;
   }
   const edit = tool === "image_ai_tool" && AI_TOOL_TITLES[args.tool as AiToolId];
@@ -129,7 +95,7 @@ function argsText(args: Fields): string {
 
 /** All that the call will do, in words where there are any. */
 function contentOf(request: ConfirmRequest): string {
-  const prompt = filmOf(request)?.prompt;
+  const prompt = request.film?.prompt;
   const [name, text] = prompt ? ["提示词", prompt] : ["参数", argsText(request.args)];
   return `<pre class="confirm-args" tabindex="0" aria-label="${name}">${escapeHtml(text)}</pre>`;
 }
