@@ -105,6 +105,10 @@ test("a picture is asked for with what its references say and show", async () =>
   );
   const follows = { prompt: "@图2 的人站在 @图1 里", reference_node_ids: ["story", "lamp"] };
   expect((await image(follows)).error).toContain("只连了 1 张参考图");
+  // Drawn without the only thing that it is to follow, it would be of something else.
+  expect((await image({ prompt: "视频的封面", reference_node_ids: ["film"] })).error).toContain(
+    "「旧片」不是图片，图片模型看不到它，没有提交，也没有扣费。先用 video_extract_frame",
+  );
   expect(sent).toHaveLength(1);
 });
 

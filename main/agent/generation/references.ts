@@ -96,6 +96,17 @@ function emptySubject(nodes: NodeView[]): ToolResult | undefined {
   );
 }
 
+/** The refusal when all that is to be followed is left out: what is bought would have nothing to do with it. */
+function noPicture(nodes: NodeView[]): ToolResult | undefined {
+  const [first] = nodes;
+  if (!first || !nodes.every(({ type }) => ["video", "link", "panorama"].includes(type))) return undefined;
+  const way = first.type === "panorama" ? "canvas_panorama_op 的 capture" : "video_extract_frame";
+  return {
+    ok: false,
+    error: `「${first.title || first.id}」不是图片，图片模型看不到它，没有提交，也没有扣费。先用 ${way} 截出画面，再引用截出的图片`,
+  };
+}
+
 /** "@图4_Clip01_KF1" is a picture's title. */
 const LABEL = /@图\s*(\d+)(?![\d_])/g;
 
@@ -165,6 +176,7 @@ export async function pictureReferences(
   const refused =
     unfinishedPicture(nodes) ??
     emptySubject(nodes) ??
+    noPicture(nodes) ??
     unsentPicture(args.prompt, references) ??
     strayReference(references.images, mediaDir) ??
     (await earlyPicture(args, canvas));
