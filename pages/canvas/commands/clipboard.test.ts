@@ -229,6 +229,22 @@ test("the pictures of a copied film keep their numbers when another is connected
   expect(canvas.referenceImagesFor(copy).map(({ src }) => src)).toEqual(["cup", "street", "lamp"]);
 });
 
+test.each([0, 1])(
+  "a film pasted into another project with only picture %i of two has them in their order",
+  async (alone) => {
+    const frames = ["first", "last"].map((src) => canvas.addNode("image", { src, status: "ready" })!);
+    const film = canvas.addNode("video", { modelId: "video-frames" })!;
+    for (const { id } of frames) canvas.connectNodes(id, film.id);
+    canvas.state.selected = new Set([film.id, frames[alone].id]);
+    await inner(canvas).copySelected();
+    canvas.setProject("乙");
+    await canvas.whenProjectLoaded();
+    await inner(canvas).performPaste();
+    const copy = canvas.state.nodes.find(({ type }) => type === "video")!;
+    expect(canvas.referenceImagesFor(copy).map(({ src }) => src)).toEqual(["first", "last"]);
+  },
+);
+
 test("a film that was copied with a picture that is still being drawn is not ordered without it", () => {
   const her = canvas.addNode("image", { status: "generating" })!;
   const film = canvas.addNode("video", { prompt: `${promptMarker(her.id)} 走来` })!;

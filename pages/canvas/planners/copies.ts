@@ -51,10 +51,10 @@ function feed(
   copies: Map<string, CanvasNode>,
   edges: CanvasEdge[],
 ) {
-  const feeding = edges.flatMap(({ from, to, hidden, lineage }) => {
-    const source = copies.get(from) ?? canvas.nodeById(from);
-    return source && to === id && !lineage ? { source, hidden } : [];
-  });
+  const wires = edges
+    .filter(({ to, lineage }) => to === id && !lineage)
+    .map(({ from, hidden }) => ({ from, hidden, source: copies.get(from) ?? canvas.nodeById(from) }));
+  const feeding = wires.flatMap(({ source, hidden }) => (source ? { source, hidden } : []));
   const media = copy.type === "video" ? ["image", "video", "audio"] : [copy.type];
   const cameAlong = new Set(copy.references.map((reference) => reference.id));
   const linked = feeding.filter(({ source }) =>
@@ -62,11 +62,14 @@ function feed(
       ? !cameAlong.has(source.id)
       : ["text", "table", "subject"].includes(source.type),
   );
-  const isPictured = ({ source }: { source: CanvasNode }) => ["image", "subject"].includes(source.type);
   // Prompts may count the pictures, and others that are connected later come behind these.
   if (!copy.videoRefOrder?.length) {
-    const fed = feeding.filter(isPictured).flatMap(({ source }) => source.members ?? [{ id: source.id }]);
     const own = copy.references.filter(({ kind = "image" }) => kind === "image");
+    const fed = wires.flatMap(({ from, source }) => {
+      // In another project there may be only the picture that came along.
+      if (!source) return own.filter((one) => one.id === from || one.subjectId === from);
+      return ["image", "subject"].includes(source.type) ? (source.members ?? [{ id: source.id }]) : [];
+    });
     copy.videoRefOrder = [...new Set([...fed, ...own].map(({ id }) => videoRefKey({ id })))];
   }
   for (const { source, hidden } of linked) layEdge(canvas, source, copy, { hidden });
