@@ -1,6 +1,6 @@
 import { inReadingOrder } from "../../../common/planning/reading-order";
 import { type NodeView, nodesIn } from "../../../common/records/node-view";
-import { asText, trimmedText } from "../../../common/values";
+import { asText, hundredths, trimmedText } from "../../../common/values";
 import type { VideoTools } from "../../video";
 import type { VideoSplit } from "../../video/split";
 import { type Hand, type MediaNode, titled, withHand } from "../hand";
@@ -14,6 +14,16 @@ const REFERENCE_PROMPT =
   "以@视频1 的人物动作、运镜与时间节奏作为白膜动态参考，结合参考主体的外观、服装与场景真实渲染成片。";
 const REFERENCE_READY =
   "白膜节点已按「video-value」模型与静音参考段配好；如需直接生片可调 submit_video_node 提交";
+
+/** Speech ends in a breath of silence; less than this is no word. */
+const WORDLESS_SECONDS = 0.2;
+
+/** What of a track is not heard, since the picture ends before it. */
+function cutOff({ audioSec, durationSec = 0 }: { audioSec: number; durationSec?: number }) {
+  const soundCutSec = hundredths(audioSec - durationSec);
+  const note = `声音长 ${audioSec} 秒，画面只有 ${durationSec} 秒：最后 ${soundCutSec} 秒听不到。音乐可以这样结束；旁白却没有说完：把话写短重新配音，或者如实告诉用户`;
+  return soundCutSec > WORDLESS_SECONDS ? { soundCutSec, note } : {};
+}
 
 const idsOf = (value: unknown): string[] =>
   (Array.isArray(value) ? value : []).map(trimmedText).filter(Boolean);
@@ -66,6 +76,8 @@ export function createComposingOps(tools: VideoTools, { splitAll }: VideoSplit) 
       clipCount: films.length,
       clip_node_ids: films.map(({ id }) => id),
       hasAudio: made.audioMuxed,
+      audioSec: made.audioSec,
+      ...(track && cutOff(made)),
     };
     return {
       ...result,

@@ -72,7 +72,7 @@ const canvas = {
 };
 
 const videoTools = {
-  stitchClips: vi.fn(async (_: any) => ({ ...made("all.mp4"), audioMuxed: true })),
+  stitchClips: vi.fn(async (_: any) => ({ ...made("all.mp4"), audioMuxed: true, audioSec: 4 })),
   watermark: vi.fn(async () => made("marked.mp4")),
   colorAdjust: vi.fn(async (_: any) => made("coloured.mp4")),
   sliceSegments: vi.fn(async (_: any) => ({ clips: [made("cut.mp4")] })),
@@ -158,7 +158,7 @@ describe("films of the canvas", () => {
     const moving = context();
     videoTools.stitchClips.mockImplementationOnce(async () => {
       moving.workspace = "别的";
-      return { ...made("all.mp4"), audioMuxed: true };
+      return { ...made("all.mp4"), audioMuxed: true, audioSec: 4 };
     });
     await ops.stitchClips({ node_ids: ["a", "b"] }, moving);
     expect(new Set(calls.map(({ workspace }) => workspace))).toEqual(new Set(["片子"]));
@@ -195,6 +195,16 @@ describe("films of the canvas", () => {
     expect(await run("stitchClips", wish, { canvas: spoken })).toMatchObject(answer);
     const sent = videoTools.stitchClips.mock.calls.map(([{ audioUrl }]) => audioUrl);
     expect(sent).toEqual(answer.ok ? [at("speech.wav")] : []);
+  });
+
+  it.each([
+    ["the end of a voice-over", 8.1, 4.1],
+    ["no breath of silence", 4.05, undefined],
+  ])("tell what of the sound is not heard: %s", async (_, audioSec, soundCutSec) => {
+    nodes.push({ id: "voice", type: "audio", title: "旁白", src: at("voice.wav") });
+    videoTools.stitchClips.mockResolvedValueOnce({ ...made("all.mp4"), audioMuxed: true, audioSec });
+    const { data } = await run("stitchClips", { node_ids: ["a"], audio_node_id: "voice" });
+    expect(fieldsOf(data).soundCutSec).toBe(soundCutSec);
   });
 
   it("are not made before a node shows them", async () => {
