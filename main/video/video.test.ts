@@ -264,6 +264,17 @@ describe("a stitched film", () => {
     expect(await music(ducked, 1)).toBeLessThan(free - 8);
   });
 
+  it("is heard over a track that is music, and the track alone as loud as it is", async () => {
+    await sound("loud.wav", "sine=frequency=3000:duration=6,volume=4");
+    const request = { clips: [{ url: at("two.mp4") }], audioUrl: at("loud.wav") };
+    const [voice, music] = ["lowpass=1000", "highpass=2000,highpass=2000"];
+    const beside = await tools.stitchClips({ ...request, trackYields: true });
+    expect((await level(beside, 1, voice)) - (await level(beside, 1, music))).toBeGreaterThan(10);
+    expect(beside).toMatchObject({ durationSec: 2, audioSec: 6 });
+    const alone = await tools.stitchClips({ ...request, trackYields: true, keepClipAudio: false });
+    expect((await level(alone, 1, music)) - (await level(beside, 1, music))).toBeGreaterThan(13);
+  });
+
   it("leaves a quiet wind as it is, and lowers the music only where somebody speaks", async () => {
     await sound("tune.wav", "sine=frequency=3000:duration=0.5,volume=4");
     await film("wind.mp4", { colours: ["red", "red"], size: "64x64" }, "-af", "volume=0.1");

@@ -18,6 +18,9 @@ const REFERENCE_READY =
 /** Speech ends in a breath of silence; less than this is no word. */
 const WORDLESS_SECONDS = 0.2;
 
+/** What the program has made is read aloud; any other sound may be music. */
+const isReading = ({ type, imported }: MediaNode) => type === "audio" && !imported;
+
 /** What of a track is not heard, since the picture ends before it. */
 function cutOff({ audioSec, durationSec = 0 }: { audioSec: number; durationSec?: number }) {
   const soundCutSec = hundredths(audioSec - durationSec);
@@ -61,6 +64,7 @@ export function createComposingOps(tools: VideoTools, { splitAll }: VideoSplit) 
       {
         clips: films.map(({ address: url, start, end }) => ({ url, start, end })),
         audioUrl: track ? track.address : "",
+        trackYields: !!track && !(args.audio_in_front ?? isReading(track)),
         keepClipAudio: args.keep_clip_audio !== false,
         transition: transition === "fade" ? FADE_SECONDS : Number(transition) || 0,
         width: args.width,

@@ -201,10 +201,20 @@ describe("films of the canvas", () => {
     ["the end of a voice-over", 8.1, 4.1],
     ["no breath of silence", 4.05, undefined],
   ])("tell what of the sound is not heard: %s", async (_, audioSec, soundCutSec) => {
-    nodes.push({ id: "voice", type: "audio", title: "旁白", src: at("voice.wav") });
     videoTools.stitchClips.mockResolvedValueOnce({ ...made("all.mp4"), audioMuxed: true, audioSec });
-    const { data } = await run("stitchClips", { node_ids: ["a"], audio_node_id: "voice" });
+    const { data } = await run("stitchClips", { node_ids: ["a"], audio_node_id: "old" });
     expect(fieldsOf(data).soundCutSec).toBe(soundCutSec);
+  });
+
+  it.each([
+    ["read aloud", {}, {}, false],
+    ["brought by the user", { imported: true }, {}, true],
+    ["in front for the user", { imported: true }, { audio_in_front: true }, false],
+  ])("have a track under what is said in them, unless it is %s", async (_, sound, args, trackYields) => {
+    nodes.push({ id: "track", type: "audio", title: "声音", src: at("track.wav"), ...sound });
+    await run("stitchClips", { node_ids: ["a"], audio_node_id: "track", ...args });
+    nodes.pop();
+    expect(videoTools.stitchClips.mock.lastCall![0].trackYields).toBe(trackYields);
   });
 
   it("are not made before a node shows them", async () => {

@@ -173,6 +173,10 @@ export const videoTools = [
         type: "string",
         desc: "铺在整片下面的音频或视频；只留它的声音时 keep_clip_audio 为 false",
       },
+      audio_in_front: {
+        type: "boolean",
+        desc: "默认合成的旁白盖过原声，其他声音当作背景音乐，压到原声之下；用户自己录的旁白，或片中没人说话、要听清音乐时写 true",
+      },
       keep_clip_audio: { type: "boolean", desc: "保留各段原声，默认 true" },
       transition: { desc: "cut 硬切（默认），fade 淡入淡出，或叠化的秒数" },
       width: { type: "number", min: 0, max: 3840, desc: "宽度，一般不用写" },

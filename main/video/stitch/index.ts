@@ -24,7 +24,8 @@ const SOUND = "sound.m4a";
 const played = (list: string) => ["-f", "concat", "-i", list];
 
 /** How long the track would play if the picture did not end. Lines that have their places last as long as the film. */
-function trackSeconds({ seconds, track }: Mix): number {
+function trackSeconds({ seconds, track, music }: Mix): number {
+  if (music?.isOnce) return music.source.seconds;
   if (!track) return seconds;
   const { source, stretches } = track;
   if (stretches.some(({ wait }) => wait !== undefined))
@@ -83,6 +84,7 @@ export function createStitch({ ffmpeg, failed, open, openFilm, saveTimed }: Benc
         : undefined;
 
     const volume = numberWithin(request.bgmVolume, 0.1, 0.5, 0.22);
+    const isUnder = request.trackYields && hasOwnSound && !music;
     return {
       film: { clips, fps, size: frameSize(sources, request) },
       mix: {
@@ -92,7 +94,10 @@ export function createStitch({ ffmpeg, failed, open, openFilm, saveTimed }: Benc
           const from = sum(clips.slice(0, index).map((clip) => clip.place)) / fps;
           return isSpoken === false ? [{ from, to: from + place / fps }] : [];
         }),
-        ...(track?.hasSound && { track: { source: track, stretches: lines ?? stretchesOf(clips, fps) } }),
+        ...(track?.hasSound &&
+          (isUnder
+            ? { music: { source: track, volume, ducking: true, isOnce: true } }
+            : { track: { source: track, stretches: lines ?? stretchesOf(clips, fps) } })),
         ...(music && { music: { source: music, volume, ducking: request.bgmDucking !== false } }),
       },
     };

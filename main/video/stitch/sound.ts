@@ -9,7 +9,8 @@ export interface Mix {
   /** Where that is known to be no speech. */
   ambience?: { from: number; to: number }[];
   track?: { source: Source; stretches: Stretch[] };
-  music?: { source: Source; volume: number; ducking: boolean };
+  /** Played once, it is not repeated to the end. */
+  music?: { source: Source; volume: number; ducking: boolean; isOnce?: boolean };
 }
 
 export const RATE = 48_000;
@@ -67,7 +68,7 @@ export function mixArgs({ seconds, hasOwnSound, ambience = [], track, music }: M
   if (voices.length > 1) graph.push(`${voices.join("")}amix=duration=first:normalize=0,${LIMITER}[voices]`);
   const spoken = voices.length > 1 ? "[voices]" : voices[0];
   if (music) {
-    inputs.push("-stream_loop", "-1", ...from(music.source.file));
+    inputs.push(...(music.isOnce ? [] : ["-stream_loop", "-1"]), ...from(music.source.file));
     const fadeOut = `afade=t=out:st=${Math.max(0, seconds - 0.5).toFixed(4)}:d=0.5`;
     graph.push(
       `[${first + count}:a:0]${STEREO},asetpts=N/SR/TB,volume=${music.volume},${whole},${fadeOut}[music]`,
