@@ -34,6 +34,15 @@ test("a wish that is repeated finds the video node that still waits", async () =
   expect(await writeVideoNode({ prompt: " " }, { canvas })).toMatchObject({ ok: false });
 });
 
+test("a clip with more to say than it has time for is written, and its agent hears of it", async () => {
+  const canvas = createCanvas([]);
+  const prompt = `<Subject 1>: Character, a cook.\n<Subject 1> speaks in Chinese: "${"面".repeat(30)}"`;
+  const write = async (seconds: number) => (await writeVideoNode({ prompt, seconds }, { canvas })).data;
+  expect(await write(5)).toMatchObject({ warning: expect.stringContaining("30 字 / 5s") });
+  expect(await write(6)).toMatchObject({ warning: undefined });
+  expect(canvas.writes()).toHaveLength(2);
+});
+
 test("a repeated call leaves the words that the user has changed, and says so", async () => {
   const prompt = "雨".repeat(80);
   const node = {

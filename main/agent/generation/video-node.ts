@@ -50,13 +50,16 @@ function plainSettings({ prompt: wish, seconds: wanted }: ToolArgs): Wish | { er
   return { title: "AI 视频", ratio: "", resolution: "", prompt, seconds };
 }
 
+/** More is said than the clip has time for. */
+const TOO_LONG = "D03";
+
 /** The prompt as it may be written, with the lines of the clip, or all that is wrong with it. */
 async function guarded(
   args: ToolArgs,
   { title, prompt, seconds }: Wish,
   references: string[],
   canvas: RunCanvas,
-): Promise<{ prompt: string; lines: string[] } | { error: string }> {
+): Promise<{ prompt: string; lines: string[]; warning?: string } | { error: string }> {
   const declared = Array.isArray(args.dialogue_lines) ? args.dialogue_lines.map(asText) : null;
   const found = declared
     ? undefined
@@ -72,7 +75,10 @@ async function guarded(
     inferredDialogue: !!found,
     title,
   });
-  return report.ok ? { prompt: report.prompt, lines: lines ?? [] } : { error: report.errorText };
+  if (!report.ok) return { error: report.errorText };
+  const tooLong = report.warnings.find(({ code }) => code === TOO_LONG);
+  const warning = tooLong && `${tooLong.message}：${tooLong.hint}`;
+  return { prompt: report.prompt, lines: lines ?? [], warning };
 }
 
 /** Where the clip stands in its film. */
@@ -179,6 +185,7 @@ export async function writeVideoNode(
   wish.prompt = checked.prompt;
 
   const { title, seconds } = wish;
+  const { warning } = checked;
   const place = placeInFilm(args, checked.lines);
   const find = () =>
     isTransfer ? waitingTransfer(canvas, wish as Transfer, references) : waitingNode(canvas, wish, place);
@@ -190,7 +197,9 @@ export async function writeVideoNode(
     if (failure) return refusal(failure);
     const { segment_group, isReworded } = waiting;
     const next_step = !isTransfer && isReworded ? `${WAITING}。${USERS_WORDS}` : WAITING;
-    const data = { title, awaiting_user: true, reused: true, segment_group, next_step };
+    // The card's own length was not looked at.
+    const told = given.seconds && warning;
+    const data = { title, awaiting_user: true, reused: true, segment_group, next_step, warning: told };
     return { ok: true, title, node_id: waiting.id, data };
   }
   const answer = await canvas.call("canvas_write_node", {
@@ -208,6 +217,7 @@ export async function writeVideoNode(
     references: answer.data?.references ?? 0,
     segment_group: answer.data?.segment_group,
     next_step: PLACED,
+    warning,
   };
   return { ok: true, title, node_id: answer.node_id, data };
 }
