@@ -433,6 +433,14 @@ test("a picture whose answer broke off is not bought again on the first approval
   expect(summary.credits).toBe(1);
 });
 
+test("the price of a film is known before one is ordered", async () => {
+  const creditsForVideo = async ({ modelId, seconds }: any) => (modelId === "video-film" ? seconds * 2 : 1);
+  const generation = { creditsForVideo } as unknown as GenerationTools;
+  const { run, requests } = startAgent({ services: { generation } });
+  await run([{ reply: "约 20 点。" }], { message: "做一条10秒的视频多少钱", videoModelId: "video-film" });
+  expect(requests[0].system).toContain("10 秒的视频约 20 点");
+});
+
 test("the film that is there is made again only after a yes of its own", async () => {
   const node = { id: "n1", type: "video", videoInput: { prompt: "走" }, src: "" };
   const film = { ok: true, data: node, error: "" };

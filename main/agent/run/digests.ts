@@ -101,11 +101,20 @@ export async function estimateCredits(
   } catch {
     // The usual price stands in.
   }
-  const price = await standardPrice(tool, args, context).catch(() => null);
+  return standardPrice(tool, args, context);
+}
+
+/** By the gateway's list; also for a call that only prepares what will be bought. */
+export async function standardPrice(
+  tool: Pick<AgentTool, "name">,
+  args: ToolArgs,
+  context: AgentContext,
+): Promise<number | null> {
+  const price = await listedPrice(tool, args, context).catch(() => null);
   return price !== null && Number.isFinite(Number(price)) ? Number(price) : null;
 }
 
-async function standardPrice({ name }: AgentTool, args: ToolArgs, context: AgentContext) {
+async function listedPrice({ name }: Pick<AgentTool, "name">, args: ToolArgs, context: AgentContext) {
   const generation: GenerationTools | undefined = context.generation;
   if (!generation) return null;
   const { videoModelId, imageModelId } = context;

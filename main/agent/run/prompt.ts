@@ -1,7 +1,8 @@
 import { DEFAULT_IMAGE_MODEL, KELVO_CATALOG } from "../../../common/models/catalogue";
 import { mediaModelName } from "../../../common/models/catalogue-rules";
 import { DRAMA_SKILL_IDS } from "../../../common/skill-groups";
-import { allProjectsLine, canvasSummary, estimateCredits, workspaceDigest } from "./digests";
+import type { AgentContext } from "../types";
+import { allProjectsLine, canvasSummary, estimateCredits, standardPrice, workspaceDigest } from "./digests";
 import type { Run } from "./state";
 import { DRAMA_CORE_TOOLS, EXTRA_TOOL_INTENT } from "./vocabulary";
 
@@ -29,7 +30,7 @@ export async function systemPrompt(run: Run): Promise<string> {
       input.extraSystemRules,
       services.extraRules?.(),
       await chosenModels(run),
-      filmModel(context.videoModelId),
+      await filmModel(context),
       presentTime(),
     ]
       .filter(Boolean)
@@ -56,12 +57,18 @@ async function chosenModels({ services, context }: Run): Promise<string> {
   return `用户选的图片模型是「${image}」${speech}。${cost}这些模型由用户在输入框下方换，你换不了。他要换个模型再画时，请他先在那里选好，不要用原来的模型再画一张。`;
 }
 
+/** Lengths are asked about in round figures. */
+const USUAL_SECONDS = 10;
+
 /** A film that is there keeps its own model, unless a call names another. */
-function filmModel(id: string): string {
+async function filmModel(context: AgentContext): Promise<string> {
+  const { videoModelId: id } = context;
   const model = KELVO_CATALOG.video.find((one) => one.id === id);
+  const price = await standardPrice({ name: "generate_video" }, { seconds: USUAL_SECONDS }, context);
+  const cost = price === null ? "" : `做一条 ${USUAL_SECONDS} 秒的视频约 ${price} 点。`;
   return model
-    ? `用户选的视频模型是「${model.displayName}」（${id}）。已有的视频节点仍用它自己的模型；用户说换了模型、要重新生成时，submit_video_node 的 model 写 ${id}。`
-    : "";
+    ? `用户选的视频模型是「${model.displayName}」（${id}）。${cost}已有的视频节点仍用它自己的模型；用户说换了模型、要重新生成时，submit_video_node 的 model 写 ${id}。`
+    : cost;
 }
 
 async function folder({ services, context }: Run): Promise<string> {
