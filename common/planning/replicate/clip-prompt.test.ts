@@ -139,9 +139,9 @@ it.each([
 
 it("a keyframe's order counts only the slots that are sent", () => {
   const order = buildKeyframeSynthesisPrompt({
-    slots: [clerk, { kind: "product", name: "杯子", src: "cup.png" }],
+    slots: [clerk, { kind: "product", name: "杯子", replacementName: "咖啡机", src: "machine.png" }],
   });
-  expect(order).toContain("Reference 2 defines the replacement product (杯子)");
+  expect(order).toContain("Reference 2 defines the replacement product (咖啡机)");
   expect(order).not.toMatch(/Reference 3|店员|watermarks|Rebuild/);
   expect(buildKeyframeSynthesisPrompt({ slots: [clerk] })).toMatch(/Rebuild this shot.*watermarks/);
 });

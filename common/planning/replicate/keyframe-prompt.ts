@@ -6,16 +6,19 @@ export interface KeyframeSlot {
   kind?: string;
   name?: string;
   targetName?: string;
+  /** What the new picture shows; `name` is the source's. */
+  replacementName?: string;
   src?: string;
 }
 
 function replacement(slot: KeyframeSlot, at: number): string {
   const [reference, name] = [`Reference ${at + 2}`, cleanText(slot.name)];
+  const shown = cleanText(slot.replacementName) || name;
   if (slot.kind === "product") {
-    return `${reference} defines the replacement product (${name || "product"}): preserve its exact physical geometry, upright/horizontal orientation, color zoning, brand logo, and printed typography intact. Replace the featured product/prop in Reference 1 with ${reference}.`;
+    return `${reference} defines the replacement product (${shown || "product"}): preserve its exact physical geometry, upright/horizontal orientation, color zoning, brand logo, and printed typography intact. Replace the featured product/prop in Reference 1 with ${reference}.`;
   }
   if (slot.kind === "scene") {
-    return `${reference} defines the replacement environment/setting (${name || "setting"}): replace the background architecture, signage, and props in Reference 1 with ${reference} while matching camera perspective and natural lighting depth.`;
+    return `${reference} defines the replacement environment/setting (${shown || "setting"}): replace the background architecture, signage, and props in Reference 1 with ${reference} while matching camera perspective and natural lighting depth.`;
   }
   const target = `"${cleanText(slot.targetName) || name || "the corresponding presenter"}"`;
   return `${reference} defines the replacement character for ${target}: use ONLY ${reference}'s own face, bone structure, hair, skin tone, build, and outfit (do NOT keep the original outfit of ${target}). Replace ONLY ${target} in Reference 1 with ${reference} while keeping the exact body position, posture, gaze direction, and scale in frame.`;
