@@ -38,7 +38,7 @@ export interface LongfilmDraft extends WiredPictures {
   structured?: boolean;
   /** Long enough to be read out, which its user may not want. */
   isText?: boolean;
-  /** Also a shorter one, if reading it takes longer than one take. */
+  /** Also a shorter one, if reading it fills the film. */
   canBeRead?: boolean;
   refNode?: CanvasNode;
   keyReady?: boolean;

@@ -2,6 +2,7 @@ import { VIDEO_LONGFILM_MAX_SECONDS } from "../../../../../common/models/catalog
 import { longfilmKindOf } from "../../../../../common/models/longfilm-quote";
 import { USUAL_SOUND } from "../../../../../common/planning/long/records";
 import { longfilmScriptSeconds } from "../../../../../common/planning/long/script-rows";
+import { spokenLength } from "../../../../../common/prompts/structured-prompt";
 import { clamp } from "../../../../../common/values";
 import { onPress } from "../../../../shell/dialog-parts";
 import type { Canvas } from "../../../core/canvas";
@@ -12,7 +13,7 @@ import { readSource } from "../../plan/source";
 import { type LengthRange, onLength } from "../controls";
 import { openDraftDialog, opensWaitingPlan, showsExistingGroup } from "../planning";
 import { type LongfilmDraft, materialsOf, referenceFilm } from "./draft";
-import { onOptions } from "./options";
+import { isPlainIdea, onOptions } from "./options";
 import { startLongfilmPlan } from "./roads";
 import { renderLongfilmSetup } from "./setup-markup";
 
@@ -30,6 +31,10 @@ function rangeOf(canvas: Canvas, node: CanvasNode): LengthRange {
   return { min, max: VIDEO_LONGFILM_MAX_SECONDS, presets, mostMinutes: 2 };
 }
 
+/** A shorter text tells what to film. */
+const fillsFilm = ({ told, target }: LongfilmDraft) =>
+  longfilmScriptSeconds(spokenLength(told)) >= 0.75 * target;
+
 type Ways = (isRead?: boolean) => Partial<LongfilmDraft>;
 
 function openSetupDialog(canvas: Canvas, draft: LongfilmDraft, ways: Ways) {
@@ -39,6 +44,7 @@ function openSetupDialog(canvas: Canvas, draft: LongfilmDraft, ways: Ways) {
     const isOther = draft.canBeRead && audioSource !== draft.audioSource;
     Object.assign(draft, chosen, isOther && ways(audioSource === "narration"));
     if (draft.source === "idea" && draft.target < range.min) draft.target = Math.max(range.min, USUAL_TARGET);
+    draft.canBeRead = draft.isText || draft.source === "script" || (isPlainIdea(draft) && fillsFilm(draft));
   }
   set({});
   const dialog = openDraftDialog(canvas, "长片 · 分段生成", "film", "longfilmBody", () =>
@@ -93,14 +99,12 @@ export async function openLongfilmSetup(
       keyframesFirst: !refNode && !structured,
     };
   };
-  const isLong = longfilmScriptSeconds(wired.chars) > canvas.longfilmNodeRealMax(node);
   const usual = ways();
   const draft: LongfilmDraft = {
     ...materialsOf(canvas, node, usual.source),
     ...usual,
     refNode,
     forceSplit,
-    canBeRead: usual.isText || (isLong && usual.source === "idea" && !usual.structured),
     keyReady: config?.hasKey === true,
   };
   if (!mayInterrupt(canvas, project)) return undefined;
