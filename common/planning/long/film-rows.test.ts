@@ -5,7 +5,7 @@ import { parseDirectorPlanJson } from "./director-plan";
 import { buildEvents } from "./events";
 import { requestLongfilmPeople, requestLongfilmRefShots, requestLongfilmShots } from "./film-requests";
 import { type IdeaFilm, ideaRows } from "./idea-rows";
-import { scriptRows, splitScriptLocally } from "./script-rows";
+import { repeatedRows, scriptRows, splitScriptLocally } from "./script-rows";
 import { planShots } from "./shot-planner";
 
 const film = (target: number, more: Partial<IdeaFilm> = {}): IdeaFilm => ({
@@ -249,7 +249,10 @@ test.each([
   const { shots } = await scriptRows(script, total, 15, isAnswered ? [{ line: script, prompt: "画" }] : null);
   expect(shots.map(({ line }) => line).join("")).toBe(script);
   expect([shots.at(-1)!.end, shots.filter(({ span }) => span > 15 || span < 4)]).toEqual([total, []]);
-  if (isAnswered) expect(new Set(shots.map(({ prompt }) => prompt))).toEqual(new Set(["画"]));
+  if (isAnswered) {
+    expect(new Set(shots.map(({ prompt }) => prompt))).toEqual(new Set(["画"]));
+    expect(repeatedRows(shots)).toEqual(shots.slice(1).map(({ index }) => index + 1));
+  }
 });
 
 test("the pictures of a script keep step with its reading, whose pauses its text does not tell", async () => {

@@ -151,3 +151,10 @@ export async function scriptRows(
   );
   return { plan, shots };
 }
+
+/**
+ * The numbers of the rows that would film the same again: a beat that takes longer to read than one generation lasts has
+ * only one picture.
+ */
+export const repeatedRows = (shots: LongfilmPlanShot[]): number[] =>
+  shots.flatMap(({ index, prompt }, at) => (prompt === shots[at - 1]?.prompt ? index + 1 : []));

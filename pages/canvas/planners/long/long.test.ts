@@ -1670,7 +1670,10 @@ test("a long text is read out or filmed, as its user wants it", async () => {
   expect(sources).toEqual(["idea", "script", "idea"]);
   // What only tells what to film is not read out; the narration is written for it.
   const wish = "拍一条社区咖啡店的宣传片：清晨开门，老板磨豆、拉花，街坊陆续进来坐下聊天，窗边有人看书，";
-  const idea = await asked(`${wish}傍晚灯亮起来，猫在门口打盹，最后是店名、地址和营业时间，整体风格安静温暖，有旁白。`, 0);
+  const idea = await asked(
+    `${wish}傍晚灯亮起来，猫在门口打盹，最后是店名、地址和营业时间，整体风格安静温暖，有旁白。`,
+    0,
+  );
   idea.dialog.querySelector<HTMLElement>("[data-film-sound='narration']")!.click();
   expect([idea.draft.source, idea.draft.audioSource]).toEqual(["idea", "narration"]);
   // A short one is planned at once, whoever speaks in it.

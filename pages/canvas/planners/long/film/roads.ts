@@ -12,7 +12,7 @@ import { type IdeaBeat, ideaRows } from "../../../../../common/planning/long/ide
 import { listedPeople, toldPeople } from "../../../../../common/planning/long/people";
 import type { PlacedBeat, StoryBible } from "../../../../../common/planning/long/records";
 import { longfilmRefFlatShots, referenceRows } from "../../../../../common/planning/long/reference-rows";
-import { scriptRows } from "../../../../../common/planning/long/script-rows";
+import { repeatedRows, scriptRows } from "../../../../../common/planning/long/script-rows";
 import { splitStructuredPromptLocally } from "../../../../../common/planning/long/structured-split";
 import { promptPartsOf } from "../../../../../common/prompts/prompt-parts";
 import { replaceMarkers } from "../../../../../common/prompts/prompt-tokens";
@@ -210,9 +210,14 @@ const scriptRoad: Road = async (planning, draft) => {
       .catch(() => undefined);
     return heard?.ok ? heard.data.starts : [];
   };
+  const beats = answered && inPlaces(answered.beats, slots);
+  const table = await scriptRows(script, total, modelMax, beats, listen);
+  const repeated = answered ? repeatedRows(table.shots) : [];
+  if (repeated.length > 0)
+    canvas.toast(`第 ${repeated.join("、")} 段还是上一段的画面：请先改写，不然会拍两遍`, "alert");
   return {
     ...draft,
-    ...(await scriptRows(script, total, modelMax, answered && inPlaces(answered.beats, slots), listen)),
+    ...table,
     storyBible:
       answered && slots.length > 0
         ? bibleOf({ ...NO_PLAN, materials: answered.materials }, slots)
