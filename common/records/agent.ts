@@ -33,7 +33,13 @@ export interface QuestionCard {
 export type QuestionAnswer =
   | string
   | string[]
-  | { answer?: string; value?: string; selected?: string[]; attachments?: AgentAttachment[] }
+  | {
+      answer?: string;
+      value?: string;
+      selected?: string[];
+      attachments?: AgentAttachment[];
+      pressed?: string[];
+    }
   | null;
 
 /** An attachment as a message carries it. */
@@ -67,6 +73,10 @@ export interface AgentHistoryEntry {
   content?: unknown;
   answer?: string;
   attachments?: AgentAttachment[];
+  /** Of a message: the nodes that its user had selected since the one before. */
+  pressed?: string[];
+  /** Of a message: the node that had come onto the canvas last when it was written. */
+  newest?: string;
   /** Of a reply: what its run has really done. */
   record?: string;
   /** Of a reply: the skill that its run worked with. */
@@ -90,10 +100,8 @@ export interface AgentRunRequest {
   workspace?: string;
   /** An authorised local folder, for the code sub-agent. */
   workspaceRoot?: string;
-  /** The nodes that the user had selected when they wrote the message. */
-  selected?: string[];
-  /** Another of their kind has come since they were. */
-  selectedEarlier?: boolean;
+  /** The nodes that the user had selected when they wrote the message; a selection goes with one message only. */
+  pressed?: string[];
   /** Only an explicit false turns it off. */
   stream?: boolean;
   stepByStep?: boolean;

@@ -28,6 +28,8 @@ export interface NodeView {
   derivedFrom?: string;
   derivedKind?: string;
   hasSrc?: boolean;
+  /** The user does not see it. */
+  hidden?: boolean;
   src?: string;
   path?: string;
   /** Its file was put there as it is: nothing that the card says has made it. */

@@ -46,22 +46,17 @@ test("what other pages place after a right-click on the canvas covers nothing", 
   for (const one of nodes) expect(nodes.filter((other) => overlaps(one, other))).toEqual([one]);
 });
 
-test("a selection is an earlier one when another picture has come since a message spoke of it", () => {
+test("a selection is the same one until another choice is made, also of the same node", () => {
   const api = createCanvasApi(canvas);
   const [dog, cat] = ["狗", "猫"].map((title) => add("image", { src: "a.png", title }));
   canvas.selectNode(dog.id);
-  const isEarlier = () => api.selection().selectedEarlier;
-  expect(isEarlier()).toBe(false);
-  const bring = (kind: string, src: string) => canvas.applyTool("canvas_write_node", { kind, src });
-  bring("video", "a.mp4");
-  expect(isEarlier()).toBe(false);
-  bring("image", "b.png");
-  expect(isEarlier()).toBe(true);
-  canvas.selectNode(cat.id, true);
-  expect(isEarlier()).toBe(false);
-  // Pressed once more, it is pointed at again.
+  const first = api.selection();
+  expect(first).toEqual({ pressed: [dog.id], newest: cat.id });
+  const brought = canvas.applyTool("canvas_write_node", { kind: "text", text: "雨" });
+  expect(api.selection().pressed).toBe(first.pressed);
+  expect(api.selection().newest).toBe((brought as { node_id?: string }).node_id);
   canvas.selectNode(dog.id);
-  expect(api.selection()).toEqual({ selected: [dog.id], selectedEarlier: false });
+  expect(api.selection().pressed).not.toBe(first.pressed);
 });
 
 test("the state that other pages see is a copy, and follows undo", () => {

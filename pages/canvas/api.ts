@@ -1,5 +1,4 @@
 import type { Canvas } from "./core/canvas";
-import type { CanvasNode } from "./core/types";
 import { longVideoApi } from "./planners/long/api";
 import { changedSince } from "./planners/long/run/storyboard";
 import { workbenchApi } from "./planners/workbench";
@@ -11,8 +10,7 @@ export type CanvasApi = ReturnType<typeof createCanvasApi>;
 
 export function createCanvasApi(canvas: Canvas) {
   const { state, page } = canvas;
-  /** Selections with what lay there when they were first asked for. */
-  const spokenOf = new WeakMap<Set<string>, Set<string>>();
+  let chosen = { from: state.selected, pressed: [] as string[] };
   const cardNodeId = () => (canvas.element("generationOverlay").hidden ? null : canvas.overlayNodeId);
   return {
     /** Starts the canvas, once all modules are installed. */
@@ -36,15 +34,13 @@ export function createCanvasApi(canvas: Canvas) {
       state.selected = new Set(ids);
       canvas.renderSelection();
     },
-    /** `selectedEarlier`: another of its kind has come since a message was first written with it. */
+    /** `pressed` stays the same list until another choice is made, also of the same nodes. */
     selection() {
       const { selected, nodes } = state;
-      const before = spokenOf.get(selected) ?? new Set(nodes.map(({ id }) => id));
-      spokenOf.set(selected, before);
-      const kinds = nodes.flatMap(({ id, type }) => (selected.has(id) ? type : []));
-      const isNews = ({ id, type, src }: CanvasNode) =>
-        !!src && kinds.includes(type) && !before.has(id) && !selected.has(id);
-      return { selected: [...selected], selectedEarlier: nodes.some(isNews) };
+      const pressed = [...selected];
+      if (chosen.from !== selected || chosen.pressed.join() !== pressed.join())
+        chosen = { from: selected, pressed };
+      return { pressed: chosen.pressed, newest: nodes.at(-1)?.id };
     },
     resize: canvas.applyTransform,
     getProjectName: () => state.projectName,

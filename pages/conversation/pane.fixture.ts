@@ -95,7 +95,7 @@ export async function openPane({
     },
     flushSaveFor: vi.fn(async () => true),
     setDraft: vi.fn(),
-    selection: () => ({ selected: [] as string[], selectedEarlier: false }),
+    selection: (): { pressed: string[]; newest?: string } => ({ pressed: [] }),
     ...canvas,
   };
   const replica = await openPage({

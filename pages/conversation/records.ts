@@ -17,7 +17,15 @@ export interface ChatAttachment {
   size: number;
 }
 
-export interface UserEntry {
+/** What a message or an answer knows of the canvas as it was then. */
+export interface Pressed {
+  /** The nodes that were selected; the same list as long as nothing else is. */
+  pressed?: string[];
+  /** The node that had come last. */
+  newest?: string;
+}
+
+export interface UserEntry extends Pressed {
   role: "user";
   kind?: undefined;
   content: string;
@@ -111,7 +119,7 @@ export interface ToolEntry {
   userOpened?: boolean;
 }
 
-export interface QuestionEntry extends QuestionCard {
+export interface QuestionEntry extends QuestionCard, Pressed {
   kind: "question";
   id: string;
   runId: string;
@@ -151,9 +159,8 @@ export type ChatEntry =
 
 export interface SendOptions {
   mentions?: ChatAttachment[];
-  /** The nodes that were selected when it was written. */
-  selected?: string[];
-  selectedEarlier?: boolean;
+  /** As the canvas was when it was written. */
+  canvas?: Pressed;
   projectName?: string;
   skillId?: string;
   videoModelId?: string;

@@ -101,15 +101,13 @@ export function agentStep(asked: Asked): Answer {
     if (next.tool === "video_stitch_clips") next.args.node_ids = filmsIn(after.map((turn) => turn.text));
     if (next.tool === "video_extract_frame")
       next.args.node_id = node ?? filmsIn(after.map((turn) => turn.text))[0];
-    // What is to change, move or be shown is the picture that was chosen, else the one that was made last.
+    // What is to change, move or be shown is the picture that was attached, else the last that the program tells of.
     const told = turns
       .slice(0, start)
-      .findLast(({ text }) => /^\[system\][\s\S]*(?:这段对话里有过的素材|选中着)/.test(text));
-    const [held = "", selected = ""] = (told?.text ?? "").split("用户在画布上选中着");
+      .findLast(({ text }) => /^\[system\][\s\S]*到现在为止的素材/.test(text));
     const meant =
       namedPictures(attached)[0] ??
-      (/这[张个只幅]|它/.test(wish) ? namedPictures(selected)[0] : undefined) ??
-      namedPictures(held).at(-1) ??
+      namedPictures(told?.text ?? "").at(-1) ??
       picturesIn(after.map((turn) => turn.text)).at(-1);
     const isShown = namedPictures(attached).length > 0 || /[这那][张幅]/.test(wish);
     if (meant && (isShown || isAboutPicture(wish)) && /^generate_(?:image|video)$/.test(next.tool))

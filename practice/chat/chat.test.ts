@@ -157,10 +157,10 @@ test.each([
   if (tool !== "canvas_graph_op") {
     const chosen = `${wish}\n\n附件：\n- 图片「猫」（画布节点 n1）`;
     expect(JSON.parse(await ask(system, chosen, seen)).args.reference_node_ids).toEqual(["n1"]);
-    const made = "[system] 这段对话里有过的素材：\n- 图片「狗」（画布节点 n2）\n- 图片「猫」（画布节点 n1）";
+    const made = "[system] 到现在为止的素材：\n- 图片「狗」（画布节点 n2）\n- 图片「猫」（画布节点 n1）";
     expect(JSON.parse(await ask(system, made, wish, seen)).args.reference_node_ids).toEqual(["n1"]);
     expect(JSON.parse(await ask(system, wish, "再试一次", seen))).toMatchObject({ tool, args });
-    const selected = `${made}\n用户在画布上选中着下面这些：\n- 用户选中着：图片「鸟」（画布节点 n3）`;
+    const selected = `${made}\n- 用户选中：图片「鸟」（画布节点 n3）`;
     expect(JSON.parse(await ask(system, selected, wish, seen)).args.reference_node_ids).toEqual(["n3"]);
     const { tools } = JSON.parse(await ask(`${system}, image_ai_tool`, selected, "把这张的背景去掉", seen));
     expect(tools).toMatchObject([{ tool: "image_ai_tool", args: { node_id: "n3" } }]);

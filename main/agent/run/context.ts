@@ -1,7 +1,7 @@
-import { listOf } from "../../../common/values";
 import type { RunCanvas } from "../../base/tools/record";
 import { createProjectMoves } from "../../stores/project-moves";
 import type { AgentContext, ToolServices } from "../types";
+import { pointedAt } from "./earlier";
 import { withSeenWords } from "./seen-words";
 import type { Run } from "./state";
 
@@ -53,7 +53,7 @@ export function createToolContext(run: Omit<Run, "context">): AgentContext {
       noted.set(name, project);
     },
     attachments: input.attachments ?? [],
-    selected: input.selectedEarlier ? [] : listOf(input.selected).map(String),
+    selected: pointedAt(input),
     workspaceRoot: input.workspaceRoot ?? "",
     runId: run.id,
     callId: "",

@@ -75,49 +75,79 @@ test.each<[string, AgentHistoryEntry[], string[]]>([
   expect(lines.map((line) => line.split("：").slice(1).join("："))).toEqual(named);
 });
 
-test("a picture that came onto the canvas since is the last one, and what is selected is told apart", async () => {
-  const lying = [
-    ...["猫", "狗", "鸟"].map((title, at) => ({ id: `n${at}`, type: "image", title, status: "ready" })),
-    { id: "cup", type: "image", title: "保温杯.jpg", status: "ready" },
-    { id: "slogan", type: "text", title: "文案", status: "" },
-    { id: "empty", type: "image", title: "空卡", status: "empty" },
-  ];
-  const made = ["n0", "n1", "n2", "slogan"].map((id) => ({ id }));
-  const history = [{ role: "assistant", content: "好了", nodes: made }];
-  const notes = (await readOf(history, { selected: ["n1", "gone"] }, lying)).at(-1)!.split("\n");
-  expect(notes.slice(-3)).toEqual([
-    "- 画布上另有的：图片「保温杯.jpg」（画布节点 cup）",
-    expect.stringContaining("「这张」"),
-    "- 用户选中着：图片「狗」（画布节点 n1）",
-  ]);
-  // Whoever has just pressed a picture means it by 让它动起来, too.
-  expect(notes.filter((line) => line.includes("「它」"))).toEqual([notes.at(-2)]);
-  // The run has since brought another picture.
-  const past = (await readOf(history, { selected: ["n1"], selectedEarlier: true }, lying)).at(-1)!;
-  expect(past.split("\n").slice(0, 2)).toEqual([
-    expect.stringContaining("说「这张」「这个」「这段」时不指"),
-    "- 用户选中着：图片「狗」（画布节点 n1）",
-  ]);
-  // A conversation may begin with a picture that lies there already.
-  expect((await readOf([], { selected: ["cup"] }, lying)).at(-1)).toContain("用户选中着：图片「保温杯.jpg」");
+/** What the model is told, in its order: of each line its first letter, of what lies there and what was made or pressed. */
+async function toldOrder(lying: object[], history: AgentHistoryEntry[], pressed: string[] = []) {
+  const notes = (await readOf(history, { pressed }, lying as typeof nodes)).at(-1) ?? "";
+  return [...notes.matchAll(/^- (.).*?：(.*)$/gm)].map(
+    ([, who, names]) => who + [...names.matchAll(/「(.*?)」/g)].map(([, title]) => title).join("+"),
+  );
+}
+const lay = (...titles: string[]) =>
+  titles.map((title) => ({ id: title, type: "image", title, status: "ready" }));
+const sent = (id: string) => [{ id, kind: "image", title: id, src: "kelvo-media://media/a.png" }];
+const made = (...ids: string[]) => ({ role: "assistant", content: "好了", nodes: ids.map((id) => ({ id })) });
+const said = (entry: AgentHistoryEntry = {}) => ({ role: "user", content: "好看吗", ...entry });
+
+test.each<[string, object[], AgentHistoryEntry[], string[], string[]]>([
+  [
+    "a photo that was sent is newer than one that was selected then",
+    lay("门头"),
+    [said({ pressed: ["门头"], newest: "门头", attachments: sent("file-杯子") })],
+    [],
+    ["用门头", "用file-杯子"],
+  ],
+  [
+    "of several that were dropped at once the one that is named",
+    lay("拉面", "门头", "菜单"),
+    [said({ pressed: ["菜单"], newest: "菜单", attachments: sent("拉面") })],
+    [],
+    ["画门头", "用菜单", "用拉面"],
+  ],
+  [
+    "what is pressed now, however old it is",
+    lay("猫", "狗"),
+    [said(), made("猫"), said(), made("狗")],
+    ["猫"],
+    ["运猫", "运狗", "用猫"],
+  ],
+  [
+    "what was made from a picture that is still selected",
+    lay("拉面", "海边"),
+    [said({ pressed: ["拉面"] }), made("海边")],
+    [],
+    ["用拉面", "运海边"],
+  ],
+  [
+    "what was dropped since, and not what lay there all the time",
+    lay("猫", "别的", "杯子"),
+    [made("猫"), said({ pressed: ["猫"], newest: "别的" })],
+    [],
+    ["运猫", "画别的", "用猫", "画杯子"],
+  ],
+  [
+    "a choice of several, but nothing that is empty, hidden or gone",
+    [
+      ...lay("猫", "狗"),
+      { id: "空", type: "image", title: "空", status: "empty" },
+      { id: "底", type: "image", title: "底", status: "ready", hidden: true },
+    ],
+    [],
+    ["猫", "狗", "没了"],
+    ["用猫+狗"],
+  ],
+])("the last to be told is %s", async (_, lying, history, pressed, order) => {
+  expect(await toldOrder(lying, history, pressed)).toEqual(order);
 });
 
 test("a photo that was dropped onto the canvas stays told when a film was made from it", async () => {
-  const lying = [
-    { id: "shop", type: "image", title: "门头.jpg", status: "ready" },
-    { id: "n0", type: "image", title: "猫", status: "ready" },
-    { id: "cup", type: "image", title: "保温杯.jpg", status: "ready" },
-    { id: "film", type: "video", title: "杯子", status: "ready" },
-  ];
-  const history = ["n0", "film"].map((id) => ({ role: "assistant", content: "好了", nodes: [{ id }] }));
-  const titles = (note: string) =>
-    [...note.matchAll(/^- (?!用户选中).*「(.*)」/gm)].map(([, title]) => title);
-  const all = ["门头.jpg", "猫", "保温杯.jpg", "杯子"];
-  expect(titles((await readOf(history, {}, lying)).at(-1)!)).toEqual(all);
-  // Of several that are dropped at once only the last is selected.
-  const fresh = (await readOf([], { selected: ["film"] }, lying)).at(-1)!;
-  expect(titles(fresh)).toEqual(all);
-  expect(fresh).toContain("没有说是哪一个时，指他选中的");
+  const lying = lay("门头", "猫", "保温杯", "杯子");
+  expect(await toldOrder(lying, [made("猫"), made("杯子")])).toEqual([
+    "画门头",
+    "运猫",
+    "画保温杯",
+    "运杯子",
+  ]);
+  expect(await toldOrder(lay("门头"), [made("gone")])).toEqual([]);
 });
 
 test("what a run has made on another canvas is the last one, and the canvas is named", async () => {

@@ -4,7 +4,7 @@ import { type NodeView, nodesIn } from "../../../common/records/node-view";
 import { asText, listOf, recordsOf } from "../../../common/values";
 import { findOnCanvas, isMedium, nodeIdOf, outsideNote } from "./attached";
 import { resolveNodeImageUrl } from "./digests";
-import { normalizeMessageEntry } from "./messages";
+import { messageText, normalizeMessageEntry } from "./messages";
 import { documentLine, inParts, labelOf, nameOf, onCanvas } from "./opening";
 import type { AgentServices, AgentSettings, Message, Run } from "./state";
 import { truncate } from "./texts";
@@ -134,93 +134,106 @@ async function otherCanvases(run: Run, entries: readonly AgentHistoryEntry[]) {
 
 const SENT = "- 用户发来：";
 const nodesOf = ({ nodes }: AgentHistoryEntry) => recordsOf(nodes) as unknown as RunNode[];
+const pressedOf = ({ pressed }: Pick<AgentHistoryEntry, "pressed">) => listOf(pressed).map(String);
 
-const lineOf = (who: string, { id, type, title, label }: NodeView, where = onCanvas(id)) =>
-  `- ${who}：${nameOf(type, title || label, where)}`;
+/** Whether anything came with it that later words may be about. */
+const holds = (entry: AgentHistoryEntry) =>
+  attachmentsOf(entry).some(isMedium) || nodesOf(entry).length > 0 || pressedOf(entry).length > 0;
+
+const nodeName = ({ id, type, title, label }: NodeView, where = onCanvas(id)) =>
+  nameOf(type, title || label, where);
 const onOther = (canvas: string, { id }: NodeView) =>
   `（在另一个画布「${canvas}」上，节点 ${id}；要用它先 canvas_switch_project 过去）`;
 
-/**
- * What lies on the canvas and neither runs nor messages have told: dropped there, or made on its card. Each with the
- * next that a run has made, if there is one.
- */
-function untold(nodes: ReadonlyMap<string, NodeView>, told: ReadonlySet<string>, made: ReadonlySet<string>) {
-  const media = [...nodes.values()].filter(({ type }) => MEDIA.has(type));
+/** What lies on the canvas and neither runs nor messages have told: dropped there, or made on its card. */
+function untold(nodes: ReadonlyMap<string, NodeView>, told: ReadonlySet<string>): NodeView[] {
+  const media = [...nodes.values()].filter(({ type, hidden }) => MEDIA.has(type) && !hidden);
   // Who speaks of what is gone does not mean something else.
   if (told.size > 0 && !media.some(({ id }) => told.has(id))) return [];
-  const others = media.filter(({ id, status }) => !told.has(id) && status === "ready").slice(-LATER);
-  return others.map((node) => ({
-    line: lineOf("画布上另有的", node),
-    next: media.slice(media.indexOf(node)).find(({ id }) => made.has(id))?.id,
-  }));
+  return media.filter(({ id, status }) => !told.has(id) && status === "ready").slice(-LATER);
 }
 
-/** What was sent and made, in its order; what is gone is left out. */
+/** What was dropped, pressed, sent and made, in the order in which it happened; what is gone is left out. */
 function heldMedia(
   entries: readonly AgentHistoryEntry[],
   nodes: ReadonlyMap<string, NodeView>,
   others: Awaited<ReturnType<typeof otherCanvases>>,
 ): string[] {
-  const ownOf = (entry: AgentHistoryEntry) => nodesOf(entry).filter(({ from }) => !from);
-  const madeIds = new Set(entries.flatMap(ownOf).map(({ id }) => id));
-  const told = new Set([...madeIds, ...entries.flatMap(attachmentsOf).map(nodeIdOf)]);
-  let later = untold(nodes, told, madeIds);
-  const takeBefore = (made?: string) => {
-    const taken = later.filter(({ next }) => next === made);
-    later = later.filter(({ next }) => next !== made);
-    return taken.map(({ line }) => line);
-  };
-  const lines = entries.flatMap((entry) => {
+  const places = new Map([...nodes.keys()].map((id, place) => [id, place]));
+  const idsOf = (entry: AgentHistoryEntry) => [
+    ...pressedOf(entry),
+    ...attachmentsOf(entry).map(nodeIdOf),
+    ...nodesOf(entry).flatMap(({ id, from }) => (from ? [] : id)),
+  ];
+  let dropped = untold(nodes, new Set(entries.flatMap(idsOf)));
+  const lines = entries.flatMap((entry, at) => {
+    // The canvas lists what came first before what came later.
+    const known = [...idsOf(entry), entry.newest ?? ""].map((id) => places.get(id) ?? -1);
+    const reach = at === entries.length - 1 ? nodes.size : Math.max(...known);
+    const before = dropped.filter(({ id }) => places.get(id)! <= reach);
+    dropped = dropped.slice(before.length);
+    const pressed = pressedOf(entry).flatMap((id) => nodes.get(id) ?? []);
     const sent = attachmentsOf(entry).filter(
       (one) => isMedium(one) && (outsideNote(one) || nodes.has(nodeIdOf(one))),
     );
     const { workspace = "" } = entry;
-    const own = ownOf(entry);
+    const own = nodesOf(entry).filter(({ from }) => !from);
     const made = own.flatMap(({ id }) => nodes.get(id) ?? []);
     const elsewhere = own.flatMap(({ id }) => others.get(workspace)?.get(id) ?? []);
     return [
+      ...before.map((node) => `- 画布上另有的：${nodeName(node)}`),
+      ...(pressed.length > 0
+        ? [
+            `- 用户选中：${pressed
+              .slice(0, TOLD)
+              .map((node) => nodeName(node))
+              .join("、")}`,
+          ]
+        : []),
       ...sent.map((one) => SENT + labelOf(one)),
-      ...made.flatMap((node) => [...takeBefore(node.id), lineOf("运行生成或修改", node)]),
-      ...elsewhere.map((node) => lineOf("运行生成或修改", node, onOther(workspace, node))),
+      ...made.map((node) => `- 运行生成或修改：${nodeName(node)}`),
+      ...elsewhere.map((node) => `- 运行生成或修改：${nodeName(node, onOther(workspace, node))}`),
     ];
   });
-  const newestFirst = [...new Set([...lines, ...takeBefore()].reverse())];
+  const newestFirst = [...new Set(lines.reverse())];
   // Nobody can make a photo of the user's again.
   const sent = newestFirst.slice(TOLD).filter((line) => line.startsWith(SENT));
   return [...newestFirst.slice(0, TOLD), ...sent.slice(0, TOLD)].reverse();
 }
+
+/** The nodes that were sent or pressed last, as long as no run has made anything since. */
+export function pointedAt({ attachments = [], pressed, history = [] }: Run["input"]): string[] {
+  const entries = [...history, { attachments, pressed }];
+  const last = entries.findLast(holds) ?? {};
+  const sent = attachmentsOf(last).filter(isMedium);
+  return sent.length > 0 ? sent.map(nodeIdOf) : pressedOf(last);
+}
+
+const HELD =
+  "到现在为止的素材，按先后排列，最新的在最后。用户说「它」「这张」「刚才那张」或没有说是哪一个时，指他这次附上的；没有附上，就指最后一个合适的：";
+/** That part of the notes which tells what the words of a message may mean. */
+export const heldIn = (conversation: readonly Message[]) =>
+  conversation
+    .flatMap((message) => messageText(message).split(HELD)[1] ?? [])
+    .map((media) => HELD + media)
+    .at(-1) ?? "";
 
 /** What the next words may be about. Inside the old replies the model would take it for its own words, and write the like. */
 export async function notesOnEarlier(run: Run): Promise<string> {
   const entries = entriesOf(run);
   const record = entries.findLast(({ role }) => role === "assistant")?.record;
   const skillId = entries.findLast((entry) => entry.skillId)?.skillId;
-  const chosen = listOf(run.input.selected).map(String);
-  const isHeld = [...entries, run.context].some(
-    (entry) => attachmentsOf(entry).some(isMedium) || ("nodes" in entry && nodesOf(entry).length > 0),
-  );
-  const nodes = isHeld || chosen.length > 0 ? await lookAtCanvas(run, entries.flatMap(nodesOf)) : new Map();
-  const media = heldMedia(entries, nodes, await otherCanvases(run, entries));
-  const selected = chosen.flatMap((id) => nodes.get(id) ?? []).slice(0, TOLD);
-  // A selection stays where it is when a run has brought another picture, of which the user then speaks.
-  const isPast = run.input.selectedEarlier === true && isHeld && media.length > 0;
-  const isPointed = selected.length > 0 && !isPast;
-  const use = isPast
-    ? "下面这些是用户早先选中的，之后又有了新的素材。他说「选中的」时才指它们，说「这张」「这个」「这段」时不指："
-    : "用户在画布上选中着下面这些。他说「这张」「这个」「这段」「它」时，指他这次附上的；没有附上，就指选中的；选中的是图片、他却说太短或配乐时，指最后的视频：";
-  const choice = selected.length > 0 ? [use, ...selected.map((node) => lineOf("用户选中着", node))] : [];
+  const { pressed } = run.input;
+  const isHeld = [...entries, { attachments: run.context.attachments, pressed }].some(holds);
+  const nodes = isHeld ? await lookAtCanvas(run, entries.flatMap(nodesOf)) : new Map();
+  const media = heldMedia([...entries, { pressed }], nodes, await otherCanvases(run, entries));
   return [
     record && `上一次运行的记录：${record}`,
     skillId &&
       !run.skillId &&
       `这段对话最近一次按技能 ${skillId} 工作。用户这条消息是在回答它或接着做时，先用 load_skill 载入这个技能，再继续。`,
-    ...(isPast ? choice : []),
-    media.length > 0 &&
-      (isHeld
-        ? `这段对话里有过的素材，最新的在最后。用户说${isPointed ? "" : "「它」"}「刚才那张」或没有说是哪一个时，指他这次附上的；没有附上，就指最后一个合适的：`
-        : "画布上的素材，最新的在最后。用户没有说是哪一个时，指他选中的："),
+    media.length > 0 && HELD,
     ...media,
-    ...(isPast ? [] : choice),
   ]
     .filter(Boolean)
     .join("\n");

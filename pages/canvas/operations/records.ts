@@ -81,7 +81,15 @@ const endOf = (node: CanvasNode) =>
 export function nodeSummary(canvas: Canvas, node: CanvasNode, detail = true): Fields {
   const { id, type } = node;
   const title = canvas.isGroup(node) ? (node.label ?? "") : node.title;
-  const line = { id, type, title, status: canvas.effectiveStatus(node), ...noteOf(node), ...endOf(node) };
+  const line = {
+    id,
+    type,
+    title,
+    status: canvas.effectiveStatus(node),
+    ...(node.hidden && { hidden: true }),
+    ...noteOf(node),
+    ...endOf(node),
+  };
   if (!detail) return line;
   return withoutGaps({
     ...line,
@@ -103,7 +111,6 @@ export function nodeSummary(canvas: Canvas, node: CanvasNode, detail = true): Fi
     durationSec: (MEDIA.has(type) && type !== "panorama" && node.durationSec) || undefined,
     derivedFrom: node.derivedFrom || undefined,
     derivedKind: node.derivedKind || undefined,
-    hidden: node.hidden || undefined,
   });
 }
 

@@ -63,6 +63,8 @@ function withAttachments(entry: Fields, message: Fields) {
     const list = attachments(entry[field]);
     if (list.length > 0) message[field] = list;
   }
+  if (Array.isArray(entry.pressed) && entry.pressed.length > 0) message.pressed = entry.pressed.map(asText);
+  if (entry.newest) message.newest = asText(entry.newest);
   return message;
 }
 

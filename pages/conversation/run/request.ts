@@ -2,7 +2,7 @@ import { latestEntries } from "../../../common/latest-entries";
 import type { AgentHistoryEntry, AgentRunRequest } from "../../../common/records/agent";
 import type { Shell } from "../../shell/shell";
 import { UNANSWERED } from "../question/over";
-import type { AssistantEntry, ChatEntry, QuestionEntry, SendOptions, UserEntry } from "../records";
+import type { AssistantEntry, ChatEntry, Pressed, QuestionEntry, SendOptions, UserEntry } from "../records";
 
 /** The copies of pictures are large; older ones travel by their addresses. */
 const WITH_COPIES = 16;
@@ -31,17 +31,25 @@ export function spokenHistory(history: ChatEntry[]): AgentHistoryEntry[] {
       ? answerTo(entry) || entry === latest
       : !entry.kind && (entry.content || (entry as UserEntry).attachments),
   );
-  const newest = new Set(latestEntries(spoken, WITH_COPIES));
+  const withCopies = new Set(latestEntries(spoken, WITH_COPIES));
   return spoken.map((entry) => {
-    const attachments = attachmentsOf(entry as UserEntry, newest.has(entry));
+    const attachments = attachmentsOf(entry as UserEntry, withCopies.has(entry));
+    const { pressed, newest } = entry as UserEntry;
+    const given = { attachments, pressed, newest };
     if (isQuestion(entry))
-      return { kind: "question", content: entry.question, answer: answerTo(entry), attachments };
+      return { kind: "question", content: entry.question, answer: answerTo(entry), ...given };
     const { role, content, record, nodes, skillId, workspace } = entry as Omit<AssistantEntry, "role"> & {
       role: string;
     };
-    return { role, content, attachments, record, nodes, skillId, workspace };
+    return { role, content, ...given, record, nodes, skillId, workspace };
   });
 }
+
+/** What was selected, unless an earlier message has told so: then whatever came since is newer. */
+export const untoldOf = (history: ChatEntry[], { pressed, newest }: Pressed): Pressed => ({
+  pressed: history.some((entry) => (entry as Pressed).pressed === pressed) ? undefined : pressed,
+  newest,
+});
 
 /** The folder that the run's code agent may work in. */
 function workspaceRootOf(shell: Shell, project: string): string {
@@ -61,8 +69,6 @@ export function runSettings(shell: Shell, project: string, options: SendOptions)
     skillId: options.skillId ?? (resumeRunId ? "" : state.skillId),
     workspace: project,
     workspaceRoot: workspaceRootOf(shell, project),
-    selected: options.selected,
-    selectedEarlier: options.selectedEarlier,
     stream: true,
     stepByStep: shell.isStepByStepMode(),
     reasoningEffort: state.thinkingLevel,

@@ -63,19 +63,22 @@ test("runs of two projects go on side by side, and the one out of sight is there
   expect(replica.isChatBusy!("乙")).toBe(true);
 });
 
-test("a message speaks of what was selected when it was written, also one that has to wait", async () => {
-  let selected = ["dog"];
-  const { replica, runs } = await openPane({
-    canvas: { selection: () => ({ selected, selectedEarlier: false }) },
-  });
+test("a message speaks of what was selected when it was written, also one that has to wait, and only once", async () => {
+  let pressed = ["dog"];
+  const { replica, runs } = await openPane({ canvas: { selection: () => ({ pressed, newest: "bird" }) } });
   void replica.sendChatMessage!("把这张改成黑白");
-  selected = ["cat"];
+  pressed = ["cat"];
   void replica.sendChatMessage!("这张也改");
+  void replica.sendChatMessage!("把它放大");
   await settled();
-  selected = ["bird"];
-  await runs[0].end();
-  await vi.waitFor(() => expect(runs).toHaveLength(2));
-  expect(runs.map(({ request }) => request.selected)).toEqual([["dog"], ["cat"]]);
+  pressed = ["bird"];
+  for (const count of [1, 2]) {
+    await runs[count - 1].end();
+    await vi.waitFor(() => expect(runs).toHaveLength(count + 1));
+  }
+  expect(runs.map(({ request }) => request.pressed)).toEqual([["dog"], ["cat"], undefined]);
+  const told = runs[2].request.history!.filter(({ role }) => role === "user");
+  expect(told).toMatchObject([{ pressed: ["dog"], newest: "bird" }, { pressed: ["cat"] }]);
 });
 
 test("a run is told of another canvas by the name that it has now", async () => {

@@ -5,7 +5,7 @@ import { chatList, scrollChatToBottomIfPinned } from "../messages/pinning";
 import type { AssistantEntry, ChatAttachment, ChatEntry, SendOptions, UserEntry } from "../records";
 import type { Outcome } from "./ending";
 import type { PreparedMessage } from "./message";
-import { runSettings, spokenHistory } from "./request";
+import { runSettings, spokenHistory, untoldOf } from "./request";
 
 declare module "../../shell/shell" {
   interface Shell {
@@ -44,11 +44,14 @@ export function installSend(shell: Shell): void {
   }
 
   /** Adds the user's message, unless a failed attempt has left it there. */
-  function say(project: string, { text: content, mentions, attachments }: PreparedMessage): UserEntry {
+  function say(
+    project: string,
+    { text: content, mentions, attachments, options }: PreparedMessage,
+  ): UserEntry {
     const history = shell.chatHistoryFor(project);
     const last = history.at(-1);
     if (last && !last.kind && last.role === "user" && last.content === content) history.pop();
-    const entry: UserEntry = { role: "user", content };
+    const entry: UserEntry = { role: "user", content, ...untoldOf(history, options.canvas ?? {}) };
     if (mentions.length > 0) Object.assign(entry, { mentions, attachments });
     history.push(entry);
     return entry;
@@ -63,7 +66,8 @@ export function installSend(shell: Shell): void {
     const history = spokenHistory(shell.chatHistoryFor(project));
     shell.runRecord(project)!.skillId = settings.skillId;
 
-    const added: ChatEntry[] = resumeRunId ? [] : [say(project, message)];
+    const entry = resumeRunId ? undefined : say(project, message);
+    const added: ChatEntry[] = entry ? [entry] : [];
     added.push(shell.openLiveRun(runId).thinking);
     shell.updateAgentStatus(stageLabel || "正在思考…", { project, runId });
     shell.renderChatSession(project);
@@ -75,7 +79,9 @@ export function installSend(shell: Shell): void {
       scrollChatToBottomIfPinned(chatList());
     }
 
-    const said = resumeRunId ? { resumeRunId } : { runId, message: text, attachments, history };
+    const said = resumeRunId
+      ? { resumeRunId }
+      : { runId, message: text, attachments, history, pressed: entry?.pressed };
     const outcome = await miraboBridge()!
       .runAgent({ ...settings, ...said })
       .catch((error) => shell.outcomeOfLostRun(runId, error));
@@ -130,8 +136,7 @@ export function installSend(shell: Shell): void {
     // Noted now: what is written while the message waits is another one's.
     if (!given.resumeRunId) {
       options.skillId ??= shell.skillOfMessage(text);
-      const isShown = project === shell.currentChatProject();
-      if (!options.selected) Object.assign(options, { selected: [] }, isShown && canvas()?.selection());
+      options.canvas ??= (project === shell.currentChatProject() && canvas()?.selection()) || {};
     }
     const takeFromComposer = () => {
       if (fromComposer && project === shell.currentChatProject()) shell.clearChatMentions(options.mentions);
