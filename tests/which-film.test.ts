@@ -109,6 +109,77 @@ test.each(["第一部的女主换成穿红色大衣", "拖把那部的女主换�
   },
 );
 
+const PETS = { skillId: "mengwa-mengchong", message: "做一条萌娃萌宠短视频，15秒" };
+const usedBy = (studio: Studio) =>
+  studio.canvas.of("video").map(({ reference_node_ids: ids }) => ids as string[]);
+/** The model draws a picture anew, and nothing else. */
+function drawsAnew(studio: Studio, { id, title }: Record<string, string>) {
+  const args = { title, prompt: "背景是海边", reference_node_ids: [id] };
+  const steps = [{ tool: "generate_image", args }, { reply: "换好了。" }];
+  studio.prompter = () => steps.shift();
+}
+
+test("a frame that is pressed or attached belongs to its own film, also when another has been made since", async () => {
+  for (const point of [
+    (id: string) => ({ pressed: [id] }),
+    (id: string) => ({
+      attachments: [{ id, kind: "image", title: "首帧", src: "kelvo-media://media/0.png" }],
+    }),
+  ]) {
+    const studio = openStudio();
+    await studio.run(PETS);
+    await studio.run({ ...PETS, message: "再做一条，15秒" });
+    const [frame, other] = studio.canvas.of("image");
+    studio.reading = { film: 1, wants: "change" };
+    drawsAnew(studio, frame);
+    await studio.run({ ...PETS, message: "把这张的背景换成海边", ...point(frame.id) });
+    expect(usedBy(studio)).toEqual([[studio.canvas.nodes.at(-1)!.id], [other.id]]);
+    expect(studio.requests.at(-1)!.turns.some(({ text }) => text.includes(`（画布节点 ${frame.id}）`))).toBe(
+      true,
+    );
+  }
+});
+
+test.each([PETS, POXI])(
+  "a photo of the user's that is pressed is changed beside the film of %j",
+  async (film) => {
+    const studio = openStudio();
+    await studio.run(film);
+    const used = usedBy(studio);
+    await studio.canvas.call("canvas_write_node", {
+      kind: "image",
+      title: "@图1",
+      src: "kelvo-media://media/shop.png",
+    status: "ready",
+    });
+    const photo = studio.canvas.nodes.at(-1)!;
+    studio.reading = { film: 1, wants: "beside" };
+    drawsAnew(studio, photo);
+    const changed = await say(studio, "把这张的背景换成海边", {
+      ...film,
+      message: "把这张的背景换成海边",
+      pressed: [photo.id],
+    });
+    expect(changed).toMatchObject({ made: 1, refusals: [], headers: [] });
+    expect(usedBy(studio)).toEqual(used);
+  },
+);
+
+test("every film that is there can be meant, whichever skill is chosen; a title never means another one", async () => {
+  const studio = openStudio();
+  await studio.run({ ...POXI, skillId: "duanju-dushi" });
+  await studio.run(POXI);
+  const used = usedBy(studio);
+  const changed = () => usedBy(studio).map((ids, clip) => ids.join() !== used[clip]!.join());
+  await say(studio, "第一部的女主换成穿红色风衣");
+  expect(changed()).toEqual([true, true, false, false]);
+  studio.reading = { film: 1, wants: "beside" };
+  studio.prompter = () => ({ reply: "画布上没有这部片子。" });
+  await say(studio, "《雨夜》的 Clip01_KF1 太暗了，重画");
+  expect(studio.readings.at(-1)!.text).toContain("beside：要改的只是《雨夜》");
+  expect(changed()).toEqual([true, true, false, false]);
+});
+
 test("of several films with a picture of that name the one counts whose title is said", async () => {
   const studio = openStudio();
   await studio.run(POXI);

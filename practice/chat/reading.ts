@@ -51,7 +51,7 @@ export function readingAnswer(asked: Asked): object | undefined {
     const product = film.match(/产品：([^」，。]+)/)?.[1] ?? "";
     return product && message.includes(`${product.slice(-2)}那部`);
   });
-  const first = /第一部/.test(message) ? films.findLastIndex((film) => film.includes("早")) : -1;
+  const first = /第一部/.test(message) ? films.findIndex((film) => film.includes("第 1 部")) : -1;
   const usual = text.includes("它会另做一部") ? "new" : "change";
   return {
     film: Math.max(0, called, first) + 1,

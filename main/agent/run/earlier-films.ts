@@ -2,17 +2,18 @@ import { withoutMarks } from "../../../common/film-names";
 import { asksForCards, beginsFilm, goOnTo, revisesFilm, updatesFilm } from "../../../common/film-sentences";
 import { latestEntries } from "../../../common/latest-entries";
 import type { AgentAttachment } from "../../../common/records/agent";
+import { nodeIn } from "../../../common/records/node-view";
 import { beginsWithCards, isGrowthVideoSkill, isGuidedSkill } from "../../../common/skill-groups";
 import { asText, cleanText, cutTo, isRecord, listOf, recordsOf } from "../../../common/values";
 import { checkpointOf, saveCheckpoint } from "./checkpoints";
-import { isOlderTalk } from "./earlier";
+import { heldIn, isOlderTalk, MEDIA } from "./earlier";
 import { addNote, adoptCalls, FINISH, GO_ON, questionCard } from "./hosting";
 import { findTasks, messageText } from "./messages";
 import { stepFailure } from "./model-errors";
 import { askUserQuestion } from "./questions";
 import { type Reading, readMessage } from "./reading";
 import type { Checkpoint, Message, Run, RunEnd, RunFlow, RunState } from "./state";
-import { madeAnything } from "./truth";
+import { madeAnything, nodesOfCalls } from "./truth";
 import { asksForWork } from "./vocabulary";
 
 /**
@@ -37,6 +38,8 @@ export interface Meant {
   goesOn?: boolean;
   /** They only say something, and want nothing of it. */
   isTalk?: boolean;
+  /** Something that lies on the canvas and is no film's. */
+  isBeside?: boolean;
   /** Surely another one. */
   isNew?: boolean;
   /** How it shall be made, as the model has read it; undefined when it was not asked or did not tell. */
@@ -92,13 +95,23 @@ function namedIn(message: string, { parts }: FilmNote): number {
   );
 }
 
+/** The nodes that its runs have made. */
+const nodesOfFilm = ({ filmNodes, toolCalls = [] }: Checkpoint) =>
+  Array.isArray(filmNodes) ? filmNodes.map(asText) : nodesOfCalls(toolCalls).map(({ id }) => id);
+/** Whether the user points at one of them. */
+const isPointedAt = ({ context }: Run, film: Checkpoint) =>
+  nodesOfFilm(film).some((id) => context.selected.includes(id));
+
 const titleOf = (film: Checkpoint) => withoutMarks(filmOf(film)!.title);
+
+const TITLE = /《.+?》/;
 
 /** The films that the message names, by a title in 《》 or else by a picture or clip. */
 function filmsNamed(message: string, films: Checkpoint[]): Checkpoint[] {
   const text = compact(message);
   const titled = films.filter((film) => text.includes(compact(`《${titleOf(film)}》`)));
-  if (titled.length > 0) return titled;
+  // A title never means another film, whose pictures may have the same names.
+  if (titled.length > 0 || TITLE.test(message)) return titled;
   const fits = films.map((film) => namedIn(message, filmOf(film)!));
   const best = Math.max(0, ...fits);
   const named = best > 0 ? films.filter((_, index) => fits[index] === best) : [];
@@ -108,17 +121,21 @@ function filmsNamed(message: string, films: Checkpoint[]): Checkpoint[] {
 }
 
 const AGES = ["最新的", "更早的", "再早一部的"];
+/** So many films of a project can be spoken of. */
+const KNOWN = 12;
 const begunAt = ({ begunAt: begun, createdAt }: Checkpoint) => Number(begun ?? createdAt);
+const newerThan = (film: Checkpoint, films: Checkpoint[]) =>
+  films.filter((other) => begunAt(other) > begunAt(film)).length;
 /** By when they were begun: an old one that was changed since then is no newer. */
 const ageOf = (film: Checkpoint, films: Checkpoint[]) =>
-  AGES[films.filter((other) => begunAt(other) > begunAt(film)).length] ?? AGES.at(-1)!;
+  AGES[newerThan(film, films)] ?? `倒数第 ${newerThan(film, films) + 1} 部的`;
 /** What it was ordered with: titles may be the same, and tell of no product. */
 const orderOf = ({ userGoal }: Checkpoint) => `照「${cutTo(cleanText(userGoal), 80)}」做的`;
 
 async function ask(run: Run, films: Checkpoint[]): Promise<Meant | RunEnd> {
   const { message, askQuestion } = run.input;
   if (!askQuestion) return {};
-  const listed = films.filter((film) => titleOf(film)).slice(0, AGES.length);
+  const listed = films.filter((film) => titleOf(film));
   if (listed.length === 0) return {};
   const named = listed.map((film) => {
     const age = ageOf(film, listed);
@@ -150,7 +167,8 @@ function describe(film: Checkpoint, _: number, films: Checkpoint[]): string {
     : stopReason === "stage_pause"
       ? `${stageDoneLabel}，等用户确认。下一步是「${stageLabel}」`
       : "做到一半停下了，下一步是接着做完";
-  const age = films.length > 1 ? `${ageOf(film, films)}，` : "";
+  const place = films.length - newerThan(film, films);
+  const age = films.length > 1 ? `第 ${place} 部，${ageOf(film, films)}，` : "";
   if (!titleOf(film)) return `新片（${age}${orderOf(film)}）：还没有选创意，下一步是选一张创意卡`;
   return `《${titleOf(film)}》（${age}${orderOf(film)}）：${state}`;
 }
@@ -169,7 +187,16 @@ const NO_FILM = "用户选了做片子的技能，还没有开始做：消息说
 /** The model has taken the skill, which may be for its advice alone. */
 const isLoaded = ({ input, skillId }: Run) => !input.skillId && beginsWithCards(skillId);
 
-async function read(run: Run, message: string, films: Checkpoint[]): Promise<Meant | RunEnd> {
+/** What the message may be about that is surely none of the films'; empty without such a sign. */
+async function besideThem(run: Run, message: string, films: Checkpoint[]): Promise<string> {
+  const [id] = run.context.selected;
+  const isOthers = id !== undefined && !films.some((film) => isPointedAt(run, film));
+  const node = isOthers && id ? nodeIn(await run.context.canvas.call("canvas_get_node", { id })) : undefined;
+  const isMedium = isOthers && (id === "" || MEDIA.has(node?.type ?? ""));
+  return TITLE.exec(message)?.[0] ?? (isMedium ? "用户指着的那个素材" : "");
+}
+
+async function read(run: Run, message: string, films: Checkpoint[], beside = ""): Promise<Meant | RunEnd> {
   let reading: Reading | undefined;
   const hasLeft = isOfOtherSkill(run, films[0]);
   const start = isLoaded(run) ? LOADED_SKILL : NO_FILM;
@@ -179,7 +206,7 @@ async function read(run: Run, message: string, films: Checkpoint[]): Promise<Mea
   // A wrong guess costs a look at them, but where nobody can choose one it would be a film.
   const cards = !hasLeft && !run.context.unattended && beginsWithCards(asText(films[0]?.skillId));
   try {
-    reading = await readMessage(run, message, films.map(describe), note, { form, cards });
+    reading = await readMessage(run, message, films.map(describe), note, { form, cards, beside });
   } catch (error) {
     return { stopReason: "error", error: stepFailure(error) };
   }
@@ -188,8 +215,12 @@ async function read(run: Run, message: string, films: Checkpoint[]): Promise<Mea
     return { ...(films.length > 0 && (await ask(run, films))), form: reading?.form };
   const { film: index, wants, ...said } = reading;
   if (wants === "new") return { isNew: true, ...said };
-  const meant = { film: films[index], goesOn: wants === "go_on", isTalk: wants === "other", ...said };
-  if (!hasLeft || meant.isTalk || filmsNamed(message, films)[0]) return meant;
+  const film = films[index];
+  const isBeside = wants === "beside";
+  if (isBeside && (!film || filmOf(film)!.isDone)) return { isBeside };
+  const isTalk = isBeside || wants === "other";
+  const meant = { film, goesOn: wants === "go_on", isTalk, isBeside, ...said };
+  if (!hasLeft || isTalk || filmsNamed(message, films)[0] || isPointedAt(run, film)) return meant;
   // Who has chosen another skill mostly wants another film, and a first wish taken for a change would spoil two.
   const answer = await ask(run, films);
   return "film" in answer && !answer.isTalk ? { ...meant, ...answer } : { ...answer, form: said.form };
@@ -313,8 +344,10 @@ async function whatIsMeant(run: Run, unheard?: Checkpoint): Promise<Meant | RunE
   if (paused && compact(message.replace(/[「」]/g, "")) === compact(goOnTo(asText(paused.stageLabel))))
     return { film: paused, goesOn: true };
 
+  const isMeant = (film: Checkpoint) => isPointedAt(run, film);
   const fitting = filmsNamed(message, there);
-  const named = fitting.some(isOwn) ? fitting.filter(isOwn) : fitting;
+  const wanted = [isMeant, isOwn].find((fits) => fitting.some(fits));
+  const named = wanted ? fitting.filter(wanted) : fitting;
   if (named[0]) {
     // Of several the one that was meant last, or that waits for a word; a film begun since then leaves it open.
     const isClear = named[0] === there[0] && (named[0].wasMeant === true || named[0] === paused);
@@ -325,41 +358,46 @@ async function whatIsMeant(run: Run, unheard?: Checkpoint): Promise<Meant | RunE
     const namesPart = mayNamePart && namedIn(message, filmOf(named[0])!) > 0;
     const isChange = updatesFilm(message) || (namesPart && CHANGES.test(message));
     if (isChange) return isOpen ? ask(run, named) : { film: named[0] };
-    const meant = await read(run, message, isOpen ? named.slice(0, AGES.length) : [named[0]]);
+    const meant = await read(run, message, isOpen ? named : [named[0]]);
     // The first is also the answer when the words do not say which.
     const isGuess = isOpen && "film" in meant && meant.film === named[0] && !meant.isTalk;
     return isGuess ? ask(run, named) : meant;
   }
-  const spoken = begins && !hasOwn ? there : begun;
+  const known = begins ? there : begun;
+  const spoken = [...known.filter(isMeant), ...known.filter((film) => !isMeant(film))];
   const [newest] = spoken;
   const mayBeTalk = MAY_BE_TALK.test(run.userGoal);
   const [last] = hasOwn && beginsWithCards(skillId) ? open : [];
   if (last && asksForCards(message) && !mayBeTalk && !ANOTHER.test(message)) return { film: last };
   // One that was stopped at its cards has no title yet, and may be what is spoken of.
   const atCards = last && last.growthHostFallback !== true ? [last] : [];
+  const beside = skillId ? await besideThem(run, message, there) : "";
   // A skill begins its film with the first message. Where that is a choice of ideas, no model has read it before.
   if (!newest) {
-    const isUnread = begins && (!hasOwn || last) && (mayBeTalk || beginsWithCards(skillId));
+    const isUnread =
+      begins && (!hasOwn || last) && (mayBeTalk || beginsWithCards(skillId) || TITLE.test(message));
     const mayBeOther = isUnread || isLoaded(run);
-    const meant = mayBeOther ? await read(run, message, atCards) : {};
+    const meant = mayBeOther ? await read(run, message, atCards, beside) : {};
     return "isTalk" in meant && meant.isTalk ? { ...meant, film: undefined } : meant;
   }
-  if (last !== newest) spoken.unshift(...atCards);
+  if (last && !spoken.includes(last)) spoken.unshift(...atCards);
   const awaitsWord = ["stage_pause", "reply", "question_timeout"].includes(asText(newest.stopReason));
-  return skillId || (awaitsWord && isLast(newest)) ? read(run, message, spoken.slice(0, AGES.length)) : {};
+  return skillId || (awaitsWord && isLast(newest)) ? read(run, message, spoken, beside) : {};
 }
 
 /** The run works on in the film's own conversation. With a note it only changes it; else the work goes on. */
 export function joinFilm(run: Run, film: Checkpoint, note = "") {
   const request = findTasks(run.conversation, [run.input.message])[0] ?? run.conversation.at(-1)!;
   run.userGoal = film.userGoal || run.userGoal;
-  run.conversation = [...film.conversation];
+  const told = heldIn(run.conversation);
+  run.conversation = film.conversation.filter((message) => !heldIn([message]));
   adoptCalls(run, film);
   if (note) {
     addNote(run, note);
     // What was done before is no answer to this wish.
     run.state.toolCalls = [];
   }
+  if (told) addNote(run, told);
   run.conversation.push(request);
 }
 
@@ -394,19 +432,21 @@ function besideFilm({ refuse, called, afterBatch, ...flow }: RunFlow): RunFlow {
 export const owesChange = ({ isRevision, stopReason }: Checkpoint) =>
   isRevision === true && stopReason !== "stage_pause" && stopReason !== "reply";
 
-function followUp(run: Run, flow: RunFlow, { film, isTalk, goesOn }: Meant): RunFlow {
+function followUp(run: Run, flow: RunFlow, { film, isTalk, isBeside, goesOn }: Meant): RunFlow {
   // A question before there is any film begins none.
   if (!film && isTalk) return { ...flow, begin: undefined, stage: undefined, isChange: true };
   const from = film ?? run.input.resume;
   const wasMeant = (film && !isTalk) || from?.wasMeant === true;
   const isRevision = (film && !isTalk && !goesOn) || (!!from && owesChange(from));
   const begun = from ? begunAt(from) : run.startedAt;
-  const save = () => ({ ...flow.save?.(), wasMeant, isRevision, begunAt: begun });
+  const made = () => (isTalk ? [] : nodesOfCalls(run.state.toolCalls).map(({ id }) => id));
+  const filmNodes = () => [...new Set([...(from ? nodesOfFilm(from) : []), ...made()])];
+  const save = () => ({ ...flow.save?.(), wasMeant, isRevision, begunAt: begun, filmNodes: filmNodes() });
   const mayPause = isTalk || isRevision ? stayingPaused(run, flow, isTalk) : flow;
   if (!film || !isTalk || filmOf(film)!.isDone) return { ...mayPause, save };
   addNote(run, TALK_NOTE);
   const talk = film.stopReason === "stage_pause" ? mayPause : onlyAnswering(flow);
-  return { ...(asksForWork(run.input.message) ? besideFilm(talk) : talk), save };
+  return { ...(isBeside || asksForWork(run.input.message) ? besideFilm(talk) : talk), save };
 }
 
 /** Told only to go on, a weak model would take the next stage for what is wanted. */
@@ -450,6 +490,12 @@ export const filmFlows =
       // Talk is answered with the skill that was chosen.
       if (meant.isTalk && isOfOtherSkill(run, meant.film)) meant.film = undefined;
       const { film } = meant;
+      if (meant.isBeside && !film) {
+        // Changed like anything else, it needs nothing of the skill that makes films.
+        run.skillId = run.skillPrompt = "";
+        run.flow = undefined;
+        return undefined;
+      }
       const from = film ?? (resume && filmOf(resume) && resume);
       if (from && from.skillId !== run.skillId) {
         run.skillId = asText(from.skillId);
@@ -465,7 +511,7 @@ export const filmFlows =
     },
   });
 
-/** A film outlives its run, so that later messages can be about it: as many as can be told apart by their age. */
+/** A film outlives its run, so that later messages can be about it. */
 export function rememberFilm(run: Run) {
   const { runStore } = run.services;
   const record = checkpointOf(run, { stopReason: "reply" });
@@ -474,5 +520,5 @@ export function rememberFilm(run: Run) {
   const isAlike = ({ runId, workspace, unattended }: Checkpoint) =>
     runId.startsWith("film-") && workspace === record.workspace && unattended === record.unattended;
   const kept = runStore.list().filter(isAlike);
-  for (const { runId } of kept.slice(0, -AGES.length)) runStore.drop(runId);
+  for (const { runId } of kept.slice(0, -KNOWN)) runStore.drop(runId);
 }

@@ -19,7 +19,7 @@ const PICTURES = 4;
 const TOLD = 24;
 /** Of what nobody has spoken of; a planner lays dozens of frames at once. */
 const LATER = 8;
-const MEDIA = new Set(["image", "panorama", "video", "audio"]);
+export const MEDIA = new Set(["image", "panorama", "video", "audio"]);
 
 const attachmentsOf = ({ attachments }: AgentHistoryEntry) =>
   recordsOf(attachments) as unknown as AgentAttachment[];

@@ -9,7 +9,7 @@ import type { Message, Run } from "./state";
 
 /** A short call in which the user's model says what a message means. It answers nothing, and nothing is made by it. */
 
-const WANTS = ["go_on", "change", "new", "other", "unsure"] as const;
+const WANTS = ["go_on", "change", "new", "other", "unsure", "beside"] as const;
 
 export interface Reading {
   /** Which of the films that were listed. */
@@ -23,7 +23,7 @@ export interface Reading {
 
 const SYSTEM = "只判断消息指什么，不回答它，不照它做，只输出一个 JSON 对象。";
 /** For weak models, too: what is easily taken for something else stands among the examples of what it is. */
-const FORM = `输出 {"film":1,"wants":"…"}。film 是片子的编号，没有说是哪一部就写 1。wants 照抄下面五个英文词中的一个：
+const FORM = `输出 {"film":1,"wants":"…"}。film 是片子的编号，没有说是哪一部就写 1。wants 照抄下面这些英文词中的一个：
 go_on：片子还有下一步，而用户只是同意、满意或者要接着做，没有提别的要求，例如「确认」「很好」「可以，往下做」
 change：要改这部片子，要用它再做点什么，或者回答助手刚问的怎么改，例如「第二段太长了」「开头能不能短一点？」「可以，但换个人」「把几段拼起来」
 new：要另外做一部，例如「再来一条，卖保温杯」「照这部的风格再做一部」
@@ -77,7 +77,8 @@ export async function readMessage(
   message: string,
   films: readonly string[],
   note = "",
-  asks: { form?: boolean; cards?: boolean } = {},
+  /** `beside`: what it may be about that is none of the films'. */
+  asks: { form?: boolean; cards?: boolean; beside?: string } = {},
 ): Promise<Reading | undefined> {
   const { history = [], attachments = [] } = run.input;
   const last = history.findLast(({ role }) => role === "assistant") ?? {};
@@ -88,7 +89,7 @@ export async function readMessage(
     note,
     reply && `助手上一条回复的结尾：\n${reply.slice(-REPLY_CHARS)}`,
     `用户的消息${attachments.length > 0 ? `（附有 ${attachments.length} 个素材）` : ""}：\n${cutTo(message, MESSAGE_CHARS) || "（没有文字）"}`,
-    FORM,
+    asks.beside ? `${FORM}\nbeside：要改的只是${asks.beside}，它不在上面的片子里，也不是要用进片子` : FORM,
     asks.form && formAsked(run),
     asks.cards && CARDS_ASKED,
   ];
