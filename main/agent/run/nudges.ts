@@ -130,7 +130,9 @@ function onlyTalks(run: Run, reply: string, isPromise: boolean): boolean {
   const { state, hasCalled, context, input } = run;
   if (hasCalled || state.toolCalls.length > 0 || state.subtasks.length > 0) return false;
   if (context.unattended && !scheduleOrdersMedia(input.message)) return false;
-  return isMere(run, reply) && (isPromise || ordersWork(run) || speaksOfWork(reply, toolNames(run)));
+  // The model knows best whether it has begun; an answer that was whole after all is kept.
+  if (isPromise) return !asksBack(reply);
+  return isMere(run, reply) && (ordersWork(run) || speaksOfWork(reply, toolNames(run)));
 }
 
 /** A list may be written again as a line, and a slogan in quotes. */

@@ -294,6 +294,8 @@ describe("a reply without work", () => {
   test.each([
     ["帮我把画布整理一下", "好的，我来整理。", 1],
     ["这几张排整齐", "好的，我来整理。", 1],
+    ["把这个视频去水印", "好的！我现在就帮你把这段视频的水印去掉，处理完成后会放在画布上，请稍等。", 1],
+    ["帮我配个音：欢迎光临", "好的，我来配音。", 1],
     ["帮我整理一下画布", "按时间排，还是按项目排？", 0],
   ])("goes back when the model itself says that it has not begun: %s %s", async (message, reply, times) => {
     const { run, requests } = startAgent();
@@ -303,11 +305,12 @@ describe("a reply without work", () => {
     expect(requests).toHaveLength(1 + times);
   });
 
+  const GUIDE = "三分法、对称、引导线。".repeat(5);
   test.each<[string, string, string, string, boolean?]>([
     ["你好", "你好！我是创作助手。", "你好！我会画图。", "你好！我会画图。"],
     ["这几张排整齐", "好的，我来整理。", "画布是空的。", "画布是空的。"],
     ["帮我整理文件夹", "没有绑定文件夹。", "好的。", "没有绑定文件夹。\n\n好的。"],
-    ["讲讲构图", "三分法、对称、引导线。".repeat(5), "", "三分法、对称、引导线。".repeat(5)],
+    ["讲讲构图", GUIDE, GUIDE, GUIDE],
     ["提醒我画画", "该画画了。", "", "该画画了。", true],
   ])(
     "is said once, also where its model calls it a promise: %s %s",
