@@ -145,6 +145,12 @@ const nodeName = ({ id, type, title, label }: NodeView, where = onCanvas(id)) =>
 const onOther = (canvas: string, { id }: NodeView) =>
   `（在另一个画布「${canvas}」上，节点 ${id}；要用它先 canvas_switch_project 过去）`;
 
+/** One choice, which may be of several. */
+export const pressedLine = (nodes: readonly NodeView[]) => {
+  const names = nodes.slice(0, TOLD).map((node) => nodeName(node));
+  return names.length > 0 ? `- 用户选中：${names.join("、")}` : "";
+};
+
 /** What lies on the canvas and neither runs nor messages have told: dropped there, or made on its card. */
 function untold(nodes: ReadonlyMap<string, NodeView>, told: ReadonlySet<string>): NodeView[] {
   const media = [...nodes.values()].filter(({ type, hidden }) => MEDIA.has(type) && !hidden);
@@ -182,14 +188,7 @@ function heldMedia(
     const elsewhere = own.flatMap(({ id }) => others.get(workspace)?.get(id) ?? []);
     return [
       ...before.map((node) => `- 画布上另有的：${nodeName(node)}`),
-      ...(pressed.length > 0
-        ? [
-            `- 用户选中：${pressed
-              .slice(0, TOLD)
-              .map((node) => nodeName(node))
-              .join("、")}`,
-          ]
-        : []),
+      ...[pressedLine(pressed)].filter(Boolean),
       ...sent.map((one) => SENT + labelOf(one)),
       ...made.map((node) => `- 运行生成或修改：${nodeName(node)}`),
       ...elsewhere.map((node) => `- 运行生成或修改：${nodeName(node, onOther(workspace, node))}`),

@@ -41,6 +41,19 @@ test("a photo that comes with the answer is there like one of the first message"
   ]);
 });
 
+test("这张 as an answer is the picture that was pressed for it", async () => {
+  const nodes = ["狗", "猫"].map((title) => ({ id: title, type: "image", title }));
+  const canvas = { call: async () => ({ ok: true, data: { nodes }, error: "" }) };
+  const run = testRun({
+    input: { askQuestion: async () => ({ answer: "这张", pressed: ["猫"] }), pressed: ["狗"] },
+    services: { canvas },
+  });
+  expect(await askUserQuestion(run, card)).toBe("这张");
+  expect(run.conversation.at(-1)!.content).toMatch(
+    /^\[question_answer\] 这张\n[\s\S]*选中：图片「猫」（画布节点 猫）$/,
+  );
+});
+
 test("nobody answers: the run hears so in time, and the model is told nothing", async () => {
   vi.useFakeTimers();
   const run = testRun({ input: { askQuestion: () => new Promise(() => undefined) } });

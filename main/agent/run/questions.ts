@@ -1,10 +1,20 @@
 import type { QuestionAnswer } from "../../../common/records/agent";
-import { fieldsOf } from "../../../common/values";
+import { nodesIn } from "../../../common/records/node-view";
+import { fieldsOf, listOf } from "../../../common/values";
 import { copiesOf } from "./attached";
+import { pressedLine } from "./earlier";
 import { openingMessage } from "./opening";
 import { pausedFor } from "./pause";
-import type { AskUserQuestion } from "./state";
+import type { AskUserQuestion, Run } from "./state";
 import { normaliseAnswer } from "./texts";
+
+/** To whoever is asked 哪一张 and answers 这张 that is the answer. */
+async function pressedNow({ context }: Run, ids: string[]): Promise<string> {
+  if (ids.length === 0) return "";
+  const nodes = nodesIn(await context.canvas.call("canvas_list_nodes", {}).catch(() => undefined));
+  const line = pressedLine(nodes.filter(({ id }) => ids.includes(id)));
+  return line && `\n回答时在画布上：\n${line}`;
+}
 
 export const askUserQuestion: AskUserQuestion = async (run, question, { silent = false } = {}) => {
   const { state, input, settings, skillId } = run;
@@ -23,6 +33,8 @@ export const askUserQuestion: AskUserQuestion = async (run, question, { silent =
   const answer = normaliseAnswer(given);
   const attachments = copiesOf(fieldsOf(given).attachments);
   run.context.attachments.push(...attachments);
+  const pressed = listOf(fieldsOf(given).pressed).map(String);
+  if (pressed.length > 0) run.context.selected = pressed;
   state.questions.push({
     id,
     question: question.question,
@@ -32,7 +44,7 @@ export const askUserQuestion: AskUserQuestion = async (run, question, { silent =
   run.emit({ type: "agent:question_answered", id, answer });
   if (answer !== null && (!silent || attachments.length > 0)) {
     const text = typeof answer === "string" ? answer : JSON.stringify(answer);
-    const told = `[question_answer] ${text}\n（这是用户对你上一条提问的回答，不是新任务。请继续执行。）`;
+    const told = `[question_answer] ${text}\n（这是用户对你上一条提问的回答，不是新任务。请继续执行。）${await pressedNow(run, pressed)}`;
     run.conversation.push(
       { role: "assistant", content: JSON.stringify({ kind: "question", ...question }) },
       await openingMessage(run.services, told, attachments),

@@ -1,8 +1,9 @@
-import { miraboBridge } from "../../shell/reach";
+import { canvas, miraboBridge } from "../../shell/reach";
 import type { Shell } from "../../shell/shell";
 import { ensureCountdownTicker } from "../choice/countdown";
 import { attachmentRow } from "../messages/attachments";
 import type { QuestionEntry } from "../records";
+import { untoldOf } from "../run/request";
 import { questionCard } from "./card";
 import { UNANSWERED } from "./over";
 
@@ -50,8 +51,12 @@ export function installQuestionCard(shell: Shell): void {
   ): Promise<boolean> {
     if (!item || item.answered || item.submitting) return false;
     const { id, runId = "" } = item;
+    const isShown = projectName === shell.currentChatProject();
+    const seen = untoldOf(shell.chatHistoryFor(projectName), (isShown && canvas()?.selection()) || {});
     const { attachments } = given;
-    const answer = attachments ? { answer: String(value), attachments } : value;
+    const { pressed = [] } = seen;
+    const said = typeof value === "string" ? { answer: value } : { selected: value };
+    const answer = attachments || pressed.length > 0 ? { ...said, attachments, pressed } : value;
     // A card on the canvas outlives its question, and may be another project's.
     const isCurrent = () =>
       shell.getPendingQuestion(projectName) === item && projectName === shell.currentChatProject();
@@ -69,7 +74,7 @@ export function installQuestionCard(shell: Shell): void {
     // The time ran out in between, and the run has gone on without this answer.
     if (item.answered && (reply.early || item.autoSelected)) return false;
 
-    Object.assign(item, { answered: true, answer: value, ...given });
+    Object.assign(item, { answered: true, answer: value, ...given, ...seen });
     drafts.delete(item);
     shell.resumeThinkingTimer(shell.thinkingForRun(runId, projectName), `question:${id}`);
     if (shell.getPendingQuestion(projectName) === item) shell.setPendingQuestion(projectName, null);

@@ -84,6 +84,22 @@ test("a photo answers it, with words or without", async () => {
   expect(runs[1].request.history).toMatchObject([{}, { answer: "杯子.png", attachments: [photo] }, {}]);
 });
 
+test("an answer brings what was pressed for it, and the next message does not press it again", async () => {
+  const { answerQuestion, page, replica, run, runs } = await ask({});
+  const pressed = ["cat"];
+  page.selection = () => ({ pressed });
+  await replica.sendChatMessage!("这张");
+  expect(answerQuestion.mock.calls).toMatchObject([[{ answer: { answer: "这张", pressed } }]]);
+  await run.end();
+  void replica.sendChatMessage!("再亮一点");
+  await settled();
+  const { request } = runs[1];
+  expect([request.pressed, request.history!.map((entry) => entry.pressed)]).toEqual([
+    undefined,
+    [[], pressed, undefined],
+  ]);
+});
+
 test("a slider answers with its value and unit, within its bounds", async () => {
   const slider = {
     min: 4,
