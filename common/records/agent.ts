@@ -63,6 +63,8 @@ export interface RunNode {
   id: string;
   /** Of a card that shows what the user had attached: the attachment's id. */
   from?: string;
+  /** The mark of its words as the run has left them. */
+  seen?: string;
 }
 
 /** An earlier entry of the project's conversation. */

@@ -9,7 +9,7 @@ import { rememberFilm } from "./earlier-films";
 import { addNote, FINISH } from "./hosting";
 import { withSentBack } from "./nudges";
 import { openingMessage } from "./opening";
-import { noteCitedWords } from "./seen-words";
+import { noteCitedWords, seenBefore } from "./seen-words";
 import {
   type Agent,
   type AgentRunInput,
@@ -102,7 +102,7 @@ export function createRun(services: AgentServices, settings: AgentSettings, give
       repeats: new Map(),
       unclear: {},
       unclearWork: new Set(),
-      seen: {},
+      seen: seenBefore(input.history),
       nudges: 0,
       invalid: 0,
       generatedMedia: [],

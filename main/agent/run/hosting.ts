@@ -26,12 +26,13 @@ export function openHostCard(
   };
 }
 
-/** Changes a node in the model's place; answers whether it did. */
+/** Changes a node in the model's place, as it was read just now; answers whether it did. */
 export async function changeNode(run: Run, args: ToolArgs & { id: string }): Promise<boolean> {
   const { id: node_id } = args;
   const tool = "canvas_update_node";
   const { title = tool } = run.services.registry.get(tool) ?? {};
   const close = openHostCard(run, { id: `host-${run.state.toolCalls.length}-${node_id}`, tool, title }, args);
+  delete run.state.seen[node_id];
   const { ok, error } = await run.context.canvas.call(tool, args);
   close({ ok, error, node_id });
   return ok;

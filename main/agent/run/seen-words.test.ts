@@ -38,6 +38,12 @@ test("the canvas hears in which state the run has last seen a text, also when it
   await rig.run([write("a", "六"), { reply: "改好了。" }], { message, resume });
   expect(told).toEqual(["a:#一", "a:#三", "b:outdated", "a:#四"]);
   expect(sentText(rig.requests.at(-1))).not.toContain("#");
+  // The next message finds in its own replies what that run has left.
+  const { nodes } = await rig.run([write("a", "七"), { reply: "改好了。" }], { message });
+  words.a = "八";
+  const history = [{ role: "assistant", content: "七", nodes }];
+  await rig.run([write("a", "九"), { reply: "改好了。" }], { message, history });
+  expect(told.slice(-2)).toEqual(["a:", "a:#七"]);
   expect(sentText(rig.requests[0])).toContain("第二场");
 });
 

@@ -1,4 +1,5 @@
-import { asText, fieldsOf } from "../../../common/values";
+import type { AgentHistoryEntry, RunNode } from "../../../common/records/agent";
+import { asText, fieldsOf, recordsOf } from "../../../common/values";
 import type { CanvasAnswer, RunCanvas, ToolArgs } from "../../base/tools/record";
 import { nodeIdOf } from "./attached";
 import type { Run } from "./state";
@@ -30,6 +31,14 @@ export async function withSeenWords(
   seen[answer.node_id] = state;
   return { ...answer, data };
 }
+
+/** What earlier runs have left on cards: their model still has it in its own replies. */
+export const seenBefore = (history: readonly AgentHistoryEntry[] = []): Record<string, string> =>
+  Object.fromEntries(
+    history
+      .flatMap(({ nodes }) => recordsOf(nodes) as unknown as RunNode[])
+      .flatMap(({ id, seen }) => (seen ? [[id, seen]] : [])),
+  );
 
 /** A cited card comes with its words, as they were when it was cited; of a long one only the beginning travels. */
 export async function noteCitedWords({ context, state }: Run) {

@@ -24,7 +24,7 @@ export function nodesOf(run: Run): RunNode[] {
   const { resume } = run.input;
   const told = resume && resume.stopReason !== "interrupted" ? listOf(resume.toolCalls).length : 0;
   const own = run.state.toolCalls.slice(told).filter((call) => !call.isEarlier && hasChanged(run, call));
-  return nodesOfCalls(own);
+  return nodesOfCalls(own).map((node) => ({ ...node, seen: run.state.seen[node.id] }));
 }
 export const nodesOfCalls = (calls: readonly ToolCallRecord[]): RunNode[] => {
   const ids = calls.flatMap(({ node_ids, node_id }) => node_ids ?? node_id ?? []);
