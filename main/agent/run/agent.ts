@@ -4,7 +4,7 @@ import { askUnclearAgain } from "./admission";
 import { cardsOf, ownAttachments } from "./attached";
 import { restoreRun, saveCheckpoint } from "./checkpoints";
 import { createToolContext } from "./context";
-import { earlierMessages, lookAtCanvas, notesOnEarlier } from "./earlier";
+import { earlierMessages, lookAtCanvas, notesOnEarlier, spokenOf } from "./earlier";
 import { rememberFilm } from "./earlier-films";
 import { addNote, FINISH } from "./hosting";
 import { withSentBack } from "./nudges";
@@ -175,8 +175,9 @@ async function open(run: Run) {
     }
     return;
   }
+  const lying = await spokenOf(run);
   run.conversation = await earlierMessages(run);
-  const notes = await notesOnEarlier(run);
+  const notes = await notesOnEarlier(run, lying);
   if (notes) addNote(run, notes);
   const message = services.editingContext?.(input.message) ?? input.message;
   run.conversation.push(await openingMessage(services, message, input.attachments ?? []));

@@ -215,6 +215,18 @@ test("photos, documents, links and answers are still there with their messages",
   expect(read.at(-1)).not.toContain("file-c3");
 });
 
+test("a cited card is told by its name, for its user may have changed it; one that is gone keeps its words", async () => {
+  const card = { id: "n9", kind: "text", title: "开场白", text: "欢迎" };
+  const [, documents] = await readOf([
+    { role: "user", content: "合适吗", attachments: [card, { ...card, id: "gone" }] },
+  ]);
+  expect(documents!.split("\n").slice(1)).toEqual([
+    "- 文本「开场白」（画布节点 n9）：现在的内容用 canvas_get_node 读",
+    "- 文本「开场白」：",
+    "欢迎",
+  ]);
+});
+
 test("the newest texts are there to their end; answers on cards push no message out", async () => {
   const agreed = Array(20).fill({ kind: "question", content: "横屏？", answer: "竖屏" });
   const [first, ...rest] = await readOf([

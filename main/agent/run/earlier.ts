@@ -44,9 +44,10 @@ function documentsOf(entry: AgentHistoryEntry, room: number): string {
     .filter((one) => !isMedium(one))
     .map((one) => {
       left -= one.text?.length ?? 0;
+      // Its user may have changed it since.
+      if (nodeIdOf(one)) return `- ${labelOf(one)}：现在的内容用 canvas_get_node 读`;
       if (one.text) return documentLine(one, Math.max(LEAST_CHARS, left + one.text.length));
-      const isLost = !one.url && !nodeIdOf(one);
-      return `- ${labelOf(one)}${isLost ? "（正文没有留下，需要时请用户再附上一次）" : ` ${one.url ?? ""}`.trimEnd()}`;
+      return `- ${labelOf(one)}${!one.url ? "（正文没有留下，需要时请用户再附上一次）" : ` ${one.url ?? ""}`.trimEnd()}`;
     });
   return lines.length > 0 ? `[system] 用户的上一条消息附有：\n${lines.join("\n")}` : "";
 }
@@ -110,6 +111,10 @@ export async function earlierMessages(run: Run): Promise<Message[]> {
   return messages;
 }
 
+/** Whether anything came with it that later words may be about. */
+const holds = (entry: AgentHistoryEntry) =>
+  attachmentsOf(entry).length > 0 || nodesOf(entry).length > 0 || pressedOf(entry).length > 0;
+
 /** What was attached is named by its node, if it has one there. Answers what lies on the canvas. */
 export async function lookAtCanvas(run: Run, made: readonly RunNode[]): Promise<Map<string, NodeView>> {
   const listed = await run.context.canvas.call("canvas_list_nodes", {}).catch(() => undefined);
@@ -117,6 +122,14 @@ export async function lookAtCanvas(run: Run, made: readonly RunNode[]): Promise<
   // A canvas that does not answer has lost nothing.
   findOnCanvas(run, (id) => !listed?.ok || nodes.has(id), made);
   return nodes;
+}
+
+/** What lies on the canvas, if anything of it was spoken of. */
+export async function spokenOf(run: Run): Promise<Map<string, NodeView>> {
+  const { context, input } = run;
+  const entries = entriesOf(run);
+  const isHeld = [...entries, { attachments: context.attachments, pressed: input.pressed }].some(holds);
+  return isHeld ? lookAtCanvas(run, entries.flatMap(nodesOf)) : new Map();
 }
 
 /** What lies on the other canvases to which runs have gone over, by their names. */
@@ -135,10 +148,6 @@ async function otherCanvases(run: Run, entries: readonly AgentHistoryEntry[]) {
 const SENT = "- 用户发来：";
 const nodesOf = ({ nodes }: AgentHistoryEntry) => recordsOf(nodes) as unknown as RunNode[];
 const pressedOf = ({ pressed }: Pick<AgentHistoryEntry, "pressed">) => listOf(pressed).map(String);
-
-/** Whether anything came with it that later words may be about. */
-const holds = (entry: AgentHistoryEntry) =>
-  attachmentsOf(entry).some(isMedium) || nodesOf(entry).length > 0 || pressedOf(entry).length > 0;
 
 const nodeName = ({ id, type, title, label }: NodeView, where = onCanvas(id)) =>
   nameOf(type, title || label, where);
@@ -218,13 +227,11 @@ export const heldIn = (conversation: readonly Message[]) =>
     .at(-1) ?? "";
 
 /** What the next words may be about. Inside the old replies the model would take it for its own words, and write the like. */
-export async function notesOnEarlier(run: Run): Promise<string> {
+export async function notesOnEarlier(run: Run, nodes: ReadonlyMap<string, NodeView>): Promise<string> {
   const entries = entriesOf(run);
   const record = entries.findLast(({ role }) => role === "assistant")?.record;
   const skillId = entries.findLast((entry) => entry.skillId)?.skillId;
   const { pressed } = run.input;
-  const isHeld = [...entries, { attachments: run.context.attachments, pressed }].some(holds);
-  const nodes = isHeld ? await lookAtCanvas(run, entries.flatMap(nodesOf)) : new Map();
   const media = heldMedia([...entries, { pressed }], nodes, await otherCanvases(run, entries));
   return [
     record && `上一次运行的记录：${record}`,
