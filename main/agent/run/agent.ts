@@ -138,6 +138,7 @@ export function createRun(services: AgentServices, settings: AgentSettings, give
     keptReply: "",
     keptAfter: 0,
     keepsPromise: false,
+    others: (input.history ?? []).flatMap(({ nodes }) => recordsOf(nodes).map(({ id }) => String(id))),
     settledCards: [],
     auditedTable: null,
     emit(event) {

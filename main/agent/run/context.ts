@@ -16,10 +16,13 @@ export function createToolContext(run: Omit<Run, "context">): AgentContext {
     async call(tool, args, options = {}) {
       const asked = { page: input.page, runId: run.id, ...options };
       if (options.workspaceId) return services.canvas.call(tool, args, asked);
-      const given = options.workspace || context.workspace;
-      const workspace = noted.get(given)?.() ?? given;
-      if (given && !workspace) return { ok: false, error: `项目「${given}」已被删除` };
-      return withSeenWords(run.state.seen, tool, args, (told) =>
+      const named = options.workspace || context.workspace;
+      const workspace = noted.get(named)?.() ?? named;
+      if (named && !workspace) return { ok: false, error: `项目「${named}」已被删除` };
+      // Those are no older versions of a picture that happens to be called alike.
+      const isPicture = tool === "canvas_write_node" && args?.kind === "image" && run.others.length > 0;
+      const given = isPicture ? { ...args, others: run.others } : args;
+      return withSeenWords(run.state.seen, tool, given, (told) =>
         services.canvas.call(tool, told, { ...asked, workspace }),
       );
     },

@@ -392,6 +392,8 @@ export function joinFilm(run: Run, film: Checkpoint, note = "") {
   const told = heldIn(run.conversation);
   run.conversation = film.conversation.filter((message) => !heldIn([message]));
   adoptCalls(run, film);
+  const own = nodesOfFilm(film);
+  run.others = run.others.filter((id) => !own.includes(id));
   if (note) {
     addNote(run, note);
     // What was done before is no answer to this wish.

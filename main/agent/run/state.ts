@@ -246,6 +246,8 @@ export interface Run {
   keptAfter: number;
   /** By the model's own word it only promised to begin. */
   keepsPromise: boolean;
+  /** What earlier messages have made, but for the film that this one is about. */
+  others: string[];
   /** Cards of the run that wait to be made, and that the user has ordered or deleted meanwhile. */
   settledCards: string[];
   /** A storyboard table that may be written as it passed its check. */

@@ -204,22 +204,31 @@ export function installNodeTools(canvas: Canvas) {
     return node;
   }
 
-  /** An imported picture is nobody's version; a joined one is a new version of another if its parts are the same. */
-  function mayReplace(older: CanvasNode, newer: Partial<CanvasNode>, references: unknown): boolean {
-    const parts = listOf(references);
+  /**
+   * An imported picture is nobody's version; a joined one is a new version of another if its parts are the same. One of
+   * another message is an older version only when something uses it, or when the new one was drawn after it.
+   */
+  function mayReplace(
+    older: CanvasNode,
+    newer: Partial<CanvasNode>,
+    { reference_node_ids, others }: Fields,
+  ): boolean {
+    const parts = listOf(reference_node_ids);
+    const isUsed = parts.includes(older.id) || state.edges.some(({ from }) => from === older.id);
+    if (older.src && listOf(others).includes(older.id) && !isUsed) return false;
     const isJoinedIn = (part: unknown) =>
       state.edges.some(({ from, to }) => to === older.id && from === part);
     return !(older.imported || newer.imported) || (parts.length > 0 && parts.every(isJoinedIn));
   }
 
   /** A new picture of a numbered reference takes the old one's place, and with it all its connections. */
-  const olderVersion = (fields: Partial<CanvasNode>, references: unknown) => {
+  const olderVersion = (fields: Partial<CanvasNode>, args: Fields) => {
     const { title, src, derivedFrom } = fields;
     return state.nodes.find(
       (node) =>
         node.type === "image" &&
         node.id !== derivedFrom &&
-        mayReplace(node, fields, references) &&
+        mayReplace(node, fields, args) &&
         // A mere wish replaces no picture.
         (src || !node.src) &&
         !isRunning(node) &&
@@ -252,7 +261,7 @@ export function installNodeTools(canvas: Canvas) {
     const isPicture = kind === "image" && !createOnly;
     const isDrawn = isPicture && fields.src && !fields.imported;
     const card = isDrawn ? filmCard(fields.title, args.reference_node_ids) : undefined;
-    const existing = card ?? (isPicture ? olderVersion(fields, args.reference_node_ids) : undefined);
+    const existing = card ?? (isPicture ? olderVersion(fields, args) : undefined);
     canvas.pushHistory();
     if (card) {
       // The film says what its cards say from when they are ordered.

@@ -317,6 +317,15 @@ test("an imported picture keeps its card when another of its name comes; a grid 
   ]);
 });
 
+test("a second series stands beside the finished one of another message; a picture that is in use gets its new version", () => {
+  const [cover, used] = ["图1", "图2"].map((title) => image(title, { src: `${title}.png` }));
+  image("拼图", { reference_node_ids: [used.id] });
+  const others = [cover.id, used.id];
+  const redrawn = (title: string, more = {}) => image(title, { src: "new.png", others, ...more }).id;
+  expect([redrawn("图2"), redrawn("图1") === cover.id]).toEqual([used.id, false]);
+  expect(redrawn("图1", { reference_node_ids: [cover.id] })).toBe(cover.id);
+});
+
 test("what was made from a picture stands beside it, and never takes its place", () => {
   const source = image("@图1 猫", { src: "kelvo-media://media/a.png" });
   for (const far of ["别的", "更远的"]) image(far).x += 4000;
