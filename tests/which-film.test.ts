@@ -150,7 +150,7 @@ test.each([PETS, POXI])(
       kind: "image",
       title: "@图1",
       src: "kelvo-media://media/shop.png",
-    status: "ready",
+      status: "ready",
     });
     const photo = studio.canvas.nodes.at(-1)!;
     studio.reading = { film: 1, wants: "beside" };

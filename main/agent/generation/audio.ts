@@ -62,6 +62,16 @@ export function speechOf(args: Pick<Args, "prompt" | "title" | "model">, nodes: 
   return { title, model, script, spoken, blocks, references: audioReferences(nodes) };
 }
 
+const NO_WORDS = "没有可念的内容：给一段文本，或用 reference_node_ids 连一个文本/表格节点";
+/** Why there is nothing to pay for; nothing when there are words. */
+export async function whyWordless(
+  args: { prompt?: string; reference_node_ids?: unknown[] },
+  { canvas }: Pick<AgentContext, "canvas">,
+): Promise<string | undefined> {
+  const { script } = speechOf(args, await requireReferenceNodes(args.reference_node_ids, canvas));
+  return script ? undefined : NO_WORDS;
+}
+
 /** Has a text read aloud. The task is followed like the user's own, so nothing here can lose it. */
 export function createAudioTool({ gateway, generations, wait = sleep }: AudioToolOptions) {
   async function submit(args: Args, speech: Speech, nodeId: string, hand: Hand, context: AgentContext) {
@@ -98,10 +108,7 @@ export function createAudioTool({ gateway, generations, wait = sleep }: AudioToo
   return withHand("generate_audio", "音频生成失败", async (args, hand, context) => {
     const speech = speechOf(args, await requireReferenceNodes(args.reference_node_ids, hand));
     const { title, model, script, spoken, blocks, references } = speech;
-    if (!script) {
-      const error = "没有可念的内容：给一段文本，或用 reference_node_ids 连一个文本/表格节点";
-      return { ok: false, error };
-    }
+    if (!script) return { ok: false, error: NO_WORDS };
     const stray = strayReference(references.audios, context.mediaDir);
     if (stray) return stray;
     const node = {

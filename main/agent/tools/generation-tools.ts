@@ -1,6 +1,7 @@
 import { DEFAULT_IMAGE_MODEL } from "../../../common/models/catalogue";
 import { answered } from "../../base/tools/answers";
 import { RATIO_TO_SIZE } from "../agreed";
+import { whyWordless } from "../generation/audio";
 import { dearerThanPlanned } from "../generation/prices";
 import { pictureReferences } from "../generation/references";
 import { speechOrder, whyUnheard } from "../generation/speech-order";
@@ -99,7 +100,8 @@ export const generationTools = [
     sideEffect: "cost",
     needsConfirm: true,
     confirmEditableFields: ["prompt"],
-    whyRefused: async (args, context) => whyUnheard(await speechOrder(args, context), context),
+    whyRefused: async (args, context) =>
+      (await whyWordless(args, context)) ?? whyUnheard(await speechOrder(args, context), context),
     async estimateCredits(args, context) {
       const price = await context.generation
         .creditsForSpeech(await speechOrder(args, context), context.canvas)

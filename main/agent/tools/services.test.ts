@@ -58,6 +58,13 @@ describe("services behind the tools", () => {
     expect(await run("generate_image", {})).toEqual({ ok: false, error: "生成失败" });
   });
 
+  it("refuse a speech without words before its price is asked", async () => {
+    const canvas = { call: async () => ({ ok: true, data: { id: "t", type: "text", text: "你好" } }) };
+    const { refusal } = set({ canvas, mirabo: { listAudioVoices: async () => [] } });
+    expect(await refusal("generate_audio", { prompt: " " })).toContain("没有可念的内容");
+    expect(await refusal("generate_audio", { reference_node_ids: ["t"] })).toBeUndefined();
+  });
+
   it("have a panorama made by the model whose price was agreed to", async () => {
     const call = vi.fn(async (_: string, __: ToolArgs) => ({ ok: true, node_id: "p" }));
     const { run } = set({ canvas: { call }, imageModelId: "mine" });

@@ -171,7 +171,7 @@ export const videoTools = [
       group_id: { type: "string", desc: "或者：装着这些视频的编组" },
       audio_node_id: {
         type: "string",
-        desc: "铺在整片下面的音频或视频；只留它的声音时 keep_clip_audio 为 false",
+        desc: "铺在整片下面的音频或视频；只留它的声音时 keep_clip_audio 为 false。换掉已有的配音：node_ids 写配音之前的视频，否则两个声音会一起响",
       },
       audio_in_front: {
         type: "boolean",

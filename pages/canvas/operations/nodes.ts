@@ -128,6 +128,12 @@ export function installNodeTools(canvas: Canvas) {
     };
   }
 
+  /** Why it cannot be ordered with a prompt that is only what an agent had written before its user changed it. */
+  const repeats = (node: CanvasNode, prompt: unknown) =>
+    prompt && isReworded(node) && shortHash(namePictures(canvas, node, String(prompt))) === node.agentPrompt
+      ? "用户在节点上改过提示词，你写的是他改之前的。去掉 prompt 再提交，就用他现在的"
+      : "";
+
   function recordOf(node: CanvasNode, args: Fields, lacking = ""): ToolResult {
     const { with_video_input, with_baseline, with_maker, ack_baseline, filmed } = args;
     // What a table was when its reader last took note of it; the user's edits since show against it.
@@ -140,7 +146,11 @@ export function installNodeTools(canvas: Canvas) {
       Object.assign(data, videoInput(canvas, node, args));
       data.span = node.longform?.span;
       data.lengthLock = lengthLockOf(canvas, node);
-      data.outdated = outdatedPromptOf(node) || lacking || whyNotYet(canvas, node, args.prompt);
+      data.outdated =
+        outdatedPromptOf(node) ||
+        lacking ||
+        whyNotYet(canvas, node, args.prompt) ||
+        repeats(node, args.prompt);
     }
     if (with_maker) {
       data.isAgents = Boolean(node.src) && node.agentFile === fileNameOf(node.src);

@@ -97,6 +97,26 @@ test("a film makes way for a new picture as a whole", () => {
   expect(film.map(({ x, y }) => [x, y - shift])).toEqual(places);
 });
 
+test("a film is not ordered with the words that its user has changed, but with any others", () => {
+  const film = write({ kind: "video", prompt: "她走来" });
+  const outdated = (prompt?: string) =>
+    run("canvas_get_node", { id: film.id, with_video_input: true, prompt }).data.outdated;
+  expect(outdated("她走来")).toBe("");
+  film.prompt = "她跑来";
+  expect([undefined, "她跳来"].map(outdated)).toEqual(["", ""]);
+  expect(outdated("她走来")).toContain("去掉 prompt");
+});
+
+test("a film with a voice-over says so, and which film it was before", () => {
+  const [film, speech] = ["video", "audio"].map((kind) => write({ kind, src: `${kind}.m`, status: "ready" }));
+  const spoken = write({ kind: "video", src: "b.mp4", joinedFrom: ids(film, speech) });
+  const noteOf = ({ id }: CanvasNode) => run("canvas_get_node", { id }).data.note;
+  expect([noteOf(film), noteOf(spoken)]).toEqual([
+    undefined,
+    expect.stringMatching(`${speech.id} .*：${film.id}$`),
+  ]);
+});
+
 test("a film that was ordered upright is bought upright, from whichever model", () => {
   const shapeOf = (ratio: string) => {
     const [width, height] = ratio.split(":").map(Number);

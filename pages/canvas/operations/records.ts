@@ -161,6 +161,11 @@ export function nodeRecord(canvas: Canvas, node: CanvasNode): Fields {
     upstream: sourcesOf(canvas, node).map((id) => ({ id, type: canvas.nodeById(id)!.type })),
     refVideos: manualReferences(canvas.scene, node, "video").map((one) => one.src),
   };
+  const parts = node.joinedFrom ?? [];
+  const heard = parts.filter((id) => canvas.nodeById(id)?.type === "audio");
+  // Laid under this one, another voice would speak at the same time.
+  if (heard.length > 0)
+    record.note = `音频 ${heard.join("、")} 已经在它的声音里。换配音时用配音之前的视频：${parts.filter((id) => !heard.includes(id)).join("、")}`;
   if (node.live?.outputs?.length) record.liveOutputs = node.live.outputs;
   // The voice of what it says now may be one that the model made up.
   if (node.type === "audio") record.audioVoiceId = node.audioVoiceId || node.generatedVoiceId;
