@@ -139,6 +139,28 @@ test.each([
   expect(shots.map((shot) => shot.modelId)).toEqual(Array(4).fill(expected));
 });
 
+test("a shot's prompt tells of the person who is connected to it, until somebody writes into it", async () => {
+  const { canvas, useTool, agree, told, groupNodes } = await startFilm();
+  await useTool("replicate");
+  await agree("铺到画布");
+  await told("已展开");
+  const shots = groupNodes().filter(({ type }) => type === "video");
+  shots[1].prompt += " 慢慢推近";
+  const connected = (title: string) => {
+    const picture = canvas.addNode("image", { title, src: media(title), status: "ready", x: -900, y: 0 })!;
+    for (const { id } of shots) canvas.connectNodes(picture.id, id);
+    return picture.id;
+  };
+  const replaces = () => shots.map(({ prompt }) => prompt!.includes("Replace the person in Reference 1"));
+  connected("商品白底图.png");
+  expect(replaces()).toEqual([false, false]);
+  const person = connected("小雅.png");
+  expect(replaces()).toEqual([true, false]);
+  canvas.state.selected = new Set([person]);
+  canvas.deleteSelected();
+  expect(replaces()).toEqual([false, false]);
+});
+
 test("a shot without a line stops the run, until its line says that nobody speaks", async () => {
   const { canvas, wire, useTool, agree, told, sent, toasts, groupNodes } = await startFilm();
   wire("text", { text: "大家好。" });

@@ -2,7 +2,12 @@ import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { addActions, planningTool } from "../entries";
 import { runSplitRecap, runSplitShots, splitRoleReplaced, splitRoleSlots } from "./recast";
-import { replicateGroupOf, runReplicateStoryboard, startReplicateStoryboard } from "./replicate";
+import {
+  keepReplicatePrompts,
+  replicateGroupOf,
+  runReplicateStoryboard,
+  startReplicateStoryboard,
+} from "./replicate";
 import { startSplitVideo } from "./split";
 import { splitGroupBarMarkup } from "./split-bar";
 
@@ -62,6 +67,7 @@ export function installStoryboards(canvas: Canvas) {
       send: startRecapVideo,
     },
   );
+  keepReplicatePrompts(canvas);
   canvas.hooks.groupBar.add((group) => group.split && splitGroupBarMarkup(canvas, group));
   addActions(canvas, "data-split", (node): node is CanvasNode => Boolean(node.split), {
     upload: chooseFace,

@@ -1,5 +1,6 @@
 import { replicateTimeLabel } from "../../../../common/models/duration-control";
 import { whyAwaited } from "../../../../common/models/unused-inputs";
+import { roleByTitle } from "../../../../common/prompts/subject-words";
 import { sum } from "../../../../common/values";
 import { dataOf } from "../../../answer";
 import type { Canvas } from "../../core/canvas";
@@ -51,6 +52,25 @@ const replicateShotPrompt = (hasCharacter: boolean) =>
         ]),
     "Natural micro-expressions, small breathing movements, unhurried blinks; the camera stays steady.",
   ].join(" ");
+
+const OWN_PROMPTS = [true, false].map(replicateShotPrompt);
+
+/** A prompt that nobody has written into tells what is connected to its shot now. */
+export function keepReplicatePrompts(canvas: Canvas) {
+  canvas.hooks.changed.add(({ nodes }) => {
+    let isChanged = false;
+    for (const shot of nodes) {
+      if (shot.type !== "video" || !shot.replicate || !OWN_PROMPTS.includes(shot.prompt ?? "")) continue;
+      const [, ...others] = canvas.videoImageReferences(shot);
+      const prompt = replicateShotPrompt(
+        others.some(({ title, name }) => roleByTitle(title || name || "", []) === "character"),
+      );
+      isChanged ||= prompt !== shot.prompt;
+      shot.prompt = prompt;
+    }
+    if (isChanged) canvas.renderAll();
+  });
+}
 
 export const replicateGroupOf = (canvas: Canvas, sourceId: string) =>
   canvas.state.nodes.find((node) => canvas.isGroup(node) && node.replicate?.sourceId === sourceId);
