@@ -8,6 +8,7 @@ import {
   newId,
   picked,
   type Segment,
+  type SegmentData,
   SHARED_FIELDS,
   type Stage,
   untickKeyframes,
@@ -69,6 +70,13 @@ export function createDesk({ render, warn }: Pick<Workshop, "render" | "warn">) 
   const unsavedShared = () =>
     differing(SHARED_FIELDS, savedOf(state.current.id)?.data ?? {}, state.current.data);
 
+  function takeFrom(from: SegmentData, data: SegmentData, fields: (keyof SegmentData)[]) {
+    const hasNewModel = fields.includes("videoModelId");
+    if (hasNewModel) changeVideoModel(data, from.videoModelId);
+    Object.assign(data, picked([...fields, ...(hasNewModel ? VIDEO_FIELDS : [])], from));
+    if (fields.some((field) => VISUAL_FIELDS.includes(field))) untickKeyframes(data);
+  }
+
   /** What has changed of the shared fields goes to the others of its group, unless they have been sent. */
   function saveCurrentSegment(): boolean {
     const current = structuredClone(state.current);
@@ -78,10 +86,7 @@ export function createDesk({ render, warn }: Pick<Workshop, "render" | "warn">) 
       const taken = isInGroup(other) && !isDone(other) ? differing(shared, other.data, current.data) : [];
       if (taken.length === 0) return other;
       const data = structuredClone(other.data);
-      const hasNewModel = taken.includes("videoModelId");
-      if (hasNewModel) changeVideoModel(data, current.data.videoModelId);
-      Object.assign(data, picked([...taken, ...(hasNewModel ? VIDEO_FIELDS : [])], current.data));
-      if (taken.some((field) => VISUAL_FIELDS.includes(field))) untickKeyframes(data);
+      takeFrom(current.data, data, taken);
       return { ...other, data };
     });
     write("draft", current);
@@ -158,6 +163,18 @@ export function createDesk({ render, warn }: Pick<Workshop, "render" | "warn">) 
       return [...places].map(([lines, at]) => `第 ${at.join("、")} 段还是${lines}`).join("，");
     },
     others: () => state.saved.filter((one) => one.id !== state.current.id && !isInGroup(one)),
+
+    /** No film comes of what was sent. While it counted as sent, it has taken nothing that its group was given. */
+    release(segment: Segment, signature: string) {
+      const wasDone = isDone(segment);
+      segment.submittedSignature = signature;
+      const { groupId } = segment.data.sourceSegment ?? {};
+      const other = state.saved.find(
+        (one) => one.id !== segment.id && one.data.sourceSegment?.groupId === groupId && !isDone(one),
+      );
+      if (groupId && other && wasDone && !isDone(segment))
+        takeFrom(other.data, segment.data, differing(SHARED_FIELDS, other.data, segment.data));
+    },
 
     /** Marks the work as under way for as long as it is. */
     async during<Result>(kind: Work, work: () => Promise<Result>): Promise<Result> {

@@ -82,7 +82,7 @@ export function createJobs({ bridge, render, toast }: Workshop, desk: Desk) {
   function release(job: VideoJob) {
     desk.changeSegment(job.segmentId, (segment) => {
       const newest = jobs.find(({ segmentId }) => segmentId === job.segmentId);
-      if (newest === job) segment.submittedSignature = job.previousSignature;
+      if (newest === job) desk.release(segment, job.previousSignature);
     });
   }
 

@@ -138,6 +138,22 @@ test("a long template becomes a group with the source's cuts; materials reach al
   expect([mirabo.optimize.mock.calls.length, mirabo.video.mock.calls.length]).toEqual([4, 1]);
 });
 
+test("a clip that failed is ordered again with what its film has been given since", async () => {
+  const { applyTemplate, actions, dropped, press, ledger, said } = start();
+  await applyTemplate(TEMPLATE, "");
+  await dropped!(["old.image"]);
+  await press("optimize", "quote", "confirm", "next");
+  actions.removePhoto("0");
+  await dropped!(["new.image"]);
+  const photos = () => storedSegments().map(({ data }) => data.productImages.map(({ src }) => src).join());
+  expect(photos()).toEqual(["old.image", "new.image", "new.image"]);
+  ledger.hear({ job: { nodeId: jobs()[0].id, state: "failed", error: { message: "画面违规" } } });
+  expect(photos()).toEqual(["new.image", "new.image", "new.image"]);
+  await actions.segment(storedSegments()[0].id);
+  await press("quote");
+  expect(said.at(-1)).toContain("请先优化");
+});
+
 test("a daily task is about the whole film, not about the segment that is being edited", async () => {
   const openTaskModal = vi.fn();
   vi.stubGlobal("kelvoSchedulesPage", { openTaskModal });
