@@ -21,7 +21,7 @@ it.each<[string, ClipPromptInput, (string | RegExp)[]]>([
     ],
   ],
   [
-    "turns go to their speakers, the voice to the first",
+    "turns go to their speakers, a voice to whose it is",
     {
       ...frame,
       anchors: [clerk],
@@ -33,6 +33,25 @@ it.each<[string, ClipPromptInput, (string | RegExp)[]]>([
       "intact while replacing ONLY 店员·白衬衫 with <Subject 2>",
       '<Subject 2> (店员) speaks in Chinese using vocal timbre from <Audio 1> with natural conversational cadence: "您好"; 顾客 speaks in Chinese with natural conversational cadence: "来一杯".',
     ],
+  ],
+  [
+    "each speaks in their own voice",
+    {
+      ...frame,
+      anchors: [clerk],
+      people: ["顾客·红裙"],
+      voiceRoles: ["音色样本 · A", "音色样本 · B"],
+      voiceSpeakers: ["店员·白衬衫", "顾客·红裙"],
+      dialogue: "顾客：来一杯\n店员：您好",
+    },
+    [
+      /顾客 speaks in Chinese using vocal timbre from <Audio 2> with .*\(店员\) speaks in Chinese using vocal timbre from <Audio 1> with/,
+    ],
+  ],
+  [
+    "where only a narrator speaks, the voice is theirs",
+    { ...frame, anchors: [clerk], voiceRoles: ["店员"], dialogue: "旁白：三年后。" },
+    [/旁白 speaks off screen, with closed lips, in Chinese using vocal timbre from <Audio 1>/],
   ],
   [
     "a narrator has nobody's voice",

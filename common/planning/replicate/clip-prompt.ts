@@ -1,6 +1,6 @@
 import { withThingCalled } from "../../names-in-text";
 import { REFERENCE_FIELDS } from "../../prompts/prompt-format";
-import { lineReader } from "../../prompts/turns";
+import { isNarrator, lineReader, NARRATOR } from "../../prompts/turns";
 import { formatShotClock } from "../../seconds";
 import { asNumber, clamp, cleanText, trimmedText } from "../../values";
 import { spokenLanguageName } from "../spoken-language";
@@ -53,7 +53,10 @@ function summaryOf(seconds: number, ratio: string, direction: string, subjects: 
       ? [...composition, ...anchors]
       : [...anchors, ...composition]),
     ...item("camera movement rhythm from", subjects.motion ? [subjects.motion] : []),
-    ...item("vocal timbre reference from", subjects.voices),
+    ...item(
+      "vocal timbre reference from",
+      subjects.voices.map(({ tag }) => tag),
+    ),
   ];
   const plain =
     subjects.unreplaced.length > 0
@@ -76,25 +79,30 @@ function castClauses({ roles, keyframes, unreplaced }: ClipSubjects, isSynthesiz
   return locks.join("") + kept;
 }
 
-function shotLines(input: ClipPromptInput, span: number, subjects: ClipSubjects): string[] {
-  const { keyframes, roles, motion } = subjects;
+function shotLines(input: ClipPromptInput, span: number, given: ClipSubjects): string[] {
+  const { keyframes, roles, motion } = given;
   const dialogue = trimmedText(input.dialogue);
   const language = spokenLanguageName(input.language);
   const [seen, action] = [sanitizeCompiledClause(input.shotVisual), sanitizeCompiledClause(input.beat)];
-  const bound = bindReplacedRolesInVisual(seen, roles, subjects.unreplaced);
-  const staged = subjects.replacedProducts.reduce(
+  const bound = bindReplacedRolesInVisual(seen, roles, given.unreplaced);
+  const staged = given.replacedProducts.reduce(
     (text, { tag, targetName }) => withThingCalled(text, targetName, tag),
     bound,
   );
   const visual = seen && ` Scene staging: ${withoutStop(staged)}.`;
   const beat = action && ` Beat focus: ${withoutStop(action)}.`;
-  const cast = castClauses(subjects, Boolean(input.hasSynthesizedKeyframe));
+  const cast = castClauses(given, Boolean(input.hasSynthesizedKeyframe));
   const people = [
     ...roles.flatMap(({ roleLabel, targetName, actor }) => [roleLabel, targetName, actor]),
-    ...subjects.unreplaced,
+    ...given.unreplaced,
     ...(input.people ?? []),
   ];
-  const read = lineReader(people, { lines: input.lines ?? [dialogue] });
+  const lines = input.lines ?? [dialogue];
+  const read = lineReader(people, { lines });
+  // Where nobody else speaks, the sample is the narrator's, whoever is seen.
+  const isNarrated = lines.flatMap(read).every(({ speaker }) => isNarrator(speaker));
+  const voices = given.voices.map((voice) => (isNarrated ? { ...voice, speaker: NARRATOR } : voice));
+  const subjects = { ...given, voices };
 
   if (keyframes.length <= 1) {
     const anchor = keyframes[0] ?? roles[0]?.tag ?? "the opening keyframe";

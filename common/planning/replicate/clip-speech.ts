@@ -1,4 +1,4 @@
-import { calledName, isNarrator, type Turn } from "../../prompts/turns";
+import { calledName, isNarrator, NARRATOR, type Turn } from "../../prompts/turns";
 import { cleanText } from "../../values";
 import { type ClipSubjects, sanitizeCompiledClause } from "./clip-subjects";
 import { type RoleBinding, stripRoleAppearance } from "./roles";
@@ -20,12 +20,17 @@ export function speechClause(
   }
   const { roles, unreplaced, voices, motion } = subjects;
   const hold = isLast ? " (finishing cleanly with >= 0.8s natural breathing hold before clip end)" : "";
-  const voice = voices.length > 0 ? ` using vocal timbre from ${voices.join(" and ")}` : "";
+  const heardAs = (own: typeof voices) =>
+    own.length > 0 ? ` using vocal timbre from ${own.map(({ tag }) => tag).join(" and ")}` : "";
+  /** Who has no sample gets nobody else's. */
+  const voiceOf = (...names: (string | undefined)[]) =>
+    heardAs(
+      voices.filter(({ speaker }) => names.includes(speaker) || names.includes(stripRoleAppearance(speaker))),
+    );
   const speakerTag = roles[0]?.tag ?? subjects.keyframes[0] ?? "The presenter";
 
   if (turns.some(({ speaker, isOff }) => speaker || isOff)) {
-    const heard = turns.findIndex(({ speaker }) => !isNarrator(speaker));
-    const said = turns.map(({ speaker = "", isOff, text }, at) => {
+    const said = turns.map(({ speaker = "", isOff, text }) => {
       const called = calledName(speaker);
       const role = roles.find(({ roleLabel, targetName, actor }) =>
         [roleLabel, targetName, actor].some(
@@ -35,8 +40,12 @@ export function speechClause(
       const who = role
         ? taggedRole(role)
         : sanitizeCompiledClause(stripRoleAppearance(speaker)) || speakerTag;
+      const { roleLabel, targetName, actor } = role ?? {};
+      const voice = isNarrator(speaker)
+        ? voiceOf(NARRATOR)
+        : voiceOf(speaker, stripRoleAppearance(called), roleLabel, targetName, actor);
       const off = isOff ? " off screen, with closed lips," : "";
-      return `${who} speaks${off} in ${language}${at === heard ? voice : ""} with natural conversational cadence: ${quoted(text)}`;
+      return `${who} speaks${off} in ${language}${voice} with natural conversational cadence: ${quoted(text)}`;
     });
     return ` Characters interact naturally in the scene${hold}: ${said.join("; ")}.`;
   }
@@ -45,8 +54,14 @@ export function speechClause(
   const cast = [...roles.map(taggedRole), ...unreplaced.map(stripRoleAppearance)];
   if (cast.length > 1) {
     const lips = motion ? ` following the lip-movement and speaker turn-taking in ${motion}` : "";
-    return ` The on-screen characters (${cast.join(", ")}) deliver the dialogue in ${language} naturally in turn according to context${lips}${voice}${hold}, with each non-speaking character listening and reacting organically without the wrong person mouthing another character's lines: ${quoted(dialogue)}`;
+    return ` The on-screen characters (${cast.join(", ")}) deliver the dialogue in ${language} naturally in turn according to context${lips}${heardAs(voices)}${hold}, with each non-speaking character listening and reacting organically without the wrong person mouthing another character's lines: ${quoted(dialogue)}`;
   }
+  const [role] = roles;
+  const voice = role
+    ? voiceOf(role.roleLabel, role.targetName, role.actor)
+    : unreplaced.length > 0
+      ? voiceOf(unreplaced[0], cast[0])
+      : heardAs(voices);
   const speaks =
     unreplaced.length === 1
       ? `${cast[0]} speaks naturally`

@@ -25,6 +25,8 @@ export interface ClipMaterials {
   hasActionRef?: boolean;
   /** One name a voice sample. */
   voiceRoles?: string[];
+  /** The people whose samples they are, where their names are other ones. */
+  voiceSpeakers?: string[];
 }
 
 export interface ClipSubjects {
@@ -39,7 +41,7 @@ export interface ClipSubjects {
   keyframes: string[];
   /** Empty without a motion reference. */
   motion: string;
-  voices: string[];
+  voices: { tag: string; speaker: string }[];
 }
 
 /** These invite waxen faces or stray lettering. */
@@ -115,7 +117,13 @@ function keyframeLines(
 }
 
 export function clipSubjects(materials: ClipMaterials): ClipSubjects {
-  const { anchors = [], keyframes = [], unreplacedRoles = [], voiceRoles = [] } = materials;
+  const {
+    anchors = [],
+    keyframes = [],
+    unreplacedRoles = [],
+    voiceRoles = [],
+    voiceSpeakers = [],
+  } = materials;
   const subjects: ClipSubjects = {
     definitions: [],
     retentions: [],
@@ -158,7 +166,7 @@ export function clipSubjects(materials: ClipMaterials): ClipSubjects {
   }
   voiceRoles.filter(Boolean).forEach((name, at) => {
     const [tag, role] = [`<Audio ${at + 1}>`, sanitizeCompiledClause(name) || `character ${at + 1}`];
-    subjects.voices.push(tag);
+    subjects.voices.push({ tag, speaker: voiceSpeakers[at] || name });
     write(tag, [
       `Voice timbre reference for ${role} from @音${at + 1}, responsible strictly for vocal timbre only; does not copy original pacing, emotion, or ambient noise.`,
       `(when ${role} speaks): reference - Preserve vocal timbre only while intonation, emphasis, and cadence adapt naturally to the current scene.`,

@@ -81,7 +81,8 @@ declare module "../core/types" {
     plevikDirector?: { groupId: string };
     plevikKeyframe?: PlevikKeyframe;
     plevikSourceFrame?: { groupId: string; shot: number };
-    plevikVoice?: { groupId: string; role: string };
+    /** `slotId` and `slotSrc`: from whom it was cut. Older ones have only their `role`, which is the slot's title. */
+    plevikVoice?: { groupId: string; role: string; slotId?: string; slotSrc?: string };
     plevikMaster?: { groupId: string; total: number };
 
     splitSlot?: SplitSlot;

@@ -38,6 +38,15 @@ export async function startPlanning(durationSec = 16) {
     describe: ({ frames }) => done(castAnswer(frames.length)),
     slice: ({ segments }) =>
       done({ clips: segments.map(({ start }: any) => ({ mediaUrl: media(`${start}.mp4`) })) }),
+    extractVoices: ({ roles }) =>
+      done({
+        clips: roles.map((role: any, at: number) => ({
+          label: role.name ?? role,
+          mediaUrl: media(`voice-${sent.extractVoices.length}-${at}.wav`),
+          durationSec: 3,
+          text: "",
+        })),
+      }),
     stitch: () => done({ mediaUrl: media("film.mp4"), durationSec }),
   };
   const gateway: Record<string, Answer> = {

@@ -8,7 +8,9 @@ import { stitchButtonProgressMarkup } from "../stitch-progress";
 import { keyframePrice } from "./keyframes";
 import {
   audioStrategyOf,
+  isOldVoice,
   isPlevikKeyframeStale,
+  isPlevikShotStale,
   needsKeyframes,
   plevikKeyframeOf,
   plevikMasterOf,
@@ -51,6 +53,14 @@ function figuresOf(canvas: Canvas, group: Workbench) {
     undrawn: segments.filter((segment) => needsKeyframes(canvas, group, segment)),
     pending: segments.filter((segment) => isShotPending(canvas, segment)).length,
     isFirstReady: count > 0 && isShotReady(segments[0]),
+    /** The first shows somebody else by now, and the others still have the old voice. */
+    toVoice:
+      count > 0 &&
+      isShotReady(segments[0]) &&
+      !isPlevikShotStale(segments[0]) &&
+      plevikVoices(canvas, group).some((voice) => isOldVoice(canvas, group, voice))
+        ? segments.slice(1).filter((one) => isShotPending(canvas, one) || isPlevikShotStale(one)).length
+        : 0,
     current: isStitched || isAllReady ? 4 : isShooting ? 3 : isCast ? 2 : 1,
     steps: [
       { label: "替换资产", isDone: isCast || keyframes.length > 0 || ready > 0 },
@@ -85,6 +95,12 @@ function nextStep(
     return [
       [waitingButton(`出片中 (${ready}/${count})…`)],
       "视频任务在后台并发运行，你也可以先修改其它未开始的分段",
+    ];
+  }
+  if (audioStrategyOf(group) === "ai-voice" && figures.toVoice > 0) {
+    return [
+      [main("voice-rest", `③ 提音色并重出 ${figures.toVoice} 段`, "audio")],
+      "第 1 段换过人了：从里面切出新的音色样本，供后续各段共同参考",
     ];
   }
   if (figures.isStitched) {

@@ -13,6 +13,7 @@ import {
   type ActiveSlot,
   audioStrategyOf,
   extrasOf,
+  isOldVoice,
   kindOf,
   languageOf,
   numberOf,
@@ -24,6 +25,7 @@ import {
   plevikVoices,
   type Segment,
   slotName,
+  voiceSlotOf,
   type Workbench,
 } from "./records";
 
@@ -74,12 +76,18 @@ function picturesOf(canvas: Canvas, segment: Segment, slots: ActiveSlot[]) {
   };
 }
 
-function voicesOf(canvas: Canvas, group: Workbench, segment: Segment): Reference[] {
+/** Each with the name of the person from whom it was cut. */
+function voicesOf(canvas: Canvas, group: Workbench, segment: Segment) {
   if (audioStrategyOf(group) !== "ai-voice") return [];
   return plevikVoices(canvas, group)
-    .flatMap(({ id, title, src, durationSec = 0 }, at): Reference[] =>
-      src ? [{ id, name: title || `角色音色 ${at + 1}`, src, kind: "audio", durationSec }] : [],
-    )
+    .flatMap((voice, at) => {
+      const { id, title, src, durationSec = 0 } = voice;
+      if (!src || isOldVoice(canvas, group, voice)) return [];
+      const slot = voiceSlotOf(canvas, group, voice);
+      const name = title || `角色音色 ${at + 1}`;
+      const reference: Reference = { id, name, src, kind: "audio", durationSec };
+      return [{ reference, speaker: slot ? slotName(slot) : "" }];
+    })
     .slice(0, videoAudioLimit(segment) || 3);
 }
 
@@ -112,7 +120,8 @@ export function syncPlevikShotDraft(canvas: Canvas, group: Workbench, given: Seg
     kind: "video",
     durationSec: span,
   };
-  const voices = voicesOf(canvas, group, segment);
+  const samples = voicesOf(canvas, group, segment);
+  const voices = samples.map(({ reference }) => reference);
   segment.references = [...images, ...(actionClipUrl ? [clip] : []), ...voices];
 
   const { direction, route, voiceDescription = "" } = plevik;
@@ -139,6 +148,7 @@ export function syncPlevikShotDraft(canvas: Canvas, group: Workbench, given: Seg
       hasActionRef: Boolean(actionClipUrl),
       unreplacedRoles: plevikUnreplacedRolesForShot(canvas, group, segment),
       voiceRoles: heard.map(({ name }) => name),
+      voiceSpeakers: samples.map(({ speaker }) => speaker),
     });
   const draft = draftWith(voices);
   // The first is where they come from: it is not outdated because they are there now.

@@ -67,6 +67,15 @@ export const extrasOf = (keyframe: Keyframe | undefined) =>
 export const plevikMasterOf = (canvas: Canvas, { plevik }: Workbench) => canvas.nodeById(plevik.masterId);
 export const plevikVoices = (canvas: Canvas, { plevik }: Workbench) =>
   (plevik.voiceNodeIds ?? []).flatMap((id) => canvas.nodeById(id) ?? []);
+export const voiceSlotOf = (canvas: Canvas, group: Workbench, { plevikVoice }: CanvasNode) =>
+  plevikSlots(canvas, group).find(({ id, title }) =>
+    plevikVoice?.slotId ? id === plevikVoice.slotId : title === plevikVoice?.role,
+  );
+/** Somebody else has the place of the person from whom it was cut. */
+export function isOldVoice(canvas: Canvas, group: Workbench, voice: CanvasNode): boolean {
+  const [slot, before] = [voiceSlotOf(canvas, group, voice), voice.plevikVoice?.slotSrc];
+  return slot !== undefined && before !== undefined && plevikSlotSrc(slot) !== before;
+}
 export const plevikLaneOf = (canvas: Canvas, group: CanvasNode, lane: string) =>
   canvas.groupChildren(group.id).find(({ plevikLane }) => plevikLane === lane);
 

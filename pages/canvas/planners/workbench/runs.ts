@@ -12,13 +12,17 @@ import { editWorkbench } from "./compile";
 import { relayoutPlevikGroup } from "./layout";
 import {
   hasFreshKeyframe,
+  isOldVoice,
+  isPlevikShotStale,
   kindOf,
   plevikActiveSlotsForShot,
   plevikLaneOf,
   plevikShots,
+  plevikSlotSrc,
   plevikSlots,
   plevikVoices,
   type Segment,
+  type Slot,
   slotName,
   type Workbench,
   workbenchOf,
@@ -27,12 +31,21 @@ import { askForKeyframes, openPlevikReview, showReview } from "./review";
 
 /* Which segments go to the review, and how the first one hands its voices on. Nothing is submitted here. */
 
-export function runPlevikShots(canvas: Canvas, group: Workbench, mode: "all" | "first" | "rest") {
+/** `again`: also those that are finished, and outdated. */
+export function runPlevikShots(
+  canvas: Canvas,
+  group: Workbench,
+  mode: "all" | "first" | "rest",
+  { again = false } = {},
+) {
   if (refusesAsBusy(canvas, group)) return;
   const segments = plevikShots(canvas, group);
   if (segments.length === 0) return canvas.toast("工作台里还没有镜头", "alert");
   const meant = { all: segments, first: segments.slice(0, 1), rest: segments.slice(1) }[mode];
-  const targets = meant.filter((segment) => isShotPending(canvas, segment));
+  const targets = meant.filter(
+    (segment) =>
+      isShotPending(canvas, segment) || (again && isShotReady(segment) && isPlevikShotStale(segment)),
+  );
   if (targets.length === 0) canvas.toast("目标分段都已经出片了");
   else openPlevikReview(canvas, group, targets);
 }
@@ -59,9 +72,17 @@ function speakersOf(canvas: Canvas, group: Workbench, segment: Segment) {
   });
 }
 
+/** The picture of a slot's person with which a segment was made; empty for the source's own. */
+function castIn({ madeFrom }: Segment, slot: Slot): string {
+  const at = madeFrom?.indexOf(`plv-slot-${slot.id}`) ?? -1;
+  if (!madeFrom) return plevikSlotSrc(slot);
+  return at < 0 ? "" : madeFrom[at + 1];
+}
+
 const layVoices = (canvas: Canvas, workbench: Workbench, clips: VoiceClips["clips"]) =>
   editWorkbench(canvas, workbench, (group) => {
     const parentId = group.id;
+    const [first] = plevikShots(canvas, group);
     removeNodes(canvas, plevikVoices(canvas, group));
     if (!plevikLaneOf(canvas, group, "voice")) {
       layNode(canvas, "label", {
@@ -80,7 +101,9 @@ const layVoices = (canvas: Canvas, workbench: Workbench, clips: VoiceClips["clip
         model: "第 1 段原生音色",
         parentId,
       };
-      return layNode(canvas, "audio", { ...fields, plevikVoice: { groupId: parentId, role } }).id;
+      const slot = plevikSlots(canvas, group).find(({ title }) => title === label);
+      const from = slot && { slotId: slot.id, slotSrc: castIn(first, slot) };
+      return layNode(canvas, "audio", { ...fields, plevikVoice: { groupId: parentId, role, ...from } }).id;
     });
     relayoutPlevikGroup(canvas, group, true);
   });
@@ -90,6 +113,7 @@ export async function extractPlevikVoiceAndRunRest(canvas: Canvas, group: Workbe
   const [first] = plevikShots(canvas, group);
   if (!first || !isShotReady(first)) return canvas.toast("请先完成第 1 段出片，再提取角色音色", "alert");
   const roles = speakersOf(canvas, group, first);
+  const again = plevikVoices(canvas, group).some((voice) => isOldVoice(canvas, group, voice));
 
   const holding = { kind: "voices", label: "提取第 1 段角色音色…", sourceId: group.plevik.sourceId };
   const project = await holdGroup(canvas, group, holding, async (work) => {
@@ -113,5 +137,5 @@ export async function extractPlevikVoiceAndRunRest(canvas: Canvas, group: Workbe
     void canvas.ui.refreshAccountSession();
     return work.project;
   });
-  if (project && mayInterrupt(canvas, project)) runPlevikShots(canvas, group, "rest");
+  if (project && mayInterrupt(canvas, project)) runPlevikShots(canvas, group, "rest", { again });
 }

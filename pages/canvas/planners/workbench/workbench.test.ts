@@ -2,6 +2,7 @@
 import { describe, expect, test } from "vitest";
 import { setFields } from "../../core/set-fields";
 import type { CanvasNode } from "../../core/types";
+import { showResult } from "../../generation/landing";
 import { castAnswer, media, refused, startPlanning } from "../planner.fixture";
 import { workbenchApi } from ".";
 import { syncPlevikGroupDrafts } from "./compile";
@@ -184,6 +185,40 @@ test("the first segment has the voices that were cut from it when it is made ane
   );
   expect(heard).toEqual([1, 1]);
   expect(bench().shots.map(({ prompt = "" }) => prompt.split("@音1,").length)).toEqual([2, 2]);
+});
+
+test("whoever takes a person's place speaks in a voice of their own, which the first segment gives", async () => {
+  const { canvas, bench, fill, press, told } = await startWorkbench();
+  bench().group.plevik.audioStrategy = "ai-voice";
+  const make = (at: number) => {
+    const shot = bench().shots[at];
+    canvas.hooks.taskTaken.run(shot);
+    showResult(canvas, shot, { src: media(`take-${at}.mp4`), mediaKind: "video" });
+    canvas.hooks.changed.run(canvas.state);
+    canvas.renderAll();
+  };
+  const voices = () =>
+    bench().shots.map(({ references }) =>
+      references.flatMap(({ kind, src }) => (kind === "audio" ? src : [])).join(),
+    );
+  fill(0, "她.png");
+  make(0);
+  await press("[data-plevik-voice-rest]");
+  await told("已锁定");
+  const [hers, other] = [0, 1].map((at) => media(`voice-1-${at}.wav`));
+  expect(voices()).toEqual([`${hers},${other}`, `${hers},${other}`]);
+  canvas.ui.closeModal();
+  make(1);
+
+  fill(0, "他.png");
+  expect(voices()).toEqual([other, other]);
+  canvas.renderAll();
+  expect(document.querySelector("[data-plevik-voice-rest]")).toBeNull();
+  make(0);
+  await press("[data-plevik-voice-rest]");
+  await told("已锁定");
+  expect(voices()[1]).toBe([0, 1].map((at) => media(`voice-2-${at}.wav`)).join());
+  expect(document.querySelector(".plevik-review")!.textContent).toContain("第 2 段");
 });
 
 test("a new recognition leaves each photo with its person; one that fails changes nothing", async () => {
