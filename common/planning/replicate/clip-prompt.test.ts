@@ -118,7 +118,7 @@ it.each<[string, ClipPromptInput, (string | RegExp)[]]>([
 ])("%s", (_, input, expected) => {
   const prompt = compileH3Prompt(input);
   for (const part of expected) expect(prompt).toMatch(part);
-  expect(promptFormatIssue(prompt, labelled("图1", "图2", "图3", "音1", "视频1"))).toBe("");
+  expect(promptFormatIssue(prompt, labelled("图1", "图2", "图3", "音1", "音2", "视频1"))).toBe("");
 });
 
 it.each([
