@@ -38,7 +38,7 @@ export async function changeNode(run: Run, args: ToolArgs & { id: string }): Pro
   return ok;
 }
 
-/** The program speaks to the model in the user's place. */
+/** The program speaks to the model in the user's place; by the mark the model tells them apart. */
 export const addNote = (run: Run, text: string) =>
   void run.conversation.push({ role: "user", content: `[system] ${text}` });
 

@@ -33,19 +33,19 @@ const VIDEO_MISSING =
   '用户要的是视频，但画布上还没有视频节点（generate_video 一次都没成功执行）。现在就输出 {"tool":"generate_video",...} 把提示词落到画布：整片一条，按目标秒数给 seconds（4–120），参考素材写 @图1/@图2…，reference_node_ids 给对应节点 id。不要再只回文字。';
 /** A fact: the reply may have been all that was wanted. */
 const NOTHING_CALLED =
-  "[system] 这次运行还没有调用过任何工具；写出 reply 就结束了。要动手做，现在就调用工具；做不到就如实说明原因。";
+  "这次运行还没有调用过任何工具；写出 reply 就结束了。要动手做，现在就调用工具；做不到就如实说明原因。";
 const OR_AS_IT_WAS = "\n如果上面的回答本来就是用户要的，把它原样再写一次。";
 /** Whether the reply that is sent back with this stands when nothing better comes. */
 export const mayBeWanted = (push: string) => push.endsWith(OR_AS_IT_WAS);
 const PROMPT_ON_CANVAS =
-  "[system] 用户要的提示词应该放在画布上才能直接使用。请输出一个 JSON 对象，用 canvas_write_node 把完整提示词写成文本节点（已有对应节点时用 canvas_update_node），然后再收尾。";
+  "用户要的提示词应该放在画布上才能直接使用。请输出一个 JSON 对象，用 canvas_write_node 把完整提示词写成文本节点（已有对应节点时用 canvas_update_node），然后再收尾。";
 const TEXT_ON_CANVAS =
-  "[system] 用户要的内容应该在画布上，这次运行还没有写上去。现在就用 canvas_write_node 或 canvas_write_table 写；做不到就如实说明原因。";
-const STAY_ON_TASK = "[system] 不要谈论模型自身。请只输出一个 JSON 对象，继续完成用户的任务。";
+  "用户要的内容应该在画布上，这次运行还没有写上去。现在就用 canvas_write_node 或 canvas_write_table 写；做不到就如实说明原因。";
+const STAY_ON_TASK = "不要谈论模型自身。请只输出一个 JSON 对象，继续完成用户的任务。";
 
 /** Of several objects in one answer only the first counts. */
 export const leftOut = (calls: number) =>
-  `[system] 上一条回复里还有 ${calls} 个调用没有执行，需要的话用 tools 一次写出来，已经执行过的不要再写。`;
+  `上一条回复里还有 ${calls} 个调用没有执行，需要的话用 tools 一次写出来，已经执行过的不要再写。`;
 
 /** Also a call that the user declined: asking for it again would press them to pay. */
 const tried = ({ state }: Run, tool: string) =>
@@ -97,7 +97,7 @@ function buildWorkflowRecoveryNudge(run: Run): string {
   const { steps } = run.state;
   const { maxSteps } = run.limit;
   const left = Math.max(1, maxSteps - steps);
-  const head = `[system] 当前仅执行了第 ${steps}/${maxSteps} 步，剩余 ${left} 步可用，所有工具均已完整挂载，系统并未停止执行！严禁谎称「步数/额度已用尽」「系统自动停止」或要求用户回复「继续」！`;
+  const head = `当前仅执行了第 ${steps}/${maxSteps} 步，剩余 ${left} 步可用，所有工具均已完整挂载，系统并未停止执行！严禁谎称「步数/额度已用尽」「系统自动停止」或要求用户回复「继续」！`;
   return `${head}\n${run.flow?.stage?.()?.nextStep || GO_ON}`;
 }
 

@@ -6,12 +6,13 @@ import { isProse } from "../protocol";
 import type { StepAction } from "../types";
 import { saveCheckpoint } from "./checkpoints";
 import { delegate, delegateToPlugin } from "./delegation";
+import { addNote } from "./hosting";
 import { callModel } from "./model-call";
 import { isUnpaid, stepFailure } from "./model-errors";
 import { correction, isMere, mayBeWanted, withSentBack } from "./nudges";
 import { systemPrompt } from "./prompt";
 import { askUserQuestion } from "./questions";
-import type { Message, Run, RunEnd } from "./state";
+import type { Run, RunEnd } from "./state";
 import { CUT_OFF, reasonWithHint, truncate } from "./texts";
 import { runCalls } from "./tool-step";
 import { STREAM_EXCLUDED, scheduleOrdersMedia } from "./vocabulary";
@@ -107,7 +108,7 @@ function act(
       return ask(run, action.question, content);
     case "delegate": {
       const refusal = run.flow?.refuseDelegation?.();
-      if (refusal) return tell(run, content, `[system] ${refusal}`);
+      if (refusal) return tell(run, content, refusal);
       noteWork(run);
       return delegate(run, action);
     }
@@ -155,14 +156,14 @@ function askAgain(run: Run, content: string, problem: string): RunEnd | undefine
   tell(
     run,
     content,
-    `[system] 上一条回复没有被执行：${problem}。请重新输出，只写一个合法的 JSON 对象：调用工具用 {"tool":"…","args":{…}}，结束用 {"reply":"…"}。`,
+    `上一条回复没有被执行：${problem}。请重新输出，只写一个合法的 JSON 对象：调用工具用 {"tool":"…","args":{…}}，结束用 {"reply":"…"}。`,
   );
   return undefined;
 }
 
 async function ask(run: Run, question: QuestionCard, content: string): Promise<RunEnd | undefined> {
   const refusal = run.flow?.refuseQuestion?.(question);
-  if (refusal) return tell(run, content, `[system] ${refusal}`);
+  if (refusal) return tell(run, content, refusal);
   const pause = run.flow?.turnsToUser?.(question.question);
   if (pause) return pause;
   const answer = await askUserQuestion(run, question);
@@ -202,7 +203,6 @@ function conclude(
 }
 
 function tell(run: Run, said: string, note: string): undefined {
-  const exchange: Message[] = [{ role: "user", content: note }];
-  if (said.trim()) exchange.unshift({ role: "assistant", content: truncate(said, RAW_CHARS) });
-  run.conversation.push(...exchange);
+  if (said.trim()) run.conversation.push({ role: "assistant", content: truncate(said, RAW_CHARS) });
+  addNote(run, note);
 }

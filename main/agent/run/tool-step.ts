@@ -5,6 +5,7 @@ import type { RequestedCall } from "../types";
 import { noteUnclear, signatureOf } from "./admission";
 import { saveCheckpoint } from "./checkpoints";
 import { formatVideoMeta, resolveNodeImageUrl, resolveNodeVideoGrid, sheetNote } from "./digests";
+import { addNote } from "./hosting";
 import { conversationChars, isToolResultMessage } from "./messages";
 import { leftOut } from "./nudges";
 import { isOneShot } from "./stage-gate";
@@ -42,7 +43,7 @@ export async function runCalls(
   const results = await Promise.all(entries.map((entry) => resultMessage(run, entry)));
   run.conversation.push(order, ...results);
   run.leftOut = others;
-  if (others > 0) run.conversation.push({ role: "user", content: leftOut(others) });
+  if (others > 0) addNote(run, leftOut(others));
   unsettled.end(entries);
   const loaded = entries.find(({ toolName, result }) => toolName === "load_skill" && result.ok);
   const isNewFlow = loaded !== undefined && adoptSkill(run, loaded);

@@ -278,6 +278,12 @@ describe("a reply without work", () => {
     expect(await pushes(message, reply)).toBe(1),
   );
 
+  test("is answered by the program, and not in the user's name", async () => {
+    const { run, requests } = startAgent({ tools: [paidTool(async () => done())] });
+    await run([{ reply: "好的，这就做。" }, { reply: "好的，这就做。" }], { message: "帮我做一张海报" });
+    expect(requests[1].rawMessages.at(-1).content).toMatch(/^\[system\] 画布上还没有生成目标图片/);
+  });
+
   test.each([
     ["真好看", "谢谢！"],
     ["帮我起个英文名", "Luna。"],

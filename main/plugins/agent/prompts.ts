@@ -10,7 +10,7 @@ export const PLUGIN_RULES = `面板插件：用户点名要用某个面板时，
 面板的 generate 方法提交后，图片会自己出现在画布上，不要再用 generate_image 重做。`;
 
 export const PANEL_NUDGE =
-  '[system] 面板还没有任何改动。请只输出一个 JSON 对象 {"tool":"call_plugin_method","args":{...}} 继续；确实做不到就如实说明原因。';
+  '面板还没有任何改动。请只输出一个 JSON 对象 {"tool":"call_plugin_method","args":{...}} 继续；确实做不到就如实说明原因。';
 
 const methodLines = ({ methods }: PluginRecord) =>
   methods.map(({ name, readOnly, description }) => `- ${name}${readOnly ? "（只读）" : ""}：${description}`);
