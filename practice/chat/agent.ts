@@ -1,7 +1,7 @@
 import { type Answer, type Asked, type Call, type Turn, topicOf } from "./asked";
 import { plannedFilmChange } from "./long-changes";
 import { withoutPanels } from "./panels";
-import { isFilmedLater } from "./progress";
+import { calling, isFilmedLater } from "./progress";
 import { skillStep } from "./skill";
 import { orderIn, PICTURE, talk } from "./talk";
 import { imagePrompt, videoPrompt } from "./writing";
@@ -89,6 +89,9 @@ export function agentStep(asked: Asked): Answer {
   const change = isOther ? undefined : plannedFilmChange(system, wish, after);
   if (change) return { content: JSON.stringify(change) };
 
+  if (isGoAhead(wish) && !isFilmedLater(asked) && offered("submit_video_node"))
+    return { content: JSON.stringify(filmWhatWaits(after, report(wish, done, asked))) };
+
   const shots = shotsFor(wish);
   // Several shots, and those of a scheduled film, are sent by somebody else.
   const leavesFilms = shots.length > 0 || isFilmedLater(asked);
@@ -131,16 +134,47 @@ export function agentStep(asked: Asked): Answer {
   return { content: JSON.stringify({ thought: "可以收尾了", reply: report(wish, done, asked) }) };
 }
 
-/** How many a wish asks for, up to four. */
-const countOf = (wish: string, thing: string) =>
-  "两三四".indexOf(wish.match(new RegExp(`([两三四])${thing}`))?.[1] ?? "无") + 2;
+/** "那就出片吧": what is there already is to be made. */
+const isGoAhead = (wish: string) =>
+  /^(?:[那就好的行可以现在马上开始直接请帮我给全都一起，,\s])*出片(?:[吧了啦呀啊。！!~\s])*$/.test(wish);
 
-/** "三个镜头的短片": what tells each shot from the others. Somebody speaks in each. */
+function filmWhatWaits(after: Turn[], end: string): object {
+  const resultOf = (tool: string) => after.findLast(({ text }) => text.startsWith(`[tool:${tool}]`))?.text;
+  const listed = resultOf("canvas_list_nodes");
+  if (!listed) return { thought: "先看看有哪些视频等着生成", tool: "canvas_list_nodes", args: {} };
+  if (resultOf("submit_video_node")) return { thought: "可以收尾了", reply: end };
+  const waiting = [
+    ...listed.matchAll(/"id":"([^"]+)","type":"video","title":"(?:[^"\\]|\\.)*","status":"empty"/g),
+  ].map(([, node_id]) => ({ tool: "submit_video_node", args: { node_id, wait: true } }));
+  return waiting.length > 0
+    ? { thought: "提交等着生成的视频", ...calling(waiting) }
+    : {
+        thought: "没有可提交的",
+        reply: "画布上没有等着生成的视频。先告诉我想拍什么，例如「做一段海边的视频」。",
+      };
+}
+
+const DIGITS = "零一二三四五六七八九十";
+const COUNT = `(\\d+|[两${DIGITS}])\\s*`;
+const FILMS = "[条部支个](?=.*(?:视频|短片|动画))";
+
+/** How many a wish asks for, up to four. */
+function countOf(wish: string, thing: string) {
+  const [, count = ""] = wish.match(new RegExp(COUNT + thing)) ?? [];
+  return Math.min(4, Number(count) || Math.max(1, DIGITS.indexOf(count.replace("两", "二"))));
+}
+
+/** "给我三张猫的图" is an order; 帮我看看这两张图 and 第一张 are none. */
+const isCounted = (wish: string) => new RegExp(`(?<![这那哪第\\d])${COUNT}(?:[张幅]|${FILMS})`).test(wish);
+
+/** "三个镜头的短片", "两条短视频": what tells each from the others. Somebody speaks in each. */
 function shotsFor(wish: string) {
-  const count = countOf(wish, "个镜头");
+  const [shots, films] = ["个镜头", FILMS].map((thing) => countOf(wish, thing));
+  const name = shots > 1 ? "镜头" : "视频";
+  const count = Math.max(shots, films);
   return Array.from({ length: count > 1 ? count : 0 }, (_, index) => ({
-    title: `镜头 ${index + 1}`,
-    prompt: `[Subject 1] 主角，年轻女性。\n${topicOf(wish, 60)}。<Subject 1>（温和的女声）speaks in Chinese: "你好，这是第${"一二三四"[index]}个镜头。"`,
+    title: `${name} ${index + 1}`,
+    prompt: `[Subject 1] 主角，年轻女性。\n${topicOf(wish, 60)}。<Subject 1>（温和的女声）speaks in Chinese: "你好，这是第${"一二三四"[index]}个${name}。"`,
   }));
 }
 
@@ -183,8 +217,11 @@ function pictureEdits(wish: string, node_id?: string): Call[] {
 const ratioIn = (wish: string) => wish.match(/(?<!\d)(?:16:9|9:16|4:3|3:4|1:1|21:9)(?!\d)/)?.[0];
 
 function planFor(given: string, offered: (tool: string) => boolean): Call[] {
-  if (/不要生成|不用生成|只聊|[?？]\s*$/.test(given)) return [];
+  if (/不要生成|不用生成|只聊|多少[钱点]|怎么|[?？]\s*$/.test(given)) return [];
   const wish = orderIn(given);
+  // It is made in stages, which its skill tells.
+  if (/(?:拍|做|作|剪|来|要|给我|生成).*短剧/.test(wish) && offered("load_skill"))
+    return [{ tool: "load_skill", args: { id: "duanju-dushi" } }];
   const title = topicOf(wish, 16);
   const idea = topicOf(given, 300);
   const ratio = ratioIn(wish) ?? (/竖/.test(wish) ? "9:16" : undefined);
@@ -199,6 +236,7 @@ function planFor(given: string, offered: (tool: string) => boolean): Call[] {
   }
   const asks =
     isAboutPicture(wish) ||
+    isCounted(wish) ||
     /生成|画|做|制作|创作|设计|写|拼|截|去掉|来一|来个|出一|出图|出片|拍|配音/.test(wish);
   if (!asks) return [];
   const calls: Call[] = [{ tool: "canvas_list_nodes", args: {} }];

@@ -93,7 +93,9 @@ test.each<[string, object | string]>([
   ["先别画，给我讲讲构图", ""],
   ["给我画一张讲讲道理的猫", { tool: "generate_image" }],
   ["帮我取三个店名", "练习网关里的替身"],
-  ["帮我看看这张图", "练习网关里的替身"],
+  ["帮我看看这两张图", "练习网关里的替身"],
+  ["给我3张海边的照片", { tool: "generate_image", args: { count: 3 } }],
+  ["做一张海报多少钱", "练习网关里的替身"],
   ["你好呀", "你好！"],
   ["眼睛再大一点", "练习网关里的替身"],
   ["卖多少钱合适？", "练习网关里的替身"],
@@ -110,6 +112,20 @@ test.each<[string, object | string]>([
   const first = JSON.parse(await ask(system, wish));
   if (typeof next === "string") expect(first.reply).toContain(next);
   else expect(JSON.parse(await ask(system, wish, seen))).toMatchObject(next);
+});
+
+test.each([
+  ["那就出片吧", ["one", "two"]],
+  ["出片", ["one", "two"]],
+  ["做一条海边的视频，直接出片", []],
+])("「%s」 has the films made that wait: %j", async (wish, waiting) => {
+  const system =
+    'Answer {"tool"} or {"reply"}. Tools: canvas_list_nodes, generate_video, submit_video_node, load_skill';
+  const clip = (id: string, status: string) => ({ id, type: "video", title: `「${id}」"`, status });
+  const nodes = [clip("one", "empty"), clip("made", "ready"), clip("two", "empty")];
+  const seen = `[tool:canvas_list_nodes] ${JSON.stringify({ ok: true, data: { nodes } })}`;
+  const { tools = [] } = JSON.parse(await ask(system, wish, seen));
+  expect(tools.map(({ args }: any) => args.node_id)).toEqual(waiting);
 });
 
 test("the program's own services get the forms that they read", async () => {

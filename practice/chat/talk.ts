@@ -29,12 +29,14 @@ export function orderIn(wish: string): string {
 export const PICTURE = /图|画|海报|封面|照片|插画/;
 
 /** An answer in Chinese, or the plain word that nothing was understood. */
-export function talk({ text, images }: Asked): string {
+export function talk({ system, text, images }: Asked): string {
   const topic = topicOf(text);
+  const prices = system.match(/(?:画一张图|做一条 \d+ 秒的视频)约 [\d.]+ 点/g);
+  if (prices && /多少[钱点]/.test(text)) return `${prices.join("，")}。真正提交之前会先请你确认价格。`;
   if (/^(?:你好|您好|嗨|hi|hello|在吗|早上好|晚上好).{0,2}$/i.test(text.trim()))
     return "你好！我是练习网关里的助手。你可以告诉我想做的画面、视频或声音，我来帮你把它写清楚，再放到画布上。";
   if (isThanks(text)) return "不客气！想再调整哪里，随时告诉我。";
-  if (/你是谁|你能做什么|会什么|怎么用/.test(text))
+  if (/你是谁|你(?:能|会|可以)[^，。]{0,3}(?:什么|啥|嘛)|会什么|怎么[用做]/.test(text))
     return "我可以陪你把想法变成作品：\n\n1. 写画面和镜头的提示词\n2. 生成图片、视频和配音，放到画布上\n3. 整理分镜、文案和清单\n\n现在用的是练习网关：画面是示意图，流程、额度和报错与正式网关一致。";
   if (images.length > 0 && !/[写编想]/.test(text))
     return `我看到了 ${images.length} 张图。可以先从三处入手：让主体更突出，把光线方向统一，再留出一点空白。想往哪个方向改，直接告诉我。`;
