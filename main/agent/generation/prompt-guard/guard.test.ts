@@ -1,3 +1,5 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { type GuardRequest, preflightVideoPrompt } from ".";
 import { classifyRefRole } from "./reading";
@@ -114,3 +116,14 @@ test.each([
 ])("a picture titled %s shows: %s", (title, role) => {
   expect(classifyRefRole({ title })).toBe(role);
 });
+
+test.each(["changjing-daihuo", "three-shot-film", "reference-video-recreation-workflow"])(
+  "the prompt that %s teaches is not refused",
+  (id) => {
+    const skill = readFileSync(join(import.meta.dirname, "../../../../skills", id, "SKILL.md"), "utf8");
+    const [, prompt] = /```text\n([\s\S]+?)```/.exec(skill)!;
+    const refs = ["主画面", "商品"].map((title) => ({ id: title, title, type: "image", status: "ready" }));
+    expect(prompt).toContain("speaks in Chinese");
+    expect(preflightVideoPrompt({ prompt, refs, seconds: 5 })).toMatchObject({ errors: [] });
+  },
+);
