@@ -22,7 +22,7 @@ import { addSegment, segmentGroupOf } from "./segment-group";
 import { createStepOrder } from "./step-order";
 import { imageNodeSizeForRatio, type Placement } from "./strips";
 import { shouldReplaceSlotImageNode } from "./titles";
-import { isKnownStatus, isUnknownVideoModel, nodeFieldsOf, videoReferences } from "./words";
+import { isKnownStatus, isUnknownVideoModel, nodeFieldsOf, videoReferences, WRITABLE } from "./words";
 
 /** What a film is ordered with, but for its references. */
 const ORDER = [
@@ -321,7 +321,7 @@ export function installNodeTools(canvas: Canvas) {
   function update(args: Fields): ToolResult {
     const node = find(args.id);
     if (!node) return missing(args.id);
-    const { title, prompt, columns, rows } = args;
+    const { prompt, columns, rows } = args;
     // Whoever rewrites a text seldom minds under which word it is kept.
     const content = args.content ?? (node.type === "text" ? prompt : undefined);
     if (content !== undefined && node.type !== "text")
@@ -338,7 +338,8 @@ export function installNodeTools(canvas: Canvas) {
     const rowsBefore = listOf(node.rows).length;
     canvas.pushHistory();
     const isUsers = isReworded(node);
-    setFields(node, nodeFieldsOf(node.type, { title, prompt, content }));
+    const written = Object.fromEntries(WRITABLE.map((name) => [name, args[name]]));
+    setFields(node, nodeFieldsOf(node.type, { ...written, content }));
     if (table) setFields(node, { columns: table.columns, rows: table.rows });
     // Only what differs from it is the user's.
     if (table && node.baseline) node.baseline = clonePlain({ columns: table.columns, rows: table.rows });

@@ -194,6 +194,12 @@ test("the question for a film names what goes into it, by its titles", () => {
   expect(inWords).toEqual({ madeFrom: ["她"], prompt: "@她 回头" });
 });
 
+test("an agent changes a node's words, and neither its medium nor what became of it", () => {
+  const film = canvas.addNode("video", { title: "旧", src: "kelvo-media://media/a.mp4", status: "ready" })!;
+  run("canvas_update_node", { id: film.id, title: "新", src: "file:///etc/passwd", status: "error" });
+  expect(film).toMatchObject({ title: "新", src: "kelvo-media://media/a.mp4", status: "ready" });
+});
+
 test("a picture that an agent has numbered stays the one that is meant, whatever comes beside it", () => {
   const [her, door, rain] = ["她", "门", "雨"].map((title) => image(title, { status: "ready", src: title }));
   const film = write({ kind: "video", prompt: "@图1 走到 @图2", reference_node_ids: ids(her, door) });

@@ -56,6 +56,8 @@ const PLAIN: Partial<Record<keyof CanvasNode, (value: unknown) => unknown>> = {
   segment_group: text,
   segment_index: asNumber,
 };
+/** What agents may change of a node that is there. The program alone says what it shows, and what became of it. */
+export const WRITABLE = ["title", "prompt"] satisfies (keyof CanvasNode)[];
 /** An empty one of these means that the caller has nothing to say. */
 const NEVER_EMPTY = ["status", "title", "modelId", "model"] as const;
 
