@@ -83,6 +83,7 @@ export function createSchedules(options: SchedulesOptions) {
       services: { ...agent.toolContext, generation: agent.generation, mediaDir: options.mediaDir },
     }),
     publish: createPublisher({
+      registry,
       canvas,
       knowledge,
       publishSocialPost: options.browser.publishSocialPost,

@@ -1,6 +1,7 @@
 import { expect, it, vi } from "vitest";
 import type { GeneratedMedia, ToolCallRecord } from "../../common/records/agent";
 import type { AutoPublish } from "../../common/records/schedules";
+import { createToolRegistry } from "../agent/tools";
 import type { Films } from "./films";
 import { createPublisher, type PublisherOptions } from "./publish";
 import { storedTask } from "./tasks";
@@ -25,6 +26,7 @@ function rig(autoPublish: Partial<AutoPublish> = {}) {
   const upsert = vi.fn();
   const onStep = vi.fn();
   const publish = createPublisher({
+    registry: createToolRegistry(),
     canvas: { call: async (_, args) => ({ ok: true, error: "", data: { ...NODES[String(args!.id)] } }) },
     publishSocialPost: post,
     ask,

@@ -5,6 +5,7 @@ import type { PublishPostRequest, PublishPostResult } from "../../common/records
 import type { NodeView } from "../../common/records/node-view";
 import type { ScheduledTask } from "../../common/records/schedules";
 import { cutTo, reasonOf } from "../../common/values";
+import type { ToolRegistry } from "../agent/types";
 import { classifyFileKind } from "../base/file-kinds";
 import type { RunCanvas } from "../base/tools/record";
 import type { KnowledgeBase } from "../stores/knowledge-base";
@@ -12,6 +13,7 @@ import { type Films, lacksSome, nodesOfCalls } from "./films";
 import { fillTemplate } from "./words";
 
 export interface PublisherOptions {
+  registry: Pick<ToolRegistry, "get">;
   canvas: RunCanvas;
   publishSocialPost(request: PublishPostRequest, signal?: AbortSignal): Promise<PublishPostResult>;
   /** Asks a language model. */
@@ -45,16 +47,7 @@ export type Publish = (
 
 const MAX_PICTURES = 9;
 const JOINS = "video_stitch_clips";
-const FILM_EDITS = [JOINS, "video_edit_local", "media_mux_ref_audio"];
-const FILMS = new Set(["generate_video", "submit_video_node", ...FILM_EDITS]);
-/** What these are given is no work by itself any more, but their result. */
-const EDITS = new Set([
-  ...FILM_EDITS,
-  "image_ai_tool",
-  "image_local_edit",
-  "image_live_photo",
-  "stitch_image_grid",
-]);
+const ORDERS = ["generate_video", "submit_video_node"];
 /** They lay films among other things. */
 const LAYS_CARDS = new Set(["canvas_write_node", "image_live_photo"]);
 const BRINGS = "folder_import_to_canvas";
@@ -86,15 +79,11 @@ const isRedrawn = (old: GeneratedMedia, later: GeneratedMedia) =>
   later.tool === "generate_image" && old.nodeId !== "" && later.nodeId === old.nodeId;
 
 /** Nodes that are no work by themselves any more, or are gone. */
-function usedUpBy(calls: ToolCallRecord[]): Set<string> {
+function usedUpBy(calls: ToolCallRecord[], isEdit: (tool: string) => boolean): Set<string> {
   const used = calls.flatMap((call, at) => {
     const { tool, from = [], deletedIds = [] } = call;
     const isOld = (one: ToolCallRecord) => tool === JOINS && one.tool === JOINS && isJoinedAnew(one, call);
-    return [
-      ...deletedIds,
-      ...(EDITS.has(tool) ? from : []),
-      ...calls.slice(0, at).filter(isOld).flatMap(idsOf),
-    ];
+    return [...deletedIds, ...(isEdit(tool) ? from : []), ...calls.slice(0, at).filter(isOld).flatMap(idsOf)];
   });
   return new Set(used);
 }
@@ -109,12 +98,17 @@ function withoutEarlyJoins({ run: { toolCalls }, films }: PublishOrder): ToolCal
 
 /** Takes what a run has made to the task's platforms. */
 export function createPublisher({
+  registry,
   canvas,
   publishSocialPost,
   ask,
   knowledge,
   now = Date.now,
 }: PublisherOptions) {
+  const isFilmTool = (tool: string) => ORDERS.includes(tool) || registry.get(tool)?.leaves === "edited film";
+  /** What it was given is no work by itself any more, but its result. */
+  const isEdit = (tool: string) => registry.get(tool)?.leaves?.startsWith("edited") === true;
+
   const filled = (template: string, { name, schedule }: ScheduledTask) =>
     fillTemplate(template, { taskName: name, at: new Date(now()), timeZone: schedule.timezone }).trim();
 
@@ -126,7 +120,7 @@ export function createPublisher({
     if (lacksSome(run.toolCalls, "generate_video")) return none("有镜头没有建成视频节点，没有发布");
     if (films?.film) return film(films.film);
     const calls = run.toolCalls.filter(({ ok }) => ok);
-    const usedUp = usedUpBy(calls);
+    const usedUp = usedUpBy(calls, isEdit);
     const left = async (isMeant: (tool: string) => boolean) => {
       const own = calls.filter(({ tool }) => isMeant(tool));
       const nodes = workspace ? await nodesOfCalls(canvas, own, workspace) : [];
@@ -134,9 +128,9 @@ export function createPublisher({
     };
     const ofType = (nodes: NodeView[], wanted: string) => nodes.filter(({ type }) => type === wanted);
 
-    const shots = ofType(await left((tool) => FILMS.has(tool) || LAYS_CARDS.has(tool)), "video");
+    const shots = ofType(await left((tool) => isFilmTool(tool) || LAYS_CARDS.has(tool)), "video");
     const isFilm = (call: ToolCallRecord) =>
-      FILMS.has(call.tool) && [idsOf(call)].flat().some((id) => !usedUp.has(id));
+      isFilmTool(call.tool) && [idsOf(call)].flat().some((id) => !usedUp.has(id));
     // Its pictures do not stand in for a film that cannot be found.
     if (shots.length === 0 && calls.some(isFilm)) return none("画布上找不到这次的视频，没有发布");
     const media = run.generatedMedia.filter(
@@ -184,7 +178,8 @@ export function createPublisher({
   const runAutoPublishPipeline: Publish = async (task, order) => {
     const { platforms, profileId, submitMode, aiGenerated } = task.autoPublish;
     const { missing, ...works } = await worksOf(order);
-    if (lacksSome(withoutEarlyJoins(order), ...EDITS))
+    const calls = withoutEarlyJoins(order);
+    if (lacksSome(calls, ...calls.flatMap(({ tool }) => (isEdit(tool) ? tool : []))))
       return { report: "", error: "最后一步处理没有成功，没有发布" };
     if (works.postType === "image" && lacksSome(order.run.toolCalls, "generate_image"))
       return { report: "", error: "有图片没有生成，没有发布" };

@@ -267,7 +267,7 @@ test("results come in the order of the calls, media with them", async () => {
     await new Promise((resolve) => setTimeout(resolve, prompt === "慢" ? 20 : 0));
     return { ok: true, node_id: prompt, data: { files: [{ path: `/${prompt}.png` }, { name: "无" }] } };
   };
-  const run = testRun({ tools: [{ name: "generate_image", title: "生图", run: draw }] });
+  const run = testRun({ tools: [{ name: "generate_image", title: "生图", leaves: "medium", run: draw }] });
   const entries = await executeToolBatch(
     run,
     ["慢", "快"].map((prompt) => ({ tool: "generate_image", args: { prompt } })),

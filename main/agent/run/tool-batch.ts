@@ -16,28 +16,13 @@ import { consentDuring } from "./consent";
 import { isUnpaid } from "./model-errors";
 import type { BatchEntry, ExecuteToolBatch, Run } from "./state";
 
-/** Tools whose results are shown with the run's answer. */
-const GENERATED_MEDIA_TOOLS = new Set([
-  "generate_image",
-  "generate_audio",
-  "image_ai_tool",
-  "image_local_edit",
-  "image_live_photo",
-  "stitch_image_grid",
-  "video_extract_frame",
-  "video_extract_audio",
-  "video_edit_local",
-  "video_stitch_clips",
-  "video_white_model",
-  "canvas_create_panorama",
-]);
-
 const firstText = (...values: unknown[]): string =>
   values.find((value): value is string => typeof value === "string" && value !== "") ?? "";
 
+/** They are shown with the run's answer. */
 function collectMedia(run: Run, { tool, name, args }: PreparedCall, result: ToolResult) {
   const { data } = result;
-  if (!GENERATED_MEDIA_TOOLS.has(name) || !data) return;
+  if (!tool?.leaves || !data) return;
   const several = [at(data, "files"), at(data, "frames")].map(listOf).find((list) => list.length > 0);
   for (const item of several ?? [data]) {
     if (!isRecord(item)) continue;
@@ -47,7 +32,7 @@ function collectMedia(run: Run, { tool, name, args }: PreparedCall, result: Tool
     run.state.generatedMedia.push({
       tool: name,
       nodeId: firstText(item.node_id, result.node_id),
-      title: firstText(item.title, result.title, args.title, tool!.title),
+      title: firstText(item.title, result.title, args.title, tool.title),
       path,
       url,
     });

@@ -148,7 +148,11 @@ describe("the record of a run", () => {
     const result = done({ node_id: "joined", data: { url: "kelvo-media://media/film.mp4" } });
     const tools = [
       paidTool(async () => done(), { name: "generate_video", sideEffect: "canvas" }),
-      paidTool(async () => result, { name: "video_stitch_clips", sideEffect: "canvas" }),
+      paidTool(async () => result, {
+        name: "video_stitch_clips",
+        sideEffect: "canvas",
+        leaves: "edited film",
+      }),
     ];
     const { run } = startAgent({ tools, services: { canvas } });
     const calls = [film, call("video_stitch_clips"), { reply: "拼好了。" }, { wants: "made" }];

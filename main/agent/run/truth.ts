@@ -33,7 +33,7 @@ export const nodesOfCalls = (calls: readonly ToolCallRecord[]): RunNode[] => {
 
 /** Whether there was work to do and nothing of it has succeeded, whatever the reply makes of it. */
 export async function wasInVain(run: Run): Promise<boolean> {
-  const { state, refused, limit } = run;
+  const { state, refused, limit, services } = run;
   const works = state.subtasks.map(({ ok, filesChanged }) => ok || filesChanged.length > 0);
   const paid = state.toolCalls.filter(({ sideEffect }) => sideEffect === "cost").map(({ ok }) => ok);
   // Whoever allows no credits has the run do without.
@@ -42,8 +42,10 @@ export async function wasInVain(run: Run): Promise<boolean> {
   );
   const waiting = new Set(limit.maxCredits > 0 ? waitingCards(run).values() : []);
   // What was drawn for a film is not the film.
+  const isFilm = (call: ToolCallRecord) =>
+    call.tool === "submit_video_node" || services.registry.get(call.tool)?.leaves === "edited film";
   const lacksFilm =
-    waiting.has("video") && !made(run, /^(?:submit_video_node|video_edit_local|video_stitch_clips)$/);
+    waiting.has("video") && !state.toolCalls.some((call) => isFilm(call) && hasChanged(run, call));
   const wantsFilm = lacksFilm && (await wantsMedia(run, WAITING.video));
   if (wantsFilm || state.generatedMedia.length > 0) return wantsFilm;
   // A card that stands in for the picture or the script is not what was wanted.

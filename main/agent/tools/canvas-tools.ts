@@ -138,6 +138,7 @@ export const nodeTools: AgentTool[] = [
       title: title("全景节点标题"),
     },
     sideEffect: "cost",
+    leaves: "medium",
     needsConfirm: true,
     confirmEditableFields: ["prompt"],
     // The canvas has a usual model of its own; the price was that of the user's choice.
@@ -269,6 +270,7 @@ export const canvasTools: AgentTool[] = [
       title: title("新图片的标题"),
     },
     sideEffect: "canvas",
+    leaves: "edited medium",
     run: onCanvas("image_local_edit", "图片编辑失败", DRAWING_TIMEOUT),
   }),
 ];

@@ -33,6 +33,7 @@ export const generationTools = [
       reference_node_ids: references,
     },
     sideEffect: "cost",
+    leaves: "medium",
     needsConfirm: true,
     confirmEditableFields: ["prompt"],
     confirmDetails: (_, context) => ({ model: context?.imageModelId || DEFAULT_IMAGE_MODEL }),
@@ -98,6 +99,7 @@ export const generationTools = [
       pitchRate: { type: "number", min: -12, max: 12, desc: "同 pitch" },
     },
     sideEffect: "cost",
+    leaves: "medium",
     needsConfirm: true,
     confirmEditableFields: ["prompt"],
     whyRefused: async (args, context) =>
@@ -161,6 +163,7 @@ export const generationTools = [
       gap: { type: "number", min: 0, max: 24, desc: "间隔，默认 8" },
     },
     sideEffect: "canvas",
+    leaves: "edited medium",
     run: async (args, context) =>
       answered(await context.generation.stitchImageGrid(args, context), "拼合九宫格失败", "node_id"),
   }),

@@ -37,6 +37,7 @@ export const mediaTools = [
       title: title(),
     },
     sideEffect: "canvas",
+    leaves: "edited film",
   }),
   builtIn({
     service: ["mediaToolOps", "exportMedia"],
@@ -111,6 +112,7 @@ export const imageTools = [
       },
     },
     sideEffect: "cost",
+    leaves: "edited medium",
     needsConfirm: true,
     confirmEditableFields: ["prompt"],
     estimateCredits: aiToolCredits,
@@ -139,6 +141,7 @@ export const imageTools = [
       title: title(),
     },
     sideEffect: "cost",
+    leaves: "edited medium",
     needsConfirm: true,
     confirmEditableFields: ["prompt"],
     estimateCredits: async ({ resolution = "768P" }, { generation }) =>

@@ -89,6 +89,7 @@ export const videoTools = [
       title: title(),
     },
     sideEffect: "canvas",
+    leaves: "medium",
   }),
   builtIn({
     service: ["videoOps", "extractAudio"],
@@ -101,6 +102,7 @@ export const videoTools = [
       title: title(),
     },
     sideEffect: "canvas",
+    leaves: "medium",
   }),
   builtIn({
     service: ["videoOps", "editLocal"],
@@ -142,6 +144,7 @@ export const videoTools = [
       title: title(),
     },
     sideEffect: "canvas",
+    leaves: "edited film",
   }),
   builtIn({
     service: ["videoOps", "transcribe"],
@@ -185,6 +188,7 @@ export const videoTools = [
       title: title("成片标题"),
     },
     sideEffect: "canvas",
+    leaves: "edited film",
   }),
   builtIn({
     service: ["videoOps", "whiteModel"],

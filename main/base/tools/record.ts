@@ -68,6 +68,11 @@ export interface ToolDefinition<Context = ToolContext, Args = ToolArgs> {
   args: ArgSpecs;
   /** "cost" spends credits, "external" acts outside the workbench. */
   sideEffect: "none" | "canvas" | "cost" | "external";
+  /**
+   * A finished medium: a new one, or one in place of what the call was given. Of films only the latter; what is ordered
+   * stands on its card.
+   */
+  leaves?: "medium" | "edited medium" | "edited film";
   /** With "none": it changes something all the same, always or when it answers a node. */
   changes?: true | "node";
   /** The user approves each call before it runs; only with "cost", where it goes without saying, or "external". */

@@ -107,6 +107,7 @@ export function openProduction(
     message: `${goal}\n${isTalk ? "" : input.message}`,
     earlier,
     skillsAvailable: services.skills !== undefined,
+    editsFilms: (tool) => services.registry.get(tool)?.leaves === "edited film",
     storyPrototypes: () =>
       storyPrototypesIn(
         services.skills?.readFile(LONG_DRAMA_SKILL_ID, "references/story-ideas.md").data?.content ?? "",

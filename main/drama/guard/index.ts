@@ -36,6 +36,7 @@ export interface GuardOptions {
   autoStagePipeline?: boolean;
   videoModelId?: string;
   skillsAvailable?: boolean;
+  editsFilms?(tool: string): boolean;
   storyPrototypes?(): ReadonlySet<string>;
 }
 
@@ -56,6 +57,7 @@ export function createXijuGuard(options: GuardOptions = {}) {
     filmedIds = [],
     isRefRec = false,
     skillsAvailable = true,
+    editsFilms = () => false,
     storyPrototypes = () => new Set<string>(),
   } = options;
   const family = familyOf(isRefRec ? "" : (options.skillId ?? ""));
@@ -74,6 +76,7 @@ export function createXijuGuard(options: GuardOptions = {}) {
     state,
     isRefRec,
     skillsAvailable,
+    editsFilms,
     storyPrototypes,
     isGiven({ id, title }) {
       const name = withoutMarks(filmTitleOf(title));

@@ -256,7 +256,6 @@ const RECREATING = new Map<string, Recorder>([
   ],
   ["generate_audio", rememberAudio],
   ["video_extract_voices", rememberAudio],
-  ["video_edit_local", editedFilm],
   [
     "canvas_get_node",
     ({ state }, { data }) => {
@@ -269,6 +268,8 @@ const RECREATING = new Map<string, Recorder>([
 export function recordToolSuccess(guard: Guard, tool: string, args: Fields, given: unknown) {
   const result = fieldsOf(given);
   if (!given || result.ok === false || !(guard.active || guard.isRefRec)) return;
-  const record = (guard.isRefRec ? RECREATING : STAGED).get(tool);
+  const record = guard.isRefRec
+    ? (RECREATING.get(tool) ?? (guard.editsFilms(tool) ? editedFilm : undefined))
+    : STAGED.get(tool);
   record?.(guard, { args, result, data: fieldsOf(result.data), nodeId: asText(result.node_id) });
 }

@@ -115,6 +115,8 @@ export interface Guard extends ReturnType<typeof familyOf> {
   isUpright: boolean;
   /** Whether the user wants this film made from a storyboard that lies on the canvas. */
   isGiven(table: { id: string; title: string }): boolean;
+  /** Whether a tool leaves a finished film. */
+  editsFilms(tool: string): boolean;
   /** The names in the library of story archetypes. */
   storyPrototypes(): ReadonlySet<string>;
 }
