@@ -95,6 +95,19 @@ it.each([
   expect(scheduler.snapshot().tasks.map((task) => task.name)).toEqual(["早报"]);
 });
 
+it("makes no daily task with a photo that the message has not brought; from the phone a task can be paused", async () => {
+  const args = { name: "海报", prompt: "画", use_current_attachments: true };
+  expect((await call("schedule_create", args)).error).toContain("attachment_node_ids");
+  const canvas = { call: async () => ({ ok: true, data: { id: "n", src: "https://a.example/cup.png" } }) };
+  const named = { ...args, attachment_node_ids: ["n"] };
+  expect(await call("schedule_create", named, [], "run-1", { canvas })).toMatchObject({
+    data: { attachmentCount: 1 },
+  });
+  const { tools } = createScheduleTools({ scheduler, mediaDir: () => mediaDir, userDataDir });
+  const remove = tools.find(({ name }) => name === "schedule_delete")!;
+  expect(await remove.whyAsked!({ id: "海报" }, {} as ToolContext)).toContain("schedule_toggle");
+});
+
 it("does not call a single date changed of which only the hour was said", async () => {
   const date = { mode: "once", run_at: "2099-01-01T09:00:00Z" };
   await call("schedule_create", { name: "早报", prompt: "画", ...date, time: "09:00" });

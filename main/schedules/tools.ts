@@ -79,7 +79,10 @@ const settings = {
   auto_notify_connected: { type: "boolean", desc: "结束后通过已连接的微信或 QQ 提醒" },
   attachment_urls: { type: "array", items: "string", desc: "参考图的地址或本地路径；空数组清除" },
   attachment_node_ids: { type: "array", items: "string", desc: "作为参考图的画布图片节点 id" },
-  use_current_attachments: { type: "boolean", desc: "绑定用户这次对话里带的图片" },
+  use_current_attachments: {
+    type: "boolean",
+    desc: "绑定用户这条消息里带的图片；更早发来的写进 attachment_node_ids",
+  },
   enabled: { type: "boolean", desc: "是否启用" },
 } as const;
 
@@ -307,6 +310,13 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
         const schedule = scheduleFrom(args, { mode: "daily", time: "09:00" });
         const lost = unheard(args, schedule);
         if (lost) return refusal(lost);
+        // It would be made each day without them.
+        const isNamed = args.attachment_urls?.length || args.attachment_node_ids?.length;
+        const hasOwn = context.attachments.some(({ kind }) => kind === "image");
+        if (args.use_current_attachments && !isNamed && !hasOwn)
+          return refusal(
+            "没有建任务：这条消息没有带图片。要用之前的图片，把它的 node_id 写进 attachment_node_ids",
+          );
         const input: TaskInput = {
           canvasMode: "new-project",
           maxCredits: USUAL_BUDGET,
@@ -368,13 +378,15 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
     defineTool({
       name: "schedule_delete",
       title: "删除定时任务",
-      description: "永久删除一个定时任务，无法恢复，执行前由用户确认。",
+      description:
+        "永久删除一个定时任务，无法恢复，执行前由用户在电脑上确认。用户不在电脑前时，用 schedule_toggle 暂停它。",
       args: { id },
       sideEffect: "external",
       ...questionFor((args): Record<string, string> => {
         const task = taskOf(args);
         return task ? { 任务: task.name } : {};
       }),
+      whyAsked: () => "永久删除需要你在电脑上确认。先暂停它就不会再执行，暂停不用确认（schedule_toggle）",
       run: withTask((task) => {
         const gone = scheduler.deleteTask(task.id);
         return gone.ok
