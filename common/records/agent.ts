@@ -351,4 +351,8 @@ export interface ConfirmRequest {
 }
 
 /** With a reason it is the program that refuses, and nobody was asked. */
-export type ConfirmAnswer = boolean | { approve: true; args: Fields } | { approve: false; reason: string };
+export type ConfirmAnswer =
+  | boolean
+  | { approve: true; args: Fields }
+  /** `advice`: what the model shall make of it. */
+  | { approve: false; reason: string; advice?: string };

@@ -13,6 +13,8 @@ export const wishesIn = (rules = "") => new RegExp(`^${WISHED}.*`, "m").exec(rul
 export const FILMS_FOLLOW =
   "视频节点建好后，程序会自动提交生成并拼成一部，不要自己提交，也不要让用户去点生成。";
 
+export const CHAT_LIMIT = "电脑上「定时任务 → 消息通道」里的「每条消息的积分上限」";
+
 /** Whoever is not at the window sees no canvas: what the run has really done stands behind its reply. */
 export const withRecord = (reply: string, record = "") => (record ? `${reply}\n（${record}）` : reply);
 
@@ -74,16 +76,21 @@ export async function whenCanvasAnswers(
 }
 
 const SPEECH_WAIT = 10 * 60_000;
+export const FILM_WAIT = 3 * 3_600_000;
 
-/** A speech is done some time after its order. Answers its node with the sound or the failure; undefined when it takes too long. */
+/**
+ * A speech is done some time after its order, and so is a long film. Answers its node with the file or the failure;
+ * undefined when it takes too long.
+ */
 export async function whenSpoken(
   canvas: RunCanvas,
   id: string,
   workspace: string | undefined,
   wait: (ms: number) => Promise<unknown>,
   signal: AbortSignal | undefined,
+  most = SPEECH_WAIT,
 ): Promise<NodeView | undefined> {
-  for (let left = SPEECH_WAIT; left > 0 && !signal?.aborted; left -= LOOK_AGAIN) {
+  for (let left = most; left > 0 && !signal?.aborted; left -= LOOK_AGAIN) {
     const node = nodeIn(await canvas.call("canvas_get_node", { id }, { workspace }));
     if (node?.src || node?.path || node?.status === "error") return node;
     await wait(LOOK_AGAIN);

@@ -96,11 +96,18 @@ export async function startBots(stored?: string) {
     account,
     prepareProject,
     /** A run puts a picture on the canvas of the project to which it has gone over. */
-    make(runId: string, name: string, isAgents = true, project = "海报") {
+    make(runId: string, name: string, isAgents = true, project = "海报", status = "ready") {
       const path = join(mediaDir, `${name}.png`);
       writeFileSync(path, name.repeat(9));
-      nodes.push({ id: name, path, isAgents, project });
+      nodes.push({ id: name, isAgents, project, status, ...(status === "ready" && { path }) });
       made({ runId, nodeId: name, workspace: project });
+    },
+    /** What was still being made is there. */
+    land(name: string) {
+      Object.assign(nodes.find(({ id }) => id === name)!, {
+        status: "ready",
+        path: join(mediaDir, `${name}.png`),
+      });
     },
     /** As the next start of the program finds it. */
     async restart(meanwhile = () => {}) {

@@ -13,7 +13,6 @@ export interface MadeFilesOptions {
   places(): PermittedPlaces;
 }
 
-const MAX_FILES = 6;
 /** Names the pictures that senders sent: nobody gets those back. */
 export const RECEIVED = "chat-in";
 
@@ -24,18 +23,27 @@ export function createMadeFiles({ canvas, arrived, places }: MadeFilesOptions) {
     const permitted = places();
     const files = made.map((one) => resolveNodeLocalFile(one, permitted.mediaDir));
     const isNew = (file: string) => file && !sent.has(file) && !basename(file).startsWith(RECEIVED);
-    return [...new Set(files)]
-      .filter((file) => isNew(file) && isSafeOutboundPath(file, permitted))
-      .slice(0, MAX_FILES);
+    return [...new Set(files)].filter((file) => isNew(file) && isSafeOutboundPath(file, permitted));
   }
 
   return {
     filesOf,
-    /** An ordered speech: the node with its file, or why there is none. */
-    async spoken(id: string, workspace: string, wait: (ms: number) => Promise<unknown>, signal: AbortSignal) {
-      const node = await whenSpoken(canvas, id, workspace, wait, signal);
+    /** Whether a node still waits for its film. */
+    async isAwaited(id: string, workspace: string) {
+      const node = nodeIn(await canvas.call("canvas_get_node", { id }, { workspace }));
+      return !!node && !node.src && /^(?:queued|generating)$/.test(node.status);
+    },
+    /** What was ordered and is done later: the node with its file, or why there is none. */
+    async spoken(
+      id: string,
+      workspace: string,
+      wait: (ms: number) => Promise<unknown>,
+      signal: AbortSignal,
+      most?: number,
+    ) {
+      const node = await whenSpoken(canvas, id, workspace, wait, signal, most);
       if (node?.src || node?.path) return { made: [node], error: "" };
-      const late = `还在合成，完成后会在项目「${workspace}」里`;
+      const late = `还没有做好，做好后会在项目「${workspace}」里`;
       return { made: [], error: node ? node.error || "生成失败" : late };
     },
     /**

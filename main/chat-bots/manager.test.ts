@@ -59,9 +59,41 @@ test("messages run one after the other, told apart by every digit, with their pi
     ["submit_video_node", 3, { each: true }],
   ] as const;
   const answers = asked.map(([tool, credits, more]) =>
-    confirm!({ tool, credits, ...more } as ConfirmRequest),
+    confirm!({ id: "call-1-1", tool, credits, ...more } as ConfirmRequest),
   );
   expect((await Promise.all(answers)).map((answer) => answer === true)).toEqual([true, false, false, false]);
+});
+
+test("photos that come one by one are numbered on, and known after a day of talk", async () => {
+  const { control, runTask, bindWeixin, sent } = await startBots();
+  await bindWeixin();
+  const image = PNG.toString("base64");
+  for (const more of [{ image }, { image }, ...Array(14).fill({ text: "谢谢" }), { text: "用第二张做海报" }])
+    control.botSay({ channel: "weixin", ...more });
+  await sent(17);
+  const { history } = runTask.mock.calls.at(-1)![0];
+  const titles = history!.flatMap(({ attachments }) => attachments?.map(({ title }) => title) ?? []);
+  expect(titles).toEqual(["图片1", "图片2"]);
+});
+
+test("what is written while a run works is heard before anything else is bought, by all of that step, and once", async () => {
+  const { control, runTask, bindWeixin, sent } = await startBots();
+  await bindWeixin();
+  const answers: unknown[] = [];
+  runTask.mockImplementationOnce(async (_, { confirm }) => {
+    const ask = async (id: string) =>
+      answers.push(await confirm!({ id, tool: "generate_image", credits: 1 } as ConfirmRequest));
+    await ask("call-1-1");
+    control.botSay({ channel: "weixin", text: "等一下先别做了" });
+    await expect.poll(async () => (await ask("call-2-1")) && answers.at(-1)).not.toBe(true);
+    await ask("call-2-2");
+    await ask("call-3-1");
+    return summary();
+  });
+  control.botSay({ channel: "weixin", text: "拍一条视频" });
+  await sent(2);
+  const no = { approve: false, reason: "你刚才又发来「等一下先别做了」" };
+  expect(answers.slice(-3)).toMatchObject([no, no, true]);
 });
 
 test("what a run has really done stands behind its reply; that it did nothing, only where work was asked for", async () => {
@@ -86,7 +118,7 @@ test("what a run has really done stands behind its reply; that it did nothing, o
   });
 });
 
-test("what a run has made follows its reply: at most six files, none twice, a lost one not again", async () => {
+test("what a run has made follows its reply: six files, none twice, a lost one not again, then how many wait", async () => {
   const { control, runTask, bindWeixin, sent, mediaDir } = await startBots();
   await bindWeixin();
   const paths = Array.from({ length: 9 }, (_, index) => join(mediaDir, `${index}.png`));
@@ -99,12 +131,13 @@ test("what a run has made follows its reply: at most six files, none twice, a lo
   control.fail({ path: "/ilink/bot/sendmessage", containing: "image_item", lose: "reply" });
   control.botSay({ channel: "weixin", text: "画" });
   control.botSay({ channel: "weixin", text: "/知识库 不存在的词" });
-  const seen = (await sent(10)).map(
+  const seen = (await sent(11)).map(
     ({ text, file }) => file?.bytes ?? (text!.length > 150 ? `${text!.length} 字` : text),
   );
   expect(seen).toEqual([
     ...["3800 字", "200 字", 16, expect.stringContaining("可能已经送达")],
-    ...[17, 18, 19, 20, 21, expect.stringContaining("没有和「不存在的词」有关")],
+    ...[17, 18, 19, 20, 21, "一次最多发 6 个文件，另外 2 个在项目「微信对话」里。"],
+    expect.stringContaining("没有和「不存在的词」有关"),
   ]);
   expect(runTask).toHaveBeenCalledTimes(1);
 });
@@ -130,6 +163,22 @@ test("a speech that a run has ordered follows when it is done", async () => {
   // What it schedules is to be heard of by whoever has asked for it.
   const [[, { extraSystemRules, channelContext }]] = runTask.mock.calls;
   expect(extraSystemRules).toContain(`["weixin:${channelContext!.targetKey}"]`);
+});
+
+test("a film for which the run has waited in vain follows when it is done, and one that was there does not", async () => {
+  const { control, runTask, bindWeixin, sent, make, land, whileBusy } = await startBots();
+  await bindWeixin();
+  runTask.mockImplementationOnce(async ({ runId }) => {
+    make(runId!, "clip");
+    make(runId!, "film", true, "海报", "generating");
+    // Longer than a speech may take.
+    for (let look = 0; look < 200; look += 1) whileBusy.mockImplementationOnce(() => undefined);
+    whileBusy.mockImplementationOnce(() => land("film"));
+    const toolCalls = ["clip", "film"].map((node_id) => ({ ok: true, tool: "submit_video_node", node_id }));
+    return summary({ reply: "还在生成", workspace: "海报", toolCalls: toolCalls as ToolCallRecord[] });
+  });
+  control.botSay({ channel: "weixin", text: "拍一条视频" });
+  expect(await sent(2)).toMatchObject([{ text: "还在生成" }, { file: { bytes: 36 } }]);
 });
 
 test("the next message is answered while a speech is still being made", async () => {

@@ -1,18 +1,22 @@
 import { randomBytes } from "node:crypto";
 import type {
   AgentAttachment,
+  AgentHistoryEntry,
   AgentRefusal,
   AgentRunRequest,
   AgentRunSummary,
+  ConfirmAnswer,
+  ConfirmRequest,
 } from "../../common/records/agent";
 import type { BotChannel } from "../../common/records/chat-bots";
 import { cleanText, cutTo, reasonOf } from "../../common/values";
 import type { CanvasBridge } from "../agent/canvas-bridge";
-import { NOTHING_DONE } from "../agent/run/truth";
+import { NOTHING_DONE, stepOf } from "../agent/run/truth";
 import { asksForWork, isMerePhrase } from "../agent/run/vocabulary";
 import type { AgentRunOverrides } from "../agent/runs";
 import {
   answerUnasked,
+  FILM_WAIT,
   isSignedIn,
   numberedProject,
   type PrepareProject,
@@ -45,11 +49,15 @@ export interface ChatRunOptions extends MadeFilesOptions {
 }
 
 const MAX_PICTURES = 6;
-const HISTORY_ENTRIES = 12;
+const MAX_FILES = 6;
+/** Far more than a run reads: which of it counts, it decides itself. */
+const HISTORY_ENTRIES = 200;
 /** For a platform that cannot be reached. */
 const OFFLINE_WAIT = 24 * 3_600_000;
 const LOOK_AGAIN = 30_000;
 const PROJECTS = { weixin: "微信对话", qqbot: "QQ 对话" };
+const AFTER_NEWS =
+  "这条消息随后会单独处理。它取消或改变了这一步，就不要再做，用 reply 收尾；和这一步无关，就原样再调用一次";
 const KNOWLEDGE = /^[/／]知识库\s*(.*)$/s;
 
 type Say = (text: string) => Promise<void>;
@@ -68,7 +76,9 @@ const RULES = {
 function rulesFor(channel: BotChannel, targetKey: string): string {
   const notice = `用 schedule_create 建提醒或定时任务时，结果默认只通知到电脑：要让对方在手机上收到，notify_channels 写 ["${channel}:${targetKey}"]。`;
   const media = `到时还要把做好的图片或视频发给对方，就在任务的 prompt 里写明：用 channel_send_media 发送，target_key 是 ${targetKey}。`;
-  return `${RULES[channel]}\n${notice}${channel === "weixin" ? media : ""}`;
+  // There each picture comes as a message of its own.
+  const photos = "任务要用对方之前发来的照片，就把它的 node_id 写进 attachment_node_ids。";
+  return `${RULES[channel]}\n${notice}${photos}${channel === "weixin" ? media : ""}`;
 }
 
 /** Answers the messages of approved senders: one after the other in each conversation. */
@@ -77,13 +87,15 @@ export function createChatRuns(
 ) {
   const { store, outbox, canvas, prepareProject, knowledge, log } = options;
   const orders = createOrders(options.userData, log);
-  const { filesOf, landedFor, spoken } = createMadeFiles(options);
+  const { filesOf, isAwaited, landedFor, spoken } = createMadeFiles(options);
   canvas.onMade((made) => {
     const order = orders.noteMade(made);
     // A run may have gone over to another project; should the program end now, its files are looked for there.
     if (order) keepProject(order.channel, order.targetKey, made.workspace);
   });
   const queues = new Map<string, Promise<unknown>>();
+  /** Messages whose turn has not come, with their words. */
+  const waiting = new Map<Order, string>();
   const stopped = new AbortController();
   const { wait = (ms: number) => pause(ms, stopped.signal) } = options;
 
@@ -99,8 +111,35 @@ export function createChatRuns(
     return [query ? found : all, ...lines].join("\n");
   }
 
-  async function attachmentsOf({ pictures }: InboundMessage): Promise<AgentAttachment[]> {
+  /**
+   * On the phone a message is the only way to call something off. Each is heard in the step that asks for a price next,
+   * by all that this step would buy.
+   */
+  function newsFor({ channel, targetKey, senderId }: Order) {
+    const heard = new Map<Order, string>();
+    return ({ id }: ConfirmRequest): ConfirmAnswer | undefined => {
+      const step = stepOf(id);
+      const news = [...waiting].filter(
+        ([other]) =>
+          other.channel === channel &&
+          other.targetKey === targetKey &&
+          other.senderId === senderId &&
+          (heard.get(other) ?? step) === step,
+      );
+      for (const [other] of news) heard.set(other, step);
+      const words = news.map(([, text]) => `「${text}」`).join("");
+      return words ? { approve: false, reason: `你刚才又发来${words}`, advice: AFTER_NEWS } : undefined;
+    };
+  }
+
+  /** Numbered on: each comes alone, and is later called the third. */
+  async function attachmentsOf(
+    { pictures }: InboundMessage,
+    history: AgentHistoryEntry[],
+  ): Promise<AgentAttachment[]> {
     const attachments: AgentAttachment[] = [];
+    const last = history.findLast((entry) => entry.attachments?.length)?.attachments?.at(-1);
+    const before = Number(/\d+$/.exec(last?.title ?? "")?.[0] ?? 0);
     for (const download of pictures.slice(0, MAX_PICTURES)) {
       const bytes = await download(stopped.signal).catch((error) => {
         throw new Error(`图片没有收到：${troubleOf(error)}`);
@@ -109,7 +148,7 @@ export function createChatRuns(
       if (classifyFileKind(`picture${extension}`) !== "image") throw new Error("收到的文件不是可用的图片");
       const { mediaUrl } = await options.saveMedia(bytes, RECEIVED, extension);
       const id = `file-${randomBytes(3).toString("hex")}`;
-      attachments.push({ id, kind: "image", title: `图片${attachments.length + 1}`, src: mediaUrl });
+      attachments.push({ id, kind: "image", title: `图片${before + attachments.length + 1}`, src: mediaUrl });
     }
     return attachments;
   }
@@ -149,28 +188,48 @@ export function createChatRuns(
 
   async function sendFiles({ channel, targetKey }: Order, files: string[], workspace: string, say: Say) {
     // QQ takes none.
-    for (const filePath of channel === "weixin" ? files : []) {
+    if (channel !== "weixin") return;
+    for (const filePath of files.slice(0, MAX_FILES)) {
       const delivery = await whenOnline(() => outbox.sendChannelMedia({ channel, targetKey, filePath }));
       if (!delivery.ok) await say(`有一个文件可能没有发出，它在项目「${workspace}」里：${delivery.error}`);
     }
+    const left = files.length - MAX_FILES;
+    if (left > 0) await say(`一次最多发 ${MAX_FILES} 个文件，另外 ${left} 个在项目「${workspace}」里。`);
   }
 
-  /** A run only orders its speeches; they are done some time after its reply. */
-  async function sendSpeeches(
+  const orderedBy = ({ toolCalls }: AgentRunSummary, wanted: string) => [
+    ...new Set(
+      toolCalls.flatMap(({ ok, tool, node_id, isEarlier }) =>
+        ok && tool === wanted && node_id && !isEarlier ? String(node_id) : [],
+      ),
+    ),
+  ];
+
+  /** The films for which a run has waited in vain. */
+  async function awaitedFilms(result: AgentRunSummary): Promise<string[]> {
+    const ids = orderedBy(result, "submit_video_node");
+    const waits = await Promise.all(ids.map((id) => isAwaited(id, result.workspace)));
+    return ids.filter((_, index) => waits[index]);
+  }
+
+  /** A run only orders its speeches; they are done some time after its reply, and so are long films. */
+  async function sendLater(
     order: Order,
-    { toolCalls, workspace }: AgentRunSummary,
+    result: AgentRunSummary,
+    films: string[],
     sent: Set<string>,
     say: Say,
   ) {
-    const ordered = toolCalls.filter(
-      ({ ok, tool, node_id, isEarlier }) => ok && tool === "generate_audio" && node_id && !isEarlier,
-    );
-    for (const { node_id } of order.channel === "weixin" ? ordered : []) {
-      const { made, error } = await spoken(String(node_id), workspace, wait, stopped.signal);
+    const { workspace } = result;
+    async function follow(id: string, name: string, most?: number) {
+      const { made, error } = await spoken(id, workspace, wait, stopped.signal, most);
       if (stopped.signal.aborted) return;
-      if (error) await say(`语音没有发出：${error}`);
+      if (error) await say(`${name}没有发出：${error}`);
       await sendFiles(order, filesOf(made, sent), workspace, say);
     }
+    if (order.channel !== "weixin") return;
+    for (const id of orderedBy(result, "generate_audio")) await follow(id, "语音");
+    for (const id of films) await follow(id, "视频", FILM_WAIT);
   }
 
   /** The program ended before the answer was sent. Its sender is told so once, and nothing is begun again. */
@@ -202,6 +261,7 @@ export function createChatRuns(
   async function processPeerMessage(order: Order, message: InboundMessage, say: Say) {
     const { channel } = order;
     const { senderId, targetKey, text, contextToken } = message;
+    waiting.delete(order);
     // An approval can be taken back while a message waits, or while its run works.
     const isApproved = () =>
       store.read()[channel].whitelist.includes(senderId) && store.read()[channel].enabled;
@@ -215,13 +275,14 @@ export function createChatRuns(
     if (!(await isSignedIn(owner, options.payer, stopped.signal, wait))) return say(OTHERS_BOT);
     if (owner !== store.read()[channel].owner) store.change((file) => void (file[channel].owner = owner));
 
-    const attachments = await attachmentsOf(message);
+    const history = conversationOf(store.read()[channel], targetKey)?.history ?? [];
+    const attachments = await attachmentsOf(message, history);
     const workspace = await projectOf(channel, targetKey);
     await whenCanvasAnswers(canvas, workspace, stopped.signal);
     if (stopped.signal.aborted) return;
     const { signal, mayGoOn } = watchPayer(options.payer, stopped.signal, owner);
-    const history = conversationOf(store.read()[channel], targetKey)?.history ?? [];
     const sent = new Set<string>();
+    const hearNews = newsFor(order);
     const runId = `chat-run-${Date.now().toString(36)}-${randomBytes(3).toString("hex")}`;
     const { maxCredits } = store.read().remoteControl;
     const isWanted = () => mayGoOn() && isApproved() && store.read().remoteControl.enabled;
@@ -236,7 +297,8 @@ export function createChatRuns(
           channelContext: { channel, targetKey, peerId: senderId, contextToken },
           markMediaSent: (file) => void sent.add(file),
           extraSystemRules: rulesFor(channel, targetKey),
-          confirm: async (request) => isWanted() && answerUnasked(request, options.onlyCosts),
+          confirm: async (request) =>
+            isWanted() && (hearNews(request) ?? answerUnasked(request, options.onlyCosts)),
           askQuestion: async () => NO_BUTTONS,
           signal,
         },
@@ -262,6 +324,7 @@ export function createChatRuns(
     } catch (error) {
       log(`[channel] 没能记下对话：${reasonOf(error)}`);
     }
+    const films = await awaitedFilms(result);
     // Talk needs no word of it that nothing was made.
     const isNews = record !== NOTHING_DONE || (asksForWork(text) && isMerePhrase(text, reply));
     order.answer = isNews ? withRecord(answer, record) : answer;
@@ -273,7 +336,7 @@ export function createChatRuns(
     const made = result.generatedMedia.map(({ path, url: src }) => ({ path, src }));
     await sendFiles(order, filesOf(made, sent), result.workspace, say);
     keepProject(channel, targetKey, result.workspace);
-    return () => sendSpeeches(order, result, sent, say);
+    return () => sendLater(order, result, films, sent, say);
   }
 
   /**
@@ -315,6 +378,7 @@ export function createChatRuns(
         preview: cutTo(cleanText(text), 40) || "图片",
       };
       orders.note(order);
+      waiting.set(order, cutTo(cleanText(text), 200) || "图片");
       enqueue(order, (say) => processPeerMessage(order, message, say), id);
     },
     /** A notice that found its platform offline waits as a reply does, also over the program's end. */

@@ -108,6 +108,7 @@ export function openStudio() {
     },
     video: (args: ToolArgs) => writeVideoNode(args, { canvas }),
     creditsForImage: async () => 1,
+    creditsForVideo: async () => 12,
     arrived: async () => undefined,
   } as unknown as GenerationTools;
   const requests: Asked[] = [];

@@ -2,6 +2,7 @@ import type { ConfirmAnswer } from "../../../common/records/agent";
 import { hundredths, isRecord, sum } from "../../../common/values";
 import type { ToolArgs } from "../../base/tools/record";
 import type { AgentTool, RequestedCall } from "../types";
+import { CHAT_LIMIT } from "../unattended";
 import { estimateCredits } from "./digests";
 import { pausedFor } from "./pause";
 import { generalSkillStageGuard } from "./stage-gate";
@@ -165,8 +166,9 @@ async function refuseHalfFilms(run: Run, calls: readonly PreparedCall[]) {
   const total = sum([...submits.map(({ estimate }) => estimate), ...prices].map((price) => price ?? 0));
   const left = Math.max(0, run.limit.maxCredits - run.state.toolCredits);
   if (submits.length + later.length < 2 || total <= left) return;
+  const setting = run.input.channelContext ? CHAT_LIMIT : "这个定时任务的「每次执行的积分上限」";
   for (const call of submits) {
-    call.error = `${submits.length + later.length} 段视频共需约 ${hundredths(total)} 积分，只剩 ${hundredths(left)}，不够付全部，一段都没有提交。用不到的视频节点先删掉`;
+    call.error = `${submits.length + later.length} 段视频共需约 ${hundredths(total)} 积分，只剩 ${hundredths(left)}，不够付全部，一段都没有提交。用不到的视频节点先删掉；都要的话，请用户调高${setting}`;
   }
 }
 
@@ -285,7 +287,7 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
     const answer = await pausedFor<ConfirmAnswer>(run, () => confirm(request), false);
     const edited = isRecord(answer);
     if (edited && "reason" in answer) {
-      call.error = `没有执行，也没有扣费：${answer.reason}`;
+      call.error = `没有执行，也没有扣费：${[answer.reason, answer.advice].filter(Boolean).join("。")}`;
       call.reason = answer.reason;
       continue;
     }

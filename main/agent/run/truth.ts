@@ -77,7 +77,7 @@ export function wasForbidden({ refused, state }: Run): boolean {
 }
 
 /** The step of a call: its id without the call's own number. */
-const stepOf = (id: string) => id.replace(/\d+$/, "");
+export const stepOf = (id: string) => id.replace(/\d+$/, "");
 
 type Failure = Pick<ToolCallRecord, "title" | "isUnclear" | "sideEffect"> & { reason?: string };
 
