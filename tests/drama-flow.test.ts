@@ -618,6 +618,15 @@ test.each([
   expect(studio.requests.find(isDraft)!.text).toContain("只用音乐");
 });
 
+test("from the phone a drama ends with how its film is ordered there, for how much, and where the limit is set", async () => {
+  const studio = openStudio();
+  const channelContext = { channel: "weixin", targetKey: "", peerId: "", contextToken: "" } as const;
+  const chat = { ...POXI, unattended: true, channelContext };
+  const { reply } = await studio.run({ ...chat, maxCredits: 15 });
+  expect(reply).toContain("回复「出片」就开始生成，约 24 积分。一条消息最多用 15 积分");
+  expect(reply).not.toContain("并发生成」");
+});
+
 test.each([
   ["broken JSON", '{"tool":"draft_storyboard","args":{"phase":', "没有收到可读的"],
   [

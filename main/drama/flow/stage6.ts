@@ -1,11 +1,12 @@
 import { withoutMarks } from "../../../common/film-names";
-import { asText, fieldsOf, reasonOf, recordsOf } from "../../../common/values";
+import { asText, type Fields, fieldsOf, hundredths, reasonOf, recordsOf, sum } from "../../../common/values";
+import { estimateCredits } from "../../agent/run/digests";
 import { addNote, openHostCard } from "../../agent/run/hosting";
 import { DEFAULT_CHAT_MODEL, fallbackModelFor } from "../../agent/run/model-fallback";
-import type { RunEnd } from "../../agent/run/state";
+import type { Run, RunEnd } from "../../agent/run/state";
 import { executeToolBatch } from "../../agent/run/tool-batch";
 import { replay } from "../../agent/run/tool-step";
-import { FILMS_FOLLOW } from "../../agent/unattended";
+import { CHAT_LIMIT, FILMS_FOLLOW } from "../../agent/unattended";
 import { compileAllClipsParallel, groupTitleOf, isFatalCompilerError } from "../clips/compiler";
 import { textsOf } from "../text";
 import { unfitFrames } from "./film";
@@ -16,10 +17,22 @@ import { framesBehind } from "./redrawn";
 
 const NEXT_STEP =
   "**下一步**：点击画布分组框上的 **「并发生成」**（自动抽取第 1 段原声锁定音色）即可全段出片，完成后点 **「缝合」** 输出成片。";
+/** In a chat nobody can press that. Answers how the film is made there, and for how much. */
+async function nextInChat(run: Run, nodes: readonly Fields[]): Promise<string> {
+  const tool = run.services.registry.get("submit_video_node");
+  const price = ({ node_id }: Fields) => (tool ? estimateCredits(tool, { node_id }, run.context) : null);
+  const prices = await Promise.all(nodes.map(price));
+  const total = prices.includes(null) ? 0 : hundredths(sum(prices.map(Number)));
+  const { maxCredits } = run.limit;
+  const cost = total > 0 ? `，约 ${total} 积分` : "，按视频计费";
+  const limit = total > maxCredits ? `一条消息最多用 ${maxCredits} 积分，请先调高${CHAT_LIMIT}。` : "";
+  return `**下一步**：回复「出片」就开始生成${cost}。${limit}`;
+}
+
 /** The model's own calls of the same step have the numbers before it. */
 const HOST_CALL = 100;
 
-function closingReply(production: Production, group: string, data: unknown): string {
+async function closingReply(production: Production, group: string, data: unknown): Promise<string> {
   const { run, guard, lostPictures, toldFrames } = production;
   const unfit = unfitFrames(production).filter((title) => !toldFrames.includes(title));
   const nodes = recordsOf(fieldsOf(data).nodes);
@@ -33,9 +46,10 @@ function closingReply(production: Production, group: string, data: unknown): str
   const lost = lostPictures.filter(
     (title) => !guard.state.generatedImages.some((image) => image.title === title),
   );
+  const next = run.input.channelContext ? await nextInChat(run, nodes) : NEXT_STEP;
   const notes = [
     missing.length > 0 ? "提示词都已过审并保留。排除上面的原因后点「继续」，缺少的分段会补上。" : "",
-    missing.length === 0 && !isMadeNext ? NEXT_STEP : "",
+    missing.length === 0 && !isMadeNext ? next : "",
     lost.length > 0 ? `「${lost.join("」「")}」已不在画布上，没有用进视频。` : "",
     framesBehind(production, production.changedPictures),
     unfit.length > 0
@@ -134,7 +148,7 @@ export async function runHostStage6Parallel(production: Production): Promise<Run
   const { data } = entries[0].result;
   const film = asText(fieldsOf(data).segment_group) || group;
   await noteFilmed(production, film);
-  const reply = closingReply(production, film, data);
+  const reply = await closingReply(production, film, data);
   // Half a film is no success, and can be completed from the checkpoint or by a word of the user.
   if (textsOf(fieldsOf(data).warnings).length > 0) {
     addNote(run, `还有分段没有建成，提示词已过审并缓存。用户要补上时，直接调用 ${batchCall(group)}。`);
