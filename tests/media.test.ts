@@ -115,3 +115,28 @@ test("dropped, chosen and linked files land in the project that asked for them, 
   expect(stored("乙")).toEqual([]);
   expect(await page.evaluate(() => window.canvasDemo!.getState().nodes)).toEqual([]);
 });
+
+test("a film is made from the photo whose + is pressed, however close the others lie that were dropped with it", async () => {
+  await openProject(page, "丙");
+  await page.evaluate(async () => {
+    const dataTransfer = new DataTransfer();
+    for (const name of ["1", "2", "3", "4", "5", "6"]) {
+      const photo = Object.assign(document.createElement("canvas"), { width: 1600, height: 900 });
+      const picture = await new Promise<Blob | null>((resolve) => photo.toBlob(resolve));
+      dataTransfer.items.add(new File([picture!], `${name}.png`));
+    }
+    const event = { dataTransfer, bubbles: true, cancelable: true, clientX: 500, clientY: 300 };
+    document.getElementById("canvasViewport")!.dispatchEvent(new DragEvent("drop", event));
+  });
+  await page.waitForFunction(
+    () => window.canvasDemo!.getState().nodes.filter(({ mediaWidth }) => mediaWidth).length === 6,
+  );
+  await page.evaluate(() => window.canvasDemo!.fit());
+  // A locator waits until the view rests.
+  await page.locator(".canvas-node ::-p-text(1.png)").click();
+  await page.locator(".canvas-node.is-selected .node-handle").click();
+  await page.locator('#addNodeMenu [data-node-type="video"]').click();
+  await page.waitForFunction(() => window.canvasDemo!.getState().nodes.length === 7);
+  const { nodes, edges } = await page.evaluate(() => window.canvasDemo!.getState());
+  expect(edges.map(({ from }) => nodes.find(({ id }) => id === from)?.title)).toEqual(["1.png"]);
+});

@@ -188,6 +188,31 @@ test("a long film is quoted while the slider is dragged, and the slider stays un
   expect(card().querySelector("[data-video-cost]")!.textContent).toBe("768p · 12 秒");
 });
 
+test.each<[string, Partial<CanvasNode>, boolean, string]>([
+  ["upright like it", {}, false, "9:16"],
+  ["as the user has chosen", { videoShapeChosen: true }, false, "16:9"],
+  ["as the picture that it has already", {}, true, "16:9"],
+])("a film for which an upright photo is named is %s", async (_, chosen, hasOther, ratio) => {
+  const { canvas } = await startCanvas();
+  const photo = image(canvas, "外婆");
+  Object.assign(photo, { width: 300, height: 500 });
+  const wide = image(canvas, "街");
+  Object.assign(wide, { width: 500, height: 300 });
+  const node = canvas.addNode("video", chosen)!;
+  if (hasOther) canvas.connectNodes(wide.id, node.id);
+  editor().focus();
+  type((field) => {
+    field.textContent = "@外婆";
+    getSelection()!.collapse(field.firstChild, 3);
+  });
+  await vi.waitFor(() => expect(document.querySelector("#mentionPicker [data-mention-id]")).not.toBeNull());
+  key("Enter");
+  expect([node.prompt, node.videoRatio]).toEqual([expect.stringContaining(tokenOf(photo.id)), ratio]);
+  expect(card().textContent).toContain(ratio);
+  canvas.undo();
+  expect(canvas.nodeById(node.id)!.videoRatio).toBe("16:9");
+});
+
 test("Enter takes the picture that is called as typed, not one whose name only begins so", async () => {
   const { canvas } = await startCanvas();
   const [longer, exact] = ["外婆 2024-05-01.jpg", "外婆"].map((title) => image(canvas, title));

@@ -18,7 +18,15 @@ declare module "../../core/canvas" {
 export const TYPED_MENTION = /@[^\s@<>]*$/;
 
 /** What goes with the words. */
-const TYPED = ["prompt", "previousPrompt", "references", "plevikShot"] as const;
+const TYPED = [
+  "prompt",
+  "previousPrompt",
+  "references",
+  "plevikShot",
+  "videoRatio",
+  "videoOrientation",
+  "videoShapeChosen",
+] as const;
 
 /** A workbench writes its segments' prompts anew at every change, unless it knows that the user has. */
 function setPrompt(node: CanvasNode, prompt: string) {
@@ -121,6 +129,10 @@ export function installPrompt(canvas: Canvas) {
     const before = prompt.slice(0, caret);
     const head = replacesMention ? before.replace(TYPED_MENTION, "") : before;
     beginStep(node);
+    // A photo that is named shapes the film as one that is connected does.
+    const photo = references.find(({ kind }) => kind === "image");
+    if (photo && canvas.referenceImagesFor(node).length === 0)
+      canvas.matchPortrait(canvas.nodeById(photo.id), node);
     node.references = [...node.references, ...references];
     typeInto(node, text, head.length, caret);
     const whole = head + text + prompt.slice(caret);
