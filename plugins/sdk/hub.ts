@@ -123,9 +123,14 @@ export function createHub({ meta, call, on }: Bridge) {
         call<HubResource[]>("canvas.pickAsset", { type: typesOf(wish), multiple, maxCount }),
       insertImageNode: inserting("canvas.insertImage", "image.png"),
       insertVideoNode: inserting("canvas.insertVideo", "video.mp4"),
-      /** They stand in one block, with so many side by side. */
-      async insertImagesAsGroup(wish: Placed & { sources: Source[]; label?: string; columns?: number }) {
-        const { sourceNodeId = nodeId, label = "", columns } = wish;
+      /**
+       * They stand in one block, with so many side by side. A picture that is on the canvas already is not added again,
+       * unless each shall have a card of its own.
+       */
+      async insertImagesAsGroup(
+        wish: Placed & { sources: Source[]; label?: string; columns?: number; ownCards?: boolean },
+      ) {
+        const { sourceNodeId = nodeId, label = "", columns, ownCards } = wish;
         const sources = [];
         for (const source of wish.sources) sources.push(await addressed(source));
         return call<{ ids: string[]; count: number }>("canvas.insertGroup", {
@@ -133,6 +138,7 @@ export function createHub({ meta, call, on }: Bridge) {
           sourceNodeId,
           label,
           columns,
+          ownCards,
         });
       },
       addPlaceholder: (

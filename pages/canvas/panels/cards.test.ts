@@ -3,6 +3,17 @@ import { expect, test } from "vitest";
 import { picture, startCanvas } from "../generation/canvas.fixture";
 import { createPanelCards } from "./cards";
 
+test("a picture that is on the canvas already is added again only if it shall have a card of its own", async () => {
+  const { canvas } = await startCanvas();
+  const { insertImage } = createPanelCards(canvas);
+  const source = "kelvo-media://media/frame.png";
+  const counts = [true, true, false].map((ownCards) => {
+    insertImage({ source, ownCards });
+    return canvas.state.nodes.length;
+  });
+  expect(counts).toEqual([1, 2, 2]);
+});
+
 test("a panel's picture is made anew by what was ordered for it, photo included", async () => {
   const { canvas, sent } = await startCanvas({ image: () => picture("anew.png") });
   const photo = canvas.addNode("image", {

@@ -104,7 +104,7 @@ export function createPanelCards(canvas: Canvas) {
     const source = sourceOf(payload.source);
     const src = asText(source.url);
     if (!src) return { id: "", reused: false, error: type === "video" ? "缺少视频地址" : "缺少图片地址" };
-    const known = state.nodes.find((node) => node.type === type && node.src === src);
+    const known = !payload.ownCards && state.nodes.find((node) => node.type === type && node.src === src);
     if (known) return { id: known.id, reused: true };
     const name = asText(payload.name || source.name);
     const ready = { src, status: "ready", reveal: true } as const;

@@ -87,9 +87,11 @@ export function createFrames(sdk: ToolSdk) {
       if (what !== "separate") {
         return insert(entry.hdSubs?.[what]?.url ?? "", `${name}-hd-${what}`).then(() => "已插入高清图到画布");
       }
-      const sources = await sliceGridImage(wholeOf(entry), entry.gridSetting);
+      // Stored frames go in one request, which the canvas carries out when the panel is gone, too.
+      const sources = storedCells(entry) ?? (await sliceGridImage(wholeOf(entry), entry.gridSetting));
       const { cols: columns } = entry.gridSetting;
-      const { count } = await canvas.insertImagesAsGroup({ sources, label: name, columns });
+      const wish = { sources, label: name, columns, ownCards: true };
+      const { count } = await canvas.insertImagesAsGroup(wish);
       if (count === 0) throw new Error("没有子图成功写入");
       return `已插入 ${count} 张子图到画布`;
     },
