@@ -13,6 +13,7 @@ import {
   isPlevikKeyframeStale,
   isPlevikShotStale,
   isSegment,
+  lengthOf,
   type Segment,
   workbenchOf,
 } from "./records";
@@ -36,7 +37,8 @@ function plevikDirectorMarkup(canvas: Canvas, card: CanvasNode): string {
 }
 
 function paceMarkup(canvas: Canvas, card: CanvasNode): string {
-  const span = card.plevikDialogue?.span || 8;
+  const segment = canvas.nodeById(card.plevikDialogue?.shotNodeId);
+  const span = isSegment(segment) ? lengthOf(segment) : card.plevikDialogue?.span || 8;
   const { chars, status, label } = evaluateSpeechRate(
     card.text,
     span,

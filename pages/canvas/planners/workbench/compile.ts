@@ -16,6 +16,7 @@ import {
   isOldVoice,
   kindOf,
   languageOf,
+  lengthOf,
   numberOf,
   plevikActiveSlotsForShot,
   plevikKeyframeOf,
@@ -107,7 +108,6 @@ export function syncPlevikShotDraft(canvas: Canvas, group: Workbench, given: Seg
   );
   canvas.ensureGeneration(segment);
   const { modelId, videoSeconds: seconds, videoRatio: ratio, videoTier } = segment;
-  const span = mark.span || seconds;
 
   const slots = plevikActiveSlotsForShot(canvas, group, segment);
   const { images, materials, keyframeSrcs, issue } = picturesOf(canvas, segment, slots);
@@ -118,7 +118,7 @@ export function syncPlevikShotDraft(canvas: Canvas, group: Workbench, given: Seg
     name: `动作参考 · 段 ${numberOf(segment)}`,
     src: actionClipUrl,
     kind: "video",
-    durationSec: span,
+    durationSec: mark.span || seconds,
   };
   const samples = voicesOf(canvas, group, segment);
   const voices = samples.map(({ reference }) => reference);
@@ -130,7 +130,7 @@ export function syncPlevikShotDraft(canvas: Canvas, group: Workbench, given: Seg
     compileH3Prompt({
       ...materials,
       seconds,
-      span,
+      span: lengthOf(segment),
       ratio,
       dialogue,
       people: [
@@ -152,7 +152,7 @@ export function syncPlevikShotDraft(canvas: Canvas, group: Workbench, given: Seg
     });
   const draft = draftWith(voices);
   // The first is where they come from: it is not outdated because they are there now.
-  const known = numberOf(segment) === 1 ? [] : voices;
+  const known = plevikShots(canvas, group)[0]?.id === given.id ? [] : voices;
   const inputs = computeCompileHash({
     keyframeSrcs,
     dialogue,

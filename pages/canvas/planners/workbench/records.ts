@@ -28,6 +28,10 @@ export function stretchOf({ plevikShot: { start = 0, span, end } }: Segment) {
   return { start, end: end ?? start + (span || 8) };
 }
 
+/** One that has not been given a length of its own lasts as long as in the source. */
+export const lengthOf = ({ plevikShot: { span, lockedSeconds }, videoSeconds = 8 }: Segment) =>
+  (lockedSeconds !== false && span) || videoSeconds;
+
 export function workbenchOf(canvas: Canvas, child: CanvasNode | undefined): Workbench | undefined {
   const group = canvas.nodeById(child?.parentId);
   return isWorkbench(group) ? group : undefined;

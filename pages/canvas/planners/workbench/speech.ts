@@ -18,6 +18,7 @@ import {
   audioStrategyOf,
   isSegment,
   languageOf,
+  lengthOf,
   numberOf,
   plevikShots,
   plevikSlotSrc,
@@ -52,7 +53,7 @@ export async function rewritePlevikDialogues(canvas: Canvas, group: Workbench) {
       shotRoles: segments.map((segment) => analysis?.shotRoles?.[numberOf(segment) - 1] ?? ""),
     },
     shots: segments.map((segment) => ({
-      span: segment.plevikShot.span,
+      span: lengthOf(segment),
       text: canvas.plevikDialogueOf(segment),
     })),
     slots: plevikSlots(canvas, group).map((slot) => ({

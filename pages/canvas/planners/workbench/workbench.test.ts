@@ -185,6 +185,26 @@ test("the first segment has the voices that were cut from it when it is made ane
   );
   expect(heard).toEqual([1, 1]);
   expect(bench().shots.map(({ prompt = "" }) => prompt.split("@音1,").length)).toEqual([2, 2]);
+
+  // Without it the next one is the first.
+  canvas.state.selected = new Set([bench().shots[0].id]);
+  canvas.deleteSelected();
+  const [voiced] = hashes();
+  bench().group.plevik.voiceNodeIds = [];
+  expect(hashes()).toEqual([voiced]);
+});
+
+test("a segment with a length of its own is planned for that", async () => {
+  const { canvas, bench, press, told } = await startWorkbench();
+  await press("[data-plevik-density]");
+  await press("[data-plevik-synthesize]");
+  await told("已合成 2 段");
+  const [segment] = bench().shots;
+  segment.videoSeconds = 4;
+  segment.plevikShot.lockedSeconds = false;
+  canvas.hooks.changed.run(canvas.state);
+  expect(canvas.nodeElement(segment.plevikShot.dialogueNodeId!)!.textContent).toContain("4s ·");
+  expect(segment.prompt!.match(/At 00:[\d.]+/g)).toEqual(["At 00:01.333", "At 00:02.667"]);
 });
 
 test("whoever takes a person's place speaks in a voice of their own, which the first segment gives", async () => {
