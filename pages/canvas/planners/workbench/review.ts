@@ -61,13 +61,17 @@ export function askForKeyframes(
   { skip }: { skip(): void },
 ) {
   const shots = segments.map(numberOf).join("、");
-  const counts = segments.map((segment) => plevikActiveSlotsForShot(canvas, group, segment).length);
+  const most = Math.max(
+    ...segments.map((segment) => plevikActiveSlotsForShot(canvas, group, segment).length),
+  );
   openDialog(canvas, {
     title: `段 ${shots} 还未合成关键帧`,
     icon: "image",
     wide: true,
     body: paragraph(
-      `当前段已有 ${Math.max(...counts)} 个替换资产，直接把原帧和替换图一起送给视频模型容易出现人物/背景走样。建议先合成干净关键帧核对构图再出片。`,
+      most > 0
+        ? `当前段已有 ${most} 个替换资产，直接把原帧和替换图一起送给视频模型容易出现人物/背景走样。建议先合成干净关键帧核对构图再出片。`
+        : "关键帧里还是之前换上的素材，直接出片会从它开场。建议先按现在的素材重新合成，核对后再出片。",
     ),
     actions: [
       CANCEL,
@@ -94,8 +98,7 @@ export function openPlevikReview(canvas: Canvas, group: CanvasNode, shots: Canva
   if (!isWorkbench(group)) return review();
   const outdated = shots
     .filter(isSegment)
-    .filter((segment) => stateOf(segment) && !accepted.has(stateOf(segment)))
-    .filter((segment) => plevikActiveSlotsForShot(canvas, group, segment).length > 0);
+    .filter((segment) => stateOf(segment) && !accepted.has(stateOf(segment)));
   if (outdated.length === 0) return review();
   askForKeyframes(canvas, group, outdated, {
     skip() {

@@ -56,9 +56,8 @@ export function runPlevikShot(canvas: Canvas, segment: Segment) {
   if (!group || refusesAsBusy(canvas, group)) return;
   if (isShotRunning(canvas, segment)) return canvas.toast("这一段已在队列中");
   const isPlain = plevikActiveSlotsForShot(canvas, group, segment).length === 0 || group.plevik.skippedSynth;
-  const skip = () => showReview(canvas, group, [segment]);
-  if (isPlain || hasFreshKeyframe(canvas, segment)) skip();
-  else askForKeyframes(canvas, group, [segment], { skip });
+  if (isPlain || hasFreshKeyframe(canvas, segment)) openPlevikReview(canvas, group, [segment]);
+  else askForKeyframes(canvas, group, [segment], { skip: () => showReview(canvas, group, [segment]) });
 }
 
 /** Each role with what it says in the segment, so that its voice can be found. */

@@ -429,6 +429,20 @@ describe("the review", () => {
     );
   });
 
+  test("a keyframe that still shows who has been taken out again is told of before it is filmed", async () => {
+    const { canvas, bench, fill, press, told, modalRoot } = await startWorkbench();
+    fill(0, "她.png");
+    await press("[data-plevik-synthesize]");
+    await told("已合成 2 段");
+    const [slot] = bench().slots;
+    canvas.nodeById(slot.id)!.members = [];
+    canvas.hooks.changed.run(canvas.state);
+    await press("[data-plevik-run-one]");
+    expect(modalRoot.textContent).toContain("关键帧里还是之前换上的素材");
+    await press("[data-dialog-action='1']");
+    expect(modalRoot.textContent).toContain("待优化");
+  });
+
   test("whoever has replaced the product learns which lines still sell the old one", async () => {
     const planning = await startPlanning();
     const text = "这瓶精华抹两滴就顺滑了。";
