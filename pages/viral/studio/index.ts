@@ -7,6 +7,7 @@ import { createJobs } from "./jobs";
 import { createMaterials } from "./materials";
 import { createOrders } from "./orders";
 import {
+  adaptedOf,
   buildCopyTextFromShots,
   productOf,
   type SegmentData,
@@ -182,7 +183,7 @@ export function createStudioTab(workshop: Workshop) {
       publish(id) {
         const job = jobs.list().find((one) => one.id === id);
         const { data } = desk.segmentOf(job?.segmentId) ?? state.current;
-        return job && openPublishWithJob(workshop, job, job.publishCopy ?? data.adapted?.publishCopy);
+        return job && openPublishWithJob(workshop, job, job.publishCopy ?? adaptedOf(data)?.publishCopy);
       },
     },
   };

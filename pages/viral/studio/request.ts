@@ -5,7 +5,7 @@ import { workshopClipSeconds } from "../../../common/planning/replicate/timing";
 import { productPrompt } from "../../../common/planning/workshop/product-prompt";
 import { type ReferenceRole, STUDIO_WORDING } from "../../../common/planning/workshop/wordings";
 import { LOOK_FIELDS } from "../../../common/records/viral";
-import type { MediaRecord, Segment, SegmentData } from "./segment";
+import { adaptedOf, type MediaRecord, type Segment, type SegmentData } from "./segment";
 
 /** Exactly what would be sent for a segment, worked out from its data alone. */
 
@@ -175,7 +175,7 @@ export function compiledPrompt(data: SegmentData): string {
   if (data.shots.length === 0) return "";
   const { seconds, ratio, references } = submissionOf(data);
   return productPrompt(
-    { ...data.adapted, shots: data.shots, productName: data.productName, seconds, ratio, references },
+    { ...adaptedOf(data), shots: data.shots, productName: data.productName, seconds, ratio, references },
     STUDIO_WORDING,
   );
 }

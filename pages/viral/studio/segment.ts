@@ -153,6 +153,10 @@ export function isOtherProduct(one: string, other: string): boolean {
   return hasPhotos && !photos.some((src: string) => otherPhotos.includes(src));
 }
 
+/** What a model has written beside the shots, which no field shows; nothing about another product than this one. */
+export const adaptedOf = (data: SegmentData) =>
+  isOtherProduct(data.adaptedFor, productOf(data)) ? null : data.adapted;
+
 /** Such a segment would advertise something else; says whose lines it has, empty when the user has written any of them. */
 export function foreignLines(data: SegmentData): "" | "模板的台词" | "改商品资料之前的台词" {
   const told = (field: "spoken" | "visual") => data.shots.filter((shot) => shot[field]?.trim());

@@ -154,6 +154,23 @@ test("a clip that failed is ordered again with what its film has been given sinc
   expect(said.at(-1)).toContain("请先优化");
 });
 
+test("an advert whose product was exchanged by hand neither shows nor publishes the old one", async () => {
+  const { applyTemplate, fields, press, viralStudio, mirabo } = start();
+  await applyTemplate({ ...TEMPLATE, durationSec: 8, shots: TEMPLATE.shots.slice(0, 1) }, "");
+  fields.productName("保温杯", 0);
+  const publishCopy = { title: "冬天通勤必备保温杯", caption: "", hashtags: ["#保温杯"] };
+  const look = { environment: "长椅上放着保温杯", character: "手握保温杯的上班族", title: "保温杯" };
+  viralStudio.adaptPrompt.mockResolvedValueOnce(ok({ ...part("保温杯好"), ...look, publishCopy }));
+  await press("adapt");
+  expect(storedDraft().data.videoPrompt).toContain(look.environment);
+  fields.productName("折叠雨伞", 0);
+  fields.shotVisual("撑开伞", 0);
+  fields.shotSpoken("折叠雨伞好", 0);
+  await press("optimize", "quote", "confirm");
+  expect(mirabo.video.mock.calls[0][0].prompt).not.toContain("保温杯");
+  expect(jobs()).toMatchObject([{ title: "折叠雨伞", publishCopy: null }]);
+});
+
 test("a daily task is about the whole film, not about the segment that is being edited", async () => {
   const openTaskModal = vi.fn();
   vi.stubGlobal("kelvoSchedulesPage", { openTaskModal });

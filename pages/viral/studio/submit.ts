@@ -6,7 +6,7 @@ import type { Desk } from "./desk";
 import type { Jobs, VideoJob } from "./jobs";
 import { clientOf } from "./ledger";
 import { isOptimised, isSubmitted, submissionOf, type VideoSubmission } from "./request";
-import { newId, placeOf, type Segment } from "./segment";
+import { adaptedOf, newId, placeOf, type Segment } from "./segment";
 
 const TRANSFER_MAX_CHARS = 2048;
 
@@ -90,7 +90,7 @@ export function createSubmission({ shell, bridge, toast, warn, fail }: Workshop,
   async function submit() {
     const { current } = state;
     const request = submissionOf(current.data);
-    const { adapted, productName } = current.data;
+    const [adapted, { productName }] = [adaptedOf(current.data), current.data];
     const job: VideoJob = {
       id: newId("viral-job"),
       taskId: "",

@@ -2,7 +2,7 @@ import { html, icon, served } from "../../../html";
 import { badge, button, removeButton, switches } from "../../controls";
 import type { ReviewState } from "../desk";
 import type { VideoJob } from "../jobs";
-import { placeOf, type Segment } from "../segment";
+import { adaptedOf, placeOf, type Segment } from "../segment";
 import { generateStage } from "./generate";
 import { productStage } from "./product";
 import { scriptStage } from "./script";
@@ -21,8 +21,9 @@ const JOB_STATES: Record<string, [string, string?]> = {
   failed: ["失败", "danger"],
 };
 
-function titleOf({ data: { adapted, template, productName } }: Segment): string {
-  return adapted?.title || template?.titleZh || template?.title || productName || "自由创作的一段";
+function titleOf({ data }: Segment): string {
+  const { template, productName } = data;
+  return adaptedOf(data)?.title || template?.titleZh || template?.title || productName || "自由创作的一段";
 }
 
 function groupMarkup({ desk }: StudioView) {
