@@ -129,6 +129,8 @@ export interface AdaptedPart {
 export interface Adapted extends ClipLook, AdaptedPart {
   title: string;
   publishCopy: PublishCopy | null;
+  /** Who speaks beside the presenter. */
+  speakers?: string[];
   model: string;
   /** One for each of the request's. */
   following?: AdaptedPart[];

@@ -1,4 +1,4 @@
-import { entryOf, inCamelCase, numberIn, objectWithList, textIn } from "../../common/lenient-json";
+import { entryOf, inCamelCase, namesIn, numberIn, objectWithList, textIn } from "../../common/lenient-json";
 import { fitShotsToDuration, workshopClipSeconds } from "../../common/planning/replicate/timing";
 import { compileH3Prompt } from "../../common/planning/workshop/product-prompt";
 import { promptFormatIssue } from "../../common/prompts/prompt-format";
@@ -88,7 +88,7 @@ export async function adaptPromptWithAi(
   const maxTokens = 2000 + 2000 * parts.length;
   const refImages = pictures.map(({ kind }) => ({ kind }));
 
-  function partOf(given: Fields, seconds: number, look: ClipLook): AdaptedPart {
+  function partOf(given: Fields, seconds: number, look: ClipLook & { speakers: string[] }): AdaptedPart {
     const shots = fitShotsToDuration(normalizeShots(listOf(given.shots).map(asShot)), seconds);
     const prompt = trimmedText(given.h3VideoPrompt);
     const isUsable = shots.length > 0 || !promptFormatIssue(prompt);
@@ -107,7 +107,7 @@ export async function adaptPromptWithAi(
     const told = fieldsOf(
       inCamelCase(objectWithList(reply.content, parts.length > 1 ? "segments" : "shots")),
     );
-    const look = lookOf(told);
+    const look = { ...lookOf(told), speakers: namesIn(told.speakers) };
     const answers = parts.length > 1 ? listOf(told.segments) : [told];
     // A part too many would be the script's end.
     need(answers.length === parts.length, UNUSABLE, "ADAPT_UNUSABLE");

@@ -247,8 +247,14 @@ it.each([
   ["旁白：三年后", "画外音以自然口语节奏念：“三年后”，画面里的人不开口"],
   ["价格：九十九", "<Subject 1>以自然口语节奏说：“价格：九十九”"],
   ["之前：暗沉！\n之后：发光！", "<Subject 1>以自然口语节奏说：“之前：暗沉！ 之后：发光！”"],
+  [
+    "同事：行，我也买一个。主播：这还差不多。",
+    "同事以自然口语节奏说：“行，我也买一个。”；<Subject 1>以自然口语节奏说：“这还差不多。”",
+  ],
   ["无台词", "人物表情与手部操作保持自然呼吸感"],
 ])("in a product's film %j is said by whom it belongs to", (spoken, said) => {
   const refImages = [{ kind: "character" as const, name: "小美" }];
-  expect(compileH3Prompt({ shots: [{ visual: "杯子", spoken }], refImages })).toContain(said);
+  expect(compileH3Prompt({ shots: [{ visual: "杯子", spoken }], refImages, speakers: ["同事"] })).toContain(
+    said,
+  );
 });

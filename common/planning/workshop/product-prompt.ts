@@ -16,6 +16,8 @@ export interface ProductFilm extends Partial<ClipLook> {
   seconds: number;
   ratio: string;
   productName?: string;
+  /** Who speaks beside the presenter. */
+  speakers?: string[];
   /** Each kind in the order in which it is sent. */
   references: { role: ReferenceRole; name: string }[];
 }
@@ -44,14 +46,14 @@ function subjectsOf(references: ProductFilm["references"]) {
 /** As the model that writes the script is told of them, when their picture has no name. */
 const PRESENTER = "主播";
 
-/** Who says what in a film with one presenter. */
-function speechOf({ references }: ProductFilm, tags: (role: ReferenceRole) => string[]) {
+/** Who says what. Whom nobody has named as a speaker is a part of the presenter's line. */
+function speechOf({ references, speakers = [] }: ProductFilm, tags: (role: ReferenceRole) => string[]) {
   const presenters = [
     ...references.flatMap(({ role, name }) => (role === "character" ? name : [])),
     PRESENTER,
   ];
   // 之前：暗沉！ and 之后：发光！ are both hers.
-  const read = lineReader(presenters, {});
+  const read = lineReader([...presenters, ...speakers], {});
   const voice = tags("voice").length > 0 ? `沿用 ${tags("voice")[0]} 音色` : "";
   const said = ({ speaker = PRESENTER, isOff, text }: Turn) => {
     const line = `“${cleanText(withinQuotes(text))}”`;
@@ -160,6 +162,7 @@ export interface CompileRequest extends Partial<ClipLook> {
   seconds?: number | string;
   durationSec?: number;
   productName?: string;
+  speakers?: string[];
   /** A mere address is a picture of the product. */
   refImages?: (string | { kind?: PictureRole; name?: string })[];
   /** For a request that does not list its pictures. */

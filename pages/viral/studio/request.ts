@@ -175,7 +175,16 @@ export function compiledPrompt(data: SegmentData): string {
   if (data.shots.length === 0) return "";
   const { seconds, ratio, references } = submissionOf(data);
   return productPrompt(
-    { ...adaptedOf(data), shots: data.shots, productName: data.productName, seconds, ratio, references },
+    {
+      ...adaptedOf(data),
+      // Whoever rewrites the lines for another product keeps their speakers.
+      speakers: data.adapted?.speakers,
+      shots: data.shots,
+      productName: data.productName,
+      seconds,
+      ratio,
+      references,
+    },
     STUDIO_WORDING,
   );
 }
