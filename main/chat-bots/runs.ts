@@ -378,7 +378,8 @@ export function createChatRuns(
         preview: cutTo(cleanText(text), 40) || "图片",
       };
       orders.note(order);
-      waiting.set(order, cutTo(cleanText(text), 200) || "图片");
+      // What the program answers by itself changes no work.
+      if (!KNOWLEDGE.test(text)) waiting.set(order, cutTo(cleanText(text), 200) || "图片");
       enqueue(order, (say) => processPeerMessage(order, message, say), id);
     },
     /** A notice that found its platform offline waits as a reply does, also over the program's end. */

@@ -31,7 +31,9 @@ export function agentStep(asked: Asked): Answer {
   // What is attached is listed below the wish.
   const [wish, attached = ""] = withoutPanels((again ?? turns[start])?.text ?? "").split("\n\n附件：\n");
   const after = turns.slice(start + 1);
-  const done = after.flatMap((turn) => readResult(turn.text) ?? []);
+  // What was written meanwhile and calls nothing off leaves the step as it was.
+  const isOpen = ({ error }: Done) => WROTE.test(error) && !CALLS_OFF.test(error);
+  const done = after.flatMap((turn) => readResult(turn.text) ?? []).filter((result) => !isOpen(result));
   const offered = (tool: string) => new RegExp(`\\b${tool}\\b`).test(system);
 
   // Whoever writes a call into the message wants exactly that one.
@@ -303,10 +305,15 @@ function readResult(text: string): Done | null {
   return { tool, ok, open, error, nodeId: json.match(/"node_id":\s*"([^"]+)"/)?.[1] ?? "" };
 }
 
+/** From the phone, while the run worked. */
+const WROTE = /刚才又发来「/;
+const CALLS_OFF = /刚才又发来「[^」]*(?:别|不要|不用|取消|算了|停)/;
+
 function report(wish: string, done: Done[], asked: Asked): string {
   const failed = done.find((result) => !result.ok);
   if (failed?.error === "user_rejected")
     return "好的，这一步没有做，也没有扣费。改好想法以后告诉我，我再请你确认。";
+  if (failed && CALLS_OFF.test(failed.error)) return "好的，先不做了。";
   if (failed)
     return `这一步没有成功：${failed.error || "工具没有给出原因"}。我先停在这里，调整后可以让我再试一次。`;
   const made = done.filter((result) => result.tool !== "canvas_list_nodes");

@@ -159,6 +159,20 @@ test("a picture drawn here is recognised again", async () => {
 });
 
 test.each([
+  ["在吗", { tool: "generate_image" }],
+  ["先别做了", { reply: "好的，先不做了。" }],
+])("what comes from the phone meanwhile ends the work only when it calls it off: %s", async (news, next) => {
+  const error = `没有执行，也没有扣费：你刚才又发来「${news}」。它取消了这一步，就不要再做`;
+  const results = [
+    '[tool:canvas_list_nodes] {"ok":true,"data":{"nodes":[]}}',
+    `[tool:generate_image] ${JSON.stringify({ ok: false, error })}`,
+  ];
+  const system =
+    'Answer one JSON object: {"tool", "args"} or {"reply"}. Tools: canvas_list_nodes, generate_image';
+  expect(JSON.parse(await ask(system, "画一只猫", ...results))).toMatchObject(next);
+});
+
+test.each([
   ["整理一下画布", "canvas_graph_op", { action: "tidy" }],
   ["把这只猫的背景换成雪山", "generate_image", { reference_node_ids: ["n2"] }],
   ["让它动起来", "generate_video", { reference_node_ids: ["n2"] }],
