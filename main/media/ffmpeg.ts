@@ -2,7 +2,7 @@ import { availableParallelism } from "node:os";
 import { asText, at, type Fields } from "../../common/values";
 import { runProgram } from "../base/run-program";
 import { MediaError } from "./errors";
-import { type Colours, coloursOf } from "./film-colours";
+import { type Colours, coloursOf, isHdr } from "./film-colours";
 
 export interface FfmpegPaths {
   /** Empty when there is none. */
@@ -184,6 +184,17 @@ export function createFfmpeg({ ffmpegPath, ffprobePath }: FfmpegPaths) {
     });
   }
 
+  let tones: Promise<boolean> | undefined;
+  /** Not every ffmpeg has the filter. */
+  const canMapTones = () =>
+    (tones ??= run(ffmpegPath(), ["-v", "error", "-h", "filter=zscale"], {
+      timeout: PROBE_MS,
+      background: false,
+    }).then(
+      (said) => said.includes("Filter zscale"),
+      () => false,
+    ));
+
   async function inspect(file: string): Promise<Film> {
     const entries =
       "format=duration,format_name:stream=codec_type,codec_name,width,height,color_space,color_primaries,color_transfer,pix_fmt,sample_aspect_ratio,avg_frame_rate,r_frame_rate,nb_frames,extradata_hash,start_time,duration:stream_disposition=attached_pic:stream_tags=rotate:stream_side_data=rotation";
@@ -216,7 +227,7 @@ export function createFfmpeg({ ffmpegPath, ffprobePath }: FfmpegPaths) {
       frames: Number(picture?.nb_frames) || 0,
       encoding: turned ? "" : encodingOf(picture ?? {}),
       codec: (picture ?? sound)?.codec_name ?? "",
-      colours: coloursOf(picture ?? {}),
+      colours: coloursOf(picture ?? {}, isHdr(picture ?? {}) && (await canMapTones())),
       format: String(format?.format_name).split(",")[0],
     };
   }

@@ -15,7 +15,26 @@ export const standardOf = (lines: number) => (lines >= 720 ? "bt709" : "smpte170
 export const nameColours = (standard: string) =>
   `setparams=colorspace=${standard}:color_primaries=${standard}:color_trc=${standard}`;
 
-export function coloursOf(stream: Fields): Colours {
+/** Phones film so as they are bought. Shown as they are, these are pale. */
+export const isHdr = ({ color_transfer }: Fields) =>
+  /^(?:arib-std-b67|smpte2084)$/.test(asText(color_transfer));
+
+/** Named whole: ffmpeg would wait for ever where one name is missing. */
+const fromHdr = (transfer: string) =>
+  [
+    `setparams=colorspace=bt2020nc:color_primaries=bt2020:color_trc=${transfer}`,
+    "zscale=t=linear:npl=203",
+    "format=gbrpf32le",
+    "zscale=p=bt709",
+    // Only what is brighter than paper is darkened.
+    "tonemap=mobius:param=0.6:desat=0",
+    "zscale=t=bt709:m=bt709:r=tv",
+    "format=yuv420p",
+  ].join();
+
+export function coloursOf(stream: Fields, canMapTones = false): Colours {
+  if (canMapTones && isHdr(stream))
+    return { standard: "bt709", filter: fromHdr(asText(stream.color_transfer)) };
   const names = [stream.color_space, stream.color_primaries, stream.color_transfer].map(asText);
   if (names.every((name) => name && name !== "unknown"))
     return { standard: [...new Set(names)].join(" "), filter: "null" };

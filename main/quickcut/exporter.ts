@@ -12,6 +12,7 @@ import { MediaError, noFfmpeg } from "../media/errors";
 import { type Ffmpeg, from } from "../media/ffmpeg";
 import { pickFont } from "../media/font";
 import type { Materials } from "../media/material";
+import { textPicture } from "../media/text-picture";
 import { pickEncoder } from "./encoders";
 import {
   BACKGROUND,
@@ -108,7 +109,9 @@ export function createTimelineExporter({ folder, materials, ffmpeg, pictures, lo
     const first = cut.video[0] && sourceOf(cut.video[0]);
     const size = outputSizeOf(cut.ratio, first && { w: first.width, h: first.height });
     const { graph, captions, picture, sound } = buildFilter(cut, size, sourceOf, pickFont());
-    for (const { file, text } of captions) await writeFile(join(cwd, file), text);
+    for (const { file, content } of captions) {
+      await writeFile(join(cwd, file), typeof content === "string" ? content : await textPicture(content));
+    }
     await writeFile(join(cwd, "filter.txt"), graph);
 
     chosen ??= pickEncoder(ffmpeg).then((one) => {

@@ -1,9 +1,11 @@
 // A timeline as ffmpeg's filter graph.
+import { captionLines } from "../../common/quickcut/caption-lines";
 import { CAPTION, type Clip, captionSize, FPS, normalizeClip, ratioOf } from "../../common/quickcut/clips";
 import { byStart, clipLength, MIN_LEN, type Ratio, rawClips } from "../../common/quickcut/timeline";
 import { fieldsOf, tenths } from "../../common/values";
 import { standardOf } from "../media/film-colours";
 import { fontOption } from "../media/font";
+import { hasEmoji, type Words } from "../media/text-picture";
 
 export const BACKGROUND = "0x0d0f12";
 const HALF_FRAME = 0.5 / FPS;
@@ -107,20 +109,49 @@ function pictureChains(cut: Cut, size: Ratio, lookOf: (clip: Clip) => Look): [st
 /** The words stay in a file of the work folder, where their signs are no orders. */
 interface Drawing {
   file: string;
-  text: string;
+  content: string | Words;
+  /** Reads the file, which is a picture then. */
+  source?: string;
   filter: string;
+}
+
+const whenShown = (clip: Clip) => `enable='between(t,${time(clip.start)},${time(endOf(clip))})'`;
+
+/** ffmpeg draws with one font, which has no coloured signs. */
+function picturedCaption(clip: Clip, index: number, film: Ratio): Drawing {
+  const size = captionSize(clip.fontSize, film.h);
+  const border = clip.bg ? Math.round(size * CAPTION.border) : 0;
+  const y = {
+    top: `H*${CAPTION.top}-${border}`,
+    center: "(H-h)/2",
+    bottom: `H*${CAPTION.bottom}-h+${border}`,
+  }[clip.align];
+  const file = `text-${index}.png`;
+  const content = {
+    text: captionLines(clip, film).join("\n"),
+    size,
+    lineHeight: size * (1 + CAPTION.lineSpacing),
+    color: clip.color,
+    border,
+    ground: clip.bg ? CAPTION.boxOpacity : 0,
+  };
+  const source = `movie=${file},scale=out_color_matrix=${standardOf(film.h)},format=yuva420p`;
+  return { file, content, source, filter: `overlay=x=(W-w)/2:y=${y}:${whenShown(clip)}` };
 }
 
 /**
  * ffmpeg sets lines flush left, so each is drawn by itself, and a box with all of them unseen. As ffmpeg measures only
  * the signs that it is given, a line brings those of the whole caption along, far below the picture: so all are equally high.
  */
-function caption(clip: Clip, index: number, height: number, font?: string): Drawing[] {
+function caption(clip: Clip, index: number, film: Ratio, font?: string): Drawing[] {
+  if (hasEmoji(clip.text)) return [picturedCaption(clip, index, film)];
+  const { h: height } = film;
   const size = Math.max(10, Math.round(captionSize(clip.fontSize, height)));
   const spacing = Math.round(size * CAPTION.lineSpacing);
   const color = clip.color.slice(1).toUpperCase();
   const box = `box=1:boxcolor=black@${CAPTION.boxOpacity}:boxborderw=${Math.round(size * CAPTION.border)}`;
-  const lines = clip.text.split(/\r\n?|\n/);
+  const lines = captionLines(clip, film);
+  const text = lines.join("\n");
   const whole = lines.length > 1 ? `(${lines.length}*lh+${(lines.length - 1) * spacing})` : "text_h";
   const y = { top: `h*${CAPTION.top}`, center: `(h-${whole})/2`, bottom: `h*${CAPTION.bottom}-${whole}` }[
     clip.align
@@ -133,15 +164,15 @@ function caption(clip: Clip, index: number, height: number, font?: string): Draw
       font && fontOption(font),
       `fontsize=${size}:line_spacing=${gap}:x=(w-text_w)/2:y=${y}${down}`,
       own,
-      `enable='between(t,${time(clip.start)},${time(endOf(clip))})'`,
+      whenShown(clip),
     ];
-    return { file, text, filter: `drawtext=${options.filter(Boolean).join(":")}` };
+    return { file, content: text, filter: `drawtext=${options.filter(Boolean).join(":")}` };
   }
 
   const ink = `fontcolor=0x${color}`;
-  if (lines.length === 1) return [draw(`${index}`, clip.text, clip.bg ? `${ink}:${box}` : ink)];
-  const signs = [...new Set(clip.text)].filter((sign) => sign.trim());
-  const ground = clip.bg ? [draw(`${index}`, clip.text, `${ink}@0:${box}`)] : [];
+  if (lines.length === 1) return [draw(`${index}`, text, clip.bg ? `${ink}:${box}` : ink)];
+  const signs = [...new Set(text)].filter((sign) => sign.trim());
+  const ground = clip.bg ? [draw(`${index}`, text, `${ink}@0:${box}`)] : [];
   const drawn = lines.map((line, at) =>
     draw(`${index}-${at}`, [line, ...signs].join("\n"), ink, {
       gap: 10 * height,
@@ -164,9 +195,10 @@ export function buildFilter(cut: Cut, size: Ratio, lookOf: (clip: Clip) => Look,
     statements.push(`[${index + 1}:a]${filters}${sounds.at(-1)}`);
   }
 
-  const captions = cut.text.flatMap((clip, index) => caption(clip, index, size.h, font));
-  for (const [index, { filter }] of captions.entries()) {
-    statements.push(`${picture}${filter}[vt${index}]`);
+  const captions = cut.text.flatMap((clip, index) => caption(clip, index, size, font));
+  for (const [index, { source, filter }] of captions.entries()) {
+    if (source) statements.push(`${source}[words${index}]`);
+    statements.push(`${picture}${source ? `[words${index}]` : ""}${filter}[vt${index}]`);
     picture = `[vt${index}]`;
   }
 

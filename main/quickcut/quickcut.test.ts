@@ -172,6 +172,23 @@ describe("an export", () => {
     expect(await inkOf("%{frame_num} 50%")).toBeGreaterThan(5 * (await inkOf("0")));
   });
 
+  test("shows a long sentence whole, and signs that the font lacks as what they are", async () => {
+    colourFilm(file("tall.mp4"), "blue", 0.1, { size: "180x320" });
+    const frameOf = async (text: string) => {
+      const caption = { kind: "text", text, start: 0, in: 0, out: 0.1, fontSize: 52 };
+      const film = file((await exportTimeline(cut([clip("tall.mp4", 0, 0.1)], [caption]))).mediaUrl);
+      return ffmpeg("-i", film, "-frames:v", "1", "-pix_fmt", "gray", "-f", "rawvideo", "-");
+    };
+    const [sentence, plane, anchor] = [
+      await frameOf("今年的第一锅茶，北门桥头第二家，来喝一碗吧"),
+      await frameOf("✈"),
+      await frameOf("⚓"),
+    ];
+    const sides = sentence.filter((value, at) => value > 100 && (at % 180 < 5 || at % 180 > 174));
+    expect([sides.length, sentence.some((value) => value > 100)]).toEqual([0, true]);
+    expect(plane.equals(anchor)).toBe(false);
+  });
+
   test("centres each line of a caption over one box", async () => {
     const [width, height] = [640, 360];
     colourFilm(file("bright.mp4"), "lime", 0.1, { size: `${width}x${height}` });

@@ -92,6 +92,21 @@ test("a film keeps its look at another size, and beside others", async () => {
   expect(otherThanRed(seen)).toEqual([]);
 });
 
+test("what a phone films in HDR is not pale in a film or still made of it", async () => {
+  await film("usual.mp4", "320x180", "bt709", "bt709");
+  const light = "zscale=t=linear:npl=203,format=gbrpf32le,zscale=p=bt2020:t=arib-std-b67:m=bt2020nc:npl=203";
+  const names = ["-color_primaries", "bt2020", "-color_trc", "arib-std-b67", "-colorspace", "bt2020nc"];
+  const how = ["-i", join(mediaDir, "usual.mp4"), "-vf", `${light},format=yuv420p10le`, ...names];
+  await ffmpeg.convert([...how, join(mediaDir, "phone.mp4")], { quick: true });
+  const url = at("phone.mp4");
+  const clip = { id: "a", kind: "video", src: url, start: 0, in: 0, out: 0.4 };
+  const seen = {
+    frame: await colourOf((await tools.extractFrame({ url })).filePath),
+    exported: await played(await exportTimeline({ tracks: [{ id: "v1", clips: [clip] }] })),
+  };
+  expect(otherThanRed(seen)).toEqual([]);
+});
+
 test("grey stays grey in stronger colours", async () => {
   await film("grey.mp4", "64x64", "bt601", "unknown", "gray");
   const [red, green, blue] = await played(await tools.colorAdjust({ url: at("grey.mp4"), saturation: 0.6 }));

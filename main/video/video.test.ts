@@ -543,6 +543,16 @@ describe("an edited film", () => {
     expect(readdirSync(workDir)).toEqual([]);
   });
 
+  it("is marked with signs that its font lacks", async () => {
+    const mark = async (text: string) => {
+      const { filePath } = await tools.watermark({ url: at("lime.mov"), text, position: "center", size: 60 });
+      const picture = join(root, `${text}.png`);
+      await run("-i", filePath, "-frames:v", "1", picture);
+      return sharp(picture).raw().toBuffer();
+    };
+    expect((await mark("✈")).equals(await mark("⚓"))).toBe(false);
+  });
+
   it("is cut as it is seen, not as it is stored", async () => {
     await run(
       "-i",

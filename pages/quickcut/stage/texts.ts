@@ -1,13 +1,15 @@
 // The captions over the stage, as large and where the film will have them.
+import { captionLines } from "../../../common/quickcut/caption-lines";
 import { CAPTION, type Clip, captionSize } from "../../../common/quickcut/clips";
 import { clipEnd } from "../../../common/quickcut/timeline";
-import { clipsOn, element, make, state } from "../state";
+import { clipsOn, element, make, outputSize, state } from "../state";
 
 let drawn = "";
 
-function caption({ text, fontSize, color, align, bg }: Clip, height: number): HTMLElement {
+function caption(clip: Clip, height: number): HTMLElement {
+  const { fontSize, color, align, bg } = clip;
   const [top, shift] = { top: [CAPTION.top, 0], center: [0.5, -50], bottom: [CAPTION.bottom, -100] }[align];
-  const line = make("div", { className: "caption" }, text);
+  const line = make("div", { className: "caption" }, captionLines(clip, outputSize()).join("\n"));
   const box = `rgb(0 0 0 / ${CAPTION.boxOpacity})`;
   Object.assign(line.style, {
     top: `${top * 100}%`,
@@ -24,7 +26,7 @@ export function renderTexts(): void {
   const time = state.playhead + 0.001;
   const visible = clipsOn("t1").filter((clip) => time >= clip.start && time < clipEnd(clip));
   const height = Number.parseFloat(element("stage").style.height);
-  const signature = JSON.stringify([height, visible]);
+  const signature = JSON.stringify([height, outputSize(), visible]);
   if (signature === drawn) return;
   drawn = signature;
   element("captions").replaceChildren(...visible.map((clip) => caption(clip, height)));

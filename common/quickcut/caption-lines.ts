@@ -1,0 +1,66 @@
+// Where the lines of a caption end. The film's font is not the preview's, so neither measures it: both ask here.
+import { sum } from "../values";
+import { captionSize } from "./clips";
+import type { ClipLook, Ratio } from "./timeline";
+
+/** Of the picture's width. */
+const ROOM = 0.94;
+/** In font sizes, rather too wide than too narrow; Chinese signs are 1. */
+const WIDTHS: [RegExp, number][] = [
+  [/[\p{Extended_Pictographic}\p{Regional_Indicator}]/u, 1.25],
+  [/^[iIjlfrt.,:;!'|()[\] -]/, 0.36],
+  [/^[mMwW@%]/, 0.95],
+  [/^[A-Z&]/, 0.7],
+  [/^[!-\u10ff]/, 0.58],
+];
+const signs = new Intl.Segmenter(undefined, { granularity: "grapheme" });
+/** Of a word, whose signs stay together. */
+const LETTER = /^[!-\u10ff]/;
+const NEVER_FIRST = /^[\s，。、！？；：…”’）》】」]/;
+const NEVER_LAST = /[“‘（《【「]$/;
+
+interface Piece {
+  text: string;
+  width: number;
+}
+
+function piecesOf(line: string, room: number): Piece[] {
+  const pieces: Piece[] = [];
+  for (const { segment: text } of signs.segment(line)) {
+    const width = WIDTHS.find(([kind]) => kind.test(text))?.[1] ?? 1;
+    const last = pieces.at(-1);
+    const belongs =
+      last &&
+      last.width + width <= room &&
+      (NEVER_FIRST.test(text) ||
+        NEVER_LAST.test(last.text) ||
+        (LETTER.test(text) && LETTER.test(last.text.at(-1)!)));
+    if (belongs) Object.assign(last, { text: last.text + text, width: last.width + width });
+    else pieces.push({ text, width });
+  }
+  return pieces;
+}
+
+function filled(pieces: Piece[], room: number): string[] {
+  const lines: Piece[] = [];
+  for (const { text, width } of pieces) {
+    const line = lines.at(-1);
+    if (line && line.width + width <= room)
+      Object.assign(line, { text: line.text + text, width: line.width + width });
+    else lines.push({ text, width });
+  }
+  return lines.map(({ text }) => text.trim());
+}
+
+/** What is wider than the picture goes on in the next line, in lines of about the same length. */
+export function captionLines({ text, fontSize }: Pick<ClipLook, "text" | "fontSize">, { w, h }: Ratio) {
+  const room = (ROOM * w) / captionSize(fontSize, h);
+  return text.split(/\r\n?|\n/).flatMap((line) => {
+    const pieces = piecesOf(line, room);
+    const count = filled(pieces, room).length;
+    if (count < 2) return line;
+    let width = sum(pieces.map((piece) => piece.width)) / count;
+    while (width < room && filled(pieces, width).length > count) width += 0.5;
+    return filled(pieces, Math.min(width, room));
+  });
+}
