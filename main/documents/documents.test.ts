@@ -89,12 +89,13 @@ test("slides come in the order of their numbers, without the empty ones", () => 
 test("cells of a workbook stand in their columns", () => {
   const sheet = `<cols><col/></cols><row r="1"><c r="A1" t="s"><v>0</v></c><c r="B1" s="1"/><c r="c1"><v>3.5</v></c></row>
     <row><c r="A2"><v> </v></c></row><row/>
-    <row><c t="inlineStr"><is><t>甲</t></is></c><c t="s"><v>9</v></c><c><f>A1</f><v>7</v></c><c r="ZZZZZZ4"><v>8</v></c></row>`;
+    <row><c t="inlineStr"><is><t>甲</t></is></c><c t="s"><v>9</v></c><c><f>A1</f><v>7</v></c><c r="ZZZZZZ4"><v>8</v></c></row>
+    <row><c><v>19.899999999999999</v></c><c t="n"><v>440106199001011234</v></c><c t="str"><v>1.50</v></c></row>`;
   const book = zip({
     "xl/sharedStrings.xml": "<sst><si><t>共</t><t>享</t></si><si/></sst>",
     "xl/worksheets/sheet1.xml": sheet,
   });
-  expect(read(book, "a.xlsx")).toBe("【工作表 1】\n共享\t\t3.5\n甲\t\t7\t8");
+  expect(read(book, "a.xlsx")).toBe("【工作表 1】\n共享\t\t3.5\n甲\t\t7\t8\n19.9\t440106199001011234\t1.50");
 });
 
 test("a PDF gives the text of its streams, whatever state its tables are in", () => {

@@ -71,11 +71,17 @@ function columnIndexOf(letters: string): number {
   return index - 1;
 }
 
+/** A price of 19.9 is stored as 19.899999999999999; spreadsheets show 15 digits. */
+const numberText = (text: string) =>
+  /\d[.eE]/.test(text) && Number.isFinite(Number(text)) ? String(Number(Number(text).toPrecision(15))) : text;
+
 function cellText(tag: string, content: string, shared: string[]): string {
   for (const inline of elements(content, "is")) return xmlText(inline.content);
   for (const value of elements(content, "v")) {
     const text = decodeReferences(value.content);
-    return /\st=["']s["']/.test(tag) ? (shared[Number(text)] ?? "") : text;
+    const [, type = "n"] = /\st=["'](\w+)["']/.exec(tag) ?? [];
+    if (type === "s") return shared[Number(text)] ?? "";
+    return type === "n" ? numberText(text) : text;
   }
   return "";
 }

@@ -152,9 +152,12 @@ test("a format that only ffmpeg reads is shrunk too", async () => {
 test("a small picture that models do not open is sent as one that they do; what is none is refused", async () => {
   const scan = put("scan.tif", await noise(40, 30, 3).tiff({ compression: "lzw" }).toBuffer());
   const saved = put("saved.jfif", await noise(30, 40, 3).jpeg().toBuffer());
-  const [first, second] = await resolveReferenceImages([scan, saved], { compressLarge: true });
+  const modern = put("modern.avif", await noise(20, 30, 3).avif().toBuffer());
+  const sent = await resolveReferenceImages([scan, saved, modern], { compressLarge: true });
+  const [first, second, third] = sent;
   expect(await parse(first!)).toMatchObject({ head: "data:image/jpeg;base64", width: 40 });
   expect(await parse(second!)).toMatchObject({ head: "data:image/jpeg;base64", width: 30 });
+  expect(await parse(third!)).toMatchObject({ head: "data:image/jpeg;base64", width: 20 });
   const layers = resolveReferenceImages([put("layers.psd", "8BPS")], { compressLarge: true });
   await expect(layers).rejects.toThrow("无法读取引用素材：layers.psd");
 });

@@ -39,7 +39,6 @@ const MIME_BY_EXT: Record<string, string> = {
   ".webp": "image/webp",
   ".gif": "image/gif",
   ".bmp": "image/bmp",
-  ".avif": "image/avif",
   ".svg": "image/svg+xml",
 };
 const VIDEO_MIME_BY_EXT: Record<string, string> = {

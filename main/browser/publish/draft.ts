@@ -21,6 +21,9 @@ export interface Draft {
   aiGenerated: boolean;
 }
 
+/** Models write the topics under the content and list them, too. An address may hold a "#". */
+const OWN_TOPICS = /(?<![\w/])(?:\s*#[^\s#]+#?)+\s*$/;
+
 /** The post as it will be typed; fails for what no platform would take. */
 export function normalizeDraft(
   request: PublishPostRequest,
@@ -39,13 +42,15 @@ export function normalizeDraft(
   }
   const title = cutTo(asText(request.title).replace(/\s+/g, " ").trim(), platform.titleLimit).trim();
   if (!title) throw new Error("请填写作品标题");
+  const content = asText(request.content).replace(/\r\n?/g, "\n").trim();
+  const [topics = ""] = OWN_TOPICS.exec(content) ?? [];
   return {
     platform,
     postType,
     files,
     title,
-    content: asText(request.content).replace(/\r\n?/g, "\n").trim(),
-    tags: normalizeTagTokenList(request.tags).map((tag) => `#${tag}`),
+    content: content.replace(OWN_TOPICS, ""),
+    tags: normalizeTagTokenList([topics, request.tags].flat()).map((tag) => `#${tag}`),
     submitMode:
       request.submitMode === "draft" || request.submitMode === "direct" ? request.submitMode : "preview",
     aiGenerated: request.aiGenerated === true,

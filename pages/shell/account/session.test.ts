@@ -19,7 +19,8 @@ test("signing in sends only what can be right, and says how long the code holds"
   expect([message(), document.activeElement!.id]).toEqual(["请输入正确的 11 位手机号。", "loginPhone"]);
   expect(account.sendSms).not.toHaveBeenCalled();
 
-  type("#loginPhone", "138 0000-0001");
+  // Pasted from an address book.
+  type("#loginPhone", "+86 138 0000 0001");
   expect(message()).toBe("");
   press("#loginSend");
   await vi.waitFor(() => expect(message()).toBe("验证码已发送，1 分钟内有效。"));
@@ -29,9 +30,10 @@ test("signing in sends only what can be right, and says how long the code holds"
   type("#loginCode", "123");
   press("#loginSubmit");
   expect(message()).toBe("请输入收到的验证码。");
-  type("#loginCode", "12345678");
+  type("#loginCode", "【Kelvo】验证码：482913，5 分钟内有效");
   press("#loginSubmit");
   await vi.waitFor(() => expect(message()).toBe("验证码不正确：请重新获取"));
+  expect(account.verifySms).toHaveBeenCalledWith({ phone: "13800000001", code: "482913" });
 
   account.verifySms.mockResolvedValueOnce(data({ user: { ...anna, phone: "<b>138</b>" }, credits: 0 }));
   press("#loginSubmit");

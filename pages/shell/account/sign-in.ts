@@ -5,7 +5,13 @@ import { accountBridge, authResult, messageOf } from "./replies";
 import { SITE_NAME } from "./site-name";
 
 const SEND = "获取验证码";
-const digits = (text: string, most: number) => text.replace(/\D/g, "").slice(0, most);
+const digits = (text: string) => text.replace(/\D/g, "");
+/** Both are pasted, too: with the country's number, and with the words of the message. */
+const phoneIn = (text: string) =>
+  digits(text)
+    .replace(/^(?:00)?86(?=1)/, "")
+    .slice(0, 11);
+const codeIn = (text: string) => /(?<!\d)\d{4,8}(?!\d)/.exec(text)?.[0] ?? digits(text).slice(0, 8);
 
 const markup = () => `${modalTitle("登录", "user")}
   <p class="modal-lead">使用手机号验证码登录。首次登录会自动开通 ${escapeHtml(SITE_NAME)} 账号，后续可继续用同一手机号验证码登录。</p>
@@ -15,7 +21,7 @@ const markup = () => `${modalTitle("登录", "user")}
     </label>
     <div class="field"><label for="loginCode">短信验证码</label>
       <div class="sign-in-code">
-        <input class="input" id="loginCode" type="text" inputmode="numeric" autocomplete="one-time-code" maxlength="8" placeholder="请输入收到的验证码" aria-describedby="authMessage" required />
+        <input class="input" id="loginCode" type="text" inputmode="numeric" autocomplete="one-time-code" placeholder="请输入收到的验证码" aria-describedby="authMessage" required />
         <button class="button" type="button" id="loginSend">${SEND}</button>
       </div>
     </div>
@@ -76,12 +82,12 @@ export function installSignIn(shell: Shell): void {
       field.setAttribute("aria-invalid", "true");
       field.focus();
     }
-    for (const [field, most] of [
-      [phone, 11],
-      [code, 8],
+    for (const [field, read] of [
+      [phone, phoneIn],
+      [code, codeIn],
     ] as const) {
       field.addEventListener("input", () => {
-        const clean = digits(field.value, most);
+        const clean = read(field.value);
         if (clean !== field.value) field.value = clean;
         field.removeAttribute("aria-invalid");
         setAuthMessage("");
