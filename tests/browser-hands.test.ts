@@ -200,6 +200,37 @@ test("of a long list the goods in view come first, with their addresses", async 
   expect([topItems[0].url, topItems.length]).toEqual(["https://shop.example/41", 15]);
 });
 
+test("read screen by screen, a shop gives the address of each of its goods, and a chapter its last sentence", async () => {
+  const row = (name: string) =>
+    `<div>${Array.from({ length: 20 }, (_, at) => `<a href="https://shop.example/${name}${at}">${name}${at}</a> `).join("")}</div>`;
+  const card = (at: number) =>
+    `<div style="display:inline-block;width:24%;height:280px"><a href="https://shop.example/${at}"><img width="150" height="150"></a>
+      <a href="https://shop.example/${at}">轻便露营灯 ${at}</a><a href="https://shop.example/by${at}">某某旗舰店</a></div>`;
+  const cards = Array.from({ length: 60 }, (_, at) => card(at)).join("");
+  const sentences = Array.from({ length: 90 }, (_, at) => `第${at + 1}句，${"雨还在下".repeat(12)}。`);
+  const readAll = async (markup: string) => {
+    const { act, page } = await agentAt(markup);
+    const screens: DomSnapshot[] = [];
+    for (let at = 0; at < 12; at += 1) {
+      screens.push((await extractStructuredDomSnapshot({ page } as any)) as DomSnapshot);
+      await act("向下滚动一屏");
+    }
+    return screens;
+  };
+  const shop = await readAll(`${row("分类")}${row("品牌")}<main>${cards}</main>`);
+  const found = new Set(shop.flatMap(({ topItems }) => topItems.map(({ url }) => url.slice(21))));
+  expect(Array.from({ length: 60 }, (_, at) => `${at}`).filter((at) => !found.has(at))).toEqual([]);
+  for (const chapter of [
+    sentences.join("<br><br>"),
+    `<pre style="white-space:pre-wrap">${sentences.join("\n\n")}</pre>`,
+  ]) {
+    const read = (await readAll(`<h1>第一章</h1><div>${chapter}</div>`))
+      .map(({ textPreview }) => textPreview)
+      .join("");
+    expect(sentences.filter((sentence) => !read.includes(sentence))).toEqual([]);
+  }
+});
+
 const links = (name: string) =>
   Array.from(
     { length: 15 },

@@ -43,64 +43,78 @@ function pageKit() {
       .filter((top) => top.checkVisibility());
   const text = () => fold(tops().map(seenText).join(" "));
 
+  /** How much of a text has been scrolled past; where the view cannot hold what it stands in, to the line. */
+  function passedOf(text: Text, block: Element): number {
+    if (block.clientHeight <= innerHeight) return passed(block) ? text.length : 0;
+    const range = text.ownerDocument.createRange();
+    let [from, to] = [0, text.length + 1];
+    while (to - from > 1) {
+      const middle = (from + to) >> 1;
+      range.setStart(text, 0);
+      range.setEnd(text, middle);
+      if (range.getBoundingClientRect().bottom <= edgeOver(block)) from = middle;
+      else to = middle;
+    }
+    return from;
+  }
+
   /**
    * What is read there: first what lies in front, lists of links behind other text, menus last. Of a longer text that from
    * where the page is scrolled to; "…" tells of the rest.
    */
   function reading(length: number): string {
+    const [LIST, MENU, COVERED] = [1, 2, 3];
     const parts: { rank: number; isPassed: boolean; words: string }[] = [];
-    const MENUS = 6;
-    const signs = (elements: Iterable<Element>) =>
-      [...elements].reduce((sum, one) => sum + (one.textContent ?? "").replace(/\s/g, "").length, 0);
-    const isMenu = (one: Element) =>
-      one.matches('nav, [role="navigation"]') ||
-      (one.matches("header, footer") && !one.parentElement?.closest("article, main, section"));
-
-    const scrolled = all("*").filter(({ scrollTop }) => scrollTop > 0);
     const cover = front();
+    const linksIn = (one: Element) => one.getElementsByTagName("a");
+    const signs = (some: Iterable<Element>) =>
+      Array.from(some, (one) => one.textContent?.replace(/\s/g, "")).join("").length;
+    const isMenu = (one: Element) =>
+      one.closest('nav, [role="navigation"]') ??
+      one.closest("header, footer")?.matches(":not(article *, main *, section *)");
 
-    function read(element: Element, edge: number, isFront: boolean, isListed = false) {
-      // One that is only its contents is shown by them.
-      if (!element.checkVisibility() && getComputedStyle(element).display !== "contents") return;
-      const { top, bottom } = element.getBoundingClientRect();
-      const start = element.scrollTop > 0 ? Math.max(edge, top) : edge;
-      const links = element.getElementsByTagName("a");
-      const hasMany = links.length > 9;
-      const isCovered = !isFront && !!cover && element !== cover && element.contains(cover);
-      const isInFront = isFront || element === cover;
-      const isList = isListed || (hasMany && !isCovered && signs(links) >= signs([element]));
-      const isMixed =
-        isCovered ||
-        top === bottom ||
-        (top < start && bottom > start) ||
-        scrolled.some((one) => element.contains(one)) ||
-        (!isList && (hasMany || element.querySelector("nav, header, footer")));
-      // The cards of a list often stand in a line like words.
-      const apart = isList ? /^(?!(?:inline|none)$)/ : /^(?!inline|none)/;
-      const isSplit = () =>
-        isCovered || [...element.children].some((one) => apart.test(getComputedStyle(one).display));
-      const add = (words: string, isPassed = false) => {
-        const rank = (isInFront ? 0 : 3) + (isList ? 2 : isPassed ? 0 : 1);
-        parts.push({ rank, isPassed, words });
-      };
-      if (!isListed && isMenu(element))
-        parts.push({ rank: MENUS, isPassed: false, words: seenText(element) });
-      else if (isMixed && isSplit()) {
-        for (const part of element.childNodes) {
-          if (part.nodeType === 1) read(part as Element, start, isInFront, isList);
-          else if (part.nodeType === 3) add(part.nodeValue ?? "");
-        }
-      } else add(seenText(element), bottom < start);
+    function read(text: Text, last?: Element): Element | undefined {
+      const around = outwards(text.parentElement);
+      const isBox = (one: Element) =>
+        !one.matches("option, optgroup") && getComputedStyle(one).display !== "contents";
+      const box = around.find(isBox);
+      if (!box?.checkVisibility({ visibilityProperty: true }) || box.localName === "textarea") return last;
+      const link = box.closest("a");
+      // What has few links is seen as a whole: a card's title belongs to its text.
+      const many = around.findIndex((one) => linksIn(one).length > 9);
+      const whole = around.slice(0, many).at(-1);
+      const isAlone =
+        link &&
+        whole?.matches(":not(h1, h2, h3, h4)") &&
+        (link.contains(whole) || signs(linksIn(whole)) >= signs([whole]));
+      const isBlock = (one: Element) =>
+        (isAlone && one === link) || !/^(?:inline|contents)/.test(getComputedStyle(one).display);
+      const block = around.find(isBlock)!;
+      const place = isMenu(box) ? MENU : isAlone ? LIST : 0;
+      const rank = place + (cover && !around.includes(cover) ? COVERED : 0);
+      const at = place === MENU ? 0 : passedOf(text, block);
+      const add = (isPassed: boolean, words: string) => parts.push({ rank, isPassed, words });
+      if (block !== last) add(at > 0, " ");
+      add(true, text.data.slice(0, at));
+      add(false, text.data.slice(at));
+      return block;
     }
-    for (const top of tops()) read(top, 0, !!cover && top !== cover && holds(cover, top));
+    for (const top of tops()) {
+      const walker = document.createTreeWalker(top, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);
+      for (let last: Element | undefined; walker.nextNode(); ) {
+        const { nodeName, nodeValue } = walker.currentNode;
+        if (nodeName === "BR") last = undefined;
+        else if (nodeValue?.trim()) last = read(walker.currentNode as Text, last);
+        else if (nodeValue && parts.length > 0) parts.push({ ...parts.at(-1)!, words: " " });
+      }
+    }
     parts.sort((one, other) => one.rank - other.rank);
-    const joined = (some: typeof parts) => fold(some.map(({ words }) => words).join(" "));
+    const joined = (some: typeof parts) => fold(some.map(({ words }) => words).join(""));
     const whole = joined(parts);
     if (whole.length <= length) return whole;
-    const hasBoth = [true, false].every((is) =>
-      parts.some(({ rank, isPassed, words }) => rank < MENUS && isPassed === is && words.trim()),
-    );
-    const words = hasBoth ? `…${joined(parts.filter(({ isPassed }) => !isPassed))}` : whole;
+    const rest = parts.filter(({ isPassed }) => !isPassed);
+    const isOver = !rest.some(({ rank, words }) => rank % COVERED < MENU && words.trim());
+    const words = isOver || joined(rest) === whole ? whole : `…${joined(rest)}`;
     return words.length > length ? `${words.slice(0, length - 1)}…` : words;
   }
 
@@ -189,12 +203,18 @@ function pageKit() {
     return box.scrollTop > 0 && (at < 0 || around.slice(0, at).some(isFixed));
   }
 
+  /** Where the view of what has been scrolled begins; below zero where nothing has. */
+  function edgeOver(element: Element): number {
+    let edge = -1;
+    for (let one: Element | null = element; one; one = outer(one))
+      if (one.scrollTop > 0) edge = Math.max(edge, 0, one.getBoundingClientRect().top);
+    return edge;
+  }
+
   /** Whether it has been scrolled past. */
   function passed(element: Element): boolean {
-    const { bottom } = element.getBoundingClientRect();
-    for (let one: Element | null = element; one; one = outer(one))
-      if (one.scrollTop > 0 && bottom <= Math.max(0, one.getBoundingClientRect().top)) return true;
-    return false;
+    const edge = edgeOver(element);
+    return edge >= 0 && element.getBoundingClientRect().bottom <= edge;
   }
 
   /** It takes keys for its parts, and no text. */

@@ -17,8 +17,20 @@ function readPage({ all, visible, fold, seenText, reading, front, holds, scrolle
   const inOrder = [...links.filter(isHeadline), ...links.filter((one) => !isMenu(one))];
   const cover = front();
   const box = scroller();
-  const rank = (link: Element) =>
-    (cover && !holds(cover, link) ? 2 : 0) + (passed(link) || stays(link, box) ? 1 : 0);
+  const pictured = new Set(links.filter((link) => link.querySelector("img, video")).map(({ href }) => href));
+  /** Menus are rows of a few signs each, whatever they are made of. */
+  function isInMenu(link: Element): boolean {
+    let row: Element | null = link;
+    while (row && row.getElementsByTagName("a").length < 4) row = row.parentElement;
+    return !!row && fold(row.textContent).length < 10 * row.getElementsByTagName("a").length;
+  }
+  /** Stands beside the goods and headlines. */
+  const isBeside = (link: HTMLAnchorElement) =>
+    !isHeadline(link) && !pictured.has(link.href) && (pictured.size > 9 || isInMenu(link));
+  const rank = (link: HTMLAnchorElement) =>
+    (cover && !holds(cover, link) ? 4 : 0) +
+    (passed(link) || stays(link, box) ? 2 : 0) +
+    (isBeside(link) ? 1 : 0);
   const ranked = inOrder.map((link) => ({ link, rank: rank(link) }));
   for (const { link } of ranked.sort((one, other) => one.rank - other.rank)) {
     const title = seenText(link).slice(0, 120);
