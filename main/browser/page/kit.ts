@@ -66,7 +66,8 @@ function pageKit() {
     const [LIST, MENU, COVERED] = [1, 2, 3];
     const parts: { rank: number; isPassed: boolean; words: string }[] = [];
     const cover = front();
-    const linksIn = (one: Element) => one.getElementsByTagName("a");
+    const links = new Map<Element, number>();
+    for (const one of all("a").flatMap(outwards)) links.set(one, (links.get(one) ?? 0) + 1);
     const signs = (some: Iterable<Element>) =>
       Array.from(some, (one) => one.textContent?.replace(/\s/g, "")).join("").length;
     const isMenu = (one: Element) =>
@@ -81,12 +82,12 @@ function pageKit() {
       if (!box?.checkVisibility({ visibilityProperty: true }) || box.localName === "textarea") return last;
       const link = box.closest("a");
       // What has few links is seen as a whole: a card's title belongs to its text.
-      const many = around.findIndex((one) => linksIn(one).length > 9);
+      const many = around.findIndex((one) => links.get(one)! > 9);
       const whole = around.slice(0, many).at(-1);
       const isAlone =
         link &&
         whole?.matches(":not(h1, h2, h3, h4)") &&
-        (link.contains(whole) || signs(linksIn(whole)) >= signs([whole]));
+        (link.contains(whole) || signs(whole.getElementsByTagName("a")) >= signs([whole]));
       const isBlock = (one: Element) =>
         (isAlone && one === link) || !/^(?:inline|contents)/.test(getComputedStyle(one).display);
       const block = around.find(isBlock)!;
