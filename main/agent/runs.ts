@@ -177,6 +177,8 @@ export function createAgentRuns(options: AgentRunsOptions) {
     },
 
     isLive: (runId: string) => live.has(runId),
+    /** When a run is over; at once when it is. */
+    ended: async (runId: string) => void (await live.get(runId)?.ended),
     /** The user's own runs; those that were told to stop end by themselves. */
     count: () =>
       [...live.values()].filter(({ controller, unattended }) => !controller.signal.aborted && !unattended)

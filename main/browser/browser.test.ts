@@ -54,8 +54,9 @@ function start(stored?: object) {
 function agentAt(core: ReturnType<typeof createBrowserCore>, spaces: Pick<Spaces, "switchProfile">) {
   const at: string[] = [];
   const live = new Set<string>();
-  async function act(_: string, { tabId }: { tabId?: string }) {
-    const { id } = core.bringUp({ tabId });
+  const ends = new Map<string, () => void>();
+  async function act(_: string, request: OpenRequest) {
+    const { id } = core.bringUp(request);
     at.push(id);
     return { tabId: id };
   }
@@ -69,14 +70,22 @@ function agentAt(core: ReturnType<typeof createBrowserCore>, spaces: Pick<Spaces
       performAction: createActions(core, spaces),
       vision: { act, snapshot: async () => ({ ok: false }) },
     } as any,
-    (runId) => live.has(runId),
+    {
+      isLive: (runId) => live.has(runId),
+      ended: (runId) => new Promise<void>((resolve) => ends.set(runId, resolve)),
+    },
     log,
   );
   const call = (tool: string, args: Record<string, string>, runId = "run-1") =>
     tools
       .find(({ name }) => name === `browser_${tool}`)!
       .run(args, { unattended: runId.startsWith("run"), runId, emit: log } as any);
-  return { at, live, call };
+  async function end(runId: string) {
+    live.delete(runId);
+    ends.get(runId)!();
+    await Promise.resolve();
+  }
+  return { at, live, call, end };
 }
 
 test("a stored list is put right as it is read", () => {
@@ -191,65 +200,57 @@ test("a post that waits for its user keeps its page, until the user leaves it", 
   expect(await openedIn()).toBe("tab-1");
 });
 
-test("an unattended run leaves the user's pages alone, also when they go back to them while it works", async () => {
-  const { core, tabIds, createProfile, ...spaces } = start();
-  const { at, call } = agentAt(core, spaces);
+test("a run that nobody watches has tabs of its own; pane, shown tab and account space stay the user's", async () => {
+  const { core, tabIds, createProfile, heard, ...spaces } = start();
+  const { at, call, end } = agentAt(core, spaces);
   const url = "https://example.com/";
+  createProfile({ name: "小号", switchTo: false });
+  core.tabs.createTab(`${url}own`);
+  const seen = () => {
+    const { tabs: _, profiles: __, ...state } = core.snapshotState();
+    return state;
+  };
+  const before = seen();
+  const act = () => call("act", { instruction: "输入" });
 
-  await core.open({ url: "https://example.com/own", notifyRenderer: false });
+  expect(await act()).toMatchObject({ ok: false });
   await call("open", { url });
-  expect(tabIds()).toEqual([1, 2]);
-  core.switchTab("tab-1");
-  await call("act", { instruction: "输入" });
-  core.switchTab("tab-1");
-  await call("control", { action: "close_tab" });
-  expect(tabIds()).toEqual([1]);
-  expect(await call("act", { instruction: "输入" })).toMatchObject({ ok: false });
-  await call("open", { url });
-  await call("act", { instruction: "输入" });
-  // The next run goes on there, and in another space leaves alone what is shown.
-  await call("open", { url }, "run-2");
+  await act();
+  heard[1].popup!(`${url}opened`, {} as any);
+  expect(core.tabs.takeOpened(core.tabs.byId("tab-2")!)?.url).toBe(`${url}opened`);
+  await call("control", { action: "new_tab", url });
+  await act();
+  for (const [action, tab_id] of [
+    ["close_tab"],
+    ["close_tab", "tab-1"],
+    ["switch_tab", "tab-1"],
+    ["close_browser"],
+  ]) {
+    await call("control", { action, ...(tab_id && { tab_id }) });
+  }
+  await act();
   expect([at, tabIds()]).toEqual([
-    ["tab-2", "tab-3"],
-    [1, 3],
+    ["tab-2", "tab-4", "tab-3"],
+    [1, 2, 3],
   ]);
-  createProfile({ name: "小号" });
-  core.navigate("https://example.com/own");
-  core.switchTab("tab-1");
-  await call("control", { action: "switch_profile", profile: "小号", url }, "run-2");
-  expect(core.snapshotState().tabs.map((tab) => tab.url)).toEqual(["https://example.com/own", url]);
-  await call("open", { url }, "");
-  expect(tabIds()).toHaveLength(2);
-  core.tabs.getActiveTab()!.title = "草稿";
-  const { activeTabId } = core.snapshotState();
-  await call("open", { url }, "");
-  core.switchTab(activeTabId);
-  await call("act", { instruction: "输入" }, "");
-  expect(at.at(-1)).toBe(core.snapshotState().tabs[2].id);
+  const switched = await call("control", { action: "switch_profile", profile: "小号", url });
+  expect(switched.data).toMatchObject({ activeProfileName: "小号", activeUrl: url, tabs: { length: 1 } });
+  expect(seen()).toEqual(before);
+
+  // Where its user has looked in, the tab is theirs: the run works there no more, and does not take it along.
+  core.switchTab("tab-3");
+  await call("control", { action: "switch_profile", profile: "default" });
+  await call("open", { url });
+  await end("run-1");
+  expect([tabIds(), core.tabs.tabsForProfile(core.spaceOf("小号"))]).toEqual([[1, 3], []]);
 });
 
-test("no run, and nothing that the user opens, takes the page of another run that goes on there", async () => {
+test("tabs of runs take no room from the user's", async () => {
   const { core, tabIds, ...spaces } = start();
-  const { at, live, call } = agentAt(core, spaces);
-  const url = "https://example.com/";
-  await core.open({ url: "https://example.com/own", notifyRenderer: false });
-  live.add("run-1").add("run-2").add("own");
-  const visit = (path: string, runId: string) => call("open", { url: url + path }, runId);
-  await call("act", { instruction: "输入" }, "");
-  await visit("one", "run-1");
-  await visit("two", "run-2");
-  // The user's own run goes on where it was, though another page is in front.
-  await call("act", { instruction: "输入" }, "");
-  expect(at).toEqual(["tab-1", "tab-1"]);
-  core.switchTab("tab-3");
-  await core.open({ url: "https://example.com/login", notifyRenderer: false });
-  await call("act", { instruction: "输入" }, "run-1");
-  const urls = core.snapshotState().tabs.map((tab) => tab.url.slice(url.length));
-  expect([urls, at.at(-1)]).toEqual([["own", "one", "two", "login"], "tab-2"]);
-  live.clear();
-  core.switchTab("tab-3");
-  await visit("three", "run-3");
-  expect(tabIds()).toEqual([1, 2, 3, 4]);
+  const { call } = agentAt(core, spaces);
+  for (let count = 0; count < 10; count += 1) core.tabs.createTab();
+  for (let run = 0; run < 11; run += 1) await call("open", { url: "https://example.com/" }, `run-${run}`);
+  expect(tabIds()).toEqual([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21]);
 });
 
 test("the user's runs leave each other's pages alone, and a text that somebody writes in one meanwhile", async () => {

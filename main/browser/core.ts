@@ -38,8 +38,17 @@ export interface OpenRequest {
   waitLoad?: boolean;
   /** False leaves the pane as it is; the page works unseen then. */
   notifyRenderer?: boolean;
+  /** Nobody watches: pane, current tab and account space stay the user's. */
+  behind?: Behind;
 }
 
+/** A run that works in tabs of its own, and the account space in which it does. */
+export interface Behind {
+  run: string;
+  profileId?: string;
+}
+
+const CLOSED = "这次打开的网页已经关闭，没有动别的网页；请重新打开";
 const UNCONFIRMED =
   "这条作品已经点过一次发布，页面没有确认，可能已经发出。请先到创作者中心核对，再决定要不要在这里重新发布";
 
@@ -79,8 +88,7 @@ export function createBrowserCore({ host, channels, preferences, settings, place
   });
   let aiStatus = { busy: false, tip: "" };
 
-  function listProfiles(): ProfileListing {
-    const active = profiles.active();
+  function listProfiles(active = profiles.active()): ProfileListing {
     return {
       activeProfileId: active.id,
       activeProfileName: active.name,
@@ -93,19 +101,21 @@ export function createBrowserCore({ host, channels, preferences, settings, place
     };
   }
 
-  function snapshotState(): BrowserState {
-    const tab = tabs.getActiveTab();
+  /** For whoever works in another space or tab than the user, with these in place of the active ones. */
+  function snapshotState(profileId?: string, tabId?: string): BrowserState {
+    const profile = profiles.getProfile(profileId);
+    const tab = tabs.byId(tabId) ?? tabs.getActiveTab(profile.id);
     return {
       open: view.isOpen(),
       visible: view.isVisible(),
-      ...listProfiles(),
+      ...listProfiles(profile),
       activeTabId: tab?.id ?? "",
       activeUrl: tab?.url ?? "",
       activeTitle: tab?.title || tab?.url || "",
       isLoading: tab?.isLoading ?? false,
       canGoBack: tab?.canGoBack ?? false,
       canGoForward: tab?.canGoForward ?? false,
-      tabs: tabs.tabsForProfile(profiles.active().id).map(listed),
+      tabs: tabs.tabsForProfile(profile.id).map(listed),
       ai: { ...aiStatus },
       ...(settings.creatorSites > 0 && { practiceSites: settings.creatorSites }),
     };
@@ -137,10 +147,24 @@ export function createBrowserCore({ host, channels, preferences, settings, place
     return { ok: true as const, state: changed() };
   }
 
+  /** What a run has not opened itself it only reads. */
+  function goBehind({ url = "", newTab = false, tabId = "" }: OpenRequest, { run, profileId }: Behind): Tab {
+    const known = tabId ? tabs.byId(tabId) : tabs.getActiveTab(profileId);
+    if (tabId && !known && !url) throw new Error(CLOSED);
+    const stays = known && !newTab && (!url || known.run === run);
+    const tab = stays ? known : tabs.createTab(url, { profileId, run });
+    if (stays && url) tabs.load(tab, normalizeUrl(url, settings));
+    tabs.wake(tab);
+    changed();
+    return tab;
+  }
+
   /** The first half of `open`, which waits for nothing. */
-  function bringUp({ url = "", newTab = false, tabId = "", notifyRenderer = true }: OpenRequest): Tab {
+  function bringUp(request: OpenRequest): Tab {
+    const { url = "", newTab = false, tabId = "", notifyRenderer = true, behind } = request;
+    if (behind) return goBehind(request, behind);
     const isGone = tabId !== "" && !switchTab(tabId).ok;
-    if (isGone && !url) throw new Error("这次打开的网页已经关闭，没有动别的网页；请重新打开");
+    if (isGone && !url) throw new Error(CLOSED);
     view.open(notifyRenderer);
     if (notifyRenderer) channels.send(table.browser.onOpenRequest, { url });
     const active = tabs.getActiveTab();
@@ -156,12 +180,13 @@ export function createBrowserCore({ host, channels, preferences, settings, place
   /** Answers the opened tab, too: by then the user may be in another. */
   async function open(request: OpenRequest = {}): Promise<BrowserState & { tab: ListedTab }> {
     const tab = bringUp(request);
-    if (request.notifyRenderer !== false) await view.waitForRendererBounds(900);
+    if (!request.behind && request.notifyRenderer !== false) await view.waitForRendererBounds(900);
     if (request.waitLoad) {
       await tabs.waitForTabReady(tab);
       await tab.page?.refresh();
     }
-    return { ...changed(), tab: listed(tab) };
+    const state = changed();
+    return { ...(request.behind ? snapshotState(tab.profileId, tab.id) : state), tab: listed(tab) };
   }
 
   /** Whether a page, else the active one, holds what its user is writing. */
@@ -182,6 +207,12 @@ export function createBrowserCore({ host, channels, preferences, settings, place
     const tab = tabs.getActiveTab();
     if (tab) tabs.wake(tab);
     else tabs.createTab();
+  }
+
+  /** What a run had to itself goes with it. */
+  function closeTabsOf(run: string) {
+    tabs.ofRun(run).forEach(tabs.remove);
+    changed();
   }
 
   function closeTab(tabId: string) {
@@ -214,6 +245,9 @@ export function createBrowserCore({ host, channels, preferences, settings, place
     isWorkedIn: () => tabs.getActiveTab()?.isWorkedIn?.() === true,
     showActiveSpace,
     closeTab,
+    closeTabsOf,
+    tabsOf: (run: string) => tabs.ofRun(run).map(({ id }) => id),
+    spaceOf: (query?: string) => profiles.getProfile(query).id,
     platforms: platformTable(settings.creatorSites),
     close() {
       view.close();

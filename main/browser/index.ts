@@ -85,8 +85,8 @@ export function createBrowserHost(options: BrowserOptions) {
     setScale: host.sessions.setScale,
     checkCreatorLogins: checks.checkCreatorLogins,
     performAction: createActions(core, spaces),
-    /** Names the active page when its reload would send a form again. */
-    sentForm: () => tabs.getActiveTab()?.page?.state.sentForm ?? "",
+    /** Names a page, else the active one, when its reload would send a form again. */
+    sentForm: (tabId?: string) => tabs.find(tabId)?.page?.state.sentForm ?? "",
     /** Whether a post waits there for its user. */
     holdsPost(tabId?: string) {
       const tab = tabs.find(tabId);
@@ -95,6 +95,9 @@ export function createBrowserHost(options: BrowserOptions) {
     holdsWriting: core.holdsWriting,
     isWorkedIn: core.isWorkedIn,
     workIn: core.workIn,
+    closeTabsOf: core.closeTabsOf,
+    tabsOf: core.tabsOf,
+    spaceOf: core.spaceOf,
     extractPageMedia: createMediaScan(core),
     downloadMediaToLibrary: createDownload(core, fetch),
     publishSocialPost: publisher.publishPost,

@@ -30,6 +30,8 @@ export interface Tab extends Omit<ListedTab, "warning"> {
   isWritten?: boolean;
   /** Whether a run of the agent is at work there. */
   isWorkedIn?(): boolean;
+  /** The run that has it to itself, with nobody watching; once its user has been there, it is theirs. */
+  run?: string;
 }
 
 /** A post that is being filled in, or that waits for its user to send it or leave it. */
@@ -59,12 +61,17 @@ export function createTabs(options: TabsOptions) {
 
   const tabsForProfile = (profileId: string) =>
     [...tabs.values()].filter((tab) => tab.profileId === profileId);
+  /** Tabs of runs and those of the user take no room from each other. */
+  const ofKind = (run?: string) => [...tabs.values()].filter((tab) => !tab.run === !run);
+  const besides = (profileId: string, run?: string) =>
+    ofKind(run).filter((tab) => tab.profileId === profileId);
   const isCurrent = (tab: Tab) => activeTabByProfile.get(tab.profileId) === tab.id;
   const getActiveTab = (profileId = profiles.active().id): Tab | undefined =>
     tabs.get(activeTabByProfile.get(profileId) ?? "");
   function makeCurrent(tab: Tab) {
     const left = getActiveTab(tab.profileId);
     activeTabByProfile.set(tab.profileId, tab.id);
+    tab.run = undefined;
     if (!left?.page || left === tab) return;
     runIn(left.page, holdsWriting).then((isWritten) => Object.assign(left, { isWritten }), ignore);
   }
@@ -96,12 +103,13 @@ export function createTabs(options: TabsOptions) {
     closed: () => options.closed(tab),
     popup(url, page) {
       if (url && !isAllowedNavUrl(url)) return undefined;
-      if (tabsForProfile(tab.profileId).length >= MAX_TABS) {
+      if (besides(tab.profileId, tab.run).length >= MAX_TABS) {
         if (url && !hasPost(tab)) load(tab, url);
         return undefined;
       }
       // What an unseen tab opens must not take the user's page away.
-      const opened = add(tab.profileId, url || "about:blank", !isCurrent(tab) || tab.held);
+      const behind = !isCurrent(tab) || tab.held;
+      const opened = add(tab.profileId, url || "about:blank", behind, tab.run);
       Object.assign(opened, { page, openerId: tab.id, opening: Promise.resolve(page) });
       queueMicrotask(changed);
       return eventsOf(opened);
@@ -138,21 +146,21 @@ export function createTabs(options: TabsOptions) {
     tabs.delete(tab.id);
     tab.page?.close();
     if (!isCurrent(tab)) return;
-    activeTabByProfile.set(tab.profileId, tabsForProfile(tab.profileId).at(-1)?.id ?? "");
+    activeTabByProfile.set(tab.profileId, besides(tab.profileId).at(-1)?.id ?? "");
   }
 
-  function makeRoom(profileId: string) {
+  function makeRoom(profileId: string, run?: string) {
     const closeOldest = (...choices: ((tab: Tab) => boolean)[]) => {
-      const free = [...tabs.values()].filter((tab) => !tab.held);
+      const free = ofKind(run).filter((tab) => !tab.held);
       const isNeeded = (tab: Tab) => Number(hasPost(tab) || tab.isWritten || tab.isWorkedIn?.() || false);
       free.sort((one, other) => isNeeded(one) - isNeeded(other));
       const [oldest] = choices.flatMap((fits) => free.filter(fits));
       if (oldest) remove(oldest);
     };
-    if (tabsForProfile(profileId).length >= MAX_TABS) {
+    if (besides(profileId, run).length >= MAX_TABS) {
       closeOldest((tab) => tab.profileId === profileId && !isCurrent(tab));
     }
-    if (tabs.size >= MAX_TOTAL_TABS) {
+    if (ofKind(run).length >= MAX_TOTAL_TABS) {
       closeOldest(
         (tab) => tab.profileId !== profiles.active().id && !isCurrent(tab),
         (tab) => tab !== getActiveTab(),
@@ -160,8 +168,8 @@ export function createTabs(options: TabsOptions) {
     }
   }
 
-  function add(profileId: string, url: string, behind = false): Tab {
-    makeRoom(profileId);
+  function add(profileId: string, url: string, behind = false, run?: string): Tab {
+    makeRoom(profileId, run);
     tabSeq += 1;
     const tab: Tab = {
       id: `tab-${tabSeq}`,
@@ -172,14 +180,22 @@ export function createTabs(options: TabsOptions) {
       isLoading: true,
       canGoBack: false,
       canGoForward: false,
+      run,
     };
     tabs.set(tab.id, tab);
-    if (!behind || !getActiveTab(profileId)) makeCurrent(tab);
+    if (!run && (!behind || !getActiveTab(profileId))) makeCurrent(tab);
     return tab;
   }
 
   return {
     tabsForProfile,
+    ofRun: (run: string) => [...tabs.values()].filter((tab) => tab.run === run),
+    /** The one that this tab's page has opened last, told once. */
+    takeOpened(by: Tab): Tab | undefined {
+      const opened = [...tabs.values()].findLast(({ openerId }) => openerId === by.id);
+      if (opened) opened.openerId = undefined;
+      return opened;
+    },
     getActiveTab,
     makeCurrent,
     pageOf,
@@ -189,10 +205,17 @@ export function createTabs(options: TabsOptions) {
     byId: (id = "") => tabs.get(id),
     /** The named tab; when there is none of that name, the active one. */
     find: (id = "") => tabs.get(id) ?? getActiveTab(),
-    /** `behind`: the space's current tab stays what it is. */
-    createTab(url = "", { profileId = profiles.active().id, behind = false } = {}): Tab {
+    /** `behind`: the space's current tab stays what it is, also for a `run` that has the new one to itself. */
+    createTab(
+      url = "",
+      {
+        profileId = profiles.active().id,
+        behind = false,
+        run,
+      }: { profileId?: string; behind?: boolean; run?: string } = {},
+    ): Tab {
       sessions.check();
-      const tab = add(profileId, normalizeUrl(url, startPages), behind);
+      const tab = add(profileId, normalizeUrl(url, startPages), behind, run);
       wake(tab);
       changed();
       return tab;

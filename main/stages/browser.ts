@@ -22,10 +22,7 @@ export function startBrowser(earlier: AgentStage) {
     hasWindow: () => (mainWindow.get()?.pages().length ?? 0) > 0,
   });
   registerBrowserChannels(channels, browser);
-  earlier.agent.registry.setToolGroup(
-    "browser",
-    createBrowserAgentTools(browser, earlier.agent.isLive, log).tools,
-  );
+  earlier.agent.registry.setToolGroup("browser", createBrowserAgentTools(browser, earlier.agent, log).tools);
   mainWindow.onClosed(browser.destroyAll);
   life.onStop(browser.destroyAll);
   return { browser };

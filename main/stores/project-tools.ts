@@ -89,11 +89,13 @@ export function createProjectTools({ projects, prepareProject, openProject }: Pr
     }
     context.setWorkspace(workspace);
     prepareProject(workspace, !project);
-    if (args.open_in_ui === true) openProject(workspace);
+    // Whoever works at the computer meanwhile keeps their screen.
+    const openedInUi = args.open_in_ui === true && !context.unattended;
+    if (openedInUi) openProject(workspace);
     const live = await context.canvas.call("canvas_list_nodes", { limit: 12 }, { workspace });
     const counted = live.ok ? (live.data?.count ?? at(live.data?.nodes, "length")) : undefined;
     const nodeCount = counted ?? project?.nodes ?? 0;
-    const data = { workspace, created: !project, nodeCount, openedInUi: args.open_in_ui === true };
+    const data = { workspace, created: !project, nodeCount, openedInUi };
     return { ok: true, data };
   }
 

@@ -27,8 +27,7 @@ export function createActions(core: BrowserCore, spaces: Pick<Spaces, "switchPro
     return { ok: true };
   }
 
-  function onPage(action: string, agreedForm?: string): ActionResult {
-    const tab = tabs.getActiveTab();
+  function onPage(action: string, tab = tabs.getActiveTab(), agreedForm?: string): ActionResult {
     if (!tab) return refused("内置浏览器尚未打开任何标签页");
     const { page } = tab;
     if (action === "devtools") return toggleTools(tab);
@@ -64,7 +63,7 @@ export function createActions(core: BrowserCore, spaces: Pick<Spaces, "switchPro
       case "close-browser":
         return { ok: true, state: core.close() };
       default:
-        return onPage(action, agreedForm);
+        return onPage(action, tabs.byId(tabId), agreedForm);
     }
   };
 }

@@ -3,10 +3,16 @@ import type { BrowserState } from "../../../common/records/browser";
 import { cutTo, listOf, reasonOf, trimmedText } from "../../../common/values";
 import { withoutOwnSecrets } from "../../base/redact";
 import { refusal } from "../../base/tools/answers";
-import { defineTool, type ToolContext, type ToolDefinition, type ToolResult } from "../../base/tools/record";
+import {
+  type ArgsOf,
+  defineTool,
+  type ToolContext,
+  type ToolDefinition,
+  type ToolResult,
+} from "../../base/tools/record";
 import type { BrowserHost } from "..";
 import { buildPlatformSearchUrl } from "../addresses";
-import type { OpenRequest } from "../core";
+import type { Behind, OpenRequest } from "../core";
 import { NOBODY_AGREES, type Submission, siteOf } from "../vision/agreement";
 import { collectMediaSources, distinctTexts, writeMediaNode } from "./canvas";
 import * as declared from "./declarations";
@@ -15,6 +21,8 @@ const IMPORTS_AT_ONCE = 6;
 /** These are answered without bringing the pane up. */
 const QUIET_ACTIONS = ["list_tabs", "list_profiles", "switch_profile", "close_browser"];
 const LEAVES_PAGE = ["back", "forward", "reload", "close_tab"];
+
+const NOT_OPENED = "没有自己打开的网页可以操作，用户的标签页没有动。先用 browser_open 打开要操作的网址";
 
 const progressOf = (context: ToolContext, tool: string) => (message: string) =>
   context.emit({ type: "agent:tool_progress", id: context.callId ?? "", tool, phase: "running", message });
@@ -35,43 +43,60 @@ const inGroup = (tool: ToolDefinition, otherwise: string): ToolDefinition => ({
 
 export function createBrowserAgentTools(
   browser: BrowserHost,
-  isLive: (runId: string) => boolean,
+  runs: { isLive(runId: string): boolean; ended(runId: string): Promise<void> },
   log: (line: string) => void,
 ) {
   /** Where each run has worked last. */
   const places = new Map<string, string>();
   /**
-   * Those that nobody attends, or that have opened a tab of their own, stay there. Whoever sits at the computer may
-   * have gone to another meanwhile, and what stands there is theirs. Other runs follow the user, but not into a tab
-   * where another run is at work.
+   * Those that have opened a tab of their own stay there. Whoever sits at the computer may have gone to another
+   * meanwhile, and what stands there is theirs. Other runs follow the user, but not into a tab where another run is at
+   * work. Those that nobody attends have only tabs of their own.
    */
   const staying = new Set<string>();
-  const tabOf = ({ runId }: ToolContext) =>
-    staying.has(runId) || browser.isWorkedIn() ? places.get(runId) : undefined;
-  /** The tabs that unattended runs have opened: in any other somebody may have left a form half filled in. */
-  const opened = new Set<string>();
-  function keepTo(tabId: string, { unattended, runId }: ToolContext, isNew = false) {
+  const tabOf = ({ unattended, runId }: ToolContext) =>
+    unattended || staying.has(runId) || browser.isWorkedIn() ? places.get(runId) : undefined;
+  function keepTo(tabId: string, { runId }: ToolContext, isNew = false) {
     places.set(runId, tabId);
-    if (unattended || isNew) staying.add(runId);
-    browser.workIn(tabId, () => isLive(runId) && places.get(runId) === tabId);
-    if (unattended && isNew) opened.add(tabId);
+    if (isNew) staying.add(runId);
+    browser.workIn(tabId, () => runs.isLive(runId) && places.get(runId) === tabId);
   }
 
-  /** Nobody watches an unattended run, and whoever works at the computer meanwhile keeps their screen. */
+  /** Whoever works at the computer keeps their screen while a run goes on that nobody attends. */
+  const unseen = new Map<string, Behind>();
+  function behind({ unattended, runId }: ToolContext) {
+    if (!unattended || unseen.has(runId)) return unseen.get(runId);
+    const place = { run: runId, profileId: browser.spaceOf() };
+    unseen.set(runId, place);
+    void runs.ended(runId).then(() => {
+      unseen.delete(runId);
+      places.delete(runId);
+      browser.closeTabsOf(runId);
+    });
+    return place;
+  }
+
+  /** Whether a call would work in a tab of the user's, who may be writing there. */
+  const isElsewhere = ({ unattended, runId }: ToolContext, tabId = places.get(runId) ?? "") =>
+    unattended && !browser.tabsOf(runId).includes(tabId);
+
   const show = (context: ToolContext, request: OpenRequest = {}) =>
-    browser.open({ tabId: tabOf(context), ...request, notifyRenderer: !context.unattended });
+    browser.open({ tabId: tabOf(context), ...request, behind: behind(context) });
 
   async function visit(url: string | undefined, wantsNew: boolean | undefined, context: ToolContext) {
     const current = tabOf(context) ?? browser.snapshotState().activeTabId;
-    const isTheirs = async () =>
-      (context.unattended && !opened.has(current)) ||
-      (!staying.has(context.runId) && browser.holdsWriting(current));
-    const newTab = wantsNew || (Boolean(url) && (await isTheirs()));
+    const isFree = context.unattended || staying.has(context.runId);
+    const newTab = wantsNew || (Boolean(url) && !isFree && (await browser.holdsWriting(current)));
     const { id: tabId } = (await show(context, { url, newTab })).tab;
     // Before its page has come, or another run would take it meanwhile.
-    keepTo(tabId, context, tabId !== current);
+    if (!isElsewhere(context, tabId)) keepTo(tabId, context, tabId !== current);
     return show(context, { tabId, waitLoad: true });
   }
+
+  const stateFor = (context?: ToolContext) =>
+    context?.unattended
+      ? browser.snapshotState(behind(context)?.profileId, tabOf(context))
+      : browser.snapshotState();
 
   /** Where a call's files or post would go when its user was asked; by the time of the yes that may have changed. */
   const shown = new WeakMap<object, string>();
@@ -107,6 +132,7 @@ export function createBrowserAgentTools(
   const act = defineTool({
     ...declared.ACT,
     async run({ instruction, context: note, use_vision: useVision }, context) {
+      if (isElsewhere(context)) return refusal(NOT_OPENED);
       const options = {
         useVision,
         signal: context.signal,
@@ -115,6 +141,7 @@ export function createBrowserAgentTools(
       const { tabId, url, title, fastDom, output, tips } = await browser.vision.act(instruction, {
         ...options,
         tabId: tabOf(context),
+        behind: behind(context),
         agree: agreeFor(context),
         context: note,
         caution: context.unattended ? NOBODY_AGREES : undefined,
@@ -130,6 +157,7 @@ export function createBrowserAgentTools(
       const options = {
         useVision,
         tabId: tabOf(context),
+        behind: behind(context),
         signal: context.signal,
         onProgress: progressOf(context, declared.QUERY.name),
       };
@@ -141,8 +169,9 @@ export function createBrowserAgentTools(
   const screenshot = defineTool({
     ...declared.SCREENSHOT,
     async run({ save_to_canvas: saveToMedia, title: given }, context) {
-      await show(context);
+      const { tab } = await show(context);
       const shot = await browser.captureViewport({
+        tabId: tab.id,
         format: saveToMedia ? "png" : "jpeg",
         saveToMedia,
         title: given,
@@ -160,8 +189,8 @@ export function createBrowserAgentTools(
   const extractMedia = defineTool({
     ...declared.EXTRACT_MEDIA,
     async run(_, context) {
-      await show(context);
-      return { ...(await browser.extractPageMedia()) };
+      const { tab } = await show(context);
+      return { ...(await browser.extractPageMedia(tab.id)) };
     },
   });
 
@@ -201,12 +230,13 @@ export function createBrowserAgentTools(
 
   const upload = defineTool({
     ...declared.UPLOAD,
-    confirmDetails(args) {
-      const state = browser.snapshotState();
+    confirmDetails(args, context) {
+      const state = stateFor(context);
       shown.set(args, placeOf(state));
       return { 网页: state.activeUrl || "还没有打开网页" };
     },
     async run(args, context) {
+      if (isElsewhere(context)) return refusal(NOT_OPENED);
       const { selector, accept, index } = args;
       const files = await collectMediaSources(args, context.canvas);
       const state = await show(context);
@@ -232,8 +262,8 @@ export function createBrowserAgentTools(
 
   const publish = defineTool({
     ...declared.PUBLISH,
-    confirmDetails(args) {
-      const { activeProfileId, profiles } = browser.listProfiles();
+    confirmDetails(args, context) {
+      const { activeProfileId, profiles } = stateFor(context);
       const profile = trimmedText(args.profile) || activeProfileId;
       shown.set(args, profile);
       const { name } = PLATFORM_CONFIG[args.platform];
@@ -267,15 +297,44 @@ export function createBrowserAgentTools(
     },
   });
 
+  /** The same for a run that nobody watches, in its own tabs. */
+  async function controlUnseen(
+    { action, url, tab_id, profile }: ArgsOf<typeof declared.CONTROL.args>,
+    context: ToolContext,
+  ): Promise<ToolResult> {
+    const { runId } = context;
+    const answer = () => ({ ok: true, data: stateFor(context) });
+    if (action === "list_profiles" || action === "list_tabs") return answer();
+    if (action === "close_browser") return refusal("浏览器面板是用户在用的，没有动它");
+    if (action === "switch_profile") {
+      behind(context)!.profileId = browser.spaceOf(profile);
+      places.delete(runId);
+      return url ? { ok: true, data: await visit(url, true, context) } : answer();
+    }
+    if (action === "new_tab") return { ok: true, data: await visit(url, true, context) };
+    const tabId = tab_id || tabOf(context) || "";
+    if (isElsewhere(context, tabId)) return refusal(NOT_OPENED);
+    const form = action === "reload" ? browser.sentForm(tabId) : "";
+    if (form) throw new Error(NOBODY_AGREES);
+    if (action !== "switch_tab") browser.performAction(action, { tab_id: tabId });
+    const left = browser.tabsOf(runId);
+    if (left.includes(tabId)) keepTo(tabId, context);
+    else if (left.length > 0) keepTo(left.at(-1)!, context);
+    else places.delete(runId);
+    return answer();
+  }
+
   const control = defineTool({
     ...declared.CONTROL,
-    async run({ action, url, tab_id, profile }, context) {
+    async run(args, context) {
+      const { action, url, tab_id, profile } = args;
       const switches = action === "switch_profile";
       if (switches && !trimmedText(profile)) {
         return refusal(
           "action=switch_profile 需要传入 profile（账号空间 id 或名称，先用 list_profiles 查看）",
         );
       }
+      if (context.unattended) return controlUnseen(args, context);
       const goesElsewhere = switches || action === "new_tab" || action === "switch_tab";
       const state = QUIET_ACTIONS.includes(action)
         ? undefined
@@ -283,8 +342,7 @@ export function createBrowserAgentTools(
       if (LEAVES_PAGE.includes(action) && browser.holdsPost(action === "close_tab" ? tab_id : "")) {
         const { tabs, activeTabId } = browser.snapshotState();
         const left = tabs.find(({ id }) => id === (tab_id || activeTabId))?.title ?? "";
-        const agreed =
-          !context.unattended && (await context.askUser?.("离开填好、还没有发布的作品", { 标签页: left }));
+        const agreed = await context.askUser?.("离开填好、还没有发布的作品", { 标签页: left });
         if (!agreed) return refusal("这个标签页里有填好的作品，等用户核对后发布，没有动它");
       }
       const form = action === "reload" ? browser.sentForm() : "";
@@ -293,9 +351,8 @@ export function createBrowserAgentTools(
       const answer = browser.performAction(action, { url: switches ? "" : url, tab_id, profile }, form);
       if (!answer.ok) return refusal(answer.error || (switches ? "切换账号空间失败" : "操作失败"));
       const { activeTabId } = browser.snapshotState();
-      // Behind a tab that it closes a run goes on in the one before, but not where only the user has been.
-      const goesBack = action === "close_tab" && (!context.unattended || opened.has(activeTabId));
-      if (goesElsewhere || goesBack) keepTo(activeTabId, context, action === "new_tab");
+      // Behind a tab that it closes a run goes on in the one before.
+      if (goesElsewhere || action === "close_tab") keepTo(activeTabId, context, action === "new_tab");
       // In the other space, too, its user may have left a page half filled in.
       if (switches) return { ok: true, data: await (url ? visit(url, false, context) : show(context)) };
       return { ok: true, data: answer.state ?? answer };

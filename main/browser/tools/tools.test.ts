@@ -22,11 +22,12 @@ function start() {
   browser.open = async () => state;
   browser.isWorkedIn = () => false;
   browser.workIn = () => undefined;
-  browser.snapshotState = () => state;
-  browser.listProfiles = () => ({ ...state, profiles });
+  browser.spaceOf = () => "p-1";
+  browser.tabsOf = () => ["tab-1"];
+  browser.snapshotState = () => ({ ...state, profiles });
   const { tools } = createBrowserAgentTools(
     browser,
-    () => false,
+    { isLive: () => false, ended: () => new Promise(() => undefined) },
     () => undefined,
   );
   const toolOf = (name: string) => tools.find((tool) => tool.name === name)!;
@@ -148,6 +149,4 @@ test("a press that pays, and a reload that sends a form again, ask each time, an
   ]);
   expect(askUser).toHaveBeenCalledTimes(4);
   expect(browser.performAction.mock.lastCall).toEqual(["reload", expect.anything(), "order-1"]);
-  browser.sentForm = () => "";
-  expect(await press({ unattended: true })).toEqual([false, true]);
 });

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { ViewportShot } from "../../../common/records/browser";
 import { asText, type Fields, fieldsOf, listOf, reasonOf, trimmedText } from "../../../common/values";
 import type { WebPage } from "../../../host";
-import type { BrowserCore } from "../core";
+import type { Behind, BrowserCore } from "../core";
 import { createQueue } from "../outcomes";
 import type { Capture } from "../page/capture";
 import { createHumanInputDriver, type Hands, KEY_NAMES } from "../page/hands";
@@ -26,6 +26,7 @@ export interface TaskOptions {
   caution?: string;
   /** Where to work; the active tab when it is left out. */
   tabId?: string;
+  behind?: Behind;
   /** Skips what could be done without the model. */
   useVision?: boolean;
   /** Hears of a press that publishes or pays before it happens, and fails when it must not be. */
@@ -99,17 +100,17 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
     if (signal?.aborted) throw new Error("操作已取消");
   }
 
-  /** One task at a time, on one tab, before the user's eyes. */
+  /** One task at a time, on one tab, before the user's eyes if anybody's. */
   const task = <Result>(
-    { signal, tabId }: TaskOptions,
+    { signal, tabId, behind }: TaskOptions,
     work: (tab: Tab) => Promise<Result & { endedIn?: Tab }>,
   ) =>
     inTurn(async () => {
       checkCancel(signal);
-      const tab = core.bringUp({ tabId });
-      await view.waitForRendererBounds(900);
+      const tab = core.bringUp({ tabId, behind });
+      if (!behind) await view.waitForRendererBounds(900);
       await tabs.waitForTabReady(tab, 8000);
-      core.setAiStatus({ busy: true, tip: "正在识别网页…" });
+      if (!behind) core.setAiStatus({ busy: true, tip: "正在识别网页…" });
       try {
         const { endedIn = tab, ...result } = await work(tab);
         const { id, url, title } = endedIn;
@@ -118,15 +119,16 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
         checkCancel(signal);
         throw error;
       } finally {
-        core.setAiStatus({ busy: false });
+        if (!behind) core.setAiStatus({ busy: false });
       }
     }, signal);
 
   /** What was done may have led to another page, in another tab. */
-  async function settle(tab: Tab, limit: number): Promise<Tab> {
+  async function settle(tab: Tab, limit: number, { behind }: TaskOptions): Promise<Tab> {
     await sleep(AFTER_ACTION);
     const active = tabs.getActiveTab();
-    const now = active?.openerId === tab.id ? active : tab;
+    const opened = behind ? tabs.takeOpened(tab) : active?.openerId === tab.id && active;
+    const now = opened || tab;
     await tabs.waitForTabReady(now, limit);
     return now;
   }
@@ -158,7 +160,8 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
       return unknown.length > 0 && mayDoMore && submits(tab, names, signal);
     };
 
-  async function tryFastDomAct(tab: Tab, instruction: string, { context, agree, signal }: TaskOptions) {
+  async function tryFastDomAct(tab: Tab, instruction: string, options: TaskOptions) {
+    const { context, agree, signal } = options;
     // What helps to judge must be read by somebody who judges.
     const needsEyes = trimmedText(context) !== "" || isPlatformPage(tab.url, core.platforms);
     const order = needsEyes ? undefined : readFastOrder(instruction);
@@ -167,14 +170,14 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
     const check = agree && checkSubmitting(page, instruction, agree, marksFor(tab, signal));
     const done = await carryOut(page, order, check);
     if (!done) return undefined;
-    const now = order.kind === "scroll" ? tab : await settle(tab, 4000);
+    const now = order.kind === "scroll" ? tab : await settle(tab, 4000, options);
     const results =
       order.kind === "type" && order.submit ? await extractStructuredDomSnapshot(now) : undefined;
     return { endedIn: now, fastDom: true, output: results?.ok ? results : done.output, tips: [done.tip] };
   }
 
   async function actBySight(first: Tab, instruction: string, options: TaskOptions) {
-    const { context, caution, signal, onProgress, agree } = options;
+    const { context, caution, signal, onProgress, agree, behind } = options;
     const model = prepareModel(modelOptions, signal);
     const tips: string[] = [];
     const history: string[] = [];
@@ -185,7 +188,7 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
       const page = await tabs.pageOf(tab);
       const marks = marksFor(tab, signal, () => isMarked);
       const hands = createHumanInputDriver(page, {
-        isShown: () => view.isViewAttached(tab),
+        isShown: () => behind !== undefined || view.isViewAttached(tab),
         checkPress: agree && checkSubmitting(page, instruction, agree, marks),
       });
       // Nobody pays for a plan that could not be carried out.
@@ -206,7 +209,7 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
       const tip = trimmedText(answer.tip) || "正在操作网页…";
       tips.push(tip);
       onProgress?.(tip);
-      core.setAiStatus({ busy: true, tip });
+      if (!behind) core.setAiStatus({ busy: true, tip });
       for (const action of actions) {
         checkCancel(signal);
         isMarked = says(action.submits);
@@ -216,7 +219,7 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
         if (!understood) break;
         await sleep(AFTER_ACTION);
       }
-      tab = await settle(tab, 5000);
+      tab = await settle(tab, 5000, options);
     }
     throw new Error(`视觉模型尝试了 ${CYCLES} 轮，仍未确认操作完成`);
   }
