@@ -132,6 +132,8 @@ export interface ToolCallRecord {
   deletedIds?: string[];
   /** Nodes that it was given to work on. */
   from?: string[];
+  /** Of the project's folder, which it was to read or bring in. */
+  file?: string;
   credits: number;
   sideEffect: string;
   /** It failed, and may have been carried out all the same. */
@@ -190,6 +192,8 @@ export interface AgentRunSummary {
   /** Calls that a limit or a slip in them has kept from being carried out. */
   refusedCalls: ToolCallRecord[];
   generatedMedia: GeneratedMedia[];
+  /** Nodes that shall be posted, in this order; absent when it has chosen none. */
+  chosen?: string[];
   /** What it has made or changed on the canvas, the newest last. */
   nodes?: RunNode[];
   /** The skill that it worked with, chosen or loaded. */

@@ -204,6 +204,8 @@ export type StepAction =
       thought: string;
       /** The user wanted nothing but the reply. */
       wordsOnly?: true;
+      /** Nodes that it wants to be posted. */
+      chosen?: string[];
       /** By the model's own word nothing of it has been done yet. */
       isPromise?: true;
       others?: number;

@@ -14,6 +14,7 @@ const NODES: Record<string, object> = {
   marked: { type: "video", status: "ready", src: "marked.mp4" },
   brought: { type: "video", status: "ready", src: "brought.mp4" },
   photo: { type: "image", status: "ready", src: "photo.jpg" },
+  third: { type: "image", status: "ready", src: "third.png" },
   a: { type: "video", status: "ready", src: "a.mp4" },
   b: { type: "video", status: "ready", src: "b.mp4" },
   unmade: { type: "video", status: "empty" },
@@ -39,6 +40,7 @@ function rig(autoPublish: Partial<AutoPublish> = {}) {
     mayGoOn = () => true,
     calls: ToolCallRecord[] = [],
     films?: Films,
+    chosen?: string[],
   ) {
     const laid = shots.map((node_id) => called("generate_video", node_id, { ok: node_id !== "lost" }));
     const toolCalls = [...laid, ...calls];
@@ -46,7 +48,7 @@ function rig(autoPublish: Partial<AutoPublish> = {}) {
       (url) => ({ tool: "generate_image", nodeId: url.replace("old-", ""), url }) as GeneratedMedia,
     );
     return publish(task, {
-      run: { toolCalls, generatedMedia, reply: "花了 3 积分" },
+      run: { toolCalls, generatedMedia, chosen, reply: "花了 3 积分" },
       workspace: "早报",
       films,
       mayGoOn,
@@ -104,6 +106,30 @@ it.each([
   const { start, post } = rig();
   await start(shots, [], undefined, calls);
   expect(post.mock.calls[0]?.[0].files).toEqual(files);
+});
+
+const refused = called("generate_image", "", { ok: false });
+it.each([
+  ["the best of several pictures", [], ["0.png", "third.png"], [refused], ["third"], ["third.png"]],
+  ["a film that was made anew on another card", ["unmade", "b"], [], [], ["b"], ["b.mp4"]],
+  ["a film from the folder, and not its new cover", [], ["0.png"], [], ["brought"], ["brought.mp4"]],
+  ["no film whose watermark is missing", ["a"], [], [{ ...marks("a"), ok: false }], ["a"], undefined],
+  ["nothing in place of what is not there", [], ["0.png"], [], ["gone"], undefined],
+  ["nothing when nothing was good enough", [], ["0.png"], [], [], undefined],
+])("of what a run has chosen itself it posts %s", async (_, shots, media, calls, chosen, files) => {
+  const { start, post } = rig();
+  const { error } = await start(shots, media, undefined, calls, undefined, chosen);
+  expect(post.mock.calls[0]?.[0].files).toEqual(files);
+  expect(error === "").toBe(files !== undefined);
+});
+
+it("notes from which file of the folder a post was made, so that the next run takes another", async () => {
+  const { start, upsert } = rig();
+  const brings = (id: string, file: string) => called("folder_import_to_canvas", id, { file });
+  await start([], [], undefined, [brings("a", "早/1.mp4"), brings("b", "早/2.mp4"), marks("b")], undefined, [
+    "marked",
+  ]);
+  expect(upsert.mock.calls[0][0].content).toMatch(/素材文件：早\/2\.mp4$/);
 });
 
 it("posts only the picture that was worked on, and nothing when the last step has failed", async () => {

@@ -2,7 +2,7 @@ import { namesIn, outermostObject, textIn } from "../../common/lenient-json";
 import { normalizePlatform, normalizeTagTokenList, PLATFORM_CONFIG } from "../../common/platforms";
 import type { AgentRunSummary, GeneratedMedia, ToolCallRecord } from "../../common/records/agent";
 import type { PublishPostRequest, PublishPostResult } from "../../common/records/browser";
-import type { NodeView } from "../../common/records/node-view";
+import { type NodeView, nodeIn } from "../../common/records/node-view";
 import type { ScheduledTask } from "../../common/records/schedules";
 import { cutTo, reasonOf } from "../../common/values";
 import type { ToolRegistry } from "../agent/types";
@@ -23,7 +23,7 @@ export interface PublisherOptions {
 }
 
 interface PublishOrder {
-  run: Pick<AgentRunSummary, "toolCalls" | "generatedMedia" | "reply">;
+  run: Pick<AgentRunSummary, "toolCalls" | "generatedMedia" | "chosen" | "reply">;
   workspace: string;
   /** What was made after the agent had ended. */
   films?: Films;
@@ -35,10 +35,23 @@ interface PublishOrder {
   onStep(credits: number, lines?: Record<string, string>): void;
 }
 
+interface Work {
+  id: string;
+  src: string;
+}
+
+/** One film, or pictures; without any it says why. */
 interface Works extends Pick<PublishPostRequest, "postType"> {
-  files: string[];
+  works: Work[];
   missing?: string;
 }
+
+const NOTHING = "没有可发布的成片或图片";
+const none = (missing = NOTHING): Works => ({ postType: "video", works: [], missing });
+const film = (src: string, id = ""): Works => ({ postType: "video", works: [{ id, src }] });
+const photos = (works: Work[]): Works => ({ postType: "image", works: works.slice(0, MAX_PICTURES) });
+const tooMany = (films: number) => none(`这次有 ${films} 条视频，一次只能发布一条，没有发布`);
+const UNWORKED = "最后一步处理没有成功，没有发布";
 
 export type Publish = (
   task: ScheduledTask,
@@ -67,7 +80,8 @@ function outcomeOf(result: PublishPostResult) {
   return result.savedDraft ? { words: "已存草稿", isKept: true } : { words: "已填好，未发布", isKept: false };
 }
 
-const idsOf = ({ node_ids, node_id }: ToolCallRecord) => node_ids ?? node_id ?? [];
+const idsOf = ({ node_ids, node_id }: Pick<ToolCallRecord, "node_ids" | "node_id">) =>
+  node_ids ?? node_id ?? [];
 
 /** Whether the same clips were joined anew, perhaps with one more or less. */
 function isJoinedAnew({ from: earlier = [] }: ToolCallRecord, { from: later = [] }: ToolCallRecord) {
@@ -96,6 +110,18 @@ function withoutEarlyJoins({ run: { toolCalls }, films }: PublishOrder): ToolCal
   return films?.report ? toolCalls.filter((call) => !isEarly(call)) : toolCalls;
 }
 
+/** The files of the project's folder that these works are, or were made from. */
+function filesBehind(works: Work[], calls: ToolCallRecord[]): string[] {
+  const behind = new Set(works.map(({ id }) => id));
+  const files: string[] = [];
+  for (const { file, from = [], ...call } of calls.toReversed()) {
+    if (![idsOf(call)].flat().some((id) => behind.has(id))) continue;
+    for (const id of from) behind.add(id);
+    if (file) files.unshift(file);
+  }
+  return files;
+}
+
 /** Takes what a run has made to the task's platforms. */
 export function createPublisher({
   registry,
@@ -108,14 +134,32 @@ export function createPublisher({
   const isFilmTool = (tool: string) => ORDERS.includes(tool) || registry.get(tool)?.leaves === "edited film";
   /** What it was given is no work by itself any more, but its result. */
   const isEdit = (tool: string) => registry.get(tool)?.leaves?.startsWith("edited") === true;
+  const lacksEdit = (calls: ToolCallRecord[]) =>
+    lacksSome(calls, ...calls.flatMap(({ tool }) => (isEdit(tool) ? tool : [])));
 
   const filled = (template: string, { name, schedule }: ScheduledTask) =>
     fillTemplate(template, { taskName: name, at: new Date(now()), timeZone: schedule.timezone }).trim();
 
-  /** What the run has made and not worked on further; of films, only when one is left. Without files it says why. */
-  async function worksOf({ run, workspace, films }: PublishOrder): Promise<Works> {
-    const none = (missing: string) => ({ postType: "video" as const, files: [], missing });
-    const film = (src: string) => ({ postType: "video" as const, files: [src] });
+  /** What the run has chosen itself, as it is now; what else it has made is not asked about. */
+  async function chosenWorks(chosen: string[], { run, workspace }: PublishOrder): Promise<Works> {
+    const onThem = run.toolCalls.filter(({ from = [] }) => from.some((id) => chosen.includes(id)));
+    if (lacksEdit(onThem)) return none(UNWORKED);
+    const works: Work[] = [];
+    for (const id of new Set(chosen)) {
+      const node = nodeIn(await canvas.call("canvas_get_node", { id }, { workspace }));
+      const src = node?.status === "ready" && node.src;
+      if (!src) return none("选定的作品没有做好，或已经不在画布上，没有发布");
+      works.push({ id, src });
+    }
+    const clips = works.filter(({ src }) => classifyFileKind(src) === "video");
+    if (clips.length > 1) return tooMany(clips.length);
+    return clips[0] ? film(clips[0].src, clips[0].id) : photos(works);
+  }
+
+  /** What the run has made and not worked on further; of films, only when one is left. */
+  async function newWorks(order: PublishOrder): Promise<Works> {
+    const { run, workspace, films } = order;
+    if (lacksEdit(withoutEarlyJoins(order))) return none(UNWORKED);
     // Its pictures were only meant for the film.
     if (lacksSome(run.toolCalls, "generate_video")) return none("有镜头没有建成视频节点，没有发布");
     if (films?.film) return film(films.film);
@@ -143,10 +187,14 @@ export function createPublisher({
     const clips = [...shots, ...ofType(brought, "video")];
     if (clips.some(({ src, status }) => !src || status !== "ready"))
       return none("有视频还没有生成，没有发布");
-    if (clips.length > 1) return none(`这次有 ${clips.length} 条视频，一次只能发布一条，没有发布`);
-    if (clips.length === 1) return film(clips[0].src!);
-    const photos = ofType(brought, "image").flatMap(({ src }) => src || []);
-    return { postType: "image", files: [...pictures, ...photos].slice(0, MAX_PICTURES) };
+    if (clips.length > 1) return tooMany(clips.length);
+    if (clips.length === 1) return film(clips[0].src!, clips[0].id);
+    if (lacksSome(run.toolCalls, "generate_image")) return none("有图片没有生成，没有发布");
+    const own = pictures.map((src) => ({
+      src,
+      id: media.find(({ url, path }) => src === (url || path))!.nodeId,
+    }));
+    return photos([...own, ...ofType(brought, "image").flatMap(({ id, src }) => (src ? { id, src } : []))]);
   }
 
   /** The task's own words win; a model writes what they leave empty. */
@@ -177,13 +225,16 @@ export function createPublisher({
 
   const runAutoPublishPipeline: Publish = async (task, order) => {
     const { platforms, profileId, submitMode, aiGenerated } = task.autoPublish;
-    const { missing, ...works } = await worksOf(order);
-    const calls = withoutEarlyJoins(order);
-    if (lacksSome(calls, ...calls.flatMap(({ tool }) => (isEdit(tool) ? tool : []))))
-      return { report: "", error: "最后一步处理没有成功，没有发布" };
-    if (works.postType === "image" && lacksSome(order.run.toolCalls, "generate_image"))
-      return { report: "", error: "有图片没有生成，没有发布" };
-    if (works.files.length === 0) return { report: "", error: missing ?? "没有可发布的成片或图片" };
+    const { chosen } = order.run;
+    const isChosen = chosen && !order.films?.film;
+    const {
+      postType,
+      works,
+      missing = NOTHING,
+    } = await (isChosen ? chosenWorks(chosen, order) : newWorks(order));
+    if (works.length === 0) return { report: "", error: missing };
+    const files = works.map(({ src }) => src);
+    const sources = filesBehind(works, order.run.toolCalls);
     if (!order.mayGoOn()) return { report: "", error: "任务已停止，没有发布" };
     const { credits, ...copy } = await generateAutoPublishCopy(task, order.run.reply);
     order.onStep(credits);
@@ -192,7 +243,16 @@ export function createPublisher({
     for (const [index, platform] of platforms.entries()) {
       const { name } = PLATFORM_CONFIG[normalizePlatform(platform)];
       if (order.mayGoOn()) order.onStep(credits, { [name]: CUT_OFF[submitMode] });
-      const request = { platform, ...works, ...copy, profileId, submitMode, aiGenerated, newTab: index > 0 };
+      const request = {
+        platform,
+        postType,
+        files,
+        ...copy,
+        profileId,
+        submitMode,
+        aiGenerated,
+        newTab: index > 0,
+      };
       const result: PublishPostResult = order.mayGoOn()
         ? await publishSocialPost({ ...request, notifyRenderer: false }, order.signal).catch((error) => ({
             ok: false,
@@ -208,11 +268,17 @@ export function createPublisher({
         category: "published",
         // An entry of the same title would be written over, and a task may post under one title every day.
         title: `${cutTo(copy.title, 40)} · ${name} ${filled("{{date}} {{time}}", task)}`,
-        content: `${words}：${copy.title}\n${copy.content}`,
+        content: [
+          `${words}：${copy.title}`,
+          copy.content,
+          sources.length > 0 && `素材文件：${sources.join("、")}`,
+        ]
+          .filter(Boolean)
+          .join("\n"),
         platform,
         tags: copy.tags,
         workspace: order.workspace,
-        mediaUrl: works.files[0],
+        mediaUrl: files[0],
       });
     }
     // Whoever mends a failure must see where the post is out already.

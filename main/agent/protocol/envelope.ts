@@ -1,5 +1,5 @@
 import { objectAt } from "../../../common/lenient-json";
-import { asText, cutTo, type Fields, fieldsOf, isRecord, textsOf } from "../../../common/values";
+import { asText, cutTo, type Fields, fieldsOf, isGiven, isRecord, textsOf } from "../../../common/values";
 import type { RequestedCall, StepAction } from "../types";
 import { bareName, callOf, callsOf, countOthers, extractJsonObject, itemsOf, lacksArgs } from "./calls";
 import { extractXmlToolCalls, markupStart } from "./markup";
@@ -9,7 +9,17 @@ import { normalizeQuestion } from "./question";
 const ASKING = ["ask_user", "question", "ask_question"];
 const DELEGATING = ["delegate_code_task", "task", "delegate"];
 /** What stands beside an answer and is none. */
-const REMARKS = new Set(["thought", "type", "role", "status", "note", "reason", "words_only", "done"]);
+const REMARKS = new Set([
+  "thought",
+  "type",
+  "role",
+  "status",
+  "note",
+  "reason",
+  "words_only",
+  "post_nodes",
+  "done",
+]);
 /** How models name an answer, as a field or as a tool that there is not. */
 const ANSWERING =
   /(?:^|_)(?:reply|answer|respon(?:d|se)|message|text|content|output|result|final|finish|none|say|chat)$/i;
@@ -137,6 +147,7 @@ export function parseEnvelope(text: string): StepAction {
     const canvasActions = Array.isArray(envelope.canvas_actions) ? envelope.canvas_actions : [];
     const said = {
       ...(envelope.words_only === true && { wordsOnly: true as const }),
+      ...(isGiven(envelope.post_nodes) && { chosen: textsOf([envelope.post_nodes].flat()) }),
       ...(envelope.done === false && { isPromise: true as const }),
     };
     if (reply || canvasActions.length > 0) return { action: "final", reply, canvasActions, thought, ...said };

@@ -225,6 +225,7 @@ function conclude(run: Run, end: RunEnd, inVain: boolean): AgentRunSummary {
         credits: 0,
       })),
     generatedMedia: state.generatedMedia,
+    chosen: run.chosen,
     nodes: [...cardsOf(run), ...nodesOf(run)],
     skillId: run.skillId,
     workspace: context.workspace,

@@ -248,6 +248,8 @@ export interface Run {
   keepsPromise: boolean;
   /** What earlier messages have made, but for the film that this one is about. */
   others: string[];
+  /** Nodes that the model has chosen to be posted. */
+  chosen?: string[];
   /** Cards of the run that wait to be made, and that the user has ordered or deleted meanwhile. */
   settledCards: string[];
   /** A storyboard table that may be written as it passed its check. */

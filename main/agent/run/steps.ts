@@ -116,6 +116,7 @@ function act(
       noteWork(run);
       return delegateToPlugin(run, action);
     case "final": {
+      run.chosen = action.chosen ?? run.chosen;
       const end = conclude(run, action.reply, content, action.others, "", action.isPromise);
       return end && { ...end, wordsOnly: action.wordsOnly };
     }

@@ -119,11 +119,13 @@ async function runCall(run: Run, call: PreparedCall, thought: string): Promise<T
   // A group is named in place of its films.
   const clips = listOf(at(data, "clip_node_ids")).map(String);
   const from = clips.length > 0 ? clips : givenNodes(args);
+  const file = trimmedText(args.rel);
   const nodes = {
     node_id,
     ...several,
     ...(gone.length > 0 && { deletedIds: gone }),
     ...(from.length > 0 && { from }),
+    ...(file && { file }),
   };
   const outcome = {
     ok,

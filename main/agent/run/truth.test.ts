@@ -331,6 +331,18 @@ describe("a reply without work", () => {
     },
   );
 
+  test.each([
+    ["a-1", ["a-1"]],
+    [
+      ["a-2", "a-1"],
+      ["a-2", "a-1"],
+    ],
+    [undefined, undefined],
+  ])("says what shall be posted, also when it was sent back: %s", async (post_nodes, chosen) => {
+    const said = [{ reply: "好的，我来整理。", done: false, post_nodes }, { reply: "画布是空的。" }];
+    expect(await startAgent().run(said, { message: "这几张排整齐" })).toMatchObject({ chosen });
+  });
+
   test("a call that says so of itself is carried out all the same", async () => {
     const bought = vi.fn(async () => done());
     await startAgent({ tools: [paidTool(bought)] }).run([
