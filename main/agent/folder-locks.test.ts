@@ -3,7 +3,7 @@ import { createFolderLocks } from "./folder-locks";
 import type { CodeAgent } from "./types";
 
 test("two runs do not work in one folder; a run that is over holds nothing", async () => {
-  const live = new Set(["a", "b"]);
+  const live = new Set(["a", "b", "c"]);
   const lock = createFolderLocks({
     workspace: {
       resolve: (root) =>
@@ -23,8 +23,19 @@ test("two runs do not work in one folder; a run that is over holds nothing", asy
   expect(await lock("b", quick).run({ ...task, workspaceRoot: "/theirs" })).toMatchObject({
     status: "denied",
   });
+  // With nobody at the window it waits for its turn, until it is stopped.
+  const stop = new AbortController();
+  const stopped = lock("b", quick, true).run({ ...task, signal: stop.signal });
+  const waiting = ["b", "c"].map((runId) => lock(runId, quick, true).run(task));
+  stop.abort();
+  expect(await stopped).toMatchObject({ status: "busy" });
+  finish();
+  await working;
+  expect(await Promise.all(waiting)).toMatchObject([{ ok: true }, { ok: true }]);
+
+  const left = lock("a", slow).run(task);
   live.delete("a");
   expect(await lock("b", quick).run(task)).toEqual({ ok: true, status: "/ours" });
   finish();
-  await working;
+  await left;
 });

@@ -122,10 +122,10 @@ export function registerAgentIpc(options: AgentOptions) {
     projectMoves,
     waits,
     skillPrompt: (skillId) => readSkillPrompt(skillId, skills),
-    codeAgentFor(runId) {
+    codeAgentFor(runId, unattended) {
       const tell = (event: AgentEvent) =>
         emit({ ...event, runId: event.runId || runId, parent: true } as AgentEvent);
-      return lock(runId, createCodeAgent({ emit: tell }));
+      return lock(runId, createCodeAgent({ emit: tell }), unattended);
     },
     emit,
     log,

@@ -42,7 +42,7 @@ export interface AgentRunsOptions {
   waits: Waits;
   skillPrompt(skillId: string): string;
   /** The sub-agent for a run that has a folder. */
-  codeAgentFor?: (runId: string) => CodeAgent;
+  codeAgentFor?: (runId: string, unattended: boolean) => CodeAgent;
   emit(event: AgentEvent): void;
   log(line: string): void;
 }
@@ -123,7 +123,7 @@ export function createAgentRuns(options: AgentRunsOptions) {
         skillPrompt: skillPrompt(skillId),
         workspace,
         workspaceRoot,
-        codeAgent: workspaceRoot ? codeAgentFor?.(runId) : null,
+        codeAgent: workspaceRoot ? codeAgentFor?.(runId, unattended) : null,
         stream: request.stream !== false,
         stepByStep: request.stepByStep ?? resume?.stepByStep ?? false,
         autoStagePipeline: request.autoStagePipeline ?? resume?.autoStagePipeline ?? false,

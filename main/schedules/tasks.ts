@@ -28,7 +28,7 @@ const PLATFORMS: Record<string, string[]> = {
   shipinhao: ["shipinhao", "sph", "wechat", "weixin", "channels", "视频号", "微信视频号"],
 };
 
-function platformsOf(given: unknown): string[] {
+export function platformsOf(given: unknown): string[] {
   const names = (Array.isArray(given) ? given : []).map((name) => trimmedText(name).toLowerCase());
   const known = names.flatMap((name) => Object.keys(PLATFORMS).filter((id) => PLATFORMS[id]!.includes(name)));
   return [...new Set(known)];

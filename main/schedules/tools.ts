@@ -6,7 +6,7 @@ import {
   scheduleLabel,
   type TaskInput,
 } from "../../common/records/schedules";
-import { isGiven, trimmedText } from "../../common/values";
+import { isGiven, listOf, trimmedText } from "../../common/values";
 import { refusal } from "../base/tools/answers";
 import {
   defineTool,
@@ -20,7 +20,7 @@ import { createTaskConsent, posting, risksOfRun, USUAL_BUDGET } from "./consent"
 import { RUN_PREFIX } from "./executions";
 import type { Scheduler } from "./scheduler";
 import { spends } from "./spending";
-import { buildTask } from "./tasks";
+import { buildTask, platformsOf } from "./tasks";
 
 const id = { type: "string", required: true, maxLength: 80, desc: "任务 id 或名称" } as const;
 const settings = {
@@ -93,13 +93,23 @@ const questionFor = (risks: (args: ToolArgs) => Record<string, string>) => ({
   confirmDetails: risks,
 });
 
-function parseNotifyChannelsArg(entries: unknown): NotifyChannel[] | undefined {
-  if (!Array.isArray(entries)) return undefined;
-  return entries.map(trimmedText).flatMap((entry): NotifyChannel[] => {
-    const [, name, key = ""] =
-      /^(qq|wx|wechat)$/.exec(entry) ?? /^(qqbot|weixin)(?::(.*))?$/s.exec(entry) ?? [];
-    return name ? [{ channel: name.startsWith("qq") ? "qqbot" : "weixin", targetKey: key.trim() }] : [];
-  });
+function channelIn(entry: string): NotifyChannel[] {
+  const [, name, key = ""] =
+    /^(qq|wx|wechat)$/.exec(entry) ?? /^(qqbot|weixin)(?::(.*))?$/s.exec(entry) ?? [];
+  return name ? [{ channel: name.startsWith("qq") ? "qqbot" : "weixin", targetKey: key.trim() }] : [];
+}
+
+const parseNotifyChannelsArg = (entries: unknown): NotifyChannel[] | undefined =>
+  Array.isArray(entries) ? entries.map(trimmedText).flatMap(channelIn) : undefined;
+
+/** A reminder or a post that goes nowhere was confirmed to its user all the same. */
+function dropped({ notify_channels: channels, publish_platforms: platforms }: ToolArgs) {
+  const lost = [
+    ...listOf(channels).filter((entry) => channelIn(trimmedText(entry)).length === 0),
+    ...listOf(platforms).filter((entry) => platformsOf([entry]).length === 0),
+  ];
+  const notice = `「${lost.join("」「")}」不认识，没有用上，不会通知或发布到那里。写法见参数说明，用 schedule_update 改正；没有对应的就告诉用户`;
+  return lost.length > 0 && { notice };
 }
 
 function scheduleFrom(args: ToolArgs, fallback: Partial<ScheduleSpec>): Partial<ScheduleSpec> {
@@ -328,7 +338,10 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
           const made = scheduler.createTask({ ...input, ...(attachments && { attachments }) });
           if (!made.ok) return refusal(made.error || "创建定时任务失败");
           const { canvasMode, confirmPolicy } = made.data;
-          return { ok: true, data: { ...summary(made.data), canvasMode, confirmPolicy } };
+          return {
+            ok: true,
+            data: { ...summary(made.data), canvasMode, confirmPolicy, ...dropped(args) },
+          };
         });
       },
     }),
@@ -353,7 +366,7 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
           const attachments = await collectAttachments(args, context, folders(context), false);
           const changed = scheduler.updateTask(task.id, { ...patch, ...(attachments && { attachments }) });
           return changed.ok
-            ? { ok: true, data: summary(changed.data) }
+            ? { ok: true, data: { ...summary(changed.data), ...dropped(args) } }
             : refusal(changed.error || "更新定时任务失败");
         };
         return keep(patch, context, store, task);
