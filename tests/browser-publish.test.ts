@@ -222,7 +222,7 @@ test("whoever writes in a web page or on the canvas loses no letter to a task th
     { data: { title: "书桌" } },
     { data: { output: "已点击「变红」" } },
     { data: { extracted: { items: [{ title: "第二个页面" }] } } },
-    { data: { title: "/second" } },
+    { data: { output: "已点击「第二个页面」" } },
     { data: { activeUrl: `${site.origin}/long` } },
     { data: { url: `${site.origin}/long` } },
   ]);

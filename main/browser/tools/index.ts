@@ -161,7 +161,8 @@ export function createBrowserAgentTools(
         signal: context.signal,
         onProgress: progressOf(context, declared.QUERY.name),
       };
-      const { url, title, fastDom, data } = await browser.vision.query(demand, options);
+      const { tabId, url, title, fastDom, data } = await browser.vision.query(demand, options);
+      if (context.unattended && !isElsewhere(context, tabId)) keepTo(tabId, context);
       return { ok: true, data: { url, title, fastDom, extracted: data } };
     },
   });

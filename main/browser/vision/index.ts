@@ -107,7 +107,9 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
   ) =>
     inTurn(async () => {
       checkCancel(signal);
-      const tab = core.bringUp({ tabId, behind });
+      const known = core.bringUp({ tabId, behind });
+      // On a slow day its page has opened another only after the last task.
+      const tab = (known.run && tabs.takeOpened(known)) || known;
       if (!behind) await view.waitForRendererBounds(900);
       await tabs.waitForTabReady(tab, 8000);
       if (!behind) core.setAiStatus({ busy: true, tip: "正在识别网页…" });
