@@ -115,6 +115,35 @@ it("does not call a single date changed of which only the hour was said", async 
   expect(answer).toMatchObject({ ok: false, error: expect.stringContaining("time") });
 });
 
+it("an instruction is replaced only by whoever has read it whole, as it is now", async () => {
+  const long = "左上角留白放标题，\n".repeat(700);
+  const { id } = (scheduler.createTask({ name: "早报", prompt: long }) as { data: { id: string } }).data;
+  scheduler.createTask({ name: "晚间", prompt: long });
+  for (let count = 0; count < 10; count += 1)
+    scheduler.createTask({ name: `任务 ${count}`, prompt: "画一只猫" });
+  const run = runOf();
+  const rows = async () => {
+    const answer = await run("schedule_list", {});
+    expect(JSON.stringify(answer).length).toBeLessThan(16_000);
+    return (answer.data as { tasks: Fields[] }).tasks;
+  };
+  const told = await rows();
+  expect(told.map(({ prompt }) => prompt)).toEqual([
+    ...Array(10).fill("画一只猫"),
+    ...Array(2).fill(expect.stringMatching(/^左上角.*……$/s)),
+  ]);
+
+  const change = (prompt: string) => run("schedule_update", { id: "早报", prompt, target_duration: 15 });
+  const present = () => scheduler.snapshot().tasks.at(-1)!;
+  expect(await change("画一张竖版的早报")).toMatchObject({ ok: false, data: { prompt: present().prompt } });
+  expect(present().pipeline.targetDuration).toBe(0);
+  expect(await change("竖版")).toMatchObject({ ok: true });
+  scheduler.updateTask(id, { prompt: "在页面上改过" });
+  expect(await change("横版")).toMatchObject({ ok: false, data: { prompt: "在页面上改过" } });
+  await run("schedule_update", { id: "早报", prompt: "在页面上改过，横版" });
+  expect((await rows()).at(-1)).toMatchObject({ prompt: "在页面上改过，横版", targetDuration: 15 });
+});
+
 it("finds a task by a part of its name, and asks when several match", async () => {
   for (const name of ["周报 A", "周报 B", "早报"]) scheduler.createTask({ name, prompt: "x" });
   expect((await call("schedule_toggle", { id: "早" })).data).toMatchObject({ enabled: false });
@@ -279,7 +308,9 @@ it.each([
   [{ auto_render_video: true }, 1],
 ])("a dear task of the user's own is changed to %j with %i questions", async (args, questions) => {
   scheduler.createTask({ name: "早报", prompt: "画", maxCredits: 50 });
-  expect(await runOf()("schedule_update", { id: "早报", ...args })).toMatchObject({ ok: true });
+  const run = runOf();
+  await run("schedule_list", {});
+  expect(await run("schedule_update", { id: "早报", ...args })).toMatchObject({ ok: true });
   expect(asked).toHaveLength(questions);
 });
 
@@ -306,8 +337,10 @@ it.each([
   "a dear task that was paused, and then changed to %j, goes on with %i questions",
   async (args, questions) => {
     scheduler.createTask({ name: "早报", prompt: "画", maxCredits: 50 });
-    await runOf()("schedule_toggle", { id: "早报", enabled: false });
-    await runOf()("schedule_update", { id: "早报", ...args });
+    const run = runOf();
+    await run("schedule_list", {});
+    await run("schedule_toggle", { id: "早报", enabled: false });
+    await run("schedule_update", { id: "早报", ...args });
     expect(asked).toEqual([]);
     await runOf()("schedule_toggle", { id: "早报", enabled: true });
     expect(asked).toHaveLength(questions);

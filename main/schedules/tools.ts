@@ -6,7 +6,7 @@ import {
   scheduleLabel,
   type TaskInput,
 } from "../../common/records/schedules";
-import { isGiven, listOf, trimmedText } from "../../common/values";
+import { cutTo, isGiven, listOf, trimmedText } from "../../common/values";
 import { refusal } from "../base/tools/answers";
 import {
   defineTool,
@@ -126,6 +126,23 @@ function scheduleFrom(args: ToolArgs, fallback: Partial<ScheduleSpec>): Partial<
   return { ...fallback, ...Object.fromEntries(Object.entries(given).filter(([, value]) => isGiven(value))) };
 }
 
+const LIST_CHARS = 16_000;
+const UNREAD =
+  "指令没有改。prompt 会替换整条指令，而你还没有读过现在的全文，它在 data.prompt 里：在它上面只改用户要改的地方，再把全文写回来";
+const lengthOf = (value: unknown) => JSON.stringify(value).length;
+
+/** How long each instruction may be so that all of them fit; short ones leave room to the others. */
+function shareOf(prompts: string[], room: number): number {
+  const lengths = prompts.map(lengthOf).sort((one, other) => one - other);
+  let left = room;
+  for (const [at, length] of lengths.entries()) {
+    const share = Math.max(0, left) / (lengths.length - at);
+    if (length > share) return share;
+    left -= length;
+  }
+  return room;
+}
+
 const SCHEDULE_ARGS = [
   "mode",
   "time",
@@ -221,6 +238,9 @@ export interface ScheduleToolOptions {
   userDataDir: string;
 }
 
+/** Of so many runs it is known what they have read. */
+const REMEMBERED = 50;
+
 /** With which the agent looks after scheduled tasks in a conversation. */
 export function createScheduleTools({ scheduler, mediaDir, userDataDir }: ScheduleToolOptions) {
   const folders = (context: ToolContext) => ({ mediaDir: context.mediaDir || mediaDir(), userDataDir });
@@ -244,6 +264,15 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
       return `匹配到多个定时任务（${list}），请指明具体 id`;
     }
     return similar[0] ?? `找不到名为或 ID 为「${key}」的定时任务`;
+  }
+
+  /** The instructions that each run has read whole, by their tasks. */
+  const read = new Map<string, Map<string, string>>();
+  function noteRead({ runId }: ToolContext, { id: taskId, prompt }: Pick<ScheduledTask, "id" | "prompt">) {
+    const known = read.get(runId) ?? new Map<string, string>();
+    read.delete(runId);
+    read.set(runId, known.set(taskId, prompt));
+    for (const old of [...read.keys()].slice(0, -REMEMBERED)) read.delete(old);
   }
 
   const withConsent = createTaskConsent(scheduler, userDataDir);
@@ -276,10 +305,12 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
     defineTool({
       name: "schedule_list",
       title: "查看定时任务列表",
-      description: "列出全部定时任务的状态、执行时间、画布方式、付费预算和最近一次结果，以及是否全局暂停。",
+      description:
+        "列出全部定时任务的指令、状态、执行时间、画布方式、付费预算和最近一次结果，以及是否全局暂停。",
       args: {},
       sideEffect: "none",
-      async run() {
+      resultLimit: LIST_CHARS,
+      async run(_, context) {
         const { globalPaused, enabledCount, runningCount, tasks } = scheduler.snapshot();
         const rows = tasks.map((task) => ({
           ...summary(task),
@@ -290,13 +321,22 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
           targetProject: task.targetProject,
           confirmPolicy: task.confirmPolicy,
           autoRenderVideo: task.pipeline.autoRenderVideo,
+          targetDuration: task.pipeline.targetDuration,
           autoPublishPlatforms: task.autoPublish.enabled ? task.autoPublish.platforms : [],
           lastStatus: task.lastStatus,
           lastRunAt: task.lastRunAt,
           lastWorkspace: task.lastWorkspace,
           running: task.running !== null,
         }));
-        return { ok: true, data: { globalPaused, enabledCount, runningCount, tasks: rows } };
+        const prompts = tasks.map(({ prompt }) => prompt);
+        const share = shareOf(prompts, LIST_CHARS - 500 - lengthOf(rows) - 30 * rows.length);
+        const told = tasks.map((task, at) => {
+          const isWhole = lengthOf(task.prompt) <= share;
+          if (isWhole) noteRead(context, task);
+          // A line break counts twice.
+          return { ...rows[at], prompt: isWhole ? task.prompt : `${cutTo(task.prompt, share / 2)}……` };
+        });
+        return { ok: true, data: { globalPaused, enabledCount, runningCount, tasks: told } };
       },
     }),
     defineTool({
@@ -337,6 +377,7 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
           const attachments = await collectAttachments(args, context, folders(context), true);
           const made = scheduler.createTask({ ...input, ...(attachments && { attachments }) });
           if (!made.ok) return refusal(made.error || "创建定时任务失败");
+          noteRead(context, made.data);
           const { canvasMode, confirmPolicy } = made.data;
           return {
             ok: true,
@@ -348,26 +389,33 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
     defineTool({
       name: "schedule_update",
       title: "修改定时任务",
-      description: "修改已有任务的指令、时间、预算、目标画布或名称；不传 enabled 就不改变启用状态。",
+      description:
+        "修改已有任务的指令、时间、预算、目标画布或名称；不传 enabled 就不改变启用状态。prompt 会替换整条指令：先用 schedule_list 读原文，只改用户要改的地方，再把全文写回来。时长、画幅这些也写在指令里的，要在 prompt 里一起改。",
       args: {
         id,
         name: { type: "string", maxLength: 60, desc: "新名称" },
-        prompt: { type: "string", maxLength: 8000, desc: "新指令" },
+        prompt: { type: "string", maxLength: 8000, desc: "改好的整条指令" },
         ...settings,
       },
       sideEffect: "external",
+      resultLimit: LIST_CHARS,
       run: withTask((task, args, context) => {
         const schedule = scheduleFrom(args, task.schedule);
         const lost = unheard(args, schedule);
         if (lost) return refusal(lost);
+        const isNew = isGiven(args.prompt) && args.prompt !== task.prompt;
+        if (isNew && read.get(context.runId)?.get(task.id) !== task.prompt) {
+          noteRead(context, task);
+          return { ...refusal(UNREAD), data: { prompt: task.prompt } };
+        }
         const hasTime = SCHEDULE_ARGS.some((name) => isGiven(args[name]));
         const patch = { ...patchFrom(args), ...(hasTime && { schedule }) };
         const store = async () => {
           const attachments = await collectAttachments(args, context, folders(context), false);
           const changed = scheduler.updateTask(task.id, { ...patch, ...(attachments && { attachments }) });
-          return changed.ok
-            ? { ok: true, data: { ...summary(changed.data), ...dropped(args) } }
-            : refusal(changed.error || "更新定时任务失败");
+          if (!changed.ok) return refusal(changed.error || "更新定时任务失败");
+          if (isGiven(args.prompt)) noteRead(context, changed.data);
+          return { ok: true, data: { ...summary(changed.data), ...dropped(args) } };
         };
         return keep(patch, context, store, task);
       }),
