@@ -84,6 +84,14 @@ export function createClock({
     return soon !== "" && task.nextRunAt > plan(task, Date.parse(soon)).nextRunAt;
   }
 
+  /** Of a task that is made up for the latest time counts, and not the one before a weekend. */
+  function lateBy(task: ScheduledTask): number {
+    const late = now() - Date.parse(task.nextRunAt);
+    if (late <= DAY || task.misfirePolicy !== "run-once") return late;
+    const latest = Date.parse(plan(task, now() - DAY).nextRunAt);
+    return latest <= now() ? now() - latest : late;
+  }
+
   function due(id: string) {
     const task = find(id);
     if (!task?.nextRunAt) return;
@@ -102,7 +110,7 @@ export function createClock({
     const triggered: string[] = [];
     let checked = 0;
     for (const task of [...file.tasks]) {
-      const late = task.enabled && task.nextRunAt ? now() - Date.parse(task.nextRunAt) : -1;
+      const late = task.enabled && task.nextRunAt ? lateBy(task) : -1;
       if (late < 0 || missed.has(task.id)) continue;
       checked += 1;
       const isDue = late <= MINUTE;

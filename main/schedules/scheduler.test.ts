@@ -190,6 +190,33 @@ describe("times", () => {
     expect(scheduler.runs().map(({ error }) => error)).toEqual([times ? "" : MISSED]);
   });
 
+  it.each<[string, TaskInput, number]>([
+    ["every day at nine, with 补做", { misfirePolicy: "run-once" }, 22],
+    ["every two days at ten", { schedule: { mode: "interval", intervalMinutes: 2880 } }, 11],
+    ["every 24 hours at ten", { schedule: { mode: "interval", intervalMinutes: 1440 } }, 22],
+  ])(
+    "in a month with a computer that is on from some minutes past nine on working days, a task runs as often as it can: %s",
+    async (_, input, times) => {
+      const on = (day: number, time: string) =>
+        new Date(`2027-03-${String(day).padStart(2, "0")}T${time}+08:00`);
+      vi.setSystemTime(on(1, "10:00:00"));
+      let { scheduler, run } = start();
+      create(scheduler, { ...daily, ...input });
+      scheduler.stop();
+      let count = 0;
+      for (let day = 2; day <= 31; day += 1) {
+        const morning = new Date(on(1, "09:07:00").getTime() + (day - 1) * 24 * 60 * MINUTE);
+        if ([0, 6].includes(morning.getUTCDay())) continue;
+        vi.setSystemTime(morning);
+        ({ scheduler, run } = start());
+        await vi.advanceTimersByTimeAsync(60 * MINUTE);
+        scheduler.stop();
+        count += run.mock.calls.length;
+      }
+      expect(count).toBe(times);
+    },
+  );
+
   it.each([20_000, 60 * MINUTE])(
     "after a sleep the network gets time before a run begins: %i ms late",
     async (late) => {
@@ -426,6 +453,21 @@ describe("runs", () => {
     expect(run).toMatchObject({ status: "failed", credits, modelCredits: 0.5 });
     for (const word of words) expect(run!.error).toContain(word);
     expect(run!.error).not.toContain("抖音：可能");
+  });
+
+  it("a run that its task's change has overtaken tells of the words that it has carried out, and posts as the task says now", async () => {
+    const onProjectSync = vi.fn();
+    const { scheduler } = start({
+      onProjectSync,
+      async run(task, { publishing }) {
+        const autoPublish = { enabled: true, platforms: ["douyin"] };
+        scheduler.updateTask(task.id, { prompt: "画一只长颈鹿", autoPublish });
+        return { ...done, reply: publishing().platforms.join() };
+      },
+    });
+    const { id } = create(scheduler, { ...daily, prompt: "画一只熊猫" });
+    await scheduler.executeTask(id);
+    expect(onProjectSync.mock.lastCall).toMatchObject([{ prompt: "画一只熊猫" }, { reply: "douyin" }]);
   });
 
   it("follows a project to its new name, and stops working for one that was deleted", async () => {

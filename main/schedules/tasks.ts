@@ -212,8 +212,11 @@ export function buildTask(
   const task = shaped({ ...laidOver(given, old), ...own, enabled }, rules);
   const error = problemOf(task, now, old !== undefined && !enabled);
   if (error) return { error };
+  const { mode, intervalMinutes } = task.schedule;
+  const isSameInterval = mode === old?.schedule.mode && intervalMinutes === old.schedule.intervalMinutes;
+  const nextRunAt = mode === "interval" && isSameInterval ? old.nextRunAt : "";
   const isAgreed = !enabled && !!old && (old.enabled || old.isAgreed) && doesNoMore(task, old);
-  return { task: plan({ ...task, isAgreed, enabled: enabled || isOver }, now) };
+  return { task: plan({ ...task, nextRunAt, isAgreed, enabled: enabled || isOver }, now) };
 }
 
 function problemOf(task: ScheduledTask, now: number, allowPast: boolean): string {
@@ -238,8 +241,9 @@ function problemOf(task: ScheduledTask, now: number, allowPast: boolean): string
 /** The task with its next time after `from`; a paused one has none, and one that cannot run any more is over. */
 export function plan(task: ScheduledTask, from: number): ScheduledTask {
   let next: number | null = null;
+  const planned = Date.parse(task.nextRunAt) || from;
   try {
-    next = task.enabled ? nextRun(task.schedule, from) : null;
+    next = task.enabled ? nextRun(task.schedule, from, planned) : null;
   } catch {
     // A stored time that no calendar knows.
   }

@@ -54,9 +54,15 @@ function expression({ mode, time, weekdays, dayOfMonth, cron }: ScheduleSpec): s
   return `${minutes} ${hours} * * *`;
 }
 
-/** The first time after `from`, or null when it never runs again. */
-export function nextRun(schedule: ScheduleSpec, from: number): number | null {
-  if (schedule.mode === "interval") return from + schedule.intervalMinutes * MINUTE;
+/**
+ * The first time after `from`, or null when it never runs again. An interval counts from `planned`, one of its times:
+ * from a late start each miss would move all that follow.
+ */
+export function nextRun(schedule: ScheduleSpec, from: number, planned = from): number | null {
+  if (schedule.mode === "interval") {
+    const interval = schedule.intervalMinutes * MINUTE;
+    return planned + (Math.floor((from - planned) / interval) + 1) * interval;
+  }
   if (schedule.mode === "once") {
     const at = Date.parse(schedule.runAt);
     return at > from ? at : null;
