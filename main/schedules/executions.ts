@@ -140,6 +140,7 @@ export function createExecutions(options: ExecutionOptions & Surroundings) {
         workspace: run.workspace,
         hasRetries: tries < task.retryCount,
         signal,
+        publishing: () => (find(task.id) ?? task).autoPublish,
         onWorkspace(name: string) {
           run.workspace = name;
           saveRuns();
@@ -231,7 +232,8 @@ export function createExecutions(options: ExecutionOptions & Surroundings) {
     changed();
     const task = current ?? given;
     if (!task) return;
-    options.onProjectSync(task, run);
+    // Its words may have changed since: the conversation has those that were carried out.
+    options.onProjectSync(given ?? task, run);
     const undelivered = await options.tell(task, run).catch((error) => [String(error?.message ?? error)]);
     if (undelivered.length === 0) return;
     run.undelivered = undelivered;

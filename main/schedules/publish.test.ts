@@ -33,7 +33,8 @@ function rig(autoPublish: Partial<AutoPublish> = {}) {
     ask,
     knowledge: { upsert },
   });
-  const task = storedTask({ name: "早报", autoPublish: { platforms: ["douyin"], ...autoPublish } }, 10);
+  const publishing = { enabled: true, platforms: ["douyin"], ...autoPublish };
+  const task = storedTask({ name: "早报", autoPublish: publishing }, 10);
   function start(
     shots = ["a"],
     media: string[] = [],
@@ -52,10 +53,11 @@ function rig(autoPublish: Partial<AutoPublish> = {}) {
       workspace: "早报",
       films,
       mayGoOn,
+      publishing: () => task.autoPublish,
       onStep,
     });
   }
-  return { start, post, ask, upsert, onStep };
+  return { task, start, post, ask, upsert, onStep };
 }
 
 it.each([
@@ -188,6 +190,21 @@ it("one platform's failure does not stop the others, and only what a platform ha
   expect(upsert.mock.calls).toMatchObject([
     [{ category: "published", platform: "xiaohongshu", mediaUrl: "a.mp4" }],
   ]);
+});
+
+it("posts as the task says by now: what was switched off meanwhile stays here", async () => {
+  const { task, start, post } = rig({ platforms: ["douyin", "kuaishou", "shipinhao"], submitMode: "direct" });
+  post.mockImplementation(async () => {
+    const isFirst = post.mock.calls.length === 1;
+    Object.assign(task.autoPublish, isFirst ? { submitMode: "draft" } : { enabled: false });
+    return { ok: true };
+  });
+  expect(await start()).toMatchObject({
+    report: expect.stringContaining("视频号：自动发布已关闭"),
+    error: "",
+  });
+  expect(post.mock.calls.map(([{ submitMode }]) => submitMode)).toEqual(["direct", "draft"]);
+  expect(await start()).toEqual({ report: "自动发布已关闭，没有发布", error: "" });
 });
 
 it("a stop ends it before the next platform", async () => {

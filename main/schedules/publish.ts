@@ -3,7 +3,7 @@ import { normalizePlatform, normalizeTagTokenList, PLATFORM_CONFIG } from "../..
 import type { AgentRunSummary, GeneratedMedia, ToolCallRecord } from "../../common/records/agent";
 import type { PublishPostRequest, PublishPostResult } from "../../common/records/browser";
 import { type NodeView, nodeIn } from "../../common/records/node-view";
-import type { ScheduledTask } from "../../common/records/schedules";
+import type { AutoPublish, ScheduledTask } from "../../common/records/schedules";
 import { cutTo, reasonOf } from "../../common/values";
 import type { ToolRegistry } from "../agent/types";
 import { classifyFileKind } from "../base/file-kinds";
@@ -29,6 +29,8 @@ interface PublishOrder {
   films?: Films;
   /** False after a stop or a change of account. */
   mayGoOn(): boolean;
+  /** What the task says of it by now. */
+  publishing(): AutoPublish;
   /** Ends a post that has not been submitted yet. */
   signal?: AbortSignal;
   /** What writing the text has cost, and what became, or may have become, of the posts. */
@@ -51,6 +53,7 @@ const none = (missing = NOTHING): Works => ({ postType: "video", works: [], miss
 const film = (src: string, id = ""): Works => ({ postType: "video", works: [{ id, src }] });
 const photos = (works: Work[]): Works => ({ postType: "image", works: works.slice(0, MAX_PICTURES) });
 const tooMany = (films: number) => none(`这次有 ${films} 条视频，一次只能发布一条，没有发布`);
+const SWITCHED_OFF = "自动发布已关闭，没有发布";
 const UNWORKED = "最后一步处理没有成功，没有发布";
 
 export type Publish = (
@@ -224,7 +227,7 @@ export function createPublisher({
   }
 
   const runAutoPublishPipeline: Publish = async (task, order) => {
-    const { platforms, profileId, submitMode, aiGenerated } = task.autoPublish;
+    if (!order.publishing().enabled) return { report: SWITCHED_OFF, error: "" };
     const { chosen } = order.run;
     const isChosen = chosen && !order.films?.film;
     const {
@@ -240,8 +243,13 @@ export function createPublisher({
     order.onStep(credits);
     const lines: string[] = [];
     let hasFailed = false;
-    for (const [index, platform] of platforms.entries()) {
+    for (const [index, platform] of order.publishing().platforms.entries()) {
       const { name } = PLATFORM_CONFIG[normalizePlatform(platform)];
+      const { enabled, platforms, profileId, submitMode, aiGenerated } = order.publishing();
+      if (!enabled || !platforms.includes(platform)) {
+        lines.push(`${name}：${SWITCHED_OFF}`);
+        continue;
+      }
       if (order.mayGoOn()) order.onStep(credits, { [name]: CUT_OFF[submitMode] });
       const request = {
         platform,

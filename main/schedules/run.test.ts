@@ -66,6 +66,7 @@ function rig(given: Partial<TaskRunnerOptions> = {}, input: TaskInput = {}) {
     workspace: "",
     hasRetries: true,
     signal: stop.signal,
+    publishing: () => built.task.autoPublish,
     onWorkspace: vi.fn(),
     onStep: vi.fn(),
   };

@@ -6,7 +6,7 @@ import type {
   AgentRunSummary,
   ConfirmRequest,
 } from "../../common/records/agent";
-import type { ScheduledTask, ScheduleRun } from "../../common/records/schedules";
+import type { AutoPublish, ScheduledTask, ScheduleRun } from "../../common/records/schedules";
 import { fieldsOf, reasonOf } from "../../common/values";
 import type { AskConfirm, AskQuestion } from "../agent/types";
 import {
@@ -83,6 +83,8 @@ export interface RunOrder {
   /** Should this one fail, there may be another. */
   hasRetries: boolean;
   signal: AbortSignal;
+  /** What the task says of publishing at this moment: a post cannot be taken back. */
+  publishing(): AutoPublish;
   /** The project is there, and the run works on it from now on. */
   onWorkspace(name: string): void;
   /** What the run has spent by now, and what became, or may have become, of each thing that it buys or posts. */
@@ -330,6 +332,7 @@ export function createTaskRunner(options: TaskRunnerOptions) {
               workspace: outcome.workspace,
               films,
               mayGoOn,
+              publishing: order.publishing,
               signal,
               onStep(copyCredits, lines) {
                 spent.modelCredits = modelCredits + copyCredits;
