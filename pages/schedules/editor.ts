@@ -1,6 +1,7 @@
 import type { KelvoDesktop } from "../../common/channels";
 import type { ChatBotsSnapshot } from "../../common/records/chat-bots";
 import type { ScheduledTask, ScheduleSpec, TaskInput } from "../../common/records/schedules";
+import { isRecord } from "../../common/values";
 import { escapeHtml, icon } from "../markup";
 import { closeDialog, onPress, whileBusy } from "../shell/dialog-parts";
 import type { Replica } from "../shell/replica";
@@ -23,8 +24,21 @@ interface EditorOptions extends ScheduleDialog {
   created(): void;
 }
 
-/** What a closed editor held, so that Escape costs nobody a long instruction. */
-let draft: { id: string; values: Map<string, string> } | undefined;
+/**
+ * What was changed in an editor that was closed, so that Escape costs nobody a long instruction. With each field goes what
+ * the task said of it: where that is another by now, it counts.
+ */
+let draft: { id: string; values: Map<string, { old?: string; value: string }> } | undefined;
+
+/** The fields that are not as before; the task may have got others meanwhile, in a conversation. */
+function changesSince<Value extends object>(before: Value, after: Value): Partial<Value> {
+  const changes = Object.entries(after).flatMap(([name, value]) => {
+    const old: unknown = Reflect.get(before, name);
+    if (JSON.stringify(old) === JSON.stringify(value)) return [];
+    return [[name, isRecord(old) && isRecord(value) ? changesSince(old, value) : value]];
+  });
+  return Object.fromEntries(changes);
+}
 
 const localTime = (iso: string) => {
   const at = new Date(iso);
@@ -149,10 +163,12 @@ export function openTaskEditor({ shell, schedules, browser, bots, preset, create
   const keyOf = (one: HTMLInputElement) => (one.type === "checkbox" ? `${one.name} ${one.value}` : one.name);
 
   fill();
+  const filled = read();
+  const contents = new Map(named().map((one) => [keyOf(one), contentOf(one)]));
   if (draft?.id === id && !preset.isTemplate) {
     for (const one of named()) {
-      const value = draft.values.get(keyOf(one));
-      if (value === undefined) continue;
+      const { old, value } = draft.values.get(keyOf(one)) ?? {};
+      if (value === undefined || old !== contentOf(one)) continue;
       if (one.type === "checkbox") one.checked = value === "true";
       else {
         // The spaces are not listed yet.
@@ -168,7 +184,9 @@ export function openTaskEditor({ shell, schedules, browser, bots, preset, create
   field("publishEnabled").addEventListener("change", () => void readBrowserProfiles());
 
   form.addEventListener("input", (event) => {
-    draft = { id, values: new Map(named().map((one) => [keyOf(one), contentOf(one)])) };
+    const values = named().map((one) => [keyOf(one), contentOf(one)] as const);
+    const changed = values.filter(([key, value]) => value !== contents.get(key));
+    draft = { id, values: new Map(changed.map(([key, value]) => [key, { old: contents.get(key), value }])) };
     showFields();
     if ((event.target as Element).closest("[data-times]")) void showTimes();
   });
@@ -205,7 +223,8 @@ export function openTaskEditor({ shell, schedules, browser, bots, preset, create
     event.preventDefault();
     if (submit.disabled) return;
     const input = read();
-    const save = () => (id ? schedules.update({ ...input, id }) : schedules.create(input));
+    const save = () =>
+      id ? schedules.update({ ...changesSince(filled, input), id }) : schedules.create(input);
     const answer = await whileBusy(submit, save).catch(() => undefined);
     if (answer?.ok) {
       draft = undefined;
