@@ -189,7 +189,7 @@ test("whoever writes in a web page or on the canvas loses no letter to a task th
   const count = async () => (await stateOf(page)).tabs.length;
   const tabCount = await count();
   /** Types for as long as the task works, and answers what was typed. */
-  async function typeBeside() {
+  async function typeBeside(arrived = async (_: string) => {}) {
     await program.practice.answer([
       step("browser_open", { url: `${site.origin}/` }),
       step("browser_act", { instruction: "点击「变红」" }),
@@ -211,13 +211,13 @@ test("whoever writes in a web page or on the canvas loses no letter to a task th
       const letter = String.fromCharCode(97 + (typed.length % 26));
       await page.keyboard.type(letter, { delay: 50 });
       typed += letter;
+      await arrived(typed);
     }
     expect(await status()).toBe("succeeded");
     return typed;
   }
   await clickWeb(page, 100, DESK_PLACES.text);
-  const typed = await typeBeside();
-  await expect.poll(() => site.told).toContain(`writes ${typed}`);
+  await typeBeside((typed) => expect.poll(() => site.told).toContain(`writes ${typed}`));
   expect((await toolResults()).slice(-6)).toMatchObject([
     { data: { title: "书桌" } },
     { data: { output: "已点击「变红」" } },
