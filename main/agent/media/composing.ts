@@ -21,11 +21,16 @@ const WORDLESS_SECONDS = 0.2;
 /** What the program has made is read aloud; any other sound may be music. */
 const isReading = ({ type, imported }: MediaNode) => type === "audio" && !imported;
 
-/** What of a track is not heard, since the picture ends before it. */
-function cutOff({ audioSec, durationSec = 0 }: { audioSec: number; durationSec?: number }) {
+/** What of a track is not heard, since the picture ends before it. Music may end so, and a film that was shortened. */
+function cutOff(
+  { audioSec, durationSec = 0 }: { audioSec: number; durationSec?: number },
+  mayBeSpeech: boolean,
+) {
   const soundCutSec = hundredths(audioSec - durationSec);
-  const note = `声音长 ${audioSec} 秒，画面只有 ${durationSec} 秒：最后 ${soundCutSec} 秒听不到。音乐可以这样结束；旁白却没有说完：把话写短重新配音，或者如实告诉用户`;
-  return soundCutSec > WORDLESS_SECONDS ? { soundCutSec, note } : {};
+  if (soundCutSec <= WORDLESS_SECONDS) return {};
+  const fact = `声音长 ${audioSec} 秒，画面只有 ${durationSec} 秒：最后 ${soundCutSec} 秒听不到`;
+  const advice = "。是旁白的话就没有说完：把话写短重新配音，或者如实告诉用户";
+  return { soundCutSec, note: mayBeSpeech ? fact + advice : fact };
 }
 
 const idsOf = (value: unknown): string[] =>
@@ -58,13 +63,14 @@ export function createComposingOps(tools: VideoTools, { splitAll }: VideoSplit) 
       return { ok: false, error };
     }
     const track = args.audio_node_id && (await hand.sound(args.audio_node_id, ["audio", "video", "link"]));
+    const isInFront = !!track && (args.audio_in_front ?? isReading(track));
     const title = titled(args.title, "拼接成片");
     const { transition } = args;
     const made = await tools.stitchClips(
       {
         clips: films.map(({ address: url, start, end }) => ({ url, start, end })),
         audioUrl: track ? track.address : "",
-        trackYields: !!track && !(args.audio_in_front ?? isReading(track)),
+        trackYields: !!track && !isInFront,
         keepClipAudio: args.keep_clip_audio !== false,
         transition: transition === "fade" ? FADE_SECONDS : Number(transition) || 0,
         width: args.width,
@@ -81,7 +87,7 @@ export function createComposingOps(tools: VideoTools, { splitAll }: VideoSplit) 
       clip_node_ids: films.map(({ id }) => id),
       hasAudio: made.audioMuxed,
       audioSec: made.audioSec,
-      ...(track && cutOff(made)),
+      ...(track && cutOff(made, isInFront)),
     };
     return {
       ...result,
