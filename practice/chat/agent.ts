@@ -92,7 +92,11 @@ export function agentStep(asked: Asked): Answer {
   if (change) return { content: JSON.stringify(change) };
 
   if (isGoAhead(wish) && !isFilmedLater(asked) && offered("submit_video_node"))
-    return { content: JSON.stringify(filmWhatWaits(after, report(wish, done, asked))) };
+    return {
+      content: JSON.stringify(
+        filmWhatWaits(after, done.every(({ ok }) => ok) ? FILMED : report(wish, done, asked)),
+      ),
+    };
 
   const shots = shotsFor(wish);
   // Several shots, and those of a scheduled film, are sent by somebody else.
@@ -140,6 +144,7 @@ export function agentStep(asked: Asked): Answer {
 const isGoAhead = (wish: string) =>
   /^(?:[那就好的行可以现在马上开始直接请帮我给全都一起，,\s])*出片(?:[吧了啦呀啊。！!~\s])*$/.test(wish);
 
+const FILMED = "视频做好了，已经放在画布上。想换画面或节奏，直接告诉我。";
 function filmWhatWaits(after: Turn[], end: string): object {
   const resultOf = (tool: string) => after.findLast(({ text }) => text.startsWith(`[tool:${tool}]`))?.text;
   const listed = resultOf("canvas_list_nodes");
@@ -166,8 +171,9 @@ function countOf(wish: string, thing: string) {
   return Math.min(4, Number(count) || Math.max(1, DIGITS.indexOf(count.replace("两", "二"))));
 }
 
-/** "给我三张猫的图" is an order; 帮我看看这两张图 and 第一张 are none. */
-const isCounted = (wish: string) => new RegExp(`(?<![这那哪第\\d])${COUNT}(?:[张幅]|${FILMS})`).test(wish);
+/** "给我三张猫的图" is an order; 帮我看看这两张图 and 选一张 are none. */
+const isCounted = (wish: string) =>
+  new RegExp(`(?:^|[我来要再，,\\s])${COUNT}(?:[张幅]|${FILMS})`).test(wish);
 
 /** "三个镜头的短片", "两条短视频": what tells each from the others. Somebody speaks in each. */
 function shotsFor(wish: string) {
