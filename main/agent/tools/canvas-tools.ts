@@ -265,7 +265,7 @@ export const canvasTools: AgentTool[] = [
       annotations: {
         type: "array",
         items: "object",
-        desc: "annotate：图形列表，每个写 type（rectangle / ellipse / arrow / text / mosaic）、x、y、w、h（0 到 1）、color（例如 #ff3b30）、text；文字的大小只看 fontSize（默认 24，图片长边算 700），不看 w、h",
+        desc: "annotate：图形列表，每个写 type（rectangle / ellipse / arrow / text / mosaic）、x、y、w、h（0 到 1）、color（例如 #ff3b30）、text；图片长边算 700，文字的大小只看 fontSize（默认 24），不看 w、h；mosaic 不写 w、h，写 points（[{x,y}]，沿要遮住的地方涂过去）和 strokeWidth（涂的宽度是它的 5 倍）",
       },
       title: title("新图片的标题"),
     },
