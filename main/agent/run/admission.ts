@@ -1,6 +1,8 @@
+import { canvasVideoModelId, videoCapsOf } from "../../../common/models/catalogue-rules";
 import type { ConfirmAnswer } from "../../../common/records/agent";
-import { hundredths, isRecord, sum } from "../../../common/values";
+import { asText, hundredths, isRecord, sum } from "../../../common/values";
 import type { ToolArgs } from "../../base/tools/record";
+import { readReferenceNodes } from "../generation/references";
 import type { AgentTool, RequestedCall } from "../types";
 import { CHAT_LIMIT } from "../unattended";
 import { estimateCredits } from "./digests";
@@ -8,6 +10,8 @@ import { pausedFor } from "./pause";
 import { generalSkillStageGuard } from "./stage-gate";
 import type { Run } from "./state";
 import { laidCards } from "./truth";
+
+const SUBMITS = "submit_video_node";
 
 /** A call on its way to being run; one with an error never is. */
 export interface PreparedCall {
@@ -133,14 +137,30 @@ export function admit(run: Run, calls: readonly RequestedCall[], firstIndex: num
   });
 }
 
+/** A film that goes on from another one of the same step would be sent without it. */
+async function refuseTooEarly({ context }: Run, calls: readonly PreparedCall[]) {
+  const submits = calls.filter(({ error, name }) => !error && name === SUBMITS);
+  if (submits.length < 2) return;
+  const ids = submits.map(({ args }) => args.node_id);
+  const films = await readReferenceNodes(ids, context.canvas);
+  for (const call of submits) {
+    const { upstream = [], modelId } = films.find(({ id }) => id === call.args.node_id) ?? {};
+    const takesFilms = videoCapsOf(canvasVideoModelId(asText(call.args.model)) ?? modelId)?.maxRefVideos;
+    const first = films.find(({ id, src }) => !src && upstream.some((one) => one.id === id));
+    if (first && takesFilms)
+      call.error = `没有提交，也没有扣费：它接着「${first.title}」拍，等那一段完成再提交`;
+  }
+}
+
 /** What its tool would refuse is refused before its price is asked. */
-export async function refuseAhead({ context }: Run, calls: readonly PreparedCall[]) {
+export async function refuseAhead(run: Run, calls: readonly PreparedCall[]) {
   const checks = calls.map(async (call) => {
     if (call.error) return;
     // A check that fails leaves the word to the tool itself.
-    call.error = (await call.tool!.whyRefused?.(call.args, context).catch(() => "")) || "";
+    call.error = (await call.tool!.whyRefused?.(call.args, run.context).catch(() => "")) || "";
   });
   await Promise.all(checks);
+  await refuseTooEarly(run, calls);
 }
 
 /** What another account's canvas cannot keep is not bought for it. */
@@ -150,8 +170,6 @@ async function refusePurchases({ services, context }: Run, calls: readonly Prepa
   if ((await services.mayChange?.(context.workspace)) !== false) return;
   for (const call of purchases) call.error = "当前账号没有该画布的访问权限，没有提交，也没有扣费";
 }
-
-const SUBMITS = "submit_video_node";
 
 /** With nobody there to pay for the rest, a film of several shots is bought whole or not at all. */
 async function refuseHalfFilms(run: Run, calls: readonly PreparedCall[]) {

@@ -88,6 +88,31 @@ test("nobody is asked for the price of what its tool would refuse", async () => 
   expect([make.mock.calls.length, confirm.mock.calls.length]).toEqual([1, 1]);
 });
 
+test.each([
+  ["waits for it", "", "它接着「一」拍"],
+  ["goes along with it as it is, when that is made anew", "一.mp4", ""],
+])("of two films in one step the one that goes on from the other %s", async (_, src, why) => {
+  const film = { type: "video", status: "empty", modelId: "video-prism" };
+  const films = [
+    { ...film, id: "1", title: "一", src },
+    { ...film, id: "2", title: "二", upstream: [{ id: "1", type: "video" }] },
+  ];
+  const submit: TestTool = {
+    name: "submit_video_node",
+    args: { node_id: { type: "string" } },
+    sideEffect: "cost",
+    run: done,
+  };
+  const run = testRun({ tools: [submit] });
+  run.context.canvas.call = async (_tool, args) => {
+    const data = films.find(({ id }) => id === args?.id);
+    return { ok: true, error: "", data } as never;
+  };
+  const both = ["1", "2"].map((node_id) => ({ tool: submit.name, args: { node_id } }));
+  const [first, second] = errorsOf(await executeToolBatch(run, both, { thought: "" }));
+  expect([first, second.includes(why), second === ""]).toEqual(["", true, why === ""]);
+});
+
 test("of two equal paid calls in one step the user is asked for one", async () => {
   const confirm = vi.fn(async () => true);
   const run = testRun({ tools: [paid(done, { needsConfirm: true })], input: { confirm } });

@@ -183,14 +183,14 @@ test("the question for a film names what goes into it, by its titles", () => {
     kind: "video",
     modelId: "video-short",
     prompt: "走",
-    reference_node_ids: ids(her, clip),
+    reference_node_ids: ids(her, clip, canvas.addNode("audio")!),
   });
   const { inWords } = run("canvas_get_node", {
     id: film.id,
     with_video_input: true,
     prompt: "@图1 回头",
   }).data;
-  // Its model takes no films.
+  // Its model takes no films, and nobody has spoken yet.
   expect(inWords).toEqual({ madeFrom: ["她"], prompt: "@她 回头" });
 });
 

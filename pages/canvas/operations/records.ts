@@ -183,12 +183,14 @@ export function nodeRecord(canvas: Canvas, node: CanvasNode): Fields {
 /** What goes into a film, and its words, as its user knows them. */
 function inWords(canvas: Canvas, film: CanvasNode) {
   const unused = canvas.unusedUpstream(film).map(({ id }) => id);
+  const isEmpty = ({ type, src }: Partial<CanvasNode>) => (type === "video" || type === "audio") && !src;
+  const isSent = (id: string) => !unused.includes(id) && !isEmpty(canvas.nodeById(id) ?? {});
   const sent = film.references.filter((reference) => !unsentReason(canvas.scene, film, reference));
   const ids = [...(film.plevikShot ? [] : sourcesOf(canvas, film)), ...sent.map(({ id }) => id)];
   const titleOf = (id: string) =>
     canvas.nodeById(id)?.title || film.references.find((reference) => reference.id === id)?.name;
   return {
-    madeFrom: [...new Set(ids)].filter((id) => !unused.includes(id)).map((id) => titleOf(id) || "未命名"),
+    madeFrom: [...new Set(ids)].filter(isSent).map((id) => titleOf(id) || "未命名"),
     prompt: replaceMarkers(film.prompt ?? "", (id) => `@${titleOf(id) || "失效引用"}`),
   };
 }
