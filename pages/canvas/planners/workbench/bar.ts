@@ -8,7 +8,7 @@ import { stitchButtonProgressMarkup } from "../stitch-progress";
 import { keyframePrice } from "./keyframes";
 import {
   audioStrategyOf,
-  isOldVoice,
+  hasNewVoice,
   isPlevikKeyframeStale,
   isPlevikShotStale,
   needsKeyframes,
@@ -53,12 +53,9 @@ function figuresOf(canvas: Canvas, group: Workbench) {
     undrawn: segments.filter((segment) => needsKeyframes(canvas, group, segment)),
     pending: segments.filter((segment) => isShotPending(canvas, segment)).length,
     isFirstReady: count > 0 && isShotReady(segments[0]),
-    /** The first shows somebody else by now, and the others still have the old voice. */
+    /** Those that still have the old voice. */
     toVoice:
-      count > 0 &&
-      isShotReady(segments[0]) &&
-      !isPlevikShotStale(segments[0]) &&
-      plevikVoices(canvas, group).some((voice) => isOldVoice(canvas, group, voice))
+      count > 0 && isShotReady(segments[0]) && hasNewVoice(canvas, group)
         ? segments.slice(1).filter((one) => isShotPending(canvas, one) || isPlevikShotStale(one)).length
         : 0,
     current: isStitched || isAllReady ? 4 : isShooting ? 3 : isCast ? 2 : 1,

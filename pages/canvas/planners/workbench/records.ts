@@ -80,6 +80,21 @@ export function isOldVoice(canvas: Canvas, group: Workbench, voice: CanvasNode):
   const [slot, before] = [voiceSlotOf(canvas, group, voice), voice.plevikVoice?.slotSrc];
   return slot !== undefined && before !== undefined && plevikSlotSrc(slot) !== before;
 }
+/** The picture of a slot's person with which a segment was made; empty for the source's own. */
+export function castIn({ madeFrom }: Segment, slot: Slot): string {
+  const at = madeFrom?.indexOf(`plv-slot-${slot.id}`) ?? -1;
+  if (!madeFrom) return plevikSlotSrc(slot);
+  return at < 0 ? "" : madeFrom[at + 1];
+}
+
+/** The first segment has been made with somebody whose voice the others do not have yet. */
+export function hasNewVoice(canvas: Canvas, group: Workbench): boolean {
+  const [first] = plevikShots(canvas, group);
+  return plevikVoices(canvas, group).some((voice) => {
+    const slot = voiceSlotOf(canvas, group, voice);
+    return slot && isOldVoice(canvas, group, voice) && castIn(first, slot) === plevikSlotSrc(slot);
+  });
+}
 export const plevikLaneOf = (canvas: Canvas, group: CanvasNode, lane: string) =>
   canvas.groupChildren(group.id).find(({ plevikLane }) => plevikLane === lane);
 

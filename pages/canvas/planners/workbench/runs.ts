@@ -11,18 +11,17 @@ import { isShotPending, isShotReady, isShotRunning } from "../shot-runs";
 import { editWorkbench } from "./compile";
 import { relayoutPlevikGroup } from "./layout";
 import {
+  castIn,
   hasFreshKeyframe,
-  isOldVoice,
+  hasNewVoice,
   isPlevikShotStale,
   kindOf,
   plevikActiveSlotsForShot,
   plevikLaneOf,
   plevikShots,
-  plevikSlotSrc,
   plevikSlots,
   plevikVoices,
   type Segment,
-  type Slot,
   slotName,
   type Workbench,
   workbenchOf,
@@ -71,13 +70,6 @@ function speakersOf(canvas: Canvas, group: Workbench, segment: Segment) {
   });
 }
 
-/** The picture of a slot's person with which a segment was made; empty for the source's own. */
-function castIn({ madeFrom }: Segment, slot: Slot): string {
-  const at = madeFrom?.indexOf(`plv-slot-${slot.id}`) ?? -1;
-  if (!madeFrom) return plevikSlotSrc(slot);
-  return at < 0 ? "" : madeFrom[at + 1];
-}
-
 const layVoices = (canvas: Canvas, workbench: Workbench, clips: VoiceClips["clips"]) =>
   editWorkbench(canvas, workbench, (group) => {
     const parentId = group.id;
@@ -112,7 +104,7 @@ export async function extractPlevikVoiceAndRunRest(canvas: Canvas, group: Workbe
   const [first] = plevikShots(canvas, group);
   if (!first || !isShotReady(first)) return canvas.toast("请先完成第 1 段出片，再提取角色音色", "alert");
   const roles = speakersOf(canvas, group, first);
-  const again = plevikVoices(canvas, group).some((voice) => isOldVoice(canvas, group, voice));
+  const again = hasNewVoice(canvas, group);
 
   const holding = { kind: "voices", label: "提取第 1 段角色音色…", sourceId: group.plevik.sourceId };
   const project = await holdGroup(canvas, group, holding, async (work) => {
