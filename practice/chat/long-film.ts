@@ -122,7 +122,7 @@ function directorPlan(text: string) {
 /** Who is in shots that are written already. Later ones may only say 她. */
 function filmPeople(text: string) {
   const segments = text.split(/^第 \d+ 段：$/m).slice(1);
-  const [name] = /小林|阿远|女孩|男孩|老人|主播|女人|男人|猫|狗/.exec(text) ?? [];
+  const [name] = /主讲人|小林|阿远|女孩|男孩|老人|主播|女人|男人|猫|狗/.exec(text) ?? [];
   const sees = (segment: string) =>
     name !== undefined && (segment.includes(name) || /[她他它]/.test(segment));
   const isDrawn = DRAWN.test(text);
@@ -166,8 +166,8 @@ export async function longFilmAnswer(
   if (/^你是长视频生成规划器/m.test(system)) return segmentPlan(text);
   if (/^你是长片导演/m.test(system)) return directorPlan(text);
   if (/^你是长片的选角导演/m.test(system)) return filmPeople(text);
-  if (/用户给了一段完整口播文案/.test(system))
-    return { materials: materialsOf(text, []), shots: scriptShots(text) };
-  if (/用户有一段参考视频/.test(system)) return { shots: referenceShots(text) };
+  if (/用户给了一段完整口播文案/.test(system)) return { shots: scriptShots(text) };
+  if (/用户有一段参考视频/.test(system))
+    return { materials: materialsOf(text, []), shots: referenceShots(text) };
   return undefined;
 }

@@ -86,7 +86,7 @@ const AS_ASKED = new Map([
 ]);
 const materialIn = (is: string) => AS_ASKED.get(is) ?? KIND.exec(is)?.[0].toLowerCase() ?? is;
 const labelIn = (label: string) => label.replace(/^@/, "");
-export function placesIn(shot: Fields): { places?: string[] } {
+function placesIn(shot: Fields): { places?: string[] } {
   return shot.places === undefined ? {} : { places: namesIn(shot.places).map(labelIn) };
 }
 /** By the labels with which the model was told of them. */

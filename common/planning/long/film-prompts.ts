@@ -63,7 +63,7 @@ export const LONGFILM_SCRIPT_SYSTEM = [
 ].join("\n");
 
 /** Behind it stand the names of what is wired in. */
-export const SCRIPT_MATERIALS = `用户接入了下面的素材（不念）。在同一个 JSON 对象里加一个 "materials":{"图1":"thing"}，逐个说明它们是什么：图片里是人写 person；${WIRED}。有地点图片时，shots 的每一段再加一个 "places":["图1"]。${PLACES}`;
+export const REF_MATERIALS = `用户接入了下面的素材。在同一个 JSON 对象里加一个 "materials":{"图1":"thing"}，逐个说明它们是什么：图片里是人写 person；${WIRED}。`;
 
 export const LONGFILM_REF_SYSTEM = [
   "你是短视频分镜师。用户有一段参考视频，已经按内容事件和模型单次上限切成若干段，每段时长固定。",

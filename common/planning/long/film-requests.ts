@@ -5,14 +5,7 @@ import { directorBand } from "../../models/longfilm";
 import { isNoPicture } from "../../refusals";
 import { longformClock } from "../../seconds";
 import { cutTo, listOf } from "../../values";
-import {
-  type DirectorPlan,
-  lineOf,
-  materialsIn,
-  parseDirectorPlanJson,
-  pictureOf,
-  placesIn,
-} from "./director-plan";
+import { type DirectorPlan, lineOf, materialsIn, parseDirectorPlanJson, pictureOf } from "./director-plan";
 import type { ContentEvent } from "./events";
 import {
   JOINING_RULES,
@@ -21,10 +14,10 @@ import {
   LONGFILM_REF_SYSTEM,
   LONGFILM_SCRIPT_SYSTEM,
   NOT_JSON,
-  SCRIPT_MATERIALS,
+  REF_MATERIALS,
 } from "./film-prompts";
 import type { IdeaFilm } from "./idea-rows";
-import type { PlacedBeat } from "./records";
+import type { LongfilmBeat } from "./records";
 import { longfilmRefFlatShots } from "./reference-rows";
 import { scriptShotCount } from "./script-rows";
 import type { ShotPlan } from "./shot-planner";
@@ -110,10 +103,10 @@ export async function requestLongfilmPeople(
 }
 
 /** A refused picture is missing, or makes the answer useless where it shall be `whole`. */
-function parseLongfilmBeats(reply: string, whole = false): PlacedBeat[] | null {
+function parseLongfilmBeats(reply: string, whole = false): LongfilmBeat[] | null {
   const beats = listOf(objectWithList(reply, "shots")?.shots)
     .map((shot) => entryOf(shot, "prompt"))
-    .map((shot) => ({ prompt: pictureOf(shot), line: lineOf(shot), ...placesIn(shot) }))
+    .map((shot) => ({ prompt: pictureOf(shot), line: lineOf(shot) }))
     .filter(({ prompt, line }) => prompt || line);
   const refused = beats.filter(({ prompt }) => isNoPicture(prompt));
   if (refused.length === beats.length || (whole && refused.length > 0)) return null;
@@ -121,7 +114,7 @@ function parseLongfilmBeats(reply: string, whole = false): PlacedBeat[] | null {
 }
 
 /** `count`: how many there must be; each belongs to a shot by its place. */
-async function written(ask: Ask, system: string, lines: string[], count?: number): Promise<PlacedBeat[]> {
+async function written(ask: Ask, system: string, lines: string[], count?: number): Promise<LongfilmBeat[]> {
   const answer = async (...more: string[]) =>
     (await ask({ ...WRITER, system, message: [...lines, ...more].join("\n") })).content;
   const first = await answer();
@@ -138,29 +131,22 @@ async function written(ask: Ask, system: string, lines: string[], count?: number
 }
 
 /** `context` and `materials`: the texts that are wired in beside the script, and the names of everything else. */
-export async function requestLongfilmScriptShots(
+export function requestLongfilmScriptShots(
   ask: Ask,
   script: string,
   total: number,
   modelMax: number,
   { context = "", materials = "" } = {},
 ) {
-  const told: Record<string, string> = {};
-  async function listen(request: PlanChatRequest) {
-    const answer = await ask(request);
-    Object.assign(told, materialsIn(objectWithList(answer.content, "shots")?.materials));
-    return answer;
-  }
-  const beats = await written(listen, LONGFILM_SCRIPT_SYSTEM, [
+  return written(ask, LONGFILM_SCRIPT_SYSTEM, [
     `成片总时长：${total} 秒`,
     `最多切成：${scriptShotCount(total, modelMax)} 段（按内容需要可以更少，不要为了凑段数把一句话单独拆出去）`,
     `单段上限：${modelMax} 秒`,
     ...(context ? [`参考资料（只用来想画面，不念）：\n${context}`] : []),
-    ...(materials ? [`${SCRIPT_MATERIALS}\n${materials}`] : []),
+    ...(materials ? [`用户接入的素材（不念）：\n${materials}`] : []),
     "文案：",
     script,
   ]);
-  return { beats, materials: told };
 }
 
 const eventLine = ({ start, end, title, observed, text, boundary }: ContentEvent, at: number) =>
@@ -174,7 +160,14 @@ const eventLine = ({ start, end, title, observed, text, boundary }: ContentEvent
     .filter(Boolean)
     .join("｜");
 
-export function requestLongfilmRefShots(ask: Ask, idea: string, plan: ShotPlan) {
+/** `wired`: the names of what goes along; the answer tells what each is. */
+export async function requestLongfilmRefShots(ask: Ask, idea: string, plan: ShotPlan, wired = "") {
+  const materials: Record<string, string> = {};
+  async function listen(request: PlanChatRequest) {
+    const answer = await ask(request);
+    Object.assign(materials, materialsIn(objectWithList(answer.content, "shots")?.materials));
+    return answer;
+  }
   const spans = longfilmRefFlatShots(plan).map(Math.round);
   const inner = spans.length - plan.shots.length;
   const asked = [
@@ -184,7 +177,8 @@ export function requestLongfilmRefShots(ask: Ask, idea: string, plan: ShotPlan) 
     `单段上限：${plan.modelMax} 秒`,
     "整片事件时间线：",
     plan.events.map(eventLine).join("\n") || "（没有可用的画面事件，按秒数段落理解）",
+    ...(wired ? [`${REF_MATERIALS}\n${wired}`] : []),
     `创意：${idea || "沿用参考视频的画面与运镜，重拍一遍"}`,
   ];
-  return written(ask, LONGFILM_REF_SYSTEM, asked, spans.length);
+  return { beats: await written(listen, LONGFILM_REF_SYSTEM, asked, spans.length), materials };
 }

@@ -317,7 +317,7 @@ test.each([
     duration: 30,
     modelMax: 15,
   });
-  const beats = await requestLongfilmRefShots(ask, "创意", plan);
+  const { beats } = await requestLongfilmRefShots(ask, "创意", plan);
   expect([beats.map(({ prompt }) => prompt), left]).toEqual([pictures, []]);
 });
 

@@ -18,13 +18,8 @@ export interface LongfilmBeat {
   line: string;
 }
 
-export interface PlacedBeat extends LongfilmBeat {
-  /** The wired pictures of places in which it plays; left out where nobody has said. */
-  places?: string[];
-}
-
 /** One row of a long film's shot table. Only a reference gives reasons; only an idea gives the cast. */
-export interface LongfilmPlanShot extends PlacedBeat, Partial<PlannedShot> {
+export interface LongfilmPlanShot extends LongfilmBeat, Partial<PlannedShot> {
   index: number;
   start: number;
   end: number;
@@ -34,6 +29,8 @@ export interface LongfilmPlanShot extends PlacedBeat, Partial<PlannedShot> {
   sfx?: string;
   sceneId?: string;
   characters?: string[];
+  /** The wired pictures of places in which it plays; left out where nobody has said. */
+  places?: string[];
   /** The lines of a written shot, each with its speaker before it. */
   said?: string;
   transitionType?: TransitionType;

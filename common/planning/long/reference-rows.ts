@@ -18,9 +18,9 @@ export const longfilmRefFlatShots = ({ shots }: ShotPlan): number[] =>
 export function referenceRows(
   { shots }: ShotPlan,
   idea: string,
-  described: LongfilmBeat[] | null,
+  described: LongfilmBeat[],
 ): LongfilmPlanShot[] {
-  const waiting = [...(described ?? [])];
+  const waiting = [...described];
   return shots.map((shot) => {
     const beats = Array.from({ length: shot.cuts.length + 1 }, () => {
       const { prompt = "", line = "" } = waiting.shift() ?? {};

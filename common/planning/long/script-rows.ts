@@ -5,7 +5,7 @@ import { sum } from "../../values";
 import { joinSpeech } from "../timed-words";
 import { followReading, planFromScript } from "./beat-planner";
 import { LONGFILM_DEFAULT_SHOT_PROMPT } from "./film-prompts";
-import type { LongfilmBeat, LongfilmPlanShot, PlacedBeat } from "./records";
+import type { LongfilmBeat, LongfilmPlanShot } from "./records";
 import type { SegmentPlan } from "./segment-plan";
 
 /* The shot table of a script: its pictures follow the reading. */
@@ -115,12 +115,6 @@ async function heard(plan: SegmentPlan, modelMax: number, listen: Listen): Promi
   return heard(planFromScript({ total, modelMax, beats }), modelMax, listen);
 }
 
-/** A segment may have the pictures of several beats. */
-function placesOf(prompt = "", answered: PlacedBeat[] | null): string[] | undefined {
-  const told = answered?.filter((beat) => beat.places && beat.prompt && prompt.includes(beat.prompt)) ?? [];
-  return told.length > 0 ? told.flatMap(({ places = [] }) => places) : undefined;
-}
-
 /**
  * `answered` is a model's split. `listen` tells when each of some lines begins in the
  * reading, or nothing: the lengths of the lines alone know of no pause between two paragraphs.
@@ -129,7 +123,7 @@ export async function scriptRows(
   script: string,
   total: number,
   modelMax: number,
-  answered: PlacedBeat[] | null,
+  answered: LongfilmBeat[] | null,
   listen: Listen = async () => [],
 ) {
   const count = scriptShotCount(total, modelMax);
@@ -146,7 +140,6 @@ export async function scriptRows(
       seconds,
       prompt: prompt || LONGFILM_DEFAULT_SHOT_PROMPT,
       line: text,
-      places: placesOf(prompt, answered),
     }),
   );
   return { plan, shots };

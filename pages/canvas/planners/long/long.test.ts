@@ -139,6 +139,41 @@ async function laidFilm(beats: IdeaBeat[], wishes: Partial<PlannedFilm> = {}, ow
   };
 }
 
+type Laid = Pick<Awaited<ReturnType<typeof laidFilm>>, "canvas" | "settled" | "tools">;
+
+/** Plans and lays the film of a prompt and what is wired in, which takes `seconds` to read or watch. */
+async function plannedFilm(
+  { canvas, settled, tools }: Laid,
+  { seconds, target = 0, ...own }: Partial<CanvasNode> & { seconds?: number; target?: number },
+  wired: Partial<CanvasNode>[],
+): Promise<LongNode> {
+  canvas.ui.state.route = "canvas";
+  tools.probe.mockResolvedValue({ ok: true, data: { durationSec: seconds, width: 64, height: 36 } });
+  Object.assign(tools, { lineTimes: async () => ({ ok: false }) });
+  Object.assign(canvas, { videoLocalUrl: async ({ src }: CanvasNode) => src });
+  const sources = wired.map(
+    (one) =>
+      canvas.addNode(one.type ?? "image", {
+        src: `kelvo-media://media/${one.title}`,
+        status: "ready",
+        ...one,
+      })!,
+  );
+  const node = canvas.addNode("video", own)!;
+  for (const { id } of sources) canvas.state.edges.push({ id, from: id, to: node.id });
+  for (const old of document.querySelectorAll("dialog")) old.remove();
+  await settled(canvas.openLongfilmSetup(node, { target }) as Promise<unknown>);
+  const press = () => [...document.querySelectorAll<HTMLElement>("dialog .primary")].at(-1)!.click();
+  const film = () =>
+    canvas.state.nodes.find(({ longform }) => longform?.plan && longform.sourceId === node.id);
+  press();
+  await settled(new Promise((resolve) => setTimeout(resolve, 20_000)));
+  for (const tick of document.querySelectorAll<HTMLInputElement>("dialog input[type=checkbox]")) tick.click();
+  if (!film()) press();
+  await settled(new Promise((resolve) => setTimeout(resolve, 5000)));
+  return film() as LongNode;
+}
+
 test("without samples each person's voice is cut once, also over a second run", async () => {
   const beats = speaks("甲", "乙", "甲", "乙").map(
     (beat, at) => ({ ...beat, transitionType: at ? "continue" : "hard_cut" }) as IdeaBeat,
@@ -1370,6 +1405,27 @@ test("the table of a new plan tells what its finished clips show; words that are
   expect(films()).toHaveLength(4);
 });
 
+test.each([
+  ["an idea", "创意"],
+  ["written shots", "[Shot 1] 小海抱着冲浪板跑向大海。[Shot 2] At 00:10.000, 小海站上冲浪板。"],
+])("who plans %s anew hears of the people in its finished clips", async (_, prompt) => {
+  const storyBible = bibleOf({ 小海: "短发，黄色泳衣" });
+  const { canvas, group, settled, run } = await laidFilm(speaks("小海", "小海"), { storyBible }, { prompt });
+  canvas.ui.state.route = "canvas";
+  const planChat = vi.fn(async (_: { message: string }) => ({ content: "" }));
+  Object.assign(canvas.bridge!.mirabo, { planChat });
+  const isTold = async () => {
+    planChat.mockClear();
+    await settled(replanLongfilm(canvas, group));
+    for (const old of document.querySelectorAll("dialog")) old.remove();
+    return planChat.mock.calls[0][0].message.includes("长相都不变：小海（短发，黄色泳衣）。");
+  };
+  const before = await isTold();
+  await run();
+  canvas.nodeById(group.longform.sourceId)!.videoSeconds = 30;
+  expect([before, await isTold()]).toEqual([false, true]);
+});
+
 test("of a film and its copy the one is planned anew for which it was asked", async () => {
   const { canvas, group, lay, shots, toasts } = await laidFilm(speaks("甲"));
   const copy = copyGroup(canvas, group).get(group.id)!;
@@ -1838,14 +1894,11 @@ overall_soundscape: 风声。`;
 );
 
 test.each([
-  ["an idea", "planChat", "给这款保温杯拍一条广告", 30],
-  ["a text that is read out", "chat", "这款保温杯，早上装的水，晚上还是热的。".repeat(20), 0],
-])("the model that plans %s says what is wired in", async (_, way, prompt, target) => {
-  const { canvas, settled, shots, tools } = await laidFilm(speaks("甲"));
-  canvas.ui.state.route = "canvas";
-  tools.probe.mockResolvedValue({ ok: true, data: { durationSec: 85 } });
-  Object.assign(tools, { lineTimes: async () => ({ ok: false }) });
-  Object.assign(canvas, { videoLocalUrl: async ({ src }: CanvasNode) => src });
+  ["an idea", "给这款保温杯拍一条广告", 30],
+  ["a text that is read out", "这款保温杯，早上装的水，晚上还是热的。".repeat(20), 0],
+])("the model that plans %s says what is wired in", async (_, prompt, target) => {
+  const laid = await laidFilm(speaks("甲"));
+  const { canvas, shots } = laid;
   const written = Array.from({ length: 6 }, (_, at) => ({
     prompt: `特写${at}`,
     line: prompt.slice(at * 63, at * 63 + 63),
@@ -1854,32 +1907,61 @@ test.each([
   const materials = { "@图1": "thing", 图2: "place", 图3: "place" };
   const content = JSON.stringify({ shots: written, materials });
   const ask = vi.fn(async (_: { message: string }) => ({ content }));
-  Object.assign(canvas.bridge!.mirabo, { [way]: ask });
-  const wired = ["保温杯.png", "IMG_1.jpg", "IMG_2.jpg"].map(
-    (title) => canvas.addNode("image", { title, src: `kelvo-media://media/${title}`, status: "ready" })!,
-  );
-  const node = canvas.addNode("video", { prompt })!;
-  for (const { id } of wired) canvas.state.edges.push({ id, from: id, to: node.id });
-  for (const old of document.querySelectorAll("dialog")) old.remove();
-  await settled(canvas.openLongfilmSetup(node, { target }) as Promise<unknown>);
-  const press = () => [...document.querySelectorAll<HTMLElement>("dialog .primary")].at(-1)!.click();
-  const film = () =>
-    canvas.state.nodes.find(({ longform }) => longform?.plan && longform.sourceId === node.id);
-  press();
-  await settled(new Promise((resolve) => setTimeout(resolve, 20_000)));
-  if (!film()) press();
-  await settled(vi.waitFor(() => expect(film()).toBeDefined()));
+  Object.assign(canvas.bridge!.mirabo, { chat: ask, planChat: ask });
+  const wired = ["保温杯.png", "IMG_1.jpg", "IMG_2.jpg"].map((title) => ({ title }));
+  const film = await plannedFilm(laid, { prompt, target, seconds: 85 }, wired);
   expect(ask.mock.calls[0][0].message).toContain("@图1 是「保温杯.png」");
-  const sentWith = shots(film() as LongNode).map(({ references }) =>
-    references.map(({ role, name }) => `${role} ${name}`),
-  );
+  const sentWith = shots(film).map(({ references }) => references.map(({ role, name }) => `${role} ${name}`));
   expect(sentWith.slice(0, 3), "a room is not in the next one").toEqual([
     ["product 保温杯.png", "scene IMG_1.jpg"],
     ["product 保温杯.png", "scene IMG_2.jpg"],
     ["product 保温杯.png", "scene IMG_1.jpg", "scene IMG_2.jpg"],
   ]);
   // Of a lead nobody has spoken.
-  expect(canvas.state.nodes.filter((one) => one.longfilmAnchor?.groupId === film()!.id)).toEqual([]);
+  expect(canvas.state.nodes.filter((one) => one.longfilmAnchor?.groupId === film.id)).toEqual([]);
+});
+
+test("a product beside the film that is followed is nobody's face", async () => {
+  const laid = await laidFilm(speaks("甲"));
+  const ask = vi.fn(async (_: { message: string }) => ({
+    content: JSON.stringify({ shots: [{ prompt: "倒咖啡" }], materials: { 图1: "thing" } }),
+  }));
+  Object.assign(laid.canvas.bridge!.mirabo, { chat: ask });
+  const wired = [{ title: "IMG_1.png" }, { type: "video", title: "原片" }] as const;
+  const film = await plannedFilm(laid, { prompt: "换成我的咖啡机", seconds: 12 }, [...wired]);
+  await laid.run(film);
+  expect(laid.films()[0].prompt).toContain("产品");
+  expect(laid.films()[0].prompt).not.toContain("主体形象参考");
+});
+
+const SCRIPT = "冬天最怕什么？最怕水凉。闺蜜送了我这只保温杯，早上装的水，晚上还是热的。".repeat(10);
+const CLERK = { name: "女白领", appearance: "三十岁，短发，米色大衣" };
+
+test.each([
+  ["a woman who recurs", ["保温杯.png"], [CLERK], [1, 1, 0, 1, 0, 1], [2, 2, 1, 2, 1, 2], 1],
+  ["people who are seen once", [], [CLERK], [1, 0, 0, 0, 0, 0], [0, 0, 0, 0, 0, 0], 0],
+  ["nobody", [], [], [0, 0, 0, 0, 0, 0], [0, 0, 0, 0, 0, 0], 0],
+  ["a presenter where no model answers", [], null, [0, 0, 0, 0, 0, 0], [1, 1, 1, 1, 1, 1], 1],
+])("a text that is read out is filmed with %s", async (_, photos, characters, seen, pictures, drawn) => {
+  const laid = await laidFilm(speaks("甲"));
+  const { canvas, run, films, sent } = laid;
+  const shots = seen.map((isSeen, at) => ({
+    prompt: `画面${at}`,
+    line: SCRIPT.slice((at * SCRIPT.length) / 6, ((at + 1) * SCRIPT.length) / 6),
+    characters: isSeen ? [CLERK.name] : [],
+  }));
+  const answer = (more: object) => async () => ({ content: JSON.stringify({ shots, ...more }) });
+  const planChat = characters
+    ? answer({ characters, materials: { 图1: "thing" } })
+    : () => Promise.reject(new Error("没有回答"));
+  Object.assign(canvas.bridge!.mirabo, { chat: answer({}), planChat });
+  const wired = photos.map((title) => ({ title }));
+  await run(await plannedFilm(laid, { prompt: SCRIPT, seconds: 85 }, wired));
+  expect(films().map(({ refImages }) => refImages.length)).toEqual(pictures);
+  expect(films().map(({ prompt }) => prompt.includes(`${CLERK.name}：${CLERK.appearance}。`))).toEqual(
+    seen.map((isSeen) => photos.length > 0 && isSeen === 1),
+  );
+  expect(sent.filter(({ size }) => size)).toHaveLength(drawn);
 });
 
 test("a plan waits for a user who has gone to another project, also when it was made from a wired text", async () => {

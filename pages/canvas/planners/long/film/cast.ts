@@ -138,8 +138,10 @@ export function drawsLead(film: PlannedFilm): boolean {
   const { anchorImage, source, keyframesFirst, storyBible, prompt } = film;
   if (anchorImage || source === "ref" || storyBible?.hasNobody) return false;
   const [[lead], pictures] = [seenIn(film), picturesInOrder(film)];
-  if (lead ? peopleOn(film, ...pictures).includes(lead) : pictures.length > 0) return false;
-  return keyframesFirst === true || (isLaidOut(prompt) && Boolean(storyBible?.characters.length));
+  const isFilmed = keyframesFirst === true;
+  if (lead) return !peopleOn(film, ...pictures).includes(lead) && (isFilmed || isLaidOut(prompt));
+  // A text that was read for its people has none who are in several segments.
+  return isFilmed && pictures.length === 0 && !(source === "script" && storyBible);
 }
 
 /** The scene in which the whole film plays, unless the user's own picture shows it. */
@@ -165,10 +167,11 @@ export function layAnchors(
 ) {
   const { anchorImage, storyBible, source, prompt } = film;
   const [person] = storyBible?.characters ?? [];
+  const isWritten = isLaidOut(prompt) || (source === "script" && Boolean(person));
   // The idea alone does not say how the director sees the lead.
   const idea = [
-    (isLaidOut(prompt) || storyBible?.isDrawn) && storyBible?.styleBible,
-    !isLaidOut(prompt) && stripPromptMarkers(longfilmAnchorIdea(prompt, source)),
+    (isWritten || storyBible?.isDrawn) && storyBible?.styleBible,
+    !isWritten && stripPromptMarkers(longfilmAnchorIdea(prompt, source)),
     person && `${person.name}：${person.appearance}`,
   ];
   const look = anchorImage

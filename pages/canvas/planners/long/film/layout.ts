@@ -33,7 +33,15 @@ import { replacedGroup, replacementRefusal } from "../planning";
 import { writePrompt } from "../run/references";
 import { cutSlices, grabStartFrames, layStartFrame, shotTitle, sliceReference, wireInto } from "../slices";
 import { castOf, frameFit, layAnchors, layPicture, soundsFor, withPicturedLead } from "./cast";
-import { ideaOf, isSameIdea, longfilmPlanRecord, type PlannedFilm, totalOf, wordsIn } from "./draft";
+import {
+  ideaOf,
+  isSameIdea,
+  type LongfilmDraft,
+  longfilmPlanRecord,
+  type PlannedFilm,
+  totalOf,
+  wordsIn,
+} from "./draft";
 import { isPlainIdea } from "./options";
 import { type TakenOver, takeOver, withKnownPeople } from "./taken-over";
 
@@ -228,8 +236,10 @@ function saysItsLine(canvas: Canvas, group: LongNode, shot: LongNode) {
 }
 
 /** The finished clips that a film like this one would order again. */
-function clipsOf(canvas: Canvas, old: LongNode, film: PlannedFilm): Row[] {
+function clipsOf(canvas: Canvas, film: LongfilmDraft): Row[] {
   const { node, mode, source, audioSource } = film;
+  const old = replacedGroup(canvas, film);
+  if (!old) return [];
   const ratio = ratioOf(canvas, { ...node, modelId: canvas.longfilmShotModel(node, mode, source).modelId });
   const isAlike = (video: LongNode) =>
     video.imported ||
@@ -238,6 +248,10 @@ function clipsOf(canvas: Canvas, old: LongNode, film: PlannedFilm): Row[] {
     ({ video }) => isSameIdea(old.longform, film) && isShotReady(video) && isAlike(video),
   );
 }
+
+/** Whom the finished clips show that a new plan may keep. */
+export const peopleToKeep = (canvas: Canvas, draft: LongfilmDraft) =>
+  (clipsOf(canvas, draft).length > 0 && draft.storyBible?.characters) || [];
 
 /** One whose stretch is unchanged is not bought again, unless the user has written something else for it. */
 function clipFor({ written }: PlannedFilm, row: LongfilmPlanShot, clips: Row[]): Row | undefined {
@@ -250,8 +264,7 @@ function clipFor({ written }: PlannedFilm, row: LongfilmPlanShot, clips: Row[]):
 
 /** The finished clip that each row keeps. */
 export function keptClips(canvas: Canvas, film: PlannedFilm): (LongNode | undefined)[] {
-  const old = replacedGroup(canvas, film);
-  const clips = old ? clipsOf(canvas, old, film) : [];
+  const clips = clipsOf(canvas, film);
   return film.shots.map((row) => clipFor(film, row, clips)?.video);
 }
 
@@ -323,7 +336,7 @@ export const buildLongfilmStoryboard = (
       canvas.pushHistory();
 
       const old = replacedGroup(canvas, shaped);
-      const finished = old ? clipsOf(canvas, old, shaped) : [];
+      const finished = clipsOf(canvas, shaped);
       const clips = shaped.shots.map((row) => clipFor(shaped, row, finished));
       const kept = clips.some(Boolean) ? old : undefined;
       const film = withPicturedLead(kept ? withKnownPeople(shaped, kept.longform.storyBible) : shaped);

@@ -9,8 +9,8 @@ import {
   requestLongfilmShots,
 } from "../../../../../common/planning/long/film-requests";
 import { type IdeaBeat, ideaRows } from "../../../../../common/planning/long/idea-rows";
-import { listedPeople, toldPeople } from "../../../../../common/planning/long/people";
-import type { PlacedBeat, StoryBible } from "../../../../../common/planning/long/records";
+import { listedPeople } from "../../../../../common/planning/long/people";
+import type { LongfilmPlanShot, StoryBible } from "../../../../../common/planning/long/records";
 import { longfilmRefFlatShots, referenceRows } from "../../../../../common/planning/long/reference-rows";
 import { repeatedRows, scriptRows } from "../../../../../common/planning/long/script-rows";
 import { splitStructuredPromptLocally } from "../../../../../common/planning/long/structured-split";
@@ -31,6 +31,7 @@ import { studyClip } from "../analysis/analyze";
 import { offerPlan, wishOf } from "../planning";
 import { planOnEvents } from "../reshoot/planner";
 import { type LongfilmDraft, type PlannedFilm, referenceFilm } from "./draft";
+import { peopleToKeep } from "./layout";
 import { openLongfilmPlanPanel } from "./panel";
 import { ensureLongfilmScriptAudio, scriptRefusal } from "./script-audio";
 
@@ -63,10 +64,16 @@ const withContext = (text: string, { context = [] }: LongfilmDraft) =>
 
 const toldOf = ({ label, name }: PromptSlot) => `@${label} 是「${name}」。`;
 
-/** Its slots say nothing to the director, who gives people the names that they have. */
-function ideaFor(canvas: Canvas, { node, prompt }: LongfilmDraft, slots: PromptSlot[]): string {
-  const text = canvas.promptTextForModel(node) || prompt;
-  return [text, ...slots.map(toldOf)].join("\n");
+/**
+ * What is known of the film before it is planned. Its slots say nothing to the director, who would also name and dress the
+ * people of finished clips anew.
+ */
+function knownOf(canvas: Canvas, draft: LongfilmDraft, slots: PromptSlot[]): string[] {
+  const people = peopleToKeep(canvas, draft).map(({ name, appearance }) =>
+    appearance ? `${name}（${appearance}）` : name,
+  );
+  const kept = people.length > 0 ? [`片里已有的人物照旧，名字和长相都不变：${people.join("、")}。`] : [];
+  return [...slots.map(toldOf), ...kept];
 }
 
 /** The next thing that is wired in moves the slots: what a model says of them is kept by their ids. */
@@ -77,7 +84,10 @@ function bibleOf({ shots, ...bible }: DirectorPlan, slots: PromptSlot[]): StoryB
 }
 
 /** So is the place in which a segment plays; of what is no picture nothing is known. */
-const inPlaces = <Beat extends Pick<PlacedBeat, "places">>(beats: Beat[], slots: PromptSlot[]): Beat[] =>
+const inPlaces = <Beat extends Pick<LongfilmPlanShot, "places">>(
+  beats: Beat[],
+  slots: PromptSlot[],
+): Beat[] =>
   beats.map((beat) => {
     const { places = [] } = beat;
     const ids = slots
@@ -95,44 +105,45 @@ const NO_PLAN = {
   shots: [],
 };
 
-/**
- * Whoever is in several segments, which else would each be filmed with another person. Nobody where the user's pictures
- * show them all, or may do so.
- */
-async function recurringPeople(canvas: Canvas, { node }: LongfilmDraft, beats: IdeaBeat[]) {
-  const slots = canvas.promptRefSlots(node);
+type Row = Partial<Pick<LongfilmPlanShot, "prompt" | "characters" | "places" | "said">>;
+
+/** Whoever is in several segments that are written already: each would else be filmed with another person. */
+async function withRecurringPeople<One extends Row>(canvas: Canvas, draft: LongfilmDraft, rows: One[]) {
+  const slots = canvas.promptRefSlots(draft.node);
   const labelOf = (refId: string) => slots.find((slot) => slot.refId === refId)?.label;
-  const written = beats.map(({ prompt = "" }) =>
+  const written = rows.map(({ prompt = "" }) =>
     replaceMarkers(prompt, (refId, token) => (labelOf(refId) ? `@${labelOf(refId)}` : token)),
   );
-  const plan = await requestLongfilmPeople(asking(canvas, "planChat"), written, slots.map(toldOf));
+  const plan = await requestLongfilmPeople(
+    asking(canvas, "planChat"),
+    written,
+    knownOf(canvas, draft, slots),
+  ).catch((error) =>
+    canvas.toast(`没认出片里有谁，没有参考图的人在各段里可能不是同一个：${friendlyMessage(error)}`, "alert"),
+  );
+  if (!plan) return { rows, storyBible: draft.storyBible };
   const storyBible = bibleOf(plan, slots);
   const casts = plan.shots.map(({ characters }) => characters);
   const isTold = casts.some((cast) => cast.length > 0);
-  const said = plan.shots.map(({ line }) => line);
-  const characters = storyBible.characters.filter(
-    ({ name }) => !isTold || casts.filter((cast) => listedPeople(cast, [name]).length > 0).length > 1,
-  );
+  // Whom a picture shows of which nothing is known is not known either.
+  const isUnclear = slots.some(({ kind, refId }) => kind === "image" && !storyBible.materials?.[refId]);
+  const characters = storyBible.characters
+    .filter(({ name }) => !isTold || casts.filter((cast) => listedPeople(cast, [name]).length > 0).length > 1)
+    .filter(() => !isUnclear);
   const names = characters.map(({ name }) => name);
-  const pictures = slots
-    .filter(({ kind }) => kind === "image")
-    .map(({ refId }) => storyBible.materials?.[refId] ?? "");
-  const shown = pictures.flatMap((told) => toldPeople(told, names));
-  const placed = inPlaces(plan.shots, slots);
-  const sayings = beats.map((beat, at) => ({
-    ...beat,
-    places: placed[at].places,
-    said: said.some(Boolean) ? said[at] : undefined,
-  }));
-  if (pictures.includes("") || (pictures.length > 0 && names.every((name) => shown.includes(name))))
-    return { storyBible: { ...NO_PLAN, materials: storyBible.materials }, beats: sayings };
+  const [placed, isSpoken] = [inPlaces(plan.shots, slots), plan.shots.some(({ line }) => line)];
   return {
     // Their voices are cut from the first segment in which they speak.
     storyBible: {
       ...storyBible,
       characters: characters.map((one) => ({ ...one, voiceDesc: "", sampleLine: "" })),
     },
-    beats: sayings.map((beat, at) => ({ ...beat, characters: listedPeople(casts[at], names) })),
+    rows: rows.map((row, at) => ({
+      ...row,
+      places: placed[at].places,
+      said: isSpoken ? plan.shots[at].line : undefined,
+      characters: listedPeople(casts[at], names),
+    })),
   };
 }
 
@@ -149,9 +160,10 @@ const ideaRoad: Road = async ({ canvas, modelMax, closeSetup }, draft) => {
   if (local.length < least) {
     canvas.toast("正在拆分镜…", "clock");
     const slots = canvas.promptRefSlots(draft.node);
-    const asked = { ...film, idea: withContext(ideaFor(canvas, draft, slots), draft) };
-    const directed = await requestLongfilmShots(asking(canvas, "planChat"), asked).catch((error) =>
-      canvas.toast(failureOf(error).message || "规划模型暂不可用，切换本地规则拆段", "alert"),
+    const text = canvas.promptTextForModel(draft.node) || prompt;
+    const idea = withContext([text, ...knownOf(canvas, draft, slots)].join("\n"), draft);
+    const directed = await requestLongfilmShots(asking(canvas, "planChat"), { ...film, idea }).catch(
+      (error) => canvas.toast(failureOf(error).message || "规划模型暂不可用，切换本地规则拆段", "alert"),
     );
     if (directed) {
       const shots = inPlaces(directed.shots, slots);
@@ -160,15 +172,8 @@ const ideaRoad: Road = async ({ canvas, modelMax, closeSetup }, draft) => {
     }
   }
   const isLocal = beats === local && local.length > 0;
-  if (isLocal && local.length > 1) {
-    const known = await recurringPeople(canvas, draft, local).catch((error) =>
-      canvas.toast(
-        `没认出片里有谁，没有参考图的人在各段里可能不是同一个：${friendlyMessage(error)}`,
-        "alert",
-      ),
-    );
-    ({ beats, storyBible } = known ?? { beats, storyBible: draft.storyBible });
-  }
+  if (isLocal && local.length > 1)
+    ({ rows: beats, storyBible } = await withRecurringPeople(canvas, draft, local));
   const { plan, shots } = ideaRows(film, beats);
   if (plan.total < target)
     canvas.toast(
@@ -210,18 +215,19 @@ const scriptRoad: Road = async (planning, draft) => {
       .catch(() => undefined);
     return heard?.ok ? heard.data.starts : [];
   };
-  const beats = answered && inPlaces(answered.beats, slots);
-  const table = await scriptRows(script, total, modelMax, beats, listen);
-  const repeated = answered ? repeatedRows(table.shots) : [];
+  const { plan, shots } = await scriptRows(script, total, modelMax, answered, listen);
+  const repeated = answered ? repeatedRows(shots) : [];
   if (repeated.length > 0)
     canvas.toast(`第 ${repeated.join("、")} 段还是上一段的画面：请先改写，不然会拍两遍`, "alert");
+  // Without pictures that somebody has thought of there is nobody to find in them.
+  const cast = answered
+    ? await withRecurringPeople(canvas, draft, shots)
+    : { rows: shots, storyBible: draft.storyBible };
   return {
     ...draft,
-    ...table,
-    storyBible:
-      answered && slots.length > 0
-        ? bibleOf({ ...NO_PLAN, materials: answered.materials }, slots)
-        : draft.storyBible,
+    plan,
+    shots: cast.rows,
+    storyBible: cast.storyBible,
     target: total,
     audioNodeId: master.node.id,
   };
@@ -250,17 +256,26 @@ const referenceRoad: Road = async (planning, draft) => {
   if (plan.shots.length === 0) throw new Error("这段参考视频切不出分段");
 
   tell("正在拆分镜…");
+  const slots = canvas.promptRefSlots(node).filter(({ kind }) => kind !== "video");
   const described = await requestLongfilmRefShots(
     asking(canvas, "chat"),
     withContext(told, draft),
     plan,
+    slots.map(toldOf).join("\n"),
   ).catch(() => {
     canvas.toast("分镜描述没生成出来，先用你的创意兜底", "alert");
-    return null;
+    return { beats: [], materials: {} };
   });
-  tellGaps(canvas, described?.filter((beat) => beat.prompt).length ?? 0, longfilmRefFlatShots(plan).length);
-  const shots = referenceRows(plan, prompt, described);
-  return { ...draft, plan, shots, target: plan.total, reference: { ...study, url, info } };
+  const { beats, materials } = described;
+  tellGaps(canvas, beats.filter((beat) => beat.prompt).length, longfilmRefFlatShots(plan).length);
+  return {
+    ...draft,
+    plan,
+    shots: referenceRows(plan, prompt, beats),
+    storyBible: bibleOf({ ...NO_PLAN, materials }, slots),
+    target: plan.total,
+    reference: { ...study, url, info },
+  };
 };
 
 const ROADS = { idea: ideaRoad, script: scriptRoad, ref: referenceRoad };
