@@ -117,7 +117,7 @@ test.each([
     name: "文案",
     prompt: SCRIPT,
     next: "生成旁白并拆分镜",
-    paid: { speech: 1, chat: 2 },
+    paid: { speech: 1, chat: 4 },
     frames: 0,
     slices: 0,
   },

@@ -143,6 +143,15 @@ test("the other lines of a film tell who speaks", () => {
   expect(turnsOf("小美：早", [])).toMatchObject([{ text: "小美：早" }]);
 });
 
+test("in a film's table two people may speak on one line", () => {
+  const line = "店员：要袋子吗？顾客：不用，谢谢。";
+  const turns = turnsOf(line, [], { lines: [line, "风声渐大。"], isTable: true });
+  expect(turns.map(({ speaker, text }) => [speaker, text])).toEqual([
+    ["店员", "要袋子吗？"],
+    ["顾客", "不用，谢谢。"],
+  ]);
+});
+
 test.each([
   [
     [

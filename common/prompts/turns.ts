@@ -93,6 +93,8 @@ export interface Known {
   lines?: string[];
   /** A text that names people. */
   told?: string;
+  /** They stand in a table of who says what: 店员：要袋子吗？顾客：不用。 is no slogan there. */
+  isTable?: boolean;
 }
 
 export interface Turn {
@@ -175,9 +177,6 @@ function labelsIn(line: string, pattern: RegExp): Label[] {
 
 /** What a list tells of its things, and how a sentence begins whose end stands behind the colon: 重点来了：… */
 const NO_NAME = /^(?:第.+|[一二三四五六七八九十\d]+|其[一二三次]|首先|然后|最后)$|[了说道问是有的着住]$/;
-/** As people talk to each other; a notice tells prices, numbers and places. */
-const TALK = /[？?你我咱您]|[了吗呢吧啊呀哦嘛]$|^\D*[。！!…～~]$/;
-
 const IS_ITEM = new RegExp(`^${ITEM}.`);
 const mayBeName = (name: string) =>
   isNarrator(name) ||
@@ -204,36 +203,36 @@ export function personCalled(written: string, people: string[]): string | undefi
   return new Set(meant.map(withoutLooks)).size === 1 ? meant[0] : undefined;
 }
 
+type Listened = Pick<Known, "isTable"> & { people: string[] };
+
 /**
  * Those whom nothing else names, in lines that are written as a script. Where only some begin so, 三个理由：… is said as it
  * stands.
  */
-function strangersIn(lines: string[], pattern: RegExp, people: string[]): string[] {
+function strangersIn(lines: string[], pattern: RegExp, { people, isTable }: Listened): string[] {
   const written = lines.flatMap((line) => line.split(/[\r\n]+/)).filter(isSaid);
   const labels = written.map((line) => labelsIn(line.trim(), pattern).filter(({ name }) => mayBeName(name)));
-  const first = labels.flatMap(([label]) => (label?.at === 0 ? label.name : []));
-  const named = labels.flat().map(({ name }) => name);
-  const repeated = named.filter((name, at) => named.indexOf(name) < at);
-  const talk = written.filter((line) => TALK.test(line.replace(LABEL, "").trim())).length;
+  const hasKnown = labels.flat().some(({ name }) => personCalled(name, people));
+  // In a film with known people 三个理由：… may be all that one of them says in a shot.
+  const isScript =
+    labels.every(([first]) => first?.at === 0) && labels.length > 1 && !(hasKnown && lines.length > 1);
+  const isExchange =
+    isTable && !hasKnown && labels.length === 1 && labels[0].length > 1 && labels[0][0].at === 0;
   // Whoever speaks again in a line has been answered: 小美：哪买的？小刚：直播间。小美：给我链接！
-  const answers = labels.flatMap((all) =>
-    all.flatMap(({ name }, at) => (at > 0 && all[at - 1].name === all[at + 1]?.name ? name : [])),
+  return labels.flatMap((all) =>
+    all.flatMap(({ name, at: start }, at) =>
+      isExchange || (isScript && start === 0) || (at > 0 && all[at - 1].name === all[at + 1]?.name)
+        ? name
+        : [],
+    ),
   );
-  const takeTurns =
-    repeated.length > 0
-      ? first.length * 2 > written.length
-      : first.length === written.length &&
-        first.length > 1 &&
-        (talk * 2 >= written.length || first.some(isNarrator));
-  if (!takeTurns) return answers;
-  // 妈妈做了你最爱吃的菜：… stands in the midst of what somebody says. Beside the lines of known people a stranger speaks
-  // again, or talks with them in the same shot.
-  const isBesideKnown = lines.length > 1 && named.some((name) => personCalled(name, people));
-  return [...answers, ...(isBesideKnown ? repeated : [...first, ...repeated])];
 }
 
 /** Reads who says what in lines. Names, and how something is said, are no part of what is said. */
-export function lineReader(people: string[], { lines = [], told = "" }: Known): (line: string) => Turn[] {
+export function lineReader(
+  people: string[],
+  { lines = [], told = "", isTable }: Known,
+): (line: string) => Turn[] {
   const called = people.map(calledName).filter(Boolean);
   const pattern = labelsOf(called.sort((a, b) => b.length - a.length));
   const isPerson = ({ name }: Label) => personCalled(name, people) !== undefined;
@@ -241,7 +240,9 @@ export function lineReader(people: string[], { lines = [], told = "" }: Known): 
   // 水光面霜：… is a slogan, unless it begins a dialogue; in the midst of one 效果：惊人！ is said with the rest.
   const dialogues = lines.map((line) => labelsIn(line, pattern)).filter((labels) => labels.some(isPerson));
   const strangers = new Set([
-    ...[lines, ...lines.map((line) => [line])].flatMap((all) => strangersIn(all, pattern, people)),
+    ...[lines, ...lines.map((line) => [line])].flatMap((all) =>
+      strangersIn(all, pattern, { people, isTable }),
+    ),
     ...dialogues.flatMap(([first]) => (first.at === 0 && isTold(first) ? first.name : [])),
   ]);
   const speakerOf = (label: Label) => {
@@ -265,6 +266,18 @@ export function lineReader(people: string[], { lines = [], told = "" }: Known): 
     const before = line.slice(0, begun[0]?.at).trim();
     return [{ lead: "", text: before }, ...turns].filter(({ text }) => text !== "");
   };
+}
+
+const LISTED = new RegExp(`^(?:([^:：]+)${COLON})?\\s*(.*)$`);
+
+/** Of a list in which each line begins with its speaker; one without goes on with the speaker before. */
+export function listedTurns(list: string, people: string[] = []): { speaker: string; text: string }[] {
+  let speaker = "";
+  return list.split(/[\r\n]+/).flatMap((line) => {
+    const [, name, text = ""] = LISTED.exec(line.trim()) ?? [];
+    if (name) speaker = personCalled(calledName(name.trim()), people) ?? calledName(name.trim());
+    return speaker && text ? { speaker, text } : [];
+  });
 }
 
 /** The same for a single line. */

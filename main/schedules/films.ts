@@ -258,7 +258,12 @@ export function createFilmMaker({
     // All are priced before the first is sent: half a film is of no use to anybody.
     const { videoResolution: resolution } = task.pipeline;
     for (const [index, node] of nodes.entries()) {
-      const args = { node_id: node.id, ...(resolution && { resolution }), wait: true as const };
+      const args = {
+        node_id: node.id,
+        ...(resolution && { resolution }),
+        wait: true as const,
+        voices_follow: true,
+      };
       shots.push(await priced(work, { node, callId: `film-${index + 1}`, args, price: null }));
     }
     const total = totalOf(shots);

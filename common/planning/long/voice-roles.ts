@@ -2,9 +2,11 @@ import { findNames, wordsIn } from "../../names-in-text";
 import { lastTagNumber } from "../../prompts/prompt-format";
 import { promptMarker, promptMarkers } from "../../prompts/prompt-tokens";
 import { quotedSpeech, taggedSpeech } from "../../prompts/speech";
-import { extractStructuredSections, soundOf } from "../../prompts/structured-prompt";
+import { extractStructuredSections } from "../../prompts/structured-prompt";
 import { cleanSubjectRoleDesc } from "../../prompts/subject-map";
 import { withoutProfessions } from "../../prompts/subject-words";
+import { listedTurns } from "../../prompts/turns";
+import { cutTo } from "../../values";
 import { SOMEBODY } from "./people";
 import { linesOf, shotChunks } from "./shot-reading";
 import { speakerLine, withEntries } from "./voice-lock";
@@ -168,26 +170,30 @@ export function hasOneSpeaker(prompts: string[]): boolean {
   return named.every((one) => isSamePerson(one, named[0]));
 }
 
-/** Whose line it is by a list of lines, each with its speaker before it. */
-function tellerOf(text: string, said: string): string | undefined {
-  const told = linesOf(said).map((line) => /^([^:：]+)[:：](.+)/.exec(line) ?? []);
-  return told.find(([, , line]) => soundOf(line) === soundOf(text))?.[1].trim();
+const definedIn = (prompt: string, nodes: Titled[]) =>
+  peopleOf(extractStructuredSections(prompt).sections.subject_definitions, nodes);
+
+/** Those who speak by the list of a shot's lines; its prompt only tells which of its subjects they are. */
+export function rolesTold(said: string, people: string[], prompt: string, nodes: Titled[]): VoiceRole[] {
+  const subjects = definedIn(prompt, nodes);
+  const roles = listedTurns(said, people).map(({ speaker: teller, text }): VoiceRole => {
+    const defined = subjects.find(({ subject, speaker: { name, rawAlias } }) =>
+      [`<Subject ${subject}>`, name, rawAlias].includes(teller),
+    )?.speaker;
+    return { rawAlias: teller, ...defined, name: defined?.rawAlias ?? teller, lineHint: cutTo(text, 60) };
+  });
+  const isFirst = ({ name }: VoiceRole, at: number) => roles.findIndex((one) => one.name === name) === at;
+  return roles.filter(isFirst).slice(0, MOST_VOICES);
 }
 
-/** In the order in which they first speak. `said` are the lines as somebody has read them who knows the whole film. */
-export function extractVoiceLockRolesFromPrompt(prompt: string, nodes: Titled[], said = ""): VoiceRole[] {
-  const people = peopleOf(extractStructuredSections(prompt).sections.subject_definitions, nodes);
+/** Where nobody has said who speaks. In the order in which they first do. */
+export function extractVoiceLockRolesFromPrompt(prompt: string, nodes: Titled[]): VoiceRole[] {
+  const people = definedIn(prompt, nodes);
   const roles: VoiceRole[] = [];
   for (const { text, before } of spokenLines(prompt)) {
     const rawAlias = toldBefore(before);
     const known = rawAlias && roles.find((role) => isSamePerson(role.rawAlias ?? "", rawAlias));
-    const teller = tellerOf(text, said);
-    const defined = people.find(({ subject, speaker: { name, rawAlias: alias } }) =>
-      [`<Subject ${subject}>`, name, alias].includes(teller),
-    )?.speaker;
-    const speaker = teller
-      ? { rawAlias: teller, ...defined, name: defined?.rawAlias ?? teller }
-      : speakerBefore(before, people) || known || { name: `角色${roles.length + 1}`, rawAlias };
+    const speaker = speakerBefore(before, people) || known || { name: `角色${roles.length + 1}`, rawAlias };
     if (!roles.some(({ name }) => name === speaker.name)) roles.push({ ...speaker, lineHint: text });
     if (roles.length === MOST_VOICES) break;
   }

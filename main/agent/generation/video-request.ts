@@ -36,7 +36,10 @@ interface Wishes {
   resolution?: string;
 }
 
-/** Asks the canvas for a node with what its card would send, had it the settings that a call names. */
+/**
+ * Asks the canvas for a node with what its card would send, had it the settings that a call names. `voices_follow`:
+ * whoever orders it brings the first clip's voices to the others.
+ */
 export const filmOf = ({
   node_id: id,
   prompt,
@@ -44,8 +47,10 @@ export const filmOf = ({
   ratio,
   resolution,
   video_subject_to_replace,
+  voices_follow,
 }: ToolArgs) => ({
   id,
+  voices_follow,
   video_subject_to_replace,
   with_video_input: true,
   prompt,

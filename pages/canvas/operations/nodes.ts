@@ -110,7 +110,9 @@ export function installNodeTools(canvas: Canvas) {
     }
     const node = find(args.id);
     if (!node) return missing(args.id);
-    const { missing: lacking, fetch } = args.with_video_input ? readyForAgent(canvas, node) : {};
+    const { missing: lacking, fetch } = args.with_video_input
+      ? readyForAgent(canvas, node, { voices: args.voices_follow === true })
+      : {};
     const isMeasured = !args.with_video_input || canvas.offeredVideos(node).every((film) => film.durationSec);
     if (!fetch && isMeasured) return recordOf(node, args, lacking);
     const project = canvas.ownerProject();

@@ -88,7 +88,7 @@ export function filmReader(canvas: Family, group: LongNode) {
   const lines = shots.flatMap(({ dialogue }) => dialogue?.trim() || []);
   // 杭州：一座温柔的城。 is said over a landscape.
   const told = people.length > 0 ? shots.map(({ rawPrompt = "" }) => rawPrompt).join("\n") : "";
-  return lineReader(people, { lines, told });
+  return lineReader(people, { lines, told, isTable: true });
 }
 
 export const turnsIn = (canvas: Family, group: LongNode, { longform }: LongNode) =>

@@ -318,6 +318,39 @@ test("in written shots each line is its speaker's, and a voice goes only to wher
   expect(heard.map(({ prompt }) => /给您票/.test(prompt))).toEqual([true]);
 });
 
+const PRAISE =
+  "早上七点装的热水，现在都下午五点了，你摸摸看，一点没凉，背着它爬山、挤地铁、加班到半夜也不漏。";
+
+test.each([
+  [
+    "a long line and one that is told on two",
+    ["女孩", PRAISE, `女孩（笑着）：${PRAISE}`],
+    ["保温杯旁，女孩", "装进包里。一滴都不漏。", "女孩：装进包里。\n女孩：一滴都不漏。"],
+    ["她", "到家了。", "女孩：到家了。"],
+    [0, 1, 1],
+  ],
+  [
+    "a line of somebody else, where no model tells the lines",
+    ["老人", "你回来了。"],
+    ["女孩", "我想你了。"],
+    ["老人", "快进屋。"],
+    [0, 0, 1],
+  ],
+] as [string, string[], string[], string[], number[]][])(
+  "whose voice goes to written shots: %s",
+  async (_, one, two, three, voices) => {
+    const lead = one[0];
+    const storyBible = { characters: [{ name: lead, appearance: "圆脸" }], scenes: [] };
+    const beats = [one, two, three].map(([who, line, said]): IdeaBeat => {
+      const characters = said || who === lead ? [lead] : [];
+      return { seconds: 10, prompt: `[Shot 1] ${who}说：「${line}」`, line, said, characters };
+    });
+    const { run, films } = await laidFilm(beats, { storyBible } as object, { prompt: "[Shot 1] 院子" });
+    await run();
+    expect(films().map(({ refAudios }) => refAudios.length)).toEqual(voices);
+  },
+);
+
 test.each([
   ["林夏", "", [true, false, true]],
   ["林夏", "<Subject 1> 用 @<ref:v> 的音色", [true, true, true]],

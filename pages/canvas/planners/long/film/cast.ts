@@ -8,10 +8,9 @@ import {
   longfilmLooks,
   longfilmScenePrompt,
 } from "../../../../../common/planning/long/shot-prompts";
-import { linesOf } from "../../../../../common/planning/long/shot-reading";
 import { promptMarkers, stripPromptMarkers } from "../../../../../common/prompts/prompt-tokens";
 import { isLaidOut } from "../../../../../common/prompts/structured-prompt";
-import { isNarrator, turnsOf } from "../../../../../common/prompts/turns";
+import { isNarrator, listedTurns, turnsOf } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";
 import { NODE_HEADING } from "../../../core/constants";
 import type { CanvasNode } from "../../../core/types";
@@ -94,9 +93,7 @@ export function castOf(film: PlannedFilm, row: LongfilmPlanShot) {
   };
 }
 
-/** Of lines that begin with their speaker. */
-const speakersOf = (said = "") =>
-  linesOf(said).flatMap((line) => /^([^:：]+)[:：]./.exec(line)?.[1].trim() ?? []);
+const speakersOf = (said = "") => listedTurns(said).map(({ speaker }) => speaker);
 
 /** Written shots name the sounds that they need. One that stands nowhere in them is still its owner's voice. */
 function isAnothersVoice({ id }: ReferenceRecord, { prompt, storyBible, shots }: PlannedFilm, said = "") {

@@ -39,11 +39,18 @@ export async function makeNode(canvas: Canvas, work: Reading, id: string): Promi
   return Boolean(await test(canvas, work, id, (_, node) => isShotReady(node)));
 }
 
+/** Answers whether there was anything to wait for. */
+export async function whileRunning(canvas: Canvas, work: Reading, id: string): Promise<boolean> {
+  const isRunning = () => test(canvas, work, id, isShotRunning);
+  if (!(await isRunning())) return false;
+  do await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
+  while (await isRunning());
+  return true;
+}
+
 /** The same, but one that somebody else is having made is waited for, and not tried again. */
 export async function finishNode(canvas: Canvas, work: Reading, id: string): Promise<void> {
-  if (!(await test(canvas, work, id, isShotRunning))) return void (await makeNode(canvas, work, id));
-  do await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
-  while (await test(canvas, work, id, isShotRunning));
+  if (!(await whileRunning(canvas, work, id))) await makeNode(canvas, work, id);
 }
 
 export const finishNodes = (canvas: Canvas, work: Reading, nodes: { id: string }[], staggerMs: number) =>

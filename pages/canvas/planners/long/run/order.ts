@@ -13,11 +13,13 @@ import {
   type LongNode,
   type LongWork,
   longformFrameRows,
+  longformShots,
   longShotById,
   numbersOf,
   shotHasDialogue,
 } from "../group";
 import { attachTail, prepareContinuationContext, takeTail } from "./continuation";
+import { whileRunning } from "./making";
 import {
   anchorsOfFrames,
   attachPictures,
@@ -28,7 +30,13 @@ import {
 } from "./pictures";
 import { compileLongfilmShotNodePrompt } from "./references";
 import { chainsOf, RUNNING, runChain } from "./run";
-import { ensureLongfilmVoiceBank, samplesToBuy, wireFilmVoices } from "./voices";
+import {
+  clipsToHear,
+  ensureLongfilmVoiceBank,
+  samplesToBuy,
+  tryLockGroupVoicesFromSeedShot,
+  wireFilmVoices,
+} from "./voices";
 
 /* A shot or a first frame that is ordered alone gets what a run would give it. */
 
@@ -39,18 +47,25 @@ interface Order {
   /** The shots that it continues, from the last finished one on. */
   before: LongNode[];
   pictures: CanvasNode[];
+  /** Made or being made; whoever speaks in it speaks here, too. */
+  heard?: LongNode;
 }
 
 function orderOf(canvas: Canvas, node: CanvasNode): Order | undefined {
   const group = canvas.nodeById(node.parentId);
-  // The clips of a short drama have their pictures from its agent.
-  if (!isLongGroup(group) || !isLongFilm(group) || !group.longform.plan) return undefined;
+  if (!isLongGroup(group) || !isLongFilm(group)) return undefined;
+  const isPlanned = Boolean(group.longform.plan);
   if (!isLongShot(node)) {
+    if (!isPlanned) return undefined;
     const row = longformFrameRows(canvas, group).find(({ frame }) => frame?.id === node.id);
     if (!row || node.longfilmFrame?.isTailBridge) return undefined;
     const pictures = anchorsOfFrames(canvas, group, [node]);
     return { group, pictures, shot: row.video, isFrame: true, before: [] };
   }
+  const clips = clipsToHear(canvas, group, node);
+  const heard = clips.find(isShotReady) ?? clips.find((one) => isShotRunning(canvas, one));
+  // The clips of a short drama have their pictures from its agent.
+  if (!isPlanned) return { group, shot: node, isFrame: false, before: [], pictures: [], heard };
   const chain = chainsOf(canvas, group).find((one) => one.some(({ id }) => id === node.id)) ?? [node];
   const earlier = chain.slice(
     0,
@@ -63,6 +78,7 @@ function orderOf(canvas: Canvas, node: CanvasNode): Order | undefined {
   return {
     group,
     before,
+    heard,
     shot: node,
     isFrame: false,
     pictures: missingPictures(canvas, group, new Set(due)),
@@ -77,9 +93,10 @@ const lacksTail = ({ shot, before }: Order) => {
 
 /** Once everything is made. */
 function dress(canvas: Canvas, { group, shot }: Order) {
-  attachPictures(canvas, group, new Set([shot.id]));
+  const isPlanned = Boolean(group.longform.plan);
+  if (isPlanned) attachPictures(canvas, group, new Set([shot.id]));
   wireFilmVoices(canvas, group, shot);
-  compileLongfilmShotNodePrompt(canvas, group, shot);
+  if (isPlanned) compileLongfilmShotNodePrompt(canvas, group, shot);
 }
 
 async function finish(canvas: Canvas, work: LongWork, id: string) {
@@ -97,21 +114,18 @@ const namesOf = (nodes: CanvasNode[]) => nodes.map(({ title }) => `「${title}�
 
 /** What comes before a card's own generation; nothing when it is no part of a film. */
 export function filmOrderQuestion(canvas: Canvas, node: CanvasNode) {
-  const clips = canvas.nodeById(node.parentId);
   const order = orderOf(canvas, node);
-  if (!order) {
-    if (isLongShot(node) && isLongGroup(clips) && isLongFilm(clips)) wireFilmVoices(canvas, clips, node);
-    return undefined;
-  }
-  const { group, shot, isFrame, before, pictures } = order;
+  if (!order) return undefined;
+  const { group, shot, isFrame, before, pictures, heard } = order;
   const clipsToMake = before.filter((one) => !isShotReady(one));
   const isSpoken = !isFrame && audioSourceOf(group.longform) === "segments" && shotHasDialogue(shot);
   const samples = isSpoken ? samplesToBuy(canvas, group) : [];
   const only = new Set([...clipsToMake, shot].map(({ id }) => id));
   const project = canvas.projectMark();
 
-  if (pictures.length + clipsToMake.length + samples.length === 0) {
+  if (pictures.length + clipsToMake.length + samples.length === 0 && !heard) {
     if (isFrame) return undefined;
+    if (!group.longform.plan) return void dress(canvas, order);
     return async (goOn: () => unknown) => {
       const work = workOn(canvas, group, { project, isOver: () => false, tell() {} });
       try {
@@ -133,7 +147,11 @@ export function filmOrderQuestion(canvas: Canvas, node: CanvasNode) {
     }
     await ensureStoryBibleReady(canvas, work, only);
     await ensureHardCutKeyframesReady(canvas, work, only);
-    if (isSpoken) await ensureLongfilmVoiceBank(canvas, work);
+    const bank = isSpoken ? await ensureLongfilmVoiceBank(canvas, work) : undefined;
+    if (heard && bank) {
+      await whileRunning(canvas, work, heard.id);
+      await tryLockGroupVoicesFromSeedShot(canvas, work, heard.id, bank);
+    }
     const due = new Set(clipsToMake.map(({ id }) => id));
     await runChain({ canvas, work, isFilm: true, due }, before);
     await finish(canvas, work, node.id);
@@ -143,14 +161,19 @@ export function filmOrderQuestion(canvas: Canvas, node: CanvasNode) {
     namesOf(pictures),
     samples.length > 0 && "角色音色",
     clipsToMake.length > 0 && `第 ${numbersOf(clipsToMake)} 段`,
-  ];
+  ].filter(Boolean);
+  const body = [
+    parts.length > 0 && `它要用到的${parts.join("、")}还没有生成，会先生成这些。`,
+    heard &&
+      `第 ${numbersOf([heard])} 段里有同一个人说话：会先${isShotReady(heard) ? "" : "等它出片，再"}听一遍，把音色留给这一段，另用文本额度。`,
+  ].filter(Boolean);
   const holding = { kind: RUNNING, label: "准备中…", sourceId: group.longform.sourceId };
   return (goOn: () => unknown) =>
     openDialog(canvas, {
       title: node.title,
       icon: "sparkles",
       body:
-        paragraph(`它要用到的${parts.filter(Boolean).join("、")}还没有生成，会先生成这些。`) +
+        paragraph(body.join("")) +
         priceLine(canvas, [
           ...[...pictures, ...clipsToMake].filter((one) => !one.recoveryId && !isShotRunning(canvas, one)),
           ...samples,
@@ -179,17 +202,12 @@ export function frameLacks(canvas: Canvas, node: CanvasNode): string {
 }
 
 /** For an agent, which orders what it reads: why a shot cannot be sent yet, or what is still to be fetched for it. */
-export function readyForAgent(canvas: Canvas, node: CanvasNode) {
-  const clips = canvas.nodeById(node.parentId);
-  if (!isLongShot(node) || isShotRunning(canvas, node) || !isLongGroup(clips) || !isLongFilm(clips))
-    return {};
+export function readyForAgent(canvas: Canvas, node: CanvasNode, brings: { voices?: boolean } = {}) {
+  if (!isLongShot(node) || isShotRunning(canvas, node)) return {};
   return canvas.inStep(undefined, () => {
     const order = orderOf(canvas, node);
-    if (!order) {
-      wireFilmVoices(canvas, clips, node);
-      return {};
-    }
-    const { pictures, before, group } = order;
+    if (!order) return {};
+    const { pictures, before, group, heard } = order;
     const missing = before.filter((shot) => !isShotReady(shot));
     const underWay = pictures.filter((one) => one.recoveryId || isShotRunning(canvas, one));
     if (underWay.length > 0)
@@ -200,6 +218,13 @@ export function readyForAgent(canvas: Canvas, node: CanvasNode) {
       };
     if (missing.length > 0)
       return { missing: `这一段接着上一段演：先提交第 ${numbersOf(missing)} 段，出片后再提交这一段` };
+    const [first] = longformShots(canvas, group).filter(
+      (one) => one === node || clipsToHear(canvas, group, node).includes(one),
+    );
+    if (!brings.voices && first !== node && !(heard && isShotReady(heard)))
+      return {
+        missing: `这一段里说话的人，第 ${numbersOf([first])} 段（${first.id}）里也有：一起提交，同一个人每段都是另一副嗓子。先只做第 ${numbersOf([first])} 段，等它出片；再用 video_extract_voices 剪出音色，连到其余各段，再提交它们；最后用 video_stitch_clips 拼成一部`,
+      };
     dress(canvas, order);
     const src = before.at(-1)?.src;
     if (!src || !lacksTail(order)) return {};

@@ -79,7 +79,7 @@ async function seedVoices(run: Run, bank: VoiceBank) {
     const shots = longformShots(canvas, group);
     const speaking = shots.filter(shotHasDialogue);
     const seed = speaking.find((shot) =>
-      speaking.some((other) => other !== shot && shareSpeaker(canvas, shot, other)),
+      speaking.some((other) => other !== shot && shareSpeaker(canvas, group, shot, other)),
     );
     const hasVoices = shots.some((shot) => voicesOn(canvas, group, shot).length > 0);
     const canLend = waitingSpeakers(canvas, group).some((shot) => shot !== seed);

@@ -10,6 +10,7 @@ import {
   isNumberedRole,
   type LockedVoice,
   letsSpeak,
+  rolesTold,
 } from "../../../../../common/planning/long/voice-roles";
 import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import { isNarrator, NARRATOR } from "../../../../../common/prompts/turns";
@@ -40,17 +41,19 @@ export function charactersOf(canvas: Canvas, group: LongNode, shot: LongNode): s
 }
 
 /** Who speaks in a shot that is sent as it was written. */
-export function writtenRoles(canvas: Canvas, { prompt = "", longform }: LongNode) {
+export function writtenRoles(canvas: Canvas, group: LongNode, { prompt = "", longform: { said } }: LongNode) {
   // The card of the lead's picture is called after what it is for.
   const named = canvas.state.nodes.filter(({ longfilmAnchor }) => !longfilmAnchor);
-  return extractVoiceLockRolesFromPrompt(prompt, named, longform.said);
+  return said === undefined
+    ? extractVoiceLockRolesFromPrompt(prompt, named)
+    : rolesTold(said, namesOf(group), prompt, named);
 }
 
 /** Whether somebody speaks in both. Where nobody has told who speaks, somebody may. */
-export function shareSpeaker(canvas: Canvas, one: LongNode, other: LongNode): boolean {
+export function shareSpeaker(canvas: Canvas, group: LongNode, one: LongNode, other: LongNode): boolean {
   if (one.longform.said === undefined || other.longform.said === undefined) return true;
-  const names = writtenRoles(canvas, other).map(({ name }) => name);
-  return writtenRoles(canvas, one).some(({ name }) => names.includes(name));
+  const names = writtenRoles(canvas, group, other).map(({ name }) => name);
+  return writtenRoles(canvas, group, one).some(({ name }) => names.includes(name));
 }
 
 /** What the user has brought: voices of some of the people, or one for all. */
@@ -127,7 +130,9 @@ export function cutVoicesFor(
   const LAST = prompt.length;
   const isPlanned = Boolean(shot.longform.rawPrompt) && !shot.longform.structured;
 
-  const speakers = shot.longform.said === undefined ? undefined : writtenRoles(canvas, shot);
+  const speakers = shot.longform.said === undefined ? undefined : writtenRoles(canvas, group, shot);
+  const isAlone = () =>
+    voices.length === 1 && hasOneSpeaker(longformShots(canvas, group).map((one) => one.prompt ?? ""));
 
   function placeOf({ name, rawAlias, refNodeId }: LockedVoice): number | undefined {
     if (speakers && !isPlanned) {
@@ -136,8 +141,6 @@ export function cutVoicesFor(
     }
     // Nobody is defined, so only the words before a line tell whose it is.
     if (isNumberedRole(name) && !refNodeId) {
-      const isAlone = () =>
-        voices.length === 1 && hasOneSpeaker(longformShots(canvas, group).map((one) => one.prompt ?? ""));
       const isTheirs = (rawAlias && letsSpeak(prompt, rawAlias)) || (shotHasDialogue(shot) && isAlone());
       return isTheirs ? prompt.indexOf(rawAlias ?? "") : undefined;
     }
@@ -150,7 +153,8 @@ export function cutVoicesFor(
     if (isPlanned && cast.length > 0 && !cast.includes(name) && name !== LEAD) return undefined;
     const named = signs.map(placeIn).find((at) => at >= 0);
     if (named !== undefined || cast.includes(name)) return named ?? 0;
-    const isOnlyVoice = voices.length === 1 && shotHasDialogue(shot) && (cast.length === 0 || name === LEAD);
+    const isForAll = name === LEAD || (cast.length === 0 && (isPlanned || isAlone()));
+    const isOnlyVoice = voices.length === 1 && shotHasDialogue(shot) && isForAll;
     return isOnlyVoice || signs.length === 0 || pictures.includes(refNodeId ?? "") ? LAST : undefined;
   }
 

@@ -137,6 +137,25 @@ function voicesFor(canvas: Canvas, group: LongNode, shot: LongNode): LockedVoice
   ];
 }
 
+/** The clips with a speaker of this one, as long as nothing tells how they sound: it would get voices of its own. */
+export function clipsToHear(canvas: Canvas, group: LongNode, shot: LongNode): LongNode[] {
+  const isWaiting =
+    audioSourceOf(group.longform) === "segments" && waitingSpeakers(canvas, group).includes(shot);
+  const hasVoices = () =>
+    voicesOn(canvas, group, shot).length > 0 ||
+    samplesOf(canvas, group).length > 0 ||
+    voicesFor(canvas, group, shot).length > 0;
+  if (!isWaiting || hasVoices()) return [];
+  return longformShots(canvas, group).filter(
+    (one) =>
+      one !== shot &&
+      shotHasDialogue(one) &&
+      // It was listened to, and nobody was heard.
+      !(isShotReady(one) && one.longform.listenedSrc === one.src) &&
+      shareSpeaker(canvas, group, one, shot),
+  );
+}
+
 /** For a shot that is ordered alone, perhaps anew; also for the one from which the voices were cut. */
 export function wireFilmVoices(canvas: Canvas, group: LongNode, shot: LongNode) {
   if (audioSourceOf(group.longform) !== "segments" || !shotHasDialogue(shot) || !takesVoice(canvas, shot))
@@ -158,7 +177,7 @@ export function wireFilmVoices(canvas: Canvas, group: LongNode, shot: LongNode) 
 function rolesOf(canvas: Canvas, group: LongNode, shot: LongNode): VoiceRole[] {
   const cast = charactersOf(canvas, group, shot);
   // In a compiled prompt the subject before the line is the scene, not the speaker.
-  const written = isCompiledFromPlan(shot) ? [] : writtenRoles(canvas, shot);
+  const written = isCompiledFromPlan(shot) ? [] : writtenRoles(canvas, group, shot);
   if (written.length === 1 && isNumberedRole(written[0].name) && cast.length > 0) written[0].name = cast[0];
   if (written.length > 0) return written;
   const turns = turnsIn(canvas, group, shot);
@@ -210,7 +229,7 @@ export async function tryLockGroupVoicesFromSeedShot(
       speakers.size === 0 || charactersOf(canvas, group, seed).some((name) => !speakers.has(name));
     if (!bringsSomebody || seed.longform.listenedSrc === seed.src) return undefined;
     const roles = rolesOf(canvas, group, seed).filter(({ name }) => !speakers.has(name));
-    const canLend = waitingSpeakers(canvas, group).some((shot) => shareSpeaker(canvas, seed, shot));
+    const canLend = waitingSpeakers(canvas, group).some((shot) => shareSpeaker(canvas, group, seed, shot));
     if (roles.length === 0 || !canLend) return undefined;
     // Another chain may come to the same person while this one listens.
     for (const { name } of roles) speakers.add(name);
