@@ -210,7 +210,7 @@ test("a first speaking shot that is refused is not ordered again by itself", asy
   await run();
   expect(
     films()
-      .map(({ prompt }) => /画面./.exec(prompt)![0])
+      .map(({ prompt }) => /画面\d/.exec(prompt)![0])
       .sort(),
   ).toEqual(["画面0", "画面1", "画面2"]);
 });
@@ -376,9 +376,9 @@ test("who is only seen in another's shot lends them no voice", async () => {
   ]);
 });
 
-test("the clips that the agent has written run in their order, in the first one's voice, and are stitched", async () => {
-  const { run, canvas, films, tools } = await laidFilm(speaks("甲"));
-  const clips = [2, 1].map((segment_index) => {
+/** The clips of a short drama, the later ones first. */
+function layDrama(canvas: Canvas, ...indexes: number[]) {
+  return indexes.map((segment_index) => {
     const prompt = `subject_definitions:\n<Subject 1>: 林夏，短发\n\ndetailed_description: [Shot 1] 林夏说 <d>第${segment_index}句</d>`;
     const { group } = segmentGroupOf(canvas, "短剧");
     const clip = canvas.addNode("video", {
@@ -390,6 +390,55 @@ test("the clips that the agent has written run in their order, in the first one'
     addSegment(canvas, group, clip);
     return clip;
   });
+}
+
+test("who orders a drama's clips one by one has the first one's voice in the second, also an agent", async () => {
+  const film = await laidFilm(speaks("甲"));
+  const { canvas, films, sent } = film;
+  Object.assign(canvas, { gesture: {} });
+  installOperations(canvas);
+  installNodeTools(canvas);
+  const [second, first] = layDrama(canvas, 2, 1);
+  const refusal = ({ id }: CanvasNode, more = {}) =>
+    (canvas.applyTool("canvas_get_node", { id, with_video_input: true, ...more }) as any).data.outdated;
+  expect(refusal(second)).toMatch(/先只做第 1 段.*video_extract_voices.*video_stitch_clips/);
+  expect([refusal(first), refusal(second, { voices_follow: true }), sent.length]).toEqual(["", "", 0]);
+  await order(film, first.id);
+  expect(refusal(second)).toBe("");
+  await order(film, second.id);
+  expect(films().map(({ refAudios }) => refAudios.length)).toEqual([0, 1]);
+});
+
+test("a drama's second clip waits for the first, which is still being made", async () => {
+  const film = await laidFilm(speaks("甲"));
+  const [second, first] = layDrama(film.canvas, 2, 1);
+  void film.canvas.submitGeneration(first);
+  await vi.advanceTimersByTimeAsync(100);
+  expect(await order(film, second.id)).toContain("会先等它出片，再听一遍");
+  expect(film.films().map(({ refAudios }) => refAudios.length)).toEqual([0, 1]);
+});
+
+test.each([
+  [["第1句"], [0, 0, 1]],
+  [
+    ["第1句", "第2句"],
+    [0, 0],
+  ],
+])(
+  "when a run's first speaking clips are refused, none is bought in a voice of its own: %j",
+  async (refused, voices) => {
+    const { run, canvas, films, fails, toasts } = await laidFilm(speaks("甲"));
+    const [clip] = layDrama(canvas, 1, 2, 3);
+    fails.video = ({ prompt }) => refused.some((line) => prompt.includes(line)) && new Error("拒收");
+    await run(canvas.nodeById(clip.parentId) as LongNode);
+    expect(films().map(({ refAudios }) => refAudios.length)).toEqual(voices);
+    if (refused.length > 1) expect(toasts.at(-1)).toContain("第 1、2 段都没出片");
+  },
+);
+
+test("the clips that the agent has written run in their order, in the first one's voice, and are stitched", async () => {
+  const { run, canvas, films, tools } = await laidFilm(speaks("甲"));
+  const clips = layDrama(canvas, 2, 1);
   const group = canvas.nodeById(clips[0].parentId) as LongNode;
   await run(group);
   expect(

@@ -72,28 +72,47 @@ export async function runChain(run: Run, chain: LongNode[], finished?: (id: stri
   }
 }
 
-/** Without samples, the first shot whose speakers go on is made before all others, and lends them its voices. */
-async function seedVoices(run: Run, bank: VoiceBank) {
-  const { canvas, work } = run;
-  const way = await work.read((group) => {
-    const shots = longformShots(canvas, group);
-    const speaking = shots.filter(shotHasDialogue);
-    const seed = speaking.find((shot) =>
-      speaking.some((other) => other !== shot && shareSpeaker(canvas, group, shot, other)),
-    );
-    const hasVoices = shots.some((shot) => voicesOn(canvas, group, shot).length > 0);
-    const canLend = waitingSpeakers(canvas, group).some((shot) => shot !== seed);
-    if (!seed || hasVoices || !canLend || run.due.size < 2) return undefined;
-    const chain = chainsOf(canvas, group).find((one) => one.includes(seed)) ?? [seed];
-    return { seed, before: chain.slice(0, chain.indexOf(seed) + 1) };
-  });
-  if (!way) return;
-  if (run.due.has(way.seed.id)) {
-    work.tell("首段建声锁定中…");
-    await runChain(run, way.before);
+/**
+ * Without samples, the first shot whose speakers go on is made before all others, and lends them its voices; when it
+ * fails, the next one. When that fails, too, nothing is bought that would speak in voices of its own.
+ */
+async function seedVoices(run: Run, bank: VoiceBank): Promise<boolean> {
+  const { canvas, work, due } = run;
+  const failed: LongNode[] = [];
+  while (failed.length < 2) {
+    const way = await work.read((group) => {
+      const shots = longformShots(canvas, group);
+      const chains = chainsOf(canvas, group);
+      const wayTo = (shot: LongNode) => {
+        const chain = chains.find((one) => one.includes(shot)) ?? [shot];
+        return chain.slice(0, chain.indexOf(shot) + 1);
+      };
+      const speaking = shots.filter(shotHasDialogue);
+      const seed = speaking.find(
+        (shot) =>
+          wayTo(shot).every((one) => isShotReady(one) || due.has(one.id)) &&
+          speaking.some((other) => other !== shot && shareSpeaker(canvas, group, shot, other)),
+      );
+      const hasVoices = shots.some((shot) => voicesOn(canvas, group, shot).length > 0);
+      const canLend = waitingSpeakers(canvas, group).some((shot) => shot !== seed && due.has(shot.id));
+      return seed && !hasVoices && canLend ? { seed, before: wayTo(seed) } : undefined;
+    });
+    if (!way) return true;
+    if (due.has(way.seed.id)) {
+      work.tell("首段建声锁定中…");
+      await runChain(run, way.before);
+    }
+    if (await tryLockGroupVoicesFromSeedShot(canvas, work, way.seed.id, bank))
+      canvas.toast(`已提取第 ${numbersOf([way.seed])} 段原声切片并锁定到后续分段，继续并发生成…`);
+    const isMade = await work.read(() => longShotById(canvas, way.seed.id)?.status === "ready");
+    if (isMade !== false) return true;
+    failed.push(way.seed);
   }
-  if (await tryLockGroupVoicesFromSeedShot(canvas, work, way.seed.id, bank))
-    canvas.toast("已提取第 1 段原声切片并锁定到后续分段，继续并发生成…");
+  canvas.toast(
+    `第 ${numbersOf(failed)} 段都没出片，没有声音可以留给后面的分段，其余的先不提交：看看它们为什么失败，再点「重跑」`,
+    "alert",
+  );
+  return false;
 }
 
 /** A chain that throws stops no other; the first failure is thrown when all have ended. */
@@ -140,7 +159,7 @@ export function runConfirmed(canvas: Canvas, group: LongNode, shots: LongNode[])
           ? await ensureLongfilmVoiceBank(canvas, work)
           : undefined;
       const listening = bank?.count === 0 ? bank : undefined;
-      if (listening) await seedVoices(run, listening);
+      if (listening && !(await seedVoices(run, listening))) return;
       await runChains(run, mode, listening);
 
       const missing = await work.read((one) =>
