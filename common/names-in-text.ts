@@ -1,6 +1,6 @@
 /* Names and words in texts. Chinese has no blanks: 老板 is a piece of 老板娘, who is somebody else. */
 
-const escapeRegExp = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
+export const escapeRegExp = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
 
 /** Latin letters and digits go on where a word does: Ann is not in Anna, 角色1 not in 角色10. */
 const KINDS = ["\\p{Script=Latin}", "\\d"];

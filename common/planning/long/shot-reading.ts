@@ -65,11 +65,14 @@ export const isPureMacroSegmentText = (body = "") =>
   body.trim() !== "" && !isWideRoomText(body) && shotChunks(body).every((chunk) => isMacroFocusText(chunk));
 
 /** Quotation marks count only where nothing is tagged; labels and clocks are no speech. */
-export function extractDialogueFromShotBody(body = ""): string {
+export function quotedLines(body: string): string[] {
   const quotes = /<d>[\s\S]*?<\/d>/i.test(body) ? taggedSpeech(body, 160) : quotedSpeech(body, 160);
   const lines = quotes.map(({ text }) => text).filter((text) => text !== "N/A" && !/^[\w.:-]*$/.test(text));
-  return [...new Set(lines)].reduce(
+  return [...new Set(lines)];
+}
+
+export const extractDialogueFromShotBody = (body = ""): string =>
+  quotedLines(body).reduce(
     (said, line) => said + (said === "" || /[。！？!?.,，；;]$/.test(said) ? "" : " ") + line,
     "",
   );
-}

@@ -1436,7 +1436,13 @@ test.each([
   ["from an idea with another comma", "segments", { prompt: "创意。" }, {}, 2],
   ["from another idea", "segments", { prompt: "一只柯基在雪地里奔跑" }, {}, 0],
   ["in another shape", "segments", { videoRatio: "9:16", videoOrientation: "portrait" }, {}, 0],
-  ["with a row that its user has changed", "segments", {}, { written: ["", '["画面1","台词1",null]'] }, 1],
+  [
+    "with a row that its user has changed",
+    "segments",
+    {},
+    { written: ["", 1].map((at) => ({ prompt: `画面${at}`, line: `台词${at}` })) },
+    1,
+  ],
 ] as [string, AudioSource, Partial<CanvasNode>, Partial<PlannedFilm>, number][])(
   "a film that is planned anew %s takes over what still fits",
   async (_, audioSource, own, more, kept) => {

@@ -12,6 +12,7 @@ import {
   recordedShot,
   type StoryBible,
 } from "../../../../../common/planning/long/records";
+import type { Words } from "../../../../../common/planning/long/rewritten";
 import { type WiredPictures, withLead } from "../../../../../common/planning/long/segment-pictures";
 import { shortHash } from "../../../../../common/planning/replicate/hashes";
 import { soundOf } from "../../../../../common/prompts/structured-prompt";
@@ -61,13 +62,13 @@ export interface PlannedFilm extends LongfilmDraft {
   plan: { strategy: string; notes: string[] };
   shots: LongfilmPlanShot[];
   /** What the rows said before the user could change them. */
-  written?: string[];
+  written?: Words[];
   /** A script's master. */
   audioNodeId?: string;
   reference?: ClipStudy & { url: string; info: SourceInfo };
 }
 
-export const wordsIn = ({ prompt, line, beats }: LongfilmPlanShot) => JSON.stringify([prompt, line, beats]);
+export const wordsIn = ({ prompt, line, beats }: Words): Words => structuredClone({ prompt, line, beats });
 
 export const totalOf = ({ shots }: PlannedFilm) => hundredths(sum(shots.map(({ span }) => span)));
 

@@ -7,6 +7,7 @@ import {
   type LongVideoRecord,
   recordedCuts,
 } from "../../../../../common/planning/long/records";
+import { asRewritten } from "../../../../../common/planning/long/rewritten";
 import {
   picturesInOrder,
   resolveLongfilmSegmentRefs,
@@ -256,10 +257,17 @@ export const peopleToKeep = (canvas: Canvas, draft: LongfilmDraft) =>
 /** One whose stretch is unchanged is not bought again, unless the user has written something else for it. */
 function clipFor({ written }: PlannedFilm, row: LongfilmPlanShot, clips: Row[]): Row | undefined {
   const isNear = (a = 0, b = 0) => hundredths(Math.abs(a - b)) <= 0.05;
-  if (written && written[row.index] !== wordsIn(row)) return undefined;
+  if (written && JSON.stringify(written[row.index]) !== JSON.stringify(wordsIn(row))) return undefined;
   return clips.find(
     ({ video: { longform } }) => isNear(longform.start, row.start) && isNear(longform.end, row.end),
   );
+}
+
+/** The people, lines and first frames of the rows that the user has changed follow their text. */
+function withOwnWords(film: PlannedFilm): PlannedFilm {
+  const { written, shots, storyBible } = film;
+  const names = storyBible?.characters.map(({ name }) => name) ?? [];
+  return written ? { ...film, shots: shots.map((row) => asRewritten(row, written[row.index], names)) } : film;
 }
 
 /** The finished clip that each row keeps. */
@@ -339,7 +347,9 @@ export const buildLongfilmStoryboard = (
       const finished = clipsOf(canvas, shaped);
       const clips = shaped.shots.map((row) => clipFor(shaped, row, finished));
       const kept = clips.some(Boolean) ? old : undefined;
-      const film = withPicturedLead(kept ? withKnownPeople(shaped, kept.longform.storyBible) : shaped);
+      const film = withPicturedLead(
+        withOwnWords(kept ? withKnownPeople(shaped, kept.longform.storyBible) : shaped),
+      );
       const { node } = film;
       const master = canvas.nodeById(film.audioNodeId);
       const longform = recordOf(canvas, film, preflight, old?.longform);

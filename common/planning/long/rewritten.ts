@@ -1,0 +1,68 @@
+import { escapeRegExp, wordsIn } from "../../names-in-text";
+import { saysWhoSpeaks } from "../../prompts/speech";
+import { soundOf } from "../../prompts/structured-prompt";
+import { listedTurns, turnsOf } from "../../prompts/turns";
+import { peopleIn, SOMEBODY } from "./people";
+import type { LongfilmPlanShot } from "./records";
+import { extractDialogueFromShotBody, quotedLines, stripSectionHeadersForBody } from "./shot-reading";
+
+/* Whoever writes other words for a shot takes back what was told of the old ones. */
+
+export type Words = Pick<LongfilmPlanShot, "prompt" | "line" | "beats">;
+
+/** What each of a shot's quotations becomes when its line is another; nothing for those that stay. */
+function changedQuotes(quotes: string[], line: string): Map<string, string> {
+  let [from, to, rest] = [0, quotes.length, line.trim()];
+  while (from < to && rest.startsWith(quotes[from])) rest = rest.slice(quotes[from++].length).trim();
+  while (from < to && rest.endsWith(quotes[to - 1])) rest = rest.slice(0, -quotes[--to].length).trim();
+  // What was added is said with the words before it.
+  if (from === to) return new Map(rest ? [[quotes[from - 1], quotes[from - 1] + rest]] : []);
+  const sentences = rest.match(/[^。！？!?…]+[。！？!?…]*/g) ?? [];
+  const isOneEach = sentences.length === to - from;
+  return new Map(
+    quotes
+      .slice(from, to)
+      .map((quote, at) => [quote, isOneEach ? sentences[at].trim() : at === 0 ? rest : ""]),
+  );
+}
+
+/** The text of a written shot quotes its line, so a changed one is written there. */
+function withLine(row: LongfilmPlanShot, names: string[]): LongfilmPlanShot {
+  const quotes = quotedLines(stripSectionHeadersForBody(row.prompt));
+  const line = turnsOf(row.line, names)
+    .map(({ text }) => text)
+    .join("");
+  if (!saysWhoSpeaks(row.prompt) || quotes.length === 0) return row;
+  let [prompt, said] = [row.prompt, row.said && listedTurns(row.said)];
+  for (const [quote, words] of changedQuotes(quotes, line)) {
+    const quoted = new RegExp(`(<d>[^<]*?|[“"「]\\s*)${escapeRegExp(quote)}(\\s*</d>|\\s*[”"」])`, "g");
+    prompt = prompt.replace(quoted, (_, open, close) => (words ? open + words + close : "（不出声）"));
+    const isOld = ({ text }: { text: string }) => soundOf(quote).includes(soundOf(text));
+    const teller = said && said.find(isOld);
+    if (said && teller)
+      said = said.flatMap((turn) => {
+        if (!isOld(turn)) return turn;
+        return turn === teller && words ? { ...turn, text: words } : [];
+      });
+  }
+  return { ...row, prompt, said: said && said.map(({ speaker, text }) => `${speaker}：${text}`).join("\n") };
+}
+
+/** Those whom a new text names, whoever spoke first; 她笑了 names nobody, and 老人 is somebody else. */
+function castOf({ prompt, characters = [] }: LongfilmPlanShot, names: string[]): string[] {
+  const named = peopleIn(prompt, names);
+  if (named.length > 0) return [...new Set([...characters.filter((name) => named.includes(name)), ...named])];
+  const stranger = /[她他它]/.test(prompt) ? undefined : wordsIn(prompt).find((word) => SOMEBODY.test(word));
+  return stranger ? [stranger] : characters;
+}
+
+/** A row of a film's table as its user has changed it; `names` are those of the film's people. */
+export function asRewritten(given: LongfilmPlanShot, before: Words, names: string[]): LongfilmPlanShot {
+  const row = given.line === before.line ? given : withLine(given, names);
+  if (given.prompt === before.prompt) return row;
+  const characters = castOf(row, names);
+  const spoken = (text: string) => extractDialogueFromShotBody(stripSectionHeadersForBody(text));
+  const isSameTalk =
+    characters.join() === row.characters?.join() && spoken(given.prompt) === spoken(before.prompt);
+  return { ...row, characters, firstFramePrompt: "", said: isSameTalk ? row.said : undefined };
+}
