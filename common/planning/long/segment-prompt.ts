@@ -39,7 +39,12 @@ export interface SegmentPromptOptions {
     beats?: { prompt?: string }[];
     cuts?: { offset?: number }[];
   };
-  storyBible?: { styleBible?: string; sharedSoundscape?: string; characters?: { name: string }[] } | null;
+  storyBible?: {
+    styleBible?: string;
+    sharedSoundscape?: string;
+    characters?: { name: string }[];
+    hasNobody?: true;
+  } | null;
   /** Who says what in its line; read from that alone when it is left out. */
   turns?: Turn[];
   /** Those who are seen speaking somewhere in the film. */
@@ -75,11 +80,12 @@ function piecesOf(text: string, options: SegmentPromptOptions) {
   const body = cleanText(shot.looks) + (cleanText(text) || DEFAULT_TEXT);
   const { beats = [], cuts = [], characters } = shot;
   const people = storyBible?.characters?.map(({ name }) => name) ?? [];
-  const isEmptyScene =
-    people.length > 0 &&
-    characters?.every(isNarrator) === true &&
-    isNarrated(line, characters, people) &&
-    peopleIn(body, people).every(isNarrator);
+  const isEmptyScene = storyBible?.hasNobody
+    ? (characters ?? []).every(isNarrator)
+    : people.length > 0 &&
+      characters?.every(isNarrator) === true &&
+      isNarrated(line, characters, people) &&
+      peopleIn(body, people).every(isNarrator);
   const ambience = cleanText(storyBible?.sharedSoundscape) || DEFAULT_AMBIENCE;
   const actionSound = sfx ? `物理动作声：${sfx}。` : isEmptyScene ? "" : DEFAULT_ACTION_SOUND;
   return {
@@ -93,7 +99,8 @@ function piecesOf(text: string, options: SegmentPromptOptions) {
         return `[Shot ${at + 1}] ${lead}${cleanText(prompt) || body}`;
       }),
     dialogueCue(voices: Voice[] = []) {
-      if (line && audioSource === "narration") return "人物保持自然神态与口型配合剧情表演，不抢画外音节奏。";
+      if (line && audioSource === "narration" && !isEmptyScene)
+        return "人物保持自然神态与口型配合剧情表演，不抢画外音节奏。";
       if (!line || audioSource !== "segments") return "";
       const names = [...people, ...(characters ?? [])];
       const cast = listedPeople(characters, names);

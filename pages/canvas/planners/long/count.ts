@@ -36,11 +36,22 @@ export function countShots(canvas: Pick<Canvas, "groupChildren">, group: LongNod
     delete frame.longfilmFrame;
     frame.title = "起点帧";
   }
+  // What went on from a scene's first shot begins the scene when that is gone.
+  let lacksBeginning = false;
+  for (const { start, transitionType } of plan?.shots ?? []) {
+    const shot = rows.find((row) => row.start === start)?.video;
+    if (transitionType !== "continue") lacksBeginning = !shot;
+    else if (shot && lacksBeginning) {
+      shot.longform.transitionType = "hard_cut";
+      lacksBeginning = false;
+    }
+  }
   const planned = rows.map(({ video, start }, index) => {
     const { end = 0 } = video.longform;
     const known = plan?.shots.find((shot) => shot.start === start);
     const seconds = video.videoSeconds ?? 0;
-    return { ...(known ?? recordedShot({ index, start, end, seconds, span: spanOf(video) })), index };
+    const recorded = known ?? recordedShot({ index, start, end, seconds, span: spanOf(video) });
+    return { ...recorded, index, transitionType: video.longform.transitionType };
   });
   for (const [index, { video, frame }] of rows.entries()) {
     video.longform.index = index;

@@ -1,7 +1,7 @@
 import { listedPeople } from "../../../../common/planning/long/people";
 import type { LongformMark } from "../../../../common/planning/marks";
 import { holdsSpeech } from "../../../../common/prompts/speech";
-import { lineReader } from "../../../../common/prompts/turns";
+import { lineReader, NARRATOR } from "../../../../common/prompts/turns";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import type { GroupWork } from "../group-work";
@@ -80,7 +80,7 @@ export const longformFrameRows = (canvas: Family, group: CanvasNode) =>
 /** Reads who says what in the film: all its people and lines tell, and beside known people its pictures. */
 export function filmReader(canvas: Family, group: LongNode) {
   const shots = longformShots(canvas, group).map(({ longform }) => longform);
-  const { characters: known = [], speakers = [] } = group.longform.storyBible ?? {};
+  const { characters: known = [], speakers = [], hasNobody } = group.longform.storyBible ?? {};
   const planned = known.map(({ name }) => name);
   const listed = [...shots.flatMap(({ characters = [] }) => characters), ...speakers];
   const others = listed.filter((name) => listedPeople([name], planned).length === 0);
@@ -88,7 +88,11 @@ export function filmReader(canvas: Family, group: LongNode) {
   const lines = shots.flatMap(({ dialogue }) => dialogue?.trim() || []);
   // 杭州：一座温柔的城。 is said over a landscape.
   const told = people.length > 0 ? shots.map(({ rawPrompt = "" }) => rawPrompt).join("\n") : "";
-  return lineReader(people, { lines, told, isTable: true });
+  const read = lineReader(people, { lines, told, isTable: true });
+  return (line: string) =>
+    read(line).map((turn) =>
+      hasNobody && !turn.speaker ? { ...turn, speaker: NARRATOR, isOff: true } : turn,
+    );
 }
 
 export const turnsIn = (canvas: Family, group: LongNode, { longform }: LongNode) =>

@@ -1772,6 +1772,57 @@ test.each([
   expect([...document.querySelectorAll("dialog")].at(-1)!.textContent).toContain(told);
 });
 
+test("after a deleted segment the next one begins its scene, and a new plan finds each finished clip in its place", async () => {
+  const joins = ["hard_cut", "hard_cut", "continue", "hard_cut"] as const;
+  const beats = speaks("甲", "甲", "甲", "甲").map((beat, at) => ({ ...beat, transitionType: joins[at] }));
+  const { canvas, shots, run, lay, group } = await laidFilm(beats, { mode: "hybrid" });
+  await run();
+  const told = () => shots().map(({ longform }) => longform.transitionType);
+  edit(canvas, () => removeNodes(canvas, [shots()[1]]));
+  expect(told()).toEqual(["hard_cut", "hard_cut", "hard_cut"]);
+  canvas.undo();
+  expect(told()).toEqual(joins);
+  edit(canvas, () => removeNodes(canvas, [shots()[1]]));
+  const next = await lay(speaks("甲", "甲", "甲"), { replacesGroupId: group.id });
+  expect(shots(next).map(({ src, longform }) => src && longform.rawPrompt)).toEqual([
+    "画面0",
+    "画面2",
+    "画面3",
+  ]);
+});
+
+test("a film that is planned anew with another photo keeps no clip that shows the old one", async () => {
+  const { canvas, group, run, lay, shots } = await laidFilm(speaks("甲", "甲"));
+  const node = canvas.nodeById(group.longform.sourceId)!;
+  const photo = (name: string) => [
+    { id: name, kind: "image" as const, name, src: `kelvo-media://media/${name}` },
+  ];
+  node.references = photo("保温杯.jpg");
+  const first = await lay(speaks("甲", "甲"), { replacesGroupId: group.id });
+  await run(first);
+  const second = await lay(speaks("甲", "甲"), { replacesGroupId: first.id });
+  const kept = (film: LongNode) => shots(film).filter(({ src }) => src).length;
+  expect(kept(second)).toBe(2);
+  node.references = photo("雨伞.jpg");
+  const third = await lay(speaks("甲", "甲"), { replacesGroupId: second.id });
+  expect(kept(third)).toBe(0);
+});
+
+test.each(["segments", "narration"] as const)(
+  "a film without people has nobody who speaks, and the wired music under it: %s",
+  async (audioSource) => {
+    const storyBible = { ...bibleOf({}), hasNobody: true as const, materials: { song: "music" } };
+    const references = [
+      { id: "song", kind: "audio" as const, name: "古琴曲.mp3", src: "kelvo-media://media/a" },
+    ];
+    const beats = [1, 2].map((at) => ({ seconds: 10, prompt: `瀑布${at}`, line: "水从天上落下来。" }));
+    const { run, films, group } = await laidFilm(beats, { storyBible, audioSource }, { references });
+    expect(group.longform).toMatchObject({ bgmTitle: "古琴曲.mp3", bgmUrl: "kelvo-media://media/a" });
+    await run();
+    expect(films().filter(({ prompt }) => /人物(?:清晰|保持)/.test(prompt))).toEqual([]);
+  },
+);
+
 test("a long text is read out or filmed, as its user wants it", async () => {
   const { canvas, settled } = await laidFilm(speaks("甲"));
   Object.assign(canvas, { videoLocalUrl: async ({ src }: CanvasNode) => src });

@@ -5,6 +5,7 @@ import type { PlanCheck } from "../../../../../common/planning/long/plan-check";
 import {
   type LongfilmPlanShot,
   type LongVideoRecord,
+  type Music,
   recordedCuts,
 } from "../../../../../common/planning/long/records";
 import { asRewritten } from "../../../../../common/planning/long/rewritten";
@@ -29,7 +30,15 @@ import { holdSource } from "../../group-work";
 import { layGroup, layNode, shotShape } from "../../laying";
 import { isShotReady } from "../../shot-runs";
 import { arrangeStoryboard } from "../grid";
-import { frameTitle, type LongNode, longformFrameRows, removeLongformGroupDeep, turnsIn } from "../group";
+import {
+  frameTitle,
+  type LongNode,
+  longfilmAnchorNode,
+  longformFrameRows,
+  removeLongformGroupDeep,
+  spanOf,
+  turnsIn,
+} from "../group";
 import { replacedGroup, replacementRefusal } from "../planning";
 import { writePrompt } from "../run/references";
 import { cutSlices, grabStartFrames, layStartFrame, shotTitle, sliceReference, wireInto } from "../slices";
@@ -59,6 +68,12 @@ function withShape(canvas: Canvas, film: PlannedFilm): PlannedFilm {
   return { ...film, node: { ...node, ...shotShape(node, modelId, reference.info) } };
 }
 
+/** It is nobody's voice: it plays under the whole film. */
+function wiredMusic(canvas: Canvas, { node, storyBible }: PlannedFilm): Music {
+  const sounds = canvas.referenceAudiosFor(node).filter(({ id }) => storyBible?.materials?.[id] === "music");
+  return sounds.length === 1 ? { bgmUrl: sounds[0].src, bgmTitle: sounds[0].name } : {};
+}
+
 function recordOf(
   canvas: Canvas,
   film: PlannedFilm,
@@ -79,7 +94,7 @@ function recordOf(
     targetSeconds: total,
     askedSeconds: canvas.longfilmDurationRequest(node),
     idea: ideaOf(film),
-    ...film.music,
+    ...(film.music ?? wiredMusic(canvas, film)),
     sourceId: node.id,
     refSourceId: film.refNode?.id,
     shotCount: film.shots.length,
@@ -242,12 +257,25 @@ function clipsOf(canvas: Canvas, film: LongfilmDraft): Row[] {
   const old = replacedGroup(canvas, film);
   if (!old) return [];
   const ratio = ratioOf(canvas, { ...node, modelId: canvas.longfilmShotModel(node, mode, source).modelId });
+  const wired = picturesInOrder(film).map(({ src }) => src);
+  const card = longfilmAnchorNode(canvas, old);
+  /** Also the lead's card has the user's picture, unless it was drawn or changed. */
+  const showsGone = ({ references, longform: { usesAnchor } }: LongNode) =>
+    references.some(({ id, src }) => id.startsWith("lf-char-") && !wired.includes(src)) ||
+    (usesAnchor && card && !card.prompt && !card.imported && !wired.includes(card.src ?? ""));
   const isAlike = (video: LongNode) =>
     video.imported ||
-    (ratioOf(canvas, video) === ratio && (audioSource !== "segments" || saysItsLine(canvas, old, video)));
-  return longformFrameRows(canvas, old).filter(
-    ({ video }) => isSameIdea(old.longform, film) && isShotReady(video) && isAlike(video),
-  );
+    (ratioOf(canvas, video) === ratio &&
+      !showsGone(video) &&
+      (audioSource !== "segments" || saysItsLine(canvas, old, video)));
+  let end = 0;
+  return longformFrameRows(canvas, old)
+    .map((row) => {
+      end = hundredths(end + spanOf(row.video));
+      // A deleted segment leaves the others the place that they had; only an idea's film has moved up.
+      return source === "idea" ? { ...row, start: hundredths(end - spanOf(row.video)) } : row;
+    })
+    .filter(({ video }) => isSameIdea(old.longform, film) && isShotReady(video) && isAlike(video));
 }
 
 /** Whom the finished clips show that a new plan may keep. */
@@ -258,9 +286,7 @@ export const peopleToKeep = (canvas: Canvas, draft: LongfilmDraft) =>
 function clipFor({ written }: PlannedFilm, row: LongfilmPlanShot, clips: Row[]): Row | undefined {
   const isNear = (a = 0, b = 0) => hundredths(Math.abs(a - b)) <= 0.05;
   if (written && JSON.stringify(written[row.index]) !== JSON.stringify(wordsIn(row))) return undefined;
-  return clips.find(
-    ({ video: { longform } }) => isNear(longform.start, row.start) && isNear(longform.end, row.end),
-  );
+  return clips.find(({ start, video }) => isNear(start, row.start) && isNear(start + spanOf(video), row.end));
 }
 
 /** The people, lines and first frames of the rows that the user has changed follow their text. */
