@@ -111,12 +111,14 @@ it.each([
 });
 
 const refused = called("generate_image", "", { ok: false });
+const brings = called("folder_import_to_canvas", "brought");
 it.each([
-  ["the best of several pictures", [], ["0.png", "third.png"], [refused], ["third"], ["third.png"]],
+  ["the best of several pictures", [], ["0.png", "third"], [refused], ["third"], ["third.png"]],
   ["a film that was made anew on another card", ["unmade", "b"], [], [], ["b"], ["b.mp4"]],
-  ["a film from the folder, and not its new cover", [], ["0.png"], [], ["brought"], ["brought.mp4"]],
+  ["a film from the folder, and not its new cover", [], ["0.png"], [brings], ["brought"], ["brought.mp4"]],
   ["no film whose watermark is missing", ["a"], [], [{ ...marks("a"), ok: false }], ["a"], undefined],
-  ["nothing in place of what is not there", [], ["0.png"], [], ["gone"], undefined],
+  ["nothing in place of what is not there", ["gone"], ["0.png"], [], ["gone"], undefined],
+  ["no picture that lay on the canvas before", [], ["0.png"], [], ["photo"], undefined],
   ["nothing when nothing was good enough", [], ["0.png"], [], [], undefined],
 ])("of what a run has chosen itself it posts %s", async (_, shots, media, calls, chosen, files) => {
   const { start, post } = rig();

@@ -147,6 +147,14 @@ export function createPublisher({
   async function chosenWorks(chosen: string[], { run, workspace }: PublishOrder): Promise<Works> {
     const onThem = run.toolCalls.filter(({ from = [] }) => from.some((id) => chosen.includes(id)));
     if (lacksEdit(onThem)) return none(UNWORKED);
+    const makes = (tool: string) =>
+      isFilmTool(tool) || isEdit(tool) || LAYS_CARDS.has(tool) || tool === BRINGS;
+    const own = new Set([
+      ...run.generatedMedia.map(({ nodeId }) => nodeId),
+      ...run.toolCalls.filter(({ tool }) => makes(tool)).flatMap(idsOf),
+    ]);
+    // What lay on the canvas before is the user's, and perhaps for nobody else.
+    if (chosen.some((id) => !own.has(id))) return none("选定的作品不是这次做的，没有发布");
     const works: Work[] = [];
     for (const id of new Set(chosen)) {
       const node = nodeIn(await canvas.call("canvas_get_node", { id }, { workspace }));
