@@ -181,6 +181,59 @@ test("neither a sign-in nor a post is opened over what the user is writing", asy
   }
 });
 
+test("whoever writes in a web page or on the canvas loses no letter to a task that works on the web", async () => {
+  const browser = browserOf(page);
+  await browser.open({ url: `${site.origin}/`, newTab: true });
+  await paneShows(page, site.origin);
+  const { tabs: _, ...before } = await stateOf(page);
+  const count = async () => (await stateOf(page)).tabs.length;
+  const tabCount = await count();
+  /** Types for as long as the task works, and answers what was typed. */
+  async function typeBeside(arrived = async (_: string) => {}) {
+    await program.practice.answer([
+      step("browser_open", { url: `${site.origin}/` }),
+      step("browser_act", { instruction: "向下滚动" }),
+      step("browser_control", { action: "new_tab", url: `${site.origin}/long` }),
+      final("看过了"),
+    ]);
+    await page.evaluate(async () => {
+      const { schedules } = window.kelvoDesktop!;
+      const task = await schedules.create({ name: "看价格", prompt: "看看价格", canvasMode: "none" });
+      await schedules.runNow({ id: task.data!.id });
+    });
+    const status = () =>
+      page.evaluate(async () => (await window.kelvoDesktop!.schedules.runs({})).data![0]!.status);
+    let typed = "";
+    while ((await status()) === "running") {
+      const letter = String.fromCharCode(97 + (typed.length % 26));
+      await page.keyboard.type(letter, { delay: 50 });
+      typed += letter;
+      await arrived(typed);
+    }
+    expect(await status()).toBe("succeeded");
+    return typed;
+  }
+  await clickWeb(page, 100, DESK_PLACES.text);
+  await typeBeside((typed) => expect.poll(() => site.told).toContain(`writes ${typed}`));
+  expect((await toolResults()).slice(-3)).toMatchObject([
+    { ok: true, data: { url: `${site.origin}/` } },
+    { ok: true, data: { fastDom: true } },
+    { ok: true, data: { activeUrl: `${site.origin}/long` } },
+  ]);
+  expect(await stateOf(page)).toMatchObject(before);
+  // Its tabs have gone with it.
+  await expect.poll(count).toBe(tabCount);
+
+  await page.click("#browserBackToCanvas");
+  await page.focus("#chatInput");
+  expect(await page.$eval("#chatInput", (field) => (field as HTMLTextAreaElement).value)).toBe("");
+  const words = await typeBeside();
+  expect(await page.$eval("#chatInput", (field) => (field as HTMLTextAreaElement).value)).toBe(words);
+  expect(await page.evaluate(() => window.kelvoBrowserPane!.isOpen())).toBe(false);
+  await page.$eval("#chatInput", (field) => ((field as HTMLTextAreaElement).value = ""));
+  await page.evaluate(() => window.kelvoBrowserPane!.open());
+});
+
 test("a model that points at the publish button presses nothing", async () => {
   await program.practice.creatorFault({ platform: "kuaishou", fault: "no-ai-box" });
   const { width, height } = (await (await page.$("#browserBody"))!.boundingBox())!;
