@@ -50,8 +50,8 @@ test("the first timeline has the music that was there before a film was joined, 
 });
 
 test.each([
-  ["the canvas", "", ["裁剪", "片尾曲"]],
-  ["the original", "原片", ["原片", "片尾曲"]],
+  ["the canvas", "", ["裁剪", "白模", "片尾曲"]],
+  ["the original", "原片", ["原片", "白模", "片尾曲"]],
 ])(
   "a film that tools have changed is in a cut from %s once, and so is its sound",
   async (_, from, expected) => {
@@ -64,13 +64,14 @@ test.each([
       canvas.addMadeFromVideo(type, source, { mediaUrl: title }, fields(title, 6));
     made("video", "裁剪", made("video", "调色"));
     made("audio", "音轨");
+    made("video", "白模").madeFrom = [film.id];
     canvas.addNode("audio", fields("片尾曲", 40));
     canvas.addNode("audio", fields("第二首", 40));
     await seedEditorFromCanvas(canvas, canvas.projectMark(), from ? film.id : undefined);
     const { tracks } = canvas.ensureQuickCutState();
     expect(tracks.flatMap(({ clips }) => clips.map(({ name }) => name))).toEqual(expected);
     // The music ends with the last picture.
-    expect(tracks[1].clips).toMatchObject([{ start: 0, out: 6, duration: 40 }]);
+    expect(tracks[1].clips).toMatchObject([{ start: 0, out: 12, duration: 40 }]);
   },
 );
 

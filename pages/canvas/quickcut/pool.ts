@@ -89,10 +89,11 @@ function isHeardIn({ nodes, edges }: Canvas["state"], film: CanvasNode, sound: C
   return parts.includes(sound.id) || isOfGroup || [audioUrl, bgmUrl].includes(sound.src) || feedsPart;
 }
 
-/** A film or sound, and the films of which tools have made it. What a model has made is a take of its own. */
+/** A film or sound, and the films of which tools have made it. What a model or a panel has made is a take of its own. */
 function takeOf(canvas: Canvas, node: CanvasNode | undefined, later: string[] = []): string[] {
   if (!node || later.includes(node.id) || (later.length > 0 && !canvas.isVideoSource(node))) return later;
-  return takeOf(canvas, node.madeFrom ? undefined : canvas.nodeById(node.derivedFrom), [...later, node.id]);
+  const source = node.madeFrom || node.derivedKind ? undefined : canvas.nodeById(node.derivedFrom);
+  return takeOf(canvas, source, [...later, node.id]);
 }
 
 /**
