@@ -10,6 +10,8 @@ import { extractDialogueFromShotBody, quotedLines, stripSectionHeadersForBody } 
 
 export type Words = Pick<LongfilmPlanShot, "prompt" | "line" | "beats">;
 
+type Told = Words & Pick<LongfilmPlanShot, "characters" | "said" | "firstFramePrompt">;
+
 /** What each of a shot's quotations becomes when its line is another; nothing for those that stay. */
 function changedQuotes(quotes: string[], line: string): Map<string, string> {
   let [from, to, rest] = [0, quotes.length, line.trim()];
@@ -27,7 +29,7 @@ function changedQuotes(quotes: string[], line: string): Map<string, string> {
 }
 
 /** The text of a written shot quotes its line, so a changed one is written there. */
-function withLine(row: LongfilmPlanShot, names: string[]): LongfilmPlanShot {
+function withLine<Row extends Told>(row: Row, names: string[]): Row {
   const quotes = quotedLines(stripSectionHeadersForBody(row.prompt));
   const line = turnsOf(row.line, names)
     .map(({ text }) => text)
@@ -49,7 +51,7 @@ function withLine(row: LongfilmPlanShot, names: string[]): LongfilmPlanShot {
 }
 
 /** Those whom a new text names, whoever spoke first; 她笑了 names nobody, and 老人 is somebody else. */
-function castOf({ prompt, characters = [] }: LongfilmPlanShot, names: string[]): string[] {
+function castOf({ prompt, characters = [] }: Told, names: string[]): string[] {
   const named = peopleIn(prompt, names);
   if (named.length > 0) return [...new Set([...characters.filter((name) => named.includes(name)), ...named])];
   const stranger = /[她他它]/.test(prompt) ? undefined : wordsIn(prompt).find((word) => SOMEBODY.test(word));
@@ -57,7 +59,7 @@ function castOf({ prompt, characters = [] }: LongfilmPlanShot, names: string[]):
 }
 
 /** A row of a film's table as its user has changed it; `names` are those of the film's people. */
-export function asRewritten(given: LongfilmPlanShot, before: Words, names: string[]): LongfilmPlanShot {
+export function asRewritten<Row extends Told>(given: Row, before: Words, names: string[]): Row {
   const row = given.line === before.line ? given : withLine(given, names);
   if (given.prompt === before.prompt) return row;
   const characters = castOf(row, names);

@@ -179,7 +179,9 @@ async function refuseHalfFilms(run: Run, calls: readonly PreparedCall[]) {
   const sent = new Set([...submits.map(({ args }) => args.node_id), ...paid.flatMap(({ from }) => from)]);
   const later = [...laidCards(run)].filter(([id, kind]) => kind === "video" && !sent.has(id));
   const prices = await Promise.all(
-    later.map(([node_id]) => estimateCredits(submits[0]!.tool!, { node_id }, run.context)),
+    later.map(([node_id]) =>
+      estimateCredits(submits[0]!.tool!, { node_id, voices_follow: true }, run.context),
+    ),
   );
   const total = sum([...submits.map(({ estimate }) => estimate), ...prices].map((price) => price ?? 0));
   const left = Math.max(0, run.limit.maxCredits - run.state.toolCredits);

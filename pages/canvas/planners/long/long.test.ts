@@ -607,13 +607,15 @@ test("a shot that shows the lead has her face, whether its list, its text or her
 
 test("who is written into a shot on its card is drawn there, too", async () => {
   const storyBible = bibleOf({ 甲: "短发女人", 乙: "高个男人" });
-  const { run, films, shots } = await laidFilm(speaks("甲", "乙", "乙"), {
+  const { run, films, shots, frames } = await laidFilm(speaks("甲", "乙", "乙"), {
     storyBible,
     keyframesFirst: true,
   });
   shots()[1].prompt = shots()[1].prompt!.replace("画面1", "甲从门外走进来");
   await run();
   expect(films().map(({ prompt }) => prompt.includes("主体形象参考"))).toEqual([true, true, false]);
+  expect(films()[1].prompt, "whose line it is now").toContain("角色音色与语气参考（甲）");
+  expect(frames()[1].prompt).toContain("甲从门外走进来");
 });
 
 test.each([

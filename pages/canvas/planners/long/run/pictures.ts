@@ -128,6 +128,8 @@ export const ensureStoryBibleReady = (canvas: Canvas, work: LongWork, only?: Set
 
 /** A frame that fails leaves its shot without one. */
 export async function ensureHardCutKeyframesReady(canvas: Canvas, work: LongWork, only?: Set<string>) {
+  // What the user has written on a shot's card is also what its first frame shows.
+  await work.land((group) => refreshLongfilmGroupPrompts(canvas, group));
   const missing = (await work.read((group) => missingFrames(canvas, group, only))) ?? [];
   if (missing.length > 0) work.tell(`生成 ${missing.length} 张首帧关键帧…`);
   await finishNodes(canvas, work, missing, 250);

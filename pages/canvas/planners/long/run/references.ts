@@ -7,6 +7,7 @@ import {
 import { promptHardLimitOf } from "../../../../../common/models/submit-rules";
 import type { ReferenceRecord } from "../../../../../common/models/types";
 import { ownerOf, peopleIn } from "../../../../../common/planning/long/people";
+import { asRewritten } from "../../../../../common/planning/long/rewritten";
 import { shownOn } from "../../../../../common/planning/long/segment-pictures";
 import { compileLongfilmH3Prompt } from "../../../../../common/planning/long/segment-prompt";
 import { trimRefsToH3Budget } from "../../../../../common/planning/long/segment-references";
@@ -157,10 +158,20 @@ export function usesLead(canvas: Canvas, group: LongNode, shot: LongNode): boole
   return peopleIn(text, [lead]).length > 0;
 }
 
+/** A first frame that is still to be drawn begins the text as it is now. */
+function retellFrame(canvas: Canvas, group: LongNode, shot: LongNode, before: string) {
+  const frame = longfilmFrameNode(canvas, group, indexOf(shot));
+  const { firstFramePrompt } = group.longform.plan?.shots.find(({ index }) => index === indexOf(shot)) ?? {};
+  const planned = [firstFramePrompt, before].find((text) => text && frame?.prompt?.includes(text));
+  if (frame?.prompt && planned && isShotPending(canvas, frame))
+    frame.prompt = frame.prompt.replace(planned, () => shot.longform.rawPrompt ?? "");
+}
+
 /** What the user has corrected on the card is what will be paid for. */
-function adoptUsersPrompt(shot: LongNode) {
+function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode) {
   if (!isUsersPrompt(shot)) return;
   const { longform: record, prompt = "" } = shot;
+  const before = { prompt: record.rawPrompt ?? "", line: "" };
   record.structured ||= hasSectionHeaders(prompt);
   if (!isLaidOut(prompt)) record.structured = false;
   const { looks = "", dialogue = "", audioSource = "segments" } = record;
@@ -174,19 +185,31 @@ function adoptUsersPrompt(shot: LongNode) {
     looks: prompt.includes(looks) ? looks : "",
     beats: beats ?? [],
   });
+  if (before.prompt && before.prompt !== record.rawPrompt) {
+    const names = group.longform.storyBible?.characters.map(({ name }) => name) ?? [];
+    const now = {
+      ...before,
+      prompt: record.rawPrompt ?? "",
+      characters: record.characters,
+      said: record.said,
+    };
+    const { characters, said } = asRewritten(now, before, names);
+    Object.assign(record, { characters, said });
+    retellFrame(canvas, group, shot, before.prompt);
+  }
   writePrompt(shot, prompt);
 }
 
 /** Else it is sent as it is written. */
-export function isCompiledFromPlan(shot: LongNode): boolean {
-  adoptUsersPrompt(shot);
+export function isCompiledFromPlan(canvas: Canvas, group: LongNode, shot: LongNode): boolean {
+  adoptUsersPrompt(canvas, group, shot);
   const { structured, rawPrompt } = shot.longform;
   return !structured && (Boolean(rawPrompt) || !isLaidOut(shot.prompt ?? ""));
 }
 
 /** Answers whether the prompt was replaced. */
 export function compileLongfilmShotNodePrompt(canvas: Canvas, group: LongNode, shot: LongNode): boolean {
-  const rawStructured = !isCompiledFromPlan(shot);
+  const rawStructured = !isCompiledFromPlan(canvas, group, shot);
   const { longform: record, prompt = "" } = shot;
   const { audioSource = "segments", storyBible } = group.longform;
   const { isContinuation, dialogue: line, looks, characters, sfx, beats, cuts } = record;

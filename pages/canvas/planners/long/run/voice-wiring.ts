@@ -99,7 +99,7 @@ export function wireVoices(canvas: Canvas, group: LongNode, shot: LongNode, voic
   if (linked.length === 0) return;
   const { voices: given = [] } = shot.longform;
   shot.longform.voices = [...new Set([...given, ...linked.map(({ audioId }) => audioId)])];
-  if (isCompiledFromPlan(shot)) compileLongfilmShotNodePrompt(canvas, group, shot);
+  if (isCompiledFromPlan(canvas, group, shot)) compileLongfilmShotNodePrompt(canvas, group, shot);
   else writePrompt(shot, bindLockedVoicesToPrompt(shot.prompt ?? "", linked, promptHardLimitOf(shot)));
 }
 

@@ -177,7 +177,7 @@ export function wireFilmVoices(canvas: Canvas, group: LongNode, shot: LongNode) 
 function rolesOf(canvas: Canvas, group: LongNode, shot: LongNode): VoiceRole[] {
   const cast = charactersOf(canvas, group, shot);
   // In a compiled prompt the subject before the line is the scene, not the speaker.
-  const written = isCompiledFromPlan(shot) ? [] : writtenRoles(canvas, group, shot);
+  const written = isCompiledFromPlan(canvas, group, shot) ? [] : writtenRoles(canvas, group, shot);
   if (written.length === 1 && isNumberedRole(written[0].name) && cast.length > 0) written[0].name = cast[0];
   if (written.length > 0) return written;
   const turns = turnsIn(canvas, group, shot);
