@@ -119,6 +119,8 @@ export interface DramaGuard {
   shots?(): string[][] | undefined;
   auditVideoPrompt?(args: ToolArgs): AuditReport | null | Promise<AuditReport | null>;
   getAuditedVideoClips?(): AuditedClip[];
+  /** What a picture is in the film; undefined for one that is none of its own. */
+  titleInFilm?(id: string): string | undefined;
 }
 
 /** The operations behind the tools, as every run's context carries them. */

@@ -29,12 +29,26 @@ export interface DramaImageRecord {
   drawn?: Drawn;
 }
 
+export interface FilmPictures {
+  generatedImages?: readonly DramaImageRecord[];
+  /** The user's own photos of the product. */
+  attachmentImageIds?: ReadonlySet<string>;
+}
+
 export const ofCategory = (images: readonly DramaImageRecord[], category: ImageCategory) =>
   images.filter((image) => image.category === category);
 export const titleAndId = ({ title, node_id }: DramaImageRecord) => `${title || node_id}(${node_id})`;
 
 export const normaliseRefIds = (given: unknown): string[] =>
   distinct([given].flat().map(trimmedText).filter(Boolean));
+
+/** What a picture is in the film: the name of its card may be the file's, or the user's own. */
+export const titleInFilm = (
+  id: string,
+  { generatedImages = [], attachmentImageIds }: FilmPictures,
+): string | undefined =>
+  generatedImages.find(({ node_id }) => node_id === id)?.title ||
+  (attachmentImageIds?.has(id) ? "产品锚点｜用户原图" : undefined);
 
 const numberAfter = (pattern: RegExp, title: string) => Number(pattern.exec(title)?.[1] ?? 0);
 export const slotNumberOf = (title: string) => numberAfter(/@图\s?(\d{1,3})/, title);

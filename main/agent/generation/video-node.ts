@@ -7,6 +7,7 @@ import { type NodeView, nodeIn, nodesIn } from "../../../common/records/node-vie
 import { asText, reasonOf, trimmedText } from "../../../common/values";
 import { refusal } from "../../base/tools/answers";
 import type { CanvasAnswer, RunCanvas, ToolArgs, ToolResult } from "../../base/tools/record";
+import type { DramaGuard } from "../types";
 import { preflightVideoPrompt } from "./prompt-guard";
 import { MAX_LINKS, referenceIds, requireReferenceNodes } from "./references";
 import { storyboardLines } from "./storyboard-lines";
@@ -15,6 +16,8 @@ export interface VideoNodeOptions {
   canvas: RunCanvas;
   /** False always places a new node. */
   reuseDraft?: boolean;
+  /** Of the film that the clip belongs to. */
+  xijuGuard?: Pick<DramaGuard, "titleInFilm">;
 }
 
 /** Two prompts that begin alike for so long are the same wish. */
@@ -58,7 +61,7 @@ async function guarded(
   args: ToolArgs,
   { title, prompt, seconds }: Wish,
   references: string[],
-  canvas: RunCanvas,
+  { canvas, xijuGuard }: VideoNodeOptions,
 ): Promise<{ prompt: string; lines: string[]; warning?: string } | { error: string }> {
   const declared = Array.isArray(args.dialogue_lines) ? args.dialogue_lines.map(asText) : null;
   const found = declared
@@ -69,7 +72,7 @@ async function guarded(
   if (typeof refs === "string") return { error: refs };
   const report = preflightVideoPrompt({
     prompt,
-    refs,
+    refs: refs.map((node) => ({ ...node, title: xijuGuard?.titleInFilm?.(node.id) ?? node.title })),
     seconds,
     dialogueLines: lines,
     inferredDialogue: !!found,
@@ -164,10 +167,8 @@ async function waitingTransfer(canvas: RunCanvas, wish: Transfer, references: st
 }
 
 /** Places a video node with its wishes and submits nothing: what a video costs cannot be taken back. */
-export async function writeVideoNode(
-  args: ToolArgs,
-  { canvas, reuseDraft }: VideoNodeOptions,
-): Promise<ToolResult> {
+export async function writeVideoNode(args: ToolArgs, options: VideoNodeOptions): Promise<ToolResult> {
+  const { canvas, reuseDraft } = options;
   const isTransfer = args.modelId === CHARACTER_TRANSFER_VIDEO_MODEL;
   const settings = isTransfer ? transferSettings(args) : plainSettings(args);
   if ("error" in settings) return refusal(settings.error);
@@ -180,7 +181,7 @@ export async function writeVideoNode(
   };
   const checked: Awaited<ReturnType<typeof guarded>> = isTransfer
     ? { prompt: wish.prompt, lines: [] }
-    : await guarded(args, wish, references, canvas);
+    : await guarded(args, wish, references, options);
   if ("error" in checked) return refusal(checked.error);
   wish.prompt = checked.prompt;
 

@@ -1,5 +1,6 @@
 import { asText, fieldsOf, listOf } from "../../../common/values";
 import { preflightVideoPrompt } from "../../agent/generation/prompt-guard";
+import { titleInFilm } from "../pictures";
 import { positive } from "../text";
 import { type ClipIssue, issue } from "./issues";
 import { readyPrompt } from "./normalize";
@@ -61,7 +62,7 @@ function* formIssues({ title, prompt, segmentIndex, refs, imageRefs, missingFiel
 
 /** What the node itself would be refused for is told here already, and nothing twice. */
 function allIssues(clip: Clip): ClipIssue[] {
-  const { prompt, title, seconds, dialogueLines, imageRefs, imageOf, options } = clip;
+  const { prompt, title, seconds, dialogueLines, imageRefs, options } = clip;
   if (!prompt)
     return [issue("V01 空视频提示词", "prompt 不能为空", "按 H3 六字段纯英文模板填写完整视频提示词")];
   const issues = [...ownIssues(clip), ...formIssues(clip)];
@@ -75,9 +76,7 @@ function allIssues(clip: Clip): ClipIssue[] {
         issue("V10 Stage 6 结构/语速/台词红线", text, "按上述报错逐项修正后重新调用 audit_video_prompt"),
       );
   }
-  const titleOf = (id: string) =>
-    imageOf(id)?.title || (options.attachmentImageIds?.has(id) ? "产品锚点｜用户原图" : id);
-  const refs = imageRefs.map((id) => ({ id, title: titleOf(id), type: "image" }));
+  const refs = imageRefs.map((id) => ({ id, title: titleInFilm(id, options) ?? id, type: "image" }));
   for (const { code, message, hint } of preflightVideoPrompt({ prompt, refs, seconds, dialogueLines, title })
     .errors) {
     const isTold = issues.some(

@@ -145,3 +145,16 @@ test.each([
   const { runId } = await studio.run({ ...POXI, ...next });
   expect(JSON.stringify(studio.runStore.load(runId)!.conversation).includes("照片A")).toBe(isForNext);
 });
+
+test.each(["场景图.jpg", "人物佩戴图.jpg", "角色展示.png"])(
+  "the product's photo passes for the product, whatever its card is called: %s",
+  async (title) => {
+    const studio = openStudio();
+    const { src } = photo(title);
+    const card = { kind: "image", title, src, status: "ready" };
+    const { node_id: id } = await studio.canvas.call("canvas_write_node", card);
+    const { refusals, record } = await studio.run({ ...POXI, attachments: [{ id, ...photo(title) }] });
+    expect([refusals, record]).toEqual([[], "2 个视频节点等待提交"]);
+    expect(productIn(studio).id).toBe(id);
+  },
+);

@@ -6,6 +6,7 @@ import type { RequestedCall } from "../../agent/types";
 import type { RunCanvas } from "../../base/tools/record";
 import { auditVideoPrompt } from "../clips/audit";
 import type { ClipOptions } from "../clips/reading";
+import { titleInFilm } from "../pictures";
 import { filmTitleOf } from "../storyboard/table";
 import { BEAUTY_LEAD_RE } from "../words";
 import { recordQuestion } from "./answers";
@@ -112,6 +113,7 @@ export function createXijuGuard(options: GuardOptions = {}) {
     syncCanvasStoryboard: (canvas: RunCanvas) => syncCanvasStoryboard(guard, canvas),
 
     shots: () => state.storyboardTableSnapshot?.rows,
+    titleInFilm: (id: string) => titleInFilm(id, state),
     hasReadStage: (...markers: string[]) => markers.every((marker) => state.readStages.has(marker)),
     hasStageQuestion: (stage: number) => state.stageQuestions.has(stage),
     isStage5CompleteForOneShot: () => isStage5CompleteForOneShot(guard),
