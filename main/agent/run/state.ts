@@ -285,6 +285,11 @@ export interface RunFlow {
   afterBatch?(entries: BatchEntry[]): Led;
   /** The model is about to reply or ask with these words; a finished stage ends the run there. */
   turnsToUser?(words: string): RunEnd | undefined;
+  /**
+   * The model's last words stand, and something of the flow's may have to follow them. Answers how the run ends then; without
+   * an end it goes on.
+   */
+  closes?(words: string): Promise<{ end?: RunEnd } | undefined>;
   /** The user has answered a question of the model. */
   answered?(question: QuestionCard, answer: string | string[]): Led;
   /** What the work at hand asks of the model; undefined while none is under way. */

@@ -89,11 +89,7 @@ function isBareRecord({ services, input }: Run, action: StepAction, content: str
   return parseLeniently(content) !== undefined;
 }
 
-function act(
-  run: Run,
-  action: StepAction,
-  content: string,
-): Promise<RunEnd | undefined> | RunEnd | undefined {
+async function act(run: Run, action: StepAction, content: string): Promise<RunEnd | undefined> {
   switch (action.action) {
     case "call": {
       const isKnown = action.calls.some(({ tool }) => run.services.registry.get(tool));
@@ -117,7 +113,7 @@ function act(
       return delegateToPlugin(run, action);
     case "final": {
       run.chosen = action.chosen ?? run.chosen;
-      const end = conclude(run, action.reply, content, action.others, "", action.isPromise);
+      const end = await conclude(run, action.reply, content, action.others, "", action.isPromise);
       return end && { ...end, wordsOnly: action.wordsOnly };
     }
     case "invalid":
@@ -177,19 +173,23 @@ async function ask(run: Run, question: QuestionCard, content: string): Promise<R
 }
 
 /** `note`: what the program adds to the model's own words. */
-function conclude(
+async function conclude(
   run: Run,
   reply: string,
   content: string,
   others = 0,
   note = "",
   isPromise = false,
-): RunEnd | undefined {
+): Promise<RunEnd | undefined> {
   const pause = run.flow?.turnsToUser?.(reply + note);
   if (pause) return pause;
   if (others > 0) run.leftOut = others;
   const push = correction(run, reply, others, isPromise);
-  if (!push) return { stopReason: "reply", reply: withSentBack(run, reply) + note };
+  if (!push) {
+    const words = withSentBack(run, reply) + note;
+    const closing = await run.flow?.closes?.(words);
+    return closing ? closing.end : { stopReason: "reply", reply: words };
+  }
   run.state.nudges += 1;
   run.sentBack += 1;
   // With nobody at the window an order that came to nothing is a failure.

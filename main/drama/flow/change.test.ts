@@ -15,7 +15,7 @@ test.each(["分镜剧本 · 《母亲离家》修改版", "母亲离家"])(
     };
     const { reply } = await studio.run({ ...POXI, message: "第一句改成「今天谁也别想走出这门」" });
     const clips = studio.canvas.of("video").map(({ prompt }) => prompt.includes("今天谁也别想走出这门"));
-    expect([reply.slice(0, 6), clips]).toEqual(["《母亲离家》", [true, false]]);
+    expect([reply.includes("《母亲离家》全流程已落地"), clips]).toEqual([true, [true, false]]);
   },
 );
 

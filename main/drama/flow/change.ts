@@ -207,6 +207,7 @@ async function hasRewrittenClip(production: Production, filmed: Filmed | undefin
 export function changeFilm(production: Production, options: DramaOptions): Partial<RunFlow> {
   let hasLooked = false;
   let hasWritten = false;
+  let hasLaid = false;
   /** The model may write another table, which knows nothing of the clips. */
   let filmed: Filmed | undefined;
   /** Answers whether any were drawn. */
@@ -277,7 +278,23 @@ export function changeFilm(production: Production, options: DramaOptions): Parti
       const isNew = await tookStoryboard(production, entries);
       hasWritten ||= isNew;
       const before = isNew ? production.tableBefore : filmed;
-      return isNew || isDrawn ? passStoryboardOn(production, filmed, { before, isWanted: true }) : undefined;
+      const end =
+        isNew || isDrawn ? await passStoryboardOn(production, filmed, { before, isWanted: true }) : undefined;
+      if (end?.stopReason !== "reply") return end;
+      // The message may want more than that, and lead to another storyboard.
+      hasLaid = true;
+      production.done.delete("hostStage6");
+      addNote(
+        production.run,
+        "各段已照新分镜重写，不用再改。消息里还有没做的，现在接着做；都做完了就直接回复。",
+      );
+      return undefined;
+    },
+    async closes(words) {
+      const { closing } = production;
+      return hasLaid && closing
+        ? { end: { stopReason: "reply", reply: `${words}\n\n${await closing()}` } }
+        : undefined;
     },
     isBehind: () => hasWritten && production.clipsDue > 0,
     // A new storyboard alone changes no film.

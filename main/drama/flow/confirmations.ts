@@ -54,10 +54,10 @@ export function picturesPreview(images: readonly DramaImageRecord[]): string {
   return `全套视觉资产已出齐（共 ${images.length} 张）：\n【基座】${listed(false)}\n【关键帧】${listed(true)}`;
 }
 
-export const picturesCard = (images: readonly DramaImageRecord[]) =>
+export const picturesCard = (images: readonly DramaImageRecord[], words = "") =>
   questionCard(
     "Stage 5 视觉资产确认",
-    picturesPreview(images),
+    words ? `${words}\n\n${picturesPreview(images)}` : picturesPreview(images),
     [
       {
         label: "确认全套视觉资产，批量生成 H3 分段视频",
@@ -108,6 +108,7 @@ export async function confirm(
     (option < 0 ? await agrees(production, card, text) : option < card.options.length - 1);
   if (run.state.cancelled) return { stopReason: "cancelled" };
   production.isDeclined = !confirms;
+  production.isRevised = !confirms && guard.hasReadStage("stage-04");
   if (!confirms && option < 0) guard.state.laterWishes.push(text);
   if (!confirms) {
     guard.hear(text);

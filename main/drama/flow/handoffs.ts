@@ -12,7 +12,7 @@ import { takeLength } from "./length";
 import { forgetLostPictures } from "./lost";
 import { preloadDuanjuDocs, preloadUnread, requirePapers } from "./papers";
 import { handoffMessage, stagePauseAt } from "./pauses";
-import { frameNotice, isFirst, type Production } from "./production";
+import { frameNotice, isFirst, isStepByStep, type Production } from "./production";
 import { outdatedNote, takeRedrawn, takeRedrawnByHand } from "./redrawn";
 import { runHostStage6Parallel } from "./stage6";
 
@@ -109,21 +109,34 @@ export async function compileClips(production: Production): Promise<RunEnd | und
   return runHostStage6Parallel(production);
 }
 
-async function afterPictures(production: Production): Promise<RunEnd | undefined> {
+async function afterPictures(production: Production, words = ""): Promise<RunEnd | undefined> {
   const { oneShotMode, generatedImages } = production.guard.state;
   if (oneShotMode) return compileClips(production);
   const images = generatedImages.filter(isInFilm(production));
-  if (hostAsks(production)) return confirm(production, picturesCard(images), () => compileClips(production));
+  if (hostAsks(production))
+    return confirm(production, picturesCard(images, words), () => compileClips(production));
   return stagePauseAt(production, 6, picturesPreview(images));
 }
 
-/** The host goes on by itself as soon as the last picture is there. */
+const isDrawn = ({ guard, done }: Production) =>
+  guard.isDaihuoShipin && guard.isStage5CompleteForOneShot() && !done.has("hostStage6");
+
+/** The host goes on by itself as soon as the last picture is there; a change may want more than that. */
 export const afterDrawing = async (production: Production) =>
-  production.guard.isDaihuoShipin &&
-  production.guard.isStage5CompleteForOneShot() &&
-  !production.done.has("hostStage6")
-    ? afterPictures(production)
-    : undefined;
+  isDrawn(production) && !production.isRevised ? afterPictures(production) : undefined;
+
+/** What follows a change comes behind the model's last words. Without pauses that is the card, or the clips. */
+export async function afterChange(production: Production, words: string) {
+  const { run, guard, isRevised } = production;
+  const isPausing = isStepByStep(run) && !guard.state.oneShotMode;
+  if (!isRevised || isPausing || !isDrawn(production) || !(guard.state.oneShotMode || hostAsks(production)))
+    return undefined;
+  const end = await afterPictures(production, words);
+  return { end: end && withWords(end, words) };
+}
+
+export const withWords = (end: RunEnd, words: string): RunEnd =>
+  end.stopReason === "reply" ? { ...end, reply: `${words}\n\n${end.reply}` } : end;
 
 export async function afterBatch(production: Production, entries: BatchEntry[]): Promise<RunEnd | undefined> {
   const { run, guard } = production;

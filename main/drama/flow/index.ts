@@ -9,7 +9,14 @@ import { compactCompletedStageSkillDocs, compactSupersededVideoAudits } from "./
 import { recordModelQuestion } from "./confirmations";
 import { createDrafting, stage03MissingStoryboard } from "./drafting";
 import { filmNote, isHalfDone, missingClips, missingFrames } from "./film";
-import { afterBatch, afterDrawing, afterStoryboard, compileClips, syncStoryboard } from "./handoffs";
+import {
+  afterBatch,
+  afterChange,
+  afterDrawing,
+  afterStoryboard,
+  compileClips,
+  syncStoryboard,
+} from "./handoffs";
 import { takeLandedPictures } from "./landed";
 import { settleLength, wrongLength } from "./length";
 import { forgetLostPictures } from "./lost";
@@ -141,6 +148,7 @@ function leadProduction(production: Production, options: DramaOptions, isTalk = 
     ownStep: drafting.ownStep,
     afterBatch: (entries) => afterBatch(production, entries),
     turnsToUser: (words) => stagePauseAt(production, pendingStagePauseTarget(production), words),
+    closes: (words) => afterChange(production, words),
     async answered(card, answer) {
       const text = answerText(answer);
       await recordModelQuestion(production, card, answer);
@@ -149,7 +157,8 @@ function leadProduction(production: Production, options: DramaOptions, isTalk = 
         text,
         card.options.some(({ label }) => label === text),
       );
-      return undefined;
+      const isConfirmed = production.isRevised && guard.isDaihuoShipin && guard.hasStageQuestion(4);
+      return isConfirmed ? compileClips(production) : undefined;
     },
     stage: () => stageOf(production),
     isHalfDone: () => isHalfDone(production),

@@ -8,6 +8,7 @@ import {
   historySinceFilm,
   joinFilm,
   type Meant,
+  owesChange,
   saidSinceFilm,
 } from "../../agent/run/earlier-films";
 import { GO_ON } from "../../agent/run/hosting";
@@ -146,6 +147,7 @@ export function openProduction(
     done: new Set(),
     isChange: film ? filmOf(film)!.isDone : from?.isChange === true,
     isDeclined: false,
+    isRevised: !!from && !isTalk && (!goesOn || owesChange(from)) && guard.hasReadStage("stage-04"),
     unclearPace: unread,
     namesLength: isNews && lengthsIn(input.message).length > 0,
     lacksPictures: from?.lacksPictures === true,

@@ -148,7 +148,8 @@ export async function runHostStage6Parallel(production: Production): Promise<Run
   const { data } = entries[0].result;
   const film = asText(fieldsOf(data).segment_group) || group;
   await noteFilmed(production, film);
-  const reply = await closingReply(production, film, data);
+  production.closing = () => closingReply(production, film, data);
+  const reply = await production.closing();
   // Half a film is no success, and can be completed from the checkpoint or by a word of the user.
   if (textsOf(fieldsOf(data).warnings).length > 0) {
     addNote(run, `还有分段没有建成，提示词已过审并缓存。用户要补上时，直接调用 ${batchCall(group)}。`);

@@ -1,0 +1,92 @@
+import { expect, test } from "vitest";
+import { openStudio, type Studio } from "../../../tests/support/studio";
+
+const POXI = { skillId: "duanju-poxi", message: "目标时长：30秒。产品：旋转拖把" };
+const LINE = "今天谁也别想走出这门";
+const WISH = `女主换成穿红色风衣，第一句台词改成「${LINE}」`;
+
+/** A model that does one thing after the other, as real ones do: the line comes first or last. */
+function stepsFor({ canvas }: Studio, isLineFirst: boolean) {
+  const drawn = (title: string, look = "") => {
+    const { prompt, reference_node_ids } = canvas.of("image").findLast((image) => image.title === title)!;
+    return {
+      tool: "generate_image",
+      args: { title, prompt: look || `${prompt}。`, ratio: "9:16", reference_node_ids },
+    };
+  };
+  const lead = () => drawn("角色_1_主角林晚", "28 岁女性林晚，穿红色风衣。纯白无缝背景（#FFFFFF）。");
+  const frames = () => {
+    const { id } = canvas.of("image").findLast(({ title }) => title.startsWith("角色_1"))!;
+    const titles = ["Clip01_KF1", "Clip01_KF2", "Clip02_KF1", "Clip02_KF2"];
+    return {
+      tools: titles.map((title) => {
+        const { tool, args } = drawn(title);
+        return { tool, args: { ...args, reference_node_ids: [id, ...args.reference_node_ids.slice(1)] } };
+      }),
+    };
+  };
+  const { title, columns, rows } = structuredClone(canvas.of("table").at(-1)!);
+  rows[0][3] = rows[0][3].replace(/「.*/, `「${LINE}」`);
+  const pictures = [lead, frames];
+  const table = [
+    () => ({ tool: "audit_dialogue", args: { columns, rows } }),
+    () => ({ tool: "canvas_write_table", args: { title, audited: true } }),
+  ];
+  const steps = isLineFirst ? [...table, ...pictures] : [...pictures, ...table];
+  return [...steps, () => ({ reply: "两处都改好了。" })];
+}
+
+const told = ({ canvas }: Studio) =>
+  canvas.of("video").map(({ prompt }) => [prompt.includes(LINE), /female lead, (?:deep )?red/.test(prompt)]);
+const BOTH = [
+  [true, true],
+  [false, true],
+];
+
+test.each([true, false])(
+  "of two wishes at the pause before the clips both are carried out, and the pause follows: line first %s",
+  async (isLineFirst) => {
+    const studio = openStudio();
+    await studio.resume(await studio.run({ ...POXI, stepByStep: true }));
+    const steps = stepsFor(studio, isLineFirst);
+    studio.prompter = () => steps.shift()?.();
+    const last = await studio.run({ ...POXI, message: WISH, stepByStep: true });
+    expect([last.refusals, last.isStagePause, steps.length]).toEqual([[], true, 0]);
+    await studio.resume(last);
+    expect(told(studio)).toEqual(BOTH);
+  },
+);
+
+test.each([true, false])(
+  "without pauses the card follows when both are carried out: line first %s",
+  async (isLineFirst) => {
+    const studio = openStudio();
+    let steps: (() => object)[] | undefined;
+    const questions: string[] = [];
+    const { refusals } = await studio.run({
+      ...POXI,
+      async askQuestion({ header, question, options }) {
+        if (!header.startsWith("Stage 5")) return options[0]!.label;
+        questions.push(question);
+        if (steps) return options[0]!.label;
+        steps = stepsFor(studio, isLineFirst);
+        studio.prompter = () => steps!.shift()?.();
+        return WISH;
+      },
+    });
+    expect([refusals, steps]).toEqual([[], []]);
+    expect(questions.map((question) => question.startsWith("两处都改好了。"))).toEqual([false, true]);
+    expect(told(studio)).toEqual(BOTH);
+  },
+);
+
+test.each([true, false])("so they are in a film whose clips wait: line first %s", async (isLineFirst) => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  const steps = stepsFor(studio, isLineFirst);
+  // The clips are written by calls of their own.
+  studio.prompter = ({ system }) => (system.includes("<skill ") ? steps.shift()?.() : undefined);
+  const { refusals, reply } = await studio.run({ ...POXI, message: WISH });
+  expect([refusals, steps.length, told(studio)]).toEqual([[], 0, BOTH]);
+  expect(reply).toMatch(/^两处都改好了。\s+《母亲离家》全流程已落地/);
+});
