@@ -108,7 +108,7 @@ export async function confirm(
     (option < 0 ? await agrees(production, card, text) : option < card.options.length - 1);
   if (run.state.cancelled) return { stopReason: "cancelled" };
   production.isDeclined = !confirms;
-  production.isRevised = !confirms && guard.hasReadStage("stage-04");
+  production.isRevised = !confirms && guard.isStage5CompleteForOneShot();
   if (!confirms && option < 0) guard.state.laterWishes.push(text);
   if (!confirms) {
     guard.hear(text);

@@ -147,7 +147,7 @@ export function openProduction(
     done: new Set(),
     isChange: film ? filmOf(film)!.isDone : from?.isChange === true,
     isDeclined: false,
-    isRevised: !!from && !isTalk && (!goesOn || owesChange(from)) && guard.hasReadStage("stage-04"),
+    isRevised: !!from && !isTalk && (!goesOn || owesChange(from)) && guard.isStage5CompleteForOneShot(),
     unclearPace: unread,
     namesLength: isNews && lengthsIn(input.message).length > 0,
     lacksPictures: from?.lacksPictures === true,

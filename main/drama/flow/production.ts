@@ -25,7 +25,7 @@ export interface Production {
   done: Set<"stage4Handoff" | "stage6Handoff" | "stage6Cue" | "hostStage6">;
   /** The user has turned down the host's card, and has confirmed nothing since. */
   isDeclined: boolean;
-  /** Its pictures are being drawn or are there, and the user wants something changed before it goes on. */
+  /** Its pictures were all there, and the user wants something changed before it goes on. */
   isRevised: boolean;
   /** What the host has to say of the clips that it has laid. */
   closing?: () => Promise<string>;
