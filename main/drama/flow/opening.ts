@@ -147,7 +147,12 @@ export function openProduction(
     done: new Set(),
     isChange: film ? filmOf(film)!.isDone : from?.isChange === true,
     isDeclined: false,
-    isRevised: !!from && !isTalk && (!goesOn || owesChange(from)) && guard.isStage5CompleteForOneShot(),
+    isRevised:
+      !!from &&
+      !isTalk &&
+      (!goesOn || owesChange(from)) &&
+      from.lacksPictures !== true &&
+      guard.isStage5CompleteForOneShot(),
     unclearPace: unread,
     namesLength: isNews && lengthsIn(input.message).length > 0,
     lacksPictures: from?.lacksPictures === true,
