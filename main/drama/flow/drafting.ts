@@ -13,7 +13,7 @@ import { auditStoryboardDialogue } from "../storyboard/audit";
 import { batchShotIds, phaseOf, submitDraft, TOOL } from "../storyboard/draft";
 import { buildDraftPrompt } from "../storyboard/draft-prompts";
 import type { StoryboardDraft } from "../storyboard/draft-rows";
-import { USUAL_SECONDS } from "../storyboard/lengths";
+import { likeliestLength, USUAL_SECONDS } from "../storyboard/lengths";
 import { repairRange, storyboardReviewIssues } from "../storyboard/repairs";
 import type { AuditIssue } from "../storyboard/shot-checks";
 import { COLUMNS } from "../storyboard/table";
@@ -76,6 +76,7 @@ function newDraft(production: Production): StoryboardDraft {
     brief: joined(5000, order, ...guard.state.laterWishes, wishes, ...summaries, ...cards.slice(-2)),
     batchBrief: joined(1800, order, wishes, choices.find(({ stage }) => stage === 1)?.summary, cards.at(-2)),
     lengths: guard.state.filmSeconds,
+    likeliest: likeliestLength(guard.state.filmSeconds, [order, ...guard.state.laterWishes]),
     duration: wantedLength(production) ?? (guard.isDaihuoShipin ? USUAL_SECONDS : 0),
     rows: [],
   };

@@ -79,11 +79,11 @@ function buildPlanFormatExample(duration: number) {
 }
 
 function planPrompt(
-  { duration, lengths = [], brief, fastMode }: StoryboardDraft,
+  { duration, lengths = [], likeliest, brief, fastMode }: StoryboardDraft,
   rules: string,
   correction: string,
 ): Lines {
-  const [target, crisis, half] = [duration || lengths.at(-1) || 60, Math.round(0.4 * duration), duration / 2];
+  const [target, crisis, half] = [duration || likeliest || 60, Math.round(0.4 * duration), duration / 2];
   const pieces =
     duration <= 30
       ? "强烈推荐 2 段（如 30s：Clip1 0–15s，4–5 镜，无产品；Clip2 15–30s，4–5 镜，含产品）"

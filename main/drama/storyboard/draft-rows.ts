@@ -25,6 +25,8 @@ export interface StoryboardDraft {
   duration: number;
   /** Those among which the plan then chooses. */
   lengths?: number[];
+  /** Which of them the example shows: many a model copies it. */
+  likeliest?: number;
   title?: string;
   continuity?: string;
   clips?: PlannedClip[];

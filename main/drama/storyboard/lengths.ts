@@ -71,12 +71,18 @@ function saidOfFilm(text: string): number[] {
     .map(({ seconds }) => seconds);
 }
 
-/** Whether a time in the text is surely the film's. "一分钟速热的暖手宝" may be as long as any other. */
-export const tellsFilmLength = (text: string) =>
-  saidOfFilm(text).length > 0 ||
-  clausesIn(text)
+/** What is surely the film's length; the newest is the last. "一分钟速热的暖手宝" may be as long as any other. */
+const surelyOfFilm = (text: string): number[] => {
+  const alone = clausesIn(text)
     .flatMap(timesIn)
-    .some(({ before, after }) => /(?:^|\s)$/.test(before) && ALONE.test(after.split(/\s/)[0]));
+    .filter(({ before, after }) => /(?:^|\s)$/.test(before) && ALONE.test(after.split(/\s/)[0]));
+  return [...alone.map(({ seconds }) => seconds), ...saidOfFilm(text)];
+};
+export const tellsFilmLength = (text: string) => surelyOfFilm(text).length > 0;
+
+/** Of the times that were named the one that the film most likely has: what was chosen, unless words surely tell another. */
+export const likeliestLength = (lengths: readonly number[], said: readonly string[]): number =>
+  said.flatMap(surelyOfFilm).findLast((seconds) => lengths.includes(seconds)) ?? lengths[0] ?? 0;
 
 /**
  * The length that the text gives the film and no drama can have; 0 when there is none. The user's own words go before

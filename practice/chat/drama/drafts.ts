@@ -7,7 +7,10 @@ export function draftStep(prompt: string): object {
   const product = productIn(prompt.match(/^(?:用户要求.*\n|人物、道具承接|全片 .*承接)(.*)$/m)?.[1] ?? "");
   const { name, place } = outlineIn(prompt);
   if (prompt.includes('"phase":"plan"')) {
-    const duration = Number(prompt.match(/"duration":([\d.]+)/)?.[1]);
+    const order = prompt.match(/^用户要求.*\n(.*)$/m)?.[1] ?? "";
+    // "最长20秒" is said of the film, "60秒烧开" of what it sells.
+    const wanted = prompt.includes("用户先后说过") && order.match(/(?:最长|做到)(\d+)秒(?=[，。]|$)/)?.[1];
+    const duration = Number(wanted || prompt.match(/"duration":([\d.]+)/)?.[1]);
     const clips = planOf(duration).map(({ first, last, end, product: isShown }) => ({
       end,
       shots: last - first + 1,
