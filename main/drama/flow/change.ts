@@ -9,7 +9,15 @@ import { issueLines } from "../guard/edit-notice";
 import { type DramaImageRecord, isOwnPicture, titleAndId } from "../pictures";
 import { auditStoryboardDialogue } from "../storyboard/audit";
 import type { Table } from "../storyboard/table";
-import { clipNames, clipsWithoutFrames, isInFilm, missingFrames, noteDeclined, plannedClips } from "./film";
+import {
+  clipNames,
+  clipsWithoutFrames,
+  isInFilm,
+  missingFrames,
+  noteDeclined,
+  plannedClips,
+  unfitNote,
+} from "./film";
 import {
   clipsOf,
   type Filmed,
@@ -81,6 +89,8 @@ async function passStoryboardOn(
   if (!production.guard.isDaihuoShipin || !isFree) {
     const isTold = await passLinesOn(production, filmed);
     const added = tellAdded(production, filmed, clips);
+    const unfit = unfitNote(production);
+    if (unfit) addNote(production.run, `${unfit}用户没有要求时不要重画，在回复里告诉用户。`);
     const [known, planned] = [filmed?.rows.map(extractRowClipNumber) ?? [], plannedClips(production)];
     const isGone = ({ segment_index = 0 }: NodeView) =>
       known.includes(segment_index) && !planned.includes(segment_index);

@@ -102,6 +102,14 @@ export const unfitFrames = ({ guard: { state } }: Production) =>
     })
     .map(({ title }) => title);
 
+/** Those of which the user has not heard yet; empty when there are none. */
+export function unfitNote(production: Production): string {
+  const unfit = unfitFrames(production).filter((title) => !production.toldFrames.includes(title));
+  return unfit.length > 0
+    ? `关键帧「${unfit.join("」「")}」是照原来的分镜画的，和现在这一段有没有产品对不上，会一起送去出片。`
+    : "";
+}
+
 export function filmNote(production: Production): FilmNote {
   const { run, guard, isChange, film } = production;
   const { generatedImages: images, storyboardTableSnapshot: table } = guard.state;

@@ -9,7 +9,7 @@ import { replay } from "../../agent/run/tool-step";
 import { CHAT_LIMIT, FILMS_FOLLOW } from "../../agent/unattended";
 import { compileAllClipsParallel, groupTitleOf, isFatalCompilerError } from "../clips/compiler";
 import { textsOf } from "../text";
-import { unfitFrames } from "./film";
+import { unfitNote } from "./film";
 import { noteFilmed } from "./filmed";
 import { paperText, preloadUnread } from "./papers";
 import { isFirst, type Production } from "./production";
@@ -33,8 +33,8 @@ async function nextInChat(run: Run, nodes: readonly Fields[]): Promise<string> {
 const HOST_CALL = 100;
 
 async function closingReply(production: Production, group: string, data: unknown): Promise<string> {
-  const { run, guard, lostPictures, toldFrames } = production;
-  const unfit = unfitFrames(production).filter((title) => !toldFrames.includes(title));
+  const { run, guard, lostPictures } = production;
+  const unfit = unfitNote(production);
   const nodes = recordsOf(fieldsOf(data).nodes);
   const missing = textsOf(fieldsOf(data).warnings);
   const film = `《${withoutMarks(group)}》`;
@@ -52,9 +52,7 @@ async function closingReply(production: Production, group: string, data: unknown
     missing.length === 0 && !isMadeNext ? next : "",
     lost.length > 0 ? `「${lost.join("」「")}」已不在画布上，没有用进视频。` : "",
     framesBehind(production, production.changedPictures),
-    unfit.length > 0
-      ? `关键帧「${unfit.join("」「")}」是照原来的分镜画的，和现在这一段有没有产品对不上，会一起送去出片。要重画就告诉我。`
-      : "",
+    unfit && `${unfit}要重画就告诉我。`,
   ];
   return [
     head,

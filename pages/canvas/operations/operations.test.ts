@@ -16,7 +16,7 @@ import { handoffDerivedResult } from "../generation/derived";
 import { showResult } from "../generation/landing";
 import { orderOf } from "../generation/video-request";
 import { modules } from "../modules";
-import { changedSince } from "../planners/long/run/storyboard";
+import { changedSince, oldFilmsNote } from "../planners/long/run/storyboard";
 import { inner } from "./inner";
 import { relayoutLegacyStrips } from "./legacy-strips";
 
@@ -996,6 +996,19 @@ test("a clip is in its user's words from their first change on, whatever agents 
   expect(isReworded()).toBe(true);
   run("canvas_update_node", { id, prompt: clip.prompt!.replace("跑", "走") });
   expect(isReworded()).toBe(true);
+});
+
+test("a drama's clips that were paid for before their words were changed are named before the others are bought", () => {
+  const [first, second] = [1, 2].map((segment_index) =>
+    write({ kind: "video", prompt: "走", segment_group: "《账本》", segment_index }),
+  );
+  for (const clip of [first!, second!])
+    Object.assign(clip, { src: "film.mp4", status: "ready", orderedAs: orderOf(clip, canvas) });
+  canvas.addNode("table", { rows: [], filmed: { film: "《账本》", rows: [] } });
+  const note = () => oldFilmsNote(canvas, [first!, second!]);
+  expect(note()).toBe("");
+  second!.prompt = "跑";
+  expect(note()).toContain("第 2 段的成片还是改动之前的内容");
 });
 
 test("a clip lacks a picture that is nowhere any more, but none that a subject holds", () => {

@@ -191,7 +191,9 @@ export const revision: Step = (film) => {
     const table = resized(film, length);
     const drawn = since.results("generate_image").join();
     const unfit = notes
-      .flatMap((text) => quoted(text.match(/^\[system\] 关键帧(「.*」)是照原来的分镜画的/)?.[1] ?? ""))
+      .flatMap((text) =>
+        quoted(text.match(/^\[system\] 关键帧(「.*」)是照原来的分镜画的.*现在就用原标题/)?.[1] ?? ""),
+      )
       .filter((title) => !drawn.includes(`"${title}"`));
     const step =
       writtenTable({ ...film, results: since.results }, table) ??

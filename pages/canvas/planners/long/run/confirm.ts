@@ -20,7 +20,7 @@ import { outdatedNote } from "../look";
 import { narrationToBuy } from "./narration";
 import { picturesToBuy } from "./pictures";
 import { runConfirmed } from "./run";
-import { storyboardQuestion } from "./storyboard";
+import { oldFilmsNote, storyboardQuestion } from "./storyboard";
 import { charactersOf, ownVoices } from "./voice-wiring";
 import { samplesOf, samplesToBuy, waitingSpeakers } from "./voices";
 
@@ -132,7 +132,9 @@ export function runLongformGroup(canvas: Canvas, group: LongNode) {
     const dialog = openDialog(canvas, {
       title,
       icon: "sparkles",
-      body: paragraph(again + text + outdatedNote(canvas, group)) + priceLine(canvas, toBuy),
+      body:
+        paragraph(again + text + outdatedNote(canvas, group) + oldFilmsNote(canvas, all)) +
+        priceLine(canvas, toBuy),
       actions: [CANCEL, { label, run: () => runConfirmed(canvas, group, shots) }],
     });
     // Without an answer it shows when the first of it is bought.

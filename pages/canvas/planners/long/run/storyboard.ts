@@ -4,6 +4,7 @@ import { extractRowClipNumber } from "../../../../../common/planning/storyboard-
 import { promptMarkers } from "../../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
+import { wasOrdered } from "../../../generation/video-request";
 import { CANCEL, openDialog, paragraph } from "../../dialog";
 
 /* The clips of a short drama are written from a table that its user may change until they are made, and after. */
@@ -35,6 +36,18 @@ function changedShots({ filmed, rows: now = [] }: CanvasNode, clips: CanvasNode[
     if (isSame || !(isTold(before[index]) || isTold(now[index]))) return [];
     return row[0]?.split(/[｜|]/)[0] ?? `${index + 1}`;
   });
+}
+
+/** Paid for before their words or pictures were changed: stitched to the new ones, they would tell the same again. */
+export function oldFilmsNote(canvas: Canvas, clips: CanvasNode[]): string {
+  const film = clips[0]?.segment_group;
+  if (!film || !canvas.state.nodes.some(({ filmed }) => filmed?.film === film)) return "";
+  const numbers = clips.flatMap((clip, at) =>
+    clip.src && clip.status === "ready" && clip.orderedAs && !wasOrdered(clip, canvas) ? [at + 1] : [],
+  );
+  return numbers.length > 0
+    ? `第 ${numbers.join("、")} 段的成片还是改动之前的内容，会和新出的段拼在一起：要换就先重新生成这几段。`
+    : "";
 }
 
 /** A deleted picture leaves its name in the prompt, and nothing else. */
