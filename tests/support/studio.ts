@@ -117,6 +117,7 @@ export function openStudio() {
     const asked = readRequest({ messages: [{ role: "system", content: system }, ...rawMessages] });
     const reading = readingAnswer(asked);
     (reading ? studio.readings : requests).push(asked);
+    if (reading) await studio.beforeReading();
     if (reading && studio.reading instanceof Error) throw studio.reading;
     const said = (reading && (studio.reading ?? reading)) ??
       (await studio.prompter(asked)) ??
@@ -158,6 +159,8 @@ export function openStudio() {
     requests,
     /** The short calls that ask what a message means; no prompter hears of them. */
     readings: [] as Asked[],
+    /** Holds back the answers to these. */
+    beforeReading: async () => undefined as void,
     /** In place of the practice model's answer to these. */
     reading: undefined as object | string | undefined,
     prompter: (() => undefined) as Prompter,

@@ -11,7 +11,7 @@ import type { DramaImageRecord } from "../pictures";
 import { filmTitleOf, type StoryboardSnapshot } from "../storyboard/table";
 import { parseRowTimeBounds } from "../storyboard/times";
 import { distinct } from "../text";
-import { settleOneShot, unclearPace } from "./pace";
+import { readPace, settleOneShot, unclearPace } from "./pace";
 import { isStepByStep, type Production } from "./production";
 
 /** The two cards that the host asks itself in a run that has no pauses. The last option of each confirms nothing. */
@@ -134,5 +134,5 @@ export async function recordModelQuestion(
   guard.recordQuestion(card, answer);
   const isOffered = card.options.some(({ label }) => label === text);
   if (!oneShotMode && !isOffered)
-    await settleOneShot(production, unclearPace(production, text), card.question);
+    await settleOneShot(production, readPace(production, unclearPace(production, text), card.question));
 }

@@ -21,7 +21,7 @@ import { takeLandedPictures } from "./landed";
 import { settleLength, wrongLength } from "./length";
 import { forgetLostPictures } from "./lost";
 import { type DramaOptions, openProduction } from "./opening";
-import { settleOneShot } from "./pace";
+import { readPace, settleOneShot } from "./pace";
 import { missingStageReads, preloadTopic, preloadUnread } from "./papers";
 import { pendingStagePauseTarget, stagePauseAt } from "./pauses";
 import { collectPictures, placeAnswered, placeProductPhotos } from "./photos";
@@ -131,8 +131,10 @@ function leadProduction(production: Production, options: DramaOptions, isTalk = 
   return {
     ...flow,
     async begin() {
-      await settleOneShot(production, production.unclearPace);
+      // Neither question needs the other's answer.
+      const pace = readPace(production, production.unclearPace);
       await placeProductPhotos(production, options.saveMedia);
+      await settleOneShot(production, pace);
       await collectPictures(production);
       await takeLandedPictures(production);
       await forgetLostPictures(production);

@@ -124,3 +124,20 @@ test("a film that is to be like another one gets a storyboard of its own, and it
   const { headers } = await studio.run({ ...POXI, message: "像《母亲离家》那样再拍一条，产品：保温杯" });
   expect(headers).toContain("Stage 3 分镜确认");
 });
+
+test("what is read of a film's photo and of its pace is asked at the same time", async () => {
+  const studio = openStudio();
+  let open: (() => void) | undefined;
+  const first = new Promise<void>((resolve) => {
+    open = resolve;
+  });
+  // The first answer waits for the second question.
+  studio.beforeReading = async () => {
+    if (studio.readings.length > 1) open!();
+    await first;
+  };
+  const attachments = [{ kind: "image", title: "杯子", src: "kelvo-media://media/cup.png" }];
+  const message = `${POXI.message}。分镜没问题的话，一键直出`;
+  expect((await studio.run({ ...POXI, message, attachments, stepByStep: true })).isStagePause).toBe(true);
+  expect(studio.readings).toHaveLength(2);
+});

@@ -17,8 +17,11 @@ export function unclearPace(
   return state.oneShotMode && !isClear ? said : "";
 }
 
-export async function settleOneShot({ run, guard }: Production, unclear: string, question = "") {
-  if (!unclear || (await wantsAllAtOnce(run, unclear, question))) return;
+export const readPace = ({ run }: Production, unclear: string, question?: string) =>
+  unclear ? wantsAllAtOnce(run, unclear, question) : true;
+
+export async function settleOneShot({ run, guard }: Production, pace: boolean | Promise<boolean>) {
+  if (await pace) return;
   guard.state.oneShotMode = false;
   // Its skill would have the model ask nothing.
   addNote(run, "用户说了「一键直出」，但要先看过才往下做：大纲、分镜和图片照常请用户确认。");
