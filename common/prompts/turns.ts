@@ -14,11 +14,13 @@ export const COLON = "(?!(?<=\\d):[0-5]\\d(?!\\d))[:：]";
 /** Whoever stands before a colon; "听我说：" ends a line. */
 const LABEL = /^\s*([^:：，,。；;！!？?“「『"]{1,14})[:：](?=\s*\S)/;
 const QUOTE = /[“「『"][^”」』"]*[”」』"]/g;
-/** A quotation that is a clause of its own is said; 字幕「三年后」 and “咚咚”的敲门声 are none. */
-const OWN_QUOTE =
-  /(?:^|[，,。；;】])\s*[“「『"][^”」』"]*[\p{L}\p{N}][^”」』"]*[”」』"]\s*(?:$|[，,。；;“「『"])/u;
+/** A quotation that ends its clause is said, also 两人异口同声「…」 with its seconds behind it; “咚咚”的敲门声 is none. */
+const CLOSING_QUOTE =
+  /[“「『"][^”」』"]*[\p{L}\p{N}][^”」』"]*[”」』"]\s*(?:$|\d+(?:\.\d+)?\s*[s秒]|[，,。；;“「『"])/u;
 /** "字幕：三年后" is read, and "音效：门铃响" is heard. */
-const READ_OR_HEARD = /^(?:画面|背景)?(?:字幕|字卡|文字|音效|音乐|配乐|bgm|sfx|环境[音声])$/i;
+const CAPTION = "(?:画面|背景)?(?:字幕|字卡|文字|音效|音乐|配乐|bgm|sfx|环境[音声])";
+const READ_OR_HEARD = new RegExp(`^${CAPTION}$`, "i");
+const QUOTED_CAPTION = new RegExp(`${CAPTION}\\s*[:：]?\\s*${QUOTE.source}`, "gi");
 
 const QUIET = "静[音默]|[沉静]默|寂静|停顿|消音|无[声言]|不语|空镜|留白|(?:纯|[只仅]有?)(?:动作|反应|画面)";
 /** 大声 and 说一声 are no sounds, and a 女声 speaks. */
@@ -49,6 +51,10 @@ const NOTHING_TOLD = new RegExp(`${QUIET}|${ABSENCE}|\\bsilen(?:ce|t)\\b`, "iu")
 const tellsOfSilence = (text: string) =>
   SILENCE.test(text) && !/[\p{L}\p{N}！!？?]/u.test(text.replace(NOTES, " "));
 
+const NOBODY_SPEAKS = new RegExp(`${QUIET}|(?:${ABSENCE})[^，,。]{0,4}(?:${SPEECH})`, "iu");
+/** Whatever is quoted there may stand on a sign: 无声，门牌上写着「营业中」. */
+export const tellsNobodySpeaks = (text: string) => NOBODY_SPEAKS.test(text.replace(QUOTE, ""));
+
 /** So only a storyboard speaks, whatever it tells behind it. */
 const NO_LINE = /^[^\p{L}\p{N}]*无(?:任何|人物?)?(?:[台对]?词|对[白话]|旁白|口播|人声)/u;
 
@@ -61,12 +67,12 @@ function isSaid(given: string): boolean {
     return text
       .split(/[，,。；;\s]+/)
       .some((part) => LABEL.test(part) && !NO_LINE.test(part) && isSaid(part));
-  const said = text.slice(label.length).trim();
+  const said = text.slice(label.length).replace(QUOTED_CAPTION, "").trim();
   const plain = said.replace(QUOTE, "");
   if (READ_OR_HEARD.test(plain.replace(/[\s【】]/g, ""))) return false;
   if (!/[\p{L}\p{N}]/u.test(said) || !unlessNothing(said)) return false;
   const isNarrated = isNarrator(who.trim()) || BEGINS_NARRATED.test(given);
-  return OWN_QUOTE.test(said) || !tellsOfSilence(plain) || (isNarrated && !NOTHING_TOLD.test(plain));
+  return CLOSING_QUOTE.test(said) || !tellsOfSilence(plain) || (isNarrated && !NOTHING_TOLD.test(plain));
 }
 
 /**

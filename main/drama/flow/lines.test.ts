@@ -95,13 +95,15 @@ test.each([
   ["林晚沉默", false],
   ["今天谁也别想走", true],
   ["林晚（小声）：门铃响", true],
-])("whoever writes the clip tells whether words without quotes are said: %s", async (cell, isSaid) => {
+  ["无声，门牌上写着「保持安静」", false],
+  ["两人【异口同声】「怎么又是你在管账」2.2s", true],
+])("whoever writes the clip tells whether words are said that may be a note: %s", async (cell, isSaid) => {
   const studio = openStudio();
   const first = await studio.run({ ...POXI, stepByStep: true });
   studio.canvas.of("table")[0]!.rows[1][3] = cell;
   const last = await studio.resume(await studio.resume(first));
   const [clip] = studio.canvas.of("video");
   expect(last.refusals).toEqual([]);
-  const words = cell.split("：").at(-1);
+  const words = cell.match(/「(.*)」/)?.[1] ?? cell.split("：").at(-1);
   expect([clip!.prompt, clip!.dialogue].map((text) => text.includes(words))).toEqual([isSaid, isSaid]);
 });

@@ -1,4 +1,4 @@
-import { COLON, isLine } from "../../../common/prompts/turns";
+import { COLON, isLine, tellsNobodySpeaks } from "../../../common/prompts/turns";
 import { asText, trimmedText } from "../../../common/values";
 import { quotedLines } from "../../agent/generation/storyboard-lines";
 import { countCjkChars } from "../text";
@@ -38,10 +38,13 @@ export function extractSpeakerPrefix(cell: unknown): string {
   return (TAGGED_SPEAKER.exec(text) ?? COLON_SPEAKER.exec(text))?.[1] ?? "";
 }
 
-/** Typed without quotes and without a speaker, "门铃响" may as well tell what is heard as what somebody says. */
+/**
+ * Typed without quotes and without a speaker, "门铃响" may as well tell what is heard as what somebody says; so may what is
+ * quoted where nobody speaks: 无声，门牌上写着「营业中」.
+ */
 export const mayBeNote = (cell: unknown) =>
   extractSpokenLine(cell) !== "" &&
-  quotedLines(cell).length === 0 &&
+  (quotedLines(cell).length === 0 || tellsNobodySpeaks(asText(cell))) &&
   // 林晚（小声）：… has one.
   !extractSpeakerPrefix(asText(cell).replace(/[（(][^）)]*[）)]/g, ""));
 
