@@ -309,6 +309,8 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
     if (edited && "reason" in answer) {
       call.error = `没有执行，也没有扣费：${[answer.reason, answer.advice].filter(Boolean).join("。")}`;
       call.reason = answer.reason;
+      // Told to ask again, the model is not stuck.
+      if (answer.advice) run.state.repeats.set(signatureOf(tool, args), 0);
       continue;
     }
     call.approved = edited ? Boolean(answer.approve) : answer === true;

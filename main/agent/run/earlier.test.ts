@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { AgentHistoryEntry } from "../../../common/records/agent";
 import { buildChatMessages } from "../../chat/requests";
+import { pointedAt } from "./earlier";
 import { done, paidTool, startAgent } from "./run.fixture";
 
 const photo = { id: "file-a1", kind: "image", title: "小猫.png", src: "kelvo-media://media/cat.png" };
@@ -224,6 +225,14 @@ test("a cited card is told by its name, for its user may have changed it; one th
     "- 文本「开场白」（画布节点 n9）：现在的内容用 canvas_get_node 读",
     "- 文本「开场白」：",
     "欢迎",
+  ]);
+});
+
+test("a photo is still what is pointed at when a text is cited after it", () => {
+  const text = { id: "n9", kind: "text", title: "开场白", text: "欢迎" };
+  const history = [said({ attachments: sent("n1") }), said({ attachments: [text] })];
+  expect(pointedAt({ runId: "run-1", message: "把它的背景换成海边", history, attachments: [text] })).toEqual([
+    "n1",
   ]);
 });
 

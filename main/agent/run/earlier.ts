@@ -43,9 +43,9 @@ function documentsOf(entry: AgentHistoryEntry, room: number): string {
   const lines = attachmentsOf(entry)
     .filter((one) => !isMedium(one))
     .map((one) => {
-      left -= one.text?.length ?? 0;
       // Its user may have changed it since.
       if (nodeIdOf(one)) return `- ${labelOf(one)}：现在的内容用 canvas_get_node 读`;
+      left -= one.text?.length ?? 0;
       if (one.text) return documentLine(one, Math.max(LEAST_CHARS, left + one.text.length));
       return `- ${labelOf(one)}${!one.url ? "（正文没有留下，需要时请用户再附上一次）" : ` ${one.url ?? ""}`.trimEnd()}`;
     });
@@ -111,9 +111,9 @@ export async function earlierMessages(run: Run): Promise<Message[]> {
   return messages;
 }
 
-/** Whether anything came with it that later words may be about. */
+/** Whether anything came with it that 「它」 or 「这张」 may be. */
 const holds = (entry: AgentHistoryEntry) =>
-  attachmentsOf(entry).length > 0 || nodesOf(entry).length > 0 || pressedOf(entry).length > 0;
+  attachmentsOf(entry).some(isMedium) || nodesOf(entry).length > 0 || pressedOf(entry).length > 0;
 
 /** What was attached is named by its node, if it has one there. Answers what lies on the canvas. */
 export async function lookAtCanvas(run: Run, made: readonly RunNode[]): Promise<Map<string, NodeView>> {
@@ -128,7 +128,8 @@ export async function lookAtCanvas(run: Run, made: readonly RunNode[]): Promise<
 export async function spokenOf(run: Run): Promise<Map<string, NodeView>> {
   const { context, input } = run;
   const entries = entriesOf(run);
-  const isHeld = [...entries, { attachments: context.attachments, pressed: input.pressed }].some(holds);
+  const given = [...entries, { attachments: context.attachments, pressed: input.pressed }];
+  const isHeld = given.some((entry) => holds(entry) || attachmentsOf(entry).length > 0);
   return isHeld ? lookAtCanvas(run, entries.flatMap(nodesOf)) : new Map();
 }
 

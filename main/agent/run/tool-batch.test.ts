@@ -287,6 +287,18 @@ test("the fourth identical call is refused, and an unknown tool is named", async
   expect(errors[4]).toMatch(/^没有名为 fly 的工具。可用工具：.* \/ look$/);
 });
 
+test("however often somebody writes in between, what is then asked again can still be bought", async () => {
+  const make = vi.fn(done);
+  const news = ["在吗", "好了吗", "人呢"];
+  const confirm = async () => {
+    const reason = news.shift();
+    return !reason || { approve: false as const, reason, advice: "原样再调用一次" };
+  };
+  const run = testRun({ tools: [paid(make)], input: { confirm } });
+  for (let step = 0; step < 4; step += 1) await executeToolBatch(run, calls("1"), { thought: "" });
+  expect(make).toHaveBeenCalledTimes(1);
+});
+
 test("results come in the order of the calls, media with them", async () => {
   const draw = async ({ prompt }: any): Promise<ToolResult> => {
     await new Promise((resolve) => setTimeout(resolve, prompt === "慢" ? 20 : 0));
