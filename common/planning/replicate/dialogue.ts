@@ -47,7 +47,11 @@ export function toldSpeakers(told: string[] = [], heard: string): string[] {
   return [...new Set(entries.flatMap(({ speaker, line }) => (isHeard(speaker, line) ? [] : speaker)))];
 }
 
-const MARKS = "[\\s\\p{P}\\p{S}]*";
+/** Where each letter that is heard of a text stands. */
+const placesIn = (text: string) =>
+  [...text.matchAll(/[^\s\p{P}\p{S}]/gu)].flatMap(({ 0: letter, index }) =>
+    letter.split("").map(() => index),
+  );
 
 /**
  * What was heard in each shot, with the speakers and marks that a model has told. It writes whole sentences, also where
@@ -60,16 +64,20 @@ export function heardLines(heard: string[], told: string[] = [], speakers: strin
   return heard.map((line, at) => {
     const own = soundOf(line);
     if (!own) return line;
-    const exactly = new RegExp(`${[...own].join(MARKS)}[，。！？；…,.!?;”」』]*`, "iu");
     for (const near of [turns.slice(at, at + 1), turns.slice(Math.max(0, at - 1), at + 2)]) {
       const all = near.flat();
-      const found = exactly.exec(all.map(({ text }) => text).join("\n"));
-      if (!found) continue;
-      const first = found.input.slice(0, found.index).split("\n").length - 1;
-      return found[0]
-        .split("\n")
-        .map((text, next) => all[first + next].lead + text)
-        .join("\n");
+      let from = soundOf(all.map(({ text }) => text).join(""))
+        .toLowerCase()
+        .indexOf(own.toLowerCase());
+      if (from < 0) continue;
+      const parts = all.flatMap(({ lead, text }) => {
+        const places = placesIn(text);
+        const [start, end] = [from, from + own.length];
+        from -= places.length;
+        if (end <= 0 || start >= places.length) return [];
+        return lead + text.slice(start > 0 ? places[start] : 0, places[end]).replace(/[\s“「『（(]+$/, "");
+      });
+      return parts.join("\n");
     }
     const written = soundOf(turns[at]?.map(({ text }) => text).join(""));
     const isCorrected =
