@@ -218,6 +218,18 @@ test("in a new film, too, a no to some keyframes is taken, until its user has it
   expect(studio.canvas.of("video")).toHaveLength(2);
 });
 
+test("nor is one drawn anew because its shots are told in other words", async () => {
+  const studio = openStudio();
+  await studio.run({ ...POXI, message: "目标时长：60秒。产品：旋转拖把" });
+  await studio.run({ ...POXI, message: "太长了，改成30秒" });
+  const { length } = studio.canvas.of("image");
+  const rows = storyboardOf(60, "旋转拖把").map((row) => row.with(2, `${row[2]}，中近景`));
+  const steps = [audit(rows), WRITE];
+  studio.prompter = ({ system }) => (system.includes("<skill ") ? steps.shift() : undefined);
+  await studio.run({ ...POXI, message: "还是改回60秒" });
+  expect([studio.canvas.of("image").length, studio.canvas.of("video").length]).toEqual([length, 4]);
+});
+
 test("who has only written another storyboard for a finished film is told what it lacks", async () => {
   const studio = openStudio();
   await studio.run(POXI);
