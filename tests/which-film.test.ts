@@ -161,6 +161,19 @@ test.each([PETS, POXI])(
       pressed: [photo.id],
     });
     expect(changed).toMatchObject({ made: 1, refusals: [], headers: [] });
+    // Nothing is pressed by then, and a text that was written for it is no picture.
+    await studio.canvas.call("canvas_write_node", { kind: "text", title: "文案" });
+    const [beach, text] = studio.canvas.nodes.slice(-2);
+    const history = [
+      { role: "user", content: "把这张的背景换成海边", pressed: [photo.id] },
+      { role: "assistant", content: "换好了。", nodes: [{ id: beach.id }] },
+      { role: "assistant", content: "写好了。", nodes: [{ id: text.id }] },
+    ];
+    drawsAnew(studio, beach);
+    expect(await say(studio, "再亮一点", { ...film, message: "再亮一点", history })).toMatchObject({
+      made: 1,
+    });
+    expect(studio.readings.at(-1)!.text).toContain("beside：");
     expect(usedBy(studio)).toEqual(used);
   },
 );

@@ -2,11 +2,11 @@ import { withoutMarks } from "../../../common/film-names";
 import { asksForCards, beginsFilm, goOnTo, revisesFilm, updatesFilm } from "../../../common/film-sentences";
 import { latestEntries } from "../../../common/latest-entries";
 import type { AgentAttachment } from "../../../common/records/agent";
-import { nodeIn } from "../../../common/records/node-view";
+import { nodesIn } from "../../../common/records/node-view";
 import { beginsWithCards, isGrowthVideoSkill, isGuidedSkill } from "../../../common/skill-groups";
 import { asText, cleanText, cutTo, isRecord, listOf, recordsOf } from "../../../common/values";
 import { checkpointOf, saveCheckpoint } from "./checkpoints";
-import { heldIn, isOlderTalk, MEDIA } from "./earlier";
+import { heldIn, isOlderTalk, MEDIA, newestHeld } from "./earlier";
 import { addNote, adoptCalls, FINISH, GO_ON, questionCard } from "./hosting";
 import { findTasks, messageText } from "./messages";
 import { stepFailure } from "./model-errors";
@@ -189,11 +189,13 @@ const isLoaded = ({ input, skillId }: Run) => !input.skillId && beginsWithCards(
 
 /** What the message may be about that is surely none of the films'; empty without such a sign. */
 async function besideThem(run: Run, message: string, films: Checkpoint[]): Promise<string> {
-  const [id] = run.context.selected;
-  const isOthers = id !== undefined && !films.some((film) => isPointedAt(run, film));
-  const node = isOthers && id ? nodeIn(await run.context.canvas.call("canvas_get_node", { id })) : undefined;
-  const isMedium = isOthers && (id === "" || MEDIA.has(node?.type ?? ""));
-  return TITLE.exec(message)?.[0] ?? (isMedium ? "用户指着的那个素材" : "");
+  const nodes = nodesIn(await run.context.canvas.call("canvas_list_nodes", {}));
+  const media = nodes.flatMap(({ id, type }) => (MEDIA.has(type) ? id : []));
+  const own = films.flatMap(nodesOfFilm);
+  // Also what was made of it: 再亮一点 comes after 把这张的背景换成海边.
+  const last = newestHeld(run.input).find((id) => ["", ...own, ...media].includes(id));
+  const isOthers = last !== undefined && !own.includes(last);
+  return TITLE.exec(message)?.[0] ?? (isOthers ? "用户指着的或刚才处理的那个素材" : "");
 }
 
 async function read(run: Run, message: string, films: Checkpoint[], beside = ""): Promise<Meant | RunEnd> {

@@ -149,6 +149,15 @@ async function otherCanvases(run: Run, entries: readonly AgentHistoryEntry[]) {
 const SENT = "- 用户发来：";
 const nodesOf = ({ nodes }: AgentHistoryEntry) => recordsOf(nodes) as unknown as RunNode[];
 const pressedOf = ({ pressed }: Pick<AgentHistoryEntry, "pressed">) => listOf(pressed).map(String);
+/** What was pressed, sent and made; empty for what was sent and lies on no canvas. */
+const heldBy = (entry: AgentHistoryEntry) => [
+  ...pressedOf(entry),
+  ...attachmentsOf(entry).filter(isMedium).map(nodeIdOf),
+  ...nodesOf(entry).flatMap(({ id, from }) => (from ? [] : id)),
+];
+/** The same of the whole conversation, the newest first. */
+export const newestHeld = ({ attachments, pressed, history = [] }: Run["input"]) =>
+  [...history, { attachments, pressed }].flatMap(heldBy).reverse();
 
 const nodeName = ({ id, type, title, label }: NodeView, where = onCanvas(id)) =>
   nameOf(type, title || label, where);
@@ -176,15 +185,10 @@ function heldMedia(
   others: Awaited<ReturnType<typeof otherCanvases>>,
 ): string[] {
   const places = new Map([...nodes.keys()].map((id, place) => [id, place]));
-  const idsOf = (entry: AgentHistoryEntry) => [
-    ...pressedOf(entry),
-    ...attachmentsOf(entry).map(nodeIdOf),
-    ...nodesOf(entry).flatMap(({ id, from }) => (from ? [] : id)),
-  ];
-  let dropped = untold(nodes, new Set(entries.flatMap(idsOf)));
+  let dropped = untold(nodes, new Set(entries.flatMap(heldBy)));
   const lines = entries.flatMap((entry, at) => {
     // The canvas lists what came first before what came later.
-    const known = [...idsOf(entry), entry.newest ?? ""].map((id) => places.get(id) ?? -1);
+    const known = [...heldBy(entry), entry.newest ?? ""].map((id) => places.get(id) ?? -1);
     const reach = at === entries.length - 1 ? nodes.size : Math.max(...known);
     const before = dropped.filter(({ id }) => places.get(id)! <= reach);
     dropped = dropped.slice(before.length);
