@@ -193,6 +193,7 @@ describe("times", () => {
   it.each<[string, TaskInput, number]>([
     ["every day at nine, with 补做", { misfirePolicy: "run-once" }, 22],
     ["every two days at ten", { schedule: { mode: "interval", intervalMinutes: 2880 } }, 11],
+    ["every 12 hours", { schedule: { mode: "interval", intervalMinutes: 720 } }, 22],
     ["every 24 hours at ten", { schedule: { mode: "interval", intervalMinutes: 1440 } }, 22],
   ])(
     "in a month with a computer that is on from some minutes past nine on working days, a task runs as often as it can: %s",
