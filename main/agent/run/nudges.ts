@@ -129,7 +129,8 @@ const ordersWork = ({ input: { message } }: Run) =>
 function onlyTalks(run: Run, reply: string, isPromise: boolean): boolean {
   const { state, hasCalled, context, input } = run;
   if (hasCalled || state.toolCalls.length > 0 || state.subtasks.length > 0) return false;
-  if (context.unattended && !scheduleOrdersMedia(input.message)) return false;
+  const isTask = context.unattended && !(isPromise && input.channelContext);
+  if (isTask && !scheduleOrdersMedia(input.message)) return false;
   // The model knows best whether it has begun; an answer that was whole after all is kept.
   if (isPromise) return !asksBack(reply);
   return isMere(run, reply) && (ordersWork(run) || speaksOfWork(reply, toolNames(run)));

@@ -315,6 +315,14 @@ describe("a reply without work", () => {
     expect(requests).toHaveLength(1 + times);
   });
 
+  test("goes back from a chat, too, where somebody waits for it", async () => {
+    const { run, requests } = startAgent();
+    const channelContext = { channel: "weixin", targetKey: "", peerId: "", contextToken: "" } as const;
+    const promise = { reply: "好的，我来去水印，请稍等。", done: false };
+    await run([promise, promise], { message: "把这个视频去水印", unattended: true, channelContext });
+    expect(requests).toHaveLength(2);
+  });
+
   const GUIDE = "三分法、对称、引导线。".repeat(5);
   test.each<[string, string, string, string, boolean?]>([
     ["你好", "你好！我是创作助手。", "你好！我会画图。", "你好！我会画图。"],
