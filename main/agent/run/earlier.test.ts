@@ -119,6 +119,13 @@ test.each<[string, object[], AgentHistoryEntry[], string[], string[]]>([
     ["用拉面", "运海边"],
   ],
   [
+    "a picture that was drawn anew, and not the clip that has taken it",
+    lay("猫", "片段", "新猫"),
+    [made("猫", "片段"), said(), made("新猫", "片段")],
+    [],
+    ["运猫", "运片段", "运新猫"],
+  ],
+  [
     "what was dropped since, and not what lay there all the time",
     lay("猫", "别的", "杯子"),
     [made("猫"), said({ pressed: ["猫"], newest: "别的" })],

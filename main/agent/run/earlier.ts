@@ -186,6 +186,9 @@ function heldMedia(
 ): string[] {
   const places = new Map([...nodes.keys()].map((id, place) => [id, place]));
   let dropped = untold(nodes, new Set(entries.flatMap(heldBy)));
+  const told = new Set<string>();
+  // A clip that takes a picture drawn anew is not what was spoken of.
+  const wasTold = ({ id }: NodeView) => Number(told.has(id));
   const lines = entries.flatMap((entry, at) => {
     // The canvas lists what came first before what came later.
     const known = [...heldBy(entry), entry.newest ?? ""].map((id) => places.get(id) ?? -1);
@@ -198,7 +201,10 @@ function heldMedia(
     );
     const { workspace = "" } = entry;
     const own = nodesOf(entry).filter(({ from }) => !from);
-    const made = own.flatMap(({ id }) => nodes.get(id) ?? []);
+    const made = own
+      .flatMap(({ id }) => nodes.get(id) ?? [])
+      .sort((one, other) => wasTold(other) - wasTold(one));
+    for (const id of heldBy(entry)) told.add(id);
     const elsewhere = own.flatMap(({ id }) => others.get(workspace)?.get(id) ?? []);
     return [
       ...before.map((node) => `- 画布上另有的：${nodeName(node)}`),
