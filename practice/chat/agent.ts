@@ -163,7 +163,7 @@ function filmWhatWaits(after: Turn[], end: string): object {
 
 const DIGITS = "零一二三四五六七八九十";
 const COUNT = `(\\d+|[两${DIGITS}])\\s*`;
-const FILMS = "[条部支个](?=.*(?:视频|短片|动画))";
+const FILM = "(?:视频|短片|动画)";
 
 /** How many a wish asks for, up to four. */
 function countOf(wish: string, thing: string) {
@@ -173,11 +173,13 @@ function countOf(wish: string, thing: string) {
 
 /** "给我三张猫的图" is an order; 帮我看看这两张图 and 选一张 are none. */
 const isCounted = (wish: string) =>
-  new RegExp(`(?:^|[我来要再，,\\s])${COUNT}(?:[张幅]|${FILMS})`).test(wish);
+  new RegExp(`(?:^|[我来要再，,\\s])${COUNT}(?:[张幅]|[条部支个].*${FILM})`).test(wish);
 
-/** "三个镜头的短片", "两条短视频": what tells each from the others. Somebody speaks in each. */
+/**
+ * "三个镜头的短片", "两条短视频": what tells each from the others. Somebody speaks in each. 两个人吵架的视频 is one film.
+ */
 function shotsFor(wish: string) {
-  const [shots, films] = ["个镜头", FILMS].map((thing) => countOf(wish, thing));
+  const [shots, films] = ["个镜头", `[条部支个]短?${FILM}`].map((thing) => countOf(wish, thing));
   const name = shots > 1 ? "镜头" : "视频";
   const count = Math.max(shots, films);
   return Array.from({ length: count > 1 ? count : 0 }, (_, index) => ({

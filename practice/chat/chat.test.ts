@@ -96,6 +96,7 @@ test.each<[string, object | string]>([
   ["帮我看看这两张图", "练习网关里的替身"],
   ["帮我选一张", "练习网关里的替身"],
   ["给我3张海边的照片", { tool: "generate_image", args: { count: 3 } }],
+  ["能不能帮我画个头像", { tool: "generate_image" }],
   ["做一张海报多少钱", "练习网关里的替身"],
   ["你好呀", "你好！"],
   ["眼睛再大一点", "练习网关里的替身"],
@@ -119,6 +120,7 @@ test.each([
   ["那就出片吧", ["one", "two"]],
   ["出片", ["one", "two"]],
   ["做一条海边的视频，直接出片", []],
+  ["拍两个人在雨里吵架的视频", []],
 ])("「%s」 has the films made that wait: %j", async (wish, waiting) => {
   const system =
     'Answer {"tool"} or {"reply"}. Tools: canvas_list_nodes, generate_video, submit_video_node, load_skill';

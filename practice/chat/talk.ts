@@ -7,8 +7,9 @@ const THANKS =
 const isThanks = (text: string) =>
   text.split(/[，。！,!~\s]+/).every((clause) => !clause || THANKS.test(clause));
 
-/** A no before what is to be done: "先别画", but not "画一只不高兴的猫". 不同, 不锈钢 and 特别 say no to nothing either. */
-const REFUSES = /^[^生画做制创设写拍出来换改变配]*?(?:(?<![特分级])别(?![的墅])|不(?![同锈粘错一]))/;
+/** A no before what is to be done: "先别画", but not "画一只不高兴的猫". 能不能, 不锈钢 and 特别 say no to nothing either. */
+const REFUSES =
+  /^[^生画做制创设写拍出来换改变配]*?(?:(?<![特分级])别(?![的墅])|(?<!能(?=不能)|可(?=不可))不(?![同锈粘错一]))/;
 /** "给我讲讲构图" wants an answer and no work. */
 const WANTS_WORDS = /^(?:请|你|先|再|就)*(?:[给跟和]我们?)?(?:讲讲|说说|聊聊|谈谈|[讲说]一?下|解释)/;
 const QUOTED = /「[^」]*」|“[^”]*”|"[^"]*"/g;
