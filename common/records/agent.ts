@@ -320,8 +320,7 @@ export type AgentEvent = {
 }[keyof RunEvents];
 export type AgentEventOf<Type extends AgentEvent["type"]> = Extract<AgentEvent, { type: Type }>;
 
-/** A tool waits for the user's approval. */
-/** What a price is asked for, as it will be sent. */
+/** The film that a price is asked for, as it will be sent. */
 export interface OrderedFilm {
   title: string;
   /** Model, length, shape and quality. */
@@ -330,6 +329,7 @@ export interface OrderedFilm {
   prompt: string;
 }
 
+/** A tool waits for the user's approval. */
 export interface ConfirmRequest {
   /** The call's id. */
   id: string;

@@ -11,6 +11,9 @@ export interface LateFilm {
   isSame: boolean;
 }
 
+/** The model that a sound names which was taken out of a film. */
+export const SEPARATED_SOUND = "分离音轨";
+
 /** A node as the canvas describes it to tools. A list tells less of it than a single read. */
 export interface NodeView {
   id: string;

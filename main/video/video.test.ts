@@ -266,10 +266,10 @@ describe("a stitched film", () => {
 
   it("is heard over a track that is music, and the track alone as loud as it is", async () => {
     await sound("loud.wav", "sine=frequency=3000:duration=6,volume=4");
-    const request = { clips: [{ url: at("two.mp4") }], audioUrl: at("loud.wav") };
+    const request = { clips: [{ url: at("two.mp4") }], audioUrl: at("loud.wav"), bgmVolume: 0.5 };
     const [voice, music] = ["lowpass=1000", "highpass=2000,highpass=2000"];
     const beside = await tools.stitchClips({ ...request, trackYields: true });
-    expect((await level(beside, 1, voice)) - (await level(beside, 1, music))).toBeGreaterThan(10);
+    expect((await level(beside, 1, voice)) - (await level(beside, 1, music))).toBeGreaterThan(5);
     expect(beside).toMatchObject({ durationSec: 2, audioSec: 6 });
     const alone = await tools.stitchClips({ ...request, trackYields: true, keepClipAudio: false });
     expect((await level(alone, 1, music)) - (await level(beside, 1, music))).toBeGreaterThan(13);

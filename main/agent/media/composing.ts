@@ -1,5 +1,5 @@
 import { inReadingOrder } from "../../../common/planning/reading-order";
-import { type NodeView, nodesIn } from "../../../common/records/node-view";
+import { type NodeView, nodesIn, SEPARATED_SOUND } from "../../../common/records/node-view";
 import { asText, hundredths, trimmedText } from "../../../common/values";
 import type { VideoTools } from "../../video";
 import type { VideoSplit } from "../../video/split";
@@ -18,8 +18,11 @@ const REFERENCE_READY =
 /** Speech ends in a breath of silence; less than this is no word. */
 const WORDLESS_SECONDS = 0.2;
 
-/** What the program has made is read aloud; any other sound may be music. */
-const isReading = ({ type, imported }: MediaNode) => type === "audio" && !imported;
+/** Read aloud by the program, or spoken into it. A file and the sound of a film may be music. */
+const isVoice = ({ type, imported, model }: MediaNode) =>
+  type === "audio" && !imported && model !== SEPARATED_SOUND;
+/** Low enough for music under voices, and loud enough for a voice-over that was brought as a file. */
+const TRACK_VOLUME = 0.5;
 
 /** What of a track is not heard, since the picture ends before it. Music may end so, and a film that was shortened. */
 function cutOff(
@@ -63,7 +66,7 @@ export function createComposingOps(tools: VideoTools, { splitAll }: VideoSplit) 
       return { ok: false, error };
     }
     const track = args.audio_node_id && (await hand.sound(args.audio_node_id, ["audio", "video", "link"]));
-    const isInFront = !!track && (args.audio_in_front ?? isReading(track));
+    const isInFront = !!track && isVoice(track);
     const title = titled(args.title, "拼接成片");
     const { transition } = args;
     const made = await tools.stitchClips(
@@ -71,6 +74,7 @@ export function createComposingOps(tools: VideoTools, { splitAll }: VideoSplit) 
         clips: films.map(({ address: url, start, end }) => ({ url, start, end })),
         audioUrl: track ? track.address : "",
         trackYields: !!track && !isInFront,
+        bgmVolume: TRACK_VOLUME,
         keepClipAudio: args.keep_clip_audio !== false,
         transition: transition === "fade" ? FADE_SECONDS : Number(transition) || 0,
         width: args.width,

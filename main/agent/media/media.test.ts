@@ -207,12 +207,14 @@ describe("films of the canvas", () => {
   });
 
   it.each([
-    ["read aloud", {}, {}, false],
-    ["brought by the user", { imported: true }, {}, true],
-    ["in front for the user", { imported: true }, { audio_in_front: true }, false],
-  ])("have a track under what is said in them, unless it is %s", async (_, sound, args, trackYields) => {
+    ["read aloud", { modelId: "seed-audio" }, false],
+    ["recorded on the canvas", {}, false],
+    ["somebody's voice out of a film", { model: "视频原声切片" }, false],
+    ["all the sound of a film", { model: "分离音轨" }, true],
+    ["a file", { imported: true }, true],
+  ])("have a track that is %s in front or under what is said in them", async (_, sound, trackYields) => {
     nodes.push({ id: "track", type: "audio", title: "声音", src: at("track.wav"), ...sound });
-    await run("stitchClips", { node_ids: ["a"], audio_node_id: "track", ...args });
+    await run("stitchClips", { node_ids: ["a"], audio_node_id: "track" });
     nodes.pop();
     expect(videoTools.stitchClips.mock.lastCall![0].trackYields).toBe(trackYields);
   });

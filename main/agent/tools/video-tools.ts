@@ -174,11 +174,7 @@ export const videoTools = [
       group_id: { type: "string", desc: "或者：装着这些视频的编组" },
       audio_node_id: {
         type: "string",
-        desc: "铺在整片下面的音频或视频；只留它的声音时 keep_clip_audio 为 false。换掉已有的配音：node_ids 写配音之前的视频，否则两个声音会一起响",
-      },
-      audio_in_front: {
-        type: "boolean",
-        desc: "默认合成的旁白盖过原声，其他声音当作背景音乐，压到原声之下；用户自己录的旁白，或片中没人说话、要听清音乐时写 true",
+        desc: "铺在整片下面的音频或视频。合成或录下的旁白盖过原声，其他声音压在原声之下；只留它的声音时 keep_clip_audio 为 false。换掉已有的配音：node_ids 写配音之前的视频，否则两个声音会一起响",
       },
       keep_clip_audio: { type: "boolean", desc: "保留各段原声，默认 true" },
       transition: { desc: "cut 硬切（默认），fade 淡入淡出，或叠化的秒数" },

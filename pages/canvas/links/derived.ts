@@ -1,3 +1,4 @@
+import { SEPARATED_SOUND } from "../../../common/records/node-view";
 import { cutTo, failureOf } from "../../../common/values";
 import { dataOf } from "../../answer";
 import { mediaEvent, readableOrigin, releaseMedia } from "../../media-elements";
@@ -167,7 +168,7 @@ export function installDerivedMedia(canvas: Canvas) {
         const title = `${nameOf(link, 20, "视频")} · 音轨`;
         return {
           type: "audio",
-          fields: { title, src, durationSec, model: "分离音轨" },
+          fields: { title, src, durationSec, model: SEPARATED_SOUND },
           done: "已分离音频并生成音频节点",
         };
       };

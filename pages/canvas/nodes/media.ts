@@ -1,4 +1,5 @@
 import { KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
+import { SEPARATED_SOUND } from "../../../common/records/node-view";
 import { longformClock } from "../../../common/seconds";
 import { html, icon } from "../../html";
 import { type Canvas, extend } from "../core/canvas";
@@ -11,7 +12,7 @@ declare module "../core/canvas" {
   }
 }
 
-const DERIVED_LABELS = ["视频原声切片", "分离音轨", "第 1 段原生音色"];
+const DERIVED_LABELS = ["视频原声切片", SEPARATED_SOUND, "第 1 段原生音色"];
 
 function derivedAudioSourceLabel(node: CanvasNode): string {
   if (node.type !== "audio") return "";
@@ -23,7 +24,8 @@ function derivedAudioSourceLabel(node: CanvasNode): string {
   if (node.plevikVoice) return "第 1 段原生音色";
   if (/(?:^|\/)voice-[\w-]+\.wav(?:\?|$)/i.test(src) || /^角色音色\s*·/.test(title)) return "视频原声切片";
   if (/^音色样本\s*·/.test(title)) return "第 1 段原生音色";
-  if (/(?:^|\/)audio-[\w-]+\.(?:m4a|wav)(?:\?|$)/i.test(src) && /·\s*音轨$/.test(title)) return "分离音轨";
+  if (/(?:^|\/)audio-[\w-]+\.(?:m4a|wav)(?:\?|$)/i.test(src) && /·\s*音轨$/.test(title))
+    return SEPARATED_SOUND;
   return "";
 }
 

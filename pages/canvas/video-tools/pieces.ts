@@ -1,3 +1,4 @@
+import { SEPARATED_SOUND } from "../../../common/records/node-view";
 import { html } from "../../html";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
@@ -50,7 +51,7 @@ export function installPieceTools(canvas: Canvas) {
       work: (bridge, film) => bridge.audio({ ...film, quality: "media" }),
       land(source, made) {
         const { durationSec } = made;
-        const fields = { title: `${shortTitle(source, 20)} · 音轨`, durationSec, model: "分离音轨" };
+        const fields = { title: `${shortTitle(source, 20)} · 音轨`, durationSec, model: SEPARATED_SOUND };
         const track = canvas.addMadeFromVideo("audio", source, made, fields);
         return { nodes: [track], done: "已分离音频并生成音频节点" };
       },
