@@ -36,7 +36,7 @@ const WRITE_STORYBOARD =
   "Stage 3 的分镜还没有写到画布。请读取 Stage 3 规范，把完整的五列分镜表交给 audit_dialogue，通过后调用 canvas_write_table({ title, audited: true })。现在只输出下一个 JSON 工具调用。";
 
 function nextStep(production: Production): string {
-  const { guard } = production;
+  const { guard, declinedClips } = production;
   const { wroteStoryboard, oneShotMode } = guard.state;
   const awaitsOutline =
     guard.isDuanju &&
@@ -48,7 +48,8 @@ function nextStep(production: Production): string {
     missingStageReads(guard) ||
     (awaitsOutline && ASK_FOR_OUTLINE) ||
     (stage03MissingStoryboard(guard) && WRITE_STORYBOARD) ||
-    (!guard.hasReadStage("stage-05") && missingFrames(production)) ||
+    // Who has just declined keyframes is not asked for others.
+    (!guard.hasReadStage("stage-05") && declinedClips.length === 0 && missingFrames(production)) ||
     missingClips(production)
   );
 }

@@ -23,6 +23,15 @@ test.each([
   expect(lastTime(studio)).toBe(`${seconds}s`);
 });
 
+test("who declines keyframes of a longer film at a pause is not asked for others", async () => {
+  const studio = openStudio();
+  const order = { ...POXI, stepByStep: true };
+  await studio.resume(await studio.run(order));
+  const { refusals } = await studio.run({ ...order, message: "整片改成45秒", confirm: async () => false });
+  expect(refusals).toEqual(["Clip02_KF1", "Clip02_KF2"].map(() => "generate_image: user_rejected"));
+  expect(lastTime(studio)).toBe("45s");
+});
+
 test("the practice model takes another length and the lead's own photo at a pause, too", async () => {
   const studio = openStudio();
   const photo = { id: "file-a1", kind: "image", title: "小雅.jpg", src: "kelvo-media://media/xy.jpg" };
