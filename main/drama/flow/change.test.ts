@@ -106,6 +106,16 @@ test("a film has one storyboard, whatever was changed by message, and what is ty
   expect(studio.canvas.of("table")).toHaveLength(2);
 });
 
+test("what was typed into the storyboard of a finished film and what is asked for beside it are both filmed", async () => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  const [row] = studio.canvas.of("table")[0]!.rows;
+  row[3] = row[3].replace(/「.*」/, "「你先把话给我说清楚」");
+  await studio.run({ ...POXI, message: "第二句改成「三年的钱都是我一个人出的」" });
+  const [clip] = studio.canvas.of("video");
+  for (const line of ["你先把话给我说清楚", "三年的钱都是我一个人出的"]) expect(clip!.prompt).toContain(line);
+});
+
 test("what the user types into the storyboard while the model rewrites it is not written over", async () => {
   const studio = openStudio();
   await studio.run(POXI);

@@ -101,6 +101,8 @@ async function passStoryboardOn(
   }
   const end = await compileClips(production);
   if (end?.stopReason !== "reply") return end;
+  // The message may lead to another storyboard.
+  production.done.delete("hostStage6");
   production.clipsDue = 0;
   const written = production.guard.getAuditedVideoClips().map(({ segment_index }) => segment_index);
   await dropClips(
@@ -291,9 +293,7 @@ export function changeFilm(production: Production, options: DramaOptions): Parti
       const end =
         isNew || isDrawn ? await passStoryboardOn(production, filmed, { before, isWanted: true }) : undefined;
       if (end?.stopReason !== "reply") return end;
-      // The message may want more than that, and lead to another storyboard.
       hasLaid = true;
-      production.done.delete("hostStage6");
       addNote(
         production.run,
         "各段已照新分镜重写，不用再改。消息里还有没做的，现在接着做；都做完了就直接回复。",
