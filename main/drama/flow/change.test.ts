@@ -116,6 +116,21 @@ test("what was typed into the storyboard of a finished film and what is asked fo
   for (const line of ["你先把话给我说清楚", "三年的钱都是我一个人出的"]) expect(clip!.prompt).toContain(line);
 });
 
+test("at a pause the user's message is the last word, whatever has changed on the canvas meanwhile", async () => {
+  const studio = openStudio();
+  const order = { ...POXI, stepByStep: true };
+  await studio.resume(await studio.run(order));
+  const { canvas } = studio;
+  canvas.of("table")[0]!.rows[0][3] = "周桂芬【冷笑压迫】「这本账往后都归我来管」";
+  canvas.nodes.splice(canvas.nodes.indexOf(canvas.of("image").at(-1)!), 1);
+  const begun = studio.requests.length;
+  const message = "第二句改成「三年的钱都是我一个人出的」";
+  await studio.run({ ...order, message });
+  const told = studio.requests[begun]!.turns.map(({ text }) => text);
+  for (const fact of ["画布上已经没有", "这本账往后都归我来管"]) expect(told.join()).toContain(fact);
+  expect(told.at(-1)).toBe(message);
+});
+
 test("what the user types into the storyboard while the model rewrites it is not written over", async () => {
   const studio = openStudio();
   await studio.run(POXI);

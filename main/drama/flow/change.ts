@@ -9,6 +9,7 @@ import { issueLines } from "../guard/edit-notice";
 import { type DramaImageRecord, isOwnPicture, titleAndId } from "../pictures";
 import { auditStoryboardDialogue } from "../storyboard/audit";
 import type { Table } from "../storyboard/table";
+import { beforeMessage } from "./before-message";
 import {
   clipNames,
   clipsWithoutFrames,
@@ -48,15 +49,6 @@ import {
 
 /** Neither ordered nor in the user's own words. */
 const isUntouched = ({ status, isReworded }: NodeView) => status === "empty" && !isReworded;
-
-/** What the program has found out by itself stands before the user's message, which is the last word. */
-async function beforeMessage<Result>({ run }: Production, find: () => Promise<Result>): Promise<Result> {
-  const message = run.input.resume ? undefined : run.conversation.at(-1);
-  const found = await find();
-  const at = message ? run.conversation.lastIndexOf(message) : -1;
-  if (at >= 0) run.conversation.push(...run.conversation.splice(at, 1));
-  return found;
-}
 
 interface StoryboardChange {
   /** What the storyboard said before it. */

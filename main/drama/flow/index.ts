@@ -4,6 +4,7 @@ import type { RequestedCall } from "../../agent/types";
 import type { XijuGuard } from "../guard";
 import { answerText } from "../guard/answers";
 import { isStoryboardTable } from "../storyboard/table";
+import { beforeMessage } from "./before-message";
 import { changeFilm } from "./change";
 import { compactCompletedStageSkillDocs, compactSupersededVideoAudits } from "./compaction";
 import { recordModelQuestion } from "./confirmations";
@@ -134,11 +135,15 @@ function leadProduction(production: Production, options: DramaOptions, isTalk = 
     async begin() {
       // Neither question needs the other's answer.
       const pace = readPace(production, production.unclearPace);
-      await placeProductPhotos(production, options.saveMedia);
+      await beforeMessage(production, () => placeProductPhotos(production, options.saveMedia));
       await settleOneShot(production, pace);
-      await collectPictures(production);
-      await takeLandedPictures(production);
-      await forgetLostPictures(production);
+      await beforeMessage(production, async () => {
+        await collectPictures(production);
+        await takeLandedPictures(production);
+        await forgetLostPictures(production);
+        // Whoever goes on has the next stage look at it.
+        if (production.from && !production.goesOn) await syncStoryboard(production);
+      });
       return (await settleLength(production)) ?? takeUp(production);
     },
     async beforeStep() {
