@@ -6,6 +6,7 @@ import type { Gateway } from "../../gateway";
 import type { GenerationLedger } from "../../stores/generation-ledger";
 import { failed, hasFailed, mayBeCharged, underWay, unlessStopped } from "../failures";
 import type { AgentContext } from "../types";
+import { whenSpoken } from "../unattended";
 import { whenFree } from "./busy";
 import { createPrices, dearerThanPlanned } from "./prices";
 import { readReferenceNodes, strayReference } from "./references";
@@ -35,6 +36,15 @@ class Refused extends Error {
 const refuse = (error: string): never => {
   throw new Refused({ ok: false, error });
 };
+
+/** Waits for the speeches that a film is connected to: their orders do not, and the film is asked for right after them. */
+export async function whenHeard(filmId: unknown, { canvas, workspace, signal }: AgentContext) {
+  const [film] = await readReferenceNodes([filmId], canvas);
+  const speeches = film?.upstream?.filter(({ type }) => type === "audio").map(({ id }) => id);
+  const wait = (ms: number) => sleep(ms, undefined, { signal });
+  for (const { id, src, status } of await readReferenceNodes(speeches, canvas))
+    if (!src && RUNNING.includes(status)) await whenSpoken(canvas, id, workspace, wait, signal);
+}
 
 /** Why the node has to wait; empty when nothing holds it up. */
 export async function whyBusy({ status, upstream = [] }: NodeView, canvas: RunCanvas): Promise<string> {
