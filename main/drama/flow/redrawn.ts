@@ -107,11 +107,12 @@ export function outdatedNote(production: Production, redrawn: readonly Redrawn[]
   return `关键帧「${outdated.map(({ title }) => title).join("」「")}」还是照旧图画的，会和新图一起送去出片。除非用户只要改这一张图，现在就用原标题、照新图重画它们。`;
 }
 
-/** The same of pictures that the user has drawn anew or replaced: nobody has asked for these keyframes yet. */
+/** The same for the user. `changed`: pictures that they have drawn anew or replaced, which the film still knows. */
 export function framesBehind(production: Production, changed: readonly string[]): string {
-  const frames = ofCategory(production.guard.state.generatedImages, "keyframe")
+  const { guard } = production;
+  const frames = ofCategory(guard.state.generatedImages, "keyframe")
     .filter(isInFilm(production))
-    .filter((image) => sourcesOf(image).some((id) => changed.includes(id)));
+    .filter((image) => !isUpToDate(guard, image) || sourcesOf(image).some((id) => changed.includes(id)));
   return frames.length > 0
     ? `关键帧「${frames.map(({ title }) => title).join("」「")}」还是照旧图画的，会和新图一起送去出片。`
     : "";

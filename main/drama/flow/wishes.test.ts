@@ -90,3 +90,16 @@ test.each([true, false])("so they are in a film whose clips wait: line first %s"
   expect([refusals, steps.length, told(studio)]).toEqual([[], 0, BOTH]);
   expect(reply).toMatch(/^两处都改好了。\s+《母亲离家》全流程已落地/);
 });
+
+test("who has another product drawn hears which keyframes still show the old one", async () => {
+  const studio = openStudio();
+  const order = { ...POXI, stepByStep: true };
+  await studio.resume(await studio.run(order));
+  const args = { title: "产品_1", prompt: "保温杯。纯白无缝背景（#FFFFFF）。", ratio: "9:16" };
+  const steps = [{ tool: "generate_image", args }];
+  studio.prompter = ({ system }) =>
+    system.includes("<skill ") ? (steps.shift() ?? { reply: "产品换好了。" }) : undefined;
+  const last = await studio.run({ ...order, message: "产品换成保温杯，没有照片，你画一个" });
+  const { reply } = await studio.resume(last);
+  expect(reply).toContain("关键帧「Clip02_KF1」「Clip02_KF2」还是照旧图画的");
+});
