@@ -53,6 +53,45 @@ const placesIn = (text: string) =>
     letter.split("").map(() => index),
   );
 
+/** Where each letter that was heard stands in what a model has told, if as few as possible are changed. */
+function placesTold(heard: string, told: string): number[] {
+  const isSame = (at: number, place: number) => heard[at - 1] === told[place - 1];
+  const changes = [Array<number>(told.length + 1).fill(0)];
+  for (let at = 1; at <= heard.length; at++) {
+    const [before, row] = [changes[at - 1], [at]];
+    for (let place = 1; place <= told.length; place++) {
+      const changed = before[place - 1] + (isSame(at, place) ? 0 : 1);
+      row.push(Math.min(changed, before[place] + 1, row[place - 1] + 1));
+    }
+    changes.push(row);
+  }
+  const least = Math.min(...changes[heard.length]);
+  let [place, isChanged] = [changes[heard.length].indexOf(least), false];
+  const places: number[] = [];
+  for (let at = heard.length; at > 0; ) {
+    const [before, now] = [changes[at - 1], changes[at][place]];
+    if (place > 0 && now === before[place - 1] + (isSame(at, place) ? 0 : 1)) {
+      isChanged = !isSame(at, place);
+      places[--at] = --place;
+    } else if (now === before[place] + 1) {
+      // 三十九 is told as 39.
+      places[--at] = isChanged ? place : Math.max(0, place - 1);
+    } else place--;
+  }
+  return places;
+}
+
+/** The words that were heard in a shot, with the speakers of a model that has corrected some. */
+function withSpeakers(line: string, turns: Turn[]): string {
+  const leads = turns.flatMap(({ lead, text }) => Array<string>(soundOf(text).length).fill(lead));
+  const told = soundOf(turns.map(({ text }) => text).join(""));
+  const spots = placesIn(line);
+  const begun = placesTold(soundOf(line).toLowerCase(), told.toLowerCase())
+    .map((place, at) => ({ lead: leads[place] ?? "", from: at > 0 ? spots[at] : 0 }))
+    .filter(({ lead }, at, all) => lead !== all[at - 1]?.lead);
+  return begun.map(({ lead, from }, at) => lead + line.slice(from, begun[at + 1]?.from).trim()).join("\n");
+}
+
 /**
  * What was heard in each shot, with the speakers and marks that a model has told. It writes whole sentences, also where
  * the picture changes inside of one; it may correct a word, but neither move nor drop any.
@@ -84,7 +123,7 @@ export function heardLines(heard: string[], told: string[] = [], speakers: strin
       Math.abs(written.length - own.length) <= 2 &&
       written.slice(0, 2) === own.slice(0, 2) &&
       written.slice(-2) === own.slice(-2);
-    return isCorrected ? told[at] : line;
+    return isCorrected ? told[at] : withSpeakers(line, turns.slice(Math.max(0, at - 1), at + 2).flat());
   });
 }
 

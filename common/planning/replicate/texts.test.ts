@@ -137,8 +137,20 @@ describe("what was heard", () => {
     const lines = ["往后开销全听我的大妹子省过头了", "回头招待客人也不体面呀那就买洗地鸡", "推一便就干净了"];
     expect(heardLines(lines, told, toldSpeakers(told, lines.join("")))).toEqual([
       "婆婆：往后开销全听我的！\n亲家母：大妹子，省过头了，",
-      lines[1],
+      "亲家母：回头招待客人也不体面呀\n婆婆：那就买洗地鸡",
       told[2],
+    ]);
+  });
+
+  it("keeps both speakers where the model has written a number in digits", () => {
+    const told = [
+      "主持人：多少钱买的？\n李总：39块钱。",
+      "主持人：真的假的？\n李总：骗你干嘛，骨架翻过去也不会断。",
+    ];
+    const lines = ["多少钱买的三十九块钱真的", "假的骗你干嘛伞骨翻过去也不会断"];
+    expect(heardLines(lines, told, ["主持人", "李总"])).toEqual([
+      "主持人：多少钱买的\n李总：三十九块钱\n主持人：真的",
+      "主持人：假的\n李总：骗你干嘛伞骨翻过去也不会断",
     ]);
   });
 
