@@ -1,5 +1,6 @@
 import { entryOf, objectWithList } from "../../lenient-json";
 import { soundOf } from "../../prompts/structured-prompt";
+import { isLine } from "../../prompts/turns";
 import { asText, listOf } from "../../values";
 
 /* What of a script is said. Around it stand its shots, headings, pictures and captions. */
@@ -20,7 +21,8 @@ export function readScript(reply: string, script: string): string[] | undefined 
     asText(entryOf(shot, "text").text).trim(),
   );
   const written = soundOf(script);
-  const said = shots.filter((shot) => shot !== NOBODY_SPEAKS).flatMap((shot) => shot.split("\n"));
-  const isCopied = said.some(soundOf) && said.every((line) => written.includes(soundOf(line)));
-  return isCopied ? shots.map((shot) => shot || NOBODY_SPEAKS) : undefined;
+  // What stands between the words may be left out: 主播（惊讶）：…
+  const said = shots.filter(isLine).flatMap((shot) => shot.split(/[\s\p{P}\p{S}]+/u));
+  const isCopied = said.some(Boolean) && said.every((words) => written.includes(words));
+  return isCopied ? shots.map((shot) => (isLine(shot) ? shot : NOBODY_SPEAKS)) : undefined;
 }

@@ -106,6 +106,11 @@ test.each([
     [{ text: "还在淋雨？\n一按就开。" }],
     ["还在淋雨？", "一按就开。", "", ""],
   ],
+  [
+    "镜头1：主播（惊讶）：“天哪！”她举起伞：“真轻。”\n镜头2：空镜",
+    ["主播：天哪！真轻。", "（无）"],
+    ["主播：天哪！真轻。", "无台词", "", ""],
+  ],
   ["店员：要袋子吗？", ["顾客：不用，谢谢。"], ["店员：要袋子吗？", "", "", ""]],
 ])(
   "of the script %j only what is said is spoken, in the script's own shots",
@@ -151,14 +156,14 @@ test("a shot's prompt tells of the person who is connected to it, until somebody
     for (const { id } of shots) canvas.connectNodes(picture.id, id);
     return picture.id;
   };
-  const replaces = () => shots.map(({ prompt }) => prompt!.includes("Replace the person in Reference 1"));
+  const replaces = () => shots.map(({ prompt }) => prompt!.match(/with the person from (Reference \d)/)?.[1]);
   connected("商品白底图.png");
-  expect(replaces()).toEqual([false, false]);
+  expect(replaces()).toEqual([undefined, undefined]);
   const person = connected("小雅.png");
-  expect(replaces()).toEqual([true, false]);
+  expect(replaces()).toEqual(["Reference 3", undefined]);
   canvas.state.selected = new Set([person]);
   canvas.deleteSelected();
-  expect(replaces()).toEqual([false, false]);
+  expect(replaces()).toEqual([undefined, undefined]);
 });
 
 test("a shot without a line stops the run, until its line says that nobody speaks", async () => {

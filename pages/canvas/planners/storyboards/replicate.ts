@@ -1,4 +1,5 @@
 import { replicateTimeLabel } from "../../../../common/models/duration-control";
+import type { ReferenceRecord } from "../../../../common/models/types";
 import { whyAwaited } from "../../../../common/models/unused-inputs";
 import { roleByTitle } from "../../../../common/prompts/subject-words";
 import { sum } from "../../../../common/values";
@@ -37,14 +38,14 @@ import { isShotPending, submitShots } from "../shot-runs";
 
 const REPLICATE_GAP = 36;
 
-/** The line is added at submission, from the shot's text node. */
-const replicateShotPrompt = (hasCharacter: boolean) =>
+/** `person` is the number of their picture, if there is one. The line is added at submission, from the shot's text node. */
+const replicateShotPrompt = (person: number) =>
   [
-    ...(hasCharacter
+    ...(person > 0
       ? [
           "Reference 1 is the source shot: keep its setting, props, background, lighting, shot size and camera angle.",
-          "Reference 2 defines the presenter's appearance: face, hair, skin tone and build.",
-          "Replace the person in Reference 1 with the person from Reference 2, holding the same pose and the same place in frame.",
+          `Reference ${person} defines the presenter's appearance: face, hair, skin tone and build.`,
+          `Replace the person in Reference 1 with the person from Reference ${person}, holding the same pose and the same place in frame.`,
         ]
       : [
           "Reference 1 is the source shot: keep its person, wardrobe, setting, framing, lighting and camera angle.",
@@ -53,18 +54,17 @@ const replicateShotPrompt = (hasCharacter: boolean) =>
     "Natural micro-expressions, small breathing movements, unhurried blinks; the camera stays steady.",
   ].join(" ");
 
-const OWN_PROMPTS = [true, false].map(replicateShotPrompt);
-
 /** A prompt that nobody has written into tells what is connected to its shot now. */
 export function keepReplicatePrompts(canvas: Canvas) {
   canvas.hooks.changed.add(({ nodes }) => {
     let isChanged = false;
     for (const shot of nodes) {
-      if (shot.type !== "video" || !shot.replicate || !OWN_PROMPTS.includes(shot.prompt ?? "")) continue;
-      const [, ...others] = canvas.videoImageReferences(shot);
-      const prompt = replicateShotPrompt(
-        others.some(({ title, name }) => roleByTitle(title || name || "", []) === "character"),
-      );
+      if (shot.type !== "video" || !shot.replicate) continue;
+      const told = Number(/the person from Reference (\d+)/.exec(shot.prompt ?? "")?.[1] ?? 0);
+      if (shot.prompt !== replicateShotPrompt(told)) continue;
+      const isPerson = ({ title, name }: ReferenceRecord, at: number) =>
+        at > 0 && roleByTitle(title || name || "", []) === "character";
+      const prompt = replicateShotPrompt(canvas.videoImageReferences(shot).findIndex(isPerson) + 1);
       isChanged ||= prompt !== shot.prompt;
       shot.prompt = prompt;
     }
@@ -137,7 +137,7 @@ function layStoryboard(
       videoTier: source.videoTier,
       videoRefOrder: [],
       ...shotShape(source, sourceModelOf(source), info),
-      prompt: replicateShotPrompt(Boolean(character)),
+      prompt: replicateShotPrompt(character ? 2 : 0),
       replicate: { sourceId: source.id, shot, start, end, lockedSeconds: true, dialogue },
     });
     // The order of the edges is the order of the references that the prompt counts.
