@@ -383,7 +383,7 @@ test.each([
     await stopAt(studio, { skillId, message: "再做一条 15 秒的" }, CARDS);
     studio.reading = reading;
     expect((await studio.run({ skillId, message })).headers).toEqual(headers);
-    expect(studio.readings.at(-1)!.text).toMatch(/1\. 新片.*\n2\. 《/);
+    expect(studio.readings.at(-1)!.text).toMatch(/A\. 新片.*\nB\. 《/);
     expect(clipsOf(studio)).toEqual(clips);
   },
 );

@@ -36,7 +36,7 @@ export function readingAnswer(asked: Asked): object | undefined {
     return { wants: looksFirst(text.split("\n\n输出 {")[0]!) ? "look" : "all" };
   if (!system.startsWith("只判断消息指什么")) return photosAnswer(asked);
   const message = text.match(/^用户的消息.*：\n([\s\S]*?)\n\n输出 \{/m)?.[1] ?? "";
-  const isOpen = /^1\. .*下一步是/m.test(text);
+  const isOpen = /^A\. .*下一步是/m.test(text);
   const kinds: [string, RegExp][] = [
     ["new", /再[做来拍]一?[条部个]|另[做拍]|帮我[做拍]|^做一?[条部个]|^送给|^产品[：:][^，]*$/],
     ["change", /改|换|重[画绘做]|拼|加|去掉|调|短一?点|长一?点|一点$|补上/],
@@ -46,7 +46,7 @@ export function readingAnswer(asked: Asked): object | undefined {
     ],
     ["other", /^(?:算了|点错|我先想|介绍一下)|谢|辛苦|完美|好|棒|赞|满意|喜欢|不错|[?？]\s*$/],
   ];
-  const films = [...text.matchAll(/^\d+\. (.*)$/gm)].map(([, film]) => film!);
+  const films = [...text.matchAll(/^[A-Z]\. (.*)$/gm)].map(([, film]) => film!);
   const called = films.findIndex((film) => {
     const product = film.match(/产品：([^」，。]+)/)?.[1] ?? "";
     return product && message.includes(`${product.slice(-2)}那部`);

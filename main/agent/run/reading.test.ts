@@ -6,10 +6,10 @@ const FILMS = ["《雨夜》：已经做好", "《账本 2》：已经做好"];
 
 test.each<[string, [film: number, wants: string] | undefined]>([
   ['{"film":2,"wants":"change"}', [1, "change"]],
-  ['{"film":"2","wants":"Change"}', [1, "change"]],
+  ['{"film":"B","wants":"Change"}', [1, "change"]],
   ['{"film":"《账本 2》","wants":"change"}', [1, "change"]],
   ['{"film":"雨夜","wants":"go on"}', [0, "go_on"]],
-  ['{"film":"1. 《雨夜》","wants":"change：要改这部片子"}', [0, "change"]],
+  ['{"film":"A. 《雨夜》","wants":"change：要改这部片子"}', [0, "change"]],
   ['用户是在夸片子。\n```json\n{"film":null,"wants":"other"}\n```', [0, "other"]],
   ['{"film":3,"wants":"new"}', [0, "new"]],
   ["change", [0, "change"]],
