@@ -9,7 +9,8 @@ test.each([
   ["老周看着林夏", ["林夏", "老周"], ""],
   ["她笑了", ["林夏"], ""],
   ["空无一物的阳台", ["林夏"], ""],
-  ["老人坐在门槛上", ["老人"], ""],
+  ["女孩拿起一只木碗", ["林夏"], ""],
+  ["坐在窗边给妈妈打电话", ["林夏"], ""],
   ["林夏拿起一只木碗", ["林夏"], "林夏站在厨房"],
 ])("a row that is changed to %s shows %j", (prompt, characters, firstFramePrompt) => {
   const before = { prompt: "林夏拿起一只木碗", line: "好看。" };
@@ -45,7 +46,7 @@ test("a written shot whose speaker is another is nobody's whom its film was told
   const before = { prompt: "[Shot 1] 女孩坐在门槛上，说「坐吧」", line: "坐吧" };
   const given = {
     ...before,
-    prompt: before.prompt.replace("女孩", "老人"),
+    prompt: "[Shot 1] 老人蹲在门槛上，说「坐吧」",
     said: "女孩：坐吧",
     characters: ["女孩"],
   };

@@ -50,21 +50,23 @@ function withLine<Row extends Told>(row: Row, names: string[]): Row {
   return { ...row, prompt, said: said && said.map(({ speaker, text }) => `${speaker}：${text}`).join("\n") };
 }
 
-/** Those whom a new text names, whoever spoke first; 她笑了 names nobody, and 老人 is somebody else. */
-function castOf({ prompt, characters = [] }: Told, names: string[]): string[] {
+/** Those whom a new text names. 她笑了 and 女孩笑了 name nobody, but 老人 in the place of 女孩 is somebody else. */
+function castOf({ prompt, characters }: Told, before: string, names: string[]): string[] | undefined {
   const named = peopleIn(prompt, names);
-  if (named.length > 0) return [...new Set([...characters.filter((name) => named.includes(name)), ...named])];
-  const stranger = /[她他它]/.test(prompt) ? undefined : wordsIn(prompt).find((word) => SOMEBODY.test(word));
-  return stranger ? [stranger] : characters;
+  if (named.length > 0)
+    return [...new Set([...(characters ?? []).filter((name) => named.includes(name)), ...named])];
+  const [was, is] = [before, prompt].map(wordsIn);
+  const at = is.findIndex((word, place) => word !== was[place]);
+  return at >= 0 && [was[at] ?? "", is[at]].every((word) => SOMEBODY.test(word)) ? [is[at]] : characters;
 }
 
 /** A row of a film's table as its user has changed it; `names` are those of the film's people. */
 export function asRewritten<Row extends Told>(given: Row, before: Words, names: string[]): Row {
   const row = given.line === before.line ? given : withLine(given, names);
   if (given.prompt === before.prompt) return row;
-  const characters = castOf(row, names);
+  const characters = castOf(row, before.prompt, names);
   const spoken = (text: string) => extractDialogueFromShotBody(stripSectionHeadersForBody(text));
   const isSameTalk =
-    characters.join() === row.characters?.join() && spoken(given.prompt) === spoken(before.prompt);
+    characters?.join() === row.characters?.join() && spoken(given.prompt) === spoken(before.prompt);
   return { ...row, characters, firstFramePrompt: "", said: isSameTalk ? row.said : undefined };
 }
