@@ -147,13 +147,12 @@ test("the other lines of a film tell who speaks", () => {
   expect(turnsOf("小美：早", [])).toMatchObject([{ text: "小美：早" }]);
 });
 
-test("in a film's table two people may speak on one line", () => {
-  const line = "店员：要袋子吗？顾客：不用，谢谢。";
-  const turns = turnsOf(line, [], { lines: [line, "风声渐大。"], isTable: true });
-  expect(turns.map(({ speaker, text }) => [speaker, text])).toEqual([
-    ["店员", "要袋子吗？"],
-    ["顾客", "不用，谢谢。"],
-  ]);
+test.each([
+  ["店员：要袋子吗？顾客：不用，谢谢。", "店员扫码，顾客掏出手机", ["店员", "顾客"]],
+  ["早上：清爽。晚上：滋润。", "女孩涂上面霜，对镜微笑", [undefined]],
+])("two who are seen may speak on one line: %s", (line, seen, speakers) => {
+  const turns = turnsOf(line, [], { lines: [line, "风声渐大。"], seen });
+  expect(turns.map(({ speaker }) => speaker)).toEqual(speakers);
 });
 
 test.each([

@@ -99,8 +99,8 @@ export interface Known {
   lines?: string[];
   /** A text that names people. */
   told?: string;
-  /** They stand in a table of who says what: 店员：要袋子吗？顾客：不用。 is no slogan there. */
-  isTable?: boolean;
+  /** What is seen while they are said: 店员：要袋子吗？顾客：不用。 is no slogan where both are seen. */
+  seen?: string;
 }
 
 export interface Turn {
@@ -209,21 +209,26 @@ export function personCalled(written: string, people: string[]): string | undefi
   return new Set(meant.map(withoutLooks)).size === 1 ? meant[0] : undefined;
 }
 
-type Listened = Pick<Known, "isTable"> & { people: string[] };
+type Listened = Pick<Known, "seen"> & { people: string[] };
 
 /**
  * Those whom nothing else names, in lines that are written as a script. Where only some begin so, 三个理由：… is said as it
  * stands.
  */
-function strangersIn(lines: string[], pattern: RegExp, { people, isTable }: Listened): string[] {
+function strangersIn(lines: string[], pattern: RegExp, { people, seen = "" }: Listened): string[] {
   const written = lines.flatMap((line) => line.split(/[\r\n]+/)).filter(isSaid);
   const labels = written.map((line) => labelsIn(line.trim(), pattern).filter(({ name }) => mayBeName(name)));
   const hasKnown = labels.flat().some(({ name }) => personCalled(name, people));
   // In a film with known people 三个理由：… may be all that one of them says in a shot.
   const isScript =
     labels.every(([first]) => first?.at === 0) && labels.length > 1 && !(hasKnown && lines.length > 1);
+  const isSeen = ({ name }: Label) => findNames(seen, [name]).length > 0;
   const isExchange =
-    isTable && !hasKnown && labels.length === 1 && labels[0].length > 1 && labels[0][0].at === 0;
+    labels.length === 1 &&
+    labels[0].length > 1 &&
+    labels[0][0].at === 0 &&
+    !hasKnown &&
+    labels[0].every(isSeen);
   // Whoever speaks again in a line has been answered: 小美：哪买的？小刚：直播间。小美：给我链接！
   return labels.flatMap((all) =>
     all.flatMap(({ name, at: start }, at) =>
@@ -237,7 +242,7 @@ function strangersIn(lines: string[], pattern: RegExp, { people, isTable }: List
 /** Reads who says what in lines. Names, and how something is said, are no part of what is said. */
 export function lineReader(
   people: string[],
-  { lines = [], told = "", isTable }: Known,
+  { lines = [], told = "", seen }: Known,
 ): (line: string) => Turn[] {
   const called = people.map(calledName).filter(Boolean);
   const pattern = labelsOf(called.sort((a, b) => b.length - a.length));
@@ -246,9 +251,7 @@ export function lineReader(
   // 水光面霜：… is a slogan, unless it begins a dialogue; in the midst of one 效果：惊人！ is said with the rest.
   const dialogues = lines.map((line) => labelsIn(line, pattern)).filter((labels) => labels.some(isPerson));
   const strangers = new Set([
-    ...[lines, ...lines.map((line) => [line])].flatMap((all) =>
-      strangersIn(all, pattern, { people, isTable }),
-    ),
+    ...[lines, ...lines.map((line) => [line])].flatMap((all) => strangersIn(all, pattern, { people, seen })),
     ...dialogues.flatMap(([first]) => (first.at === 0 && isTold(first) ? first.name : [])),
   ]);
   const speakerOf = (label: Label) => {

@@ -86,9 +86,9 @@ export function filmReader(canvas: Family, group: LongNode) {
   const others = listed.filter((name) => listedPeople([name], planned).length === 0);
   const people = [...new Set([...planned, ...others])];
   const lines = shots.flatMap(({ dialogue }) => dialogue?.trim() || []);
+  const seen = shots.map(({ rawPrompt = "" }) => rawPrompt).join("\n");
   // 杭州：一座温柔的城。 is said over a landscape.
-  const told = people.length > 0 ? shots.map(({ rawPrompt = "" }) => rawPrompt).join("\n") : "";
-  const read = lineReader(people, { lines, told, isTable: true });
+  const read = lineReader(people, { lines, told: people.length > 0 ? seen : "", seen });
   return (line: string) =>
     read(line).map((turn) =>
       hasNobody && !turn.speaker ? { ...turn, speaker: NARRATOR, isOff: true } : turn,
