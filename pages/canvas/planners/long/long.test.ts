@@ -394,7 +394,7 @@ function layDrama(canvas: Canvas, ...indexes: number[]) {
 
 test("who orders a drama's clips one by one has the first one's voice in the second, also an agent", async () => {
   const film = await laidFilm(speaks("甲"));
-  const { canvas, films, sent } = film;
+  const { canvas, films, sent, fails } = film;
   Object.assign(canvas, { gesture: {} });
   installOperations(canvas);
   installNodeTools(canvas);
@@ -403,10 +403,14 @@ test("who orders a drama's clips one by one has the first one's voice in the sec
     (canvas.applyTool("canvas_get_node", { id, with_video_input: true, ...more }) as any).data.outdated;
   expect(refusal(second)).toMatch(/先只做第 1 段.*video_extract_voices.*video_stitch_clips/);
   expect([refusal(first), refusal(second, { voices_follow: true }), sent.length]).toEqual(["", "", 0]);
+  fails.video = () => new Error("拒收");
+  await order(film, first.id);
+  expect(refusal(second), "the second may lend its voices, too").toBe("");
+  fails.video = () => undefined;
   await order(film, first.id);
   expect(refusal(second)).toBe("");
   await order(film, second.id);
-  expect(films().map(({ refAudios }) => refAudios.length)).toEqual([0, 1]);
+  expect(films().map(({ refAudios }) => refAudios.length)).toEqual([0, 0, 1]);
 });
 
 test("a drama's second clip waits for the first, which is still being made", async () => {

@@ -218,9 +218,9 @@ export function readyForAgent(canvas: Canvas, node: CanvasNode, brings: { voices
       };
     if (missing.length > 0)
       return { missing: `这一段接着上一段演：先提交第 ${numbersOf(missing)} 段，出片后再提交这一段` };
-    const [first] = longformShots(canvas, group).filter(
-      (one) => one === node || clipsToHear(canvas, group, node).includes(one),
-    );
+    // One that has failed holds up none: the next one lends the voices.
+    const others = clipsToHear(canvas, group, node).filter(({ status }) => status !== "error");
+    const [first] = longformShots(canvas, group).filter((one) => one === node || others.includes(one));
     if (!brings.voices && first !== node && !(heard && isShotReady(heard)))
       return {
         missing: `这一段里说话的人，第 ${numbersOf([first])} 段（${first.id}）里也有：一起提交，同一个人每段都是另一副嗓子。先只做第 ${numbersOf([first])} 段，等它出片；再用 video_extract_voices 剪出音色，连到其余各段，再提交它们；最后用 video_stitch_clips 拼成一部`,
