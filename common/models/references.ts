@@ -26,6 +26,19 @@ function subjectName(node: GenerationRecord) {
 export const showsPicture = ({ src, status }: GenerationRecord) =>
   Boolean(src) && (status === "ready" || status === "error");
 
+/** What stands behind a reference as it is now; nothing when it is there no more. */
+export function shownNow(
+  scene: Scene,
+  reference: Partial<ReferenceRecord>,
+): Partial<ReferenceRecord> | undefined {
+  const { id = "", of = id, subjectId, kind = "image" } = reference;
+  const members = (subjectId && (scene.nodeById(subjectId)?.members as ReferenceRecord[] | undefined)) || [];
+  const member = members.find((one) => one.id === of);
+  if (member) return member;
+  const node = scene.nodeById(of);
+  return node?.src && node.type === kind ? node : undefined;
+}
+
 /**
  * The node's own references. One to a node of the canvas stands for what that node shows now; the address beside it is
  * for what is there no more. A shot of the re-creation workbench is sent what it was reviewed with.
@@ -34,8 +47,8 @@ export function ownReferences(scene: Scene, node: GenerationRecord): ReferenceRe
   const references = node.references ?? [];
   if (node.plevikShot) return references;
   return references.map((reference) => {
-    const { type, src, poster, durationSec } = scene.nodeById(reference.id) ?? {};
-    if (!src || type !== (reference.kind || "image")) return reference;
+    const { src, poster, durationSec } = shownNow(scene, reference) ?? {};
+    if (!src) return reference;
     const known = src === reference.src ? reference : undefined;
     return {
       ...reference,

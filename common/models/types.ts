@@ -141,6 +141,8 @@ export interface ReferenceRecord {
   recorded?: boolean;
   /** What it is to a long film's segment, where its name does not tell. */
   role?: string;
+  /** Of a copy: the id of what it shows, which is a node or one of the subject's pictures. */
+  of?: string;
 }
 
 /**

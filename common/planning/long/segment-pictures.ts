@@ -203,6 +203,8 @@ export function resolveLongfilmSegmentRefs(shot: LongfilmPlanShot, film: FilmPic
       kind: "image" as const,
       name,
       src: img.src,
+      of: img.id,
+      ...(img.subjectId && { subjectId: img.subjectId }),
       ...(role && { role }),
     })),
     refEntries: [

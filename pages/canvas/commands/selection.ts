@@ -50,7 +50,7 @@ const OWN_MARKS: (keyof CanvasNode)[] = [
 /** Whoever names a node that is about to go names what it showed last. */
 export function noteLastSeen({ scene, state }: Canvas, gone: Set<string>) {
   for (const node of state.nodes) {
-    if (node.references?.some(({ id }) => gone.has(id)))
+    if (node.references?.some(({ id, of = id, subjectId = of }) => gone.has(of) || gone.has(subjectId)))
       node.references = ownReferences(scene, node) as Reference[];
   }
 }

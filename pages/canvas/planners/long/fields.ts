@@ -1,3 +1,5 @@
+import type { ReferenceRecord } from "../../../../common/models/types";
+
 interface OfGroup {
   groupId: string;
 }
@@ -8,7 +10,11 @@ declare module "../../core/types" {
     /** A shot's first frame. A tail bridge is filled with the last frame of the shot before. */
     longfilmFrame?: OfGroup & { index: number; isTailBridge?: boolean; leadSrc?: string };
     /** How the lead looks; `person` where several people must be told apart. */
-    longfilmAnchor?: OfGroup & { person?: string };
+    longfilmAnchor?: OfGroup & {
+      person?: string;
+      /** The user's own of the lead. The card shows it until another picture is put there. */
+      photo?: Pick<ReferenceRecord, "id" | "subjectId" | "src">;
+    };
     /** The empty scene. */
     longfilmSceneAnchor?: OfGroup;
     /** What the picture of either shows, as the shots were told: an undo that brings an older one brings this back, too. */
@@ -31,5 +37,3 @@ declare module "../../core/types" {
     fileName?: string;
   }
 }
-
-export {};

@@ -25,6 +25,7 @@ import { soundsFor } from "./film/cast";
 import { materialsOf, type PlannedFilm } from "./film/draft";
 import { buildLongfilmStoryboard } from "./film/layout";
 import { type LongNode, longformFrameRows, longformShots } from "./group";
+import { outdatedShots } from "./look";
 import { replanLongfilm } from "./replan";
 import { runLongformGroup } from "./run/confirm";
 import { runConfirmed } from "./run/run";
@@ -1812,6 +1813,30 @@ test("a film that is planned anew with another photo keeps no clip that shows th
   node.references = photo("雨伞.jpg");
   const third = await lay(speaks("甲", "甲"), { replacesGroupId: second.id });
   expect(kept(third)).toBe(0);
+});
+
+test("a film that is laid shows its people as their photos are now, and says which clips show an earlier one", async () => {
+  const storyBible = bibleOf({ 小雅: "", 老周: "" });
+  const { canvas, group, lay, run, films, shots } = await laidFilm(speaks("小雅", "老周"), { storyBible });
+  const photos = ["小雅", "老周"].map(
+    (title) => canvas.addNode("image", { title, src: `kelvo-media://media/old-${title}`, status: "ready" })!,
+  );
+  for (const { id } of photos) canvas.state.edges.push({ id, from: id, to: group.longform.sourceId! });
+  const film = await lay(speaks("小雅", "老周"), { storyBible, replacesGroupId: group.id });
+  const renew = (look: string) => {
+    for (const photo of photos)
+      edit(canvas, () => canvas.putMedium(photo, { src: `kelvo-media://media/${look}-${photo.title}` }));
+  };
+  renew("new");
+  await run(film);
+  expect(films().map(({ refImages }) => JSON.stringify(refImages).match(/(?:old|new)-../g))).toEqual([
+    ["new-小雅"],
+    ["new-老周"],
+  ]);
+  expect(outdatedShots(canvas, film)).toBe("");
+  renew("newer");
+  expect(outdatedShots(canvas, film)).toBe("第 1 段");
+  expect(shots(film)).toHaveLength(2);
 });
 
 test.each(["segments", "narration"] as const)(

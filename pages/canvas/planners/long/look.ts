@@ -1,3 +1,4 @@
+import { shownNow } from "../../../../common/models/references";
 import { peopleOfShot } from "../../../../common/planning/long/people";
 import type { LongVideoRecord } from "../../../../common/planning/long/records";
 import {
@@ -58,6 +59,18 @@ function lookShown(canvas: Canvas, card: CanvasNode, present: string, read: (pro
   if (!card.imported || !isShotReady(card)) return shownBy(canvas, card, present, read) || present;
   const { prompt = "", longfilmWritten = prompt } = card;
   return prompt === longfilmWritten ? "" : read(prompt);
+}
+
+/** Whoever gives the lead a new photo has it in the film, too, unless they have put another picture on the lead's card. */
+function followPhoto(canvas: Canvas, card: CanvasNode) {
+  const { photo, ...mark } = card.longfilmAnchor ?? { groupId: "" };
+  const src = photo && shownNow(canvas.scene, photo)?.src;
+  if (!src || src === photo.src || card.src !== photo.src) return;
+  canvas.inStep(undefined, () => {
+    card.longfilmAnchor = { ...mark, photo: { ...photo, src } };
+    canvas.putMedium(card, { src });
+  });
+  canvas.renderNode(card);
 }
 
 function passLookOn(canvas: Canvas, group: LongNode, card: CanvasNode) {
@@ -139,6 +152,7 @@ export function installLook(canvas: Canvas) {
   canvas.hooks.changed.add(({ nodes }) => {
     for (const group of nodes.filter(isLongGroup)) {
       const card = longfilmAnchorNode(canvas, group);
+      if (card) followPhoto(canvas, card);
       if (isLongFilm(group)) {
         passPlaceOn(canvas, group, longfilmSceneAnchorNode(canvas, group));
         if (card) passLookOn(canvas, group, card);

@@ -175,7 +175,8 @@ export function layAnchors(
     ? { src: anchorImage.src }
     : drawsLead(film) && { prompt: longfilmAnchorPrompt(idea.filter(Boolean).join("\n")) };
   const lead = known.lead ?? (look ? layPicture(canvas, group, { ...look, title: ANCHOR_TITLE }) : undefined);
-  if (lead) lead.longfilmAnchor = { groupId: group.id, person: nameOnCard(film) };
+  const photo = anchorImage && { id: anchorImage.id, subjectId: anchorImage.subjectId, src: anchorImage.src };
+  if (lead) lead.longfilmAnchor = { groupId: group.id, person: nameOnCard(film), ...(photo && { photo }) };
   const scene =
     known.scene ??
     (storyBible && onlySceneOf(film)

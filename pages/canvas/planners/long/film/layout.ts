@@ -257,12 +257,18 @@ function clipsOf(canvas: Canvas, film: LongfilmDraft): Row[] {
   const old = replacedGroup(canvas, film);
   if (!old) return [];
   const ratio = ratioOf(canvas, { ...node, modelId: canvas.longfilmShotModel(node, mode, source).modelId });
-  const wired = picturesInOrder(film).map(({ src }) => src);
+  const wired = picturesInOrder(film);
+  const isWired = ({ id, of = id, src }: { id: string; of?: string; src?: string }) =>
+    wired.some((one) => one.id === of || one.src === src);
   const card = longfilmAnchorNode(canvas, old);
   /** Also the lead's card has the user's picture, unless it was drawn or changed. */
   const showsGone = ({ references, longform: { usesAnchor } }: LongNode) =>
-    references.some(({ id, src }) => id.startsWith("lf-char-") && !wired.includes(src)) ||
-    (usesAnchor && card && !card.prompt && !card.imported && !wired.includes(card.src ?? ""));
+    references.some(({ id, of, src }) => id.startsWith("lf-char-") && !isWired({ id, of, src })) ||
+    (usesAnchor &&
+      card &&
+      !card.prompt &&
+      !card.imported &&
+      !isWired({ ...card, of: card.longfilmAnchor?.photo?.id }));
   const isAlike = (video: LongNode) =>
     video.imported ||
     (ratioOf(canvas, video) === ratio &&
