@@ -203,7 +203,11 @@ export function dropReference(node: GenerationRecord, refId: string): void {
 
 /** Lets all that the node itself stores of its references, but for its prompt, name others. */
 export function renameReferences(node: GenerationRecord, renamed: (id: string) => string): void {
-  node.references = (node.references ?? []).map((one) => ({ ...one, id: renamed(one.id) }));
+  node.references = (node.references ?? []).map((one) => ({
+    ...one,
+    id: renamed(one.id),
+    ...(one.of && { of: renamed(one.of) }),
+  }));
   for (const order of ORDERS) {
     if (node[order]) node[order] = node[order].map((key) => key.replace(/(?<=:).*/, renamed));
   }

@@ -15,6 +15,9 @@ export interface LateFilm {
 export const SEPARATED_SOUND = "分离音轨";
 
 /** A node as the canvas describes it to tools. A list tells less of it than a single read. */
+/** A subject with several pictures takes as many numbers in a prompt. */
+export const withPictureCount = (title: string, count = 0) => (count > 1 ? `${title}（${count} 张）` : title);
+
 export interface NodeView {
   id: string;
   type: string;
@@ -46,6 +49,8 @@ export interface NodeView {
   rows?: string[][];
   rowCount?: number;
 
+  /** How many pictures a subject has. */
+  memberCount?: number;
   /** The pictures of a subject. */
   members?: { name: string; src: string }[];
 

@@ -1,6 +1,6 @@
 import { latestEntries } from "../../../common/latest-entries";
 import type { AgentAttachment, AgentHistoryEntry, RunNode } from "../../../common/records/agent";
-import { type NodeView, nodesIn } from "../../../common/records/node-view";
+import { type NodeView, nodesIn, withPictureCount } from "../../../common/records/node-view";
 import { asText, listOf, recordsOf } from "../../../common/values";
 import { findOnCanvas, isMedium, nodeIdOf, outsideNote } from "./attached";
 import { resolveNodeImageUrl } from "./digests";
@@ -159,8 +159,8 @@ const heldBy = (entry: AgentHistoryEntry) => [
 export const newestHeld = ({ attachments, pressed, history = [] }: Run["input"]) =>
   [...history, { attachments, pressed }].flatMap(heldBy).reverse();
 
-const nodeName = ({ id, type, title, label }: NodeView, where = onCanvas(id)) =>
-  nameOf(type, title || label, where);
+const nodeName = ({ id, type, title, label, memberCount }: NodeView, where = onCanvas(id)) =>
+  nameOf(type, withPictureCount(title || label || "", memberCount), where);
 const onOther = (canvas: string, { id }: NodeView) =>
   `（在另一个画布「${canvas}」上，节点 ${id}；要用它先 canvas_switch_project 过去）`;
 

@@ -13,6 +13,7 @@ const KINDS: Record<string, string> = {
   text: "文本",
   table: "表格",
   link: "链接",
+  subject: "主体",
 };
 export const onCanvas = (id: string) => `（画布节点 ${id}）`;
 /** As much as a conversation without tools gets. */

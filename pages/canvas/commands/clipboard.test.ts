@@ -261,15 +261,33 @@ test("a film that was copied with a picture that is still being drawn is not ord
   expect(whyAwaited(canvas.scene, copy)).toBe("");
 });
 
-test("a picture that was named and is deleted goes along as it was last", () => {
-  const her = canvas.addNode("image", { src: "old.png", status: "ready" })!;
-  const references = [{ id: her.id, name: "她", src: "old.png", kind: "image" as const, viaPrompt: true }];
-  const film = canvas.addNode("video", { prompt: `${promptMarker(her.id)} 走到门口`, references })!;
-  canvas.putMedium(her, { src: "new.png" });
-  canvas.state.selected = new Set([her.id]);
-  canvas.deleteSelected();
-  expect(canvas.referenceImagesFor(film).map(({ src }) => src)).toEqual(["new.png"]);
+test("the copy of a subject is named by itself", () => {
+  const member = { id: "m", name: "正面", src: "old.png", role: "", section: "", versions: [] };
+  const him = canvas.addNode("subject", { title: "老周", members: [member] })!;
+  canvas.state.selected = new Set([him.id]);
+  canvas.duplicateSelected();
+  const copy = canvas.state.nodes.at(-1)!;
+  copy.members![0].src = "new.png";
+  const [before, after] = [him, copy].map(({ members }) => promptMarker(members![0].id));
+  const card = canvas.addNode("image", { prompt: `左边是${before}，右边是${after}` })!;
+  for (const { id } of [him, copy]) canvas.connectNodes(id, card.id);
+  expect(canvas.promptTextForModel(card)).toBe("左边是@图1，右边是@图2");
 });
+
+test.each([true, false])(
+  "a picture that was named and is deleted goes along as it was last, connected or not: %s",
+  (isWired) => {
+    const her = canvas.addNode("image", { src: "old.png", status: "ready" })!;
+    const named = { id: her.id, name: "她", src: "old.png", kind: "image" as const, viaPrompt: true };
+    const references = isWired ? [] : [named];
+    const film = canvas.addNode("video", { prompt: `${promptMarker(her.id)} 走到门口`, references })!;
+    if (isWired) canvas.connectNodes(her.id, film.id);
+    canvas.putMedium(her, { src: "new.png" });
+    canvas.state.selected = new Set([her.id]);
+    canvas.deleteSelected();
+    expect(canvas.referenceImagesFor(film).map(({ src }) => src)).toEqual(["new.png"]);
+  },
+);
 
 /** What a browser's tab brings, whose clipboard the program does not see. */
 const pasteInTab = (text: string) => {

@@ -1,6 +1,8 @@
+import { connectedNodes } from "../../../common/models/inputs";
 import { withOwnReferences } from "../../../common/models/prompt-text";
 import { ownReferences } from "../../../common/models/references";
 import { inReadingOrder } from "../../../common/planning/reading-order";
+import { promptMarkers } from "../../../common/prompts/prompt-tokens";
 import { sum } from "../../../common/values";
 import { canImportPortrait, importPortrait } from "../../characters/from-canvas";
 import { type Canvas, extend } from "../core/canvas";
@@ -50,6 +52,13 @@ const OWN_MARKS: (keyof CanvasNode)[] = [
 /** Whoever names a node that is about to go names what it showed last. */
 export function noteLastSeen({ scene, state }: Canvas, gone: Set<string>) {
   for (const node of state.nodes) {
+    const named = promptMarkers(node.prompt).map(({ refId }) => refId);
+    const wired = gone.has(node.id) ? [] : connectedNodes(scene, node);
+    for (const { id = "", title: name = "", type: kind, src } of wired) {
+      const isKept = node.references?.some((one) => one.id === id);
+      if (gone.has(id) && named.includes(id) && src && !isKept)
+        node.references = [...(node.references ?? []), { id, name, kind, src, viaPrompt: true } as Reference];
+    }
     if (node.references?.some(({ id, of = id, subjectId = of }) => gone.has(of) || gone.has(subjectId)))
       node.references = ownReferences(scene, node) as Reference[];
   }

@@ -921,6 +921,19 @@ test("agents gather pictures in a subject, each once, and a generation gets them
   expect(subject("remove_member", { node_id, member_id: id })).toMatchObject({ ok: false });
 });
 
+test("who is numbered behind a subject stays who they are when it gets another picture", () => {
+  const pictures = ["小雅", "小雅红裙", "老周"].map((title) =>
+    image(title, { status: "ready", src: `${title}.png` }),
+  );
+  const [her, dress, him] = ids(...pictures);
+  const { node_id } = run("canvas_subject_op", { action: "create", title: "小雅", member_node_ids: [her] });
+  const film = write({ kind: "video", prompt: "@图1 和 @图2 对坐吃面", reference_node_ids: [node_id, him] });
+  run("canvas_subject_op", { action: "add_members", node_id, member_node_ids: [dress] });
+  const { data } = run("canvas_get_node", { id: film.id, with_video_input: true }) as any;
+  expect(data.videoInput.prompt).toContain("@图1 和 @图3 对坐吃面");
+  expect(data.inWords.madeFrom).toEqual(["小雅（2 张）", "老周"]);
+});
+
 test("the clips of a film stand in its group in their order, also one that comes late", () => {
   const clip = (segment_group: string, segment_index: number) =>
     write({ kind: "video", ratio: "9:16", segment_group, segment_index });

@@ -4,7 +4,7 @@ import { normalizeVideoGatewayResolution } from "../../../common/models/resoluti
 import { unsentReason } from "../../../common/models/unused-inputs";
 import { audioSourceOf } from "../../../common/planning/long/records";
 import { replaceMarkers } from "../../../common/prompts/prompt-tokens";
-import type { LateFilm } from "../../../common/records/node-view";
+import { type LateFilm, withPictureCount } from "../../../common/records/node-view";
 import { asText, type Fields } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
@@ -81,12 +81,14 @@ const endOf = (node: CanvasNode) =>
 export function nodeSummary(canvas: Canvas, node: CanvasNode, detail = true): Fields {
   const { id, type } = node;
   const title = canvas.isGroup(node) ? (node.label ?? "") : node.title;
+  const { length: pictures = 0 } = node.type === "subject" ? (node.members ?? []) : [];
   const line = {
     id,
     type,
     title,
     status: canvas.effectiveStatus(node),
     ...(node.hidden && { hidden: true }),
+    ...(pictures > 0 && { memberCount: pictures }),
     ...noteOf(node),
     ...endOf(node),
   };
@@ -180,6 +182,9 @@ export function nodeRecord(canvas: Canvas, node: CanvasNode): Fields {
   return withoutGaps(record);
 }
 
+const titleWithCount = (node: CanvasNode | undefined, title = "未命名") =>
+  withPictureCount(title || "未命名", node?.members?.length);
+
 /** What goes into a film, and its words, as its user knows them. */
 function inWords(canvas: Canvas, film: CanvasNode) {
   const unused = canvas.unusedUpstream(film).map(({ id }) => id);
@@ -187,10 +192,11 @@ function inWords(canvas: Canvas, film: CanvasNode) {
   const isSent = (id: string) => !unused.includes(id) && !isEmpty(canvas.nodeById(id) ?? {});
   const sent = film.references.filter((reference) => !unsentReason(canvas.scene, film, reference));
   const ids = [...(film.plevikShot ? [] : sourcesOf(canvas, film)), ...sent.map(({ id }) => id)];
+  const fed = canvas.referenceImagesFor(film);
   const titleOf = (id: string) =>
-    canvas.nodeById(id)?.title || film.references.find((reference) => reference.id === id)?.name;
+    canvas.nodeById(id)?.title || [...film.references, ...fed].find((reference) => reference.id === id)?.name;
   return {
-    madeFrom: [...new Set(ids)].filter(isSent).map((id) => titleOf(id) || "未命名"),
+    madeFrom: [...new Set(ids)].filter(isSent).map((id) => titleWithCount(canvas.nodeById(id), titleOf(id))),
     prompt: replaceMarkers(film.prompt ?? "", (id) => `@${titleOf(id) || "失效引用"}`),
   };
 }

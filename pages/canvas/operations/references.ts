@@ -36,17 +36,18 @@ export function sourcesOf({ state, scene, nodeById }: Canvas, node: CanvasNode):
 }
 
 /**
- * The pictures that an agent has numbered go on being meant when others come or change places. Those of a subject are
- * counted when the film is sent.
+ * The pictures that an agent has numbered go on being meant when others come or change places. A subject takes as many
+ * numbers as it has pictures.
  */
 export function namePictures(canvas: Canvas, film: CanvasNode, prompt: string): string {
   const feeding = new Set([...connectedNodes(canvas.scene, film), ...ownSources(canvas.scene, film)]);
   const sources = sourcesOf(canvas, film)
     .map((id) => canvas.nodeById(id) as CanvasNode)
     .filter((source) => feeding.has(source));
-  if (film.type !== "video" || film.plevikShot || sources.some(({ type }) => type === "subject"))
-    return prompt;
-  const pictures = sources.filter(({ type }) => type === "image");
+  if (film.type !== "video" || film.plevikShot) return prompt;
+  const pictures = sources.flatMap((source): { id: string }[] =>
+    source.type === "subject" ? (source.members ?? []) : source.type === "image" ? [source] : [],
+  );
   // "@图4_Clip01_KF1" is a picture's title.
   return prompt.replace(/@图\s*(\d+)(?![\d_])/g, (label, number) => {
     const picture = pictures[number - 1];

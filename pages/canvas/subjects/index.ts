@@ -1,3 +1,5 @@
+import { renameReferences } from "../../../common/models/prompt-text";
+import { renameMarkers } from "../../../common/prompts/prompt-tokens";
 import { type Canvas, extend } from "../core/canvas";
 import { NODE_HEADING } from "../core/constants";
 import { fitHeights } from "../core/fit-height";
@@ -12,6 +14,7 @@ import {
   type NewMember,
   removeSubjectMember,
   type SubjectNode,
+  subjectMemberId,
 } from "./members";
 import { installReplacementSlots } from "./replacement";
 import { slotMarkup } from "./slots";
@@ -55,6 +58,25 @@ function installSubjectNodes(canvas: Canvas) {
   // The import button names what is selected.
   canvas.hooks.selected.add(() => {
     for (const node of canvas.state.nodes) if (node.type === "subject") canvas.renderNode(node);
+  });
+
+  // By their ids prompts name them: the copy's are others.
+  canvas.hooks.copied.add((copies) => {
+    const made = [...copies.values()];
+    const ids = new Map<string, string>();
+    for (const copy of made.filter((node) => node.type === "subject" && !isSlot(node))) {
+      copy.members = copy.members?.map((member) => {
+        ids.set(member.id, subjectMemberId());
+        return { ...member, id: ids.get(member.id)! };
+      });
+      for (const mark of ["coverId", "activeMemberId", "historyMemberId"] as const)
+        if (copy[mark]) copy[mark] = ids.get(copy[mark]) ?? copy[mark];
+    }
+    const renamed = (id: string) => ids.get(id) ?? id;
+    for (const copy of ids.size > 0 ? made : []) {
+      if (copy.prompt) copy.prompt = renameMarkers(copy.prompt, renamed);
+      renameReferences(copy, renamed);
+    }
   });
 
   extend(canvas, { ensureSubjectNode, addSubjectMembers, removeSubjectMember });

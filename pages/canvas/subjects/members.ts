@@ -10,7 +10,7 @@ const NAME_LENGTH = 40;
 const NAMELESS = "素材";
 
 /** Never holds a "|", which parts it from a version's id in an attribute. */
-const subjectMemberId = () => `member-${timeMark()}-${Math.random().toString(36).slice(2, 8)}`;
+export const subjectMemberId = () => `member-${timeMark()}-${Math.random().toString(36).slice(2, 8)}`;
 
 export const versionOf = ({ src, name }: SubjectMember): SubjectVersion => ({
   id: `ver-${timeMark()}`,

@@ -224,3 +224,18 @@ test("a picture that cannot be read stops the message with its name", async () =
   expect([own.src, own.mime, web]).toEqual(["data:image/gif;base64,R0lG", "image/gif", held[1]]);
   expect(held[0].src).toBe(picture.src);
 });
+
+test("a subject that is sent brings its pictures, and tells how many it has", async () => {
+  const replica = await openPage();
+  const members = ["正面", "红裙"].map((name) => ({ id: name, name, src: `https://a.example/${name}.png` }));
+  const nodes = [{ id: "s", type: "subject", title: "小雅", members }];
+  window.canvasDemo = { getState: () => ({ nodes }) } as any;
+  const [subject, ...pictures] = await replica.prepareChatAttachments([
+    normalizedChatAttachment({ id: "s", kind: "subject", title: "小雅" })!,
+  ]);
+  expect([subject.id, subject.title]).toEqual(["s", "小雅（2 张）"]);
+  expect(pictures).toMatchObject([
+    { kind: "image", title: "小雅 · 正面" },
+    { kind: "image", title: "小雅 · 红裙" },
+  ]);
+});

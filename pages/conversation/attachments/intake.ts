@@ -1,11 +1,13 @@
+import { withPictureCount } from "../../../common/records/node-view";
 import { asText, failureOf } from "../../../common/values";
 import { canvas } from "../../shell/reach";
 import type { Shell } from "../../shell/shell";
 import type { ComposerScope } from "../../shell/state";
+import type { ChatAttachment } from "../records";
 import { createPreparation } from "./images";
 import { kindLabel } from "./kinds";
 import { readFile } from "./read-file";
-import { limitReached, MAX_CHAT_ATTACHMENTS } from "./record";
+import { limitReached, MAX_CHAT_ATTACHMENTS, normalizedChatAttachment } from "./record";
 
 declare module "../../shell/shell" {
   interface Shell {
@@ -21,6 +23,24 @@ function clipboardFiles({ clipboardData }: ClipboardEvent): File[] {
   if (isRichText) return [];
   if (clipboardData.files.length > 0) return [...clipboardData.files];
   return [...clipboardData.items].flatMap((item) => (item.kind === "file" && item.getAsFile()) || []);
+}
+
+/** Nobody sees a subject but by its pictures: they go along behind all that was attached. */
+function withSubjects(attachments: readonly ChatAttachment[]): ChatAttachment[] {
+  const nodes = canvas()?.getState().nodes ?? [];
+  const membersOf = ({ kind, id }: ChatAttachment) =>
+    (kind === "subject" && nodes.find((node) => node.id === id)?.members) || [];
+  const pictures = attachments.flatMap((subject) =>
+    membersOf(subject).flatMap(({ id, name, src }) => {
+      const title = `${subject.title} · ${name}`;
+      return normalizedChatAttachment({ id: `attachment-${id}`, kind: "image", title, src }) ?? [];
+    }),
+  );
+  const counted = attachments.map((one) => {
+    const { length } = membersOf(one);
+    return length > 1 ? { ...one, title: withPictureCount(one.title, length) } : one;
+  });
+  return [...counted, ...pictures].slice(0, Math.max(attachments.length, MAX_CHAT_ATTACHMENTS));
 }
 
 /** Files, pastes and drops on their way into a composer, and attachments on their way out. */
@@ -157,7 +177,7 @@ export function installAttachmentIntake(shell: Shell): void {
   Object.assign(shell.replica, {
     addChatFiles,
     handleChatPaste,
-    prepareChatAttachments,
+    prepareChatAttachments: (attachments) => prepareChatAttachments(withSubjects(attachments)),
     attachmentsRead: () =>
       state.attachmentBusy ? new Promise<void>((resolve) => waiting.push(resolve)) : Promise.resolve(),
   } satisfies Partial<Shell>);

@@ -1,6 +1,7 @@
 import { AI_TOOL_TITLES, type AiToolId } from "../../../common/image-tools/edit-texts";
 import { mediaModelName } from "../../../common/models/catalogue-rules";
 import type { ConfirmRequest } from "../../../common/records/agent";
+import { withPictureCount } from "../../../common/records/node-view";
 import { asText, type Fields, listOf } from "../../../common/values";
 import { formatCredits } from "../../shell/account/quota";
 import { accountName } from "../../shell/account/session";
@@ -39,7 +40,8 @@ function payer(shell: Shell): string {
   return shell.keyMismatch ? "本机密钥所属的另一个账号" : `当前账号 ${accountName(user)}`;
 }
 
-const titlesOf = (nodes: { title?: string }[]) => nodes.map(({ title }) => title || "未命名").join("、");
+const titlesOf = (nodes: { title?: string; members?: unknown[] }[]) =>
+  nodes.map(({ title, members }) => withPictureCount(title || "未命名", members?.length)).join("、");
 
 /** What is done to which medium: ids and a tool's own words tell the user nothing. */
 function subject({ tool, args, film }: ConfirmRequest): [string, string][] {

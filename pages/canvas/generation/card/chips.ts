@@ -16,7 +16,10 @@ function mediaChip({ reference, manualIndex, connected, title, badge }: MediaChi
     ? attribute("data-remove-connected", subjectId) + attribute("data-remove-connected-member", id)
     : attribute("data-remove-connected", id);
   const label = badge ?? (subjectName ? { label: "主体", tone: "subject" } : null);
-  const usual = connected ? "由连线自动引用，删除会断开画布连线" : "手动引用";
+  const wired = subjectId
+    ? `由连线自动引用，删除会把这张图移出主体「${subjectName}」，用到它的卡片都不再有这张图`
+    : "由连线自动引用，删除会断开画布连线";
+  const usual = connected ? wired : "手动引用";
   return chip(
     connected ? "is-connected" : "",
     title || usual,

@@ -72,6 +72,13 @@ export function installVoiceCloning(canvas: Canvas) {
     }
   }
 
+  // Another recording is another voice.
+  canvas.hooks.mediumLeaves.add(({ id }) => {
+    for (const node of canvas.state.nodes)
+      if (node.audioVoiceId && node.audioVoiceReferenceId === id)
+        setFields(node, { audioVoiceId: "", audioVoiceName: "" });
+  });
+
   canvas.cardControls.push(onAction("clone-voice", cloneAudioVoice));
   extend(cardOf(canvas), {
     voiceCloningMarkup,

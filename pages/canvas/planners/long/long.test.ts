@@ -1321,13 +1321,15 @@ test("a clip that is late is waited for by the next run, and not bought again; o
   expect(shots().map(({ error }) => error)).toEqual(Array(2).fill(expect.stringContaining("不用重新生成")));
   await run();
   expect([films().length, toasts.at(-1)]).toEqual([2, expect.stringContaining("2 段没出片")]);
+  shots()[1].prompt = shots()[1].prompt!.replace("画面1", "窗外下雨");
   fails.task = () => undefined;
   await run();
-  expect([films().length, tools.stitch.mock.calls.length]).toEqual([2, 1]);
+  expect([films().length, tools.stitch.mock.calls.length]).toEqual([3, 1]);
+  expect(films()[2].prompt, "what was changed since is another clip").toContain("窗外下雨");
   shots()[0].status = "error";
   fails.task = () => ({ message: "没有这个任务", status: 404, isGatewaysWord: true });
   await run();
-  expect(films()).toHaveLength(3);
+  expect(films()).toHaveLength(4);
 });
 
 test("who runs a film again is told which shots may have been charged", async () => {

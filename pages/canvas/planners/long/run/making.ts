@@ -21,7 +21,12 @@ const test = (canvas: Canvas, work: Reading, id: string, holds: typeof isShotRun
   });
 
 /** Makes a node that is neither finished nor under way at this very moment. Answers whether it is finished then. */
-export async function makeNode(canvas: Canvas, work: Reading, id: string): Promise<boolean> {
+export async function makeNode(
+  canvas: Canvas,
+  work: Reading,
+  id: string,
+  takesLateFilm = true,
+): Promise<boolean> {
   await work
     .read(() => {
       const node = canvas.nodeById(id);
@@ -32,7 +37,7 @@ export async function makeNode(canvas: Canvas, work: Reading, id: string): Promi
             originProject: canvas.ownerProject(),
             isPrepared: true,
             step: work.step,
-            takesLateFilm: true,
+            takesLateFilm,
           });
     })
     .catch((error) => canvas.toast(friendlyMessage(error), "alert"));

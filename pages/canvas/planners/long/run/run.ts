@@ -4,6 +4,7 @@ import { friendlyMessage } from "../../../../friendly-message";
 import type { Canvas } from "../../../core/canvas";
 import { mayPay } from "../../../generation/access";
 import { GENERATION_LIMIT_MAX, runConcurrentPool } from "../../../generation/pool";
+import { wasOrdered } from "../../../generation/video-request";
 import { asOneStep, holdGroup } from "../../group-work";
 import { isShotPending, isShotReady } from "../../shot-runs";
 import {
@@ -40,6 +41,8 @@ interface Run {
   isFilm: boolean;
   /** The shots that the user has agreed to pay for and that have not been sent. */
   due: Set<string>;
+  /** Whose earlier film may still come, but was ordered with something else. */
+  reworded?: Set<string>;
 }
 
 const modeOf = (group: LongNode) => (isLongFilm(group) ? group.longform.mode || "hybrid" : "anchor");
@@ -65,7 +68,7 @@ export async function runChain(run: Run, chain: LongNode[], finished?: (id: stri
       due.delete(id);
       if (previous) await prepareContinuationContext(canvas, work, id, previous);
       else if (run.isFilm) await recompile(canvas, work, id);
-      if (!(await makeNode(canvas, work, id))) return;
+      if (!(await makeNode(canvas, work, id, !run.reworded?.has(id)))) return;
     }
     await finished?.(id);
     previous = id;
@@ -148,8 +151,18 @@ export function runConfirmed(canvas: Canvas, group: LongNode, shots: LongNode[])
         !(await mayPay(canvas, "image", held.project))
       )
         return;
+      // Before the run changes anything: whatever goes on from another gets a new beginning each time.
+      const reworded = await held.read((one) =>
+        longformShots(canvas, one).filter((shot) => shot.orderedAs && !wasOrdered(shot, canvas)),
+      );
       const work = asOneStep(canvas, held, await held.read(() => canvas.pushHistory()));
-      const run = { canvas, work, isFilm, due: new Set(shots.map(({ id }) => id)) };
+      const run: Run = {
+        canvas,
+        work,
+        isFilm,
+        due: new Set(shots.map(({ id }) => id)),
+        reworded: new Set(reworded?.map(({ id }) => id)),
+      };
       if (!isFilm) canvas.toast(`已排期并发 ${shots.length} 段（全部同时出片），全部出片后自动合成`);
 
       await ensureStoryBibleReady(canvas, work);
