@@ -1819,7 +1819,7 @@ test("a film that is planned anew with another photo keeps no clip that shows th
 
 test("a film that is laid shows its people as their photos are now, and says which clips show an earlier one", async () => {
   const storyBible = bibleOf({ 小雅: "", 老周: "" });
-  const { canvas, group, lay, run, films, shots } = await laidFilm(speaks("小雅", "老周"), { storyBible });
+  const { canvas, group, lay, run, films } = await laidFilm(speaks("小雅", "老周"), { storyBible });
   const photos = ["小雅", "老周"].map(
     (title) => canvas.addNode("image", { title, src: `kelvo-media://media/old-${title}`, status: "ready" })!,
   );
@@ -1837,8 +1837,7 @@ test("a film that is laid shows its people as their photos are now, and says whi
   ]);
   expect(outdatedShots(canvas, film)).toBe("");
   renew("newer");
-  expect(outdatedShots(canvas, film)).toBe("第 1 段");
-  expect(shots(film)).toHaveLength(2);
+  expect(outdatedShots(canvas, film)).toBe("第 1、2 段");
 });
 
 test.each(["segments", "narration"] as const)(

@@ -118,12 +118,19 @@ function noteLead(canvas: Canvas, group: LongNode, { id, src = "" }: CanvasNode)
   }
 }
 
-/** "第 1、3 段", whose clip or first frame shows the lead as they were; empty when there is none. */
+/** The photo of somebody in it is another than when it was made. */
+const showsOldPhoto = ({ scene }: Canvas, { references, madeFrom }: CanvasNode) =>
+  references.some((one) => {
+    const { src } = (one.of && shownNow(scene, one)) || {};
+    return src && madeFrom && !madeFrom.includes(src);
+  });
+
+/** "第 1、3 段", whose clip or first frame shows somebody as they were; empty when there is none. */
 export function outdatedShots(canvas: Canvas, group: LongNode): string {
-  const card = longfilmAnchorNode(canvas, group);
-  if (!card?.src || !isShotReady(card)) return "";
-  const isOld = (node: CanvasNode | undefined, leadSrc = card.src) =>
-    node !== undefined && isShotReady(node) && leadSrc !== card.src;
+  const lead = longfilmAnchorNode(canvas, group);
+  const src = lead && isShotReady(lead) ? lead.src : undefined;
+  const isOld = (node: CanvasNode | undefined, leadSrc = src) =>
+    node !== undefined && isShotReady(node) && ((src && leadSrc !== src) || showsOldPhoto(canvas, node));
   const numbers = longformFrameRows(canvas, group).flatMap(({ video, frame }, at) =>
     isOld(video, video.longform.leadSrc) || isOld(frame, frame?.longfilmFrame?.leadSrc) ? [at + 1] : [],
   );
@@ -134,7 +141,10 @@ export function outdatedNote(canvas: Canvas, group: LongNode): string {
   const shots = outdatedShots(canvas, group);
   if (!isLongFilm(group))
     return shots && `角色参考换过了，${shots}的成片还是原来的样子：要换就重新生成这几段。`;
-  return shots && `定妆参考换过了，${shots}的成片或首帧还是原来的样子：要换就先重出首帧，再重新生成这几段。`;
+  return (
+    shots &&
+    `定妆参考或人物照片换过了，${shots}的成片或首帧还是原来的样子：要换就先重出首帧，再重新生成这几段。`
+  );
 }
 
 function noteShown(canvas: Canvas, card: CanvasNode) {
