@@ -1,6 +1,7 @@
 import type { VoiceClips } from "../../../../common/channels/video-tools";
 import { parseDialogueSpeakers, turnOf } from "../../../../common/planning/replicate/dialogue";
 import { stripRoleAppearance } from "../../../../common/planning/replicate/roles";
+import { isNarrator, turnsOf } from "../../../../common/prompts/turns";
 import { reasonOf } from "../../../../common/values";
 import type { Canvas } from "../../core/canvas";
 import { mayInterrupt } from "../dialog";
@@ -74,6 +75,9 @@ const layVoices = (canvas: Canvas, workbench: Workbench, clips: VoiceClips["clip
   editWorkbench(canvas, workbench, (group) => {
     const parentId = group.id;
     const [first] = plevikShots(canvas, group);
+    const turns = turnsOf(canvas.plevikDialogueOf(first), []);
+    // A narrator's voice stays, whoever is seen.
+    const isNarrated = turns.length > 0 && turns.every(({ speaker }) => isNarrator(speaker));
     removeNodes(canvas, plevikVoices(canvas, group));
     if (!plevikLaneOf(canvas, group, "voice")) {
       layNode(canvas, "label", {
@@ -93,7 +97,7 @@ const layVoices = (canvas: Canvas, workbench: Workbench, clips: VoiceClips["clip
         parentId,
       };
       const slot = plevikSlots(canvas, group).find(({ title }) => title === label);
-      const from = slot && { slotId: slot.id, slotSrc: castIn(first, slot) };
+      const from = slot && !isNarrated && { slotId: slot.id, slotSrc: castIn(first, slot) };
       return layNode(canvas, "audio", { ...fields, plevikVoice: { groupId: parentId, role, ...from } }).id;
     });
     relayoutPlevikGroup(canvas, group, true);

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { describe, expect, test } from "vitest";
+import type { Canvas } from "../../core/canvas";
 import { setFields } from "../../core/set-fields";
 import type { CanvasNode } from "../../core/types";
 import { showResult } from "../../generation/landing";
@@ -207,20 +208,34 @@ test("a segment with a length of its own is planned for that", async () => {
   expect(segment.prompt!.match(/At 00:[\d.]+/g)).toEqual(["At 00:01.333", "At 00:02.667"]);
 });
 
+function take(canvas: Canvas, shot: CanvasNode) {
+  canvas.hooks.taskTaken.run(shot);
+  showResult(canvas, shot, { src: media(`take-${shot.id}.mp4`), mediaKind: "video" });
+  canvas.hooks.changed.run(canvas.state);
+  canvas.renderAll();
+}
+const voicesOf = ({ references = [] }: CanvasNode) =>
+  references.flatMap(({ kind, src }) => (kind === "audio" ? src : [])).join();
+
+test("a narrator keeps their voice when somebody else is seen", async () => {
+  const { canvas, bench, fill, press, told } = await startWorkbench();
+  bench().group.plevik.audioStrategy = "ai-voice";
+  for (const { plevikShot } of bench().shots)
+    canvas.nodeById(plevikShot.dialogueNodeId)!.text = "旁白：三年后，她回来了。";
+  take(canvas, bench().shots[0]);
+  await press("[data-plevik-voice-rest]");
+  await told("已锁定");
+  const before = bench().shots.map(voicesOf);
+  fill(0, "她.png");
+  expect(bench().shots.map(voicesOf)).toEqual(before);
+  expect(bench().shots[1].prompt).toMatch(/旁白 speaks .* using vocal timbre from <Audio 1>/);
+});
+
 test("whoever takes a person's place speaks in a voice of their own, which the first segment gives", async () => {
   const { canvas, bench, fill, press, told } = await startWorkbench();
   bench().group.plevik.audioStrategy = "ai-voice";
-  const make = (at: number) => {
-    const shot = bench().shots[at];
-    canvas.hooks.taskTaken.run(shot);
-    showResult(canvas, shot, { src: media(`take-${at}.mp4`), mediaKind: "video" });
-    canvas.hooks.changed.run(canvas.state);
-    canvas.renderAll();
-  };
-  const voices = () =>
-    bench().shots.map(({ references }) =>
-      references.flatMap(({ kind, src }) => (kind === "audio" ? src : [])).join(),
-    );
+  const make = (at: number) => take(canvas, bench().shots[at]);
+  const voices = () => bench().shots.map(voicesOf);
   fill(0, "她.png");
   make(0);
   await press("[data-plevik-voice-rest]");
