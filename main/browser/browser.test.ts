@@ -76,14 +76,14 @@ function agentAt(core: ReturnType<typeof createBrowserCore>, spaces: Pick<Spaces
     },
     log,
   );
-  const call = (tool: string, args: Record<string, string>, runId = "run-1") =>
+  const call = (tool: string, args: Record<string, string>, runId = "run-1", more = {}) =>
     tools
       .find(({ name }) => name === `browser_${tool}`)!
-      .run(args, { unattended: runId.startsWith("run"), runId, emit: log } as any);
+      .run(args, { unattended: runId.startsWith("run"), runId, emit: log, ...more } as any);
   async function end(runId: string) {
     live.delete(runId);
     ends.get(runId)!();
-    await Promise.resolve();
+    await new Promise(setImmediate);
   }
   return { at, live, call, end };
 }
@@ -243,6 +243,24 @@ test("a run that nobody watches has tabs of its own; pane, shown tab and account
   await call("open", { url });
   await end("run-1");
   expect([tabIds(), core.tabs.tabsForProfile(core.spaceOf("小号"))]).toEqual([[1, 3], []]);
+});
+
+test("what a run has filled in stays for its user, and a page opened from the phone for the next message", async () => {
+  const { core, tabIds, ...spaces } = start();
+  const { at, call, end } = agentAt(core, spaces);
+  const url = "https://example.com/";
+  core.tabs.createTab(`${url}own`);
+  await call("open", { url });
+  core.tabs.byId("tab-2")!.page = { evaluate: async () => true, close: () => undefined } as any;
+  await call("control", { action: "new_tab", url });
+  await end("run-1");
+  expect(tabIds()).toEqual([1, 2]);
+
+  const chat = { channelContext: { channel: "weixin", targetKey: "anna" } };
+  await call("open", { url }, "run-2", chat);
+  await end("run-2");
+  expect(await call("act", { instruction: "点第一个" }, "run-3", chat)).toMatchObject({ ok: true });
+  expect(at).toEqual(["tab-4"]);
 });
 
 test("tabs of runs take no room from the user's", async () => {

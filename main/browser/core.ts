@@ -209,9 +209,11 @@ export function createBrowserCore({ host, channels, preferences, settings, place
     else tabs.createTab();
   }
 
-  /** What a run had to itself goes with it. */
-  function closeTabsOf(run: string) {
-    tabs.ofRun(run).forEach(tabs.remove);
+  /** What a run had to itself goes with it, but for what it has filled in: its user is to look at that and send it. */
+  async function closeTabsOf(run: string) {
+    const look = async (tab: Tab) => void (tab.isWritten = await holdsWriting(tab.id));
+    await Promise.all(tabs.ofRun(run).map(look));
+    for (const tab of tabs.ofRun(run)) if (!tab.isWritten) tabs.remove(tab);
     changed();
   }
 

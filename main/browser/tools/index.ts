@@ -46,6 +46,9 @@ export function createBrowserAgentTools(
   runs: { isLive(runId: string): boolean; ended(runId: string): Promise<void> },
   log: (line: string) => void,
 ) {
+  /** What somebody has opened from their phone is still there for their next message, which comes as another run. */
+  const ownerOf = ({ runId, channelContext: chat }: ToolContext) =>
+    chat ? `${chat.channel} ${chat.targetKey}` : runId;
   /** Where each run has worked last. */
   const places = new Map<string, string>();
   /**
@@ -54,31 +57,37 @@ export function createBrowserAgentTools(
    * work. Those that nobody attends have only tabs of their own.
    */
   const staying = new Set<string>();
-  const tabOf = ({ unattended, runId }: ToolContext) =>
-    unattended || staying.has(runId) || browser.isWorkedIn() ? places.get(runId) : undefined;
-  function keepTo(tabId: string, { runId }: ToolContext, isNew = false) {
-    places.set(runId, tabId);
+  const tabOf = (context: ToolContext) =>
+    context.unattended || staying.has(context.runId) || browser.isWorkedIn()
+      ? places.get(ownerOf(context))
+      : undefined;
+  function keepTo(tabId: string, context: ToolContext, isNew = false) {
+    const { runId } = context;
+    const owner = ownerOf(context);
+    places.set(owner, tabId);
     if (isNew) staying.add(runId);
-    browser.workIn(tabId, () => runs.isLive(runId) && places.get(runId) === tabId);
+    browser.workIn(tabId, () => runs.isLive(runId) && places.get(owner) === tabId);
   }
 
   /** Whoever works at the computer keeps their screen while a run goes on that nobody attends. */
   const unseen = new Map<string, Behind>();
-  function behind({ unattended, runId }: ToolContext) {
-    if (!unattended || unseen.has(runId)) return unseen.get(runId);
-    const place = { run: runId, profileId: browser.spaceOf() };
-    unseen.set(runId, place);
-    void runs.ended(runId).then(() => {
-      unseen.delete(runId);
-      places.delete(runId);
-      browser.closeTabsOf(runId);
+  function behind(context: ToolContext) {
+    const owner = ownerOf(context);
+    if (!context.unattended || unseen.has(owner)) return unseen.get(owner);
+    const place = { run: owner, profileId: browser.spaceOf() };
+    unseen.set(owner, place);
+    void runs.ended(context.runId).then(() => {
+      unseen.delete(owner);
+      if (context.channelContext) return;
+      places.delete(owner);
+      void browser.closeTabsOf(owner);
     });
     return place;
   }
 
   /** Whether a call would work in a tab of the user's, who may be writing there. */
-  const isElsewhere = ({ unattended, runId }: ToolContext, tabId = places.get(runId) ?? "") =>
-    unattended && !browser.tabsOf(runId).includes(tabId);
+  const isElsewhere = (context: ToolContext, tabId = places.get(ownerOf(context)) ?? "") =>
+    context.unattended && !browser.tabsOf(ownerOf(context)).includes(tabId);
 
   const show = (context: ToolContext, request: OpenRequest = {}) =>
     browser.open({ tabId: tabOf(context), ...request, behind: behind(context) });
@@ -303,13 +312,13 @@ export function createBrowserAgentTools(
     { action, url, tab_id, profile }: ArgsOf<typeof declared.CONTROL.args>,
     context: ToolContext,
   ): Promise<ToolResult> {
-    const { runId } = context;
+    const owner = ownerOf(context);
     const answer = () => ({ ok: true, data: stateFor(context) });
     if (action === "list_profiles" || action === "list_tabs") return answer();
     if (action === "close_browser") return refusal("浏览器面板是用户在用的，没有动它");
     if (action === "switch_profile") {
       behind(context)!.profileId = browser.spaceOf(profile);
-      places.delete(runId);
+      places.delete(owner);
       return url ? { ok: true, data: await visit(url, true, context) } : answer();
     }
     if (action === "new_tab") return { ok: true, data: await visit(url, true, context) };
@@ -318,10 +327,10 @@ export function createBrowserAgentTools(
     const form = action === "reload" ? browser.sentForm(tabId) : "";
     if (form) throw new Error(NOBODY_AGREES);
     if (action !== "switch_tab") browser.performAction(action, { tab_id: tabId });
-    const left = browser.tabsOf(runId);
+    const left = browser.tabsOf(owner);
     if (left.includes(tabId)) keepTo(tabId, context);
     else if (left.length > 0) keepTo(left.at(-1)!, context);
-    else places.delete(runId);
+    else places.delete(owner);
     return answer();
   }
 
