@@ -51,10 +51,6 @@ const NOTHING_TOLD = new RegExp(`${QUIET}|${ABSENCE}|\\bsilen(?:ce|t)\\b`, "iu")
 const tellsOfSilence = (text: string) =>
   SILENCE.test(text) && !/[\p{L}\p{N}！!？?]/u.test(text.replace(NOTES, " "));
 
-const NOBODY_SPEAKS = new RegExp(`${QUIET}|(?:${ABSENCE})[^，,。]{0,4}(?:${SPEECH})`, "iu");
-/** Whatever is quoted there may stand on a sign: 无声，门牌上写着「营业中」. */
-export const tellsNobodySpeaks = (text: string) => NOBODY_SPEAKS.test(text.replace(QUOTE, ""));
-
 /** So only a storyboard speaks, whatever it tells behind it. */
 const NO_LINE = /^[^\p{L}\p{N}]*无(?:任何|人物?)?(?:[台对]?词|对[白话]|旁白|口播|人声)/u;
 

@@ -92,7 +92,7 @@ function possibleNotes({ shots }: ClipSpec): string {
   return [
     "## Lines That May Be Notes",
     `Typed without a speaker: ${open.map(({ localShotNo, dialogues }) => `[Shot ${localShotNo}] "${dialogues.join(" ")}"`).join(", ")}.`,
-    'Where such words are nothing that somebody says, but tell who is silent, what is heard or what somebody does, write no speech for them and list the shot in a second key of the same object: {"prompt": "...", "silent_shots": [N]}. Words that somebody in the scene could say are spoken.',
+    'Where such words are nothing that somebody says, but tell who is silent, what is heard, what can be read or what somebody does, write no speech for them and list the shot in a second key of the same object: {"prompt": "...", "silent_shots": [N]}. Words that somebody in the scene could say are spoken.',
   ].join("\n");
 }
 

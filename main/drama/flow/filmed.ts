@@ -130,7 +130,7 @@ export async function passLinesOn(
       `${rest.length > 0 ? `${rest.join("、")} 的其他` : "这些"}改动还没有写进视频节点：用 canvas_get_node 读出有变化的分段，用 canvas_update_node 只改这些地方。`,
     "已经生成的成片不会自己变，要在节点上重新生成：请在回复里告诉用户。",
     unsure.length > 0 &&
-      `「${unsure.join("」「")}」没有引号：如果不是谁说的话，而是说明谁沉默、有什么声音或动作，用 canvas_update_node 把它从提示词的台词里去掉。`,
+      `「${unsure.join("」「")}」没有写明是谁说的：如果不是谁说的话，而是说明谁沉默、有什么声音、文字或动作，用 canvas_update_node 把它从提示词的台词里去掉。`,
   ];
   addNote(run, notes.filter(Boolean).join(""));
   return isTold;

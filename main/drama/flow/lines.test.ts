@@ -96,6 +96,9 @@ test.each([
   ["今天谁也别想走", true],
   ["林晚（小声）：门铃响", true],
   ["无声，门牌上写着「保持安静」", false],
+  ["招牌上写着「保持安静」", false],
+  ["门外传来敲门声「咚咚响」", false],
+  ["「你们都给我安静」2s（7字）", true],
   ["两人【异口同声】「怎么又是你在管账」2.2s", true],
 ])("whoever writes the clip tells whether words are said that may be a note: %s", async (cell, isSaid) => {
   const studio = openStudio();

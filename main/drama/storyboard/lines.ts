@@ -1,4 +1,4 @@
-import { COLON, isLine, tellsNobodySpeaks } from "../../../common/prompts/turns";
+import { COLON, isLine } from "../../../common/prompts/turns";
 import { asText, trimmedText } from "../../../common/values";
 import { quotedLines } from "../../agent/generation/storyboard-lines";
 import { countCjkChars } from "../text";
@@ -24,12 +24,15 @@ const NOTES = [
   new RegExp(`${APART}${NAME}${COLON}`, "g"),
 ];
 
+const withoutNotes = (text: string) => NOTES.reduce((left, note) => left.replace(note, ""), text).trim();
+const QUOTED = /[「“"][^」”"]*[」”"]/g;
+
 export function extractSpokenLine(cell: unknown): string {
   const text = trimmedText(cell);
   if (!isLine(text)) return "";
   const quoted = [...text.matchAll(/「([^」]{1,400})」/g)].map(([, words]) => words);
   if (quoted.length > 0) return quoted.join("").trim();
-  const rest = NOTES.reduce((left, note) => left.replace(note, ""), text).trim();
+  const rest = withoutNotes(text);
   return isLine(rest) ? rest : "";
 }
 
@@ -39,12 +42,12 @@ export function extractSpeakerPrefix(cell: unknown): string {
 }
 
 /**
- * Typed without quotes and without a speaker, "门铃响" may as well tell what is heard as what somebody says; so may what is
- * quoted where nobody speaks: 无声，门牌上写着「营业中」.
+ * Typed without a speaker, "门铃响" may as well tell what is heard as what somebody says, and a quotation may be what a door
+ * plate reads. One that stands alone is said.
  */
 export const mayBeNote = (cell: unknown) =>
   extractSpokenLine(cell) !== "" &&
-  (quotedLines(cell).length === 0 || tellsNobodySpeaks(asText(cell))) &&
+  (quotedLines(cell).length === 0 || /\p{L}/u.test(withoutNotes(asText(cell).replace(QUOTED, "")))) &&
   // 林晚（小声）：… has one.
   !extractSpeakerPrefix(asText(cell).replace(/[（(][^）)]*[）)]/g, ""));
 
