@@ -105,7 +105,7 @@ it("makes no daily task with a photo that the message has not brought; from the 
   });
   const { tools } = createScheduleTools({ scheduler, mediaDir: () => mediaDir, userDataDir });
   const remove = tools.find(({ name }) => name === "schedule_delete")!;
-  expect(await remove.whyAsked!({ id: "海报" }, {} as ToolContext)).toContain("schedule_toggle");
+  expect(await remove.whyAsked!({ id: "海报" }, {} as ToolContext)).toContain("暂停不需要");
 });
 
 it("does not call a single date changed of which only the hour was said", async () => {

@@ -447,7 +447,7 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
         const task = taskOf(args);
         return task ? { 任务: task.name } : {};
       }),
-      whyAsked: () => "永久删除需要你在电脑上确认。先暂停它就不会再执行，暂停不用确认（schedule_toggle）",
+      whyAsked: () => "永久删除需要你在电脑上确认，暂停不需要",
       run: withTask((task) => {
         const gone = scheduler.deleteTask(task.id);
         return gone.ok
