@@ -177,6 +177,9 @@ async function open(run: Run) {
     return;
   }
   const lying = await spokenOf(run);
+  // No conversation tells a scheduled task what it has made the days before.
+  if (input.workspace && run.others.length === 0)
+    run.others = [...(lying.size > 0 ? lying : await lookAtCanvas(run, [])).keys()];
   run.conversation = await earlierMessages(run);
   const notes = await notesOnEarlier(run, lying);
   if (notes) addNote(run, notes);

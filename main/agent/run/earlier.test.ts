@@ -243,6 +243,17 @@ test("a photo is still what is pointed at when a text is cited after it", () => 
   ]);
 });
 
+test("the canvas hears which pictures are no older versions of a new one, also from a task without a conversation", async () => {
+  const { run, canvasCalls } = startAgent();
+  const draw = { tool: "canvas_write_node", args: { kind: "image", title: "图1", prompt: "猫" } };
+  const day = (history?: AgentHistoryEntry[]) => run([draw, { reply: "好" }], { message: "画一张", history });
+  await day();
+  await day();
+  await day([made("n2")]);
+  const drawn = canvasCalls.filter(({ tool }) => tool === draw.tool);
+  expect(drawn.map(({ args }) => args.others)).toEqual([undefined, ["n1"], ["n2"]]);
+});
+
 test("the newest texts are there to their end; answers on cards push no message out", async () => {
   const agreed = Array(20).fill({ kind: "question", content: "横屏？", answer: "竖屏" });
   const [first, ...rest] = await readOf([
