@@ -14,6 +14,8 @@ const readNode = onCanvas("canvas_get_node", "读取节点失败");
 const updateNode = onCanvas("canvas_update_node", "修改节点失败");
 const makePanorama = onCanvas("canvas_create_panorama", "提交全景生成失败", DRAWING_TIMEOUT);
 
+const editTimeline = onCanvas("canvas_editor_op", "剪辑操作失败");
+
 const NODE_LIMIT = 28_000;
 const ONLY_A_PART =
   "这个节点太长，下面只有前一部分。不要据此重写它的全部正文或全部行：没有看到的内容会丢失。";
@@ -215,7 +217,11 @@ export const canvasTools: AgentTool[] = [
       time: { type: "number", min: 0, desc: "split_clip：分割点，时间线上的秒数" },
     },
     sideEffect: "canvas",
-    run: onCanvas("canvas_editor_op", "剪辑操作失败"),
+    run: async (args, context) =>
+      // Whoever works at the computer meanwhile keeps their screen.
+      args.action === "open_workspace" && context.unattended
+        ? { ok: true, data: { opened: false, notice: "没有替用户打开剪辑台；片段都在，自己打开就能看到" } }
+        : editTimeline(args, context),
   },
   defineTool({
     name: "canvas_panorama_op",

@@ -46,6 +46,18 @@ it("only those that make a picture cost as much as one by default", () => {
 });
 
 describe("services behind the tools", () => {
+  it("the cutting desk comes up only before somebody who has asked for it", async () => {
+    for (const [unattended, calls] of [
+      [true, 0],
+      [false, 1],
+    ] as const) {
+      const call = operation();
+      const { run } = set({ unattended, canvas: { call } });
+      expect(await run("canvas_editor_op", { action: "open_workspace" })).toMatchObject({ ok: true });
+      expect(call).toHaveBeenCalledTimes(calls);
+    }
+  });
+
   it("use the models that the user chose", async () => {
     const image = operation();
     const { run } = set({ generation: { image }, imageModelId: "mine" });
