@@ -203,12 +203,14 @@ export async function planCredits(run: Run, calls: readonly PreparedCall[]) {
       }),
   );
   await refuseHalfFilms(run, calls);
+  // On the phone nobody sees where it is set.
+  const where = run.input.channelContext ? `。还要做的话，请用户调高${CHAT_LIMIT}` : "";
   let planned = run.state.toolCredits;
   for (const call of calls) {
     if (call.error || call.estimate === null) continue;
     const left = hundredths(Math.max(0, run.limit.maxCredits - planned));
     if (call.estimate > left)
-      call.error = `本次会话的计费工具已达到执行上限：需要约 ${hundredths(call.estimate)} 积分，只剩 ${left}`;
+      call.error = `本次会话的计费工具已达到执行上限：需要约 ${hundredths(call.estimate)} 积分，只剩 ${left}${where}`;
     else planned += call.estimate;
   }
 }

@@ -28,6 +28,13 @@ test("calls that run at once spend no more than the run may, together", async ()
   expect(run.state.toolCalls).toMatchObject([{ credits: 4 }, { credits: 1 }]);
 });
 
+test("who writes from a phone hears where the limit is set that their picture exceeds", async () => {
+  const channelContext = { channel: "weixin", targetKey: "", peerId: "", contextToken: "" } as const;
+  const run = testRun({ tools: [paid(done)], input: { unattended: true, channelContext } });
+  const [error] = errorsOf(await executeToolBatch(run, calls("61"), { thought: "" }));
+  expect(error).toContain("每条消息的积分上限");
+});
+
 test("with nobody at the window no shot of a film is bought that cannot be paid whole", async () => {
   const submit = vi.fn(done);
   let laid = 0;
