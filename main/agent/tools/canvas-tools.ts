@@ -202,7 +202,7 @@ export const canvasTools: AgentTool[] = [
     name: "canvas_editor_op",
     title: "轻量视频剪辑工作台",
     description:
-      "编辑项目的剪辑时间线：放入画布上的视频、图片和音频，分割、删除片段，或打开剪辑台给用户看。一个项目只有一条时间线：create 也是接在已有的片段后面；要另做一条短片，用 video_stitch_clips，或先删掉不要的片段。视频和图片放 v1，音频放 a1，放错轨道的片段不会导出。",
+      "编辑项目的剪辑时间线：放入画布上的视频、图片和音频，分割、删除片段，或打开剪辑台给用户看。一个项目只有一条时间线：create 也是接在已有的片段后面；要另做一条短片，用 video_stitch_clips；没有用户同意，不要为它删掉已有的片段。视频和图片放 v1，音频放 a1，放错轨道的片段不会导出。",
     args: {
       action: {
         type: "string",
