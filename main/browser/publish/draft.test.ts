@@ -14,6 +14,7 @@ test.each([
   ],
   ["好用#手工皂# #敏感肌#", [], "好用", ["#手工皂", "#敏感肌"]],
   ["看 https://a.cn/b#top", ["皂"], "看 https://a.cn/b#top", ["#皂"]],
+  ["聊聊#手工皂，喜欢的点个赞吧！", ["皂"], "聊聊#手工皂，喜欢的点个赞吧！", ["#皂"]],
   ["#手工皂 是这样做的", [], "#手工皂 是这样做的", []],
 ])("the post %j has each topic once", (content, tags, typed, topics) => {
   const film = join(mkdtempSync(join(tmpdir(), "kelvo-post-")), "film.mp4");

@@ -21,8 +21,8 @@ export interface Draft {
   aiGenerated: boolean;
 }
 
-/** Models write the topics under the content and list them, too. An address may hold a "#". */
-const OWN_TOPICS = /(?<![\w/])(?:\s*#[^\s#]+#?)+\s*$/;
+/** Models write the topics under the content and list them, too. An address may hold a "#", and a sentence go on after one. */
+const OWN_TOPICS = /(?<![\w/])(?:\s*#[^\s#\p{P}]+#?)+\s*$/u;
 
 /** The post as it will be typed; fails for what no platform would take. */
 export function normalizeDraft(
