@@ -16,8 +16,8 @@ const WIDTHS: [RegExp, number][] = [
 const signs = new Intl.Segmenter(undefined, { granularity: "grapheme" });
 /** Of a word, whose signs stay together. */
 const LETTER = /^[!-\u10ff]/;
-const NEVER_FIRST = /^[\s，。、！？；：…”’）》】」]/;
-const NEVER_LAST = /[“‘（《【「]$/;
+const NEVER_FIRST = /^[\s\p{Pe}\p{Pf}，。、！？；：…～,.!?;:]/u;
+const NEVER_LAST = /[\p{Ps}\p{Pi}]$/u;
 
 interface Piece {
   text: string;
