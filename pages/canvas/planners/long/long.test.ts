@@ -623,6 +623,31 @@ test("who is written into a shot on its card is drawn there, too", async () => {
   expect(frames()[1].prompt).toContain("甲从门外走进来");
 });
 
+test("a segment that is rewritten on its card for another person is ordered with that one's photo", async () => {
+  const names = ["林夏", "老周"];
+  const references = names.map((name) => ({
+    id: name,
+    kind: "image" as const,
+    name: `${name}.png`,
+    src: `kelvo-media://media/${name}`,
+  }));
+  const wishes = { storyBible: bibleOf({ 林夏: "", 老周: "" }), keyframesFirst: true };
+  const film = await laidFilm(speaks("林夏", "老周", "林夏", "老周"), wishes, { references });
+  const { run, sent, shots } = film;
+  shots()[2].prompt = shots()[2].prompt!.replace("画面2", "老周拿起木碗");
+  shots()[3].prompt = shots()[3].prompt!.replace("画面3", "林夏在喝茶");
+  await order(film, shots()[2].id);
+  await run();
+  const shown = (text: string) =>
+    sent
+      .filter(({ prompt }) => prompt?.includes(text))
+      .map(({ refImages }) => names.filter((name) => JSON.stringify(refImages).includes(name)));
+  expect([shown("老周拿起木碗"), shown("林夏在喝茶")]).toEqual([
+    [["老周"], ["老周"]],
+    [["林夏"], ["林夏"]],
+  ]);
+});
+
 test.each([
   ["hers", ["小美"], ["小美", "", "小美"]],
   ["his", ["小刚.png"], ["", "小刚", "小刚"]],

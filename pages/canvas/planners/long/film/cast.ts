@@ -8,7 +8,7 @@ import {
   longfilmLooks,
   longfilmScenePrompt,
 } from "../../../../../common/planning/long/shot-prompts";
-import { promptMarkers, stripPromptMarkers } from "../../../../../common/prompts/prompt-tokens";
+import { promptMarker, promptMarkers, stripPromptMarkers } from "../../../../../common/prompts/prompt-tokens";
 import { isLaidOut } from "../../../../../common/prompts/structured-prompt";
 import { isNarrator, listedTurns, turnsOf } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";
@@ -92,6 +92,15 @@ export function castOf(film: PlannedFilm, row: LongfilmPlanShot) {
     showsLead: !present || present.includes(people[0]),
   };
 }
+
+/** Of several people each picture must be told apart. */
+export const whoIsWho = (people: string[], entries: { id: string; labelName: string }[]) =>
+  entries
+    .filter(
+      ({ labelName }) => people.length > 1 && labelName.split("、").every((name) => people.includes(name)),
+    )
+    .map(({ id, labelName }) => `${promptMarker(id)} 是${labelName}。`)
+    .join("");
 
 const speakersOf = (said = "") => listedTurns(said).map(({ speaker }) => speaker);
 

@@ -15,7 +15,7 @@ import {
 } from "../../../../../common/planning/long/segment-pictures";
 import { withPeople } from "../../../../../common/planning/long/segment-texts";
 import { longfilmKeyframePrompt, longfilmShotPrompt } from "../../../../../common/planning/long/shot-prompts";
-import { promptMarker, replaceMarkers } from "../../../../../common/prompts/prompt-tokens";
+import { replaceMarkers } from "../../../../../common/prompts/prompt-tokens";
 import { saysWhoSpeaks } from "../../../../../common/prompts/speech";
 import { isLaidOut, soundOf } from "../../../../../common/prompts/structured-prompt";
 import { isNarrator, spokenLine } from "../../../../../common/prompts/turns";
@@ -42,7 +42,7 @@ import {
 import { replacedGroup, replacementRefusal } from "../planning";
 import { writePrompt } from "../run/references";
 import { cutSlices, grabStartFrames, layStartFrame, shotTitle, sliceReference, wireInto } from "../slices";
-import { castOf, frameFit, layAnchors, layPicture, soundsFor, withPicturedLead } from "./cast";
+import { castOf, frameFit, layAnchors, layPicture, soundsFor, whoIsWho, withPicturedLead } from "./cast";
 import {
   ideaOf,
   isSameIdea,
@@ -162,10 +162,6 @@ function layShots(
       prompt: isLaidOut(row.prompt) ? withPeople(rebound(row.prompt), looks, lead) : rebound(row.prompt),
       beats: row.beats?.map((beat) => ({ ...beat, prompt: rebound(beat.prompt) })),
     };
-    const named = refEntries.filter(
-      ({ labelName }) => people.length > 1 && labelName.split("、").every((name) => people.includes(name)),
-    );
-    const whoIsWho = named.map(({ id, labelName }) => `${promptMarker(id)} 是${labelName}。`).join("");
     const isEmpty =
       storyBible?.hasNobody ||
       (present?.length === 0 &&
@@ -182,7 +178,7 @@ function layShots(
             prompt: longfilmKeyframePrompt(
               { ...planned, firstFramePrompt: rebound(row.firstFramePrompt ?? "") },
               storyBible,
-              looks + whoIsWho,
+              looks + whoIsWho(people, refEntries),
               isEmpty,
             ),
             references: charRefs.map((one) => ({ ...one })),

@@ -28,7 +28,7 @@ import {
   ensureStoryBibleReady,
   missingPictures,
 } from "./pictures";
-import { compileLongfilmShotNodePrompt } from "./references";
+import { adoptUsersPrompt, compileLongfilmShotNodePrompt } from "./references";
 import { chainsOf, RUNNING, runChain } from "./run";
 import {
   clipsToHear,
@@ -94,7 +94,10 @@ const lacksTail = ({ shot, before }: Order) => {
 /** Once everything is made. */
 function dress(canvas: Canvas, { group, shot }: Order) {
   const isPlanned = Boolean(group.longform.plan);
-  if (isPlanned) attachPictures(canvas, group, new Set([shot.id]));
+  if (isPlanned) {
+    adoptUsersPrompt(canvas, group, shot);
+    attachPictures(canvas, group, new Set([shot.id]));
+  }
   wireFilmVoices(canvas, group, shot);
   if (isPlanned) compileLongfilmShotNodePrompt(canvas, group, shot);
 }

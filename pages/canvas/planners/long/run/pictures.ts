@@ -108,6 +108,8 @@ export async function ensureAnchorsOfFrames(canvas: Canvas, work: LongWork, ids:
 }
 
 async function ensureAnchors(canvas: Canvas, work: LongWork, withScene: boolean, only?: Set<string>) {
+  // What the user has written on a shot's card tells who is in it, also in its first frame.
+  await work.land((group) => refreshLongfilmGroupPrompts(canvas, group));
   const all = (await work.read((group) => missingAnchors(canvas, group, only))) ?? [];
   const missing = all.filter((node) => withScene || node.longfilmAnchor);
   if (missing.length > 1) work.tell("生成主角定妆与场景空镜…");
@@ -128,8 +130,6 @@ export const ensureStoryBibleReady = (canvas: Canvas, work: LongWork, only?: Set
 
 /** A frame that fails leaves its shot without one. */
 export async function ensureHardCutKeyframesReady(canvas: Canvas, work: LongWork, only?: Set<string>) {
-  // What the user has written on a shot's card is also what its first frame shows.
-  await work.land((group) => refreshLongfilmGroupPrompts(canvas, group));
   const missing = (await work.read((group) => missingFrames(canvas, group, only))) ?? [];
   if (missing.length > 0) work.tell(`生成 ${missing.length} 张首帧关键帧…`);
   await finishNodes(canvas, work, missing, 250);

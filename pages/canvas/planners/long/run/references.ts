@@ -32,6 +32,7 @@ import {
   longformShots,
   turnsIn,
 } from "../group";
+import { recast } from "./recast";
 
 /* What goes along with a shot, and the prompt that tells the model what each of these is. */
 
@@ -158,17 +159,30 @@ export function usesLead(canvas: Canvas, group: LongNode, shot: LongNode): boole
   return peopleIn(text, [lead]).length > 0;
 }
 
+const WHO_IS_WHO = /@<ref:[^>]+> 是[^。]+。/g;
+
 /** A first frame that is still to be drawn begins the text as it is now. */
-function retellFrame(canvas: Canvas, group: LongNode, shot: LongNode, before: string) {
-  const frame = longfilmFrameNode(canvas, group, indexOf(shot));
+function retellFrame(
+  canvas: Canvas,
+  group: LongNode,
+  shot: LongNode,
+  before: { prompt: string; looks: string },
+  isRecast: boolean,
+) {
+  const found = longfilmFrameNode(canvas, group, indexOf(shot));
+  const frame = found && isShotPending(canvas, found) ? found : undefined;
+  const told = isRecast ? recast(canvas, group, shot, frame) : undefined;
   const { firstFramePrompt } = group.longform.plan?.shots.find(({ index }) => index === indexOf(shot)) ?? {};
-  const planned = [firstFramePrompt, before].find((text) => text && frame?.prompt?.includes(text));
-  if (frame?.prompt && planned && isShotPending(canvas, frame))
-    frame.prompt = frame.prompt.replace(planned, () => shot.longform.rawPrompt ?? "");
+  const planned = [firstFramePrompt, before.prompt].find((text) => text && frame?.prompt?.includes(text));
+  if (!frame?.prompt || !planned) return;
+  const others =
+    told === undefined ? frame.prompt : frame.prompt.replace(WHO_IS_WHO, "").replace(before.looks, "");
+  const now = [told, shot.longform.rawPrompt].filter(Boolean).join("\n\n");
+  frame.prompt = others.replace(planned, () => now).replace(/\n{3,}/g, "\n\n");
 }
 
 /** What the user has corrected on the card is what will be paid for. */
-function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode) {
+export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode) {
   if (!isUsersPrompt(shot)) return;
   const { longform: record, prompt = "" } = shot;
   const before = { prompt: record.rawPrompt ?? "", line: "" };
@@ -194,8 +208,9 @@ function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode) {
       said: record.said,
     };
     const { characters, said } = asRewritten(now, before, names);
+    const isRecast = !record.structured && characters?.join() !== record.characters?.join();
     Object.assign(record, { characters, said });
-    retellFrame(canvas, group, shot, before.prompt);
+    retellFrame(canvas, group, shot, { prompt: before.prompt, looks }, isRecast);
   }
   writePrompt(shot, prompt);
 }

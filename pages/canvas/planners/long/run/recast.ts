@@ -1,0 +1,51 @@
+import type { LongfilmPlanShot } from "../../../../../common/planning/long/records";
+import { resolveLongfilmSegmentRefs } from "../../../../../common/planning/long/segment-pictures";
+import type { Canvas } from "../../../core/canvas";
+import { timeMark } from "../../../core/lookups";
+import type { CanvasNode } from "../../../core/types";
+import { layEdge } from "../../laying";
+import { castOf, whoIsWho, withPicturedLead } from "../film/cast";
+import { materialsOf, type PlannedFilm } from "../film/draft";
+import { copyId } from "../frames";
+import { type LongNode, longfilmAnchorNode, longformShots } from "../group";
+
+const rowOf = ({ longform }: LongNode) =>
+  ({ ...longform, prompt: longform.rawPrompt, line: longform.dialogue }) as unknown as LongfilmPlanShot;
+
+/**
+ * Gives a shot and its first frame the pictures of those who are in it by now, as the layout would. Answers what the frame
+ * is to be told of them.
+ */
+export function recast(canvas: Canvas, group: LongNode, shot: LongNode, frame?: CanvasNode) {
+  const { source = "idea", storyBible, sourceId, place = "" } = group.longform;
+  const node = canvas.nodeById(sourceId);
+  if (!storyBible || !node || source === "ref") return undefined;
+  const film = withPicturedLead({
+    ...materialsOf(canvas, node, source),
+    storyBible,
+    shots: longformShots(canvas, group).map(rowOf),
+  } as PlannedFilm);
+  const anchor = longfilmAnchorNode(canvas, group);
+  const { people, present, looks, showsLead } = castOf(film, rowOf(shot));
+  const { charRefs, refEntries, useAnchor } = resolveLongfilmSegmentRefs(rowOf(shot), {
+    ...film,
+    anchorId: film.anchorImage || showsLead ? anchor?.id : undefined,
+    people,
+    present,
+    materials: storyBible.materials,
+    isRef: false,
+    stamp: timeMark(),
+  });
+  const isPortrait = ({ id, name = "" }: { id: string; name?: string }) =>
+    id.startsWith("lf-char-") && name.split("、").every((one) => people.includes(one));
+  for (const target of frame ? [shot, frame] : [shot]) {
+    const others = target.references.filter(
+      (one) => !isPortrait(one) && one.id !== (anchor && copyId(anchor)),
+    );
+    target.references = [...charRefs.filter(isPortrait).map((one) => ({ ...one })), ...others];
+    canvas.state.edges = canvas.state.edges.filter(({ from, to }) => from !== anchor?.id || to !== target.id);
+    if (anchor && useAnchor) layEdge(canvas, anchor, target);
+  }
+  Object.assign(shot.longform, { usesAnchor: useAnchor, looks: place + looks });
+  return place + looks + whoIsWho(people, refEntries);
+}
