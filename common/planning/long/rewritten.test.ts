@@ -42,6 +42,14 @@ test.each([
   expect([changed.prompt, changed.said]).toEqual([`[Shot 1] 女孩笑着说：${quoted}`, said]);
 });
 
+test.each([
+  ["女孩大喊：“我站起来了！”", "女孩大喊：“冲啊！”"],
+  ["女孩推开门，门牌上写着「营业中」", "女孩推开门，门牌上写着「营业中」"],
+])("a changed line is said in place of the old one, also where a director quotes it: %s", (prompt, now) => {
+  const before = { prompt, line: "我站起来了！" };
+  expect(asRewritten(row({ ...before, line: "冲啊！" }), before, ["小海"]).prompt).toBe(now);
+});
+
 test("a written shot whose speaker is another is nobody's whom its film was told of", () => {
   const before = { prompt: "[Shot 1] 女孩坐在门槛上，说「坐吧」", line: "坐吧" };
   const given = {

@@ -1,5 +1,4 @@
 import { escapeRegExp, wordsIn } from "../../names-in-text";
-import { saysWhoSpeaks } from "../../prompts/speech";
 import { soundOf } from "../../prompts/structured-prompt";
 import { listedTurns, turnsOf } from "../../prompts/turns";
 import { peopleIn, SOMEBODY } from "./people";
@@ -28,13 +27,15 @@ function changedQuotes(quotes: string[], line: string): Map<string, string> {
   );
 }
 
-/** The text of a written shot quotes its line, so a changed one is written there. */
-function withLine<Row extends Told>(row: Row, names: string[]): Row {
-  const quotes = quotedLines(stripSectionHeadersForBody(row.prompt));
+/** Where a shot's text quotes its line, a changed one is written there; what stands on a sign is none. */
+function withLine<Row extends Told>(row: Row, before: string, names: string[]): Row {
+  const quotes = quotedLines(stripSectionHeadersForBody(row.prompt)).filter((quote) =>
+    soundOf(before).includes(soundOf(quote)),
+  );
   const line = turnsOf(row.line, names)
     .map(({ text }) => text)
     .join("");
-  if (!saysWhoSpeaks(row.prompt) || quotes.length === 0) return row;
+  if (quotes.length === 0) return row;
   let [prompt, said] = [row.prompt, row.said && listedTurns(row.said)];
   for (const [quote, words] of changedQuotes(quotes, line)) {
     const quoted = new RegExp(`(<d>[^<]*?|[“"「]\\s*)${escapeRegExp(quote)}(\\s*</d>|\\s*[”"」])`, "g");
@@ -62,7 +63,7 @@ function castOf({ prompt, characters }: Told, before: string, names: string[]): 
 
 /** A row of a film's table as its user has changed it; `names` are those of the film's people. */
 export function asRewritten<Row extends Told>(given: Row, before: Words, names: string[]): Row {
-  const row = given.line === before.line ? given : withLine(given, names);
+  const row = given.line === before.line ? given : withLine(given, before.line, names);
   if (given.prompt === before.prompt) return row;
   const characters = castOf(row, before.prompt, names);
   const spoken = (text: string) => extractDialogueFromShotBody(stripSectionHeadersForBody(text));
