@@ -8,7 +8,7 @@ import {
 import { replicateTimeLabel } from "../../../../common/models/duration-control";
 import type { ReferenceRecord } from "../../../../common/models/types";
 import { SENTENCES, splitDialogueEvenly } from "../../../../common/planning/replicate/dialogue";
-import { readScript, scriptQuestion } from "../../../../common/planning/replicate/script";
+import { readScript, type Script, scriptQuestion } from "../../../../common/planning/replicate/script";
 import { planShotSchedule, type ScheduleOptions } from "../../../../common/planning/shot-schedule";
 import { withoutShotHeads } from "../../../../common/prompts/speech";
 import { roleByTitle } from "../../../../common/prompts/subject-words";
@@ -176,16 +176,17 @@ export function newPersonFor(canvas: Canvas, film: CanvasNode) {
 }
 
 /** What of a script is said; all of it where no model tells. */
-async function spokenShots(canvas: Canvas, script: string, tell: GroupWork["tell"]): Promise<string[]> {
+async function spokenShots(canvas: Canvas, script: string, tell: GroupWork["tell"]): Promise<Script> {
+  const plain = { shots: [script], speakers: [] };
   const question = scriptQuestion(script);
-  if (!question) return [script];
+  if (!question) return plain;
   const ask = async () => {
     tell("读脚本里的台词…");
     const reply = await canvas.bridge?.mirabo.planChat(question);
     return readScript(reply?.content ?? "", script);
   };
-  const shots = await paidOnce(canvas, `script ${script}`, ask, Boolean).catch(() => undefined);
-  return shots ?? [script];
+  const read = await paidOnce(canvas, `script ${script}`, ask, Boolean).catch(() => undefined);
+  return read ?? plain;
 }
 
 /**
@@ -198,19 +199,27 @@ export async function replicateDialogueParts(
   node: CanvasNode,
   count: number,
   { tell }: Pick<GroupWork, "tell">,
-): Promise<string[]> {
+): Promise<{ lines: string[]; speakers: string[] }> {
   const written = canvas
     .connectedNodes(node)
     .filter((source) => source.type === "text" && !isMadeFrom(node, source))
     .map(({ text = "" }) => text.trim())
     .filter(Boolean);
-  if (written.length === 0) return [];
-  const spoken = await spokenShots(canvas, written.join("\n"), tell);
+  if (written.length === 0) return { lines: [], speakers: [] };
+  const { shots, speakers } = await spokenShots(canvas, written.join("\n"), tell);
+  return { lines: linesFor(shots, count), speakers };
+}
+
+function linesFor(spoken: string[], count: number): string[] {
   const own = spoken.length > 1 ? spoken : spoken[0].split("\n").map((line) => line.trim());
   const lines = withoutShotHeads(own.filter(Boolean), count);
   // 全程无对白 is true of every shot.
   if (!lines.some(isLine)) return Array.from({ length: count }, () => lines.join("\n"));
-  if (lines.length >= count) return [...lines.slice(0, count - 1), lines.slice(count - 1).join("\n")];
+  if (lines.length >= count) {
+    const rest = lines.slice(count - 1);
+    // Beside other lines 无台词 would be said.
+    return [...lines.slice(0, count - 1), rest.filter(isLine).join("\n") || rest[0]];
+  }
   if (spoken.length > 1) return Array.from({ length: count }, (_, at) => lines[at] ?? "");
   const read = lineReader([], { lines });
   if (lines.length === 1) {

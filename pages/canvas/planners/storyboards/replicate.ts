@@ -181,7 +181,7 @@ export async function startReplicateStoryboard(canvas: Canvas, source: CanvasNod
     const { sourceUrl, info } = await readSource(canvas, source, project);
     const { transcript, note } = await replicateListen(canvas, sourceUrl, { tell });
     const schedule = scheduleFor(canvas, sourceModelOf(source), { duration: info.duration, transcript });
-    const written = await replicateDialogueParts(canvas, source, schedule.shots.length, { tell });
+    const { lines: written } = await replicateDialogueParts(canvas, source, schedule.shots.length, { tell });
     openPlanPanel(canvas, project, {
       title: "复刻分镜",
       icon: "film",

@@ -80,7 +80,7 @@ export async function startPlevikReplicate(canvas: Canvas, source: CanvasNode, {
 
     const { analysis, shotsOf, shotOf } = onPlan(recognised, shots);
     const written = await replicateDialogueParts(canvas, source, shots.length, { tell });
-    const speakers = toldSpeakers(analysis?.shotDialogues, spoken);
+    const speakers = [...written.speakers, ...toldSpeakers(analysis?.shotDialogues, spoken)];
     const heard = heardLines(
       shots.map(({ text }) => text),
       analysis?.shotDialogues,
@@ -110,7 +110,7 @@ export async function startPlevikReplicate(canvas: Canvas, source: CanvasNode, {
       }),
       film: url,
       choices,
-      draft: draftOf(schedule, written.length > 0 ? written : heard),
+      draft: draftOf(schedule, written.lines.length > 0 ? written.lines : heard),
       note: [recognised.note, note].filter(Boolean).join(" · "),
       build: (confirmed) =>
         buildPlevikWorkbench(canvas, {

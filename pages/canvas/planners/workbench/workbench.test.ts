@@ -76,6 +76,17 @@ describe("laying", () => {
     expect(bench().shots[1].prompt).toMatch(/上班族 speaks .*"推一遍就干净了。"/);
   });
 
+  test("whoever speaks in a wired script is its speaker, though the film's people are called otherwise", async () => {
+    const planning = await startPlanning();
+    const { canvas, source, answers } = planning;
+    const text = "镜头1：顾客（笑）：“真轻。”\n镜头2：主播：“是吧！”她转身：“现在就买。”";
+    canvas.connectNodes(canvas.addNode("text", { text })!.id, source.id);
+    const script = { speakers: ["主播", "顾客"], shots: ["顾客：真轻。", "主播：是吧！\n现在就买。"] };
+    answers.planChat = () => ({ content: JSON.stringify(script) });
+    const { bench } = await lay(planning);
+    expect(bench().shots[0].prompt).toMatch(/顾客 speaks [^"]*"真轻。"/);
+  });
+
   test("what fails becomes a note and is asked again; a plan never covers another dialog", async () => {
     const planning = await startPlanning();
     const { canvas, answers, sent, modalRoot } = planning;
