@@ -53,6 +53,15 @@ describe("image slots", () => {
     },
   );
 
+  it("of a film that is laid show somebody as they are now, also by another picture than the one that has gone", () => {
+    const copyOf = (of: string) => ({ id: `lf-char-${of}`, of, subjectId: "s", src: "before.png" });
+    const shot = { ...node, references: [copyOf("m2"), copyOf("gone")] };
+    expect(videoImageReferences(sceneOf([shot, subject], []), shot).map(({ src }) => src)).toEqual([
+      "m2",
+      "m1",
+    ]);
+  });
+
   it("follow the user's order, and a move stores all of it", () => {
     const shot = { ...node, videoRefOrder: ["image:c", "image:a", "image:gone"] };
     const scene = sceneOf([shot, image("a"), image("b"), image("c")], ["a>v", "b>v", "c>v"]);

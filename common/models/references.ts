@@ -33,7 +33,8 @@ export function shownNow(
 ): Partial<ReferenceRecord> | undefined {
   const { id = "", of = id, subjectId, kind = "image" } = reference;
   const members = (subjectId && (scene.nodeById(subjectId)?.members as ReferenceRecord[] | undefined)) || [];
-  const member = members.find((one) => one.id === of);
+  // Whoever has lost that picture shows themselves by another.
+  const member = members.find((one) => one.id === of) ?? members[0];
   if (member) return member;
   const node = scene.nodeById(of);
   return node?.src && node.type === kind ? node : undefined;

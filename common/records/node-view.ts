@@ -14,10 +14,10 @@ export interface LateFilm {
 /** The model that a sound names which was taken out of a film. */
 export const SEPARATED_SOUND = "分离音轨";
 
-/** A node as the canvas describes it to tools. A list tells less of it than a single read. */
 /** A subject with several pictures takes as many numbers in a prompt. */
 export const withPictureCount = (title: string, count = 0) => (count > 1 ? `${title}（${count} 张）` : title);
 
+/** A node as the canvas describes it to tools. A list tells less of it than a single read. */
 export interface NodeView {
   id: string;
   type: string;

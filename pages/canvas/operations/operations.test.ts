@@ -934,6 +934,26 @@ test("who is numbered behind a subject stays who they are when it gets another p
   expect(data.inWords.madeFrom).toEqual(["小雅（2 张）", "老周"]);
 });
 
+test("who is numbered is still somebody when their old picture goes, or another person takes their place", () => {
+  const pictures = ["小雅", "小雅红裙", "老周", "林夏"].map((title) =>
+    image(title, { status: "ready", src: `${title}.png` }),
+  );
+  const [her, dress, him, other] = ids(...pictures);
+  const subject = (title: string, ...member_node_ids: string[]) =>
+    run("canvas_subject_op", { action: "create", title, member_node_ids }).node_id!;
+  const [two, one] = [subject("小雅", her, dress), subject("林夏", other)];
+  const film = write({ kind: "video", prompt: "@图1 和 @图3 对坐吃面", reference_node_ids: [two, him] });
+  const sent = () =>
+    (run("canvas_get_node", { id: film.id, with_video_input: true }) as any).data.videoInput.prompt;
+  const [{ id: member_id }] = canvas.nodeById(two)!.members!;
+  run("canvas_subject_op", { action: "remove_member", node_id: two, member_id });
+  expect(sent()).toContain("@图1 和 @图2 对坐吃面");
+  for (const next of [one, her, two]) {
+    run("canvas_update_node", { id: film.id, reference_node_ids: [next, him] });
+    expect(sent()).toContain("@图1 和 @图2 对坐吃面");
+  }
+});
+
 test("the clips of a film stand in its group in their order, also one that comes late", () => {
   const clip = (segment_group: string, segment_index: number) =>
     write({ kind: "video", ratio: "9:16", segment_group, segment_index });

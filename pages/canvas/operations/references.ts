@@ -35,6 +35,10 @@ export function sourcesOf({ state, scene, nodeById }: Canvas, node: CanvasNode):
   return orderBySlot(order, sources).map(({ source }) => source);
 }
 
+/** As what a prompt names a source: a subject by each of its pictures. */
+const namedBy = (source: CanvasNode | undefined): { id: string }[] =>
+  source?.type === "subject" ? (source.members ?? []) : source ? [source] : [];
+
 /**
  * The pictures that an agent has numbered go on being meant when others come or change places. A subject takes as many
  * numbers as it has pictures.
@@ -45,9 +49,7 @@ export function namePictures(canvas: Canvas, film: CanvasNode, prompt: string): 
     .map((id) => canvas.nodeById(id) as CanvasNode)
     .filter((source) => feeding.has(source));
   if (film.type !== "video" || film.plevikShot) return prompt;
-  const pictures = sources.flatMap((source): { id: string }[] =>
-    source.type === "subject" ? (source.members ?? []) : source.type === "image" ? [source] : [],
-  );
+  const pictures = sources.filter(({ type }) => type === "subject" || type === "image").flatMap(namedBy);
   // "@图4_Clip01_KF1" is a picture's title.
   return prompt.replace(/@图\s*(\d+)(?![\d_])/g, (label, number) => {
     const picture = pictures[number - 1];
@@ -110,8 +112,11 @@ export function leaveSources(canvas: Canvas, target: CanvasNode, ids: unknown[],
   if (!isReworded) changePlaces(canvas, target, before, ids);
   if (target.prompt && before.length === ids.length) {
     target.prompt = replaceMarkers(target.prompt, (id, token) => {
-      const heir = ids.includes(id) ? undefined : ids[before.indexOf(id)];
-      return typeof heir === "string" && canvas.nodeById(heir) ? promptMarker(heir) : token;
+      const place = before.findIndex((source) =>
+        namedBy(canvas.nodeById(source)).some((one) => one.id === id),
+      );
+      const heirs = ids.includes(before[place]) ? [] : namedBy(canvas.nodeById(String(ids[place])));
+      return heirs[0] ? promptMarker(heirs[0].id) : token;
     });
   }
   const named = promptMarkers(target.prompt).map(({ refId }) => refId);

@@ -10,7 +10,6 @@ import {
   ensureSubjectNode,
   type NewMember,
   nextRole,
-  removeSubjectMember,
   type SubjectNode,
   swapVersion,
   versionOf,
@@ -201,7 +200,7 @@ export function installSubjectActions(canvas: Canvas) {
     if (subject.coverId !== id) edit(() => (subject.coverId = id));
   });
   onMember("data-subject-remove", ({ id, name }, subject) => {
-    edit(() => removeSubjectMember(subject, id));
+    edit(() => canvas.removeSubjectMember(subject, id));
     canvas.toast(`已从主体移除「${name || "素材"}」`);
   });
   onMember("data-subject-role", (member) => edit(() => (member.role = nextRole(member.role))));

@@ -79,7 +79,18 @@ function installSubjectNodes(canvas: Canvas) {
     }
   });
 
-  extend(canvas, { ensureSubjectNode, addSubjectMembers, removeSubjectMember });
+  extend(canvas, {
+    ensureSubjectNode,
+    addSubjectMembers,
+    removeSubjectMember(subject, memberId) {
+      if (!removeSubjectMember(subject, memberId)) return false;
+      // Prompts that named the picture mean who is on it.
+      const [heir] = subject.members ?? [];
+      for (const node of heir ? canvas.state.nodes : [])
+        if (node.prompt) node.prompt = renameMarkers(node.prompt, (id) => (id === memberId ? heir.id : id));
+      return true;
+    },
+  });
   installSubjectActions(canvas);
 }
 

@@ -23,12 +23,12 @@ export function installReferenceRemoval(canvas: Canvas) {
     if (!origin) return false;
     canvas.pushHistory();
     const { kind, id, sourceId = "" } = origin;
+    dropReference(node, id);
     if (kind === "member") {
       const subject = canvas.nodeById(sourceId)!;
       canvas.removeSubjectMember(subject, id);
       if (!canvas.scene.ensureSubjectNode(subject).members?.length) disconnect(sourceId, node.id);
     } else if (kind === "edge") disconnect(sourceId, node.id);
-    dropReference(node, id);
 
     canvas.renderAll();
     canvas.redrawCard(node);
