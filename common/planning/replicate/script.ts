@@ -9,7 +9,7 @@ const NOBODY_SPEAKS = "无台词";
 
 const SYSTEM = `你从视频脚本里抄出要说出口的话，只输出一个 JSON 对象：{"speakers":["店员"],"shots":["第一段的话","第二段的话"]}。
 脚本分了镜头或时间段时一段一项，没有人说话的段写「${NOBODY_SPEAKS}」；没有分段时只写一项，保留原文的换行。
-说出口的话照抄原文，一字不改，一句不漏；只有一个人说话时不写名字，speakers 写 []；旁白，或有几个人说话时，每句前写「谁：」，speakers 写出他们每一个，叫法和「谁：」一样。画面、动作、字幕、时间，以及「口播」「台词」「钩子」「卖点」这类标题都不抄。`;
+说出口的话照抄原文，一字不改，一句不漏；只有一个人说话时不写名字，speakers 写 []；旁白，或有几个人说话时，每一行都写成「谁：话」，speakers 写出他们每一个，叫法和「谁：」一样。画面、动作、字幕、时间，以及「口播」「台词」「钩子」「卖点」这类标题都不抄。`;
 
 /** Nothing where each line is said as it stands. */
 export const scriptQuestion = (script: string) =>
@@ -26,13 +26,11 @@ export interface Script {
 export function readScript(reply: string, script: string): Script | undefined {
   const answer = objectWithList(reply, "shots");
   const shots = listOf(answer?.shots).map((shot) => asText(entryOf(shot, "text").text).trim());
-  const written = soundOf(script);
+  const [written, speakers] = [soundOf(script), namesIn(answer?.speakers)];
   // What stands between the words may be left out: 主播（惊讶）：…
   const said = shots.filter(isLine).flatMap((shot) => shot.split(/[\s\p{P}\p{S}]+/u));
-  const isCopied = said.some(Boolean) && said.every((words) => written.includes(words));
+  const isCopied =
+    said.some(Boolean) && said.every((words) => written.includes(words) || speakers.includes(words));
   if (!isCopied) return undefined;
-  return {
-    shots: shots.map((shot) => (isLine(shot) ? shot : NOBODY_SPEAKS)),
-    speakers: namesIn(answer?.speakers),
-  };
+  return { shots: shots.map((shot) => (isLine(shot) ? shot : NOBODY_SPEAKS)), speakers };
 }

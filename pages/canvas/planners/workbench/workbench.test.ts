@@ -79,7 +79,7 @@ describe("laying", () => {
   test("whoever speaks in a wired script is its speaker, though the film's people are called otherwise", async () => {
     const planning = await startPlanning();
     const { canvas, source, answers } = planning;
-    const text = "镜头1：顾客（笑）：“真轻。”\n镜头2：主播：“是吧！”她转身：“现在就买。”";
+    const text = "镜头1：客人（笑）：“真轻。”\n镜头2：主播：“是吧！”她转身：“现在就买。”";
     canvas.connectNodes(canvas.addNode("text", { text })!.id, source.id);
     const script = { speakers: ["主播", "顾客"], shots: ["顾客：真轻。", "主播：是吧！\n现在就买。"] };
     answers.planChat = () => ({ content: JSON.stringify(script) });
