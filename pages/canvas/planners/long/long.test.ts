@@ -61,7 +61,7 @@ async function laidFilm(beats: IdeaBeat[], wishes: Partial<PlannedFilm> = {}, ow
   const tools = {
     tailClip: vi.fn(async () => ({
       ok: true,
-      data: { ...made("tail.mp4").data, lastFrameUrl: "kelvo-media://media/last.png" },
+      data: { ...made(`tail${++count}.mp4`).data, lastFrameUrl: "kelvo-media://media/last.png" },
     })),
     stitch: vi.fn(async (_: any) => made("film.mp4")),
     slice: async ({ segments }: any) => ({
@@ -1356,6 +1356,24 @@ test("a clip that is late is waited for by the next run, and not bought again; o
   await run();
   expect(films()).toHaveLength(4);
 });
+
+test.each([
+  ["anchor", 1],
+  ["chain", 2],
+] as const)(
+  "nor is one that is still late after a second run, though the film has given it a voice or a new beginning: %s",
+  async (mode, late) => {
+    const { run, films, fails } = await laidFilm(speaks("甲", "甲", "甲"), { mode });
+    const failure = { message: "下载失败", status: 404, code: "DOWNLOAD_FAILED" };
+    fails.task = () => (films().length === late ? failure : undefined);
+    await run();
+    fails.task = () => failure;
+    await run();
+    fails.task = () => undefined;
+    await run();
+    expect(films()).toHaveLength(3);
+  },
+);
 
 test("who runs a film again is told which shots may have been charged", async () => {
   const { canvas, group, shots } = await laidFilm(speaks("甲", "甲", "甲"));

@@ -4,7 +4,7 @@ import { friendlyMessage } from "../../../../friendly-message";
 import type { Canvas } from "../../../core/canvas";
 import { mayPay } from "../../../generation/access";
 import { GENERATION_LIMIT_MAX, runConcurrentPool } from "../../../generation/pool";
-import { wasOrdered } from "../../../generation/video-request";
+import { orderOf, wasOrdered } from "../../../generation/video-request";
 import { asOneStep, holdGroup } from "../../group-work";
 import { isShotPending, isShotReady } from "../../shot-runs";
 import {
@@ -68,7 +68,14 @@ export async function runChain(run: Run, chain: LongNode[], finished?: (id: stri
       due.delete(id);
       if (previous) await prepareContinuationContext(canvas, work, id, previous);
       else if (run.isFilm) await recompile(canvas, work, id);
-      if (!(await makeNode(canvas, work, id, !run.reworded?.has(id)))) return;
+      const isSame = !run.reworded?.has(id);
+      // What was prepared for it is no change of the user's, should its film be late once more.
+      if (isSame)
+        await work.land(() => {
+          const shot = longShotById(canvas, id);
+          if (shot?.orderedAs) shot.orderedAs = orderOf(shot, canvas);
+        });
+      if (!(await makeNode(canvas, work, id, isSame))) return;
     }
     await finished?.(id);
     previous = id;

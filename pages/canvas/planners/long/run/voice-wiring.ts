@@ -15,6 +15,7 @@ import {
 import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import { isNarrator, NARRATOR } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";
+import { orderOf, wasOrdered } from "../../../generation/video-request";
 import { layEdge } from "../../laying";
 import { isShotPending } from "../../shot-runs";
 import { type LongNode, longfilmVoiceAnchorNodes, longformShots, shotHasDialogue, turnsIn } from "../group";
@@ -89,6 +90,7 @@ function giveVoice(canvas: Canvas, shot: LongNode, audioId: string) {
 
 /** As many as the shot's model takes, in their order; its prompt names them. */
 export function wireVoices(canvas: Canvas, group: LongNode, shot: LongNode, voices: LockedVoice[]) {
+  const isSame = Boolean(shot.orderedAs) && wasOrdered(shot, canvas);
   const linked = voices.filter(({ audioId }) => {
     const wired = canvas.videoAudioReferences(shot);
     if (wired.some(({ id }) => id === audioId)) return true;
@@ -101,6 +103,8 @@ export function wireVoices(canvas: Canvas, group: LongNode, shot: LongNode, voic
   shot.longform.voices = [...new Set([...given, ...linked.map(({ audioId }) => audioId)])];
   if (isCompiledFromPlan(canvas, group, shot)) compileLongfilmShotNodePrompt(canvas, group, shot);
   else writePrompt(shot, bindLockedVoicesToPrompt(shot.prompt ?? "", linked, promptHardLimitOf(shot)));
+  // Its film may still come, and the user has changed nothing.
+  if (isSame) shot.orderedAs = orderOf(shot, canvas);
 }
 
 /** Of the bank's samples. The line is spoken in the first, so the shot's own order counts. */
