@@ -246,13 +246,15 @@ test("a run that nobody watches has tabs of its own; pane, shown tab and account
 });
 
 test("what a run has filled in stays for its user, and a page opened from the phone for the next message", async () => {
-  const { core, tabIds, ...spaces } = start();
+  const { core, tabIds, createProfile, ...spaces } = start();
   const { at, call, end } = agentAt(core, spaces);
   const url = "https://example.com/";
   core.tabs.createTab(`${url}own`);
   await call("open", { url });
-  core.tabs.byId("tab-2")!.page = { evaluate: async () => true, close: () => undefined } as any;
+  await call("act", { instruction: "填好" });
   await call("control", { action: "new_tab", url });
+  const page: any = { evaluate: async () => true, close: () => undefined };
+  for (const tab of core.tabs.ofRun("run-1")) tab.page = page;
   await end("run-1");
   expect(tabIds()).toEqual([1, 2]);
 
@@ -260,7 +262,13 @@ test("what a run has filled in stays for its user, and a page opened from the ph
   await call("open", { url }, "run-2", chat);
   await end("run-2");
   expect(await call("act", { instruction: "点第一个" }, "run-3", chat)).toMatchObject({ ok: true });
-  expect(at).toEqual(["tab-4"]);
+  expect(at).toEqual(["tab-2", "tab-4"]);
+  await end("run-3");
+
+  // The next page is opened in the account that is shown by then.
+  createProfile({ name: "小号" });
+  await call("open", { url }, "run-4", chat);
+  expect(core.snapshotState().tabs).toMatchObject([{ url }]);
 });
 
 test("tabs of runs take no room from the user's", async () => {

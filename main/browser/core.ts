@@ -45,7 +45,7 @@ export interface OpenRequest {
 /** A run that works in tabs of its own, and the account space in which it does. */
 export interface Behind {
   run: string;
-  profileId?: string;
+  profileId: string;
 }
 
 const CLOSED = "这次打开的网页已经关闭，没有动别的网页；请重新打开";
@@ -151,7 +151,8 @@ export function createBrowserCore({ host, channels, preferences, settings, place
   function goBehind({ url = "", newTab = false, tabId = "" }: OpenRequest, { run, profileId }: Behind): Tab {
     const known = tabId ? tabs.byId(tabId) : tabs.getActiveTab(profileId);
     if (tabId && !known && !url) throw new Error(CLOSED);
-    const stays = known && !newTab && (!url || known.run === run);
+    const isOwn = known?.run === run && known.profileId === profileId;
+    const stays = known && !newTab && (!url || isOwn);
     const tab = stays ? known : tabs.createTab(url, { profileId, run });
     if (stays && url) tabs.load(tab, normalizeUrl(url, settings));
     tabs.wake(tab);
@@ -209,9 +210,13 @@ export function createBrowserCore({ host, channels, preferences, settings, place
     else tabs.createTab();
   }
 
-  /** What a run had to itself goes with it, but for what it has filled in: its user is to look at that and send it. */
-  async function closeTabsOf(run: string) {
-    const look = async (tab: Tab) => void (tab.isWritten = await holdsWriting(tab.id));
+  /**
+   * What a run had to itself goes with it, but for what it has written in one that it has `handled`: its user is to look
+   * at that and send it.
+   */
+  async function closeTabsOf(run: string, handled: ReadonlySet<string>) {
+    const look = async (tab: Tab) =>
+      void (tab.isWritten = handled.has(tab.id) && (await holdsWriting(tab.id)));
     await Promise.all(tabs.ofRun(run).map(look));
     for (const tab of tabs.ofRun(run)) if (!tab.isWritten) tabs.remove(tab);
     changed();

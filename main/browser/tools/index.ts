@@ -69,6 +69,8 @@ export function createBrowserAgentTools(
     browser.workIn(tabId, () => runs.isLive(runId) && places.get(owner) === tabId);
   }
 
+  /** Tabs in which a run has not only read. */
+  const handled = new Set<string>();
   /** Whoever works at the computer keeps their screen while a run goes on that nobody attends. */
   const unseen = new Map<string, Behind>();
   function behind(context: ToolContext) {
@@ -80,7 +82,7 @@ export function createBrowserAgentTools(
       unseen.delete(owner);
       if (context.channelContext) return;
       places.delete(owner);
-      void browser.closeTabsOf(owner);
+      void browser.closeTabsOf(owner, handled);
     });
     return place;
   }
@@ -155,6 +157,7 @@ export function createBrowserAgentTools(
         context: note,
         caution: context.unattended ? NOBODY_AGREES : undefined,
       });
+      handled.add(tabId);
       keepTo(tabId, context);
       return { ok: true, data: { url, title, fastDom, output, steps: tips } };
     },
