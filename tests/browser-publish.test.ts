@@ -220,9 +220,9 @@ test("whoever writes in a web page or on the canvas loses no letter to a task th
     { ok: true, data: { fastDom: true } },
     { ok: true, data: { activeUrl: `${site.origin}/long` } },
   ]);
-  expect(await stateOf(page)).toMatchObject(before);
-  // Its tabs have gone with it.
+  // Its tabs go with it.
   await expect.poll(count).toBe(tabCount);
+  expect(await stateOf(page)).toMatchObject(before);
 
   await page.click("#browserBackToCanvas");
   await page.focus("#chatInput");
