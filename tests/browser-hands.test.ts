@@ -231,6 +231,26 @@ test("read screen by screen, a shop gives the address of each of its goods, and 
   }
 });
 
+const pictures = (name: string, size: number) =>
+  `<a href="https://news.example/${name}"><img width="${size}" height="${size}"><span>${name}</span></a>`;
+test.each([
+  ["whose authors show their faces", (at: number) => pictures(`网友${at}`, 48), ""],
+  [
+    "beside a gallery",
+    () => "",
+    Array.from({ length: 12 }, (_, at) => pictures(`图集之${at}`, 120)).join(""),
+  ],
+])("of a list %s its titles come with their addresses", async (_, author, beside) => {
+  const title = (at: number) =>
+    `<li>${author(at)} <a href="https://news.example/${at}">周末去哪里露营比较好，第${at}问</a></li>`;
+  const { page } = await agentAt(
+    `<ul>${Array.from({ length: 20 }, (_, at) => title(at)).join("")}</ul>${beside}`,
+  );
+  const { topItems } = (await extractStructuredDomSnapshot({ page } as any)) as DomSnapshot;
+  const titles = topItems.filter(({ url }) => /\/\d+$/.test(url));
+  expect(titles.length).toBeGreaterThan(6);
+});
+
 const links = (name: string) =>
   Array.from(
     { length: 15 },

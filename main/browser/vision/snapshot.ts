@@ -17,16 +17,22 @@ function readPage({ all, visible, fold, seenText, reading, front, holds, scrolle
   const inOrder = [...links.filter(isHeadline), ...links.filter((one) => !isMenu(one))];
   const cover = front();
   const box = scroller();
-  const pictured = new Set(links.filter((link) => link.querySelector("img, video")).map(({ href }) => href));
+  /** Faces and signs are smaller than what shows a thing. */
+  const isPictured = (link: Element) =>
+    [...link.querySelectorAll("img, video")].some((one) => one.getBoundingClientRect().width > 80);
+  const pictured = new Set(links.filter(isPictured).map(({ href }) => href));
   /** Menus are rows of a few signs each, whatever they are made of. */
   function isInMenu(link: Element): boolean {
     let row: Element | null = link;
     while (row && row.getElementsByTagName("a").length < 4) row = row.parentElement;
     return !!row && fold(row.textContent).length < 10 * row.getElementsByTagName("a").length;
   }
-  /** Stands beside the goods and headlines. */
+  /** Stands beside the goods and headlines, as a shop's name does. */
   const isBeside = (link: HTMLAnchorElement) =>
-    !isHeadline(link) && !pictured.has(link.href) && (pictured.size > 9 || isInMenu(link));
+    !isHeadline(link) &&
+    !pictured.has(link.href) &&
+    fold(link.textContent).length < 12 &&
+    (pictured.size > 9 || isInMenu(link));
   const rank = (link: HTMLAnchorElement) =>
     (cover && !holds(cover, link) ? 4 : 0) +
     (passed(link) || stays(link, box) ? 2 : 0) +
