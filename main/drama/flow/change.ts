@@ -17,6 +17,7 @@ import {
   missingFrames,
   noteDeclined,
   plannedClips,
+  returnedFrames,
   unfitNote,
 } from "./film";
 import {
@@ -282,6 +283,8 @@ export function changeFilm(production: Production, options: DramaOptions): Parti
       const isNew = await tookStoryboard(production, entries);
       hasWritten ||= isNew;
       const before = isNew ? production.tableBefore : filmed;
+      const returned = isNew ? returnedFrames(production, before) : "";
+      if (returned) addNote(production.run, returned);
       const end =
         isNew || isDrawn ? await passStoryboardOn(production, filmed, { before, isWanted: true }) : undefined;
       if (end?.stopReason !== "reply") return end;

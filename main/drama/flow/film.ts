@@ -8,6 +8,7 @@ import {
   extractClipNumFromTitle,
   extractKeyframeNumFromTitle,
   ofCategory,
+  titleAndId,
 } from "../pictures";
 import { clipShowsProduct, filmTitleOf, type Table } from "../storyboard/table";
 import { distinct } from "../text";
@@ -72,6 +73,19 @@ export function missingFrames(production: Production): string {
   const missing = clipsWithoutFrames(production).filter((clip) => !production.declinedClips.includes(clip));
   if (missing.length === 0) return "";
   return `分镜里的 ${clipNames(missing)} 还没有关键帧。请先用 generate_image 画好它们，标题写成「${clipNames(missing.slice(0, 1))}_KF1」这样。`;
+}
+
+/** A longer storyboard may bring back clips whose keyframes are there. The model knows only of those that were in the film. */
+export function returnedFrames(production: Production, before: Table | null | undefined): string {
+  const known = (before?.rows ?? []).map(extractRowClipNumber);
+  const isBack = ({ title }: DramaImageRecord) => {
+    const clip = extractClipNumFromTitle(title);
+    return clip > 0 && plannedClips(production).includes(clip) && !known.includes(clip);
+  };
+  const frames = ofCategory(production.guard.state.generatedImages, "keyframe").filter(isBack);
+  return known.length > 0 && frames.length > 0
+    ? `这几段用回以前画好的关键帧：${frames.map(titleAndId).join("、")}。只有用户给这几段换了地点、人物或情节时，才用原标题重画它们。`
+    : "";
 }
 
 /** What a clip's storyboard says, to be compared whole. */

@@ -179,6 +179,8 @@ test.each([
     if (!fits) return;
     expect(framesOfLast()).toEqual(before);
     expect(reply).not.toContain("照原来的分镜画的");
+    // Another story may be told there by now, and only the model can know.
+    expect(JSON.stringify(studio.requests.at(-1)!.turns)).toContain("用回以前画好的关键帧：Clip03_KF1(");
   },
 );
 
