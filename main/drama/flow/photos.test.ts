@@ -53,6 +53,16 @@ test.each([
   },
 );
 
+test("of a product's photos the one that comes with the order is shown, not one from before", async () => {
+  const studio = openStudio();
+  studio.reading = { shows: ["product", "product"] };
+  const history = [
+    { role: "user", content: "把背景换成白的", attachments: [{ ...photo("旧照"), id: "file-a1" }] },
+  ];
+  await studio.run({ ...POXI, history, attachments: [{ ...photo("新照"), id: "file-a2" }] });
+  expect(productIn(studio).src).toBe(photo("新照").src);
+});
+
 test.each([
   ["林晚换成这张照片", false],
   ["结尾加上这张", false],

@@ -6,6 +6,7 @@ import { picturesSinceFilm } from "../../agent/run/earlier-films";
 import { addNote } from "../../agent/run/hosting";
 import { openingMessage } from "../../agent/run/opening";
 import { askQuietly } from "../../agent/run/reading";
+import type { Run } from "../../agent/run/state";
 import { ORIGINAL_PRODUCT_TITLE, photoRecord } from "../clips/specs";
 import { voidVideoAudits } from "../guard/state";
 import { type DramaImageRecord, ofCategory } from "../pictures";
@@ -30,6 +31,18 @@ place：拍摄的地点，或者画面的背景
 other：都不是，例如画风参考、封面，或者只是加进片子里的一张图`;
 const EARLIER = "有的照片是用户更早发来的，可能是为别的事：照片里不是这部片子要卖的产品时，写 other。";
 
+const comesNow =
+  ({ context }: Run) =>
+  (photo: AgentAttachment) =>
+    context.attachments.some(({ id }) => id === photo.id);
+
+/** What a film may begin with: the photos of its order first, then the latest. */
+function photosForNew(run: Run): AgentAttachment[] {
+  const [sent, isNew] = [picturesSinceFilm(run), comesNow(run)];
+  const earlier = sent.filter((photo) => !isNew(photo)).reverse();
+  return [...sent.filter(isNew), ...earlier].slice(0, MOST_PICTURES);
+}
+
 /** What each of the photos is in the film. Whoever sends one without a word, and whose model does not answer, sells what it shows. */
 async function readPhotos(
   { run, isChange }: Production,
@@ -37,7 +50,7 @@ async function readPhotos(
   message: string,
 ): Promise<Kind[]> {
   // A finished film has its product; what comes then may be for anything, and so may what came before the film.
-  const isNew = (photo: AgentAttachment) => run.context.attachments.some(({ id }) => id === photo.id);
+  const isNew = comesNow(run);
   const usual = (photo: AgentAttachment) => (isChange || !isNew(photo) ? "other" : "product");
   const words = [
     run.userGoal !== message && `片子：${cutTo(run.userGoal, MOST_WORDS)}`,
@@ -75,7 +88,7 @@ export async function placeProductPhotos(
   if (!guard.active || guard.isBaokuan) return [];
   // A photo may have come before the film was thought of.
   const isBegin = placedPhotos === undefined && !production.from;
-  const fresh = isBegin ? picturesSinceFilm(run).slice(-MOST_PICTURES) : attachments.slice(placedPhotos);
+  const fresh = isBegin ? photosForNew(run) : attachments.slice(placedPhotos);
   production.placedPhotos = attachments.length;
   const given = fresh.filter((photo) => {
     const { kind, src, url } = photo;
