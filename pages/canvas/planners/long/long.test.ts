@@ -1375,6 +1375,17 @@ test.each([
   },
 );
 
+test("a late clip that was changed is made anew, too, when the one that goes on from it is ordered alone", async () => {
+  const film = await laidFilm(speaks("甲", "甲"), { mode: "chain", audioSource: "original" });
+  const { run, films, fails, shots } = film;
+  fails.task = () => ({ message: "下载失败", status: 404, code: "DOWNLOAD_FAILED" });
+  await run();
+  fails.task = () => undefined;
+  shots()[0].prompt = shots()[0].prompt!.replace("画面0", "窗外下雨");
+  await order(film, shots()[1].id);
+  expect(films().map(({ prompt }) => prompt.includes("窗外下雨"))).toEqual([false, true, false]);
+});
+
 test("who runs a film again is told which shots may have been charged", async () => {
   const { canvas, group, shots } = await laidFilm(speaks("甲", "甲", "甲"));
   const errors = ["画面违规", "请求超时（服务端可能已经生成并计费，请先核对）"];

@@ -29,7 +29,7 @@ import {
   missingPictures,
 } from "./pictures";
 import { adoptUsersPrompt, compileLongfilmShotNodePrompt } from "./references";
-import { chainsOf, RUNNING, runChain } from "./run";
+import { chainsOf, RUNNING, rewordedIn, runChain } from "./run";
 import {
   clipsToHear,
   ensureLongfilmVoiceBank,
@@ -143,6 +143,7 @@ export function filmOrderQuestion(canvas: Canvas, node: CanvasNode) {
   async function prepare(held: LongWork): Promise<boolean> {
     if (clipsToMake.length > 0 && !(await mayPay(canvas, "video", project))) return false;
     if (pictures.length > 0 && !(await mayPay(canvas, "image", project))) return false;
+    const reworded = await rewordedIn(canvas, held);
     const work = asOneStep(canvas, held, await held.read(() => canvas.pushHistory()));
     if (isFrame) {
       await ensureAnchorsOfFrames(canvas, work, [node.id]);
@@ -156,7 +157,7 @@ export function filmOrderQuestion(canvas: Canvas, node: CanvasNode) {
       await tryLockGroupVoicesFromSeedShot(canvas, work, heard.id, bank);
     }
     const due = new Set(clipsToMake.map(({ id }) => id));
-    await runChain({ canvas, work, isFilm: true, due }, before);
+    await runChain({ canvas, work, isFilm: true, due, reworded }, before);
     await finish(canvas, work, node.id);
     return true;
   }

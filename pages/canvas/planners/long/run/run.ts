@@ -42,7 +42,15 @@ interface Run {
   /** The shots that the user has agreed to pay for and that have not been sent. */
   due: Set<string>;
   /** Whose earlier film may still come, but was ordered with something else. */
-  reworded?: Set<string>;
+  reworded: Set<string>;
+}
+
+/** Asked before a run changes anything: whatever goes on from another gets a new beginning each time. */
+export async function rewordedIn(canvas: Canvas, held: Pick<LongWork, "read">): Promise<Set<string>> {
+  const shots = await held.read((group) =>
+    longformShots(canvas, group).filter((shot) => shot.orderedAs && !wasOrdered(shot, canvas)),
+  );
+  return new Set(shots?.map(({ id }) => id));
 }
 
 const modeOf = (group: LongNode) => (isLongFilm(group) ? group.longform.mode || "hybrid" : "anchor");
@@ -68,7 +76,7 @@ export async function runChain(run: Run, chain: LongNode[], finished?: (id: stri
       due.delete(id);
       if (previous) await prepareContinuationContext(canvas, work, id, previous);
       else if (run.isFilm) await recompile(canvas, work, id);
-      const isSame = !run.reworded?.has(id);
+      const isSame = !run.reworded.has(id);
       // What was prepared for it is no change of the user's, should its film be late once more.
       if (isSame)
         await work.land(() => {
@@ -158,17 +166,14 @@ export function runConfirmed(canvas: Canvas, group: LongNode, shots: LongNode[])
         !(await mayPay(canvas, "image", held.project))
       )
         return;
-      // Before the run changes anything: whatever goes on from another gets a new beginning each time.
-      const reworded = await held.read((one) =>
-        longformShots(canvas, one).filter((shot) => shot.orderedAs && !wasOrdered(shot, canvas)),
-      );
+      const reworded = await rewordedIn(canvas, held);
       const work = asOneStep(canvas, held, await held.read(() => canvas.pushHistory()));
       const run: Run = {
         canvas,
         work,
         isFilm,
         due: new Set(shots.map(({ id }) => id)),
-        reworded: new Set(reworded?.map(({ id }) => id)),
+        reworded,
       };
       if (!isFilm) canvas.toast(`已排期并发 ${shots.length} 段（全部同时出片），全部出片后自动合成`);
 
