@@ -53,6 +53,8 @@ export interface AgentAttachment {
   src?: string;
   /** Where the file itself lies, when `src` is a copy for the model. */
   original?: string;
+  /** The node of the subject whose picture it is. */
+  subjectId?: string;
   url?: string;
   poster?: string;
   text?: string;

@@ -11,6 +11,8 @@ export interface ChatAttachment {
   src: string;
   /** Where the file lies, when `src` is a copy to be sent. */
   original?: string;
+  /** The node of the subject whose picture it is. */
+  subjectId?: string;
   url: string;
   poster: string;
   text: string;

@@ -56,6 +56,13 @@ test("the first step sees the message with its attachments, the conversation, th
     { id: "node-7", kind: "image", title: "猫", src: "kelvo-media://media/a.png" },
     { id: "file-1", kind: "image", title: "坏图", src: "kelvo-media://media/b.png" },
     { id: "node-8", kind: "video", title: "雨", src: "kelvo-media://media/c.mp4" },
+    {
+      id: "attachment-m1",
+      kind: "image",
+      title: "小雅 · 红裙",
+      src: "kelvo-media://media/b.png",
+      subjectId: "s",
+    },
     { id: "file-2", kind: "text", name: "说明.txt", text: "要下雨" },
   ];
   const history = [
@@ -79,6 +86,7 @@ test("the first step sees the message with its attachments, the conversation, th
     "- 图片「猫」（画布节点 node-7） kelvo-media://media/a.png",
     "- 图片「坏图」（不在画布上；要引用或处理它，node_id 写 file-1） kelvo-media://media/b.png（图片无法读取）",
     expect.stringContaining("（画布节点 node-8） kelvo-media://media/c.mp4（时长 8s / 静音无音轨"),
+    expect.stringContaining("「小雅 · 红裙」（主体 s 里的图；引用时写主体的节点 s"),
     "- 文本「说明.txt」：",
     "要下雨",
   ]);

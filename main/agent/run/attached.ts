@@ -50,8 +50,12 @@ const isFromOutside = (attachment: AgentAttachment) =>
   isOutside(attachment) && isMedium(attachment) && addressOf(attachment) !== "";
 
 export function outsideNote(attachment: AgentAttachment): string {
-  const { id } = attachment;
-  return isFromOutside(attachment) ? `（不在画布上；要引用或处理它，node_id 写 ${id}）` : "";
+  const { id, subjectId } = attachment;
+  if (!isFromOutside(attachment)) return "";
+  // A copy would go on showing what the subject's card has shown.
+  if (subjectId)
+    return `（主体 ${subjectId} 里的图；引用时写主体的节点 ${subjectId}，只处理这一张时 node_id 写 ${id}）`;
+  return `（不在画布上；要引用或处理它，node_id 写 ${id}）`;
 }
 
 /** What came with earlier messages, and with that of a run that goes on. */

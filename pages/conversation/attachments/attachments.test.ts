@@ -235,7 +235,7 @@ test("a subject that is sent brings its pictures, and tells how many it has", as
   ]);
   expect([subject.id, subject.title]).toEqual(["s", "小雅（2 张）"]);
   expect(pictures).toMatchObject([
-    { kind: "image", title: "小雅 · 正面" },
+    { kind: "image", title: "小雅 · 正面", subjectId: "s" },
     { kind: "image", title: "小雅 · 红裙" },
   ]);
 });

@@ -27,13 +27,17 @@ function clipboardFiles({ clipboardData }: ClipboardEvent): File[] {
 
 /** Nobody sees a subject but by its pictures: they go along behind all that was attached. */
 function withSubjects(attachments: readonly ChatAttachment[]): ChatAttachment[] {
-  const nodes = canvas()?.getState().nodes ?? [];
   const membersOf = ({ kind, id }: ChatAttachment) =>
-    (kind === "subject" && nodes.find((node) => node.id === id)?.members) || [];
+    (kind === "subject" &&
+      canvas()
+        ?.getState()
+        .nodes.find((node) => node.id === id)?.members) ||
+    [];
   const pictures = attachments.flatMap((subject) =>
     membersOf(subject).flatMap(({ id, name, src }) => {
       const title = `${subject.title} · ${name}`;
-      return normalizedChatAttachment({ id: `attachment-${id}`, kind: "image", title, src }) ?? [];
+      const picture = normalizedChatAttachment({ id: `attachment-${id}`, kind: "image", title, src });
+      return picture ? { ...picture, subjectId: subject.id } : [];
     }),
   );
   const counted = attachments.map((one) => {

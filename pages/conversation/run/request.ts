@@ -14,7 +14,7 @@ function attachmentsOf(
 ) {
   return attachments?.map((one) => {
     const own = mentions.find(({ id }) => id && id === one.id);
-    return { ...one, src: (!withCopies && one.original) || one.src || own?.src };
+    return { ...one, src: (!withCopies && one.original) || one.src || own?.src || one.original };
   });
 }
 
