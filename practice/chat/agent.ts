@@ -84,19 +84,15 @@ export function agentStep(asked: Asked): Answer {
     };
   }
 
+  if (isGoAhead(wish) && !isFilmedLater(asked) && offered("submit_video_node"))
+    return { content: JSON.stringify(filmWhatWaits(after, done, report(wish, done, asked))) };
+
   // What is shown to the model, or pointed at, is what the message speaks of.
   const isOther = attached
     ? /^- 图片「(?!定妆参考|场景空镜|第 \d+ 段)/m.test(attached)
     : /这[张只幅]/.test(wish);
   const change = isOther ? undefined : plannedFilmChange(system, wish, after);
   if (change) return { content: JSON.stringify(change) };
-
-  if (isGoAhead(wish) && !isFilmedLater(asked) && offered("submit_video_node"))
-    return {
-      content: JSON.stringify(
-        filmWhatWaits(after, done.every(({ ok }) => ok) ? FILMED : report(wish, done, asked)),
-      ),
-    };
 
   const shots = shotsFor(wish);
   // Several shots, and those of a scheduled film, are sent by somebody else.
@@ -145,16 +141,29 @@ const isGoAhead = (wish: string) =>
   /^(?:[那就好的行可以现在马上开始直接请帮我给全都一起，,\s])*出片(?:[吧了啦呀啊。！!~\s])*$/.test(wish);
 
 const FILMED = "视频做好了，已经放在画布上。想换画面或节奏，直接告诉我。";
-function filmWhatWaits(after: Turn[], end: string): object {
+function filmWhatWaits(after: Turn[], done: Done[], end: string): object {
   const resultOf = (tool: string) => after.findLast(({ text }) => text.startsWith(`[tool:${tool}]`))?.text;
   const listed = resultOf("canvas_list_nodes");
   if (!listed) return { thought: "先看看有哪些视频等着生成", tool: "canvas_list_nodes", args: {} };
-  if (resultOf("submit_video_node")) return { thought: "可以收尾了", reply: end };
+  const sent = done.filter(({ tool }) => tool === "submit_video_node");
+  const made = sent.flatMap(({ ok, nodeId }) => (ok && nodeId) || []);
   const waiting = [
     ...listed.matchAll(/"id":"([^"]+)","type":"video","title":"(?:[^"\\]|\\.)*","status":"empty"/g),
-  ].map(([, node_id]) => ({ tool: "submit_video_node", args: { node_id, wait: true } }));
-  return waiting.length > 0
-    ? { thought: "提交等着生成的视频", ...calling(waiting) }
+  ].flatMap(([, id]) => (made.includes(id) ? [] : id));
+  const submits = waiting.map((node_id) => ({ tool: "submit_video_node", args: { node_id, wait: true } }));
+  if (sent.length > 0) {
+    if (waiting.length === 0) return { thought: "可以收尾了", reply: FILMED };
+    // Whoever speaks in several clips lends them the voice of the first.
+    const [first] = made;
+    const isHeldBack = sent.some(({ ok, error }) => !ok && error.includes("video_extract_voices"));
+    const isSentAgain = sent.length > made.length + waiting.length;
+    if (!first || !isHeldBack || isSentAgain) return { thought: "可以收尾了", reply: end };
+    if (resultOf("video_extract_voices")) return { thought: "其余各段接着出片", ...calling(submits) };
+    const args = { video_node_id: first, attach_to_video_node_ids: waiting };
+    return { thought: "先从第一段剪出音色", tool: "video_extract_voices", args };
+  }
+  return submits.length > 0
+    ? { thought: "提交等着生成的视频", ...calling(submits) }
     : {
         thought: "没有可提交的",
         reply: "画布上没有等着生成的视频。先告诉我想拍什么，例如「做一段海边的视频」。",

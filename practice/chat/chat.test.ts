@@ -131,6 +131,27 @@ test.each([
   expect(tools.map(({ args }: any) => args.node_id)).toEqual(waiting);
 });
 
+test("a clip that waits for the voices of the first gets them, and is then made", async () => {
+  const system =
+    'Answer {"tool"} or {"reply"}. Tools: canvas_list_nodes, submit_video_node, video_extract_voices';
+  const clip = (id: string) => ({ id, type: "video", title: id, status: "empty" });
+  const told = (tool: string, result: object) => `[tool:${tool}] ${JSON.stringify(result)}`;
+  const seen = [
+    told("canvas_list_nodes", { ok: true, data: { nodes: [clip("one"), clip("two")] } }),
+    told("submit_video_node", { ok: true, node_id: "one" }),
+    told("submit_video_node", { ok: false, error: "先只做第 1 段，再用 video_extract_voices 剪出音色" }),
+  ];
+  const next = async () => JSON.parse(await ask(system, "出片吧", ...seen));
+  expect(await next()).toMatchObject({
+    tool: "video_extract_voices",
+    args: { video_node_id: "one", attach_to_video_node_ids: ["two"] },
+  });
+  seen.push(told("video_extract_voices", { ok: true }));
+  expect(await next()).toMatchObject({ tool: "submit_video_node", args: { node_id: "two" } });
+  seen.push(told("submit_video_node", { ok: true, node_id: "two" }));
+  expect((await next()).reply).toContain("视频做好了");
+});
+
 test("the program's own services get the forms that they read", async () => {
   const film = await ask(
     "integrated_multimodal_description …",

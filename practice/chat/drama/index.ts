@@ -124,6 +124,8 @@ export function dramaAnswer(asked: Asked): object | undefined {
   const road = ROADS[skill] ?? (skill.startsWith("duanju-") && ROADS.genre);
   if (!road || isMereTalk(asked.turns)) return undefined;
   const film = filmOf(asked);
+  // A clip that waits for the voices of the first: whoever has them made knows the way.
+  if (isOfDoneFilm(film.turns) && film.error.includes("video_extract_voices")) return undefined;
   if (isOfDoneFilm(film.turns))
     return film.error
       ? givingUp(film.error)
