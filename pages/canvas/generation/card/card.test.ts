@@ -188,6 +188,16 @@ test("a long film is quoted while the slider is dragged, and the slider stays un
   expect(card().querySelector("[data-video-cost]")!.textContent).toBe("768p · 12 秒");
 });
 
+async function enterName(name: string) {
+  editor().focus();
+  type((field) => {
+    field.textContent = `@${name}`;
+    getSelection()!.collapse(field.firstChild, field.textContent.length);
+  });
+  await vi.waitFor(() => expect(document.querySelector("#mentionPicker [data-mention-id]")).not.toBeNull());
+  key("Enter");
+}
+
 test.each<[string, Partial<CanvasNode>, boolean, string]>([
   ["upright like it", {}, false, "9:16"],
   ["as the user has chosen", { videoShapeChosen: true }, false, "16:9"],
@@ -200,13 +210,7 @@ test.each<[string, Partial<CanvasNode>, boolean, string]>([
   Object.assign(wide, { width: 500, height: 300 });
   const node = canvas.addNode("video", chosen)!;
   if (hasOther) canvas.connectNodes(wide.id, node.id);
-  editor().focus();
-  type((field) => {
-    field.textContent = "@外婆";
-    getSelection()!.collapse(field.firstChild, 3);
-  });
-  await vi.waitFor(() => expect(document.querySelector("#mentionPicker [data-mention-id]")).not.toBeNull());
-  key("Enter");
+  await enterName("外婆");
   expect([node.prompt, node.videoRatio]).toEqual([expect.stringContaining(tokenOf(photo.id)), ratio]);
   expect(card().textContent).toContain(ratio);
   canvas.undo();
@@ -218,12 +222,6 @@ test("Enter takes the picture that is called as typed, not one whose name only b
   const [longer, exact] = ["外婆 2024-05-01.jpg", "外婆"].map((title) => image(canvas, title));
   const node = canvas.addNode("image")!;
   canvas.connectNodes(longer.id, node.id);
-  editor().focus();
-  type((field) => {
-    field.textContent = "@外婆";
-    getSelection()!.collapse(field.firstChild, 3);
-  });
-  await vi.waitFor(() => expect(document.querySelector("#mentionPicker [data-mention-id]")).not.toBeNull());
-  key("Enter");
+  await enterName("外婆");
   expect(node.prompt).toContain(tokenOf(exact.id));
 });
