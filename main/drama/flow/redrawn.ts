@@ -1,4 +1,3 @@
-import { promptMarkers } from "../../../common/prompts/prompt-tokens";
 import { nodeIn } from "../../../common/records/node-view";
 import { lookOf } from "../guard/records";
 import { voidVideoAudits } from "../guard/state";
@@ -69,8 +68,8 @@ export async function takeRedrawnByHand(production: Production): Promise<Redrawn
     // Words that were not drawn yet show nowhere, and another picture from the same words needs no others.
     if (!isPhoto && prompt === drawn?.prompt) continue;
     const look = lookOf(category, { prompt, src });
-    // Of films from before this was noted only the gist is known, in which references had other names.
-    if (!drawn && (look.visualAnchor === visualAnchor || promptMarkers(prompt).length > 0)) continue;
+    // Of films from before this was noted only the gist is known.
+    if (!drawn && look.visualAnchor === visualAnchor) continue;
     redrawn.push({ old, fresh: { ...old, ...look } });
   }
   if (redrawn.length === 0) return redrawn;

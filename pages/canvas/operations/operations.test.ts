@@ -934,6 +934,36 @@ test("who is numbered behind a subject stays who they are when it gets another p
   expect(data.inWords.madeFrom).toEqual(["小雅（2 张）", "老周"]);
 });
 
+test("who is numbered on a picture's card stays who they are, too, and agents read them by their numbers", () => {
+  const pictures = ["小雅", "小雅红裙", "老周"].map((title) =>
+    image(title, { status: "ready", src: `${title}.png` }),
+  );
+  const [her, dress, him] = ids(...pictures);
+  const { node_id } = run("canvas_subject_op", { action: "create", title: "小雅", member_node_ids: [her] });
+  const order = { prompt: "@图1 和 @图2 对坐吃面", reference_node_ids: [node_id, him] };
+  const card = image("合影", { ...order, status: "ready", src: "合影.png" });
+  const read = () => {
+    const { nodes } = run("canvas_list_nodes", { type: "image", detail: true }).data;
+    const listed = nodes.find(({ id }: CanvasNode) => id === card.id).prompt;
+    expect(run("canvas_get_node", { id: card.id }).data.prompt).toBe(listed);
+    expect(canvas.promptTextForModel(card)).toBe(listed);
+    return listed;
+  };
+  expect(read()).toBe(order.prompt);
+  run("canvas_subject_op", { action: "add_members", node_id, member_node_ids: [dress] });
+  expect(read()).toBe("@图1 和 @图3 对坐吃面");
+  run("canvas_update_node", { id: card.id, prompt: "@图2 和 @图3 对坐喝茶" });
+  const [{ id: member_id }] = canvas.nodeById(node_id)!.members!;
+  run("canvas_subject_op", { action: "remove_member", node_id, member_id });
+  expect(read()).toBe("@图1 和 @图2 对坐喝茶");
+  // Somebody out of the library stands on no card.
+  const other = { id: "library-1", name: "林夏", src: "林夏.png", kind: "image" as const, viaPrompt: true };
+  setFields(card, { references: [other], prompt: `${card.prompt}，${promptMarker(other.id)} 端菜` });
+  expect(read()).toBe("@图1 和 @图2 对坐喝茶，@图3 端菜");
+  run("canvas_update_node", { id: card.id, prompt: "@图3 端茶" });
+  expect(prunePromptReferences(card)).toBe(false);
+});
+
 test("who is numbered is still somebody when their old picture goes, or another person takes their place", () => {
   const pictures = ["小雅", "小雅红裙", "老周", "林夏"].map((title) =>
     image(title, { status: "ready", src: `${title}.png` }),

@@ -13,7 +13,7 @@ import { videoRequestOf, wasOrdered } from "../generation/video-request";
 import { AGENT_CAMERA } from "../image-tools/panorama/camera";
 import { isLongFilm, isLongGroup } from "../planners/long/group";
 import { isWorkbench } from "../planners/workbench/records";
-import { namePictures, sourcesOf } from "./references";
+import { namePictures, numberPictures, sourcesOf } from "./references";
 import { nodeFieldsOf } from "./words";
 
 /** How tools read nodes: a line or a short summary in a list, one whole record. */
@@ -95,7 +95,7 @@ export function nodeSummary(canvas: Canvas, node: CanvasNode, detail = true): Fi
   if (!detail) return line;
   return withoutGaps({
     ...line,
-    prompt: typeof node.prompt === "string" ? cut(node.prompt, 400) : "",
+    prompt: cut(numberPictures(canvas, node), 400),
     x: Math.round(node.x),
     y: Math.round(node.y),
     width: Math.round(node.width),
@@ -122,7 +122,6 @@ const AS_THEY_ARE = [
   "url",
   "path",
   "imported",
-  "prompt",
   "text",
   "modelId",
   "model",
@@ -160,6 +159,7 @@ export function nodeRecord(canvas: Canvas, node: CanvasNode): Fields {
   const record: Record<string, unknown> = {
     ...nodeSummary(canvas, node, false),
     ...Object.fromEntries(AS_THEY_ARE.map((name) => [name, node[name]])),
+    prompt: numberPictures(canvas, node),
     upstream: sourcesOf(canvas, node).map((id) => ({ id, type: canvas.nodeById(id)!.type })),
     refVideos: manualReferences(canvas.scene, node, "video").map((one) => one.src),
   };

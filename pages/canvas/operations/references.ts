@@ -39,21 +39,37 @@ export function sourcesOf({ state, scene, nodeById }: Canvas, node: CanvasNode):
 const namedBy = (source: CanvasNode | undefined): { id: string }[] =>
   source?.type === "subject" ? (source.members ?? []) : source ? [source] : [];
 
-/**
- * The pictures that an agent has numbered go on being meant when others come or change places. A subject takes as many
- * numbers as it has pictures.
- */
-export function namePictures(canvas: Canvas, film: CanvasNode, prompt: string): string {
-  const feeding = new Set([...connectedNodes(canvas.scene, film), ...ownSources(canvas.scene, film)]);
-  const sources = sourcesOf(canvas, film)
+/** Those that a prompt counts; a subject takes as many numbers as it has pictures. */
+function countedPictures(canvas: Canvas, node: CanvasNode): { id: string }[] {
+  if (node.plevikShot) return [];
+  const feeding = new Set([...connectedNodes(canvas.scene, node), ...ownSources(canvas.scene, node)]);
+  const pictures = sourcesOf(canvas, node)
     .map((id) => canvas.nodeById(id) as CanvasNode)
-    .filter((source) => feeding.has(source));
-  if (film.type !== "video" || film.plevikShot) return prompt;
-  const pictures = sources.filter(({ type }) => type === "subject" || type === "image").flatMap(namedBy);
+    .filter((source) => feeding.has(source) && (source.type === "subject" || source.type === "image"))
+    .flatMap(namedBy);
+  // Behind them, what a picture's card has from elsewhere.
+  const own = node.type === "image" ? canvas.referenceImagesFor(node) : [];
+  return [...pictures, ...own.filter(({ id }) => pictures.every((one) => one.id !== id))];
+}
+
+/** The pictures that an agent has numbered go on being meant when others come or change places. */
+export function namePictures(canvas: Canvas, node: CanvasNode, prompt: string): string {
+  const pictures = countedPictures(canvas, node);
   // "@图4_Clip01_KF1" is a picture's title.
   return prompt.replace(/@图\s*(\d+)(?![\d_])/g, (label, number) => {
     const picture = pictures[number - 1];
     return picture ? promptMarker(picture.id) : label;
+  });
+}
+
+/** A picture's prompt as agents write it: they order another one from it, and compare it with what they ordered. */
+export function numberPictures(canvas: Canvas, node: CanvasNode): string | undefined {
+  if (node.type !== "image" || !node.prompt) return node.prompt;
+  const ids = countedPictures(canvas, node).map(({ id }) => id);
+  return replaceMarkers(node.prompt, (refId) => {
+    // What has gone gets a number that no picture has: an order with it is refused.
+    if (!ids.includes(refId)) ids.push(refId);
+    return `@图${ids.indexOf(refId) + 1}`;
   });
 }
 
