@@ -138,7 +138,7 @@ test.each([
   ["林溪：我每天都用它。水光面霜：你的肌肤管家。", ["林溪"]],
 ])("who is only seen in the film's pictures speaks in a dialogue: %s", (line, speakers) => {
   const told = "店员把拿铁和水光面霜递给林溪";
-  expect(turnsOf(line, ["林溪"], { told }).map(({ speaker }) => speaker)).toEqual(speakers);
+  expect(turnsOf(line, ["林溪"], { told, isFilm: true }).map(({ speaker }) => speaker)).toEqual(speakers);
 });
 
 test("the other lines of a film tell who speaks", () => {
@@ -150,8 +150,8 @@ test("the other lines of a film tell who speaks", () => {
 test.each([
   ["店员：要袋子吗？顾客：不用，谢谢。", "店员扫码，顾客掏出手机", ["店员", "顾客"]],
   ["早上：清爽。晚上：滋润。", "女孩涂上面霜，对镜微笑", [undefined]],
-])("two who are seen may speak on one line: %s", (line, seen, speakers) => {
-  const turns = turnsOf(line, [], { lines: [line, "风声渐大。"], seen });
+])("two who are seen may speak on one line: %s", (line, told, speakers) => {
+  const turns = turnsOf(line, [], { lines: [line, "风声渐大。"], told, isFilm: true });
   expect(turns.map(({ speaker }) => speaker)).toEqual(speakers);
 });
 

@@ -95,8 +95,8 @@ export interface Known {
   lines?: string[];
   /** A text that names people. */
   told?: string;
-  /** What is seen while they are said: 店员：要袋子吗？顾客：不用。 is no slogan where both are seen. */
-  seen?: string;
+  /** There 杭州：一座温柔的城。 is a slogan, but 店员：要袋子吗？顾客：不用。 none where both are told of. */
+  isFilm?: boolean;
 }
 
 export interface Turn {
@@ -205,56 +205,38 @@ export function personCalled(written: string, people: string[]): string | undefi
   return new Set(meant.map(withoutLooks)).size === 1 ? meant[0] : undefined;
 }
 
-type Listened = Pick<Known, "seen"> & { people: string[] };
-
-/**
- * Those whom nothing else names, in lines that are written as a script. Where only some begin so, 三个理由：… is said as it
- * stands.
- */
-function strangersIn(lines: string[], pattern: RegExp, { people, seen = "" }: Listened): string[] {
-  const written = lines.flatMap((line) => line.split(/[\r\n]+/)).filter(isSaid);
-  const labels = written.map((line) => labelsIn(line.trim(), pattern).filter(({ name }) => mayBeName(name)));
-  const hasKnown = labels.flat().some(({ name }) => personCalled(name, people));
-  // In a film with known people 三个理由：… may be all that one of them says in a shot.
-  const isScript =
-    labels.every(([first]) => first?.at === 0) && labels.length > 1 && !(hasKnown && lines.length > 1);
-  const isSeen = ({ name }: Label) => findNames(seen, [name]).length > 0;
-  const isExchange =
-    labels.length === 1 &&
-    labels[0].length > 1 &&
-    labels[0][0].at === 0 &&
-    !hasKnown &&
-    labels[0].every(isSeen);
-  // Whoever speaks again in a line has been answered: 小美：哪买的？小刚：直播间。小美：给我链接！
-  return labels.flatMap((all) =>
-    all.flatMap(({ name, at: start }, at) =>
-      isExchange || (isScript && start === 0) || (at > 0 && all[at - 1].name === all[at + 1]?.name)
-        ? name
-        : [],
-    ),
-  );
-}
-
 /** Reads who says what in lines. Names, and how something is said, are no part of what is said. */
-export function lineReader(
-  people: string[],
-  { lines = [], told = "", seen }: Known,
-): (line: string) => Turn[] {
+export function lineReader(people: string[], known: Known): (line: string) => Turn[] {
+  const { lines = [], told = "", isFilm } = known;
   const called = people.map(calledName).filter(Boolean);
   const pattern = labelsOf(called.sort((a, b) => b.length - a.length));
+  const labelled = (line: string) => labelsIn(line.trim(), pattern).filter(({ name }) => mayBeName(name));
   const isPerson = ({ name }: Label) => personCalled(name, people) !== undefined;
-  const isTold = ({ name }: Label) => mayBeName(name) && findNames(told, [name]).length > 0;
-  // 水光面霜：… is a slogan, unless it begins a dialogue; in the midst of one 效果：惊人！ is said with the rest.
-  const dialogues = lines.map((line) => labelsIn(line, pattern)).filter((labels) => labels.some(isPerson));
-  const strangers = new Set([
-    ...[lines, ...lines.map((line) => [line])].flatMap((all) => strangersIn(all, pattern, { people, seen })),
-    ...dialogues.flatMap(([first]) => (first.at === 0 && isTold(first) ? first.name : [])),
-  ]);
-  const speakerOf = (label: Label) => {
-    const { name, isMarked, at } = label;
+  /** Lines that are written as a script. Where only some begin with a name, 三个理由：… is said as it stands. */
+  function inScript(written: string[]): Label[] {
+    const spoken = written.flatMap((line) => line.split(/[\r\n]+/)).filter(isSaid);
+    const all = spoken.map(labelled);
+    // In a film with known people it may be all that one of them says in a shot.
+    const mayBeSaid = written.length > 1 && all.flat().some(isPerson);
+    const isScript = all.length > 1 && all.every(([first]) => first?.at === 0) && !mayBeSaid;
+    return isScript ? all.map(([first]) => first) : [];
+  }
+  function inDialogue(line: string): Label[] {
+    const labels = labelled(line);
+    const seen = labels.filter(({ name }) => findNames(told, [name]).length > 0);
+    return labels.filter((label, at) => {
+      // Whoever speaks again has been answered: 小美：哪买的？小刚：直播间。小美：给我链接！
+      const isAnswer = at > 0 && labels[at - 1].name === labels[at + 1]?.name;
+      // 水光面霜：… is a slogan, unless it begins a dialogue; in the midst of one 效果：惊人！ is said with the rest.
+      const mayBegin = labels.some(isPerson) ? label.at === 0 : seen.length > 1 || !isFilm;
+      return isAnswer || (mayBegin && seen.includes(label));
+    });
+  }
+  const found = [inScript(lines), ...lines.flatMap((line) => [inScript([line]), inDialogue(line)])];
+  const strangers = new Set(found.flat().map(({ name }) => name));
+  const speakerOf = ({ name, isMarked, at }: Label) => {
     // In the midst of what is told 林夏遇见陈默：… is part of it.
-    const areSeveral = () => at === 0 && findNames(name, called).length > 1;
-    const isKnown = isMarked || strangers.has(name) || (people.length === 0 && isTold(label)) || areSeveral();
+    const isKnown = isMarked || strangers.has(name) || (at === 0 && findNames(name, called).length > 1);
     return personCalled(name, people) ?? (isNarrator(name) ? NARRATOR : isKnown ? name : undefined);
   };
   return (line) => {

@@ -10,12 +10,7 @@ import {
   ownWordsOf,
   placeOnCard,
 } from "./shot-prompts";
-import {
-  bindLockedVoicesToPrompt,
-  extractVoiceLockRolesFromPrompt,
-  hasOneSpeaker,
-  letsSpeak,
-} from "./voice-roles";
+import { bindLockedVoicesToPrompt, extractVoiceLockRolesFromPrompt } from "./voice-roles";
 
 const [anchorImage, ...characterImages] = ["角色_林夏", "场景空镜", "产品_白底", "切镜3 实测"].map(
   (name, at) => ({ id: `n${at + 1}`, name, src: name }),
@@ -260,57 +255,11 @@ test("a voice stays off the line of somebody whose name holds its speaker's, or 
 });
 
 test.each([
-  ["[Shot 1] 老人说「来了」 老人又说道：「坐吧」 女孩问「去哪」", ["来了", "去哪"]],
+  ["[Shot 1] 老人说「来了」 女孩问：「去哪」 [Shot 2] At 00:08.000, 老人说：「坐吧」", ["来了", "去哪"]],
   ["[Shot 1] At 00:08.000, 「来了」 「坐吧」", ["来了", "坐吧"]],
-])("where nobody is defined, the words before a line tell whose it is: %s", (prompt, hints) => {
+  ["[Shot 1] 老人说「来了」 [Shot 2] 女孩看着老人说「坐吧」", ["来了", "坐吧"]],
+])("where nobody is defined, the same words before a line are the same speaker's: %s", (prompt, hints) => {
   expect(extractVoiceLockRolesFromPrompt(prompt, []).map(({ lineHint }) => lineHint)).toEqual(hints);
-});
-
-test.each([
-  ["老人笑着说「坐吧」", true],
-  ["老人推开门，低声说：「坐吧」", true],
-  ["女孩看着老人，说「坐吧」", false],
-  ["老人的女儿说「坐吧」", false],
-  ["老人坐下。「谁啊」", false],
-])("the old man speaks: %s", (prompt, speaks) => expect(letsSpeak(prompt, "老人")).toBe(speaks));
-
-test.each([
-  ["阿梅站在面馆门口招手", ["阿梅在灶台前下面", "阿梅端着面走到客人桌边", "阿梅一边擦桌子一边", "阿梅笑着"]],
-  ["老板擦着柜台", ["老板抬头", "老板对着镜头", "老板"]],
-  ["林夏看着窗外", ["林夏抬起头", "林夏轻声"]],
-  ["一个女孩站在天台上，轻声", ["女孩转过身", "女孩笑着"]],
-  ["A man in a grey coat walks in and", ["The man in the grey coat sits down and"]],
-  ["Anna smiles and", ["Anna", "Anna rubs it on her hand and"]],
-  ["主播拿起面霜，对着镜头", ["主播把面霜抹在手背上，抬头", "主播坐在桌前，面带微笑地"]],
-])("%s is who speaks in each", (name, clauses) => {
-  expect(clauses.filter((clause) => !letsSpeak(`[Shot 1] ${clause}说：「坐吧」`, name))).toEqual([]);
-});
-
-test.each([
-  ["老板擦着柜台", ["老板娘擦着柜台", "老板的女儿", "客人看着老板"]],
-  ["陈小美站在门口", ["陈小刚站在门口", "陈小美的妈妈"]],
-  ["短发女人回头", ["短发男人回头"]],
-  ["穿红衣的女孩", ["穿红衣的男孩"]],
-  ["服务员甲", ["服务员乙"]],
-  ["一个女孩", ["一个男孩", "一个老人"]],
-])("%s is none of those who speak here", (name, clauses) => {
-  expect(clauses.filter((clause) => letsSpeak(`[Shot 1] ${clause}说：「坐吧」`, name))).toEqual([]);
-});
-
-test.each([
-  ["主播把面霜举到镜头前，笑着", true],
-  ["对着镜头", true],
-  ["她笑着", true],
-  ["老人", false],
-  ["陈默回答", false],
-  ["楼下的老人抬头", false],
-  ["她的女儿", false],
-  ["12-24秒 主播点头", true],
-])("after 主播拿起面霜 a film goes on with the same speaker: %s说", (told, isSame) => {
-  const prompts = ["0-12秒 主播拿起面霜，对着镜头", told].map(
-    (before) => `[Shot 1] ${before}说：「真的好用」`,
-  );
-  expect(hasOneSpeaker(prompts)).toBe(isSame);
 });
 
 test("a definition without a colon names its person, and a picture's file name nobody", () => {

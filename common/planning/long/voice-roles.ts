@@ -1,4 +1,4 @@
-import { findNames, wordsIn } from "../../names-in-text";
+import { findNames } from "../../names-in-text";
 import { lastTagNumber } from "../../prompts/prompt-format";
 import { promptMarker, promptMarkers } from "../../prompts/prompt-tokens";
 import { quotedSpeech, taggedSpeech } from "../../prompts/speech";
@@ -7,7 +7,6 @@ import { cleanSubjectRoleDesc } from "../../prompts/subject-map";
 import { withoutProfessions } from "../../prompts/subject-words";
 import { listedTurns } from "../../prompts/turns";
 import { cutTo } from "../../values";
-import { SOMEBODY } from "./people";
 import { linesOf, shotChunks } from "./shot-reading";
 import { speakerLine, withEntries } from "./voice-lock";
 
@@ -91,84 +90,15 @@ function speakerBefore(text: string, people: ReturnType<typeof peopleOf>): Speak
   return people.find(({ subject }) => subject === numbered)?.speaker;
 }
 
-/** "[Shot 2] At 00:08", or "0-12秒" as people write it. */
-const SHOT_LEAD =
-  /^\[Shot\s*\d+\]\s*(?:At\s+[\d:.]+|[\d:.]+\s*[s秒]?\s*[-–—~～至到]\s*[\d:.]+\s*[s秒]?(?![a-z]))?[\s,，:：]*/i;
+/** Those who are not named are known by the words before their lines. */
+export const isSameSpeaker = (one: Speaker, other: Speaker) =>
+  isNumberedRole(one.name)
+    ? one.rawAlias !== undefined && one.rawAlias === other.rawAlias
+    : one.name === other.name;
 
-/** Each line of a prompt with what stands before it in its shot. */
-function spokenLines(prompt: string) {
-  const { detailed_description: told } = extractStructuredSections(prompt).sections;
-  return shotChunks(told || prompt).flatMap((chunk) =>
-    [...taggedSpeech(chunk, 60), ...quotedSpeech(chunk, 40)]
-      .sort((a, b) => a.at - b.at)
-      .map(({ text, at }) => ({ text, before: chunk.slice(0, at).replace(SHOT_LEAD, "") })),
-  );
-}
-
-const SAYS = /(?:说|问|喊|叫|答|讲|道|says?|said|asks?|asked|shouts?|whispers?)(?:道|着|了一?[句声])?$/i;
-const ONLY_HOW = /^(?:.{0,2}[声着地]|又|再|然后|接着|继续)?$/;
-const clausesOf = (sentence: string) => sentence.split(/[，,；;、:：]/).map((clause) => clause.trim());
-const tellsOfSomebody = (clause: string) => SOMEBODY.test(wordsIn(clause)[0] ?? "");
-
-/**
- * What a text tells of the speaker of the line that follows, where nobody is defined: "老人" in 老人说「…」. Only the first
- * clause of several may name them: 主播举起面霜，对着镜头说「…」.
- */
-function toldBefore(before: string): string {
-  const [, sentence, mark] = /([^。.！!？?」”"\n]*?)([\s:：,，]*)$/.exec(before) ?? ["", "", ""];
-  if (!SAYS.test(sentence) && !/[:：]/.test(mark)) return "";
-  const told = sentence.replace(SAYS, "").trim();
-  const from = clausesOf(told).findLast(tellsOfSomebody);
-  return from ? told.slice(told.lastIndexOf(from)) : told;
-}
-
-/** Such a clause goes on with whoever was told of before: 把面霜举到镜头前, 对着镜头, 抬头, 她笑了. */
-const GOES_ON =
-  /^(?:[把将对向朝在从用给跟又再还也]|[你我他她它]|.{1,2}[着了过起出到开上下进回头身]$|(?:then|and|looking|he|she|they|it)$)/i;
-const namesNobody = (clause: string) => {
-  const [first = "", second = ""] = wordsIn(clause);
-  // 楼下的老人 and 她的女儿 are somebody.
-  const goesOn = GOES_ON.test(first) && !first.endsWith("的") && second !== "的";
-  return ONLY_HOW.test(clause) || goesOn || /^[着了过起]$/.test(second);
-};
-
-/** Where two clauses part so, they have begun to tell of two people: 短发女人 and 短发男人, 老人 and 老人的女儿. */
-const TELLS_WHO = new RegExp(`^[的和与跟、甲乙丙丁]$|^[a-z\\d]+$|${SOMEBODY.source}`, "i");
-/** "Anna picks" and "Anna rubs" */
-const DOES = /^[a-z]+(?:[^s]s|ed|ing)$/;
-/** 一个女孩 is called 女孩 from then on. */
-const ARTICLE = /^一\p{Script=Han}(?=..)|\b(?:an?|the)\s+/giu;
-
-function isSameClause(one: string, other: string): boolean {
-  if (one === other) return true;
-  const [words, others] = [one, other].map((clause) => wordsIn(clause.replace(ARTICLE, "")));
-  const parting = words.findIndex((word, at) => word !== others[at]);
-  const same = parting < 0 ? words.length : parting;
-  const shared = words.slice(0, same).join("").trim();
-  const isName = shared.length > 1 && words[same - 1] !== "的";
-  const next = [words[same], others[same]].map((word) => word?.trim() ?? "");
-  return isName && !next.some((word) => TELLS_WHO.test(word) && !DOES.test(word));
-}
-
-/** Each may be told with more words: 老人, 老人笑着; 阿梅站在门口, 阿梅一边擦桌子. */
-function isSamePerson(one: string, other: string): boolean {
-  if (one === other) return true;
-  const [clauses, others] = [one, other].map((told) =>
-    clausesOf(told).filter((clause) => !namesNobody(clause)),
-  );
-  return clauses.some((clause) => others.some((known) => isSameClause(clause, known)));
-}
-
-/** Whether a prompt lets somebody speak whom it calls so. */
-export const letsSpeak = (prompt: string, name: string) =>
-  spokenLines(prompt).some(({ before }) => isSamePerson(toldBefore(before), name));
-
-/** Whether nothing tells two speakers of a film apart. */
-export function hasOneSpeaker(prompts: string[]): boolean {
-  const told = prompts.flatMap(spokenLines).map(({ before }) => toldBefore(before));
-  const named = told.filter((one) => !clausesOf(one).every(namesNobody));
-  return named.every((one) => isSamePerson(one, named[0]));
-}
+/** "老人说" of "[Shot 2] At 00:08.000, 老人说：「…」" */
+const wordsBefore = (line: string) =>
+  (line.split(/[\]。！!？?」”"\n]|<\/d>|\.\s|\d,\s/).at(-1) ?? "").replace(/[\s:：,，]+$/, "").trim();
 
 const definedIn = (prompt: string, nodes: Titled[]) =>
   peopleOf(extractStructuredSections(prompt).sections.subject_definitions, nodes);
@@ -186,13 +116,22 @@ export function rolesTold(said: string, people: string[], prompt: string, nodes:
   return roles.filter(isFirst).slice(0, MOST_VOICES);
 }
 
-/** Where nobody has said who speaks. In the order in which they first do. */
+/**
+ * Where nobody has said who speaks. In the order in which they first do. Of those who are not defined, whoever has the same
+ * words before a line is the same.
+ */
 export function extractVoiceLockRolesFromPrompt(prompt: string, nodes: Titled[]): VoiceRole[] {
   const people = definedIn(prompt, nodes);
+  const { detailed_description: told } = extractStructuredSections(prompt).sections;
+  const lines = shotChunks(told || prompt).flatMap((chunk) =>
+    [...taggedSpeech(chunk, 60), ...quotedSpeech(chunk, 40)]
+      .sort((a, b) => a.at - b.at)
+      .map(({ text, at }) => ({ text, before: chunk.slice(0, at) })),
+  );
   const roles: VoiceRole[] = [];
-  for (const { text, before } of spokenLines(prompt)) {
-    const rawAlias = toldBefore(before);
-    const known = rawAlias && roles.find((role) => isSamePerson(role.rawAlias ?? "", rawAlias));
+  for (const { text, before } of lines) {
+    const rawAlias = wordsBefore(before) || undefined;
+    const known = rawAlias && roles.find((role) => role.rawAlias === rawAlias);
     const speaker = speakerBefore(before, people) || known || { name: `角色${roles.length + 1}`, rawAlias };
     if (!roles.some(({ name }) => name === speaker.name)) roles.push({ ...speaker, lineHint: text });
     if (roles.length === MOST_VOICES) break;

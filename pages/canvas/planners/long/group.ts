@@ -1,3 +1,4 @@
+import { withoutQuoted } from "../../../../common/names-in-text";
 import { listedPeople } from "../../../../common/planning/long/people";
 import type { LongformMark } from "../../../../common/planning/marks";
 import { holdsSpeech } from "../../../../common/prompts/speech";
@@ -86,9 +87,9 @@ export function filmReader(canvas: Family, group: LongNode) {
   const others = listed.filter((name) => listedPeople([name], planned).length === 0);
   const people = [...new Set([...planned, ...others])];
   const lines = shots.flatMap(({ dialogue }) => dialogue?.trim() || []);
-  const seen = shots.map(({ rawPrompt = "" }) => rawPrompt).join("\n");
-  // 杭州：一座温柔的城。 is said over a landscape.
-  const read = lineReader(people, { lines, told: people.length > 0 ? seen : "", seen });
+  // What is quoted in a picture is said there, and names nobody.
+  const told = shots.map(({ rawPrompt = "" }) => withoutQuoted(rawPrompt)).join("\n");
+  const read = lineReader(people, { lines, told, isFilm: true });
   return (line: string) =>
     read(line).map((turn) =>
       hasNobody && !turn.speaker ? { ...turn, speaker: NARRATOR, isOff: true } : turn,

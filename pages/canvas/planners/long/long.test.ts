@@ -276,6 +276,13 @@ test("who speaks in passing says their own line, and their name is not read out"
   ]);
 });
 
+test("a slogan that the picture quotes is said whole", async () => {
+  const line = "早上：清爽。晚上：滋润。";
+  const { run, films } = await laidFilm([{ seconds: 10, prompt: `女孩举着牌子「${line}」`, line }]);
+  await run();
+  expect(films()[0].prompt).toMatch(`说出台词一遍，并在段落结束前 0.5 秒完整收口不复读：「${line}」`);
+});
+
 test("the voice of a written film's lead bears their name, and not that of the card with their picture", async () => {
   const beat = { seconds: 10, line: "到了", characters: ["小满"] };
   const prompt = "integrated_multimodal_description: [Shot 1] 小满挥手，说：「到了。」";
@@ -351,6 +358,24 @@ test.each([
     expect(films().map(({ refAudios }) => refAudios.length)).toEqual(voices);
   },
 );
+
+test("whoever corrects a line on the first card has its speaker's voice in the others, too", async () => {
+  const texts = ["女孩说「真暖」[Shot 2] 她笑着说「不漏」", "女孩说「快来」", "她说「买它」"];
+  const { run, shots, films } = await laidFilm(
+    texts.map((text) => ({
+      seconds: 8,
+      prompt: `[Shot 1] ${text}`,
+      line: "台词",
+      said: "女孩：台词",
+      characters: ["女孩"],
+    })),
+    { storyBible: { characters: [{ name: "女孩", appearance: "圆脸" }], scenes: [] } } as object,
+    { prompt: "[Shot 1] 院子" },
+  );
+  shots()[0].prompt = shots()[0].prompt!.replace("真暖", "真暖和");
+  await run();
+  expect(films().map(({ refAudios }) => refAudios.length)).toEqual([0, 1, 1]);
+});
 
 test.each([
   ["林夏", "", [true, false, true]],
@@ -463,27 +488,15 @@ test("the clips that the agent has written run in their order, in the first one'
 });
 
 test.each([
-  ["in another's shot", ["老人说", "女孩看着老人，轻声说", "老人笑着说"], [0, 0, 1]],
+  ["to whoever speaks", ["主播举起面霜，对着镜头说「真好用」", "她笑着说「快来」", "「买它」"], [0, 1, 1]],
   [
-    "who does something else each time",
-    ["女孩站在门口招手，说", "女孩一边擦桌子一边说", "老人说"],
+    "of two only where the same words stand before a line",
+    ["老人说「你回来了」女孩说「我想你了」", "女孩说：「走吧」", "邻居说「吃饭了」"],
     [0, 1, 0],
   ],
-  ["where nobody is told apart", ["", "", ""], [0, 1, 1]],
-  ["where only some are named", ["", "女孩说", ""], [0, 1, 1]],
-  [
-    "who is not named again",
-    ["主播拿起面霜，对着镜头说", "把面霜抹在手背上，抬头说", "主播笑着说"],
-    [0, 1, 1],
-  ],
-])("an unknown speaker's voice %s", async (_, names, voices) => {
-  const lines = ["你回来了", "我想你了", "快进屋"];
+])("where nobody is known in written shots, a voice goes %s", async (_, texts, voices) => {
   const { run, films, sent } = await laidFilm(
-    names.map((name, at) => ({
-      seconds: 8,
-      prompt: `[Shot 1] 院子里。${name}「${lines[at]}」`,
-      line: lines[at],
-    })),
+    texts.map((text) => ({ seconds: 8, prompt: `[Shot 1] 院子里。${text}`, line: "台词" })),
   );
   await run();
   expect(films().map(({ refAudios }) => refAudios.length)).toEqual(voices);

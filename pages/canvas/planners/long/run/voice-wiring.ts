@@ -6,14 +6,17 @@ import { listedPeople, ownerOf } from "../../../../../common/planning/long/peopl
 import {
   bindLockedVoicesToPrompt,
   extractVoiceLockRolesFromPrompt,
-  hasOneSpeaker,
   isNumberedRole,
+  isSameSpeaker,
   type LockedVoice,
-  letsSpeak,
+  MOST_VOICES,
   rolesTold,
+  type Speaker,
+  type VoiceRole,
 } from "../../../../../common/planning/long/voice-roles";
 import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import { isNarrator, NARRATOR } from "../../../../../common/prompts/turns";
+import { cutTo } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
 import { orderOf, wasOrdered } from "../../../generation/video-request";
 import { layEdge } from "../../laying";
@@ -41,20 +44,37 @@ export function charactersOf(canvas: Canvas, group: LongNode, shot: LongNode): s
   return [...new Set([...speakers, ...listed])];
 }
 
-/** Who speaks in a shot that is sent as it was written. */
-export function writtenRoles(canvas: Canvas, group: LongNode, { prompt = "", longform: { said } }: LongNode) {
-  // The card of the lead's picture is called after what it is for.
-  const named = canvas.state.nodes.filter(({ longfilmAnchor }) => !longfilmAnchor);
-  return said === undefined
-    ? extractVoiceLockRolesFromPrompt(prompt, named)
-    : rolesTold(said, namesOf(group), prompt, named);
+const isUnnamed = ({ name }: Speaker) => name === LEAD || isNumberedRole(name);
+
+/** Who speaks in a shot, with something that they say. */
+export function rolesOf(canvas: Canvas, group: LongNode, shot: LongNode): VoiceRole[] {
+  const cast = charactersOf(canvas, group, shot);
+  const { said, dialogue = "" } = shot.longform;
+  // In a compiled prompt the subject before the line is the scene, not the speaker.
+  if (!isCompiledFromPlan(canvas, group, shot)) {
+    // The card of the lead's picture is called after what it is for.
+    const named = canvas.state.nodes.filter(({ longfilmAnchor }) => !longfilmAnchor);
+    const { prompt = "" } = shot;
+    const roles =
+      said === undefined
+        ? extractVoiceLockRolesFromPrompt(prompt, named)
+        : rolesTold(said, namesOf(group), prompt, named);
+    const isOnes = roles.every(isUnnamed) && Math.min(roles.length, cast.length) === 1;
+    if (isOnes) return [{ ...roles[0], name: cast[0] }];
+    if (roles.length > 0 || said !== undefined) return roles;
+  }
+  const turns = turnsIn(canvas, group, shot);
+  const saidBy = (name: string) => turns.find(({ speaker }) => speaker === name)?.text ?? dialogue.trim();
+  return (cast.length > 0 ? cast : [LEAD])
+    .slice(0, MOST_VOICES)
+    .map((name) => ({ name, lineHint: cutTo(saidBy(name), 60) }));
 }
 
 /** Whether somebody speaks in both. Where nobody has told who speaks, somebody may. */
 export function shareSpeaker(canvas: Canvas, group: LongNode, one: LongNode, other: LongNode): boolean {
   if (one.longform.said === undefined || other.longform.said === undefined) return true;
-  const names = writtenRoles(canvas, group, other).map(({ name }) => name);
-  return writtenRoles(canvas, group, one).some(({ name }) => names.includes(name));
+  const names = rolesOf(canvas, group, other).map(({ name }) => name);
+  return rolesOf(canvas, group, one).some(({ name }) => names.includes(name));
 }
 
 /** What the user has brought: voices of some of the people, or one for all. */
@@ -122,51 +142,31 @@ export function samplesFor(
   return cast.flatMap((name) => samples.find((sample) => sample.name === name) ?? []);
 }
 
-/** Of voices that were cut from another shot, in the order in which this one names them. */
+/** Of voices that were cut from another shot; those who speak in this one come before whoever is only there. */
 export function cutVoicesFor(
   canvas: Canvas,
   group: LongNode,
   shot: LongNode,
   voices: LockedVoice[],
 ): LockedVoice[] {
-  const [cast, prompt] = [charactersOf(canvas, group, shot), shot.prompt ?? ""];
+  const [cast, roles] = [charactersOf(canvas, group, shot), rolesOf(canvas, group, shot)];
+  const { prompt = "", longform } = shot;
+  const isPlanned = isCompiledFromPlan(canvas, group, shot);
+  const isTold = isPlanned ? cast.length > 0 : longform.said !== undefined;
   const pictures = canvas.videoImageReferences(shot).map(({ id }) => id);
-  const LAST = prompt.length;
-  const isPlanned = Boolean(shot.longform.rawPrompt) && !shot.longform.structured;
+  const others = [...cast, ...voices.map(({ name }) => name)];
 
-  const speakers = shot.longform.said === undefined ? undefined : writtenRoles(canvas, group, shot);
-  const isAlone = () =>
-    voices.length === 1 && hasOneSpeaker(longformShots(canvas, group).map((one) => one.prompt ?? ""));
-
-  function placeOf({ name, rawAlias, refNodeId }: LockedVoice): number | undefined {
-    if (speakers && !isPlanned) {
-      const at = speakers.findIndex((speaker) => speaker.name === name);
-      return at < 0 ? undefined : at;
-    }
-    // Nobody is defined, so only the words before a line tell whose it is.
-    if (isNumberedRole(name) && !refNodeId) {
-      const isTheirs = (rawAlias && letsSpeak(prompt, rawAlias)) || (shotHasDialogue(shot) && isAlone());
-      return isTheirs ? prompt.indexOf(rawAlias ?? "") : undefined;
-    }
-    const marker = refNodeId ? promptMarker(refNodeId) : "";
-    const signs = [marker, name, rawAlias].filter((sign): sign is string => !!sign);
-    const others = [...cast, ...voices.map((voice) => voice.name)];
-    const placeIn = (sign: string) =>
-      sign === marker ? prompt.indexOf(sign) : (findNames(prompt, [sign], others)[0]?.at ?? -1);
-    // Whose list names others is only seen there.
-    if (isPlanned && cast.length > 0 && !cast.includes(name) && name !== LEAD) return undefined;
-    const named = signs.map(placeIn).find((at) => at >= 0);
-    if (named !== undefined || cast.includes(name)) return named ?? 0;
-    const isForAll = name === LEAD || (cast.length === 0 && (isPlanned || isAlone()));
-    const isOnlyVoice = voices.length === 1 && shotHasDialogue(shot) && isForAll;
-    return isOnlyVoice || signs.length === 0 || pictures.includes(refNodeId ?? "") ? LAST : undefined;
-  }
-
-  return voices
-    .flatMap((voice) => {
-      const place = placeOf(voice);
-      return place === undefined ? [] : [{ voice, place }];
-    })
-    .sort((a, b) => a.place - b.place)
-    .map(({ voice }) => voice);
+  const speaking = roles.flatMap((role) => voices.find((voice) => isSameSpeaker(role, voice)) ?? []);
+  const isThere = ({ name, rawAlias = "", refNodeId = "" }: LockedVoice) =>
+    cast.includes(name) ||
+    pictures.includes(refNodeId) ||
+    prompt.includes(promptMarker(refNodeId)) ||
+    (!isNumberedRole(name) && findNames(prompt, [name, rawAlias], others).length > 0);
+  // Whoever is named speaks only where they are; a plan may leave out whom its line does not name.
+  const isForAll = (voice: LockedVoice) =>
+    voices.length === 1 &&
+    shotHasDialogue(shot) &&
+    (voice.name === LEAD || (roles.every(isUnnamed) && (isPlanned || isUnnamed(voice))));
+  const more = voices.filter((voice) => isForAll(voice) || (!isTold && isThere(voice)));
+  return [...new Set([...speaking, ...more])];
 }

@@ -3,12 +3,10 @@ import { SEED_AUDIO_MODEL } from "../../../../../common/models/catalogue";
 import { ownerOf } from "../../../../../common/planning/long/people";
 import { audioSourceOf, type StoryBible } from "../../../../../common/planning/long/records";
 import {
-  isNumberedRole,
   type LockedVoice,
   MOST_VOICES,
   type VoiceRole,
 } from "../../../../../common/planning/long/voice-roles";
-import { cutTo } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
 import { layEdge, layNode } from "../../laying";
@@ -23,20 +21,19 @@ import {
   longformShots,
   longShotById,
   shotHasDialogue,
-  turnsIn,
 } from "../group";
 import { finishNodes } from "./making";
-import { isCompiledFromPlan, LEAD, voicesOn } from "./references";
+import { LEAD, voicesOn } from "./references";
 import {
   charactersOf,
   cutVoicesFor,
   ownVoices,
+  rolesOf,
   samplesFor,
   shareSpeaker,
   shotsForVoices,
   takesVoice,
   wireVoices,
-  writtenRoles,
 } from "./voice-wiring";
 
 /*
@@ -172,20 +169,6 @@ export function wireFilmVoices(canvas: Canvas, group: LongNode, shot: LongNode) 
   const isWanted = ({ audioId, name }: LockedVoice) =>
     !owners.includes(name) && (!given?.includes(audioId) || present.some(({ id }) => id === audioId));
   wireVoices(canvas, group, shot, voicesFor(canvas, group, shot).filter(isWanted));
-}
-
-function rolesOf(canvas: Canvas, group: LongNode, shot: LongNode): VoiceRole[] {
-  const cast = charactersOf(canvas, group, shot);
-  // In a compiled prompt the subject before the line is the scene, not the speaker.
-  const written = isCompiledFromPlan(canvas, group, shot) ? [] : writtenRoles(canvas, group, shot);
-  if (written.length === 1 && isNumberedRole(written[0].name) && cast.length > 0) written[0].name = cast[0];
-  if (written.length > 0) return written;
-  const turns = turnsIn(canvas, group, shot);
-  const saidBy = (name: string) =>
-    turns.find(({ speaker }) => speaker === name)?.text ?? shot.longform.dialogue?.trim() ?? "";
-  return (cast.length > 0 ? cast : [LEAD])
-    .slice(0, MOST_VOICES)
-    .map((name) => ({ name, lineHint: cutTo(saidBy(name), 60) }));
 }
 
 function layCutVoices(
