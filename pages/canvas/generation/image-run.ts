@@ -8,6 +8,7 @@ import { buyPicture, paidPicture, pictureLanded } from "./buy-picture";
 import { handoffDerivedResult } from "./derived";
 import { playGenerationDoneSound } from "./done-sound";
 import { showResult } from "./landing";
+import { noteSent } from "./made-from";
 import { startProgressTicker } from "./progress";
 import { PROJECT_GONE, type Run } from "./runs";
 
@@ -50,7 +51,10 @@ function submitImageWithRetry(
     canvas,
     ticket,
     async () => {
-      const request = await run.read(imageRequest);
+      const request = await run.read((node, present) => {
+        noteSent(present, node);
+        return imageRequest(node, present);
+      });
       if (!request) throw PROJECT_GONE;
       return request;
     },

@@ -1,16 +1,21 @@
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 
-/* What a film was made from. Its inputs may change afterwards: what comes later is for the next film. */
+/* What a film or its first frame was made from. Its inputs may change afterwards: what comes later is for the next one. */
 
-/** The ids and addresses of what feeds a film now; nothing for other nodes. */
+/** The ids and addresses of what feeds it now; nothing for other nodes. */
 function inputsOf(canvas: Canvas, node: CanvasNode): string[] | undefined {
-  if (node.type !== "video") return undefined;
+  if (node.type !== "video" && !node.longfilmFrame) return undefined;
   const inputs = [...canvas.connectedNodes(node), ...canvas.referenceImagesFor(node)];
   return [...new Set(inputs.flatMap(({ id = "", src = "" }) => [id, src]))].filter(Boolean);
 }
 
-/** Of the film that lands now. */
+/** For as long as its result is on its way. */
+export function noteSent(canvas: Canvas, node: CanvasNode) {
+  node.sentWith = inputsOf(canvas, node);
+}
+
+/** Of the result that lands now. */
 export const madeFrom = (canvas: Canvas, node: CanvasNode): Partial<CanvasNode> => ({
   madeFrom: node.sentWith ?? inputsOf(canvas, node),
   sentWith: undefined,
@@ -18,9 +23,7 @@ export const madeFrom = (canvas: Canvas, node: CanvasNode): Partial<CanvasNode> 
 
 export function installMadeFrom(canvas: Canvas) {
   const { hooks } = canvas;
-  hooks.taskTaken.add((node) => {
-    node.sentWith = inputsOf(canvas, node);
-  });
+  hooks.taskTaken.add((node) => noteSent(canvas, node));
   hooks.mediumLeaves.add((node) => {
     delete node.madeFrom;
   });

@@ -1907,6 +1907,32 @@ test("a film that is laid shows its people as their photos are now, and says whi
   expect(outdatedShots(canvas, film)).toBe("第 1、2 段");
 });
 
+test("a first frame that shows somebody's earlier photo is named before it is filmed", async () => {
+  const storyBible = bibleOf({ 小雅: "", 老周: "" });
+  const { canvas, group, lay, fails, settled } = await laidFilm(speaks("小雅", "老周"), { storyBible });
+  const [, his] = ["小雅", "老周"].map((title) => {
+    const photo = canvas.addNode("image", { title, src: `kelvo-media://media/${title}`, status: "ready" })!;
+    canvas.state.edges.push({ id: photo.id, from: photo.id, to: group.longform.sourceId! });
+    return photo;
+  });
+  const wishes = { storyBible, keyframesFirst: true, replacesGroupId: group.id };
+  const film = await lay(speaks("小雅", "老周"), wishes);
+  const renew = (look: string) =>
+    edit(canvas, () => canvas.putMedium(his, { src: `kelvo-media://media/${look}` }));
+  const draw = async () => {
+    for (const { frame } of longformFrameRows(canvas, film))
+      await settled(canvas.submitGeneration(frame!) as Promise<void>);
+    return outdatedShots(canvas, film);
+  };
+  expect(await draw()).toBe("");
+  renew("短发");
+  expect(outdatedShots(canvas, film)).toBe("第 2 段");
+  expect(await draw()).toBe("");
+  // While it is being drawn.
+  fails.image = ({ refImages }) => void (JSON.stringify(refImages).includes("短发") && renew("光头"));
+  expect(await draw()).toBe("第 2 段");
+});
+
 test.each(["segments", "narration"] as const)(
   "a film without people has nobody who speaks, and the wired music under it: %s",
   async (audioSource) => {
