@@ -47,8 +47,6 @@ export interface SegmentPromptOptions {
   } | null;
   /** Who says what in its line; read from that alone when it is left out. */
   turns?: Turn[];
-  /** Those who are seen speaking somewhere in the film. */
-  speakers?: string[];
   refs?: Partial<H3References>;
   isContinuation?: boolean;
   /** "segments" speak their own lines; under "narration" and "original" a track is laid over them. */
@@ -75,7 +73,7 @@ function voiceOf(speaker: string | undefined, voices: Voice[], cast: string[]): 
 
 /** What both layouts are made of. */
 function piecesOf(text: string, options: SegmentPromptOptions) {
-  const { shot = {}, storyBible, audioSource = "segments", speakers = [] } = options;
+  const { shot = {}, storyBible, audioSource = "segments" } = options;
   const [line, sfx] = [cleanText(shot.line), cleanText(shot.sfx)];
   const body = cleanText(shot.looks) + (cleanText(text) || DEFAULT_TEXT);
   const { beats = [], cuts = [], characters } = shot;
@@ -105,8 +103,7 @@ function piecesOf(text: string, options: SegmentPromptOptions) {
       const names = [...people, ...(characters ?? [])];
       const cast = listedPeople(characters, names);
       const turns = options.turns ?? turnsOf(line, names);
-      const isSeen = ({ speaker }: Voice) =>
-        [...names, ...speakers].some((name) => calledName(name) === calledName(speaker));
+      const isSeen = ({ speaker }: Voice) => names.some((name) => calledName(name) === calledName(speaker));
       const cues = turns.map(({ speaker, isOff, text }) => {
         const said = cleanText(text);
         if (isNarrator(speaker ?? cast[0])) {

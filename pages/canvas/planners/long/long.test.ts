@@ -228,13 +228,16 @@ test("a narrator's voice is named in the shots that it is sent with, and nobody 
   const tells = (...lines: string[]) =>
     laidFilm(lines.map((line, at) => ({ seconds: 10, prompt: `江面${at}`, line, characters: [] })));
   const spoken = ({ prompt }: { prompt: string }) =>
-    /(?:画外旁白|邻居)(?:按 <Audio 1>|清晰)/.exec(prompt)?.[0];
+    /(?:画外旁白|邻居|人物)(?:按 <Audio 1>|清晰)/.exec(prompt)?.[0];
   const river = await tells("旁白：江水从雪山来。", "（旁白）它流过草原。", "旁白：最后入海。");
   await river.run();
   expect(river.films().map(spoken)).toEqual(["画外旁白清晰", "画外旁白按 <Audio 1>", "画外旁白按 <Audio 1>"]);
   const street = await tells("邻居：你看，江水涨了。", "旁白：那一年水很大。", "邻居：你走吧。");
   await street.run();
   expect(street.films().map(spoken)).toEqual(["邻居清晰", "画外旁白清晰", "邻居按 <Audio 1>"]);
+  const shop = await tells("这杯子真好用。", "旁白：三年后。", "到现在还不漏。");
+  await shop.run();
+  expect(shop.films().map(spoken)).toEqual(["人物清晰", "画外旁白清晰", "人物按 <Audio 1>"]);
 });
 
 test("each speaks with their own sample, also a narrator over others and who is called by the short name", async () => {

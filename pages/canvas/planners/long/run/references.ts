@@ -17,13 +17,12 @@ import { shortHash } from "../../../../../common/planning/replicate/hashes";
 import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import { hasField, isLaidOut } from "../../../../../common/prompts/structured-prompt";
 import { roleByTitle } from "../../../../../common/prompts/subject-words";
-import { calledName, isNarrator } from "../../../../../common/prompts/turns";
+import { calledName } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode, Reference } from "../../../core/types";
 import { isShotPending } from "../../shot-runs";
 import { ANCHOR_TITLE, copyId, SCENE_TITLE } from "../frames";
 import {
-  filmReader,
   indexOf,
   isLongFilm,
   type LongNode,
@@ -54,16 +53,6 @@ export function attachLongfilmReference(canvas: Canvas, shot: CanvasNode, { id, 
 
 /** The one who speaks when nobody is named. */
 export const LEAD = "主角";
-
-/** Those who are seen speaking. The narrator has another voice. */
-function speakersOf(canvas: Canvas, group: LongNode): string[] {
-  const read = filmReader(canvas, group);
-  return longformShots(canvas, group)
-    .flatMap(({ longform: { dialogue = "", characters = [] } }) =>
-      read(dialogue).map(({ speaker }) => speaker ?? characters[0] ?? LEAD),
-    )
-    .filter((speaker) => !isNarrator(speaker));
-}
 
 /** What a shot is spoken with. */
 export const voicesOn = (canvas: Canvas, { longform }: LongNode, shot: LongNode) =>
@@ -240,7 +229,6 @@ export function compileLongfilmShotNodePrompt(canvas: Canvas, group: LongNode, s
       : { rawPrompt: record.rawPrompt, line, looks, characters, sfx, beats, cuts },
     storyBible,
     turns: turnsIn(canvas, group, shot),
-    speakers: speakersOf(canvas, group),
     refs,
     isContinuation,
     audioSource,

@@ -166,6 +166,7 @@ export function cutVoicesFor(
   const isForAll = (voice: LockedVoice) =>
     voices.length === 1 &&
     shotHasDialogue(shot) &&
+    !roles.every(({ name }) => isNarrator(name)) &&
     (voice.name === LEAD || (roles.every(isUnnamed) && (isPlanned || isUnnamed(voice))));
   const more = voices.filter((voice) => isForAll(voice) || (!isTold && isThere(voice)));
   return [...new Set([...speaking, ...more])];
