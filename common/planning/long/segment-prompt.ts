@@ -64,7 +64,8 @@ interface Voice {
 /** A voice is its person's. One that belongs to nobody in the shot is there for whoever speaks. */
 function voiceOf(speaker: string | undefined, voices: Voice[], cast: string[]): Voice | undefined {
   if (!speaker) return voices[0];
-  const isOf = (voice: Voice, name: string) => calledName(voice.speaker) === calledName(name);
+  const isOf = (voice: Voice, name: string) =>
+    [voice.speaker, name].every(isNarrator) || calledName(voice.speaker) === calledName(name);
   return (
     voices.find((voice) => isOf(voice, speaker)) ??
     voices.find((voice) => !cast.some((name) => isOf(voice, name)))
@@ -103,20 +104,15 @@ function piecesOf(text: string, options: SegmentPromptOptions) {
       const names = [...people, ...(characters ?? [])];
       const cast = listedPeople(characters, names);
       const turns = options.turns ?? turnsOf(line, names);
-      const isSeen = ({ speaker }: Voice) => names.some((name) => calledName(name) === calledName(speaker));
       const cues = turns.map(({ speaker, isOff, text }) => {
-        const said = cleanText(text);
-        if (isNarrator(speaker ?? cast[0])) {
-          const own =
-            voices.find((voice) => isNarrator(voice.speaker)) ?? voices.find((voice) => !isSeen(voice));
-          const voice = own ? `按 ${own.tag} 的音色与语气，` : "";
-          return `画外旁白${voice}清晰自然地念出一遍，画面里的人不开口：「${said}」。`;
-        }
-        const { tag } = voiceOf(speaker ?? cast[0], voices, cast) ?? {};
+        const [who, said] = [speaker ?? cast[0], cleanText(text)];
+        const isTold = isNarrator(who);
+        // Nobody who is seen in the film narrates it.
+        const { tag } = voiceOf(who, voices, isTold ? names : cast) ?? {};
         const voice = tag ? `按 ${tag} 的音色与语气，` : "";
-        if (isOff) {
-          const whose = calledName(speaker ?? cast[0] ?? "人物");
-          return `${whose}的画外音${voice}清晰自然地念出一遍，画面里的人不开口：「${said}」。`;
+        if (isTold || isOff) {
+          const teller = isTold ? "画外旁白" : `${calledName(who ?? "人物")}的画外音`;
+          return `${teller}${voice}清晰自然地念出一遍，画面里的人不开口：「${said}」。`;
         }
         const end = turns.length > 1 ? "" : "，并在段落结束前 0.5 秒完整收口不复读";
         return `${speaker ? calledName(speaker) : "人物"}${voice}清晰自然地说出台词一遍${end}：「${said}」。`;
