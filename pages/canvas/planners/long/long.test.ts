@@ -473,6 +473,8 @@ test("the clips that the agent has written run in their order, in the first one'
   const { run, canvas, films, tools } = await laidFilm(speaks("甲"));
   const clips = layDrama(canvas, 2, 1);
   const group = canvas.nodeById(clips[0].parentId) as LongNode;
+  runLongformGroup(canvas, group);
+  expect([...document.querySelectorAll("dialog")].at(-1)!.textContent).toContain("会听一遍");
   await run(group);
   expect(
     films().map(({ seconds, prompt }) => [seconds, prompt.includes("短发; locked voice reference: @音1")]),

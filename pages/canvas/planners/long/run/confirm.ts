@@ -21,7 +21,7 @@ import { narrationToBuy } from "./narration";
 import { picturesToBuy } from "./pictures";
 import { runConfirmed } from "./run";
 import { oldFilmsNote, storyboardQuestion } from "./storyboard";
-import { charactersOf, ownVoices } from "./voice-wiring";
+import { ownVoices, rolesOf } from "./voice-wiring";
 import { samplesOf, samplesToBuy, waitingSpeakers } from "./voices";
 
 /* What a run will make, told before anything is paid. */
@@ -55,8 +55,8 @@ function voiceNote(canvas: Canvas, group: LongNode): string {
     longfilmVoiceAnchorNodes(canvas, group).length === 0 &&
     waitingSpeakers(canvas, group).length > 1 &&
     waitingSpeakers(canvas, group)
-      .flatMap((shot) => charactersOf(canvas, group, shot))
-      .some((name) => !people.has(name));
+      .flatMap((shot) => rolesOf(canvas, group, shot))
+      .some(({ name }) => !people.has(name));
   return isHeard ? "（先出片的分段会听一遍，为后面的分段留音色，另用文本额度）" : "";
 }
 

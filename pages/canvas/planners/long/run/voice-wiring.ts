@@ -20,8 +20,7 @@ import { cutTo } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
 import { orderOf, wasOrdered } from "../../../generation/video-request";
 import { layEdge } from "../../laying";
-import { isShotPending } from "../../shot-runs";
-import { type LongNode, longfilmVoiceAnchorNodes, longformShots, shotHasDialogue, turnsIn } from "../group";
+import { type LongNode, longfilmVoiceAnchorNodes, longformShots, turnsIn } from "../group";
 import { compileLongfilmShotNodePrompt, isCompiledFromPlan, LEAD, voicesOn, writePrompt } from "./references";
 
 /* Which shot gets which voice. */
@@ -29,7 +28,7 @@ import { compileLongfilmShotNodePrompt, isCompiledFromPlan, LEAD, voicesOn, writ
 const namesOf = ({ longform }: LongNode) => longform.storyBible?.characters.map(({ name }) => name) ?? [];
 
 /** The people of a shot under their own names, those who speak first. */
-export function charactersOf(canvas: Canvas, group: LongNode, shot: LongNode): string[] {
+function charactersOf(canvas: Canvas, group: LongNode, shot: LongNode): string[] {
   const narrator = namesOf(group).find(isNarrator);
   const speakers = turnsIn(canvas, group, shot).flatMap(({ speaker }) =>
     speaker === NARRATOR ? (narrator ?? speaker) : (speaker ?? []),
@@ -44,7 +43,7 @@ export function charactersOf(canvas: Canvas, group: LongNode, shot: LongNode): s
   return [...new Set([...speakers, ...listed])];
 }
 
-const isUnnamed = ({ name }: Speaker) => name === LEAD || isNumberedRole(name);
+export const isUnnamed = ({ name }: Speaker) => name === LEAD || isNumberedRole(name);
 
 /** Who speaks in a shot, with something that they say. */
 export function rolesOf(canvas: Canvas, group: LongNode, shot: LongNode): VoiceRole[] {
@@ -95,10 +94,6 @@ export function takesVoice(canvas: Canvas, shot: LongNode): boolean {
   const references = [...shot.references, { id: "voice", kind: "audio", src: "voice" } as const];
   return videoAudioLimit(shot) > 0 && !segmentLengthIssue(canvas.scene, { ...shot, references });
 }
-
-/** The shots that are still to be sent and can take a voice. */
-export const shotsForVoices = (canvas: Canvas, group: LongNode) =>
-  longformShots(canvas, group).filter((shot) => isShotPending(canvas, shot) && takesVoice(canvas, shot));
 
 /** A voice that was cut from this very shot hangs on it already: an edge back would close a circle. */
 function giveVoice(canvas: Canvas, shot: LongNode, audioId: string) {
@@ -165,7 +160,6 @@ export function cutVoicesFor(
   // Whoever is named speaks only where they are; a plan may leave out whom its line does not name.
   const isForAll = (voice: LockedVoice) =>
     voices.length === 1 &&
-    shotHasDialogue(shot) &&
     !roles.every(({ name }) => isNarrator(name)) &&
     (voice.name === LEAD || (roles.every(isUnnamed) && (isPlanned || isUnnamed(voice))));
   const more = voices.filter((voice) => isForAll(voice) || (!isTold && isThere(voice)));

@@ -23,15 +23,14 @@ import {
   shotHasDialogue,
 } from "../group";
 import { finishNodes } from "./making";
-import { LEAD, voicesOn } from "./references";
+import { voicesOn } from "./references";
 import {
-  charactersOf,
   cutVoicesFor,
+  isUnnamed,
   ownVoices,
   rolesOf,
   samplesFor,
   shareSpeaker,
-  shotsForVoices,
   takesVoice,
   wireVoices,
 } from "./voice-wiring";
@@ -51,7 +50,9 @@ export interface VoiceBank {
 const speakerOf = (voice: CanvasNode) => voice.longfilmVoiceAnchor?.speaker ?? "";
 /** The shots that are still to be sent, speak, and can take a voice. */
 export const waitingSpeakers = (canvas: Canvas, group: LongNode) =>
-  shotsForVoices(canvas, group).filter(shotHasDialogue);
+  longformShots(canvas, group).filter(
+    (shot) => isShotPending(canvas, shot) && shotHasDialogue(shot) && takesVoice(canvas, shot),
+  );
 
 /** Those of the story's people who can get a sample. */
 export const describedVoices = (bible: StoryBible | null | undefined) =>
@@ -108,8 +109,7 @@ export async function ensureLongfilmVoiceBank(canvas: Canvas, work: LongWork): P
   await finishNodes(canvas, work, missing, 200);
 
   const bank = await work.land((group) => {
-    for (const shot of waitingSpeakers(canvas, group))
-      wireVoices(canvas, group, shot, voicesFor(canvas, group, shot));
+    for (const shot of waitingSpeakers(canvas, group)) wireFilmVoices(canvas, group, shot);
     const voices = longfilmVoiceAnchorNodes(canvas, group).filter(isShotReady);
     const samples = voices.filter(({ parentId }) => parentId === group.id);
     const own = ownVoices(canvas, group);
@@ -153,7 +153,7 @@ export function clipsToHear(canvas: Canvas, group: LongNode, shot: LongNode): Lo
   );
 }
 
-/** For a shot that is ordered alone, perhaps anew; also for the one from which the voices were cut. */
+/** For a shot that is still to be made, or made anew; also for the one from which the voices were cut. */
 export function wireFilmVoices(canvas: Canvas, group: LongNode, shot: LongNode) {
   if (audioSourceOf(group.longform) !== "segments" || !shotHasDialogue(shot) || !takesVoice(canvas, shot))
     return;
@@ -179,20 +179,19 @@ function layCutVoices(
   roles: VoiceRole[],
 ) {
   const { width, height } = canvas.kinds.get("audio");
-  return clips.map(({ label, mediaUrl, durationSec, text }): LockedVoice => {
+  for (const { label, mediaUrl, durationSec, text } of clips) {
     const { rawAlias, refNodeId } = roles.find(({ name }) => name === label) ?? {};
     const voice = layNode(canvas, "audio", {
       ...canvas.derivedPlacement(seed, width, height),
-      title: voiceTitle(label || "原声切片"),
+      title: voiceTitle(label),
       src: mediaUrl,
       durationSec,
       model: "视频原声切片",
       prompt: text,
-      longfilmVoiceAnchor: { groupId: group.id, speaker: label || LEAD, rawAlias, refNodeId },
+      longfilmVoiceAnchor: { groupId: group.id, speaker: label, rawAlias, refNodeId },
     });
     if (canvas.nodeById(seed.id)) layEdge(canvas, seed, voice);
-    return { rawAlias, refNodeId, name: label, audioId: voice.id };
-  });
+  }
 }
 
 /**
@@ -204,14 +203,13 @@ export async function tryLockGroupVoicesFromSeedShot(
   work: LongWork,
   seedId: string,
   { speakers }: VoiceBank,
-): Promise<boolean> {
+): Promise<boolean | undefined> {
   const asked = await work.read((group) => {
     const seed = longShotById(canvas, seedId);
     if (!seed?.src || !isShotReady(seed) || !shotHasDialogue(seed)) return undefined;
-    const bringsSomebody =
-      speakers.size === 0 || charactersOf(canvas, group, seed).some((name) => !speakers.has(name));
-    if (!bringsSomebody || seed.longform.listenedSrc === seed.src) return undefined;
-    const roles = rolesOf(canvas, group, seed).filter(({ name }) => !speakers.has(name));
+    if (seed.longform.listenedSrc === seed.src) return undefined;
+    const isKnown = (role: VoiceRole) => speakers.has(role.name) || (speakers.size > 0 && isUnnamed(role));
+    const roles = rolesOf(canvas, group, seed).filter((role) => !isKnown(role));
     const canLend = waitingSpeakers(canvas, group).some((shot) => shareSpeaker(canvas, group, seed, shot));
     if (roles.length === 0 || !canLend) return undefined;
     // Another chain may come to the same person while this one listens.
@@ -226,13 +224,11 @@ export async function tryLockGroupVoicesFromSeedShot(
     .extractVoices({ url, roles })
     .catch(() => undefined);
   for (const { name } of roles) speakers.delete(name);
-  const heard = answer?.ok ? answer.data : undefined;
-  for (const { label } of heard?.clips ?? []) speakers.add(label || LEAD);
-  const isLocked = await work.land((group) => {
-    const voices = heard ? layCutVoices(canvas, group, canvas.nodeById(seedId) ?? seed, heard, roles) : [];
-    for (const shot of shotsForVoices(canvas, group))
-      wireVoices(canvas, group, shot, cutVoicesFor(canvas, group, shot, voices));
-    return voices.length > 0;
+  if (!answer?.ok) return false;
+  for (const { label } of answer.data.clips) speakers.add(label);
+  return work.land((group) => {
+    layCutVoices(canvas, group, canvas.nodeById(seedId) ?? seed, answer.data, roles);
+    for (const shot of waitingSpeakers(canvas, group)) wireFilmVoices(canvas, group, shot);
+    return true;
   });
-  return isLocked ?? false;
 }
