@@ -1,4 +1,3 @@
-import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
 import type { NodeView } from "../../../common/records/node-view";
 import { addNote, openHostCard } from "../../agent/run/hosting";
 import { passPicturesOn, videosOn } from "../../agent/run/redrawn";
@@ -12,26 +11,16 @@ import type { Table } from "../storyboard/table";
 import { beforeMessage } from "./before-message";
 import {
   clipNames,
+  clipsSince,
   clipsWithoutFrames,
   isInFilm,
   missingFrames,
-  noteDeclined,
   plannedClips,
   returnedFrames,
   unfitNote,
 } from "./film";
-import {
-  clipsOf,
-  type Filmed,
-  isChanged,
-  keepFilmed,
-  noteFilmed,
-  noteLooks,
-  passLinesOn,
-  readFilmed,
-  retime,
-} from "./filmed";
-import { compileClips, keepAuditedTable, syncStoryboard, tookStoryboard } from "./handoffs";
+import { clipsOf, isChanged, noteFilmed, noteOnTable, passLinesOn, readFilmed, retime } from "./filmed";
+import { compileClips, syncStoryboard, tookStoryboard } from "./handoffs";
 import { takeLandedPictures } from "./landed";
 import { forgetLostPictures } from "./lost";
 import type { DramaOptions } from "./opening";
@@ -61,10 +50,11 @@ interface StoryboardChange {
 /** Waiting clips are written anew, unless that would cost money or words. */
 async function passStoryboardOn(
   production: Production,
-  filmed: Filmed | undefined,
   { before, isWanted }: StoryboardChange,
 ): Promise<RunEnd | undefined> {
-  if (filmed) await keepFilmed(production, filmed);
+  const { run, guard, filmed } = production;
+  // One that the model has written anew may be another card, and does not know yet what the clips tell.
+  if (filmed) await noteOnTable(production, filmed);
   const lacking = clipsWithoutFrames(production);
   production.awaitsFrames = lacking.length > 0;
   production.clipsDue = plannedClips(production).length;
@@ -72,24 +62,14 @@ async function passStoryboardOn(
     const missing = isWanted ? missingFrames(production) : "";
     const order = missing && `${missing}原有的关键帧和新分镜对不上时，同一批里用原标题重画。`;
     const fact = `分镜里的 ${clipNames(lacking)} 还没有关键帧，各段还是照原来的分镜写的。`;
-    addNote(production.run, `${order || fact}画好后，视频节点才照新分镜重写。`);
+    addNote(run, `${order || fact}画好后，视频节点才照新分镜重写。`);
     // The film stays as it is, and what its user changes in it need not wait for them.
-    if (!missing && isChanged(production, before)) await passLinesOn(production, filmed, before);
+    if (!missing && isChanged(production, before)) await passLinesOn(production, before);
     return undefined;
   }
-  const clips = await clipsOf(production, filmed);
-  const isFree = clips.every(isUntouched);
-  if (!production.guard.isDaihuoShipin || !isFree) {
-    const isTold = await passLinesOn(production, filmed);
-    const added = tellAdded(production, filmed, clips);
-    const unfit = unfitNote(production);
-    if (unfit) addNote(production.run, `${unfit}用户没有要求时不要重画，在回复里告诉用户。`);
-    const [known, planned] = [filmed?.rows.map(extractRowClipNumber) ?? [], plannedClips(production)];
-    const isGone = ({ segment_index = 0 }: NodeView) =>
-      known.includes(segment_index) && !planned.includes(segment_index);
-    const gone = planned.length > 0 ? clips.filter((clip) => isUntouched(clip) && isGone(clip)) : [];
-    if (gone.length > 0) await dropClips(production, gone);
-    production.clipsDue = isTold ? 0 : clips.length - gone.length + added;
+  const clips = await clipsOf(production);
+  if (!guard.isDaihuoShipin || !clips.every(isUntouched)) {
+    await leaveToModel(production, clips);
     return undefined;
   }
   const end = await compileClips(production);
@@ -97,83 +77,80 @@ async function passStoryboardOn(
   // The message may lead to another storyboard.
   production.done.delete("hostStage6");
   production.clipsDue = 0;
-  const written = production.guard.getAuditedVideoClips().map(({ segment_index }) => segment_index);
-  await dropClips(
-    production,
-    clips.filter(({ segment_index = 0 }) => !written.includes(segment_index)),
-  );
-  return end;
+  // Who has typed it in themselves has not asked for an overview.
+  if (!isWanted) production.closing = undefined;
+  const written = guard.getAuditedVideoClips().map(({ segment_index }) => segment_index);
+  await dropClips(production, (clip) => !written.includes(clip));
+  addNote(run, "各段已照新分镜重写，不用再改。用户的消息里还有没做的，现在接着做；都做完了就直接回复。");
+  return undefined;
 }
 
-/** A clip that the storyboard has got since is none of those that could be changed. Answers how many are to be laid. */
-function tellAdded(production: Production, filmed: Filmed | undefined, clips: NodeView[]): number {
-  const known = filmed?.rows.map(extractRowClipNumber) ?? [];
-  const added = plannedClips(production).filter((clip) => !known.includes(clip));
-  if (!filmed || added.length === 0) return 0;
+/** The model changes what may not be written anew. A clip that the storyboard has got since is none of those. */
+async function leaveToModel(production: Production, clips: NodeView[]) {
+  const isTold = await passLinesOn(production);
+  const { added, gone } = clipsSince(production, production.filmed);
   // Paid for, it outlasts a shorter storyboard, and the film may get its length back.
   const isLaid = (clip: number) => clips.some(({ segment_index }) => segment_index === clip);
   const [laid, missing] = [added.filter(isLaid), added.filter((clip) => !isLaid(clip))];
+  const unfit = unfitNote(production);
   const notes = [
     laid.length > 0 &&
       `${clipNames(laid)} 以前拍过，视频节点还在：不要另建，用 canvas_get_node 读出来，和新分镜不一样的地方才用 canvas_update_node 改。`,
     missing.length > 0 &&
-      `分镜里的 ${clipNames(missing)} 还没有视频节点：写好提示词，用 generate_video 建出来，segment_group 写「${filmed.film}」。`,
-  ];
-  addNote(production.run, notes.filter(Boolean).join(""));
-  return missing.length;
+      `分镜里的 ${clipNames(missing)} 还没有视频节点：写好提示词，用 generate_video 建出来，segment_group 写「${production.filmed?.film}」。`,
+    unfit && `${unfit}用户没有要求时不要重画，在回复里告诉用户。`,
+  ].filter(Boolean);
+  if (notes.length > 0) addNote(production.run, notes.join(""));
+  const dropped = await dropClips(production, (clip) => gone.includes(clip));
+  production.clipsDue = isTold ? 0 : clips.length - dropped + missing.length;
 }
 
-/** A storyboard may have become shorter, and one press makes all clips that stand in the film's group. */
-async function dropClips({ run }: Production, rest: NodeView[]) {
-  if (rest.length === 0) return;
+/** A storyboard may have become shorter, and one press makes all clips that stand in the film's group. Answers how many went. */
+async function dropClips(production: Production, isGone: (clip: number) => boolean): Promise<number> {
+  const { run } = production;
   // The user may have ordered one while the others were written.
-  const present = await videosOn(run);
-  const untouched = present.filter(isUntouched).map(({ id }) => id);
-  const node_ids = rest.map(({ id }) => id).filter((id) => untouched.includes(id));
-  if (node_ids.length === 0) return;
-  const args = { action: "delete", node_ids };
+  const gone = (await clipsOf(production)).filter(
+    (clip) => isUntouched(clip) && isGone(clip.segment_index ?? 0),
+  );
+  if (gone.length === 0) return 0;
+  const args = { action: "delete", node_ids: gone.map(({ id }) => id) };
   const card = { id: `drop-${run.state.steps}`, tool: "canvas_graph_op", title: "去掉分镜里没有了的分段" };
   const close = openHostCard(run, card, args);
   const { ok, error } = await run.context.canvas.call(card.tool, args);
   close({ ok, error });
+  return gone.length;
 }
 
 /** The user has changed the storyboard, and wants something of the film that may be another thing. */
-async function takeEditsOver(
-  production: Production,
-  filmed: Filmed | undefined,
-  before: Table | null,
-): Promise<RunEnd | undefined> {
+async function takeEditsOver(production: Production, before: Table | null): Promise<RunEnd | undefined> {
   const { run, guard } = production;
   const table = guard.state.storyboardTableSnapshot;
-  if (!table || !filmed || !isChanged(production, filmed)) return undefined;
+  if (!table || !isChanged(production, production.filmed)) return undefined;
   const audit =
     guard.isDuanju && auditStoryboardDialogue(table, { includeStructure: true, said: guard.said });
   if (audit && !audit.passed) {
-    const decide = "先把问题告诉用户；用户就要这样写时，用 canvas_update_node 把原话写进那一段。";
-    addNote(
-      run,
-      ["用户改过的分镜没有通过质检，还没有写进视频节点：", ...issueLines(audit), decide].join("\n"),
-    );
+    const lines = [
+      "用户改过的分镜没有通过质检，还没有写进视频节点：",
+      ...issueLines(audit),
+      "先把问题告诉用户；用户就要这样写时，用 canvas_update_node 把原话写进那一段。",
+    ];
+    addNote(run, lines.join("\n"));
     return undefined;
   }
-  const end = await passStoryboardOn(production, filmed, { before, isWanted: false });
-  if (end?.stopReason !== "reply") return end;
-  addNote(
-    run,
-    "视频节点已照用户改过的分镜重写，不用再改。现在只处理用户的消息；它要的就是这件事时，直接回复。",
-  );
-  return undefined;
+  return passStoryboardOn(production, { before, isWanted: false });
 }
 
 const cellText = (cell: string) => cell.replace(/\s+/g, " ").replaceAll("|", "\\|");
 
 /** The conversation of a film is too long to be kept whole, and holds older versions of what it is made of. */
 async function tellParts(production: Production) {
-  const { run, guard } = production;
-  const { attachmentImageIds: photos, storyboardTableSnapshot: table } = guard.state;
-  const pictures = guard.state.generatedImages.filter(isInFilm(production));
-  const clips = await clipsOf(production, await readFilmed(production));
+  const {
+    generatedImages,
+    attachmentImageIds: photos,
+    storyboardTableSnapshot: table,
+  } = production.guard.state;
+  const pictures = generatedImages.filter(isInFilm(production));
+  const clips = await clipsOf(production);
   const parts = [
     pictures.length > 0 && `图片 ${pictures.map(titleAndId).join("、")}`,
     photos.size > 0 && `用户的产品照片 ${[...photos].join("、")}`,
@@ -181,8 +158,7 @@ async function tellParts(production: Production) {
       `分段 ${clips.map(({ title, id, seconds }) => `${title}(${id}) ${seconds ?? "?"} 秒`).join("、")}`,
     table && `分镜表 ${table.node_id}，改它时其余各行照抄：\n${markdownTable(table, cellText).join("\n")}`,
   ].filter(Boolean);
-  const content = `这部片子现在用的：${parts.join("；")}`;
-  if (parts.length > 0) addNote(run, content);
+  if (parts.length > 0) addNote(production.run, `这部片子现在用的：${parts.join("；")}`);
 }
 
 /** It is paid for, and the user would look for it in the film in vain. */
@@ -199,107 +175,91 @@ async function tellUnused({ run }: Production, pictures: DramaImageRecord[]) {
 }
 
 /** Whoever rewrites a clip knows the storyboard as it is now. */
-async function hasRewrittenClip(production: Production, filmed: Filmed | undefined, entries: BatchEntry[]) {
+async function hasRewrittenClip(production: Production, entries: BatchEntry[]) {
   const done = entries.filter(({ result }) => result.ok);
   const written = done.filter(({ toolName, args }) => toolName === "canvas_update_node" && args.prompt);
-  const clips = written.length > 0 ? await clipsOf(production, filmed) : [];
+  const clips = written.length > 0 ? await clipsOf(production) : [];
   const rewritten = clips.filter(({ id }) => written.some(({ args }) => args.id === id));
   // The host will write those that wait for keyframes.
-  if (!production.awaitsFrames) for (const clip of rewritten) await retime(production, filmed, clip);
+  if (!production.awaitsFrames) for (const clip of rewritten) await retime(production, clip);
   return rewritten.length > 0 || done.some(({ toolName }) => toolName === "generate_video");
 }
 
-export function changeFilm(production: Production, options: DramaOptions): Partial<RunFlow> {
-  let hasLooked = false;
+async function passRedrawnOn(
+  production: Production,
+  redrawn: Redrawn[],
+  more = outdatedNote(production, redrawn),
+) {
+  if (redrawn.length === 0) return;
+  await passPicturesOn(
+    production.run,
+    new Map(redrawn.map(({ old, fresh }) => [old.node_id, fresh.node_id])),
+    (prompt, pictures) =>
+      redrawn.reduce((text, { old, fresh }) => retellLook(text, pictures, old, fresh), prompt),
+    more,
+  );
+  await noteOnTable(production);
+}
+
+/** Answers whether any were drawn. */
+async function passNewPicturesOn(production: Production): Promise<boolean> {
+  const fresh = newPictures(production);
+  await passRedrawnOn(production, takeRedrawn(production));
+  if (!production.awaitsFrames) await tellUnused(production, fresh);
+  return fresh.length > 0;
+}
+
+async function passHandDrawnOn(production: Production) {
+  const redrawn = await takeRedrawnByHand(production);
+  const ids = redrawn.map(({ fresh }) => fresh.node_id);
+  const frames = framesBehind(production, ids);
+  const notes = [
+    "用户自己重画了图片。",
+    ...redrawn.map(({ fresh }) => `「${fresh.title}」现在是：${fresh.drawn?.prompt || "用户自己的照片"}`),
+    frames && `${frames}用户没有要求时不要重画它们，在回复里告诉用户。`,
+  ];
+  await passRedrawnOn(production, redrawn, notes.filter(Boolean).join("\n"));
+}
+
+export function changeFilm(production: Production, { saveMedia }: DramaOptions): Partial<RunFlow> {
+  const { run, guard } = production;
   let hasWritten = false;
-  let hasLaid = false;
-  /** The model may write another table, which knows nothing of the clips. */
-  let filmed: Filmed | undefined;
-  /** Answers whether any were drawn. */
-  async function passNewPicturesOn(): Promise<boolean> {
-    const fresh = newPictures(production);
-    const redrawn = takeRedrawn(production);
-    if (redrawn.length > 0) await passRedrawnOn(redrawn, outdatedNote(production, redrawn));
-    if (!production.awaitsFrames) await tellUnused(production, fresh);
-    return fresh.length > 0;
-  }
-  async function passHandDrawnOn() {
-    const redrawn = await takeRedrawnByHand(production);
-    if (redrawn.length === 0) return;
-    const looks = redrawn.map(
-      ({ fresh }) => `「${fresh.title}」现在是：${fresh.drawn?.prompt || "用户自己的照片"}`,
-    );
-    const frames = framesBehind(
-      production,
-      redrawn.map(({ fresh }) => fresh.node_id),
-    );
-    const told = frames && `${frames}用户没有要求时不要重画它们，在回复里告诉用户。`;
-    await passRedrawnOn(redrawn, ["用户自己重画了图片。", ...looks, told].filter(Boolean).join("\n"));
-  }
-  async function passRedrawnOn(redrawn: Redrawn[], more: string) {
-    await passPicturesOn(
-      production.run,
-      new Map(redrawn.map(({ old, fresh }) => [old.node_id, fresh.node_id])),
-      (prompt, pictures) =>
-        redrawn.reduce((text, { old, fresh }) => retellLook(text, pictures, old, fresh), prompt),
-      more,
-    );
-    await noteLooks(production);
+  /** The canvas may have changed meanwhile. */
+  async function takeNews() {
+    if (await takeLandedPictures(production)) await passNewPicturesOn(production);
+    await syncStoryboard(production);
+    return undefined;
   }
   return {
-    async begin() {
-      await beforeMessage(production, async () => {
-        const products = await placeProductPhotos(production, options.saveMedia);
-        if (products.length > 0) await passRedrawnOn(products, outdatedNote(production, products));
+    begin: () =>
+      beforeMessage(production, async () => {
+        await passRedrawnOn(production, await placeProductPhotos(production, saveMedia));
         await forgetLostPictures(production);
-        if (!production.run.input.resume) await tellParts(production);
-      });
-      return undefined;
-    },
-    async beforeStep() {
-      const lookAtFilm = async () => {
-        if (await takeLandedPictures(production)) await passNewPicturesOn();
-        const left = production.guard.state.storyboardTableSnapshot;
-        await syncStoryboard(production);
-        if (hasLooked) return undefined;
-        hasLooked = true;
-        filmed = await readFilmed(production);
-        production.film = filmed?.film;
-        await passHandDrawnOn();
-        return takeEditsOver(production, filmed, left);
-      };
-      return hasLooked ? lookAtFilm() : beforeMessage(production, lookAtFilm);
-    },
+        const left = guard.state.storyboardTableSnapshot;
+        await takeNews();
+        production.filmed = await readFilmed(production);
+        if (!run.input.resume) await tellParts(production);
+        await passHandDrawnOn(production);
+        return takeEditsOver(production, left);
+      }),
+    beforeStep: takeNews,
     async afterBatch(entries: BatchEntry[]) {
-      keepAuditedTable(production.run, entries);
-      noteDeclined(production, entries);
-      const isRewritten = await hasRewrittenClip(production, filmed, entries);
-      if (isRewritten && (await clipsOf(production, filmed)).length >= production.clipsDue) {
-        await noteFilmed(production, filmed?.film);
-        filmed = await readFilmed(production);
+      const isRewritten = await hasRewrittenClip(production, entries);
+      if (isRewritten && (await clipsOf(production)).length >= production.clipsDue) {
+        await noteFilmed(production);
         production.clipsDue = 0;
       }
-      const isDrawn = (await passNewPicturesOn()) && production.awaitsFrames;
+      const isDrawn = (await passNewPicturesOn(production)) && production.awaitsFrames;
       const isNew = await tookStoryboard(production, entries);
       hasWritten ||= isNew;
-      const before = isNew ? production.tableBefore : filmed;
-      const returned = isNew ? returnedFrames(production, before) : "";
-      if (returned) addNote(production.run, returned);
-      const end =
-        isNew || isDrawn ? await passStoryboardOn(production, filmed, { before, isWanted: true }) : undefined;
-      if (end?.stopReason !== "reply") return end;
-      hasLaid = true;
-      addNote(
-        production.run,
-        "各段已照新分镜重写，不用再改。消息里还有没做的，现在接着做；都做完了就直接回复。",
-      );
-      return undefined;
+      const before = isNew ? production.tableBefore : production.filmed;
+      const returned = isNew && returnedFrames(production, before);
+      if (returned) addNote(run, returned);
+      return isNew || isDrawn ? passStoryboardOn(production, { before, isWanted: true }) : undefined;
     },
     async closes(words) {
-      const { closing } = production;
-      return hasLaid && closing
-        ? { end: { stopReason: "reply", reply: `${words}\n\n${await closing()}` } }
-        : undefined;
+      const closing = await production.closing?.();
+      return closing ? { end: { stopReason: "reply", reply: `${words}\n\n${closing}` } } : undefined;
     },
     isBehind: () => hasWritten && production.clipsDue > 0,
     // A new storyboard alone changes no film.

@@ -6,8 +6,8 @@ import { takesLong } from "../guard/validation";
 import {
   type DramaImageRecord,
   extractClipNumFromTitle,
-  extractKeyframeNumFromTitle,
   ofCategory,
+  purposeOf,
   titleAndId,
 } from "../pictures";
 import { clipShowsProduct, filmTitleOf, type Table } from "../storyboard/table";
@@ -16,8 +16,26 @@ import type { Production } from "./production";
 
 /** What there is of a film, for the end of its run and for the messages after it. */
 
+const clipsIn = (table: Table | null | undefined) => distinct((table?.rows ?? []).map(extractRowClipNumber));
+
 export const plannedClips = ({ guard }: Production) =>
-  distinct((guard.state.storyboardTableSnapshot?.rows ?? []).map(extractRowClipNumber)).filter(Boolean);
+  clipsIn(guard.state.storyboardTableSnapshot).filter(Boolean);
+
+/** What the storyboard has got and lost since it was so. */
+export function clipsSince(production: Production, before: Table | null | undefined) {
+  const [known, planned] = [clipsIn(before), plannedClips(production)];
+  return {
+    added: before ? planned.filter((clip) => !known.includes(clip)) : [],
+    gone: planned.length > 0 ? known.filter((clip) => !planned.includes(clip)) : [],
+  };
+}
+
+/** Each with the number of its clip; 0 when its title names none. */
+export const keyframesOf = ({ guard }: Production) =>
+  ofCategory(guard.state.generatedImages, "keyframe").map((image) => ({
+    ...image,
+    clip: extractClipNumFromTitle(image.title),
+  }));
 
 /** A shorter storyboard has lost the clips of some keyframes: nobody sees these. */
 export function isInFilm(production: Production) {
@@ -36,15 +54,9 @@ function clipCount(production: Production): number {
 }
 
 /** There are pictures, and not all the clips that are to use them. */
-export function isHalfDone(production: Production): boolean {
-  const { run, guard, isChange } = production;
-  return (
-    guard.active &&
-    !isChange &&
-    guard.state.generatedImages.length > 0 &&
-    (production.lacksClips || lacksClips(run, clipCount(production)))
-  );
-}
+export const isHalfDone = (production: Production) =>
+  production.guard.state.generatedImages.length > 0 &&
+  (production.lacksClips || lacksClips(production.run, clipCount(production)));
 
 /** A model that has placed some of the clips likes to call the film done. Of those that failed the user hears. */
 export function missingClips(production: Production): string {
@@ -60,11 +72,8 @@ export const clipNames = (clips: readonly number[]) =>
 
 /** A new storyboard may have clips that nothing was drawn for. */
 export function clipsWithoutFrames(production: Production): number[] {
-  const { isDuanju, state } = production.guard;
-  const drawn = ofCategory(state.generatedImages, "keyframe").map(({ title }) =>
-    extractClipNumFromTitle(title),
-  );
-  const isDrawn = isDuanju && drawn.some(Boolean);
+  const drawn = keyframesOf(production).map(({ clip }) => clip);
+  const isDrawn = production.guard.isDuanju && drawn.some(Boolean);
   return isDrawn ? plannedClips(production).filter((clip) => !drawn.includes(clip)) : [];
 }
 
@@ -77,13 +86,9 @@ export function missingFrames(production: Production): string {
 
 /** A longer storyboard may bring back clips whose keyframes are there. The model knows only of those that were in the film. */
 export function returnedFrames(production: Production, before: Table | null | undefined): string {
-  const known = (before?.rows ?? []).map(extractRowClipNumber);
-  const isBack = ({ title }: DramaImageRecord) => {
-    const clip = extractClipNumFromTitle(title);
-    return clip > 0 && plannedClips(production).includes(clip) && !known.includes(clip);
-  };
-  const frames = ofCategory(production.guard.state.generatedImages, "keyframe").filter(isBack);
-  return known.length > 0 && frames.length > 0
+  const { added } = clipsSince(production, before);
+  const frames = keyframesOf(production).filter(({ clip }) => added.includes(clip));
+  return frames.length > 0
     ? `这几段用回以前画好的关键帧：${frames.map(titleAndId).join("、")}。只有用户给这几段换了地点、人物或情节时，才用原标题重画它们。`
     : "";
 }
@@ -108,34 +113,36 @@ export function noteDeclined(production: Production, entries: readonly BatchEntr
 }
 
 /** A clip that the storyboard has given to the product since, or taken from it, still has the keyframes of before. */
-export const unfitFrames = ({ guard: { state } }: Production) =>
-  ofCategory(state.generatedImages, "keyframe")
-    .filter(({ title, isOfProduct: before }) => {
-      const now = clipShowsProduct(state.storyboardTableSnapshot, extractClipNumFromTitle(title));
+export const unfitFrames = (production: Production) =>
+  keyframesOf(production)
+    .filter(({ clip, isOfProduct: before }) => {
+      const now = clipShowsProduct(production.guard.state.storyboardTableSnapshot, clip);
       return before !== undefined && now !== undefined && before !== now;
     })
     .map(({ title }) => title);
 
-/** Those of which the user has not heard yet; empty when there are none. */
-export function unfitNote(production: Production): string {
-  const unfit = unfitFrames(production).filter((title) => !production.toldFrames.includes(title));
-  return unfit.length > 0
-    ? `关键帧「${unfit.join("」「")}」是照原来的分镜画的，和现在这一段有没有产品对不上，会一起送去出片。`
-    : "";
-}
+/** Keyframes that show something else than the film does by now; empty when there are none. */
+export const staleNote = (titles: string[], reason: string) =>
+  titles.length > 0 ? `关键帧「${titles.join("」「")}」${reason}一起送去出片。` : "";
+
+/** Those of which the user has not heard yet. */
+export const unfitNote = (production: Production) =>
+  staleNote(
+    unfitFrames(production).filter((title) => !production.toldFrames.includes(title)),
+    "是照原来的分镜画的，和现在这一段有没有产品对不上，会",
+  );
 
 export function filmNote(production: Production): FilmNote {
-  const { run, guard, isChange, film } = production;
+  const { run, guard, isChange, filmed } = production;
   const { generatedImages: images, storyboardTableSnapshot: table } = guard.state;
-  const keyframes = images.map(({ title }) => [
-    extractClipNumFromTitle(title),
-    extractKeyframeNumFromTitle(title),
-  ]);
   return {
-    title: film || (table && filmTitleOf(table.title)) || (images.length > 0 ? guard.activeSkillLabel : ""),
+    title:
+      filmed?.film ||
+      (table && filmTitleOf(table.title)) ||
+      (images.length > 0 ? guard.activeSkillLabel : ""),
     parts: [
       ...images.map(({ title }) => title),
-      ...keyframes.flatMap(([clip, frame]) => (clip && frame ? `Clip${clip}_KF${frame}` : [])),
+      ...keyframesOf(production).map(({ title }) => purposeOf(title)),
       ...plannedClips(production).map((clip) => `Clip${clip}`),
     ],
     isDone: isChange || (!isHalfDone(production) && !lacksClips(run)),

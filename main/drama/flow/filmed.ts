@@ -18,7 +18,8 @@ export interface Filmed extends Table {
 }
 
 /** Without a film it is the one that the table knows. */
-export async function noteFilmed({ run, guard }: Production, film = "") {
+export async function noteFilmed(production: Production, film = production.filmed?.film ?? "") {
+  const { run, guard } = production;
   const table = guard.state.storyboardTableSnapshot;
   if (!table?.node_id) return;
   const { node_id: id, columns, rows } = table;
@@ -28,8 +29,8 @@ export async function noteFilmed({ run, guard }: Production, film = "") {
     table.title = table.title.replace(called, () => name);
     await run.context.canvas.call("canvas_update_node", { id, title: table.title });
   }
-  const filmed = { ...(film && { film }), columns, rows, looks: looksOf(guard) };
-  await run.context.canvas.call("canvas_get_node", { id, filmed });
+  if (film) production.filmed = { film, columns, rows };
+  await noteOnTable(production, { ...(film && { film }), columns, rows });
 }
 
 const looksOf = ({ state }: Production["guard"]) =>
@@ -38,9 +39,10 @@ const looksOf = ({ state }: Production["guard"]) =>
   );
 
 /** The clips say what the pictures now show, whatever has become of the table. */
-export async function noteLooks({ run, guard }: Production) {
+export async function noteOnTable({ run, guard }: Production, filmed: Partial<Filmed> = {}) {
   const { node_id: id } = guard.state.storyboardTableSnapshot ?? {};
-  if (id) await run.context.canvas.call("canvas_get_node", { id, filmed: { looks: looksOf(guard) } });
+  const looks = looksOf(guard);
+  if (id) await run.context.canvas.call("canvas_get_node", { id, filmed: { ...filmed, looks } });
 }
 
 export async function readFilmed({ run, guard }: Production): Promise<Filmed | undefined> {
@@ -51,22 +53,18 @@ export async function readFilmed({ run, guard }: Production): Promise<Filmed | u
   return film ? { film: asText(film), ...tableOf(table) } : undefined;
 }
 
-/** A storyboard that the model has written anew is another card, and does not know yet what the clips tell. */
-export async function keepFilmed({ run, guard }: Production, { film, columns, rows }: Filmed) {
-  const { node_id: id } = guard.state.storyboardTableSnapshot ?? {};
-  const filmed = { film, columns, rows, looks: looksOf(guard) };
-  if (id) await run.context.canvas.call("canvas_get_node", { id, filmed });
-}
-
 export const isChanged = ({ guard }: Production, before: Table | null | undefined) => {
   const table = guard.state.storyboardTableSnapshot;
   return !!table && !!before && isEdited(diffStoryboardTables(before, table));
 };
 
-/** The clips of the film that a storyboard tells. */
-export async function clipsOf({ run, guard }: Production, filmed: Filmed | undefined) {
-  const film = filmed?.film ?? groupTitleOf(guard.state.storyboardTableSnapshot?.title);
-  return (await videosOn(run)).filter(({ segment_group }) => segment_group === film);
+/** The film's name, whatever its storyboard is called by now. */
+export const nameOf = ({ guard, filmed }: Production) =>
+  filmed?.film || groupTitleOf(guard.state.storyboardTableSnapshot?.title);
+
+export async function clipsOf(production: Production) {
+  const film = nameOf(production);
+  return (await videosOn(production.run)).filter(({ segment_group }) => segment_group === film);
 }
 
 /**
@@ -75,10 +73,9 @@ export async function clipsOf({ run, guard }: Production, filmed: Filmed | undef
  */
 export async function passLinesOn(
   production: Production,
-  filmed: Filmed | undefined,
-  before: Table | null | undefined = filmed,
+  before: Table | null | undefined = production.filmed,
 ): Promise<boolean> {
-  const { run, guard } = production;
+  const { run, guard, filmed } = production;
   const table = guard.state.storyboardTableSnapshot!;
   const lines: [old: string, fresh: string, shot: string][] = [];
   const unsure: string[] = [];
@@ -97,7 +94,7 @@ export async function passLinesOn(
   });
   const retold: string[] = [];
   const told: string[] = [];
-  for (const clip of await clipsOf(production, filmed)) {
+  for (const clip of await clipsOf(production)) {
     const { id, title = id, prompt = "", dialogue = "" } = clip;
     // Its marks may have changed on the way into the prompt.
     const said = prompt.replace(/"([^"\n]+)"/g, (quote, line: string) => {
@@ -122,7 +119,7 @@ export async function passLinesOn(
     ...untold.map(([, , shot]) => shot),
   ]);
   const isTold = rest.length === 0 && before === filmed;
-  if (filmed && isTold) await noteFilmed(production, filmed.film);
+  if (filmed && isTold) await noteFilmed(production);
   const notes = [
     "分镜已改。",
     retold.length > 0 && `「${retold.join("」「")}」的提示词已换上新台词。`,
@@ -137,7 +134,7 @@ export async function passLinesOn(
 }
 
 /** The words of a clip are for its length: it gets the storyboard's with those that the model has written for it. */
-export async function retime({ run, guard }: Production, filmed: Filmed | undefined, clip: NodeView) {
+export async function retime({ run, guard, filmed }: Production, clip: NodeView) {
   const { id, seconds, segment_index = 0 } = clip;
   const [before, after] = [filmed, guard.state.storyboardTableSnapshot].map((table) =>
     Math.round(plannedSpan(table, segment_index)?.seconds ?? 0),

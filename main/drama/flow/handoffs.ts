@@ -6,7 +6,7 @@ import { issueLines } from "../guard/edit-notice";
 import { isStoryboardTable } from "../storyboard/table";
 import { textsOf } from "../text";
 import { confirm, hostAsks, picturesCard, picturesPreview, storyboardCard } from "./confirmations";
-import { isInFilm, noteDeclined, unfitFrames } from "./film";
+import { isInFilm, noteDeclined, unfitNote } from "./film";
 import { noteFilmed } from "./filmed";
 import { takeLength } from "./length";
 import { forgetLostPictures } from "./lost";
@@ -48,7 +48,7 @@ async function takeOwnWrite({ run, guard }: Production): Promise<boolean> {
 }
 
 /** A table that has passed may be written without being sent again. */
-export function keepAuditedTable(run: Run, entries: readonly BatchEntry[]) {
+function keepAuditedTable(run: Run, entries: readonly BatchEntry[]) {
   const [audit, other] = entries.filter(({ toolName }) => toolName === "audit_dialogue");
   const { passed, scope } = fieldsOf(audit?.result.data);
   const switches = entries.some(({ toolName }) => toolName === "canvas_switch_project");
@@ -60,6 +60,8 @@ export function keepAuditedTable(run: Run, entries: readonly BatchEntry[]) {
 
 /** Whether the model has written the storyboard or changed it in place, and it passes its audit as it now stands. */
 export async function tookStoryboard(production: Production, entries: readonly BatchEntry[]) {
+  keepAuditedTable(production.run, entries);
+  noteDeclined(production, entries);
   const { storyboardTableSnapshot: table } = production.guard.state;
   const hasWritten = entries.some(
     ({ toolName, args, result }) =>
@@ -148,15 +150,9 @@ export async function afterBatch(production: Production, entries: BatchEntry[]):
   if (pictures.length > 0) production.lacksPictures = pictures.some(({ result }) => !result.ok);
   if (run.state.cancelled) return undefined;
 
-  keepAuditedTable(run, entries);
-  noteDeclined(production, entries);
   const hasStoryboard = await tookStoryboard(production, entries);
-  const unfit = hasStoryboard ? unfitFrames(production) : [];
-  if (unfit.length > 0)
-    addNote(
-      run,
-      `关键帧「${unfit.join("」「")}」是照原来的分镜画的，和现在这一段有没有产品对不上：现在就用原标题、照新分镜重画它们。`,
-    );
+  const unfit = hasStoryboard && unfitNote(production);
+  if (unfit) addNote(run, `${unfit}现在就用原标题、照新分镜重画它们。`);
   const clips = of("generate_video");
   if (clips.length > 0)
     production.lacksClips = clips.some(

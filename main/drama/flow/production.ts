@@ -2,6 +2,7 @@ import type { Checkpoint, Message, Run } from "../../agent/run/state";
 import type { XijuGuard } from "../guard";
 import type { DramaImageRecord } from "../pictures";
 import type { Table } from "../storyboard/table";
+import type { Filmed } from "./filmed";
 
 /** A run under a guard. Everybody in this folder gets this record. */
 export interface Production {
@@ -13,8 +14,8 @@ export interface Production {
   placedPhotos?: number;
   /** What the user has sent for the film, as a model sees it. */
   pictures?: Message;
-  /** The name of the film that is there, whatever its storyboard is called by now. */
-  film?: string;
+  /** The film that is there, and what its clips were written from. */
+  filmed?: Filmed;
   /** The user wants nothing else than that it goes on. */
   goesOn: boolean;
   /** The film was done already, and the user wants something of it. */

@@ -1,8 +1,8 @@
 import { nodeIn } from "../../../common/records/node-view";
 import { lookOf } from "../guard/records";
 import { voidVideoAudits } from "../guard/state";
-import { type DramaImageRecord, findMatchingImageSlotIndex, ofCategory, purposeOf } from "../pictures";
-import { isInFilm } from "./film";
+import { type DramaImageRecord, findMatchingImageSlotIndex, purposeOf } from "../pictures";
+import { isInFilm, keyframesOf, staleNote } from "./film";
 import type { Production } from "./production";
 
 export interface Redrawn {
@@ -34,21 +34,18 @@ function retitled(production: Production, old: DramaImageRecord): DramaImageReco
 export function takeRedrawn(production: Production): Redrawn[] {
   const { guard, knownPictures } = production;
   const images = guard.state.generatedImages;
-  const replaced: DramaImageRecord[] = [];
-  const lost: DramaImageRecord[] = [];
+  const gone = deletedPictures(production);
   const redrawn = knownPictures.flatMap((old) => {
-    const same = images[findMatchingImageSlotIndex(images, old.title)];
-    if (same && same.node_id !== old.node_id) return { old, fresh: same };
-    const fresh = retitled(production, old);
-    if (fresh) replaced.push(old);
-    else if (!same && production.isChange) lost.push(old);
+    const same = gone.includes(old) && images[findMatchingImageSlotIndex(images, old.title)];
+    const fresh = same || retitled(production, old);
     return fresh ? { old, fresh } : [];
   });
+  const isOld = ({ node_id }: DramaImageRecord) => redrawn.some(({ old }) => old.node_id === node_id);
   const isUsed = isInFilm(production);
   guard.state.generatedImages = images.filter(
-    (image) =>
-      !replaced.some((old) => old.node_id === image.node_id) && (isUsed(image) || isUpToDate(guard, image)),
+    (image) => !isOld(image) && (isUsed(image) || isUpToDate(guard, image)),
   );
+  const lost = production.isChange ? gone.filter((old) => !isOld(old)) : [];
   production.knownPictures = [...guard.state.generatedImages, ...lost];
   return redrawn;
 }
@@ -90,29 +87,25 @@ const sourcesOf = ({ sceneRefIds = [], charRefIds = [], productRefIds = [] }: Dr
 ];
 
 /** Whether all that it was drawn from still belongs to the film. */
-export const isUpToDate = ({ state }: Production["guard"], frame: DramaImageRecord) =>
+const isUpToDate = ({ state }: Production["guard"], frame: DramaImageRecord) =>
   sourcesOf(frame).every(
     (id) => state.attachmentImageIds.has(id) || state.generatedImages.some(({ node_id }) => node_id === id),
   );
 
-/** Keyframes go along with the base pictures they were drawn from, and would show what these no longer do. */
-export function outdatedNote(production: Production, redrawn: readonly Redrawn[]): string {
-  const { guard } = production;
-  const { generatedImages: images } = guard.state;
-  const outdated = ofCategory(images, "keyframe")
+/**
+ * Keyframes go along with the base pictures that they were drawn from, and would show what these no longer do.
+ * `changed`: those that the user has drawn anew or replaced, and the film still knows.
+ */
+export function framesBehind(production: Production, changed: readonly string[] = []): string {
+  const frames = keyframesOf(production)
     .filter(isInFilm(production))
-    .filter((image) => !isUpToDate(guard, image));
-  if (outdated.length === 0 || redrawn.every(({ fresh }) => fresh.category === "keyframe")) return "";
-  return `关键帧「${outdated.map(({ title }) => title).join("」「")}」还是照旧图画的，会和新图一起送去出片。除非用户只要改这一张图，现在就用原标题、照新图重画它们。`;
+    .filter((one) => !isUpToDate(production.guard, one) || sourcesOf(one).some((id) => changed.includes(id)))
+    .map(({ title }) => title);
+  return staleNote(frames, "还是照旧图画的，会和新图");
 }
 
-/** The same for the user. `changed`: pictures that they have drawn anew or replaced, which the film still knows. */
-export function framesBehind(production: Production, changed: readonly string[]): string {
-  const { guard } = production;
-  const frames = ofCategory(guard.state.generatedImages, "keyframe")
-    .filter(isInFilm(production))
-    .filter((image) => !isUpToDate(guard, image) || sourcesOf(image).some((id) => changed.includes(id)));
-  return frames.length > 0
-    ? `关键帧「${frames.map(({ title }) => title).join("」「")}」还是照旧图画的，会和新图一起送去出片。`
-    : "";
+/** The same for the model, which has drawn the new pictures. */
+export function outdatedNote(production: Production, redrawn: readonly Redrawn[]): string {
+  const frames = redrawn.some(({ fresh }) => fresh.category !== "keyframe") && framesBehind(production);
+  return frames ? `${frames}除非用户只要改这一张图，现在就用原标题、照新图重画它们。` : "";
 }

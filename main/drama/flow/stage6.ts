@@ -7,10 +7,10 @@ import type { Run, RunEnd } from "../../agent/run/state";
 import { executeToolBatch } from "../../agent/run/tool-batch";
 import { replay } from "../../agent/run/tool-step";
 import { CHAT_LIMIT, FILMS_FOLLOW } from "../../agent/unattended";
-import { compileAllClipsParallel, groupTitleOf, isFatalCompilerError } from "../clips/compiler";
+import { compileAllClipsParallel, isFatalCompilerError } from "../clips/compiler";
 import { textsOf } from "../text";
 import { unfitNote } from "./film";
-import { noteFilmed } from "./filmed";
+import { nameOf, noteFilmed } from "./filmed";
 import { paperText, preloadUnread } from "./papers";
 import { isFirst, type Production } from "./production";
 import { framesBehind } from "./redrawn";
@@ -131,7 +131,7 @@ export async function runHostStage6Parallel(production: Production): Promise<Run
   if (!guard.isDaihuoShipin || run.state.cancelled || !table || !isFirst(production, "hostStage6"))
     return undefined;
   await preloadUnread(production, ["stage6-h3-fast"]);
-  const group = production.film || groupTitleOf(table.title);
+  const group = nameOf(production);
   if (!(await compile(production, group))) return undefined;
 
   const call = { tool: "generate_video", args: { audited: true, segment_group: group } };

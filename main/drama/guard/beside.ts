@@ -17,7 +17,7 @@ export function isBesideFilm(guard: Guard, args: Fields): boolean {
   const title = trimmedText(args.title);
   const hasOtherShape = isOtherShape(args.ratio);
   // Whatever it is called, the film's own are upright.
-  if (guard.isFilmed && guard.isUpright && hasOtherShape) return true;
+  if (guard.isFilmed && !customRatio && hasOtherShape) return true;
   const known = images[findMatchingImageSlotIndex(images, title)];
   if (purposeOf(title) || slotNumberOf(title) > 0 || (known && known.category !== "other")) return false;
   if (guard.isFilmed) return true;

@@ -90,7 +90,6 @@ export function createXijuGuard(options: GuardOptions = {}) {
     beautyLeadHint: BEAUTY_LEAD_RE.test(message),
     refusedPictures: new Set(),
     isFilmed: false,
-    isUpright: options.saved?.customRatio !== true,
     get said() {
       const choices = state.stageChoices.map(({ summary }) => summary);
       return [...earlier, ...state.saidBefore, message, ...choices, ...state.laterWishes].join("\n");

@@ -1,9 +1,9 @@
 import { asText, type Fields, fieldsOf, listOf, recordsOf } from "../../../common/values";
+import type { AuditedClip } from "../../agent/types";
 import type { ClipOptions } from "../clips/reading";
 import type { DramaImageRecord } from "../pictures";
 import {
   type DialogueSnapshot,
-  MOST_LINES,
   type StoryboardLine,
   type StoryboardSnapshot,
   tableOf,
@@ -11,17 +11,10 @@ import {
 import { textsOf } from "../text";
 import type { familyOf } from "./skills";
 
-export interface AuditedClipRecord {
+export interface AuditedClipRecord extends AuditedClip {
   clip_key: string;
   segment_index: number;
   title: string;
-  prompt: string;
-  seconds: number;
-  ratio: string;
-  reference_node_ids: string[];
-  dialogue_lines?: string[];
-  segment_group?: string;
-  resolution?: string;
   promptHash: string;
 }
 
@@ -111,8 +104,6 @@ export interface Guard extends ReturnType<typeof familyOf> {
   refusedPictures: Set<string>;
   /** Its clips are there, and the user wants something else. */
   isFilmed: boolean;
-  /** As it was begun: a picture in another shape may be asked for later. */
-  isUpright: boolean;
   /** Whether the user wants this film made from a storyboard that lies on the canvas. */
   isGiven(table: { id: string; title: string }): boolean;
   /** Whether a tool leaves a finished film. */
@@ -135,7 +126,6 @@ export function serializeGuard({ state, active, activeSkillId, isRefRec }: Guard
     stageQuestions: [...state.stageQuestions],
     auditedVideoHashes: [...state.auditedVideoHashes].slice(-24),
     auditedVideoClips: [...state.auditedVideoClips.values()].slice(-24),
-    storyboardDialogues: state.storyboardDialogues.slice(0, MOST_LINES),
     storyboardTableSnapshot: table && {
       ...table,
       columns: table.columns.slice(0, 12),
@@ -149,24 +139,9 @@ export function serializeGuard({ state, active, activeSkillId, isRefRec }: Guard
   };
 }
 
-export const clipOptionsOf = ({
-  state,
-  said,
-  dramaGenre,
-  beautyLeadHint,
-  isDuanju,
-  isRiju,
-  isShitidian,
-  isBaokuan,
-}: Guard): ClipOptions => ({
+export const clipOptionsOf = ({ state, ...guard }: Guard): ClipOptions => ({
+  ...guard,
   ...state,
-  said,
-  dramaGenre,
-  beautyLeadHint,
-  isDuanju,
-  isRiju,
-  isShitidian,
-  isBaokuan,
   directMode: state.generationMode === "direct",
 });
 

@@ -110,7 +110,7 @@ export interface StoryboardLine {
 }
 const LINE_CHARS = 80;
 const SHORTEST_LINE = 4;
-export const MOST_LINES = 64;
+const MOST_LINES = 64;
 
 export function extractStoryboardDialoguesFromTable(table: GivenTable): StoryboardLine[] {
   const rows = listOf(table.rows).filter(Array.isArray);

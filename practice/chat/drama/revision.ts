@@ -103,7 +103,7 @@ export function changeOfDone(film: Film): object | undefined {
   const told = toldIn(film, at).join("\n");
   if (
     /更新/.test(wish) &&
-    /^(?:\[system\] (?:视频节点已照用户改过的分镜重写|分镜已改。「.*的提示词已换上新台词。已经)|用户自己重画了图片)/m.test(
+    /^(?:\[system\] (?:各段已照新分镜重写|分镜已改。「.*的提示词已换上新台词。已经)|用户自己重画了图片)/m.test(
       told,
     )
   ) {
