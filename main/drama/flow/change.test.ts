@@ -114,6 +114,11 @@ test("what was typed into the storyboard of a finished film and what is asked fo
   await studio.run({ ...POXI, message: "第二句改成「三年的钱都是我一个人出的」" });
   const [clip] = studio.canvas.of("video");
   for (const line of ["你先把话给我说清楚", "三年的钱都是我一个人出的"]) expect(clip!.prompt).toContain(line);
+  // What the model is told to copy is the storyboard with it.
+  const parts = studio.requests
+    .at(-1)!
+    .turns.find(({ text }) => text.startsWith("[system] 这部片子现在用的"));
+  expect(parts!.text).toContain("你先把话给我说清楚");
 });
 
 test("at a pause the user's message is the last word, whatever has changed on the canvas meanwhile", async () => {

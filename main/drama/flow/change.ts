@@ -68,10 +68,7 @@ async function passStoryboardOn(
     return undefined;
   }
   const clips = await clipsOf(production);
-  if (!guard.isDaihuoShipin || !clips.every(isUntouched)) {
-    await leaveToModel(production, clips);
-    return undefined;
-  }
+  if (!guard.isDaihuoShipin || !clips.every(isUntouched)) return leaveToModel(production, clips);
   const end = await compileClips(production);
   if (end?.stopReason !== "reply") return end;
   // The message may lead to another storyboard.
@@ -80,13 +77,13 @@ async function passStoryboardOn(
   // Who has typed it in themselves has not asked for an overview.
   if (!isWanted) production.closing = undefined;
   const written = guard.getAuditedVideoClips().map(({ segment_index }) => segment_index);
-  await dropClips(production, (clip) => !written.includes(clip));
+  await dropClips(production, ({ segment_index = 0 }) => !written.includes(segment_index));
   addNote(run, "各段已照新分镜重写，不用再改。用户的消息里还有没做的，现在接着做；都做完了就直接回复。");
   return undefined;
 }
 
 /** The model changes what may not be written anew. A clip that the storyboard has got since is none of those. */
-async function leaveToModel(production: Production, clips: NodeView[]) {
+async function leaveToModel(production: Production, clips: NodeView[]): Promise<undefined> {
   const isTold = await passLinesOn(production);
   const { added, gone } = clipsSince(production, production.filmed);
   // Paid for, it outlasts a shorter storyboard, and the film may get its length back.
@@ -101,17 +98,15 @@ async function leaveToModel(production: Production, clips: NodeView[]) {
     unfit && `${unfit}用户没有要求时不要重画，在回复里告诉用户。`,
   ].filter(Boolean);
   if (notes.length > 0) addNote(production.run, notes.join(""));
-  const dropped = await dropClips(production, (clip) => gone.includes(clip));
+  const dropped = await dropClips(production, ({ segment_index = 0 }) => gone.includes(segment_index));
   production.clipsDue = isTold ? 0 : clips.length - dropped + missing.length;
 }
 
 /** A storyboard may have become shorter, and one press makes all clips that stand in the film's group. Answers how many went. */
-async function dropClips(production: Production, isGone: (clip: number) => boolean): Promise<number> {
+async function dropClips(production: Production, isGone: (clip: NodeView) => boolean): Promise<number> {
   const { run } = production;
   // The user may have ordered one while the others were written.
-  const gone = (await clipsOf(production)).filter(
-    (clip) => isUntouched(clip) && isGone(clip.segment_index ?? 0),
-  );
+  const gone = (await clipsOf(production)).filter((clip) => isUntouched(clip) && isGone(clip));
   if (gone.length === 0) return 0;
   const args = { action: "delete", node_ids: gone.map(({ id }) => id) };
   const card = { id: `drop-${run.state.steps}`, tool: "canvas_graph_op", title: "去掉分镜里没有了的分段" };
@@ -144,12 +139,9 @@ const cellText = (cell: string) => cell.replace(/\s+/g, " ").replaceAll("|", "\\
 
 /** The conversation of a film is too long to be kept whole, and holds older versions of what it is made of. */
 async function tellParts(production: Production) {
-  const {
-    generatedImages,
-    attachmentImageIds: photos,
-    storyboardTableSnapshot: table,
-  } = production.guard.state;
-  const pictures = generatedImages.filter(isInFilm(production));
+  const { state } = production.guard;
+  const { attachmentImageIds: photos, storyboardTableSnapshot: table } = state;
+  const pictures = state.generatedImages.filter(isInFilm(production));
   const clips = await clipsOf(production);
   const parts = [
     pictures.length > 0 && `图片 ${pictures.map(titleAndId).join("、")}`,
@@ -191,13 +183,10 @@ async function passRedrawnOn(
   more = outdatedNote(production, redrawn),
 ) {
   if (redrawn.length === 0) return;
-  await passPicturesOn(
-    production.run,
-    new Map(redrawn.map(({ old, fresh }) => [old.node_id, fresh.node_id])),
-    (prompt, pictures) =>
-      redrawn.reduce((text, { old, fresh }) => retellLook(text, pictures, old, fresh), prompt),
-    more,
-  );
+  const nodes = new Map(redrawn.map(({ old, fresh }) => [old.node_id, fresh.node_id]));
+  const retell = (prompt: string, pictures: string[]) =>
+    redrawn.reduce((text, { old, fresh }) => retellLook(text, pictures, old, fresh), prompt);
+  await passPicturesOn(production.run, nodes, retell, more);
   await noteOnTable(production);
 }
 
@@ -225,10 +214,9 @@ export function changeFilm(production: Production, { saveMedia }: DramaOptions):
   const { run, guard } = production;
   let hasWritten = false;
   /** The canvas may have changed meanwhile. */
-  async function takeNews() {
+  async function takeNews(): Promise<undefined> {
     if (await takeLandedPictures(production)) await passNewPicturesOn(production);
     await syncStoryboard(production);
-    return undefined;
   }
   return {
     begin: () =>

@@ -114,32 +114,29 @@ export function noteDeclined(production: Production, entries: readonly BatchEntr
 
 /** A clip that the storyboard has given to the product since, or taken from it, still has the keyframes of before. */
 export const unfitFrames = (production: Production) =>
-  keyframesOf(production)
-    .filter(({ clip, isOfProduct: before }) => {
-      const now = clipShowsProduct(production.guard.state.storyboardTableSnapshot, clip);
-      return before !== undefined && now !== undefined && before !== now;
-    })
-    .map(({ title }) => title);
+  keyframesOf(production).filter(({ clip, isOfProduct: before }) => {
+    const now = clipShowsProduct(production.guard.state.storyboardTableSnapshot, clip);
+    return before !== undefined && now !== undefined && before !== now;
+  });
 
 /** Keyframes that show something else than the film does by now; empty when there are none. */
-export const staleNote = (titles: string[], reason: string) =>
-  titles.length > 0 ? `关键帧「${titles.join("」「")}」${reason}一起送去出片。` : "";
+export const staleNote = (frames: { title: string }[], reason: string) =>
+  frames.length > 0
+    ? `关键帧「${frames.map(({ title }) => title).join("」「")}」${reason}一起送去出片。`
+    : "";
 
 /** Those of which the user has not heard yet. */
-export const unfitNote = (production: Production) =>
-  staleNote(
-    unfitFrames(production).filter((title) => !production.toldFrames.includes(title)),
-    "是照原来的分镜画的，和现在这一段有没有产品对不上，会",
-  );
+export function unfitNote(production: Production): string {
+  const unfit = unfitFrames(production).filter(({ title }) => !production.toldFrames.includes(title));
+  return staleNote(unfit, "是照原来的分镜画的，和现在这一段有没有产品对不上，会");
+}
 
 export function filmNote(production: Production): FilmNote {
   const { run, guard, isChange, filmed } = production;
   const { generatedImages: images, storyboardTableSnapshot: table } = guard.state;
+  const name = filmed?.film || (table && filmTitleOf(table.title));
   return {
-    title:
-      filmed?.film ||
-      (table && filmTitleOf(table.title)) ||
-      (images.length > 0 ? guard.activeSkillLabel : ""),
+    title: name || (images.length > 0 ? guard.activeSkillLabel : ""),
     parts: [
       ...images.map(({ title }) => title),
       ...keyframesOf(production).map(({ title }) => purposeOf(title)),

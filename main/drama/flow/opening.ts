@@ -171,7 +171,7 @@ export function openProduction(
   // Before a film is there its voices come with its clips; afterwards somebody may get another one.
   if (production.isChange) {
     Object.assign(guard, { explicitAudioRequested: true, isFilmed: true });
-    production.toldFrames = unfitFrames(production);
+    production.toldFrames = unfitFrames(production).map(({ title }) => title);
   }
   if (film) takeOver(production, film);
   return production;

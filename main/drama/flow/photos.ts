@@ -30,16 +30,13 @@ place：拍摄的地点，或者画面的背景
 other：都不是，例如画风参考、封面，或者只是加进片子里的一张图`;
 const EARLIER = "有的照片是用户更早发来的，可能是为别的事：照片里不是这部片子要卖的产品时，写 other。";
 
-const comesNow =
-  ({ context }: Run) =>
-  (photo: AgentAttachment) =>
-    context.attachments.some(({ id }) => id === photo.id);
+const comesNow = ({ context }: Run, photo: AgentAttachment) => context.attachments.includes(photo);
 
 /** What a film may begin with: the photos of its order first, then the latest. */
 function photosForNew(run: Run): AgentAttachment[] {
-  const [sent, isNew] = [picturesSinceFilm(run), comesNow(run)];
-  const earlier = sent.filter((photo) => !isNew(photo)).reverse();
-  return [...sent.filter(isNew), ...earlier].slice(0, MOST_PICTURES);
+  const sent = picturesSinceFilm(run);
+  const earlier = sent.filter((photo) => !comesNow(run, photo)).reverse();
+  return [...sent.filter((photo) => comesNow(run, photo)), ...earlier].slice(0, MOST_PICTURES);
 }
 
 /** Those that show the product. Whoever sends one without a word, and whose model does not answer, sells what it shows. */
@@ -49,13 +46,12 @@ async function productsAmong(
   message: string,
 ): Promise<AgentAttachment[]> {
   // A finished film has its product; what comes then may be for anything, and so may what came before the film.
-  const isNew = comesNow(run);
-  const usual = (photo: AgentAttachment) => (isChange || !isNew(photo) ? "other" : "product");
+  const usual = (photo: AgentAttachment) => (isChange || !comesNow(run, photo) ? "other" : "product");
   const words = [
     run.userGoal !== message && `片子：${cutTo(run.userGoal, MOST_WORDS)}`,
     `用户的消息：${message}`,
     FORM,
-    !photos.every(isNew) && EARLIER,
+    !photos.every((photo) => comesNow(run, photo)) && EARLIER,
   ];
   let shows: unknown[] = [];
   try {
@@ -88,12 +84,9 @@ export async function placeProductPhotos(
   const isBegin = placedPhotos === undefined && !production.from;
   const fresh = isBegin ? photosForNew(run) : attachments.slice(placedPhotos);
   production.placedPhotos = attachments.length;
-  const given = fresh.filter((photo) => {
-    const { kind, src, url } = photo;
-    const id = nodeIdOf(photo);
-    const isKnown = known.has(id) || images.some(({ node_id }) => node_id === id);
-    return kind === "image" && (src || url) && !isKnown;
-  });
+  const given = fresh.filter(
+    (photo) => photo.kind === "image" && (photo.src || photo.url) && !guard.titleInFilm(nodeIdOf(photo)),
+  );
   const products = given.length > 0 ? await productsAmong(production, given, message) : [];
   const placed: string[] = [];
   for (const photo of products) {
@@ -107,10 +100,12 @@ export async function placeProductPhotos(
   if (!isChange) production.changedPictures.push(...oldIds);
   // The newest is the one that the clips show.
   guard.state.attachmentImageIds = new Set([...placed, ...(isChange ? [] : known)]);
-  const isOther = ({ category }: DramaImageRecord) => category !== "base_product";
-  guard.state.generatedImages = images.filter(isOther);
-  production.knownPictures = production.knownPictures.filter(isOther);
-  voidVideoAudits(guard.state);
+  if (old.length > known.size) {
+    const isOther = ({ category }: DramaImageRecord) => category !== "base_product";
+    guard.state.generatedImages = images.filter(isOther);
+    production.knownPictures = production.knownPictures.filter(isOther);
+    voidVideoAudits(guard.state);
+  }
   const older = oldIds.length > 0 ? `，不再用 ${oldIds.join(", ")}` : "";
   addNote(run, `用户的产品照片已在画布上，node_id：${placed.join(", ")}。含产品的画面直接引用它${older}。`);
   return isChange ? old.map((image) => ({ old: image, fresh: photoRecord(newest) })) : [];

@@ -92,15 +92,11 @@ const isUpToDate = ({ state }: Production["guard"], frame: DramaImageRecord) =>
     (id) => state.attachmentImageIds.has(id) || state.generatedImages.some(({ node_id }) => node_id === id),
   );
 
-/**
- * Keyframes go along with the base pictures that they were drawn from, and would show what these no longer do.
- * `changed`: those that the user has drawn anew or replaced, and the film still knows.
- */
+/** Keyframes go along with pictures that no longer show the same. `changed`: those that the user has drawn anew or replaced. */
 export function framesBehind(production: Production, changed: readonly string[] = []): string {
   const frames = keyframesOf(production)
     .filter(isInFilm(production))
-    .filter((one) => !isUpToDate(production.guard, one) || sourcesOf(one).some((id) => changed.includes(id)))
-    .map(({ title }) => title);
+    .filter((one) => !isUpToDate(production.guard, one) || sourcesOf(one).some((id) => changed.includes(id)));
   return staleNote(frames, "还是照旧图画的，会和新图");
 }
 

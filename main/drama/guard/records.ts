@@ -110,14 +110,14 @@ const readNode: Recorder = ({ state, isGiven }, { data }) => {
   if (data.type !== "table" || listOf(data.rows).length === 0 || !isStoryboardTable(data)) return;
   state.wroteStoryboard = true;
   rememberLines(state, data);
-  rememberArtifact(state, id, "table", title);
+  rememberArtifact(state, { node_id: id, kind: "table", title });
 };
 
 const wroteTable: Recorder = (guard, { args, nodeId }) => {
   const { state, isDuanju } = guard;
   const title = (asText(args.title) || STORYBOARD_TITLE).slice(0, 80);
   state.wroteStoryboard = true;
-  rememberArtifact(state, nodeId, "table", title);
+  rememberArtifact(state, { node_id: nodeId, kind: "table", title });
   const table = tableOf({ columns: args.columns, rows: listOf(args.rows).filter(Array.isArray) });
   if (!tellsShots(guard, args) || table.rows.length === 0) return;
   if (isDuanju) rememberLines(state, table);
@@ -227,7 +227,7 @@ const STAGED = new Map<string, Recorder>([
   [
     "canvas_write_node",
     ({ state }, { args, nodeId }) =>
-      rememberArtifact(state, nodeId, "node", asText(args.title) || "画布文本卡片"),
+      rememberArtifact(state, { node_id: nodeId, kind: "node", title: asText(args.title) || "画布文本卡片" }),
   ],
   ["generate_audio", rememberAudio],
   ["video_extract_voices", rememberAudio],

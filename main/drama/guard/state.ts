@@ -2,12 +2,7 @@ import { asText, type Fields, fieldsOf, listOf, recordsOf } from "../../../commo
 import type { AuditedClip } from "../../agent/types";
 import type { ClipOptions } from "../clips/reading";
 import type { DramaImageRecord } from "../pictures";
-import {
-  type DialogueSnapshot,
-  type StoryboardLine,
-  type StoryboardSnapshot,
-  tableOf,
-} from "../storyboard/table";
+import { type DialogueSnapshot, type StoryboardLine, tableOf } from "../storyboard/table";
 import { textsOf } from "../text";
 import type { familyOf } from "./skills";
 
@@ -28,11 +23,7 @@ export function restoreState(saved: Fields = {}) {
   const records = <Item>(name: string, key: string) =>
     recordsOf(saved[name]).filter((record) => typeof record[key] === "string") as Item[];
   const table = fieldsOf(saved.storyboardTableSnapshot);
-  const snapshot: StoryboardSnapshot = {
-    node_id: asText(table.node_id),
-    title: asText(table.title),
-    ...tableOf(table),
-  };
+  const snapshot = { node_id: asText(table.node_id), title: asText(table.title), ...tableOf(table) };
   return {
     readStages: texts("readStages"),
     /** The stages that the user has confirmed. */
@@ -159,11 +150,9 @@ export function voidVideoAudits(state: GuardState) {
 }
 
 export function rememberArtifact(
-  { canvasArtifacts }: GuardState,
-  node_id: string,
-  kind: "table" | "node",
-  title: string,
+  { canvasArtifacts: known }: GuardState,
+  made: GuardState["canvasArtifacts"][number],
 ) {
-  if (node_id && !canvasArtifacts.some((known) => known.node_id === node_id))
-    canvasArtifacts.push({ node_id, kind, title: title.slice(0, 80) });
+  if (made.node_id && known.every(({ node_id }) => node_id !== made.node_id))
+    known.push({ ...made, title: made.title.slice(0, 80) });
 }

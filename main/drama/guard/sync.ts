@@ -58,7 +58,7 @@ export async function syncCanvasStoryboard(guard: Guard, canvas: RunCanvas): Pro
   Object.assign(state, { wroteStoryboard: true, storyboardTableSnapshot: table });
   state.refRecHadTableDialogue ||= guard.isRefRec && isRefRecTableDialogueText(table.rows);
   rememberLines(state, table);
-  rememberArtifact(state, table.node_id, "table", table.title);
+  rememberArtifact(state, { node_id: table.node_id, kind: "table", title: table.title });
   const diff = diffStoryboardTables(earlier, table);
   const hasChanged = earlier.rows.length > 0 && isEdited(diff);
   if (isAnother || hasChanged) voidVideoAudits(state);
