@@ -1,7 +1,7 @@
 import { videoCapsOf } from "../../../common/models/catalogue-rules";
 import { connectedNodes } from "../../../common/models/inputs";
 import { orderBySlot, ownSources, videoRefKey } from "../../../common/models/references";
-import type { MediaKind } from "../../../common/models/types";
+import type { GenerationRecord, MediaKind, Scene } from "../../../common/models/types";
 import { whyAwaited } from "../../../common/models/unused-inputs";
 import {
   promptMarker,
@@ -16,13 +16,20 @@ import type { CanvasNode } from "../core/types";
 const MAX_REFERENCES = 12;
 const ORDERS = ["videoRefOrder", "videoAudioOrder", "videoVideoOrder"] as const;
 
+/** The cards behind a node's own references. A long film's first frame has copies of its people's photos. */
+function ownCards(scene: Scene, node: CanvasNode): GenerationRecord[] {
+  const copies = node.type === "image" ? (node.references ?? []) : [];
+  const people = copies.flatMap(({ of = "", subjectId = of }) => scene.nodeById(subjectId) ?? []);
+  return [...ownSources(scene, node), ...people];
+}
+
 /**
  * All that feeds a node, by ids: what is connected to it, and what was named on its card or came along with a copy. In the
  * order that its user has given to it, by which prompts count the pictures.
  */
 export function sourcesOf({ state, scene, nodeById }: Canvas, node: CanvasNode): string[] {
   const connected = state.edges.filter(({ from, to }) => String(to) === node.id && nodeById(from));
-  const own = ownSources(scene, node).map(({ id }) => String(id));
+  const own = ownCards(scene, node).map(({ id }) => String(id));
   const ids = new Set([...connected.map(({ from }) => String(from)), ...own]);
   const sources = [...ids].map((id) => {
     const { type, members } = nodeById(id) as CanvasNode;
@@ -42,14 +49,15 @@ const namedBy = (source: CanvasNode | undefined): { id: string }[] =>
 /** Those that a prompt counts; a subject takes as many numbers as it has pictures. */
 function countedPictures(canvas: Canvas, node: CanvasNode): { id: string }[] {
   if (node.plevikShot) return [];
-  const feeding = new Set([...connectedNodes(canvas.scene, node), ...ownSources(canvas.scene, node)]);
+  const feeding = new Set([...connectedNodes(canvas.scene, node), ...ownCards(canvas.scene, node)]);
   const pictures = sourcesOf(canvas, node)
     .map((id) => canvas.nodeById(id) as CanvasNode)
     .filter((source) => feeding.has(source) && (source.type === "subject" || source.type === "image"))
-    .flatMap(namedBy);
+    .flatMap(namedBy)
+    .map((picture) => node.references?.find(({ of }) => of === picture.id) ?? picture);
   // Behind them, what a picture's card has from elsewhere.
-  const own = node.type === "image" ? canvas.referenceImagesFor(node) : [];
-  return [...pictures, ...own.filter(({ id }) => pictures.every((one) => one.id !== id))];
+  const others = node.type === "image" ? canvas.referenceImagesFor(node) : [];
+  return [...pictures, ...others.filter(({ id }) => pictures.every((one) => one.id !== id))];
 }
 
 /** The pictures that an agent has numbered go on being meant when others come or change places. */

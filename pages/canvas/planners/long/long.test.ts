@@ -1938,6 +1938,37 @@ test("a first frame that shows somebody's earlier photo is named before it is fi
   expect(await draw()).toBe("第 2 段");
 });
 
+test("an agent that draws a first frame anew sees the photos of all who are on it", async () => {
+  const storyBible = bibleOf({ 小雅: "", 老周: "" });
+  const { canvas, group, lay, sent, settled } = await laidFilm(speaks("小雅"), { storyBible });
+  Object.assign(canvas, { gesture: {}, autoPlacement: () => ({ x: 0, y: 9000 }) });
+  installOperations(canvas);
+  installNodeTools(canvas);
+  const [her, his] = ["小雅", "老周"].map((title) => {
+    const photo = canvas.addNode("image", { title, src: `kelvo-media://media/${title}`, status: "ready" })!;
+    canvas.state.edges.push({ id: photo.id, from: photo.id, to: group.longform.sourceId! });
+    return photo;
+  });
+  const [beat] = speaks("小雅");
+  const both = [{ ...beat, characters: ["小雅", "老周"] }];
+  const film = await lay(both, { storyBible, keyframesFirst: true, replacesGroupId: group.id });
+  const { id } = longformFrameRows(canvas, film)[0].frame!;
+  const read = () => (canvas.applyTool("canvas_get_node", { id }) as any).data;
+  const { prompt, upstream, title } = read();
+  const shown = upstream.map((source: CanvasNode) => canvas.nodeById(source.id)!.src);
+  expect(shown).toEqual([her.src, his.src]);
+  expect(prompt).toContain("@图1 是小雅。@图2 是老周。");
+  const reference_node_ids = upstream.map((source: CanvasNode) => source.id);
+  const drawn = { kind: "image", title, prompt, src: "kelvo-media://media/new", reference_node_ids };
+  expect((canvas.applyTool("canvas_write_node", drawn) as any).node_id).toBe(id);
+  expect(read().prompt).toBe(prompt);
+  await settled(canvas.submitGeneration(canvas.nodeById(id)!) as Promise<void>);
+  expect(sent.at(-1)).toMatchObject({
+    refImages: shown,
+    prompt: expect.stringContaining("@图1 是小雅。@图2 是老周。"),
+  });
+});
+
 test.each(["segments", "narration"] as const)(
   "a film without people has nobody who speaks, and the wired music under it: %s",
   async (audioSource) => {
