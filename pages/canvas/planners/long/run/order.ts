@@ -54,18 +54,14 @@ interface Order {
 function orderOf(canvas: Canvas, node: CanvasNode): Order | undefined {
   const group = canvas.nodeById(node.parentId);
   if (!isLongGroup(group) || !isLongFilm(group)) return undefined;
-  const isPlanned = Boolean(group.longform.plan);
   if (!isLongShot(node)) {
-    if (!isPlanned) return undefined;
     const row = longformFrameRows(canvas, group).find(({ frame }) => frame?.id === node.id);
-    if (!row || node.longfilmFrame?.isTailBridge) return undefined;
+    if (!row || !group.longform.plan || node.longfilmFrame?.isTailBridge) return undefined;
     const pictures = anchorsOfFrames(canvas, group, [node]);
     return { group, pictures, shot: row.video, isFrame: true, before: [] };
   }
   const clips = clipsToHear(canvas, group, node);
   const heard = clips.find(isShotReady) ?? clips.find((one) => isShotRunning(canvas, one));
-  // The clips of a short drama have their pictures from its agent.
-  if (!isPlanned) return { group, shot: node, isFrame: false, before: [], pictures: [], heard };
   const chain = chainsOf(canvas, group).find((one) => one.some(({ id }) => id === node.id)) ?? [node];
   const earlier = chain.slice(
     0,
