@@ -205,15 +205,13 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
 }
 
 /** Else it is sent as it is written. */
-export function isCompiledFromPlan(canvas: Canvas, group: LongNode, shot: LongNode): boolean {
-  adoptUsersPrompt(canvas, group, shot);
-  const { structured, rawPrompt } = shot.longform;
-  return !structured && (Boolean(rawPrompt) || !isLaidOut(shot.prompt ?? ""));
-}
+export const isCompiledFromPlan = ({ longform: { structured, rawPrompt }, prompt = "" }: LongNode) =>
+  !structured && (Boolean(rawPrompt) || !isLaidOut(prompt));
 
 /** Answers whether the prompt was replaced. */
 export function compileLongfilmShotNodePrompt(canvas: Canvas, group: LongNode, shot: LongNode): boolean {
-  const rawStructured = !isCompiledFromPlan(canvas, group, shot);
+  adoptUsersPrompt(canvas, group, shot);
+  const rawStructured = !isCompiledFromPlan(shot);
   const { longform: record, prompt = "" } = shot;
   const { audioSource = "segments", storyBible } = group.longform;
   const { isContinuation, dialogue: line, looks, characters, sfx, beats, cuts } = record;

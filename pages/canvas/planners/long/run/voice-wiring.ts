@@ -21,7 +21,14 @@ import type { Canvas } from "../../../core/canvas";
 import { orderOf, wasOrdered } from "../../../generation/video-request";
 import { layEdge } from "../../laying";
 import { type LongNode, longfilmVoiceAnchorNodes, longformShots, turnsIn } from "../group";
-import { compileLongfilmShotNodePrompt, isCompiledFromPlan, LEAD, voicesOn, writePrompt } from "./references";
+import {
+  adoptUsersPrompt,
+  compileLongfilmShotNodePrompt,
+  isCompiledFromPlan,
+  LEAD,
+  voicesOn,
+  writePrompt,
+} from "./references";
 
 /* Which shot gets which voice. */
 
@@ -50,7 +57,7 @@ export function rolesOf(canvas: Canvas, group: LongNode, shot: LongNode): VoiceR
   const cast = charactersOf(canvas, group, shot);
   const { said, dialogue = "" } = shot.longform;
   // In a compiled prompt the subject before the line is the scene, not the speaker.
-  if (!isCompiledFromPlan(canvas, group, shot)) {
+  if (!isCompiledFromPlan(shot)) {
     // The card of the lead's picture is called after what it is for.
     const named = canvas.state.nodes.filter(({ longfilmAnchor }) => !longfilmAnchor);
     const { prompt = "" } = shot;
@@ -116,7 +123,8 @@ export function wireVoices(canvas: Canvas, group: LongNode, shot: LongNode, voic
   if (linked.length === 0) return;
   const { voices: given = [] } = shot.longform;
   shot.longform.voices = [...new Set([...given, ...linked.map(({ audioId }) => audioId)])];
-  if (isCompiledFromPlan(canvas, group, shot)) compileLongfilmShotNodePrompt(canvas, group, shot);
+  adoptUsersPrompt(canvas, group, shot);
+  if (isCompiledFromPlan(shot)) compileLongfilmShotNodePrompt(canvas, group, shot);
   else writePrompt(shot, bindLockedVoicesToPrompt(shot.prompt ?? "", linked, promptHardLimitOf(shot)));
   // Its film may still come, and the user has changed nothing.
   if (isSame) shot.orderedAs = orderOf(shot, canvas);
@@ -146,7 +154,7 @@ export function cutVoicesFor(
 ): LockedVoice[] {
   const [cast, roles] = [charactersOf(canvas, group, shot), rolesOf(canvas, group, shot)];
   const { prompt = "", longform } = shot;
-  const isPlanned = isCompiledFromPlan(canvas, group, shot);
+  const isPlanned = isCompiledFromPlan(shot);
   const isTold = isPlanned ? cast.length > 0 : longform.said !== undefined;
   const pictures = canvas.videoImageReferences(shot).map(({ id }) => id);
   const others = [...cast, ...voices.map(({ name }) => name)];
