@@ -78,11 +78,15 @@ export const longformFrameRows = (canvas: Family, group: CanvasNode) =>
     start: video.longform.start ?? 0,
   }));
 
+/** Of the film's people. */
+export const namesOf = ({ longform }: LongNode) =>
+  longform.storyBible?.characters.map(({ name }) => name) ?? [];
+
 /** Reads who says what in the film: all its people and lines tell, and beside known people its pictures. */
 export function filmReader(canvas: Family, group: LongNode) {
   const shots = longformShots(canvas, group).map(({ longform }) => longform);
-  const { characters: known = [], speakers = [], hasNobody } = group.longform.storyBible ?? {};
-  const planned = known.map(({ name }) => name);
+  const { speakers = [], hasNobody } = group.longform.storyBible ?? {};
+  const planned = namesOf(group);
   const listed = [...shots.flatMap(({ characters = [] }) => characters), ...speakers];
   const others = listed.filter((name) => listedPeople([name], planned).length === 0);
   const people = [...new Set([...planned, ...others])];

@@ -29,6 +29,7 @@ import {
   longfilmAnchorNode,
   longfilmFrameNode,
   longformShots,
+  namesOf,
   turnsIn,
 } from "../group";
 import { recast } from "./recast";
@@ -60,7 +61,7 @@ export const voicesOn = (canvas: Canvas, { longform }: LongNode, shot: LongNode)
 
 function longfilmShotRefsMeta(canvas: Canvas, group: LongNode, shot: LongNode) {
   const children = canvas.groupChildren(group.id);
-  const planned = group.longform.storyBible?.characters.map(({ name }) => name) ?? [];
+  const planned = namesOf(group);
   const people = [...new Set([...planned, ...(shot.longform.characters ?? [])].map(calledName))];
   const linked = ({ id, src }: ReferenceRecord) =>
     canvas.nodeById(id) ??
@@ -142,7 +143,7 @@ export function usesLead(canvas: Canvas, group: LongNode, shot: LongNode): boole
   const { usesAnchor, structured, rawPrompt = "" } = shot.longform;
   if (usesAnchor !== false) return true;
   const { prompt = "" } = shot;
-  const lead = group.longform.storyBible?.characters[0]?.name;
+  const [lead] = namesOf(group);
   if (!lead || structured || !longfilmAnchorNode(canvas, group)?.prompt) return false;
   const text = isUsersPrompt(shot) && !hasSectionHeaders(prompt) ? prompt : rawPrompt;
   return peopleIn(text, [lead]).length > 0;
@@ -189,14 +190,13 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
     beats: beats ?? [],
   });
   if (before.prompt && before.prompt !== record.rawPrompt) {
-    const names = group.longform.storyBible?.characters.map(({ name }) => name) ?? [];
     const now = {
       ...before,
       prompt: record.rawPrompt ?? "",
       characters: record.characters,
       said: record.said,
     };
-    const { characters, said } = asRewritten(now, before, names);
+    const { characters, said } = asRewritten(now, before, namesOf(group));
     const isRecast = !record.structured && characters?.join() !== record.characters?.join();
     Object.assign(record, { characters, said });
     retellFrame(canvas, group, shot, { prompt: before.prompt, looks }, isRecast);

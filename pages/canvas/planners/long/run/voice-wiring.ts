@@ -20,7 +20,7 @@ import { cutTo } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
 import { orderOf, wasOrdered } from "../../../generation/video-request";
 import { layEdge } from "../../laying";
-import { type LongNode, longfilmVoiceAnchorNodes, longformShots, turnsIn } from "../group";
+import { type LongNode, longfilmVoiceAnchorNodes, longformShots, namesOf, turnsIn } from "../group";
 import {
   adoptUsersPrompt,
   compileLongfilmShotNodePrompt,
@@ -31,8 +31,6 @@ import {
 } from "./references";
 
 /* Which shot gets which voice. */
-
-const namesOf = ({ longform }: LongNode) => longform.storyBible?.characters.map(({ name }) => name) ?? [];
 
 /** The people of a shot under their own names, those who speak first. */
 function charactersOf(canvas: Canvas, group: LongNode, shot: LongNode): string[] {
@@ -84,9 +82,9 @@ export function shareSpeaker(canvas: Canvas, group: LongNode, one: LongNode, oth
 }
 
 /** What the user has brought: voices of some of the people, or one for all. */
-export function ownVoices(canvas: Canvas, group: LongNode) {
+export function ownVoices(canvas: Canvas, group: LongNode, shots = longformShots(canvas, group)) {
   const known = longfilmVoiceAnchorNodes(canvas, group).map(({ id }) => id);
-  const owners = longformShots(canvas, group)
+  const owners = shots
     .flatMap((shot) => voicesOn(canvas, group, shot))
     .filter(({ id }) => !known.includes(id))
     .map(({ name, title }) => ownerOf(name || title, namesOf(group)));

@@ -1,6 +1,5 @@
 import type { VoiceClips } from "../../../../../common/channels/video-tools";
 import { SEED_AUDIO_MODEL } from "../../../../../common/models/catalogue";
-import { ownerOf } from "../../../../../common/planning/long/people";
 import { audioSourceOf, type StoryBible } from "../../../../../common/planning/long/records";
 import {
   type LockedVoice,
@@ -157,17 +156,13 @@ export function clipsToHear(canvas: Canvas, group: LongNode, shot: LongNode): Lo
 export function wireFilmVoices(canvas: Canvas, group: LongNode, shot: LongNode) {
   if (audioSourceOf(group.longform) !== "segments" || !shotHasDialogue(shot) || !takesVoice(canvas, shot))
     return;
-  const known = longfilmVoiceAnchorNodes(canvas, group).map(({ id }) => id);
-  const present = voicesOn(canvas, group, shot);
-  const people = group.longform.storyBible?.characters.map(({ name }) => name) ?? [];
-  const owners = present
-    .filter(({ id }) => !known.includes(id))
-    .map(({ name, title }) => ownerOf(name || title, people));
+  const present = voicesOn(canvas, group, shot).map(({ id }) => id);
+  const own = ownVoices(canvas, group, [shot]);
   const { voices: given } = shot.longform;
   // Its user has chosen another; older projects did not note what a shot was given.
-  if (owners.includes(undefined) || (!given && present.length > owners.length)) return;
+  if (own.isForAll || (!given && present.some((id) => canvas.nodeById(id)?.longfilmVoiceAnchor))) return;
   const isWanted = ({ audioId, name }: LockedVoice) =>
-    !owners.includes(name) && (!given?.includes(audioId) || present.some(({ id }) => id === audioId));
+    !own.people.has(name) && (!given?.includes(audioId) || present.includes(audioId));
   wireVoices(canvas, group, shot, voicesFor(canvas, group, shot).filter(isWanted));
 }
 
