@@ -45,32 +45,18 @@ export function ideaRows(film: IdeaFilm, given: IdeaBeat[]) {
   const total = film.isStructured && beats.length > 0 ? Math.min(target, beats.length * modelMax) : target;
   const plan = planFromBeats({ total, modelMax, beats });
   const shots = plan.segments.map(({ index, start, end, span, seconds }): LongfilmPlanShot => {
-    const {
-      prompt,
-      line = "",
-      firstFramePrompt = "",
-      sfx = "",
-      sceneId = "",
-      characters = [],
-      places,
-      said,
-      transitionType,
-    } = beats[index] ?? {};
-    const join = transitionType ?? (mode === "chain" ? "continue" : "hard_cut");
+    const beat = beats[index] ?? {};
+    const join = beat.transitionType ?? (mode === "chain" ? "continue" : "hard_cut");
     return {
+      ...beat,
       index,
       start,
       end,
       span,
       seconds,
-      line,
-      firstFramePrompt,
-      sfx,
-      sceneId,
-      characters,
-      places,
-      said,
-      prompt: prompt || idea,
+      prompt: beat.prompt || idea,
+      line: beat.line ?? "",
+      characters: beat.characters ?? [],
       transitionType: index === 0 ? "hard_cut" : join,
     };
   });

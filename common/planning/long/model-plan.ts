@@ -1,9 +1,9 @@
 import { objectWithList, secondsIn, textIn } from "../../lenient-json";
-import { coveringSeconds } from "../../seconds";
-import { clamp, cutTo, type Fields, hundredths, recordsOf, tenths, trimmedText } from "../../values";
+import { cutTo, type Fields, hundredths, recordsOf, tenths, trimmedText } from "../../values";
 import { joinSpeech, type TimedWord } from "../timed-words";
-import type { EvidenceKind, FrameSample } from "./boundaries";
-import { cutLabelOf, type InShotCut, type PlannedShot } from "./shot-planner";
+import type { FrameSample } from "./boundaries";
+import type { Border } from "./shot-pieces";
+import { type InShotCut, makeShot, type PlannedShot } from "./shot-planner";
 
 /* A model lays out the segments of a re-shoot. Its answer counts only when it keeps every rule. */
 
@@ -147,12 +147,12 @@ function planOf(written: Fields[], question: PlanQuestion): ModelPlan {
   const total = hundredths(question.duration);
   const segments = coveringSegments(written, total);
   const isCut = (time: number) => trustedCuts(question).some((cut) => apart(cut, time) <= NEAR_CUT);
-  const boundaryAt = (time: number) => {
-    const reason = time === 0 ? "start" : time === total ? "end" : isCut(time) ? "event" : "model-limit";
-    const kinds: EvidenceKind[] = reason === "event" ? ["cut"] : [];
-    return { reason, kinds, label: cutLabelOf(reason, kinds) } as const;
+  const borderAt = (time: number): Border => {
+    if (time === 0 || time === total) return { time, reason: time === 0 ? "start" : "end" };
+    return isCut(time)
+      ? { time, reason: "event", mark: { time, weight: 3, kinds: ["cut"], notes: [] } }
+      : { time, reason: "model-limit" };
   };
-
   const placed = placedOnCuts(segments, question);
 
   const shots = segments.map((segment, index): ModelPlan["shots"][number] => {
@@ -160,33 +160,18 @@ function planOf(written: Fields[], question: PlanQuestion): ModelPlan {
     const [name, span] = [`第 ${index + 1} 段`, hundredths(end - start)];
     if (span < SHORTEST) throw new Rejected(`${name}只有 ${span}s`);
     if (hundredths(span - modelMax) > 0.05) throw new Rejected(`${name} ${span}s 超过上限 ${modelMax}s`);
-    const [from, to] = [boundaryAt(start), boundaryAt(end)];
+    const [from, to] = [borderAt(start), borderAt(end)];
     if (from.reason === "model-limit" && hundredths(modelMax - start + segments[index - 1].start) > 0.3)
       throw new Rejected(`${name}边界 ${start}s 既不是剪辑点，也不是容量断开`);
     const { cuts, prompt } = innerShots(segment, name, multiShot);
     if (!prompt) throw new Rejected(`${name}没有画面描述`);
-    const isHard = from.reason === "event";
     const exact = placed[index];
-    const length = hundredths(exact.end - exact.start);
+    const piece = { from: { ...from, time: exact.start }, to: { ...to, time: exact.end }, inner: [] };
     return {
-      index,
-      ...exact,
-      span: length,
+      ...makeShot(piece, index, { events: [], modelMin: 4, modelMax }),
       prompt,
       cutCount: cuts.length,
-      eventIds: [],
       cuts: cuts.map((cut) => ({ ...cut, offset: hundredths(cut.at - exact.start) })),
-      seconds: clamp(coveringSeconds(length), 4, modelMax),
-      splitReason: from.reason,
-      boundaryBasis: {
-        level: isHard ? "hard" : "none",
-        kinds: from.kinds,
-        notes: [],
-        label: isHard ? from.label : "",
-      },
-      cutReason: to.reason,
-      cutLabel: to.label,
-      cutKinds: to.kinds,
     };
   });
   const notes = segments.flatMap(({ reason }, at) => (reason ? `第 ${at + 1} 段：${reason}` : []));

@@ -69,22 +69,9 @@ export function toShots(
 ): PanelShot[] {
   const spoken = sum(plan.segments.map(({ chars }) => chars));
   const baseline = baselineCpm || (plan.total > 0 ? spoken / (plan.total / 60) : 0);
-  return plan.segments.map(({ start, end, span, seconds, text, chars, midSentence }, index) => {
-    const cpm = charsPerMinute(chars, span);
+  return plan.segments.map((segment, index) => {
+    const cpm = charsPerMinute(segment.chars, segment.span);
     const drift = baseline && cpm ? (cpm - baseline) / baseline : 0;
-    const warn = Math.abs(drift) > tolerance;
-    return {
-      index,
-      start,
-      end,
-      span,
-      seconds,
-      text,
-      chars,
-      cpm,
-      drift: hundredths(drift),
-      warn,
-      midSentence,
-    };
+    return { ...segment, index, cpm, drift: hundredths(drift), warn: Math.abs(drift) > tolerance };
   });
 }

@@ -78,10 +78,10 @@ export const cutLabelOf = (reason: CutReason, kinds: EvidenceKind[] = []) =>
 const eventIdsBetween = (events: ContentEvent[], start: number, end: number) =>
   events.filter((event) => event.start < end - 0.01 && event.end > start + 0.01).map(({ id }) => id);
 
-function makeShot(
+export function makeShot(
   { from, to, inner }: Piece,
   index: number,
-  plan: Omit<ShotPlan, "shots" | "strategy">,
+  plan: Pick<ShotPlan, "events" | "modelMin" | "modelMax">,
 ): PlannedShot {
   const [start, end] = [from.time, to.time];
   const span = hundredths(end - start);

@@ -1,7 +1,12 @@
 import type { ReferenceRecord } from "../../../../../common/models/types";
 import { listedPeople, ownerOf, peopleOfShot, toldPeople } from "../../../../../common/planning/long/people";
 import type { LongfilmPlanShot } from "../../../../../common/planning/long/records";
-import { picturesInOrder, shownOn, withLead } from "../../../../../common/planning/long/segment-pictures";
+import {
+  picturesInOrder,
+  resolveLongfilmSegmentRefs,
+  shownOn,
+  withLead,
+} from "../../../../../common/planning/long/segment-pictures";
 import {
   longfilmAnchorIdea,
   longfilmAnchorPrompt,
@@ -13,6 +18,7 @@ import { isLaidOut } from "../../../../../common/prompts/structured-prompt";
 import { isNarrator, listedTurns, turnsOf } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";
 import { NODE_HEADING } from "../../../core/constants";
+import { timeMark } from "../../../core/lookups";
 import type { CanvasNode } from "../../../core/types";
 import { type FilmSize, layNode, replicateFrameSize } from "../../laying";
 import { ANCHOR_TITLE, SCENE_TITLE } from "../frames";
@@ -75,32 +81,43 @@ function describedPeople(film: PlannedFilm) {
   return film.storyBible?.characters.filter(({ name }) => !shown.includes(name)) ?? [];
 }
 
-/** Who is in a shot, and how they look. Where nobody has said who is, all pictures go along. */
-export function castOf(film: PlannedFilm, row: LongfilmPlanShot) {
+/**
+ * Who is in a shot, how they look, and which of the user's pictures go along. Where nobody has said who is in it, all do.
+ * `place` stands before the looks.
+ */
+export function dressShot(film: PlannedFilm, row: LongfilmPlanShot, anchor?: CanvasNode, place = "") {
   const [all, people] = [namesOf(film), seenIn(film)];
   // A director who calls nobody by the names that they were given has not said who is in a shot.
   const isTold = film.shots.some(({ characters }) => listedPeople(characters, all).length > 0);
   const cast = peopleOfShot(row, all);
   const speakers = turnsOf(row.line, all).map(({ speaker }) => speaker);
   const present = isTold ? cast.filter((name) => people.includes(name)) : undefined;
+  const showsLead = !present || present.includes(people[0]);
+  const pictures = resolveLongfilmSegmentRefs(row, {
+    ...film,
+    anchorId: film.anchorImage || showsLead ? anchor?.id : undefined,
+    people,
+    present,
+    materials: film.storyBible?.materials,
+    isRef: film.source === "ref",
+    stamp: timeMark(),
+  });
+  const looks = place + longfilmLooks(describedPeople(film), cast);
+  // Of several people each picture must be told apart.
+  const portraits = pictures.refEntries.filter(
+    ({ labelName }) => people.length > 1 && labelName.split("、").every((name) => people.includes(name)),
+  );
   return {
+    ...pictures,
     people,
     present,
     /** Who may speak. */
     heard: isTold ? all.filter((name) => cast.includes(name) || speakers.includes(name)) : undefined,
-    looks: longfilmLooks(describedPeople(film), cast),
-    showsLead: !present || present.includes(people[0]),
+    looks,
+    /** For whoever draws it from these pictures. */
+    told: looks + portraits.map(({ id, labelName }) => `${promptMarker(id)} 是${labelName}。`).join(""),
   };
 }
-
-/** Of several people each picture must be told apart. */
-export const whoIsWho = (people: string[], entries: { id: string; labelName: string }[]) =>
-  entries
-    .filter(
-      ({ labelName }) => people.length > 1 && labelName.split("、").every((name) => people.includes(name)),
-    )
-    .map(({ id, labelName }) => `${promptMarker(id)} 是${labelName}。`)
-    .join("");
 
 const speakersOf = (said = "") => listedTurns(said).map(({ speaker }) => speaker);
 

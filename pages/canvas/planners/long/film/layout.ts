@@ -9,10 +9,7 @@ import {
   recordedCuts,
 } from "../../../../../common/planning/long/records";
 import { asRewritten } from "../../../../../common/planning/long/rewritten";
-import {
-  picturesInOrder,
-  resolveLongfilmSegmentRefs,
-} from "../../../../../common/planning/long/segment-pictures";
+import { picturesInOrder } from "../../../../../common/planning/long/segment-pictures";
 import { withPeople } from "../../../../../common/planning/long/segment-texts";
 import { longfilmKeyframePrompt, longfilmShotPrompt } from "../../../../../common/planning/long/shot-prompts";
 import { replaceMarkers } from "../../../../../common/prompts/prompt-tokens";
@@ -42,7 +39,7 @@ import {
 import { replacedGroup, replacementRefusal } from "../planning";
 import { writePrompt } from "../run/references";
 import { cutSlices, grabStartFrames, layStartFrame, shotTitle, sliceReference, wireInto } from "../slices";
-import { castOf, frameFit, layAnchors, layPicture, soundsFor, whoIsWho, withPicturedLead } from "./cast";
+import { dressShot, frameFit, layAnchors, layPicture, soundsFor, withPicturedLead } from "./cast";
 import {
   ideaOf,
   isSameIdea,
@@ -143,18 +140,8 @@ function layShots(
     // 无台词 is also what users write into the plan.
     const row = { ...given, line: spokenLine(given.line) };
     const { index, start, end, span, line, characters, said, sfx, transitionType = "hard_cut" } = row;
-    const { showsLead, looks: told, people, present, heard } = castOf(film, row);
-    const looks = (group.longform.place ?? "") + told;
-    const pictures = resolveLongfilmSegmentRefs(row, {
-      ...film,
-      anchorId: film.anchorImage || showsLead ? anchor?.id : undefined,
-      people,
-      present,
-      materials: storyBible?.materials,
-      isRef: source === "ref",
-      stamp,
-    });
-    const { charRefs, refEntries, useAnchor, rewritePromptTokens: rebound } = pictures;
+    const dressed = dressShot(film, row, anchor, group.longform.place);
+    const { looks, people, present, charRefs, refEntries, useAnchor, rewritePromptTokens: rebound } = dressed;
     const lead =
       useAnchor && !film.anchorImage && anchor && people[0] ? { id: anchor.id, name: people[0] } : undefined;
     const planned = {
@@ -178,7 +165,7 @@ function layShots(
             prompt: longfilmKeyframePrompt(
               { ...planned, firstFramePrompt: rebound(row.firstFramePrompt ?? "") },
               storyBible,
-              looks + whoIsWho(people, refEntries),
+              dressed.told,
               isEmpty,
             ),
             references: charRefs.map((one) => ({ ...one })),
@@ -201,7 +188,7 @@ function layShots(
         ...charRefs,
         ...(own ? [sliceReference(`lf-clip-${stamp}-${index}`, row, own.slice)] : []),
         // Who speaks in a shot without a list is not known.
-        ...soundsFor(sounds, film, characters?.length ? heard : undefined, said).map(
+        ...soundsFor(sounds, film, characters?.length ? dressed.heard : undefined, said).map(
           ({ id, name = "", src }): Reference => ({ id, kind: "audio", name, src }),
         ),
       ],
@@ -284,13 +271,6 @@ function clipsOf(canvas: Canvas, film: LongfilmDraft): Row[] {
 export const peopleToKeep = (canvas: Canvas, draft: LongfilmDraft) =>
   (clipsOf(canvas, draft).length > 0 && draft.storyBible?.characters) || [];
 
-/** One whose stretch is unchanged is not bought again, unless the user has written something else for it. */
-function clipFor({ written }: PlannedFilm, row: LongfilmPlanShot, clips: Row[]): Row | undefined {
-  const isNear = (a = 0, b = 0) => hundredths(Math.abs(a - b)) <= 0.05;
-  if (written && JSON.stringify(written[row.index]) !== JSON.stringify(wordsIn(row))) return undefined;
-  return clips.find(({ start, video }) => isNear(start, row.start) && isNear(start + spanOf(video), row.end));
-}
-
 /** The people, lines and first frames of the rows that the user has changed follow their text. */
 function withOwnWords(film: PlannedFilm): PlannedFilm {
   const { written, shots, storyBible } = film;
@@ -298,10 +278,20 @@ function withOwnWords(film: PlannedFilm): PlannedFilm {
   return written ? { ...film, shots: shots.map((row) => asRewritten(row, written[row.index], names)) } : film;
 }
 
-/** The finished clip that each row keeps. */
-export function keptClips(canvas: Canvas, film: PlannedFilm): (LongNode | undefined)[] {
+/**
+ * The finished clip that each row keeps: one whose stretch is unchanged is not bought again, unless the user has written
+ * something else for it.
+ */
+export function keptClips(canvas: Canvas, film: PlannedFilm): (Row | undefined)[] {
   const clips = clipsOf(canvas, film);
-  return film.shots.map((row) => clipFor(film, row, clips)?.video);
+  const isNear = (a = 0, b = 0) => hundredths(Math.abs(a - b)) <= 0.05;
+  const isRewritten = (row: LongfilmPlanShot) =>
+    film.written && JSON.stringify(film.written[row.index]) !== JSON.stringify(wordsIn(row));
+  return film.shots.map((row) =>
+    isRewritten(row)
+      ? undefined
+      : clips.find(({ start, video }) => isNear(start, row.start) && isNear(start + spanOf(video), row.end)),
+  );
 }
 
 /** What the table tells is what the film will show: a row whose clip stays has that clip's words. */
@@ -310,7 +300,7 @@ export function withKeptWords(canvas: Canvas, film: PlannedFilm): PlannedFilm {
   const kept = keptClips(canvas, film);
   const pictures = picturesInOrder(film);
   const shots = film.shots.map((row, at): LongfilmPlanShot => {
-    const { longform, references = [] } = kept[at] ?? {};
+    const { longform, references = [] } = kept[at]?.video ?? {};
     // The user's own storyboard is split as it was.
     if (!longform?.rawPrompt || longform.structured) return row;
     const { rawPrompt, dialogue: line = "", beats, characters, sfx } = longform;
@@ -372,8 +362,7 @@ export const buildLongfilmStoryboard = (
       canvas.pushHistory();
 
       const old = replacedGroup(canvas, shaped);
-      const finished = clipsOf(canvas, shaped);
-      const clips = shaped.shots.map((row) => clipFor(shaped, row, finished));
+      const clips = keptClips(canvas, shaped);
       const kept = clips.some(Boolean) ? old : undefined;
       const film = withPicturedLead(
         withOwnWords(kept ? withKnownPeople(shaped, kept.longform.storyBible) : shaped),

@@ -1,10 +1,8 @@
 import type { LongfilmPlanShot } from "../../../../../common/planning/long/records";
-import { resolveLongfilmSegmentRefs } from "../../../../../common/planning/long/segment-pictures";
 import type { Canvas } from "../../../core/canvas";
-import { timeMark } from "../../../core/lookups";
 import type { CanvasNode } from "../../../core/types";
 import { layEdge } from "../../laying";
-import { castOf, whoIsWho, withPicturedLead } from "../film/cast";
+import { dressShot, withPicturedLead } from "../film/cast";
 import { materialsOf, type PlannedFilm } from "../film/draft";
 import { copyId } from "../frames";
 import { type LongNode, longfilmAnchorNode, longformShots } from "../group";
@@ -17,7 +15,7 @@ const rowOf = ({ longform }: LongNode) =>
  * is to be told of them.
  */
 export function recast(canvas: Canvas, group: LongNode, shot: LongNode, frame?: CanvasNode) {
-  const { source = "idea", storyBible, sourceId, place = "" } = group.longform;
+  const { source = "idea", storyBible, sourceId, place } = group.longform;
   const node = canvas.nodeById(sourceId);
   if (!storyBible || !node || source === "ref") return undefined;
   const film = withPicturedLead({
@@ -26,16 +24,7 @@ export function recast(canvas: Canvas, group: LongNode, shot: LongNode, frame?: 
     shots: longformShots(canvas, group).map(rowOf),
   } as PlannedFilm);
   const anchor = longfilmAnchorNode(canvas, group);
-  const { people, present, looks, showsLead } = castOf(film, rowOf(shot));
-  const { charRefs, refEntries, useAnchor } = resolveLongfilmSegmentRefs(rowOf(shot), {
-    ...film,
-    anchorId: film.anchorImage || showsLead ? anchor?.id : undefined,
-    people,
-    present,
-    materials: storyBible.materials,
-    isRef: false,
-    stamp: timeMark(),
-  });
+  const { people, looks, told, charRefs, useAnchor } = dressShot(film, rowOf(shot), anchor, place);
   const isPortrait = ({ id, name = "" }: { id: string; name?: string }) =>
     id.startsWith("lf-char-") && name.split("、").every((one) => people.includes(one));
   for (const target of frame ? [shot, frame] : [shot]) {
@@ -46,6 +35,6 @@ export function recast(canvas: Canvas, group: LongNode, shot: LongNode, frame?: 
     canvas.state.edges = canvas.state.edges.filter(({ from, to }) => from !== anchor?.id || to !== target.id);
     if (anchor && useAnchor) layEdge(canvas, anchor, target);
   }
-  Object.assign(shot.longform, { usesAnchor: useAnchor, looks: place + looks });
-  return place + looks + whoIsWho(people, refEntries);
+  Object.assign(shot.longform, { usesAnchor: useAnchor, looks });
+  return told;
 }
