@@ -56,10 +56,11 @@ export const layPicture = (canvas: Canvas, group: LongNode, fields: Partial<Canv
 const namesOf = ({ storyBible }: PlannedFilm) => storyBible?.characters.map(({ name }) => name) ?? [];
 /** Without those who are only heard; the lead is the first. */
 const seenIn = (film: PlannedFilm) => namesOf(film).filter((name) => !isNarrator(name));
-const shownIn = (film: PlannedFilm, ...pictures: ReferenceRecord[]) =>
+/** What the user's pictures show. */
+const shownIn = (film: PlannedFilm, pictures = picturesInOrder(film)) =>
   pictures.map((picture) => shownOn(picture, seenIn(film), film.storyBible?.materials));
-const peopleOn = (film: PlannedFilm, ...pictures: ReferenceRecord[]) =>
-  shownIn(film, ...pictures).flatMap(({ people }) => people);
+const peopleOn = (film: PlannedFilm, pictures?: ReferenceRecord[]) =>
+  shownIn(film, pictures).flatMap(({ people }) => people);
 
 /** Now that the film's people have names: the lead is the one whom the lead's picture shows. */
 export function withPicturedLead(planned: PlannedFilm): PlannedFilm {
@@ -68,17 +69,11 @@ export function withPicturedLead(planned: PlannedFilm): PlannedFilm {
   if (planned.storyBible?.hasNobody) return { ...planned, anchorImage: undefined, characterImages: pictures };
   const film = { ...planned, ...withLead(pictures, seenIn(planned), planned.storyBible?.materials) };
   const { storyBible, anchorImage } = film;
-  const [lead] = anchorImage ? peopleOn(film, anchorImage) : [];
+  const [lead] = anchorImage ? peopleOn(film, [anchorImage]) : [];
   if (!storyBible || !lead) return film;
   const isLead = ({ name }: { name: string }) => name === lead;
   const characters = storyBible.characters.toSorted((a, b) => Number(isLead(b)) - Number(isLead(a)));
   return { ...film, storyBible: { ...storyBible, characters } };
-}
-
-/** Of those whom the user's own pictures show, the director has only guessed. */
-function describedPeople(film: PlannedFilm) {
-  const shown = peopleOn(film, ...picturesInOrder(film));
-  return film.storyBible?.characters.filter(({ name }) => !shown.includes(name)) ?? [];
 }
 
 /**
@@ -102,7 +97,9 @@ export function dressShot(film: PlannedFilm, row: LongfilmPlanShot, anchor?: Can
     isRef: film.source === "ref",
     stamp: timeMark(),
   });
-  const looks = place + longfilmLooks(describedPeople(film), cast);
+  // Of those whom the user's own pictures show, the director has only guessed.
+  const described = cast.filter((name) => !peopleOn(film).includes(name));
+  const looks = place + longfilmLooks(film.storyBible?.characters ?? [], described);
   // Of several people each picture must be told apart.
   const portraits = pictures.refEntries.filter(
     ({ labelName }) => people.length > 1 && labelName.split("、").every((name) => people.includes(name)),
@@ -160,25 +157,18 @@ export function soundsFor<Sound extends ReferenceRecord>(
 export function drawsLead(film: PlannedFilm): boolean {
   const { anchorImage, source, keyframesFirst, storyBible, prompt } = film;
   if (anchorImage || source === "ref" || storyBible?.hasNobody) return false;
-  const [[lead], pictures] = [seenIn(film), picturesInOrder(film)];
+  const [lead] = seenIn(film);
   const isFilmed = keyframesFirst === true;
-  if (lead) return !peopleOn(film, ...pictures).includes(lead) && (isFilmed || isLaidOut(prompt));
+  if (lead) return !peopleOn(film).includes(lead) && (isFilmed || isLaidOut(prompt));
   // A text that was read for its people has none who are in several segments.
-  return isFilmed && pictures.length === 0 && !(source === "script" && storyBible);
+  return isFilmed && picturesInOrder(film).length === 0 && !(source === "script" && storyBible);
 }
 
 /** The scene in which the whole film plays, unless the user's own picture shows it. */
 export function onlySceneOf(film: PlannedFilm) {
   const { storyBible, shots } = film;
   if (storyBible?.scenes.length !== 1 || shots.every(({ prompt }) => isLaidOut(prompt))) return undefined;
-  const isShown = shownIn(film, ...picturesInOrder(film)).some(({ role }) => role === "scene");
-  return isShown ? undefined : storyBible.scenes[0];
-}
-
-/** Of several people it must be told whose face this is. */
-function nameOnCard(film: PlannedFilm): string | undefined {
-  const [lead, ...others] = seenIn(film);
-  return others.length > 0 ? lead : undefined;
+  return shownIn(film).some(({ role }) => role === "scene") ? undefined : storyBible.scenes[0];
 }
 
 /** `known` are those of an earlier plan. */
@@ -202,7 +192,10 @@ export function layAnchors(
     : drawsLead(film) && { prompt: longfilmAnchorPrompt(idea.filter(Boolean).join("\n")) };
   const lead = known.lead ?? (look ? layPicture(canvas, group, { ...look, title: ANCHOR_TITLE }) : undefined);
   const photo = anchorImage && { id: anchorImage.id, subjectId: anchorImage.subjectId, src: anchorImage.src };
-  if (lead) lead.longfilmAnchor = { groupId: group.id, person: nameOnCard(film), ...(photo && { photo }) };
+  // Of several people it must be told whose face this is.
+  const [name, ...others] = seenIn(film);
+  const told = { person: others.length > 0 ? name : undefined, ...(photo && { photo }) };
+  if (lead) lead.longfilmAnchor = { groupId: group.id, ...told };
   const scene =
     known.scene ??
     (storyBible && onlySceneOf(film)

@@ -142,8 +142,10 @@ export function openLongfilmPlanPanel(canvas: Canvas, project: string, film: Pla
   let isAccepted = false;
   const markup = () => renderLongfilmPlanPanel(canvas, film, isAccepted);
   const mayOpen = mayInterrupt(canvas, project);
-  if (mayOpen && !film.written) Object.assign(film, withKeptWords(canvas, film));
-  if (mayOpen) film.written ??= film.shots.map(wordsIn);
+  if (mayOpen && !film.written) {
+    Object.assign(film, withKeptWords(canvas, film));
+    film.written = film.shots.map(wordsIn);
+  }
   const dialog = mayOpen && openDraftDialog(canvas, TITLE, "film", "longfilmPlanBody", markup);
   const tellWhere = () => canvas.toast(`「${TITLE}」已经准备好：回到那个节点再点一次就能打开，不会重复扣费`);
   if (!dialog) {
