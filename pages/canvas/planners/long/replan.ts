@@ -1,5 +1,4 @@
 import { audioSourceOf, musicOf } from "../../../../common/planning/long/records";
-import { isLaidOut } from "../../../../common/prompts/structured-prompt";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { CANCEL, openDialog, paragraph } from "../dialog";
@@ -56,7 +55,6 @@ export async function replanLongfilm(canvas: Canvas, group: LongNode) {
     storyBible: isSameIdea(record, materials) ? storyBible : undefined,
     planVersion,
     replacesGroupId: group.id,
-    structured: isLaidOut(materials.prompt),
     target: Math.round((isNewLength && wished) || record.targetSeconds || record.total || 60),
     audioSource: audioSourceOf(record),
     keyframesFirst: keyframesFirst !== false,

@@ -36,7 +36,6 @@ export interface LongfilmDraft extends WiredPictures {
   told: string;
   /** What is wired in beside a prompt. */
   context?: string[];
-  structured?: boolean;
   /** Long enough to be read out, which its user may not want. */
   isText?: boolean;
   /** Also a shorter one, if reading it fills the film. */

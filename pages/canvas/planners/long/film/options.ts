@@ -1,5 +1,6 @@
 import type { FilmMode } from "../../../../../common/models/longfilm";
 import type { AudioSource } from "../../../../../common/planning/long/records";
+import { isLaidOut } from "../../../../../common/prompts/structured-prompt";
 import { onPress } from "../../../../shell/dialog-parts";
 import { choiceRow, type Option } from "../controls";
 import type { LongfilmDraft } from "./draft";
@@ -32,7 +33,7 @@ const JOININGS: Option[] = [
   },
 ];
 
-export const isPlainIdea = ({ source, structured }: LongfilmDraft) => source === "idea" && !structured;
+export const isPlainIdea = ({ source, prompt }: LongfilmDraft) => source === "idea" && !isLaidOut(prompt);
 
 export function optionRows(draft: LongfilmDraft): string {
   const { source, audioSource, mode } = draft;

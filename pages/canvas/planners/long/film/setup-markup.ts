@@ -3,7 +3,7 @@ import { longfilmRefShotCount, longfilmSingleShot } from "../../../../../common/
 import { longfilmEstimate } from "../../../../../common/models/segment-models";
 import { longfilmScriptSeconds } from "../../../../../common/planning/long/script-rows";
 import { picturesInOrder } from "../../../../../common/planning/long/segment-pictures";
-import { spokenLength } from "../../../../../common/prompts/structured-prompt";
+import { isLaidOut, spokenLength } from "../../../../../common/prompts/structured-prompt";
 import { longformClock } from "../../../../../common/seconds";
 import { cutTo } from "../../../../../common/values";
 import { escapeHtml } from "../../../../markup";
@@ -11,7 +11,7 @@ import type { Canvas } from "../../../core/canvas";
 import { paragraph, priceLine } from "../../dialog";
 import { cutStyleRow, factList, footer, type LengthRange, lengthControl } from "../controls";
 import type { LongfilmDraft } from "./draft";
-import { optionRows } from "./options";
+import { isPlainIdea, optionRows } from "./options";
 import { readingToBuy } from "./script-audio";
 
 function figuresOf(canvas: Canvas, { node, mode, source, target, forceSplit, told }: LongfilmDraft) {
@@ -30,7 +30,7 @@ type Figures = ReturnType<typeof figuresOf>;
 
 /** What is said of a film, by what it is made from. */
 function wordsOf(draft: LongfilmDraft, { isSingle, clock, chars, reading, modelMax }: Figures) {
-  const { source, structured, isText, canBeRead, refNode, anchorImage, characterImages, audioSource } = draft;
+  const { source, isText, canBeRead, refNode, anchorImage, characterImages, audioSource } = draft;
   if (source === "ref") {
     return {
       lead: isSingle
@@ -54,7 +54,7 @@ function wordsOf(draft: LongfilmDraft, { isSingle, clock, chars, reading, modelM
       next: isSingle ? "生成旁白并出片" : "生成旁白并拆分镜",
     };
   }
-  if (structured) {
+  if (!isPlainIdea(draft)) {
     return {
       lead: `将按你的 [Shot] 时间轴拆为 ≤ ${modelMax}s 的连续分段，逐段生成后缝成 ${clock} 成片。`,
       name: "分镜脚本",
@@ -86,7 +86,7 @@ function wordsOf(draft: LongfilmDraft, { isSingle, clock, chars, reading, modelM
 function anchorChip(canvas: Canvas, draft: LongfilmDraft): string {
   const pictures = picturesInOrder(draft);
   const first = draft.anchorImage ?? pictures.at(0);
-  if (!first?.src || draft.structured || draft.source === "ref") return "";
+  if (!first?.src || isLaidOut(draft.prompt) || draft.source === "ref") return "";
   const name = cutTo(first.title || first.name || "参考图", 16);
   const use = pictures.length > 1 ? ` 等 ${pictures.length} 张参考图 · 按段自动匹配` : " · 全片共用";
   return `<div class="long-anchor"><img src="${escapeHtml(canvas.mediaAddress(first.src))}" alt="" />${escapeHtml(name)}${use}</div>`;

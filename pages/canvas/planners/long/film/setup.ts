@@ -87,16 +87,15 @@ export async function openLongfilmSetup(
     idea: USUAL_TARGET,
   };
   const ways = (isRead?: boolean) => {
-    const { source, mode, isStructured: structured, isText } = longfilmKindOf(wired, isRead);
+    const { source, mode, isStructured, isText } = longfilmKindOf(wired, isRead);
     return {
       source,
       mode,
-      structured,
       isText,
       // Planning measures a reference and a reading all the same; the dialog must not promise another length.
       target: requested && source === "idea" ? withinBounds(requested) : own[source],
       audioSource: USUAL_SOUND[source],
-      keyframesFirst: !refNode && !structured,
+      keyframesFirst: !refNode && !isStructured,
     };
   };
   const usual = ways();
