@@ -17,13 +17,17 @@ export interface Speech {
   segments: { start: number; end: number; text: string }[];
 }
 
-export interface ScheduledShot {
+/** Where a shot stands in its film. */
+export interface PlacedShot {
   index: number;
   start: number;
   end: number;
   span: number;
   /** To request. */
   seconds: number;
+}
+
+export interface ScheduledShot extends PlacedShot {
   text: string;
   chars: number;
   cpm: number;

@@ -1,5 +1,6 @@
 import { spokenLength } from "../../prompts/structured-prompt";
 import { asNumber, hundredths } from "../../values";
+import type { PlacedShot } from "../shot-schedule";
 import { joinSpeech, normalizeWords, textBetween } from "../timed-words";
 import {
   BOUNDARY_LABEL,
@@ -17,12 +18,8 @@ import {
 /* A film as stretches of content. They describe it; where generations are cut is the shot planner's decision. */
 
 /** Stored with a plan. */
-export interface ContentEvent {
+export interface ContentEvent extends Omit<PlacedShot, "seconds"> {
   id: string;
-  index: number;
-  start: number;
-  end: number;
-  span: number;
   title: string;
   observed: string;
   role: string;

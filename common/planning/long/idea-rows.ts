@@ -44,16 +44,12 @@ export function ideaRows(film: IdeaFilm, given: IdeaBeat[]) {
   const beats = mergedTo(given, most);
   const total = film.isStructured && beats.length > 0 ? Math.min(target, beats.length * modelMax) : target;
   const plan = planFromBeats({ total, modelMax, beats });
-  const shots = plan.segments.map(({ index, start, end, span, seconds }): LongfilmPlanShot => {
+  const shots = plan.segments.map((segment, index): LongfilmPlanShot => {
     const beat = beats[index] ?? {};
     const join = beat.transitionType ?? (mode === "chain" ? "continue" : "hard_cut");
     return {
       ...beat,
-      index,
-      start,
-      end,
-      span,
-      seconds,
+      ...segment,
       prompt: beat.prompt || idea,
       line: beat.line ?? "",
       characters: beat.characters ?? [],

@@ -2,11 +2,10 @@ import { spokenLength } from "../../prompts/structured-prompt";
 import { sum } from "../../values";
 import { type DraftShot, descriptionsOver } from "../plan-draft";
 import { charsPerMinute } from "../replicate/speech-rate";
-import { countLine } from "../shot-schedule";
+import { countLine, type PlacedShot } from "../shot-schedule";
 import { type TimedWord, textBetween } from "../timed-words";
-import type { PlannedShot } from "./shot-planner";
 
-type Planned = Pick<PlannedShot, "index" | "start" | "end" | "span" | "seconds"> & Partial<DraftShot>;
+type Planned = PlacedShot & Partial<DraftShot>;
 
 export const baselineOf = (words: TimedWord[], total: number) =>
   charsPerMinute(sum(words.map(({ word }) => spokenLength(word))), total);

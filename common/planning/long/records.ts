@@ -1,4 +1,5 @@
 import type { FilmMode, FilmSource } from "../../models/longfilm";
+import type { PlacedShot } from "../shot-schedule";
 import type { FrameSample } from "./boundaries";
 import type { BuildReview } from "./build-review";
 import type { DirectorPlan, TransitionType } from "./director-plan";
@@ -19,12 +20,10 @@ export interface LongfilmBeat {
 }
 
 /** One row of a long film's shot table. Only a reference gives reasons; only an idea gives the cast. */
-export interface LongfilmPlanShot extends LongfilmBeat, Partial<PlannedShot> {
-  index: number;
-  start: number;
-  end: number;
-  span: number;
-  seconds: number;
+export interface LongfilmPlanShot
+  extends PlacedShot,
+    LongfilmBeat,
+    Partial<Omit<PlannedShot, keyof PlacedShot>> {
   firstFramePrompt?: string;
   sfx?: string;
   sceneId?: string;
@@ -60,7 +59,8 @@ export type RecordedEvent = Pick<
   "id" | "start" | "end" | "title" | "observed" | "role" | "text" | "boundary" | "confidence"
 >;
 
-export type RecordedShot = Pick<PlannedShot, "index" | "start" | "end" | "span" | "seconds" | "eventIds"> &
+export type RecordedShot = PlacedShot &
+  Pick<PlannedShot, "eventIds"> &
   Partial<Omit<LongfilmPlanShot, "splitReason" | "cutReason" | "boundaryBasis">> & {
     splitReason: string;
     cutReason: string;

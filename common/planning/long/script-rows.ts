@@ -132,14 +132,10 @@ export async function scriptRows(
     count === 1 ? [{ line: script, prompt: answered?.[0].prompt ?? "" }] : fitting(split, total, modelMax);
   const plan = await heard(planFromScript({ total, modelMax, beats }), modelMax, listen);
   const shots = plan.segments.map(
-    ({ index, start, end, span, seconds, text, prompt }): LongfilmPlanShot => ({
-      index,
-      start,
-      end,
-      span,
-      seconds,
-      prompt: prompt || LONGFILM_DEFAULT_SHOT_PROMPT,
-      line: text,
+    (segment): LongfilmPlanShot => ({
+      ...segment,
+      prompt: segment.prompt || LONGFILM_DEFAULT_SHOT_PROMPT,
+      line: segment.text,
     }),
   );
   return { plan, shots };

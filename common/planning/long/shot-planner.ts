@@ -1,5 +1,6 @@
 import { coveringSeconds } from "../../seconds";
 import { asNumber, clamp, hundredths, sum } from "../../values";
+import type { PlacedShot } from "../shot-schedule";
 import {
   BOUNDARY_LABEL,
   boundaryOf,
@@ -22,13 +23,7 @@ export interface InShotCut {
 }
 
 /** Stored with a plan. */
-export interface PlannedShot {
-  index: number;
-  start: number;
-  end: number;
-  span: number;
-  /** To request. */
-  seconds: number;
+export interface PlannedShot extends PlacedShot {
   eventIds: string[];
   /** Why it begins, and on what evidence. */
   splitReason: CutReason;
