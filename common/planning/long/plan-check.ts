@@ -1,5 +1,6 @@
 import type { VideoCaps } from "../../models/types";
 import { asNumber, hundredths, sum } from "../../values";
+import type { PlacedShot } from "../shot-schedule";
 
 /* What would fail at submission, or quietly spoil the film. The check only tells; it changes nothing. */
 
@@ -17,11 +18,7 @@ export interface PlanCheck {
   infos: PlanIssue[];
 }
 
-export interface CheckedShot {
-  start?: number;
-  end?: number;
-  span?: number;
-  seconds?: number;
+export interface CheckedShot extends Partial<PlacedShot> {
   chars?: number;
   cuts?: unknown[];
   cutReason?: string;
