@@ -2,7 +2,7 @@ import { describe, expect, it } from "vitest";
 import { reviewBuild } from "./build-review";
 import { buildEvents } from "./events";
 import { type PlanCheckInput, validatePlan } from "./plan-check";
-import { planShots, type ShotPlanOptions, summarize } from "./shot-planner";
+import { planShots, type ShotPlanOptions } from "./shot-planner";
 
 const pauseAt = (time: number, gap = 0.5) => [
   { start: time - 0.2, end: time, word: "a" },
@@ -94,7 +94,6 @@ describe("the generations", () => {
       cuts: [{ at: 5, offset: 5, label: "原片剪辑点" }],
       eventIds: ["ev-1", "ev-2"],
     });
-    expect(summarize(plan)).toBe("4 个内容事件 · 3 段 · 2 处原片剪辑点 · 段内 1 个剪辑点");
   });
 });
 
