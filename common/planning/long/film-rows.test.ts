@@ -313,7 +313,7 @@ test.each([
     return { content };
   };
   const plan = planShots({
-    events: buildEvents({ duration: 30, sceneCuts: [10, 20] }).events,
+    events: buildEvents({ duration: 30, sceneCuts: [10, 20] }),
     duration: 30,
     modelMax: 15,
   });

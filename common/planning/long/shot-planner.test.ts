@@ -40,25 +40,20 @@ describe("the events of a film of 20 s", () => {
     ],
     ["a sentence ends one", { transcript: { segments: [{ end: 9 }] } }, ["9 语义段末", "20 片尾"]],
   ])("%s", (_, film, ends) => {
-    const { events } = buildEvents({ duration: 20, ...film });
+    const events = buildEvents({ duration: 20, ...film });
     expect(events.map(({ end, boundary }) => `${end} ${boundary.label}`)).toEqual(ends);
   });
 
-  it("are told by their frame, else their speech, and say what was missing", () => {
-    const seen = buildEvents({ duration: 20, samples: [{ time: 1, observed: "字".repeat(20) }] });
-    expect(seen.events[0]).toMatchObject({ title: `${"字".repeat(16)}…`, role: "开场", confidence: 0.9 });
-    const heard = buildEvents({ duration: 20, transcript: { words: pauseAt(3, 0.1) } });
-    expect(heard.events[0]).toMatchObject({ title: "a b", role: "台词推进", chars: 2 });
-    expect([seen.mode, heard.mode, heard.notes]).toEqual([
-      "visual",
-      "structural",
-      [expect.stringContaining("没有画面")],
-    ]);
+  it("are told by their frame, else their speech", () => {
+    const [seen] = buildEvents({ duration: 20, samples: [{ time: 1, observed: "字".repeat(20) }] });
+    expect(seen).toMatchObject({ title: `${"字".repeat(16)}…`, role: "开场", confidence: 0.9 });
+    const [heard] = buildEvents({ duration: 20, transcript: { words: pauseAt(3, 0.1) } });
+    expect(heard).toMatchObject({ title: "a b", role: "台词推进", confidence: 0.6 });
   });
 });
 
 function planOf(duration: number, sceneCuts: number[], options: ShotPlanOptions, changes: number[] = []) {
-  const { events } = buildEvents({
+  const events = buildEvents({
     duration,
     sceneCuts,
     samples: changes.map((time) => ({ time, change: "变" })),

@@ -7,7 +7,6 @@ import {
   type LongfilmPlanShot,
   type LongVideoRecord,
   type Music,
-  recordedEvents,
   recordedEvidence,
   recordedShot,
   type StoryBible,
@@ -115,7 +114,7 @@ export function longfilmPlanRecord(
     strategy: film.plan.strategy,
     total: totalOf(film),
     model: { modelId, label, maxSeconds },
-    events: recordedEvents(reference?.events),
+    events: reference?.events ?? [],
     shots: film.shots.map((shot) => {
       const {
         cuts = [],

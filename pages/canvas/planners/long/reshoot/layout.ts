@@ -7,7 +7,6 @@ import {
   type Music,
   type PlannerInfo,
   recordedCuts,
-  recordedEvents,
   recordedEvidence,
   recordedShot,
 } from "../../../../../common/planning/long/records";
@@ -79,7 +78,7 @@ function recordOf(reshoot: Reshoot, { plan, study, planner, preflight }: Confirm
       mode: "anchor",
       audioSource: "original",
       model: { modelId, label: videoCapsOf(modelId)?.label || modelId, maxSeconds: 0 },
-      events: recordedEvents(study.events),
+      events: study.events,
       shots: shots.map(recordedShot),
       analysis: recordedEvidence(study.analysis),
     },
