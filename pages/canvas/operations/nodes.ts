@@ -11,6 +11,7 @@ import { setFields } from "../core/set-fields";
 import { normalizeTableData, tableNodeSize, textNodeSize } from "../core/tables";
 import type { CanvasNode } from "../core/types";
 import { AGENT_RUN, fileNameOf, showResult } from "../generation/landing";
+import { madeFrom } from "../generation/made-from";
 import { lengthLockOf, retimeShot } from "../planners/long/count";
 import { isFilmCard, isLongShot } from "../planners/long/group";
 import { frameLacks, readyForAgent } from "../planners/long/run/order";
@@ -283,7 +284,9 @@ export function installNodeTools(canvas: Canvas) {
     if (existing) {
       if (isRunning(fields)) beginRun(existing, fields);
       const status = fields.src ? "ready" : "empty";
-      canvas.putMedium(existing, { status, ...(fields.src && !fields.prompt && { imported: true }) }, fields);
+      const isImported = fields.src && !fields.prompt;
+      const origin = { ...(card && madeFrom(canvas, card)), ...(isImported && { imported: true }) };
+      canvas.putMedium(existing, { status, ...origin }, fields);
     }
     const references = videoReferences(args.refVideos);
     const node = existing ?? place(kind, args, { ...fields, references });

@@ -1962,9 +1962,11 @@ test("an agent that draws a first frame anew sees the photos of all who are on i
   const drawn = { kind: "image", title, prompt, src: "kelvo-media://media/new", reference_node_ids };
   expect((canvas.applyTool("canvas_write_node", drawn) as any).node_id).toBe(id);
   expect(read().prompt).toBe(prompt);
+  edit(canvas, () => canvas.putMedium(his, { src: "kelvo-media://media/短发" }));
+  expect(outdatedShots(canvas, film)).toBe("第 1 段");
   await settled(canvas.submitGeneration(canvas.nodeById(id)!) as Promise<void>);
   expect(sent.at(-1)).toMatchObject({
-    refImages: shown,
+    refImages: [her.src, his.src],
     prompt: expect.stringContaining("@图1 是小雅。@图2 是老周。"),
   });
 });
