@@ -38,13 +38,10 @@ function charactersOf(canvas: Canvas, group: LongNode, shot: LongNode): string[]
   const speakers = turnsIn(canvas, group, shot).flatMap(({ speaker }) =>
     speaker === NARRATOR ? (narrator ?? speaker) : (speaker ?? []),
   );
-  const listed = (shot.longform.characters ?? [])
-    .map((entry) => entry.trim())
-    .filter(Boolean)
-    .flatMap((entry) => {
-      const known = listedPeople([entry], namesOf(group));
-      return known.length > 0 ? known : [entry];
-    });
+  const listed = (shot.longform.characters ?? []).flatMap((entry) => {
+    const known = listedPeople([entry], namesOf(group));
+    return known.length > 0 ? known : [entry];
+  });
   return [...new Set([...speakers, ...listed])];
 }
 
