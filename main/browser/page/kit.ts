@@ -15,10 +15,7 @@ function pageKit() {
 
   /** A root comes before those that lie in it. */
   function roots(root: Root = document): Root[] {
-    const inner = [...root.querySelectorAll("*")].flatMap((element) => [
-      element.shadowRoot,
-      frameOf(element),
-    ]);
+    const inner = [...root.querySelectorAll("*")].map((element) => element.shadowRoot ?? frameOf(element));
     return [root, ...inner.flatMap((one) => (one ? roots(one) : []))];
   }
 
@@ -27,8 +24,7 @@ function pageKit() {
 
   function visible(element: Element): boolean {
     const { width, height } = element.getBoundingClientRect();
-    const { display, visibility } = getComputedStyle(element);
-    return width > 0 && height > 0 && display !== "none" && visibility !== "hidden";
+    return width > 0 && height > 0 && getComputedStyle(element).visibility !== "hidden";
   }
 
   const fold = (text?: string | null) => (text ?? "").replace(/\s+/g, " ").trim();
@@ -44,18 +40,14 @@ function pageKit() {
   const text = () => fold(tops().map(seenText).join(" "));
 
   /** How much of a text has been scrolled past; where the view cannot hold what it stands in, to the line. */
-  function passedOf(text: Text, block: Element): number {
-    if (block.clientHeight <= innerHeight) return passed(block) ? text.length : 0;
+  function passedOf(text: Text, block: Element, from = 0, to = text.length): number {
+    if (block.clientHeight <= innerHeight) return passed(block) ? to : from;
+    if (from === to) return from;
+    const middle = Math.ceil((from + to) / 2);
     const range = text.ownerDocument.createRange();
-    let [from, to] = [0, text.length + 1];
-    while (to - from > 1) {
-      const middle = (from + to) >> 1;
-      range.setStart(text, 0);
-      range.setEnd(text, middle);
-      if (range.getBoundingClientRect().bottom <= edgeOver(block)) from = middle;
-      else to = middle;
-    }
-    return from;
+    range.setStart(text, 0);
+    range.setEnd(text, middle);
+    return passed(block, range) ? passedOf(text, block, middle, to) : passedOf(text, block, from, middle - 1);
   }
 
   /**
@@ -64,58 +56,49 @@ function pageKit() {
    */
   function reading(length: number): string {
     const [LIST, MENU, COVERED] = [1, 2, 3];
-    const parts: { rank: number; isPassed: boolean; words: string }[] = [];
+    const menus = 'nav, [role="navigation"], :is(header, footer):not(:is(article, main, section) *)';
+    const parts: { rank: number; words: string; rest: string }[] = [];
     const cover = front();
-    const links = new Map<Element, number>();
-    for (const one of all("a").flatMap(outwards)) links.set(one, (links.get(one) ?? 0) + 1);
-    const signs = (some: Iterable<Element>) =>
-      Array.from(some, (one) => one.textContent?.replace(/\s/g, "")).join("").length;
-    const isMenu = (one: Element) =>
-      one.closest('nav, [role="navigation"]') ??
-      one.closest("header, footer")?.matches(":not(article *, main *, section *)");
+    const signs = (one: Element) => one.textContent!.replace(/\s/g, "").length;
+    const isInline = (one: Element) => getComputedStyle(one).display === "inline";
+    let gap = "";
 
-    function read(text: Text, last?: Element): Element | undefined {
-      const around = outwards(text.parentElement);
-      const isBox = (one: Element) =>
-        !one.matches("option, optgroup") && getComputedStyle(one).display !== "contents";
-      const box = around.find(isBox);
-      if (!box?.checkVisibility({ visibilityProperty: true }) || box.localName === "textarea") return last;
-      const link = box.closest("a");
-      // What has few links is seen as a whole: a card's title belongs to its text.
-      const many = around.findIndex((one) => links.get(one)! > 9);
-      const whole = around.slice(0, many).at(-1);
-      const isAlone =
-        link &&
-        whole?.matches(":not(h1, h2, h3, h4)") &&
-        (link.contains(whole) || signs(whole.getElementsByTagName("a")) >= signs([whole]));
-      const isBlock = (one: Element) =>
-        (isAlone && one === link) || !/^(?:inline|contents)/.test(getComputedStyle(one).display);
-      const block = around.find(isBlock)!;
-      const place = isMenu(box) ? MENU : isAlone ? LIST : 0;
-      const rank = place + (cover && !around.includes(cover) ? COVERED : 0);
-      const at = place === MENU ? 0 : passedOf(text, block);
-      const add = (isPassed: boolean, words: string) => parts.push({ rank, isPassed, words });
-      if (block !== last) add(at > 0, " ");
-      add(true, text.data.slice(0, at));
-      add(false, text.data.slice(at));
-      return block;
-    }
-    for (const top of tops()) {
-      const walker = document.createTreeWalker(top, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);
-      for (let last: Element | undefined; walker.nextNode(); ) {
-        const { nodeName, nodeValue } = walker.currentNode;
-        if (nodeName === "BR") last = undefined;
-        else if (nodeValue?.trim()) last = read(walker.currentNode as Text, last);
-        else if (nodeValue && parts.length > 0) parts.push({ ...parts.at(-1)!, words: " " });
+    function read(element: Element, block: Element, place?: number) {
+      const { display, visibility } = getComputedStyle(element);
+      const hasBox = display !== "contents" && !element.matches("option, optgroup");
+      if ((hasBox && !element.checkVisibility()) || element.matches("textarea")) return;
+      const links = element.getElementsByTagName("a");
+      const hasFew = links.length < 10;
+      if (element.matches(menus)) place = MENU;
+      // What has few links is seen as a whole: a card's title belongs to its text, as does a link to its sentence.
+      else if (place === undefined && (hasFew || [...element.children].every(isInline))) {
+        // Between many there may be bars.
+        const bar = hasFew ? 0 : 1;
+        const others = [...links].reduce((left, link) => left - signs(link) - bar, signs(element));
+        place = element.matches("h1, h2, h3, h4") || (others > 0 && !element.matches("a")) ? 0 : LIST;
       }
+      const isBlock = !/^(?:inline|contents)/.test(display) || element.matches(place ? "a, br" : "br");
+      if (isBlock) [block, gap] = [element, " "];
+      for (const node of element.childNodes) {
+        // Its shadow root may show each of them elsewhere.
+        if (element.shadowRoot) gap = " ";
+        if (node.nodeType === 1) read(node as Element, block, place);
+        else if (node.nodeType === 3 && visibility === "visible") {
+          const { data } = node as Text;
+          const at = place === MENU ? 0 : passedOf(node as Text, block);
+          const rank = (place ?? 0) + (cover && !holds(cover, element) ? COVERED : 0);
+          parts.push({ rank, words: gap + data, rest: gap + data.slice(at) });
+          gap = data.trim() ? "" : gap + data;
+        }
+      }
+      if (isBlock && display !== "inline") gap = " ";
     }
+    for (const top of tops()) read(top, top);
     parts.sort((one, other) => one.rank - other.rank);
-    const joined = (some: typeof parts) => fold(some.map(({ words }) => words).join(""));
-    const whole = joined(parts);
-    if (whole.length <= length) return whole;
-    const rest = parts.filter(({ isPassed }) => !isPassed);
-    const isOver = !rest.some(({ rank, words }) => rank % COVERED < MENU && words.trim());
-    const words = isOver || joined(rest) === whole ? whole : `…${joined(rest)}`;
+    const whole = fold(parts.map((one) => one.words).join(""));
+    const rest = fold(parts.map((one) => one.rest).join(""));
+    const isOver = !parts.some((one) => one.rank % COVERED < MENU && one.rest.trim());
+    const words = whole.length <= length || isOver || rest === whole ? whole : `…${rest}`;
     return words.length > length ? `${words.slice(0, length - 1)}…` : words;
   }
 
@@ -150,21 +133,18 @@ function pageKit() {
     element.assignedSlot ?? element.parentElement ?? (element.getRootNode() as ShadowRoot).host ?? null;
 
   /** An element and all that it lies in, also beyond shadow roots and frames. */
-  function outwards(element: Element | null): Element[] {
-    const found: Element[] = [];
-    for (let one = element; one; one = outer(one) ?? one.ownerDocument.defaultView?.frameElement ?? null)
-      found.push(one);
-    return found;
-  }
+  const outwards = (one?: Element | null): Element[] =>
+    one ? [one, ...outwards(outer(one) ?? one.ownerDocument.defaultView?.frameElement)] : [];
   const holds = (element: Element, inner: Element) => outwards(inner).includes(element);
 
   const isFixed = (one: Element) => getComputedStyle(one).position === "fixed";
+  const layerOf = (one: Element) => outwards(one).find(isFixed);
   const area = (one: Element) => one.clientWidth * one.clientHeight;
+  const bySize = (one: Element, other: Element) => area(other) - area(one);
 
   /** What lies over the middle of the view, as an open dialog does; nothing where that is the page itself. */
   function front(): Element | undefined {
-    const says = (one: Element) =>
-      seenText(one) !== "" || tops().some((top) => holds(one, top) && seenText(top) !== "");
+    const says = (one: Element) => [one, ...tops().filter((top) => holds(one, top))].some(seenText);
     const layersAt = (x: number, y: number) => outwards(elementAt(x, y)).filter(isFixed);
     const over = layersAt(innerWidth / 2, innerHeight / 2);
     if (!over[0] || says(over[0])) return over[0];
@@ -172,50 +152,37 @@ function pageKit() {
     const isSheet =
       !over[0].querySelector("img, video, canvas") &&
       [0.25, 0.75].every((part) => layersAt(innerWidth * part, innerHeight / 2).length > 0);
-    if (!isSheet) return over.find(says);
     // What an empty one was laid there for stands beside the middle.
     const beside = all("*").filter((one) => {
-      if (!isFixed(one) || over.includes(one) || !says(one)) return false;
+      if (!isSheet || !isFixed(one) || over.includes(one) || !says(one)) return false;
       const { left, top, width, height } = one.getBoundingClientRect();
       return layersAt(left + width / 2, top + height / 2).includes(one);
     });
-    return beside.sort((one, other) => area(other) - area(one))[0] ?? over.find(says);
+    return beside.sort(bySize)[0] ?? over.find(says);
   }
 
   /** What scrolls: a box in front, else the page, else the largest box. */
   function scroller(): Element {
     const page = document.scrollingElement ?? document.documentElement;
-    const room = (one: Element) => one.scrollHeight - one.clientHeight > 4;
-    const isFramed = (one: Element) => one !== page && one === one.ownerDocument.scrollingElement;
     const scrolls = (one: Element) =>
-      room(one) && (/auto|scroll/.test(getComputedStyle(one).overflowY) || isFramed(one));
-    const boxes = all("*")
-      .filter(scrolls)
-      .sort((one, other) => area(other) - area(one));
+      one.scrollHeight - one.clientHeight > 4 &&
+      (/auto|scroll/.test(getComputedStyle(one).overflowY) || one === one.ownerDocument.scrollingElement);
+    const boxes = all<Element>("*").filter(scrolls).sort(bySize);
     const cover = front();
     const inFront = cover && boxes.find((box) => holds(cover, box));
-    return inFront ?? (room(page) ? page : (boxes[0] ?? page));
+    return inFront ?? (boxes.includes(page) ? page : (boxes[0] ?? page));
   }
 
   /** Whether it stays in its place while a box is scrolled, and was there before. */
-  function stays(element: Element, box: Element): boolean {
-    const around = outwards(element);
-    const at = around.indexOf(box);
-    return box.scrollTop > 0 && (at < 0 || around.slice(0, at).some(isFixed));
-  }
+  const stays = (element: Element, box: Element) =>
+    box.scrollTop > 0 && (!holds(box, element) || layerOf(element) !== layerOf(box));
 
-  /** Where the view of what has been scrolled begins; below zero where nothing has. */
-  function edgeOver(element: Element): number {
-    let edge = -1;
+  /** Whether it has been scrolled past, or what ends there in it. */
+  function passed(element: Element, end: Element | Range = element): boolean {
+    const { bottom } = end.getBoundingClientRect();
     for (let one: Element | null = element; one; one = outer(one))
-      if (one.scrollTop > 0) edge = Math.max(edge, 0, one.getBoundingClientRect().top);
-    return edge;
-  }
-
-  /** Whether it has been scrolled past. */
-  function passed(element: Element): boolean {
-    const edge = edgeOver(element);
-    return edge >= 0 && element.getBoundingClientRect().bottom <= edge;
+      if (one.scrollTop > 0 && bottom <= Math.max(0, one.getBoundingClientRect().top)) return true;
+    return false;
   }
 
   /** It takes keys for its parts, and no text. */
@@ -239,8 +206,7 @@ function pageKit() {
     element.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
     const box = element.getBoundingClientRect();
     let [x, y] = [box.left + box.width / 2, box.top + box.height / 2];
-    const outer = (inner: Element) => inner.ownerDocument.defaultView?.frameElement;
-    for (let frame = outer(element); frame; frame = outer(frame)) {
+    for (const frame of outwards(element).filter(frameOf)) {
       const { left, top } = frame.getBoundingClientRect();
       [x, y] = [x + left + frame.clientLeft, y + top + frame.clientTop];
     }
