@@ -13,7 +13,8 @@ import { videoTierMaxSeconds } from "./video-rules";
 
 /* The model that makes a long video's segments, and what can be said of them before there is a plan. */
 
-const LONGFORM_TARGET_SPAN = 12;
+export const LONGFORM_TARGET_SPAN = 12;
+export const LONGFORM_MIN_SPAN = 9;
 
 export interface ModelChoice {
   modelId: string;

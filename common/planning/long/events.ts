@@ -1,4 +1,6 @@
+import { spokenLength } from "../../prompts/structured-prompt";
 import { asNumber, hundredths } from "../../values";
+import type { PlacedShot } from "../shot-schedule";
 import { joinSpeech, normalizeWords, textBetween } from "../timed-words";
 import {
   BOUNDARY_LABEL,
@@ -8,6 +10,7 @@ import {
   collectMarks,
   EVENT_DEFAULTS,
   type EventBoundary,
+  type EvidenceKind,
   type FrameSample,
   normalizeSamples,
 } from "./boundaries";
@@ -15,17 +18,28 @@ import {
 /* A film as stretches of content. They describe it; where generations are cut is the shot planner's decision. */
 
 /** Stored with a plan. */
-export interface ContentEvent {
+export interface ContentEvent extends Omit<PlacedShot, "seconds"> {
   id: string;
-  start: number;
-  end: number;
   title: string;
   observed: string;
   role: string;
+  scene: string;
+  subject: string;
   text: string;
+  chars: number;
   /** At its end. */
   boundary: EventBoundary;
   confidence: number;
+  evidence: { kind: EvidenceKind | "frame"; time: number }[];
+}
+
+export interface EventTimeline {
+  events: ContentEvent[];
+  duration: number;
+  mode: string;
+  /** Also those that a merged event swallowed. */
+  boundaries: ({ time: number } & Omit<EventBoundary, "label">)[];
+  notes: string[];
 }
 
 interface Piece {
@@ -46,7 +60,7 @@ function sampleFor(samples: FrameSample[], start: number, end: number): FrameSam
   return samples[scores.indexOf(Math.min(...scores))];
 }
 
-function mergeFragments(pieces: Piece[]): Piece[] {
+function mergeFragments(pieces: Piece[], notes: string[]): Piece[] {
   const isShort = ({ start, end }: Piece) => hundredths(end - start) < EVENT_DEFAULTS.minEventSeconds;
   const isCut = (piece: Piece | undefined) => piece?.mark?.kinds.includes("cut") === true;
   const merged: Piece[] = [];
@@ -62,6 +76,7 @@ function mergeFragments(pieces: Piece[]): Piece[] {
     before.text = joinSpeech([before.text, piece.text]);
     before.sample ??= piece.sample;
     if (isAfterCut || (piece.mark?.weight ?? 0) > (before.mark?.weight ?? 0)) before.mark = piece.mark;
+    notes.push(`第 ${merged.length} 段过短，已与相邻内容合并`);
   }
   return merged;
 }
@@ -73,8 +88,10 @@ function eventOf({ start, end, text, mark, sample }: Piece, index: number, all: 
   const boundary = boundaryOf(mark);
   return {
     id: `ev-${index + 1}`,
+    index,
     start,
     end,
+    span: hundredths(end - start),
     title: clip(told, 16),
     observed: clip(told, 60),
     role:
@@ -83,9 +100,16 @@ function eventOf({ start, end, text, mark, sample }: Piece, index: number, all: 
       (sample?.change && "变化") ||
       (text && "台词推进") ||
       place,
+    scene: sample?.scene ?? "",
+    subject: sample?.subject ?? "",
     text,
+    chars: spokenLength(text),
     boundary: isLast ? { ...boundary, level: "end", label: BOUNDARY_LABEL.end } : boundary,
     confidence: sample?.observed ? 0.9 : text ? 0.6 : 0.35,
+    evidence: [
+      ...boundary.kinds.map((kind) => ({ kind, time: end })),
+      ...(sample ? [{ kind: "frame" as const, time: sample.time }] : []),
+    ],
   };
 }
 
@@ -95,17 +119,40 @@ export function buildEvents(
     transcript?: { words?: unknown; segments?: { end?: number }[] } | null;
     sceneCuts?: number[];
     samples?: unknown;
+    mode?: string;
   } = {},
-): ContentEvent[] {
+): EventTimeline {
   const duration = hundredths(Math.max(0, asNumber(film.duration)));
-  if (duration === 0) return [];
+  if (duration === 0) {
+    return {
+      events: [],
+      duration,
+      mode: film.mode || "structural",
+      boundaries: [],
+      notes: ["没有可分析的时长"],
+    };
+  }
   const words = normalizeWords(film.transcript?.words);
   const samples = normalizeSamples(film.samples);
   const { sceneCuts, transcript } = film;
   const marks = collectMarks({ duration, words, samples, sceneCuts, segments: transcript?.segments });
+
+  const notes: string[] = [];
+  if (samples.length === 0) notes.push("没有画面描述证据，事件只按台词与镜头切换推断");
+  if (words.length === 0) notes.push("没有逐字台词，事件只按画面与镜头切换推断");
+
   const pieces = [...marks, undefined].map((mark, at): Piece => {
     const [start, end] = [marks[at - 1]?.time ?? 0, mark?.time ?? duration];
     return { start, end, mark, sample: sampleFor(samples, start, end), text: textBetween(words, start, end) };
   });
-  return mergeFragments(pieces).map(eventOf);
+  return {
+    events: mergeFragments(pieces, notes).map(eventOf),
+    duration,
+    mode: film.mode || (samples.length > 0 ? "visual" : "structural"),
+    boundaries: marks.map((mark) => {
+      const { level, kinds, notes } = boundaryOf(mark);
+      return { time: mark.time, level, kinds, notes };
+    }),
+    notes,
+  };
 }

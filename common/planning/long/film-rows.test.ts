@@ -313,7 +313,7 @@ test.each([
     return { content };
   };
   const plan = planShots({
-    events: buildEvents({ duration: 30, sceneCuts: [10, 20] }),
+    events: buildEvents({ duration: 30, sceneCuts: [10, 20] }).events,
     duration: 30,
     modelMax: 15,
   });

@@ -54,6 +54,11 @@ export interface PlannerInfo {
   reason?: string;
 }
 
+export type RecordedEvent = Pick<
+  ContentEvent,
+  "id" | "start" | "end" | "title" | "observed" | "role" | "text" | "boundary" | "confidence"
+>;
+
 export type RecordedShot = PlacedShot &
   Pick<PlannedShot, "eventIds"> &
   Partial<Omit<LongfilmPlanShot, "splitReason" | "cutReason" | "boundaryBasis">> & {
@@ -72,7 +77,7 @@ export interface LongFilmPlan {
   total: number;
   audioSource: AudioSource;
   model: { modelId: string; label: string; maxSeconds: number };
-  events: ContentEvent[];
+  events: RecordedEvent[];
   shots: RecordedShot[];
   analysis: ClipEvidence | null;
   preflight: PlanCheck | null;
@@ -183,6 +188,19 @@ export const USUAL_SOUND: Record<FilmSource, AudioSource> = {
 
 export const audioSourceOf = ({ audioSource, kind, source = "idea" }: LongVideoRecord): AudioSource =>
   audioSource ?? (kind === "prompt" ? USUAL_SOUND[source] : "original");
+
+export const recordedEvents = (events: ContentEvent[] = []): RecordedEvent[] =>
+  events.map(({ id, start, end, title, observed, role, text, boundary, confidence }) => ({
+    id,
+    start,
+    end,
+    title,
+    observed,
+    role,
+    text,
+    boundary,
+    confidence,
+  }));
 
 export const recordedShot = (shot: Omit<LongfilmPlanShot, keyof LongfilmBeat>): RecordedShot => ({
   index: shot.index,

@@ -1,6 +1,6 @@
 import { spokenLength } from "../../prompts/structured-prompt";
-import { hundredths } from "../../values";
-import { charsPerMinute } from "../replicate/speech-rate";
+import { hundredths, sum } from "../../values";
+import { charsPerMinute, RATE_TOLERANCE } from "../replicate/speech-rate";
 import type { ScheduledShot } from "../shot-schedule";
 
 /* Plans that are made by arithmetic alone, without an understanding of the film. */
@@ -17,10 +17,14 @@ export interface SegmentPlan {
   segments: PlanSegment[];
   cuts: number[];
   total: number;
-  strategy: "empty" | "even" | "beat" | "script";
+  strategy: "empty" | "single" | "scene" | "pause" | "sentence" | "word" | "even" | "beat" | "script";
   count: number;
   notes: string[];
+  /** Where a cut could fall. */
+  candidates?: number[];
 }
+
+export type PanelShot = ScheduledShot & Pick<PlanSegment, "midSentence">;
 
 export function segmentOf(
   index: number,
@@ -57,3 +61,17 @@ export const segmentPlanOf = (
   count: segments.length,
   notes,
 });
+
+/** The rows of the plan panel, each with its pace against the whole film's. */
+export function toShots(
+  plan: SegmentPlan,
+  { baselineCpm = 0, tolerance = RATE_TOLERANCE } = {},
+): PanelShot[] {
+  const spoken = sum(plan.segments.map(({ chars }) => chars));
+  const baseline = baselineCpm || (plan.total > 0 ? spoken / (plan.total / 60) : 0);
+  return plan.segments.map((segment, index) => {
+    const cpm = charsPerMinute(segment.chars, segment.span);
+    const drift = baseline && cpm ? (cpm - baseline) / baseline : 0;
+    return { ...segment, index, cpm, drift: hundredths(drift), warn: Math.abs(drift) > tolerance };
+  });
+}

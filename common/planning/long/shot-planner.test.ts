@@ -2,7 +2,7 @@ import { describe, expect, it } from "vitest";
 import { reviewBuild } from "./build-review";
 import { buildEvents } from "./events";
 import { type PlanCheckInput, validatePlan } from "./plan-check";
-import { planShots, type ShotPlanOptions } from "./shot-planner";
+import { planShots, type ShotPlanOptions, summarize } from "./shot-planner";
 
 const pauseAt = (time: number, gap = 0.5) => [
   { start: time - 0.2, end: time, word: "a" },
@@ -40,20 +40,25 @@ describe("the events of a film of 20 s", () => {
     ],
     ["a sentence ends one", { transcript: { segments: [{ end: 9 }] } }, ["9 语义段末", "20 片尾"]],
   ])("%s", (_, film, ends) => {
-    const events = buildEvents({ duration: 20, ...film });
+    const { events } = buildEvents({ duration: 20, ...film });
     expect(events.map(({ end, boundary }) => `${end} ${boundary.label}`)).toEqual(ends);
   });
 
-  it("are told by their frame, else their speech", () => {
-    const [seen] = buildEvents({ duration: 20, samples: [{ time: 1, observed: "字".repeat(20) }] });
-    expect(seen).toMatchObject({ title: `${"字".repeat(16)}…`, role: "开场", confidence: 0.9 });
-    const [heard] = buildEvents({ duration: 20, transcript: { words: pauseAt(3, 0.1) } });
-    expect(heard).toMatchObject({ title: "a b", role: "台词推进", confidence: 0.6 });
+  it("are told by their frame, else their speech, and say what was missing", () => {
+    const seen = buildEvents({ duration: 20, samples: [{ time: 1, observed: "字".repeat(20) }] });
+    expect(seen.events[0]).toMatchObject({ title: `${"字".repeat(16)}…`, role: "开场", confidence: 0.9 });
+    const heard = buildEvents({ duration: 20, transcript: { words: pauseAt(3, 0.1) } });
+    expect(heard.events[0]).toMatchObject({ title: "a b", role: "台词推进", chars: 2 });
+    expect([seen.mode, heard.mode, heard.notes]).toEqual([
+      "visual",
+      "structural",
+      [expect.stringContaining("没有画面")],
+    ]);
   });
 });
 
 function planOf(duration: number, sceneCuts: number[], options: ShotPlanOptions, changes: number[] = []) {
-  const events = buildEvents({
+  const { events } = buildEvents({
     duration,
     sceneCuts,
     samples: changes.map((time) => ({ time, change: "变" })),
@@ -89,6 +94,7 @@ describe("the generations", () => {
       cuts: [{ at: 5, offset: 5, label: "原片剪辑点" }],
       eventIds: ["ev-1", "ev-2"],
     });
+    expect(summarize(plan)).toBe("4 个内容事件 · 3 段 · 2 处原片剪辑点 · 段内 1 个剪辑点");
   });
 });
 

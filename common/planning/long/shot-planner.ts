@@ -1,5 +1,5 @@
 import { coveringSeconds } from "../../seconds";
-import { asNumber, clamp, hundredths } from "../../values";
+import { asNumber, clamp, hundredths, sum } from "../../values";
 import type { PlacedShot } from "../shot-schedule";
 import {
   BOUNDARY_LABEL,
@@ -144,4 +144,25 @@ export function planShots(options: ShotPlanOptions = {}): ShotPlan {
   const pieces = multiShot ? piecesWithInnerCuts(splitting) : piecesPerShot(splitting);
   const shots = pieces.map((piece, index) => makeShot(piece, index, plan));
   return { ...plan, shots, strategy: strategyOf(shots, multiShot) };
+}
+
+/** 5 个内容事件 · 3 段 · 1 处原片剪辑点 */
+export function summarize(plan: {
+  shots: { cutLabel?: string; cuts?: unknown[] }[];
+  events?: unknown[];
+  strategy?: string;
+}): string {
+  const { shots, events = [] } = plan;
+  if (shots.length === 0) return "没有可执行的分镜";
+  const labels = shots
+    .map(({ cutLabel }) => cutLabel)
+    .filter((label) => label && label !== BOUNDARY_LABEL.end);
+  const inner = sum(shots.map(({ cuts }) => cuts?.length ?? 0));
+  return [
+    `${events.length} 个内容事件`,
+    `${shots.length} 段`,
+    ...[...new Set(labels)].map((label) => `${labels.filter((one) => one === label).length} 处${label}`),
+    ...(inner > 0 ? [`段内 ${inner} 个剪辑点`] : []),
+    ...(plan.strategy === "single" ? ["整条一次生成"] : []),
+  ].join(" · ");
 }

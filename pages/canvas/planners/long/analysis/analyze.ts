@@ -95,7 +95,7 @@ export async function studyClip(
     ...(await analyzeLongformClip(canvas, url, duration, work)),
     hasWords: words.length > 0,
   };
-  const events = buildEvents({ ...analysis, duration, transcript });
+  const { events } = buildEvents({ ...analysis, duration, transcript });
   return { analysis, events, words, note: [heard.note, ...analysis.notes].filter(Boolean).join("；") };
 }
 export type ClipStudy = Awaited<ReturnType<typeof studyClip>>;

@@ -7,6 +7,7 @@ import {
   type LongfilmPlanShot,
   type LongVideoRecord,
   type Music,
+  recordedEvents,
   recordedEvidence,
   recordedShot,
   type StoryBible,
@@ -114,7 +115,7 @@ export function longfilmPlanRecord(
     strategy: film.plan.strategy,
     total: totalOf(film),
     model: { modelId, label, maxSeconds },
-    events: reference?.events ?? [],
+    events: recordedEvents(reference?.events),
     shots: film.shots.map((shot) => {
       const {
         cuts = [],

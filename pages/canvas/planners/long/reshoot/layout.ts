@@ -7,6 +7,7 @@ import {
   type Music,
   type PlannerInfo,
   recordedCuts,
+  recordedEvents,
   recordedEvidence,
   recordedShot,
 } from "../../../../../common/planning/long/records";
@@ -78,7 +79,7 @@ function recordOf(reshoot: Reshoot, { plan, study, planner, preflight }: Confirm
       mode: "anchor",
       audioSource: "original",
       model: { modelId, label: videoCapsOf(modelId)?.label || modelId, maxSeconds: 0 },
-      events: study.events,
+      events: recordedEvents(study.events),
       shots: shots.map(recordedShot),
       analysis: recordedEvidence(study.analysis),
     },

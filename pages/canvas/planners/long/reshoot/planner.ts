@@ -1,5 +1,6 @@
 import { LONGFILM_SINGLE_SHOT_MAX, LONGFORM_PLANNER_MODEL } from "../../../../../common/models/catalogue";
 import { videoCapsOf } from "../../../../../common/models/catalogue-rules";
+import { LONGFORM_MIN_SPAN, LONGFORM_TARGET_SPAN } from "../../../../../common/models/segment-models";
 import type { ContentEvent } from "../../../../../common/planning/long/events";
 import {
   LONGFORM_PLAN_RETRY,
@@ -11,12 +12,13 @@ import {
 } from "../../../../../common/planning/long/model-plan";
 import type { PlannerInfo } from "../../../../../common/planning/long/records";
 import { planShots } from "../../../../../common/planning/long/shot-planner";
+import { planSegments } from "../../../../../common/planning/long/source-planner";
 import { asNumber, failureOf } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
 import { paidOnce, videoToolsOf } from "../../plan/source";
 import type { ClipStudy } from "../analysis/analyze";
 
-/* Where a re-shoot is cut: by a model, else by the film's events. */
+/* Where a re-shoot is cut: by a model, else by the film's events, else by its pauses. */
 
 export interface Cutting {
   duration: number;
@@ -85,5 +87,9 @@ export async function planReshoot(
     (once) => requestLongformPlanFromGemini(canvas, question, message, once),
     (answer) => answer.planner.ok,
   );
-  return { planner, plan: asked ?? planOnEvents(events, cutting) };
+  const plan = asked ?? planOnEvents(events, cutting);
+  if (plan.shots.length > 0) return { planner, plan };
+  const spans = { targetSpan: LONGFORM_TARGET_SPAN, minSpan: LONGFORM_MIN_SPAN, maxSpan: modelMax };
+  const { segments, ...rest } = planSegments({ ...question, ...spans, words });
+  return { planner, plan: { ...rest, shots: segments } };
 }
