@@ -257,15 +257,23 @@ export function lineReader(people: string[], known: Known): (line: string) => Tu
 
 const LISTED = new RegExp(`^(?:([^:：]+)${COLON})?\\s*(.*)$`);
 
+interface Told {
+  speaker: string;
+  text: string;
+}
+
 /** Of a list in which each line begins with its speaker; one without goes on with the speaker before. */
-export function listedTurns(list: string, people: string[] = []): { speaker: string; text: string }[] {
-  let speaker = "";
+export function listedTurns(list: string, people: string[] = [], first = ""): Told[] {
+  let speaker = calledName(first);
   return list.split(/[\r\n]+/).flatMap((line) => {
     const [, name, text = ""] = LISTED.exec(line.trim()) ?? [];
     if (name) speaker = personCalled(calledName(name.trim()), people) ?? calledName(name.trim());
     return speaker && text ? { speaker, text } : [];
   });
 }
+
+export const listOfTurns = (turns: Told[]) =>
+  turns.map(({ speaker, text }) => `${speaker}：${text}`).join("\n");
 
 /** The same for a single line. */
 export const turnsOf = (line: string, people: string[], known?: Known): Turn[] =>

@@ -1,9 +1,9 @@
 import { escapeRegExp, wordsIn } from "../../names-in-text";
 import { soundOf } from "../../prompts/structured-prompt";
-import { listedTurns, turnsOf } from "../../prompts/turns";
+import { listedTurns, listOfTurns, turnsOf } from "../../prompts/turns";
 import { peopleIn, SOMEBODY } from "./people";
 import type { LongfilmPlanShot } from "./records";
-import { extractDialogueFromShotBody, quotedLines, stripSectionHeadersForBody } from "./shot-reading";
+import { quotedLines, stripSectionHeadersForBody } from "./shot-reading";
 
 /* Whoever writes other words for a shot takes back what was told of the old ones. */
 
@@ -27,6 +27,20 @@ function changedQuotes(quotes: string[], line: string): Map<string, string> {
   );
 }
 
+/** Who says what, with other words in some quotations. Of one that was told on several lines the first is left. */
+function retold(said: string | undefined, changed: Map<string, string>): string | undefined {
+  let turns = listedTurns(said ?? "");
+  for (const [quote, words] of changed) {
+    const isOld = ({ text }: { text: string }) => soundOf(quote).includes(soundOf(text));
+    const teller = turns.find(isOld);
+    turns = turns.flatMap((turn) => {
+      if (!isOld(turn)) return turn;
+      return turn === teller && words ? { ...turn, text: words } : [];
+    });
+  }
+  return said && listOfTurns(turns);
+}
+
 /** Where a shot's text quotes its line, a changed one is written there; what stands on a sign is none. */
 function withLine<Row extends Told>(row: Row, before: string, names: string[]): Row {
   const quotes = quotedLines(stripSectionHeadersForBody(row.prompt)).filter((quote) =>
@@ -36,19 +50,13 @@ function withLine<Row extends Told>(row: Row, before: string, names: string[]): 
     .map(({ text }) => text)
     .join("");
   if (quotes.length === 0) return row;
-  let [prompt, said] = [row.prompt, row.said && listedTurns(row.said)];
-  for (const [quote, words] of changedQuotes(quotes, line)) {
+  const changed = changedQuotes(quotes, line);
+  let { prompt } = row;
+  for (const [quote, words] of changed) {
     const quoted = new RegExp(`(<d>[^<]*?|[“"「]\\s*)${escapeRegExp(quote)}(\\s*</d>|\\s*[”"」])`, "g");
     prompt = prompt.replace(quoted, (_, open, close) => (words ? open + words + close : "（不出声）"));
-    const isOld = ({ text }: { text: string }) => soundOf(quote).includes(soundOf(text));
-    const teller = said && said.find(isOld);
-    if (said && teller)
-      said = said.flatMap((turn) => {
-        if (!isOld(turn)) return turn;
-        return turn === teller && words ? { ...turn, text: words } : [];
-      });
   }
-  return { ...row, prompt, said: said && said.map(({ speaker, text }) => `${speaker}：${text}`).join("\n") };
+  return { ...row, prompt, said: retold(row.said, changed) };
 }
 
 /** Those whom a new text names. 她笑了 and 女孩笑了 name nobody, but 老人 in the place of 女孩 is somebody else. */
@@ -66,8 +74,17 @@ export function asRewritten<Row extends Told>(given: Row, before: Words, names: 
   const row = given.line === before.line ? given : withLine(given, before.line, names);
   if (given.prompt === before.prompt) return row;
   const characters = castOf(row, before.prompt, names);
-  const spoken = (text: string) => extractDialogueFromShotBody(stripSectionHeadersForBody(text));
+  const [was, is] = [before.prompt, given.prompt].map(stripSectionHeadersForBody).map((text) => {
+    const quotes = quotedLines(text);
+    return { quotes, around: quotes.reduce((rest, quote) => rest.replaceAll(quote, ""), text) };
+  });
+  // Whoever corrects what is said leaves it to its speaker. On its card other words stand behind a shot.
+  const isCorrected = was.quotes.length === is.quotes.length && is.around.startsWith(was.around);
   const isSameTalk =
-    characters?.join() === row.characters?.join() && spoken(given.prompt) === spoken(before.prompt);
-  return { ...row, characters, firstFramePrompt: "", said: isSameTalk ? row.said : undefined };
+    characters?.join() === row.characters?.join() && (isCorrected || was.quotes.join() === is.quotes.join());
+  const changed = was.quotes.map((quote, at): [string, string] => [quote, is.quotes[at]]);
+  const said = isSameTalk
+    ? retold(row.said, new Map(changed.filter(([old, now]) => old !== now)))
+    : undefined;
+  return { ...row, characters, firstFramePrompt: "", said };
 }

@@ -53,7 +53,13 @@ const extractRoleTitleFromNode = (node: Omit<Titled, "id"> | undefined): string 
     .replace(/(?:白底|定妆|全身)$/, "")
     .trim();
 
-function peopleOf(definitions: string | undefined, nodes: Titled[]) {
+interface Defined {
+  /** Its number. */
+  subject: string;
+  speaker: Speaker;
+}
+
+function peopleOf(definitions: string | undefined, nodes: Titled[]): Defined[] {
   return linesOf(definitions).flatMap((line) => {
     // The colon may be missing, and a picture's marker holds one of its own.
     const [, subject, told] = /<Subject\s*(\d+)>(?:[^:：@，,。]*[:：])?\s*(.+)/i.exec(line) ?? [];
@@ -73,7 +79,7 @@ function peopleOf(definitions: string | undefined, nodes: Titled[]) {
 }
 
 /** Whoever was named last before a line speaks it. */
-function speakerBefore(text: string, people: ReturnType<typeof peopleOf>): Speaker | undefined {
+function speakerBefore(text: string, people: Defined[]): Speaker | undefined {
   const namesOf = ({ name, rawAlias = name }: Speaker) => [name, rawAlias];
   const named = findNames(
     text,
@@ -117,11 +123,16 @@ export function rolesTold(said: string, people: string[], prompt: string, nodes:
 }
 
 /**
- * Where nobody has said who speaks. In the order in which they first do. Of those who are not defined, whoever has the same
- * words before a line is the same.
+ * Where nobody has said who speaks. In the order in which they first do. Of those who are neither defined nor in the `cast`,
+ * whoever has the same words before a line is the same.
  */
-export function extractVoiceLockRolesFromPrompt(prompt: string, nodes: Titled[]): VoiceRole[] {
-  const people = definedIn(prompt, nodes);
+export function extractVoiceLockRolesFromPrompt(
+  prompt: string,
+  nodes: Titled[],
+  cast: string[] = [],
+): VoiceRole[] {
+  const listed = cast.map((name): Defined => ({ subject: "", speaker: { name } }));
+  const people = [...listed, ...definedIn(prompt, nodes)];
   const { detailed_description: told } = extractStructuredSections(prompt).sections;
   const lines = shotChunks(told || prompt).flatMap((chunk) =>
     [...taggedSpeech(chunk, 60), ...quotedSpeech(chunk, 40)]

@@ -362,23 +362,44 @@ test.each([
   },
 );
 
-test("whoever corrects a line on the first card has its speaker's voice in the others, too", async () => {
-  const texts = ["女孩说「真暖」[Shot 2] 她笑着说「不漏」", "女孩说「快来」", "她说「买它」"];
-  const { run, shots, films } = await laidFilm(
-    texts.map((text) => ({
+test.each([
+  [
+    "she",
+    ["女孩说「真暖」[Shot 2] 她笑着说「不漏」", "女孩说「快来」"],
+    ["女孩：真暖\n女孩：不漏", "女孩：快来"],
+    [["女孩", "真暖和"]],
+  ],
+  [
+    "he",
+    ["老人问「真暖吗」，女孩说「不漏」", "老人说「来两个」"],
+    ["老人：真暖吗\n女孩：不漏", "老人：来两个"],
+    [
+      ["老人", "真暖和吗"],
+      ["女孩", "不漏"],
+    ],
+  ],
+])(
+  "whoever corrects a line on the first card has its speaker's voice in the next, too: %s",
+  async (_, texts, said, heard) => {
+    const beats = texts.map((text, at) => ({
       seconds: 8,
       prompt: `[Shot 1] ${text}`,
       line: "台词",
-      said: "女孩：台词",
+      said: said[at],
       characters: ["女孩"],
-    })),
-    { storyBible: { characters: [{ name: "女孩", appearance: "圆脸" }], scenes: [] } } as object,
-    { prompt: "[Shot 1] 院子" },
-  );
-  shots()[0].prompt = shots()[0].prompt!.replace("真暖", "真暖和");
-  await run();
-  expect(films().map(({ refAudios }) => refAudios.length)).toEqual([0, 1, 1]);
-});
+    }));
+    const { run, shots, films, tools } = await laidFilm(
+      beats,
+      { storyBible: { characters: [{ name: "女孩", appearance: "圆脸" }], scenes: [] } } as object,
+      { prompt: "[Shot 1] 院子" },
+    );
+    shots()[0].prompt = shots()[0].prompt!.replace("真暖", "真暖和");
+    await run();
+    const [[{ roles }]] = tools.extractVoices.mock.calls;
+    expect(roles.map(({ name, lineHint }: any) => [name, lineHint])).toEqual(heard);
+    expect(films().map(({ refAudios }) => refAudios.length)).toEqual([0, 1]);
+  },
+);
 
 test.each([
   ["林夏", "", [true, false, true]],
@@ -2164,8 +2185,12 @@ detailed_description: 手机竖拍。[Shot 1] 女孩举起 <Subject 1>，老人�
 
 overall_soundscape: 风声。`;
     const cast = characters.map(({ name }) => name);
-    const said = ["", "女孩：走吧。", ""];
-    const shots = said.map((line) => ({ prompt: "一句话", characters: cast, line }));
+    // Whoever is listed first says what has no name before it.
+    const shots = ["", "女孩：走吧。", "再见！"].map((line) => ({
+      prompt: "一句话",
+      characters: cast,
+      line,
+    }));
     const planChat = vi.fn(async (_: { message: string }) => ({
       content: JSON.stringify({ characters, shots, materials: { [label]: material } }),
     }));
@@ -2191,7 +2216,7 @@ overall_soundscape: 风声。`;
     expect(sent.filter(({ size }) => size)).toHaveLength(drawn);
     // Else somebody would get another's voice.
     const laid = longformShots(canvas, film() as LongNode);
-    expect(laid.map(({ longform }) => longform.said)).toEqual(said);
+    expect(laid.map(({ longform }) => longform.said)).toEqual(["", "女孩：走吧。", "女孩：再见！"]);
   },
 );
 

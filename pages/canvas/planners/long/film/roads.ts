@@ -21,6 +21,7 @@ import {
   fitReferenceText,
 } from "../../../../../common/prompts/reference-text";
 import { isLaidOut } from "../../../../../common/prompts/structured-prompt";
+import { listedTurns, listOfTurns } from "../../../../../common/prompts/turns";
 import { failureOf } from "../../../../../common/values";
 import { friendlyMessage } from "../../../../friendly-message";
 import { closeDialog } from "../../../../shell/dialog-parts";
@@ -141,7 +142,7 @@ async function withRecurringPeople<One extends Row>(canvas: Canvas, draft: Longf
     rows: rows.map((row, at) => ({
       ...row,
       places: placed[at].places,
-      said: isSpoken ? plan.shots[at].line : undefined,
+      said: isSpoken ? listOfTurns(listedTurns(plan.shots[at].line, [], casts[at][0])) : undefined,
       characters: listedPeople(casts[at], names),
     })),
   };

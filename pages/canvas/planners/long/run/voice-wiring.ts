@@ -58,10 +58,9 @@ export function rolesOf(canvas: Canvas, group: LongNode, shot: LongNode): VoiceR
     const { prompt = "" } = shot;
     const roles =
       said === undefined
-        ? extractVoiceLockRolesFromPrompt(prompt, named)
+        ? extractVoiceLockRolesFromPrompt(prompt, named, cast)
         : rolesTold(said, namesOf(group), prompt, named);
-    const isOnes = roles.every(isUnnamed) && Math.min(roles.length, cast.length) === 1;
-    if (isOnes) return [{ ...roles[0], name: cast[0] }];
+    if (roles.length === 1 && isUnnamed(roles[0]) && cast.length > 0) return [{ ...roles[0], name: cast[0] }];
     if (roles.length > 0 || said !== undefined) return roles;
   }
   const turns = turnsIn(canvas, group, shot);
