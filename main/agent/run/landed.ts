@@ -1,3 +1,4 @@
+import { withoutNumbers } from "../../../common/prompts/prompt-tokens";
 import { nodesIn } from "../../../common/records/node-view";
 import { type Fields, trimmedText } from "../../../common/values";
 import type { BatchEntry, Run } from "./state";
@@ -7,7 +8,7 @@ const TOOL = "generate_image";
 const PROMPT_CHARS = 400;
 
 const wishOf = ({ title, prompt }: Fields) =>
-  `${trimmedText(title)}\n${trimmedText(prompt).slice(0, PROMPT_CHARS).trim()}`;
+  `${trimmedText(title)}\n${withoutNumbers(trimmedText(prompt).slice(0, PROMPT_CHARS))}`;
 
 /** Whether the run may have paid for pictures of which it has heard nothing. */
 export const missesPictures = ({ state }: Run) => Object.hasOwn(state.unclear, TOOL);

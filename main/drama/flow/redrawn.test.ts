@@ -67,6 +67,20 @@ test("a film from before its pictures' words were noted is told as the lead now 
   expect(studio.canvas.of("image")).toHaveLength(length);
 });
 
+test("a lead who is drawn again from the same words is told as before, whatever number her photo has now", async () => {
+  const studio = openStudio();
+  await studio.run({ skillId, message: wish });
+  const lead = studio.canvas.of("image").find(({ title }) => title === "角色_1_主角林晚")!;
+  const [film] = studio.runStore.list();
+  const { generatedImages } = film.xijuGuard as { generatedImages: { drawn?: { prompt: string } }[] };
+  const { drawn } = generatedImages.find((image) => image.drawn?.prompt === lead.prompt)!;
+  drawn!.prompt = `照 @图1，${lead.prompt}`;
+  studio.runStore.save(film.runId, film);
+  Object.assign(lead, { prompt: `照 @图2，${lead.prompt}`, src: "again.png" });
+  const { reply } = await studio.run({ skillId, message: "女主的图我换过了，片子更新一下" });
+  expect(reply).not.toContain("还是照旧图画的");
+});
+
 test("what the agent draws after the user has is told in its place", async () => {
   const studio = openStudio();
   await studio.run({ skillId, message: wish });

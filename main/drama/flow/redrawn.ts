@@ -1,3 +1,4 @@
+import { withoutNumbers } from "../../../common/prompts/prompt-tokens";
 import { nodeIn } from "../../../common/records/node-view";
 import { lookOf } from "../guard/records";
 import { voidVideoAudits } from "../guard/state";
@@ -63,7 +64,7 @@ export async function takeRedrawnByHand(production: Production): Promise<Redrawn
     // Under a photo of the user's own stand the words of what was there before.
     const prompt = isPhoto ? "" : (node.prompt ?? "").trim();
     // Words that were not drawn yet show nowhere, and another picture from the same words needs no others.
-    if (!isPhoto && prompt === drawn?.prompt) continue;
+    if (!isPhoto && drawn && withoutNumbers(prompt) === withoutNumbers(drawn.prompt)) continue;
     const look = lookOf(category, { prompt, src });
     // Of films from before this was noted only the gist is known.
     if (!drawn && look.visualAnchor === visualAnchor) continue;

@@ -34,6 +34,15 @@ const image = (title: string, args: object = {}) => write({ kind: "image", title
 const note = (content: string) => write({ kind: "text", content });
 const graph = (action: string, args: object = {}) => run("canvas_graph_op", { action, ...args });
 const ids = (...nodes: CanvasNode[]) => nodes.map((node) => node.id);
+/** Each has one photo. */
+const people = (titles: string) =>
+  titles
+    .split(" ")
+    .map(
+      (title) =>
+        canvas.state.nodes.find((node) => node.title === title) ??
+        image(title, { status: "ready", src: `${title}.png` }),
+    );
 
 test("the frames of a shot stand in columns of five under its name", () => {
   const frames = [1, 2, 3, 4, 5, 6].map((number) => image(`Clip02_KF${number}`));
@@ -1102,4 +1111,29 @@ test("a prompt means the picture that has taken another's place", () => {
   expect(refer(scene, lead)).toContain(`${promptMarker(lead.id)}在`);
   const named = `${promptMarker(fresh.id)}在${promptMarker(scene.id)}里`;
   expect([refer(scene, fresh), refer(fresh)]).toEqual([named, named]);
+});
+
+test.each([
+  ["老周 林夏", "@图2 和 @图1 对坐"],
+  ["林夏 茶馆 码头", "@图1 和 @图2 对坐"],
+])("whoever comes for somebody takes their place in the words, wherever they stand: %s", (titles, sent) => {
+  const card = image("合影", {
+    prompt: "@图1 和 @图2 对坐",
+    reference_node_ids: ids(...people("小雅 老周")),
+  });
+  run("canvas_update_node", { id: card.id, reference_node_ids: ids(...people(titles)) });
+  expect(canvas.promptTextForModel(card)).toBe(sent);
+});
+
+test("a drama's picture that is drawn again from the same words has not changed, whoever is numbered in them", () => {
+  const prompt = "照 @图1 画，28 岁女性";
+  const lead = image("角色_1", { prompt, src: "a.png", reference_node_ids: ids(...people("小雅")) });
+  const reference_node_ids = [lead.id];
+  const clip = write({ kind: "video", segment_group: "《账本》", segment_index: 1, reference_node_ids });
+  const looks = { [lead.id]: { prompt, src: "a.png" } };
+  canvas.addNode("table", { rows: [], filmed: { film: "《账本》", rows: [], looks } });
+  lead.src = "b.png";
+  expect(changedSince(canvas, [clip])).toBe(undefined);
+  lead.prompt += "，穿红裙";
+  expect(changedSince(canvas, [clip])?.text).toContain("「角色_1」");
 });

@@ -134,13 +134,13 @@ function changePlaces({ nodeById }: Canvas, film: CanvasNode, before: string[], 
 export function leaveSources(canvas: Canvas, target: CanvasNode, ids: unknown[], isReworded = false) {
   const before = sourcesOf(canvas, target);
   if (!isReworded) changePlaces(canvas, target, before, ids);
-  if (target.prompt && before.length === ids.length) {
+  const gone = before.filter((id) => !ids.includes(id));
+  const fresh = ids.map(String).filter((id) => !before.includes(id));
+  if (target.prompt && gone.length <= fresh.length) {
     target.prompt = replaceMarkers(target.prompt, (id, token) => {
-      const place = before.findIndex((source) =>
-        namedBy(canvas.nodeById(source)).some((one) => one.id === id),
-      );
-      const heirs = ids.includes(before[place]) ? [] : namedBy(canvas.nodeById(String(ids[place])));
-      return heirs[0] ? promptMarker(heirs[0].id) : token;
+      const place = gone.findIndex((source) => namedBy(canvas.nodeById(source)).some((one) => one.id === id));
+      const [heir] = namedBy(canvas.nodeById(fresh[place]));
+      return heir ? promptMarker(heir.id) : token;
     });
   }
   const named = promptMarkers(target.prompt).map(({ refId }) => refId);

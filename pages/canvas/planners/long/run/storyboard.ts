@@ -1,7 +1,7 @@
 import { withoutMarks } from "../../../../../common/film-names";
 import { updateOf } from "../../../../../common/film-sentences";
 import { extractRowClipNumber } from "../../../../../common/planning/storyboard-rows";
-import { promptMarkers } from "../../../../../common/prompts/prompt-tokens";
+import { promptMarkers, withoutNumbers } from "../../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
 import { wasOrdered } from "../../../generation/video-request";
@@ -17,7 +17,8 @@ function changedPictures(canvas: Canvas, { filmed }: CanvasNode, clips: CanvasNo
     canvas.state.edges.some(({ from, to }) => from === id && clips.some((clip) => clip.id === to));
   return Object.entries(filmed?.looks ?? {}).flatMap(([id, look]) => {
     const { src, prompt = "", title = "", imported } = canvas.nodeById(id) ?? {};
-    const isOther = src && src !== look.src && (imported || prompt.trim() !== look.prompt);
+    const isRetold = imported || withoutNumbers(prompt) !== withoutNumbers(look.prompt);
+    const isOther = src && src !== look.src && isRetold;
     return isOther && isShown(id) ? `「${title}」` : [];
   });
 }
