@@ -289,6 +289,17 @@ test.each([true, false])(
   },
 );
 
+test("who is named and goes with their subject is still in the sentence", () => {
+  const member = { id: "m", name: "正面", src: "him.png", role: "", section: "", versions: [] };
+  const him = canvas.addNode("subject", { title: "老周", members: [member] })!;
+  const card = canvas.addNode("image", { prompt: `${promptMarker("m")} 端茶` })!;
+  canvas.connectNodes(him.id, card.id);
+  canvas.state.selected = new Set([him.id]);
+  canvas.deleteSelected();
+  expect(canvas.promptTextForModel(card)).toBe("@图1 端茶");
+  expect(canvas.referenceImagesFor(card).map(({ src }) => src)).toEqual(["him.png"]);
+});
+
 /** What a browser's tab brings, whose clipboard the program does not see. */
 const pasteInTab = (text: string) => {
   const clipboardData = { files: [], items: [], getData: () => text } as unknown as DataTransfer;

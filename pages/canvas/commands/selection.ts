@@ -1,6 +1,7 @@
 import { connectedNodes } from "../../../common/models/inputs";
 import { withOwnReferences } from "../../../common/models/prompt-text";
 import { ownReferences } from "../../../common/models/references";
+import type { GenerationRecord } from "../../../common/models/types";
 import { inReadingOrder } from "../../../common/planning/reading-order";
 import { promptMarkers } from "../../../common/prompts/prompt-tokens";
 import { sum } from "../../../common/values";
@@ -49,15 +50,21 @@ const OWN_MARKS: (keyof CanvasNode)[] = [
   "lateOver",
 ];
 
+/** What prompts name of a node: of a subject each of its pictures. */
+const shownBy = ({ id, title: name, type: kind, src, members = [] }: GenerationRecord) =>
+  (kind === "subject"
+    ? members.map((member) => ({ ...member, kind: "image" }))
+    : [{ id, name, kind, src }]) as Reference[];
+
 /** Whoever names a node that is about to go names what it showed last. */
 export function noteLastSeen({ scene, state }: Canvas, gone: Set<string>) {
   for (const node of state.nodes) {
     const named = promptMarkers(node.prompt).map(({ refId }) => refId);
     const wired = gone.has(node.id) ? [] : connectedNodes(scene, node);
-    for (const { id = "", title: name = "", type: kind, src } of wired) {
+    for (const { id, name, kind, src } of wired.filter(({ id = "" }) => gone.has(id)).flatMap(shownBy)) {
       const isKept = node.references?.some((one) => one.id === id);
-      if (gone.has(id) && named.includes(id) && src && !isKept)
-        node.references = [...(node.references ?? []), { id, name, kind, src, viaPrompt: true } as Reference];
+      if (named.includes(id) && src && !isKept)
+        node.references = [...(node.references ?? []), { id, name, kind, src, viaPrompt: true }];
     }
     if (node.references?.some(({ id, of = id, subjectId = of }) => gone.has(of) || gone.has(subjectId)))
       node.references = ownReferences(scene, node) as Reference[];

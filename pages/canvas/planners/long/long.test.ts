@@ -5,6 +5,7 @@ import type { IdeaBeat } from "../../../../common/planning/long/idea-rows";
 import { ideaRows } from "../../../../common/planning/long/idea-rows";
 import type { AudioSource } from "../../../../common/planning/long/records";
 import { promptFormatIssue } from "../../../../common/prompts/prompt-format";
+import { promptMarker } from "../../../../common/prompts/prompt-tokens";
 import type { Fields } from "../../../../common/values";
 import type { Canvas } from "../../core/canvas";
 import { installOperations } from "../../core/operations";
@@ -854,6 +855,18 @@ test("the lead looks as their card says, also in what is drawn beside it", async
     await settled(canvas.submitGeneration(node) as Promise<void>);
     expect(sent.at(-1).prompt).toContain("短发女人，蓝色衬衫");
   }
+});
+
+test("what the lead's card shows by another picture, the shots are told by its name", async () => {
+  const wishes = { storyBible: bibleOf({ 甲: "短发女人" }), keyframesFirst: true };
+  const { canvas, shots, settled } = await laidFilm(speaks("甲"), wishes);
+  const card = canvas.state.nodes.find(({ longfilmAnchor }) => longfilmAnchor)!;
+  const src = "kelvo-media://media/coat.png";
+  const coat = canvas.addNode("image", { title: "红风衣", src, status: "ready" })!;
+  canvas.state.edges.push({ id: "e", from: coat.id, to: card.id });
+  card.prompt = card.prompt!.replace("短发女人", `短发女人，穿${promptMarker(coat.id)}`);
+  await settled(canvas.submitGeneration(card) as Promise<void>);
+  expect(shots()[0].prompt).toContain("甲：短发女人，穿红风衣。");
 });
 
 test("a photo of the user's own on the lead's card speaks for itself, until they write on the card", async () => {

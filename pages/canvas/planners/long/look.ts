@@ -7,7 +7,7 @@ import {
   lookOnCard,
   placeOnCard,
 } from "../../../../common/planning/long/shot-prompts";
-import { stripPromptMarkers } from "../../../../common/prompts/prompt-tokens";
+import { replaceMarkers, stripPromptMarkers } from "../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { isShotReady } from "../shot-runs";
@@ -46,19 +46,25 @@ function retell(canvas: Canvas, group: LongNode, changes: Partial<LongVideoRecor
   });
 }
 
+/** The shots have other references: they are told the names of those on the card. */
+function wordsOn(canvas: Canvas, card: CanvasNode): string {
+  const slots = canvas.promptRefSlots(card);
+  return replaceMarkers(card.prompt ?? "", (id) => slots.find(({ refId }) => refId === id)?.name ?? "");
+}
+
 /** What the shots are to be told: what the card's picture shows, or its text from when another is ordered. */
 function shownBy(canvas: Canvas, card: CanvasNode, present: string, read: (prompt: string) => string) {
   if (isShotReady(card) || !card.prompt?.trim()) return card.longfilmTold ?? present;
   // Nobody noted it for the pictures of older projects.
   if (card.longfilmTold === undefined) canvas.inStep(undefined, () => (card.longfilmTold = present));
-  return read(card.prompt);
+  return read(wordsOn(canvas, card));
 }
 
 /** A photo that the user has put there shows what it shows: only what they have written since says more. */
 function lookShown(canvas: Canvas, card: CanvasNode, present: string, read: (prompt: string) => string) {
   if (!card.imported || !isShotReady(card)) return shownBy(canvas, card, present, read) || present;
   const { prompt = "", longfilmWritten = prompt } = card;
-  return prompt === longfilmWritten ? "" : read(prompt);
+  return prompt === longfilmWritten ? "" : read(wordsOn(canvas, card));
 }
 
 /** Whoever gives the lead a new photo has it in the film, too, unless they have put another picture on the lead's card. */
