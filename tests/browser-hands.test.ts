@@ -156,11 +156,13 @@ test("a page is read from where it is scrolled to, its menus last, and a cut sho
 test("links are read with their sentence, a bar of them behind the text", async () => {
   const named = (name: string) => Array.from({ length: 12 }, (_, at) => `${name}${at}`);
   const linked = (name: string) => named(name).map((words) => `<a href="/">${words}</a>`);
-  const page = await openPage(
-    `<div>${linked("栏目").join(" | ")}</div><p>这里有${linked("河").join("和")}，都很安静。</p>`,
-  );
-  const { textPreview } = (await extractStructuredDomSnapshot({ page } as any)) as DomSnapshot;
-  expect(textPreview).toBe(`这里有${named("河").join("和")}，都很安静。 ${named("栏目").join(" | ")}`);
+  const markup = `<div>${linked("栏目").join(" | ")}</div><p>这里有${linked("河").join("和")}，都很安静。</p>`;
+  // The elements that an application names itself are inline, whatever lies in them.
+  for (const whole of [markup, `<app-root>${markup}</app-root>`]) {
+    const page = await openPage(whole);
+    const { textPreview } = (await extractStructuredDomSnapshot({ page } as any)) as DomSnapshot;
+    expect(textPreview).toBe(`这里有${named("河").join("和")}，都很安静。 ${named("栏目").join(" | ")}`);
+  }
 });
 
 const paragraphs = (name: string) =>

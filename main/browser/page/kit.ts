@@ -71,7 +71,7 @@ function pageKit() {
       const hasFew = links.length < 10;
       if (element.matches(menus)) place = MENU;
       // What has few links is seen as a whole: a card's title belongs to its text, as does a link to its sentence.
-      else if (place === undefined && (hasFew || [...element.children].every(isInline))) {
+      else if (place === undefined && (hasFew || [...element.getElementsByTagName("*")].every(isInline))) {
         // Between many there may be bars.
         const bar = hasFew ? 0 : 1;
         const others = [...links].reduce((left, link) => left - signs(link) - bar, signs(element));
