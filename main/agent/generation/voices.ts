@@ -21,7 +21,11 @@ export const createVoiceTool = ({ extractDialogueVoices }: Pick<VideoTools, "ext
         seconds: Number(args.seconds) || 0,
       },
       hand.work("正在提取角色音色"),
-    );
+    ).catch(async (error) => {
+      // Else the next clips would wait for its voices for ever.
+      await hand.call("canvas_get_node", { id: film.id, nobody_heard: true });
+      throw error;
+    });
     const placed: Record<string, unknown>[] = [];
     for (const { label, text, mediaUrl, durationSec, start, end } of clips) {
       const node = {

@@ -112,7 +112,10 @@ export function installNodeTools(canvas: Canvas) {
     const node = find(args.id);
     if (!node) return missing(args.id);
     const { missing: lacking, fetch } = args.with_video_input
-      ? readyForAgent(canvas, node, { voices: args.voices_follow === true })
+      ? readyForAgent(canvas, node, {
+          bringVoices: args.voices_follow === true,
+          cutVoices: args.cuts_voices === true,
+        })
       : {};
     const isMeasured = !args.with_video_input || canvas.offeredVideos(node).every((film) => film.durationSec);
     if (!fetch && isMeasured) return recordOf(node, args, lacking);
@@ -138,12 +141,13 @@ export function installNodeTools(canvas: Canvas) {
       : "";
 
   function recordOf(node: CanvasNode, args: Fields, lacking = ""): ToolResult {
-    const { with_video_input, with_baseline, with_maker, ack_baseline, filmed } = args;
+    const { with_video_input, with_baseline, with_maker, ack_baseline, filmed, nobody_heard } = args;
     // What a table was when its reader last took note of it; the user's edits since show against it.
     if (ack_baseline && node.type === "table") {
       node.baseline = clonePlain({ columns: node.columns, rows: node.rows });
     }
     if (filmed && node.type === "table") node.filmed = { ...node.filmed, ...clonePlain(filmed) };
+    if (nobody_heard && node.longform) node.longform.listenedSrc = node.src;
     const data: Fields = { ...nodeRecord(canvas, node), ...withState(node, args) };
     if (with_video_input && node.type === "video") {
       Object.assign(data, videoInput(canvas, node, args));

@@ -374,10 +374,7 @@ test.each([
     "he",
     ["老人问「真暖吗」，女孩说「不漏」", "老人说「来两个」"],
     ["老人：真暖吗\n女孩：不漏", "老人：来两个"],
-    [
-      ["老人", "真暖和吗"],
-      ["女孩", "不漏"],
-    ],
+    [["老人", "真暖和吗"]],
   ],
 ])(
   "whoever corrects a line on the first card has its speaker's voice in the next, too: %s",
@@ -459,9 +456,25 @@ test("who orders a drama's clips one by one has the first one's voice in the sec
   expect(refusal(second), "the second may lend its voices, too").toBe("");
   fails.video = () => undefined;
   await order(film, first.id);
+  // An agent outside cannot cut them.
   expect(refusal(second)).toBe("");
+  expect(refusal(second, { cuts_voices: true })).toMatch(/第 1 段.*先用 video_extract_voices/);
+  canvas.applyTool("canvas_get_node", { id: first.id, nobody_heard: true });
+  expect(refusal(second, { cuts_voices: true }), "there is nothing to wait for").toBe("");
+  first.longform!.listenedSrc = "";
   await order(film, second.id);
   expect(films().map(({ refAudios }) => refAudios.length)).toEqual([0, 0, 1]);
+});
+
+test("a run goes on in the voice of the shot that was ordered alone, and each further person has one, too", async () => {
+  const film = await laidFilm(speaks("甲", "乙", "甲", "乙", "丙"));
+  await order(film, film.shots()[2].id);
+  await film.run();
+  const voices = film
+    .films()
+    .map(({ prompt }) => `${/画面\d/.exec(prompt)} ${/语气参考（(.)）/.exec(prompt)?.[1] ?? "-"}`);
+  expect(voices.sort()).toEqual(["画面0 甲", "画面1 -", "画面2 -", "画面3 乙", "画面4 -"]);
+  expect(film.tools.extractVoices).toHaveBeenCalledTimes(2);
 });
 
 test("a drama's second clip waits for the first, which is still being made", async () => {

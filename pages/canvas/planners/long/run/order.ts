@@ -201,8 +201,15 @@ export function frameLacks(canvas: Canvas, node: CanvasNode): string {
     : `「${node.title}」要用的「${lead.title}」还没有图。先用 generate_image 照那张卡上的提示词画好（标题照旧），再画这一张`;
 }
 
-/** For an agent, which orders what it reads: why a shot cannot be sent yet, or what is still to be fetched for it. */
-export function readyForAgent(canvas: Canvas, node: CanvasNode, brings: { voices?: boolean } = {}) {
+/**
+ * For an agent, which orders what it reads: why a shot cannot be sent yet, or what is still to be fetched for it. Agents
+ * outside cannot cut voices out of a film.
+ */
+export function readyForAgent(
+  canvas: Canvas,
+  node: CanvasNode,
+  can: { bringVoices?: boolean; cutVoices?: boolean } = {},
+) {
   if (!isLongShot(node) || isShotRunning(canvas, node)) return {};
   return canvas.inStep(undefined, () => {
     const order = orderOf(canvas, node);
@@ -221,9 +228,12 @@ export function readyForAgent(canvas: Canvas, node: CanvasNode, brings: { voices
     // One that has failed holds up none: the next one lends the voices.
     const others = clipsToHear(canvas, group, node).filter(({ status }) => status !== "error");
     const [first] = longformShots(canvas, group).filter((one) => one === node || others.includes(one));
-    if (!brings.voices && first !== node && !(heard && isShotReady(heard)))
+    const isMade = heard !== undefined && isShotReady(heard);
+    const lender = isMade ? heard : first;
+    const place = `第 ${numbersOf([lender])} 段`;
+    if (!can.bringVoices && lender !== node && (can.cutVoices || !isMade))
       return {
-        missing: `这一段里说话的人，第 ${numbersOf([first])} 段（${first.id}）里也有：一起提交，同一个人每段都是另一副嗓子。先只做第 ${numbersOf([first])} 段，等它出片；再用 video_extract_voices 剪出音色，连到其余各段，再提交它们；最后用 video_stitch_clips 拼成一部`,
+        missing: `这一段里说话的人，${place}（${lender.id}）里也有：这样提交，同一个人每段都是另一副嗓子。先${isMade ? "" : `只做${place}，等它出片；再`}用 video_extract_voices 剪出音色，连到其余各段，再提交它们；最后用 video_stitch_clips 拼成一部`,
       };
     dress(canvas, order);
     const src = before.at(-1)?.src;

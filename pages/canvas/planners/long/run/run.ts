@@ -7,27 +7,12 @@ import { GENERATION_LIMIT_MAX, runConcurrentPool } from "../../../generation/poo
 import { orderOf, wasOrdered } from "../../../generation/video-request";
 import { asOneStep, holdGroup } from "../../group-work";
 import { isShotPending, isShotReady } from "../../shot-runs";
-import {
-  isLongFilm,
-  type LongNode,
-  type LongWork,
-  longformShots,
-  longShotById,
-  numbersOf,
-  shotHasDialogue,
-} from "../group";
+import { isLongFilm, type LongNode, type LongWork, longformShots, longShotById, numbersOf } from "../group";
 import { stitchHeldGroup } from "../stitch";
 import { prepareContinuationContext, recompile } from "./continuation";
 import { makeNode } from "./making";
 import { ensureHardCutKeyframesReady, ensureStoryBibleReady, picturesToBuy } from "./pictures";
-import { voicesOn } from "./references";
-import { shareSpeaker } from "./voice-wiring";
-import {
-  ensureLongfilmVoiceBank,
-  tryLockGroupVoicesFromSeedShot,
-  type VoiceBank,
-  waitingSpeakers,
-} from "./voices";
+import { ensureLongfilmVoiceBank, lendersOf, tryLockGroupVoicesFromSeedShot, type VoiceBank } from "./voices";
 
 /* From the user's confirmation to the stitched film. It holds the group all the while, and knows its shots by their ids. */
 
@@ -91,40 +76,34 @@ export async function runChain(run: Run, chain: LongNode[], finished?: (id: stri
 }
 
 /**
- * Without samples, the first shot whose speakers go on is made before all others, and lends them its voices; when it
- * fails, the next one. When that fails, too, nothing is bought that would speak in voices of its own.
+ * Without samples, the first shot in which somebody speaks who goes on is made before all others, unless there is one
+ * already, and lends them its voices; when it fails, the next one. When that fails, too, nothing is bought that would speak
+ * in voices of its own.
  */
 async function seedVoices(run: Run, bank: VoiceBank): Promise<boolean> {
   const { canvas, work, due } = run;
   const failed: LongNode[] = [];
   while (failed.length < 2) {
     const way = await work.read((group) => {
-      const shots = longformShots(canvas, group);
       const chains = chainsOf(canvas, group);
-      const wayTo = (shot: LongNode) => {
-        const chain = chains.find((one) => one.includes(shot)) ?? [shot];
-        return chain.slice(0, chain.indexOf(shot) + 1);
-      };
-      const speaking = shots.filter(shotHasDialogue);
-      const seed = speaking.find(
-        (shot) =>
-          wayTo(shot).every((one) => isShotReady(one) || due.has(one.id)) &&
-          speaking.some((other) => other !== shot && shareSpeaker(canvas, group, shot, other)),
-      );
-      const hasVoices = shots.some((shot) => voicesOn(canvas, group, shot).length > 0);
-      const canLend = waitingSpeakers(canvas, group).some((shot) => shot !== seed && due.has(shot.id));
-      return seed && !hasVoices && canLend ? { seed, before: wayTo(seed) } : undefined;
+      const ways = lendersOf(canvas, group, bank.speakers)
+        .map(({ clip }) => {
+          const chain = chains.find((one) => one.includes(clip)) ?? [clip];
+          return { seed: clip, before: chain.slice(0, chain.indexOf(clip) + 1) };
+        })
+        .filter(({ before }) => before.every((one) => isShotReady(one) || due.has(one.id)));
+      return ways.find(({ seed }) => isShotReady(seed)) ?? ways.at(0);
     });
     if (!way) return true;
     if (due.has(way.seed.id)) {
       work.tell("首段建声锁定中…");
       await runChain(run, way.before);
     }
-    if (await tryLockGroupVoicesFromSeedShot(canvas, work, way.seed.id, bank))
-      canvas.toast(`已提取第 ${numbersOf([way.seed])} 段原声切片并锁定到后续分段，继续并发生成…`);
-    const isMade = await work.read(() => longShotById(canvas, way.seed.id)?.status === "ready");
-    if (isMade !== false) return true;
-    failed.push(way.seed);
+    const isLocked = await tryLockGroupVoicesFromSeedShot(canvas, work, way.seed.id, bank);
+    if (isLocked) canvas.toast(`已提取第 ${numbersOf([way.seed])} 段原声切片并锁定到后续分段，继续并发生成…`);
+    else if ((await work.read(() => longShotById(canvas, way.seed.id)?.status === "ready")) !== false)
+      return true;
+    else failed.push(way.seed);
   }
   canvas.toast(
     `第 ${numbersOf(failed)} 段都没出片，没有声音可以留给后面的分段，其余的先不提交：看看它们为什么失败，再点「重跑」`,

@@ -70,13 +70,6 @@ export function rolesOf(canvas: Canvas, group: LongNode, shot: LongNode): VoiceR
     .map((name) => ({ name, lineHint: cutTo(saidBy(name), 60) }));
 }
 
-/** Whether somebody speaks in both. Where nobody has told who speaks, somebody may. */
-export function shareSpeaker(canvas: Canvas, group: LongNode, one: LongNode, other: LongNode): boolean {
-  if (one.longform.said === undefined || other.longform.said === undefined) return true;
-  const names = rolesOf(canvas, group, other).map(({ name }) => name);
-  return rolesOf(canvas, group, one).some(({ name }) => names.includes(name));
-}
-
 /** What the user has brought: voices of some of the people, or one for all. */
 export function ownVoices(canvas: Canvas, group: LongNode, shots = longformShots(canvas, group)) {
   const known = longfilmVoiceAnchorNodes(canvas, group).map(({ id }) => id);

@@ -29,7 +29,6 @@ import {
   ownVoices,
   rolesOf,
   samplesFor,
-  shareSpeaker,
   takesVoice,
   wireVoices,
 } from "./voice-wiring";
@@ -99,6 +98,16 @@ export const samplesToBuy = (canvas: Canvas, group: LongNode) =>
     .filter(({ known }) => !known || isShotPending(canvas, known))
     .map(({ known, fields }) => ({ id: "", type: "audio", ...(known ?? fields) }));
 
+function voiceBankOf(canvas: Canvas, group: LongNode): VoiceBank {
+  const voices = longfilmVoiceAnchorNodes(canvas, group).filter(isShotReady);
+  const samples = voices.filter(({ parentId }) => parentId === group.id);
+  const own = ownVoices(canvas, group);
+  return {
+    count: samples.length + (own.isForAll ? 1 : 0),
+    speakers: new Set([...voices.map(speakerOf), ...own.people]),
+  };
+}
+
 /** Starts from the voices that the film has already. A sample that fails is done without. */
 export async function ensureLongfilmVoiceBank(canvas: Canvas, work: LongWork): Promise<VoiceBank> {
   const missing = ((await work.land((group) => laySamples(canvas, group))) ?? []).filter(
@@ -109,13 +118,7 @@ export async function ensureLongfilmVoiceBank(canvas: Canvas, work: LongWork): P
 
   const bank = await work.land((group) => {
     for (const shot of waitingSpeakers(canvas, group)) wireFilmVoices(canvas, group, shot);
-    const voices = longfilmVoiceAnchorNodes(canvas, group).filter(isShotReady);
-    const samples = voices.filter(({ parentId }) => parentId === group.id);
-    const own = ownVoices(canvas, group);
-    return {
-      count: samples.length + (own.isForAll ? 1 : 0),
-      speakers: new Set([...voices.map(speakerOf), ...own.people]),
-    };
+    return voiceBankOf(canvas, group);
   });
   return bank ?? { count: 0, speakers: new Set() };
 }
@@ -133,23 +136,40 @@ function voicesFor(canvas: Canvas, group: LongNode, shot: LongNode): LockedVoice
   ];
 }
 
+/**
+ * The clips from which somebody's voice can be cut for the shots that wait, and whose. A take is listened to once. Beside
+ * known voices whoever has no name is one of those; else they may be anybody.
+ */
+export function lendersOf(
+  canvas: Canvas,
+  group: LongNode,
+  speakers: Set<string>,
+  waiting = waitingSpeakers(canvas, group),
+): { clip: LongNode; roles: VoiceRole[] }[] {
+  const isKnown = (role: VoiceRole) => speakers.has(role.name) || (speakers.size > 0 && isUnnamed(role));
+  const clips = longformShots(canvas, group)
+    .filter(shotHasDialogue)
+    .map((clip) => ({ clip, roles: rolesOf(canvas, group, clip).filter((role) => !isKnown(role)) }));
+  const speaksOn = (clip: LongNode, role: VoiceRole) =>
+    clips.some(
+      (one) =>
+        one.clip !== clip &&
+        waiting.includes(one.clip) &&
+        one.roles.some((other) => other.name === role.name || isUnnamed(other) || isUnnamed(role)),
+    );
+  return clips
+    .filter(({ clip }) => !clip.src || clip.longform.listenedSrc !== clip.src)
+    .map(({ clip, roles }) => ({ clip, roles: roles.filter((role) => speaksOn(clip, role)) }))
+    .filter(({ roles }) => roles.length > 0);
+}
+
 /** The clips with a speaker of this one, as long as nothing tells how they sound: it would get voices of its own. */
 export function clipsToHear(canvas: Canvas, group: LongNode, shot: LongNode): LongNode[] {
   const isWaiting =
     audioSourceOf(group.longform) === "segments" && waitingSpeakers(canvas, group).includes(shot);
-  const hasVoices = () =>
-    voicesOn(canvas, group, shot).length > 0 ||
-    samplesOf(canvas, group).length > 0 ||
-    voicesFor(canvas, group, shot).length > 0;
-  if (!isWaiting || hasVoices()) return [];
-  return longformShots(canvas, group).filter(
-    (one) =>
-      one !== shot &&
-      shotHasDialogue(one) &&
-      // It was listened to, and nobody was heard.
-      !(isShotReady(one) && one.longform.listenedSrc === one.src) &&
-      shareSpeaker(canvas, group, one, shot),
-  );
+  if (!isWaiting || samplesOf(canvas, group).length > 0 || ownVoices(canvas, group, [shot]).isForAll)
+    return [];
+  return lendersOf(canvas, group, voiceBankOf(canvas, group).speakers, [shot]).map(({ clip }) => clip);
 }
 
 /** For a shot that is still to be made, or made anew; also for the one from which the voices were cut. */
@@ -201,12 +221,9 @@ export async function tryLockGroupVoicesFromSeedShot(
 ): Promise<boolean | undefined> {
   const asked = await work.read((group) => {
     const seed = longShotById(canvas, seedId);
-    if (!seed?.src || !isShotReady(seed) || !shotHasDialogue(seed)) return undefined;
-    if (seed.longform.listenedSrc === seed.src) return undefined;
-    const isKnown = (role: VoiceRole) => speakers.has(role.name) || (speakers.size > 0 && isUnnamed(role));
-    const roles = rolesOf(canvas, group, seed).filter((role) => !isKnown(role));
-    const canLend = waitingSpeakers(canvas, group).some((shot) => shareSpeaker(canvas, group, seed, shot));
-    if (roles.length === 0 || !canLend) return undefined;
+    if (!seed?.src || !isShotReady(seed)) return undefined;
+    const { roles } = lendersOf(canvas, group, speakers).find(({ clip }) => clip === seed) ?? {};
+    if (!roles) return undefined;
     // Another chain may come to the same person while this one listens.
     for (const { name } of roles) speakers.add(name);
     seed.longform.listenedSrc = seed.src;
