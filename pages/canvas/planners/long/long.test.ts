@@ -1697,9 +1697,9 @@ test("a new plan that keeps shots keeps their people's looks and voices, and the
   await run();
   const voices = () => canvas.state.nodes.filter((node) => node.longfilmVoiceAnchor);
   const [paid, before] = [sent.length, voices().map(({ src }) => src)];
-  // The director names them in another order, and sees them otherwise.
+  // The director names them in another order and with more words, and sees them otherwise.
   const next = await lay(retimed(10, 10, 12, 8), {
-    storyBible: bibleOf({ 乙: "矮个", 甲: "长发" }, "书店"),
+    storyBible: bibleOf({ 乙: "矮个", "甲（长发）": "长发" }, "书店"),
     replacesGroupId: group.id,
   });
   await run(next);

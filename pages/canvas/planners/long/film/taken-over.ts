@@ -1,4 +1,5 @@
 import type { StoryBible } from "../../../../../common/planning/long/records";
+import { calledName, personCalled } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";
 import { setFields } from "../../../core/set-fields";
 import type { CanvasNode } from "../../../core/types";
@@ -24,9 +25,11 @@ export function withKnownPeople(film: PlannedFilm, before: StoryBible | null | u
   const { storyBible } = film;
   const known = before?.characters ?? [];
   if (!storyBible || known.length === 0) return film;
-  const isLead = ({ name }: { name: string }) => name === known[0].name;
+  const names = known.map(({ name }) => name);
+  const isLead = ({ name }: { name: string }) => name === names[0];
+  // The next director says 阿凯 of 教练阿凯, and 小海（红衣女孩） of 小海.
   const characters = storyBible.characters
-    .map((one) => known.find(({ name }) => name === one.name) ?? one)
+    .map((one) => known[names.indexOf(personCalled(calledName(one.name), names) ?? "")] ?? one)
     .sort((one, other) => Number(isLead(other)) - Number(isLead(one)));
   return { ...film, storyBible: { ...storyBible, characters } };
 }
