@@ -298,7 +298,11 @@ export function installNodeTools(canvas: Canvas) {
     // What has its media already keeps no settings for making it.
     if (!node.src && isMedia(kind)) canvas.ensureGeneration(node);
     followRun(node);
-    const linked = attachReferenceEdges(canvas, node, args.reference_node_ids);
+    const sources = listOf(args.reference_node_ids);
+    // A new version is made from what it was ordered with, and not from what the old one was.
+    const isAnew = !!existing && !card && sources.length > 0 && !sources.includes(node.id);
+    if (isAnew) node.references = [];
+    const linked = attachReferenceEdges(canvas, node, sources, isAnew);
     if (node.type === "video") node.ratioNamed ??= false;
     takeShape(node, linked);
     if (node.prompt) node.prompt = namePictures(canvas, node, node.prompt);

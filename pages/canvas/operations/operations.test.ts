@@ -1125,6 +1125,20 @@ test.each([
   expect(canvas.promptTextForModel(card)).toBe(sent);
 });
 
+test("a numbered picture that is drawn from another photo is made again from that one alone", () => {
+  const draw = (photo: string) =>
+    image("@图1_女主", {
+      prompt: "照 @图1 画",
+      src: `${photo}画.png`,
+      status: "ready",
+      reference_node_ids: ids(...people(photo)),
+    });
+  const card = draw("旧照");
+  expect(draw("新照")).toBe(card);
+  expect(canvas.referenceImagesFor(card).map(({ src }) => src)).toEqual(["新照.png"]);
+  expect(canvas.promptTextForModel(card)).toBe("照 @图1 画");
+});
+
 test("a drama's picture that is drawn again from the same words has not changed, whoever is numbered in them", () => {
   const prompt = "照 @图1 画，28 岁女性";
   const lead = image("角色_1", { prompt, src: "a.png", reference_node_ids: ids(...people("小雅")) });
