@@ -18,7 +18,14 @@ import { frameLacks, readyForAgent } from "../planners/long/run/order";
 import { outdatedPromptOf } from "../planners/workbench/optimise";
 import { inner } from "./inner";
 import { nodeRecord, nodeSummary, videoInput } from "./records";
-import { attachReferenceEdges, keepUnnamed, leaveSources, namePictures, whyNotYet } from "./references";
+import {
+  attachReferenceEdges,
+  keepUnnamed,
+  leaveSources,
+  namePictures,
+  numberPictures,
+  whyNotYet,
+} from "./references";
 import { addSegment, segmentGroupOf } from "./segment-group";
 import { createStepOrder } from "./step-order";
 import { imageNodeSizeForRatio, type Placement } from "./strips";
@@ -61,11 +68,14 @@ const isReworded = ({ agentPrompt, prompt }: Partial<CanvasNode>) =>
 function noteWords(node: CanvasNode) {
   if (node.type === "video") node.agentPrompt = shortHash(node.prompt);
 }
-/** By it a run knows in which state it has seen a text, a table or a prompt. */
-const wordsOf = ({ type, text, columns, rows, prompt }: CanvasNode) =>
-  shortHash(type === "table" ? [columns, rows] : type === "text" ? text : (prompt ?? ""));
-const withState = (node: CanvasNode, { seen }: Fields) =>
-  seen === undefined ? {} : { state: wordsOf(node) };
+/** By it a run knows in which state it has seen a text, a table or a prompt, whose numbers may mean others since. */
+function wordsOf(canvas: Canvas, node: CanvasNode) {
+  const { type, text, columns, rows } = node;
+  if (type === "table") return shortHash([columns, rows]);
+  return shortHash(type === "text" ? text : (numberPictures(canvas, node) ?? ""));
+}
+const withState = (canvas: Canvas, node: CanvasNode, { seen }: Fields) =>
+  seen === undefined ? {} : { state: wordsOf(canvas, node) };
 /** What the rows hold when columns were added, taken out or put in another order: each cell stays under its name, a renamed one where it was. */
 function rowsUnder({ columns: before, rows }: CanvasNode, columns: unknown): unknown {
   if (!Array.isArray(columns) || !before || !rows) return rows;
@@ -148,7 +158,7 @@ export function installNodeTools(canvas: Canvas) {
     }
     if (filmed && node.type === "table") node.filmed = { ...node.filmed, ...clonePlain(filmed) };
     if (nobody_heard && node.longform) node.longform.listenedSrc = node.src;
-    const data: Fields = { ...nodeRecord(canvas, node), ...withState(node, args) };
+    const data: Fields = { ...nodeRecord(canvas, node), ...withState(canvas, node, args) };
     if (with_video_input && node.type === "video") {
       Object.assign(data, videoInput(canvas, node, args));
       data.span = node.longform?.span;
@@ -311,7 +321,7 @@ export function installNodeTools(canvas: Canvas) {
     return {
       ok: true,
       node_id: node.id,
-      data: { node_id: node.id, references: linked.length, segment_group, ...withState(node, args) },
+      data: { node_id: node.id, references: linked.length, segment_group, ...withState(canvas, node, args) },
     };
   }
 
@@ -327,7 +337,12 @@ export function installNodeTools(canvas: Canvas) {
     return {
       ok: true,
       node_id: node.id,
-      data: { node_id: node.id, columns: columns.length, rows: rows.length, ...withState(node, args) },
+      data: {
+        node_id: node.id,
+        columns: columns.length,
+        rows: rows.length,
+        ...withState(canvas, node, args),
+      },
     };
   }
 
@@ -345,7 +360,7 @@ export function installNodeTools(canvas: Canvas) {
         ? normalizeTableData(columns ?? node.columns, rows ?? rowsUnder(node, columns))
         : undefined;
     if (table && !table.ok) return refuse(table.error);
-    const isOutdated = Boolean(args.seen) && args.seen !== wordsOf(node);
+    const isOutdated = Boolean(args.seen) && args.seen !== wordsOf(canvas, node);
     // It would be written back as it was before.
     if (isOutdated && (table || content !== undefined || prompt !== undefined)) return refuse(OUTDATED);
     const rowsBefore = listOf(node.rows).length;
@@ -370,7 +385,7 @@ export function installNodeTools(canvas: Canvas) {
     if (!isUsers && (prompt !== undefined || node.agentPrompt)) noteWords(node);
     const size = table && { rows_before: rowsBefore, rows: table.rows.length };
     // Whoever only gives it another name has not read it again.
-    const known = isOutdated ? {} : withState(node, args);
+    const known = isOutdated ? {} : withState(canvas, node, args);
     return {
       ok: true,
       node_id: node.id,

@@ -1125,6 +1125,18 @@ test.each([
   expect(canvas.promptTextForModel(card)).toBe(sent);
 });
 
+test("an agent's numbers are for the people whom it has seen, not for those who have come between them since", () => {
+  const [her, dress, him] = ids(...people("小雅 小雅红裙 老周"));
+  const { node_id } = run("canvas_subject_op", { action: "create", title: "小雅", member_node_ids: [her] });
+  const prompt = "@图1 和 @图2 对坐";
+  const { id } = image("合影", { prompt, reference_node_ids: [node_id, him] });
+  const read = () => run("canvas_get_node", { id, told: true, seen: "" }).data.state;
+  const write = (seen: string) => run("canvas_update_node", { id, seen, prompt: `${prompt}，夜晚` }).ok;
+  const before = read();
+  run("canvas_subject_op", { action: "add_members", node_id, member_node_ids: [dress] });
+  expect([write(before), write(read())]).toEqual([false, true]);
+});
+
 test("a numbered picture that is drawn from another photo is made again from that one alone", () => {
   const draw = (photo: string) =>
     image("@图1_女主", {
