@@ -2,6 +2,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { LAYER_DECOMPOSE_MODEL_IDS } from "../../../../common/models/catalogue";
 import type { CatalogEntry } from "../../../../common/models/types";
+import { promptMarker } from "../../../../common/prompts/prompt-tokens";
 import { picture } from "../../generation/canvas.fixture";
 import { startTools } from "../tools.fixture";
 
@@ -76,10 +77,12 @@ test("a prompt that was asked for lands on its picture, and is asked for once", 
   expect(canvas.nodeById(second.id)?.reversedPrompt).toBeUndefined();
   expect(reversePrompt).toHaveBeenCalledTimes(1);
 
-  // What was generated has its own words.
-  Object.assign(second, { prompt: "一片海" });
+  // What was generated has its own words, in which a picture is a short name.
+  const references = [{ id: first.id, name: "一", src: first.src, kind: "image" }];
+  Object.assign(second, { prompt: `${promptMarker(first.id)} 一片海`, references });
   canvas.openImageTool("prompt-view", second);
   expect(panel.textContent).toContain("一片海");
+  expect(panel.textContent).toContain("7 字");
   expect(panel.querySelector("[data-prompt-reverse]")).toBeNull();
 });
 

@@ -75,8 +75,8 @@ export function installPromptView(canvas: Canvas) {
     }
     const again = own && isFilm(node) ? actionMarkup("again", "重新生成") : "";
     const shown = own ? escapedByHand(promptEditorMarkup(canvas, node, true)) : reversed;
-    const length = html`<span>${text.length} 字</span>`;
-    return html`<div class="tool-line"><span class="badge">${own ? "原始" : "逆推"}</span>${length}<button type="button" class="button small" data-prompt-copy>${icon("copy")}复制</button>${again}</div><div class="prompt-text" data-prompt-of="${node.id}" tabindex="0" role="region" aria-label="生成提示词">${shown}</div><p class="tool-hint">${own ? noteOf(OWN_NOTE, node) : REVERSED_NOTE}</p>`;
+    const { length } = own ? canvas.promptTextForModel(node) : reversed;
+    return html`<div class="tool-line"><span class="badge">${own ? "原始" : "逆推"}</span><span>${length} 字</span><button type="button" class="button small" data-prompt-copy>${icon("copy")}复制</button>${again}</div><div class="prompt-text" data-prompt-of="${node.id}" tabindex="0" role="region" aria-label="生成提示词">${shown}</div><p class="tool-hint">${own ? noteOf(OWN_NOTE, node) : REVERSED_NOTE}</p>`;
   }
 
   /** What was generated has its own words; nobody pays for others. */
