@@ -11,7 +11,6 @@ import {
   type LongNode,
   longfilmAnchorNode,
   longfilmSceneAnchorNode,
-  longfilmVoiceAnchorNodes,
   longformFrameRows,
   longformShots,
   spanOf,
@@ -21,8 +20,7 @@ import { narrationToBuy } from "./narration";
 import { picturesToBuy } from "./pictures";
 import { runConfirmed } from "./run";
 import { oldFilmsNote, storyboardQuestion } from "./storyboard";
-import { ownVoices, rolesOf } from "./voice-wiring";
-import { samplesOf, samplesToBuy, waitingSpeakers } from "./voices";
+import { lendersOf, samplesOf, samplesToBuy, voiceBankOf } from "./voices";
 
 /* What a run will make, told before anything is paid. */
 
@@ -49,14 +47,8 @@ function wayNote(canvas: Canvas, group: LongNode, count: number): string {
 /** Whose voices the shots will share. */
 function voiceNote(canvas: Canvas, group: LongNode): string {
   if (samplesOf(canvas, group).length > 0) return "（多段音色锁定）";
-  const { isForAll, people } = ownVoices(canvas, group);
-  const isHeard =
-    !isForAll &&
-    longfilmVoiceAnchorNodes(canvas, group).length === 0 &&
-    waitingSpeakers(canvas, group).length > 1 &&
-    waitingSpeakers(canvas, group)
-      .flatMap((shot) => rolesOf(canvas, group, shot))
-      .some(({ name }) => !people.has(name));
+  const { count, speakers } = voiceBankOf(canvas, group);
+  const isHeard = count === 0 && lendersOf(canvas, group, speakers).length > 0;
   return isHeard ? "（先出片的分段会听一遍，为后面的分段留音色，另用文本额度）" : "";
 }
 

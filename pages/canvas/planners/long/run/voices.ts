@@ -98,7 +98,7 @@ export const samplesToBuy = (canvas: Canvas, group: LongNode) =>
     .filter(({ known }) => !known || isShotPending(canvas, known))
     .map(({ known, fields }) => ({ id: "", type: "audio", ...(known ?? fields) }));
 
-function voiceBankOf(canvas: Canvas, group: LongNode): VoiceBank {
+export function voiceBankOf(canvas: Canvas, group: LongNode): VoiceBank {
   const voices = longfilmVoiceAnchorNodes(canvas, group).filter(isShotReady);
   const samples = voices.filter(({ parentId }) => parentId === group.id);
   const own = ownVoices(canvas, group);
