@@ -53,6 +53,8 @@ const extractRoleTitleFromNode = (node: Omit<Titled, "id"> | undefined): string 
     .replace(/(?:白底|定妆|全身)$/, "")
     .trim();
 
+const VOICE_NOTE = "; locked voice reference: ";
+
 interface Defined {
   /** Its number. */
   subject: string;
@@ -61,8 +63,9 @@ interface Defined {
 
 function peopleOf(definitions: string | undefined, nodes: Titled[]): Defined[] {
   return linesOf(definitions).flatMap((line) => {
+    const [own] = line.split(VOICE_NOTE);
     // The colon may be missing, and a picture's marker holds one of its own.
-    const [, subject, told] = /<Subject\s*(\d+)>(?:[^:：@，,。]*[:：])?\s*(.+)/i.exec(line) ?? [];
+    const [, subject, told] = /<Subject\s*(\d+)>(?:[^:：@，,。]*[:：])?\s*(.+)/i.exec(own) ?? [];
     if (!told) return [];
     const cleaned = cleanSubjectRoleDesc(told);
     // What it is stands behind the picture that it comes from.
@@ -160,7 +163,7 @@ export function bindLockedVoicesToPrompt(prompt: string, voices: LockedVoice[], 
       const at = speakerLine(lines, { names, refNodeId }, (line) => NO_PERSON.test(line));
       // Not everybody who speaks is defined.
       if ((at < 0 && isNumberedRole(name)) || prompt.includes(marker)) continue;
-      if (at >= 0) lines[at] = `${lines[at].replace(/[;；.\s]+$/, "")}; locked voice reference: ${marker}`;
+      if (at >= 0) lines[at] = lines[at].replace(/[;；.\s]+$/, "") + VOICE_NOTE + marker;
       locked.push({ name: names[0] ?? "角色", marker });
     }
     return lines;

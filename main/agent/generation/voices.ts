@@ -37,6 +37,7 @@ export const createVoiceTool = ({ extractDialogueVoices }: Pick<VideoTools, "ext
         status: "ready",
         model: "视频原声切片",
         reference_node_ids: [film.id],
+        voice_of: label,
       };
       const { ok, node_id, error } = await hand.call("canvas_write_node", node);
       if (!ok || !node_id) {

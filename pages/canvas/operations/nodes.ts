@@ -15,6 +15,7 @@ import { madeFrom } from "../generation/made-from";
 import { lengthLockOf, retimeShot } from "../planners/long/count";
 import { isFilmCard, isLongShot } from "../planners/long/group";
 import { frameLacks, readyForAgent } from "../planners/long/run/order";
+import { noteCutVoice } from "../planners/long/run/voices";
 import { outdatedPromptOf } from "../planners/workbench/optimise";
 import { inner } from "./inner";
 import { nodeRecord, nodeSummary, videoInput } from "./records";
@@ -313,6 +314,7 @@ export function installNodeTools(canvas: Canvas) {
     const isAnew = !!existing && !card && sources.length > 0 && !sources.includes(node.id);
     if (isAnew) node.references = [];
     const linked = attachReferenceEdges(canvas, node, sources, isAnew);
+    if (args.voice_of) noteCutVoice(canvas, node, find(sources[0]), `${args.voice_of}`);
     if (node.type === "video") node.ratioNamed ??= false;
     takeShape(node, linked);
     if (node.prompt) node.prompt = namePictures(canvas, node, node.prompt);

@@ -1,11 +1,13 @@
 import type { VoiceClips } from "../../../../../common/channels/video-tools";
 import { SEED_AUDIO_MODEL } from "../../../../../common/models/catalogue";
+import { ownerOf } from "../../../../../common/planning/long/people";
 import { audioSourceOf, type StoryBible } from "../../../../../common/planning/long/records";
 import {
   type LockedVoice,
   MOST_VOICES,
   type VoiceRole,
 } from "../../../../../common/planning/long/voice-roles";
+import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
 import { layEdge, layNode } from "../../laying";
@@ -14,11 +16,14 @@ import { isShotPending, isShotReady } from "../../shot-runs";
 import { voiceTitle } from "../frames";
 import { addSound } from "../grid";
 import {
+  isLongGroup,
+  isLongShot,
   type LongNode,
   type LongWork,
   longfilmVoiceAnchorNodes,
   longformShots,
   longShotById,
+  namesOf,
   shotHasDialogue,
 } from "../group";
 import { finishNodes } from "./making";
@@ -179,11 +184,22 @@ export function wireFilmVoices(canvas: Canvas, group: LongNode, shot: LongNode) 
   const present = voicesOn(canvas, group, shot).map(({ id }) => id);
   const own = ownVoices(canvas, group, [shot]);
   const { voices: given } = shot.longform;
+  // An agent connects a voice, and leaves the words to its film.
+  const isTold = (id: string) =>
+    canvas.nodeById(id)?.longfilmVoiceAnchor && shot.prompt?.includes(promptMarker(id));
   // Its user has chosen another; older projects did not note what a shot was given.
-  if (own.isForAll || (!given && present.some((id) => canvas.nodeById(id)?.longfilmVoiceAnchor))) return;
+  if (own.isForAll || (!given && present.some(isTold))) return;
   const isWanted = ({ audioId, name }: LockedVoice) =>
     !own.people.has(name) && (!given?.includes(audioId) || present.includes(audioId));
   wireVoices(canvas, group, shot, voicesFor(canvas, group, shot).filter(isWanted));
+}
+
+/** An agent has cut it from a clip. */
+export function noteCutVoice(canvas: Canvas, voice: CanvasNode, clip: CanvasNode | undefined, label: string) {
+  const group = isLongShot(clip) ? canvas.nodeById(clip.parentId) : undefined;
+  if (!isLongGroup(group)) return;
+  const speaker = ownerOf(label, namesOf(group)) ?? label;
+  voice.longfilmVoiceAnchor = { groupId: group.id, speaker };
 }
 
 function layCutVoices(
