@@ -25,7 +25,7 @@ import { openBatchFrameDialog } from "./batch-frames";
 import { soundsFor } from "./film/cast";
 import { materialsOf, type PlannedFilm } from "./film/draft";
 import { buildLongfilmStoryboard } from "./film/layout";
-import { type LongNode, longformFrameRows, longformShots } from "./group";
+import { type LongNode, longfilmAnchorNode, longformFrameRows, longformShots } from "./group";
 import { outdatedShots } from "./look";
 import { replanLongfilm } from "./replan";
 import { runLongformGroup } from "./run/confirm";
@@ -1992,6 +1992,9 @@ test("a film that is laid shows its people as their photos are now, and says whi
   expect(outdatedShots(canvas, film)).toBe("");
   renew("newer");
   expect(outdatedShots(canvas, film)).toBe("第 1、2 段");
+  // A dropped photo changes nothing else.
+  canvas.putMedium(photos[0], { src: "kelvo-media://media/last" });
+  expect(longfilmAnchorNode(canvas, film)!.src).toBe(photos[0].src);
 });
 
 test("a first frame that shows somebody's earlier photo is named before it is filmed", async () => {

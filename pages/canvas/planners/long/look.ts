@@ -164,7 +164,10 @@ function noteShown(canvas: Canvas, card: CanvasNode) {
 
 /** Typing on the card changes the document with each letter; the steps of the others stay as they are. */
 export function installLook(canvas: Canvas) {
-  canvas.hooks.resultLanded.add((node) => noteShown(canvas, node));
+  canvas.hooks.resultLanded.add((node) => {
+    noteShown(canvas, node);
+    for (const card of canvas.state.nodes) if (card.longfilmAnchor) followPhoto(canvas, card);
+  });
   canvas.hooks.changed.add(({ nodes }) => {
     for (const group of nodes.filter(isLongGroup)) {
       const card = longfilmAnchorNode(canvas, group);
