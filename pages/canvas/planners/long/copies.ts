@@ -4,7 +4,7 @@ import type { Canvas } from "../../core/canvas";
 import { isLongShot } from "./group";
 import { isUsersPrompt, writePrompt } from "./run/references";
 
-/** The shots of a copied film speak of their own group's pictures and voices. */
+/** The shots and first frames of a copied film speak of their own group's pictures and voices. */
 export function installLongCopies(canvas: Canvas) {
   canvas.hooks.copied.add((copies) => {
     const renamed = (id: string) => {
@@ -13,7 +13,9 @@ export function installLongCopies(canvas: Canvas) {
     };
     const retold = (text: string) => renameMarkers(text, renamed);
 
-    for (const shot of [...copies.values()].filter(isLongShot)) {
+    const made = [...copies.values()];
+    for (const frame of made) if (frame.longfilmFrame) frame.prompt = retold(frame.prompt ?? "");
+    for (const shot of made.filter(isLongShot)) {
       if (isUsersPrompt(shot)) shot.prompt = retold(shot.prompt ?? "");
       else writePrompt(shot, retold(shot.prompt ?? ""));
       shot.longform.rawPrompt &&= retold(shot.longform.rawPrompt);

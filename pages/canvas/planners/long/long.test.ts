@@ -2404,6 +2404,17 @@ test("the shots of a copied film hold on to no picture that the copy may draw an
   expect(shots().flatMap(({ id }) => copies.get(id)!.references)).toEqual([]);
 });
 
+test("the first frames of a copied film name its own lead", async () => {
+  const wishes = { storyBible: bibleOf({ 甲: "短发女人", 乙: "" }), keyframesFirst: true };
+  const { canvas, group, frames } = await laidFilm(speaks("甲", "乙"), wishes);
+  const lead = canvas.state.nodes.find(({ longfilmAnchor }) => longfilmAnchor)!;
+  Object.assign(lead, { src: "kelvo-media://media/lead.png", status: "ready" });
+  const copy = copyGroup(canvas, group).get(frames()[0].id)!;
+  expect(
+    [frames()[0], copy].map((frame) => canvas.promptTextForModel(frame).includes("@图1 是甲。")),
+  ).toEqual([true, true]);
+});
+
 test("a copied film draws its own pictures and gets its own master", async () => {
   const { run, canvas, group, shots, films } = await laidFilm(speaks("甲", "甲"), {
     keyframesFirst: true,
