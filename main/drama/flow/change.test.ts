@@ -19,6 +19,26 @@ test.each(["分镜剧本 · 《母亲离家》修改版", "母亲离家"])(
   },
 );
 
+test("a film is found by its storyboard's title, whatever the model has called its clips", async () => {
+  const studio = openStudio();
+  const skillId = "xiju-daihuo";
+  for (const [title, product] of [
+    ["母亲离家", "旋转拖把"],
+    ["客厅风波", "保温杯"],
+  ]) {
+    studio.prompter = (asked) =>
+      JSON.stringify(dramaAnswer(asked))
+        ?.replaceAll("这个家谁说了算", title!)
+        .replace(/("segment_group":)"[^"]+"/g, `$1"${product}"`);
+    await studio.run({ skillId, message: `目标时长：30秒。产品：${product}` });
+  }
+  studio.prompter = () => undefined;
+  const line = "今天谁也别想走出这门";
+  await studio.run({ skillId, message: `《母亲离家》的第一句改成「${line}」` });
+  const told = studio.canvas.of("video").filter(({ prompt }) => prompt.includes(line));
+  expect(told.map(({ segment_group }) => segment_group)).toEqual(["旋转拖把"]);
+});
+
 test.each([
   ["再画一张林晚的侧面照，朋友圈用", false],
   ["林晚换成侧脸的", true],

@@ -1,6 +1,6 @@
 import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
 import { asText } from "../../../common/values";
-import { type FilmNote, lacksClips } from "../../agent/run/earlier-films";
+import { type FilmNote, filmOf, lacksClips } from "../../agent/run/earlier-films";
 import type { BatchEntry } from "../../agent/run/state";
 import { takesLong } from "../guard/validation";
 import {
@@ -132,9 +132,10 @@ export function unfitNote(production: Production): string {
 }
 
 export function filmNote(production: Production): FilmNote {
-  const { run, guard, isChange, filmed } = production;
+  const { run, guard, isChange, from } = production;
   const { generatedImages: images, storyboardTableSnapshot: table } = guard.state;
-  const name = filmed?.film || (table && filmTitleOf(table.title));
+  // Its user goes on calling it so, whatever the model calls its clips, or its storyboard by now.
+  const name = (isChange && from && filmOf(from)?.title) || (table && filmTitleOf(table.title));
   return {
     title: name || (images.length > 0 ? guard.activeSkillLabel : ""),
     parts: [
