@@ -474,32 +474,48 @@ test("a clip that has its people's voices is not listened to for them again", as
   expect(tools.extractVoices).toHaveBeenCalledOnce();
 });
 
-test("the voice that an agent has cut from a clip is told in the next, and goes to all the others", async () => {
-  const film = await laidFilm(speaks("甲"));
-  const { canvas, films, tools } = film;
-  Object.assign(canvas, { gesture: {}, autoPlacement: () => ({ x: 0, y: 0 }) });
-  installOperations(canvas);
-  installNodeTools(canvas);
-  const [first, second, third] = layDrama(canvas, 1, 2, 3);
-  await order(film, first.id);
-  const cut = { kind: "audio", title: "角色音色 · 林夏", src: "kelvo-media://media/v.wav", voice_of: "林夏" };
-  const { node_id } = canvas.applyTool("canvas_write_node", {
-    ...cut,
-    reference_node_ids: [first.id],
-  }) as any;
-  canvas.applyTool("canvas_update_node", { id: second.id, append_reference_node_ids: [node_id] });
-  for (const { id } of [second, third]) await order(film, id);
-  const told = films().map(({ prompt, refAudios }) => [
-    refAudios.length,
-    /林夏，短发; locked voice/.test(prompt),
-  ]);
-  expect(told).toEqual([
-    [0, false],
-    [1, true],
-    [1, true],
-  ]);
-  expect(tools.extractVoices).not.toHaveBeenCalled();
-});
+test.each([
+  ["林夏", 1, true],
+  ["女主", 2, false],
+] as const)(
+  "the voice that an agent has cut from a clip as %s's is the film's, and nothing waits for another",
+  async (label, connected, isTold) => {
+    const film = await laidFilm(speaks("甲"));
+    const { canvas, films, tools } = film;
+    Object.assign(canvas, { gesture: {}, autoPlacement: () => ({ x: 0, y: 0 }) });
+    installOperations(canvas);
+    installNodeTools(canvas);
+    const [first, ...others] = layDrama(canvas, 1, 2, 3);
+    await order(film, first.id);
+    const cut = {
+      kind: "audio",
+      title: `角色音色 · ${label}`,
+      src: "kelvo-media://media/v.wav",
+      voice_of: label,
+    };
+    const { node_id } = canvas.applyTool("canvas_write_node", {
+      ...cut,
+      reference_node_ids: [first.id],
+    }) as any;
+    for (const { id } of others.slice(0, connected))
+      canvas.applyTool("canvas_update_node", { id, append_reference_node_ids: [node_id] });
+    for (const { id } of others) {
+      const wish = { id, with_video_input: true, cuts_voices: true };
+      expect((canvas.applyTool("canvas_get_node", wish) as any).data.outdated).toBe("");
+      await order(film, id);
+    }
+    const told = films().map(({ prompt, refAudios }) => [
+      refAudios.length,
+      /林夏，短发; locked voice/.test(prompt),
+    ]);
+    expect(told).toEqual([
+      [0, false],
+      [1, isTold],
+      [1, isTold],
+    ]);
+    expect(tools.extractVoices).not.toHaveBeenCalled();
+  },
+);
 
 test("a run goes on in the voice of the shot that was ordered alone, and each further person has one, too", async () => {
   const film = await laidFilm(speaks("甲", "乙", "甲", "乙", "丙"));

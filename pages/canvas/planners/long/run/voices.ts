@@ -172,8 +172,10 @@ export function lendersOf(
 export function clipsToHear(canvas: Canvas, group: LongNode, shot: LongNode): LongNode[] {
   const isWaiting =
     audioSourceOf(group.longform) === "segments" && waitingSpeakers(canvas, group).includes(shot);
-  if (!isWaiting || samplesOf(canvas, group).length > 0 || ownVoices(canvas, group, [shot]).isForAll)
-    return [];
+  const { voices: given = [] } = shot.longform;
+  // Who has connected a voice wants that one.
+  const hasOwn = voicesOn(canvas, group, shot).some(({ id }) => !given.includes(id));
+  if (!isWaiting || hasOwn || samplesOf(canvas, group).length > 0) return [];
   return lendersOf(canvas, group, voiceBankOf(canvas, group).speakers, [shot]).map(({ clip }) => clip);
 }
 
@@ -196,10 +198,11 @@ export function wireFilmVoices(canvas: Canvas, group: LongNode, shot: LongNode) 
 
 /** An agent has cut it from a clip. */
 export function noteCutVoice(canvas: Canvas, voice: CanvasNode, clip: CanvasNode | undefined, label: string) {
-  const group = isLongShot(clip) ? canvas.nodeById(clip.parentId) : undefined;
-  if (!isLongGroup(group)) return;
+  const group = canvas.nodeById(clip?.parentId);
+  if (!isLongShot(clip) || !isLongGroup(group)) return;
   const speaker = ownerOf(label, namesOf(group)) ?? label;
   voice.longfilmVoiceAnchor = { groupId: group.id, speaker };
+  clip.longform.listenedSrc = clip.src;
 }
 
 function layCutVoices(
