@@ -37,7 +37,7 @@ export const renameMarkers = (text: string, renamed: (refId: string) => string) 
   replaceMarkers(text, (refId) => promptMarker(renamed(refId)));
 
 /** The words alone: the number of a picture changes with what else is connected. */
-export const withoutNumbers = (prompt: string) => prompt.replace(/@<ref:[^<>]+>|@图\s*\d+/g, "@图").trim();
+export const withoutNumbers = (prompt = "") => prompt.replace(/@<ref:[^<>]+>|@图\s*\d+/g, "@图").trim();
 
 /** The space that an insertion puts behind a token goes with it. */
 const withoutMarkers = (text: string, isGone: (refId: string) => boolean) =>

@@ -368,6 +368,7 @@ export function installNodeTools(canvas: Canvas) {
     const rowsBefore = listOf(node.rows).length;
     canvas.pushHistory();
     const isUsers = isReworded(node);
+    const before = node.prompt;
     const written = Object.fromEntries(WRITABLE.map((name) => [name, args[name]]));
     setFields(node, nodeFieldsOf(node.type, { ...written, content }));
     if (table) setFields(node, { columns: table.columns, rows: table.rows });
@@ -383,7 +384,7 @@ export function installNodeTools(canvas: Canvas) {
     // A part of a longer film keeps the frame of the others; of an older one nobody knows whether it was asked for.
     const mayBeNamed = node.agentPrompt !== undefined && node.ratioNamed === undefined;
     if (!node.parentId && !mayBeNamed) takeShape(node, linked);
-    if (prompt && node.prompt) node.prompt = namePictures(canvas, node, node.prompt);
+    if (prompt && node.prompt) node.prompt = namePictures(canvas, node, node.prompt, before);
     if (!isUsers && (prompt !== undefined || node.agentPrompt)) noteWords(node);
     const size = table && { rows_before: rowsBefore, rows: table.rows.length };
     // Whoever only gives it another name has not read it again.

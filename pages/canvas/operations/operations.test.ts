@@ -1137,6 +1137,16 @@ test("an agent's numbers are for the people whom it has seen, not for those who 
   expect([write(before), write(read())]).toEqual([false, true]);
 });
 
+test("whoever is named on a card and no longer connected is still named when an agent has changed another word", () => {
+  const [her, him] = people("小雅 老周");
+  const card = image("合影", { reference_node_ids: [her.id] });
+  const prompt = `${promptMarker(him.id)} 看着${promptMarker(her.id)}`;
+  setFields(card, { prompt });
+  const read = run("canvas_get_node", { id: card.id }).data.prompt;
+  run("canvas_update_node", { id: card.id, prompt: `${read}，夜晚` });
+  expect([read, card.prompt]).toEqual(["@图2 看着@图1", `${prompt}，夜晚`]);
+});
+
 test("a numbered picture that is drawn from another photo is made again from that one alone", () => {
   const draw = (photo: string) =>
     image("@图1_女主", {

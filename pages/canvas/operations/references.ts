@@ -60,25 +60,30 @@ function countedPictures(canvas: Canvas, node: CanvasNode): { id: string }[] {
   return [...pictures, ...others.filter(({ id }) => pictures.every((one) => one.id !== id))];
 }
 
-/** The pictures that an agent has numbered go on being meant when others come or change places. */
-export function namePictures(canvas: Canvas, node: CanvasNode, prompt: string): string {
-  const pictures = countedPictures(canvas, node);
+/**
+ * Whom a prompt numbers, by their ids. Those who are gone from a picture's card come last: an order with their number is
+ * refused, and what is written back still names them.
+ */
+function numbered(canvas: Canvas, node: CanvasNode, written = ""): string[] {
+  const gone = node.type === "image" ? promptMarkers(written).map(({ refId }) => refId) : [];
+  return [...new Set([...countedPictures(canvas, node).map(({ id }) => id), ...gone])];
+}
+
+/** The pictures that an agent has numbered go on being meant when others come or change places. `before`: what it has read. */
+export function namePictures(canvas: Canvas, node: CanvasNode, prompt: string, before?: string): string {
+  const ids = numbered(canvas, node, before);
   // "@图4_Clip01_KF1" is a picture's title.
   return prompt.replace(/@图\s*(\d+)(?![\d_])/g, (label, number) => {
-    const picture = pictures[number - 1];
-    return picture ? promptMarker(picture.id) : label;
+    const id = ids[number - 1];
+    return id ? promptMarker(id) : label;
   });
 }
 
 /** A picture's prompt as agents write it: they order another one from it, and compare it with what they ordered. */
 export function numberPictures(canvas: Canvas, node: CanvasNode): string | undefined {
   if (node.type !== "image" || !node.prompt) return node.prompt;
-  const ids = countedPictures(canvas, node).map(({ id }) => id);
-  return replaceMarkers(node.prompt, (refId) => {
-    // What has gone gets a number that no picture has: an order with it is refused.
-    if (!ids.includes(refId)) ids.push(refId);
-    return `@图${ids.indexOf(refId) + 1}`;
-  });
+  const ids = numbered(canvas, node, node.prompt);
+  return replaceMarkers(node.prompt, (id) => `@图${ids.indexOf(id) + 1}`);
 }
 
 /** Why a film cannot be ordered yet with these words, or with its own. */
