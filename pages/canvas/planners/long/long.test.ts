@@ -2336,6 +2336,7 @@ test("a product beside the film that is followed is nobody's face", async () => 
   Object.assign(laid.canvas.bridge!.mirabo, { chat: ask });
   const wired = [{ title: "IMG_1.png" }, { type: "video", title: "原片" }] as const;
   const film = await plannedFilm(laid, { prompt: "换成我的咖啡机", seconds: 12 }, [...wired]);
+  expect(laid.shots(film)[0].prompt).not.toContain("the person's face");
   await laid.run(film);
   expect(laid.films()[0].prompt).toContain("产品");
   expect(laid.films()[0].prompt).not.toContain("主体形象参考");

@@ -213,7 +213,12 @@ function layShots(
       },
     }) as LongNode;
     const spoken = { ...planned, line: audioSource === "segments" ? line : "" };
-    const has = { hasAnchor: useAnchor, hasRef: Boolean(own), hasCharacter: charRefs.length > 0 };
+    const has = {
+      hasAnchor: useAnchor,
+      hasRef: Boolean(own),
+      // Beside a reference only portraits are spoken of.
+      hasCharacter: charRefs.some(({ role }) => !own || !role),
+    };
     writePrompt(shot, longfilmShotPrompt(spoken, { ...has, chain, refEntries, looks }));
     wireInto(canvas, shot, frame, useAnchor && anchor);
     return { frame, shot };
