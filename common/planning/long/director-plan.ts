@@ -50,8 +50,12 @@ const lineIn = (record: Fields, ...names: string[]) => cleanText(textIn(record, 
 /** What is spoken in a shot that a model wrote. */
 export const lineOf = (shot: Fields) => spokenLine(textIn(shot, "line", "lines", "dialogue", "speech"));
 
+/** Some write 图2 for @图2: that would be another picture among those with which the segment is sent. */
+const withMarks = (text: string) => text.replace(/(?<!@)图(?=\d)/g, "@图");
+
 /** What a shot that a model wrote shows. */
-export const pictureOf = (shot: Fields) => textIn(shot, "prompt", "scene", "description", "visual");
+export const pictureOf = (shot: Fields) =>
+  withMarks(textIn(shot, "prompt", "scene", "description", "visual"));
 
 /**
  * Models also write when a shot plays: such times begin with the film, and "8-10" for each shot does not. Of some only
@@ -98,7 +102,7 @@ export const materialsIn = (value: unknown): Record<string, string> =>
 const readShot = (shot: Fields, position: number, seconds: number): DirectorShot => ({
   seconds,
   prompt: pictureOf(shot) || textIn(shot, "firstFramePrompt", "firstFrame"),
-  firstFramePrompt: lineIn(shot, "firstFramePrompt", "firstFrame"),
+  firstFramePrompt: withMarks(lineIn(shot, "firstFramePrompt", "firstFrame")),
   line: lineOf(shot),
   sfx: lineIn(shot, "sfx", "sound"),
   purpose: lineIn(shot, "purpose"),

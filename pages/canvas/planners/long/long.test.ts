@@ -2331,14 +2331,14 @@ test.each([
 test("a product beside the film that is followed is nobody's face", async () => {
   const laid = await laidFilm(speaks("甲"));
   const ask = vi.fn(async (_: { message: string }) => ({
-    content: JSON.stringify({ shots: [{ prompt: "倒咖啡" }], materials: { 图1: "thing" } }),
+    content: JSON.stringify({ shots: [{ prompt: "图1 倒出咖啡" }], materials: { 图1: "thing" } }),
   }));
   Object.assign(laid.canvas.bridge!.mirabo, { chat: ask });
   const wired = [{ title: "IMG_1.png" }, { type: "video", title: "原片" }] as const;
   const film = await plannedFilm(laid, { prompt: "换成我的咖啡机", seconds: 12 }, [...wired]);
   expect(laid.shots(film)[0].prompt).not.toContain("the person's face");
   await laid.run(film);
-  expect(laid.films()[0].prompt).toContain("产品");
+  expect(laid.films()[0].prompt).toMatch(/@图2 的产品[\s\S]*@图2 倒出咖啡/);
   expect(laid.films()[0].prompt).not.toContain("主体形象参考");
 });
 
