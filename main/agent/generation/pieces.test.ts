@@ -10,7 +10,7 @@ const context = (canvas: ReturnType<typeof createCanvas>) =>
 
 test("voices stand beside their film and lead into the next ones; what was paid for is not lost with a node", async () => {
   const canvas = createCanvas([
-    { id: "film", type: "video", src: `${media}film.mp4` },
+    { id: "film", type: "video", src: `${media}film.mp4`, speakers: [{ name: "甲", lineHint: "好" }] },
     { id: "next", type: "video" },
   ]);
   const clips = ["甲", "乙"].map((label, index) => ({
@@ -21,13 +21,17 @@ test("voices stand beside their film and lead into the next ones; what was paid 
     durationSec: 1,
     mediaUrl: `${media}${label}.wav`,
   }));
-  const extract = createVoiceTool({
-    extractDialogueVoices: async () =>
+  const extractDialogueVoices = vi.fn(
+    async (_: { roles?: unknown }) =>
       ({ clips, transcript: "好", totalClipDurationSec: 2, credits: 3 }) as any,
-  });
+  );
+  const extract = createVoiceTool({ extractDialogueVoices });
   const args = { video_node_id: "film", attach_to_video_node_ids: ["next"] };
   const answer = await extract(args, context(canvas));
   expect(answer).toMatchObject({ ok: true, credits: 3, data: { attached_video_node_ids: ["next"] } });
+  expect(extractDialogueVoices.mock.calls[0][0].roles, "its film knows who speaks").toEqual([
+    { name: "甲", lineHint: "好" },
+  ]);
   const joined = { id: "next", append_reference_node_ids: answer.audio_node_ids };
   expect(canvas.calls.at(-1)).toEqual({ tool: "canvas_update_node", args: joined });
   expect(canvas.writes().map(({ title }) => title)).toEqual(["角色音色 · 甲", "角色音色 · 乙"]);

@@ -1,4 +1,4 @@
-import { recordsOf } from "../../../common/values";
+import { fieldsOf, recordsOf } from "../../../common/values";
 import type { ToolResult } from "../../base/tools/record";
 import type { VideoTools } from "../../video";
 import { withHand } from "../hand";
@@ -13,10 +13,11 @@ export const createVoiceTool = ({ extractDialogueVoices }: Pick<VideoTools, "ext
       return { ok: false, error: "clips 每项要写成 {label,start,end}，单位是秒；没有执行，也没有扣费" };
     }
     const film = await hand.medium(args.video_node_id, ["video"], "不是已出片的视频节点");
+    const read = await hand.call("canvas_get_node", { id: film.id, with_speakers: true });
     const { clips, transcript, totalClipDurationSec, credits } = await extractDialogueVoices(
       {
         url: film.address,
-        roles: args.roles,
+        roles: args.roles?.length ? args.roles : recordsOf(fieldsOf(read.data).speakers),
         clips: spans,
         seconds: Number(args.seconds) || 0,
       },

@@ -15,7 +15,7 @@ import { madeFrom } from "../generation/made-from";
 import { lengthLockOf, retimeShot } from "../planners/long/count";
 import { isFilmCard, isLongShot } from "../planners/long/group";
 import { frameLacks, readyForAgent } from "../planners/long/run/order";
-import { noteCutVoice } from "../planners/long/run/voices";
+import { noteCutVoice, speakersIn } from "../planners/long/run/voices";
 import { outdatedPromptOf } from "../planners/workbench/optimise";
 import { inner } from "./inner";
 import { nodeRecord, nodeSummary, videoInput } from "./records";
@@ -174,6 +174,7 @@ export function installNodeTools(canvas: Canvas) {
       data.isAgents = Boolean(node.src) && node.agentFile === fileNameOf(node.src);
       data.isReworded = isReworded(node);
     }
+    if (args.with_speakers) data.speakers = speakersIn(canvas, node);
     if (with_baseline && node.baseline) data.baseline = clonePlain(node.baseline);
     if (with_baseline && node.filmed) data.filmed = clonePlain(node.filmed);
     return { ok: true, node_id: node.id, data };

@@ -112,7 +112,11 @@ export function wireVoices(canvas: Canvas, group: LongNode, shot: LongNode, voic
   shot.longform.voices = [...new Set([...given, ...linked.map(({ audioId }) => audioId)])];
   adoptUsersPrompt(canvas, group, shot);
   if (isCompiledFromPlan(shot)) compileLongfilmShotNodePrompt(canvas, group, shot);
-  else writePrompt(shot, bindLockedVoicesToPrompt(shot.prompt ?? "", linked, promptHardLimitOf(shot)));
+  else {
+    const sent = canvas.videoAudioReferences(shot).map(({ id }) => id);
+    const inOrder = linked.toSorted((a, b) => sent.indexOf(a.audioId) - sent.indexOf(b.audioId));
+    writePrompt(shot, bindLockedVoicesToPrompt(shot.prompt ?? "", inOrder, promptHardLimitOf(shot)));
+  }
   // Its film may still come, and the user has changed nothing.
   if (isSame) shot.orderedAs = orderOf(shot, canvas);
 }

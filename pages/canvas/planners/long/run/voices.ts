@@ -196,6 +196,14 @@ export function wireFilmVoices(canvas: Canvas, group: LongNode, shot: LongNode) 
   wireVoices(canvas, group, shot, voicesFor(canvas, group, shot).filter(isWanted));
 }
 
+/** For an agent that cuts the voices out of a clip, and need not say whose there are. */
+export function speakersIn(canvas: Canvas, clip: CanvasNode): Pick<VoiceRole, "name" | "lineHint">[] {
+  const group = canvas.nodeById(clip.parentId);
+  return isLongShot(clip) && isLongGroup(group)
+    ? rolesOf(canvas, group, clip).map(({ name, lineHint }) => ({ name, lineHint }))
+    : [];
+}
+
 /** An agent has cut it from a clip. */
 export function noteCutVoice(canvas: Canvas, voice: CanvasNode, clip: CanvasNode | undefined, label: string) {
   const group = canvas.nodeById(clip?.parentId);
