@@ -487,6 +487,8 @@ test.each([
     installNodeTools(canvas);
     const [first, ...others] = layDrama(canvas, 1, 2, 3);
     await order(film, first.id);
+    const { data } = canvas.applyTool("canvas_get_node", { id: first.id, with_speakers: true }) as any;
+    expect(data.speakers).toEqual([{ name: "林夏", lineHint: "第1句" }]);
     const cut = {
       kind: "audio",
       title: `角色音色 · ${label}`,
