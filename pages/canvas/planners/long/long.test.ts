@@ -1226,7 +1226,9 @@ test("an agent is told what a shot lacks, and then orders what its card would", 
   installNodeTools(canvas);
   const [first, second] = shots().map(({ id }) => id);
   const read = (id: string): any => canvas.applyTool("canvas_get_node", { id, with_video_input: true });
+  shots()[0].prompt = shots()[0].prompt!.replace("画面0", "甲擦着窗户");
   expect(read(first).data.outdated).toContain("「定妆参考」「第 1 段起点帧」还没有图");
+  expect(frames()[0].prompt).toContain("甲擦着窗户");
   await order(film, frames()[0].id);
   expect(read(second).data.outdated).toContain("先提交第 1 段");
   const { outdated, videoInput } = read(first).data;

@@ -212,6 +212,9 @@ export function readyForAgent(
 ) {
   if (!isLongShot(node) || isShotRunning(canvas, node)) return {};
   return canvas.inStep(undefined, () => {
+    const film = canvas.nodeById(node.parentId);
+    // The first frame is drawn from its card, which follows the shot's words.
+    if (isLongGroup(film) && film.longform.plan) adoptUsersPrompt(canvas, film, node);
     const order = orderOf(canvas, node);
     if (!order) return {};
     const { pictures, before, group, heard } = order;
