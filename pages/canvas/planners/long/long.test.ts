@@ -466,6 +466,27 @@ test("who orders a drama's clips one by one has the first one's voice in the sec
   expect(films().map(({ refAudios }) => refAudios.length)).toEqual([0, 0, 1]);
 });
 
+test.each(["甲：走吧。", "走吧。"])(
+  "nobody gets the voice of whoever speaks beside them: %s",
+  async (line) => {
+    const beat = (line: string, ...characters: string[]) => ({
+      seconds: 10,
+      prompt: "江边",
+      line,
+      characters,
+    });
+    const { run, tools } = await laidFilm([
+      beat(line, "甲", "乙"),
+      beat("乙：好。", "乙"),
+      beat("乙：到了。", "乙", "甲"),
+    ]);
+    await run();
+    expect(tools.extractVoices.mock.calls.map(([{ roles }]) => roles)).toEqual([
+      [{ name: "乙", lineHint: "好。" }],
+    ]);
+  },
+);
+
 test("a clip that has its people's voices is not listened to for them again", async () => {
   const { run, canvas, films, tools } = await laidFilm(speaks("甲"));
   const [clip] = layDrama(canvas, 1, 2, 3);

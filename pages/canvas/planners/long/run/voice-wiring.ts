@@ -65,8 +65,10 @@ export function rolesOf(canvas: Canvas, group: LongNode, shot: LongNode): VoiceR
   }
   const turns = turnsIn(canvas, group, shot);
   const saidBy = (name: string) => turns.find(({ speaker }) => speaker === name)?.text ?? dialogue.trim();
+  // Whoever is listed first says what has no name before it.
+  const speaking = new Set(turns.flatMap(({ speaker }) => speaker ?? [])).size || 1;
   return (cast.length > 0 ? cast : [LEAD])
-    .slice(0, MOST_VOICES)
+    .slice(0, Math.min(speaking, MOST_VOICES))
     .map((name) => ({ name, lineHint: cutTo(saidBy(name), 60) }));
 }
 
