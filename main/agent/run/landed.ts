@@ -7,8 +7,8 @@ const TOOL = "generate_image";
 /** A list tells no more of a prompt. */
 const PROMPT_CHARS = 400;
 
-const wishOf = ({ title, prompt }: Fields) =>
-  `${trimmedText(title)}\n${withoutNumbers(trimmedText(prompt).slice(0, PROMPT_CHARS))}`;
+const wishOf = ({ title, prompt }: Fields, read = (words: string) => words) =>
+  `${trimmedText(title)}\n${read(trimmedText(prompt).slice(0, PROMPT_CHARS)).trim()}`;
 
 /** Whether the run may have paid for pictures of which it has heard nothing. */
 export const missesPictures = ({ state }: Run) => Object.hasOwn(state.unclear, TOOL);
@@ -31,8 +31,13 @@ export async function landedPictures(
   if (awaited.length === 0) return [];
   const listed = await run.context.canvas.call("canvas_list_nodes", { type: "image", detail: true });
   const nodes = nodesIn(listed).filter(({ id, hasSrc }) => hasSrc && !isKnown(id));
-  return awaited.flatMap((args): BatchEntry | [] => {
-    const node = nodes.findLast((one) => wishOf({ ...one }) === wishOf(args));
+  const ordered = awaited.map((args) => wishOf(args));
+  // Somebody may have got another number since; what was ordered with just these numbers is no other's.
+  const renumbered = nodes.filter((one) => !ordered.includes(wishOf({ ...one })));
+  return awaited.flatMap((args, at): BatchEntry | [] => {
+    const node =
+      nodes.findLast((one) => wishOf({ ...one }) === ordered[at]) ??
+      renumbered.findLast((one) => wishOf({ ...one }, withoutNumbers) === wishOf(args, withoutNumbers));
     if (!node) return [];
     const result = { ok: true, node_id: node.id, data: { title: node.title, node_ids: [node.id] } };
     return { toolName: TOOL, tool: run.services.registry.get(TOOL), args, result };
