@@ -301,7 +301,11 @@ export function installNodeTools(canvas: Canvas) {
       if (isRunning(fields)) beginRun(existing, fields);
       const status = fields.src ? "ready" : "empty";
       const isImported = fields.src && !fields.prompt;
-      const origin = { ...(card && madeFrom(canvas, card)), ...(isImported && { imported: true }) };
+      // An earlier run that has failed was sent with something else.
+      const origin = {
+        ...(card && madeFrom(canvas, { ...card, sentWith: undefined })),
+        ...(isImported && { imported: true }),
+      };
       canvas.putMedium(existing, { status, ...origin }, fields);
     }
     const references = videoReferences(args.refVideos);

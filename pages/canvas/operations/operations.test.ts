@@ -14,6 +14,7 @@ import type { CanvasNode } from "../core/types";
 import { audioPayloadFor } from "../generation/audio-request";
 import { handoffDerivedResult } from "../generation/derived";
 import { showResult } from "../generation/landing";
+import { noteSent } from "../generation/made-from";
 import { orderOf } from "../generation/video-request";
 import { modules } from "../modules";
 import { changedSince, oldFilmsNote } from "../planners/long/run/storyboard";
@@ -1145,6 +1146,37 @@ test("whoever is named on a card and no longer connected is still named when an 
   const read = run("canvas_get_node", { id: card.id }).data.prompt;
   run("canvas_update_node", { id: card.id, prompt: `${read}，夜晚` });
   expect([read, card.prompt]).toEqual(["@图2 看着@图1", `${prompt}，夜晚`]);
+});
+
+test.each(["out of the library", "whose photo a film has copied"])(
+  "somebody %s keeps their number when an agent connects one more and rewrites the sentence",
+  (from) => {
+    const [him, her, other] = people("老周 小雅 林夏");
+    const card = image("合影", { reference_node_ids: [him.id] });
+    const own = { id: "own", name: "小雅", src: "小雅.png", kind: "image" as const, viaPrompt: true };
+    const isCopy = from !== "out of the library";
+    setFields(card, { references: [isCopy ? { ...own, of: her.id } : own] });
+    setFields(card, { prompt: `${promptMarker("own")} 看着${promptMarker(him.id)}` });
+    const read = () => run("canvas_get_node", { id: card.id }).data;
+    const prompt = `${read().prompt}，@图3 端茶`;
+    run("canvas_update_node", { id: card.id, prompt, append_reference_node_ids: [other.id] });
+    expect([prompt, canvas.promptTextForModel(card)]).toEqual(Array(2).fill("@图2 看着@图1，@图3 端茶"));
+    expect(canvas.referenceImagesFor(card).map(({ name }) => name)).toEqual(["老周", "小雅", "林夏"]);
+    const sources = read().upstream.map(({ id }: CanvasNode) => id);
+    expect(sources).toEqual(isCopy ? ids(him, her, other) : ids(him, other));
+  },
+);
+
+test("a film's first frame that an agent draws is made from the photo of now, though an earlier try has failed", () => {
+  const [photo] = people("老周");
+  const title = "第 1 段起点帧";
+  const card = canvas.addNode("image", { title, longfilmFrame: { groupId: "film", index: 0 } })!;
+  canvas.connectNodes(photo.id, card.id);
+  noteSent(canvas, card);
+  setFields(card, { status: "error" });
+  canvas.putMedium(photo, { src: "短发.png" });
+  expect(image(title, { status: "ready", src: "frame.png", reference_node_ids: [photo.id] })).toBe(card);
+  expect(card.madeFrom).toContain("短发.png");
 });
 
 test("a numbered picture that is drawn from another photo is made again from that one alone", () => {

@@ -23,6 +23,10 @@ function ownCards(scene: Scene, node: CanvasNode): GenerationRecord[] {
   return [...ownSources(scene, node), ...people];
 }
 
+/** A picture as the card itself names it: by its copy, where it has one. */
+const onCard = (node: CanvasNode, picture: { id: string }): { id: string } =>
+  node.references?.find(({ of }) => of === picture.id) ?? picture;
+
 /**
  * All that feeds a node, by ids: what is connected to it, and what was named on its card or came along with a copy. In the
  * order that its user has given to it, by which prompts count the pictures.
@@ -34,9 +38,12 @@ export function sourcesOf({ state, scene, nodeById }: Canvas, node: CanvasNode):
   const sources = [...ids].map((id) => {
     const { type, members } = nodeById(id) as CanvasNode;
     // A subject stands where its first picture does.
-    return type === "subject"
-      ? { source: id, id: members?.[0]?.id ?? id, kind: "image" as const }
-      : { source: id, id, kind: type as MediaKind };
+    const [first = { id }] = (type === "subject" && members) || [];
+    return {
+      source: id,
+      id: onCard(node, first).id,
+      kind: type === "subject" ? "image" : (type as MediaKind),
+    };
   });
   const order = ORDERS.flatMap((name) => node[name] ?? []);
   return orderBySlot(order, sources).map(({ source }) => source);
@@ -53,11 +60,14 @@ function countedPictures(canvas: Canvas, node: CanvasNode): { id: string }[] {
   const pictures = sourcesOf(canvas, node)
     .map((id) => canvas.nodeById(id) as CanvasNode)
     .filter((source) => feeding.has(source) && (source.type === "subject" || source.type === "image"))
-    .flatMap(namedBy)
-    .map((picture) => node.references?.find(({ of }) => of === picture.id) ?? picture);
-  // Behind them, what a picture's card has from elsewhere.
+    .map((source) => namedBy(source).map((picture) => onCard(node, picture)));
+  const known = pictures.flat().map(({ id }) => id);
   const others = node.type === "image" ? canvas.referenceImagesFor(node) : [];
-  return [...pictures, ...others.filter(({ id }) => pictures.every((one) => one.id !== id))];
+  // What a picture's card has from elsewhere comes behind them, but before those that were connected after it was read.
+  const blocks = [...pictures, ...others.filter(({ id }) => !known.includes(id)).map((one) => [one])]
+    .filter((block) => block.length > 0)
+    .map((block) => ({ id: block[0].id, block }));
+  return orderBySlot(node.videoRefOrder, blocks).flatMap(({ block }) => block);
 }
 
 /**
