@@ -487,6 +487,27 @@ test.each(["甲：走吧。", "走吧。"])(
   },
 );
 
+test("beside the voice that its user has brought for one, everybody else keeps theirs from shot to shot", async () => {
+  const beats = ["走吧。", "到了。"].map((text) => ({
+    seconds: 10,
+    prompt: "江边",
+    line: `林夏：${text}\n陈默：好。`,
+    characters: ["林夏", "陈默"],
+  }));
+  const characters = ["林夏", "陈默"].map((name) => ({ name, appearance: "短发" }));
+  const film = await laidFilm(beats, { storyBible: { characters, scenes: [] } } as object);
+  const { canvas, films, shots } = film;
+  const own = canvas.addNode("audio", {
+    title: "林夏",
+    src: "kelvo-media://media/own.wav",
+    status: "ready",
+  })!;
+  for (const { id } of shots()) canvas.state.edges.push({ id, from: own.id, to: id });
+  const told = [await order(film, shots()[0].id), await order(film, shots()[1].id)];
+  expect(told).toEqual(["", expect.stringContaining("会先听一遍")]);
+  expect(films().map(({ refAudios }) => refAudios.length)).toEqual([1, 2]);
+});
+
 test("a clip that has its people's voices is not listened to for them again", async () => {
   const { run, canvas, films, tools } = await laidFilm(speaks("甲"));
   const [clip] = layDrama(canvas, 1, 2, 3);

@@ -173,8 +173,11 @@ export function clipsToHear(canvas: Canvas, group: LongNode, shot: LongNode): Lo
   const isWaiting =
     audioSourceOf(group.longform) === "segments" && waitingSpeakers(canvas, group).includes(shot);
   const { voices: given = [] } = shot.longform;
-  // Who has connected a voice wants that one.
-  const hasOwn = voicesOn(canvas, group, shot).some(({ id }) => !given.includes(id));
+  // An agent has connected one that was cut for this shot, under whatever name.
+  const isVoiced = voicesOn(canvas, group, shot).some(
+    ({ id }) => !given.includes(id) && canvas.nodeById(id)?.longfilmVoiceAnchor,
+  );
+  const hasOwn = isVoiced || ownVoices(canvas, group, [shot]).isForAll;
   if (!isWaiting || hasOwn || samplesOf(canvas, group).length > 0) return [];
   return lendersOf(canvas, group, voiceBankOf(canvas, group).speakers, [shot]).map(({ clip }) => clip);
 }
