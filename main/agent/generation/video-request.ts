@@ -74,8 +74,7 @@ function orderOf({ videoInput: order = {} }: Partial<NodeView>, model: string): 
  * as of a white model, goes before the films that are connected.
  */
 export async function readFilm(args: ToolArgs, { canvas, videoModelId }: Surroundings) {
-  const wanted = { ...filmOf(args), cuts_voices: true };
-  const answer = await canvas.call("canvas_get_node", wanted, { timeoutMs: READ_TIMEOUT });
+  const answer = await canvas.call("canvas_get_node", filmOf(args), { timeoutMs: READ_TIMEOUT });
   const node = (answer.ok && nodeIn(answer)) || undefined;
   const { upstream = [], refVideos: own = [] } = node ?? {};
   const model = asText(args.model) || node?.modelId || videoModelId || KELVO_DEFAULT_VIDEO_MODEL;

@@ -21,7 +21,13 @@ export function createToolContext(run: Omit<Run, "context">): AgentContext {
       if (named && !workspace) return { ok: false, error: `项目「${named}」已被删除` };
       // Those are no older versions of a picture that happens to be called alike.
       const isPicture = tool === "canvas_write_node" && args?.kind === "image" && run.others.length > 0;
-      const given = isPicture ? { ...args, others: run.others } : args;
+      // A clip waits for the voices of an earlier one, unless its user does not want that listened to.
+      const isOrder = tool === "canvas_get_node" && args?.with_video_input === true;
+      const given = {
+        ...args,
+        ...(isPicture && { others: run.others }),
+        ...(isOrder && { cuts_voices: !run.declined.get("video_extract_voices") }),
+      };
       return withSeenWords(run.state.seen, tool, given, (told) =>
         services.canvas.call(tool, told, { ...asked, workspace }),
       );

@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { ToolResult } from "../../base/tools/record";
+import { prepareSubmission } from "../generation/video-request";
 import { type TestTool, testRun } from "./state.fixture";
 import { executeToolBatch } from "./tool-batch";
 
@@ -118,6 +119,41 @@ test.each([
   const both = ["1", "2"].map((node_id) => ({ tool: submit.name, args: { node_id } }));
   const [first, second] = errorsOf(await executeToolBatch(run, both, { thought: "" }));
   expect([first, second.includes(why), second === ""]).toEqual(["", true, why === ""]);
+});
+
+test("who does not want a film's first clip listened to can have the next one all the same", async () => {
+  const args = { node_id: { type: "string" } } as const;
+  const submit = paid(done, {
+    name: "submit_video_node",
+    args,
+    estimateCredits: async () => 5,
+    async whyRefused(given, context) {
+      const prepared = await prepareSubmission(given, context);
+      return "error" in prepared ? prepared.error : "";
+    },
+  });
+  const listen = paid(done, { name: "video_extract_voices", args, needsConfirm: true });
+  const canvas = {
+    call: async (_: string, { cuts_voices }: any) => ({
+      ok: true,
+      data: {
+        type: "video",
+        videoInput: { prompt: "走吧" },
+        outdated: cuts_voices ? "先用 video_extract_voices" : "",
+      },
+    }),
+  };
+  const run = testRun({
+    tools: [submit, listen],
+    input: { confirm: async ({ tool }) => tool === submit.name },
+    services: { canvas } as object,
+  });
+  const results: string[] = [];
+  for (const tool of ["submit_video_node", "video_extract_voices", "submit_video_node"])
+    results.push(
+      ...errorsOf(await executeToolBatch(run, [{ tool, args: { node_id: "2" } }], { thought: "" })),
+    );
+  expect(results).toEqual([expect.stringContaining("video_extract_voices"), "user_rejected", ""]);
 });
 
 test("of two equal paid calls in one step the user is asked for one", async () => {
