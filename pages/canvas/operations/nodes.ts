@@ -21,6 +21,7 @@ import { inner } from "./inner";
 import { nodeRecord, nodeSummary, videoInput } from "./records";
 import {
   attachReferenceEdges,
+  countFirst,
   keepUnnamed,
   leaveSources,
   namePictures,
@@ -316,9 +317,11 @@ export function installNodeTools(canvas: Canvas) {
     followRun(node);
     const sources = listOf(args.reference_node_ids);
     // A new version is made from what it was ordered with, and not from what the old one was.
-    const isAnew = !!existing && !card && sources.length > 0 && !sources.includes(node.id);
-    if (isAnew) node.references = [];
-    const linked = attachReferenceEdges(canvas, node, sources, isAnew);
+    const isAnew = !!existing && sources.length > 0 && !sources.includes(node.id);
+    if (isAnew && !card) node.references = [];
+    const linked = attachReferenceEdges(canvas, node, sources, isAnew && !card);
+    // A film's card also keeps what the film has given to it.
+    if (isAnew && card) countFirst(canvas, node, sources);
     if (args.voice_of) noteCutVoice(canvas, node, find(sources[0]), `${args.voice_of}`);
     if (node.type === "video") node.ratioNamed ??= false;
     takeShape(node, linked);

@@ -1193,6 +1193,22 @@ test("a numbered picture that is drawn from another photo is made again from tha
   expect(canvas.promptTextForModel(card)).toBe("照 @图1 画");
 });
 
+test("a film's lead whom an agent draws from another photo is made again from that one first", () => {
+  const [old, fresh, coat] = people("旧照 新照 风衣");
+  const card = canvas.addNode("image", { title: "主角定妆", longfilmAnchor: { groupId: "film" } })!;
+  canvas.connectNodes(old.id, card.id);
+  const drawn = { src: "lead.png", status: "ready", prompt: "照 @图1 画", reference_node_ids: [fresh.id] };
+  expect(image("主角定妆", drawn)).toBe(card);
+  expect(canvas.referenceImagesFor(card).map(({ src }) => src)).toEqual(["新照.png", "旧照.png"]);
+  expect([card.prompt, canvas.promptTextForModel(card)]).toEqual([
+    `照 ${promptMarker(fresh.id)} 画`,
+    "照 @图1 画",
+  ]);
+  // The picture itself is not among those that it is made from.
+  image("主角定妆", { ...drawn, prompt: "@图1 穿上 @图3", reference_node_ids: [card.id, old.id, coat.id] });
+  expect(card.prompt).toBe(`${promptMarker(fresh.id)} 穿上 ${promptMarker(coat.id)}`);
+});
+
 test("a drama's picture that is drawn again from the same words has not changed, whoever is numbered in them", () => {
   const prompt = "照 @图1 画，28 岁女性";
   const lead = image("角色_1", { prompt, src: "a.png", reference_node_ids: ids(...people("小雅")) });

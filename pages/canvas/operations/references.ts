@@ -162,6 +162,12 @@ export function leaveSources(canvas: Canvas, target: CanvasNode, ids: unknown[],
   target.references = target.references.filter(({ id }) => named.includes(id) || !before.includes(id));
 }
 
+/** What a card was drawn from comes before all else that feeds it, also when it is made again. */
+export function countFirst(canvas: Canvas, node: CanvasNode, ids: unknown[]) {
+  const pictures = ids.flatMap((id) => namedBy(canvas.nodeById(String(id))));
+  node.videoRefOrder = pictures.map((picture) => videoRefKey({ id: onCard(node, picture).id }));
+}
+
 /** What a film was made with stays on its card, though the words that it was ordered with do not name it. */
 export function keepUnnamed(node: CanvasNode) {
   const named = promptMarkers(node.prompt).map(({ refId }) => refId);
