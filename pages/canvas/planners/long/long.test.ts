@@ -508,6 +508,15 @@ test("beside the voice that its user has brought for one, everybody else keeps t
   expect(films().map(({ refAudios }) => refAudios.length)).toEqual([1, 2]);
 });
 
+test("a drama's first clip in which only a passer-by speaks is not listened to, and nobody waits for it", async () => {
+  const { run, canvas, films, tools } = await laidFilm(speaks("甲"));
+  const [first] = layDrama(canvas, 1, 2, 3);
+  first.prompt = first.prompt!.replace(/\[Shot 1\].*/, "[Shot 1] 街口，路人喊 <d>小心车</d>");
+  await run(canvas.nodeById(first.parentId) as LongNode);
+  expect(films()[0].prompt).toContain("第2句");
+  expect(tools.extractVoices.mock.calls).toMatchObject([[{ roles: [{ name: "林夏", lineHint: "第2句" }] }]]);
+});
+
 test("a clip that has its people's voices is not listened to for them again", async () => {
   const { run, canvas, films, tools } = await laidFilm(speaks("甲"));
   const [clip] = layDrama(canvas, 1, 2, 3);

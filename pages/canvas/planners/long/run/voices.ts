@@ -27,7 +27,7 @@ import {
   shotHasDialogue,
 } from "../group";
 import { finishNodes } from "./making";
-import { voicesOn } from "./references";
+import { LEAD, voicesOn } from "./references";
 import {
   cutVoicesFor,
   isUnnamed,
@@ -143,7 +143,7 @@ function voicesFor(canvas: Canvas, group: LongNode, shot: LongNode): LockedVoice
 
 /**
  * The clips from which somebody's voice can be cut for the shots that wait, and whose. A take is listened to once. Beside
- * known voices whoever has no name is one of those; else they may be anybody.
+ * known voices whoever has no name is one of those; else they may be anybody, but nobody with a name gets their voice.
  */
 export function lendersOf(
   canvas: Canvas,
@@ -160,7 +160,7 @@ export function lendersOf(
       (one) =>
         one.clip !== clip &&
         waiting.includes(one.clip) &&
-        one.roles.some((other) => other.name === role.name || isUnnamed(other) || isUnnamed(role)),
+        one.roles.some((other) => other.name === role.name || isUnnamed(other) || role.name === LEAD),
     );
   return clips
     .filter(({ clip }) => !clip.src || clip.longform.listenedSrc !== clip.src)
