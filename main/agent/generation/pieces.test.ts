@@ -58,6 +58,22 @@ test("spans that cannot be read do not turn a free cut into a paid transcript", 
   expect(extractDialogueVoices).not.toHaveBeenCalled();
 });
 
+test("only a listening that has failed by itself lets the next clips go on without these voices", async () => {
+  const stopped = AbortSignal.abort();
+  const clips = [{ label: "甲", start: 8, end: 9 }];
+  for (const [args, signal, isNoted] of [
+    [{}, undefined, true],
+    [{}, stopped, false],
+    [{ clips }, undefined, false],
+  ] as const) {
+    const canvas = createCanvas([{ id: "film", type: "video", src: `${media}film.mp4` }]);
+    const extract = createVoiceTool({ extractDialogueVoices: () => Promise.reject(new Error("没有听到")) });
+    const given = { video_node_id: "film", ...args } as Parameters<typeof extract>[0];
+    expect(await extract(given, { ...context(canvas), signal })).toMatchObject({ ok: false });
+    expect(canvas.calls.some((call) => call.args.nobody_heard === true)).toBe(isNoted);
+  }
+});
+
 test("a grid is made of nine finished pictures, in their order", async () => {
   const ids = [..."abcdefghi"];
   const canvas = createCanvas(ids.map((id) => ({ id, type: "image", src: `${media}${id}.png` })));

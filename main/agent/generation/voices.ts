@@ -14,6 +14,7 @@ export const createVoiceTool = ({ extractDialogueVoices }: Pick<VideoTools, "ext
     }
     const film = await hand.medium(args.video_node_id, ["video"], "不是已出片的视频节点");
     const read = await hand.call("canvas_get_node", { id: film.id, with_speakers: true });
+    const work = hand.work("正在提取角色音色");
     const { clips, transcript, totalClipDurationSec, credits } = await extractDialogueVoices(
       {
         url: film.address,
@@ -21,10 +22,11 @@ export const createVoiceTool = ({ extractDialogueVoices }: Pick<VideoTools, "ext
         clips: spans,
         seconds: Number(args.seconds) || 0,
       },
-      hand.work("正在提取角色音色"),
+      work,
     ).catch(async (error) => {
       // Else the next clips would wait for its voices for ever.
-      await hand.call("canvas_get_node", { id: film.id, nobody_heard: true });
+      if (spans.length === 0 && !work.signal?.aborted)
+        await hand.call("canvas_get_node", { id: film.id, nobody_heard: true });
       throw error;
     });
     const placed: Record<string, unknown>[] = [];
