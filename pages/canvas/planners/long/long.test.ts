@@ -2296,6 +2296,41 @@ test.each([
   },
 );
 
+test("whoever writes one more shot buys that one alone, with the same people", async () => {
+  const { canvas, settled, run, sent, films } = await laidFilm(speaks("甲"));
+  canvas.ui.state.route = "canvas";
+  const node = canvas.addNode("video", { prompt: DAY.replace(/\[Shot 4\].*/, ""), videoSeconds: 45 })!;
+  const asked: string[] = [];
+  const planChat = async ({ message }: { message: string }) => {
+    asked.push(message);
+    const shots = asked.length > 1 ? [GIRL, GIRL, GIRL, GIRL] : [GIRL, GIRL, GIRL];
+    const rows = shots.map(({ name }) => ({ prompt: "一句话", characters: [name] }));
+    return { content: JSON.stringify({ styleBible: "手机随拍", characters: [GIRL], shots: rows }) };
+  };
+  Object.assign(canvas.bridge!.mirabo, { planChat });
+  const laid = () =>
+    canvas.state.nodes.find(({ longform }) => (longform as any)?.sourceId === node.id) as LongNode;
+  const confirm = async (old?: string) => {
+    [...document.querySelectorAll("dialog")].at(-1)!.querySelector<HTMLElement>(".primary")!.click();
+    await settled(vi.waitFor(() => expect(laid()?.id ?? old).not.toBe(old)));
+  };
+  for (const old of document.querySelectorAll("dialog")) old.remove();
+  await settled(canvas.openLongfilmSetup(node, { target: 45 }) as Promise<unknown>);
+  await confirm();
+  await run(laid());
+  const [bought, old] = [sent.length, laid()];
+  expect(films()).toHaveLength(3);
+
+  Object.assign(node, { prompt: DAY, videoSeconds: 60 });
+  await settled(replanLongfilm(canvas, old));
+  expect(asked.at(-1)).toContain("长相都不变：女孩（二十岁");
+  await confirm(old.id);
+  await run(laid());
+  expect(films()).toHaveLength(4);
+  expect(sent).toHaveLength(bought + 1);
+  expect(films().at(-1).refImages).toEqual(films()[0].refImages);
+});
+
 test.each([
   ["a picture of a thing", "图1", "thing", [GIRL], [2, 0], [true], 1],
   ["a picture of her", "图1", "女孩", [GIRL], [1, 0], [false], 0],

@@ -269,7 +269,7 @@ function clipsOf(canvas: Canvas, film: LongfilmDraft): Row[] {
       // A deleted segment leaves the others the place that they had; only an idea's film has moved up.
       return source === "idea" ? { ...row, start: hundredths(end - spanOf(row.video)) } : row;
     })
-    .filter(({ video }) => isSameIdea(old.longform, film) && isShotReady(video) && isAlike(video));
+    .filter(({ video }) => isShotReady(video) && isAlike(video));
 }
 
 /** Whom the finished clips show that a new plan may keep. */
@@ -289,13 +289,21 @@ function withOwnWords(film: PlannedFilm): PlannedFilm {
  */
 export function keptClips(canvas: Canvas, film: PlannedFilm): (Row | undefined)[] {
   const clips = clipsOf(canvas, film);
+  const { longform: old = undefined } = replacedGroup(canvas, film) ?? {};
   const isNear = (a = 0, b = 0) => hundredths(Math.abs(a - b)) <= 0.05;
+  /** Whoever writes one more shot has changed none of the others. */
+  const isSame = ({ prompt }: LongfilmPlanShot, { longform }: LongNode) =>
+    (old && isSameIdea(old, film)) ||
+    (isLaidOut(prompt) && old?.plan?.shots.find(({ index }) => index === longform.index)?.prompt === prompt);
   const isRewritten = (row: LongfilmPlanShot) =>
     film.written && JSON.stringify(film.written[row.index]) !== JSON.stringify(wordsIn(row));
   return film.shots.map((row) =>
     isRewritten(row)
       ? undefined
-      : clips.find(({ start, video }) => isNear(start, row.start) && isNear(start + spanOf(video), row.end)),
+      : clips.find(
+          ({ start, video }) =>
+            isNear(start, row.start) && isNear(start + spanOf(video), row.end) && isSame(row, video),
+        ),
   );
 }
 

@@ -29,10 +29,10 @@ import type { Canvas } from "../../../core/canvas";
 import { type GroupWork, holdSource } from "../../group-work";
 import { NO_DURATION, readSource, replicateListen } from "../../plan/source";
 import { studyClip } from "../analysis/analyze";
-import { offerPlan, wishOf } from "../planning";
+import { offerPlan, replacedGroup, wishOf } from "../planning";
 import { planOnEvents } from "../reshoot/planner";
 import { type LongfilmDraft, type PlannedFilm, referenceFilm } from "./draft";
-import { peopleToKeep } from "./layout";
+import { keptClips, peopleToKeep } from "./layout";
 import { openLongfilmPlanPanel } from "./panel";
 import { ensureLongfilmScriptAudio, scriptRefusal } from "./script-audio";
 
@@ -173,8 +173,16 @@ const ideaRoad: Road = async ({ canvas, modelMax, closeSetup }, draft) => {
     }
   }
   const isLocal = beats === local && local.length > 0;
-  if (isLocal && local.length > 1)
-    ({ rows: beats, storyBible } = await withRecurringPeople(canvas, draft, local));
+  if (isLocal && local.length > 1) {
+    // Its clips may stay though the text has got one more shot.
+    const kept = keptClips(canvas, { ...draft, ...ideaRows(film, local) }).some(Boolean);
+    const before = kept ? replacedGroup(canvas, draft)?.longform.storyBible : draft.storyBible;
+    ({ rows: beats, storyBible } = await withRecurringPeople(
+      canvas,
+      { ...draft, storyBible: before },
+      local,
+    ));
+  }
   const { plan, shots } = ideaRows(film, beats);
   if (plan.total < target)
     canvas.toast(
