@@ -74,24 +74,37 @@ export function unsentReason(
   return slots(scene, node).findIndex((slot) => videoRefKey(slot) === key) >= limit ? beyond(limit) : "";
 }
 
-/**
- * Whether the model will be sent what is still being made. A film or sound that is made anew goes along as it was; a
- * picture does not, for it may show somebody else.
- */
-function isAwaited(scene: Scene, node: GenerationRecord, source: GenerationRecord): boolean {
-  const { id, type, status, src } = source;
-  const isComing = type === "image" || ((type === "video" || type === "audio") && !src);
-  if (!isComing || !["queued", "generating"].includes(status ?? "")) return false;
+/** Whether the model will be sent what is still to be made. */
+function isUsedThen(scene: Scene, node: GenerationRecord, source: GenerationRecord): boolean {
+  const { id, src } = source;
   const made = { ...source, src: src || `coming:${id}`, status: "ready" };
   const then = { ...scene, nodeById: (one: string) => (one === id ? made : scene.nodeById(one)) };
   return !reasonFor(then, node, made);
 }
 
+/** A film or sound that is made anew goes along as it was; a picture does not, for it may show somebody else. */
+function isAwaited(scene: Scene, node: GenerationRecord, source: GenerationRecord): boolean {
+  const { type, status, src } = source;
+  const isComing = type === "image" || ((type === "video" || type === "audio") && !src);
+  return isComing && ["queued", "generating"].includes(status ?? "") && isUsedThen(scene, node, source);
+}
+
+const connectedTo = (scene: Scene, node: GenerationRecord) =>
+  node.plevikShot ? [] : connectedNodes(scene, node);
+const sourcesOf = (scene: Scene, node: GenerationRecord) => [
+  ...new Set([...connectedTo(scene, node), ...ownSources(scene, node)]),
+];
+
+/** The films that are still to be made for a node, whether or not somebody has ordered them. */
+export const filmsToCome = (scene: Scene, node: GenerationRecord): GenerationRecord[] =>
+  sourcesOf(scene, node).filter(
+    (source) => source.type === "video" && !source.src && isUsedThen(scene, node, source),
+  );
+
 /** Why the node cannot be ordered yet: what feeds it is still being made, or it names a picture that nobody makes. */
 export function whyAwaited(scene: Scene, node: GenerationRecord): string {
-  const connected = node.plevikShot ? [] : connectedNodes(scene, node);
-  const sources = new Set([...connected, ...ownSources(scene, node)]);
-  const coming = [...sources].filter((source) => isAwaited(scene, node, source));
+  const connected = connectedTo(scene, node);
+  const coming = sourcesOf(scene, node).filter((source) => isAwaited(scene, node, source));
   if (coming.length > 0)
     return `${coming.map(({ title }) => `「${title || "素材"}」`).join("")}还在生成，等它完成再提交`;
   // A long film offers to draw its own pictures first.

@@ -11,6 +11,8 @@ const film: ToolResult = { ok: true, credits: 4, data: { mediaUrl: "kelvo-media:
 
 function rig({
   more = [] as string[],
+  /** What the later shots are made from, beside the portrait. */
+  from = {} as Record<string, string>,
   pipeline = {} as Partial<SchedulePipeline>,
   voicedPrice = 4,
   secondsLeft = null as number | null,
@@ -20,7 +22,12 @@ function rig({
     two: { type: "video", status: "empty", videoInput: { prompt: "咖啡", seconds: 6 } },
     done: { type: "video", status: "ready", src: "kelvo-media://media/b.mp4" },
     text: { type: "text" },
-    ...Object.fromEntries(more.map((id) => [id, { type: "video", upstream: [{ id: "portrait" }] }])),
+    ...Object.fromEntries(
+      more.map((id) => [
+        id,
+        { type: "video", upstream: ["portrait", from[id] ?? []].flat().map((id) => ({ id })) },
+      ]),
+    ),
   };
   const references: Record<string, unknown> = {};
   const extract = vi.fn(
@@ -169,6 +176,33 @@ it("sends the first shot alone, then two at a time, and none after a failure", a
     credits: 12,
     error: expect.stringContaining("画面违规（其中 1 段没有提交）"),
   });
+});
+
+it.each<[string, Record<string, string>, string[][]]>([
+  [
+    "one after the other",
+    { three: "two", four: "three", five: "four" },
+    [["one"], ["two"], ["three"], ["four"], ["five"]],
+  ],
+  ["beside others", { three: "two", four: "two" }, [["one"], ["two", "five"], ["three", "four"]]],
+  [
+    "whatever a later one says",
+    { three: "five", five: "three" },
+    [["one"], ["two", "three"], ["four", "five"]],
+  ],
+])("a shot that is made from another is sent when that one is there: %s", async (_, from, order) => {
+  const { start, submit } = rig({ more: ["three", "four", "five"], from });
+  const ends: (() => void)[] = [];
+  const rounds: string[][] = [];
+  submit.mockImplementation(() => new Promise((end) => ends.push(() => end(film))));
+  const made = start(20);
+  for (const _ of order) {
+    await new Promise(setImmediate);
+    rounds.push(submit.mock.calls.slice(rounds.flat().length).map(([args]: any) => args.node_id));
+    for (const end of ends.splice(0)) end();
+  }
+  expect(rounds).toEqual(order);
+  expect(await made).toMatchObject({ credits: 20, report: expect.stringContaining("拼成了一部") });
 });
 
 it.each([

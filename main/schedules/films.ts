@@ -140,20 +140,29 @@ async function lengthOf({ context }: Work, { args }: Shot): Promise<number> {
   return "error" in prepared ? 0 : Number(prepared.request.seconds) || 0;
 }
 
-/** Two at a time; after a failure no further one is sent. */
+/** Two at a time, each when the earlier shots that it is made from are there; after a failure no further one is sent. */
 async function send(work: Work, shots: Shot[]) {
   const waiting = [...shots];
-  async function lane() {
-    while (waiting.length > 0 && work.mayGoOn()) {
-      const shot = waiting.shift()!;
-      shot.isSent = true;
-      noteStep(work);
-      shot.result = await call(work, work.submit, shot.args, shot.callId, shot.price);
-      noteStep(work);
-      if (!isMade(shot)) waiting.length = 0;
-    }
+  let underWay = 0;
+  const isFed = (shot: Shot) =>
+    work.shots
+      .slice(0, work.shots.indexOf(shot))
+      .every((earlier) => isMade(earlier) || !shot.node.upstream?.some(({ id }) => id === earlier.node.id));
+  async function lane(): Promise<void> {
+    const next = waiting.findIndex(isFed);
+    if (next < 0 || underWay === AT_ONCE || !work.mayGoOn()) return;
+    const [shot] = waiting.splice(next, 1);
+    underWay += 1;
+    shot.isSent = true;
+    noteStep(work);
+    shot.result = await call(work, work.submit, shot.args, shot.callId, shot.price);
+    underWay -= 1;
+    noteStep(work);
+    if (!isMade(shot)) waiting.length = 0;
+    await lanes();
   }
-  await Promise.all(Array.from({ length: AT_ONCE }, lane));
+  const lanes = () => Promise.all(Array.from({ length: AT_ONCE }, lane));
+  await lanes();
 }
 
 function takesVoices({ modelId }: NodeView, { videoModelId }: ScheduledTask) {

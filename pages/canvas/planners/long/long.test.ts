@@ -608,6 +608,25 @@ test.each([
   },
 );
 
+test.each<[string, Record<number, number>, string[], number[]]>([
+  ["in a line", { 2: 1, 3: 2, 4: 3 }, [], [1, 2, 3, 4]],
+  ["in a line, the first one silent", { 2: 1, 3: 2, 4: 3 }, ["第1句"], [1, 2, 3, 4]],
+  ["to one of them", { 3: 2, 4: 2 }, [], [1, 2, 3, 4]],
+])("a run makes clips that are connected %s each with the one before it", async (_, from, silent, order) => {
+  const { run, canvas, films, tools } = await laidFilm(speaks("甲"));
+  const clips = layDrama(canvas, 1, 2, 3, 4);
+  for (const clip of clips)
+    if (silent.some((line) => clip.prompt!.includes(line)))
+      clip.prompt = clip.prompt!.replace(/林夏说 <d>(.*)<\/d>/, "$1，无人说话");
+  for (const [to, source] of Object.entries(from))
+    canvas.state.edges.push({ id: to, from: clips[source - 1].id, to: clips[Number(to) - 1].id });
+  await run(canvas.nodeById(clips[0].parentId) as LongNode);
+  expect(
+    films().map(({ prompt, refVideos }) => [Number(/第(\d)句/.exec(prompt)?.[1]), refVideos.length]),
+  ).toEqual(order.map((clip) => [clip, from[clip] ? 1 : 0]));
+  expect(tools.stitch).toHaveBeenCalledOnce();
+});
+
 test("the clips that the agent has written run in their order, in the first one's voice, and are stitched", async () => {
   const { run, canvas, films, tools } = await laidFilm(speaks("甲"));
   const clips = layDrama(canvas, 2, 1);

@@ -1,3 +1,4 @@
+import { filmsToCome } from "../../../../../common/models/unused-inputs";
 import { buildExecutionSchedule } from "../../../../../common/planning/long/director-plan";
 import { audioSourceOf } from "../../../../../common/planning/long/records";
 import { friendlyMessage } from "../../../../friendly-message";
@@ -75,6 +76,33 @@ export async function runChain(run: Run, chain: LongNode[], finished?: (id: stri
   }
 }
 
+/** The earlier shots that are still to be made and go into these. Only earlier ones: no two wait for each other. */
+function sourcesOf(canvas: Canvas, group: LongNode, chain: LongNode[]): LongNode[] {
+  const shots = longformShots(canvas, group);
+  const isOwn = ({ id }: LongNode) => chain.some((one) => one.id === id);
+  const coming = shots.filter(isOwn).flatMap((shot) => filmsToCome(canvas.scene, shot));
+  const earlier = shots.slice(0, Math.max(0, shots.findIndex(isOwn)));
+  return earlier.filter(({ id }) => coming.some((one) => one.id === id));
+}
+
+/** The chains that are run for a shot: its own up to it, and before that those whose shots go into it. */
+function wayTo(canvas: Canvas, group: LongNode, shot: LongNode): LongNode[][] {
+  const chains = chainsOf(canvas, group);
+  const at = chains.findIndex((one) => one.includes(shot));
+  const way = [chains[at].slice(0, chains[at].indexOf(shot) + 1)];
+  for (const chain of chains.slice(0, at).reverse()) {
+    const sources = way.flatMap((one) => sourcesOf(canvas, group, one));
+    if (sources.some((one) => chain.includes(one))) way.unshift(chain);
+  }
+  return way;
+}
+
+/** Sends nothing without the shots that go into it. */
+async function runFed(run: Run, chain: LongNode[], finished?: (id: string) => unknown) {
+  const lacking = await run.work.read((group) => sourcesOf(run.canvas, group, chain).length);
+  if (lacking === 0) await runChain(run, chain, finished);
+}
+
 /**
  * Without samples, the first shot in which somebody speaks who goes on is made before all others, unless there is one
  * already, and lends them its voices; when it fails, the next one. When that fails, too, nothing is bought that would speak
@@ -84,26 +112,23 @@ async function seedVoices(run: Run, bank: VoiceBank): Promise<boolean> {
   const { canvas, work, due } = run;
   const failed: LongNode[] = [];
   while (failed.length < 2) {
-    const way = await work.read((group) => {
-      const chains = chainsOf(canvas, group);
+    const found = await work.read((group) => {
       const ways = lendersOf(canvas, group, bank.speakers)
-        .map(({ clip }) => {
-          const chain = chains.find((one) => one.includes(clip)) ?? [clip];
-          return { seed: clip, before: chain.slice(0, chain.indexOf(clip) + 1) };
-        })
-        .filter(({ before }) => before.every((one) => isShotReady(one) || due.has(one.id)));
+        .map(({ clip }) => ({ seed: clip, way: wayTo(canvas, group, clip) }))
+        .filter(({ way }) => way.flat().every((one) => isShotReady(one) || due.has(one.id)));
       return ways.find(({ seed }) => isShotReady(seed)) ?? ways.at(0);
     });
-    if (!way) return true;
-    if (due.has(way.seed.id)) {
+    if (!found) return true;
+    const { seed, way } = found;
+    if (due.has(seed.id)) {
       work.tell("首段建声锁定中…");
-      await runChain(run, way.before);
+      for (const chain of way) await runFed(run, chain);
     }
-    const isLocked = await tryLockGroupVoicesFromSeedShot(canvas, work, way.seed.id, bank);
-    if (isLocked) canvas.toast(`已提取第 ${numbersOf([way.seed])} 段原声切片并锁定到后续分段，继续并发生成…`);
-    else if ((await work.read(() => longShotById(canvas, way.seed.id)?.status === "ready")) !== false)
+    const isLocked = await tryLockGroupVoicesFromSeedShot(canvas, work, seed.id, bank);
+    if (isLocked) canvas.toast(`已提取第 ${numbersOf([seed])} 段原声切片并锁定到后续分段，继续并发生成…`);
+    else if ((await work.read(() => longShotById(canvas, seed.id)?.status === "ready")) !== false)
       return true;
-    else failed.push(way.seed);
+    else failed.push(seed);
   }
   canvas.toast(
     `第 ${numbersOf(failed)} 段都没出片，没有声音可以留给后面的分段，其余的先不提交：看看它们为什么失败，再点「重跑」`,
@@ -123,10 +148,19 @@ async function runChains(run: Run, mode: string, bank: VoiceBank | undefined) {
 
   const listen = bank && ((id: string) => tryLockGroupVoicesFromSeedShot(canvas, work, id, bank));
   const failures: unknown[] = [];
-  const follow = (chain: LongNode[]) =>
-    runChain(run, chain, listen).catch((error) => {
+  const ends = new Map<string, Promise<unknown>>();
+  async function whenFed(chain: LongNode[]) {
+    const sources = await work.read((group) => sourcesOf(canvas, group, chain));
+    await Promise.all((sources ?? []).map(({ id }) => ends.get(id)));
+    await runFed(run, chain, listen);
+  }
+  function follow(chain: LongNode[]) {
+    const end = whenFed(chain).catch((error) => {
       if (failures.push(error) === 1) canvas.toast(friendlyMessage(error), "alert");
     });
+    for (const { id } of chain) ends.set(id, end);
+    return end;
+  }
   await runConcurrentPool(chains, GENERATION_LIMIT_MAX, follow, STAGGER_MS);
   if (failures.length > 0) throw failures[0];
 }
