@@ -18,6 +18,7 @@ import {
 import { ensureGeneration } from "./generation-record";
 import { connectedNodes, connectedTextContext } from "./inputs";
 import {
+  connectedImageReferences,
   offeredVideos,
   ownReferences,
   referenceAudiosFor,
@@ -92,11 +93,13 @@ export function withOwnReferences<Node extends GenerationRecord>(scene: Scene, n
   const videos = node.type === "video" ? slotsOf("video", offeredVideos(scene, node)) : [];
   const fed = [...promptRefSlots(scene, node).filter(({ kind }) => kind !== "video"), ...videos];
   const connected = fed.filter(({ refId }) => !own.has(refId) && (!isShot || named.has(refId)));
+  const subjects = new Map(connectedImageReferences(scene, node).map(({ id, subjectId }) => [id, subjectId]));
   const kept = connected.map(({ refId: id, name, src, kind }) => ({
     id,
     name,
     src,
     kind,
+    ...(subjects.get(id) && { subjectId: subjects.get(id) }),
     ...(named.has(id) && { viaPrompt: true }),
   }));
   return { ...node, references: [...kept, ...references] };

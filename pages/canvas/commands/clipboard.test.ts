@@ -245,6 +245,25 @@ test.each([0, 1])(
   },
 );
 
+test.each(["image", "video"])(
+  "the %s card pasted into another project without its subject counts the pictures as before",
+  async (type) => {
+    const picture = { name: "", role: "", section: "", versions: [] };
+    const members = ["front", "side"].map((src) => ({ ...picture, id: src, src }));
+    const her = canvas.addNode("subject", { title: "小雅", members })!;
+    const cup = canvas.addNode("image", { src: "cup", status: "ready" })!;
+    const card = canvas.addNode(type, { prompt: "图1的人拿着图3的杯子" })!;
+    for (const { id } of [her, cup]) canvas.connectNodes(id, card.id);
+    canvas.state.selected = new Set([card.id]);
+    await inner(canvas).copySelected();
+    canvas.setProject("乙");
+    await canvas.whenProjectLoaded();
+    await inner(canvas).performPaste();
+    const [copy] = canvas.state.nodes;
+    expect(canvas.referenceImagesFor(copy).map(({ src }) => src)).toEqual(["front", "side", "cup"]);
+  },
+);
+
 test("a film that was copied with a picture that is still being drawn is not ordered without it", () => {
   const her = canvas.addNode("image", { status: "generating" })!;
   const film = canvas.addNode("video", { prompt: `${promptMarker(her.id)} 走来` })!;
