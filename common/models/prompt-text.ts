@@ -194,6 +194,10 @@ export function referenceSourceOf(
   return node.references?.some((reference) => String(reference.id) === id) ? { kind: "manual", id } : null;
 }
 
+/** As what a prompt names a node: a subject by each of its pictures. */
+export const namedBy = (node: GenerationRecord | null | undefined): { id: string }[] =>
+  node?.type === "subject" ? (node.members ?? []) : node ? [{ id: String(node.id) }] : [];
+
 const ORDERS = ["videoRefOrder", "videoAudioOrder", "videoVideoOrder"] as const;
 const ROLES = ["audioVoiceReferenceId", "audioVoiceCandidateId", "audioEmotionReferenceId"] as const;
 

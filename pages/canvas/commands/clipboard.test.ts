@@ -83,10 +83,10 @@ test("a copied card keeps the pictures that were connected, named in its prompt 
   const [picture, street] = ["主图", "老街"].map(
     (title) => canvas.addNode("image", { x: 0, y: 0, src: `kelvo-media://media/${title}.png`, title })!,
   );
-  const prompt = `${promptMarker(picture.id)} 在雨里`;
-  const card = canvas.addNode("image", { x: 500, y: 0, prompt })!;
+  const card = canvas.addNode("image", { x: 500, y: 0 })!;
   canvas.connectNodes(street.id, card.id);
   canvas.connectNodes(picture.id, card.id);
+  card.prompt = `${promptMarker(picture.id)} 在雨里`;
   canvas.state.selected = new Set([card.id]);
   await inner(canvas).copySelected();
   canvas.duplicateSelected();

@@ -1,3 +1,5 @@
+import { namedBy, referenceSourceOf } from "../../../common/models/prompt-text";
+import { promptMarkers, renameMarkers } from "../../../common/prompts/prompt-tokens";
 import { unionBox } from "./boxes";
 import { type Canvas, extend } from "./canvas";
 import { GROUP_PADDING, GROUP_TIDY_GAP } from "./constants";
@@ -168,6 +170,21 @@ export function installModel(canvas: Canvas) {
     return node;
   }
 
+  /** Whoever is connected after somebody has gone takes their place in the prompt. */
+  function succeed(source: CanvasNode, target: CanvasNode) {
+    const named = promptMarkers(target.prompt).map(({ refId }) => refId);
+    const [heir] = namedBy(source);
+    if (!target.prompt || !heir || namedBy(source).some(({ id }) => named.includes(id))) return;
+    const kindOf = (node: CanvasNode | undefined) => (!node || node.type === "subject" ? "image" : node.type);
+    const ownerOf = (id: string) => state.nodes.find((node) => namedBy(node).some((one) => one.id === id));
+    const lost = named.find(
+      (id) => !referenceSourceOf(canvas.scene, target, id) && kindOf(ownerOf(id)) === kindOf(source),
+    );
+    if (!lost) return;
+    const gone = [lost, ...namedBy(ownerOf(lost)).map(({ id }) => id)];
+    target.prompt = renameMarkers(target.prompt, (id) => (gone.includes(id) ? heir.id : id));
+  }
+
   function connectNodes(sourceId: string | null | undefined, targetId: string | null | undefined) {
     if (!sourceId || !targetId || sourceId === targetId) return;
     const source = canvas.nodeById(sourceId);
@@ -179,6 +196,7 @@ export function installModel(canvas: Canvas) {
       return;
     }
     canvas.pushHistory();
+    succeed(source, target);
     state.edges.push({ id: `edge-${timeMark()}`, from: sourceId, to: targetId });
     state.connection = null;
     const portrait = matchPortrait(source, target);

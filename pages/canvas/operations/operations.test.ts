@@ -974,6 +974,28 @@ test("who is numbered on a picture's card stays who they are, too, and agents re
   expect(prunePromptReferences(card)).toBe(false);
 });
 
+test.each<[string, string[], string[], string, string[]]>([
+  ["takes their place", ["杯"], ["书"], "@图1 捧着 @图2", ["老周", "书"]],
+  ["takes the first one's, then the next", ["老周", "杯"], ["书", "猫"], "@图1 捧着 @图2", ["书", "猫"]],
+  ["is who they were", ["老周", "杯"], ["杯", "老周"], "@图2 捧着 @图1", ["杯", "老周"]],
+  ["may be a subject", ["老周"], ["小雅"], "@图2 捧着 @图1", ["杯", "正面", "侧面"]],
+  ["has no picture", ["杯"], ["字"], "@图1 捧着", ["老周"]],
+  ["comes beside them when nobody has gone", [], ["书"], "@图1 捧着 @图2", ["老周", "杯", "书"]],
+])("who is connected by hand after somebody has gone %s", (_, gone, fresh, prompt, pictures) => {
+  const [him, cup] = people("老周 杯 书 猫");
+  const member_node_ids = ids(...people("正面 侧面"));
+  run("canvas_subject_op", { action: "create", title: "小雅", member_node_ids });
+  note("早安").title = "字";
+  const card = image("海报", { prompt: "@图1 捧着 @图2", reference_node_ids: ids(him, cup) });
+  const called = (name: string) => canvas.state.nodes.find(({ title }) => title === name)!.id;
+  for (const name of gone) canvas.disconnectNodes(called(name), card.id);
+  for (const name of fresh) canvas.connectNodes(called(name), card.id);
+  expect(canvas.promptTextForModel(card)).toBe(prompt);
+  expect(canvas.referenceImagesFor(card).map(({ src }) => src)).toEqual(
+    pictures.map((name) => `${name}.png`),
+  );
+});
+
 test("who is numbered is still somebody when their old picture goes, or another person takes their place", () => {
   const pictures = ["小雅", "小雅红裙", "老周", "林夏"].map((title) =>
     image(title, { status: "ready", src: `${title}.png` }),

@@ -1,5 +1,6 @@
 import { videoCapsOf } from "../../../common/models/catalogue-rules";
 import { connectedNodes } from "../../../common/models/inputs";
+import { namedBy } from "../../../common/models/prompt-text";
 import { orderBySlot, ownSources, videoRefKey } from "../../../common/models/references";
 import type { GenerationRecord, MediaKind, Scene } from "../../../common/models/types";
 import { whyAwaited } from "../../../common/models/unused-inputs";
@@ -48,10 +49,6 @@ export function sourcesOf({ state, scene, nodeById }: Canvas, node: CanvasNode):
   const order = ORDERS.flatMap((name) => node[name] ?? []);
   return orderBySlot(order, sources).map(({ source }) => source);
 }
-
-/** As what a prompt names a source: a subject by each of its pictures. */
-const namedBy = (source: CanvasNode | undefined): { id: string }[] =>
-  source?.type === "subject" ? (source.members ?? []) : source ? [source] : [];
 
 /** Those that a prompt counts; a subject takes as many numbers as it has pictures. */
 function countedPictures(canvas: Canvas, node: CanvasNode): { id: string }[] {

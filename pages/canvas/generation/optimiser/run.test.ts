@@ -22,9 +22,10 @@ test("a rewrite speaks of the pictures that it was shown, whatever has come in s
   const { canvas, asked, answer } = await startWriting();
   const picture = (src?: string) => canvas.addNode("image", { src, silent: true })!;
   const [late, cat] = [picture(), picture("kelvo-media://media/cat.png")];
-  const node = canvas.addNode("video", { prompt: `@<ref:${cat.id}> 跑过来` })!;
+  const node = canvas.addNode("video")!;
   canvas.connectNodes(late.id, node.id);
   canvas.connectNodes(cat.id, node.id);
+  node.prompt = `@<ref:${cat.id}> 跑过来`;
 
   const run = canvas.runOptimize(node);
   await vi.waitFor(() => expect(asked).toHaveLength(1));
