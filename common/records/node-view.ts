@@ -111,3 +111,7 @@ export const nodeIn = (answer?: { data?: unknown }) =>
 
 /** The nodes in an answer to `canvas_list_nodes`. */
 export const nodesIn = (answer?: { data?: unknown }) => listOf(fieldsOf(answer?.data).nodes) as NodeView[];
+
+/** Read aloud by the program, or spoken into it. A file and the sound of a film may be music. */
+export const isVoice = ({ type, imported, model }: Partial<Pick<NodeView, "type" | "imported" | "model">>) =>
+  type === "audio" && !imported && model !== SEPARATED_SOUND;

@@ -1,5 +1,5 @@
 import { inReadingOrder } from "../../../common/planning/reading-order";
-import { type NodeView, nodesIn, SEPARATED_SOUND } from "../../../common/records/node-view";
+import { isVoice, type NodeView, nodesIn } from "../../../common/records/node-view";
 import { asText, hundredths, trimmedText } from "../../../common/values";
 import type { VideoTools } from "../../video";
 import type { VideoSplit } from "../../video/split";
@@ -18,9 +18,6 @@ const REFERENCE_READY =
 /** Speech ends in a breath of silence; less than this is no word. */
 const WORDLESS_SECONDS = 0.2;
 
-/** Read aloud by the program, or spoken into it. A file and the sound of a film may be music. */
-const isVoice = ({ type, imported, model }: MediaNode) =>
-  type === "audio" && !imported && model !== SEPARATED_SOUND;
 /** Low enough for music under voices, and loud enough for a voice-over that was brought as a file. */
 const TRACK_VOLUME = 0.5;
 

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 
 import { expect, test } from "vitest";
+import { clipEnd } from "../../../common/quickcut/timeline";
 import { wholeBridge } from "../../../tests/support/bridge";
 import { fakeProjects, testCanvas } from "../canvas.fixture";
 import type { ToolResult } from "../core/operations";
@@ -65,8 +66,7 @@ test.each([
     made("video", "裁剪", made("video", "调色"));
     made("audio", "音轨");
     made("video", "白模").madeFrom = [film.id];
-    canvas.addNode("audio", fields("片尾曲", 40));
-    canvas.addNode("audio", fields("第二首", 40));
+    for (const song of ["片尾曲", "第二首"]) canvas.addNode("audio", { ...fields(song, 40), imported: true });
     await seedEditorFromCanvas(canvas, canvas.projectMark(), from ? film.id : undefined);
     const { tracks } = canvas.ensureQuickCutState();
     expect(tracks.flatMap(({ clips }) => clips.map(({ name }) => name))).toEqual(expected);
@@ -74,6 +74,44 @@ test.each([
     expect(tracks[1].clips).toMatchObject([{ start: 0, out: 12, duration: 40 }]);
   },
 );
+
+test.each<[string, [string, number, boolean][], [string, number, number][]]>([
+  ["a long voice-over", [["旁白", 20, false]], [["旁白", 0, 20]]],
+  [
+    "the last of three lines",
+    [
+      ["一", 4, false],
+      ["二", 4, false],
+      ["三", 4, false],
+    ],
+    [
+      ["一", 0, 4],
+      ["二", 4, 8],
+      ["三", 8, 12],
+    ],
+  ],
+  [
+    "a voice-over that lies behind a song",
+    [
+      ["歌", 40, true],
+      ["旁白", 4, false],
+    ],
+    [
+      ["旁白", 0, 4],
+      ["歌", 4, 9],
+    ],
+  ],
+])("a first cut has %s to its end", async (_, sounds, expected) => {
+  const { canvas } = testCanvas(...modules);
+  await canvas.restoreProjectFromDisk();
+  const lay = (type: string, title: string, durationSec: number, imported = false) =>
+    canvas.addNode(type, { title, src: title, status: "ready", durationSec, imported });
+  for (const title of ["甲", "乙", "丙"]) lay("video", title, 3);
+  for (const sound of sounds) lay("audio", ...sound);
+  await seedEditorFromCanvas(canvas, canvas.projectMark());
+  const { clips } = canvas.ensureQuickCutState().tracks[1];
+  expect(clips.map((clip) => [clip.name, clip.start, clipEnd(clip)])).toEqual(expected);
+});
 
 test("films that lie in a row come in its order, also when it is not level", async () => {
   const { canvas } = testCanvas(...modules);

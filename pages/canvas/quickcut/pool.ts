@@ -13,9 +13,11 @@ import {
   editorAddClips,
   MIN_LEN,
   type QuickCutAsset,
+  type QuickCutClip,
   type QuickCutState,
   retakeClip,
 } from "../../../common/quickcut/timeline";
+import { isVoice } from "../../../common/records/node-view";
 import { cutTo, failureOf, recordsOf } from "../../../common/values";
 import { dataOf } from "../../answer";
 import type { Canvas } from "../core/canvas";
@@ -127,12 +129,22 @@ function seedsOf(canvas: Canvas, anchorId: string | undefined, outputNodeId: str
   return new Set([...films, ...sounds].map(({ id }) => id));
 }
 
-/** A song is longer than the films: what follows the last picture would be black. */
-function endWithPicture({ tracks: [pictures, sounds] }: QuickCutState) {
+/**
+ * A song is longer than the films, and would go on over black. It gives way to those who speak, who are heard to the end.
+ */
+function endWithPicture({ nodeById }: Canvas, { tracks: [pictures, sounds] }: QuickCutState) {
   const end = Math.max(0, ...pictures.clips.map(clipEnd));
-  if (end === 0) return;
-  sounds.clips = sounds.clips.filter(({ start }) => start <= end - MIN_LEN);
-  for (const clip of sounds.clips) clip.out = Math.min(clip.out, clip.in + end - clip.start);
+  if (end === 0 || sounds.clips.every((clip) => clipEnd(clip) <= end)) return;
+  const isSpoken = ({ nodeId }: QuickCutClip) => isVoice(nodeById(nodeId) ?? {});
+  const clips = sounds.clips.sort((a, b) => +isSpoken(b) - +isSpoken(a));
+  sounds.clips = [];
+  let start = 0;
+  for (const clip of clips) {
+    const room = isSpoken(clip) ? Number.POSITIVE_INFINITY : end - start;
+    if (room < MIN_LEN) continue;
+    sounds.clips.push({ ...clip, start, out: Math.min(clip.out, clip.in + room) });
+    start = clipEnd(sounds.clips.at(-1)!);
+  }
 }
 
 /**
@@ -170,7 +182,7 @@ export async function seedEditorFromCanvas(
       for (const clip of old) retakeClip(cut, clip, asset);
       if (old.length === 0) editorAddClips(cut, trackFor(asset.kind), [{ ...asset, nodeId: asset.id }]);
     }
-    if (isFirst) endWithPicture(cut);
+    if (isFirst) endWithPicture(canvas, cut);
   });
 }
 
