@@ -32,6 +32,16 @@ const count = (amount: number) =>
     amount,
   );
 
+/** With the mouse, as somebody tidies the canvas. */
+async function moveAside(id: string) {
+  const card = (await page.waitForSelector(`[data-node-id="${id}"]`))!;
+  const { x, y, width, height } = (await card.boundingBox())!;
+  await page.mouse.move(x + width / 2, y + height / 2);
+  await page.mouse.down();
+  await page.mouse.move(x + width / 2, y + height / 2 + 150, { steps: 5 });
+  await page.mouse.up();
+}
+
 async function restart(project: string) {
   await page.waitForFunction(() => !window.replica!.isChatBusy());
   await page.evaluate(() => window.canvasDemo!.flushSave("test"));
@@ -46,12 +56,9 @@ test("what is to change is the picture that was made last, wherever it lies, als
     await decide(page);
     await count(at + 1);
   }
-  await page.evaluate(() => {
-    const [cat] = window.canvasDemo!.getState().nodes;
-    cat!.x += 5000;
-  });
   await restart("改图");
   await count(2);
+  await moveAside((await canvas()).nodes[0]!.id);
   await say(page, "把背景换成海边");
   await decide(page);
   await count(3);

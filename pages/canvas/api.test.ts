@@ -5,6 +5,7 @@ import { createCanvasApi } from "./api";
 import { fakeProjects, testCanvas } from "./canvas.fixture";
 import { overlaps } from "./core/boxes";
 import type { Canvas } from "./core/canvas";
+import type { CanvasNode } from "./core/types";
 import { modules } from "./modules";
 
 let canvas: Canvas;
@@ -57,6 +58,52 @@ test("a selection is the same one until another choice is made, also of the same
   expect(api.selection().newest).toBe((brought as { node_id?: string }).node_id);
   canvas.selectNode(dog.id);
   expect(api.selection().pressed).not.toBe(first.pressed);
+});
+
+/** With the mouse; `by` pixels to the right. */
+function press({ id }: { id: string }, by = 0, part = "") {
+  const card = canvas.nodeElement(id)!;
+  const mouse = { bubbles: true, button: 0, buttons: 1, pointerId: 1, clientY: 5 };
+  const fire = (type: string, on: Element, clientX: number) =>
+    on.dispatchEvent(new PointerEvent(type, { ...mouse, clientX }));
+  fire("pointerdown", part ? card.querySelector(part)! : card, 5);
+  if (by) fire("pointermove", card, 5 + by);
+  fire("pointerup", card, 5 + by);
+}
+
+const selectAll = () =>
+  canvas.commands.forKey(new KeyboardEvent("keydown", { key: "a", ctrlKey: true }))!.run();
+
+test.each<[string, (dog: CanvasNode, text: CanvasNode) => unknown, string]>([
+  ["moved aside", (dog) => press(dog, 50), ""],
+  ["resized", (_, text) => press(text, 50, "[data-resize-dir='e']"), ""],
+  ["moved, then pressed", (dog) => [press(dog, 50), press(dog)], "狗"],
+  ["pressed, then moved", (dog) => [press(dog), press(dog, 50)], "狗"],
+  ["moved, before Ctrl+A", (dog) => [press(dog, 50), selectAll()], "狗稿"],
+  [
+    "shown by a tool",
+    ({ id }) => canvas.applyTool("canvas_graph_op", { action: "duplicate", node_ids: [id] }),
+    "",
+  ],
+])("only what the user has pressed is told as pressed: a card that is %s", (_, act, pressed) => {
+  const api = createCanvasApi(canvas);
+  const dog = add("image", { src: "a.png", title: "狗", ...measured });
+  const text = add("text", { text: "雨", title: "稿" });
+  canvas.state.selected = new Set();
+  act(dog, text);
+  expect(canvas.state.selected.size).toBeGreaterThan(0);
+  const told = api.selection().pressed;
+  expect(told.map((id) => canvas.nodeById(id)!.title).join("")).toBe(pressed);
+});
+
+test("an undo is no new choice of what stays", () => {
+  const api = createCanvasApi(canvas);
+  const [dog, cat] = ["狗", "猫"].map((title) => add("image", { src: "a.png", title }));
+  canvas.state.selected = new Set([dog.id, cat.id]);
+  const { pressed } = api.selection();
+  canvas.undo();
+  expect([...canvas.state.selected]).toEqual([dog.id]);
+  expect(api.selection().pressed).toBe(pressed);
 });
 
 test("the state that other pages see is a copy, and follows undo", () => {

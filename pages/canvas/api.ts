@@ -37,9 +37,8 @@ export function createCanvasApi(canvas: Canvas) {
     /** `pressed` stays the same list until another choice is made, also of the same nodes. */
     selection() {
       const { selected, nodes } = state;
-      const pressed = [...selected];
-      if (chosen.from !== selected || chosen.pressed.join() !== pressed.join())
-        chosen = { from: selected, pressed };
+      if (chosen.from !== selected)
+        chosen = { from: selected, pressed: page.unpressed.has(selected) ? [] : [...selected] };
       return { pressed: chosen.pressed, newest: nodes.at(-1)?.id };
     },
     resize: canvas.applyTransform,

@@ -68,7 +68,7 @@ export function installKeyboard(canvas: Canvas) {
       name: "select-all",
       keys: ["Mod+A"],
       run() {
-        for (const node of state.nodes) state.selected.add(node.id);
+        state.selected = new Set(state.nodes.map((node) => node.id));
         canvas.renderSelection();
       },
     },

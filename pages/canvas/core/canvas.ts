@@ -59,6 +59,7 @@ export function createCanvas(): Canvas {
     pendingPosition: null,
     pendingConnection: null,
     pendingGroupId: null,
+    unpressed: new WeakSet(),
     backgroundToolContext: null,
     activeProjectId: "",
   };

@@ -294,7 +294,7 @@ export function installHistory(canvas: Canvas) {
       // Their timers know the old record.
       if (!old.has(node)) for (const mark of ["isNew", "reveal"] as const) if (node[mark]) node[mark] = false;
     }
-    state.selected = new Set([...state.selected].filter((id) => present.has(id)));
+    for (const id of state.selected) if (!present.has(id)) state.selected.delete(id);
     return hasChanged;
   }
 

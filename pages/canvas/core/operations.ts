@@ -120,8 +120,10 @@ export function installOperations(canvas: Canvas) {
     if (changes === "node" && node) canvas.renderNode(node);
     else {
       const isFree = !!result?.ok && !handsOn();
-      // A new set would pass for a new choice of the user's.
-      if (isFree && chosen.size > 0) state.selected = chosen;
+      if (isFree && chosen.size > 0) {
+        state.selected = chosen;
+        page.unpressed.add(chosen);
+      }
       for (const id of state.selected) if (!canvas.nodeById(id)) state.selected.delete(id);
       canvas.renderAll();
       if (isFree && presented) canvas.revealNode(canvas.nodeById(presented));

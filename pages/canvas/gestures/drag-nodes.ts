@@ -30,8 +30,8 @@ function paintMoved(canvas: Canvas, ids: Set<string>) {
 
 /** Drags the selection; the document is redrawn only when it is let go. */
 export function beginNodeDrag(canvas: Canvas, event: PointerEvent, clickedId: string) {
-  const { state } = canvas;
-  const keepSelection = !event.shiftKey && state.selected.has(clickedId) && state.selected.size > 1;
+  const { state, page } = canvas;
+  const keepSelection = !event.shiftKey && state.selected.has(clickedId);
   if (!keepSelection) canvas.selectNode(clickedId, event.shiftKey);
   canvas.renderGuides([]);
 
@@ -81,7 +81,10 @@ export function beginNodeDrag(canvas: Canvas, event: PointerEvent, clickedId: st
     pointerId: event.pointerId,
     move(now) {
       if (!moved && distance(now, press) < PANE_CLICK_DISTANCE) return;
-      if (!moved) canvas.gesture.capture(now.pointerId);
+      if (!moved) {
+        canvas.gesture.capture(now.pointerId);
+        if (!keepSelection && !event.shiftKey) page.unpressed.add(state.selected);
+      }
       moved = true;
       const { dx, dy } = snapped((now.clientX - press.x) / state.zoom, (now.clientY - press.y) / state.zoom);
       for (const original of originals) {

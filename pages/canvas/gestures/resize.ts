@@ -37,7 +37,8 @@ export function beginNodeResize(canvas: Canvas, handle: HTMLElement, event: Poin
   if (!node || !canvas.kinds.get(node.type).resizable || !/^[ns]?[ew]?$/.test(direction)) return;
   canvas.gesture.abandon();
   canvas.closeMenus();
-  if (!canvas.state.selected.has(node.id)) canvas.selectNode(node.id);
+  const wasSelected = canvas.state.selected.has(node.id);
+  if (!wasSelected) canvas.selectNode(node.id);
   canvas.element("canvasViewport").focus({ preventScroll: true });
 
   const { id } = node;
@@ -69,6 +70,7 @@ export function beginNodeResize(canvas: Canvas, handle: HTMLElement, event: Poin
       const point = canvas.toWorld(now.clientX, now.clientY);
       const by = { x: point.x - start.x, y: point.y - start.y };
       if (!moved && Math.abs(by.x) < 1 && Math.abs(by.y) < 1) return;
+      if (!moved && !wasSelected) canvas.page.unpressed.add(canvas.state.selected);
       moved = true;
       const target = canvas.nodeById(id);
       if (target) apply(target, by);
