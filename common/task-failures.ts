@@ -17,3 +17,7 @@ export const MAY_BE_PAID = "可能已经生成并计费";
 export const NO_TASK = "提交一直没有返回任务号";
 export const isFateOpen = ({ status, error }: { status?: string; error?: string }): boolean =>
   status === "error" && [MAY_BE_PAID, NO_TASK].some((words) => error?.includes(words));
+
+/** Of cutting voices out of a film: it holds none, however often somebody listens. */
+export const isNobodyHeard = (error: unknown): boolean =>
+  ["NO_AUDIO", "TOO_SHORT", "NO_DIALOGUE", "NO_VALID_CLIPS"].includes(failureOf(error).code ?? "");

@@ -58,18 +58,20 @@ test("spans that cannot be read do not turn a free cut into a paid transcript", 
   expect(extractDialogueVoices).not.toHaveBeenCalled();
 });
 
-test("only a listening that has failed by itself lets the next clips go on without these voices", async () => {
-  const stopped = AbortSignal.abort();
+test("only a clip in which nobody is heard lets the next ones go on without its voices", async () => {
   const clips = [{ label: "甲", start: 8, end: 9 }];
-  for (const [args, signal, isNoted] of [
-    [{}, undefined, true],
-    [{}, stopped, false],
-    [{ clips }, undefined, false],
+  for (const [args, code, isNoted] of [
+    [{}, "NO_DIALOGUE", true],
+    [{}, "UPSTREAM", false],
+    [{}, "ABORT_ERR", false],
+    [{ clips }, "NO_VALID_CLIPS", false],
   ] as const) {
     const canvas = createCanvas([{ id: "film", type: "video", src: `${media}film.mp4` }]);
-    const extract = createVoiceTool({ extractDialogueVoices: () => Promise.reject(new Error("没有听到")) });
+    const extract = createVoiceTool({
+      extractDialogueVoices: () => Promise.reject(Object.assign(new Error("没有听成"), { code })),
+    });
     const given = { video_node_id: "film", ...args } as Parameters<typeof extract>[0];
-    expect(await extract(given, { ...context(canvas), signal })).toMatchObject({ ok: false });
+    expect(await extract(given, context(canvas))).toMatchObject({ ok: false });
     expect(canvas.calls.some((call) => call.args.nobody_heard === true)).toBe(isNoted);
   }
 });

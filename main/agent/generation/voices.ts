@@ -1,3 +1,4 @@
+import { isNobodyHeard } from "../../../common/task-failures";
 import { fieldsOf, recordsOf } from "../../../common/values";
 import type { ToolResult } from "../../base/tools/record";
 import type { VideoTools } from "../../video";
@@ -25,7 +26,7 @@ export const createVoiceTool = ({ extractDialogueVoices }: Pick<VideoTools, "ext
       work,
     ).catch(async (error) => {
       // Else the next clips would wait for its voices for ever.
-      if (spans.length === 0 && !work.signal?.aborted)
+      if (spans.length === 0 && isNobodyHeard(error))
         await hand.call("canvas_get_node", { id: film.id, nobody_heard: true });
       throw error;
     });

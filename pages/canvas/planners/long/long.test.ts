@@ -581,6 +581,46 @@ test("a run goes on in the voice of the shot that was ordered alone, and each fu
   expect(film.tools.extractVoices).toHaveBeenCalledTimes(2);
 });
 
+test.each([
+  ["NO_DIALOGUE", [0, 0, 0], "缝合"],
+  ["QUOTA_EXHAUSTED", [0], "第 1 段的声音没有听成，后面的分段先不提交：文本额度已用完"],
+])(
+  "after a first clip that cannot be listened to (%s) a run buys the others: %j",
+  async (code, voices, told) => {
+    const film = await laidFilm(speaks("甲"));
+    const { run, canvas, films, tools, toasts } = film;
+    const clips = layDrama(canvas, 1, 2, 3);
+    const group = canvas.nodeById(clips[0].parentId) as LongNode;
+    tools.extractVoices.mockResolvedValueOnce({
+      ok: false,
+      error: { code, message: "文本额度已用完" },
+    } as any);
+    await run(group);
+    expect(films().map(({ refAudios }) => refAudios.length)).toEqual(voices);
+    expect(toasts.at(-1)).toContain(told);
+    if (films().length > 1) return;
+    tools.extractVoices.mockRejectedValueOnce(new Error("断网了"));
+    await order(film, clips[1].id);
+    expect(films()).toHaveLength(1);
+    await run(group);
+    expect(films().map(({ refAudios }) => refAudios.length)).toEqual([0, 1, 1]);
+  },
+);
+
+test("when the voice of somebody new cannot be taken, what would still be sent is not", async () => {
+  const beats = speaks("甲", "乙", "乙").map(
+    (beat, at) => ({ ...beat, transitionType: at ? "continue" : "hard_cut" }) as IdeaBeat,
+  );
+  const { run, films, tools } = await laidFilm([...beats, ...speaks("甲")], { mode: "hybrid" });
+  const listen = tools.extractVoices.getMockImplementation()!;
+  tools.extractVoices.mockImplementation(async (request) => {
+    if (request.roles.some(({ name }: any) => name === "乙")) throw new Error("断网了");
+    return listen(request);
+  });
+  await run();
+  expect(films()).toHaveLength(2);
+});
+
 test("a drama's second clip waits for the first, which is still being made", async () => {
   const film = await laidFilm(speaks("甲"));
   const [second, first] = layDrama(film.canvas, 2, 1);

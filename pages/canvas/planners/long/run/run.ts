@@ -139,14 +139,22 @@ async function seedVoices(run: Run, bank: VoiceBank): Promise<boolean> {
 
 /** A chain that throws stops no other; the first failure is thrown when all have ended. */
 async function runChains(run: Run, mode: string, bank: VoiceBank | undefined) {
-  const { canvas, work } = run;
+  const { canvas, work, due } = run;
   const chains = await work.read((group) => chainsOf(canvas, group).filter((one) => !one.every(isShotReady)));
   if (!chains?.length) return;
   const together =
     mode === "hybrid" ? `混合调度 ${chains.length} 条分镜链…` : `并发生成 ${chains.length} 段…`;
   work.tell(mode === "chain" ? "尾段续写生成…" : together);
 
-  const listen = bank && ((id: string) => tryLockGroupVoicesFromSeedShot(canvas, work, id, bank));
+  async function listenTo(id: string, speakers: VoiceBank) {
+    try {
+      await tryLockGroupVoicesFromSeedShot(canvas, work, id, speakers);
+    } catch (error) {
+      due.clear();
+      throw error;
+    }
+  }
+  const listen = bank && ((id: string) => listenTo(id, bank));
   const failures: unknown[] = [];
   const ends = new Map<string, Promise<unknown>>();
   async function whenFed(chain: LongNode[]) {

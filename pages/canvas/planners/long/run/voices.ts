@@ -8,6 +8,9 @@ import {
   type VoiceRole,
 } from "../../../../../common/planning/long/voice-roles";
 import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
+import { isNobodyHeard } from "../../../../../common/task-failures";
+import { dataOf } from "../../../../answer";
+import { friendlyMessage } from "../../../../friendly-message";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
 import { layEdge, layNode } from "../../laying";
@@ -24,6 +27,7 @@ import {
   longformShots,
   longShotById,
   namesOf,
+  numbersOf,
   shotHasDialogue,
 } from "../group";
 import { finishNodes } from "./making";
@@ -220,7 +224,7 @@ function layCutVoices(
   canvas: Canvas,
   group: LongNode,
   seed: CanvasNode,
-  { clips }: VoiceClips,
+  clips: VoiceClips["clips"],
   roles: VoiceRole[],
 ) {
   const { width, height } = canvas.kinds.get("audio");
@@ -241,7 +245,8 @@ function layCutVoices(
 
 /**
  * Cuts the voices of those who have none yet out of a finished shot, and gives them to the shots that wait. Listening
- * is paid, so a take is listened to once, and only when somebody can use it. Answers whether any voice came of it.
+ * is paid, so a take is listened to once, and only when somebody can use it. Answers whether any voice came of it; throws
+ * when nobody could listen: what is bought then would speak in voices of its own.
  */
 export async function tryLockGroupVoicesFromSeedShot(
   canvas: Canvas,
@@ -256,21 +261,28 @@ export async function tryLockGroupVoicesFromSeedShot(
     if (!roles) return undefined;
     // Another chain may come to the same person while this one listens.
     for (const { name } of roles) speakers.add(name);
-    seed.longform.listenedSrc = seed.src;
     return { seed, url: seed.src, roles };
   });
   if (!asked) return false;
 
   const { seed, url, roles } = asked;
-  const answer = await videoToolsOf(canvas)
-    .extractVoices({ url, roles })
-    .catch(() => undefined);
-  for (const { name } of roles) speakers.delete(name);
-  if (!answer?.ok) return false;
-  for (const { label } of answer.data.clips) speakers.add(label);
+  let clips: VoiceClips["clips"] = [];
+  try {
+    ({ clips } = await dataOf(videoToolsOf(canvas).extractVoices({ url, roles }), "提取角色音色失败"));
+  } catch (error) {
+    if (!isNobodyHeard(error))
+      throw new Error(
+        `第 ${numbersOf([seed])} 段的声音没有听成，后面的分段先不提交：${friendlyMessage(error)}`,
+      );
+  } finally {
+    for (const { name } of roles) speakers.delete(name);
+  }
+  for (const { label } of clips) speakers.add(label);
   return work.land((group) => {
-    layCutVoices(canvas, group, canvas.nodeById(seedId) ?? seed, answer.data, roles);
+    const present = longShotById(canvas, seedId) ?? seed;
+    present.longform.listenedSrc = url;
+    layCutVoices(canvas, group, present, clips, roles);
     for (const shot of waitingSpeakers(canvas, group)) wireFilmVoices(canvas, group, shot);
-    return true;
+    return clips.length > 0;
   });
 }
