@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { KELVO_VIDEO_CAPS } from "./catalogue";
+import { CHARACTER_TRANSFER_VIDEO_MODEL, KELVO_VIDEO_CAPS } from "./catalogue";
 import { ensureGeneration } from "./generation-record";
 import { closestVideoRatioFromSize, imageSizeFor, ratioLabelFromSize } from "./image-size";
 import { paramsLabel, switchGenerationModel, switchToValueDirect, switchVideoModel } from "./model-switch";
@@ -178,6 +178,20 @@ describe("a model switch", () => {
       return `${node.videoRatio} ${node.videoOrientation}`;
     });
     expect([...new Set(seen)]).toEqual(shapes);
+  });
+
+  it.each<[string, [number, number], GenerationRecord, string]>([
+    ["a lying film", [1280, 720], {}, "16:9"],
+    ["a lying film beside an upright photo", [1280, 720], { videoRatio: "9:16" }, "16:9"],
+    ["a lying film that is to be upright", [1280, 720], { videoRatio: "9:16", ...chosen }, "9:16"],
+    ["an upright film", [720, 1280], {}, "9:16"],
+  ])("to the one that exchanges people leaves %s its shape", (_, [mediaWidth, mediaHeight], shape, ratio) => {
+    const film: GenerationRecord = { id: "f", type: "video", src: "f.mp4", mediaWidth, mediaHeight };
+    const node: GenerationRecord = { id: "v", type: "video", modelId: "video-fast", ...shape };
+    const wired = sceneOf([film, node], ["f>v"]);
+    switchVideoModel(wired, node, entry(CHARACTER_TRANSFER_VIDEO_MODEL));
+    ensureGeneration(wired, node);
+    expect(node.videoRatio).toBe(ratio);
   });
 
   it("to the value version keeps the length and the shape that were asked for", () => {

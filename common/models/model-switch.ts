@@ -1,7 +1,8 @@
 import { EMOTION_FROM_VOICE } from "./audio-roles";
-import { CLONE_AUDIO_MODEL, MINIMAX_EMOTION_LABELS } from "./catalogue";
+import { CHARACTER_TRANSFER_VIDEO_MODEL, CLONE_AUDIO_MODEL, MINIMAX_EMOTION_LABELS } from "./catalogue";
 import { isMinimaxAudioModel, modelListFor, videoCapsOf } from "./catalogue-rules";
 import { qualityLabel, tierOf } from "./image-size";
+import { offeredVideos } from "./references";
 import { orientationOf } from "./resolution";
 import type { CatalogEntry, GenerationRecord, Scene, VideoCaps } from "./types";
 import { videoModeShort, videoResolutionValue } from "./video-rules";
@@ -29,6 +30,20 @@ function chosenRatio({ modelId, videoRatio = "", videoShapeChosen }: GenerationR
   return isChosen && ratiosOf(caps).includes(videoRatio) ? videoRatio : "";
 }
 
+/** Whether a film lies or stands, as far as that is known; one that is still to be made, as it is ordered. */
+export function filmRatio({ type, src, mediaWidth = 0, mediaHeight = 0, videoRatio = "" }: GenerationRecord) {
+  const [w, h] = src ? [mediaWidth, mediaHeight] : videoRatio.split(":").map(Number);
+  if (type !== "video" || !w || !h || w === h) return "";
+  return w > h ? "16:9" : "9:16";
+}
+
+/** Where people are only exchanged, the film keeps its shape unless the user has picked another. */
+function keptRatio(scene: Scene, node: GenerationRecord, next: CatalogEntry | undefined): string {
+  const isTransfer = next?.id === CHARACTER_TRANSFER_VIDEO_MODEL && !node.videoShapeChosen;
+  const [film] = isTransfer ? offeredVideos(scene, node) : [];
+  return filmRatio(scene.nodeById(film?.id ?? "") ?? {}) || chosenRatio(node);
+}
+
 /**
  * Switches a video node. Tiers, lengths and modes of two models are not comparable, so the new model's defaults replace
  * them all; only a chosen shape stays where the new model has it. References stay, too: those that the model does not
@@ -39,7 +54,7 @@ export function switchVideoModel(
   node: GenerationRecord,
   next: CatalogEntry | undefined,
 ): string {
-  const chosen = chosenRatio(node);
+  const chosen = keptRatio(scene, node, next);
   const taken = takeModel(node, next);
   if (!taken) return "";
   const caps = videoCapsOf(node.modelId);

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { switchVideoModel } from "../../../common/models/model-switch";
 import { sceneOf } from "../../../common/models/scene.fixture";
 import { wholeBridge } from "../../../tests/support/bridge";
@@ -55,6 +56,21 @@ test.each([
   const film = canvas.addNode("video")!;
   canvas.connectNodes(card.id, film.id);
   expect(film.videoRatio ?? "16:9").toBe(videoRatio);
+});
+
+const LYING = { type: "video", src: "a.mp4", mediaWidth: 1280, mediaHeight: 720 };
+const UPRIGHT = { type: "video", src: "b.mp4", mediaWidth: 720, mediaHeight: 1280 };
+const PERSON = { type: "image", src: "c.png", width: 200, height: 400 };
+test.each([
+  ["upright like the film that it follows", undefined, [UPRIGHT], "9:16"],
+  ["lying like the film that it follows", undefined, [LYING], "16:9"],
+  ["like the film in which somebody is exchanged", CHARACTER_TRANSFER_VIDEO_MODEL, [PERSON, LYING], "16:9"],
+  ["like it, too, when they are named later", CHARACTER_TRANSFER_VIDEO_MODEL, [LYING, PERSON], "16:9"],
+])("a film is %s", (_, modelId, sources, ratio) => {
+  const videoRatio = modelId ? "9:16" : "16:9";
+  const film = canvas.addNode("video", { modelId, videoRatio })!;
+  for (const { type, ...fields } of sources) canvas.connectNodes(canvas.addNode(type, fields)!.id, film.id);
+  expect(film.videoRatio).toBe(ratio);
 });
 
 test("a new node covers no other, unless the user points at its place", () => {

@@ -1,4 +1,7 @@
+import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue";
+import { filmRatio } from "../../../common/models/model-switch";
 import { namedBy, referenceSourceOf } from "../../../common/models/prompt-text";
+import { orientationOf } from "../../../common/models/resolution";
 import { promptMarkers, renameMarkers } from "../../../common/prompts/prompt-tokens";
 import { unionBox } from "./boxes";
 import { type Canvas, extend } from "./canvas";
@@ -27,8 +30,8 @@ declare module "./canvas" {
     connectNodes(sourceId: string | null | undefined, targetId: string | null | undefined): void;
     disconnectNodes(sourceId: string, targetId: string): boolean;
     /**
-     * A film that is made from an upright picture is upright, unless its ratio was chosen. Answers whether that has
-     * changed it.
+     * A film that is made from an upright picture or film is upright, unless its ratio was chosen. Answers whether that
+     * has changed it.
      */
     matchPortrait(source: CanvasNode | undefined, film: CanvasNode): boolean;
     updateMediaNode(id: string, patch: Partial<CanvasNode>): boolean;
@@ -91,14 +94,21 @@ export function installModel(canvas: Canvas) {
   }
 
   /** The card of a picture that is still to be made is higher than wide, whatever shape was chosen for it. */
-  function isUpright({ type, src, imageRatio = "", width, height }: CanvasNode): boolean {
+  function isUpright(node: CanvasNode): boolean {
+    const { type, src, imageRatio = "", width, height } = node;
     const [w, h] = imageRatio.split(":").map(Number);
-    return type === "image" && height > width && (Boolean(src) || !(w > h));
+    return filmRatio(node) === "9:16" || (type === "image" && height > width && (Boolean(src) || !(w > h)));
   }
 
   function matchPortrait(source: CanvasNode | undefined, target: CanvasNode): boolean {
-    if (!source || !isUpright(source) || target.type !== "video" || target.src || target.videoShapeChosen)
+    if (!source || target.type !== "video" || target.src || target.videoShapeChosen) return false;
+    if (target.modelId === CHARACTER_TRANSFER_VIDEO_MODEL) {
+      // Whoever is put into a film does not change its shape.
+      const kept = filmRatio(source);
+      if (kept) setFields(target, { videoRatio: kept, videoOrientation: orientationOf(kept) });
       return false;
+    }
+    if (!isUpright(source)) return false;
     const ratio = target.videoRatio ?? "16:9";
     // The next model may not be upright by itself.
     if (ratio === "9:16") target.videoShapeChosen = true;

@@ -198,18 +198,19 @@ async function enterName(name: string) {
   key("Enter");
 }
 
-test.each<[string, Partial<CanvasNode>, boolean, string]>([
-  ["upright like it", {}, false, "9:16"],
-  ["as the user has chosen", { videoShapeChosen: true }, false, "16:9"],
-  ["as the picture that it has already", {}, true, "16:9"],
-])("a film for which an upright photo is named is %s", async (_, chosen, hasOther, ratio) => {
+test.each<[string, Partial<CanvasNode>, "image" | "video" | "", string]>([
+  ["upright like it", {}, "", "9:16"],
+  ["as the user has chosen", { videoShapeChosen: true }, "", "16:9"],
+  ["as the picture that it has already", {}, "image", "16:9"],
+  ["as the film that it follows", {}, "video", "16:9"],
+])("a film for which an upright photo is named is %s", async (_, chosen, other, ratio) => {
   const { canvas } = await startCanvas();
   const photo = image(canvas, "外婆");
   Object.assign(photo, { width: 300, height: 500 });
-  const wide = image(canvas, "街");
-  Object.assign(wide, { width: 500, height: 300 });
+  const wide = { src: "街", width: 500, height: 300, mediaWidth: 1280, mediaHeight: 720 };
+  const source = other && canvas.addNode(other, wide);
   const node = canvas.addNode("video", chosen)!;
-  if (hasOther) canvas.connectNodes(wide.id, node.id);
+  if (source) canvas.connectNodes(source.id, node.id);
   await enterName("外婆");
   expect([node.prompt, node.videoRatio]).toEqual([expect.stringContaining(tokenOf(photo.id)), ratio]);
   expect(card().textContent).toContain(ratio);

@@ -129,10 +129,11 @@ export function installPrompt(canvas: Canvas) {
     const before = prompt.slice(0, caret);
     const head = replacesMention ? before.replace(TYPED_MENTION, "") : before;
     beginStep(node);
-    // A photo that is named shapes the film as one that is connected does.
-    const photo = references.find(({ kind }) => kind === "image");
-    if (photo && canvas.referenceImagesFor(node).length === 0)
-      canvas.matchPortrait(canvas.nodeById(photo.id), node);
+    // What is named shapes the film as what is connected does, but one that follows a film has the shape of that.
+    const [film = references.find(({ kind }) => kind === "video")] = canvas.videoVideoReferences(node);
+    const hasPicture = canvas.referenceImagesFor(node).length > 0;
+    const shaping = film ?? (hasPicture ? undefined : references.find(({ kind }) => kind === "image"));
+    if (shaping && references.length > 0) canvas.matchPortrait(canvas.nodeById(shaping.id), node);
     node.references = [...node.references, ...references];
     typeInto(node, text, head.length, caret);
     const whole = head + text + prompt.slice(caret);
