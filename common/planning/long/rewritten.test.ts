@@ -18,6 +18,19 @@ test.each([
   expect(asRewritten(given, before, ["林夏", "老周"])).toMatchObject({ characters, firstFramePrompt });
 });
 
+test.each([
+  ["两人碰杯，妈妈笑着摇头", "两人碰杯，妈妈笑着点头", ["小雅", "妈妈"], ["小雅", "妈妈"]],
+  ["小雅和妈妈碰杯", "小雅一个人举杯", ["小雅", "妈妈"], ["小雅"]],
+  ["小雅和妈妈碰杯", "小雅和她碰杯", ["小雅", "妈妈"], ["小雅", "妈妈"]],
+  ["@图2 在揉面，抬头微笑", "@图2 在揉面，小雅从背后抱住她", ["妈妈"], ["妈妈", "小雅"]],
+  ["她拿起碗", "妈妈拿起碗，和其他客人弹吉他", ["小雅"], ["妈妈"]],
+  ["她放下她的包", "妈妈放下他的包", ["小雅"], ["妈妈"]],
+  ["她在哪", "小雅在哪", undefined, undefined],
+])("%s that is changed to %s", (before, prompt, characters, expected) => {
+  const given = row({ prompt, line: "", characters });
+  expect(asRewritten(given, { prompt: before, line: "" }, ["小雅", "妈妈"]).characters).toEqual(expected);
+});
+
 const CAFE = "[Shot 1] 女孩笑着说：「一杯拿铁。」 店员点头：「好的，稍等。」";
 const TOLD = "女孩：一杯拿铁。\n店员：好的，稍等。";
 
@@ -48,6 +61,25 @@ test.each([
 ])("a changed line is said in place of the old one, also where a director quotes it: %s", (prompt, now) => {
   const before = { prompt, line: "我站起来了！" };
   expect(asRewritten(row({ ...before, line: "冲啊！" }), before, ["小海"]).prompt).toBe(now);
+});
+
+test.each([
+  ["她小声说「回家吧」，老人点头「走。」", "女孩：回家吧\n老人：走。"],
+  ["她说「好的」，老人点头「走吧」", "女孩：好的\n老人：走吧"],
+  ["老人说「走吧」，她点头「好的」", undefined],
+  ["她说「走吧」", undefined],
+])("with the same people in their places each says what stands there: %s", (prompt, said) => {
+  const before = { prompt: "她说「走吧」，老人说「好的」", line: "" };
+  const given = row({ ...before, prompt, said: "女孩：走吧\n老人：好的" });
+  expect(asRewritten(given, before, ["女孩"]).said).toBe(said);
+});
+
+test("a changed line is said, too, in a prompt that was written without pictures", () => {
+  const fields =
+    "integrated_multimodal_description: [Shot 1] 女孩说：「雨停了再走。」\n\noverall_soundscape: 雨声";
+  const before = { prompt: fields, line: "雨停了再走。" };
+  const changed = asRewritten(row({ ...before, line: "锅里还有半碗。" }), before, []);
+  expect(changed.prompt).toBe(fields.replace("雨停了再走。", "锅里还有半碗。"));
 });
 
 test("a written shot whose speaker is another is nobody's whom its film was told of", () => {

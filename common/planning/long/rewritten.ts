@@ -1,9 +1,9 @@
-import { escapeRegExp, wordsIn } from "../../names-in-text";
+import { escapeRegExp, findNames, wordsIn } from "../../names-in-text";
 import { soundOf } from "../../prompts/structured-prompt";
-import { listedTurns, listOfTurns, turnsOf } from "../../prompts/turns";
-import { peopleIn, SOMEBODY } from "./people";
+import { calledName, listedTurns, listOfTurns, turnsOf } from "../../prompts/turns";
+import { listedPeople, peopleIn, SOMEBODY } from "./people";
 import type { LongfilmPlanShot } from "./records";
-import { quotedLines, stripSectionHeadersForBody } from "./shot-reading";
+import { quotedLines } from "./shot-reading";
 
 /* Whoever writes other words for a shot takes back what was told of the old ones. */
 
@@ -29,23 +29,19 @@ function changedQuotes(quotes: string[], line: string): Map<string, string> {
 
 /** Who says what, with other words in some quotations. Of one that was told on several lines the first is left. */
 function retold(said: string | undefined, changed: Map<string, string>): string | undefined {
-  let turns = listedTurns(said ?? "");
-  for (const [quote, words] of changed) {
-    const isOld = ({ text }: { text: string }) => soundOf(quote).includes(soundOf(text));
-    const teller = turns.find(isOld);
-    turns = turns.flatMap((turn) => {
-      if (!isOld(turn)) return turn;
-      return turn === teller && words ? { ...turn, text: words } : [];
-    });
-  }
-  return said && listOfTurns(turns);
+  const turns = listedTurns(said ?? "");
+  const isIn = (quote: string, { text }: { text: string }) => soundOf(quote).includes(soundOf(text));
+  const now = turns.flatMap((turn) => {
+    const [quote, text] = [...changed].find(([one]) => isIn(one, turn)) ?? [];
+    if (quote === undefined) return turn;
+    return text && turns.find((one) => isIn(quote, one)) === turn ? { ...turn, text } : [];
+  });
+  return said && listOfTurns(now);
 }
 
 /** Where a shot's text quotes its line, a changed one is written there; what stands on a sign is none. */
 function withLine<Row extends Told>(row: Row, before: string, names: string[]): Row {
-  const quotes = quotedLines(stripSectionHeadersForBody(row.prompt)).filter((quote) =>
-    soundOf(before).includes(soundOf(quote)),
-  );
+  const quotes = quotedLines(row.prompt).filter((quote) => soundOf(before).includes(soundOf(quote)));
   const line = turnsOf(row.line, names)
     .map(({ text }) => text)
     .join("");
@@ -59,32 +55,47 @@ function withLine<Row extends Told>(row: Row, before: string, names: string[]): 
   return { ...row, prompt, said: retold(row.said, changed) };
 }
 
-/** Those whom a new text names. 她笑了 and 女孩笑了 name nobody, but 老人 in the place of 女孩 is somebody else. */
+/** What may mean somebody without a name: 她, 两人, a picture. 其他 and 吉他 are words of their own. */
+const standIns = (text: string) =>
+  wordsIn(text).filter((word) => /^[她他]/.test(word)).length +
+  (text.match(/[两俩二三]个?人|@图|@<ref:/g) ?? []).length;
+
+/** Who is in a shot with other words: the same names are the same people, and where nobody is named they stay. */
 function castOf({ prompt, characters }: Told, before: string, names: string[]): string[] | undefined {
-  const named = peopleIn(prompt, names);
-  if (named.length > 0)
-    return [...new Set([...(characters ?? []).filter((name) => named.includes(name)), ...named])];
-  const [was, is] = [before, prompt].map(wordsIn);
-  const at = is.findIndex((word, place) => word !== was[place]);
-  return at >= 0 && [was[at] ?? "", is[at]].every((word) => SOMEBODY.test(word)) ? [is[at]] : characters;
+  if (!characters) return undefined;
+  const cast = characters.map((one) => listedPeople([one], names)[0] ?? one);
+  const known = [...new Set([...names, ...cast])];
+  const [was, is] = [before, prompt].map((text) => peopleIn(text, known));
+  if (is.length === 0) {
+    // 女孩笑了 may be anybody, but 老人 in the place of 女孩 is somebody else.
+    const [old, now] = [before, prompt].map(wordsIn);
+    const at = now.findIndex((word, place) => word !== old[place]);
+    return at >= 0 && [old[at] ?? "", now[at]].every((word) => SOMEBODY.test(word)) ? [now[at]] : characters;
+  }
+  if (is.join() === was.join()) return characters;
+  const others = is.filter((name) => !cast.includes(name));
+  const [had, has] = [before, prompt].map(standIns);
+  const isMeant = (name: string) =>
+    was.includes(name) ? has > had : has > 0 && (others.length === 0 || has >= had);
+  return [...cast.filter((name) => is.includes(name) || isMeant(name)), ...others];
 }
 
 /** A row of a film's table as its user has changed it; `names` are those of the film's people. */
 export function asRewritten<Row extends Told>(given: Row, before: Words, names: string[]): Row {
   const row = given.line === before.line ? given : withLine(given, before.line, names);
   if (given.prompt === before.prompt) return row;
-  const characters = castOf(row, before.prompt, names);
-  const [was, is] = [before.prompt, given.prompt].map(stripSectionHeadersForBody).map((text) => {
+  const tellers = [...names, ...listedTurns(row.said ?? "").map(({ speaker }) => speaker)].map(calledName);
+  const [was, is] = [before.prompt, given.prompt].map((text) => {
     const quotes = quotedLines(text);
-    return { quotes, around: quotes.reduce((rest, quote) => rest.replaceAll(quote, ""), text) };
+    const around = quotes.reduce((rest, quote) => rest.replaceAll(quote, "\n"), text);
+    return { quotes, order: findNames(around, [...tellers, "\n"]).map(({ name }) => name) };
   });
-  // Whoever corrects what is said leaves it to its speaker. On its card other words stand behind a shot.
-  const isCorrected = was.quotes.length === is.quotes.length && is.around.startsWith(was.around);
-  const isSameTalk =
-    characters?.join() === row.characters?.join() && (isCorrected || was.quotes.join() === is.quotes.join());
+  const isSameTalk = was.quotes.length === is.quotes.length && was.order.join() === is.order.join();
   const changed = was.quotes.map((quote, at): [string, string] => [quote, is.quotes[at]]);
-  const said = isSameTalk
-    ? retold(row.said, new Map(changed.filter(([old, now]) => old !== now)))
-    : undefined;
-  return { ...row, characters, firstFramePrompt: "", said };
+  return {
+    ...row,
+    characters: castOf(row, before.prompt, names),
+    firstFramePrompt: "",
+    said: isSameTalk ? retold(row.said, new Map(changed.filter(([old, now]) => old !== now))) : undefined,
+  };
 }
