@@ -148,7 +148,9 @@ export interface LongVideoShotRecord {
   beats?: LongfilmBeat[];
   /** Every compile starts from it. */
   rawPrompt?: string;
-  /** Of the prompt as the planner last wrote it; any other is the user's. */
+  /** The prompt as the planner last wrote it; any other is the user's. */
+  written?: string;
+  /** Older films have noted only its hash. */
   writtenHash?: string;
   structured?: boolean;
   isContinuation?: boolean;

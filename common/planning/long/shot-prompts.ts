@@ -6,7 +6,7 @@ import { isLaidOut } from "../../prompts/structured-prompt";
 import { calledName } from "../../prompts/turns";
 import { cleanText, cutTo } from "../../values";
 import type { LongfilmBeat, LongfilmPlanShot, StoryBible } from "./records";
-import { CLEAN_FRAME_POSITIVE } from "./segment-prompt";
+import { CLEAN_FRAME_POSITIVE, type OwnWords } from "./segment-prompt";
 import { linesOf } from "./shot-reading";
 
 /* The texts with which a long video's nodes are laid. */
@@ -253,12 +253,9 @@ function beatsIn(text: string, laid: Timed): string[] | undefined {
 
 /**
  * A first prompt that the user has changed, without what the planner put around it: a compile says that anew, for the
- * slots as they will be. `line` is what it now says is to be spoken; `beats` are its inner shots.
+ * slots as they will be.
  */
-export function ownWordsOf(
-  prompt: string,
-  laid: Timed & { line?: string; looks?: string } = {},
-): { text: string; line: string; beats?: string[] } {
+export function ownWordsOf(prompt: string, laid: Timed & { line?: string; looks?: string } = {}): OwnWords {
   const { sentence, line } = spokenIn(prompt, laid.line?.trim() ?? "");
   const fixed = [sentence, laid.looks ?? "", ...Object.values(DIRECTIVES)];
   const text = fixed

@@ -2,7 +2,6 @@ import { renameReferences } from "../../../../common/models/prompt-text";
 import { renameMarkers } from "../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../core/canvas";
 import { isLongShot } from "./group";
-import { isUsersPrompt, writePrompt } from "./run/references";
 
 /** The shots and first frames of a copied film speak of their own group's pictures and voices. */
 export function installLongCopies(canvas: Canvas) {
@@ -16,9 +15,8 @@ export function installLongCopies(canvas: Canvas) {
     const made = [...copies.values()];
     for (const frame of made) if (frame.longfilmFrame) frame.prompt = retold(frame.prompt ?? "");
     for (const shot of made.filter(isLongShot)) {
-      if (isUsersPrompt(shot)) shot.prompt = retold(shot.prompt ?? "");
-      else writePrompt(shot, retold(shot.prompt ?? ""));
-      shot.longform.rawPrompt &&= retold(shot.longform.rawPrompt);
+      shot.prompt = retold(shot.prompt ?? "");
+      for (const own of ["rawPrompt", "written"] as const) shot.longform[own] &&= retold(shot.longform[own]);
       renameReferences(shot, renamed);
       for (const own of ["hasPictures", "tailOf", "voices"] as const) delete shot.longform[own];
     }

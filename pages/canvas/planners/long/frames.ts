@@ -1,3 +1,4 @@
+import { shortHash } from "../../../../common/planning/replicate/hashes";
 import { spokenLength } from "../../../../common/prompts/structured-prompt";
 import { longformClock } from "../../../../common/seconds";
 import type { Canvas } from "../../core/canvas";
@@ -56,6 +57,10 @@ export function installFrames(canvas: Canvas) {
     if (isLongGroup(group)) syncLongfilmFrameRefs(canvas, group);
   });
   canvas.hooks.opening.add((nodes) => {
+    for (const { longform, prompt = "" } of nodes.filter(isLongShot)) {
+      if (longform.writtenHash) longform.written ??= shortHash(prompt) === longform.writtenHash ? prompt : "";
+      delete longform.writtenHash;
+    }
     const family = { groupChildren: (id: string) => nodes.filter(({ parentId }) => parentId === id) };
     for (const group of nodes.filter(isLongGroup)) {
       const changed = syncLongfilmFrameRefs(family, group);

@@ -865,6 +865,50 @@ test("a segment that is rewritten on its card for another person is ordered with
 });
 
 test.each([
+  ["小雅端着饺子看雪", "小雅", ["小雅端", "妈妈端"], ["妈妈"], "妈妈端着饺子看雪"],
+  ["两人碰杯，妈妈摇头", "小雅、妈妈", ["摇头", "点头"], ["小雅", "妈妈"], "妈妈点头"],
+  ["@图2 在揉面，抬头微笑", "妈妈", ["抬头微笑", "小雅抱住她"], ["小雅", "妈妈"], "在揉面，小雅抱住她"],
+  [
+    "小雅喊：“下雪啦！”",
+    "小雅",
+    [/「下雪啦！」|dialogue: “下雪啦！”/, "「妈，快看！」"],
+    ["小雅"],
+    "“妈，快看！”",
+  ],
+  ["小雅看雪", "小雅", ["画面干净", "妈妈在远处，画面干净"], ["小雅"], "妈妈在远处，画面干净"],
+] as const)(
+  "%s is changed on its card after another was ordered, and is ordered as it reads now",
+  async (prompt, cast, [from, to], seen, told) => {
+    const names = ["小雅", "妈妈"];
+    const references = names.map((id) => ({
+      id,
+      kind: "image" as const,
+      name: id,
+      src: `kelvo-media://media/${id}`,
+    }));
+    const beats = [
+      { ...speaks("妈妈")[0], characters: names },
+      { ...speaks("")[0], prompt, line: "下雪啦！", characters: cast.split("、") },
+    ];
+    const wishes = { storyBible: bibleOf({ 小雅: "", 妈妈: "" }), keyframesFirst: true };
+    const film = await laidFilm(beats, wishes, { references });
+    const [first, second] = film.shots();
+    await order(film, first.id);
+    const before = film.sent.length;
+    second.prompt = second.prompt!.replace(from, to);
+    await order(film, second.id);
+    const [frame, clip] = film.sent.slice(before);
+    const shown = [frame, clip].map(({ refImages }) =>
+      names.filter((name) => JSON.stringify(refImages).includes(name)),
+    );
+    expect(shown).toEqual([seen, seen]);
+    expect(clip.prompt).toContain(told);
+    expect(clip.prompt).not.toMatch(/， 在揉面/);
+    expect(frame.prompt).not.toContain("detailed_description");
+  },
+);
+
+test.each([
   ["hers", ["小美"], ["小美", "", "小美"]],
   ["his", ["小刚.png"], ["", "小刚", "小刚"]],
   ["both", ["小美", "小刚"], ["小美", "小刚", "小美、小刚"]],

@@ -19,7 +19,7 @@ import {
   longfilmSceneAnchorNode,
   longformFrameRows,
 } from "./group";
-import { isUsersPrompt, usesLead, writePrompt } from "./run/references";
+import { usesLead } from "./run/references";
 
 /*
  * The cards of the lead and of the scene say how these look. Whatever is drawn from them from then on says the same,
@@ -35,11 +35,11 @@ function retell(canvas: Canvas, group: LongNode, changes: Partial<LongVideoRecor
     Object.assign(group.longform, changes);
     for (const { video, frame } of longformFrameRows(canvas, group)) {
       if (frame?.prompt) frame.prompt = renewed(frame.prompt, "", video);
-      const { looks = "", rawPrompt = "", structured } = video.longform;
+      const { looks = "", rawPrompt = "", written, structured } = video.longform;
       const [opening] = rawPrompt.trim().split("\n");
-      const prompt = renewed(video.prompt ?? "", (!structured && (looks || opening)) || undefined, video);
-      if (isUsersPrompt(video)) video.prompt = prompt;
-      else writePrompt(video, prompt);
+      const planned = (!structured && (looks || opening)) || undefined;
+      video.prompt = renewed(video.prompt ?? "", planned, video);
+      if (written !== undefined) video.longform.written = renewed(written, planned, video);
       video.longform.looks = renewed(looks, structured ? undefined : "", video);
       if (rawPrompt) video.longform.rawPrompt = renewed(rawPrompt, undefined, video);
     }

@@ -1,4 +1,5 @@
 import type { LongfilmPlanShot } from "../../../../../common/planning/long/records";
+import { renameMarkers } from "../../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
 import { layEdge } from "../../laying";
@@ -25,16 +26,24 @@ export function recast(canvas: Canvas, group: LongNode, shot: LongNode, frame?: 
   } as PlannedFilm);
   const anchor = longfilmAnchorNode(canvas, group);
   const { people, looks, told, charRefs, useAnchor } = dressShot(film, rowOf(shot), anchor, place);
+  // The shot's text speaks of them by their ids.
+  const known = (id: string) => {
+    const { of = "" } = charRefs.find((one) => one.id === id) ?? {};
+    return shot.references.find((one) => of && one.of === of)?.id ?? id;
+  };
   const isPortrait = ({ id, name = "" }: { id: string; name?: string }) =>
     id.startsWith("lf-char-") && name.split("、").every((one) => people.includes(one));
   for (const target of frame ? [shot, frame] : [shot]) {
     const others = target.references.filter(
       (one) => !isPortrait(one) && one.id !== (anchor && copyId(anchor)),
     );
-    target.references = [...charRefs.filter(isPortrait).map((one) => ({ ...one })), ...others];
+    target.references = [
+      ...charRefs.filter(isPortrait).map((one) => ({ ...one, id: known(one.id) })),
+      ...others,
+    ];
     canvas.state.edges = canvas.state.edges.filter(({ from, to }) => from !== anchor?.id || to !== target.id);
     if (anchor && useAnchor) layEdge(canvas, anchor, target);
   }
   Object.assign(shot.longform, { usesAnchor: useAnchor, looks });
-  return told;
+  return renameMarkers(told, known);
 }

@@ -7,17 +7,23 @@ import {
 import { promptHardLimitOf } from "../../../../../common/models/submit-rules";
 import type { ReferenceRecord } from "../../../../../common/models/types";
 import { ownerOf, peopleIn } from "../../../../../common/planning/long/people";
+import { audioSourceOf } from "../../../../../common/planning/long/records";
 import { asRewritten } from "../../../../../common/planning/long/rewritten";
 import { shownOn } from "../../../../../common/planning/long/segment-pictures";
-import { compileLongfilmH3Prompt } from "../../../../../common/planning/long/segment-prompt";
+import {
+  changedPieces,
+  compileLongfilmH3Prompt,
+  type OwnWords,
+  ownWordsIn,
+} from "../../../../../common/planning/long/segment-prompt";
 import { trimRefsToH3Budget } from "../../../../../common/planning/long/segment-references";
 import { ownWordsOf } from "../../../../../common/planning/long/shot-prompts";
 import { hasSectionHeaders } from "../../../../../common/planning/long/shot-reading";
-import { shortHash } from "../../../../../common/planning/replicate/hashes";
 import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import { hasField, isLaidOut } from "../../../../../common/prompts/structured-prompt";
 import { roleByTitle } from "../../../../../common/prompts/subject-words";
 import { calledName } from "../../../../../common/prompts/turns";
+import { cleanText } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode, Reference } from "../../../core/types";
 import { isShotPending } from "../../shot-runs";
@@ -132,20 +138,35 @@ function trimToModel(canvas: Canvas, group: LongNode, shot: LongNode) {
 
 export function writePrompt(shot: LongNode, prompt: string) {
   shot.prompt = prompt;
-  shot.longform.writtenHash = shortHash(prompt);
+  shot.longform.written = prompt;
 }
 
-export const isUsersPrompt = ({ longform: { writtenHash }, prompt = "" }: LongNode) =>
-  writtenHash !== undefined && writtenHash !== shortHash(prompt);
+const isUsersPrompt = ({ longform: { written }, prompt = "" }: LongNode) =>
+  written !== undefined && written !== prompt;
+
+/** The user's own words on a card; nothing when they have also changed what the planner has put around them. */
+function ownWordsOn(canvas: Canvas, group: LongNode, shot: LongNode): OwnWords | undefined {
+  const { longform: record, prompt = "" } = shot;
+  const { written = "", rawPrompt = "", dialogue: line = "", structured } = record;
+  if (structured && isLaidOut(prompt)) {
+    const [text] = changedPieces(written, prompt, [rawPrompt.trim()]) ?? [];
+    return text === undefined ? undefined : { text, line };
+  }
+  const isSpoken = audioSourceOf(group.longform) === "segments";
+  const own = hasSectionHeaders(prompt)
+    ? ownWordsIn(prompt, written, record, isSpoken ? turnsIn(canvas, group, shot) : [])
+    : ownWordsOf(prompt, { ...record, line });
+  // A line that a narration reads never stood there.
+  return own && !isSpoken ? { ...own, line } : own;
+}
 
 /** Also where the user has written the drawn lead into a shot that was planned without. */
 export function usesLead(canvas: Canvas, group: LongNode, shot: LongNode): boolean {
   const { usesAnchor, structured, rawPrompt = "" } = shot.longform;
   if (usesAnchor !== false) return true;
-  const { prompt = "" } = shot;
   const [lead] = namesOf(group);
   if (!lead || structured || !longfilmAnchorNode(canvas, group)?.prompt) return false;
-  const text = isUsersPrompt(shot) && !hasSectionHeaders(prompt) ? prompt : rawPrompt;
+  const text = (isUsersPrompt(shot) && ownWordsOn(canvas, group, shot)?.text) || rawPrompt;
   return peopleIn(text, [lead]).length > 0;
 }
 
@@ -175,32 +196,32 @@ function retellFrame(
 export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode) {
   if (!isUsersPrompt(shot)) return;
   const { longform: record, prompt = "" } = shot;
-  const before = { prompt: record.rawPrompt ?? "", line: "" };
-  record.structured ||= hasSectionHeaders(prompt);
-  if (!isLaidOut(prompt)) record.structured = false;
-  const { looks = "", dialogue = "", audioSource = "segments" } = record;
-  const own = record.structured ? undefined : ownWordsOf(prompt, { ...record, line: dialogue });
-  const beats = own?.beats?.map((one, at) => ({ line: "", ...record.beats?.[at], prompt: one }));
+  const { looks = "", dialogue = "", characters, said, structured } = record;
+  const own = ownWordsOn(canvas, group, shot);
+  const { text, line, beats }: OwnWords = own ?? { text: prompt, line: dialogue };
+  const before = { prompt: (own ? record.rawPrompt : record.written) ?? "", line: dialogue };
+  const isSame = cleanText(text) === cleanText(before.prompt);
+  const given = { prompt: isSame ? before.prompt : text, line: line || dialogue, characters, said };
+  // Who has changed more than their own words has all of it sent as it stands.
+  const now = own || structured ? asRewritten(given, before, namesOf(group)) : given;
   Object.assign(record, {
-    rawPrompt: own?.text ?? prompt,
-    // A line that a narration reads never stood there.
-    dialogue: own && audioSource === "segments" ? own.line : dialogue,
+    structured: isLaidOut(prompt) && (structured || !own),
+    rawPrompt: now.prompt,
+    dialogue: line,
+    characters: now.characters,
+    said: now.said,
     // Looks that were changed stand in the text now.
     looks: prompt.includes(looks) ? looks : "",
-    beats: beats ?? [],
+    beats: beats?.map((one, at) => ({ line: "", ...record.beats?.[at], prompt: one })) ?? [],
   });
-  if (before.prompt && before.prompt !== record.rawPrompt) {
-    const now = {
-      ...before,
-      prompt: record.rawPrompt ?? "",
-      characters: record.characters,
-      said: record.said,
-    };
-    const { characters, said } = asRewritten(now, before, namesOf(group));
-    const isRecast = !record.structured && characters?.join() !== record.characters?.join();
-    Object.assign(record, { characters, said });
-    retellFrame(canvas, group, shot, { prompt: before.prompt, looks }, isRecast);
-  }
+  if (!isSame && !record.structured)
+    retellFrame(
+      canvas,
+      group,
+      shot,
+      { prompt: before.prompt, looks },
+      now.characters?.join() !== characters?.join(),
+    );
   writePrompt(shot, prompt);
 }
 
