@@ -54,7 +54,7 @@ const placesIn = (text: string) =>
   );
 
 /** Where each letter that was heard stands in what a model has told, if as few as possible are changed. */
-function placesTold(heard: string, told: string): number[] {
+function placesTold(heard: string, told: string): { place: number; isDropped?: boolean }[] {
   const isSame = (at: number, place: number) => heard[at - 1] === told[place - 1];
   const changes = [Array<number>(told.length + 1).fill(0)];
   for (let at = 1; at <= heard.length; at++) {
@@ -66,28 +66,57 @@ function placesTold(heard: string, told: string): number[] {
     changes.push(row);
   }
   const least = Math.min(...changes[heard.length]);
-  let [place, isChanged] = [changes[heard.length].indexOf(least), false];
-  const places: number[] = [];
+  // Of several ends the last, or a last letter that was misheard would have no place.
+  let [place, isChanged] = [changes[heard.length].lastIndexOf(least), false];
+  const places: { place: number; isDropped?: boolean }[] = [];
   for (let at = heard.length; at > 0; ) {
     const [before, now] = [changes[at - 1], changes[at][place]];
     if (place > 0 && now === before[place - 1] + (isSame(at, place) ? 0 : 1)) {
       isChanged = !isSame(at, place);
-      places[--at] = --place;
+      places[--at] = { place: --place };
     } else if (now === before[place] + 1) {
       // 三十九 is told as 39.
-      places[--at] = isChanged ? place : Math.max(0, place - 1);
+      places[--at] = { place: isChanged ? place : Math.max(0, place - 1), isDropped: true };
     } else place--;
   }
   return places;
 }
 
-/** The words that were heard in a shot, with the speakers of a model that has corrected some. */
-function withSpeakers(line: string, turns: Turn[]): string {
+/** What a model has told from one letter to another. */
+function toldBetween(turns: Turn[], from: number, to: number): string {
+  let before = 0;
+  const parts = turns.flatMap(({ lead, text }) => {
+    const places = placesIn(text);
+    const [start, end] = [from - before, to - before];
+    before += places.length;
+    if (end <= 0 || start >= places.length) return [];
+    return lead + text.slice(start > 0 ? places[start] : 0, places[end]).replace(/[\s“「『（(]+$/, "");
+  });
+  return parts.join("\n");
+}
+
+/** A model that agrees with less has written something else. */
+const CORRECTED = 0.7;
+
+/** The words of a shot as a model has corrected them; where it has written other ones, those that were heard, with its speakers. */
+function correctedLine(line: string, turns: Turn[]): string {
   const leads = turns.flatMap(({ lead, text }) => Array<string>(soundOf(text).length).fill(lead));
-  const told = soundOf(turns.map(({ text }) => text).join(""));
+  const [heard, told] = [line, turns.map(({ text }) => text).join("")].map((text) =>
+    soundOf(text).toLowerCase(),
+  );
+  const places = placesTold(heard, told);
+  const [first, last] = [places[0], places.at(-1)!];
+  const [from, to] = [first.place, last.place + 1];
+  const same = places.filter(({ place }, at) => told[place] === heard[at]).length;
+  const isCorrected =
+    same >= CORRECTED * heard.length &&
+    Math.abs(to - from - heard.length) <= 1 &&
+    !first.isDropped &&
+    !last.isDropped;
+  if (isCorrected) return toldBetween(turns, from, to);
   const spots = placesIn(line);
-  const begun = placesTold(soundOf(line).toLowerCase(), told.toLowerCase())
-    .map((place, at) => ({ lead: leads[place] ?? "", from: at > 0 ? spots[at] : 0 }))
+  const begun = places
+    .map(({ place }, at) => ({ lead: leads[place] ?? "", from: at > 0 ? spots[at] : 0 }))
     .filter(({ lead }, at, all) => lead !== all[at - 1]?.lead);
   return begun.map(({ lead, from }, at) => lead + line.slice(from, begun[at + 1]?.from).trim()).join("\n");
 }
@@ -101,29 +130,16 @@ export function heardLines(heard: string[], told: string[] = [], speakers: strin
   const read = lineReader(speakers, { lines: told });
   const turns = told.map((line) => linesOf(line).flatMap(read));
   return heard.map((line, at) => {
-    const own = soundOf(line);
+    const own = soundOf(line).toLowerCase();
     if (!own) return line;
-    for (const near of [turns.slice(at, at + 1), turns.slice(Math.max(0, at - 1), at + 2)]) {
-      const all = near.flat();
-      let from = soundOf(all.map(({ text }) => text).join(""))
+    const around = turns.slice(Math.max(0, at - 1), at + 2).flat();
+    for (const near of [turns[at] ?? [], around]) {
+      const from = soundOf(near.map(({ text }) => text).join(""))
         .toLowerCase()
-        .indexOf(own.toLowerCase());
-      if (from < 0) continue;
-      const parts = all.flatMap(({ lead, text }) => {
-        const places = placesIn(text);
-        const [start, end] = [from, from + own.length];
-        from -= places.length;
-        if (end <= 0 || start >= places.length) return [];
-        return lead + text.slice(start > 0 ? places[start] : 0, places[end]).replace(/[\s“「『（(]+$/, "");
-      });
-      return parts.join("\n");
+        .indexOf(own);
+      if (from >= 0) return toldBetween(near, from, from + own.length);
     }
-    const written = soundOf(turns[at]?.map(({ text }) => text).join(""));
-    const isCorrected =
-      Math.abs(written.length - own.length) <= 2 &&
-      written.slice(0, 2) === own.slice(0, 2) &&
-      written.slice(-2) === own.slice(-2);
-    return isCorrected ? told[at] : withSpeakers(line, turns.slice(Math.max(0, at - 1), at + 2).flat());
+    return correctedLine(line, around);
   });
 }
 

@@ -121,7 +121,7 @@ describe("what was heard", () => {
       "a sentence later",
       ["", "我家以前天天跪着擦地。", "后来换了这台洗地鸡，推一遍就干净了。你也试试！", "好。"],
     ],
-    ["too short", ["我家以前天天跪着擦地，后来换了这台洗地机。", "推一遍就干净了。", "", ""]],
+    ["too short", ["我家以前天天跪着擦地，后来换了这台洗地鸡。", "推一遍就干净了。", "", ""]],
     ["twice", ["后来换了这台洗地机。", "后来换了这台洗地机，推一遍就干净了。你也试试", "你也试试", "好"]],
     ["not at all", []],
   ])("keeps each word in its shot when a model tells it %s", (_, told) => {
@@ -137,8 +137,20 @@ describe("what was heard", () => {
     const lines = ["往后开销全听我的大妹子省过头了", "回头招待客人也不体面呀那就买洗地鸡", "推一便就干净了"];
     expect(heardLines(lines, told, toldSpeakers(told, lines.join("")))).toEqual([
       "婆婆：往后开销全听我的！\n亲家母：大妹子，省过头了，",
-      "亲家母：回头招待客人也不体面呀\n婆婆：那就买洗地鸡",
+      "亲家母：回头招待客人也不体面呀。\n婆婆：那就买洗地机。",
       told[2],
+    ]);
+  });
+
+  it.each([
+    ["in whole sentences", ["青柚手工皂，洗完不干，脸上滑滑的。", "我妈用了三年，换季也不起皮。", ""]],
+    ["shot by shot", ["青柚手工皂，洗完不干，脸上滑", "滑的。我妈用了三", "年，换季也不起皮。"]],
+  ])("corrects misheard words, also the first and last of a shot, when the model writes %s", (_, told) => {
+    const lines = ["青油手工皂洗完不干脸上华", "滑的我妈用了山", "年换季也不起批"];
+    expect(heardLines(lines, told).map(soundOf)).toEqual([
+      "青柚手工皂洗完不干脸上滑",
+      "滑的我妈用了三",
+      "年换季也不起皮",
     ]);
   });
 
@@ -149,8 +161,8 @@ describe("what was heard", () => {
     ];
     const lines = ["多少钱买的三十九块钱真的", "假的骗你干嘛伞骨翻过去也不会断"];
     expect(heardLines(lines, told, ["主持人", "李总"])).toEqual([
-      "主持人：多少钱买的\n李总：三十九块钱\n主持人：真的",
-      "主持人：假的\n李总：骗你干嘛伞骨翻过去也不会断",
+      "主持人：多少钱买的？\n李总：39块钱。\n主持人：真的",
+      "主持人：假的？\n李总：骗你干嘛，骨架翻过去也不会断。",
     ]);
   });
 
