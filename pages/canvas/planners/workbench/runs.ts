@@ -1,7 +1,7 @@
 import type { VoiceClips } from "../../../../common/channels/video-tools";
-import { parseDialogueSpeakers, turnOf } from "../../../../common/planning/replicate/dialogue";
+import { turnOf } from "../../../../common/planning/replicate/dialogue";
 import { stripRoleAppearance } from "../../../../common/planning/replicate/roles";
-import { isNarrator, turnsOf } from "../../../../common/prompts/turns";
+import { isNarrator, lineReader, turnsOf } from "../../../../common/prompts/turns";
 import { reasonOf } from "../../../../common/values";
 import type { Canvas } from "../../core/canvas";
 import { mayInterrupt } from "../dialog";
@@ -12,7 +12,6 @@ import { isShotPending, isShotReady, isShotRunning } from "../shot-runs";
 import { editWorkbench } from "./compile";
 import { relayoutPlevikGroup } from "./layout";
 import {
-  castIn,
   hasFreshKeyframe,
   hasNewVoice,
   isPlevikShotStale,
@@ -20,6 +19,7 @@ import {
   plevikActiveSlotsForShot,
   plevikLaneOf,
   plevikShots,
+  plevikSlotSrc,
   plevikSlots,
   plevikVoices,
   type Segment,
@@ -60,15 +60,20 @@ export function runPlevikShot(canvas: Canvas, segment: Segment) {
   else askForKeyframes(canvas, group, [segment], { skip: () => showReview(canvas, group, [segment]) });
 }
 
-/** Each role with what it says in the segment, so that its voice can be found. */
+/** Each role with what it says in the segment, so that its voice can be found. Beside them the silent ones have none there. */
 function speakersOf(canvas: Canvas, group: Workbench, segment: Segment) {
-  const { entries } = parseDialogueSpeakers(canvas.plevikDialogueOf(segment));
   const roles = plevikSlots(canvas, group).filter((slot) => kindOf(slot) === "role");
   const names = roles.map((slot) => stripRoleAppearance(slotName(slot)));
-  return roles.map((slot, at) => {
+  const people = [...names, ...(group.plevik.speakers ?? [])];
+  const read = lineReader(people, { lines: plevikShots(canvas, group).map(canvas.plevikDialogueOf) });
+  const entries = read(canvas.plevikDialogueOf(segment)).flatMap(({ speaker, text }) =>
+    speaker ? { speaker, line: text } : [],
+  );
+  const speaking = roles.flatMap(({ title }, at) => {
     const turn = turnOf(names[at], entries, names);
-    return turn ? { name: slot.title, lineHint: turn.line } : slot.title;
+    return turn ? { name: title, lineHint: turn.line } : [];
   });
+  return speaking.length > 0 ? speaking : roles.map(({ title }) => title);
 }
 
 const layVoices = (canvas: Canvas, workbench: Workbench, clips: VoiceClips["clips"]) =>
@@ -97,7 +102,7 @@ const layVoices = (canvas: Canvas, workbench: Workbench, clips: VoiceClips["clip
         parentId,
       };
       const slot = plevikSlots(canvas, group).find(({ title }) => title === label);
-      const from = slot && !isNarrated && { slotId: slot.id, slotSrc: castIn(first, slot) };
+      const from = slot && !isNarrated && { slotId: slot.id, slotSrc: plevikSlotSrc(slot) };
       return layNode(canvas, "audio", { ...fields, plevikVoice: { groupId: parentId, role, ...from } }).id;
     });
     relayoutPlevikGroup(canvas, group, true);

@@ -267,6 +267,39 @@ test("whoever takes a person's place speaks in a voice of their own, which the f
   expect(document.querySelector(".plevik-review")!.textContent).toContain("第 2 段");
 });
 
+test("the voices of the first segment go to the others, also when its people have got a better photo since", async () => {
+  const { canvas, bench, fill, press, told } = await startWorkbench();
+  bench().group.plevik.audioStrategy = "ai-voice";
+  fill(0, "她.png");
+  take(canvas, bench().shots[0]);
+  fill(0, "她·更清楚.png");
+  await press("[data-plevik-voice-rest]");
+  await told("已锁定");
+  expect(voicesOf(bench().shots[1])).toBe([0, 1].map((at) => media(`voice-1-${at}.wav`)).join());
+  canvas.ui.closeModal();
+  take(canvas, bench().shots[1]);
+  take(canvas, bench().shots[0]);
+  expect(document.querySelector("[data-plevik-voice-rest]")).toBeNull();
+});
+
+test.each([
+  ["甲：这辆车是我爷爷留下来的。上周推到巷口修车铺。", ["甲"]],
+  ["甲：这车还能修吗？乙：放心，两天就能骑。", ["甲", "乙"]],
+  ["这辆车是我爷爷留下来的。", ["甲", "乙"]],
+])("of %j %j get a voice", async (line, names) => {
+  const { canvas, bench, sent, press, told } = await startWorkbench();
+  bench().group.plevik.audioStrategy = "ai-voice";
+  const [first, second] = bench().shots.map(({ plevikShot }) => canvas.nodeById(plevikShot.dialogueNodeId)!);
+  [first.text, second.text] = [line, "乙：好了，骑走吧。"];
+  take(canvas, bench().shots[0]);
+  await press("[data-plevik-voice-rest]");
+  await told("已锁定");
+  const titles = bench().slots.flatMap(({ title, plevikSlot }) =>
+    names.includes(plevikSlot!.name!) ? title : [],
+  );
+  expect(sent.extractVoices[0].roles.map((role: any) => role.name ?? role)).toEqual(titles);
+});
+
 test("a new recognition leaves each photo with its person; one that fails changes nothing", async () => {
   const { answers, bench, fill, press, told } = await startWorkbench();
   const faces = () =>
