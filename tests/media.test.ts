@@ -116,7 +116,7 @@ test("dropped, chosen and linked files land in the project that asked for them, 
   expect(await page.evaluate(() => window.canvasDemo!.getState().nodes)).toEqual([]);
 });
 
-test("a film is made from the photo whose + is pressed, however close the others lie that were dropped with it", async () => {
+test("a pressed photo keeps the mark that lies on it, and its + lies above the photo beside it", async () => {
   await openProject(page, "丙");
   await page.evaluate(async () => {
     const dataTransfer = new DataTransfer();
@@ -131,12 +131,23 @@ test("a film is made from the photo whose + is pressed, however close the others
   await page.waitForFunction(
     () => window.canvasDemo!.getState().nodes.filter(({ mediaWidth }) => mediaWidth).length === 6,
   );
-  await page.evaluate(() => window.canvasDemo!.fit());
+  await page.evaluate(() => {
+    const demo = window.canvasDemo!;
+    const { x, y } = demo.getState().nodes.find(({ title }) => title === "1.png")!;
+    demo.addNode("label", { title: "喜欢这版", x: x + 40, y: y + 60 });
+    demo.fit();
+  });
   // A locator waits until the view rests.
   await page.locator(".canvas-node ::-p-text(1.png)").click();
+  await page.waitForSelector(".canvas-node.is-selected ::-p-text(1.png)");
+  const mark = await page.$eval('[data-node-type="label"]', (label) => {
+    const { x, y, width, height } = label.getBoundingClientRect();
+    return label.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+  });
+  expect(mark).toBe(true);
   await page.locator(".canvas-node.is-selected .node-handle").click();
   await page.locator('#addNodeMenu [data-node-type="video"]').click();
-  await page.waitForFunction(() => window.canvasDemo!.getState().nodes.length === 7);
+  await page.waitForFunction(() => window.canvasDemo!.getState().nodes.length === 8);
   const { nodes, edges } = await page.evaluate(() => window.canvasDemo!.getState());
   expect(edges.map(({ from }) => nodes.find(({ id }) => id === from)?.title)).toEqual(["1.png"]);
 });
