@@ -13,6 +13,10 @@ export const wishesIn = (rules = "") => new RegExp(`^${WISHED}.*`, "m").exec(rul
 export const FILMS_FOLLOW =
   "视频节点建好后，程序会自动提交生成并拼成一部，不要自己提交，也不要让用户去点生成。";
 
+/** For a run that has heard of a further message of its sender's. */
+export const AFTER_NEWS =
+  "这条消息随后会单独处理。它取消或改变了这一步，就不要再做，用 reply 收尾；和这一步无关，就原样再调用一次";
+
 export const CHAT_LIMIT = "电脑上「定时任务 → 消息通道」里的「每条消息的积分上限」";
 
 /** Whoever is not at the window sees no canvas: what the run has really done stands behind its reply. */

@@ -99,7 +99,9 @@ export async function startBots(stored?: string) {
     make(runId: string, name: string, isAgents = true, project = "海报", status = "ready") {
       const path = join(mediaDir, `${name}.png`);
       writeFileSync(path, name.repeat(9));
-      nodes.push({ id: name, isAgents, project, status, ...(status === "ready" && { path }) });
+      const isMade = status === "ready";
+      const type = isMade ? "image" : "video";
+      nodes.push({ id: name, type, isAgents: isAgents && isMade, project, status, ...(isMade && { path }) });
       made({ runId, nodeId: name, workspace: project });
     },
     /** What was still being made is there. */

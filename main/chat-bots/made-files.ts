@@ -1,5 +1,5 @@
 import { basename } from "node:path";
-import { nodeIn } from "../../common/records/node-view";
+import { type NodeView, nodeIn } from "../../common/records/node-view";
 import { whenCanvasAnswers, whenSpoken } from "../agent/unattended";
 import type { RunCanvas } from "../base/tools/record";
 import { isSafeOutboundPath, type PermittedPlaces } from "../workspace/outbound-paths";
@@ -16,6 +16,8 @@ export interface MadeFilesOptions {
 /** Names the pictures that senders sent: nobody gets those back. */
 export const RECEIVED = "chat-in";
 
+const isComing = ({ src, status }: NodeView) => !src && /^(?:queued|generating)$/.test(status);
+
 /** The files that a message has brought about. */
 export function createMadeFiles({ canvas, arrived, places }: MadeFilesOptions) {
   /** Without those that have been sent. */
@@ -31,7 +33,7 @@ export function createMadeFiles({ canvas, arrived, places }: MadeFilesOptions) {
     /** Whether a node still waits for its film. */
     async isAwaited(id: string, workspace: string) {
       const node = nodeIn(await canvas.call("canvas_get_node", { id }, { workspace }));
-      return !!node && !node.src && /^(?:queued|generating)$/.test(node.status);
+      return !!node && isComing(node);
     },
     /** What was ordered and is done later: the node with its file, or why there is none. */
     async spoken(
@@ -47,17 +49,22 @@ export function createMadeFiles({ canvas, arrived, places }: MadeFilesOptions) {
       return { made: [], error: node ? node.error || "生成失败" : late };
     },
     /**
-     * What an order's own nodes show by now, though no run waited for it any more. The user may have put pictures of
-     * their own into the project, and also into these nodes.
+     * What an order's own nodes show by now, though no run waited for it any more, and which films and speeches are
+     * still to come. The user may have put pictures of their own into the project, and also into these nodes.
      */
-    async landedFor(order: Order, workspace: string, signal: AbortSignal): Promise<string[]> {
+    async landedFor(order: Order, workspace: string, signal: AbortSignal) {
       await whenCanvasAnswers(canvas, workspace, signal);
       await arrived(workspace, signal);
       const read = (id: string) => canvas.call("canvas_get_node", { id, with_maker: true }, { workspace });
       const nodes = (await Promise.all((order.made ?? []).map(read))).flatMap(
         (answer) => nodeIn(answer) ?? [],
       );
-      return filesOf(nodes.filter(({ isAgents }) => isAgents));
+      const comingOf = (kind: string) =>
+        nodes.filter((node) => node.type === kind && isComing(node)).map(({ id }) => id);
+      return {
+        files: filesOf(nodes.filter(({ isAgents }) => isAgents)),
+        coming: { speeches: comingOf("audio"), films: comingOf("video") },
+      };
     },
   };
 }

@@ -80,20 +80,22 @@ test("what is written while a run works is heard before anything else is bought,
   const { control, runTask, bindWeixin, sent } = await startBots();
   await bindWeixin();
   const answers: unknown[] = [];
-  runTask.mockImplementationOnce(async (_, { confirm }) => {
+  runTask.mockImplementationOnce(async (_, { confirm, hearNews }) => {
     const ask = async (id: string) =>
       answers.push(await confirm!({ id, tool: "generate_image", credits: 1 } as ConfirmRequest));
     await ask("call-1-1");
     control.botSay({ channel: "weixin", text: "等一下先别做了" });
     await expect.poll(async () => (await ask("call-2-1")) && answers.at(-1)).not.toBe(true);
     await ask("call-2-2");
+    // One that was ordered in the same step still waits for a free place.
+    answers.push(hearNews!("call-2-3"), hearNews!("call-3-1"));
     await ask("call-3-1");
     return summary();
   });
   control.botSay({ channel: "weixin", text: "拍一条视频" });
   await sent(2);
   const no = { approve: false, reason: "你刚才又发来「等一下先别做了」" };
-  expect(answers.slice(-3)).toMatchObject([no, no, true]);
+  expect(answers.slice(-5)).toMatchObject([no, no, no.reason, "", true]);
 });
 
 test("what a run has really done stands behind its reply; that it did nothing, only where work was asked for", async () => {
@@ -224,6 +226,34 @@ test("whoever waits when the program ends is told so once, and gets what the ord
     { text: "好了" },
   ]);
   expect(runTask).toHaveBeenCalledTimes(2);
+});
+
+test("a film that is still being made when the program ends, and ends again, is sent once it is there", async () => {
+  const { control, runTask, bindWeixin, sent, settled, make, land, restart, whileBusy } = await startBots();
+  await bindWeixin();
+  runTask.mockImplementationOnce(async ({ runId }, { signal }) => {
+    make(runId!, "cat");
+    make(runId!, "film", true, "海报", "generating");
+    await once(signal!, "abort");
+    return summary({ stopReason: "cancelled" });
+  });
+  control.botSay({ channel: "weixin", text: "拍一条视频" });
+  await expect.poll(() => runTask.mock.calls.length).toBe(1);
+  const looked = new Promise<void>((resolve) => {
+    whileBusy.mockImplementationOnce(() => {
+      resolve();
+      return new Promise(() => {});
+    });
+  });
+  await restart();
+  await looked;
+  whileBusy.mockImplementationOnce(() => land("film"));
+  await restart();
+  const [first, cat, again, film] = await sent(4);
+  expect(first.text).toMatch(/已经做好的随后发给你；还在生成的做好后发给你，不要重复下单/);
+  expect(again.text).toMatch(/没有做完。还在生成的做好后发给你/);
+  expect([cat.file?.bytes, film.file?.bytes]).toEqual([27, 36]);
+  await settled();
 });
 
 test("what was said and what was written while the program was off outlast its end, in private and in a group", async () => {

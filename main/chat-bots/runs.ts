@@ -15,6 +15,7 @@ import { NOTHING_DONE, stepOf } from "../agent/run/truth";
 import { asksForWork, isMerePhrase } from "../agent/run/vocabulary";
 import type { AgentRunOverrides } from "../agent/runs";
 import {
+  AFTER_NEWS,
   answerUnasked,
   FILM_WAIT,
   isSignedIn,
@@ -56,8 +57,6 @@ const HISTORY_ENTRIES = 200;
 const OFFLINE_WAIT = 24 * 3_600_000;
 const LOOK_AGAIN = 30_000;
 const PROJECTS = { weixin: "微信对话", qqbot: "QQ 对话" };
-const AFTER_NEWS =
-  "这条消息随后会单独处理。它取消或改变了这一步，就不要再做，用 reply 收尾；和这一步无关，就原样再调用一次";
 const KNOWLEDGE = /^[/／]知识库\s*(.*)$/s;
 
 type Say = (text: string) => Promise<void>;
@@ -117,8 +116,8 @@ export function createChatRuns(
    */
   function newsFor({ channel, targetKey, senderId }: Order) {
     const heard = new Map<Order, string>();
-    return ({ id }: ConfirmRequest): ConfirmAnswer | undefined => {
-      const step = stepOf(id);
+    return (callId: string): string => {
+      const step = stepOf(callId);
       const news = [...waiting].filter(
         ([other]) =>
           other.channel === channel &&
@@ -128,7 +127,7 @@ export function createChatRuns(
       );
       for (const [other] of news) heard.set(other, step);
       const words = news.map(([, text]) => `「${text}」`).join("");
-      return words ? { approve: false, reason: `你刚才又发来${words}`, advice: AFTER_NEWS } : undefined;
+      return words && `你刚才又发来${words}`;
     };
   }
 
@@ -215,12 +214,11 @@ export function createChatRuns(
   /** A run only orders its speeches; they are done some time after its reply, and so are long films. */
   async function sendLater(
     order: Order,
-    result: AgentRunSummary,
-    films: string[],
+    workspace: string,
+    { speeches, films }: { speeches: string[]; films: string[] },
     sent: Set<string>,
     say: Say,
   ) {
-    const { workspace } = result;
     async function follow(id: string, name: string, most?: number) {
       const { made, error } = await spoken(id, workspace, wait, stopped.signal, most);
       if (stopped.signal.aborted) return;
@@ -228,34 +226,44 @@ export function createChatRuns(
       await sendFiles(order, filesOf(made, sent), workspace, say);
     }
     if (order.channel !== "weixin") return;
-    for (const id of orderedBy(result, "generate_audio")) await follow(id, "语音");
+    for (const id of speeches) await follow(id, "语音");
     for (const id of films) await follow(id, "视频", FILM_WAIT);
   }
 
   /** The program ended before the answer was sent. Its sender is told so once, and nothing is begun again. */
-  async function tellInterrupted(order: Order, say: Say) {
-    const { channel, senderId, targetKey, preview, runId } = order;
+  async function tellInterrupted(order: Order, say: Say): Promise<Follow | void> {
+    const { channel, senderId, targetKey, preview, runId, answer } = order;
     const { whitelist } = store.read()[channel];
     const workspace = conversationOf(store.read()[channel], targetKey)?.workspace ?? "";
     let files: string[] = [];
+    let coming: { speeches: string[]; films: string[] } = { speeches: [], films: [] };
     try {
-      if (runId) files = await landedFor(order, workspace, stopped.signal);
+      if (runId) ({ files, coming } = await landedFor(order, workspace, stopped.signal));
     } catch (error) {
       log(`[channel] 没能查看项目「${workspace}」里做好的内容：${reasonOf(error)}`);
     }
     if (stopped.signal.aborted) return;
-    // Before anything is sent: it must not come twice.
-    orders.settle(order);
+    // Before anything is sent: it must not come twice. What is still to come is waited for again at the next start.
+    const made = [...coming.speeches, ...coming.films];
+    if (made.length > 0) {
+      delete order.answer;
+      order.made = made;
+      orders.note(order);
+    } else orders.settle(order);
     if (!whitelist.includes(senderId)) return;
+    const isSent = channel === "weixin";
+    const facts = [
+      files.length > 0 && (isSent ? "已经做好的随后发给你" : `已经做好的在项目「${workspace}」里`),
+      made.length > 0 && (isSent ? "还在生成的做好后发给你" : `还在生成的做好后在项目「${workspace}」里`),
+    ].filter(Boolean);
     const outcome = !runId
       ? "还没有开始，需要的话请重新发一次。"
-      : files.length === 0
+      : facts.length === 0
         ? `没有找到做好的内容，但可能已经计费。请先在电脑上看看项目「${workspace}」，再决定要不要重发。`
-        : channel === "weixin"
-          ? "已经做好的随后发给你，不要重复下单。"
-          : `已经做好的在项目「${workspace}」里，不要重复下单。`;
-    await say(order.answer ?? `电脑上的程序中途退出了，「${preview}」没有做完。${outcome}`);
+        : `${facts.join("；")}，不要重复下单。`;
+    await say(answer ?? `电脑上的程序中途退出了，「${preview}」没有做完。${outcome}`);
     await sendFiles(order, files, workspace, say);
+    return () => sendLater(order, workspace, coming, new Set(files), say);
   }
 
   async function processPeerMessage(order: Order, message: InboundMessage, say: Say) {
@@ -286,6 +294,13 @@ export function createChatRuns(
     const runId = `chat-run-${Date.now().toString(36)}-${randomBytes(3).toString("hex")}`;
     const { maxCredits } = store.read().remoteControl;
     const isWanted = () => mayGoOn() && isApproved() && store.read().remoteControl.enabled;
+    function confirm(request: ConfirmRequest): ConfirmAnswer {
+      if (!isWanted()) return false;
+      const reason = hearNews(request.id);
+      return reason
+        ? { approve: false, reason, advice: AFTER_NEWS }
+        : answerUnasked(request, options.onlyCosts);
+    }
     async function start() {
       order.runId = runId;
       orders.note(order);
@@ -297,8 +312,8 @@ export function createChatRuns(
           channelContext: { channel, targetKey, peerId: senderId, contextToken },
           markMediaSent: (file) => void sent.add(file),
           extraSystemRules: rulesFor(channel, targetKey),
-          confirm: async (request) =>
-            isWanted() && (hearNews(request) ?? answerUnasked(request, options.onlyCosts)),
+          confirm: async (request) => confirm(request),
+          hearNews,
           askQuestion: async () => NO_BUTTONS,
           signal,
         },
@@ -336,7 +351,8 @@ export function createChatRuns(
     const made = result.generatedMedia.map(({ path, url: src }) => ({ path, src }));
     await sendFiles(order, filesOf(made, sent), result.workspace, say);
     keepProject(channel, targetKey, result.workspace);
-    return () => sendLater(order, result, films, sent, say);
+    const speeches = orderedBy(result, "generate_audio");
+    return () => sendLater(order, result.workspace, { speeches, films }, sent, say);
   }
 
   /**

@@ -13,7 +13,7 @@ import { type Hand, withHand } from "../hand";
 import type { BuiltInArgs } from "../tools/declared";
 import type { AgentContext } from "../types";
 import { whenSpoken } from "../unattended";
-import { whenFree } from "./busy";
+import { whenFree, withAdvice } from "./busy";
 import { audioReferences, requireReferenceNodes, strayReference } from "./references";
 
 export interface AudioToolOptions {
@@ -95,9 +95,8 @@ export function createAudioTool({ gateway, generations, wait = sleep }: AudioToo
     hand.tell("正在提交音频任务");
     generations.beginSubmit(client);
     try {
-      return await whenFree(() => gateway.synthesizeAudio(request), {
+      return await whenFree(() => gateway.synthesizeAudio(request), context, {
         wait,
-        signal: context.signal,
         busy: () => hand.tell("音频并发或速率受限，正在排队等待空位…"),
       });
     } finally {
@@ -165,7 +164,7 @@ export function createAudioTool({ gateway, generations, wait = sleep }: AudioToo
       } catch (error) {
         const failure = failed(error, "音频生成失败");
         await hand.call("canvas_patch_node", { id: node_id, status: "error", error: failure.error });
-        return { ...failure, node_id };
+        return withAdvice({ ...failure, node_id });
       }
     }
     return unlessStopped(make(), context.signal, "音频");

@@ -155,6 +155,18 @@ test("a busy gateway is waited for; a submission whose fate is unknown is not re
   expect([lost.sent.length, lost.node.error]).toEqual([1, error]);
 });
 
+test("a film that its sender calls off while it waits for a free place is not sent again", async () => {
+  const { film, sent, node } = setUp(() => {
+    throw new MiraboError("请 1 s 后重试", { status: 429 });
+  });
+  const hearNews = (callId: string) => (sent.length > 1 ? `你刚才又发来「别做了」(${callId})` : "");
+  const answer = await film({}, { hearNews });
+  expect([sent.length, node.status]).toEqual([2, "error"]);
+  expect(node.error).toBe("没有提交，也没有扣费：你刚才又发来「别做了」(c)");
+  expect(answer).toMatchObject({ ok: false, error: expect.stringMatching(/「别做了」.*用 reply 收尾/) });
+  expect(answer.noRetrySameRequest).toBeUndefined();
+});
+
 test("a film that cannot be fetched now is not to be bought again", async () => {
   const { jobs, film } = setUp();
   jobs.push({ taskKey: "t1", state: "failed", unreached: true, error: { message: "断线" } });

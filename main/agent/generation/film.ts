@@ -7,7 +7,7 @@ import type { GenerationLedger } from "../../stores/generation-ledger";
 import { failed, hasFailed, mayBeCharged, underWay, unlessStopped } from "../failures";
 import type { AgentContext } from "../types";
 import { whenSpoken } from "../unattended";
-import { whenFree } from "./busy";
+import { whenFree, withAdvice } from "./busy";
 import { createPrices, dearerThanPlanned } from "./prices";
 import { readReferenceNodes, strayReference } from "./references";
 import { createVideoSubmission, type SubmitVideoOptions } from "./submit-video";
@@ -111,13 +111,12 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
 
   async function make(args: ToolArgs, run: AgentContext): Promise<ToolResult> {
     const client = { nodeId: String(args.node_id), projectName: run.workspace };
-    const { signal, callId: id, emit } = run;
+    const { callId: id, emit } = run;
     const tell = (message: string) =>
       emit({ type: "tool_progress", id, tool: "submit_video_node", phase: "running", message });
     const submitVideo: typeof gateway.submitVideo = (...request) =>
-      whenFree(() => gateway.submitVideo(...request), {
+      whenFree(() => gateway.submitVideo(...request), run, {
         wait,
-        signal,
         busy: () => tell("出片并发或速率受限，正在排队等待空位…"),
       });
     const submit = createVideoSubmission({ gateway: { submitVideo } });
@@ -140,7 +139,7 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
       submitting.delete(key);
       generations.endSubmit(client);
     }
-    return submitted.ok && args.wait !== false ? follow(submitted, run, tell) : submitted;
+    return submitted.ok && args.wait !== false ? follow(submitted, run, tell) : withAdvice(submitted);
   }
 
   async function follow(

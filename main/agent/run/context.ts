@@ -49,6 +49,7 @@ export function createToolContext(run: Omit<Run, "context">): AgentContext {
     unattended: input.unattended === true,
     maxCredits: run.limit.maxCredits,
     channelContext: input.channelContext,
+    hearNews: input.hearNews,
     markMediaSent: input.markMediaSent,
     get workspace() {
       const name = project();

@@ -140,6 +140,8 @@ export type CanvasAnswer = Omit<CanvasToolResult, "requestId" | "error" | "data"
 /** What only a run has that a chat message has started. */
 export interface ChatOrigin {
   channelContext?: ChannelContext;
+  /** What its sender has written since, for this call that is about to buy something; empty when nothing is new. */
+  hearNews?(callId: string): string;
   /** Hears of each file that a tool has sent to the chat. */
   markMediaSent?(filePath: string): void;
 }
