@@ -156,6 +156,13 @@ it("posts the film that the program has joined, though the agent could not yet, 
   expect(post).toHaveBeenCalledTimes(1);
 });
 
+it("posts the one film that was made after the run, though its agent had nothing to choose yet", async () => {
+  const { start, post } = rig();
+  const films = { credits: 3, report: "1 段视频已生成。", error: "" };
+  await start(["a"], ["0.png"], undefined, [], films, []);
+  expect(post.mock.calls[0]![0].files).toEqual(["a.mp4"]);
+});
+
 it("posts no pictures while another of their step is missing", async () => {
   const { start, post } = rig();
   const calls = [false, true].map((ok) => ({ tool: "generate_image", ok }) as ToolCallRecord);

@@ -236,8 +236,10 @@ export function createPublisher({
 
   const runAutoPublishPipeline: Publish = async (task, order) => {
     if (!order.publishing().enabled) return { report: SWITCHED_OFF, error: "" };
-    const { chosen } = order.run;
-    const isChosen = chosen && !order.films?.film;
+    const { films, run } = order;
+    const { chosen } = run;
+    // An agent that has chosen nothing has not seen what was made after its run.
+    const isChosen = chosen && !films?.film && (chosen.length > 0 || !films?.report);
     const {
       postType,
       works,
