@@ -166,6 +166,9 @@ test("a shot's prompt tells of the person who is connected to it, until somebody
   expect(replaces()).toEqual([undefined, undefined]);
   const person = connected("小雅.png");
   expect(replaces()).toEqual(["Reference 3", undefined]);
+  // Its name does not tell that 小雅 is no cup.
+  expect(shots[0].prompt).toMatch(/If Reference 3 shows a person, .* the person in Reference 1 stays\./);
+  expect(shots[0].prompt).not.toContain("defines the presenter");
   canvas.state.selected = new Set([person]);
   canvas.deleteSelected();
   expect(replaces()).toEqual([undefined, undefined]);

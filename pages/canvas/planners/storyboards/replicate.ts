@@ -1,5 +1,4 @@
 import { replicateTimeLabel } from "../../../../common/models/duration-control";
-import type { ReferenceRecord } from "../../../../common/models/types";
 import { whyAwaited } from "../../../../common/models/unused-inputs";
 import { roleByTitle } from "../../../../common/prompts/subject-words";
 import { sum } from "../../../../common/values";
@@ -38,33 +37,60 @@ import { isShotPending, submitShots } from "../shot-runs";
 
 const REPLICATE_GAP = 36;
 
-/** `person` is the number of their picture, if there is one. The line is added at submission, from the shot's text node. */
-const replicateShotPrompt = (person: number) =>
+const CHARACTER_TITLE = "角色参考 · 全部镜头";
+
+/** What takes a place in the source shot. */
+type Replacements = { person: number } | { unknown: number[] };
+
+function replacing(given: Replacements): string[] {
+  if ("person" in given)
+    return [
+      "Reference 1 is the source shot: keep its setting, props, background, lighting, shot size and camera angle.",
+      `Reference ${given.person} defines the presenter's appearance: face, hair, skin tone and build.`,
+      `Replace the person in Reference 1 with the person from Reference ${given.person}, holding the same pose and the same place in frame.`,
+    ];
+  if (given.unknown.length === 0)
+    return [
+      "Reference 1 is the source shot: keep its person, wardrobe, setting, framing, lighting and camera angle.",
+      "Replay this shot as a new take: same blocking and same room, a fresh performance of the same lines.",
+    ];
+  return [
+    "Reference 1 is the source shot: keep its framing, lighting, shot size and camera angle, and all that no other reference replaces.",
+    ...given.unknown.map(
+      (number) =>
+        `If Reference ${number} shows a person, replace the person in Reference 1 with the person from Reference ${number}: face, hair, skin tone and build, in the same pose and the same place in frame. If Reference ${number} shows anything else, only its counterpart in Reference 1 makes way for it.`,
+    ),
+    "Where no other reference shows a person, the person in Reference 1 stays.",
+  ];
+}
+
+/** The line is added at submission, from the shot's text node. */
+const replicateShotPrompt = (given: Replacements) =>
   [
-    ...(person > 0
-      ? [
-          "Reference 1 is the source shot: keep its setting, props, background, lighting, shot size and camera angle.",
-          `Reference ${person} defines the presenter's appearance: face, hair, skin tone and build.`,
-          `Replace the person in Reference 1 with the person from Reference ${person}, holding the same pose and the same place in frame.`,
-        ]
-      : [
-          "Reference 1 is the source shot: keep its person, wardrobe, setting, framing, lighting and camera angle.",
-          "Replay this shot as a new take: same blocking and same room, a fresh performance of the same lines.",
-        ]),
+    ...replacing(given),
     "Natural micro-expressions, small breathing movements, unhurried blinks; the camera stays steady.",
   ].join(" ");
+
+function isUnwritten(prompt = "") {
+  const unknown = [...prompt.matchAll(/the person from Reference (\d+)/g)].map(([, number]) =>
+    Number(number),
+  );
+  return [{ unknown }, { person: unknown[0] }].some((given) => prompt === replicateShotPrompt(given));
+}
 
 /** A prompt that nobody has written into tells what is connected to its shot now. */
 export function keepReplicatePrompts(canvas: Canvas) {
   canvas.hooks.changed.add(({ nodes }) => {
     let isChanged = false;
     for (const shot of nodes) {
-      if (shot.type !== "video" || !shot.replicate) continue;
-      const told = Number(/the person from Reference (\d+)/.exec(shot.prompt ?? "")?.[1] ?? 0);
-      if (shot.prompt !== replicateShotPrompt(told)) continue;
-      const isPerson = ({ title, name }: ReferenceRecord, at: number) =>
-        at > 0 && roleByTitle(title || name || "", []) === "character";
-      const prompt = replicateShotPrompt(canvas.videoImageReferences(shot).findIndex(isPerson) + 1);
+      if (shot.type !== "video" || !shot.replicate || !isUnwritten(shot.prompt)) continue;
+      const titles = canvas.videoImageReferences(shot).map(({ title, name }) => title || name || "");
+      const person = titles.indexOf(CHARACTER_TITLE) + 1;
+      // 小雅 may be a person, or a cup.
+      const unknown = titles.flatMap((title, at) =>
+        at > 0 && roleByTitle(title, []) === "character" ? at + 1 : [],
+      );
+      const prompt = replicateShotPrompt(person > 1 ? { person } : { unknown });
       isChanged ||= prompt !== shot.prompt;
       shot.prompt = prompt;
     }
@@ -105,8 +131,7 @@ function layStoryboard(
   const picture = { ...box, ...mediaSizeOf(info) };
   const column = Math.max(box.width, REPLICATE_CELL, 240);
   const character =
-    portrait &&
-    lay("image", { ...picture, title: "角色参考 · 全部镜头", src: portrait, x: left, y: top + 40 });
+    portrait && lay("image", { ...picture, title: CHARACTER_TITLE, src: portrait, x: left, y: top + 40 });
 
   shots.forEach(({ start, end, seconds }, at) => {
     const [shot, dialogue] = [at + 1, dialogues[at]];
@@ -137,7 +162,7 @@ function layStoryboard(
       videoTier: source.videoTier,
       videoRefOrder: [],
       ...shotShape(source, sourceModelOf(source), info),
-      prompt: replicateShotPrompt(character ? 2 : 0),
+      prompt: replicateShotPrompt(character ? { person: 2 } : { unknown: [] }),
       replicate: { sourceId: source.id, shot, start, end, lockedSeconds: true, dialogue },
     });
     // The order of the edges is the order of the references that the prompt counts.
