@@ -53,6 +53,23 @@ it.each<[string, ClipPromptInput, (string | RegExp)[]]>([
     { ...frame, anchors: [clerk], voiceRoles: ["店员"], dialogue: "旁白：三年后。" },
     [/旁白 speaks off screen, with closed lips, in Chinese using vocal timbre from <Audio 1>/],
   ],
+  ...[true, false].map((hasOneVoice): [string, ClipPromptInput, RegExp[]] => [
+    `a film's ${hasOneVoice ? "only voice is everybody's" : "last of several voices stays with its person"} where no line names anybody`,
+    {
+      ...frame,
+      unreplacedRoles: ["妈妈·碎花裙"],
+      voiceRoles: ["音色样本 · A"],
+      voiceSpeakers: ["女主·白衬衫"],
+      hasOneVoice,
+      lines: ["我家娃上个月还喊热", "现在一觉到天亮"],
+      dialogue: "现在一觉到天亮",
+    },
+    [
+      hasOneVoice
+        ? /妈妈 speaks naturally in Chinese using vocal timbre from <Audio 1> with/
+        : /妈妈 speaks naturally in Chinese with/,
+    ],
+  ]),
   [
     "a narrator has nobody's voice",
     { ...frame, anchors: [clerk], voiceRoles: ["店员"], dialogue: "（旁白）三年后。\n店员：您好" },

@@ -100,8 +100,13 @@ function shotLines(input: ClipPromptInput, span: number, given: ClipSubjects): s
   const lines = input.lines ?? [dialogue];
   const read = lineReader(people, { lines });
   // Where nobody else speaks, the sample is the narrator's, whoever is seen.
-  const isNarrated = lines.flatMap(read).every(({ speaker }) => isNarrator(speaker));
-  const voices = given.voices.map((voice) => (isNarrated ? { ...voice, speaker: NARRATOR } : voice));
+  const said = lines.flatMap(read);
+  const isNarrated = said.every(({ speaker }) => isNarrator(speaker));
+  const isShared = input.hasOneVoice && said.every(({ speaker }) => !speaker);
+  const voices = given.voices.map((voice) => {
+    if (isNarrated) return { ...voice, speaker: NARRATOR };
+    return isShared ? { tag: voice.tag } : voice;
+  });
   const subjects = { ...given, voices };
 
   if (keyframes.length <= 1) {

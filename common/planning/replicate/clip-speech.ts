@@ -25,7 +25,9 @@ export function speechClause(
   /** Who has no sample gets nobody else's. */
   const voiceOf = (...names: (string | undefined)[]) =>
     heardAs(
-      voices.filter(({ speaker }) => names.includes(speaker) || names.includes(stripRoleAppearance(speaker))),
+      voices.filter(
+        ({ speaker }) => !speaker || names.includes(speaker) || names.includes(stripRoleAppearance(speaker)),
+      ),
     );
   const speakerTag = roles[0]?.tag ?? subjects.keyframes[0] ?? "The presenter";
 

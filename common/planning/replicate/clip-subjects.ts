@@ -27,6 +27,8 @@ export interface ClipMaterials {
   voiceRoles?: string[];
   /** The people whose samples they are, where their names are other ones. */
   voiceSpeakers?: string[];
+  /** The film has a single sample: everybody's, where its lines name nobody. */
+  hasOneVoice?: boolean;
 }
 
 export interface ClipSubjects {
@@ -41,7 +43,8 @@ export interface ClipSubjects {
   keyframes: string[];
   /** Empty without a motion reference. */
   motion: string;
-  voices: { tag: string; speaker: string }[];
+  /** One without a speaker is everybody's. */
+  voices: { tag: string; speaker?: string }[];
 }
 
 /** These invite waxen faces or stray lettering. */

@@ -149,6 +149,7 @@ export function syncPlevikShotDraft(canvas: Canvas, group: Workbench, given: Seg
       unreplacedRoles: plevikUnreplacedRolesForShot(canvas, group, segment),
       voiceRoles: heard.map(({ name }) => name),
       voiceSpeakers: samples.map(({ speaker }) => speaker),
+      hasOneVoice: plevikVoices(canvas, group).length === 1,
     });
   const draft = draftWith(voices);
   // The first is where they come from: it is not outdated because they are there now.
