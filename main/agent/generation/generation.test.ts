@@ -6,6 +6,7 @@ import { DEFAULT_IMAGE_MODEL } from "../../../common/models/catalogue";
 import type { ToolArgs } from "../../base/tools/record";
 import { MiraboError } from "../../gateway/errors";
 import { createProjectMoves } from "../../stores/project-moves";
+import { createToolRegistry } from "../tools";
 import type { AgentContext } from "../types";
 import { createCanvas } from "./canvas.fixture";
 import { createImageTool } from "./image";
@@ -185,7 +186,9 @@ test("every picture lands, each with its share of the price to the last cent", a
     credits: 1,
   }));
   canvas.refusals = [false, true];
-  const answer = await image({ prompt: "灯", count: 3 });
+  const tool = createToolRegistry().get("generate_image")!;
+  const context = { generation: { image } } as unknown as AgentContext;
+  const answer = await tool.run({ prompt: "灯", count: 3 }, context);
   expect(canvas.writes().map(({ title, credits }) => [title, credits])).toEqual([
     ["AI 图片（1/3）", 0.34],
     ["AI 图片（2/3）", 0.33],
@@ -193,6 +196,8 @@ test("every picture lands, each with its share of the price to the last cent", a
     ["AI 图片（3/3）", 0.33],
   ]);
   expect(answer).toMatchObject({ ok: true, data: { count: 3, written_count: 3 } });
+  // By these a later message knows what an earlier one has made.
+  expect(answer.node_ids).toHaveLength(3);
 });
 
 test("what could not be fetched or written when the program ended lands at its next start, once", async () => {

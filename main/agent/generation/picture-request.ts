@@ -66,6 +66,7 @@ export function resultOf(
     ok: true,
     title,
     node_id,
+    node_ids: ids,
     credits: generated.credits ?? order.estimate ?? undefined,
     data: {
       title,

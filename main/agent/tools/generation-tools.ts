@@ -45,7 +45,7 @@ export const generationTools = [
     },
     async run(args, context) {
       const answer = await context.generation.image({ ...args, model: context.imageModelId || "" }, context);
-      return answered(answer, "生成失败", "node_id", "credits");
+      return answered(answer, "生成失败", "node_id", "node_ids", "credits");
     },
   }),
   builtIn({
