@@ -84,7 +84,8 @@ test("what is written while a run works is heard before anything else is bought,
     const ask = async (id: string) =>
       answers.push(await confirm!({ id, tool: "generate_image", credits: 1 } as ConfirmRequest));
     await ask("call-1-1");
-    control.botSay({ channel: "weixin", text: "等一下先别做了" });
+    // A voice message, which the program cannot hear, calls nothing off.
+    for (const text of ["", "等一下先别做了"]) control.botSay({ channel: "weixin", text });
     await expect.poll(async () => (await ask("call-2-1")) && answers.at(-1)).not.toBe(true);
     await ask("call-2-2");
     // One that was ordered in the same step still waits for a free place.
@@ -93,7 +94,7 @@ test("what is written while a run works is heard before anything else is bought,
     return summary();
   });
   control.botSay({ channel: "weixin", text: "拍一条视频" });
-  await sent(2);
+  await sent(3);
   const no = { approve: false, reason: "你刚才又发来「等一下先别做了」" };
   expect(answers.slice(-5)).toMatchObject([no, no, no.reason, "", true]);
 });

@@ -65,6 +65,8 @@ type Follow = () => Promise<void>;
 const SWITCHED_OFF = "远程控制没有开启。请在电脑上的 Kelvo Design「定时任务 → 消息通道」里打开。";
 const OTHERS_BOT = "电脑上现在登录的不是开启远程控制的账号，没有执行，也没有花费积分。";
 const ONLY_TEXT = "目前只能接收文字和图片。";
+const isReadable = ({ text, pictures, hasOther }: InboundMessage) =>
+  !hasOther && (text !== "" || pictures.length > 0);
 const NO_BUTTONS =
   "【系统自动答复】当前处于远程聊天窗口模式，无法弹出交互按钮；请自行择优推进或用纯文本简要询问用户。";
 const RULES = {
@@ -277,7 +279,7 @@ export function createChatRuns(
     if (!store.read().remoteControl.enabled) return say(SWITCHED_OFF);
     const command = KNOWLEDGE.exec(text);
     if (command) return say(knowledgeAnswer(command[1].trim()));
-    if (message.hasOther || (!text && message.pictures.length === 0)) return say(ONLY_TEXT);
+    if (!isReadable(message)) return say(ONLY_TEXT);
 
     const owner = store.read()[channel].owner || (options.payer() ?? "");
     if (!(await isSignedIn(owner, options.payer, stopped.signal, wait))) return say(OTHERS_BOT);
@@ -394,8 +396,9 @@ export function createChatRuns(
         preview: cutTo(cleanText(text), 40) || "图片",
       };
       orders.note(order);
-      // What the program answers by itself changes no work.
-      if (!KNOWLEDGE.test(text)) waiting.set(order, cutTo(cleanText(text), 200) || "图片");
+      // What the program answers by itself changes no work; nobody hears a voice message.
+      const words = cutTo(cleanText(text), 200) || (isReadable(message) ? "图片" : "");
+      if (words && !KNOWLEDGE.test(text)) waiting.set(order, words);
       enqueue(order, (say) => processPeerMessage(order, message, say), id);
     },
     /** A notice that found its platform offline waits as a reply does, also over the program's end. */
