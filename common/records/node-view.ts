@@ -33,6 +33,8 @@ export interface NodeView {
   parentId?: string;
   derivedFrom?: string;
   derivedKind?: string;
+  /** The films and sounds that it was joined from. */
+  joinedFrom?: string[];
   hasSrc?: boolean;
   /** The user does not see it. */
   hidden?: boolean;

@@ -275,6 +275,20 @@ describe("a stitched film", () => {
     expect((await level(alone, 1, music)) - (await level(beside, 1, music))).toBeGreaterThan(13);
   });
 
+  it("is heard over music also where somebody speaks softly", async () => {
+    await sound("song.wav", "sine=frequency=3000:duration=3,volume=6dB");
+    await film("soft.mp4", { colours: ["red", "red"], size: "64x64" }, "-af", "volume=-5dB");
+    const clips = [{ url: at("soft.mp4") }];
+    const made = await tools.stitchClips({
+      clips,
+      audioUrl: at("song.wav"),
+      trackYields: true,
+      bgmVolume: 0.5,
+    });
+    const [voice, music] = ["lowpass=1000", "highpass=2000,highpass=2000"];
+    expect((await level(made, 1, voice)) - (await level(made, 1, music))).toBeGreaterThan(8);
+  });
+
   it("leaves a quiet wind as it is, and lowers the music only where somebody speaks", async () => {
     await sound("tune.wav", "sine=frequency=3000:duration=0.5,volume=4");
     await film("wind.mp4", { colours: ["red", "red"], size: "64x64" }, "-af", "volume=0.1");

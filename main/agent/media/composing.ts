@@ -1,4 +1,5 @@
 import { inReadingOrder } from "../../../common/planning/reading-order";
+import { holdsSpeech } from "../../../common/prompts/speech";
 import { isVoice, type NodeView, nodesIn } from "../../../common/records/node-view";
 import { asText, hundredths, trimmedText } from "../../../common/values";
 import type { VideoTools } from "../../video";
@@ -51,6 +52,25 @@ async function filmsOfGroup(hand: Hand, groupId: string) {
   };
 }
 
+const PICTURES = new Set(["image", "panorama", "subject"]);
+
+/**
+ * Whether nobody speaks in a film for certain: it was made from pictures and a prompt without a line, or joined from such
+ * films. What is said in a file is not known.
+ */
+async function isWordless(hand: Hand, film: NodeView, seen = new Set<string>()): Promise<boolean> {
+  const { type, imported, joinedFrom, prompt, dialogue, upstream = [] } = film;
+  for (const id of joinedFrom ?? []) {
+    if (seen.has(id)) continue;
+    seen.add(id);
+    const part = await hand.read(id).catch(() => undefined);
+    if (!part || !(await isWordless(hand, part, seen))) return false;
+  }
+  if (joinedFrom) return joinedFrom.length > 0;
+  const isMade = type === "video" && !imported && !!trimmedText(prompt);
+  return isMade && !dialogue && !holdsSpeech(prompt) && upstream.every((source) => PICTURES.has(source.type));
+}
+
 /** Films made of several, or out of another's movement. */
 export function createComposingOps(tools: VideoTools, { splitAll }: VideoSplit) {
   const stitchClips = withHand("video_stitch_clips", "拼合视频失败", async (args, hand) => {
@@ -64,13 +84,20 @@ export function createComposingOps(tools: VideoTools, { splitAll }: VideoSplit) 
     }
     const track = args.audio_node_id && (await hand.sound(args.audio_node_id, ["audio", "video", "link"]));
     const isInFront = !!track && isVoice(track);
+    const trackYields = !!track && !isInFront;
+    const wordless = await Promise.all(films.map((film) => trackYields && isWordless(hand, film)));
     const title = titled(args.title, "拼接成片");
     const { transition } = args;
     const made = await tools.stitchClips(
       {
-        clips: films.map(({ address: url, start, end }) => ({ url, start, end })),
+        clips: films.map(({ address: url, start, end }, at) => ({
+          url,
+          start,
+          end,
+          ...(wordless[at] && { isSpoken: false }),
+        })),
         audioUrl: track ? track.address : "",
-        trackYields: !!track && !isInFront,
+        trackYields,
         bgmVolume: TRACK_VOLUME,
         keepClipAudio: args.keep_clip_audio !== false,
         transition: transition === "fade" ? FADE_SECONDS : Number(transition) || 0,

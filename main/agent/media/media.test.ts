@@ -219,6 +219,27 @@ describe("films of the canvas", () => {
     expect(videoTools.stitchClips.mock.lastCall![0].trackYields).toBe(trackYields);
   });
 
+  it.each<[string, object, boolean]>([
+    ["waves", { prompt: "海浪拍岸" }, true],
+    ["a line", { prompt: "她说：「到家了。」" }, false],
+    ["a line of its card", { prompt: "她回头", dialogue: "到家了。" }, false],
+    ["a speech that it was made with", { prompt: "她开口", upstream: [{ id: "s", type: "audio" }] }, false],
+    ["a file", { prompt: "海浪拍岸", imported: true }, false],
+    ["several films with waves", { imported: true, joinedFrom: ["sea", "sea"] }, true],
+    ["a film of which a part is gone", { imported: true, joinedFrom: ["sea", "gone"] }, false],
+  ])("have music yield to what may be said: %s", async (_, fields, isUnspoken) => {
+    const before = nodes.length;
+    nodes.push({ id: "song", type: "audio", src: at("song.mp3"), imported: true });
+    nodes.push(
+      film("sea", 0, 0, { parentId: "", prompt: "海浪" }),
+      film("clip", 0, 0, { parentId: "", ...fields }),
+    );
+    await run("stitchClips", { node_ids: ["clip"], audio_node_id: "song" });
+    nodes.splice(before);
+    const [sent] = videoTools.stitchClips.mock.lastCall![0].clips;
+    expect(sent!.isSpoken === false).toBe(isUnspoken);
+  });
+
   it("are not made before a node shows them", async () => {
     refuse = "画布响应超时";
     const result = await run("editLocal", { node_id: "a", action: "watermark", text: "猫" });

@@ -10,7 +10,7 @@ import { type Bench, FAST_START, type MadeFilm, need } from "../bench";
 import { numberWithin } from "../edits";
 import { placeLines } from "./lines";
 import { copyArgs, type Film, isDrawnAlready, pictureArgs, soundArgs } from "./pieces";
-import { gainOf, type Mix, mixArgs } from "./sound";
+import { CAREFUL_GAIN, gainOf, type Mix, mixArgs } from "./sound";
 import { frameSize, layClips, type Piece, piecesOf, rateOf, stretchesOf } from "./timeline";
 
 /** What is done when only the joining is left. */
@@ -138,8 +138,10 @@ export function createStitch({ ffmpeg, failed, open, openFilm, saveTimed }: Benc
   /** All that is heard, in one file. */
   async function mixSound(film: Film, mix: Mix, request: StitchRequest, folder: string, work: Work) {
     if (mix.hasOwnSound) {
-      const uneven = request.normalizeAudio ? film.clips : [];
-      const gains = await sideBySide(uneven, (clip) => gainOf(ffmpeg, clip, work.signal));
+      const { normalizeAudio, trackYields } = request;
+      const uneven = normalizeAudio || trackYields ? film.clips : [];
+      const most = normalizeAudio ? undefined : CAREFUL_GAIN;
+      const gains = await sideBySide(uneven, (clip) => gainOf(ffmpeg, clip, work.signal, most));
       const softSeconds = numberWithin(request.audioCrossfadeMs, 0, 1000, 0) / 1000;
       await makePieces(film, OWN_SOUND, folder, (piece, file) =>
         ffmpeg.convert([...soundArgs(film, piece, gains, softSeconds), file], {

@@ -20,10 +20,17 @@ const STEREO = `aresample=${RATE},aformat=sample_fmts=fltp:channel_layouts=stere
 const LOUDNESS = -16;
 const SILENCE = -55;
 const MOST_GAIN = 20;
+/** Soft speech comes forward with it, and the hiss of a quiet street does not. */
+export const CAREFUL_GAIN = 10;
 const DUCKING = "sidechaincompress=threshold=0.02:ratio=8:attack=20:release=350";
 
 /** One gain for a whole clip, in dB: a level that followed the sound would swell in every pause. */
-export async function gainOf(ffmpeg: Ffmpeg, { source, start, end, isSpoken }: Clip, signal?: AbortSignal) {
+export async function gainOf(
+  ffmpeg: Ffmpeg,
+  { source, start, end, isSpoken }: Clip,
+  signal?: AbortSignal,
+  most = MOST_GAIN,
+) {
   if (!source.hasSound) return 0;
   let loudness = SILENCE;
   const measure = `${STEREO},ebur128=metadata=1,ametadata=print:key=lavfi.r128.I:file=-`;
@@ -36,7 +43,7 @@ export async function gainOf(ffmpeg: Ffmpeg, { source, start, end, isSpoken }: C
     },
   });
   // Raised like speech, a quiet wind would be a storm.
-  return loudness > SILENCE ? Math.min(isSpoken === false ? 0 : MOST_GAIN, LOUDNESS - loudness) : 0;
+  return loudness > SILENCE ? Math.min(isSpoken === false ? 0 : most, LOUDNESS - loudness) : 0;
 }
 
 /** The arguments that mix the sound of the whole film, all but the file. The clips' own is read as `own` says. */

@@ -150,6 +150,7 @@ const AS_THEY_ARE = [
   "parentId",
   "derivedFrom",
   "derivedKind",
+  "joinedFrom",
   "dialogue",
   "segment_group",
   "segment_index",
