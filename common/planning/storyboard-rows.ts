@@ -1,5 +1,20 @@
-import { trimmedText } from "../values";
+import { cleanText, trimmedText } from "../values";
+import { parseRowSeconds } from "./storyboard-times";
 
 /** The clip that a row of a drama's storyboard belongs to; 0 when it names none. */
 export const extractRowClipNumber = (row: readonly unknown[]) =>
   Number(/^(?:clip|段)\s?(\d{1,3})/i.exec(trimmedText(row[1]))?.[1] ?? 0);
+
+export const rowsOfClip = (rows: readonly string[][], clip: number) =>
+  rows.filter((row) => extractRowClipNumber(row) === clip);
+
+/** A clip knows neither the number of a shot in its film nor when it begins there, only how long it lasts. */
+export const lengthIn = (cell: string) => parseRowSeconds("", cell) || cleanText(cell).replace(/\d+/, "");
+const toldIn = ([time = "", ...cells]: string[] = []) => [lengthIn(time), ...cells.map(cleanText)].join("\n");
+
+/** The shots of a clip that its storyboard now tells otherwise, with those that have come or gone. */
+export function changedShots(before: string[][] = [], now: string[][] = [], clip = 0): string[][] {
+  const [old, fresh] = [rowsOfClip(before, clip), rowsOfClip(now, clip)];
+  const longer = old.length > fresh.length ? old : fresh;
+  return longer.filter((_, index) => toldIn(old[index]) !== toldIn(fresh[index]));
+}

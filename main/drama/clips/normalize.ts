@@ -1,10 +1,10 @@
 import { outermostObject } from "../../../common/lenient-json";
+import { parseTimeTokenToSec } from "../../../common/planning/storyboard-times";
 import { REFERENCE_FIELDS } from "../../../common/prompts/prompt-format";
 import { withoutThoughts } from "../../../common/thoughts";
 import { fieldsOf, isGiven, trimmedText } from "../../../common/values";
 import { takesFigureWords } from "../appearance";
 import { countInternalDialoguePauses, normalizeDialogueForMatch } from "../storyboard/lines";
-import { parseTimeTokenToSec } from "../storyboard/times";
 import { countCjkChars } from "../text";
 import { DUANJU_TAIL_OPENING_PAUSE_RE } from "../words";
 import { type ClipOptions, readClip, sanitizeDuanjuVideoPrompt } from "./reading";

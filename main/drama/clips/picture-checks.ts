@@ -1,4 +1,5 @@
 import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
+import { parseRowTimeBounds } from "../../../common/planning/storyboard-times";
 import { extractCharacterTopAttireSignature, extractSubjectOutfitColorBuckets } from "../appearance";
 import {
   type DramaImageRecord,
@@ -8,7 +9,6 @@ import {
 } from "../pictures";
 import { CLIP_SECONDS } from "../storyboard/structure";
 import type { Table } from "../storyboard/table";
-import { parseRowTimeBounds } from "../storyboard/times";
 import { distinct, foundAll, roundTo } from "../text";
 import { issue } from "./issues";
 import { type Clip, type PromptShot, type Subject, subjectsIn } from "./reading";

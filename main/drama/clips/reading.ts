@@ -1,5 +1,6 @@
 import type { DramaGenre } from "../../../common/drama-genres";
 import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
+import { parseTimeTokenToSec } from "../../../common/planning/storyboard-times";
 import { REFERENCE_FIELDS } from "../../../common/prompts/prompt-format";
 import { trimmedText } from "../../../common/values";
 import { spokenQuotes } from "../../agent/generation/prompt-guard/reading";
@@ -12,7 +13,6 @@ import {
 } from "../pictures";
 import { normalizeDialogueForMatch } from "../storyboard/lines";
 import type { StoryboardLine, Table } from "../storyboard/table";
-import { parseTimeTokenToSec } from "../storyboard/times";
 import { countCjkChars, positive } from "../text";
 import { showsProduct } from "../words";
 import { CHAR_SUBJECT_LINE_RE, PROD_SUBJECT_LINE_RE } from "./words";

@@ -1,5 +1,6 @@
 import type { DramaGenre } from "../../../common/drama-genres";
 import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
+import { parseRowTimeBounds } from "../../../common/planning/storyboard-times";
 import { clamp, cleanText, trimmedText } from "../../../common/values";
 import { linesOfCell, quotedLines } from "../../agent/generation/storyboard-lines";
 import { showsWoman, takesFigureWords } from "../appearance";
@@ -11,7 +12,6 @@ import {
 } from "../pictures";
 import { mayBeNote } from "../storyboard/lines";
 import { CLIP_SECONDS } from "../storyboard/structure";
-import { parseRowTimeBounds } from "../storyboard/times";
 import { countCjkChars, distinct, roundTo, shortened } from "../text";
 import { showsProduct } from "../words";
 import { MAX_XIJU_REF_IMAGES } from "./reading";

@@ -109,6 +109,38 @@ test("where a paid film loses a shot, the lines behind it do not slip into other
   expect(record).toBe("片子的视频节点还没有照新分镜更新");
 });
 
+test("of two paid clips that are changed, the one that the model has not rewritten yet is known as old", async () => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  const clips = studio.canvas.of("video");
+  for (const clip of clips) clip.status = "ready";
+  const [table] = studio.canvas.of("table");
+  const rows = structuredClone(table!.rows).map((row: string[]) => row.with(2, `${row[2]}，窗外下着雨`));
+  const rewrite = (clip: number) => {
+    const { id, prompt } = clips[clip]!;
+    return { tool: "canvas_update_node", args: { id, prompt: `${prompt} Rain.` } };
+  };
+  const steps: object[] = [
+    { tool: "audit_dialogue", args: { columns: table!.columns, rows } },
+    { tool: "canvas_write_table", args: { title: table!.title, audited: true } },
+    rewrite(1),
+    { reply: "改好了。" },
+  ];
+  studio.prompter = () => steps.shift() ?? { reply: "好的。" };
+  const { record } = await studio.run({ ...POXI, message: "全片改成下雨天" });
+  expect(record).toContain("片子的视频节点还没有照新分镜更新");
+  const told = async (message: string) => {
+    await studio.run({ ...POXI, message });
+    const { turns } = studio.requests.at(-1)!;
+    const begun = turns.findLastIndex(({ text }) => text.startsWith("[system] 这部片子已经做好"));
+    return turns.slice(begun).find(({ text }) => text.startsWith("[system] 分镜已改"))?.text;
+  };
+  expect(await told("谢谢")).toMatch(/Shot 1｜.*Shot 4｜\S* 的其他改动/);
+  steps.push(rewrite(0));
+  await told("第一段也改一下");
+  expect([await told("谢谢"), table!.filmed.rows]).toEqual([undefined, rows]);
+});
+
 test("a film has one storyboard, whatever was changed by message, and what is typed there is filmed", async () => {
   const studio = openStudio();
   const order = { ...POXI, stepByStep: true };

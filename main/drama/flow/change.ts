@@ -5,21 +5,21 @@ import type { BatchEntry, RunEnd, RunFlow } from "../../agent/run/state";
 import { retellLook } from "../clips/retell";
 import { markdownTable } from "../guard/briefs";
 import { issueLines } from "../guard/edit-notice";
-import { type DramaImageRecord, isOwnPicture, titleAndId } from "../pictures";
+import { type DramaImageRecord, extractClipNumFromTitle, isOwnPicture, titleAndId } from "../pictures";
 import { auditStoryboardDialogue } from "../storyboard/audit";
 import type { Table } from "../storyboard/table";
 import { beforeMessage } from "./before-message";
 import {
   clipNames,
+  clipNumberOf,
   clipsSince,
   clipsWithoutFrames,
   isInFilm,
   missingFrames,
-  plannedClips,
   returnedFrames,
   unfitNote,
 } from "./film";
-import { clipsOf, isChanged, noteFilmed, noteOnTable, passLinesOn, readFilmed, retime } from "./filmed";
+import { clipsOf, nameOf, noteOnTable, passLinesOn, readFilmed, takeWritten } from "./filmed";
 import { compileClips, syncStoryboard, tookStoryboard } from "./handoffs";
 import { takeLandedPictures } from "./landed";
 import { forgetLostPictures } from "./lost";
@@ -40,87 +40,74 @@ import {
 /** Neither ordered nor in the user's own words. */
 const isUntouched = ({ status, isReworded }: NodeView) => status === "empty" && !isReworded;
 
-interface StoryboardChange {
-  /** What the storyboard said before it. */
-  before: Table | null | undefined;
-  /** The user's message has led to it. */
-  isWanted: boolean;
-}
-
-/** Waiting clips are written anew, unless that would cost money or words. */
+/** Waiting clips are written anew, unless that would cost money or words. `isWanted`: the message has led to it. */
 async function passStoryboardOn(
   production: Production,
-  { before, isWanted }: StoryboardChange,
+  before: Table | null,
+  isWanted = true,
 ): Promise<RunEnd | undefined> {
   const { run, guard, filmed } = production;
   // One that the model has written anew may be another card, and does not know yet what the clips tell.
   if (filmed) await noteOnTable(production, filmed);
   const lacking = clipsWithoutFrames(production);
-  production.awaitsFrames = lacking.length > 0;
-  production.clipsDue = plannedClips(production).length;
-  if (production.awaitsFrames) {
+  if (lacking.length > 0) {
     const missing = isWanted ? missingFrames(production) : "";
     const order = missing && `${missing}原有的关键帧和新分镜对不上时，同一批里用原标题重画。`;
     const fact = `分镜里的 ${clipNames(lacking)} 还没有关键帧，各段还是照原来的分镜写的。`;
     addNote(run, `${order || fact}画好后，视频节点才照新分镜重写。`);
     // The film stays as it is, and what its user changes in it need not wait for them.
-    if (!missing && isChanged(production, before)) await passLinesOn(production, before);
+    if (!missing && before) await passLinesOn(production, before);
     return undefined;
   }
   const clips = await clipsOf(production);
   if (!guard.isDaihuoShipin || !clips.every(isUntouched)) return leaveToModel(production, clips);
+  const { gone } = clipsSince(production);
   const end = await compileClips(production);
   if (end?.stopReason !== "reply") return end;
   // The message may lead to another storyboard.
   production.done.delete("hostStage6");
-  production.clipsDue = 0;
   // Who has typed it in themselves has not asked for an overview.
   if (!isWanted) production.closing = undefined;
-  const written = guard.getAuditedVideoClips().map(({ segment_index }) => segment_index);
-  await dropClips(production, ({ segment_index = 0 }) => !written.includes(segment_index));
+  await dropClips(production, gone);
   addNote(run, "各段已照新分镜重写，不用再改。用户的消息里还有没做的，现在接着做；都做完了就直接回复。");
   return undefined;
 }
 
 /** The model changes what may not be written anew. A clip that the storyboard has got since is none of those. */
 async function leaveToModel(production: Production, clips: NodeView[]): Promise<undefined> {
-  const isTold = await passLinesOn(production);
-  const { added, gone } = clipsSince(production, production.filmed);
-  // Paid for, it outlasts a shorter storyboard, and the film may get its length back.
-  const isLaid = (clip: number) => clips.some(({ segment_index }) => segment_index === clip);
-  const [laid, missing] = [added.filter(isLaid), added.filter((clip) => !isLaid(clip))];
+  const { added, gone } = clipsSince(production);
+  const missing = added.filter((number) => !clips.some((clip) => clipNumberOf(clip) === number));
+  await passLinesOn(production);
+  await dropClips(production, gone);
   const unfit = unfitNote(production);
   const notes = [
-    laid.length > 0 &&
-      `${clipNames(laid)} 以前拍过，视频节点还在：不要另建，用 canvas_get_node 读出来，和新分镜不一样的地方才用 canvas_update_node 改。`,
     missing.length > 0 &&
-      `分镜里的 ${clipNames(missing)} 还没有视频节点：写好提示词，用 generate_video 建出来，segment_group 写「${production.filmed?.film}」。`,
+      `分镜里的 ${clipNames(missing)} 还没有视频节点：写好提示词，用 generate_video 建出来，segment_group 写「${nameOf(production)}」。`,
     unfit && `${unfit}用户没有要求时不要重画，在回复里告诉用户。`,
   ].filter(Boolean);
   if (notes.length > 0) addNote(production.run, notes.join(""));
-  const dropped = await dropClips(production, ({ segment_index = 0 }) => gone.includes(segment_index));
-  production.clipsDue = isTold ? 0 : clips.length - dropped + missing.length;
 }
 
-/** A storyboard may have become shorter, and one press makes all clips that stand in the film's group. Answers how many went. */
-async function dropClips(production: Production, isGone: (clip: NodeView) => boolean): Promise<number> {
+/** A storyboard may have become shorter, and one press makes all clips that stand in the film's group. */
+async function dropClips(production: Production, gone: readonly number[]) {
   const { run } = production;
+  const isGone = (clip: NodeView) => isUntouched(clip) && gone.includes(clipNumberOf(clip));
   // The user may have ordered one while the others were written.
-  const gone = (await clipsOf(production)).filter((clip) => isUntouched(clip) && isGone(clip));
-  if (gone.length === 0) return 0;
-  const args = { action: "delete", node_ids: gone.map(({ id }) => id) };
+  const node_ids = (await clipsOf(production)).filter(isGone).map(({ id }) => id);
+  if (node_ids.length === 0) return;
+  const args = { action: "delete", node_ids };
   const card = { id: `drop-${run.state.steps}`, tool: "canvas_graph_op", title: "去掉分镜里没有了的分段" };
   const close = openHostCard(run, card, args);
   const { ok, error } = await run.context.canvas.call(card.tool, args);
   close({ ok, error });
-  return gone.length;
 }
 
 /** The user has changed the storyboard, and wants something of the film that may be another thing. */
 async function takeEditsOver(production: Production, before: Table | null): Promise<RunEnd | undefined> {
   const { run, guard } = production;
   const table = guard.state.storyboardTableSnapshot;
-  if (!table || !isChanged(production, production.filmed)) return undefined;
+  const { changed, gone } = clipsSince(production);
+  if (!table || changed.length + gone.length === 0) return undefined;
   const audit =
     guard.isDuanju && auditStoryboardDialogue(table, { includeStructure: true, said: guard.said });
   if (audit && !audit.passed) {
@@ -132,7 +119,7 @@ async function takeEditsOver(production: Production, before: Table | null): Prom
     addNote(run, lines.join("\n"));
     return undefined;
   }
-  return passStoryboardOn(production, { before, isWanted: false });
+  return passStoryboardOn(production, before, false);
 }
 
 const cellText = (cell: string) => cell.replace(/\s+/g, " ").replaceAll("|", "\\|");
@@ -166,17 +153,6 @@ async function tellUnused({ run }: Production, pictures: DramaImageRecord[]) {
   );
 }
 
-/** Whoever rewrites a clip knows the storyboard as it is now. */
-async function hasRewrittenClip(production: Production, entries: BatchEntry[]) {
-  const done = entries.filter(({ result }) => result.ok);
-  const written = done.filter(({ toolName, args }) => toolName === "canvas_update_node" && args.prompt);
-  const clips = written.length > 0 ? await clipsOf(production) : [];
-  const rewritten = clips.filter(({ id }) => written.some(({ args }) => args.id === id));
-  // The host will write those that wait for keyframes.
-  if (!production.awaitsFrames) for (const clip of rewritten) await retime(production, clip);
-  return rewritten.length > 0 || done.some(({ toolName }) => toolName === "generate_video");
-}
-
 async function passRedrawnOn(
   production: Production,
   redrawn: Redrawn[],
@@ -190,12 +166,13 @@ async function passRedrawnOn(
   await noteOnTable(production);
 }
 
-/** Answers whether any were drawn. */
+/** Answers whether there are keyframes among them for clips that are yet to come. */
 async function passNewPicturesOn(production: Production): Promise<boolean> {
   const fresh = newPictures(production);
   await passRedrawnOn(production, takeRedrawn(production));
-  if (!production.awaitsFrames) await tellUnused(production, fresh);
-  return fresh.length > 0;
+  const { added } = clipsSince(production);
+  if (added.length === 0) await tellUnused(production, fresh);
+  return fresh.some(({ title }) => added.includes(extractClipNumFromTitle(title)));
 }
 
 async function passHandDrawnOn(production: Production) {
@@ -225,33 +202,29 @@ export function changeFilm(production: Production, { saveMedia }: DramaOptions):
         await forgetLostPictures(production);
         const left = guard.state.storyboardTableSnapshot;
         await takeNews();
-        production.filmed = await readFilmed(production);
+        production.filmed =
+          (await readFilmed(production)) ?? (left ? { ...left, film: nameOf(production) } : undefined);
         if (!run.input.resume) await tellParts(production);
         await passHandDrawnOn(production);
         return takeEditsOver(production, left);
       }),
     beforeStep: takeNews,
     async afterBatch(entries: BatchEntry[]) {
-      const isRewritten = await hasRewrittenClip(production, entries);
-      if (isRewritten && (await clipsOf(production)).length >= production.clipsDue) {
-        await noteFilmed(production);
-        production.clipsDue = 0;
-      }
-      const isDrawn = (await passNewPicturesOn(production)) && production.awaitsFrames;
+      const isDrawn = await passNewPicturesOn(production);
       const isNew = await tookStoryboard(production, entries);
       hasWritten ||= isNew;
-      const before = isNew ? production.tableBefore : production.filmed;
-      const returned = isNew && returnedFrames(production, before);
+      const returned = isNew && returnedFrames(production);
       if (returned) addNote(run, returned);
-      return isNew || isDrawn ? passStoryboardOn(production, { before, isWanted: true }) : undefined;
+      const end = isNew || isDrawn ? await passStoryboardOn(production, production.tableBefore) : undefined;
+      await takeWritten(production, entries);
+      return end;
     },
     async closes(words) {
       const closing = await production.closing?.();
       return closing ? { end: { stopReason: "reply", reply: `${words}\n\n${closing}` } } : undefined;
     },
-    isBehind: () => hasWritten && production.clipsDue > 0,
+    isBehind: () => hasWritten && clipsSince(production).changed.length > 0,
     // A new storyboard alone changes no film.
-    stage: () =>
-      hasWritten && production.awaitsFrames ? { nextStep: missingFrames(production) } : undefined,
+    stage: () => (hasWritten ? { nextStep: missingFrames(production) } : undefined),
   };
 }

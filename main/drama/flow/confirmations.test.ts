@@ -92,3 +92,91 @@ test("a wish at a pause that the practice model does not understand is asked abo
   const { reply } = await studio.run({ ...POXI, message: "老公也要出场", stepByStep: true });
   expect(reply).toContain("你想先改哪一处");
 });
+
+const lead = {
+  title: "角色_1_主角林晚",
+  prompt: "28 岁女性林晚，穿红色风衣。纯白无缝背景（#FFFFFF）。",
+  ratio: "9:16",
+};
+const DRAW = { tool: "generate_image", args: lead };
+const asking = (question: string, ...labels: string[]) => ({
+  kind: "question",
+  header: "女主",
+  question,
+  options: labels.map((label) => ({ label })),
+});
+/** The host writes the clips with calls of its own. */
+const speaking = (studio: Studio, ...steps: object[]) => {
+  studio.prompter = ({ system }) =>
+    system.includes("<skill ") ? (steps.shift() ?? { reply: "好的。" }) : undefined;
+  return steps;
+};
+const isRed = ({ canvas }: Studio) =>
+  canvas.of("video").map(({ prompt }) => /female lead, (?:deep )?red/.test(prompt));
+
+test("who has a picture that failed tried again has not agreed to clips with the old one", async () => {
+  const studio = openStudio();
+  const order = { ...POXI, stepByStep: true };
+  await studio.resume(await studio.run(order));
+  studio.canvas.refuses = lead.title;
+  const steps = speaking(studio, DRAW, asking("要再试一次吗？", "再试一次", "先不改"), DRAW);
+  const askQuestion = async () => {
+    studio.canvas.refuses = "";
+    return "再试一次";
+  };
+  const pause = await studio.run({ ...order, message: "女主换成穿红色风衣的", askQuestion });
+  expect([steps.length, pause.isStagePause, isRed(studio)]).toEqual([0, true, []]);
+  await studio.resume(pause);
+  expect(isRed(studio)).toEqual([true, true]);
+});
+
+test.each([
+  [asking("换成什么样？", "红色风衣", "短发"), undefined],
+  // What a yes means depends on the question.
+  [asking("换成红色风衣可以吗？", "好的"), { film: "A", wants: "change" }],
+])("nor has who only tells the model what to draw: %j", async (card, reading) => {
+  const studio = openStudio();
+  await studio.run({
+    ...POXI,
+    askQuestion: async ({ header, options }) => (header.startsWith("Stage 5") ? null : options[0]!.label),
+  });
+  const steps = speaking(studio, card, DRAW);
+  const { headers } = await studio.run({
+    ...POXI,
+    message: "女主换一个",
+    async askQuestion({ options }) {
+      studio.reading = reading;
+      return options[0]!.label;
+    },
+  });
+  expect([steps, isRed(studio)]).toEqual([[], [true, true]]);
+  expect(headers).toEqual([]);
+});
+
+test.each(["继续", "可以，往下做", "确认，生成视频节点"])(
+  "who does not pay for another version of a picture goes on with what is there: %s",
+  async (message) => {
+    const studio = openStudio();
+    const order = { ...POXI, stepByStep: true };
+    await studio.resume(await studio.run(order));
+    const wish = { ...order, message: "给女主换件红裙子", confirm: async () => false };
+    expect((await studio.run(wish)).isStagePause).toBe(true);
+    await studio.run({ ...order, message });
+    expect(isRed(studio)).toEqual([false, false]);
+  },
+);
+
+test("another version that fails is tried once more, and then the pause comes with what is there", async () => {
+  const studio = openStudio();
+  const order = { ...POXI, stepByStep: true };
+  await studio.resume(await studio.run(order));
+  studio.canvas.refuses = lead.title;
+  const pauses: unknown[] = [];
+  for (const message of ["女主换成穿红色风衣的", "继续"]) {
+    speaking(studio, DRAW, { reply: "没有画成。" });
+    pauses.push((await studio.run({ ...order, message })).isStagePause);
+  }
+  expect(pauses).toEqual([false, true]);
+  await studio.run({ ...order, message: "继续" });
+  expect(isRed(studio)).toEqual([false, false]);
+});

@@ -1,15 +1,16 @@
 import { withoutMarks } from "../../../common/film-names";
 import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
+import { parseRowTimeBounds } from "../../../common/planning/storyboard-times";
 import type { QuestionCard } from "../../../common/records/agent";
 import { reasonOf } from "../../../common/values";
 import { questionCard } from "../../agent/run/hosting";
 import { askUserQuestion } from "../../agent/run/questions";
 import { readMessage } from "../../agent/run/reading";
+import { saysOnlyOneShot } from "../../agent/run/stage-gate";
 import type { RunEnd } from "../../agent/run/state";
 import { answerText } from "../guard/answers";
 import type { DramaImageRecord } from "../pictures";
 import { filmTitleOf, type StoryboardSnapshot } from "../storyboard/table";
-import { parseRowTimeBounds } from "../storyboard/times";
 import { distinct } from "../text";
 import { readPace, settleOneShot, unclearPace } from "./pace";
 import { isStepByStep, type Production } from "./production";
@@ -68,14 +69,16 @@ export const picturesCard = (images: readonly DramaImageRecord[], words = "") =>
     true,
   );
 
-const PLAIN_YES = /^(?:确认|可以|好的?|没问题|一键直出)[吧了啦]?$/;
+const PLAIN_YES = /^(?:确认|可以|好的?|没问题)[吧了啦]?$/;
 
-/** Whether an answer in other words than the card's own wants nothing else than that the film goes on. */
+/** Whether an answer in the user's own words, or to a question of the model, wants nothing else than that the film goes on. */
 async function agrees(
   { run, guard }: Production,
   { question, options }: QuestionCard,
   answer: string,
 ): Promise<boolean> {
+  // Who is not at the window cannot choose, and has approved the run beforehand.
+  if (run.input.unattended || saysOnlyOneShot(answer)) return true;
   const asked = [question, ...options.map(({ label }) => `- ${label}`)].join("\n");
   const input = { ...run.input, attachments: [], history: [{ role: "assistant", content: asked }] };
   const [done, next] =
@@ -101,38 +104,38 @@ export async function confirm(
   if (answer === null) return { stopReason: "question_timeout" };
   const text = answerText(answer);
   const option = card.options.findIndex(({ label }) => label === text);
-  // Who is not at the window cannot choose, and has approved the run beforehand.
   const confirms =
-    run.input.unattended ||
     PLAIN_YES.test(text.replace(/[\s，。！,.!]/g, "")) ||
     (option < 0 ? await agrees(production, card, text) : option < card.options.length - 1);
   if (run.state.cancelled) return { stopReason: "cancelled" };
-  production.isDeclined = !confirms;
   production.isRevised = !confirms && guard.isStage5CompleteForOneShot();
-  if (!confirms && option < 0) guard.state.laterWishes.push(text);
-  if (!confirms) {
-    guard.hear(text);
-    return undefined;
+  if (confirms) {
+    guard.recordQuestion(card, answer);
+    return then();
   }
-  guard.recordQuestion(card, answer);
-  return then();
+  if (option < 0) guard.state.laterWishes.push(text);
+  guard.hear(text);
+  return undefined;
 }
 
-/** After a refusal the model asks what to change, and the answer to that is no confirmation either. */
+/** Once there is a storyboard the next step costs money. Answers whether the user wants it. */
 export async function recordModelQuestion(
   production: Production,
   card: QuestionCard,
   answer: string | string[],
-) {
+): Promise<boolean> {
+  const { guard, lacksPictures } = production;
   const text = answerText(answer);
-  const isPlain = /^\P{L}{0,3}确认/u.test(text) && !/调整|修改|重绘/.test(text);
-  if (production.isDeclined && !isPlain && !(await agrees(production, card, text)))
-    return production.guard.hear(text, card);
-  production.isDeclined = false;
-  const { guard } = production;
+  const isSettled = !guard.isDaihuoShipin || !guard.state.wroteStoryboard;
+  if (!isSettled && (lacksPictures || !(await agrees(production, card, text)))) {
+    guard.state.laterWishes.push(text);
+    guard.hear(text, card);
+    return false;
+  }
   const { oneShotMode } = guard.state;
   guard.recordQuestion(card, answer);
   const isOffered = card.options.some(({ label }) => label === text);
   if (!oneShotMode && !isOffered)
     await settleOneShot(production, readPace(production, unclearPace(production, text), card.question));
+  return true;
 }

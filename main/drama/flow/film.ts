@@ -1,4 +1,4 @@
-import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
+import { changedShots, extractRowClipNumber } from "../../../common/planning/storyboard-rows";
 import { asText } from "../../../common/values";
 import { type FilmNote, filmOf, lacksClips } from "../../agent/run/earlier-films";
 import type { BatchEntry } from "../../agent/run/state";
@@ -11,24 +11,34 @@ import {
   titleAndId,
 } from "../pictures";
 import { clipShowsProduct, filmTitleOf, type Table } from "../storyboard/table";
-import { distinct } from "../text";
+import { distinct, positive } from "../text";
 import type { Production } from "./production";
 
 /** What there is of a film, for the end of its run and for the messages after it. */
 
-const clipsIn = (table: Table | null | undefined) => distinct((table?.rows ?? []).map(extractRowClipNumber));
+const clipsIn = (table: Table | null | undefined) =>
+  distinct((table?.rows ?? []).map(extractRowClipNumber)).filter(Boolean);
 
-export const plannedClips = ({ guard }: Production) =>
-  clipsIn(guard.state.storyboardTableSnapshot).filter(Boolean);
+export const plannedClips = ({ guard }: Production) => clipsIn(guard.state.storyboardTableSnapshot);
 
-/** What the storyboard has got and lost since it was so. */
-export function clipsSince(production: Production, before: Table | null | undefined) {
-  const [known, planned] = [clipsIn(before), plannedClips(production)];
+/** Of which clips the storyboard says something else than this one, or else than what the film was written from. */
+export function clipsSince({ guard, filmed }: Production, earlier: Table | null = filmed ?? null) {
+  const table = guard.state.storyboardTableSnapshot;
+  const before = earlier ?? table;
+  const [known, planned] = [clipsIn(before), clipsIn(table)];
   return {
-    added: before ? planned.filter((clip) => !known.includes(clip)) : [],
+    changed: [0, ...planned].filter((clip) => changedShots(before?.rows, table?.rows, clip).length > 0),
+    added: planned.filter((clip) => !known.includes(clip)),
     gone: planned.length > 0 ? known.filter((clip) => !planned.includes(clip)) : [],
   };
 }
+
+/** Whether this clip is the other; without a number it may be any. */
+export const isClip = (one: number, other: number) => one === other || one * other === 0;
+
+/** Of a clip, or of what was asked for one; 0 when nothing tells. */
+export const clipNumberOf = ({ segment_index, title }: { segment_index?: unknown; title?: unknown }) =>
+  Math.round(positive(segment_index)) || extractClipNumFromTitle(asText(title));
 
 /** Each with the number of its clip; 0 when its title names none. */
 export const keyframesOf = ({ guard }: Production) =>
@@ -85,29 +95,22 @@ export function missingFrames(production: Production): string {
 }
 
 /** A longer storyboard may bring back clips whose keyframes are there. The model knows only of those that were in the film. */
-export function returnedFrames(production: Production, before: Table | null | undefined): string {
-  const { added } = clipsSince(production, before);
+export function returnedFrames(production: Production): string {
+  const { added } = clipsSince(production);
   const frames = keyframesOf(production).filter(({ clip }) => added.includes(clip));
   return frames.length > 0
     ? `这几段用回以前画好的关键帧：${frames.map(titleAndId).join("、")}。只有用户给这几段换了地点、人物或情节时，才用原标题重画它们。`
     : "";
 }
 
-/** What a clip's storyboard says, to be compared whole. */
-const shotsOf = (table: Table | null, clip: number) =>
-  JSON.stringify(table?.rows.filter((row) => extractRowClipNumber(row) === clip));
+export const isDeclined = ({ result }: BatchEntry) => asText(result.error).startsWith("user_rejected");
 
 /** Notes whose keyframes the user does not want. Whoever has another clip written in their place is asked for it. */
 export function noteDeclined(production: Production, entries: readonly BatchEntry[]) {
-  const { guard, tableBefore } = production;
-  const isSame = (clip: number) =>
-    shotsOf(tableBefore, clip) === shotsOf(guard.state.storyboardTableSnapshot, clip);
-  const declined = entries.filter(
-    ({ toolName, result }) =>
-      toolName === "generate_image" && asText(result.error).startsWith("user_rejected"),
-  );
+  const { changed } = clipsSince(production, production.tableBefore);
+  const declined = entries.filter((entry) => entry.toolName === "generate_image" && isDeclined(entry));
   production.declinedClips = distinct([
-    ...production.declinedClips.filter(isSame),
+    ...production.declinedClips.filter((clip) => !changed.includes(clip)),
     ...declined.map(({ args }) => extractClipNumFromTitle(asText(args.title))),
   ]);
 }

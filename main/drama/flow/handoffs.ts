@@ -6,8 +6,8 @@ import { issueLines } from "../guard/edit-notice";
 import { isStoryboardTable } from "../storyboard/table";
 import { textsOf } from "../text";
 import { confirm, hostAsks, picturesCard, picturesPreview, storyboardCard } from "./confirmations";
-import { isInFilm, noteDeclined, unfitNote } from "./film";
-import { noteFilmed } from "./filmed";
+import { isDeclined, isInFilm, noteDeclined, unfitNote } from "./film";
+import { takeWritten } from "./filmed";
 import { takeLength } from "./length";
 import { forgetLostPictures } from "./lost";
 import { preloadDuanjuDocs, preloadUnread, requirePapers } from "./papers";
@@ -120,8 +120,9 @@ async function afterPictures(production: Production, words = ""): Promise<RunEnd
   return stagePauseAt(production, 6, picturesPreview(images));
 }
 
-const isDrawn = ({ guard, done }: Production) =>
-  guard.isDaihuoShipin && guard.isStage5CompleteForOneShot() && !done.has("hostStage6");
+/** All pictures are there, and no clips yet. */
+export const isDrawn = ({ guard, done, lacksPictures }: Production) =>
+  guard.isDaihuoShipin && guard.isStage5CompleteForOneShot() && !lacksPictures && !done.has("hostStage6");
 
 /** The host goes on by itself as soon as the last picture is there; a change may want more than that. */
 export const afterDrawing = async (production: Production) =>
@@ -129,9 +130,14 @@ export const afterDrawing = async (production: Production) =>
 
 /** What follows a change comes behind the model's last words. Without pauses that is the card, or the clips. */
 export async function afterChange(production: Production, words: string) {
-  const { run, guard, isRevised } = production;
+  const { run, guard, isRevised, triesAgain } = production;
   const isPausing = isStepByStep(run) && !guard.state.oneShotMode;
-  if (!isRevised || isPausing || !isDrawn(production) || !(guard.state.oneShotMode || hostAsks(production)))
+  if (
+    !(isRevised || triesAgain) ||
+    isPausing ||
+    !isDrawn(production) ||
+    !(guard.state.oneShotMode || hostAsks(production))
+  )
     return undefined;
   const end = await afterPictures(production, words);
   return { end: end && withWords(end, words) };
@@ -147,7 +153,8 @@ export async function afterBatch(production: Production, entries: BatchEntry[]):
   const succeeded = (tool: string) => of(tool).filter(({ result }) => result.ok);
 
   const pictures = of("generate_image");
-  if (pictures.length > 0) production.lacksPictures = pictures.some(({ result }) => !result.ok);
+  const hasFailed = (entry: BatchEntry) => !entry.result.ok && !isDeclined(entry);
+  if (pictures.length > 0) production.lacksPictures = !production.triesAgain && pictures.some(hasFailed);
   if (run.state.cancelled) return undefined;
 
   const hasStoryboard = await tookStoryboard(production, entries);
@@ -159,8 +166,10 @@ export async function afterBatch(production: Production, entries: BatchEntry[]):
       ({ result }) => !result.ok || textsOf(fieldsOf(result.data).warnings).length > 0,
     );
   const [laid] = succeeded("generate_video");
-  if (laid)
-    await noteFilmed(production, asText(fieldsOf(laid.result.data).segment_group || laid.args.segment_group));
+  if (laid) {
+    const film = fieldsOf(laid.result.data).segment_group || laid.args.segment_group;
+    await takeWritten(production, entries, asText(film));
+  }
   const outdated = outdatedNote(production, takeRedrawn(production));
   if (outdated) addNote(run, outdated);
   const isDrawn =

@@ -16,6 +16,7 @@ import {
   afterDrawing,
   afterStoryboard,
   compileClips,
+  isDrawn,
   syncStoryboard,
 } from "./handoffs";
 import { takeLandedPictures } from "./landed";
@@ -86,7 +87,7 @@ async function takeUp(production: Production): Promise<RunEnd | undefined> {
   if (!guard.isDaihuoShipin || !(goesOn || run.input.resume) || (from && owesChange(from))) return undefined;
   if (from?.nextStage === 4) await preloadUnread(production, ["stage4-5-visual"]);
   // What is missing is drawn first; the clips would be made without it.
-  if (!goesOn || production.lacksPictures) return undefined;
+  if (!goesOn || production.lacksPictures || production.triesAgain) return undefined;
   if (guard.isStage5CompleteForOneShot())
     return guard.hasStageQuestion(4) ? compileClips(production) : afterDrawing(production);
   return guard.state.wroteStoryboard && !guard.hasReadStage("stage-04")
@@ -159,14 +160,13 @@ function leadProduction(production: Production, options: DramaOptions, isTalk = 
     closes: (words) => afterChange(production, words),
     async answered(card, answer) {
       const text = answerText(answer);
-      await recordModelQuestion(production, card, answer);
+      const agrees = await recordModelQuestion(production, card, answer);
       await preloadTopic(
         production,
         text,
         card.options.some(({ label }) => label === text),
       );
-      const isConfirmed = production.isRevised && guard.isDaihuoShipin && guard.hasStageQuestion(4);
-      return isConfirmed ? compileClips(production) : undefined;
+      return agrees && isDrawn(production) ? compileClips(production) : undefined;
     },
     stage: () => stageOf(production),
     isHalfDone: () => isHalfDone(production),

@@ -269,9 +269,38 @@ test("a clip that was paid for before its film became shorter is not laid again"
     .at(-1)!
     .turns.map(({ text }) => text)
     .join("\n");
-  expect(told).toContain("Clip03、Clip04 以前拍过");
+  expect(told).toMatch(/、Shot 7｜.* 的其他改动还没有写进视频节点/);
   expect(told).not.toContain("还没有视频节点");
 });
+
+test.each([
+  ["duanju-daihuo", 0],
+  ["duanju-poxi", 1],
+])(
+  "a model that rewrites one clip a step leaves each with its new length and all its shots: %s, %i paid",
+  async (skillId, paid) => {
+    const studio = openStudio();
+    await studio.run({ skillId, message: "目标时长：45秒。产品：旋转拖把" });
+    for (const clip of studio.canvas.of("video").slice(0, paid)) clip.status = "ready";
+    const updates: object[] = [];
+    studio.prompter = (asked) => {
+      const next = updates.shift() ?? dramaAnswer(asked);
+      const { tools = [] } = next as { tools?: { tool: string }[] };
+      if (tools[0]?.tool !== "canvas_update_node") return next;
+      updates.push(...tools.slice(1));
+      return tools[0];
+    };
+    const { record } = await studio.run({ skillId, message: "整片改成60秒" });
+    const clips = studio.canvas.of("video");
+    expect(clips.map(({ seconds }) => seconds)).toEqual([15, 15, 15, 15]);
+    for (const { prompt } of clips)
+      expect(Math.max(...[...prompt.matchAll(/At 00:([\d.]+)/g)].map(([, at]) => Number(at)))).toBeLessThan(
+        15,
+      );
+    const { filmed, rows } = studio.canvas.of("table")[0]!;
+    expect([filmed.rows, record]).toEqual([rows, ""]);
+  },
+);
 
 test("the length that is typed on the storyboard's card holds for the tables after it", async () => {
   const studio = openStudio();

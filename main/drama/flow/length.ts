@@ -1,4 +1,3 @@
-import { asText } from "../../../common/values";
 import { questionCard } from "../../agent/run/hosting";
 import { askUserQuestion } from "../../agent/run/questions";
 import type { RunEnd } from "../../agent/run/state";
@@ -7,12 +6,12 @@ import { wishesIn } from "../../agent/unattended";
 import type { ToolArgs } from "../../base/tools/record";
 import { plannedSpan } from "../clips/picture-checks";
 import { answerText } from "../guard/answers";
-import { extractClipNumFromTitle } from "../pictures";
 import { isDialogueExcerpt } from "../storyboard/audit";
 import { durationFrom, FILM_SECONDS, impossibleLength, possibleLength } from "../storyboard/lengths";
 import { readShots } from "../storyboard/shots";
 import { isStoryboardTable, type Table, tableOf } from "../storyboard/table";
 import { positive } from "../text";
+import { clipNumberOf } from "./film";
 import type { Production } from "./production";
 
 /** Whoever wants a length that a drama cannot have learns of it before anything is bought for another one. */
@@ -57,11 +56,10 @@ export function takeLength({ guard, namesLength }: Production, before: Table | n
 }
 
 /** A clip without a length would get that of any other video node. */
-function withoutLength(production: Production, { audited, seconds, segment_index, title }: ToolArgs): string {
-  if (audited || positive(seconds)) return "";
+function withoutLength(production: Production, args: ToolArgs): string {
+  if (args.audited || positive(args.seconds)) return "";
   const { storyboardTableSnapshot: table } = production.guard.state;
-  const clip = Math.round(positive(segment_index)) || extractClipNumFromTitle(asText(title));
-  const planned = table ? plannedSpan(table, clip)?.seconds : wantedLength(production);
+  const planned = table ? plannedSpan(table, clipNumberOf(args))?.seconds : wantedLength(production);
   return planned ? `拦截（分段时长）：这一段应长 ${planned}s，请给 generate_video 写上 seconds。` : "";
 }
 

@@ -138,6 +138,9 @@ export function openProduction(
   run.skillPrompt ||= services.skills?.resolve(staged) ?? "";
   widenLimits(run);
   const goesOn = film ? agrees : input.message === from?.message;
+  const isDrawn = !!from && guard.isStage5CompleteForOneShot();
+  const lacksPictures = from?.lacksPictures === true;
+  const triesAgain = isDrawn && goesOn && lacksPictures;
   const production: Production = {
     run,
     guard,
@@ -146,22 +149,15 @@ export function openProduction(
     referenceBatch: 0,
     done: new Set(),
     isChange: film ? filmOf(film)!.isDone : from?.isChange === true,
-    isDeclined: false,
-    isRevised:
-      !!from &&
-      !isTalk &&
-      (!goesOn || owesChange(from)) &&
-      from.lacksPictures !== true &&
-      guard.isStage5CompleteForOneShot(),
+    isRevised: isDrawn && !isTalk && !lacksPictures && (!goesOn || owesChange(from)),
     unclearPace: unread,
     namesLength: isNews && lengthsIn(input.message).length > 0,
-    lacksPictures: from?.lacksPictures === true,
+    lacksPictures: lacksPictures && !triesAgain,
+    triesAgain,
     lacksClips: from?.lacksClips === true,
     tableBefore: null,
     // Whoever has the film go on wants them after all.
     declinedClips: goesOn ? [] : listOf(from?.declinedClips).map(Number),
-    awaitsFrames: false,
-    clipsDue: 0,
     knownPictures: [...guard.state.generatedImages, ...(listOf(from?.deletedPictures) as DramaImageRecord[])],
     changedPictures: [],
     toldFrames: [],

@@ -24,8 +24,6 @@ export interface Production {
   referenceBatch: number;
   /** What happens once a run. */
   done: Set<"stage4Handoff" | "stage6Handoff" | "stage6Cue" | "hostStage6">;
-  /** The user has turned down the host's card, and has confirmed nothing since. */
-  isDeclined: boolean;
   /** Its pictures were all there, and the user wants something changed before it goes on. */
   isRevised: boolean;
   /** What the host has to say of the clips that it has laid. */
@@ -40,14 +38,12 @@ export interface Production {
   tableBefore: Table | null;
   /** Those whose keyframes the user has declined. */
   declinedClips: number[];
-  /** Not every picture of the newest batch was made. */
+  /** Not every picture of the newest batch could be made. */
   lacksPictures: boolean;
+  /** It was only another version of what is there: if that fails once more, the film goes on without. */
+  triesAgain: boolean;
   /** The same of its clips. */
   lacksClips: boolean;
-  /** A finished film is to follow its new storyboard as soon as this has all its keyframes. */
-  awaitsFrames: boolean;
-  /** How many clips it has once they follow its new storyboard; 0 when they do. */
-  clipsDue: number;
   /** As they were when redrawn ones were last looked for. */
   knownPictures: DramaImageRecord[];
   /** The nodes of those that the user has drawn anew or replaced before the clips were written. */

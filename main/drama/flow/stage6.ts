@@ -145,7 +145,7 @@ export async function runHostStage6Parallel(production: Production): Promise<Run
   }
   const { data } = entries[0].result;
   const film = asText(fieldsOf(data).segment_group) || group;
-  await noteFilmed(production, film);
+  await noteFilmed(production, [0], film);
   production.closing = () => closingReply(production, film, data);
   const reply = await production.closing();
   // Half a film is no success, and can be completed from the checkpoint or by a word of the user.

@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from "node:util";
+import { parseRowTimeBounds } from "../../../common/planning/storyboard-times";
 import { asText, fieldsOf, isRecord, listOf, trimmedText } from "../../../common/values";
 import {
   cellsOf,
@@ -11,7 +12,6 @@ import {
 import { possibleLength } from "./lengths";
 import { repairRange } from "./repairs";
 import { CLIP_SECONDS, EPSILON, minShotsForDuration, PRODUCT_TOLERANCE } from "./structure";
-import { parseRowTimeBounds } from "./times";
 
 /** The tool through which a model writes a storyboard piece by piece. Nothing here changes the draft that it gets. */
 

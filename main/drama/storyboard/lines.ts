@@ -1,8 +1,8 @@
+import { QUOTED_STRETCH, SECONDS_FIGURE, SILENCE_NOTE } from "../../../common/planning/storyboard-times";
 import { COLON, isLine } from "../../../common/prompts/turns";
 import { asText, trimmedText } from "../../../common/values";
 import { quotedLines } from "../../agent/generation/storyboard-lines";
 import { countCjkChars } from "../text";
-import { QUOTED_STRETCH, SECONDS_FIGURE, SILENCE_NOTE } from "./times";
 
 /** The dialogue cell: 角色【情绪】「台词」2.8s（12字）. */
 

@@ -1,3 +1,4 @@
+import { parseRowTimeBounds, resolveRowDurations } from "../../../common/planning/storyboard-times";
 import { countSpokenChineseChars, extractSpeakerPrefix, extractSpokenLine } from "./lines";
 import {
   ACTION_COLUMN,
@@ -9,7 +10,6 @@ import {
   SECONDS_COLUMN,
   type Table,
 } from "./table";
-import { parseRowTimeBounds, resolveRowDurations } from "./times";
 
 /** A row with all that the checks ask of it. */
 export interface Shot {

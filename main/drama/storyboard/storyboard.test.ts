@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { parseRowSeconds } from "../../../common/planning/storyboard-times";
 import { TABLE, tableWith } from "../film.fixture";
 import { auditStoryboardDialogue } from "./audit";
 import { submitDraft } from "./draft";
@@ -6,7 +7,6 @@ import type { StoryboardDraft } from "./draft-rows";
 import { durationFrom, impossibleLength } from "./lengths";
 import { repairRange } from "./repairs";
 import type { Table } from "./table";
-import { parseRowSeconds } from "./times";
 
 const issuesOf = (table: Table) => auditStoryboardDialogue(table, { includeStructure: true }).issues;
 const says = (line: string, seconds = 3) => `林晚【回怼】「${line}」${seconds}s`;

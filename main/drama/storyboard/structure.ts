@@ -1,4 +1,5 @@
 import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
+import { parseRowTimeBounds, type Span } from "../../../common/planning/storyboard-times";
 import { falseClaim } from "../efficacy";
 import { distinct, roundTo } from "../text";
 import {
@@ -12,7 +13,6 @@ import {
 } from "../words";
 import { readShots } from "./shots";
 import { COLUMNS, type GivenTable, isStoryboardTable, type Table, tableOf } from "./table";
-import { parseRowTimeBounds, type Span } from "./times";
 
 export const CLIP_SECONDS = { min: 4, max: 15 };
 /** The product may come this much before the half. */

@@ -1,6 +1,6 @@
 import { withoutMarks } from "../../../../../common/film-names";
 import { updateOf } from "../../../../../common/film-sentences";
-import { extractRowClipNumber } from "../../../../../common/planning/storyboard-rows";
+import { changedShots } from "../../../../../common/planning/storyboard-rows";
 import { promptMarkers, withoutNumbers } from "../../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
@@ -24,19 +24,11 @@ function changedPictures(canvas: Canvas, { filmed }: CanvasNode, clips: CanvasNo
 }
 
 /** What tells the shots that are no longer what these clips were written from. */
-function changedShots({ filmed, rows: now = [] }: CanvasNode, clips: CanvasNode[]): string[] {
-  const { rows: before = [] } = filmed ?? {};
-  const longer = before.length > now.length ? before : now;
-  const isTold = (row: string[] = []) => {
-    const number = extractRowClipNumber(row);
-    return number === 0 || clips.some(({ segment_index }) => segment_index === number);
-  };
-  return longer.flatMap((row, index) => {
-    const textOf = (cells?: string[]) => (cells ?? []).map((cell) => cell.trim()).join("\n");
-    const isSame = textOf(before[index]) === textOf(now[index]);
-    if (isSame || !(isTold(before[index]) || isTold(now[index]))) return [];
-    return row[0]?.split(/[｜|]/)[0] ?? `${index + 1}`;
-  });
+function shotsBehind({ filmed, rows }: CanvasNode, clips: CanvasNode[]): string[] {
+  // In a storyboard without numbers any clip may tell them.
+  const numbers = new Set([0, ...clips.map(({ segment_index = 0 }) => segment_index)]);
+  const changed = [...numbers].flatMap((clip) => changedShots(filmed?.rows, rows, clip));
+  return changed.map(([name = ""]) => name.split(/[｜|]/)[0]!);
 }
 
 /** Paid for before their words or pictures were changed: stitched to the new ones, they would tell the same again. */
@@ -62,7 +54,7 @@ export function changedSince(canvas: Canvas, clips: CanvasNode[]) {
   const film = clips[0]?.segment_group;
   const table = film && canvas.state.nodes.findLast(({ filmed }) => filmed?.film === film);
   if (!table) return undefined;
-  const [shots, pictures] = [changedShots(table, clips), changedPictures(canvas, table, clips)];
+  const [shots, pictures] = [shotsBehind(table, clips), changedPictures(canvas, table, clips)];
   const lacking = clips.filter((clip) => lacksPicture(canvas, clip)).map(({ title }) => `「${title}」`);
   if (shots.length + pictures.length + lacking.length === 0) return undefined;
   const more = shots.length > MOST_NAMED ? ` 等 ${shots.length} 镜` : "";

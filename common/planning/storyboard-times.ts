@@ -1,4 +1,4 @@
-import { asText, trimmedText } from "../../../common/values";
+import { asText, trimmedText } from "../values";
 
 /** How the cells of a storyboard tell time, in seconds. What cannot be read is NaN or null. */
 
