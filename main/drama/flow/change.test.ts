@@ -19,6 +19,25 @@ test.each(["分镜剧本 · 《母亲离家》修改版", "母亲离家"])(
   },
 );
 
+test.each([true, false])(
+  "how a film is made is told until one of its clips is ordered: ordered %s",
+  async (isOrdered) => {
+    const studio = openStudio();
+    await studio.run(POXI);
+    studio.prompter = (asked) => {
+      const answer = dramaAnswer(asked) as { reply?: string } | undefined;
+      // The clips are ordered by the message that had them written anew.
+      if (isOrdered && answer?.reply) studio.canvas.of("video")[0]!.status = "generating";
+      return answer;
+    };
+    const { reply } = await studio.run({
+      ...POXI,
+      message: "第一句改成「今天谁也别想走出这门」，改好就出片",
+    });
+    expect([reply.includes("全流程已落地"), reply.includes("下一步")]).toEqual([true, !isOrdered]);
+  },
+);
+
 test("a film is found by its storyboard's title, whatever the model has called its clips", async () => {
   const studio = openStudio();
   const skillId = "xiju-daihuo";

@@ -10,7 +10,7 @@ import { CHAT_LIMIT, FILMS_FOLLOW } from "../../agent/unattended";
 import { compileAllClipsParallel, isFatalCompilerError } from "../clips/compiler";
 import { textsOf } from "../text";
 import { unfitNote } from "./film";
-import { nameOf, noteFilmed } from "./filmed";
+import { clipsOf, nameOf, noteFilmed } from "./filmed";
 import { paperText, preloadUnread } from "./papers";
 import { isFirst, type Production } from "./production";
 import { framesBehind } from "./redrawn";
@@ -46,10 +46,12 @@ async function closingReply(production: Production, group: string, data: unknown
   const lost = lostPictures.filter(
     (title) => !guard.state.generatedImages.some((image) => image.title === title),
   );
+  // The same message may have had the film made.
+  const isOrdered = (await clipsOf(production)).some(({ status }) => status !== "empty");
   const next = run.input.channelContext ? await nextInChat(run, nodes) : NEXT_STEP;
   const notes = [
     missing.length > 0 ? "提示词都已过审并保留。排除上面的原因后点「继续」，缺少的分段会补上。" : "",
-    missing.length === 0 && !isMadeNext ? next : "",
+    missing.length === 0 && !isMadeNext && !isOrdered ? next : "",
     lost.length > 0 ? `「${lost.join("」「")}」已不在画布上，没有用进视频。` : "",
     framesBehind(production, production.changedPictures),
     unfit && `${unfit}要重画就告诉我。`,
