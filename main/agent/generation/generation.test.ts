@@ -14,6 +14,7 @@ import { createImageJob } from "./image-job";
 import { createPaidPictures } from "./paid-pictures";
 import type { PictureOrder } from "./picture-nodes";
 import { createVideoSubmission } from "./submit-video";
+import { writeVideoNode } from "./video-node";
 import { prepareSubmission } from "./video-request";
 
 const nodes: Record<string, any>[] = [
@@ -111,6 +112,19 @@ test("a picture is asked for with what its references say and show", async () =>
     "「旧片」不是图片，图片模型看不到它，没有提交，也没有扣费。先用 video_extract_frame",
   );
   expect(sent).toHaveLength(1);
+});
+
+test("a group is no reference: whoever names one hears which pictures lie in it", async () => {
+  const canvas = createCanvas([
+    { id: "set", type: "group", title: "三张海报" },
+    { id: "one", type: "image", title: "海报一", parentId: "set" },
+    { id: "other", type: "image", title: "别的" },
+  ]);
+  const { image, sent } = createImages(() => ({ files: [file("a.png")], credits: 2 }), { canvas });
+  const wish = { prompt: "把这组做成一条视频", reference_node_ids: ["set"] };
+  for (const { error } of [await image(wish), await writeVideoNode(wish, { canvas })])
+    expect(error).toMatch(/「三张海报」是编组.*改为引用要用的图片：「海报一」（one）$/);
+  expect([sent.length, canvas.writes().length]).toEqual([0, 0]);
 });
 
 test("a subject's pictures are followed in their order, and one whose redraw has failed", async () => {

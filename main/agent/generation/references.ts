@@ -1,5 +1,5 @@
 import { showsPicture } from "../../../common/models/references";
-import { type NodeView, nodeIn } from "../../../common/records/node-view";
+import { type NodeView, nodeIn, nodesIn } from "../../../common/records/node-view";
 import { trimmedText } from "../../../common/values";
 import type { RunCanvas, ToolResult } from "../../base/tools/record";
 import { sendableAddress } from "../hand";
@@ -44,7 +44,20 @@ export async function requireReferenceNodes(ids: unknown, canvas: RunCanvas): Pr
   const nodes = await readReferenceNodes(wanted, canvas);
   const missing = wanted.filter((id) => !nodes.some((node) => String(node.id) === id));
   if (missing.length > 0) throw new Error(`读不到参考节点 ${missing.join("、")}，没有执行；请先核对节点 id`);
+  const group = nodes.find(({ type }) => type === "group");
+  if (group) throw new Error(await whyNoGroup(group, canvas));
   return nodes;
+}
+
+/** Nothing of what lies in a group would go along. */
+async function whyNoGroup({ id, title }: NodeView, canvas: RunCanvas): Promise<string> {
+  const listed = nodesIn(await canvas.call("canvas_list_nodes", { detail: true }));
+  const pictures = listed.filter(
+    ({ type, parentId, hidden }) => parentId === id && !hidden && (type === "image" || type === "subject"),
+  );
+  const names = pictures.slice(0, MAX_LINKS).map((one) => `「${one.title || "未命名"}」（${one.id}）`);
+  const way = names.length > 0 ? `改为引用要用的图片：${names.join("、")}` : "里面也没有图片";
+  return `「${title || id}」是编组，不能当参考，没有提交，也没有扣费。${way}`;
 }
 
 const cellOf = (value: unknown) =>
