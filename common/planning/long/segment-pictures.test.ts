@@ -100,7 +100,10 @@ test("a word that is changed in an inner shot is changed there", () => {
   const beats = ["推门", "坐下"].map((prompt) => ({ prompt, line: "" }));
   const shot = { ...row("推门 坐下"), beats, cuts: [{ at: 3, offset: 3, label: "", kinds: [] }] };
   const prompt = longfilmShotPrompt(shot, { hasRef: true });
-  expect(ownWordsOf(prompt.replace("坐下", "转身"), shot).beats).toEqual(["推门", "转身"]);
+  expect(ownWordsOf(prompt.replace("坐下", "转身"), { ...shot, written: prompt }).beats).toEqual([
+    "推门",
+    "转身",
+  ]);
 });
 
 const bibleIn = (description: string, styleBible = "") => ({

@@ -253,24 +253,21 @@ export interface OwnWords {
   beats?: string[];
 }
 
-/** Of a compiled prompt that the user has changed: what was not theirs is compiled anew. */
+/** Of a compiled prompt that the user has changed. What was not theirs is compiled anew. */
 export function ownWordsIn(
   prompt: string,
-  written: string,
-  shot: Pick<Shot, "rawPrompt" | "looks" | "beats" | "cuts"> & { dialogue?: string },
+  { written = "", looks = "", rawPrompt, ...shot }: Shot & { written?: string },
   turns: Turn[],
 ): OwnWords | undefined {
-  const { looks = "", rawPrompt, dialogue = "" } = shot;
   const inner = innerShots(shot).map((beat) => cleanText(beat.prompt));
   const shown = inner.length > 0 ? inner : [cleanText(looks) + cleanText(rawPrompt)];
-  const spoken = turns.map(({ text }) => cleanText(text));
-  const now = changedPieces(written, prompt, [...shown, ...spoken]);
-  if (!now) return undefined;
-  const [texts, said] = [now.slice(0, shown.length), now.slice(shown.length)];
-  const lines = turns.flatMap(({ lead }, at) => (said[at].trim() ? lead + said[at] : []));
-  return {
-    text: texts.join(" ").replace(looks, ""),
-    line: said.join() === spoken.join() ? dialogue : lines.join("\n"),
-    beats: inner.length > 0 ? texts : undefined,
-  };
+  const now = changedPieces(written, prompt, [...shown, ...turns.map(({ text }) => cleanText(text))]);
+  const said = now?.splice(shown.length) ?? [];
+  return (
+    now && {
+      text: now.join(" ").replace(looks, ""),
+      line: turns.flatMap(({ lead }, at) => (said[at].trim() ? lead + said[at] : [])).join("\n"),
+      beats: inner.length > 0 ? now : undefined,
+    }
+  );
 }

@@ -6,7 +6,7 @@ import { isLaidOut } from "../../prompts/structured-prompt";
 import { calledName } from "../../prompts/turns";
 import { cleanText, cutTo } from "../../values";
 import type { LongfilmBeat, LongfilmPlanShot, StoryBible } from "./records";
-import { CLEAN_FRAME_POSITIVE, type OwnWords } from "./segment-prompt";
+import { CLEAN_FRAME_POSITIVE, changedPieces, type OwnWords } from "./segment-prompt";
 import { linesOf } from "./shot-reading";
 
 /* The texts with which a long video's nodes are laid. */
@@ -208,63 +208,32 @@ export function longfilmShotPrompt(shot: LongfilmPlanShot, options: ShotPromptOp
   );
 }
 
-const TYPED_LINE = new RegExp(`${DIALOGUE_OPENING}\\s*("[^"]*"|「[^」]*」)`);
-
-/** The sentence of the line in a first prompt, as it was written or as the user has changed it. */
-function spokenIn(prompt: string, planned: string): { sentence: string; line: string } {
-  const written = replicateDialogueLine(planned);
-  if (written && prompt.includes(written)) return { sentence: written, line: planned };
-  const from = prompt.indexOf(`${DIALOGUE_OPENING} “`);
-  if (from < 0) {
-    // Typed in other quotes.
-    const [sentence = "", line = ""] = TYPED_LINE.exec(prompt) ?? [];
-    return { sentence, line: line.slice(1, -1).trim() };
-  }
-  const start = from + DIALOGUE_OPENING.length + 2;
-  // A line may quote somebody.
-  let depth = 1;
-  for (let at = start; at < prompt.length; at++) {
-    if (prompt[at] === "“") depth++;
-    else if (prompt[at] === "”" && --depth === 0)
-      return { sentence: prompt.slice(from, at + 1), line: prompt.slice(start, at).trim() };
-  }
-  const next = prompt.indexOf(DIRECTIVES.natural, start);
-  const sentence = prompt.slice(from, next < 0 ? undefined : next);
-  return { sentence, line: sentence.slice(start - from).replace(/”?\s*$/, "") };
-}
-
-/** The descriptions of the inner shots in a first prompt; nothing when they no longer stand there one by one. */
-function beatsIn(text: string, laid: Timed): string[] | undefined {
-  const marks = timeline({ ...laid, beats: laid.beats?.map((beat) => ({ ...beat, prompt: "" })) });
-  let rest = text;
-  const between = marks?.map((mark) => {
-    const at = rest.indexOf(mark.trim());
-    const before = rest.slice(0, Math.max(0, at)).trim();
-    rest = at < 0 ? "" : rest.slice(at + mark.trim().length);
-    return at < 0 ? undefined : before;
-  });
-  if (!between || between.includes(undefined)) return undefined;
-  // The text of a shot stands before its cut, that of the last at the end.
-  const [before, ...written] = [...between, rest.trim()];
-  return written.flatMap((_, at) =>
-    at % 2 === 0 ? [] : [[at === 1 && before, written[at - 1], written[at]].filter(Boolean).join(" ")],
-  );
-}
+/** A line may quote somebody, and its user may have typed other quotes, or lost one. */
+const SPOKEN = new RegExp(
+  `${DIALOGUE_OPENING}\\s*(?:“((?:[^“”]|“[^”]*”)*)”|"([^"]*)"|「([^」]*)」|“?([^]*?)(?=${DIRECTIVES.natural}|$))`,
+);
 
 /**
  * A first prompt that the user has changed, without what the planner put around it: a compile says that anew, for the
  * slots as they will be.
  */
-export function ownWordsOf(prompt: string, laid: Timed & { line?: string; looks?: string } = {}): OwnWords {
-  const { sentence, line } = spokenIn(prompt, laid.line?.trim() ?? "");
-  const fixed = [sentence, laid.looks ?? "", ...Object.values(DIRECTIVES)];
-  const text = fixed
-    .reduce((rest, one) => rest.replace(one, ""), prompt)
-    .replace(/Use the attached reference images \(.*?\) in exact slot order[^.]*\./, "")
-    .replace(/ {2,}/g, " ")
-    .trim();
-  const beats = beatsIn(text, laid);
-  return { text: beats?.join(" ") ?? text, line, beats };
+export function ownWordsOf(
+  prompt: string,
+  laid: Timed & { written?: string; line?: string; looks?: string } = {},
+): OwnWords {
+  const planned = laid.line?.trim() ?? "";
+  const sentence = replicateDialogueLine(planned);
+  const isPlanned = sentence !== "" && prompt.includes(sentence);
+  const [spoken = "", ...lines] = isPlanned ? [sentence, planned] : (SPOKEN.exec(prompt) ?? []);
+  const own = (text: string) =>
+    [sentence, spoken, laid.looks ?? "", ...Object.values(DIRECTIVES)]
+      .reduce((rest, one) => rest.replace(one, ""), text)
+      .replace(/Use the attached reference images \(.*?\) in exact slot order[^.]*\./, "")
+      .replace(/ {2,}/g, " ")
+      .trim();
+  const shown = timeline(laid) ? laid.beats?.map((beat) => beat.prompt) : undefined;
+  const beats = shown && changedPieces(own(laid.written ?? ""), own(prompt), shown);
+  return { text: beats?.join(" ") ?? own(prompt), line: lines.join("").trim(), beats };
 }
 
 type Reshot = Pick<Partial<LongfilmPlanShot>, "prompt" | "cuts">;

@@ -154,7 +154,7 @@ function ownWordsOn(canvas: Canvas, group: LongNode, shot: LongNode): OwnWords |
   }
   const isSpoken = audioSourceOf(group.longform) === "segments";
   const own = hasSectionHeaders(prompt)
-    ? ownWordsIn(prompt, written, record, isSpoken ? turnsIn(canvas, group, shot) : [])
+    ? ownWordsIn(prompt, record, isSpoken ? turnsIn(canvas, group, shot) : [])
     : ownWordsOf(prompt, { ...record, line });
   // A line that a narration reads never stood there.
   return own && !isSpoken ? { ...own, line } : own;
@@ -177,9 +177,9 @@ function retellFrame(
   canvas: Canvas,
   group: LongNode,
   shot: LongNode,
-  before: { prompt: string; looks: string },
-  isRecast: boolean,
+  before: { prompt: string; looks?: string; characters?: string[] },
 ) {
+  const isRecast = shot.longform.characters?.join() !== before.characters?.join();
   const found = longfilmFrameNode(canvas, group, indexOf(shot));
   const frame = found && isShotPending(canvas, found) ? found : undefined;
   const told = isRecast ? recast(canvas, group, shot, frame) : undefined;
@@ -187,7 +187,7 @@ function retellFrame(
   const planned = [firstFramePrompt, before.prompt].find((text) => text && frame?.prompt?.includes(text));
   if (!frame?.prompt || !planned) return;
   const others =
-    told === undefined ? frame.prompt : frame.prompt.replace(WHO_IS_WHO, "").replace(before.looks, "");
+    told === undefined ? frame.prompt : frame.prompt.replace(WHO_IS_WHO, "").replace(before.looks ?? "", "");
   const now = [told, shot.longform.rawPrompt].filter(Boolean).join("\n\n");
   frame.prompt = others.replace(planned, () => now).replace(/\n{3,}/g, "\n\n");
 }
@@ -196,12 +196,12 @@ function retellFrame(
 export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode) {
   if (!isUsersPrompt(shot)) return;
   const { longform: record, prompt = "" } = shot;
-  const { looks = "", dialogue = "", characters, said, structured } = record;
+  const { looks = "", dialogue = "", structured } = record;
   const own = ownWordsOn(canvas, group, shot);
   const { text, line, beats }: OwnWords = own ?? { text: prompt, line: dialogue };
-  const before = { prompt: (own ? record.rawPrompt : record.written) ?? "", line: dialogue };
+  const before = { ...record, prompt: (own ? record.rawPrompt : record.written) ?? "", line: dialogue };
   const isSame = cleanText(text) === cleanText(before.prompt);
-  const given = { prompt: isSame ? before.prompt : text, line: line || dialogue, characters, said };
+  const given = { ...before, prompt: isSame ? before.prompt : text, line: line || dialogue };
   // Who has changed more than their own words has all of it sent as it stands.
   const now = own || structured ? asRewritten(given, before, namesOf(group)) : given;
   Object.assign(record, {
@@ -214,14 +214,7 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
     looks: prompt.includes(looks) ? looks : "",
     beats: beats?.map((one, at) => ({ line: "", ...record.beats?.[at], prompt: one })) ?? [],
   });
-  if (!isSame && !record.structured)
-    retellFrame(
-      canvas,
-      group,
-      shot,
-      { prompt: before.prompt, looks },
-      now.characters?.join() !== characters?.join(),
-    );
+  if (!isSame && !record.structured) retellFrame(canvas, group, shot, before);
   writePrompt(shot, prompt);
 }
 
