@@ -3,13 +3,16 @@ import { renameMarkers } from "../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../core/canvas";
 import { isLongShot } from "./group";
 
+/** A shot may have a copy of a picture's node, which is called after it. */
+export const renamedBy = (nodes: Map<string | undefined, { id: string } | undefined>) => (id: string) => {
+  const [, lead = "", nodeId] = /^(lf-(?:ref|frame)-)?(.*)$/.exec(id) ?? [];
+  return lead + (nodes.get(nodeId)?.id ?? nodeId);
+};
+
 /** The shots and first frames of a copied film speak of their own group's pictures and voices. */
 export function installLongCopies(canvas: Canvas) {
   canvas.hooks.copied.add((copies) => {
-    const renamed = (id: string) => {
-      const [, lead = "", nodeId] = /^(lf-(?:ref|frame)-)?(.*)$/.exec(id) ?? [];
-      return lead + (copies.get(nodeId)?.id ?? nodeId);
-    };
+    const renamed = renamedBy(copies);
     const retold = (text: string) => renameMarkers(text, renamed);
 
     const made = [...copies.values()];

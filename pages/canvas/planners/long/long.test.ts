@@ -2435,6 +2435,33 @@ test("whoever writes one more shot buys that one alone, with the same people", a
 });
 
 test.each([
+  ["written shots", "[Shot 1] "],
+  ["an idea", ""],
+])("a clip of %s that a new plan has kept is made again with what it was made from", async (_, mark) => {
+  const names = ["小林", "阿远"];
+  const references = names.map((id) => ({
+    id,
+    kind: "image" as const,
+    name: id,
+    src: `kelvo-media://media/${id}`,
+  }));
+  const beats = [...names, "小林"].map((name): IdeaBeat => {
+    const prompt = `${mark}@<ref:${encodeURIComponent(name)}> 的${name}在书店里`;
+    return { seconds: 10, prompt, characters: [name] };
+  });
+  const wishes = { storyBible: bibleOf({ 小林: "", 阿远: "" }), keyframesFirst: !mark };
+  const film = await laidFilm(beats.slice(0, 2), wishes, { references, prompt: `${mark}书店` });
+  const { run, lay, shots, films, group } = film;
+  await run();
+  const next = await lay(beats, { replacesGroupId: group.id });
+  const before = films();
+  for (const { id } of shots(next).slice(0, 2)) await order(film, id);
+  const again = films().slice(before.length);
+  const madeFrom = (given: any[]) => given.map(({ prompt, refImages }) => [prompt, refImages]);
+  expect(madeFrom(again)).toEqual(madeFrom(before));
+});
+
+test.each([
   ["a picture of a thing", "图1", "thing", [GIRL], [2, 0], [true], 1],
   ["a picture of her", "图1", "女孩", [GIRL], [1, 0], [false], 0],
   ["a picture of one of two", "图1", "女孩", [GIRL, OLD], [1, 0], [false, true], 0],

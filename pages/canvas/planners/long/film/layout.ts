@@ -12,7 +12,7 @@ import { asRewritten } from "../../../../../common/planning/long/rewritten";
 import { picturesInOrder } from "../../../../../common/planning/long/segment-pictures";
 import { withPeople } from "../../../../../common/planning/long/segment-texts";
 import { longfilmKeyframePrompt, longfilmShotPrompt } from "../../../../../common/planning/long/shot-prompts";
-import { replaceMarkers } from "../../../../../common/prompts/prompt-tokens";
+import { renameMarkers, replaceMarkers } from "../../../../../common/prompts/prompt-tokens";
 import { saysWhoSpeaks } from "../../../../../common/prompts/speech";
 import { isLaidOut, soundOf } from "../../../../../common/prompts/structured-prompt";
 import { isNarrator, spokenLine } from "../../../../../common/prompts/turns";
@@ -26,11 +26,13 @@ import { shortTitle } from "../../../video-tools/jobs";
 import { holdSource } from "../../group-work";
 import { layGroup, layNode, shotShape } from "../../laying";
 import { isShotReady } from "../../shot-runs";
+import { renamedBy } from "../copies";
 import { arrangeStoryboard } from "../grid";
 import {
   frameTitle,
   type LongNode,
   longfilmAnchorNode,
+  longfilmSceneAnchorNode,
   longformFrameRows,
   removeLongformGroupDeep,
   spanOf,
@@ -342,19 +344,38 @@ const resultOf = ({ src, durationSec, mediaKind }: CanvasNode): Partial<CanvasNo
   progress: 100,
 });
 
-/** It keeps its first frame, and the words that it was made from. */
-function reuseClips(rows: { frame?: CanvasNode; shot: LongNode }[], clips: (Row | undefined)[]): number {
+/** It keeps its first frame, and the words and portraits that it was made from. `pictures` have taken the place of the old. */
+function reuseClips(
+  rows: { frame?: CanvasNode; shot: LongNode }[],
+  clips: (Row | undefined)[],
+  pictures: [string | undefined, CanvasNode | undefined][],
+): number {
   return rows.filter(({ frame, shot }, at) => {
     const { video: old, frame: oldFrame } = clips[at] ?? {};
     if (!old) return false;
-    const { dialogue, rawPrompt, structured, beats, characters, said, looks, sfx, listenedSrc, leadSrc } =
-      old.longform;
-    const words = { dialogue, rawPrompt, structured, beats, characters, said, looks, sfx };
+    const renamed = renamedBy(new Map([...pictures, [oldFrame?.id, frame]]));
+    const retold = (text = "") => renameMarkers(text, renamed);
+    const { dialogue, structured, beats, characters, said, looks, sfx, listenedSrc, leadSrc } = old.longform;
+    const words = {
+      dialogue,
+      structured,
+      beats,
+      characters,
+      said,
+      looks,
+      sfx,
+      rawPrompt: retold(old.longform.rawPrompt),
+    };
     Object.assign(shot.longform, words, { listenedSrc, leadSrc });
-    writePrompt(shot, old.prompt ?? "");
-    setFields(shot, resultOf(old));
+    writePrompt(shot, retold(old.prompt));
+    const isPortrait = ({ id }: Reference) => id.startsWith("lf-char-");
+    const others = shot.references.filter((one) => !isPortrait(one));
+    setFields(shot, resultOf(old), { references: [...old.references.filter(isPortrait), ...others] });
     if (frame && oldFrame && isShotReady(oldFrame))
-      setFields(frame, resultOf(oldFrame), { prompt: oldFrame.prompt, references: oldFrame.references });
+      setFields(frame, resultOf(oldFrame), {
+        prompt: retold(oldFrame.prompt),
+        references: oldFrame.references,
+      });
     return true;
   }).length;
 }
@@ -391,13 +412,19 @@ export const buildLongfilmStoryboard = (
         longform,
       });
       const made = old ? longformFrameRows(canvas, old).filter(({ video }) => isShotReady(video)).length : 0;
+      const [lead, scene] = old
+        ? [longfilmAnchorNode(canvas, old), longfilmSceneAnchorNode(canvas, old)]
+        : [];
       const known: TakenOver = kept ? takeOver(canvas, kept, group, film) : { sounds: [] };
       if (old) removeLongformGroupDeep(canvas, old);
       if (master) master.longfilmNarration = { groupId: group.id };
 
       if (known.scene) group.longform.place = old?.longform.place;
       const { rows, shared } = layShots(canvas, group, film, followed, known);
-      const reused = reuseClips(rows, clips);
+      const reused = reuseClips(rows, clips, [
+        [lead?.id, longfilmAnchorNode(canvas, group)],
+        [scene?.id, longfilmSceneAnchorNode(canvas, group)],
+      ]);
       const size = film.reference?.info ?? { width: node.mediaWidth, height: node.mediaHeight };
       const sounds = [...(master ? [master] : []), ...known.sounds];
       arrangeStoryboard(canvas, group, { cell: frameFit(size, node.videoRatio), shared, sounds, rows });
