@@ -1772,6 +1772,7 @@ test.each([
   ["whose people speak now", "narration", {}, { audioSource: "segments" }, 0],
   ["from an idea with another comma", "segments", { prompt: "创意。" }, {}, 2],
   ["from another idea", "segments", { prompt: "一只柯基在雪地里奔跑" }, {}, 0],
+  ["from a text with another line", "narration", { prompt: "改了一句的文案" }, { source: "script" }, 1],
   ["in another shape", "segments", { videoRatio: "9:16", videoOrientation: "portrait" }, {}, 0],
   [
     "with a row that its user has changed",
@@ -2292,7 +2293,23 @@ test("a long text is read out or filmed, as its user wants it", async () => {
     0,
   );
   idea.dialog.querySelector<HTMLElement>("[data-film-sound='narration']")!.click();
+  idea.dialog.querySelector<HTMLElement>("[data-length-preset='30']")!.click();
   expect([idea.draft.source, idea.draft.audioSource]).toEqual(["idea", "narration"]);
+  // Half a minute of text is, unless its film shall be much longer.
+  const half = await asked(text.slice(0, 190), 0);
+  const [choose, ways] = [
+    (way: string) => half.dialog.querySelector<HTMLElement>(way)!.click(),
+    [] as string[],
+  ];
+  for (const way of [
+    "[data-length-preset='120']",
+    "[data-film-sound='narration']",
+    "[data-length-preset='45']",
+  ]) {
+    choose(way);
+    ways.push(half.draft.source);
+  }
+  expect(ways).toEqual(["idea", "idea", "script"]);
   // A short one is planned at once, whoever speaks in it.
   expect((await asked("男：你来了。\n女：路过。\n男：坐。")).dialog.textContent).toContain("合计 0:45");
 });

@@ -293,9 +293,10 @@ export function keptClips(canvas: Canvas, film: PlannedFilm): (Row | undefined)[
   const clips = clipsOf(canvas, film);
   const { longform: old = undefined } = replacedGroup(canvas, film) ?? {};
   const isNear = (a = 0, b = 0) => hundredths(Math.abs(a - b)) <= 0.05;
-  /** Whoever writes one more shot has changed none of the others. */
-  const isSame = ({ prompt }: LongfilmPlanShot, { longform }: LongNode) =>
+  /** Whoever writes one more shot, or corrects a word that is read out, has changed none of the others. */
+  const isSame = ({ prompt, line }: LongfilmPlanShot, { longform }: LongNode) =>
     (old && isSameIdea(old, film)) ||
+    (film.source === "script" && soundOf(line) === soundOf(longform.dialogue)) ||
     (isLaidOut(prompt) && old?.plan?.shots.find(({ index }) => index === longform.index)?.prompt === prompt);
   const isRewritten = (row: LongfilmPlanShot) =>
     film.written && JSON.stringify(film.written[row.index]) !== JSON.stringify(wordsIn(row));

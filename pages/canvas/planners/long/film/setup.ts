@@ -31,20 +31,20 @@ function rangeOf(canvas: Canvas, node: CanvasNode): LengthRange {
   return { min, max: VIDEO_LONGFILM_MAX_SECONDS, presets, mostMinutes: 2 };
 }
 
-/** A shorter text tells what to film. */
+/** A shorter text tells what to film, also for a film that is shorter than usual. */
 const fillsFilm = ({ told, target }: LongfilmDraft) =>
-  longfilmScriptSeconds(spokenLength(told)) >= 0.75 * target;
+  longfilmScriptSeconds(spokenLength(told)) >= 0.4 * Math.max(target, USUAL_TARGET);
 
 type Ways = (isRead?: boolean) => Partial<LongfilmDraft>;
 
 function openSetupDialog(canvas: Canvas, draft: LongfilmDraft, ways: Ways) {
   const range = rangeOf(canvas, draft.node);
   function set(chosen: Partial<LongfilmDraft>) {
-    const { audioSource = draft.audioSource } = chosen;
-    const isOther = draft.canBeRead && audioSource !== draft.audioSource;
-    Object.assign(draft, chosen, isOther && ways(audioSource === "narration"));
-    if (draft.source === "idea" && draft.target < range.min) draft.target = Math.max(range.min, USUAL_TARGET);
+    Object.assign(draft, chosen);
     draft.canBeRead = draft.isText || draft.source === "script" || (isPlainIdea(draft) && fillsFilm(draft));
+    const isRead = draft.audioSource === "narration";
+    if (draft.canBeRead && isRead !== (draft.source === "script")) Object.assign(draft, ways(isRead));
+    if (draft.source === "idea" && draft.target < range.min) draft.target = Math.max(range.min, USUAL_TARGET);
   }
   set({});
   const dialog = openDraftDialog(canvas, "长片 · 分段生成", "film", "longfilmBody", () =>
