@@ -621,13 +621,23 @@ test("when the voice of somebody new cannot be taken, what would still be sent i
   expect(films()).toHaveLength(2);
 });
 
-test("a drama's second clip waits for the first, which is still being made", async () => {
-  const film = await laidFilm(speaks("甲"));
-  const [second, first] = layDrama(film.canvas, 2, 1);
-  void film.canvas.submitGeneration(first);
+test("a drama's second clip waits for the first, which is still being made; a third is refused meanwhile, unasked", async () => {
+  const { canvas, films, toasts } = await laidFilm(speaks("甲"));
+  const [third, second, first] = layDrama(canvas, 3, 2, 1);
+  const dialogs = () => [...document.querySelectorAll("dialog")].map(({ textContent }) => textContent);
+  for (const old of document.querySelectorAll("dialog")) old.remove();
+  for (const clip of [first, second]) {
+    void canvas.submitGeneration(clip);
+    await vi.advanceTimersByTimeAsync(100);
+  }
+  expect(dialogs()).toEqual([expect.stringMatching(/会先等它出片，再听一遍.*退出程序，这一段就不会下单/)]);
+  document.querySelector<HTMLElement>("dialog .primary")!.click();
   await vi.advanceTimersByTimeAsync(100);
-  expect(await order(film, second.id)).toContain("会先等它出片，再听一遍");
-  expect(film.films().map(({ refAudios }) => refAudios.length)).toEqual([0, 1]);
+  void canvas.submitGeneration(third);
+  await vi.advanceTimersByTimeAsync(100);
+  expect([dialogs().length, toasts.at(-1)]).toEqual([1, "这条视频还有任务在跑，等它结束再点"]);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(films().map(({ refAudios }) => refAudios.length)).toEqual([0, 1]);
 });
 
 test.each([

@@ -4,7 +4,7 @@ import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
 import { mayPay } from "../../../generation/access";
 import { CANCEL, openDialog, paragraph, priceLine } from "../../dialog";
-import { asOneStep, holdGroup, workOn } from "../../group-work";
+import { asOneStep, holdGroup, refusesAsBusy, workOn } from "../../group-work";
 import { isShotReady, isShotRunning } from "../../shot-runs";
 import {
   isLongFilm,
@@ -166,9 +166,12 @@ export function filmOrderQuestion(canvas: Canvas, node: CanvasNode) {
     parts.length > 0 && `它要用到的${parts.join("、")}还没有生成，会先生成这些。`,
     heard &&
       `第 ${numbersOf([heard])} 段里有同一个人说话：会先${isShotReady(heard) ? "" : "等它出片，再"}听一遍，把音色留给这一段，另用文本额度。`,
+    // The order stands nowhere yet.
+    heard && !isShotReady(heard) && "等的时候刷新页面或退出程序，这一段就不会下单，要再点一次生成。",
   ].filter(Boolean);
   const holding = { kind: RUNNING, label: "准备中…", sourceId: group.longform.sourceId };
   return (goOn: () => unknown) =>
+    !refusesAsBusy(canvas, group) &&
     openDialog(canvas, {
       title: node.title,
       icon: "sparkles",
