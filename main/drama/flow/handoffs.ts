@@ -8,6 +8,7 @@ import { textsOf } from "../text";
 import { confirm, hostAsks, picturesCard, picturesPreview, storyboardCard } from "./confirmations";
 import { isDeclined, isInFilm, noteDeclined, unfitNote } from "./film";
 import { takeWritten } from "./filmed";
+import { takeGiven } from "./given";
 import { takeLength } from "./length";
 import { forgetLostPictures } from "./lost";
 import { preloadDuanjuDocs, preloadUnread, requirePapers } from "./papers";
@@ -157,6 +158,7 @@ export async function afterBatch(production: Production, entries: BatchEntry[]):
   if (pictures.length > 0) production.lacksPictures = !production.triesAgain && pictures.some(hasFailed);
   if (run.state.cancelled) return undefined;
 
+  await takeGiven(production, entries);
   const hasStoryboard = await tookStoryboard(production, entries);
   const unfit = hasStoryboard && unfitNote(production);
   if (unfit) addNote(run, `${unfit}现在就用原标题、照新分镜重画它们。`);

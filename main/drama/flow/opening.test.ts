@@ -98,6 +98,8 @@ test.each([
   ["产品：吸水巾。照画布上的分镜拍", true],
   ["产品：吸水巾。用电影感的分镜拍", false],
   ["产品：吸水巾", false],
+  ["产品：吸水巾。把附上的表拍成片", true],
+  ["产品：吸水巾。参考附上的这张爆款拆解的节奏，另写一个故事", false],
 ])(
   "a storyboard on the canvas is the new film's own when its message means it: %s",
   async (message, isMeant) => {
@@ -110,10 +112,27 @@ test.each([
       { reply: "好的。" },
     ];
     studio.prompter = () => steps.shift();
-    const { headers } = await studio.run({ skillId: "duanju-poxi", message });
+    const attachments = message.includes("附上") ? [{ id, kind: "table", title: table.title }] : [];
+    const { headers } = await studio.run({ skillId: "duanju-poxi", message, attachments });
     expect(headers.includes("分镜确认")).toBe(isMeant);
   },
 );
+
+test("a storyboard that is only an example stays as it is, and its film has outlines to choose from", async () => {
+  const studio = openStudio();
+  const table = { title: "爆款拆解 · 分镜表", columns: COLUMNS, rows: storyboardOf(30, "吸水巾") };
+  const { node_id: id } = await studio.canvas.call("canvas_write_table", table);
+  const steps = [{ tool: "canvas_get_node", args: { id } }];
+  studio.prompter = () => steps.shift();
+  const message = "目标时长：30秒。产品：保温杯。参考附上的这张爆款拆解的节奏，另写一个故事";
+  const attachments = [{ id, kind: "table", title: table.title }];
+  const { headers, isStagePause } = await studio.run({ ...POXI, message, attachments, stepByStep: true });
+  expect([headers, isStagePause]).toEqual([["Stage 2 大纲 5选1"], true]);
+  expect(studio.canvas.of("table").map(({ title }) => title)).toEqual([
+    table.title,
+    expect.stringContaining("《"),
+  ]);
+});
 
 test("a film that is to be like another one gets a storyboard of its own, and its user sees it first", async () => {
   const studio = openStudio();

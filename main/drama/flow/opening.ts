@@ -1,6 +1,6 @@
 import type { AgentHistoryEntry } from "../../../common/records/agent";
-import { asText, fieldsOf, isRecord, listOf } from "../../../common/values";
-import { nodeIdOf, type SaveMedia } from "../../agent/run/attached";
+import { asText, isRecord, listOf } from "../../../common/values";
+import type { SaveMedia } from "../../agent/run/attached";
 import {
   CHANGE_NOTE,
   filmOf,
@@ -101,10 +101,6 @@ export function openProduction(
     skillId: staged,
     autoStagePipeline: input.autoStagePipeline,
     videoModelId: context.videoModelId,
-    attachedIds: context.attachments.map(nodeIdOf),
-    filmedIds: (services.runStore?.list() ?? [])
-      .filter((one) => filmOf(one)?.isDone)
-      .map(({ xijuGuard }) => asText(fieldsOf(fieldsOf(xijuGuard).storyboardTableSnapshot).node_id)),
     message: `${goal}\n${isTalk ? "" : input.message}`,
     earlier,
     skillsAvailable: services.skills !== undefined,

@@ -1,4 +1,3 @@
-import { withoutMarks } from "../../../common/film-names";
 import type { QuestionCard } from "../../../common/records/agent";
 import type { Fields } from "../../../common/values";
 import { isOneShot } from "../../agent/run/stage-gate";
@@ -7,13 +6,12 @@ import type { RunCanvas } from "../../base/tools/record";
 import { auditVideoPrompt } from "../clips/audit";
 import type { ClipOptions } from "../clips/reading";
 import { titleInFilm } from "../pictures";
-import { filmTitleOf } from "../storyboard/table";
 import { BEAUTY_LEAD_RE } from "../words";
 import { recordQuestion } from "./answers";
 import { buildStageHandoffBrief, isStage5CompleteForOneShot } from "./briefs";
 import { missingStagePrereqMessage } from "./prerequisites";
 import { validateQuestion } from "./questions";
-import { recordToolSuccess } from "./records";
+import { recordToolSuccess, takeStoryboard } from "./records";
 import { familyOf } from "./skills";
 import { clipOptionsOf, type Guard, restoreState, serializeGuard } from "./state";
 import { syncCanvasStoryboard } from "./sync";
@@ -30,10 +28,6 @@ export interface GuardOptions {
   earlier?: readonly string[];
   /** From a checkpoint. */
   saved?: Fields;
-  /** Nodes that came with the message. */
-  attachedIds?: readonly string[];
-  /** Storyboards whose films are there. */
-  filmedIds?: readonly string[];
   autoStagePipeline?: boolean;
   videoModelId?: string;
   skillsAvailable?: boolean;
@@ -45,17 +39,11 @@ const SKIPS_STAGES = /(?<![不别禁][要得许止]?)跳过(?:前面|前置|所�
 /** Of a film that is under way it only means that it goes on. */
 const ENTERS_STAGE = /(?<![不别禁][要得许止]?)直接(?:进入|从)\s*(?:Stage|阶段)[\s-]*0?[2-6]/i;
 
-/** Whoever says so has a storyboard already; 电影感的分镜 is yet to be written. */
-const BY_STORYBOARD =
-  /(?<![不别][要用]?)(?:[照按用]|根据)[^，。！？\n]{0,12}(?:分镜[表脚剧]|(?:画布|[这那我]|[已现]有|刚才|之前)[^，。！？\n]{0,8}分镜)/;
-
 /** The memory of one staged run, and the rules that follow from it. */
 export function createXijuGuard(options: GuardOptions = {}) {
   const {
     message = "",
     earlier = [],
-    attachedIds = [],
-    filmedIds = [],
     isRefRec = false,
     skillsAvailable = true,
     editsFilms = () => false,
@@ -79,12 +67,6 @@ export function createXijuGuard(options: GuardOptions = {}) {
     skillsAvailable,
     editsFilms,
     storyPrototypes,
-    isGiven({ id, title }) {
-      const name = withoutMarks(filmTitleOf(title));
-      // Whoever wants a film like another one names that, and no storyboard.
-      const isNamed = name.length > 1 && message.includes(name) && !filmedIds.includes(id);
-      return attachedIds.includes(id) || isNamed || BY_STORYBOARD.test(message);
-    },
     strictSequence: family.active && !state.allowStageJump,
     explicitAudioRequested: WANTS_AUDIO.test(message),
     beautyLeadHint: BEAUTY_LEAD_RE.test(message),
@@ -105,6 +87,7 @@ export function createXijuGuard(options: GuardOptions = {}) {
 
     recordToolSuccess: (tool: string, args: Fields, result: unknown) =>
       recordToolSuccess(guard, tool, args, result),
+    takeStoryboard: (table: Fields) => takeStoryboard(guard, table),
     recordQuestion: (card: QuestionCard, answer: string | string[]) => recordQuestion(guard, card, answer),
     hear: (text: string, card?: QuestionCard) => hear(guard, text, card),
     hearLength: (text: string) => hearLength(guard, text),

@@ -103,15 +103,12 @@ const auditedClips: Recorder = (guard, { args, data }) => {
   state.auditedVideoAny ||= data.passed === true && clips.every((clip) => !trimmedText(clip.prompt));
 };
 
-const readNode: Recorder = ({ state, isGiven }, { data }) => {
-  const [id, title] = [asText(data.id), asText(data.title)];
-  // The run knows its own tables; another one would be a film of its own.
-  if (state.storyboardTableSnapshot || (state.isNewFilm && !isGiven({ id, title }))) return;
-  if (data.type !== "table" || listOf(data.rows).length === 0 || !isStoryboardTable(data)) return;
+/** One that lies on the canvas is the film's own. */
+export function takeStoryboard({ state }: Guard, table: Fields) {
   state.wroteStoryboard = true;
-  rememberLines(state, data);
-  rememberArtifact(state, { node_id: id, kind: "table", title });
-};
+  rememberLines(state, table);
+  rememberArtifact(state, { node_id: asText(table.id), kind: "table", title: asText(table.title) });
+}
 
 const wroteTable: Recorder = (guard, { args, nodeId }) => {
   const { state, isDuanju } = guard;
@@ -222,7 +219,6 @@ const STAGED = new Map<string, Recorder>([
   ],
   ["audit_dialogue", auditedDialogue],
   ["audit_video_prompt", auditedClips],
-  ["canvas_get_node", readNode],
   ["canvas_write_table", wroteTable],
   [
     "canvas_write_node",

@@ -95,8 +95,6 @@ export interface Guard extends ReturnType<typeof familyOf> {
   refusedPictures: Set<string>;
   /** Its clips are there, and the user wants something else. */
   isFilmed: boolean;
-  /** Whether the user wants this film made from a storyboard that lies on the canvas. */
-  isGiven(table: { id: string; title: string }): boolean;
   /** Whether a tool leaves a finished film. */
   editsFilms(tool: string): boolean;
   /** The names in the library of story archetypes. */
