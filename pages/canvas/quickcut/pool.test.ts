@@ -97,8 +97,8 @@ test.each<[string, [string, number, boolean][], [string, number, number][]]>([
       ["旁白", 4, false],
     ],
     [
-      ["旁白", 0, 4],
-      ["歌", 4, 9],
+      ["歌", 0, 9],
+      ["旁白", 9, 13],
     ],
   ],
 ])("a first cut has %s to its end", async (_, sounds, expected) => {

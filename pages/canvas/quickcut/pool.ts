@@ -13,7 +13,6 @@ import {
   editorAddClips,
   MIN_LEN,
   type QuickCutAsset,
-  type QuickCutClip,
   type QuickCutState,
   retakeClip,
 } from "../../../common/quickcut/timeline";
@@ -129,22 +128,18 @@ function seedsOf(canvas: Canvas, anchorId: string | undefined, outputNodeId: str
   return new Set([...films, ...sounds].map(({ id }) => id));
 }
 
-/**
- * A song is longer than the films, and would go on over black. It gives way to those who speak, who are heard to the end.
- */
+/** Music is longer than the films, and would go on over black. Who speaks is heard to the end. */
 function endWithPicture({ nodeById }: Canvas, { tracks: [pictures, sounds] }: QuickCutState) {
   const end = Math.max(0, ...pictures.clips.map(clipEnd));
-  if (end === 0 || sounds.clips.every((clip) => clipEnd(clip) <= end)) return;
-  const isSpoken = ({ nodeId }: QuickCutClip) => isVoice(nodeById(nodeId) ?? {});
-  const clips = sounds.clips.sort((a, b) => +isSpoken(b) - +isSpoken(a));
-  sounds.clips = [];
+  if (end === 0) return;
   let start = 0;
-  for (const clip of clips) {
-    const room = isSpoken(clip) ? Number.POSITIVE_INFINITY : end - start;
-    if (room < MIN_LEN) continue;
-    sounds.clips.push({ ...clip, start, out: Math.min(clip.out, clip.in + room) });
-    start = clipEnd(sounds.clips.at(-1)!);
-  }
+  sounds.clips = sounds.clips.flatMap((clip) => {
+    const room = isVoice(nodeById(clip.nodeId) ?? {}) ? Number.POSITIVE_INFINITY : end - start;
+    if (room < MIN_LEN) return [];
+    const heard = { ...clip, start, out: Math.min(clip.out, clip.in + room) };
+    start = clipEnd(heard);
+    return [heard];
+  });
 }
 
 /**
