@@ -61,9 +61,11 @@ test.each([
 const LYING = { type: "video", src: "a.mp4", mediaWidth: 1280, mediaHeight: 720 };
 const UPRIGHT = { type: "video", src: "b.mp4", mediaWidth: 720, mediaHeight: 1280 };
 const PERSON = { type: "image", src: "c.png", width: 200, height: 400 };
+const STREET = { type: "image", src: "d.png", width: 400, height: 200 };
 test.each([
   ["upright like the film that it follows", undefined, [UPRIGHT], "9:16"],
   ["lying like the film that it follows", undefined, [LYING], "16:9"],
+  ["lying like its picture, whatever film comes beside it", undefined, [STREET, UPRIGHT], "16:9"],
   ["like the film in which somebody is exchanged", CHARACTER_TRANSFER_VIDEO_MODEL, [PERSON, LYING], "16:9"],
   ["like it, too, when they are named later", CHARACTER_TRANSFER_VIDEO_MODEL, [LYING, PERSON], "16:9"],
 ])("a film is %s", (_, modelId, sources, ratio) => {

@@ -100,6 +100,12 @@ export function installModel(canvas: Canvas) {
     return filmRatio(node) === "9:16" || (type === "image" && height > width && (Boolean(src) || !(w > h)));
   }
 
+  const hasPicture = ({ id, references }: CanvasNode) =>
+    references?.some(({ kind = "image" }) => kind === "image") ||
+    state.edges.some(
+      ({ from, to }) => to === id && ["image", "subject"].includes(canvas.nodeById(from)?.type ?? ""),
+    );
+
   function matchPortrait(source: CanvasNode | undefined, target: CanvasNode): boolean {
     if (!source || target.type !== "video" || target.src || target.videoShapeChosen) return false;
     if (target.modelId === CHARACTER_TRANSFER_VIDEO_MODEL) {
@@ -108,7 +114,8 @@ export function installModel(canvas: Canvas) {
       if (kept) setFields(target, { videoRatio: kept, videoOrientation: orientationOf(kept) });
       return false;
     }
-    if (!isUpright(source)) return false;
+    // Beside pictures a film is one more reference.
+    if (!isUpright(source) || (source.type === "video" && hasPicture(target))) return false;
     const ratio = target.videoRatio ?? "16:9";
     // The next model may not be upright by itself.
     if (ratio === "9:16") target.videoShapeChosen = true;
