@@ -178,3 +178,13 @@ export function bindLockedVoicesToPrompt(prompt: string, voices: LockedVoice[], 
   const bound = withEntries(defined, "retention_analysis", (lines) => [...lines, ...retained]) ?? defined;
   return bound.length > maxChars ? prompt : bound;
 }
+
+const VOICE_MARKS = new RegExp(`${VOICE_NOTE}@<ref:[^>]+>`, "g");
+const RETAINED = /^<Audio \d+>（.*对白 @<ref:[^>]+>）：reference - 仅参考音色/;
+/** The same before and after a prompt was given its voices: by it a change of the user's is told from these. */
+export const withoutLockedVoices = (prompt: string) =>
+  prompt
+    .split("\n")
+    .filter((line) => !RETAINED.test(line))
+    .map((line) => line.replace(VOICE_MARKS, "").replace(/[;；.\s]+$/, ""))
+    .join("\n");

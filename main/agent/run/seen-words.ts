@@ -8,7 +8,8 @@ import type { Run } from "./state";
 const writes = (tool: string, { kind, prompt }: ToolArgs) =>
   tool === "canvas_write_table" ||
   tool === "canvas_update_node" ||
-  (tool === "canvas_write_node" && (kind === "text" || prompt !== undefined));
+  (tool === "canvas_write_node" && (kind === "text" || prompt !== undefined)) ||
+  (tool === "canvas_patch_node" && prompt !== undefined);
 /** Many a node is read for its picture only, or by the program. */
 const isTold = (tool: string, { told, ack_baseline }: ToolArgs) =>
   tool === "canvas_get_node" && (told === true || ack_baseline === true);

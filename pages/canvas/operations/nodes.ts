@@ -1,4 +1,5 @@
 import { KELVO_CATALOG } from "../../../common/models/catalogue";
+import { withoutLockedVoices } from "../../../common/planning/long/voice-roles";
 import { inReadingOrder } from "../../../common/planning/reading-order";
 import { shortHash } from "../../../common/planning/replicate/hashes";
 import { LATEST_TASK_MS } from "../../../common/records/generation-jobs";
@@ -13,9 +14,9 @@ import type { CanvasNode } from "../core/types";
 import { AGENT_RUN, fileNameOf, showResult } from "../generation/landing";
 import { madeFrom } from "../generation/made-from";
 import { lengthLockOf, retimeShot } from "../planners/long/count";
-import { isFilmCard, isLongShot } from "../planners/long/group";
+import { isFilmCard, isLongGroup, isLongShot } from "../planners/long/group";
 import { frameLacks, readyForAgent } from "../planners/long/run/order";
-import { noteCutVoice, speakersIn } from "../planners/long/run/voices";
+import { noteCutVoice, speakersIn, wireFilmVoices } from "../planners/long/run/voices";
 import { outdatedPromptOf } from "../planners/workbench/optimise";
 import { inner } from "./inner";
 import { nodeRecord, nodeSummary, videoInput } from "./records";
@@ -64,20 +65,22 @@ const newRun = () => ({
   remotePollUrl: "",
   progress: 0,
 });
+/** The state of a prompt, whether its film has given it voices or not. Older projects have noted the second. */
+const statesOf = (prompt?: string) => [shortHash(withoutLockedVoices(prompt ?? "")), shortHash(prompt)];
 /** Stays so when an agent changes a part of it: the rest is still the user's. */
 const isReworded = ({ agentPrompt, prompt }: Partial<CanvasNode>) =>
-  agentPrompt !== undefined && agentPrompt !== shortHash(prompt);
+  agentPrompt !== undefined && !statesOf(prompt).includes(agentPrompt);
 function noteWords(node: CanvasNode) {
-  if (node.type === "video") node.agentPrompt = shortHash(node.prompt);
+  if (node.type === "video") [node.agentPrompt] = statesOf(node.prompt);
 }
 /** By it a run knows in which state it has seen a text, a table or a prompt, whose numbers may mean others since. */
-function wordsOf(canvas: Canvas, node: CanvasNode) {
+function wordsOf(canvas: Canvas, node: CanvasNode): string[] {
   const { type, text, columns, rows } = node;
-  if (type === "table") return shortHash([columns, rows]);
-  return shortHash(type === "text" ? text : (numberPictures(canvas, node) ?? ""));
+  if (type === "table") return [shortHash([columns, rows])];
+  return type === "text" ? [shortHash(text)] : statesOf(numberPictures(canvas, node) ?? "");
 }
 const withState = (canvas: Canvas, node: CanvasNode, { seen }: Fields) =>
-  seen === undefined ? {} : { state: wordsOf(canvas, node) };
+  seen === undefined ? {} : { state: wordsOf(canvas, node)[0] };
 /** What the rows hold when columns were added, taken out or put in another order: each cell stays under its name, a renamed one where it was. */
 function rowsUnder({ columns: before, rows }: CanvasNode, columns: unknown): unknown {
   if (!Array.isArray(columns) || !before || !rows) return rows;
@@ -148,7 +151,9 @@ export function installNodeTools(canvas: Canvas) {
 
   /** Why it cannot be ordered with a prompt that is only what an agent had written before its user changed it. */
   const repeats = (node: CanvasNode, prompt: unknown) =>
-    prompt && isReworded(node) && shortHash(namePictures(canvas, node, String(prompt))) === node.agentPrompt
+    prompt &&
+    isReworded(node) &&
+    statesOf(namePictures(canvas, node, String(prompt))).includes(node.agentPrompt!)
       ? "用户在节点上改过提示词，你写的是他改之前的。去掉 prompt 再提交，就用他现在的"
       : "";
 
@@ -370,7 +375,7 @@ export function installNodeTools(canvas: Canvas) {
         ? normalizeTableData(columns ?? node.columns, rows ?? rowsUnder(node, columns))
         : undefined;
     if (table && !table.ok) return refuse(table.error);
-    const isOutdated = Boolean(args.seen) && args.seen !== wordsOf(canvas, node);
+    const isOutdated = Boolean(args.seen) && !wordsOf(canvas, node).includes(String(args.seen));
     // It would be written back as it was before.
     if (isOutdated && (table || content !== undefined || prompt !== undefined)) return refuse(OUTDATED);
     const rowsBefore = listOf(node.rows).length;
@@ -393,6 +398,10 @@ export function installNodeTools(canvas: Canvas) {
     const mayBeNamed = node.agentPrompt !== undefined && node.ratioNamed === undefined;
     if (!node.parentId && !mayBeNamed) takeShape(node, linked);
     if (prompt && node.prompt) node.prompt = namePictures(canvas, node, node.prompt, before);
+    const film = canvas.nodeById(node.parentId);
+    // The voices that the film has given to it stay.
+    if (prompt && isLongShot(node) && node.longform.voices?.length && isLongGroup(film))
+      wireFilmVoices(canvas, film, node);
     if (!isUsers && (prompt !== undefined || node.agentPrompt)) noteWords(node);
     const size = table && { rows_before: rowsBefore, rows: table.rows.length };
     // Whoever only gives it another name has not read it again.
@@ -417,7 +426,7 @@ export function installNodeTools(canvas: Canvas) {
     if (!node) return missing(args.id);
     if (!isKnownStatus(args.status)) return badStatus(args.status);
     if (isUnknownVideoModel(node.type, args)) return badModel(args.modelId);
-    const before = node.src;
+    const { src: before, prompt: wordsBefore } = node;
     // What was seen on a picture that has gone since says nothing of the present one.
     if (args.seen_src && args.seen_src !== before) return { ok: true, node_id: node.id };
     const { order, news: fields } = splitOrder(nodeFieldsOf(node.type, args, node));
@@ -449,7 +458,9 @@ export function installNodeTools(canvas: Canvas) {
     if (args.follow && isRunning(node) && hasTask) {
       queueMicrotask(() => void canvas.followSubmitted(node.id, project));
     }
-    return { ok: true, node_id: node.id, data: { node_id: node.id } };
+    // Whoever orders it with other words knows these.
+    const known = order.prompt && node.prompt !== wordsBefore ? withState(canvas, node, args) : {};
+    return { ok: true, node_id: node.id, data: { node_id: node.id, ...known } };
   }
 
   canvas.hooks.mediumLeaves.add((node) => {

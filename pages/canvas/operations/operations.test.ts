@@ -17,7 +17,9 @@ import { showResult } from "../generation/landing";
 import { noteSent } from "../generation/made-from";
 import { orderOf } from "../generation/video-request";
 import { modules } from "../modules";
+import type { LongNode } from "../planners/long/group";
 import { changedSince, oldFilmsNote } from "../planners/long/run/storyboard";
+import { wireFilmVoices } from "../planners/long/run/voices";
 import { inner } from "./inner";
 import { relayoutLegacyStrips } from "./legacy-strips";
 
@@ -632,6 +634,38 @@ test("what its user has changed since an agent has seen it stays, until the agen
   }
   const { data } = run("canvas_update_node", { id: table.id, rows: [["9 元"]] });
   expect(data).toEqual({ node_id: table.id, references: 0, rows_before: 2, rows: 1 });
+});
+
+test("the voices that a film has given to a clip, and the words of its order, are no change of the user's", () => {
+  const prompt = `subject_definitions:
+<Subject 1>：林夏，穿红裙.
+
+retention_analysis: 无
+
+detailed_description: [Shot 1] 林夏回头说：“到家了。”`;
+  const clip = write({ kind: "video", prompt, segment_group: "《账本》", segment_index: 2 });
+  const group = canvas.nodeById(clip.parentId) as LongNode;
+  const read = () => run("canvas_get_node", { id: clip.id, told: true, seen: "" }).data.state;
+  const isReworded = () => run("canvas_get_node", { id: clip.id, with_maker: true }).data.isReworded;
+  const rewrite = (seen: string, words: string) =>
+    run("canvas_update_node", { id: clip.id, seen, prompt: prompt.replace("回头", words) });
+  const seen = read();
+  canvas.addNode("audio", {
+    src: "voice.mp3",
+    status: "ready",
+    longfilmVoiceAnchor: { groupId: group.id, speaker: "林夏" },
+  });
+  wireFilmVoices(canvas, group, clip as LongNode);
+  expect([clip.prompt!.match(/@<ref:/g)?.length, isReworded()]).toEqual([2, false]);
+  const written = rewrite(seen, "转身");
+  expect([written.ok, clip.prompt!.match(/@<ref:/g)?.length]).toEqual([true, 2]);
+  expect(clip.prompt).toContain("林夏转身说");
+
+  const order = { id: clip.id, seen: written.data.state, task_id: "t", status: "queued", prompt: "她跑来" };
+  const { state } = run("canvas_patch_node", order).data;
+  expect(rewrite(state, "坐下").ok).toBe(true);
+  clip.prompt += "，下着雨";
+  expect(rewrite(state, "起身").error).toContain("这个节点在你读过之后又改过");
 });
 
 test("loose nodes are laid out from where they begin", () => {
