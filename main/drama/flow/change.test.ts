@@ -95,6 +95,16 @@ test("a short line that the user has typed into the storyboard stays when anothe
   for (const line of ["你给我站住", "三年的钱都是我一个人出的"]) expect(clip!.prompt).toContain(line);
 });
 
+test("who has deleted a keyframe and does not pay for another has a line changed all the same", async () => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  const { canvas } = studio;
+  canvas.nodes.splice(0, Infinity, ...canvas.nodes.filter(({ title }) => !title.startsWith("Clip02_KF")));
+  const message = "第一句改成「今天谁也别想走出这门」";
+  const { record } = await studio.run({ ...POXI, message, confirm: async () => false });
+  expect([canvas.of("video")[0]!.prompt.includes("今天谁也别想走出这门"), record]).toEqual([true, ""]);
+});
+
 test("a new line whose clip says the old one in other words is not taken for passed on", async () => {
   const studio = openStudio();
   await studio.run(POXI);

@@ -60,7 +60,8 @@ async function passStoryboardOn(
     return undefined;
   }
   const clips = await clipsOf(production);
-  if (!guard.isDaihuoShipin || !clips.every(isUntouched)) return leaveToModel(production, clips);
+  const mayCompile = guard.isDaihuoShipin && guard.isStage5CompleteForOneShot();
+  if (!mayCompile || !clips.every(isUntouched)) return leaveToModel(production, clips);
   const { gone } = clipsSince(production);
   const end = await compileClips(production);
   if (end?.stopReason !== "reply") return end;

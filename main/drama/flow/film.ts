@@ -80,11 +80,12 @@ export function missingClips(production: Production): string {
 export const clipNames = (clips: readonly number[]) =>
   clips.map((clip) => `Clip${String(clip).padStart(2, "0")}`).join("、");
 
-/** A new storyboard may have clips that nothing was drawn for. */
+/** A new storyboard may have clips that nothing was drawn for. Those that are laid had their keyframes. */
 export function clipsWithoutFrames(production: Production): number[] {
   const drawn = keyframesOf(production).map(({ clip }) => clip);
   const isDrawn = production.guard.isDuanju && drawn.some(Boolean);
-  return isDrawn ? plannedClips(production).filter((clip) => !drawn.includes(clip)) : [];
+  const known = [...drawn, ...clipsIn(production.filmed)];
+  return isDrawn ? plannedClips(production).filter((clip) => !known.includes(clip)) : [];
 }
 
 /** What the model is to draw next. A no to a clip's keyframes is taken. */
