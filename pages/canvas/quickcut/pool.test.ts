@@ -35,20 +35,27 @@ test.each([
   expect(laid).toEqual(expected);
 });
 
-test("the first timeline has the music that was there before a film was joined, unless it is heard in that film", async () => {
-  const { canvas } = testCanvas(...modules);
-  await canvas.restoreProjectFromDisk();
-  const lay = (type: string, title: string, more = {}) =>
-    canvas.addNode(type, { title, src: title, status: "ready", durationSec: 2, ...more })!.id;
-  const [track, voice] = [lay("audio", "片中的配乐"), lay("audio", "台词")];
-  lay("audio", "片尾曲");
-  const shot = lay("video", "镜头");
-  canvas.connectNodes(voice, shot);
-  lay("video", "拼接成片", { joinedFrom: [shot, track] });
-  await seedEditorFromCanvas(canvas, canvas.projectMark());
-  const laid = canvas.ensureQuickCutState().tracks.flatMap(({ clips }) => clips.map(({ name }) => name));
-  expect(laid).toEqual(["拼接成片", "片尾曲"]);
-});
+test.each([
+  ["the canvas", "", ["拼接成片", "片尾曲"]],
+  ["its second shot", "二", ["二", "一", "片中的配乐", "台词", "片尾曲"]],
+])(
+  "a film that the agent has joined is in a cut from %s as one piece or in its parts",
+  async (_, from, expected) => {
+    const { canvas } = testCanvas(...modules);
+    await canvas.restoreProjectFromDisk();
+    const lay = (type: string, title: string, more = {}) =>
+      canvas.addNode(type, { title, src: title, status: "ready", durationSec: 2, ...more })!.id;
+    const [track, voice] = [lay("audio", "片中的配乐"), lay("audio", "台词")];
+    lay("audio", "片尾曲");
+    const shots = [lay("video", "一"), lay("video", "二")];
+    canvas.connectNodes(voice, shots[0]);
+    lay("video", "拼接成片", { derivedFrom: shots[0], joinedFrom: [...shots, track] });
+    const anchor = canvas.state.nodes.find(({ title }) => title === from);
+    await seedEditorFromCanvas(canvas, canvas.projectMark(), anchor?.id);
+    const laid = canvas.ensureQuickCutState().tracks.flatMap(({ clips }) => clips.map(({ name }) => name));
+    expect(laid).toEqual(expected);
+  },
+);
 
 test.each([
   ["the canvas", "", ["裁剪", "白模", "片尾曲"]],

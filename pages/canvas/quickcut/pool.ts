@@ -90,10 +90,14 @@ function isHeardIn({ nodes, edges }: Canvas["state"], film: CanvasNode, sound: C
   return parts.includes(sound.id) || isOfGroup || [audioUrl, bgmUrl].includes(sound.src) || feedsPart;
 }
 
-/** A film or sound, and the films of which tools have made it. What a model or a panel has made is a take of its own. */
+/**
+ * A film or sound, and the films of which tools have made it. What a model or a panel has made is a take of its own, and
+ * so is a joined film, though it names its first part as its source.
+ */
 function takeOf(canvas: Canvas, node: CanvasNode | undefined, later: string[] = []): string[] {
   if (!node || later.includes(node.id) || (later.length > 0 && !canvas.isVideoSource(node))) return later;
-  const source = node.madeFrom || node.derivedKind ? undefined : canvas.nodeById(node.derivedFrom);
+  const isOwn = node.madeFrom || node.derivedKind || isJoinedFilm(node);
+  const source = isOwn ? undefined : canvas.nodeById(node.derivedFrom);
   return takeOf(canvas, source, [...later, node.id]);
 }
 
