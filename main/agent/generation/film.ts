@@ -9,7 +9,7 @@ import type { AgentContext } from "../types";
 import { whenSpoken } from "../unattended";
 import { whenFree, withAdvice } from "./busy";
 import { createPrices, dearerThanPlanned } from "./prices";
-import { readReferenceNodes, strayReference } from "./references";
+import { readReferenceNodes, referenceIds, strayReference } from "./references";
 import { createVideoSubmission, type SubmitVideoOptions } from "./submit-video";
 
 export interface FilmToolOptions {
@@ -37,13 +37,21 @@ const refuse = (error: string): never => {
   throw new Refused({ ok: false, error });
 };
 
-/** Waits for the speeches that a film is connected to: their orders do not, and the film is asked for right after them. */
-export async function whenHeard(filmId: unknown, { canvas, workspace, signal }: AgentContext) {
-  const [film] = await readReferenceNodes([filmId], canvas);
-  const speeches = film?.upstream?.filter(({ type }) => type === "audio").map(({ id }) => id);
+/** Waits for the speeches among these nodes: their orders do not, and what they are for is asked for right after them. */
+export async function whenAllSpoken(ids: unknown, { canvas, workspace, signal }: AgentContext) {
   const wait = (ms: number) => sleep(ms, undefined, { signal });
-  for (const { id, src, status } of await readReferenceNodes(speeches, canvas))
-    if (!src && RUNNING.includes(status)) await whenSpoken(canvas, id, workspace, wait, signal);
+  for (const given of referenceIds(ids)) {
+    const [node] = await readReferenceNodes([given], canvas);
+    if (node?.type === "audio" && !node.src && RUNNING.includes(node.status))
+      await whenSpoken(canvas, node.id, workspace, wait, signal);
+  }
+}
+
+/** Waits for the speeches that a film is connected to. */
+export async function whenHeard(filmId: unknown, context: AgentContext) {
+  const [film] = await readReferenceNodes([filmId], context.canvas);
+  const speeches = film?.upstream?.filter(({ type }) => type === "audio").map(({ id }) => id);
+  await whenAllSpoken(speeches, context);
 }
 
 /** Why the node has to wait; empty when nothing holds it up. */

@@ -1,6 +1,7 @@
 import { trimmedText } from "../../../common/values";
 import { onCanvas, refusal } from "../../base/tools/answers";
 import { defineTool } from "../../base/tools/record";
+import { whenAllSpoken } from "../generation/film";
 import type { AgentTool } from "../types";
 import { auditTools } from "./audits";
 import { nodeId, references, title } from "./built-in";
@@ -16,6 +17,7 @@ const makePanorama = onCanvas("canvas_create_panorama", "提交全景生成失�
 
 const editTimeline = onCanvas("canvas_editor_op", "剪辑操作失败");
 
+const LIST_LIMIT = 16_000;
 const NODE_LIMIT = 28_000;
 const ONLY_A_PART =
   "这个节点太长，下面只有前一部分。不要据此重写它的全部正文或全部行：没有看到的内容会丢失。";
@@ -33,7 +35,7 @@ export const nodeTools: AgentTool[] = [
       offset: { type: "number", min: 0, desc: "从第几个开始，默认 0" },
     },
     sideEffect: "none",
-    resultLimit: 16_000,
+    resultLimit: LIST_LIMIT,
     run: ({ detail, limit, offset }, context) =>
       listNodes({ detail: detail === true, limit, offset, as_read: true }, context),
   }),
@@ -217,6 +219,12 @@ export const canvasTools: AgentTool[] = [
       time: { type: "number", min: 0, desc: "split_clip：分割点，时间线上的秒数" },
     },
     sideEffect: "canvas",
+    resultLimit: LIST_LIMIT,
+    // Waits before the whole step: a desk that is opened in it would lay the same films itself.
+    async whyRefused(args, context) {
+      await whenAllSpoken(args.source_node_ids, context);
+      return undefined;
+    },
     run: async (args, context) =>
       // Whoever works at the computer meanwhile keeps their screen.
       args.action === "open_workspace" && context.unattended

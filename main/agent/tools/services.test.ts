@@ -2,6 +2,7 @@ import { describe, expect, it, vi } from "vitest";
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { at } from "../../../common/values";
 import type { ToolArgs } from "../../base/tools/record";
+import { sentText, startAgent } from "../run/run.fixture";
 import type { AgentContext } from "../types";
 import { createToolRegistry } from ".";
 
@@ -56,6 +57,33 @@ describe("services behind the tools", () => {
       expect(await run("canvas_editor_op", { action: "open_workspace" })).toMatchObject({ ok: true });
       expect(call).toHaveBeenCalledTimes(calls);
     }
+  });
+
+  it("a voice-over that is still spoken is waited for before a step works at the cutting desk, and its clips are read to the last", async () => {
+    const looks = vi.fn();
+    const desk: unknown[] = [];
+    const clips = Array.from({ length: 15 }, (_, start) => ({ start, src: "x".repeat(250) }));
+    const call = async (tool: string, { action }: ToolArgs = {}) => {
+      if (tool === "canvas_editor_op") {
+        desk.push([action, looks.mock.calls.length > 1]);
+        return { ok: true, error: "", data: { tracks: [{ clips }, { clips: [{ text: "最后的字幕" }] }] } };
+      }
+      if (tool !== "canvas_get_node") return { ok: true, error: "", data: {} };
+      looks();
+      // It is done when somebody looks again.
+      const state =
+        looks.mock.calls.length > 1 ? { status: "ready", src: "a.mp3" } : { status: "generating" };
+      return { ok: true, error: "", data: { id: "voice", type: "audio", ...state } };
+    };
+    const agent = startAgent({ services: { canvas: { call } } });
+    const add = { tool: "canvas_editor_op", args: { action: "add_clips", source_node_ids: ["voice"] } };
+    const open = { tool: "canvas_editor_op", args: { action: "open_workspace" } };
+    await agent.run([{ tools: [add, open] }, { reply: "放好了。" }], { message: "把旁白放到剪辑台上" });
+    expect(desk).toEqual([
+      ["add_clips", true],
+      ["open_workspace", true],
+    ]);
+    expect(sentText(agent.requests.at(-1))).toContain("最后的字幕");
   });
 
   it("use the models that the user chose", async () => {

@@ -859,8 +859,11 @@ test("media join the project's cut one behind the other", () => {
   const picture = image("图", { src: "a.png" });
   const clip = write({ kind: "video", title: "片", src: "b.mp4", durationSec: 12 });
   const edit = (action: string, args = {}) => run("canvas_editor_op", { action, ...args });
-  const added = edit("add_clips", { source_node_ids: [picture.id, "x", clip.id] });
-  expect(added).toMatchObject({ node_id: "quickcut", data: { addedClips: 2, durationSec: 15 } });
+  const voice = write({ kind: "audio", title: "旁白" });
+  const missing = { skipped_unfinished: ["旁白"] };
+  expect(edit("add_clips", { source_node_ids: [voice.id] })).toMatchObject({ ok: false, data: missing });
+  const added = edit("add_clips", { source_node_ids: [picture.id, "x", clip.id, voice.id, note("字").id] });
+  expect(added).toMatchObject({ node_id: "quickcut", data: { addedClips: 2, durationSec: 15, ...missing } });
   const clips = () => canvas.state.quickcut?.tracks?.[0].clips as any[];
   const { id: clip_id } = clips()[1];
   expect(edit("split_clip", { clip_id, time: 3.1 }).error).toBe("分割时间点不在片段有效范围内，无法分割");

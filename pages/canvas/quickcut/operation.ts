@@ -38,6 +38,15 @@ export function installEditorTool(canvas: Canvas) {
       return { ...assetOfNode(canvas, node), src, name: node.title || node.id };
     });
 
+  /** Media that are not made yet. */
+  function leftOut({ source_node_ids }: Fields, sources: QuickCutAsset[]) {
+    const nodes = listOf(source_node_ids).flatMap((id) => canvas.nodeById(String(id)) ?? []);
+    const unfinished = nodes.filter(
+      ({ id, type }) => ["image", "video", "audio"].includes(type) && !sources.some((one) => one.id === id),
+    );
+    return unfinished.length > 0 && { skipped_unfinished: unfinished.map(({ id, title }) => title || id) };
+  }
+
   const append = (cut: QuickCutState, { track }: Fields, sources: QuickCutAsset[]) =>
     sum(
       sources.map((source) =>
@@ -97,9 +106,10 @@ export function installEditorTool(canvas: Canvas) {
 
   function edit(action: string, args: Fields, sources: QuickCutAsset[]): ToolResult {
     const report = actions[action](canvas.ensureQuickCutState(), args, sources);
-    if (typeof report === "string") return refuse(report);
+    const unfinished = leftOut(args, sources);
+    if (typeof report === "string") return { ...refuse(report), ...(unfinished && { data: unfinished }) };
     if (action !== "get_timeline" && isShown()) canvas.quickWorkspace?.showCut();
-    return done(report);
+    return done({ ...report, ...unfinished });
   }
 
   function run(args: Fields): ToolResult | ToolRest<unknown> {
