@@ -194,6 +194,31 @@ test("the user pays the price that was agreed to, or is asked again", async () =
   expect(await image(args, { plannedCredits: 5 })).toMatchObject({ ok: true, credits: 5 });
 });
 
+test("with nobody at the window a busy gateway is waited for, until the sender calls the picture off", async () => {
+  const busyFor = (tries: number) =>
+    createImages((attempt) => {
+      if (attempt <= tries) throw new MiraboError("请 1 s 后重试", { status: 429 });
+      return { files: [file("a.png")], credits: 2 };
+    });
+  const atWindow = busyFor(8);
+  expect(await atWindow.image({ prompt: "猫" })).toMatchObject({ ok: false });
+  expect(atWindow.sent).toHaveLength(3);
+
+  const alone = busyFor(8);
+  expect(await alone.image({ prompt: "猫" }, { unattended: true })).toMatchObject({ ok: true, credits: 2 });
+  expect(alone.sent).toHaveLength(9);
+
+  const calledOff = busyFor(8);
+  const hearNews = () => (calledOff.sent.length > 1 ? "你刚才又发来「别做了」" : "");
+  const answer = await calledOff.image({ prompt: "猫" }, { unattended: true, hearNews });
+  expect(answer).toMatchObject({
+    ok: false,
+    error: expect.stringMatching(/没有扣费.*「别做了」.*用 reply 收尾/),
+  });
+  expect(answer.noRetrySameRequest).toBeUndefined();
+  expect(calledOff.sent).toHaveLength(2);
+});
+
 test("every picture lands, each with its share of the price to the last cent", async () => {
   const { image, canvas } = createImages(() => ({
     files: ["a.png", "b.png", "c.png"].map(file),

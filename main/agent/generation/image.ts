@@ -2,6 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { Gateway } from "../../gateway";
 import { unlessStopped } from "../failures";
 import { withHand } from "../hand";
+import { withAdvice } from "./busy";
 import { createPictureRequests, resultOf, wishOf } from "./picture-request";
 import { createPrices, dearerThanPlanned } from "./prices";
 import { createPurchases, type PurchaseOptions } from "./purchase";
@@ -47,6 +48,6 @@ export function createImageTool({ gateway, paidPictures, wait = sleep }: ImageTo
         return resultOf(wish, generated, ids);
       },
     });
-    return unlessStopped(purchase, signal, "图片");
+    return withAdvice(await unlessStopped(purchase, signal, "图片"));
   });
 }

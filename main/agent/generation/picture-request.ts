@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
+import { isVideoRateLimitError } from "../../../common/busy-gateway";
 import type { MiraboImageRequest } from "../../../common/gateway";
 import { DEFAULT_IMAGE_MODEL } from "../../../common/models/catalogue";
 import { composePromptWithReferenceText, fitReferenceText } from "../../../common/prompts/reference-text";
@@ -10,6 +11,7 @@ import type { BillingScope } from "../../gateway/types";
 import { RATIO_TO_SIZE } from "../agreed";
 import { isUnclear } from "../failures";
 import type { AgentContext } from "../types";
+import { whenFree } from "./busy";
 import { type GeneratedImages, nodesFor, type PictureOrder } from "./picture-nodes";
 import { countOf } from "./prices";
 import { type ImageReferences, MAX_LINKS, referenceIds, withSentNumbers } from "./references";
@@ -22,7 +24,10 @@ export interface Wish {
   size: string;
 }
 
-export interface PictureRequest extends Partial<Pick<AgentContext, "callId" | "signal" | "emit">> {
+/** Who orders a picture. With nobody at the window a busy gateway is waited for: nobody is there to press again. */
+type Orderer = Partial<Pick<AgentContext, "callId" | "signal" | "unattended" | "hearNews">>;
+
+export interface PictureRequest extends Orderer, Partial<Pick<AgentContext, "emit">> {
   /** Only what has surely not been carried out is sent again. */
   attempts: number;
   ticket?: string;
@@ -95,20 +100,30 @@ export const createPictureSender =
   (gateway: Pick<Gateway, "generateImage">, pause: Pause = sleep) =>
   (
     request: MiraboImageRequest,
-    { attempts, billingScope }: Pick<PictureRequest, "attempts" | "billingScope">,
+    { attempts, billingScope, ...orderer }: Pick<PictureRequest, "attempts" | "billingScope"> & Orderer,
     tell: (phase: string, message: string) => void,
-  ): Promise<GeneratedImages> =>
-    withModelRetry(() => gateway.generateImage(request, billingScope), {
-      attempts,
-      wait: (ms) => pause(Math.min(2000, Math.max(1000, ms))),
-      shouldRetry: ({ error }) =>
-        !request.signal?.aborted && !isUnclear(error) && !isRefused(failureOf(error)),
-      onRetry: ({ attempt, nextAttempt, error }) =>
-        tell(
-          "retrying",
-          `生图网络/瞬态异常（${failureOf(error).message || "请稍候"}），正在第 ${nextAttempt}/${attempts} 次自动重试… (第 ${attempt} 次失败)`,
-        ),
-    });
+  ): Promise<GeneratedImages> => {
+    const { callId = "", unattended, hearNews } = orderer;
+    const { signal } = request;
+    const send = () =>
+      withModelRetry(() => gateway.generateImage(request, billingScope), {
+        attempts,
+        wait: (ms) => pause(Math.min(2000, Math.max(1000, ms))),
+        shouldRetry: ({ error }) =>
+          !signal?.aborted &&
+          !isUnclear(error) &&
+          !isRefused(failureOf(error)) &&
+          !(unattended && isVideoRateLimitError(error)),
+        onRetry: ({ attempt, nextAttempt, error }) =>
+          tell(
+            "retrying",
+            `生图网络/瞬态异常（${failureOf(error).message || "请稍候"}），正在第 ${nextAttempt}/${attempts} 次自动重试… (第 ${attempt} 次失败)`,
+          ),
+      });
+    if (!unattended) return send();
+    const busy = () => tell("retrying", "生图并发或速率受限，正在排队等待空位…");
+    return whenFree(send, { signal, callId, hearNews }, { wait: pause, busy });
+  };
 
 /** Asks the gateway for pictures. */
 export function createPictureRequests(gateway: Pick<Gateway, "generateImage">, pause?: Pause) {

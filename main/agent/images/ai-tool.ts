@@ -6,6 +6,7 @@ import type { ToolResult } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
 import { editModel } from "../agreed";
 import { unlessStopped } from "../failures";
+import { withAdvice } from "../generation/busy";
 import { createPictureSender } from "../generation/picture-request";
 import { dearerThanPlanned } from "../generation/prices";
 import { createPurchases, type PurchaseOptions } from "../generation/purchase";
@@ -85,8 +86,10 @@ export function createAiTool({ gateway, paidPictures, wait }: AiToolOptions) {
         nodeId,
         async request(ticket) {
           hand.tell(`正在执行「${name}」…`);
-          const sent = await send({ ...request, ticket, signal }, { attempts: ATTEMPTS }, (_, message) =>
-            hand.tell(message),
+          const sent = await send(
+            { ...request, ticket, signal },
+            { ...context, attempts: ATTEMPTS },
+            (_, message) => hand.tell(message),
           );
           return { ...sent, files: sent.files.slice(0, 1) };
         },
@@ -98,7 +101,7 @@ export function createAiTool({ gateway, paidPictures, wait }: AiToolOptions) {
       });
       if (result.ok || result.code === "UNDER_WAY") return result;
       await hand.call("canvas_patch_node", { id: nodeId, status: "error", error: result.error });
-      return { ...result, node_id: nodeId };
+      return withAdvice({ ...result, node_id: nodeId });
     }
     return unlessStopped(make(), signal, "图片");
   });

@@ -79,6 +79,23 @@ test.each([
   expect(asked()).toHaveLength(1);
 });
 
+test("with nobody at the window a busy gateway is waited for, until the run is stopped", async () => {
+  const busy = () => Array.from({ length: 12 }, () => failure("RATE_LIMITED", { status: 429 }));
+  const models = () => ({
+    "gpt-6.2-sol": [...busy(), "好"],
+    "kimi-k3.1-pro": busy(),
+    "deepseek-v4.1-flash-1017": busy(),
+  });
+  expect(await runWith(models()).ask()).toMatchObject({ code: "RATE_LIMITED" });
+  expect(await runWith(models(), { unattended: true }).ask()).toMatchObject({ content: "好" });
+
+  const stop = new AbortController();
+  const stopped = runWith(models(), { unattended: true, signal: stop.signal });
+  setTimeout(() => stop.abort(), 10_000);
+  expect(await stopped.ask()).toMatchObject({ cancelled: true });
+  expect(stopped.requests).toHaveLength(9);
+});
+
 test("a quota that could not be read is read again", async () => {
   const unread = Object.assign(failure("ACCOUNT_QUOTA_REQUIRED", { status: 503 }), {
     retryableQuotaRead: true,

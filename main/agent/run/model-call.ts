@@ -3,6 +3,7 @@ import { chatModelName } from "../../../common/models/catalogue-rules";
 import { failureOf } from "../../../common/values";
 import { isEmptyOrTimeoutError, isModelTimeout, withModelRetry } from "../../base/model-retry";
 import type { ChatCall } from "../../chat/types";
+import { whenFree } from "../generation/busy";
 import { type FitOptions, fitConversation } from "./fitting";
 import { conversationChars, tasksOf } from "./messages";
 import { attemptStep, createStepScreen, isStopped, type StepScreen } from "./model-attempt";
@@ -103,7 +104,7 @@ async function askModel(run: Run, request: ChatCall, screen: StepScreen, stream:
  * Nothing but text comes of this, so it may be asked again: tools run only when an answer has arrived. A conversation
  * that is too long is shortened for the same model; a model that fails leaves the step to another.
  */
-export const callModel: CallModel = async (run, { system, id, stream, own }) => {
+const callOnce: CallModel = async (run, { system, id, stream, own }) => {
   const { model, state, settings, input, limit } = run;
   const screen = createStepScreen(run, id);
   const failed = new Set<string>();
@@ -164,4 +165,23 @@ export const callModel: CallModel = async (run, { system, id, stream, own }) => 
       if (own) model.standIn = next;
     }
   }
+};
+
+/**
+ * With nobody at the window a busy gateway is waited for. What the answer would buy hears for itself what its sender
+ * has written since.
+ */
+export const callModel: CallModel = (run, options) => {
+  const { input, state } = run;
+  const ask = () => callOnce(run, options);
+  if (!input.unattended) return ask();
+  return whenFree(
+    ask,
+    { callId: options.id },
+    {
+      // A stopped run answers as one, so it is asked once more and sends nothing.
+      wait: (ms) => restFor(ms, input.signal),
+      busy: () => run.services.log(`[agent] 模型繁忙，第 ${state.steps} 步正在等待`),
+    },
+  );
 };
