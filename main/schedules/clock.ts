@@ -69,13 +69,15 @@ export function createClock({
     );
   }
 
-  /** Moves the task on to its next time, so that this one cannot start it twice. */
-  function moveOn(task: ScheduledTask): ScheduledTask {
-    const next = plan(task, Math.max(now(), Date.parse(task.nextRunAt) || 0));
+  function moveTo(next: ScheduledTask): ScheduledTask {
     put(next);
     arm(next);
     return next;
   }
+
+  /** Moves the task on to its next time, so that this one cannot start it twice. */
+  const moveOn = (task: ScheduledTask) =>
+    moveTo(plan(task, Math.max(now(), Date.parse(task.nextRunAt) || 0)));
 
   /** When the clock was ahead as the task was planned, its time lies too far away. */
   function isTooFar(task: ScheduledTask): boolean {
@@ -158,17 +160,17 @@ export function createClock({
 
     /** What runs at this moment is left alone; the change counts from the next time on. */
     taskChanged(task: ScheduledTask) {
-      if (task.enabled) cancel(missed, task.id);
-      else calm(task.id);
-      arm(task);
+      if (!task.enabled) calm(task.id);
+      // One that is still due keeps its turn.
+      else if (Date.parse(task.nextRunAt) > now()) cancel(missed, task.id);
+      if (!missed.has(task.id)) arm(task);
     },
 
     /** Follows the switch for all tasks; times that passed during the pause are not made up for. */
     pauseChanged() {
       for (const task of file.tasks) {
         if (file.globalPaused) calm(task.id);
-        else if (task.enabled)
-          noteOver(moveOn({ ...task, nextRunAt: "" }), "到点时定时任务已全部暂停，已错过");
+        else if (task.enabled) noteOver(moveTo(plan(task, now())), "到点时定时任务已全部暂停，已错过");
       }
     },
 

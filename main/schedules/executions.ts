@@ -76,6 +76,12 @@ export function createExecutions(options: ExecutionOptions & Surroundings) {
     runs.splice(0, runs.length, ...kept);
   }
 
+  /** What is off; a task without a further time is not paused. */
+  const pauses = ({ enabled, isOver }: ScheduledTask) => ({
+    all: file.globalPaused,
+    own: !enabled && !isOver,
+  });
+
   /** `failed`: the run of which this is another try. */
   function begin(task: ScheduledTask, trigger: ScheduleTrigger, failed?: ScheduleRun): Running {
     const again = failed?.retry;
@@ -122,6 +128,7 @@ export function createExecutions(options: ExecutionOptions & Surroundings) {
     again?: ScheduleRetry,
   ): Promise<ScheduleRun> {
     const { signal } = stop;
+    const atStart = pauses(task);
     const begunAt = steadyNow();
     const tries = again?.tries ?? 0;
     // A continued run counts from its beginning.
@@ -140,7 +147,13 @@ export function createExecutions(options: ExecutionOptions & Surroundings) {
         workspace: run.workspace,
         hasRetries: tries < task.retryCount,
         signal,
-        publishing: () => (find(task.id) ?? task).autoPublish,
+        publishing() {
+          const current = find(task.id) ?? task;
+          const { all, own } = pauses(current);
+          // Whoever has started a paused task by hand wants its post.
+          const isPaused = (all && !atStart.all) || (own && !atStart.own);
+          return isPaused ? { ...current.autoPublish, enabled: false } : current.autoPublish;
+        },
         onWorkspace(name: string) {
           run.workspace = name;
           saveRuns();

@@ -311,6 +311,42 @@ describe("times", () => {
     expect(run).toHaveBeenCalledTimes(1);
   });
 
+  it.each<[string, (scheduler: Started, id: string) => void, string[]]>([
+    [
+      "another notice is kept",
+      (scheduler, id) => scheduler.updateTask(id, { notify: { desktop: "none" } }),
+      ["misfire"],
+    ],
+    ["another time is not", (scheduler, id) => scheduler.updateTask(id, { schedule: { time: "18:00" } }), []],
+    ["a pause is not", (scheduler, id) => scheduler.toggleTask(id, false), []],
+  ])("a missed run that waits for its turn while its task gets %s", async (_, change, triggers) => {
+    const off = start().scheduler;
+    const { id } = create(off, { ...daily, misfirePolicy: "run-once" });
+    off.stop();
+    vi.setSystemTime(Date.now() + 60 * MINUTE);
+    const { scheduler } = start();
+    await vi.advanceTimersByTimeAsync(MINUTE / 6);
+    change(scheduler, id);
+    await vi.advanceTimersByTimeAsync(5 * MINUTE);
+    expect(scheduler.runs().map(({ trigger }) => trigger)).toEqual(triggers);
+  });
+
+  it("an interval keeps its rhythm over a global pause", async () => {
+    const { scheduler } = start();
+    create(scheduler, { ...daily, schedule: { mode: "interval", intervalMinutes: 2880 } });
+    const next = () => scheduler.snapshot().tasks[0]!.nextRunAt;
+    const planned = next();
+    await vi.advanceTimersByTimeAsync(300 * MINUTE);
+    scheduler.setGlobalPaused(true);
+    await vi.advanceTimersByTimeAsync(10 * MINUTE);
+    scheduler.setGlobalPaused(false);
+    expect(next()).toBe(planned);
+    scheduler.setGlobalPaused(true);
+    await vi.advanceTimersByTimeAsync(2880 * MINUTE);
+    scheduler.setGlobalPaused(false);
+    expect(Date.parse(next()) - Date.parse(planned)).toBe(2880 * MINUTE);
+  });
+
   it("a global pause holds every task back, also over its end", async () => {
     const { scheduler, run } = start();
     create(scheduler);
@@ -469,6 +505,36 @@ describe("runs", () => {
     const { id } = create(scheduler, { ...daily, prompt: "画一只熊猫" });
     await scheduler.executeTask(id);
     expect(onProjectSync.mock.lastCall).toMatchObject([{ prompt: "画一只熊猫" }, { reply: "douyin" }]);
+  });
+
+  type Change = (scheduler: Started, id: string) => void;
+  const pause: Change = (scheduler, id) => scheduler.toggleTask(id, false);
+  const pauseAll: Change = (scheduler) => scheduler.setGlobalPaused(true);
+  const leave: Change = () => {};
+  const once = { mode: "once" as const, runAt: "2026-12-26T09:00:00+08:00" };
+  it.each<[string, Change, Change, boolean, TaskInput["schedule"]?]>([
+    ["is paused while it works posts nothing", leave, pause, false],
+    ["runs when all are paused posts nothing", leave, pauseAll, false],
+    ["was started by hand while paused posts", pause, leave, true],
+    ["was started by hand while all are paused posts", pauseAll, leave, true],
+    ["was started by hand while all are paused, and is paused itself, posts nothing", pauseAll, pause, false],
+    ["has no further time posts", leave, leave, true, once],
+    ["has no further time, and is stopped, posts nothing", leave, pause, false, once],
+  ])("a task that %s", async (_, before, during, isPosted, schedule = daily.schedule) => {
+    const posts: boolean[] = [];
+    const { scheduler } = start({
+      async run({ id }, { publishing }) {
+        during(scheduler, id);
+        posts.push(publishing().enabled);
+        return done;
+      },
+    });
+    const autoPublish = { enabled: true, platforms: ["douyin"] };
+    const { id } = create(scheduler, { ...daily, schedule, autoPublish });
+    before(scheduler, id);
+    if (before === leave) await vi.advanceTimersByTimeAsync(2 * MINUTE);
+    else await scheduler.executeTask(id);
+    expect(posts).toEqual([isPosted]);
   });
 
   it("follows a project to its new name, and stops working for one that was deleted", async () => {

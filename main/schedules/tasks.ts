@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto";
+import { isDeepStrictEqual } from "node:util";
 import type {
   AutoPublish,
   NotifyChannel,
@@ -210,12 +211,19 @@ export function buildTask(
     nextRunAt: "",
   };
   const task = shaped({ ...laidOver(given, old), ...own, enabled }, rules);
-  const error = problemOf(task, now, old !== undefined && !enabled);
+  // Its time has come, and it waits for its turn.
+  const isDue =
+    enabled &&
+    !!old?.nextRunAt &&
+    Date.parse(old.nextRunAt) <= now &&
+    isDeepStrictEqual(task.schedule, old.schedule);
+  const error = problemOf(task, now, isDue || (old !== undefined && !enabled));
   if (error) return { error };
   const { mode, intervalMinutes } = task.schedule;
   const isSameInterval = mode === old?.schedule.mode && intervalMinutes === old.schedule.intervalMinutes;
   const nextRunAt = mode === "interval" && isSameInterval ? old.nextRunAt : "";
   const isAgreed = !enabled && !!old && (old.enabled || old.isAgreed) && doesNoMore(task, old);
+  if (isDue) return { task: { ...task, nextRunAt: old.nextRunAt, isAgreed } };
   return { task: plan({ ...task, nextRunAt, isAgreed, enabled: enabled || isOver }, now) };
 }
 
