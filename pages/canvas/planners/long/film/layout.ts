@@ -12,7 +12,7 @@ import { asRewritten } from "../../../../../common/planning/long/rewritten";
 import { picturesInOrder } from "../../../../../common/planning/long/segment-pictures";
 import { withPeople } from "../../../../../common/planning/long/segment-texts";
 import { longfilmKeyframePrompt, longfilmShotPrompt } from "../../../../../common/planning/long/shot-prompts";
-import { renameMarkers, replaceMarkers } from "../../../../../common/prompts/prompt-tokens";
+import { replaceMarkers } from "../../../../../common/prompts/prompt-tokens";
 import { saysWhoSpeaks } from "../../../../../common/prompts/speech";
 import { isLaidOut, soundOf } from "../../../../../common/prompts/structured-prompt";
 import { isNarrator, spokenLine } from "../../../../../common/prompts/turns";
@@ -26,13 +26,12 @@ import { shortTitle } from "../../../video-tools/jobs";
 import { holdSource } from "../../group-work";
 import { layGroup, layNode, shotShape } from "../../laying";
 import { isShotReady } from "../../shot-runs";
-import { renamedBy } from "../copies";
+import { renamePictures } from "../copies";
 import { arrangeStoryboard } from "../grid";
 import {
   frameTitle,
   type LongNode,
   longfilmAnchorNode,
-  longfilmSceneAnchorNode,
   longformFrameRows,
   removeLongformGroupDeep,
   spanOf,
@@ -345,38 +344,27 @@ const resultOf = ({ src, durationSec, mediaKind }: CanvasNode): Partial<CanvasNo
   progress: 100,
 });
 
-/** It keeps its first frame, and the words and portraits that it was made from. `pictures` have taken the place of the old. */
+/** It keeps its first frame, and the words and portraits that it was made from. */
 function reuseClips(
   rows: { frame?: CanvasNode; shot: LongNode }[],
   clips: (Row | undefined)[],
-  pictures: [string | undefined, CanvasNode | undefined][],
+  ...[oldLead, lead]: (CanvasNode | undefined)[]
 ): number {
+  const isPortrait = ({ id }: Reference) => id.startsWith("lf-char-");
   return rows.filter(({ frame, shot }, at) => {
     const { video: old, frame: oldFrame } = clips[at] ?? {};
     if (!old) return false;
-    const renamed = renamedBy(new Map([...pictures, [oldFrame?.id, frame]]));
-    const retold = (text = "") => renameMarkers(text, renamed);
-    const { dialogue, structured, beats, characters, said, looks, sfx, listenedSrc, leadSrc } = old.longform;
-    const words = {
-      dialogue,
-      structured,
-      beats,
-      characters,
-      said,
-      looks,
-      sfx,
-      rawPrompt: retold(old.longform.rawPrompt),
-    };
+    const { dialogue, rawPrompt, structured, beats, characters, said, looks, sfx, listenedSrc, leadSrc } =
+      old.longform;
+    const words = { dialogue, rawPrompt, structured, beats, characters, said, looks, sfx };
     Object.assign(shot.longform, words, { listenedSrc, leadSrc });
-    writePrompt(shot, retold(old.prompt));
-    const isPortrait = ({ id }: Reference) => id.startsWith("lf-char-");
+    writePrompt(shot, old.prompt ?? "");
     const others = shot.references.filter((one) => !isPortrait(one));
     setFields(shot, resultOf(old), { references: [...old.references.filter(isPortrait), ...others] });
     if (frame && oldFrame && isShotReady(oldFrame))
-      setFields(frame, resultOf(oldFrame), {
-        prompt: retold(oldFrame.prompt),
-        references: oldFrame.references,
-      });
+      setFields(frame, resultOf(oldFrame), { prompt: oldFrame.prompt, references: oldFrame.references });
+    const names = new Map([oldLead, oldFrame].map((one, place) => [one?.id, [lead, frame][place]]));
+    for (const node of [shot, frame]) if (node) renamePictures(node, names);
     return true;
   }).length;
 }
@@ -413,19 +401,14 @@ export const buildLongfilmStoryboard = (
         longform,
       });
       const made = old ? longformFrameRows(canvas, old).filter(({ video }) => isShotReady(video)).length : 0;
-      const [lead, scene] = old
-        ? [longfilmAnchorNode(canvas, old), longfilmSceneAnchorNode(canvas, old)]
-        : [];
+      const oldLead = old && longfilmAnchorNode(canvas, old);
       const known: TakenOver = kept ? takeOver(canvas, kept, group, film) : { sounds: [] };
       if (old) removeLongformGroupDeep(canvas, old);
       if (master) master.longfilmNarration = { groupId: group.id };
 
       if (known.scene) group.longform.place = old?.longform.place;
       const { rows, shared } = layShots(canvas, group, film, followed, known);
-      const reused = reuseClips(rows, clips, [
-        [lead?.id, longfilmAnchorNode(canvas, group)],
-        [scene?.id, longfilmSceneAnchorNode(canvas, group)],
-      ]);
+      const reused = reuseClips(rows, clips, oldLead, longfilmAnchorNode(canvas, group));
       const size = film.reference?.info ?? { width: node.mediaWidth, height: node.mediaHeight };
       const sounds = [...(master ? [master] : []), ...known.sounds];
       arrangeStoryboard(canvas, group, { cell: frameFit(size, node.videoRatio), shared, sounds, rows });
