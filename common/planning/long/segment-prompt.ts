@@ -1,4 +1,3 @@
-import { escapeRegExp } from "../../names-in-text";
 import { hasField } from "../../prompts/structured-prompt";
 import { calledName, isNarrator, type Turn, turnsOf } from "../../prompts/turns";
 import { formatShotClock } from "../../seconds";
@@ -27,21 +26,19 @@ const NO_MUSIC = "non_diegetic_music: N/A";
 /** A longer prompt goes without its retention field. */
 const ROOMY_LENGTH = 3400;
 
-interface Shot {
-  rawPrompt?: string;
-  prompt?: string;
-  line?: string;
-  sfx?: string;
-  /** Of the people in it. */
-  looks?: string;
-  characters?: string[];
-  /** A timeline needs several beats and one cut fewer. */
-  beats?: { prompt?: string }[];
-  cuts?: { offset?: number }[];
-}
-
 export interface SegmentPromptOptions {
-  shot?: Shot;
+  shot?: {
+    rawPrompt?: string;
+    prompt?: string;
+    line?: string;
+    sfx?: string;
+    /** Of the people in it. */
+    looks?: string;
+    characters?: string[];
+    /** A timeline needs several beats and one cut fewer. */
+    beats?: { prompt?: string }[];
+    cuts?: { offset?: number }[];
+  };
   storyBible?: {
     styleBible?: string;
     sharedSoundscape?: string;
@@ -75,16 +72,12 @@ function voiceOf(speaker: string | undefined, voices: Voice[], cast: string[]): 
   );
 }
 
-/** Those of a timeline. */
-const innerShots = ({ beats = [], cuts = [] }: Pick<Shot, "beats" | "cuts">) =>
-  beats.length > 1 && cuts.length === beats.length - 1 ? beats : [];
-
 /** What both layouts are made of. */
 function piecesOf(text: string, options: SegmentPromptOptions) {
   const { shot = {}, storyBible, audioSource = "segments" } = options;
   const [line, sfx] = [cleanText(shot.line), cleanText(shot.sfx)];
   const body = cleanText(shot.looks) + (cleanText(text) || DEFAULT_TEXT);
-  const { cuts = [], characters } = shot;
+  const { beats = [], cuts = [], characters } = shot;
   const people = storyBible?.characters?.map(({ name }) => name) ?? [];
   const isEmptyScene = storyBible?.hasNobody
     ? (characters ?? []).every(isNarrator)
@@ -100,7 +93,7 @@ function piecesOf(text: string, options: SegmentPromptOptions) {
     soundscape: `overall_soundscape: ${ambience} ${actionSound}`.trim(),
     /** Empty without a timeline. */
     beatLines: (opening = "") =>
-      innerShots(shot).map(({ prompt }, at) => {
+      (beats.length > 1 && cuts.length === beats.length - 1 ? beats : []).map(({ prompt }, at) => {
         const lead = at === 0 ? opening : `At ${formatShotClock(cuts[at - 1].offset)}, `;
         return `[Shot ${at + 1}] ${lead}${cleanText(prompt) || body}`;
       }),
@@ -231,43 +224,4 @@ export function compileLongfilmH3Prompt(options: SegmentPromptOptions = {}): str
   const pieces = piecesOf(text, options);
   if (images.length + videos.length + audios.length === 0) return threeFields(pieces);
   return sixFields(pieces, refs, Boolean(options.isContinuation));
-}
-
-/** What now stands in the place of each piece of a prompt; nothing when more than these has changed. */
-export function changedPieces(written: string, prompt: string, pieces: string[]): string[] | undefined {
-  let [form, end] = ["", 0];
-  for (const piece of pieces) {
-    const at = written.indexOf(piece, end);
-    if (at < 0) return undefined;
-    form += `${escapeRegExp(written.slice(end, at))}([^]*?)`;
-    end = at + piece.length;
-  }
-  return new RegExp(`^${form}${escapeRegExp(written.slice(end))}$`).exec(prompt)?.slice(1);
-}
-
-export interface OwnWords {
-  text: string;
-  /** What is to be spoken. */
-  line: string;
-  /** Its inner shots. */
-  beats?: string[];
-}
-
-/** Of a compiled prompt that the user has changed. What was not theirs is compiled anew. */
-export function ownWordsIn(
-  prompt: string,
-  { written = "", looks = "", rawPrompt, ...shot }: Shot & { written?: string },
-  turns: Turn[],
-): OwnWords | undefined {
-  const inner = innerShots(shot).map((beat) => cleanText(beat.prompt));
-  const shown = inner.length > 0 ? inner : [cleanText(looks) + cleanText(rawPrompt)];
-  const now = changedPieces(written, prompt, [...shown, ...turns.map(({ text }) => cleanText(text))]);
-  const said = now?.splice(shown.length) ?? [];
-  return (
-    now && {
-      text: now.join(" ").replace(looks, ""),
-      line: turns.flatMap(({ lead }, at) => (said[at].trim() ? lead + said[at] : [])).join("\n"),
-      beats: inner.length > 0 ? now : undefined,
-    }
-  );
 }

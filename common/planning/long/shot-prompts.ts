@@ -1,4 +1,5 @@
 import { DIALOGUE_OPENING, replicateDialogueLine } from "../../models/dialogue";
+import { escapeRegExp } from "../../names-in-text";
 import { promptMarker } from "../../prompts/prompt-tokens";
 import { VIDEO_DIALOGUE_ENDING_HINT } from "../../prompts/reference-text";
 import { saysWhoSpeaks } from "../../prompts/speech";
@@ -6,7 +7,7 @@ import { isLaidOut } from "../../prompts/structured-prompt";
 import { calledName } from "../../prompts/turns";
 import { cleanText, cutTo } from "../../values";
 import type { LongfilmBeat, LongfilmPlanShot, StoryBible } from "./records";
-import { CLEAN_FRAME_POSITIVE, changedPieces, type OwnWords } from "./segment-prompt";
+import { CLEAN_FRAME_POSITIVE } from "./segment-prompt";
 import { linesOf } from "./shot-reading";
 
 /* The texts with which a long video's nodes are laid. */
@@ -208,6 +209,18 @@ export function longfilmShotPrompt(shot: LongfilmPlanShot, options: ShotPromptOp
   );
 }
 
+/** What now stands in the place of each piece of a prompt; nothing when more than these has changed. */
+export function changedPieces(written: string, prompt: string, pieces: string[]): string[] | undefined {
+  let [form, end] = ["", 0];
+  for (const piece of pieces) {
+    const at = written.indexOf(piece, end);
+    if (at < 0) return undefined;
+    form += `${escapeRegExp(written.slice(end, at))}([^]*?)`;
+    end = at + piece.length;
+  }
+  return new RegExp(`^${form}${escapeRegExp(written.slice(end))}$`).exec(prompt)?.slice(1);
+}
+
 /** A line may quote somebody, and its user may have typed other quotes, or lost one. */
 const SPOKEN = new RegExp(
   `${DIALOGUE_OPENING}\\s*(?:“((?:[^“”]|“[^”]*”)*)”|"([^"]*)"|「([^」]*)」|“?([^]*?)(?=${DIRECTIVES.natural}|$))`,
@@ -220,7 +233,7 @@ const SPOKEN = new RegExp(
 export function ownWordsOf(
   prompt: string,
   laid: Timed & { written?: string; line?: string; looks?: string } = {},
-): OwnWords {
+): { text: string; line: string; beats?: string[] } {
   const planned = laid.line?.trim() ?? "";
   const sentence = replicateDialogueLine(planned);
   const isPlanned = sentence !== "" && prompt.includes(sentence);

@@ -363,7 +363,10 @@ function reuseClips(
     setFields(shot, resultOf(old), { references: [...old.references.filter(isPortrait), ...others] });
     if (frame && oldFrame && isShotReady(oldFrame))
       setFields(frame, resultOf(oldFrame), { prompt: oldFrame.prompt, references: oldFrame.references });
-    const names = new Map([oldLead, oldFrame].map((one, place) => [one?.id, [lead, frame][place]]));
+    const names = new Map<string | undefined, CanvasNode | undefined>([
+      [oldLead?.id, lead],
+      [oldFrame?.id, frame],
+    ]);
     for (const node of [shot, frame]) if (node) renamePictures(node, names);
     return true;
   }).length;

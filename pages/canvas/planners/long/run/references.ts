@@ -10,14 +10,9 @@ import { ownerOf, peopleIn } from "../../../../../common/planning/long/people";
 import { audioSourceOf } from "../../../../../common/planning/long/records";
 import { asRewritten } from "../../../../../common/planning/long/rewritten";
 import { shownOn } from "../../../../../common/planning/long/segment-pictures";
-import {
-  changedPieces,
-  compileLongfilmH3Prompt,
-  type OwnWords,
-  ownWordsIn,
-} from "../../../../../common/planning/long/segment-prompt";
+import { compileLongfilmH3Prompt } from "../../../../../common/planning/long/segment-prompt";
 import { trimRefsToH3Budget } from "../../../../../common/planning/long/segment-references";
-import { ownWordsOf } from "../../../../../common/planning/long/shot-prompts";
+import { changedPieces, ownWordsOf } from "../../../../../common/planning/long/shot-prompts";
 import { hasSectionHeaders } from "../../../../../common/planning/long/shot-reading";
 import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import { hasField, isLaidOut } from "../../../../../common/prompts/structured-prompt";
@@ -145,19 +140,29 @@ const isUsersPrompt = ({ longform: { written }, prompt = "" }: LongNode) =>
   written !== undefined && written !== prompt;
 
 /** The user's own words on a card; nothing when they have also changed what the planner has put around them. */
-function ownWordsOn(canvas: Canvas, group: LongNode, shot: LongNode): OwnWords | undefined {
+function ownWordsOn(
+  canvas: Canvas,
+  group: LongNode,
+  shot: LongNode,
+): ReturnType<typeof ownWordsOf> | undefined {
   const { longform: record, prompt = "" } = shot;
-  const { written = "", rawPrompt = "", dialogue: line = "", structured } = record;
-  if (structured && isLaidOut(prompt)) {
-    const [text] = changedPieces(written, prompt, [rawPrompt.trim()]) ?? [];
-    return text === undefined ? undefined : { text, line };
-  }
+  const { written = "", rawPrompt = "", looks = "", dialogue: line = "", structured } = record;
   const isSpoken = audioSourceOf(group.longform) === "segments";
-  const own = hasSectionHeaders(prompt)
-    ? ownWordsIn(prompt, record, isSpoken ? turnsIn(canvas, group, shot) : [])
-    : ownWordsOf(prompt, { ...record, line });
-  // A line that a narration reads never stood there.
-  return own && !isSpoken ? { ...own, line } : own;
+  if (!hasSectionHeaders(prompt) && !(structured && isLaidOut(prompt))) {
+    const own = ownWordsOf(prompt, { ...record, line });
+    // A line that a narration reads never stood there.
+    return isSpoken ? own : { ...own, line };
+  }
+  const turns = isSpoken && !structured ? turnsIn(canvas, group, shot) : [];
+  const shown = structured ? rawPrompt.trim() : cleanText(looks + rawPrompt);
+  const [text, ...said] =
+    changedPieces(written, prompt, [shown, ...turns.map((turn) => cleanText(turn.text))]) ?? [];
+  if (text === undefined) return undefined;
+  const lines = turns.flatMap(({ lead }, at) => (said[at].trim() ? lead + said[at] : []));
+  return {
+    text: structured ? text : text.replace(looks, ""),
+    line: turns.length > 0 ? lines.join("\n") : line,
+  };
 }
 
 /** Also where the user has written the drawn lead into a shot that was planned without. */
@@ -198,7 +203,7 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
   const { longform: record, prompt = "" } = shot;
   const { looks = "", dialogue = "", structured } = record;
   const own = ownWordsOn(canvas, group, shot);
-  const { text, line, beats }: OwnWords = own ?? { text: prompt, line: dialogue };
+  const { text, line, beats } = own ?? { text: prompt, line: dialogue, beats: undefined };
   const before = { ...record, prompt: (own ? record.rawPrompt : record.written) ?? "", line: dialogue };
   const isSame = cleanText(text) === cleanText(before.prompt);
   const given = { ...before, prompt: isSame ? before.prompt : text, line: line || dialogue };
