@@ -4,6 +4,7 @@ import { withOwnReferences } from "../../../../common/models/prompt-text";
 import type { IdeaBeat } from "../../../../common/planning/long/idea-rows";
 import { ideaRows } from "../../../../common/planning/long/idea-rows";
 import type { AudioSource } from "../../../../common/planning/long/records";
+import { shortHash } from "../../../../common/planning/replicate/hashes";
 import { promptFormatIssue } from "../../../../common/prompts/prompt-format";
 import { promptMarker } from "../../../../common/prompts/prompt-tokens";
 import type { Fields } from "../../../../common/values";
@@ -1594,6 +1595,19 @@ test("a run sends the user's correction, fetches a paid frame, and draws none fo
     "改过的画面",
   ]);
   expect(films()[0].refImages[0]).toContain("fetched.png");
+});
+
+test("a film that has noted only the hash of its prompts sends a correction, too, and compiles the others", async () => {
+  const { canvas, run, films, shots } = await laidFilm(speaks("甲", "甲"));
+  for (const { longform, prompt = "" } of shots()) {
+    longform.writtenHash = shortHash(prompt);
+    delete longform.written;
+  }
+  shots()[0].prompt = shots()[0].prompt!.replace("画面0", "改过的画面");
+  canvas.hooks.opening.run(canvas.state.nodes);
+  await run();
+  const told = films().map(({ prompt }) => /Spoken dialogue|改过的画面|画面1/.exec(prompt)?.[0]);
+  expect(told).toEqual(["改过的画面", "画面1"]);
 });
 
 test.each([
