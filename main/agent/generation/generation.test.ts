@@ -114,7 +114,7 @@ test("a picture is asked for with what its references say and show", async () =>
   expect(sent).toHaveLength(1);
 });
 
-test("a group is no reference: whoever names one hears which pictures lie in it", async () => {
+test("a group is no reference: whoever names one hears what lies in it", async () => {
   const canvas = createCanvas([
     { id: "set", type: "group", title: "三张海报" },
     { id: "one", type: "image", title: "海报一", parentId: "set" },
@@ -123,7 +123,7 @@ test("a group is no reference: whoever names one hears which pictures lie in it"
   const { image, sent } = createImages(() => ({ files: [file("a.png")], credits: 2 }), { canvas });
   const wish = { prompt: "把这组做成一条视频", reference_node_ids: ["set"] };
   for (const { error } of [await image(wish), await writeVideoNode(wish, { canvas })])
-    expect(error).toMatch(/「三张海报」是编组.*改为引用要用的图片：「海报一」（one）$/);
+    expect(error).toMatch(/「三张海报」是编组.*改为引用里面要用的：「海报一」（one）$/);
   expect([sent.length, canvas.writes().length]).toEqual([0, 0]);
 });
 

@@ -52,11 +52,11 @@ export async function requireReferenceNodes(ids: unknown, canvas: RunCanvas): Pr
 /** Nothing of what lies in a group would go along. */
 async function whyNoGroup({ id, title }: NodeView, canvas: RunCanvas): Promise<string> {
   const listed = nodesIn(await canvas.call("canvas_list_nodes", { detail: true }));
-  const pictures = listed.filter(
-    ({ type, parentId, hidden }) => parentId === id && !hidden && (type === "image" || type === "subject"),
+  const members = listed.filter(
+    ({ type, parentId, hidden }) => parentId === id && !hidden && type !== "label",
   );
-  const names = pictures.slice(0, MAX_LINKS).map((one) => `「${one.title || "未命名"}」（${one.id}）`);
-  const way = names.length > 0 ? `改为引用要用的图片：${names.join("、")}` : "里面也没有图片";
+  const names = members.slice(0, MAX_LINKS).map((one) => `「${one.title || "未命名"}」（${one.id}）`);
+  const way = names.length > 0 ? `改为引用里面要用的：${names.join("、")}` : "里面也是空的";
   return `「${title || id}」是编组，不能当参考，没有提交，也没有扣费。${way}`;
 }
 
