@@ -36,7 +36,7 @@ export function readingAnswer(asked: Asked): object | undefined {
     return { wants: looksFirst(text.split("\n\n输出 {")[0]!) ? "look" : "all" };
   if (system.startsWith("只判断用户要拍的是不是这张分镜表")) {
     const [, said = ""] = text.match(/^用户说：\n([\s\S]*?)\n\n输出 \{/m) ?? [];
-    return { wants: /(?:画布|表|附上的).*拍/.test(said) && !/参考|另写/.test(said) ? "film" : "other" };
+    return { wants: /(?:画布|表|附上的).*拍/.test(said) && !/参考|另写/.test(said) ? "given" : "other" };
   }
   if (!system.startsWith("只判断消息指什么")) return photosAnswer(asked);
   const message = text.match(/^用户的消息.*：\n([\s\S]*?)\n\n输出 \{/m)?.[1] ?? "";

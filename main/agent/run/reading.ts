@@ -115,7 +115,7 @@ export async function readMessage(
 }
 
 /** Empty when the model does not answer. */
-async function answerOf(run: Run, system: string, prompt: string): Promise<string> {
+export async function answerOf(run: Run, system: string, prompt: string): Promise<string> {
   try {
     return await askQuietly(run, system, prompt);
   } catch (error) {

@@ -76,20 +76,17 @@ export async function takeWritten(production: Production, entries: readonly Batc
     if (toolName === "generate_video") return normaliseRefIds(result.node_ids ?? result.node_id);
     return toolName === "canvas_update_node" && args.prompt && !isHeld ? asText(args.id) : [];
   });
-  const written = ids.length > 0 ? await clipsOf(production, film) : [];
-  const numbers: number[] = [];
-  for (const clip of written.filter(({ id }) => ids.includes(id))) {
-    const { id, seconds } = clip;
-    const number = clipNumberOf(clip);
-    numbers.push(number);
+  if (ids.length === 0) return;
+  const written = (await clipsOf(production, film)).filter(({ id }) => ids.includes(id));
+  for (const clip of written) {
     const [before, after] = [filmed, guard.state.storyboardTableSnapshot].map((table) =>
-      Math.round(plannedSpan(table, number)?.seconds ?? 0),
+      Math.round(plannedSpan(table, clipNumberOf(clip))?.seconds ?? 0),
     );
     // Its words are for the storyboard's length. Another one than that had is the user's own.
-    if (after && after !== before && seconds === before)
-      await run.context.canvas.call("canvas_patch_node", { id, seconds: after });
+    if (after && after !== before && clip.seconds === before)
+      await run.context.canvas.call("canvas_patch_node", { id: clip.id, seconds: after });
   }
-  if (numbers.length > 0) await noteFilmed(production, numbers, film);
+  if (written.length > 0) await noteFilmed(production, written.map(clipNumberOf), film);
 }
 
 /**
