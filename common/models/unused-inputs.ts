@@ -101,10 +101,14 @@ export const filmsToCome = (scene: Scene, node: GenerationRecord): GenerationRec
     (source) => source.type === "video" && !source.src && isUsedThen(scene, node, source),
   );
 
+/** What is being made just now and goes into a node's order. */
+export const awaitedFor = (scene: Scene, node: GenerationRecord): GenerationRecord[] =>
+  sourcesOf(scene, node).filter((source) => isAwaited(scene, node, source));
+
 /** Why the node cannot be ordered yet: what feeds it is still being made, or it names a picture that nobody makes. */
 export function whyAwaited(scene: Scene, node: GenerationRecord): string {
   const connected = connectedTo(scene, node);
-  const coming = sourcesOf(scene, node).filter((source) => isAwaited(scene, node, source));
+  const coming = awaitedFor(scene, node);
   if (coming.length > 0)
     return `${coming.map(({ title }) => `「${title || "素材"}」`).join("")}还在生成，等它完成再提交`;
   // A long film offers to draw its own pictures first.

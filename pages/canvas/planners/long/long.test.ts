@@ -20,6 +20,7 @@ import { installImageToolTable } from "../../toolbar/tools";
 import { installVideoBusy } from "../../video-tools/busy";
 import { installPlannerCopies } from "../copies";
 import { edit, removeNodes } from "../laying";
+import { isShotPending } from "../shot-runs";
 import { installLongVideos } from ".";
 import { longformGroupBarMarkup } from "./bar";
 import { openBatchFrameDialog } from "./batch-frames";
@@ -136,7 +137,7 @@ async function laidFilm(beats: IdeaBeat[], wishes: Partial<PlannedFilm> = {}, ow
         runConfirmed(
           canvas,
           of,
-          shots(of).filter(({ status }) => status !== "ready"),
+          shots(of).filter((shot) => isShotPending(canvas, shot)),
         ),
       ),
   };
@@ -675,6 +676,21 @@ test.each<[string, Record<number, number>, string[], number[]]>([
   expect(
     films().map(({ prompt, refVideos }) => [Number(/第(\d)句/.exec(prompt)?.[1]), refVideos.length]),
   ).toEqual(order.map((clip) => [clip, from[clip] ? 1 : 0]));
+  expect(tools.stitch).toHaveBeenCalledOnce();
+});
+
+test("a run whose clips are made from one that was ordered before waits for it, and hears its voice", async () => {
+  const { run, canvas, films, tools } = await laidFilm(speaks("甲"));
+  const [first, ...others] = layDrama(canvas, 1, 2, 3);
+  for (const { id } of others) canvas.state.edges.push({ id, from: first.id, to: id });
+  void canvas.submitGeneration(first);
+  await vi.advanceTimersByTimeAsync(100);
+  await run(canvas.nodeById(first.parentId) as LongNode);
+  expect(films().map(({ refVideos, refAudios }) => [refVideos.length, refAudios.length])).toEqual([
+    [0, 0],
+    [1, 1],
+    [1, 1],
+  ]);
   expect(tools.stitch).toHaveBeenCalledOnce();
 });
 

@@ -1,4 +1,4 @@
-import { filmsToCome } from "../../../../../common/models/unused-inputs";
+import { awaitedFor, filmsToCome } from "../../../../../common/models/unused-inputs";
 import { buildExecutionSchedule } from "../../../../../common/planning/long/director-plan";
 import { audioSourceOf } from "../../../../../common/planning/long/records";
 import { friendlyMessage } from "../../../../friendly-message";
@@ -11,7 +11,7 @@ import { isShotPending, isShotReady } from "../../shot-runs";
 import { isLongFilm, type LongNode, type LongWork, longformShots, longShotById, numbersOf } from "../group";
 import { stitchHeldGroup } from "../stitch";
 import { prepareContinuationContext, recompile } from "./continuation";
-import { makeNode } from "./making";
+import { makeNode, whileRunning } from "./making";
 import { ensureHardCutKeyframesReady, ensureStoryBibleReady, picturesToBuy } from "./pictures";
 import { ensureLongfilmVoiceBank, lendersOf, tryLockGroupVoicesFromSeedShot, type VoiceBank } from "./voices";
 
@@ -95,6 +95,16 @@ function wayTo(canvas: Canvas, group: LongNode, shot: LongNode): LongNode[][] {
     if (sources.some((one) => chain.includes(one))) way.unshift(chain);
   }
   return way;
+}
+
+/** What somebody has ordered before: a shot that it goes into would be refused. */
+async function whileFed({ canvas, work, due }: Run) {
+  const awaited = await work.read((group) =>
+    longformShots(canvas, group)
+      .filter(({ id }) => due.has(id))
+      .flatMap((shot) => awaitedFor(canvas.scene, shot)),
+  );
+  for (const { id } of awaited ?? []) await whileRunning(canvas, work, String(id));
 }
 
 /** Sends nothing without the shots that go into it. */
@@ -200,6 +210,7 @@ export function runConfirmed(canvas: Canvas, group: LongNode, shots: LongNode[])
 
       await ensureStoryBibleReady(canvas, work);
       await ensureHardCutKeyframesReady(canvas, work);
+      await whileFed(run);
       const bank =
         audioSourceOf(group.longform) === "segments"
           ? await ensureLongfilmVoiceBank(canvas, work)
