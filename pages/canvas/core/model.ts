@@ -191,7 +191,9 @@ export function installModel(canvas: Canvas) {
   function succeed(source: CanvasNode, target: CanvasNode) {
     const named = promptMarkers(target.prompt).map(({ refId }) => refId);
     const [heir] = namedBy(source);
-    if (!target.prompt || !heir || namedBy(source).some(({ id }) => named.includes(id))) return;
+    // A long film tells its clips anew who is connected, unless the user has written there.
+    if (!target.prompt || target.prompt === target.longform?.written) return;
+    if (!heir || namedBy(source).some(({ id }) => named.includes(id))) return;
     const kindOf = (node: CanvasNode | undefined) => (!node || node.type === "subject" ? "image" : node.type);
     const ownerOf = (id: string) => state.nodes.find((node) => namedBy(node).some((one) => one.id === id));
     const lost = named.find(

@@ -2169,6 +2169,22 @@ test("after a deleted segment the next one begins its scene, and a new plan find
   ]);
 });
 
+test("a photo that is connected to a kept clip is not taken for the frame from which it once went on", async () => {
+  const joins = ["hard_cut", "hard_cut", "continue"] as const;
+  const beats = speaks("甲", "甲", "甲").map((beat, at) => ({ ...beat, transitionType: joins[at] }));
+  const film = await laidFilm(beats, { mode: "hybrid" });
+  const { canvas, shots, group } = film;
+  await film.run();
+  edit(canvas, () => removeNodes(canvas, [shots()[1]]));
+  const [, clip] = shots(await film.lay(speaks("甲", "甲"), { replacesGroupId: group.id }));
+  const cat = canvas.addNode("image", { title: "橘猫.jpg", src: "cat.png", status: "ready" })!;
+  canvas.connectNodes(cat.id, clip.id);
+  await order(film, clip.id);
+  const { prompt, refImages } = film.films().at(-1)!;
+  expect(refImages).toEqual(["cat.png"]);
+  expect(prompt).toContain("@图1 的主体形象参考（橘猫.jpg）");
+});
+
 test("a film that is planned anew with another photo keeps no clip that shows the old one", async () => {
   const { canvas, group, run, lay, shots } = await laidFilm(speaks("甲", "甲"));
   const node = canvas.nodeById(group.longform.sourceId)!;
