@@ -35,5 +35,9 @@ const guided: ReadonlySet<string> = new Set([...GROWTH_SKILLS, ...COMMERCE_SKILL
 
 /** They lead through long productions, and go on with what is recommended while the user is away. */
 export const isGuidedSkill = (id: string): boolean => guided.has(id);
+/** Staged films that the user leads; nothing is chosen in their place. */
+const STAGED = ["xiju-daihuo", "riju-guanggao", "jinbu-xiaoqu", "shitidian-yinliu", "baokuan-zhuanfen"];
+/** Whoever has chosen one of them mostly wants a film. */
+export const makesFilms = (id: string): boolean => guided.has(id) || STAGED.includes(id);
 /** Short dramas and product films: their decisions are shown on the canvas too. */
 export const isCommerceSkill = (id: string): boolean => commerce.has(id);

@@ -47,17 +47,28 @@ test.each([false, true])(
   },
 );
 
-test("a picture that is ordered at a pause is drawn, and the film goes on as if there were none", async () => {
+test("what is wanted beside a paused film runs like any other message, and the film waits as if there were none", async () => {
   const studio = openStudio();
   await studio.run(PAUSED);
-  studio.reading = { film: 1, wants: "other" };
+  studio.reading = { film: 1, wants: "beside" };
+  const stop = new AbortController();
   const steps = [
     { tool: "generate_image", args: { prompt: "一只猫", title: "猫" } },
     { reply: "海报在画布上。" },
   ];
-  studio.prompter = () => steps.shift();
-  const drawn = await say(studio, "顺便帮我画一张猫的海报", { stepByStep: true });
-  expect(drawn).toMatchObject({ made: 1, refusals: [], nextStage: 4, record: "" });
+  studio.prompter = () => {
+    if (steps.length === 0) stop.abort();
+    return steps.shift() ?? { reply: "" };
+  };
+  const message = "顺便帮我画一张猫的海报";
+  const drawn = await say(studio, message, { stepByStep: true });
+  expect(drawn).toMatchObject({ made: 1, refusals: [], nextStage: 4, waitsForWord: true, record: "" });
+  // Nor is it lost when that is stopped and gone on with.
+  const stopped = await say(studio, message, { stepByStep: true, signal: stop.signal });
+  expect(stopped).toMatchObject({ stopReason: "cancelled", nextStage: 0 });
+  studio.prompter = () => ({ reply: "猫已经画好了。" });
+  expect(await studio.resume(stopped)).toMatchObject({ nextStage: 4, refusals: [], headers: [] });
+  studio.prompter = () => undefined;
   const { refusals, nextStage } = await say(studio, "继续", { stepByStep: true });
   expect({ refusals, nextStage }).toEqual({ refusals: [], nextStage: 6 });
 });
@@ -76,21 +87,18 @@ test.each([
   expect((await say(studio, "那个呢", {}, ["都不是，另做一部新片"])).headers).toContain(OUTLINES);
 });
 
-test("of several films with a picture of that name the one is meant that was meant last, until another is begun", async () => {
+test("of several films with a picture of that name the one is meant that was spoken of last", async () => {
   const studio = openStudio();
-  const draw = (message: string, answers: string[] = []) => say(studio, message, {}, answers);
-  const referring = () =>
-    studio.canvas
-      .of("video")
-      .map(({ reference_node_ids: ids }) => ids.includes(studio.canvas.nodes.at(-1)!.id));
+  const draw = async (message: string) => {
+    expect(await say(studio, message)).toMatchObject({ headers: [], made: 1 });
+    const { id } = studio.canvas.nodes.at(-1)!;
+    return usedBy(studio).findIndex((ids) => ids.includes(id));
+  };
   await studio.run(POXI);
   await studio.run({ ...POXI, message: "目标时长：15秒。产品：保温杯" });
-  const older = (await draw("请重绘 Clip01_KF1", ["更早的《母亲离家》"])).headers;
-  expect([older, referring()]).toEqual([[WHICH], [true, false, false, false]]);
-  expect([(await draw("请重绘 Clip01_KF2")).headers, referring()]).toEqual([[], [true, false, false, false]]);
-  await studio.run({ ...POXI, message: "目标时长：15秒。产品：雨伞" });
-  expect((await draw("请重绘 Clip01_KF1")).headers).toEqual([WHICH]);
-  expect(studio.readings).toEqual([]);
+  expect(await draw("请重绘 Clip01_KF1")).toBe(2);
+  expect(await draw("第一部的 Clip01_KF1 请重绘")).toBe(0);
+  expect(await draw("Clip01_KF1 再重画一次")).toBe(0);
 });
 
 test.each(["第一部的女主换成穿红色大衣", "拖把那部的女主换成穿红色大衣"])(
@@ -105,7 +113,7 @@ test.each(["第一部的女主换成穿红色大衣", "拖把那部的女主换�
     expect(changed()).toEqual([true, true, false, false]);
     // It is no newer for that.
     await say(studio, "谢谢");
-    expect(studio.readings.at(-1)!.text).toMatch(/更早的，照「.*拖把」.*\n.*最新的，照「.*保温杯」/);
+    expect(studio.readings.at(-1)!.text).toMatch(/第 1 部，照「.*拖把」.*\n.*第 2 部，照「.*保温杯」/);
   },
 );
 
@@ -173,7 +181,7 @@ test.each([PETS, POXI])(
     expect(await say(studio, "再亮一点", { ...film, message: "再亮一点", history })).toMatchObject({
       made: 1,
     });
-    expect(studio.readings.at(-1)!.text).toContain("beside：");
+    expect(studio.readings.at(-1)!.text).toContain("指片子以外的一个素材");
     expect(usedBy(studio)).toEqual(used);
   },
 );
@@ -189,7 +197,6 @@ test("every film that is there can be meant, whichever skill is chosen; a title 
   studio.reading = { film: 1, wants: "beside" };
   studio.prompter = () => ({ reply: "画布上没有这部片子。" });
   await say(studio, "《雨夜》的 Clip01_KF1 太暗了，重画");
-  expect(studio.readings.at(-1)!.text).toContain("beside：要改的只是《雨夜》");
   expect(changed()).toEqual([true, true, false, false]);
 });
 
@@ -199,14 +206,14 @@ test("of several films with a picture of that name the one counts whose title is
   const older = studio.canvas.of("video").map(({ id }) => id);
   const outline = ["B《婆媳同护》"];
   await studio.run({ ...POXI, message: "目标时长：30秒。产品：保温杯" }, outline);
-  await say(studio, "请重绘 Clip01_KF1", {}, ["《婆媳同护》"]);
+  await say(studio, "请重绘 Clip01_KF1");
   expect((await say(studio, "母亲离家那部的Clip02_KF1换个角度")).headers).toEqual([]);
   const { id } = studio.canvas.of("image").at(-1)!;
   const using = studio.canvas.of("video").filter(({ reference_node_ids: ids }) => ids.includes(id));
   expect(using.map((clip) => clip.id)).toEqual([older[1]]);
 });
 
-test("a film that is done is found by its title or a picture's name when the skill is no longer chosen", async () => {
+test("a film that is done is changed when its skill is no longer chosen", async () => {
   const studio = openStudio();
   await studio.run(POXI);
   const without = { skillId: "" };
@@ -217,10 +224,12 @@ test("a film that is done is found by its title or a picture's name when the ski
     reply: expect.stringContaining("单独改"),
   });
   for (const message of ["请重绘 Clip01_KF1", "《母亲离家》的 Clip01_KF1 请重绘"]) {
-    expect(await say(studio, message, without)).toMatchObject({ headers: [], made: 1, readings: 0 });
+    expect(await say(studio, message, without)).toMatchObject({ headers: [], made: 1, readings: 1 });
     expect(studio.canvas.of("video")[0].reference_node_ids).toContain(studio.canvas.nodes.at(-1)!.id);
   }
-  expect(await say(studio, "你好", without)).toMatchObject({ headers: [], made: 0, readings: 0 });
+  await say(studio, "女主换成穿红裙子", without);
+  expect(studio.canvas.of("video").every(({ prompt }) => prompt.includes("(female lead, red)"))).toBe(true);
+  expect(await say(studio, "你好", without)).toMatchObject({ headers: [], made: 0, readings: 1 });
 });
 
 test("with another skill chosen a word about the film that is there begins no other", async () => {
@@ -231,14 +240,25 @@ test("with another skill chosen a word about the film that is there begins no ot
   expect(await say(studio, update, { skillId })).toMatchObject({ headers: [], readings: 0, made: 0 });
   expect(await say(studio, "请重绘 Clip01_KF1", { skillId })).toMatchObject({ headers: [], made: 1 });
   studio.reading = { film: 1, wants: "change" };
-  expect(await say(studio, "第二段太长", { skillId })).toMatchObject({ headers: [WHICH], made: 0 });
-  expect(await say(studio, "《母亲离家》的开头太长", { skillId })).toMatchObject({ headers: [], made: 0 });
-  const history = [{ role: "user", content: "《母亲离家》的开头太长" }];
-  expect(await say(studio, "继续", { skillId, history })).toMatchObject({ headers: [], made: 0 });
+  expect(await say(studio, "第二段太长", { skillId })).toMatchObject({ headers: [], made: 0 });
   studio.reading = { film: 1, wants: "new" };
-  // The film has a picture of that name, too.
-  const begun = await say(studio, "送给产品 1 部的同事，喜庆一点", { skillId });
+  const begun = await say(studio, "送给改行开面馆的老王，喜庆一点", { skillId });
   expect([begun.headers.includes(WHICH), begun.made > 0]).toEqual([false, true]);
+});
+
+test("beside the films a skill that makes films is silent, and any other keeps its say", async () => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  studio.reading = { film: 1, wants: "beside" };
+  studio.prompter = () => ({ reply: "好的。" });
+  const skillIn = async (skillId: string) => {
+    await say(studio, "画一张保温杯的主图", { skillId });
+    return studio.requests.at(-1)!.system.match(/<skill name="([\w-]+)">/)?.[1];
+  };
+  expect([await skillIn("duanju-poxi"), await skillIn("product-pictures")]).toEqual([
+    undefined,
+    "product-pictures",
+  ]);
 });
 
 test("a film at a pause goes on with its own skill, whichever is chosen by then", async () => {
@@ -256,12 +276,9 @@ test("a film at a pause goes on with its own skill, whichever is chosen by then"
   expect(studio.canvas.of("video")).toHaveLength(3);
 });
 
-test.each([
-  ["caishen-laicai", 1],
-  ["duanju-poxi", 0],
-])(
-  "with %s chosen a question is answered before any film is begun, and what follows begins one",
-  async (skillId, asksAlways) => {
+test.each(["caishen-laicai", "duanju-poxi", "xiju-daihuo"])(
+  "with %s chosen questions and other wishes are met before any film is begun, and what follows begins one",
+  async (skillId) => {
     const studio = openStudio();
     const answer = "做好的视频在画布上。把指针移到它的上面，再点右上角的下载，就会存到你选的文件夹里。";
     studio.prompter = () => ({ reply: answer });
@@ -270,10 +287,18 @@ test.each([
     studio.reading = { film: 1, wants: "other" };
     for (const message of ["你好", "这个怎么收费", "能做多长的"])
       expect(await say(studio, message, { skillId })).toMatchObject({ headers: [], made: 0, readings: 1 });
+    studio.reading = { film: 1, wants: "beside" };
+    const steps = [
+      { tool: "generate_image", args: { prompt: "一朵莲花", title: "莲花" } },
+      { reply: answer },
+    ];
+    studio.prompter = () => steps.shift();
+    const drawn = await say(studio, "先画一朵莲花看看", { skillId });
+    expect(drawn).toMatchObject({ headers: [], made: 1, refusals: [] });
     studio.prompter = () => undefined;
     studio.reading = undefined;
     const { headers, readings } = await say(studio, "产品：旋转拖把，15秒", { skillId });
-    expect([headers.length > 0, readings]).toEqual([true, asksAlways]);
+    expect([headers.length > 0, readings]).toEqual([true, 1]);
   },
 );
 
@@ -287,8 +312,6 @@ test("who only praises a picture changes nothing, and who wants another film lik
   studio.reading = { film: 1, wants: "new" };
   for (const message of ["照 Clip01_KF1 的风格再做一条，卖保温杯", "再做一条，产品1是保温杯"])
     expect((await say(studio, message)).headers[0]).toBe(OUTLINES);
-  studio.reading = { film: 1, wants: "change" };
-  expect((await say(studio, "《母亲离家》的开头太长")).headers).toEqual([WHICH]);
 });
 
 test("a title tells which film is spoken of, and not that it is to be changed", async () => {
@@ -416,10 +439,29 @@ test("a change that its user has stopped is not made after thanks", async () => 
     askQuestion: async () => void stop.abort(),
   });
   studio.reading = { film: 1, wants: "other" };
-  await say(studio, "算了，谢谢", { stepByStep: true, history: [{ role: "user", content: message }] });
-  expect(JSON.stringify([studio.readings.at(-1)!.text, studio.requests.at(-1)!.turns])).not.toContain(
-    message,
-  );
+  const history = [{ role: "user" as const, content: message }];
+  const thanked = await say(studio, "算了，谢谢", { stepByStep: true, history });
+  expect(thanked).toMatchObject({ made: 0, nextStage: 4, refusals: [] });
+  expect(studio.readings.at(-1)!.text).not.toContain(message);
+});
+
+test("a picture whose redrawing its user has stopped is not redrawn when they go on after thanks", async () => {
+  const studio = openStudio();
+  await studio.resume(await studio.run(PAUSED));
+  const stop = new AbortController();
+  studio.prompter = () => {
+    stop.abort();
+    return { reply: "" };
+  };
+  const message = "Clip01_KF1 太暗了，重画";
+  const stepByStep = true;
+  await say(studio, message, { stepByStep, signal: stop.signal });
+  studio.prompter = () => undefined;
+  const history = [{ role: "user", content: message }];
+  const thanks = "算了，谢谢";
+  expect(await say(studio, thanks, { stepByStep, history })).toMatchObject({ made: 0, resumable: true });
+  history.push({ role: "user", content: thanks });
+  expect(await say(studio, "继续", { stepByStep, history })).toMatchObject({ made: 0, nextStage: 6 });
 });
 
 test("another film that went unread is the one that 继续 makes, also after a second failure", async () => {

@@ -28,9 +28,6 @@ export function createIdeaFlows({ userData = "", ideaModel, log }: IdeaOptions):
     const isBlessing = isBlessingVideoSkill(run.skillId);
     const chat = ideaChat(run, ideaModel);
     const { film, isTalk, goesOn, unheardOrder, form, wantsCards } = meant;
-    // No film is wanted, so none of its rules hold.
-    if (!film && (isTalk || run.input.resume?.wantsNoFilm === true))
-      return { isChange: true, leads: () => false, save: () => ({ wantsNoFilm: true }) };
     // Said again in other words, the order stands as it was.
     if (unheardOrder && !film) run.userGoal = `${unheardOrder}\n${run.input.message}`;
     const kept = film ?? run.input.resume ?? undefined;
@@ -48,8 +45,6 @@ export function createIdeaFlows({ userData = "", ideaModel, log }: IdeaOptions):
       ? blessingFlow(run, blessings, chat, before, wantsAnother, form)
       : growthFlow(run, growth, chat, before, wantsAnother, isTalk ? "" : form);
     // The form of a blessing's clips holds for its making; what is changed in them later is the user's to say.
-    const led = onFilm(run, flow, { film, wantsAnother: wantsAnother && !isTalk }, !isBlessing);
-    // What is wanted beside the film has a form of its own.
-    return isTalk ? { ...led, screen: undefined } : led;
+    return onFilm(run, flow, { film, wantsAnother: wantsAnother && !isTalk }, !isBlessing);
   };
 }

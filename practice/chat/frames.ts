@@ -16,7 +16,7 @@ export function framesAnswer(asked: Asked): object | undefined {
 
 /** The user has sent another photo of the product. */
 function withNewProduct(asked: Asked): object | undefined {
-  const at = asked.turns.findLastIndex(({ text }) => text.startsWith("[system] 这部片子已经做好"));
+  const at = asked.turns.findLastIndex(({ text }) => text.startsWith("[system] 这部片子已经在画布上"));
   const { texts, results, error } = progressOf(asked.turns.slice(at));
   if (error || !texts.some((text) => text.startsWith("[system] 用户的产品照片已在画布上"))) return undefined;
   const outdated = texts.join("\n").match(/^关键帧(「.*」)还是照旧图画的/m)?.[1] ?? "";

@@ -6,10 +6,10 @@ import { fieldOf, hasFailed } from "./results";
 export const isHostNote = (text: string) => /^\[(?:tool:|system[\]·]|question_answer\]|分步)/.test(text);
 /** The film of the skill is done, and the user says something of it. */
 export const isOfDoneFilm = (turns: Turn[]) =>
-  turns.some(({ text }) => text.startsWith("[system] 这部片子已经做好"));
-/** The film was left half way, and what the user says is no wish. */
+  turns.some(({ text }) => text.startsWith("[system] 这部片子已经在画布上"));
+/** What the user says is about no film that could be made. */
 export const isMereTalk = (turns: Turn[]) =>
-  turns.at(-1)?.text.startsWith("[system] 这部片子还没有做完") === true;
+  turns.at(-1)?.text.startsWith("[system] 用户的上一条消息不要你做片子") === true;
 export const skillIn = (system: string) => system.match(/<skill name="([\w-]+)">/)?.[1] ?? "";
 
 export const calling = (calls: Call[]) => (calls.length === 1 ? calls[0] : { tools: calls });

@@ -17,6 +17,19 @@ const formIn = (message: string) =>
     .filter(Boolean)
     .join("，");
 
+/** By its title, its number or its product, else by a picture; -1 when the message names none. */
+function filmNamed(message: string, films: string[]): number {
+  const called = films.findIndex((film) => {
+    const title = film.match(/^《(.+?)》/)?.[1];
+    const number = "一二三四五"[Number(film.match(/第 (\d+) 部/)?.[1]) - 1];
+    const product = film.match(/产品：([^」，。]+)/)?.[1] ?? "";
+    const names = [title, number && `第${number}部`, product && `${product.slice(-2)}那部`];
+    return names.some((name) => name && message.includes(name));
+  });
+  const [picture = ""] = message.match(/Clip\d+_KF\d+/) ?? [];
+  return called < 0 && picture ? films.findIndex((film) => film.includes(picture)) : called;
+}
+
 /**
  * What a message after a film means, or a press on a web page does, as the program asks it in a call of its own;
  * undefined for every other request.
@@ -40,25 +53,23 @@ export function readingAnswer(asked: Asked): object | undefined {
   }
   if (!system.startsWith("只判断消息指什么")) return photosAnswer(asked);
   const message = text.match(/^用户的消息.*：\n([\s\S]*?)\n\n输出 \{/m)?.[1] ?? "";
-  const isOpen = /^A\. .*下一步是/m.test(text);
+  const films = [...text.matchAll(/^[A-Z]\. (.*)$/gm)].map(([, film]) => film!);
+  const film = Math.max(0, filmNamed(message, films));
+  const isOpen = films[film]?.includes("下一步是") === true;
+  const isElsewhere = text.includes("指片子以外") && !/段|帧|片|[开结][头尾]|主角|女主|男主/.test(message);
   const kinds: [string, RegExp][] = [
+    ["beside", /^(?:顺便|先)?(?:帮我)?(?:[画写]|来一只)(?!.*[首尾]帧)/],
     ["new", /再[做来拍]一?[条部个]|另[做拍]|帮我[做拍]|^做一?[条部个]|^送给|^产品[：:][^，]*$/],
-    ["change", /改|换|重[画绘做]|拼|加|去掉|调|短一?点|长一?点|一点$|补上/],
+    [isElsewhere ? "beside" : "change", /改|换|重[画绘做]|拼|加|去掉|调|短一?点|长一?点|一点$|补上|抽卡/],
     [
       "go_on",
       isOpen ? /^(?:继续|[很挺真]?好|可以|行|嗯|对|没问题|确认|满意|就这样|完美|接着|(?:直接)?进入)/ : /^$/,
     ],
     ["other", /^(?:算了|点错|我先想|介绍一下)|谢|辛苦|完美|好|棒|赞|满意|喜欢|不错|[?？]\s*$/],
   ];
-  const films = [...text.matchAll(/^[A-Z]\. (.*)$/gm)].map(([, film]) => film!);
-  const called = films.findIndex((film) => {
-    const product = film.match(/产品：([^」，。]+)/)?.[1] ?? "";
-    return product && message.includes(`${product.slice(-2)}那部`);
-  });
-  const first = /第一部/.test(message) ? films.findIndex((film) => film.includes("第 1 部")) : -1;
-  const usual = text.includes("它会另做一部") ? "new" : "change";
+  const usual = text.includes("就写 new") ? "new" : "change";
   return {
-    film: Math.max(0, called, first) + 1,
+    film: film + 1,
     wants: kinds.find(([, words]) => words.test(message))?.[0] ?? usual,
     ...(text.includes("再写 form") && { form: formIn(message) }),
     ...(text.includes("再写 cards") && { cards: /^换一批|换个(?:故事|创意|主题)/.test(message) }),

@@ -1,5 +1,5 @@
 import type { AgentEvent, AgentRunSummary, RunNode } from "../../../common/records/agent";
-import { listOf, reasonOf, recordsOf } from "../../../common/values";
+import { asText, listOf, reasonOf, recordsOf } from "../../../common/values";
 import { askUnclearAgain } from "./admission";
 import { cardsOf, ownAttachments } from "./attached";
 import { restoreRun, saveCheckpoint } from "./checkpoints";
@@ -15,6 +15,7 @@ import {
   type AgentRunInput,
   type AgentServices,
   type AgentSettings,
+  type Checkpoint,
   DEFAULTS,
   type Run,
   type RunEnd,
@@ -187,14 +188,25 @@ async function open(run: Run) {
   run.conversation.push(await openingMessage(services, message, input.attachments ?? []));
 }
 
+/** The pause at which a film waits beside the run. */
+const pauseOf = ({ nextStage, stageLabel, stageDoneLabel }: Checkpoint): RunEnd => ({
+  stopReason: "stage_pause",
+  nextStage: Number(nextStage),
+  stageLabel: asText(stageLabel),
+  stageDoneLabel: asText(stageDoneLabel),
+  waitsForWord: true,
+});
+
 function conclude(run: Run, end: RunEnd, inVain: boolean): AgentRunSummary {
   const { state, input, model, services, context } = run;
   const { stopReason, error } = end;
   const keeps = KEEPS_CHECKPOINT.has(stopReason) || run.flow?.isHalfDone?.() === true;
+  const waiting = keeps ? undefined : run.flow?.waiting;
+  const last = waiting?.stopReason === "stage_pause" ? pauseOf(waiting) : end;
   // What the user says next answers this.
   const said = stopReason === "question_timeout" ? state.questions.at(-1)?.question : end.reply;
   if (said && stopReason !== "stage_pause") run.conversation.push({ role: "assistant", content: said });
-  const checkpointId = keeps ? saveCheckpoint(run, end) : "";
+  const checkpointId = keeps ? saveCheckpoint(run, end) : (waiting?.runId ?? "");
   const record = recordOf(run);
   const isWhole = end.wordsOnly && !inVain && record === NOTHING_DONE;
   if (!keeps) {
@@ -238,13 +250,13 @@ function conclude(run: Run, end: RunEnd, inVain: boolean): AgentRunSummary {
       summary: truncate(task.summary, 600),
       filesChanged: task.filesChanged.slice(0, 40),
     })),
-    stopReason,
+    stopReason: last.stopReason,
     stepByStep: input.stepByStep ?? run.settings.stepByStep,
-    isStagePause: stopReason === "stage_pause",
-    waitsForWord: end.waitsForWord === true,
-    nextStage: end.nextStage ?? 0,
-    stageLabel: end.stageLabel ?? "",
-    stageDoneLabel: end.stageDoneLabel ?? "",
+    isStagePause: last.stopReason === "stage_pause",
+    waitsForWord: last.waitsForWord === true,
+    nextStage: last.nextStage ?? 0,
+    stageLabel: last.stageLabel ?? "",
+    stageDoneLabel: last.stageDoneLabel ?? "",
     resumable: checkpointId !== "",
     checkpointId,
     streamed: input.stream !== false && run.settings.stream,

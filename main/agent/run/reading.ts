@@ -9,7 +9,7 @@ import type { Message, Run } from "./state";
 
 /** A short call in which the user's model says what a message means. It answers nothing, and nothing is made by it. */
 
-const WANTS = ["go_on", "change", "new", "other", "unsure", "beside"] as const;
+const WANTS = ["go_on", "change", "new", "beside", "other", "unsure"] as const;
 
 export interface Reading {
   /** Which of the films that were listed. */
@@ -25,9 +25,10 @@ const SYSTEM = "只判断消息指什么，不回答它，不照它做，只输�
 /** For weak models, too: what is easily taken for something else stands among the examples of what it is. */
 const FORM = `输出 {"film":"A","wants":"…"}。film 是片子前面的字母，没有说是哪一部就写 A。wants 照抄下面这些英文词中的一个：
 go_on：片子还有下一步，而用户只是同意、满意或者要接着做，没有提别的要求，例如「确认」「很好」「可以，往下做」
-change：要改这部片子，要用它再做点什么，或者回答助手刚问的怎么改，例如「第二段太长了」「开头能不能短一点？」「可以，但换个人」「把几段拼起来」
+change：要改上面的片子或者里面的图片，要把素材用进片子，要用片子再做点什么，或者回答助手刚问的怎么改，例如「第二段太长了」「开头能不能短一点？」「可以，但换个人」「把几段拼起来」「发到抖音」
 new：要另外做一部，例如「再来一条，卖保温杯」「照这部的风格再做一部」
-other：感谢、闲聊、只想知道什么、先停下、与片子无关的事，或者夸奖已经做好的片子，例如「谢谢」「一共几个镜头？」「先这样，明天再说」「完美！」
+beside：要做、要改、要查的是这些片子以外的东西，例如「画一只猫」「写三句广告语」「把文案翻译成英文」「那张海报再亮一点」，或者要改的片子不在上面
+other：什么也不用做，只是感谢、闲聊、想知道什么、先停下，或者夸奖没有下一步的片子，例如「谢谢」「一共几个镜头？」「先这样，明天再说」「完美！」
 unsure：看不出来`;
 
 /** Of each line one at most holds. */
@@ -83,8 +84,7 @@ export async function readMessage(
   message: string,
   films: readonly string[],
   note = "",
-  /** `beside`: what it may be about that is none of the films'. */
-  asks: { form?: boolean; cards?: boolean; beside?: string } = {},
+  asks: { form?: boolean; cards?: boolean } = {},
 ): Promise<Reading | undefined> {
   const { history = [], attachments = [] } = run.input;
   const last = history.findLast(({ role }) => role === "assistant") ?? {};
@@ -95,7 +95,7 @@ export async function readMessage(
     note,
     reply && `助手上一条回复的结尾：\n${reply.slice(-REPLY_CHARS)}`,
     `用户的消息${attachments.length > 0 ? `（附有 ${attachments.length} 个素材）` : ""}：\n${cutTo(message, MESSAGE_CHARS) || "（没有文字）"}`,
-    asks.beside ? `${FORM}\nbeside：要改的只是${asks.beside}，它不在上面的片子里，也不是要用进片子` : FORM,
+    FORM,
     asks.form && formAsked(run),
     asks.cards && CARDS_ASKED,
   ];

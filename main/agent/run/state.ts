@@ -300,6 +300,8 @@ export interface RunFlow {
   isBehind?(): boolean;
   /** Leaves out what earlier stages have settled, before the conversation is fitted. */
   compact?(conversation: Message[]): Message[];
+  /** A film that is not done and that this run leaves as it is: its buttons stand below the reply. */
+  waiting?: Checkpoint;
   /** The reasoning effort for a model, where it is not the one that the user asked for. */
   effort?(model: string): string | undefined;
   /** Goes into the checkpoint, and comes back through `run.input.resume`. */

@@ -161,7 +161,7 @@ test("of two paid clips that are changed, the one that the model has not rewritt
   const told = async (message: string) => {
     await studio.run({ ...POXI, message });
     const { turns } = studio.requests.at(-1)!;
-    const begun = turns.findLastIndex(({ text }) => text.startsWith("[system] 这部片子已经做好"));
+    const begun = turns.findLastIndex(({ text }) => text.startsWith("[system] 这部片子已经在画布上"));
     return turns.slice(begun).find(({ text }) => text.startsWith("[system] 分镜已改"))?.text;
   };
   expect(await told("谢谢")).toMatch(/Shot 1｜.*Shot 4｜\S* 的其他改动/);

@@ -103,14 +103,13 @@ function takeCard({ guard }: Production, { tool, args }: RequestedCall): string 
   return "";
 }
 
-function leadProduction(production: Production, options: DramaOptions, isTalk = false): RunFlow {
+function leadProduction(production: Production, options: DramaOptions): RunFlow {
   const { run, guard, isChange } = production;
   const drafting = createDrafting(production);
   const flow: RunFlow = {
     isChange,
     leads: () => guard.active,
-    // What is written beside a film is none of its own.
-    screen: isTalk ? undefined : (call) => takeCard(production, call),
+    screen: (call) => takeCard(production, call),
     refuse: (call, accepted) =>
       guard.validateToolCall(call.tool, call.args, accepted) || wrongLength(production, call),
     refuseQuestion: guard.validateQuestion,
@@ -177,5 +176,5 @@ export const createDramaFlows =
   (options: DramaOptions): FilmFlow =>
   (run, meant) => {
     const production = openProduction(run, meant);
-    return production && leadProduction(production, options, meant.isTalk);
+    return production && leadProduction(production, options);
   };

@@ -84,7 +84,7 @@ export function installDramaDecisions(shell: Shell): void {
     if (!entry) return;
     // A card stays on the canvas; it must not answer for another decision or another project.
     const guard = (event: Event) => {
-      if (project === shell.currentChatProject() && liveDramaDecision(project, ref) === entry) return;
+      if (project === shell.currentChatProject() && liveDramaDecision(project, ref)) return;
       event.preventDefault();
       event.stopImmediatePropagation();
     };

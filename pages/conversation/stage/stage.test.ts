@@ -10,6 +10,15 @@ const badge = () => area().querySelector(".choice-countdown")?.textContent;
 const waited = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 afterEach(() => void vi.useRealTimers());
 
+const PAUSED = {
+  stopReason: "stage_pause",
+  isStagePause: true,
+  resumable: true,
+  checkpointId: "run-1",
+  nextStage: 4,
+  stageLabel: "阶段 2：生成三类图片资产",
+} as const;
+
 /** A drama whose storyboard is done. */
 async function pause(canvas: Record<string, any> = {}, waitsForWord = false) {
   const syncDramaCard = vi.fn(async () => {});
@@ -17,15 +26,7 @@ async function pause(canvas: Record<string, any> = {}, waitsForWord = false) {
   void pane.replica.sendChatMessage!("拍一条短剧", { skillId: DRAMA });
   await settled();
   vi.useFakeTimers();
-  const ended = pane.runs[0].end({
-    stopReason: "stage_pause",
-    isStagePause: true,
-    waitsForWord,
-    resumable: true,
-    checkpointId: "run-1",
-    nextStage: 4,
-    stageLabel: "阶段 2：生成三类图片资产",
-  });
+  const ended = pane.runs[0].end({ ...PAUSED, waitsForWord });
   await waited(10);
   await ended;
   return { ...pane, syncDramaCard };
@@ -86,6 +87,20 @@ test("after talk at a pause the next stage waits for its user, however long", as
   press("[data-stage-resume]");
   await waited(10);
   expect(runs).toHaveLength(2);
+});
+
+test("a pause that waits beside talk is still ended by its card on the canvas", async () => {
+  const { runs, replica } = await pause();
+  const host = document.body.appendChild(document.createElement("div"));
+  replica.mountDramaDecision!(host, "甲", { id: "stage-4", runId: "run-1", nextStage: 4 });
+  void replica.sendChatMessage!("谢谢", { skillId: DRAMA });
+  await waited(10);
+  const ended = runs[1].end({ ...PAUSED, waitsForWord: true });
+  await waited(10);
+  await ended;
+  host.querySelector<HTMLElement>("[data-stage-resume]")!.click();
+  await waited(10);
+  expect(runs[2]?.request.resumeRunId).toBe("run-1");
 });
 
 test("a stage does not go on by itself at the cost of another account", async () => {

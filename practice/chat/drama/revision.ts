@@ -53,7 +53,7 @@ function wishIn({ turns }: Film): { at: number; wish: string } {
 
 /** What the host has found out about a film that is done, which stands before the wish, and what it has said since. */
 function toldIn({ texts }: Film, at: number): string[] {
-  const begun = texts.findLastIndex((text) => text.startsWith("[system] 这部片子已经做好"));
+  const begun = texts.findLastIndex((text) => text.startsWith("[system] 这部片子已经在画布上"));
   return texts.slice(begun < 0 ? at : begun).filter((text) => text.startsWith("[system] "));
 }
 

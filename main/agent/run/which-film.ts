@@ -1,0 +1,300 @@
+import { withoutMarks } from "../../../common/film-names";
+import { beginsFilm, goOnTo, revisesFilm, updatesFilm } from "../../../common/film-sentences";
+import { nodesIn } from "../../../common/records/node-view";
+import { beginsWithCards, isGrowthVideoSkill, makesFilms } from "../../../common/skill-groups";
+import { asText, cleanText, cutTo, isRecord } from "../../../common/values";
+import { saveCheckpoint } from "./checkpoints";
+import { MEDIA, newestHeld } from "./earlier";
+import { type FilmFlow, filmOf, leftBefore, type Meant, nodesOfFilm, owesChange } from "./earlier-films";
+import { addNote, FINISH, GO_ON, questionCard } from "./hosting";
+import { findTasks } from "./messages";
+import { stepFailure } from "./model-errors";
+import { askUserQuestion } from "./questions";
+import { type Reading, readMessage } from "./reading";
+import type { Checkpoint, Message, Run, RunEnd, RunFlow } from "./state";
+import { madeAnything, nodesOfCalls } from "./truth";
+
+/**
+ * Which film a message means. What the program itself has written decides at once; everything else is read by one short
+ * call, which sees all films as they are. A rule about words would take the next sentence wrongly.
+ */
+
+/** The message wants nothing of a film. */
+interface Aside {
+  /** Answered with the skill that was chosen, even if this makes films. */
+  isTalk: boolean;
+  /** The run of the film that waits meanwhile. */
+  waiting: string;
+}
+type Understood = Meant & { aside?: Aside };
+
+const titleOf = (film: Checkpoint) => withoutMarks(filmOf(film)!.title);
+const begunAt = ({ begunAt: begun, createdAt }: Checkpoint) => Number(begun ?? createdAt);
+/** By when they were begun: an old one that was changed since then is no newer. */
+const numberOf = (film: Checkpoint, films: Checkpoint[]) =>
+  `第 ${films.filter((other) => begunAt(other) <= begunAt(film)).length} 部`;
+/** What it was ordered with: titles may be the same, and tell of no product. */
+const orderOf = ({ userGoal }: Checkpoint) => `照「${cutTo(cleanText(userGoal), 80)}」做的`;
+
+const PARTS_CHARS = 300;
+function describe(film: Checkpoint, _: number, films: Checkpoint[]): string {
+  const { stopReason, stageDoneLabel, stageLabel } = film;
+  const { isDone, parts } = filmOf(film)!;
+  const name = titleOf(film) ? `《${titleOf(film)}》` : "新片";
+  const state = isDone
+    ? "已经在画布上，没有下一步"
+    : stopReason === "stage_pause"
+      ? `${stageDoneLabel}，等用户确认。下一步是「${stageLabel}」`
+      : titleOf(film)
+        ? "做到一半停下了，下一步是接着做完"
+        : "还没有选创意，下一步是选一个";
+  const names = parts.length > 0 ? `。里面有：${cutTo([...new Set(parts)].join("、"), PARTS_CHARS)}` : "";
+  return `${name}（${numberOf(film, films)}，${orderOf(film)}）：${state}${names}`;
+}
+
+/** What was pressed, sent or made last, as long as it is there: 「这张」 and 「它」. Empty for what lies on no canvas. */
+async function lastHeld(run: Run, films: Checkpoint[]): Promise<string | undefined> {
+  const nodes = nodesIn(await run.context.canvas.call("canvas_list_nodes", {}));
+  const media = nodes.flatMap(({ id, type }) => (MEDIA.has(type) ? id : []));
+  const known = ["", ...films.flatMap(nodesOfFilm), ...media];
+  return newestHeld(run.input).find((id) => known.includes(id));
+}
+
+/** A skill that was chosen for something else than the film that was spoken of last. */
+function skillNote({ skillId, services }: Run, film?: Checkpoint): string {
+  if (skillId === "" || film?.skillId === skillId) return "";
+  const name = services.skills?.list().find(({ id }) => id === skillId)?.name ?? skillId;
+  return makesFilms(skillId)
+    ? `用户现在选的是做片子的技能「${name}」：消息说出新片的产品、题材、对象、时长，或者只说开始，就写 new。`
+    : `用户现在选的技能「${name}」不做片子：消息要它做的，写 beside。`;
+}
+
+/** Thanks for a film that is done still reach it, with what has come late; one that is not done waits as it is. */
+function leave(run: Run, isTalk: boolean, film?: Checkpoint): Understood {
+  const isDone = film !== undefined && filmOf(film)!.isDone;
+  if (isTalk && isDone && ["", film.skillId].includes(run.skillId)) return { film, isTalk };
+  return { aside: { isTalk, waiting: film && !isDone ? film.runId : "" } };
+}
+
+async function ask(run: Run, films: Checkpoint[]): Promise<Understood | RunEnd> {
+  const { message, askQuestion } = run.input;
+  const listed = films.filter((film) => titleOf(film));
+  if (!askQuestion || listed.length === 0) return {};
+  const options = listed.map((film) => ({
+    label: `${listed.length > 1 ? numberOf(film, films) : ""}《${titleOf(film)}》`,
+    description: `${orderOf(film)}。只照这条消息处理它，已经做好的都留着`,
+  }));
+  const isForFilms = makesFilms(run.skillId);
+  const other = { label: isForFilms ? "都不是，另做一部新片" : "都不是，是别的事" };
+  const talk = { label: "都不是，只是聊聊" };
+  const question = message ? `「${cutTo(message, 60)}」说的是哪一部？` : "发来的素材是给哪一部的？";
+  const card = questionCard("改现有的片子，还是另做一部", question, [...options, other, talk]);
+  // The question is no part of the production, and nobody may answer it in the user's place.
+  const answer = await askUserQuestion({ ...run, skillId: "" }, card, { silent: true });
+  run.state.questions.pop();
+  if (run.state.cancelled) return { stopReason: "cancelled" };
+  if (answer === null) return { stopReason: "question_timeout" };
+  const [label] = [answer].flat();
+  const film = listed[options.findIndex((option) => option.label === label)];
+  if (film) return { film };
+  return label !== talk.label && isForFilms ? { isNew: true } : leave(run, label === talk.label, films[0]);
+}
+
+async function read(run: Run, message: string, known: Checkpoint[]): Promise<Understood | RunEnd> {
+  const { skillId, context } = run;
+  const held = await lastHeld(run, known);
+  const holds = (film: Checkpoint) => held !== undefined && nodesOfFilm(film).includes(held);
+  const films = [...known.filter(holds), ...known.filter((film) => !holds(film))];
+  const [last] = films;
+  const isElsewhere = held !== undefined && !(last && holds(last));
+  const notes = [
+    last &&
+      `最近说到的片子是 A。「这张」「它」和没有说是什么的，指${isElsewhere ? "片子以外的一个素材" : " A 里的"}。`,
+    skillNote(run, last),
+  ];
+  // At the window a blessing's length is a question of its own.
+  const form = isGrowthVideoSkill(skillId) || (context.unattended && beginsWithCards(skillId));
+  // A wrong guess costs a look at them, but where nobody can choose one it would be a film.
+  const cards = !context.unattended && beginsWithCards(asText(last?.skillId));
+  let reading: Reading | undefined;
+  try {
+    const note = notes.filter(Boolean).join("\n");
+    reading = await readMessage(run, message, films.map(describe), note, { form, cards });
+  } catch (error) {
+    return { stopReason: "error", error: stepFailure(error) };
+  }
+  if (run.state.cancelled) return { stopReason: "cancelled" };
+  const { film: index = 0, wants = "unsure", ...said } = reading ?? {};
+  const film = films[index];
+  switch (wants) {
+    case "unsure":
+      return { ...said, ...(await ask(run, films)) };
+    case "new":
+      return { ...said, isNew: true };
+    case "other":
+    case "beside":
+      return { ...said, ...leave(run, wants === "other", film) };
+    default:
+      return { ...said, film, goesOn: wants === "go_on" };
+  }
+}
+
+const lastWordOf = ({ input }: Run) =>
+  asText(input.history?.findLast(({ role }) => role === "user")?.content);
+
+/**
+ * The run before this one, when it ended before its message was understood: "继续" then speaks of that message. It may
+ * have ended so, too, and is what its button takes up.
+ */
+function unheardBefore(run: Run): Checkpoint | undefined {
+  const { message, resume } = run.input;
+  const last = resume ?? leftBefore(run)[0];
+  const isNext = (resume || last?.message === lastWordOf(run)) && last?.userGoal !== message;
+  // Who has stopped it may want it no more.
+  const isWanted = last?.stopReason !== "cancelled" || GO_ON.test(message);
+  return last?.isUndecided === true && isNext && isWanted ? last : undefined;
+}
+
+/** The film that the program's own words speak of. */
+function filmBySign(run: Run, message: string, films: Checkpoint[]): Meant | undefined {
+  const paused = films.find(({ stopReason }) => stopReason === "stage_pause");
+  if (paused && revisesFilm(message)) return { film: paused };
+  if (paused && message.replace(/[「」]/g, "").trim() === goOnTo(asText(paused.stageLabel)))
+    return { film: paused, goesOn: true };
+  const changed = films.find((film) => message.startsWith(`《${titleOf(film)}》`));
+  if (changed && updatesFilm(message)) return { film: changed };
+  const [last] = films;
+  const isOpen = last && (!filmOf(last)!.isDone || owesChange(last));
+  // Anything else that was said since may be what is to go on.
+  const isNext = isOpen && ["", last.message].includes(lastWordOf(run));
+  return GO_ON.test(message) && isNext ? { film: last, goesOn: true } : undefined;
+}
+
+async function whatIsMeant(run: Run, unheard?: Checkpoint): Promise<Understood | RunEnd> {
+  const { input, skillId } = run;
+  const { resume, unattended, channelContext } = input;
+  if (resume && resume.isUndecided !== true)
+    return isRecord(resume.aside) ? { aside: resume.aside as unknown as Aside } : {};
+  const own = input.message.replace(/^\/[\w-]+\s+/, "");
+  if (beginsFilm(own)) return { isNew: true };
+  const message = unheard ? `${unheard.userGoal}\n${own}` : own;
+  // A scheduled task orders the same each time; somebody in a chat speaks of what was made there.
+  if (unattended && !channelContext) {
+    const meant = beginsWithCards(skillId) ? await read(run, message, []) : {};
+    if (!input.skillId || run.state.cancelled) return meant;
+    // Whose skill was chosen surely wants its film. Unread, the words of its order tell the form.
+    return "stopReason" in meant ? {} : { form: meant.form };
+  }
+  const left = leftBefore(run).filter((film) => film.isUndecided !== true && filmOf(film));
+  const meant = filmBySign(run, message, left);
+  if (meant) return meant;
+  // Of one that has hardly begun, nothing can be said but which idea is wanted.
+  const isAtCards = (film: Checkpoint) => film === left[0] && beginsWithCards(asText(film.skillId));
+  const films = left.filter((film) => titleOf(film) || isAtCards(film));
+  // "继续" also answers a question that had timed out before there was a film.
+  const isPlain = films.length === 0 && (!makesFilms(skillId) || GO_ON.test(message));
+  return isPlain ? {} : read(run, message, films);
+}
+
+const ASIDE_NOTE = "用户的上一条消息不要你做片子，也不要你接着做没有做完的片子：只处理那条消息。";
+
+/** A film as it waits. Who speaks of something else after a change that was broken off wants it no more. */
+function leftWaiting({ services: { runStore }, input }: Run, runId: string): Checkpoint | undefined {
+  const film = runStore?.load(runId) ?? undefined;
+  if (!film || !owesChange(film)) return film;
+  const said: Message = { role: "user", content: input.message };
+  const left = {
+    ...film,
+    conversation: [...film.conversation, said],
+    isRevision: false,
+    stopReason: "reply",
+  };
+  runStore?.save(runId, left);
+  return left;
+}
+
+/** What is wanted beside the films runs like any other message, and a film that is not done goes on waiting. */
+function besideFilms(run: Run, aside: Aside): RunFlow {
+  // By its text a weak model would begin a film.
+  if (!aside.isTalk && makesFilms(run.skillId)) run.skillId = run.skillPrompt = "";
+  const isOfFilms = makesFilms(run.skillId);
+  const waiting = leftWaiting(run, aside.waiting);
+  if (waiting || isOfFilms) addNote(run, ASIDE_NOTE);
+  return { isChange: isOfFilms, leads: () => isOfFilms, waiting, save: () => ({ aside }) };
+}
+
+function followUp(run: Run, flow: RunFlow, { film, isTalk, goesOn }: Meant): RunFlow {
+  const from = film ?? run.input.resume;
+  const isRevision = (film && !isTalk && !goesOn) || (!!from && owesChange(from));
+  const begun = from ? begunAt(from) : run.startedAt;
+  const made = () => (isTalk ? [] : nodesOfCalls(run.state.toolCalls).map(({ id }) => id));
+  const filmNodes = () => [...new Set([...(from ? nodesOfFilm(from) : []), ...made()])];
+  return {
+    ...flow,
+    save: () => ({ ...flow.save?.(), isRevision, begunAt: begun, filmNodes: filmNodes() }),
+    /** No next stage begins by itself before a wanted change has been made. */
+    turnsToUser(words) {
+      const pause = flow.turnsToUser?.(words);
+      return pause && { ...pause, waitsForWord: isRevision && !madeAnything(run) };
+    },
+  };
+}
+
+/** Told only to go on, a weak model would take the next stage for what is wanted. */
+function putWishFirst(run: Run, film?: Checkpoint, unheard?: Checkpoint) {
+  const { conversation, input } = run;
+  const isBare = GO_ON.test(input.message);
+  const said = unheard ? findTasks(unheard.conversation, [asText(unheard.userGoal)]) : [];
+  if (said.length > 0) conversation.splice(-1, isBare ? 1 : 0, ...said);
+  else if (isBare && film && owesChange(film)) {
+    conversation.pop();
+    addNote(run, FINISH);
+  }
+}
+
+/** An old checkpoint would go on from a state that is no longer so. */
+function replaceOld(run: Run, ...records: (Checkpoint | undefined)[]) {
+  const old = records.flatMap((record) => (record && record.runId !== run.id ? record.runId : []));
+  if (old.length > 0 && saveCheckpoint(run)) for (const runId of old) run.services.runStore?.drop(runId);
+}
+
+/** The flows that make films. Which film is meant may be a question to the user, so it is settled when the run begins. */
+export const filmFlows =
+  (...flows: FilmFlow[]) =>
+  (run: Run): RunFlow => ({
+    leads: () => false,
+    // What the message means is a small question.
+    effort: () => "low",
+    save: () => ({ isUndecided: true }),
+    // The message waits for whatever is said next, also when nobody has answered the question.
+    isHalfDone: () => true,
+    async begin() {
+      const { resume, message } = run.input;
+      const unheard = unheardBefore(run);
+      const takesUp = unheard && GO_ON.test(message);
+      if (takesUp) {
+        run.userGoal = asText(unheard.userGoal);
+        replaceOld(run, unheard);
+      }
+      const understood = await whatIsMeant(run, unheard);
+      if ("stopReason" in understood) return understood;
+      const { aside, ...meant } = understood;
+      const { film } = meant;
+      run.flow = undefined;
+      if (aside) {
+        run.flow = besideFilms(run, aside);
+        return undefined;
+      }
+      const from = film ?? (resume && filmOf(resume) && resume);
+      if (from && from.skillId !== run.skillId) {
+        run.skillId = asText(from.skillId);
+        run.skillPrompt = run.services.skills?.resolve(run.skillId) ?? "";
+      }
+      const unheardOrder = takesUp ? "" : asText(unheard?.userGoal);
+      for (const flowFor of flows) run.flow ??= flowFor(run, { ...meant, unheardOrder });
+      if (film || takesUp) putWishFirst(run, film, unheard);
+      if (run.flow) run.flow = followUp(run, run.flow, meant);
+      if (film && run.flow) replaceOld(run, film, unheard);
+      return run.flow?.begin?.();
+    },
+  });
