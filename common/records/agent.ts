@@ -71,8 +71,8 @@ export interface RunNode {
 
 /** An earlier entry of the project's conversation. */
 export interface AgentHistoryEntry {
-  /** A question of the agent that was answered; it has no role. */
-  kind?: "question";
+  /** A question of the agent that was answered, or what was sent to the phone; neither has a role. */
+  kind?: "question" | "sent";
   role?: string;
   content?: unknown;
   answer?: string;
@@ -85,7 +85,7 @@ export interface AgentHistoryEntry {
   record?: string;
   /** Of a reply: the skill that its run worked with. */
   skillId?: string;
-  /** Of a reply: the newest last. */
+  /** Of a reply, or of what was sent: the newest last. */
   nodes?: RunNode[];
   /** Of a reply whose run has gone over to another canvas: its name. */
   workspace?: string;

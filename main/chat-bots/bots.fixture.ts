@@ -108,6 +108,7 @@ export async function startBots(stored?: string) {
     land(name: string) {
       Object.assign(nodes.find(({ id }) => id === name)!, {
         status: "ready",
+        isAgents: true,
         path: join(mediaDir, `${name}.png`),
       });
     },

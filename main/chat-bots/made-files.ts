@@ -30,11 +30,6 @@ export function createMadeFiles({ canvas, arrived, places }: MadeFilesOptions) {
 
   return {
     filesOf,
-    /** Whether a node still waits for its film. */
-    async isAwaited(id: string, workspace: string) {
-      const node = nodeIn(await canvas.call("canvas_get_node", { id }, { workspace }));
-      return !!node && isComing(node);
-    },
     /** What was ordered and is done later: the node with its file, or why there is none. */
     async spoken(
       id: string,

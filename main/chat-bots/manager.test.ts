@@ -1,6 +1,6 @@
 import { once } from "node:events";
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { ConfirmRequest, GeneratedMedia, ToolCallRecord } from "../../common/records/agent";
 import { startBots, summary } from "./bots.fixture";
@@ -128,7 +128,9 @@ test("what a run has made follows its reply: six files, none twice, a lost one n
   for (const [index, path] of paths.entries()) writeFileSync(path, "x".repeat(index + 15));
   runTask.mockImplementationOnce(async (_, { markMediaSent }) => {
     markMediaSent!(paths[0]);
-    const generatedMedia = [paths[1], ...paths].map((path) => ({ path }) as GeneratedMedia);
+    const generatedMedia = [paths[1], ...paths].map(
+      (path) => ({ path, title: "小猫", nodeId: `cat-${basename(path, ".png")}` }) as GeneratedMedia,
+    );
     return summary({ reply: "长".repeat(4000), generatedMedia });
   });
   control.fail({ path: "/ilink/bot/sendmessage", containing: "image_item", lose: "reply" });
@@ -143,6 +145,11 @@ test("what a run has made follows its reply: six files, none twice, a lost one n
     expect.stringContaining("没有和「不存在的词」有关"),
   ]);
   expect(runTask).toHaveBeenCalledTimes(1);
+  control.botSay({ channel: "weixin", text: "没发的也发给我" });
+  await sent(12);
+  expect(runTask.mock.calls[1][0].history?.at(-1)?.content).toMatch(
+    /长\n（还没有发给对方：「小猫」（画布节点 cat-7）、「小猫」（画布节点 cat-8））$/,
+  );
 });
 
 test("a speech that a run has ordered follows when it is done", async () => {
@@ -168,20 +175,27 @@ test("a speech that a run has ordered follows when it is done", async () => {
   expect(extraSystemRules).toContain(`["weixin:${channelContext!.targetKey}"]`);
 });
 
-test("a film for which the run has waited in vain follows when it is done, and one that was there does not", async () => {
-  const { control, runTask, bindWeixin, sent, make, land, whileBusy } = await startBots();
+test("a film that the run has left to be made follows when it is done, and one that was there does not", async () => {
+  const { control, runTask, bindWeixin, sent, settled, make, land, whileBusy } = await startBots();
   await bindWeixin();
-  runTask.mockImplementationOnce(async ({ runId }) => {
+  runTask.mockImplementationOnce(async ({ runId }, { films }) => {
     make(runId!, "clip");
     make(runId!, "film", true, "海报", "generating");
     // Longer than a speech may take.
     for (let look = 0; look < 200; look += 1) whileBusy.mockImplementationOnce(() => undefined);
     whileBusy.mockImplementationOnce(() => land("film"));
-    const toolCalls = ["clip", "film"].map((node_id) => ({ ok: true, tool: "submit_video_node", node_id }));
-    return summary({ reply: "还在生成", workspace: "海报", toolCalls: toolCalls as ToolCallRecord[] });
+    films!.set("clip", false).set("film", true);
+    return summary({ reply: "还在生成", workspace: "海报" });
   });
   control.botSay({ channel: "weixin", text: "拍一条视频" });
   expect(await sent(2)).toMatchObject([{ text: "还在生成" }, { file: { bytes: 36 } }]);
+  await settled();
+  control.botSay({ channel: "weixin", text: "再亮一点" });
+  await sent(3);
+  expect(runTask.mock.calls[1][0].history?.at(-1)).toMatchObject({
+    nodes: [{ id: "film" }],
+    workspace: "海报",
+  });
 });
 
 test("the next message is answered while a speech is still being made", async () => {
@@ -255,6 +269,25 @@ test("a film that is still being made when the program ends, and ends again, is 
   expect(again.text).toMatch(/没有做完。还在生成的做好后发给你/);
   expect([cat.file?.bytes, film.file?.bytes]).toEqual([27, 36]);
   await settled();
+});
+
+test("what was sent before the program ended does not come again with the film that follows it", async () => {
+  const { control, runTask, bindWeixin, sent, settled, make, land, restart, whileBusy, mediaDir } =
+    await startBots();
+  await bindWeixin();
+  runTask.mockImplementationOnce(async ({ runId }, { films }) => {
+    make(runId!, "cat");
+    make(runId!, "film", true, "海报", "generating");
+    films!.set("film", true);
+    const cat = { path: join(mediaDir, "cat.png") } as GeneratedMedia;
+    return summary({ reply: "还在生成", workspace: "海报", generatedMedia: [cat] });
+  });
+  whileBusy.mockReturnValueOnce(new Promise(() => undefined));
+  control.botSay({ channel: "weixin", text: "画一只猫，再让它动起来" });
+  await expect.poll(() => whileBusy.mock.calls.length).toBe(1);
+  await restart(() => land("film"));
+  await settled();
+  expect((await sent(4)).flatMap(({ file }) => file?.bytes ?? [])).toEqual([27, 36]);
 });
 
 test("what was said and what was written while the program was off outlast its end, in private and in a group", async () => {

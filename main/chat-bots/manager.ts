@@ -40,6 +40,7 @@ export function createChannelManager(options: ChannelManagerOptions) {
     clientOf: (channel) => clients[channel],
     open: secrets.open,
     later: (...notice) => runs.sendLater(...notice),
+    shown: (...sent) => runs.noteShown(...sent),
   });
   const runs = createChatRuns({ ...options, store, outbox });
   const weixinService = {

@@ -16,6 +16,14 @@ interface OutboxOptions {
   open(sealed: string): string;
   /** Sends a notice as soon as its platform can be reached again. */
   later(channel: BotChannel, targetKey: string, text: string): void;
+  /** Hears which conversation has got a node of the canvas. */
+  shown(channel: BotChannel, targetKey: string, node: SentNode): void;
+}
+
+export interface SentNode {
+  id: string;
+  /** The name of its project. */
+  workspace: string;
 }
 
 /** An empty key, or "default", is the channel's default recipient. */
@@ -73,7 +81,7 @@ async function fileAt(path: string, givenName = ""): Promise<OutboundFile | Send
 }
 
 /** Everything that leaves through a bot; it only ever goes to a conversation of an approved sender. */
-export function createOutbox({ store, clientOf, open, later }: OutboxOptions) {
+export function createOutbox({ store, clientOf, open, later, shown }: OutboxOptions) {
   function route({ channel: name, targetKey: given, contextToken, replyTo }: Address) {
     const channel = BOT_CHANNELS.find((one) => one === name);
     if (!channel) return refuse(`不支持的消息通道: ${name}`);
@@ -112,7 +120,13 @@ export function createOutbox({ store, clientOf, open, later }: OutboxOptions) {
   }
 
   async function sendChannelMedia(
-    request: Address & { filePath: string; fileName?: string; caption?: string; asFile?: boolean },
+    request: Address & {
+      filePath: string;
+      fileName?: string;
+      caption?: string;
+      asFile?: boolean;
+      node?: SentNode;
+    },
   ) {
     if (request.channel === "qqbot") {
       return refuse("QQ Bot 当前仅支持文本消息推送，图片/视频/文件请通过个人微信发送", "UNSUPPORTED_MEDIA");
@@ -131,6 +145,7 @@ export function createOutbox({ store, clientOf, open, later }: OutboxOptions) {
     }
     try {
       messageIds.push(await way.client.sendFile!(way.to, file));
+      if (request.node) shown("weixin", way.to.targetKey, request.node);
       return { ok: true as const, kind: file.kind, fileName: file.name, bytes: file.bytes, messageIds };
     } catch (error) {
       return way.failure(error);

@@ -11,6 +11,7 @@ import type {
 import type { BotChannel } from "../../common/records/chat-bots";
 import { cleanText, cutTo, reasonOf } from "../../common/values";
 import type { CanvasBridge } from "../agent/canvas-bridge";
+import { onCanvas } from "../agent/run/opening";
 import { NOTHING_DONE, stepOf } from "../agent/run/truth";
 import { asksForWork, isMerePhrase } from "../agent/run/vocabulary";
 import type { AgentRunOverrides } from "../agent/runs";
@@ -31,7 +32,7 @@ import type { KnowledgeBase } from "../stores/knowledge-base";
 import { type InboundMessage, pause, troubleOf } from "./client";
 import { createMadeFiles, type MadeFilesOptions, RECEIVED } from "./made-files";
 import { createOrders, type Order } from "./orders";
-import { type Outbox, type SendFailure, splitText } from "./outbox";
+import { type Outbox, type SendFailure, type SentNode, splitText } from "./outbox";
 import { conversationOf } from "./senders";
 import type { BotStore, Conversation } from "./store";
 
@@ -77,9 +78,11 @@ const RULES = {
 function rulesFor(channel: BotChannel, targetKey: string): string {
   const notice = `用 schedule_create 建提醒或定时任务时，结果默认只通知到电脑：要让对方在手机上收到，notify_channels 写 ["${channel}:${targetKey}"]。`;
   const media = `到时还要把做好的图片或视频发给对方，就在任务的 prompt 里写明：用 channel_send_media 发送，target_key 是 ${targetKey}。`;
+  const later = channel === "weixin" ? "发给" : "告诉";
+  const films = `单独一条视频不用等：还在生成就先回复，做好后程序会自动${later}对方。成片之后还要接着加工、拼接或发布，才给 submit_video_node 写 wait: true，等它做好再继续。`;
   // There each picture comes as a message of its own.
   const photos = "任务要用对方之前发来的照片，就把它的 node_id 写进 attachment_node_ids。";
-  return `${RULES[channel]}\n${notice}${photos}${channel === "weixin" ? media : ""}`;
+  return `${RULES[channel]}\n${films}\n${notice}${photos}${channel === "weixin" ? media : ""}`;
 }
 
 /** Answers the messages of approved senders: one after the other in each conversation. */
@@ -88,7 +91,7 @@ export function createChatRuns(
 ) {
   const { store, outbox, canvas, prepareProject, knowledge, log } = options;
   const orders = createOrders(options.userData, log);
-  const { filesOf, isAwaited, landedFor, spoken } = createMadeFiles(options);
+  const { filesOf, landedFor, spoken } = createMadeFiles(options);
   canvas.onMade((made) => {
     const order = orders.noteMade(made);
     // A run may have gone over to another project; should the program end now, its files are looked for there.
@@ -157,6 +160,20 @@ export function createChatRuns(
   const keep = (channel: BotChannel, targetKey: string, what: Partial<Conversation>) =>
     store.change((file) => Object.assign(conversationOf(file[channel], targetKey) ?? {}, what));
 
+  /** The newest last. A run writes down its turn when it ends: what has come to the phone meanwhile stays before that. */
+  function remember(channel: BotChannel, targetKey: string, entries: AgentHistoryEntry[]) {
+    const { history = [] } = conversationOf(store.read()[channel], targetKey) ?? {};
+    try {
+      keep(channel, targetKey, { history: [...history, ...entries].slice(-HISTORY_ENTRIES) });
+    } catch (error) {
+      log(`[channel] 没能记下对话：${reasonOf(error)}`);
+    }
+  }
+
+  /** 「这张」 is what has come to the phone last, also when a scheduled task has sent it. */
+  const noteShown = (channel: BotChannel, targetKey: string, { id, workspace }: SentNode) =>
+    remember(channel, targetKey, [{ kind: "sent", nodes: [{ id }], workspace }]);
+
   /** For a project in which work has been done: what came of it stands, whether or not this can be noted. */
   function keepProject(channel: BotChannel, targetKey: string, workspace: string) {
     if (conversationOf(store.read()[channel], targetKey)?.workspace === workspace) return;
@@ -198,22 +215,24 @@ export function createChatRuns(
     if (left > 0) await say(`一次最多发 ${MAX_FILES} 个文件，另外 ${left} 个在项目「${workspace}」里。`);
   }
 
-  const orderedBy = ({ toolCalls }: AgentRunSummary, wanted: string) => [
+  const speechesOf = ({ toolCalls }: AgentRunSummary) => [
     ...new Set(
       toolCalls.flatMap(({ ok, tool, node_id, isEarlier }) =>
-        ok && tool === wanted && node_id && !isEarlier ? String(node_id) : [],
+        ok && tool === "generate_audio" && node_id && !isEarlier ? String(node_id) : [],
       ),
     ),
   ];
 
-  /** The films for which a run has waited in vain. */
-  async function awaitedFilms(result: AgentRunSummary): Promise<string[]> {
-    const ids = orderedBy(result, "submit_video_node");
-    const waits = await Promise.all(ids.map((id) => isAwaited(id, result.workspace)));
-    return ids.filter((_, index) => waits[index]);
+  /** What a reply leaves to the project; the next message may ask for just that. */
+  function heldBack({ generatedMedia }: AgentRunSummary, files: string[]): string {
+    const left = files.slice(MAX_FILES).flatMap((file) => {
+      const media = generatedMedia.find(({ path, url: src }) => filesOf([{ path, src }])[0] === file);
+      return media ? `「${media.title}」${onCanvas(media.nodeId)}` : [];
+    });
+    return left.length > 0 ? `\n（还没有发给对方：${left.join("、")}）` : "";
   }
 
-  /** A run only orders its speeches; they are done some time after its reply, and so are long films. */
+  /** A run only orders its speeches; they are done some time after its reply, and so are most films. */
   async function sendLater(
     order: Order,
     workspace: string,
@@ -221,13 +240,16 @@ export function createChatRuns(
     sent: Set<string>,
     say: Say,
   ) {
+    const { channel, targetKey } = order;
     async function follow(id: string, name: string, most?: number) {
       const { made, error } = await spoken(id, workspace, wait, stopped.signal, most);
       if (stopped.signal.aborted) return;
-      if (error) await say(`${name}没有发出：${error}`);
-      await sendFiles(order, filesOf(made, sent), workspace, say);
+      if (error) return say(`${name}没有发出：${error}`);
+      if (channel !== "weixin") return say(`${name}做好了，在项目「${workspace}」里。`);
+      const files = filesOf(made, sent);
+      await sendFiles(order, files, workspace, say);
+      if (files.length > 0) noteShown(channel, targetKey, { id, workspace });
     }
-    if (order.channel !== "weixin") return;
     for (const id of speeches) await follow(id, "语音");
     for (const id of films) await follow(id, "视频", FILM_WAIT);
   }
@@ -292,6 +314,7 @@ export function createChatRuns(
     if (stopped.signal.aborted) return;
     const { signal, mayGoOn } = watchPayer(options.payer, stopped.signal, owner);
     const sent = new Set<string>();
+    const films = new Map<string, boolean>();
     const hearNews = newsFor(order);
     const runId = `chat-run-${Date.now().toString(36)}-${randomBytes(3).toString("hex")}`;
     const { maxCredits } = store.read().remoteControl;
@@ -312,6 +335,7 @@ export function createChatRuns(
           unattended: true,
           suppressGlobalEmit: true,
           channelContext: { channel, targetKey, peerId: senderId, contextToken },
+          films,
           markMediaSent: (file) => void sent.add(file),
           extraSystemRules: rulesFor(channel, targetKey),
           confirm: async (request) => confirm(request),
@@ -332,16 +356,13 @@ export function createChatRuns(
     const { stopReason, reply, error, record, nodes, skillId } = result;
     const answer =
       stopReason === "reply" ? reply || "已完成。" : `没有完成：${error || reply || "任务已停止"}`;
-    const turn = [
+    const made = result.generatedMedia.map(({ path, url: src }) => ({ path, src }));
+    const files = channel === "weixin" ? filesOf(made, sent) : [];
+    const content = answer + heldBack(result, files);
+    remember(channel, targetKey, [
       { role: "user", content: text, attachments },
-      { role: "assistant", content: answer, record, nodes, skillId, workspace: result.workspace },
-    ];
-    try {
-      keep(channel, targetKey, { history: [...history, ...turn].slice(-HISTORY_ENTRIES) });
-    } catch (error) {
-      log(`[channel] 没能记下对话：${reasonOf(error)}`);
-    }
-    const films = await awaitedFilms(result);
+      { role: "assistant", content, record, nodes, skillId, workspace: result.workspace },
+    ]);
     // Talk needs no word of it that nothing was made.
     const isNews = record !== NOTHING_DONE || (asksForWork(text) && isMerePhrase(text, reply));
     order.answer = isNews ? withRecord(answer, record) : answer;
@@ -350,11 +371,17 @@ export function createChatRuns(
     if (stopped.signal.aborted) return;
     delete order.answer;
     orders.note(order);
-    const made = result.generatedMedia.map(({ path, url: src }) => ({ path, src }));
-    await sendFiles(order, filesOf(made, sent), result.workspace, say);
+    await sendFiles(order, files, result.workspace, say);
     keepProject(channel, targetKey, result.workspace);
-    const speeches = orderedBy(result, "generate_audio");
-    return () => sendLater(order, result.workspace, { speeches, films }, sent, say);
+    if (stopped.signal.aborted) return;
+    const coming = {
+      speeches: speechesOf(result),
+      films: [...films].flatMap(([id, isComing]) => (isComing ? id : [])),
+    };
+    // What has been sent does not come again should the program end before the rest is there.
+    order.made = [...coming.speeches, ...coming.films];
+    orders.note(order);
+    return () => sendLater(order, result.workspace, coming, sent, say);
   }
 
   /**
@@ -412,6 +439,7 @@ export function createChatRuns(
       orders.note(order);
       enqueue(order, (say) => say(answer));
     },
+    noteShown,
     /** For when a channel is connected: those who wait for an answer since an earlier start hear what became of it. */
     catchUp(channel: BotChannel) {
       const waiting = orders.left.filter((order) => order.channel === channel);

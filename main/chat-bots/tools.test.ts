@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { Fields } from "../../common/values";
 import type { ToolContext } from "../base/tools/record";
-import { startBots } from "./bots.fixture";
+import { startBots, summary } from "./bots.fixture";
 import { createChannelTools } from "./tools";
 
 const NODES: Record<string, Fields> = {
@@ -54,6 +54,22 @@ test("sends nodes to the chat, and to somebody else with that person's own token
   ]);
   control.fail({ path: "/ilink/bot/sendmessage", status: 200, body: { ret: -2 } });
   expect((await send({ node_id: "film" })).error).toMatch(/拒绝了请求.*超过 24 小时/);
+});
+
+test("what a task sends while a message is being answered is known to the next one", async () => {
+  const { send, bindWeixin, control, runTask, sent } = await rig();
+  await bindWeixin();
+  runTask.mockImplementationOnce(async () => {
+    await send({ node_id: "film", workspace: "早安" });
+    return summary();
+  });
+  for (const text of ["你好", "这条字再大一点"]) control.botSay({ channel: "weixin", text });
+  await sent(3);
+  expect(runTask.mock.calls[1][0].history).toMatchObject([
+    { nodes: [{ id: "film" }], workspace: "早安" },
+    { role: "user" },
+    { role: "assistant" },
+  ]);
 });
 
 test("a photo that moves is sent as the file that phones take, a redrawn picture as it is now", async () => {

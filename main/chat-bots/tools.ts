@@ -77,10 +77,12 @@ export const createChannelTools = ({ outbox, places }: ChannelToolOptions) => [
         const files = id
           ? await filesOfNode(id, trimmedText(args.workspace), context, places())
           : [permitted(path, places())];
+        const node = id ? { id, workspace: trimmedText(args.workspace) || context.workspace } : undefined;
         const told = [];
         for (const [at, file] of files.entries()) {
-          const caption = at === 0 ? args.caption : "";
-          const sent = await outbox.sendChannelMedia({ channel, targetKey, contextToken, ...file, caption });
+          const to = { channel, targetKey, contextToken };
+          const first = at === 0 && { caption: args.caption, node };
+          const sent = await outbox.sendChannelMedia({ ...to, ...file, ...first });
           if (sent.ok || sent.mayHaveArrived) context.markMediaSent?.(file.filePath);
           if (!sent.ok) {
             const before = at > 0 ? `已发出 ${at} 个文件，「${file.fileName}」没有发出：` : "";

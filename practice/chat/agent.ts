@@ -102,7 +102,7 @@ export function agentStep(asked: Asked): Answer {
   const failed = done.find((result) => !result.ok);
   if (next && !failed) {
     const node = done.find((result) => result.nodeId)?.nodeId;
-    if (next.tool === "submit_video_node") next.args = { node_id: node, wait: true };
+    if (next.tool === "submit_video_node") next.args = { node_id: node };
     if (next.tool === "video_stitch_clips") next.args.node_ids = filmsIn(after.map((turn) => turn.text));
     if (next.tool === "video_extract_frame")
       next.args.node_id = node ?? filmsIn(after.map((turn) => turn.text))[0];
@@ -150,7 +150,7 @@ function filmWhatWaits(after: Turn[], done: Done[], end: string): object {
   const waiting = [
     ...listed.matchAll(/"id":"([^"]+)","type":"video","title":"(?:[^"\\]|\\.)*","status":"empty"/g),
   ].flatMap(([, id]) => (made.includes(id) ? [] : id));
-  const submits = waiting.map((node_id) => ({ tool: "submit_video_node", args: { node_id, wait: true } }));
+  const submits = waiting.map((node_id) => ({ tool: "submit_video_node", args: { node_id } }));
   if (sent.length > 0) {
     if (waiting.length === 0) return { thought: "可以收尾了", reply: FILMED };
     // Whoever speaks in several clips lends them the voice of the first.

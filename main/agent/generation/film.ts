@@ -21,6 +21,8 @@ export interface FilmToolOptions {
 
 const LOOK_MS = 1000;
 const LOOKS = 480;
+/** Whoever has ordered a single film from the phone gets it later, and can talk meanwhile. */
+const CHAT_LOOKS = 12;
 const TELL_EVERY = 5;
 /** How long a film that is there may take to its node. */
 const LANDING_LOOKS = 15;
@@ -119,7 +121,8 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
 
   async function make(args: ToolArgs, run: AgentContext): Promise<ToolResult> {
     const client = { nodeId: String(args.node_id), projectName: run.workspace };
-    const { callId: id, emit } = run;
+    const { callId: id, emit, films } = run;
+    let isClip = false;
     const tell = (message: string) =>
       emit({ type: "tool_progress", id, tool: "submit_video_node", phase: "running", message });
     const submitVideo: typeof gateway.submitVideo = (...request) =>
@@ -137,6 +140,8 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
         ...run,
         generationClient: client,
         async beforeSubmit(submission) {
+          isClip = !!submission.node.segment_group;
+          films?.set(client.nodeId, false);
           await mark(run, submission);
           generations.beginSubmit(client);
         },
@@ -147,13 +152,19 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
       submitting.delete(key);
       generations.endSubmit(client);
     }
-    return submitted.ok && args.wait !== false ? follow(submitted, run, tell) : withAdvice(submitted);
+    if (!submitted.ok) return withAdvice(submitted);
+    // To be joined with others, or worked on.
+    const isNeeded = () => !films || films.size > 1 || isClip || args.wait === true;
+    const answer = args.wait === false ? submitted : await follow(submitted, run, tell, isNeeded);
+    if (!fieldsOf(answer.data).mediaUrl && answer.ok && !run.signal?.aborted) films?.set(client.nodeId, true);
+    return answer;
   }
 
   async function follow(
     submitted: ToolResult,
     { canvas, signal }: AgentContext,
     tell: (message: string) => void,
+    isNeeded: () => boolean,
   ) {
     const { task_id, node_id } = submitted;
     const data = fieldsOf(submitted.data);
@@ -168,7 +179,7 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
       ...(await mayBeCharged(gateway, String(task_id))),
     });
     let landing = 0;
-    for (let look = 1; look <= LOOKS && !signal?.aborted; look += 1) {
+    for (let look = 1; look <= (isNeeded() ? LOOKS : CHAT_LOOKS) && !signal?.aborted; look += 1) {
       await wait(LOOK_MS);
       const job = generations.list().jobs.find(({ taskKey }) => taskKey === task_id);
       if (job?.state === "pending") {

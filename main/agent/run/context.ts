@@ -50,6 +50,7 @@ export function createToolContext(run: Omit<Run, "context">): AgentContext {
     maxCredits: run.limit.maxCredits,
     channelContext: input.channelContext,
     hearNews: input.hearNews,
+    films: input.films,
     markMediaSent: input.markMediaSent,
     get workspace() {
       const name = project();
