@@ -140,11 +140,7 @@ const isUsersPrompt = ({ longform: { written }, prompt = "" }: LongNode) =>
   written !== undefined && written !== prompt;
 
 /** The user's own words on a card; nothing when they have also changed what the planner has put around them. */
-function ownWordsOn(
-  canvas: Canvas,
-  group: LongNode,
-  shot: LongNode,
-): ReturnType<typeof ownWordsOf> | undefined {
+function ownWordsOn(canvas: Canvas, group: LongNode, shot: LongNode) {
   const { longform: record, prompt = "" } = shot;
   const { written = "", rawPrompt = "", looks = "", dialogue: line = "", structured } = record;
   const isSpoken = audioSourceOf(group.longform) === "segments";
@@ -159,10 +155,8 @@ function ownWordsOn(
     changedPieces(written, prompt, [shown, ...turns.map((turn) => cleanText(turn.text))]) ?? [];
   if (text === undefined) return undefined;
   const lines = turns.flatMap(({ lead }, at) => (said[at].trim() ? lead + said[at] : []));
-  return {
-    text: structured ? text : text.replace(looks, ""),
-    line: turns.length > 0 ? lines.join("\n") : line,
-  };
+  const own = { text: structured ? text : text.replace(looks, ""), beats: undefined };
+  return { ...own, line: turns.length > 0 ? lines.join("\n") : line };
 }
 
 /** Also where the user has written the drawn lead into a shot that was planned without. */
