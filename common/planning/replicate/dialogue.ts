@@ -53,15 +53,19 @@ const placesIn = (text: string) =>
     letter.split("").map(() => index),
   );
 
+/** Of the ways with as few changes the one in which most letters are the same: 我以前 is told as 我家以前, and not as 家以前. */
+const [SAME, CHANGED] = [-1, 1000];
+
 /** Where each letter that was heard stands in what a model has told, if as few as possible are changed. */
 function placesTold(heard: string, told: string): { place: number; isDropped?: boolean }[] {
   const isSame = (at: number, place: number) => heard[at - 1] === told[place - 1];
+  const price = (at: number, place: number) => (isSame(at, place) ? SAME : CHANGED);
   const changes = [Array<number>(told.length + 1).fill(0)];
   for (let at = 1; at <= heard.length; at++) {
-    const [before, row] = [changes[at - 1], [at]];
+    const [before, row] = [changes[at - 1], [at * CHANGED]];
     for (let place = 1; place <= told.length; place++) {
-      const changed = before[place - 1] + (isSame(at, place) ? 0 : 1);
-      row.push(Math.min(changed, before[place] + 1, row[place - 1] + 1));
+      const changed = before[place - 1] + price(at, place);
+      row.push(Math.min(changed, before[place] + CHANGED, row[place - 1] + CHANGED));
     }
     changes.push(row);
   }
@@ -71,10 +75,10 @@ function placesTold(heard: string, told: string): { place: number; isDropped?: b
   const places: { place: number; isDropped?: boolean }[] = [];
   for (let at = heard.length; at > 0; ) {
     const [before, now] = [changes[at - 1], changes[at][place]];
-    if (place > 0 && now === before[place - 1] + (isSame(at, place) ? 0 : 1)) {
+    if (place > 0 && now === before[place - 1] + price(at, place)) {
       isChanged = !isSame(at, place);
       places[--at] = { place: --place };
-    } else if (now === before[place] + 1) {
+    } else if (now === before[place] + CHANGED) {
       // 三十九 is told as 39.
       places[--at] = { place: isChanged ? place : Math.max(0, place - 1), isDropped: true };
     } else place--;
@@ -98,21 +102,32 @@ function toldBetween(turns: Turn[], from: number, to: number): string {
 /** A model that agrees with less has written something else. */
 const CORRECTED = 0.7;
 
-/** The words of a shot as a model has corrected them; where it has written other ones, those that were heard, with its speakers. */
-function correctedLine(line: string, turns: Turn[]): string {
-  const leads = turns.flatMap(({ lead, text }) => Array<string>(soundOf(text).length).fill(lead));
-  const [heard, told] = [line, turns.map(({ text }) => text).join("")].map((text) =>
-    soundOf(text).toLowerCase(),
-  );
-  const places = placesTold(heard, told);
+/** Of a word that is written with blanks around it. */
+const LETTER = /[\p{Script=Latin}\p{Script=Cyrillic}\p{Script=Greek}\p{Script=Arabic}\p{M}'’]/u;
+
+/**
+ * The words of a shot as a model has corrected them; where it has written other ones, those that were heard, with its
+ * speakers. What was heard before and behind it tells where it begins and ends.
+ */
+function correctedLine([before, line, after]: string[], turns: Turn[]): string {
+  const text = turns.map((turn) => turn.text).join("\n");
+  const leads = turns.flatMap((turn) => Array<string>(soundOf(turn.text).length).fill(turn.lead));
+  const [heard, told] = [before + line + after, text].map((said) => soundOf(said).toLowerCase());
+  const start = soundOf(before).length;
+  const places = placesTold(heard, told).slice(start, start + soundOf(line).length);
   const [first, last] = [places[0], places.at(-1)!];
   const [from, to] = [first.place, last.place + 1];
-  const same = places.filter(({ place }, at) => told[place] === heard[at]).length;
+  const same = places.filter(({ place }, at) => told[place] === heard[start + at]).length;
+  const written = placesIn(text);
+  const isInWord = [from, to].some((cut) =>
+    [written[cut] - 1, written[cut]].every((at) => LETTER.test(text[at] ?? "")),
+  );
   const isCorrected =
-    same >= CORRECTED * heard.length &&
-    Math.abs(to - from - heard.length) <= 1 &&
+    same >= CORRECTED * places.length &&
+    Math.abs(to - from - places.length) <= 1 &&
     !first.isDropped &&
-    !last.isDropped;
+    !last.isDropped &&
+    !isInWord;
   if (isCorrected) return toldBetween(turns, from, to);
   const spots = placesIn(line);
   const begun = places
@@ -139,7 +154,10 @@ export function heardLines(heard: string[], told: string[] = [], speakers: strin
         .indexOf(own);
       if (from >= 0) return toldBetween(near, from, from + own.length);
     }
-    return correctedLine(line, around);
+    return correctedLine(
+      [heard[at - 1] ?? "", line, heard[at + 1] ?? ""],
+      turns.slice(Math.max(0, at - 2), at + 3).flat(),
+    );
   });
 }
 

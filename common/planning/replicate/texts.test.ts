@@ -154,6 +154,25 @@ describe("what was heard", () => {
     ]);
   });
 
+  it.each([
+    [
+      [
+        "buy one today and get it free i ride to walk",
+        "day said it keeps the t hot at knight",
+        "by one today",
+      ],
+      [
+        "Buy one today and get it free. I ride to work.",
+        "They said it keeps the tea hot at night.",
+        "Buy one today.",
+      ],
+      [/ride to work\.$/, /^day said it keeps the t hot at knight$/, /^Buy one today\.$/],
+    ],
+    [["我以前天天跪着擦"], ["我家以前天天跪着擦地。"], [/^我家以前天天跪着擦$/]],
+  ])("takes no half of a word, and no word of another shot: %j", (lines, told, said) => {
+    expect(heardLines(lines, told)).toEqual(said.map((line) => expect.stringMatching(line)));
+  });
+
   it("keeps both speakers where the model has written a number in digits", () => {
     const told = [
       "主持人：多少钱买的？\n李总：39块钱。",
