@@ -130,6 +130,22 @@ test("who has a picture that failed tried again has not agreed to clips with the
   expect(isRed(studio)).toEqual([true, true]);
 });
 
+test("who does without another version that has failed goes on from the pause, and it is not drawn again", async () => {
+  const studio = openStudio();
+  const order = { ...POXI, stepByStep: true };
+  await studio.resume(await studio.run(order));
+  studio.canvas.refuses = lead.title;
+  speaking(studio, DRAW, asking("要再试一次吗？", "再试一次", "就用原来的图"));
+  const askQuestion = async () => {
+    studio.reading = { film: "A", wants: "go_on" };
+    return "就用原来的图";
+  };
+  const pause = await studio.run({ ...order, message: "女主换成穿红色风衣的", askQuestion });
+  expect([pause.isStagePause, isRed(studio)]).toEqual([true, []]);
+  await studio.resume(pause);
+  expect(isRed(studio)).toEqual([false, false]);
+});
+
 test.each([
   [asking("换成什么样？", "红色风衣", "短发"), undefined],
   // What a yes means depends on the question.

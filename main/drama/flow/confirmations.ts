@@ -71,6 +71,9 @@ export const picturesCard = (images: readonly DramaImageRecord[], words = "") =>
 
 const PLAIN_YES = /^(?:确认|可以|好的?|没问题)[吧了啦]?$/;
 
+const ANSWERED =
+  "消息是对助手上一条提问的回答：同意进入下一步才写 go_on。同意的是别的事，例如问的是「换成红色可以吗」「要再试一次吗」，写 change。";
+
 /** Whether an answer in the user's own words, or to a question of the model, wants nothing else than that the film goes on. */
 async function agrees(
   { run, guard }: Production,
@@ -82,10 +85,10 @@ async function agrees(
   const asked = [question, ...options.map(({ label }) => `- ${label}`)].join("\n");
   const input = { ...run.input, attachments: [], history: [{ role: "assistant", content: asked }] };
   const [done, next] =
-    guard.state.generatedImages.length > 0 ? ["图片已出齐", "建视频节点"] : ["分镜已写好", "出图"];
+    guard.state.generatedImages.length > 0 ? ["图片已出齐", "用现有的图建视频节点"] : ["分镜已写好", "出图"];
   try {
     const film = `《${guard.activeSkillLabel}》：${done}，等用户确认。下一步是「${next}」`;
-    return (await readMessage({ ...run, input }, answer, [film]))?.wants === "go_on";
+    return (await readMessage({ ...run, input }, answer, [film], ANSWERED))?.wants === "go_on";
   } catch (error) {
     // The answer is the model's to act on, as any other.
     run.services.log(`[agent] ${reasonOf(error)}`);
@@ -126,11 +129,15 @@ export async function recordModelQuestion(
 ): Promise<boolean> {
   const { guard, lacksPictures } = production;
   const text = answerText(answer);
-  const isSettled = !guard.isDaihuoShipin || !guard.state.wroteStoryboard;
-  if (!isSettled && (lacksPictures || !(await agrees(production, card, text)))) {
-    guard.state.laterWishes.push(text);
-    guard.hear(text, card);
-    return false;
+  if (guard.isDaihuoShipin && guard.state.wroteStoryboard) {
+    const goesOn = await agrees(production, card, text);
+    // Who does without a picture that has failed is shown first what there is.
+    if (goesOn && lacksPictures) production.lacksPictures = !guard.isStage5CompleteForOneShot();
+    if (!goesOn || lacksPictures) {
+      guard.state.laterWishes.push(text);
+      guard.hear(text, card);
+      return false;
+    }
   }
   const { oneShotMode } = guard.state;
   guard.recordQuestion(card, answer);
