@@ -13,6 +13,8 @@ other：另写一个故事。消息没有说到这张表，或者只参考它的
 
 /** Of the storyboards that the model reads, the one that is to be filmed is the film's own; others are examples. */
 export async function takeGiven({ run, guard }: Production, entries: readonly BatchEntry[]) {
+  // The shots of a film that is re-created are no plan of its own.
+  if (!guard.active) return;
   for (const { toolName, result } of entries) {
     const table = fieldsOf(result.data);
     const isStoryboard = table.type === "table" && listOf(table.rows).length > 0 && isStoryboardTable(table);

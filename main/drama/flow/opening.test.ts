@@ -160,3 +160,13 @@ test("what is read of a film's photo and of its pace is asked at the same time",
   expect((await studio.run({ ...POXI, message, attachments, stepByStep: true })).isStagePause).toBe(true);
   expect(studio.readings).toHaveLength(2);
 });
+
+test("whoever re-creates a film reads its shots as they are, and no model is asked whose they are", async () => {
+  const studio = openStudio();
+  const table = { title: "《旧账本》", columns: COLUMNS, rows: storyboardOf(30, "吸水巾") };
+  const { node_id: id } = await studio.canvas.call("canvas_write_table", table);
+  const steps = [{ tool: "canvas_get_node", args: { id } }, { reply: "好的。" }];
+  studio.prompter = () => steps.shift();
+  await studio.run({ skillId: "reference-video-recreation-workflow", message: "照这张拆解表复刻" });
+  expect([steps, studio.readings.map(({ system }) => system)]).toEqual([[], []]);
+});
