@@ -79,7 +79,7 @@ function rulesFor(channel: BotChannel, targetKey: string): string {
   const notice = `用 schedule_create 建提醒或定时任务时，结果默认只通知到电脑：要让对方在手机上收到，notify_channels 写 ["${channel}:${targetKey}"]。`;
   const media = `到时还要把做好的图片或视频发给对方，就在任务的 prompt 里写明：用 channel_send_media 发送，target_key 是 ${targetKey}。`;
   const later = channel === "weixin" ? "发给" : "告诉";
-  const films = `单独一条视频不用等：还在生成就先回复，做好后程序会自动${later}对方。成片之后还要接着加工、拼接或发布，才给 submit_video_node 写 wait: true，等它做好再继续。`;
+  const films = `单独一条视频做好后，程序会自动${later}对方；还在生成就先回复，不用等。成片之后还要接着加工、拼接或发布，才给 submit_video_node 写 wait: true，等它做好再继续。`;
   // There each picture comes as a message of its own.
   const photos = "任务要用对方之前发来的照片，就把它的 node_id 写进 attachment_node_ids。";
   return `${RULES[channel]}\n${films}\n${notice}${photos}${channel === "weixin" ? media : ""}`;

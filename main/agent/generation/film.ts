@@ -156,7 +156,8 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
     // To be joined with others, or worked on.
     const isNeeded = () => !films || films.size > 1 || isClip || args.wait === true;
     const answer = args.wait === false ? submitted : await follow(submitted, run, tell, isNeeded);
-    if (!fieldsOf(answer.data).mediaUrl && answer.ok && !run.signal?.aborted) films?.set(client.nodeId, true);
+    const isInHand = isNeeded() && !!fieldsOf(answer.data).mediaUrl;
+    if (answer.ok && !isInHand && !run.signal?.aborted) films?.set(client.nodeId, true);
     return answer;
   }
 
