@@ -87,7 +87,7 @@ function voicesOf(canvas: Canvas, group: Workbench, segment: Segment) {
       const slot = voiceSlotOf(canvas, group, voice);
       const name = title || `角色音色 ${at + 1}`;
       const reference: Reference = { id, name, src, kind: "audio", durationSec };
-      return [{ reference, speaker: slot ? slotName(slot) : "" }];
+      return [{ reference, speaker: slot ? slotName(slot) : (voice.plevikVoice?.role ?? "") }];
     })
     .slice(0, videoAudioLimit(segment) || 3);
 }

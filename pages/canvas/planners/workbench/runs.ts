@@ -1,7 +1,7 @@
 import type { VoiceClips } from "../../../../common/channels/video-tools";
 import { turnOf } from "../../../../common/planning/replicate/dialogue";
 import { stripRoleAppearance } from "../../../../common/planning/replicate/roles";
-import { isNarrator, lineReader, turnsOf } from "../../../../common/prompts/turns";
+import { isNarrator, lineReader, NARRATOR } from "../../../../common/prompts/turns";
 import { reasonOf } from "../../../../common/values";
 import type { Canvas } from "../../core/canvas";
 import { mayInterrupt } from "../dialog";
@@ -60,7 +60,7 @@ export function runPlevikShot(canvas: Canvas, segment: Segment) {
   else askForKeyframes(canvas, group, [segment], { skip: () => showReview(canvas, group, [segment]) });
 }
 
-/** Each role with what it says in the segment, so that its voice can be found. Beside them the silent ones have none there. */
+/** Who speaks in the segment, with what they say, so that their voice can be found. Where nobody is named it may be any role. */
 function speakersOf(canvas: Canvas, group: Workbench, segment: Segment) {
   const roles = plevikSlots(canvas, group).filter((slot) => kindOf(slot) === "role");
   const names = roles.map((slot) => stripRoleAppearance(slotName(slot)));
@@ -73,16 +73,16 @@ function speakersOf(canvas: Canvas, group: Workbench, segment: Segment) {
     const turn = turnOf(names[at], entries, names);
     return turn ? { name: title, lineHint: turn.line } : [];
   });
+  // A narrator or a passer-by keeps their voice, and lends it to nobody.
+  const [other] = entries;
+  if (speaking.length === 0 && other)
+    return [{ name: isNarrator(other.speaker) ? NARRATOR : other.speaker, lineHint: other.line }];
   return speaking.length > 0 ? speaking : roles.map(({ title }) => title);
 }
 
 const layVoices = (canvas: Canvas, workbench: Workbench, clips: VoiceClips["clips"]) =>
   editWorkbench(canvas, workbench, (group) => {
     const parentId = group.id;
-    const [first] = plevikShots(canvas, group);
-    const turns = turnsOf(canvas.plevikDialogueOf(first), []);
-    // A narrator's voice stays, whoever is seen.
-    const isNarrated = turns.length > 0 && turns.every(({ speaker }) => isNarrator(speaker));
     removeNodes(canvas, plevikVoices(canvas, group));
     if (!plevikLaneOf(canvas, group, "voice")) {
       layNode(canvas, "label", {
@@ -102,7 +102,7 @@ const layVoices = (canvas: Canvas, workbench: Workbench, clips: VoiceClips["clip
         parentId,
       };
       const slot = plevikSlots(canvas, group).find(({ title }) => title === label);
-      const from = slot && !isNarrated && { slotId: slot.id, slotSrc: plevikSlotSrc(slot) };
+      const from = slot && { slotId: slot.id, slotSrc: plevikSlotSrc(slot) };
       return layNode(canvas, "audio", { ...fields, plevikVoice: { groupId: parentId, role, ...from } }).id;
     });
     relayoutPlevikGroup(canvas, group, true);

@@ -285,6 +285,7 @@ test("the voices of the first segment go to the others, also when its people hav
 test.each([
   ["甲：这辆车是我爷爷留下来的。上周推到巷口修车铺。", ["甲"]],
   ["甲：这车还能修吗？乙：放心，两天就能骑。", ["甲", "乙"]],
+  ["旁白：这辆车在阳台上锈了十年。", ["旁白"]],
   ["这辆车是我爷爷留下来的。", ["甲", "乙"]],
 ])("of %j %j get a voice", async (line, names) => {
   const { canvas, bench, sent, press, told } = await startWorkbench();
@@ -294,8 +295,8 @@ test.each([
   take(canvas, bench().shots[0]);
   await press("[data-plevik-voice-rest]");
   await told("已锁定");
-  const titles = bench().slots.flatMap(({ title, plevikSlot }) =>
-    names.includes(plevikSlot!.name!) ? title : [],
+  const titles = names.map(
+    (name) => bench().slots.find(({ plevikSlot }) => plevikSlot.name === name)?.title ?? name,
   );
   expect(sent.extractVoices[0].roles.map((role: any) => role.name ?? role)).toEqual(titles);
 });
