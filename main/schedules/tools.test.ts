@@ -108,6 +108,27 @@ it("makes no daily task with a photo that the message has not brought; from the 
   expect(await remove.whyAsked!({ id: "海报" }, {} as ToolContext)).toContain("暂停不需要");
 });
 
+it("a task's pictures are known, so that a further one can join them; none is lost for a message without any", async () => {
+  const picture = (name: string) => ({ title: name, src: `https://a.example/${name}.png` });
+  const [cup, logo] = [picture("杯子"), picture("标志")];
+  scheduler.createTask({ name: "海报", prompt: "画", attachments: [cup] });
+  const own = [{ kind: "image", ...logo }];
+  const change = (args: Fields, brought: unknown[] = []) =>
+    call("schedule_update", { id: "海报", use_current_attachments: true, ...args }, brought);
+  const present = () => scheduler.snapshot().tasks[0]!.attachments.map(({ title }) => title);
+
+  expect(await change({})).toMatchObject({ ok: false, error: expect.stringContaining("任务没有动") });
+  expect(present()).toEqual(["杯子"]);
+  const listed = at(await call("schedule_list", {}), "data", "tasks", 0, "attachments");
+  expect(listed).toEqual([cup]);
+  const both = await change({ attachment_urls: [cup.src] }, own);
+  expect([present(), at(both, "data", "removed_attachments")]).toEqual([["杯子", "标志"], undefined]);
+  const alone = await change({}, own);
+  expect([present(), at(alone, "data", "removed_attachments")]).toEqual([["标志"], [cup]]);
+  await change({ attachment_urls: [], use_current_attachments: undefined });
+  expect(present()).toEqual([]);
+});
+
 it("does not call a single date changed of which only the hour was said", async () => {
   const date = { mode: "once", run_at: "2099-01-01T09:00:00Z" };
   await call("schedule_create", { name: "早报", prompt: "画", ...date, time: "09:00" });

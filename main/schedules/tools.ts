@@ -77,11 +77,15 @@ const settings = {
     desc: "结束后通知：qq、weixin，或 qqbot:<接收人>、weixin:<接收人>；空数组关闭",
   },
   auto_notify_connected: { type: "boolean", desc: "结束后通过已连接的微信或 QQ 提醒" },
-  attachment_urls: { type: "array", items: "string", desc: "参考图的地址或本地路径；空数组清除" },
+  attachment_urls: {
+    type: "array",
+    items: "string",
+    desc: "参考图的地址或本地路径；空数组清除。修改时，这次给的图会替换原有的全部参考图：要留下的，把 schedule_list 的 attachments 里它的 src 也写进来",
+  },
   attachment_node_ids: { type: "array", items: "string", desc: "作为参考图的画布图片节点 id" },
   use_current_attachments: {
     type: "boolean",
-    desc: "绑定用户这条消息里带的图片；更早发来的写进 attachment_node_ids",
+    desc: "绑定用户这条消息里带的图片；更早发来的写进 attachment_node_ids。修改时同样会替换原有的参考图",
   },
   enabled: { type: "boolean", desc: "是否启用" },
 } as const;
@@ -175,6 +179,15 @@ function unheard(args: ToolArgs, { mode = "daily" }: Partial<ScheduleSpec>): str
     : "";
 }
 
+/** Each run would do without the pictures that were meant, and a change would take those away that the task has. */
+function lacksPictures(args: ToolArgs, { attachments }: ToolContext): string {
+  const isNamed = listOf(args.attachment_urls).length > 0 || listOf(args.attachment_node_ids).length > 0;
+  const hasOwn = attachments.some(({ kind }) => kind === "image");
+  return args.use_current_attachments && !isNamed && !hasOwn
+    ? "这条消息没有带图片，任务没有动。要用之前的图片，把它的 node_id 写进 attachment_node_ids"
+    : "";
+}
+
 /** The fields that the arguments name, under the task's own names. */
 function patchFrom(args: ToolArgs): TaskInput {
   const fields = {
@@ -230,6 +243,7 @@ const summary = ({
   nextRunAt,
   maxCredits,
   attachmentCount: attachments.length,
+  attachments: attachments.map(({ title, src }) => ({ title, src })),
 });
 
 export interface ScheduleToolOptions {
@@ -358,15 +372,8 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
       sideEffect: "external",
       async run(args, context) {
         const schedule = scheduleFrom(args, { mode: "daily", time: "09:00" });
-        const lost = unheard(args, schedule);
+        const lost = unheard(args, schedule) || lacksPictures(args, context);
         if (lost) return refusal(lost);
-        // It would be made each day without them.
-        const isNamed = args.attachment_urls?.length || args.attachment_node_ids?.length;
-        const hasOwn = context.attachments.some(({ kind }) => kind === "image");
-        if (args.use_current_attachments && !isNamed && !hasOwn)
-          return refusal(
-            "没有建任务：这条消息没有带图片。要用之前的图片，把它的 node_id 写进 attachment_node_ids",
-          );
         const input: TaskInput = {
           canvasMode: "new-project",
           maxCredits: USUAL_BUDGET,
@@ -401,7 +408,7 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
       resultLimit: LIST_CHARS,
       run: withTask((task, args, context) => {
         const schedule = scheduleFrom(args, task.schedule);
-        const lost = unheard(args, schedule);
+        const lost = unheard(args, schedule) || lacksPictures(args, context);
         if (lost) return refusal(lost);
         const isNew = isGiven(args.prompt) && args.prompt !== task.prompt;
         if (isNew && read.get(context.runId)?.get(task.id) !== task.prompt) {
@@ -412,10 +419,16 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
         const patch = { ...patchFrom(args), ...(hasTime && { schedule }) };
         const store = async () => {
           const attachments = await collectAttachments(args, context, folders(context), false);
-          const changed = scheduler.updateTask(task.id, { ...patch, ...(attachments && { attachments }) });
+          // One that stays has its title, by which the instruction may call it.
+          const kept = attachments?.map((one) => task.attachments.find(({ src }) => src === one.src) ?? one);
+          const changed = scheduler.updateTask(task.id, { ...patch, ...(kept && { attachments: kept }) });
           if (!changed.ok) return refusal(changed.error || "更新定时任务失败");
           if (isGiven(args.prompt)) noteRead(context, changed.data);
-          return { ok: true, data: { ...summary(changed.data), ...dropped(args) } };
+          const gone = summary(task).attachments.filter(
+            ({ src }) => !changed.data.attachments.some((one) => one.src === src),
+          );
+          const removed = gone.length > 0 && { removed_attachments: gone };
+          return { ok: true, data: { ...summary(changed.data), ...removed, ...dropped(args) } };
         };
         return keep(patch, context, store, task);
       }),
