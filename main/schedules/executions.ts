@@ -44,6 +44,8 @@ export interface Running {
   run: ScheduleRun;
   /** Stopped by the user, and not by the program's end. */
   stop: AbortController;
+  /** Ends a post that is not wanted any more. */
+  callOffPost(): void;
   ended: Promise<ScheduleRun>;
 }
 
@@ -106,7 +108,8 @@ export function createExecutions(options: ExecutionOptions & Surroundings) {
       startedAt: new Date(startedAt).toISOString(),
       finishedAt: "",
     };
-    const entry: Running = { run, stop: new AbortController(), ended: Promise.resolve(run) };
+    const stop = new AbortController();
+    const entry: Running = { run, stop, callOffPost() {}, ended: Promise.resolve(run) };
     running.set(task.id, entry);
     release ||= options.keepAwake();
     runs.unshift(run);
@@ -123,10 +126,11 @@ export function createExecutions(options: ExecutionOptions & Surroundings) {
 
   async function carryOut(
     task: ScheduledTask,
-    { run, stop }: Running,
+    entry: Running,
     owner: string,
     again?: ScheduleRetry,
   ): Promise<ScheduleRun> {
+    const { run, stop } = entry;
     const { signal } = stop;
     const atStart = pauses(task);
     const begunAt = steadyNow();
@@ -134,6 +138,13 @@ export function createExecutions(options: ExecutionOptions & Surroundings) {
     // A continued run counts from its beginning.
     const before = again?.checkpointId ? again : { credits: 0, modelCredits: 0 };
     let outcome: Outcome | undefined;
+    function publishing() {
+      const current = find(task.id) ?? task;
+      const { all, own } = pauses(current);
+      // Whoever has started a paused task by hand wants its post.
+      const isPaused = (all && !atStart.all) || (own && !atStart.own);
+      return isPaused ? { ...current.autoPublish, enabled: false } : current.autoPublish;
+    }
     function noteSpent({ credits, modelCredits }: Spent) {
       run.credits = cents(credits - before.credits);
       run.modelCredits = cents(modelCredits - before.modelCredits);
@@ -147,12 +158,11 @@ export function createExecutions(options: ExecutionOptions & Surroundings) {
         workspace: run.workspace,
         hasRetries: tries < task.retryCount,
         signal,
-        publishing() {
-          const current = find(task.id) ?? task;
-          const { all, own } = pauses(current);
-          // Whoever has started a paused task by hand wants its post.
-          const isPaused = (all && !atStart.all) || (own && !atStart.own);
-          return isPaused ? { ...current.autoPublish, enabled: false } : current.autoPublish;
+        publishing,
+        postSignal() {
+          const post = new AbortController();
+          entry.callOffPost = () => publishing().enabled || post.abort();
+          return post.signal;
         },
         onWorkspace(name: string) {
           run.workspace = name;
@@ -299,5 +309,10 @@ export function createExecutions(options: ExecutionOptions & Surroundings) {
     }
   }
 
-  return { running, begin, startPlanned, settleInterrupted, resumeRetries, allowSleep };
+  /** Tasks, or the pause of all, have changed. */
+  function callOffPosts() {
+    for (const entry of running.values()) entry.callOffPost();
+  }
+
+  return { running, begin, callOffPosts, startPlanned, settleInterrupted, resumeRetries, allowSleep };
 }

@@ -67,6 +67,7 @@ function rig(given: Partial<TaskRunnerOptions> = {}, input: TaskInput = {}) {
     hasRetries: true,
     signal: stop.signal,
     publishing: () => built.task.autoPublish,
+    postSignal: () => new AbortController().signal,
     onWorkspace: vi.fn(),
     onStep: vi.fn(),
   };

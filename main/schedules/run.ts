@@ -85,6 +85,8 @@ export interface RunOrder {
   signal: AbortSignal;
   /** What the task says of publishing at this moment: a post cannot be taken back. */
   publishing(): AutoPublish;
+  /** For the next post: it ends when the task says otherwise while the post is being filled in. */
+  postSignal(): AbortSignal;
   /** The project is there, and the run works on it from now on. */
   onWorkspace(name: string): void;
   /** What the run has spent by now, and what became, or may have become, of each thing that it buys or posts. */
@@ -333,7 +335,9 @@ export function createTaskRunner(options: TaskRunnerOptions) {
               films,
               mayGoOn,
               publishing: order.publishing,
-              signal,
+              get signal() {
+                return AbortSignal.any([signal, order.postSignal()]);
+              },
               onStep(copyCredits, lines) {
                 spent.modelCredits = modelCredits + copyCredits;
                 order.onStep(spent, lines);

@@ -537,6 +537,24 @@ describe("runs", () => {
     expect(posts).toEqual([isPosted]);
   });
 
+  it("a post that is being filled in ends when its task is paused; one that was only paused for a moment before is made", async () => {
+    const posts: boolean[] = [];
+    const { scheduler } = start({
+      async run({ id }, { postSignal }) {
+        for (const isOn of [true, false]) {
+          scheduler.toggleTask(id, !isOn);
+          const signal = postSignal();
+          scheduler.toggleTask(id, isOn);
+          posts.push(!signal.aborted);
+        }
+        return done;
+      },
+    });
+    const { id } = create(scheduler, { ...daily, autoPublish: { enabled: true, platforms: ["douyin"] } });
+    await scheduler.executeTask(id);
+    expect(posts).toEqual([true, false]);
+  });
+
   it("follows a project to its new name, and stops working for one that was deleted", async () => {
     const signals: AbortSignal[] = [];
     const run: SchedulerOptions["run"] = (task, { signal, onWorkspace }) => {

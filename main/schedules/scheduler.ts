@@ -80,6 +80,7 @@ export function createScheduler(options: SchedulerOptions) {
   function settle(task: ScheduledTask): Answer<ScheduledTask> {
     save();
     clock.taskChanged(task);
+    executions.callOffPosts();
     changed(true);
     return { ok: true, data: forPage(task) };
   }
@@ -183,6 +184,7 @@ export function createScheduler(options: SchedulerOptions) {
     setGlobalPaused(paused: boolean): Answer<ScheduleSnapshot> {
       file.globalPaused = paused === true;
       clock.pauseChanged();
+      executions.callOffPosts();
       save();
       changed(true);
       return { ok: true, data: snapshot() };
