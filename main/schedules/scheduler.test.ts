@@ -331,20 +331,24 @@ describe("times", () => {
     expect(scheduler.runs().map(({ trigger }) => trigger)).toEqual(triggers);
   });
 
-  it("an interval keeps its rhythm over a global pause", async () => {
-    const { scheduler } = start();
-    create(scheduler, { ...daily, schedule: { mode: "interval", intervalMinutes: 2880 } });
+  it.each<[string, (scheduler: Started, id: string, isOn: boolean) => void]>([
+    ["a pause of all", (scheduler, _, isOn) => scheduler.setGlobalPaused(!isOn)],
+    ["its own pause", (scheduler, id, isOn) => scheduler.toggleTask(id, isOn)],
+  ])("an interval keeps its rhythm over %s", async (_, turn) => {
+    const { scheduler, run } = start();
+    const { id } = create(scheduler, { ...daily, schedule: { mode: "interval", intervalMinutes: 2880 } });
     const next = () => scheduler.snapshot().tasks[0]!.nextRunAt;
     const planned = next();
     await vi.advanceTimersByTimeAsync(300 * MINUTE);
-    scheduler.setGlobalPaused(true);
+    turn(scheduler, id, false);
     await vi.advanceTimersByTimeAsync(10 * MINUTE);
-    scheduler.setGlobalPaused(false);
+    turn(scheduler, id, true);
     expect(next()).toBe(planned);
-    scheduler.setGlobalPaused(true);
+    turn(scheduler, id, false);
     await vi.advanceTimersByTimeAsync(2880 * MINUTE);
-    scheduler.setGlobalPaused(false);
+    turn(scheduler, id, true);
     expect(Date.parse(next()) - Date.parse(planned)).toBe(2880 * MINUTE);
+    expect(run).not.toHaveBeenCalled();
   });
 
   it("a global pause holds every task back, also over its end", async () => {

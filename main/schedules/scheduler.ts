@@ -51,6 +51,7 @@ export function createScheduler(options: SchedulerOptions) {
   const forPage = (task: ScheduledTask): ScheduledTask => ({
     ...task,
     owner: "",
+    nextRunAt: task.enabled ? task.nextRunAt : "",
     notify: { ...task.notify, webhookSecret: task.notify.webhookSecret && HIDDEN_SECRET },
   });
 

@@ -214,7 +214,7 @@ export function buildTask(
   // Its time has come, and it waits for its turn.
   const isDue =
     enabled &&
-    !!old?.nextRunAt &&
+    old?.enabled === true &&
     Date.parse(old.nextRunAt) <= now &&
     isDeepStrictEqual(task.schedule, old.schedule);
   const error = problemOf(task, now, isDue || (old !== undefined && !enabled));
@@ -246,7 +246,10 @@ function problemOf(task: ScheduledTask, now: number, allowPast: boolean): string
   return "";
 }
 
-/** The task with its next time after `from`; a paused one has none, and one that cannot run any more is over. */
+/**
+ * The task with its next time after `from`; one that cannot run any more is over. A paused one has none, but an
+ * interval keeps the time from which it counts on.
+ */
 export function plan(task: ScheduledTask, from: number): ScheduledTask {
   let next: number | null = null;
   const planned = Date.parse(task.nextRunAt) || from;
@@ -256,10 +259,11 @@ export function plan(task: ScheduledTask, from: number): ScheduledTask {
     // A stored time that no calendar knows.
   }
   const isOver = next === null && (task.enabled || task.isOver);
+  const rhythm = task.schedule.mode === "interval" ? task.nextRunAt : "";
   return {
     ...task,
     enabled: next !== null,
     isOver,
-    nextRunAt: next === null ? "" : new Date(next).toISOString(),
+    nextRunAt: next === null ? rhythm : new Date(next).toISOString(),
   };
 }
