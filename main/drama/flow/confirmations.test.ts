@@ -136,10 +136,7 @@ test("who does without another version that has failed goes on from the pause, a
   await studio.resume(await studio.run(order));
   studio.canvas.refuses = lead.title;
   speaking(studio, DRAW, asking("要再试一次吗？", "再试一次", "就用原来的图"));
-  const askQuestion = async () => {
-    studio.reading = { film: "A", wants: "go_on" };
-    return "就用原来的图";
-  };
+  const askQuestion = async () => "就用原来的图";
   const pause = await studio.run({ ...order, message: "女主换成穿红色风衣的", askQuestion });
   expect([pause.isStagePause, isRed(studio)]).toEqual([true, []]);
   await studio.resume(pause);
