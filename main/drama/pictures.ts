@@ -1,3 +1,4 @@
+import type { DrawnFrom } from "../../common/planning/own-photos";
 import { asText, cleanText, trimmedText } from "../../common/values";
 import { distinct, shortened } from "./text";
 
@@ -27,6 +28,7 @@ export interface DramaImageRecord {
   isOfProduct?: boolean;
   /** A base picture's node as the film knows it; its user may draw it anew right there. */
   drawn?: Drawn;
+  drawnFrom?: DrawnFrom;
 }
 
 export interface FilmPictures {

@@ -34,6 +34,7 @@ import {
   takeRedrawn,
   takeRedrawnByHand,
 } from "./redrawn";
+import { noteSources, tellRenewed } from "./sources";
 
 /** A film that is done: the model does what the message asks, and the host only keeps the clips in step with it. */
 
@@ -207,10 +208,12 @@ export function changeFilm(production: Production, { saveMedia }: DramaOptions):
           (await readFilmed(production)) ?? (left ? { ...left, film: nameOf(production) } : undefined);
         if (!run.input.resume) await tellParts(production);
         await passHandDrawnOn(production);
+        await tellRenewed(production);
         return takeEditsOver(production, left);
       }),
     beforeStep: takeNews,
     async afterBatch(entries: BatchEntry[]) {
+      await noteSources(production);
       const isDrawn = await passNewPicturesOn(production);
       const isNew = await tookStoryboard(production, entries);
       hasWritten ||= isNew;

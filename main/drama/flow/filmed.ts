@@ -15,6 +15,7 @@ import { DIALOGUE_COLUMN, filmTitleOf, type Table, tableOf } from "../storyboard
 import { distinct } from "../text";
 import { clipNumberOf, clipsSince, clipsWithoutFrames, isClip, plannedClips } from "./film";
 import type { Production } from "./production";
+import { noteSources } from "./sources";
 
 /** The table keeps what each clip of its film was written from: nobody is to pay for what it no longer says. */
 export interface Filmed extends Table {
@@ -44,10 +45,13 @@ export async function noteFilmed(production: Production, written: readonly numbe
 }
 
 /** The clips say what the pictures now show, whatever has become of the table. */
-export async function noteOnTable({ run, guard }: Production, filmed: Partial<Filmed> = {}) {
+export async function noteOnTable(production: Production, filmed: Partial<Filmed> = {}) {
+  const { run, guard } = production;
+  await noteSources(production);
   const { generatedImages: images, storyboardTableSnapshot: table } = guard.state;
-  const looks = Object.fromEntries(images.flatMap(({ node_id, drawn }) => (drawn ? [[node_id, drawn]] : [])));
-  const args = { id: table?.node_id, filmed: { ...filmed, looks } };
+  const of = (name: "drawn" | "drawnFrom") =>
+    Object.fromEntries(images.flatMap((image) => (image[name] ? [[image.node_id, image[name]]] : [])));
+  const args = { id: table?.node_id, filmed: { ...filmed, looks: of("drawn"), sources: of("drawnFrom") } };
   if (args.id) await run.context.canvas.call("canvas_get_node", args);
 }
 

@@ -15,6 +15,7 @@ import { preloadDuanjuDocs, preloadUnread, requirePapers } from "./papers";
 import { handoffMessage, stagePauseAt } from "./pauses";
 import { frameNotice, isFirst, isStepByStep, type Production } from "./production";
 import { outdatedNote, takeRedrawn, takeRedrawnByHand } from "./redrawn";
+import { noteSources } from "./sources";
 import { runHostStage6Parallel } from "./stage6";
 
 /** What the host does when a step's tools have run. */
@@ -150,6 +151,7 @@ export const withWords = (end: RunEnd, words: string): RunEnd =>
 export async function afterBatch(production: Production, entries: BatchEntry[]): Promise<RunEnd | undefined> {
   const { run, guard } = production;
   requirePapers(production, entries);
+  await noteSources(production);
   const of = (tool: string) => entries.filter(({ toolName }) => toolName === tool);
   const succeeded = (tool: string) => of(tool).filter(({ result }) => result.ok);
 

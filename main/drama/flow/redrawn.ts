@@ -68,7 +68,7 @@ export async function takeRedrawnByHand(production: Production): Promise<Redrawn
     const look = lookOf(category, { prompt, src });
     // Of films from before this was noted only the gist is known.
     if (!drawn && look.visualAnchor === visualAnchor) continue;
-    redrawn.push({ old, fresh: { ...old, ...look } });
+    redrawn.push({ old, fresh: { ...old, ...look, drawnFrom: undefined } });
   }
   if (redrawn.length === 0) return redrawn;
   const isUsed = isInFilm(production);
@@ -81,7 +81,7 @@ export async function takeRedrawnByHand(production: Production): Promise<Redrawn
   return redrawn;
 }
 
-const sourcesOf = ({ sceneRefIds = [], charRefIds = [], productRefIds = [] }: DramaImageRecord) => [
+export const sourcesOf = ({ sceneRefIds = [], charRefIds = [], productRefIds = [] }: DramaImageRecord) => [
   ...sceneRefIds,
   ...charRefIds,
   ...productRefIds,

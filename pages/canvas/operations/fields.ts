@@ -1,3 +1,4 @@
+import type { DrawnFrom } from "../../../common/planning/own-photos";
 import type { PanoramaCamera } from "../image-tools/panorama/camera";
 
 declare module "../core/types" {
@@ -17,6 +18,8 @@ declare module "../core/types" {
       rows?: string[][];
       /** By their nodes the pictures of its people, places and products. */
       looks?: Record<string, { prompt: string; src: string }>;
+      /** By their nodes all its pictures that were drawn from the user's own. */
+      sources?: Record<string, DrawnFrom>;
     };
     /** The view of a panorama that an agent has set. */
     camera?: PanoramaCamera;

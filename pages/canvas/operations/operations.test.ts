@@ -1280,3 +1280,46 @@ test("a drama's picture that is drawn again from the same words has not changed,
   lead.prompt += "，穿红裙";
   expect(changedSince(canvas, [clip])?.text).toContain("「角色_1」");
 });
+
+test.each<[string, (cards: Record<"photo" | "person" | "picture", CanvasNode>) => unknown, string]>([
+  ["another photo", ({ photo }) => Object.assign(photo, { src: "new.png", title: "新杯子" }), "「新杯子」"],
+  [
+    "another version of a subject's picture",
+    ({ person }) => Object.assign(person.members![0]!, { src: "new.png" }),
+    "「小雅」",
+  ],
+  ["another name", ({ photo }) => Object.assign(photo, { title: "杯子2", x: 900 }), ""],
+  [
+    "one more picture of a subject",
+    ({ person }) => canvas.addSubjectMembers(person, [{ src: "side.png", name: "侧面" }]),
+    "",
+  ],
+  [
+    "another photo, from which the picture was drawn anew",
+    ({ photo, picture }) => [
+      Object.assign(photo, { src: "new.png" }),
+      Object.assign(picture, { src: "c.png" }),
+    ],
+    "",
+  ],
+])("before a drama's clips are paid for, its user hears of %s", (_, change, told) => {
+  const [photo, face] = [image("杯子", { src: "cup.png" }), image("小雅", { src: "face.png" })];
+  const { node_id } = run("canvas_subject_op", {
+    action: "create",
+    member_node_ids: [face.id],
+    title: "小雅",
+  });
+  const person = canvas.nodeById(node_id)!;
+  const picture = image("Clip01_KF1", { src: "b.png", reference_node_ids: [photo.id, person.id] });
+  const reference_node_ids = [picture.id];
+  const clip = write({ kind: "video", segment_group: "《账本》", segment_index: 1, reference_node_ids });
+  const photos = { [photo.id]: ["cup.png"], [person.id]: ["face.png"] };
+  const sources = { [picture.id]: { src: "b.png", photos } };
+  canvas.addNode("table", { rows: [], filmed: { film: "《账本》", rows: [], sources } });
+  expect(changedSince(canvas, [clip])).toBe(undefined);
+  change({ photo, person, picture });
+  const found = changedSince(canvas, [clip]);
+  expect([found?.title ?? "", found?.wish ?? ""]).toEqual(
+    told ? ["图片改过了", `《账本》的${told}改过了，请照它更新视频节点`] : ["", ""],
+  );
+});

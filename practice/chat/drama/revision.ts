@@ -96,11 +96,31 @@ const offered: Step = (film) => {
   return missing.length > 0 ? drawing(film, missing) : { reply: "关键帧已经重画，各段也用上了。" };
 };
 
+/** Its user has put other photos on the cards that it was drawn from, and wants them in it. */
+function renewed(film: Film): object | undefined {
+  const { at, wish } = wishIn(film);
+  const order = toldIn(film, at)
+    .join("\n")
+    .match(/照它更新时，现在就用原标题重画(.*)；没有要求/)?.[1];
+  if (!order || !/更新/.test(wish)) return undefined;
+  const drawn = progressOf(film.turns.slice(at)).results("generate_image").join();
+  const steps = order
+    .split("画好以后")
+    .map((step) => quoted(step).filter((title) => !drawn.includes(`"${title}"`)));
+  const next = steps.find(({ length }) => length > 0);
+  const lead = order.match(/角色_1[^」]*」（引用 ([^、）]+)/)?.[1] ?? film.lead;
+  return next
+    ? drawing({ ...film, lead }, next)
+    : { reply: "照换过的图重画好了，各段也用上了，重新生成就能看到。" };
+}
+
 /** Of a film that is done its clips may be changed, too. */
 export function changeOfDone(film: Film): object | undefined {
   const { at, wish } = wishIn(film);
   const since = film.turns.slice(at);
   const told = toldIn(film, at).join("\n");
+  const anew = renewed(film);
+  if (anew) return anew;
   if (
     /更新/.test(wish) &&
     /^(?:\[system\] (?:各段已照新分镜重写|分镜已改。「.*的提示词已换上新台词。已经)|用户自己重画了图片)/m.test(

@@ -1,5 +1,6 @@
 import { withoutMarks } from "../../../../../common/film-names";
 import { updateOf } from "../../../../../common/film-sentences";
+import { renewedPhotos } from "../../../../../common/planning/own-photos";
 import { changedShots } from "../../../../../common/planning/storyboard-rows";
 import { promptMarkers, withoutNumbers } from "../../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../../core/canvas";
@@ -11,10 +12,23 @@ import { CANCEL, openDialog, paragraph } from "../../dialog";
 
 const MOST_NAMED = 6;
 
+const isShownIn =
+  ({ state }: Canvas, clips: CanvasNode[]) =>
+  (id: string) =>
+    state.edges.some(({ from, to }) => from === id && clips.some((clip) => clip.id === to));
+
+/** Cards of the user's own that show another look by now than the film's pictures, which were drawn from them. */
+function changedSources(canvas: Canvas, { filmed }: CanvasNode, clips: CanvasNode[]): string[] {
+  const isShown = isShownIn(canvas, clips);
+  const ids = Object.entries(filmed?.sources ?? {}).flatMap(([id, drawn]) =>
+    isShown(id) ? renewedPhotos(drawn, canvas.nodeById(id), canvas.nodeById) : [],
+  );
+  return [...new Set(ids.map((id) => `「${canvas.nodeById(id)?.title}」`))];
+}
+
 /** A picture that was drawn anew on its own card, or replaced there, goes along with clips that still tell its old look. */
 function changedPictures(canvas: Canvas, { filmed }: CanvasNode, clips: CanvasNode[]): string[] {
-  const isShown = (id: string) =>
-    canvas.state.edges.some(({ from, to }) => from === id && clips.some((clip) => clip.id === to));
+  const isShown = isShownIn(canvas, clips);
   return Object.entries(filmed?.looks ?? {}).flatMap(([id, look]) => {
     const { src, prompt = "", title = "", imported } = canvas.nodeById(id) ?? {};
     const isRetold = imported || withoutNumbers(prompt) !== withoutNumbers(look.prompt);
@@ -55,13 +69,15 @@ export function changedSince(canvas: Canvas, clips: CanvasNode[]) {
   const table = film && canvas.state.nodes.findLast(({ filmed }) => filmed?.film === film);
   if (!table) return undefined;
   const [shots, pictures] = [shotsBehind(table, clips), changedPictures(canvas, table, clips)];
+  const sources = changedSources(canvas, table, clips);
   const lacking = clips.filter((clip) => lacksPicture(canvas, clip)).map(({ title }) => `「${title}」`);
-  if (shots.length + pictures.length + lacking.length === 0) return undefined;
+  if (shots.length + pictures.length + sources.length + lacking.length === 0) return undefined;
   const more = shots.length > MOST_NAMED ? ` 等 ${shots.length} 镜` : "";
   const named = [shots.slice(0, MOST_NAMED).join("、") + more, ...pictures].filter(Boolean).join("、");
-  const changed = [shots.length > 0 && "分镜表", ...pictures].filter(Boolean).join("和");
+  const changed = [shots.length > 0 && "分镜表", ...pictures, ...sources].filter(Boolean).join("和");
   const texts = [
     named && `${named} 在视频节点建好以后改过，各段里还是原来的内容。`,
+    sources.length > 0 && `${sources.join("、")}换过了，照它画的图还是原来的样子。`,
     lacking.length > 0 && `${lacking.join("")}用到的图片已经从画布上删掉，生成时会缺少它。`,
   ];
   return {

@@ -1,0 +1,66 @@
+import { renewedPhotos, shownOn } from "../../../common/planning/own-photos";
+import { type NodeView, nodeIn } from "../../../common/records/node-view";
+import { addNote } from "../../agent/run/hosting";
+import type { DramaImageRecord } from "../pictures";
+import { distinct } from "../text";
+import { isInFilm } from "./film";
+import type { Production } from "./production";
+import { sourcesOf } from "./redrawn";
+
+/** The film's pictures are drawn from photos of the user's own, who may put others on the same cards. */
+
+const readerOf =
+  ({ run }: Production) =>
+  async (id: string) =>
+    nodeIn(await run.context.canvas.call("canvas_get_node", { id }));
+
+/** Notes of each new picture what it was drawn from, before its user can change that. */
+export async function noteSources(production: Production) {
+  const read = readerOf(production);
+  const images = production.guard.state.generatedImages;
+  const isOwn = ({ id, type }: { id: string; type: string }) =>
+    (type === "image" || type === "subject") && images.every(({ node_id }) => node_id !== id);
+  for (const image of images.filter(({ drawnFrom }) => !drawnFrom)) {
+    const { src, upstream = [], imported } = (await read(image.node_id)) ?? {};
+    if (!src) continue;
+    const cards = imported ? [] : await Promise.all(upstream.filter(isOwn).map(({ id }) => read(id)));
+    const photos = cards.flatMap((card) => (card ? [[card.id, shownOn(card)]] : []));
+    image.drawnFrom = { src, photos: Object.fromEntries(photos) };
+  }
+}
+
+/** Tells the model which pictures still show somebody or something as their photo was before. */
+export async function tellRenewed(production: Production) {
+  const { run, guard } = production;
+  const read = readerOf(production);
+  const images = guard.state.generatedImages
+    .filter(isInFilm(production))
+    .filter(({ category }) => category !== "other");
+  const ids = images.flatMap(({ node_id, drawnFrom }) =>
+    drawnFrom ? [node_id, ...Object.keys(drawnFrom.photos)] : [],
+  );
+  const cards = new Map<string, NodeView | undefined>();
+  for (const id of new Set(ids)) cards.set(id, await read(id));
+  const cardOf = (id: string) => cards.get(id);
+  const renewedOf = ({ node_id, drawnFrom }: DramaImageRecord) =>
+    drawnFrom ? renewedPhotos(drawnFrom, cardOf(node_id), cardOf) : [];
+
+  const photos = distinct(images.flatMap(renewedOf));
+  if (photos.length === 0) return;
+  const isFrame = ({ category }: DramaImageRecord) => category === "keyframe";
+  const bases = images.filter((image) => !isFrame(image) && renewedOf(image).length > 0);
+  const isBehind = (frame: DramaImageRecord) =>
+    renewedOf(frame).length > 0 || bases.some(({ node_id }) => sourcesOf(frame).includes(node_id));
+  const frames = images.filter((image) => isFrame(image) && isBehind(image));
+  const orderOf = (picture: DramaImageRecord) => {
+    const from = renewedOf(picture).join("、");
+    return `「${picture.title}」${from && `（引用 ${from}）`}`;
+  };
+  // Keyframes that are drawn beside a new lead would still show the old one, and be paid for twice.
+  const steps = [bases, frames].map((pictures) => pictures.map(orderOf).join("")).filter(Boolean);
+  const names = photos.map((id) => `「${cardOf(id)?.title}」(${id})`).join("");
+  addNote(
+    run,
+    `用户自己的图${names}换过了，片子里的图还是照原来的画的。用户要求照它更新时，现在就用原标题重画${steps.join("，画好以后再重画")}；没有要求时不要重画。`,
+  );
+}
