@@ -20,7 +20,7 @@ export interface StitchRequest {
   clips: StitchClip[];
   /** A track under the whole film; one without sound counts as none. */
   audioUrl?: string;
-  /** The track is music under what is said in the clips, which are brought to one loudness as far as that is speech. */
+  /** The track is music under what is said in the clips. */
   trackYields?: boolean;
   /** What is read in the track, when each line has a place of its own in the film. */
   trackLines?: TrackLine[];

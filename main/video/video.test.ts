@@ -275,7 +275,7 @@ describe("a stitched film", () => {
     expect((await level(alone, 1, music)) - (await level(beside, 1, music))).toBeGreaterThan(13);
   });
 
-  it("is heard over music also where somebody speaks softly", async () => {
+  it("is heard over music also where somebody speaks softly, and is as loud as without it", async () => {
     await sound("song.wav", "sine=frequency=3000:duration=3,volume=6dB");
     await film("soft.mp4", { colours: ["red", "red"], size: "64x64" }, "-af", "volume=-5dB");
     const clips = [{ url: at("soft.mp4") }];
@@ -286,7 +286,22 @@ describe("a stitched film", () => {
       bgmVolume: 0.5,
     });
     const [voice, music] = ["lowpass=1000", "highpass=2000,highpass=2000"];
-    expect((await level(made, 1, voice)) - (await level(made, 1, music))).toBeGreaterThan(8);
+    const said = await level(made, 1, voice);
+    expect(said - (await level(made, 1, music))).toBeGreaterThan(8);
+    expect(said).toBeCloseTo(await level(await tools.stitchClips({ clips }), 1, voice), 0);
+  });
+
+  it("leaves music as it is over the sea, and lowers it for a voice of which its prompt tells nothing", async () => {
+    await sound("surf.wav", "sine=frequency=3000:duration=4,volume=4");
+    for (const [name, volume] of Object.entries({ "sea.mp4": -8, "talk.mp4": 5 }))
+      await film(name, { colours: ["red", "red"], size: "64x64" }, "-af", `volume=${volume}dB`);
+    const clips = ["sea.mp4", "talk.mp4"].map((name) => ({ url: at(name), isSpoken: false }));
+    const request = { clips, audioUrl: at("surf.wav"), trackYields: true, bgmVolume: 0.5 };
+    const made = await tools.stitchClips(request);
+    const alone = await tools.stitchClips({ ...request, keepClipAudio: false });
+    const lowered = async (time: number) =>
+      (await level(alone, time, "highpass=2000")) - (await level(made, time, "highpass=2000"));
+    expect([await lowered(1), (await lowered(3)) > 8]).toEqual([expect.closeTo(6, 0), true]);
   });
 
   it("leaves a quiet wind as it is, and lowers the music only where somebody speaks", async () => {

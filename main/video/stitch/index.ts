@@ -90,10 +90,6 @@ export function createStitch({ ffmpeg, failed, open, openFilm, saveTimed }: Benc
       mix: {
         seconds,
         hasOwnSound,
-        ambience: clips.flatMap(({ isSpoken, place }, index) => {
-          const from = sum(clips.slice(0, index).map((clip) => clip.place)) / fps;
-          return isSpoken === false ? [{ from, to: from + place / fps }] : [];
-        }),
         ...(track?.hasSound &&
           (isUnder
             ? { music: { source: track, volume, ducking: true, isOnce: true } }
@@ -135,13 +131,26 @@ export function createStitch({ ffmpeg, failed, open, openFilm, saveTimed }: Benc
     });
   }
 
+  /** The clips of a film that is not evened out stay as loud as they are: only the music hears them evened. */
+  async function heardByMusic({ clips, fps }: Film, request: StitchRequest, signal?: AbortSignal) {
+    const isUneven = request.trackYields && !request.normalizeAudio;
+    const volumes = await sideBySide(clips, async (clip) => {
+      // That nobody speaks is read in a prompt there, which need not quote what is said: loud sound is heeded a little.
+      if (clip.isSpoken === false) return isUneven ? "-12dB" : "0";
+      const gain = isUneven ? await gainOf(ffmpeg, clip, signal, CAREFUL_GAIN) : 0;
+      return gain > 0 ? `${gain.toFixed(1)}dB` : "";
+    });
+    return clips.flatMap(({ place }, index) => {
+      const from = sum(clips.slice(0, index).map((clip) => clip.place)) / fps;
+      return volumes[index] ? [{ from, to: from + place / fps, volume: volumes[index] }] : [];
+    });
+  }
+
   /** All that is heard, in one file. */
   async function mixSound(film: Film, mix: Mix, request: StitchRequest, folder: string, work: Work) {
     if (mix.hasOwnSound) {
-      const { normalizeAudio, trackYields } = request;
-      const uneven = normalizeAudio || trackYields ? film.clips : [];
-      const most = normalizeAudio ? undefined : CAREFUL_GAIN;
-      const gains = await sideBySide(uneven, (clip) => gainOf(ffmpeg, clip, work.signal, most));
+      const uneven = request.normalizeAudio ? film.clips : [];
+      const gains = await sideBySide(uneven, (clip) => gainOf(ffmpeg, clip, work.signal));
       const softSeconds = numberWithin(request.audioCrossfadeMs, 0, 1000, 0) / 1000;
       await makePieces(film, OWN_SOUND, folder, (piece, file) =>
         ffmpeg.convert([...soundArgs(film, piece, gains, softSeconds), file], {
@@ -151,7 +160,8 @@ export function createStitch({ ffmpeg, failed, open, openFilm, saveTimed }: Benc
         }),
       );
     }
-    await ffmpeg.convert([...mixArgs(mix, played(OWN_SOUND)), SOUND], {
+    const heard = mix.hasOwnSound && mix.music?.ducking ? await heardByMusic(film, request, work.signal) : [];
+    await ffmpeg.convert([...mixArgs({ ...mix, heard }, played(OWN_SOUND)), SOUND], {
       ...BESIDE,
       ...work,
       cwd: folder,

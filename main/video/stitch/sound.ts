@@ -6,8 +6,8 @@ export interface Mix {
   seconds: number;
   /** The clips' own sound is heard. */
   hasOwnSound: boolean;
-  /** Where that is known to be no speech. */
-  ambience?: { from: number; to: number }[];
+  /** At which volume the music hears it: what is no speech not at all, a soft voice as a louder one. */
+  heard?: { from: number; to: number; volume: string }[];
   track?: { source: Source; stretches: Stretch[] };
   /** Played once, it is not repeated to the end. */
   music?: { source: Source; volume: number; ducking: boolean; isOnce?: boolean };
@@ -20,7 +20,7 @@ const STEREO = `aresample=${RATE},aformat=sample_fmts=fltp:channel_layouts=stere
 const LOUDNESS = -16;
 const SILENCE = -55;
 const MOST_GAIN = 20;
-/** Soft speech comes forward with it, and the hiss of a quiet street does not. */
+/** Music yields to soft speech with it, and not to the hiss of a quiet room. */
 export const CAREFUL_GAIN = 10;
 const DUCKING = "sidechaincompress=threshold=0.02:ratio=8:attack=20:release=350";
 
@@ -47,7 +47,7 @@ export async function gainOf(
 }
 
 /** The arguments that mix the sound of the whole film, all but the file. The clips' own is read as `own` says. */
-export function mixArgs({ seconds, hasOwnSound, ambience = [], track, music }: Mix, own: string[]): string[] {
+export function mixArgs({ seconds, hasOwnSound, heard = [], track, music }: Mix, own: string[]): string[] {
   if (!track && !music) return [...own, ...AAC];
   const whole = `apad,atrim=end=${seconds.toFixed(4)}`;
   const inputs = hasOwnSound ? [...own] : [];
@@ -83,10 +83,10 @@ export function mixArgs({ seconds, hasOwnSound, ambience = [], track, music }: M
   }
   if (music && spoken) {
     const [voice, under] = music.ducking ? ["[voice]", "[low]"] : [spoken, "[music]"];
-    const unspoken = ambience
-      .map(({ from, to }) => `between(t,${from.toFixed(3)},${to.toFixed(3)})`)
-      .join("+");
-    const key = unspoken && !track ? `volume=0:enable='${unspoken}',` : "";
+    const levels = heard.map(
+      ({ from, to, volume }) => `volume=${volume}:enable='between(t,${from.toFixed(3)},${to.toFixed(3)})',`,
+    );
+    const key = track ? "" : levels.join("");
     // The side chain must not end first, or the music would end with it.
     if (music.ducking)
       graph.push(`${spoken}asplit[voice][key]`, `[key]${key}apad[side]`, `[music][side]${DUCKING}[low]`);
