@@ -71,13 +71,18 @@ function press({ id }: { id: string }, by = 0, part = "") {
   fire("pointerup", card, 5 + by);
 }
 
+const rightClick = ({ id }: { id: string }) =>
+  canvas.nodeElement(id)!.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, button: 2 }));
+
 const selectAll = () =>
   canvas.commands.forKey(new KeyboardEvent("keydown", { key: "a", ctrlKey: true }))!.run();
 
 test.each<[string, (dog: CanvasNode, text: CanvasNode) => unknown, string]>([
   ["moved aside", (dog) => press(dog, 50), ""],
+  ["connected to another", (dog) => press(dog, 50, "[data-handle-id]"), ""],
   ["resized", (_, text) => press(text, 50, "[data-resize-dir='e']"), ""],
   ["moved, then pressed", (dog) => [press(dog, 50), press(dog)], "狗"],
+  ["moved, then right-clicked", (dog) => [press(dog, 50), rightClick(dog)], "狗"],
   ["pressed, then moved", (dog) => [press(dog), press(dog, 50)], "狗"],
   ["moved, before Ctrl+A", (dog) => [press(dog, 50), selectAll()], "狗稿"],
   [

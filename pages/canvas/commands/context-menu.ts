@@ -59,6 +59,8 @@ export function installContextMenu(canvas: Canvas) {
     canvas.closeMenus();
     // A right-click on one of several selected nodes means them all; with Shift it adds or takes out, as a click does.
     if (nodeId && (event.shiftKey || !state.selected.has(nodeId))) canvas.selectNode(nodeId, event.shiftKey);
+    // Also what was only moved aside is pressed now.
+    else if (nodeId) state.selected = new Set(state.selected);
     const kind = state.selected.size > 0 ? "node" : "canvas";
     const entries = menuEntries
       .filter((entry) => entry.menu === kind && (entry.when?.() ?? true))

@@ -153,7 +153,7 @@ export interface CanvasPage {
   pendingPosition: Point | null;
   pendingConnection: PendingConnection | null;
   pendingGroupId: string | null;
-  /** Selections that no user has pressed: a card is only moved aside, or an operation shows its result. */
+  /** Selections that no user has pressed: a card is only moved or wired, or a result is shown. */
   unpressed: WeakSet<Set<string>>;
   /** Set while another project's state stands in `state`; nothing is drawn and nothing is toasted then. */
   backgroundToolContext: { projectName: string } | null;

@@ -14,7 +14,10 @@ export function handoffDerivedResult(canvas: Canvas, node: CanvasNode) {
   if (target.type !== "panorama") return;
   target.panoramaNormalized = false;
   // Whoever writes in another node's card must not lose it.
-  if (!canvas.handsOn()) canvas.state.selected = new Set([target.id]);
+  if (!canvas.handsOn()) {
+    canvas.state.selected = new Set([target.id]);
+    canvas.page.unpressed.add(canvas.state.selected);
+  }
   void normalizeTarget(canvas, target.id, node.src ?? "", canvas.ownerProject());
 }
 

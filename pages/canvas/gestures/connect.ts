@@ -31,6 +31,7 @@ export function installConnecting(canvas: Canvas) {
       const press = { x: event.clientX, y: event.clientY };
       let moved = false;
       state.connection = { sourceId, ...canvas.toWorld(press.x, press.y), targetId: null };
+      const wasSelected = state.selected.has(sourceId);
       canvas.selectNode(sourceId);
       canvas.renderEdges();
       canvas.gesture.begin(
@@ -42,6 +43,7 @@ export function installConnecting(canvas: Canvas) {
               // An open menu would be closed, not opened, where the connection ends.
               canvas.closeMenus();
               canvas.gesture.capture(now.pointerId);
+              if (!wasSelected) canvas.page.unpressed.add(state.selected);
             }
             moved = true;
             const point = canvas.toWorld(now.clientX, now.clientY);
