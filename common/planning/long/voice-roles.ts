@@ -54,6 +54,7 @@ const extractRoleTitleFromNode = (node: Omit<Titled, "id"> | undefined): string 
     .trim();
 
 const VOICE_NOTE = "; locked voice reference: ";
+const ONLY_TIMBRE = "：reference - 仅参考音色、共鸣与语速质感，严禁复制或复读参考音频原句。";
 
 interface Defined {
   /** Its number. */
@@ -172,15 +173,14 @@ export function bindLockedVoicesToPrompt(prompt: string, voices: LockedVoice[], 
 
   const first = lastTagNumber(prompt, "Audio") + 1;
   const retained = locked.map(
-    ({ name, marker }, at) =>
-      `<Audio ${first + at}>（${name}对白 ${marker}）：reference - 仅参考音色、共鸣与语速质感，严禁复制或复读参考音频原句。`,
+    ({ name, marker }, at) => `<Audio ${first + at}>（${name}对白 ${marker}）${ONLY_TIMBRE}`,
   );
   const bound = withEntries(defined, "retention_analysis", (lines) => [...lines, ...retained]) ?? defined;
   return bound.length > maxChars ? prompt : bound;
 }
 
 const VOICE_MARKS = new RegExp(`${VOICE_NOTE}@<ref:[^>]+>`, "g");
-const RETAINED = /^<Audio \d+>（.*对白 @<ref:[^>]+>）：reference - 仅参考音色/;
+const RETAINED = new RegExp(`^<Audio \\d+>（.*对白 @<ref:[^>]+>）${ONLY_TIMBRE}$`);
 /** The same before and after a prompt was given its voices: by it a change of the user's is told from these. */
 export const withoutLockedVoices = (prompt: string) =>
   prompt
