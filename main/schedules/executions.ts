@@ -44,6 +44,8 @@ export interface Running {
   run: ScheduleRun;
   /** Stopped by the user, and not by the program's end. */
   stop: AbortController;
+  /** It has paused its task itself: there is nothing to do after this one, which is wanted. */
+  isLast: boolean;
   /** Ends a post that is not wanted any more. */
   callOffPost(): void;
   ended: Promise<ScheduleRun>;
@@ -109,7 +111,7 @@ export function createExecutions(options: ExecutionOptions & Surroundings) {
       finishedAt: "",
     };
     const stop = new AbortController();
-    const entry: Running = { run, stop, callOffPost() {}, ended: Promise.resolve(run) };
+    const entry: Running = { run, stop, isLast: false, callOffPost() {}, ended: Promise.resolve(run) };
     running.set(task.id, entry);
     release ||= options.keepAwake();
     runs.unshift(run);
@@ -138,12 +140,14 @@ export function createExecutions(options: ExecutionOptions & Surroundings) {
     // A continued run counts from its beginning.
     const before = again?.checkpointId ? again : { credits: 0, modelCredits: 0 };
     let outcome: Outcome | undefined;
+    /** Whoever has started a paused task by hand wants its post. */
+    function isPaused() {
+      const { all, own } = pauses(find(task.id) ?? task);
+      return (all && !atStart.all) || (own && !atStart.own && !entry.isLast);
+    }
     function publishing() {
-      const current = find(task.id) ?? task;
-      const { all, own } = pauses(current);
-      // Whoever has started a paused task by hand wants its post.
-      const isPaused = (all && !atStart.all) || (own && !atStart.own);
-      return isPaused ? { ...current.autoPublish, enabled: false } : current.autoPublish;
+      const { autoPublish } = find(task.id) ?? task;
+      return isPaused() ? { ...autoPublish, enabled: false, isPaused: true } : autoPublish;
     }
     function noteSpent({ credits, modelCredits }: Spent) {
       run.credits = cents(credits - before.credits);
@@ -202,7 +206,7 @@ export function createExecutions(options: ExecutionOptions & Surroundings) {
       isFree: true,
     };
     const mayTryAgain = run.status === "failed" && !isForbidden && (checkpointId !== "" || isFree);
-    if (current && mayTryAgain && tries < current.retryCount && !file.globalPaused) {
+    if (current && mayTryAgain && tries < current.retryCount && !file.globalPaused && !isPaused()) {
       run.retry = {
         tries: tries + 1,
         checkpointId,

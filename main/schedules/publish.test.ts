@@ -214,6 +214,8 @@ it("posts as the task says by now: what was switched off meanwhile stays here", 
   });
   expect(post.mock.calls.map(([{ submitMode }]) => submitMode)).toEqual(["direct", "draft"]);
   expect(await start()).toEqual({ report: "自动发布已关闭，没有发布", error: "" });
+  Object.assign(task.autoPublish, { isPaused: true });
+  expect(await start()).toEqual({ report: "任务已暂停，没有发布", error: "" });
 });
 
 it("a stop ends it before the next platform", async () => {

@@ -22,6 +22,8 @@ export interface PublisherOptions {
   now?: () => number;
 }
 
+export type Publishing = AutoPublish & { isPaused?: boolean };
+
 interface PublishOrder {
   run: Pick<AgentRunSummary, "toolCalls" | "generatedMedia" | "chosen" | "reply">;
   workspace: string;
@@ -30,7 +32,7 @@ interface PublishOrder {
   /** False after a stop or a change of account. */
   mayGoOn(): boolean;
   /** What the task says of it by now. */
-  publishing(): AutoPublish;
+  publishing(): Publishing;
   /** Ends a post that has not been submitted yet. */
   signal?: AbortSignal;
   /** What writing the text has cost, and what became, or may have become, of the posts. */
@@ -53,7 +55,7 @@ const none = (missing = NOTHING): Works => ({ postType: "video", works: [], miss
 const film = (src: string, id = ""): Works => ({ postType: "video", works: [{ id, src }] });
 const photos = (works: Work[]): Works => ({ postType: "image", works: works.slice(0, MAX_PICTURES) });
 const tooMany = (films: number) => none(`这次有 ${films} 条视频，一次只能发布一条，没有发布`);
-const SWITCHED_OFF = "自动发布已关闭，没有发布";
+const whyOff = ({ isPaused }: Publishing) => `${isPaused ? "任务已暂停" : "自动发布已关闭"}，没有发布`;
 const UNWORKED = "最后一步处理没有成功，没有发布";
 
 export type Publish = (
@@ -235,7 +237,8 @@ export function createPublisher({
   }
 
   const runAutoPublishPipeline: Publish = async (task, order) => {
-    if (!order.publishing().enabled) return { report: SWITCHED_OFF, error: "" };
+    const wanted = order.publishing();
+    if (!wanted.enabled) return { report: whyOff(wanted), error: "" };
     const { films, run } = order;
     const { chosen } = run;
     // An agent that has chosen nothing has not seen what was made after its run.
@@ -255,9 +258,10 @@ export function createPublisher({
     let hasFailed = false;
     for (const [index, platform] of order.publishing().platforms.entries()) {
       const { name } = PLATFORM_CONFIG[normalizePlatform(platform)];
-      const { enabled, platforms, profileId, submitMode, aiGenerated } = order.publishing();
+      const present = order.publishing();
+      const { enabled, platforms, profileId, submitMode, aiGenerated } = present;
       if (!enabled || !platforms.includes(platform)) {
-        lines.push(`${name}：${SWITCHED_OFF}`);
+        lines.push(`${name}：${whyOff(present)}`);
         continue;
       }
       if (order.mayGoOn()) order.onStep(credits, { [name]: CUT_OFF[submitMode] });

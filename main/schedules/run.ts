@@ -6,7 +6,7 @@ import type {
   AgentRunSummary,
   ConfirmRequest,
 } from "../../common/records/agent";
-import type { AutoPublish, ScheduledTask, ScheduleRun } from "../../common/records/schedules";
+import type { ScheduledTask, ScheduleRun } from "../../common/records/schedules";
 import { fieldsOf, reasonOf } from "../../common/values";
 import type { AskConfirm, AskQuestion } from "../agent/types";
 import {
@@ -27,7 +27,7 @@ import { isDirectory } from "../stores/folder-list";
 import { UNNAMED } from "../stores/project-names";
 import { pickFirstRecommendedAnswer } from "./answers";
 import type { Films, MakeFilms } from "./films";
-import type { Publish } from "./publish";
+import type { Publish, Publishing } from "./publish";
 import { fillTemplate } from "./words";
 
 /** The agent as a scheduled task uses it. */
@@ -84,7 +84,7 @@ export interface RunOrder {
   hasRetries: boolean;
   signal: AbortSignal;
   /** What the task says of publishing at this moment: a post cannot be taken back. */
-  publishing(): AutoPublish;
+  publishing(): Publishing;
   /** For the next post: it ends when the task says otherwise while the post is being filled in. */
   postSignal(): AbortSignal;
   /** The project is there, and the run works on it from now on. */

@@ -448,6 +448,17 @@ describe("runs", () => {
     expect(run).toHaveBeenCalledTimes(1);
   });
 
+  it("a run that fails after its task was paused is not tried again, and so posts nothing later", async () => {
+    const run = vi.fn<SchedulerOptions["run"]>(async ({ id }) => {
+      scheduler.toggleTask(id, false);
+      return failed;
+    });
+    const { scheduler } = start({ run });
+    create(scheduler, { ...daily, retryCount: 2 });
+    await vi.advanceTimersByTimeAsync(20 * MINUTE);
+    expect(run).toHaveBeenCalledTimes(1);
+  });
+
   it("a run that the program's end cut off is told as failed at the next start, and not as stopped", async () => {
     let end = (_: Outcome) => {};
     const first = start({ run: () => new Promise((resolve) => (end = resolve)) });

@@ -130,12 +130,15 @@ export function createScheduler(options: SchedulerOptions) {
       return settle(built.task);
     },
 
-    toggleTask(id: string, enabled?: boolean): Answer<ScheduledTask> {
+    /** `by`: the run that wants it. */
+    toggleTask(id: string, enabled?: boolean, by = ""): Answer<ScheduledTask> {
       const old = find(id);
       if (!old) return refuse(UNKNOWN);
       const wanted = typeof enabled === "boolean" ? enabled : !old.enabled;
       const built = buildTask({ enabled: wanted }, rules(), old);
       if ("error" in built) return refuse(built.error);
+      const current = running.get(old.id);
+      if (current) current.isLast = current.run.runId === by;
       put(built.task);
       return settle(built.task);
     },

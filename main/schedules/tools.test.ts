@@ -8,6 +8,7 @@ import { startAgent } from "../agent/run/run.fixture";
 import type { AgentTool } from "../agent/types";
 import { answerUnasked } from "../agent/unattended";
 import type { ToolContext } from "../base/tools/record";
+import type { RunOrder } from "./run";
 import type { Scheduler, SchedulerOptions } from "./scheduler";
 import { schedulerOver } from "./scheduler.fixture";
 import { createScheduleTools } from "./tools";
@@ -181,6 +182,20 @@ it('a scheduled run that reads "every morning" makes no further tasks and starts
   // "Until Friday."
   expect((await call("schedule_toggle", { id: "早报", enabled: false }, [], runId)).ok).toBe(true);
   expect(scheduler.runs()).toEqual([]);
+});
+
+it("a run that ends its task with this one still posts: 发到 31 号，发完就停掉", async () => {
+  const posts: boolean[] = [];
+  run = async (_: unknown, { runId, publishing }: RunOrder) => {
+    await call("schedule_toggle", { id: "早安", enabled: false }, [], runId);
+    posts.push(publishing().enabled);
+    return failed;
+  };
+  const autoPublish = { enabled: true, platforms: ["douyin"] };
+  const made = scheduler.createTask({ name: "早安", prompt: "画", autoPublish });
+  await scheduler.executeTask(made.data!.id);
+  expect(posts).toEqual([true]);
+  expect(scheduler.snapshot().enabledCount).toBe(0);
 });
 
 it("nobody waits for a task that waits for them, and whoever stops a run stops the task that it began", async () => {

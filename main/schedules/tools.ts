@@ -441,7 +441,7 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
       sideEffect: "external",
       run: withTask((task, { enabled = !task.enabled }, context) => {
         const store = () => {
-          const changed = scheduler.toggleTask(task.id, enabled);
+          const changed = scheduler.toggleTask(task.id, enabled, context.runId);
           return changed.ok
             ? { ok: true, data: summary(changed.data) }
             : refusal(changed.error || "切换状态失败");
