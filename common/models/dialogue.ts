@@ -1,6 +1,7 @@
-import { type Known, spokenLine, turnsOf } from "../prompts/turns";
+import { spokenLine, turnsOf, withoutLooks } from "../prompts/turns";
 import { trimmedText } from "../values";
 import { connectedNodes } from "./inputs";
+import { videoImageReferences } from "./references";
 import type { GenerationRecord, Scene } from "./types";
 
 /* The line that a shot of a storyboard must speak. The text nodes wired into a shot are its lines, not references. */
@@ -24,11 +25,22 @@ export function plevikDialogueOf(scene: Scene, node: GenerationRecord): string {
   return spokenLine(card ? trimmedText(card.text) : wiredLines(scene, node) || trimmedText(shot.dialogue));
 }
 
-/** The lines of a line's storyboard, where it may begin with a name: another shot's may tell whose it is. */
-export const storyboardLines = (scene: Scene, node: GenerationRecord, line: string): string[] =>
-  (/[:：]/.test(line) ? [node, ...scene.shotsBeside(node)] : [])
-    .map((shot) => (shot.plevikShot ? plevikDialogueOf(scene, shot) : replicateDialogueOf(scene, shot)))
-    .filter(Boolean);
+/** What tells whose a line is, where it may begin with a name: its storyboard's lines and cards, 角色 A · 店员. */
+export function storyboardOf(scene: Scene, node: GenerationRecord, line: string) {
+  const shots = /[:：]/.test(line) ? [node, ...scene.shotsBeside(node)] : [];
+  const cards = shots.flatMap((shot) => [
+    ...videoImageReferences(scene, shot).map(({ name, title }) => name || title),
+    // Nobody has taken their place yet, or they are in a picture that was painted anew.
+    ...(shot.split?.roleNodeIds ?? []).map((id) => scene.nodeById(id)?.title),
+  ]);
+  return {
+    people: cards.flatMap((title = "") => title.split(" · ").map(withoutLooks)),
+    lines: shots
+      .map((shot) => (shot.plevikShot ? plevikDialogueOf(scene, shot) : replicateDialogueOf(scene, shot)))
+      .filter(Boolean),
+  };
+}
+type Storyboard = Partial<ReturnType<typeof storyboardOf>>;
 
 export const DIALOGUE_OPENING = "Spoken dialogue — say exactly:";
 /** Without a word about it, a model makes a line up. */
@@ -43,8 +55,8 @@ export const replicateDialogueLine = (dialogue: string): string =>
 const SOUND_FIELDS = /\s*\n[^\S\n]*(?:overall_soundscape|non_diegetic_music)\s*:/i;
 
 /** Who says what; one after the other, as it was written. */
-function spokenTurns(dialogue: string, known: Known): string {
-  const turns = turnsOf(dialogue.trim(), [], known);
+function spokenTurns(dialogue: string, { people = [], ...known }: Storyboard): string {
+  const turns = turnsOf(dialogue.trim(), people, known);
   if (!turns.some(({ speaker, isOff }) => speaker || isOff)) return replicateDialogueLine(dialogue);
   const said = turns.map(({ speaker, isOff, text }) => {
     const who = [speaker, isOff && "(voice-over, lips closed)"].filter(Boolean).join(" ");
@@ -54,8 +66,8 @@ function spokenTurns(dialogue: string, known: Known): string {
 }
 
 /** Adds the line once. */
-export function withDialogueLine(text: string, dialogue: string, known: Known = {}): string {
-  const line = dialogue.trim() && !spokenLine(dialogue) ? SILENCE : spokenTurns(dialogue, known);
+export function withDialogueLine(text: string, dialogue: string, board: Storyboard = {}): string {
+  const line = dialogue.trim() && !spokenLine(dialogue) ? SILENCE : spokenTurns(dialogue, board);
   if (!line || text.includes(SILENCE) || text.toLowerCase().includes(DIALOGUE_OPENING.toLowerCase()))
     return text;
   const end = SOUND_FIELDS.exec(text)?.index ?? text.length;

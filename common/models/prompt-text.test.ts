@@ -272,6 +272,15 @@ it("a shot's speaker is known by the storyboard's other lines", () => {
   expect(generationPromptFor(sceneOf(shots), shots[1])).toContain("小刚：“早”");
 });
 
+it("a shot of a split film is spoken by those who have a card, and by nobody who is only in its prompt", () => {
+  const said = ["店员：欢迎光临", "保温杯：一整天的温度"].map((dialogue) => {
+    const shot = { id: "v", type: "video", prompt: "保温杯特写", split: { roleNodeIds: ["a"] } };
+    const card = { id: "a", type: "subject", title: "角色 A · 店员·白衬衫" };
+    return generationPromptFor(sceneOf([card, text("t", dialogue), shot], ["t>v"]), shot);
+  });
+  expect(said).toEqual([expect.stringContaining("店员：“欢迎光临”"), expect.stringContaining("“保温杯：一")]);
+});
+
 it.each([
   ["小美：记得点赞", "小美：“记得点赞”"],
   ["小美：你怎么才来？小刚（喘气）：路上堵车了。", "小美：“你怎么才来？” 小刚：“路上堵车了。”"],
@@ -280,7 +289,7 @@ it.each([
   ["注意：明天放假", "“注意：明天放假”"],
   ["第一：便宜\n第二：好用", "“第一：便宜\n第二：好用”"],
 ])("a re-shot shot says %j without the names of its people", (dialogue, said) => {
-  expect(withDialogueLine("走", dialogue, { told: "小美和小刚在路口" })).toBe(
+  expect(withDialogueLine("走", dialogue, { people: ["小美", "小刚"] })).toBe(
     `走 Spoken dialogue — say exactly: ${said}`,
   );
 });

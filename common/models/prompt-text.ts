@@ -12,7 +12,7 @@ import {
   plevikDialogueOf,
   replicateDialogueOf,
   SILENT_SHOT,
-  storyboardLines,
+  storyboardOf,
   withDialogueLine,
 } from "./dialogue";
 import { ensureGeneration } from "./generation-record";
@@ -148,18 +148,17 @@ export function generationPromptFor(scene: Scene, node: GenerationRecord): strin
   if (node.type === "video" && node.plevikShot) {
     if (hasField(text, "subject_definitions")) return text;
     const line = plevikDialogueOf(scene, node);
-    return appendVideoEndingHint(withDialogueLine(text, line, { lines: storyboardLines(scene, node, line) }));
+    return appendVideoEndingHint(withDialogueLine(text, line, storyboardOf(scene, node, line)));
   }
   if (node.type === "video" && (node.replicate || node.longform || node.split)) {
     const segment = node.longform;
     if (segment && hasField(text, "subject_definitions", "integrated_multimodal_description")) return text;
     const isSilent = segment?.audioSource && segment.audioSource !== "segments";
     const isTold = isSilent || (segment && saysWhoSpeaks(text));
-    const told = [text, ...videoImageReferences(scene, node).map(({ name, title }) => name || title)];
     const line = isTold ? "" : replicateDialogueOf(scene, node);
-    const known = { told: told.join("\n"), lines: storyboardLines(scene, node, line) };
     const isEmpty = node.split && !text && !spokenLine(line);
-    return appendVideoEndingHint(isEmpty ? SILENT_SHOT : withDialogueLine(text, line, known));
+    const board = storyboardOf(scene, node, line);
+    return appendVideoEndingHint(isEmpty ? SILENT_SHOT : withDialogueLine(text, line, board));
   }
 
   const whole = composePromptWithReferenceText(

@@ -216,6 +216,7 @@ export interface ShotMark {
   dialogueNodeId?: string;
   kind?: string;
   audioSource?: string;
+  roleNodeIds?: string[];
 }
 
 /** What the rules read of a node. */

@@ -3,7 +3,9 @@ import { isLine, turnsOf } from "./turns";
 
 test.each([
   "（沉默）",
+  "老周：（叹气）",
   "老周：（叹气）。",
+  "Anna: (sighs)",
   "(she smiles)",
   "无",
   "林夏：无",
@@ -107,6 +109,7 @@ test.each<[string, string[]]>([
     "林溪：多少钱？摊主：九块九。林溪：来两个！",
     ["林溪（女主） 多少钱？", "摊主 九块九。", "林溪（女主） 来两个！"],
   ],
+  ["林溪：走吧。李奶奶：（叹气）", ["林溪（女主） 走吧。"]],
   ["Maya: Yes. Joe: No.", ["Maya Yes.", "Grandpa Joe No."]],
   ["李奶奶和老板娘：生日快乐！", ["李奶奶和老板娘 生日快乐！"]],
   [
@@ -138,7 +141,23 @@ test.each([
   ["林溪：我每天都用它。水光面霜：你的肌肤管家。", ["林溪"]],
 ])("who is only seen in the film's pictures speaks in a dialogue: %s", (line, speakers) => {
   const told = "店员把拿铁和水光面霜递给林溪";
-  expect(turnsOf(line, ["林溪"], { told, isFilm: true }).map(({ speaker }) => speaker)).toEqual(speakers);
+  expect(turnsOf(line, ["林溪"], { told }).map(({ speaker }) => speaker)).toEqual(speakers);
+});
+
+test.each([
+  [
+    ["林溪：一杯拿铁。店员：好的。", "店员：慢走！"],
+    ["林溪", "店员", "店员"],
+  ],
+  [["林溪：这把伞能借我吗？保安：拿去吧！"], ["林溪", "保安"]],
+  [
+    ["林溪：车票。", "列车员：请进。", "小贴士：早到十分钟。"],
+    ["林溪", "列车员", undefined],
+  ],
+  [["杭州：一座温柔的城。"], [undefined]],
+])("a passer-by speaks beside somebody who is known: %j", (lines, speakers) => {
+  const turns = lines.flatMap((line) => turnsOf(line, ["林溪"], { lines, told: "列车员在杭州的站台上" }));
+  expect(turns.map(({ speaker }) => speaker)).toEqual(speakers);
 });
 
 test("the other lines of a film tell who speaks", () => {
@@ -151,7 +170,7 @@ test.each([
   ["店员：要袋子吗？顾客：不用，谢谢。", "店员扫码，顾客掏出手机", ["店员", "顾客"]],
   ["早上：清爽。晚上：滋润。", "女孩涂上面霜，对镜微笑", [undefined]],
 ])("two who are seen may speak on one line: %s", (line, told, speakers) => {
-  const turns = turnsOf(line, [], { lines: [line, "风声渐大。"], told, isFilm: true });
+  const turns = turnsOf(line, [], { lines: [line, "风声渐大。"], told });
   expect(turns.map(({ speaker }) => speaker)).toEqual(speakers);
 });
 

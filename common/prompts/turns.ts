@@ -12,7 +12,7 @@ const DIRECTION = /（[^（）]*）|\([^()]*\)/g;
 /** Behind a name; that of 8:30 is none. */
 export const COLON = "(?!(?<=\\d):[0-5]\\d(?!\\d))[:：]";
 /** Whoever stands before a colon; "听我说：" ends a line. */
-const LABEL = /^\s*([^:：，,。；;！!？?“「『"]{1,14})[:：](?=\s*\S)/;
+const LABEL = /^\s*([^:：，,。；;！!？?“「『"]{1,14})[:：](?!$)/;
 const QUOTE = /[“「『"][^”」』"]*[”」』"]/g;
 /** A quotation that ends its clause is said, also 两人异口同声「…」 with its seconds behind it; “咚咚”的敲门声 is none. */
 const CLOSING_QUOTE =
@@ -55,7 +55,7 @@ const tellsOfSilence = (text: string) =>
 const NO_LINE = /^[^\p{L}\p{N}]*无(?:任何|人物?)?(?:[台对]?词|对[白话]|旁白|口播|人声)/u;
 
 function isSaid(given: string): boolean {
-  const text = given.replace(DIRECTION, "");
+  const text = given.trim().replace(DIRECTION, " ");
   const [label = "", who = ""] = LABEL.exec(text) ?? [];
   if (READ_OR_HEARD.test(who.trim())) return false;
   // Only a voice that it names speaks all the same.
@@ -71,11 +71,13 @@ function isSaid(given: string): boolean {
   return CLOSING_QUOTE.test(said) || !tellsOfSilence(plain) || (isNarrated && !NOTHING_TOLD.test(plain));
 }
 
+const saidIn = (text: string) => text.split(/[\r\n]+/).filter(isSaid);
+
 /**
  * Whether anybody says it. What consists of words for speech, sound and absence alone tells that nobody does: 无对话，只有
  * 环境音.
  */
-export const isLine = (text: string) => text.split(/[\r\n]+/).some(isSaid);
+export const isLine = (text: string) => saidIn(text).length > 0;
 
 /** A line; empty when it only says that nobody speaks, which an actor would else say aloud. */
 export const spokenLine = (line: string) => (isLine(line) ? line : "");
@@ -93,10 +95,8 @@ export const isNarrator = (name = "") => {
 export interface Known {
   /** All lines of the film or storyboard. */
   lines?: string[];
-  /** A text that names people. */
+  /** What is seen in its pictures. */
   told?: string;
-  /** There 杭州：一座温柔的城。 is a slogan, but 店员：要袋子吗？顾客：不用。 none where both are told of. */
-  isFilm?: boolean;
 }
 
 export interface Turn {
@@ -115,6 +115,8 @@ interface Label {
   /** So only a speaker's name is written: 林夏（OS）. */
   isMarked: boolean;
   isOff: boolean;
+  /** Behind a question: 小美：怎么卖？大婶：五块一斤。 */
+  isAnswer: boolean;
   at: number;
   /** Where the words begin. */
   from: number;
@@ -171,6 +173,7 @@ function labelsIn(line: string, pattern: RegExp): Label[] {
       name,
       isMarked: isHeard || EXPLAINS.test(how),
       isOff: Boolean(own) || isNarrator(name) || isHeard,
+      isAnswer: /[？?]\s*$/.test(line.slice(0, at)),
       at,
       from: at + all.length,
     };
@@ -188,7 +191,7 @@ const mayBeName = (name: string) =>
     !tellsTopic(name.replace(/(?<=..)[一二三四五六七八九十\d]+$/, "")));
 
 /** 店员 of 店员·白衬衫. */
-const withoutLooks = (name: string) => calledName(name).split("·")[0];
+export const withoutLooks = (name: string) => calledName(name).split("·")[0];
 
 /**
  * Whom of the people a name means. They may be called by its end: 小赵 is 外卖员小赵; but 老板 is not 老板娘. English scripts
@@ -206,34 +209,27 @@ export function personCalled(written: string, people: string[]): string | undefi
 }
 
 /** Reads who says what in lines. Names, and how something is said, are no part of what is said. */
-export function lineReader(people: string[], known: Known): (line: string) => Turn[] {
-  const { lines = [], told = "", isFilm } = known;
+export function lineReader(people: string[], { lines = [], told = "" }: Known): (line: string) => Turn[] {
   const called = people.map(calledName).filter(Boolean);
   const pattern = labelsOf(called.sort((a, b) => b.length - a.length));
-  const labelled = (line: string) => labelsIn(line.trim(), pattern).filter(({ name }) => mayBeName(name));
   const isPerson = ({ name }: Label) => personCalled(name, people) !== undefined;
-  /** Lines that are written as a script. Where only some begin with a name, 三个理由：… is said as it stands. */
-  function inScript(written: string[]): Label[] {
-    const spoken = written.flatMap((line) => line.split(/[\r\n]+/)).filter(isSaid);
-    const all = spoken.map(labelled);
-    // In a film with known people it may be all that one of them says in a shot.
-    const mayBeSaid = written.length > 1 && all.flat().some(isPerson);
-    const isScript = all.length > 1 && all.every(([first]) => first?.at === 0) && !mayBeSaid;
-    return isScript ? all.map(([first]) => first) : [];
-  }
-  function inDialogue(line: string): Label[] {
-    const labels = labelled(line);
-    const seen = labels.filter(({ name }) => findNames(told, [name]).length > 0);
-    return labels.filter((label, at) => {
-      // Whoever speaks again has been answered: 小美：哪买的？小刚：直播间。小美：给我链接！
-      const isAnswer = at > 0 && labels[at - 1].name === labels[at + 1]?.name;
-      // 水光面霜：… is a slogan, unless it begins a dialogue; in the midst of one 效果：惊人！ is said with the rest.
-      const mayBegin = labels.some(isPerson) ? label.at === 0 : seen.length > 1 || !isFilm;
-      return isAnswer || (mayBegin && seen.includes(label));
+  const isSeen = ({ name }: Label) => findNames(told.toLowerCase(), [name.toLowerCase()]).length > 0;
+  const labelled = (row: string) => labelsIn(row.trim(), pattern).filter(({ name }) => mayBeName(name));
+  const texts = lines.map((line) => saidIn(line).map(labelled));
+  const rows = texts.flat();
+  const names = rows.flat().map(({ name }) => name);
+  const hasKnown = rows.flat().some(isPerson);
+  // Where only some rows begin with a name, 三个理由：… is said as it stands.
+  const isScript = (text: Label[][]) => text.length > 1 && text.every(([first]) => first?.at === 0);
+  const scripts = (hasKnown ? texts : [...texts, rows]).filter(isScript);
+  const inDialogue = (labels: Label[]) =>
+    labels.filter((label, at) => {
+      if (!hasKnown) return isSeen(label) && labels.filter(isSeen).length > 1;
+      const isAgain = names.indexOf(label.name) < names.lastIndexOf(label.name);
+      return isAgain || (at > 0 && label.isAnswer) || (label.at === 0 && isSeen(label));
     });
-  }
-  const found = [inScript(lines), ...lines.flatMap((line) => [inScript([line]), inDialogue(line)])];
-  const strangers = new Set(found.flat().map(({ name }) => name));
+  const found = [...scripts.flat().map(([first]) => first), ...rows.flatMap(inDialogue)];
+  const strangers = new Set(found.map(({ name }) => name));
   const speakerOf = ({ name, isMarked, at }: Label) => {
     // In the midst of what is told 林夏遇见陈默：… is part of it.
     const isKnown = isMarked || strangers.has(name) || (at === 0 && findNames(name, called).length > 1);
@@ -251,7 +247,7 @@ export function lineReader(people: string[], known: Known): (line: string) => Tu
       return { ...(speaker && { speaker }), ...(isOff && { isOff }), lead: line.slice(at, from), text };
     });
     const before = line.slice(0, begun[0]?.at).trim();
-    return [{ lead: "", text: before }, ...turns].filter(({ text }) => text !== "");
+    return [{ lead: "", text: before }, ...turns].filter(({ text }) => text.replace(DIRECTION, "").trim());
   };
 }
 

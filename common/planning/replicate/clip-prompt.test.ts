@@ -161,6 +161,13 @@ it.each([
   expect(compileH3Prompt({ ...frame, anchors, people: ["店长·西装"], dialogue })).toContain(said);
 });
 
+it("whoever speaks again beside the cast says their own lines", () => {
+  const lines = ["店员：您好，要点什么？", "顾客：来一杯拿铁。", "顾客：再要一个三明治。"];
+  expect(compileH3Prompt({ ...frame, anchors: [clerk], dialogue: lines[1], lines })).toMatch(
+    /顾客 speaks in [^;]*: "来一杯拿铁。"/,
+  );
+});
+
 const sound = compileH3Prompt(frame);
 it.each([
   [sound.replace("summary:", "summary ："), ["图1"], ""],

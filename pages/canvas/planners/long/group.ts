@@ -93,7 +93,7 @@ export function filmReader(canvas: Family, group: LongNode) {
   const lines = shots.flatMap(({ dialogue }) => dialogue?.trim() || []);
   // What is quoted in a picture is said there, and names nobody.
   const told = shots.map(({ rawPrompt = "" }) => withoutQuoted(rawPrompt)).join("\n");
-  const read = lineReader(people, { lines, told, isFilm: true });
+  const read = lineReader(people, { lines, told });
   return (line: string) =>
     read(line).map((turn) =>
       hasNobody && !turn.speaker ? { ...turn, speaker: NARRATOR, isOff: true } : turn,

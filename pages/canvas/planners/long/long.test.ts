@@ -259,28 +259,33 @@ test("each speaks with their own sample, also a narrator over others and who is 
   expect(films().map(voices)).toEqual([["旁白他打了四十年鱼。"], ["渔民老周鱼少了。", "旁白他不打了。"]]);
 });
 
-test("who speaks in passing says their own line, and their name is not read out", async () => {
-  const beats = ["林夏：一杯拿铁。店员：好的。", "店员：慢走！", "林夏：真香。效果：提神！"].map((line) => ({
-    seconds: 10,
-    prompt: "咖啡馆",
-    line,
-    characters: ["林夏"],
-  }));
-  const storyBible = { ...bibleOf({ 林夏: "短发" }), speakers: ["林夏", "店员"] };
-  const { run, films } = await laidFilm(beats, { storyBible });
-  await run();
-  const said = films().map(({ prompt }) => [
-    ...prompt.matchAll(/(林夏|店员)(按 [^，]*，)?清晰[^「]*「(.*?)」/g),
-  ]);
-  expect(said.map((turns) => turns.map(([, who, voice, text]) => [who, Boolean(voice), text]))).toEqual([
-    [
-      ["林夏", true, "一杯拿铁。"],
-      ["店员", false, "好的。"],
-    ],
-    [["店员", false, "慢走！"]],
-    [["林夏", true, "真香。效果：提神！"]],
-  ]);
-});
+test.each([[["林夏", "店员"]], [["林夏"]]])(
+  "who speaks in passing says their own line, and their name is not read out: told are %j",
+  async (speakers) => {
+    const beats = ["林夏：一杯拿铁。店员：好的。", "店员：慢走！", "林夏：真香。效果：提神！"].map(
+      (line) => ({
+        seconds: 10,
+        prompt: "咖啡馆",
+        line,
+        characters: ["林夏"],
+      }),
+    );
+    const storyBible = { ...bibleOf({ 林夏: "短发" }), speakers };
+    const { run, films } = await laidFilm(beats, { storyBible });
+    await run();
+    const said = films().map(({ prompt }) => [
+      ...prompt.matchAll(/(林夏|店员)(按 [^，]*，)?清晰[^「]*「(.*?)」/g),
+    ]);
+    expect(said.map((turns) => turns.map(([, who, voice, text]) => [who, Boolean(voice), text]))).toEqual([
+      [
+        ["林夏", true, "一杯拿铁。"],
+        ["店员", false, "好的。"],
+      ],
+      [["店员", false, "慢走！"]],
+      [["林夏", true, "真香。效果：提神！"]],
+    ]);
+  },
+);
 
 test("a slogan that the picture quotes is said whole", async () => {
   const line = "早上：清爽。晚上：滋润。";
