@@ -26,9 +26,17 @@ test.each([
   ["她拿起碗", "妈妈拿起碗，和其他客人弹吉他", ["小雅"], ["妈妈"]],
   ["她放下她的包", "妈妈放下他的包", ["小雅"], ["妈妈"]],
   ["她在哪", "小雅在哪", undefined, undefined],
+  ["一家人吃饭，妈妈夹菜", "一家人吃饭，小雅夹菜", ["小雅", "妈妈"], ["小雅", "妈妈"]],
+  ["包饺子，热气腾腾", "包饺子，小雅偷吃", ["小雅", "妈妈"], ["小雅", "妈妈"]],
+  ["女儿回头，妈妈挥手", "女儿回头，爸爸挥手", ["小雅", "妈妈"], ["小雅", "爸爸"]],
+  ["女孩坐着", "爸爸坐着", ["小雅"], ["爸爸"]],
+  ["她送别老人", "她送别医生", ["小雅"], ["小雅"]],
+  ["女孩给客人倒水", "女孩给老人倒水", ["小雅"], ["小雅"]],
 ])("%s that is changed to %s", (before, prompt, characters, expected) => {
   const given = row({ prompt, line: "", characters });
-  expect(asRewritten(given, { prompt: before, line: "" }, ["小雅", "妈妈"]).characters).toEqual(expected);
+  expect(asRewritten(given, { prompt: before, line: "" }, ["小雅", "妈妈", "爸爸"]).characters).toEqual(
+    expected,
+  );
 });
 
 const CAFE = "[Shot 1] 女孩笑着说：「一杯拿铁。」 店员点头：「好的，稍等。」";

@@ -66,17 +66,20 @@ function castOf({ prompt, characters }: Told, before: string, names: string[]): 
   const cast = characters.map((one) => listedPeople([one], names)[0] ?? one);
   const known = [...new Set([...names, ...cast])];
   const [was, is] = [before, prompt].map((text) => peopleIn(text, known));
+  const [had, has] = [before, prompt].map(standIns);
   if (is.length === 0) {
     // 女孩笑了 may be anybody, but 老人 in the place of 女孩 is somebody else.
-    const [old, now] = [before, prompt].map(wordsIn);
-    const at = now.findIndex((word, place) => word !== old[place]);
-    return at >= 0 && [old[at] ?? "", now[at]].every((word) => SOMEBODY.test(word)) ? [now[at]] : characters;
+    const [old, now] = [before, prompt].map((text) => wordsIn(text).filter((word) => SOMEBODY.test(word)));
+    const isOther = old.length * now.length > 0 && !now.some((word) => old.includes(word));
+    return isOther && has === 0 ? now : characters;
   }
-  if (is.join() === was.join()) return characters;
-  const others = is.filter((name) => !cast.includes(name));
-  const [had, has] = [before, prompt].map(standIns);
-  const isMeant = (name: string) =>
-    was.includes(name) ? has > had : has > 0 && (others.length === 0 || has >= had);
+  const others = is.filter((name) => ![...cast, ...was].includes(name));
+  const isNobodyNew = others.length === 0;
+  if (isNobodyNew && was.length > 0 && is.length >= was.length) return characters;
+  const isMeant = (name: string) => {
+    if (was.includes(name)) return has > had;
+    return isNobodyNew ? has > 0 || had === 0 : has >= had && (has > 0 || is.length <= was.length);
+  };
   return [...cast.filter((name) => is.includes(name) || isMeant(name)), ...others];
 }
 
