@@ -118,7 +118,9 @@ it("a task's pictures are known, so that a further one can join them; none is lo
     call("schedule_update", { id: "海报", use_current_attachments: true, ...args }, brought);
   const present = () => scheduler.snapshot().tasks[0]!.attachments.map(({ title }) => title);
 
-  expect(await change({})).toMatchObject({ ok: false, error: expect.stringContaining("任务没有动") });
+  // From the phone a picture comes as a message of its own, before 再加上这张.
+  for (const args of [{}, { attachment_urls: [cup.src] }])
+    expect(await change(args)).toMatchObject({ ok: false, error: expect.stringContaining("任务没有动") });
   expect(present()).toEqual(["杯子"]);
   const listed = at(await call("schedule_list", {}), "data", "tasks", 0, "attachments");
   expect(listed).toEqual([cup]);

@@ -181,10 +181,11 @@ function unheard(args: ToolArgs, { mode = "daily" }: Partial<ScheduleSpec>): str
 
 /** Each run would do without the pictures that were meant, and a change would take those away that the task has. */
 function lacksPictures(args: ToolArgs, { attachments }: ToolContext): string {
-  const isNamed = listOf(args.attachment_urls).length > 0 || listOf(args.attachment_node_ids).length > 0;
+  // An address may be that of a picture which the task has.
+  const isNamed = listOf(args.attachment_node_ids).length > 0;
   const hasOwn = attachments.some(({ kind }) => kind === "image");
   return args.use_current_attachments && !isNamed && !hasOwn
-    ? "这条消息没有带图片，任务没有动。要用之前的图片，把它的 node_id 写进 attachment_node_ids"
+    ? "这条消息没有带图片，任务没有动。去掉 use_current_attachments 再调用；要用之前的图片，把它的 node_id 写进 attachment_node_ids"
     : "";
 }
 

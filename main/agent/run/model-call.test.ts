@@ -96,6 +96,21 @@ test("with nobody at the window a busy gateway is waited for, until the run is s
   expect(stopped.requests).toHaveLength(9);
 });
 
+test("a model that was only busy stays the one that is asked first", async () => {
+  const busy = (times: number) =>
+    Array.from({ length: times }, () => failure("RATE_LIMITED", { status: 429 }));
+  const { ask, asked } = runWith(
+    {
+      "gpt-6.2-sol": [...busy(6), "好"],
+      "kimi-k3.1-pro": [...busy(3), "好"],
+      "deepseek-v4.1-flash-1017": busy(3),
+    },
+    { unattended: true },
+  );
+  for (const _ of [1, 2]) expect(await ask()).toMatchObject({ content: "好" });
+  expect(asked().at(-1)).toBe("gpt-6.2-sol");
+});
+
 test("a quota that could not be read is read again", async () => {
   const unread = Object.assign(failure("ACCOUNT_QUOTA_REQUIRED", { status: 503 }), {
     retryableQuotaRead: true,

@@ -172,7 +172,7 @@ const callOnce: CallModel = async (run, { system, id, stream, own }) => {
  * has written since.
  */
 export const callModel: CallModel = (run, options) => {
-  const { input, state } = run;
+  const { input, state, model } = run;
   const ask = () => callOnce(run, options);
   if (!input.unattended) return ask();
   return whenFree(
@@ -180,7 +180,11 @@ export const callModel: CallModel = (run, options) => {
     { callId: options.id },
     {
       // A stopped run answers as one, so it is asked once more and sends nothing.
-      wait: (ms) => restFor(ms, input.signal),
+      wait(ms) {
+        // Whoever was only busy goes on being asked first.
+        model.strikes = {};
+        return restFor(ms, input.signal);
+      },
       busy: () => run.services.log(`[agent] 模型繁忙，第 ${state.steps} 步正在等待`),
     },
   );
