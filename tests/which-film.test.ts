@@ -445,23 +445,55 @@ test("a change that its user has stopped is not made after thanks", async () => 
   expect(studio.readings.at(-1)!.text).not.toContain(message);
 });
 
-test("a picture whose redrawing its user has stopped is not redrawn when they go on after thanks", async () => {
+test.each([
+  ["its user has stopped is not redrawn", "算了，谢谢", []],
+  ["an error has stopped is redrawn", "怎么了？", ["Clip01_KF1"]],
+])("a picture whose redrawing %s when they go on after %s", async (how, word, redrawn) => {
   const studio = openStudio();
   await studio.resume(await studio.run(PAUSED));
   const stop = new AbortController();
   studio.prompter = () => {
+    if (how.startsWith("an error")) throw new Error("断线");
     stop.abort();
     return { reply: "" };
   };
   const message = "Clip01_KF1 太暗了，重画";
   const stepByStep = true;
   await say(studio, message, { stepByStep, signal: stop.signal });
-  studio.prompter = () => undefined;
+  studio.prompter = () => ({ reply: "好的。" });
   const history = [{ role: "user", content: message }];
-  const thanks = "算了，谢谢";
-  expect(await say(studio, thanks, { stepByStep, history })).toMatchObject({ made: 0, resumable: true });
-  history.push({ role: "user", content: thanks });
-  expect(await say(studio, "继续", { stepByStep, history })).toMatchObject({ made: 0, nextStage: 6 });
+  studio.reading = { film: 1, wants: "other" };
+  expect(await say(studio, word, { stepByStep, history })).toMatchObject({ made: 0, resumable: true });
+  studio.prompter = () => undefined;
+  studio.reading = { film: 1, wants: "go_on" };
+  history.push({ role: "user", content: word });
+  const before = count(studio);
+  expect(await say(studio, "继续", { stepByStep, history })).toMatchObject({ nextStage: 6 });
+  expect(studio.canvas.nodes.slice(before).map(({ title }) => title)).toEqual(redrawn);
+});
+
+test.each([PAUSED, POXI])("a change may answer what was said beside the film of %j", async (film) => {
+  const studio = openStudio();
+  const { reply } = await studio.run(film);
+  const history: object[] = [
+    { role: "user", content: film.message },
+    // Its film knows that already.
+    { kind: "question", content: "选哪一套大纲？", answer: "A 套" },
+    { role: "assistant", content: reply },
+  ];
+  async function hear(message: string, wants: string, answer: string) {
+    studio.reading = { film: 1, wants };
+    studio.prompter = () => ({ reply: answer });
+    await say(studio, message, { ...film, message, history: [...history] });
+    history.push({ role: "user", content: message }, { role: "assistant", content: answer });
+    return studio.requests.at(-1)!.turns.map(({ text }) => text);
+  }
+  await hear("写两句广告语", "beside", "一拖即净。转出好心情。");
+  expect(await hear("第二句好在哪里？", "other", "它说的是心情。")).toContain("一拖即净。转出好心情。");
+  const heard = await hear("那就放到片尾", "change", "放好了。");
+  expect(heard.filter((text) => text === "一拖即净。转出好心情。")).toHaveLength(1);
+  expect(heard).toContain("它说的是心情。");
+  expect(heard).not.toContain("选哪一套大纲？");
 });
 
 test("another film that went unread is the one that 继续 makes, also after a second failure", async () => {

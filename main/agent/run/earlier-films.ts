@@ -4,7 +4,7 @@ import { asText, isRecord, listOf, recordsOf } from "../../../common/values";
 import { checkpointOf } from "./checkpoints";
 import { heldIn, isOlderTalk } from "./earlier";
 import { addNote, adoptCalls } from "./hosting";
-import { findTasks, messageText } from "./messages";
+import { findTasks, isOfUser, messageText } from "./messages";
 import type { Checkpoint, Message, Run, RunFlow, RunState } from "./state";
 import { nodesOfCalls } from "./truth";
 
@@ -105,6 +105,19 @@ export const historySinceFilm = (run: Run) =>
   sinceFilm(run, latestEntries(run.input.history ?? [], run.settings.historyLimit), ({ content }) =>
     asText(content),
   );
+
+/** With what was said beside the films since one was last worked on: 「那就换吧」 answers that. */
+export function withLaterTalk(run: Run, film: Checkpoint): Checkpoint {
+  const known = leftBefore(run).map(({ message }) => message);
+  // The questions of a film stand between its order and its reply.
+  const words = historySinceFilm(run).flatMap(({ role, content }) =>
+    role === "user" ? asText(content) : [],
+  );
+  const next = words[words.findLastIndex((text) => known.includes(text)) + 1];
+  const said = saidSinceFilm(run).filter((message) => message.role === "assistant" || isOfUser(message));
+  const from = said.findIndex((message) => isOfUser(message) && messageText(message) === next);
+  return from < 0 ? film : { ...film, conversation: [...film.conversation, ...said.slice(from, -1)] };
+}
 
 /** The pictures that were sent since then, with those of the message. */
 export function picturesSinceFilm(run: Run): AgentAttachment[] {

@@ -5,7 +5,15 @@ import { beginsWithCards, isGrowthVideoSkill, makesFilms } from "../../../common
 import { asText, cleanText, cutTo, isRecord } from "../../../common/values";
 import { saveCheckpoint } from "./checkpoints";
 import { MEDIA, newestHeld } from "./earlier";
-import { type FilmFlow, filmOf, leftBefore, type Meant, nodesOfFilm, owesChange } from "./earlier-films";
+import {
+  type FilmFlow,
+  filmOf,
+  leftBefore,
+  type Meant,
+  nodesOfFilm,
+  owesChange,
+  withLaterTalk,
+} from "./earlier-films";
 import { addNote, FINISH, GO_ON, questionCard } from "./hosting";
 import { findTasks } from "./messages";
 import { stepFailure } from "./model-errors";
@@ -65,7 +73,7 @@ function skillNote({ skillId, services }: Run, film?: Checkpoint): string {
   if (skillId === "" || film?.skillId === skillId) return "";
   const name = services.skills?.list().find(({ id }) => id === skillId)?.name ?? skillId;
   return makesFilms(skillId)
-    ? `用户现在选的是做片子的技能「${name}」：消息说出新片的产品、题材、对象、时长，或者只说开始，就写 new。`
+    ? `用户现在选的是做片子的技能「${name}」：消息说出新片的产品、题材、对象、时长，或者只说开始、写剧本，就写 new。`
     : `用户现在选的技能「${name}」不做片子：消息要它做的，写 beside。`;
 }
 
@@ -109,7 +117,7 @@ async function read(run: Run, message: string, known: Checkpoint[]): Promise<Und
   const isElsewhere = held !== undefined && !(last && holds(last));
   const notes = [
     last &&
-      `最近说到的片子是 A。「这张」「它」和没有说是什么的，指${isElsewhere ? "片子以外的一个素材" : " A 里的"}。`,
+      `最近说到的片子是 A。「这张」「它」和没有说是什么的，指${isElsewhere ? "片子以外的一个素材" : " A 里的"}，除非是接着说助手上一条回复里别的东西。`,
     skillNote(run, last),
   ];
   // At the window a blessing's length is a question of its own.
@@ -198,10 +206,10 @@ async function whatIsMeant(run: Run, unheard?: Checkpoint): Promise<Understood |
 
 const ASIDE_NOTE = "用户的上一条消息不要你做片子，也不要你接着做没有做完的片子：只处理那条消息。";
 
-/** A film as it waits. Who speaks of something else after a change that was broken off wants it no more. */
+/** A film as it waits. Who speaks of something else after a change that they have stopped wants it no more. */
 function leftWaiting({ services: { runStore }, input }: Run, runId: string): Checkpoint | undefined {
   const film = runStore?.load(runId) ?? undefined;
-  if (!film || !owesChange(film)) return film;
+  if (film?.stopReason !== "cancelled" || !owesChange(film)) return film;
   const said: Message = { role: "user", content: input.message };
   const left = {
     ...film,
@@ -279,6 +287,7 @@ export const filmFlows =
       const understood = await whatIsMeant(run, unheard);
       if ("stopReason" in understood) return understood;
       const { aside, ...meant } = understood;
+      if (meant.film && !meant.goesOn) meant.film = withLaterTalk(run, meant.film);
       const { film } = meant;
       run.flow = undefined;
       if (aside) {
