@@ -65,6 +65,8 @@ export type RecordedShot = PlacedShot &
     splitReason: string;
     cutReason: string;
     boundaryBasis: PlannedShot["boundaryBasis"] | null;
+    /** Its prompt before the user has changed it in the table. */
+    given?: string;
   };
 
 /** The plan as it was confirmed; review and re-planning go by it. */

@@ -2497,6 +2497,9 @@ test("whoever writes one more shot buys that one alone, with the same people", a
   };
   for (const old of document.querySelectorAll("dialog")) old.remove();
   await settled(canvas.openLongfilmSetup(node, { target: 45 }) as Promise<unknown>);
+  const row = document.querySelector<HTMLTextAreaElement>("[data-film-prompt='1']")!;
+  row.value = row.value.replace("招手", "挥手");
+  row.dispatchEvent(new Event("input", { bubbles: true }));
   await confirm();
   await run(laid());
   const [bought, old] = [sent.length, laid()];
@@ -2510,6 +2513,7 @@ test("whoever writes one more shot buys that one alone, with the same people", a
   expect(films()).toHaveLength(4);
   expect(sent).toHaveLength(bought + 1);
   expect(films().at(-1).refImages).toEqual(films()[0].refImages);
+  expect(longformShots(canvas, laid())[1].prompt).toContain("挥手");
 });
 
 test.each([

@@ -127,7 +127,8 @@ export function longfilmPlanRecord(
         prompt,
         line,
       } = shot;
-      const told = { firstFramePrompt, sfx, sceneId, characters, prompt, line };
+      const given = film.written?.[shot.index].prompt;
+      const told = { firstFramePrompt, sfx, sceneId, characters, prompt, line, given };
       return { ...recordedShot(shot), cuts, cutCount: cuts.length, transitionType, ...told };
     }),
     keyframesFirst: film.keyframesFirst !== false,

@@ -293,10 +293,12 @@ export function keptClips(canvas: Canvas, film: PlannedFilm): (Row | undefined)[
   const { longform: old = undefined } = replacedGroup(canvas, film) ?? {};
   const isNear = (a = 0, b = 0) => hundredths(Math.abs(a - b)) <= 0.05;
   /** Whoever writes one more shot, or corrects a word that is read out, has changed none of the others. */
-  const isSame = ({ prompt, line }: LongfilmPlanShot, { longform }: LongNode) =>
-    (old && isSameIdea(old, film)) ||
-    (film.source === "script" && soundOf(line) === soundOf(longform.dialogue)) ||
-    (isLaidOut(prompt) && old?.plan?.shots.find(({ index }) => index === longform.index)?.prompt === prompt);
+  const isSame = ({ prompt, line }: LongfilmPlanShot, { longform }: LongNode) => {
+    if (old && isSameIdea(old, film)) return true;
+    if (film.source === "script") return soundOf(line) === soundOf(longform.dialogue);
+    const planned = old?.plan?.shots.find(({ index }) => index === longform.index);
+    return isLaidOut(prompt) && [planned?.given, planned?.prompt].includes(prompt);
+  };
   const isRewritten = (row: LongfilmPlanShot) =>
     film.written && JSON.stringify(film.written[row.index]) !== JSON.stringify(wordsIn(row));
   return film.shots.map((row) =>
