@@ -175,23 +175,41 @@ test("a speech that a run has ordered follows when it is done", async () => {
   expect(extraSystemRules).toContain(`["weixin:${channelContext!.targetKey}"]`);
 });
 
-test("a film that the run has left to be made follows when it is done, and one that was there does not", async () => {
-  const { control, runTask, bindWeixin, sent, settled, make, land, whileBusy } = await startBots();
+const filmed = (...ids: string[]) =>
+  ids.map((node_id) => ({ ok: true, tool: "submit_video_node", node_id, from: [node_id] }) as ToolCallRecord);
+
+test("each film of a run follows, also when it is done later; of joined ones only what came of them", async () => {
+  const { control, runTask, bindWeixin, sent, settled, make, land, whileBusy, mediaDir } = await startBots();
   await bindWeixin();
-  runTask.mockImplementationOnce(async ({ runId }, { films }) => {
-    make(runId!, "clip");
+  runTask.mockImplementationOnce(async ({ runId }) => {
+    for (const name of ["one", "two", "first"]) make(runId!, name);
     make(runId!, "film", true, "海报", "generating");
+    writeFileSync(join(mediaDir, "joined.mp4"), "joined");
     // Longer than a speech may take.
     for (let look = 0; look < 200; look += 1) whileBusy.mockImplementationOnce(() => undefined);
     whileBusy.mockImplementationOnce(() => land("film"));
-    films!.set("clip", false).set("film", true);
-    return summary({ reply: "还在生成", workspace: "海报" });
+    const joining = { ok: true, tool: "video_stitch_clips", node_id: "joined", from: ["one", "two"] };
+    const cover = { ok: true, tool: "video_extract_frame", node_id: "cover", from: ["first"] };
+    return summary({
+      reply: "还在生成",
+      workspace: "海报",
+      toolCalls: [
+        ...filmed("one", "two", "first", "film"),
+        joining as ToolCallRecord,
+        cover as ToolCallRecord,
+      ],
+      generatedMedia: [
+        { nodeId: "joined", path: join(mediaDir, "joined.mp4") },
+        { nodeId: "cover", path: join(mediaDir, "cover.png") },
+      ] as GeneratedMedia[],
+    });
   });
-  control.botSay({ channel: "weixin", text: "拍一条视频" });
-  expect(await sent(2)).toMatchObject([{ text: "还在生成" }, { file: { bytes: 36 } }]);
+  control.botSay({ channel: "weixin", text: "拍两条视频" });
+  const bytes = (await sent(4)).map(({ text, file }) => text ?? file?.bytes);
+  expect(bytes).toEqual(["还在生成", 6, 45, 36]);
   await settled();
   control.botSay({ channel: "weixin", text: "再亮一点" });
-  await sent(3);
+  await sent(5);
   expect(runTask.mock.calls[1][0].history?.at(-1)).toMatchObject({
     nodes: [{ id: "film" }],
     workspace: "海报",
@@ -275,12 +293,12 @@ test("what was sent before the program ended does not come again with the film t
   const { control, runTask, bindWeixin, sent, settled, make, land, restart, whileBusy, mediaDir } =
     await startBots();
   await bindWeixin();
-  runTask.mockImplementationOnce(async ({ runId }, { films }) => {
+  runTask.mockImplementationOnce(async ({ runId }) => {
     make(runId!, "cat");
     make(runId!, "film", true, "海报", "generating");
-    films!.set("film", true);
     const cat = { path: join(mediaDir, "cat.png") } as GeneratedMedia;
-    return summary({ reply: "还在生成", workspace: "海报", generatedMedia: [cat] });
+    const toolCalls = filmed("film");
+    return summary({ reply: "还在生成", workspace: "海报", generatedMedia: [cat], toolCalls });
   });
   whileBusy.mockReturnValueOnce(new Promise(() => undefined));
   control.botSay({ channel: "weixin", text: "画一只猫，再让它动起来" });

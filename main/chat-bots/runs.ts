@@ -71,7 +71,7 @@ const isReadable = ({ text, pictures, hasOther }: InboundMessage) =>
 const NO_BUTTONS =
   "【系统自动答复】当前处于远程聊天窗口模式，无法弹出交互按钮；请自行择优推进或用纯文本简要询问用户。";
 const RULES = {
-  weixin: `用户正在手机微信里和你对话，看不到画布。回复用简短的纯文本，不用 Markdown。这次生成的图片和音频会在回复之后自动发给对方；视频、表格、文本和已有的节点用 channel_send_media 发送。`,
+  weixin: `用户正在手机微信里和你对话，看不到画布。回复用简短的纯文本，不用 Markdown。这次生成的图片、视频和音频会在回复之后自动发给对方；表格、文本和已有的节点用 channel_send_media 发送。`,
   qqbot: `用户正在 QQ 里和你对话，看不到画布。回复用简短的纯文本，不用 Markdown。QQ 只能收到文字：做了图片或视频，就告诉对方放在哪个项目里。`,
 };
 /** A scheduled task knows nothing of the conversation in which it was ordered. */
@@ -79,7 +79,7 @@ function rulesFor(channel: BotChannel, targetKey: string): string {
   const notice = `用 schedule_create 建提醒或定时任务时，结果默认只通知到电脑：要让对方在手机上收到，notify_channels 写 ["${channel}:${targetKey}"]。`;
   const media = `到时还要把做好的图片或视频发给对方，就在任务的 prompt 里写明：用 channel_send_media 发送，target_key 是 ${targetKey}。`;
   const later = channel === "weixin" ? "发给" : "告诉";
-  const films = `单独一条视频做好后，程序会自动${later}对方；还在生成就先回复，不用等。成片之后还要接着加工、拼接或发布，才给 submit_video_node 写 wait: true，等它做好再继续。`;
+  const films = `视频还在生成就先回复，不用等，做好后程序会自动${later}对方。成片之后还要接着加工、拼接或发布，才给 submit_video_node 写 wait: true，等它做好再继续。`;
   // There each picture comes as a message of its own.
   const photos = "任务要用对方之前发来的照片，就把它的 node_id 写进 attachment_node_ids。";
   return `${RULES[channel]}\n${films}\n${notice}${photos}${channel === "weixin" ? media : ""}`;
@@ -215,13 +215,24 @@ export function createChatRuns(
     if (left > 0) await say(`一次最多发 ${MAX_FILES} 个文件，另外 ${left} 个在项目「${workspace}」里。`);
   }
 
-  const speechesOf = ({ toolCalls }: AgentRunSummary) => [
+  const orderedBy = (wanted: string, { toolCalls }: AgentRunSummary) => [
     ...new Set(
       toolCalls.flatMap(({ ok, tool, node_id, isEarlier }) =>
-        ok && tool === "generate_audio" && node_id && !isEarlier ? String(node_id) : [],
+        ok && tool === wanted && node_id && !isEarlier ? String(node_id) : [],
       ),
     ),
   ];
+
+  /** Without those that the run has joined or edited: what came of them is sent. */
+  function filmsOf(result: AgentRunSummary): string[] {
+    const works = result.generatedMedia.flatMap(({ nodeId, path, url }) =>
+      classifyFileKind(path || url) === "video" ? nodeId : [],
+    );
+    const used = result.toolCalls.flatMap(({ node_id, from = [] }) =>
+      works.includes(node_id ?? "") ? from : [],
+    );
+    return orderedBy("submit_video_node", result).filter((id) => !used.includes(id));
+  }
 
   /** What a reply leaves to the project; the next message may ask for just that. */
   function heldBack({ generatedMedia }: AgentRunSummary, files: string[]): string {
@@ -314,7 +325,6 @@ export function createChatRuns(
     if (stopped.signal.aborted) return;
     const { signal, mayGoOn } = watchPayer(options.payer, stopped.signal, owner);
     const sent = new Set<string>();
-    const films = new Map<string, boolean>();
     const hearNews = newsFor(order);
     const runId = `chat-run-${Date.now().toString(36)}-${randomBytes(3).toString("hex")}`;
     const { maxCredits } = store.read().remoteControl;
@@ -335,7 +345,7 @@ export function createChatRuns(
           unattended: true,
           suppressGlobalEmit: true,
           channelContext: { channel, targetKey, peerId: senderId, contextToken },
-          films,
+          films: new Set(),
           markMediaSent: (file) => void sent.add(file),
           extraSystemRules: rulesFor(channel, targetKey),
           confirm: async (request) => confirm(request),
@@ -374,10 +384,7 @@ export function createChatRuns(
     await sendFiles(order, files, result.workspace, say);
     keepProject(channel, targetKey, result.workspace);
     if (stopped.signal.aborted) return;
-    const coming = {
-      speeches: speechesOf(result),
-      films: [...films].flatMap(([id, isComing]) => (isComing ? id : [])),
-    };
+    const coming = { speeches: orderedBy("generate_audio", result), films: filmsOf(result) };
     // What has been sent does not come again should the program end before the rest is there.
     order.made = [...coming.speeches, ...coming.films];
     orders.note(order);

@@ -89,28 +89,23 @@ test.each<[string, object, Partial<GenerationJob>, number, string?]>([
   if (!ok) expect(error).toContain("已经付过费");
 });
 
-test.each<[string, object, object, string[], number, [string?, boolean?]]>([
-  ["a single film from the phone", {}, {}, [], 100, [undefined, true]],
-  ["one that is there at once", {}, {}, [], 5, ["film.mp4", true]],
-  ["one that is worked on afterwards", { wait: true }, {}, [], 100, ["film.mp4", false]],
-  ["one of several that the run has laid", {}, {}, ["other"], 100, ["film.mp4", false]],
-  ["a clip of a longer film", {}, { segment_group: "雨" }, [], 100, ["film.mp4", false]],
-])(
-  "whether the run waits for %s, and its sender gets it by itself",
-  async (_, args, fields, others, done, expected) => {
-    const { node, jobs, film, while_ } = setUp();
-    Object.assign(node, fields);
-    jobs.push({ taskKey: "t1", state: "pending" });
-    while_.waiting = (look) => {
-      if (look !== done) return;
-      jobs.pop();
-      Object.assign(node, { status: "ready", src: "film.mp4" });
-    };
-    const films = new Map(others.map((id) => [id, false]));
-    const { data } = await film(args, { films });
-    expect([(data as { mediaUrl?: string }).mediaUrl, films.get("clip")]).toEqual(expected);
-  },
-);
+test.each<[string, object, object, string[], string?]>([
+  ["a single film from the phone", {}, {}, []],
+  ["one that is worked on afterwards", { wait: true }, {}, [], "film.mp4"],
+  ["one of several that the run has laid", {}, {}, ["other"], "film.mp4"],
+  ["a clip of a longer film", {}, { segment_group: "雨" }, [], "film.mp4"],
+])("whether the run waits for %s", async (_, args, fields, others, expected) => {
+  const { node, jobs, film, while_ } = setUp();
+  Object.assign(node, fields);
+  jobs.push({ taskKey: "t1", state: "pending" });
+  while_.waiting = (look) => {
+    if (look !== 100) return;
+    jobs.pop();
+    Object.assign(node, { status: "ready", src: "film.mp4" });
+  };
+  const { data } = await film(args, { films: new Set(others) });
+  expect((data as { mediaUrl?: string }).mediaUrl).toBe(expected);
+});
 
 test("a segment is sent though the end of the one before it is still to be cut on a busy computer", async () => {
   const { node, sent, film } = setUp();

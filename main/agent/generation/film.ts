@@ -141,7 +141,7 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
         generationClient: client,
         async beforeSubmit(submission) {
           isClip = !!submission.node.segment_group;
-          films?.set(client.nodeId, false);
+          films?.add(client.nodeId);
           await mark(run, submission);
           generations.beginSubmit(client);
         },
@@ -155,10 +155,7 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
     if (!submitted.ok) return withAdvice(submitted);
     // To be joined with others, or worked on.
     const isNeeded = () => !films || films.size > 1 || isClip || args.wait === true;
-    const answer = args.wait === false ? submitted : await follow(submitted, run, tell, isNeeded);
-    const isInHand = isNeeded() && !!fieldsOf(answer.data).mediaUrl;
-    if (answer.ok && !isInHand && !run.signal?.aborted) films?.set(client.nodeId, true);
-    return answer;
+    return args.wait === false ? submitted : follow(submitted, run, tell, isNeeded);
   }
 
   async function follow(

@@ -73,7 +73,7 @@ export const generationTools = [
         { ...args, modelId: context.videoModelId || "" },
         context,
       );
-      if (answer.node_id) context.films?.set(String(answer.node_id), false);
+      if (answer.node_id) context.films?.add(String(answer.node_id));
       return answered(answer, "创建视频节点失败", "node_id");
     },
   }),

@@ -142,8 +142,8 @@ export interface ChatOrigin {
   channelContext?: ChannelContext;
   /** What its sender has written since, for this call that is about to buy something; empty when nothing is new. */
   hearNews?(callId: string): string;
-  /** The films that the run has laid or ordered; true for those that its sender gets by themselves when they are done. */
-  films?: Map<string, boolean>;
+  /** The films that the run has laid or ordered. */
+  films?: Set<string>;
   /** Hears of each file that a tool has sent to the chat. */
   markMediaSent?(filePath: string): void;
 }
