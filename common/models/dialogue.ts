@@ -35,9 +35,7 @@ export function storyboardOf(scene: Scene, node: GenerationRecord, line: string)
   ]);
   return {
     people: cards.flatMap((title = "") => title.split(" · ").map(withoutLooks)),
-    lines: shots
-      .map((shot) => (shot.plevikShot ? plevikDialogueOf(scene, shot) : replicateDialogueOf(scene, shot)))
-      .filter(Boolean),
+    lines: shots.map((shot) => (shot.plevikShot ? plevikDialogueOf : replicateDialogueOf)(scene, shot)),
   };
 }
 type Storyboard = Partial<ReturnType<typeof storyboardOf>>;
