@@ -32,6 +32,7 @@ function rig(autoPublish: Partial<AutoPublish> = {}) {
     publishSocialPost: post,
     ask,
     knowledge: { upsert },
+    wait: async () => {},
   });
   const publishing = { enabled: true, platforms: ["douyin"], ...autoPublish };
   const task = storedTask({ name: "早报", autoPublish: publishing }, 10);
@@ -173,6 +174,8 @@ it("posts no pictures while another of their step is missing", async () => {
 it("the task's words win over the model's, and its name stands in for none", async () => {
   const { start, post, ask } = rig({ titleTemplate: "今日{{taskName}}" });
   await start();
+  // All tasks of nine o'clock ask at the same moment.
+  ask.mockRejectedValueOnce(Object.assign(new Error("请 1 s 后重试"), { status: 429 }));
   ask.mockResolvedValueOnce({ content: '{"title":"别的","content":["正文"],"tags":["#猫"]}', credits: 0.1 });
   await start();
   expect(post.mock.calls.map(([request]) => request)).toMatchObject([

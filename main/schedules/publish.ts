@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { namesIn, outermostObject, textIn } from "../../common/lenient-json";
 import { normalizePlatform, normalizeTagTokenList, PLATFORM_CONFIG } from "../../common/platforms";
 import type { AgentRunSummary, GeneratedMedia, ToolCallRecord } from "../../common/records/agent";
@@ -5,6 +6,7 @@ import type { PublishPostRequest, PublishPostResult } from "../../common/records
 import { type NodeView, nodeIn } from "../../common/records/node-view";
 import type { AutoPublish, ScheduledTask } from "../../common/records/schedules";
 import { cutTo, reasonOf } from "../../common/values";
+import { whenFree } from "../agent/generation/busy";
 import type { ToolRegistry } from "../agent/types";
 import { classifyFileKind } from "../base/file-kinds";
 import type { RunCanvas } from "../base/tools/record";
@@ -20,6 +22,7 @@ export interface PublisherOptions {
   ask(request: { system: string; message: string }): Promise<{ content: string; credits: number | null }>;
   knowledge: Pick<KnowledgeBase, "upsert">;
   now?: () => number;
+  wait?(ms: number): Promise<unknown>;
 }
 
 export type Publishing = AutoPublish & { isPaused?: boolean };
@@ -135,6 +138,7 @@ export function createPublisher({
   ask,
   knowledge,
   now = Date.now,
+  wait = sleep,
 }: PublisherOptions) {
   const isFilmTool = (tool: string) => ORDERS.includes(tool) || registry.get(tool)?.leaves === "edited film";
   /** What it was given is no work by itself any more, but its result. */
@@ -211,7 +215,7 @@ export function createPublisher({
   }
 
   /** The task's own words win; a model writes what they leave empty. */
-  async function generateAutoPublishCopy(task: ScheduledTask, reply: string) {
+  async function generateAutoPublishCopy(task: ScheduledTask, { run: { reply }, signal }: PublishOrder) {
     const { titleTemplate, contentTemplate, tags } = task.autoPublish;
     const own = {
       title: filled(titleTemplate, task),
@@ -221,7 +225,8 @@ export function createPublisher({
     };
     if (own.title && own.content && tags.length > 0) return own;
     const message = `主题：${task.name}\n创作要求：${cutTo(filled(task.prompt, task), 1500)}\n成果：${cutTo(reply, 1500)}`;
-    const answer = await ask({ system: WRITE_COPY, message }).catch(() => undefined);
+    const write = () => ask({ system: WRITE_COPY, message });
+    const answer = await whenFree(write, { signal, callId: "" }, { wait, busy() {} }).catch(() => undefined);
     const written = outermostObject(answer?.content ?? "") ?? {};
     return {
       credits: answer?.credits ?? 0,
@@ -252,7 +257,7 @@ export function createPublisher({
     const files = works.map(({ src }) => src);
     const sources = filesBehind(works, order.run.toolCalls);
     if (!order.mayGoOn()) return { report: "", error: "任务已停止，没有发布" };
-    const { credits, ...copy } = await generateAutoPublishCopy(task, order.run.reply);
+    const { credits, ...copy } = await generateAutoPublishCopy(task, order);
     order.onStep(credits);
     const lines: string[] = [];
     let hasFailed = false;
