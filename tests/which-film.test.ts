@@ -73,6 +73,33 @@ test("what is wanted beside a paused film runs like any other message, and the f
   expect({ refusals, nextStage }).toEqual({ refusals: [], nextStage: 6 });
 });
 
+test.each([true, false])(
+  "继续 straight after a picture beside the films that was stopped draws the picture, a film waiting: %s",
+  async (waits) => {
+    const studio = openStudio();
+    if (waits) await studio.run(PAUSED);
+    const before = count(studio);
+    studio.reading = { film: 1, wants: "beside" };
+    const stop = new AbortController();
+    studio.prompter = () => {
+      stop.abort();
+      return { reply: "" };
+    };
+    const message = "先画一朵莲花看看";
+    await say(studio, message, { stepByStep: true, signal: stop.signal });
+    const steps = [
+      { tool: "generate_image", args: { prompt: "一朵莲花", title: "莲花" } },
+      { reply: "好了。" },
+    ];
+    studio.prompter = () => steps.shift();
+    studio.reading = { film: 1, wants: "go_on" };
+    const history = [{ role: "user", content: message }];
+    const drawn = await say(studio, "继续", { stepByStep: true, history });
+    expect(drawn).toMatchObject({ headers: [], refusals: [], nextStage: waits ? 4 : 0 });
+    expect(studio.canvas.nodes.slice(before).map(({ title }) => title)).toEqual(["莲花"]);
+  },
+);
+
 test.each([
   ["is unsure", { film: 1, wants: "unsure" }],
   ["answers in words", "用户可能想改片子"],

@@ -178,11 +178,13 @@ function filmBySign(run: Run, message: string, films: Checkpoint[]): Meant | und
   return GO_ON.test(message) && isNext ? { film: last, goesOn: true } : undefined;
 }
 
+const asideIn = ({ aside }: Checkpoint): Understood =>
+  isRecord(aside) ? { aside: aside as unknown as Aside } : {};
+
 async function whatIsMeant(run: Run, unheard?: Checkpoint): Promise<Understood | RunEnd> {
   const { input, skillId } = run;
   const { resume, unattended, channelContext } = input;
-  if (resume && resume.isUndecided !== true)
-    return isRecord(resume.aside) ? { aside: resume.aside as unknown as Aside } : {};
+  if (resume && resume.isUndecided !== true) return asideIn(resume);
   const own = input.message.replace(/^\/[\w-]+\s+/, "");
   if (beginsFilm(own)) return { isNew: true };
   const message = unheard ? `${unheard.userGoal}\n${own}` : own;
@@ -193,6 +195,9 @@ async function whatIsMeant(run: Run, unheard?: Checkpoint): Promise<Understood |
     // Whose skill was chosen surely wants its film. Unread, the words of its order tell the form.
     return "stopReason" in meant ? {} : { form: meant.form };
   }
+  const [latest] = leftBefore(run);
+  // What was broken off beside the films is to go on, and none of them.
+  if (latest?.aside && GO_ON.test(message) && latest.message === lastWordOf(run)) return asideIn(latest);
   const left = leftBefore(run).filter((film) => film.isUndecided !== true && filmOf(film));
   const meant = filmBySign(run, message, left);
   if (meant) return meant;
