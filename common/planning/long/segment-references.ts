@@ -11,6 +11,8 @@ export interface H3Reference {
   role?: string;
   label?: string;
   name?: string;
+  /** Whom or what a picture shows, where several may show the same. */
+  shows?: string;
   /** Of a voice sample. */
   speaker?: string;
 }
@@ -51,7 +53,13 @@ export function trimRefsToH3Budget<Ref extends H3Reference>({
   const keptAudios = first(audios, maxAudios);
   const room = (asNumber(maxTotal) || 12) - keptAudios.length;
   const keptVideos = first(videos, maxVideos, room);
-  const ranked = images.toSorted((a, b) => imagePriorityRank(b) - imagePriorityRank(a));
+  // Everybody has one before anybody has a second.
+  const turnOf = ({ shows }: Ref, at: number) =>
+    shows ? images.slice(0, at).filter((other) => other.shows === shows).length : 0;
+  const turns = new Map(images.map((image, at) => [image, turnOf(image, at)]));
+  const ranked = images.toSorted(
+    (a, b) => turns.get(a)! - turns.get(b)! || imagePriorityRank(b) - imagePriorityRank(a),
+  );
   const keptImages = first(ranked, maxImages, room - keptVideos.length);
   return {
     images: images.filter((image) => keptImages.includes(image)),

@@ -2751,3 +2751,34 @@ test("a copied film draws its own pictures and gets its own master", async () =>
     "empty",
   ]);
 });
+
+test.each([
+  ["小雅小雅小雅小雅老周老周老周杯子茶馆", ["小雅", "老周"], 4],
+  ["小雅小雅小雅老周老周阿梅阿梅杯子茶馆", ["小雅", "老周", "阿梅"], 4],
+  ["小雅小雅小雅老周老周老周杯子茶馆", ["小雅", "老周"], 3],
+])(
+  "who has many photos leaves one to everybody, to the product and to the place: %s",
+  async (sent, people, count) => {
+    const storyBible = bibleOf(Object.fromEntries(people.map((name) => [name, ""])));
+    const { canvas, group, lay, run, films } = await laidFilm(speaks(...people), { storyBible });
+    Object.assign(canvas, { ensureSubjectNode: (node: CanvasNode) => node });
+    const wire = (type: string, fields: Partial<CanvasNode>) => {
+      const { id } = canvas.addNode(type, fields)!;
+      canvas.state.edges.push({ id, from: id, to: group.longform.sourceId! });
+    };
+    const photo = (name: string, at = 0) => `kelvo-media://media/${name}${at}.png`;
+    for (const title of people) {
+      const members = Array.from({ length: count }, (_, at) => ({
+        id: `${title}${at}`,
+        src: photo(title, at),
+      }));
+      wire("subject", { title, members: members as CanvasNode["members"] });
+    }
+    wire("image", { title: "产品 杯子", src: photo("杯子"), status: "ready" });
+    wire("image", { title: "场景 茶馆", src: photo("茶馆"), status: "ready" });
+    const together = speaks(...people).map((beat) => ({ ...beat, characters: people }));
+    await run(await lay(together, { storyBible, replacesGroupId: group.id }));
+    const shown = films().map(({ refImages }) => `${refImages}`.replace(/[^\p{Script=Han}]/gu, ""));
+    expect(shown).toEqual(people.map(() => sent));
+  },
+);

@@ -72,7 +72,15 @@ function longfilmShotRefsMeta(canvas: Canvas, group: LongNode, shot: LongNode) {
     // Its own role counts, also where the lead's card has the same picture.
     const node = reference.role ? undefined : linked(reference);
     const label = node?.longfilmAnchor?.person || reference.name || reference.title || node?.title || "";
-    return { id: reference.id, marker: promptMarker(reference.id), label, node, role: reference.role };
+    const subject = reference.subjectId ?? node?.longfilmAnchor?.photo?.subjectId;
+    return {
+      id: reference.id,
+      marker: promptMarker(reference.id),
+      label,
+      node,
+      role: reference.role,
+      subject,
+    };
   };
 
   function roleOf({ id, label, node, role: own }: ReturnType<typeof described>): string {
@@ -92,11 +100,19 @@ function longfilmShotRefsMeta(canvas: Canvas, group: LongNode, shot: LongNode) {
       : role;
   }
 
+  /** Things that are no subject have no names: their photos are taken for those of one. */
+  function shownBy({ id, label, subject }: ReturnType<typeof described>, role: string): string {
+    const isPortrait = role === "character" || role === "anchor";
+    const [person] = isPortrait ? shownOn({ id, name: label, src: "" }, people).people : [];
+    return person ?? subject ?? (role === "product" || role === "scene" ? role : id);
+  }
+
   return {
     images: canvas
       .videoImageReferences(shot)
       .map(described)
-      .map((image) => ({ ...image, role: roleOf(image) })),
+      .map((image) => ({ ...image, role: roleOf(image) }))
+      .map((image) => ({ ...image, shows: shownBy(image, image.role) })),
     videos: canvas
       .videoVideoReferences(shot)
       .map(described)
@@ -116,7 +132,9 @@ function longfilmShotRefsMeta(canvas: Canvas, group: LongNode, shot: LongNode) {
 /** The request would cut the list at its end without a word; here the least needed go. */
 function trimToModel(canvas: Canvas, group: LongNode, shot: LongNode) {
   const all = longfilmShotRefsMeta(canvas, group, shot);
-  const kept = trimRefsToH3Budget<ReturnType<typeof longfilmShotRefsMeta>["images" | "audios"][number]>({
+  const kept = trimRefsToH3Budget<
+    ReturnType<typeof longfilmShotRefsMeta>["images" | "videos" | "audios"][number]
+  >({
     ...all,
     maxImages: videoRefLimit(shot),
     maxVideos: videoVideoLimit(shot),
