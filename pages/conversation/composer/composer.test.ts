@@ -23,7 +23,10 @@ test.each([
   ["看 @雨", ["mention", "雨", 2]],
   ["看（@", ["mention", "", 2]],
   ["a　/ab", ["skill", "ab", 2]],
+  ["画一张海报，用@阿梅", ["mention", "阿梅", 7]],
   ["me@mail", null],
+  ["写信到 a.b+c_@mail", null],
+  ["竖屏/横屏", null],
   ["@雨 ", null],
   ["https://", null],
 ])("what is typed at the end of %j", (text, found) => {

@@ -6,7 +6,8 @@ export interface ComposerToken {
   end: number;
 }
 
-const TOKEN = /(?:^|[\s\u3000(（,，:：])([@/])([^\s\u3000@/]*)$/;
+/** Chinese has no blanks before "@", and an address of a mailbox has letters there. */
+const TOKEN = /((?<![\w.+-])@|(?<![^\s(（,，:：])\/)([^\s@/]*)$/;
 
 export function inlineComposerToken(input: HTMLTextAreaElement): ComposerToken | null {
   const end = input.selectionStart ?? input.value.length;
