@@ -82,6 +82,16 @@ test.each([
   expect(asRewritten(given, before, ["女孩"]).said).toBe(said);
 });
 
+test.each([
+  ["小雅喊：“下雪啦！”，跑出门", "小雅喊：“放烟花啦！”，妈妈回头", "小雅：放烟花啦！妈妈：慢点。"],
+  ["门上写着「营业中」，小雅推门", "门上写着「休息中」，小雅推门", "小雅：下雪啦！妈妈：慢点。"],
+  ["小雅喊「下雪啦」，妈妈说「慢点」", "妈妈说「慢点」，小雅喊「下雪啦」", "小雅：下雪啦！妈妈：慢点。"],
+  ["小雅喊「下雪啦」，妈妈说「慢点」", "妈妈说「慢点」", "小雅：下雪啦！妈妈：慢点。"],
+])("whoever changes a line where the text quotes it has changed the line: %s", (prompt, now, line) => {
+  const before = { prompt, line: "小雅：下雪啦！妈妈：慢点。" };
+  expect(asRewritten(row({ ...before, prompt: now }), before, ["小雅", "妈妈"]).line).toBe(line);
+});
+
 test("a changed line is said, too, in a prompt that was written without pictures", () => {
   const fields =
     "integrated_multimodal_description: [Shot 1] 女孩说：「雨停了再走。」\n\noverall_soundscape: 雨声";

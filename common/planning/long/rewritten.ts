@@ -93,12 +93,19 @@ export function asRewritten<Row extends Told>(given: Row, before: Words, names: 
     const around = quotes.reduce((rest, quote) => rest.replaceAll(quote, "\n"), text);
     return { quotes, order: findNames(around, [...tellers, "\n"]).map(({ name }) => name) };
   });
-  const isSameTalk = was.quotes.length === is.quotes.length && was.order.join() === is.order.join();
+  const isOneEach = was.quotes.length === is.quotes.length;
+  const isSameTalk = isOneEach && was.order.join() === is.order.join();
   const changed = was.quotes.map((quote, at): [string, string] => [quote, is.quotes[at]]);
+  /** Whoever has changed only the quotation of a line has changed the line. */
+  const asQuoted = (line: string, { text }: { text: string }) => {
+    const [old = "", now = ""] = changed.find(([quote]) => soundOf(quote) === soundOf(text)) ?? [];
+    return old && !is.quotes.includes(old) ? line.replace(text, () => now) : line;
+  };
   return {
     ...row,
     characters: castOf(row, before.prompt, names),
     firstFramePrompt: "",
+    line: isOneEach && row === given ? turnsOf(given.line, names).reduce(asQuoted, given.line) : given.line,
     said: isSameTalk ? retold(row.said, new Map(changed.filter(([old, now]) => old !== now))) : undefined,
   };
 }

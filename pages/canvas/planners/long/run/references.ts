@@ -224,7 +224,7 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
   Object.assign(record, {
     structured: isLaidOut(prompt) && (structured || !own),
     rawPrompt: now.prompt,
-    dialogue: line,
+    dialogue: line && now.line,
     characters: now.characters,
     said: now.said,
     // Looks that were changed stand in the text now.
