@@ -44,7 +44,7 @@ export interface Running {
   run: ScheduleRun;
   /** Stopped by the user, and not by the program's end. */
   stop: AbortController;
-  /** It has paused its task itself: there is nothing to do after this one, which is wanted. */
+  /** It has paused its task itself, as the task told it to: what it has made is still posted. */
   isLast: boolean;
   /** Ends a post that is not wanted any more. */
   callOffPost(): void;
