@@ -294,10 +294,10 @@ test("what was sent before the program ended does not come again with the film t
     await startBots();
   await bindWeixin();
   runTask.mockImplementationOnce(async ({ runId }) => {
-    make(runId!, "cat");
+    for (const name of ["cat", "first"]) make(runId!, name);
     make(runId!, "film", true, "海报", "generating");
     const cat = { path: join(mediaDir, "cat.png") } as GeneratedMedia;
-    const toolCalls = filmed("film");
+    const toolCalls = filmed("first", "film");
     return summary({ reply: "还在生成", workspace: "海报", generatedMedia: [cat], toolCalls });
   });
   whileBusy.mockReturnValueOnce(new Promise(() => undefined));
@@ -305,7 +305,7 @@ test("what was sent before the program ended does not come again with the film t
   await expect.poll(() => whileBusy.mock.calls.length).toBe(1);
   await restart(() => land("film"));
   await settled();
-  expect((await sent(4)).flatMap(({ file }) => file?.bytes ?? [])).toEqual([27, 36]);
+  expect((await sent(5)).flatMap(({ file }) => file?.bytes ?? [])).toEqual([27, 45, 36]);
 });
 
 test("what was said and what was written while the program was off outlast its end, in private and in a group", async () => {

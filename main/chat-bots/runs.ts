@@ -261,8 +261,17 @@ export function createChatRuns(
       await sendFiles(order, files, workspace, say);
       if (files.length > 0) noteShown(channel, targetKey, { id, workspace });
     }
-    for (const id of speeches) await follow(id, "语音");
-    for (const id of films) await follow(id, "视频", FILM_WAIT);
+    async function bring(ids: string[], ...what: [name: string, most?: number]) {
+      for (const id of ids) {
+        await follow(id, ...what);
+        if (stopped.signal.aborted) return;
+        // It does not come again should the program end before the rest is there.
+        order.made = order.made?.filter((one) => one !== id);
+        orders.note(order);
+      }
+    }
+    await bring(speeches, "语音");
+    await bring(films, "视频", FILM_WAIT);
   }
 
   /** The program ended before the answer was sent. Its sender is told so once, and nothing is begun again. */
