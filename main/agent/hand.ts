@@ -60,19 +60,31 @@ function createHand(context: AgentContext, tool: string) {
     return node;
   }
 
+  /** What was ordered a moment ago is waited for. */
+  async function whenMade(node: NodeView): Promise<NodeView> {
+    if (node.src || !/^(?:queued|generating)$/.test(node.status)) return node;
+    tell(`正在等「${trimmedText(node.title) || "素材"}」做好`);
+    const wait = (ms: number) => sleep(ms, undefined, { signal });
+    const made = await whenSpoken(canvas, node.id, workspace, wait, signal);
+    if (made?.status === "error") throw unusable(node, `没有做成：${made.error}`, "NO_MEDIA");
+    return made ?? node;
+  }
+
   /** `unfit` is a tool's own word for a node of another type or without media. */
   async function medium(nodeId: unknown, types = ["video", "link"], unfit = ""): Promise<MediaNode> {
-    const node = await read(nodeId);
+    const given = await read(nodeId);
+    // From the phone a run does not wait for its film before something is to be made of it.
+    const node = context.films?.has(given.id) ? await whenMade(given) : given;
     const { type } = node;
     if (!types.includes(type)) {
       throw unusable(node, unfit || `是 ${type}，不是 ${types.join("/")} 类型`, "WRONG_TYPE");
     }
-    const given = trimmedText(node.resolvedMediaUrl) || trimmedText(node.src);
-    if (!given) {
+    const medium = trimmedText(node.resolvedMediaUrl) || trimmedText(node.src);
+    if (!medium) {
       const reason = type === "link" ? "请先解析该链接" : "尚未生成完成";
       throw unusable(node, unfit || `还没有可用的本地媒体（${reason}）`, "NO_MEDIA");
     }
-    const address = ownAddress(given, mediaDir);
+    const address = ownAddress(medium, mediaDir);
     if (!address) throw unusable(node, NOT_STORED, "NOT_LOCAL");
     return { ...node, id: String(node.id ?? nodeId), type, title: trimmedText(node.title), address };
   }
@@ -80,17 +92,7 @@ function createHand(context: AgentContext, tool: string) {
   /** As `medium`, for a sound: a speech that was ordered a moment ago is waited for. */
   async function sound(nodeId: unknown, types: string[]): Promise<MediaNode> {
     const node = await read(nodeId);
-    if (node.type === "audio" && !node.src && /^(?:queued|generating)$/.test(node.status)) {
-      tell(`正在等「${trimmedText(node.title) || "音频"}」合成完成`);
-      const made = await whenSpoken(
-        canvas,
-        node.id,
-        workspace,
-        (ms) => sleep(ms, undefined, { signal }),
-        signal,
-      );
-      if (made?.status === "error") throw unusable(node, `没有合成成功：${made.error}`, "NO_MEDIA");
-    }
+    if (node.type === "audio") await whenMade(node);
     return medium(nodeId, types);
   }
 

@@ -16,7 +16,7 @@ export interface MadeFilesOptions {
 /** Names the pictures that senders sent: nobody gets those back. */
 export const RECEIVED = "chat-in";
 
-const isComing = ({ src, status }: NodeView) => !src && /^(?:queued|generating)$/.test(status);
+export const isComing = ({ src, status }: NodeView) => !src && /^(?:queued|generating)$/.test(status);
 
 /** The files that a message has brought about. */
 export function createMadeFiles({ canvas, arrived, places }: MadeFilesOptions) {

@@ -10,6 +10,7 @@ const NODES: Record<string, Fields> = {
   table: { type: "table", title: "分镜/表", columns: ["镜号"], rows: [["1"]] },
   empty: { type: "video", title: "镜头" },
   film: { type: "video", src: "kelvo-media://media/film.mp4" },
+  coming: { type: "video", title: "海边", status: "generating" },
   live: {
     type: "video",
     src: "kelvo-media://media/film.mp4",
@@ -31,6 +32,7 @@ async function rig() {
       contextToken: "practice-context-practice-user",
     },
     markMediaSent,
+    films: new Set(["coming"]),
   } as unknown as ToolContext;
   writeFileSync(join(bots.mediaDir, "film.mp4"), "film");
   return { ...bots, markMediaSent, send: (args: Fields) => tool.run(args, context) };
@@ -52,6 +54,10 @@ test("sends nodes to the chat, and to somebody else with that person's own token
     { context: "practice-context-practice-user", file: { kind: "video", bytes: 4 } },
     { to: "bert", context: "practice-context-bert", file: { kind: "file", name: "分镜_表.csv" } },
   ]);
+  // Its sender gets it when it is done, and nobody else does.
+  expect(await send({ node_id: "coming" })).toMatchObject({ ok: true });
+  expect(await send({ node_id: "coming", target_key: "bert" })).toMatchObject({ ok: false });
+  expect(control.botSent()).toHaveLength(3);
   control.fail({ path: "/ilink/bot/sendmessage", status: 200, body: { ret: -2 } });
   expect((await send({ node_id: "film" })).error).toMatch(/拒绝了请求.*超过 24 小时/);
 });

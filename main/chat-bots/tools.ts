@@ -6,6 +6,7 @@ import { defineTool, type ToolContext } from "../base/tools/record";
 import { formatTableAsCsv } from "../stores/canvas-archive";
 import { isSafeOutboundPath, type PermittedPlaces } from "../workspace/outbound-paths";
 import { resolveNodeLocalFile, writeOutgoing } from "./local-files";
+import { isComing } from "./made-files";
 import type { Outbox } from "./outbox";
 
 export interface ChannelToolOptions {
@@ -48,6 +49,12 @@ async function filesOfNode(id: string, workspace: string, { canvas }: ToolContex
   return [permitted(path, places)];
 }
 
+/** The film that the run has just ordered: its sender gets it by itself. */
+async function isAwaited(id: string, { canvas }: ToolContext) {
+  const node = nodeIn(await canvas.call("canvas_get_node", { id }));
+  return !!node && isComing(node);
+}
+
 /** With which the agent sends somebody a file. */
 export const createChannelTools = ({ outbox, places }: ChannelToolOptions) => [
   defineTool({
@@ -74,6 +81,9 @@ export const createChannelTools = ({ outbox, places }: ChannelToolOptions) => [
       const [id, path] = [trimmedText(args.node_id), trimmedText(args.file_path)];
       if (!id && !path) return { ok: false, error: "请传入 node_id（画布节点）或 file_path（本地文件路径）" };
       try {
+        const isOwn = channel === "weixin" && ownKey !== "" && targetKey === ownKey;
+        if (isOwn && context.films?.has(id) && (await isAwaited(id, context)))
+          return { ok: true, data: { next_step: "还在生成，做好后程序会自动发给对方，不用再发" } };
         const files = id
           ? await filesOfNode(id, trimmedText(args.workspace), context, places())
           : [permitted(path, places())];

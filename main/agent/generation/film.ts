@@ -160,7 +160,7 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
 
   async function follow(
     submitted: ToolResult,
-    { canvas, signal }: AgentContext,
+    { canvas, signal, films }: AgentContext,
     tell: (message: string) => void,
     isNeeded: () => boolean,
   ) {
@@ -199,7 +199,7 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
       if (film) return finished(film.mediaUrl, job.result?.credits ?? undefined);
       return underWay("视频任务已结束，但它的节点已不在画布上；成片在媒体库，不要重新提交", { task_id });
     }
-    const next_step = "还在生成，成片会自动出现在这个节点上；不要重新提交，也不要说已经完成";
+    const next_step = `还在生成，成片会自动出现在这个节点上；不要重新提交，也不要说已经完成${films ? "。用户还要加工它，就接着调用工具，会等它做好" : ""}`;
     return { ...submitted, data: { ...data, next_step } };
   }
 

@@ -177,25 +177,27 @@ describe("films of the canvas", () => {
   });
 
   it.each([
-    [{ status: "ready", src: at("speech.wav") }, { ok: true }],
-    [
-      { status: "error", error: "额度已用完" },
-      { ok: false, error: "「旁白」没有合成成功：额度已用完" },
-    ],
-  ])("wait for the speech that is still being made: %j", async (outcome, answer) => {
-    const speech = { id: "speech", type: "audio", title: "旁白", status: "generating" };
-    const looks = [speech, { ...speech, ...outcome }];
-    const spoken = {
-      call: async (tool: string, args: any, options: any) =>
-        tool === "canvas_get_node" && args.id === "speech"
-          ? { ok: true, data: looks.length > 1 ? looks.shift() : looks[0] }
-          : canvas.call(tool, args, options),
-    };
-    const wish = { node_ids: ["a"], audio_node_id: "speech" };
-    expect(await run("stitchClips", wish, { canvas: spoken })).toMatchObject(answer);
-    const sent = videoTools.stitchClips.mock.calls.map(([{ audioUrl }]) => audioUrl);
-    expect(sent).toEqual(answer.ok ? [at("speech.wav")] : []);
-  });
+    ["audio", { status: "ready", src: at("speech.wav") }, { ok: true }],
+    ["audio", { status: "error", error: "额度已用完" }, { ok: false, error: "「旁白」没有做成：额度已用完" }],
+    ["video", { status: "ready", src: at("speech.wav") }, { ok: true }],
+  ])(
+    "wait for a speech, or the run's own film from the phone, that is still being made: %s, %j",
+    async (type, outcome, answer) => {
+      const speech = { id: "new", type, title: "旁白", status: "generating" };
+      const looks = [speech, { ...speech, ...outcome }];
+      const spoken = {
+        call: async (tool: string, args: any, options: any) =>
+          tool === "canvas_get_node" && args.id === "new"
+            ? { ok: true, data: looks.length > 1 ? looks.shift() : looks[0] }
+            : canvas.call(tool, args, options),
+      };
+      const wish = type === "audio" ? { node_ids: ["a"], audio_node_id: "new" } : { node_ids: ["new"] };
+      const films = new Set(type === "video" ? ["new"] : []);
+      expect(await run("stitchClips", wish, { canvas: spoken, films })).toMatchObject(answer);
+      const sent = videoTools.stitchClips.mock.calls.map(([{ audioUrl, clips }]) => audioUrl || clips[0].url);
+      expect(sent).toEqual(answer.ok ? [at("speech.wav")] : []);
+    },
+  );
 
   it.each([
     ["the end of a voice-over", 8.1, 4.1],
