@@ -39,21 +39,25 @@ const refuse = (error: string): never => {
   throw new Refused({ ok: false, error });
 };
 
-/** Waits for the speeches among these nodes: their orders do not, and what they are for is asked for right after them. */
-export async function whenAllSpoken(ids: unknown, { canvas, workspace, signal }: AgentContext) {
+/**
+ * Waits for the speeches among these nodes, and for a film from the phone: their orders do not, and what they are for is
+ * asked for right after them.
+ */
+export async function whenAllMade(ids: unknown, { canvas, workspace, signal, films }: AgentContext) {
   const wait = (ms: number) => sleep(ms, undefined, { signal });
   for (const given of referenceIds(ids)) {
     const [node] = await readReferenceNodes([given], canvas);
-    if (node?.type === "audio" && !node.src && RUNNING.includes(node.status))
+    const isOrdered = node?.type === "audio" || films?.has(node?.id ?? "");
+    if (node && isOrdered && !node.src && RUNNING.includes(node.status))
       await whenSpoken(canvas, node.id, workspace, wait, signal);
   }
 }
 
-/** Waits for the speeches that a film is connected to. */
-export async function whenHeard(filmId: unknown, context: AgentContext) {
+/** The same for what a film is connected to. */
+export async function whenInputsMade(filmId: unknown, context: AgentContext) {
   const [film] = await readReferenceNodes([filmId], context.canvas);
-  const speeches = film?.upstream?.filter(({ type }) => type === "audio").map(({ id }) => id);
-  await whenAllSpoken(speeches, context);
+  const inputs = film?.upstream?.flatMap(({ id, type }) => (type === "audio" || type === "video" ? id : []));
+  await whenAllMade(inputs, context);
 }
 
 /** Why the node has to wait; empty when nothing holds it up. */

@@ -1,7 +1,7 @@
 import { trimmedText } from "../../../common/values";
 import { onCanvas, refusal } from "../../base/tools/answers";
 import { defineTool } from "../../base/tools/record";
-import { whenAllSpoken } from "../generation/film";
+import { whenAllMade } from "../generation/film";
 import type { AgentTool } from "../types";
 import { auditTools } from "./audits";
 import { nodeId, references, title } from "./built-in";
@@ -222,7 +222,7 @@ export const canvasTools: AgentTool[] = [
     resultLimit: LIST_LIMIT,
     // Waits before the whole step: a desk that is opened in it would lay the same films itself.
     async whyRefused(args, context) {
-      await whenAllSpoken(args.source_node_ids, context);
+      await whenAllMade(args.source_node_ids, context);
       return undefined;
     },
     run: async (args, context) =>

@@ -183,20 +183,28 @@ it("a film's question names what will be sent, and not what its card says", asyn
   });
 });
 
-it("a film is not refused for the speech that was ordered a moment before, and is sent with it", async () => {
-  const speech = { id: "speech", type: "audio", status: "generating", src: "" };
-  const film = { id: "film", type: "video", upstream: [speech], videoInput: { prompt: "她说话" } };
-  const canvas = {
-    async call(_: string, { id }: ToolArgs) {
-      if (id === "film") return { ok: true, data: { ...film, outdated: speech.src ? "" : "还在生成" } };
-      const data = { ...speech };
-      speech.src = "speech.wav";
-      return { ok: true, data };
-    },
-  };
-  const generation = { whyNoFilm: () => "", whyOwed: () => "" };
-  expect(await set({ canvas, generation }).refusal("submit_video_node", { node_id: "film" })).toBe("");
-});
+it.each([
+  ["audio", undefined],
+  ["video", new Set(["speech"])],
+])(
+  "a film is not refused for the %s that was ordered a moment before, and is sent with it",
+  async (type, films) => {
+    const speech = { id: "speech", type, status: "generating", src: "" };
+    const film = { id: "film", type: "video", upstream: [speech], videoInput: { prompt: "她说话" } };
+    const canvas = {
+      async call(_: string, { id }: ToolArgs) {
+        if (id === "film") return { ok: true, data: { ...film, outdated: speech.src ? "" : "还在生成" } };
+        const data = { ...speech };
+        speech.src = "speech.wav";
+        return { ok: true, data };
+      },
+    };
+    const generation = { whyNoFilm: () => "", whyOwed: () => "" };
+    expect(await set({ canvas, generation, films }).refusal("submit_video_node", { node_id: "film" })).toBe(
+      "",
+    );
+  },
+);
 
 it.each<[string, ToolArgs, string | undefined]>([
   ["generate_image", { prompt: "@图1 在海边" }, "只连了 0 张参考图"],

@@ -4,7 +4,7 @@ import { PORTRAIT_SECTIONS } from "../../../common/records/gallery";
 import type { NodeView } from "../../../common/records/node-view";
 import { isFateOpen } from "../../../common/task-failures";
 import { asText } from "../../../common/values";
-import { whenHeard, whyBusy } from "../generation/film";
+import { whenInputsMade, whyBusy } from "../generation/film";
 import { prepareSubmission, readFilm, TRANSFER_RESOLUTION, takeFor } from "../generation/video-request";
 import type { AgentContext } from "../types";
 import { builtIn, LISTENING_CREDITS, LOOKING_CREDITS, nodeId, title } from "./built-in";
@@ -278,7 +278,7 @@ export const videoTools = [
         : undefined;
     },
     async whyRefused(args, context) {
-      await whenHeard(args.node_id, context);
+      await whenInputsMade(args.node_id, context);
       const prepared = await prepareSubmission(args, context);
       if ("error" in prepared) return prepared.error;
       const { node } = prepared;
