@@ -53,7 +53,7 @@ export function filmOf({ system, turns: all }: Asked) {
   const seconds = Number(told ?? `${answers(/时长/).at(-1) ?? ""} ${wish}`.match(/(\d+)\s*(?:秒|s\b)/)?.[1]);
   const said = texts.filter((text) => !text.startsWith("[tool:")).join("\n");
   const replaced = [...said.matchAll(/不再用 ([^。]*)/g)].flatMap(([, ids]) => ids!.split(", "));
-  const photos = [...said.matchAll(/^- 图片「([^」]*)」（(?:画布节点|.*?node_id 写) (\S+?)）/gm)];
+  const photos = [...said.matchAll(/^- 图片「([^」]*)」（(?:画布节点|主体|.*?node_id 写) (\S+?)[ ）]/gm)];
   return {
     ...progress,
     turns,
