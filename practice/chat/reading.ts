@@ -54,9 +54,12 @@ export function readingAnswer(asked: Asked): object | undefined {
   if (!system.startsWith("只判断消息指什么")) return photosAnswer(asked);
   const message = text.match(/^用户的消息.*：\n([\s\S]*?)\n\n输出 \{/m)?.[1] ?? "";
   const films = [...text.matchAll(/^[A-Z]\. (.*)$/gm)].map(([, film]) => film!);
-  const film = Math.max(0, filmNamed(message, films));
+  const named = filmNamed(message, films);
+  const film = Math.max(0, named);
   const isOpen = films[film]?.includes("下一步是") === true;
-  const isElsewhere = text.includes("指片子以外") && !/段|帧|片|[开结][头尾]|主角|女主|男主/.test(message);
+  const isElsewhere =
+    (named < 0 && message.startsWith("《")) ||
+    (text.includes("指片子以外") && !/段|帧|片|[开结][头尾]|主角|女主|男主/.test(message));
   const kinds: [string, RegExp][] = [
     ["beside", /^(?:顺便|先)?(?:帮我)?(?:[画写]|来一只)(?!.*[首尾]帧)/],
     ["new", /再[做来拍]一?[条部个]|另[做拍]|帮我[做拍]|^做一?[条部个]|^送给|^产品[：:][^，]*$/],
