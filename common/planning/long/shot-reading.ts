@@ -1,6 +1,5 @@
-import { REFERENCE_FIELDS } from "../../prompts/prompt-format";
 import { quotedSpeech, taggedSpeech } from "../../prompts/speech";
-import { extractStructuredSections, hasField } from "../../prompts/structured-prompt";
+import { extractStructuredSections } from "../../prompts/structured-prompt";
 
 /* What the shots of a structured prompt show, and what is said in them. */
 
@@ -22,9 +21,6 @@ const WIDE_ROOM = listed(
   "客厅 书房 卧室 厨房 餐厅 走廊 办公室 病房 玄关 室内 全景 中景 过肩 正反打 三人 两人 双人 沙发 茶几 餐桌 书桌 轮椅 门口 两包 整箱 坐回 大步 起身 转身 站定",
   "living room|study|bedroom|kitchen|dining room|corridor|office|ward|interior|wide shot|medium shot|over-the-shoulder|OTS|sofa|coffee table|dining table|desk|wheelchair|doorway",
 );
-
-export const hasSectionHeaders = (text: string) =>
-  hasField(text, ...REFERENCE_FIELDS, "integrated_multimodal_description");
 
 /** Each begins at a shot's mark; what stands before the first is one too. */
 export const shotChunks = (text: string) =>

@@ -13,7 +13,6 @@ import { shownOn } from "../../../../../common/planning/long/segment-pictures";
 import { compileLongfilmH3Prompt } from "../../../../../common/planning/long/segment-prompt";
 import { trimRefsToH3Budget } from "../../../../../common/planning/long/segment-references";
 import { changedPieces, ownWordsOf } from "../../../../../common/planning/long/shot-prompts";
-import { hasSectionHeaders } from "../../../../../common/planning/long/shot-reading";
 import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import { hasField, isLaidOut } from "../../../../../common/prompts/structured-prompt";
 import { roleByTitle } from "../../../../../common/prompts/subject-words";
@@ -162,7 +161,8 @@ function ownWordsOn(canvas: Canvas, group: LongNode, shot: LongNode) {
   const { longform: record, prompt = "" } = shot;
   const { written = "", rawPrompt = "", looks = "", dialogue: line = "", structured } = record;
   const isSpoken = audioSourceOf(group.longform) === "segments";
-  if (!hasSectionHeaders(prompt) && !(structured && isLaidOut(prompt))) {
+  const isCompiled = hasField(prompt, "detailed_description", "integrated_multimodal_description");
+  if (!isCompiled && !(structured && isLaidOut(prompt))) {
     const own = ownWordsOf(prompt, { ...record, line });
     // A line that a narration reads never stood there.
     return isSpoken ? own : { ...own, line };
