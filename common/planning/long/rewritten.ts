@@ -73,14 +73,13 @@ function castOf({ prompt, characters }: Told, before: string, names: string[]): 
     const isOther = old.length * now.length > 0 && !now.some((word) => old.includes(word));
     return isOther && has === 0 ? now : characters;
   }
-  const others = is.filter((name) => ![...cast, ...was].includes(name));
-  const isNobodyNew = others.length === 0;
+  const isNobodyNew = is.every((name) => cast.includes(name) || was.includes(name));
   if (isNobodyNew && was.length > 0 && is.length >= was.length) return characters;
   const isMeant = (name: string) => {
     if (was.includes(name)) return has > had;
     return isNobodyNew ? has > 0 || had === 0 : has >= had && (has > 0 || is.length <= was.length);
   };
-  return [...cast.filter((name) => is.includes(name) || isMeant(name)), ...others];
+  return [...new Set([...cast.filter((name) => is.includes(name) || isMeant(name)), ...is])];
 }
 
 /** A row of a film's table as its user has changed it; `names` are those of the film's people. */
