@@ -86,3 +86,22 @@ test("a film whose pictures have noted nothing has none drawn anew, and notes th
   cup.src = photo("更新的杯子");
   expect(behind()).toEqual([cup.id, cup.id]);
 });
+
+test("a picture that is none of the film's own is drawn anew only where a clip shows it", async () => {
+  const { studio, cup, drawn } = await filmed(false);
+  const picture = (title: string) => ({
+    tool: "generate_image",
+    args: { title, prompt: `${title}，写实`, reference_node_ids: [cup.id] },
+  });
+  const steps: object[] = [picture("黑猫"), picture("封面")];
+  studio.prompter = () => steps.shift() ?? { reply: "好的。" };
+  await studio.run({ ...POXI, message: "再画一张黑猫和一张封面" });
+  studio.prompter = () => undefined;
+  const [clip] = studio.canvas.of("video");
+  clip!.reference_node_ids.push(drawn()[0]!.id);
+  cup.src = photo("新杯子");
+  await studio.run({ ...POXI, message: "《母亲离家》的「杯子」改过了，请照它更新视频节点" });
+  const [, , cat, ...frames] = drawn();
+  expect([cat, ...frames].map((one) => one?.title)).toEqual(["黑猫", "Clip02_KF1", "Clip02_KF2"]);
+  expect(clip!.reference_node_ids).toContain(cat!.id);
+});

@@ -1,6 +1,7 @@
 import { renewedPhotos, shownOn } from "../../../common/planning/own-photos";
 import { type NodeView, nodeIn } from "../../../common/records/node-view";
 import { addNote } from "../../agent/run/hosting";
+import { videosOn } from "../../agent/run/redrawn";
 import type { DramaImageRecord } from "../pictures";
 import { distinct } from "../text";
 import { isInFilm } from "./film";
@@ -33,9 +34,11 @@ export async function noteSources(production: Production) {
 export async function tellRenewed(production: Production) {
   const { run, guard } = production;
   const read = readerOf(production);
+  const shown = (await videosOn(run)).flatMap(({ upstream = [] }) => upstream.map(({ id }) => id));
+  // The canvas asks for all that its clips show; a cover stays as it is.
   const images = guard.state.generatedImages
     .filter(isInFilm(production))
-    .filter(({ category }) => category !== "other");
+    .filter(({ category, node_id }) => category !== "other" || shown.includes(node_id));
   const ids = images.flatMap(({ node_id, drawnFrom }) =>
     drawnFrom ? [node_id, ...Object.keys(drawnFrom.photos)] : [],
   );

@@ -24,6 +24,7 @@ test.each([
   ["看（@", ["mention", "", 2]],
   ["a　/ab", ["skill", "ab", 2]],
   ["画一张海报，用@阿梅", ["mention", "阿梅", 7]],
+  ["用iPhone@阿梅", ["mention", "阿梅", 7]],
   ["me@mail", null],
   ["写信到 a.b+c_@mail", null],
   ["竖屏/横屏", null],

@@ -6,8 +6,8 @@ export interface ComposerToken {
   end: number;
 }
 
-/** Chinese has no blanks before "@", and an address of a mailbox has letters there. */
-const TOKEN = /((?<![\w.+-])@|(?<![^\s(（,，:：])\/)([^\s@/]*)$/;
+/** Chinese has no blanks before "@". An address of a mailbox has letters there, and behind it, too. */
+const TOKEN = /((?<![\w.+-])@|@(?=\p{Script=Han})|(?<![^\s(（,，:：])\/)([^\s@/]*)$/u;
 
 export function inlineComposerToken(input: HTMLTextAreaElement): ComposerToken | null {
   const end = input.selectionStart ?? input.value.length;
