@@ -150,13 +150,15 @@ test.each([
     ["林溪", "店员", "店员"],
   ],
   [["林溪：这把伞能借我吗？保安：拿去吧！"], ["林溪", "保安"]],
+  [["林溪：怎么洗？很简单：清水一冲。"], ["林溪"]],
   [
     ["林溪：车票。", "列车员：请进。", "小贴士：早到十分钟。"],
     ["林溪", "列车员", undefined],
   ],
   [["杭州：一座温柔的城。"], [undefined]],
 ])("a passer-by speaks beside somebody who is known: %j", (lines, speakers) => {
-  const turns = lines.flatMap((line) => turnsOf(line, ["林溪"], { lines, told: "列车员在杭州的站台上" }));
+  const told = "列车员和保安在杭州的站台上";
+  const turns = lines.flatMap((line) => turnsOf(line, ["林溪"], { lines, told }));
   expect(turns.map(({ speaker }) => speaker)).toEqual(speakers);
 });
 

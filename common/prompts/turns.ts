@@ -115,8 +115,8 @@ interface Label {
   /** So only a speaker's name is written: 林夏（OS）. */
   isMarked: boolean;
   isOff: boolean;
-  /** Behind a question: 小美：怎么卖？大婶：五块一斤。 */
-  isAnswer: boolean;
+  /** At the beginning, or behind a question: 小美：怎么卖？大婶：五块一斤。 */
+  mayBegin: boolean;
   at: number;
   /** Where the words begin. */
   from: number;
@@ -173,7 +173,7 @@ function labelsIn(line: string, pattern: RegExp): Label[] {
       name,
       isMarked: isHeard || EXPLAINS.test(how),
       isOff: Boolean(own) || isNarrator(name) || isHeard,
-      isAnswer: /[？?]\s*$/.test(line.slice(0, at)),
+      mayBegin: /(?:^|[？?])\s*$/.test(line.slice(0, at)),
       at,
       from: at + all.length,
     };
@@ -226,7 +226,9 @@ export function lineReader(people: string[], { lines = [], told = "" }: Known): 
     labels.filter((label, at) => {
       if (!hasKnown) return isSeen(label) && labels.filter(isSeen).length > 1;
       const isAgain = names.indexOf(label.name) < names.lastIndexOf(label.name);
-      return isAgain || (at > 0 && label.isAnswer) || (label.at === 0 && isSeen(label));
+      // Whoever speaks again has been answered. Else 怎么洗？很简单：… is one person's own answer.
+      const isBetween = at > 0 && labels[at - 1].name === labels[at + 1]?.name;
+      return isAgain || isBetween || (label.mayBegin && isSeen(label));
     });
   const found = [...scripts.flat().map(([first]) => first), ...rows.flatMap(inDialogue)];
   const strangers = new Set(found.map(({ name }) => name));
