@@ -34,7 +34,13 @@ export function storyboardOf(scene: Scene, node: GenerationRecord, line: string)
     ...(shot.split?.roleNodeIds ?? []).map((id) => scene.nodeById(id)?.title),
   ]);
   return {
-    people: cards.flatMap((title = "") => title.split(" · ").map(withoutLooks)),
+    // The user's own picture of 小美 is called 小美.png.
+    people: cards.flatMap((title = "") =>
+      title
+        .replace(/\.\w+$/, "")
+        .split(" · ")
+        .map(withoutLooks),
+    ),
     lines: shots.map((shot) => (shot.plevikShot ? plevikDialogueOf : replicateDialogueOf)(scene, shot)),
   };
 }

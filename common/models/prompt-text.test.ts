@@ -273,12 +273,15 @@ it("a shot's speaker is known by the storyboard's other lines", () => {
 });
 
 it("a shot of a split film is spoken by those who have a card, and by nobody who is only in its prompt", () => {
-  const said = ["店员：欢迎光临", "保温杯：一整天的温度"].map((dialogue) => {
+  const said = ["店员：欢迎光临", "小美：你好", "保温杯：一整天的温度"].map((dialogue) => {
     const shot = { id: "v", type: "video", prompt: "保温杯特写", split: { roleNodeIds: ["a"] } };
     const card = { id: "a", type: "subject", title: "角色 A · 店员·白衬衫" };
-    return generationPromptFor(sceneOf([card, text("t", dialogue), shot], ["t>v"]), shot);
+    const photo = image("p", { title: "小美.png" });
+    return generationPromptFor(sceneOf([card, photo, text("t", dialogue), shot], ["p>v", "t>v"]), shot);
   });
-  expect(said).toEqual([expect.stringContaining("店员：“欢迎光临”"), expect.stringContaining("“保温杯：一")]);
+  expect(said).toEqual(
+    ["店员：“欢迎光临”", "小美：“你好”", "“保温杯：一"].map((one) => expect.stringContaining(one)),
+  );
 });
 
 it.each([
