@@ -256,7 +256,8 @@ export function createChatRuns(
       const { made, error } = await spoken(id, workspace, wait, stopped.signal, most);
       if (stopped.signal.aborted) return;
       if (error) return say(`${name}没有发出：${error}`);
-      if (channel !== "weixin") return say(`${name}做好了，在项目「${workspace}」里。`);
+      const title = made[0]?.title ? `「${made[0].title}」` : "";
+      if (channel !== "weixin") return say(`${name}${title}做好了，在项目「${workspace}」里。`);
       const files = filesOf(made, sent);
       await sendFiles(order, files, workspace, say);
       if (files.length > 0) noteShown(channel, targetKey, { id, workspace });
