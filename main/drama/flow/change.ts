@@ -34,7 +34,7 @@ import {
   takeRedrawn,
   takeRedrawnByHand,
 } from "./redrawn";
-import { noteSources, tellRenewed } from "./sources";
+import { tellRenewed } from "./sources";
 
 /** A film that is done: the model does what the message asks, and the host only keeps the clips in step with it. */
 
@@ -213,7 +213,7 @@ export function changeFilm(production: Production, { saveMedia }: DramaOptions):
       }),
     beforeStep: takeNews,
     async afterBatch(entries: BatchEntry[]) {
-      await noteSources(production);
+      await noteOnTable(production);
       const isDrawn = await passNewPicturesOn(production);
       const isNew = await tookStoryboard(production, entries);
       hasWritten ||= isNew;

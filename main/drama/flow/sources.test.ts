@@ -88,7 +88,7 @@ test("a film whose pictures have noted nothing has none drawn anew, and notes th
 });
 
 test("a picture that is none of the film's own is drawn anew only where a clip shows it", async () => {
-  const { studio, cup, drawn } = await filmed(false);
+  const { studio, cup, drawn, behind } = await filmed(false);
   const picture = (title: string) => ({
     tool: "generate_image",
     args: { title, prompt: `${title}，写实`, reference_node_ids: [cup.id] },
@@ -100,6 +100,8 @@ test("a picture that is none of the film's own is drawn anew only where a clip s
   const [clip] = studio.canvas.of("video");
   clip!.reference_node_ids.push(drawn()[0]!.id);
   cup.src = photo("新杯子");
+  // The canvas knows them all, and looks at those that the clips show.
+  expect(behind()).toHaveLength(4);
   await studio.run({ ...POXI, message: "《母亲离家》的「杯子」改过了，请照它更新视频节点" });
   const [, , cat, ...frames] = drawn();
   expect([cat, ...frames].map((one) => one?.title)).toEqual(["黑猫", "Clip02_KF1", "Clip02_KF2"]);
