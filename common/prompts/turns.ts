@@ -153,7 +153,7 @@ function labelsOf(people: string[]) {
   // （画外音）林夏：… and "1. 林夏：…" are hers.
   const before = `(?:(?:(?<before>${off})|${ITEM})(?=(?:${known})${HOW}\\s*[:：]))?`;
   const alone = `(?:(?<own>${bracketed(NARRATING)})|(?<inner>${bracketed(OFF_MARK)}))\\s*[:：]?\\s*`;
-  return new RegExp(`(?<=^|[\\s。！？!?.…~～”」"])(?:${before}(?:${speakers})${colon}|${alone})`, "gu");
+  return new RegExp(`(?<=^|[\\s。！？!?.…~～”」"）)])(?:${before}(?:${speakers})${colon}|${alone})`, "gu");
 }
 
 const IS_OFF_MARK = new RegExp(`^${HEARD}$`);
