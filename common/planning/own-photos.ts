@@ -8,6 +8,8 @@ export interface DrawnFrom {
 
 interface Card {
   src?: string;
+  /** Of a picture that was drawn on its own card: the ids and addresses of what fed it. */
+  madeFrom?: string[];
   /** The pictures of a subject. */
   members?: { src: string }[];
 }
@@ -19,12 +21,26 @@ export const shownOn = ({ src, members }: Card): string[] =>
 const isOther = (before: string[], now: string[]) =>
   before.some((src) => !now.includes(src)) && now.some((src) => !before.includes(src));
 
-/** The user's own cards that show another look since; none once the picture itself is another. */
+/** The user's own cards that show another look since the picture was drawn. What has replaced it tells by itself. */
 export function renewedPhotos(
   { src, photos }: DrawnFrom,
   picture: Card | undefined,
   cardOf: (id: string) => Card | undefined,
 ): string[] {
-  if (picture?.src !== src) return [];
-  return Object.keys(photos).filter((id) => isOther(photos[id]!, shownOn(cardOf(id) ?? {})));
+  const isSame = picture?.src === src;
+  const sent = picture?.madeFrom ?? [];
+  return Object.keys(photos).filter((id) => {
+    const now = shownOn(cardOf(id) ?? {});
+    return isSame ? isOther(photos[id]!, now) : sent.includes(id) && lacksAll(sent, now);
+  });
 }
+
+const lacksAll = (sent: string[], photos: string[]) =>
+  photos.length > 0 && photos.every((src) => !sent.includes(src));
+
+/** Drawn again on its own card, and from another photo: the same words show somebody else. */
+export const showsAnother = (drawn: DrawnFrom | undefined, { src, madeFrom }: Card): boolean =>
+  drawn !== undefined &&
+  src !== drawn.src &&
+  madeFrom !== undefined &&
+  Object.values(drawn.photos).some((photos) => lacksAll(madeFrom, photos));

@@ -88,6 +88,8 @@ export interface NodeView {
   segment_index?: number;
   remoteTaskId?: string;
   refVideos?: string[];
+  /** The ids and addresses of what fed it when it was drawn on its own card; only when it was asked for. */
+  madeFrom?: string[];
   /** It shows what an agent has put there, and nothing of the user's own; only when it was asked for. */
   isAgents?: boolean;
   /** Its user has changed the prompt that agents have written; with that. */

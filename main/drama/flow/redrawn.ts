@@ -1,3 +1,4 @@
+import { showsAnother } from "../../../common/planning/own-photos";
 import { withoutNumbers } from "../../../common/prompts/prompt-tokens";
 import { nodeIn } from "../../../common/records/node-view";
 import { lookOf } from "../guard/records";
@@ -58,13 +59,14 @@ export async function takeRedrawnByHand(production: Production): Promise<Redrawn
   for (const old of guard.state.generatedImages) {
     const { node_id: id, category, drawn, visualAnchor } = old;
     if (!drawn && !visualAnchor) continue;
-    const node = nodeIn(await run.context.canvas.call("canvas_get_node", { id }));
+    const node = nodeIn(await run.context.canvas.call("canvas_get_node", { id, with_made_from: true }));
     if (!node?.src || node.src === drawn?.src) continue;
     const { src, imported: isPhoto } = node;
     // Under a photo of the user's own stand the words of what was there before.
     const prompt = isPhoto ? "" : (node.prompt ?? "").trim();
     // Words that were not drawn yet show nowhere, and another picture from the same words needs no others.
-    if (!isPhoto && drawn && withoutNumbers(prompt) === withoutNumbers(drawn.prompt)) continue;
+    const isRetold = isPhoto || !drawn || withoutNumbers(prompt) !== withoutNumbers(drawn.prompt);
+    if (!isRetold && !showsAnother(old.drawnFrom, node)) continue;
     const look = lookOf(category, { prompt, src });
     // Of films from before this was noted only the gist is known.
     if (!drawn && look.visualAnchor === visualAnchor) continue;

@@ -107,3 +107,24 @@ test("a picture that is none of the film's own is drawn anew only where a clip s
   expect([cat, ...frames].map((one) => one?.title)).toEqual(["黑猫", "Clip02_KF1", "Clip02_KF2"]);
   expect(clip!.reference_node_ids).toContain(cat!.id);
 });
+
+test.each([
+  ["before", true],
+  ["after", false],
+])(
+  "the lead that was drawn again by hand %s her photo was replaced is brought up to date",
+  async (_, isBefore) => {
+    const { studio, lead, drawn, behind } = await filmed(false);
+    const role = studio.canvas.of("image").find(({ title }) => title.startsWith("角色_1"))!;
+    const swap = () => void (lead.src = photo("阿梅"));
+    const redraw = () => Object.assign(role, { src: photo("再来一张"), madeFrom: [lead.id, lead.src] });
+    for (const step of isBefore ? [redraw, swap] : [swap, redraw]) step();
+    expect(behind()).toEqual(isBefore ? [lead.id] : []);
+    await studio.run({ ...POXI, message: "《母亲离家》的「女主」改过了，请照它更新视频节点" });
+    const titles = drawn().map(({ title }) => title);
+    // Whom the user has drawn from the new photo stays, and its keyframes are told of as after any such change.
+    expect(titles).toHaveLength(isBefore ? 5 : 0);
+    expect(JSON.stringify(studio.requests.at(-1))).toContain("还是照旧图画的");
+    expect(behind()).toEqual([]);
+  },
+);

@@ -13,7 +13,7 @@ import { sourcesOf } from "./redrawn";
 const readerOf =
   ({ run }: Production) =>
   async (id: string) =>
-    nodeIn(await run.context.canvas.call("canvas_get_node", { id }));
+    nodeIn(await run.context.canvas.call("canvas_get_node", { id, with_made_from: true }));
 
 /** Notes of each new picture what it was drawn from, before its user can change that. */
 export async function noteSources(production: Production) {

@@ -1,11 +1,11 @@
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 
-/* What a film or its first frame was made from. Its inputs may change afterwards: what comes later is for the next one. */
+/* What a film or a picture was made from. Its inputs may change afterwards: what comes later is for the next one. */
 
 /** The ids and addresses of what feeds it now; nothing for other nodes. */
 function inputsOf(canvas: Canvas, node: CanvasNode): string[] | undefined {
-  if (node.type !== "video" && !node.longfilmFrame) return undefined;
+  if (node.type !== "video" && node.type !== "image") return undefined;
   const inputs = [...canvas.connectedNodes(node), ...canvas.referenceImagesFor(node)];
   return [...new Set(inputs.flatMap(({ id = "", src = "" }) => [id, src]))].filter(Boolean);
 }

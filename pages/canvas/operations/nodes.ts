@@ -180,6 +180,7 @@ export function installNodeTools(canvas: Canvas) {
       data.isAgents = Boolean(node.src) && node.agentFile === fileNameOf(node.src);
       data.isReworded = isReworded(node);
     }
+    if (args.with_made_from) data.madeFrom = node.madeFrom;
     if (args.with_speakers) data.speakers = speakersIn(canvas, node);
     if (with_baseline && node.baseline) data.baseline = clonePlain(node.baseline);
     if (with_baseline && node.filmed) data.filmed = clonePlain(node.filmed);

@@ -1292,6 +1292,14 @@ test.each<[string, (cards: Record<"photo" | "person" | "picture", CanvasNode>) =
     ({ person }) => Object.assign(person.members![0]!, { src: "new.png" }),
     "「小雅」",
   ],
+  [
+    "another photo, before which the picture was drawn again by hand",
+    ({ photo, picture }) => [
+      Object.assign(picture, { src: "c.png", madeFrom: [photo.id, "cup.png"] }),
+      Object.assign(photo, { src: "new.png" }),
+    ],
+    "「杯子」",
+  ],
   ["another name", ({ photo }) => Object.assign(photo, { title: "杯子2", x: 900 }), ""],
   [
     "one more picture of a subject",

@@ -1,6 +1,6 @@
 import { withoutMarks } from "../../../../../common/film-names";
 import { updateOf } from "../../../../../common/film-sentences";
-import { renewedPhotos } from "../../../../../common/planning/own-photos";
+import { renewedPhotos, showsAnother } from "../../../../../common/planning/own-photos";
 import { changedShots } from "../../../../../common/planning/storyboard-rows";
 import { promptMarkers, withoutNumbers } from "../../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../../core/canvas";
@@ -30,8 +30,12 @@ function changedSources(canvas: Canvas, { filmed }: CanvasNode, clips: CanvasNod
 function changedPictures(canvas: Canvas, { filmed }: CanvasNode, clips: CanvasNode[]): string[] {
   const isShown = isShownIn(canvas, clips);
   return Object.entries(filmed?.looks ?? {}).flatMap(([id, look]) => {
-    const { src, prompt = "", title = "", imported } = canvas.nodeById(id) ?? {};
-    const isRetold = imported || withoutNumbers(prompt) !== withoutNumbers(look.prompt);
+    const picture: Partial<CanvasNode> = canvas.nodeById(id) ?? {};
+    const { src, prompt = "", title = "", imported } = picture;
+    const isRetold =
+      imported ||
+      withoutNumbers(prompt) !== withoutNumbers(look.prompt) ||
+      showsAnother(filmed?.sources?.[id], picture);
     const isOther = src && src !== look.src && isRetold;
     return isOther && isShown(id) ? `「${title}」` : [];
   });
