@@ -59,6 +59,16 @@ test.each([
   expect(toasts.at(-1)).toContain(told);
 });
 
+test("a picture keeps what it was drawn from, whatever its photo shows later", async () => {
+  const { canvas } = await startCanvas({ image: () => picture("new.png") });
+  const photo = canvas.addNode("image", { src: "face.png", status: "ready" })!;
+  const drawn = canvas.addNode("image", { prompt: "照她画" })!;
+  canvas.connectNodes(photo.id, drawn.id);
+  await canvas.submitGeneration(drawn);
+  photo.src = "other.png";
+  expect([drawn.status, drawn.madeFrom]).toEqual(["ready", [photo.id, "face.png"]]);
+});
+
 test("a film is ordered as long as the one that it follows, also when nobody has noted how long that is", async () => {
   const { canvas, sent } = await startCanvas({ video: () => Promise.reject(new Error("够了")) });
   canvas.probeMediaDuration = async () => 3;
