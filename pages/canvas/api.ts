@@ -3,8 +3,6 @@ import { longVideoApi } from "./planners/long/api";
 import { changedSince } from "./planners/long/run/storyboard";
 import { workbenchApi } from "./planners/workbench";
 
-export type CanvasStateView = ReturnType<CanvasApi["getState"]>;
-
 /** `window.canvasDemo`: how the other scripts of the page reach the canvas. */
 export type CanvasApi = ReturnType<typeof createCanvasApi>;
 

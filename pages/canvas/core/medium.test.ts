@@ -17,6 +17,7 @@ const KNOWN = {
   videoReverseData: { shots: [] },
   mediaWidth: 800,
   mediaHeight: 600,
+  joinedFrom: ["a", "b"],
 };
 let canvas: Canvas;
 

@@ -21,6 +21,7 @@ export function installMedium(canvas: Canvas) {
       "mediaRatio",
       "durationSec",
       "imported",
+      "joinedFrom",
     ] as const)
       delete node[name];
   });
