@@ -109,6 +109,38 @@ export interface NodeView {
   outdated?: string;
 }
 
+/**
+ * What `canvas_get_node` can be asked and told. The main process and the page share these names; a misspelt one does not
+ * compile.
+ */
+export type NodeQuestion = {
+  id?: unknown;
+  /** Its words are for the model, which has known them in this state. */
+  told?: boolean;
+  seen?: string;
+  with_maker?: boolean;
+  with_made_from?: boolean;
+  with_baseline?: boolean;
+  with_speakers?: boolean;
+  /** What its card would send, had it these settings. */
+  with_video_input?: boolean;
+  prompt?: unknown;
+  model?: unknown;
+  ratio?: unknown;
+  resolution?: unknown;
+  video_subject_to_replace?: unknown;
+  /** Whoever orders it brings the first clip's voices to the others, or can cut them. */
+  voices_follow?: boolean;
+  cuts_voices?: boolean;
+  /** In place of an id: the film's card that is called so, or the one of these. */
+  card_titled?: string;
+  reference_node_ids?: string[];
+  /** Noted on it: its table is known as it is, what its clips were written from, and that its film has no voices. */
+  ack_baseline?: boolean;
+  filmed?: object;
+  nobody_heard?: boolean;
+};
+
 /** The node in an answer to `canvas_get_node`. */
 export const nodeIn = (answer?: { data?: unknown }) =>
   isRecord(answer?.data) ? (answer.data as unknown as NodeView) : undefined;

@@ -3,7 +3,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { type NodeView, nodeIn } from "../../common/records/node-view";
 import { asText, failureOf, fieldsOf, trimmedText } from "../../common/values";
-import type { CanvasCallOptions, ToolArgs, ToolResult } from "../base/tools/record";
+import type { RunCanvas, ToolArgs, ToolResult } from "../base/tools/record";
 import { MediaError } from "../media/errors";
 import type { Work } from "../media/ffmpeg";
 import { contains, realpathLoose } from "../workspace/paths";
@@ -50,7 +50,7 @@ export type Hand = ReturnType<typeof createHand>;
 /** What one call needs of the canvas. It stays with the project in which it began, wherever the run goes meanwhile. */
 function createHand(context: AgentContext, tool: string) {
   const { canvas, workspace, mediaDir, signal, callId: id } = context;
-  const call = (operation: string, args: ToolArgs, options?: CanvasCallOptions) =>
+  const call: RunCanvas["call"] = (operation, args, options) =>
     canvas.call(operation, args, { ...options, workspace });
 
   async function read(nodeId: unknown): Promise<NodeView> {

@@ -2,7 +2,7 @@ import { expect, it, vi } from "vitest";
 import type { ToolCallRecord } from "../../common/records/agent";
 import type { SchedulePipeline } from "../../common/records/schedules";
 import type { Fields } from "../../common/values";
-import type { ToolDefinition, ToolResult } from "../base/tools/record";
+import type { ToolArgs, ToolDefinition, ToolResult } from "../base/tools/record";
 import { createFilmMaker } from "./films";
 import { buildTask } from "./tasks";
 
@@ -47,7 +47,7 @@ function rig({
   const makeFilms = createFilmMaker({
     registry: { get: (name) => (tools[name] as ToolDefinition) ?? null },
     canvas: {
-      async call(tool, args = {}, options) {
+      async call(tool: string, args: ToolArgs = {}, options) {
         if (options?.workspace !== "短片") return { ok: false, error: "另一个项目" };
         const id = String(args.id);
         if (tool === "canvas_update_node")

@@ -48,7 +48,7 @@ export type MakeFilms = (task: ScheduledTask, calls: ToolCallRecord[], order: Fi
 interface Shot {
   node: NodeView;
   callId: string;
-  args: { node_id: string; resolution?: string; wait: true };
+  args: { node_id: string; resolution?: string; wait: true; voices_follow: true };
   price: number | null;
   isSent?: true;
   result?: ToolResult;
@@ -271,7 +271,7 @@ export function createFilmMaker({
         node_id: node.id,
         ...(resolution && { resolution }),
         wait: true as const,
-        voices_follow: true,
+        voices_follow: true as const,
       };
       shots.push(await priced(work, { node, callId: `film-${index + 1}`, args, price: null }));
     }

@@ -1,5 +1,5 @@
 import { showsPicture } from "../../../common/models/references";
-import { type NodeView, nodeIn, nodesIn } from "../../../common/records/node-view";
+import { type NodeQuestion, type NodeView, nodeIn, nodesIn } from "../../../common/records/node-view";
 import { trimmedText } from "../../../common/values";
 import type { RunCanvas, ToolResult } from "../../base/tools/record";
 import { sendableAddress } from "../hand";
@@ -167,7 +167,7 @@ async function earlyPicture(
   const card_titled = trimmedText(title);
   // Several are numbered, and stand on no card.
   if (!card_titled || Number(count) >= 2) return undefined;
-  const asked = { card_titled, reference_node_ids: referenceIds(reference_node_ids) };
+  const asked: NodeQuestion = { card_titled, reference_node_ids: referenceIds(reference_node_ids) };
   const card = nodeIn(await canvas.call("canvas_get_node", asked).catch(() => undefined));
   return card?.outdated ? { ok: false, error: `没有提交，也没有扣费：${card.outdated}` } : undefined;
 }

@@ -9,7 +9,7 @@ import { characterTransferVideoSettings } from "../../../common/models/character
 import { computeLongfilmSegmentMax } from "../../../common/models/longfilm";
 import { normalizeVideoGatewayResolution } from "../../../common/models/resolution";
 import { mediaKindOf } from "../../../common/records/media";
-import { type NodeView, nodeIn } from "../../../common/records/node-view";
+import { type NodeQuestion, type NodeView, nodeIn } from "../../../common/records/node-view";
 import { asText, trimmedText } from "../../../common/values";
 import type { RunCanvas, ToolArgs } from "../../base/tools/record";
 import type { BuiltInArgs } from "../tools/declared";
@@ -48,7 +48,7 @@ export const filmOf = ({
   resolution,
   video_subject_to_replace,
   voices_follow,
-}: ToolArgs) => ({
+}: ToolArgs & Pick<NodeQuestion, "voices_follow">): NodeQuestion => ({
   id,
   voices_follow,
   video_subject_to_replace,

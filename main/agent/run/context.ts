@@ -1,4 +1,5 @@
-import type { RunCanvas } from "../../base/tools/record";
+import type { NodeQuestion } from "../../../common/records/node-view";
+import type { RunCanvas, ToolArgs } from "../../base/tools/record";
 import { createProjectMoves } from "../../stores/project-moves";
 import type { AgentContext, ToolServices } from "../types";
 import { pointedAt } from "./earlier";
@@ -13,7 +14,7 @@ export function createToolContext(run: Omit<Run, "context">): AgentContext {
   /** Tools note down the project's name when they begin; it may have another one before they end. */
   const noted = new Map<string, () => string>();
   const canvas: RunCanvas = {
-    async call(tool, args, options = {}) {
+    async call(tool: string, args?: ToolArgs, options = {}) {
       const asked = { page: input.page, runId: run.id, ...options };
       if (options.workspaceId) return services.canvas.call(tool, args, asked);
       const named = options.workspace || context.workspace;
@@ -26,7 +27,7 @@ export function createToolContext(run: Omit<Run, "context">): AgentContext {
       const given = {
         ...args,
         ...(isPicture && { others: run.others }),
-        ...(isOrder && { cuts_voices: !run.declined.get("video_extract_voices") }),
+        ...(isOrder && ({ cuts_voices: !run.declined.get("video_extract_voices") } satisfies NodeQuestion)),
       };
       return withSeenWords(run.state.seen, tool, given, (told) =>
         services.canvas.call(tool, told, { ...asked, workspace }),

@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { AgentEvent } from "../../../common/records/agent";
-import type { ToolResult } from "../../base/tools/record";
+import type { ToolArgs, ToolResult } from "../../base/tools/record";
 import * as protocol from "../protocol";
 import { createToolRegistry } from "../tools";
 import type { AgentGateway, AgentTool } from "../types";
@@ -58,7 +58,7 @@ export function startAgent(
       protocol,
       runStore,
       canvas: {
-        async call(tool, args = {}, { workspace } = {}) {
+        async call(tool: string, args: ToolArgs = {}, { workspace } = {}) {
           canvasCalls.push({ tool, args, workspace });
           if (tool === "canvas_list_nodes")
             return { ok: true, data: { count: nodes.length, nodes }, error: "" };

@@ -1,4 +1,5 @@
 import type { AgentHistoryEntry, RunNode } from "../../../common/records/agent";
+import type { NodeQuestion } from "../../../common/records/node-view";
 import { asText, fieldsOf, recordsOf } from "../../../common/values";
 import type { CanvasAnswer, RunCanvas, ToolArgs } from "../../base/tools/record";
 import { nodeIdOf } from "./attached";
@@ -11,7 +12,7 @@ const writes = (tool: string, { kind, prompt }: ToolArgs) =>
   (tool === "canvas_write_node" && (kind === "text" || prompt !== undefined)) ||
   (tool === "canvas_patch_node" && prompt !== undefined);
 /** Many a node is read for its picture only, or by the program. */
-const isTold = (tool: string, { told, ack_baseline }: ToolArgs) =>
+const isTold = (tool: string, { told, ack_baseline }: NodeQuestion) =>
   tool === "canvas_get_node" && (told === true || ack_baseline === true);
 
 /**

@@ -1,6 +1,7 @@
 import type { CanvasToolResult } from "../../../common/channels/canvas";
 import type { AgentAttachment, OrderedFilm } from "../../../common/records/agent";
 import type { ChannelContext } from "../../../common/records/chat-bots";
+import type { NodeQuestion } from "../../../common/records/node-view";
 import type { Fields } from "../../../common/values";
 import type { Page } from "../../../host";
 
@@ -110,9 +111,15 @@ export const defineTool = <const Specs extends ArgSpecs, Context = ToolContext>(
 /** What a tool tells while it works; "tool_progress" with `id`, `tool`, `phase` and `message` reaches its card. */
 export type ToolEvent = { type: string } & Fields;
 
+export type CanvasArgs<Tool extends string> = Tool extends "canvas_get_node" ? NodeQuestion : ToolArgs;
+
 /** The canvas as a run sees it: calls that name no project go to the run's own. Never rejects. */
 export interface RunCanvas {
-  call(tool: string, args?: ToolArgs, options?: CanvasCallOptions): Promise<CanvasAnswer>;
+  call<Tool extends string>(
+    tool: Tool,
+    args?: CanvasArgs<Tool>,
+    options?: CanvasCallOptions,
+  ): Promise<CanvasAnswer>;
 }
 
 export interface CanvasCallOptions {

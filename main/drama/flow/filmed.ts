@@ -1,6 +1,6 @@
 import { isFilmCalled, withoutMarks } from "../../../common/film-names";
 import { lengthIn, rowsOfClip } from "../../../common/planning/storyboard-rows";
-import { nodeIn } from "../../../common/records/node-view";
+import { type NodeQuestion, nodeIn } from "../../../common/records/node-view";
 import { asText, fieldsOf } from "../../../common/values";
 import { linesOfCell } from "../../agent/generation/storyboard-lines";
 import { addNote, changeNode } from "../../agent/run/hosting";
@@ -51,7 +51,10 @@ export async function noteOnTable(production: Production, filmed: Partial<Filmed
   const { generatedImages: images, storyboardTableSnapshot: table } = guard.state;
   const of = (name: "drawn" | "drawnFrom") =>
     Object.fromEntries(images.flatMap((image) => (image[name] ? [[image.node_id, image[name]]] : [])));
-  const args = { id: table?.node_id, filmed: { ...filmed, looks: of("drawn"), sources: of("drawnFrom") } };
+  const args: NodeQuestion = {
+    id: table?.node_id,
+    filmed: { ...filmed, looks: of("drawn"), sources: of("drawnFrom") },
+  };
   if (args.id) await run.context.canvas.call("canvas_get_node", args);
 }
 

@@ -1,5 +1,5 @@
 import type { McpPermission, McpPreferences } from "../../../common/channels/external-mcp";
-import { nodeIn } from "../../../common/records/node-view";
+import { type NodeQuestion, nodeIn } from "../../../common/records/node-view";
 import type { Fields } from "../../../common/values";
 import type { McpBillingScope } from "../../account/identity";
 import type { CanvasBridge } from "../../agent/canvas-bridge";
@@ -102,7 +102,7 @@ export function createAccess({ host, canvas, account, isClosed }: AccessOptions)
 }
 
 /** The node with all that tools may know of it. */
-export async function readNode(canvas: ProjectCanvas, id: string, args: object = {}) {
+export async function readNode(canvas: ProjectCanvas, id: string, args: NodeQuestion = {}) {
   const answer = await canvas.call("canvas_get_node", { id, ...args });
   const node = answer.ok && nodeIn(answer);
   if (!node) {

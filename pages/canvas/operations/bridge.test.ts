@@ -152,6 +152,13 @@ test("a reply's actions land in the project of the conversation", async () => {
   expect(canvas.state.nodes).toHaveLength(1);
 });
 
+test("that nobody speaks in a clip is on disk, or it would be listened to again for a fee", async () => {
+  const clip = { id: "n0", type: "video", src: "kelvo-media://media/a.mp4", longform: {} };
+  disk.files.set("乙", { projectId: "id-乙", doc: { nodes: [clip] } });
+  await ask({ tool: "canvas_get_node", args: { id: "n0", nobody_heard: true }, workspace: "乙" });
+  await expect.poll(() => disk.files.get("乙")?.doc.nodes[0].longform.listenedSrc).toBe(clip.src);
+});
+
 test("a decision has one card, which keeps the record", async () => {
   const card = { id: "q1", runId: "r1", title: "选角", text: "谁来演？", height: 450 };
   await canvas.syncDramaCard("甲", card, false);

@@ -3,6 +3,7 @@ import { withoutLockedVoices } from "../../../common/planning/long/voice-roles";
 import { inReadingOrder } from "../../../common/planning/reading-order";
 import { shortHash } from "../../../common/planning/replicate/hashes";
 import { LATEST_TASK_MS } from "../../../common/records/generation-jobs";
+import type { NodeQuestion } from "../../../common/records/node-view";
 import { type Fields, listOf } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
@@ -119,7 +120,7 @@ export function installNodeTools(canvas: Canvas) {
     return { ok: true, data: { count: nodes.length, nodes: window } };
   }
 
-  function read(args: Fields): ToolResult | ToolRest<() => void> {
+  function read(args: NodeQuestion): ToolResult | ToolRest<() => void> {
     if (args.card_titled) {
       const card = filmCard(args.card_titled, args.reference_node_ids);
       return { ok: true, data: { outdated: card ? frameLacks(canvas, card) : "" } };
@@ -157,7 +158,7 @@ export function installNodeTools(canvas: Canvas) {
       ? "用户在节点上改过提示词，你写的是他改之前的。去掉 prompt 再提交，就用他现在的"
       : "";
 
-  function recordOf(node: CanvasNode, args: Fields, lacking = ""): ToolResult {
+  function recordOf(node: CanvasNode, args: NodeQuestion, lacking = ""): ToolResult {
     const { with_video_input, with_baseline, with_maker, ack_baseline, filmed, nobody_heard } = args;
     // What a table was when its reader last took note of it; the user's edits since show against it.
     if (ack_baseline && node.type === "table") {
@@ -477,7 +478,7 @@ export function installNodeTools(canvas: Canvas) {
     {
       name: "canvas_get_node",
       outside: true,
-      changes: (args) => !!(args.ack_baseline || args.filmed) && "node",
+      changes: (args: NodeQuestion) => !!(args.ack_baseline || args.filmed || args.nobody_heard) && "node",
       run: read,
     },
     { name: "canvas_write_node", outside: true, changes: true, run: write },
