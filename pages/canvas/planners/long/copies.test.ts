@@ -1,0 +1,42 @@
+// @vitest-environment happy-dom
+import { expect, test } from "vitest";
+import { withOwnReferences } from "../../../../common/models/prompt-text";
+import type { LongNode } from "./group";
+import { bibleOf, copyGroup, laidFilm, speaks } from "./long.fixture";
+
+test("the shots of a copied film hold on to no picture that the copy may draw anew", async () => {
+  const { run, canvas, group, shots } = await laidFilm(speaks("甲", "甲"), { keyframesFirst: true });
+  await run();
+  expect(withOwnReferences(canvas.scene, shots()[0]).references).not.toEqual([]);
+  const copies = copyGroup(canvas, group);
+  expect(shots().flatMap(({ id }) => copies.get(id)!.references)).toEqual([]);
+});
+
+test("the first frames of a copied film name its own lead", async () => {
+  const wishes = { storyBible: bibleOf({ 甲: "短发女人", 乙: "" }), keyframesFirst: true };
+  const { canvas, group, frames } = await laidFilm(speaks("甲", "乙"), wishes);
+  const lead = canvas.state.nodes.find(({ longfilmAnchor }) => longfilmAnchor)!;
+  Object.assign(lead, { src: "kelvo-media://media/lead.png", status: "ready" });
+  const copy = copyGroup(canvas, group).get(frames()[0].id)!;
+  expect(
+    [frames()[0], copy].map((frame) => canvas.promptTextForModel(frame).includes("@图1 是甲。")),
+  ).toEqual([true, true]);
+});
+
+test("a copied film draws its own pictures and gets its own master", async () => {
+  const { run, canvas, group, shots, films } = await laidFilm(speaks("甲", "甲"), {
+    keyframesFirst: true,
+    audioSource: "original",
+  });
+  const copies = copyGroup(canvas, group);
+  await run(copies.get(group.id) as LongNode);
+  expect(films().map(({ prompt }) => /@图1 的本段首帧.*\n.*@图2 的主体形象/.test(prompt))).toEqual([
+    true,
+    true,
+  ]);
+  expect([...shots(), canvas.nodeById(group.longform.masterId)].map((node) => node?.status)).toEqual([
+    "empty",
+    "empty",
+    "empty",
+  ]);
+});

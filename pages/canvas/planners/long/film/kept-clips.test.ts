@@ -1,0 +1,336 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from "vitest";
+import type { IdeaBeat } from "../../../../../common/planning/long/idea-rows";
+import type { AudioSource } from "../../../../../common/planning/long/records";
+import type { CanvasNode } from "../../../core/types";
+import { edit, removeNodes } from "../../laying";
+import type { LongNode } from "../group";
+import { bibleOf, copyGroup, laidFilm, made, order, speaks } from "../long.fixture";
+import { replanLongfilm } from "../replan";
+import { stitchLongform } from "../stitch";
+import type { PlannedFilm } from "./draft";
+
+test("a new plan takes over the finished clips with their words; a narration follows its lines", async () => {
+  const { run, lay, group, shots, films, sent, toasts, canvas, settled, tools } = await laidFilm(
+    speaks("甲", "乙"),
+    { audioSource: "narration", keyframesFirst: false },
+  );
+  await run();
+  const next = await lay(
+    [10, 6, 4].map((seconds) => ({ seconds, prompt: "新画面", line: "新台词" })),
+    { replacesGroupId: group.id, planVersion: 2 },
+  );
+  expect(toasts.at(-1)).toContain("复用了 1 段");
+  expect(next.longform.planVersions?.map(({ version }) => version)).toEqual([1]);
+  await run(next);
+  expect(films()).toHaveLength(4);
+  await settled(stitchLongform(canvas, next));
+  canvas.unlockLongformSegment!(shots(next)[1]);
+  await settled(stitchLongform(canvas, next));
+  expect(sent.filter(({ format }) => format).map(({ prompt }) => prompt)).toEqual([
+    "台词0\n台词1",
+    "台词0\n新台词\n新台词",
+    "台词0\n新台词",
+  ]);
+  const { clips, trackLines } = tools.stitch.mock.lastCall![0];
+  expect(clips.map(({ span, trackAt }: any) => [span, trackAt])).toEqual([
+    [10, undefined],
+    [4, undefined],
+  ]);
+  expect(trackLines).toEqual([
+    { at: 0, text: "台词0" },
+    { at: 10, text: "新台词" },
+  ]);
+});
+
+test.each([
+  ["as before", "narration", {}, {}, 2],
+  ["whose people go on speaking", "segments", {}, {}, 2],
+  ["that is read out now", "segments", {}, { audioSource: "narration" }, 2],
+  ["whose people speak now", "narration", {}, { audioSource: "segments" }, 0],
+  ["from an idea with another comma", "segments", { prompt: "创意。" }, {}, 2],
+  ["from another idea", "segments", { prompt: "一只柯基在雪地里奔跑" }, {}, 0],
+  ["from a text with another line", "narration", { prompt: "改了一句的文案" }, { source: "script" }, 1],
+  ["in another shape", "segments", { videoRatio: "9:16", videoOrientation: "portrait" }, {}, 0],
+  [
+    "with a row that its user has changed",
+    "segments",
+    {},
+    { written: ["", 1].map((at) => ({ prompt: `画面${at}`, line: `台词${at}` })) },
+    1,
+  ],
+] as [string, AudioSource, Partial<CanvasNode>, Partial<PlannedFilm>, number][])(
+  "a film that is planned anew %s takes over what still fits",
+  async (_, audioSource, own, more, kept) => {
+    const beats = speaks("甲", "乙");
+    Object.assign(beats[0], { line: "邻居：走吧。", characters: ["甲", "邻居"] });
+    const { canvas, run, group, lay, shots, toasts } = await laidFilm(beats, { audioSource });
+    await run();
+    Object.assign(canvas.nodeById(group.longform.sourceId)!, own);
+    const next = await lay(speaks("甲", "乙"), { ...more, replacesGroupId: group.id });
+    expect(shots(next).filter(({ src }) => src)).toHaveLength(kept);
+    expect(/(\d) 段成片没有沿用/.exec(toasts.at(-1)!)?.[1] ?? "0").toBe(String(2 - kept));
+  },
+);
+
+test("the table of a new plan tells what its finished clips show; words that are changed there are filmed", async () => {
+  const storyBible = bibleOf({ 老周: "白发" });
+  const { canvas, group, settled, run, shots, films } = await laidFilm(speaks("老周", "老周", "老周"), {
+    storyBible,
+  });
+  await run();
+  canvas.ui.state.route = "canvas";
+  const story = speaks("小杰", "小杰", "小杰").map((beat) => ({
+    ...beat,
+    prompt: "小杰在海边",
+    line: "海。",
+  }));
+  const content = JSON.stringify({ characters: [{ name: "小杰", appearance: "少年" }], shots: story });
+  Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
+  for (const old of document.querySelectorAll("dialog")) old.remove();
+  await settled(replanLongfilm(canvas, group));
+  const dialog = document.querySelector("dialog")!;
+  const rows = [...dialog.querySelectorAll<HTMLTextAreaElement>("textarea")];
+  const lines = [...dialog.querySelectorAll<HTMLInputElement>("[data-film-line]")];
+  expect(rows.map(({ value }, at) => value + lines[at].value)).toEqual([
+    "画面0台词0",
+    "画面1台词1",
+    "画面2台词2",
+  ]);
+  expect(dialog.textContent).toContain("每一段的起止时间都没变，沿用已出的成片");
+  rows[1].value = "老周牵着狗";
+  rows[1].dispatchEvent(new Event("input", { bubbles: true }));
+  dialog.querySelector<HTMLElement>(".primary")!.click();
+  const next = () => canvas.state.nodes.find(({ longform }) => longform?.plan) as LongNode;
+  await settled(vi.waitFor(() => expect(next().id).not.toBe(group.id)));
+  expect(shots(next()).map(({ src }) => Boolean(src))).toEqual([true, false, true]);
+  await run(next());
+  expect(films().at(-1).prompt).toContain("老周牵着狗");
+  expect(films()).toHaveLength(4);
+});
+
+test.each([
+  ["an idea", "创意"],
+  ["written shots", "[Shot 1] 小海抱着冲浪板跑向大海。[Shot 2] At 00:10.000, 小海站上冲浪板。"],
+])("who plans %s anew hears of the people in its finished clips", async (_, prompt) => {
+  const storyBible = bibleOf({ 小海: "短发，黄色泳衣" });
+  const { canvas, group, settled, run } = await laidFilm(speaks("小海", "小海"), { storyBible }, { prompt });
+  canvas.ui.state.route = "canvas";
+  const planChat = vi.fn(async (_: { message: string }) => ({ content: "" }));
+  Object.assign(canvas.bridge!.mirabo, { planChat });
+  const isTold = async () => {
+    planChat.mockClear();
+    await settled(replanLongfilm(canvas, group));
+    for (const old of document.querySelectorAll("dialog")) old.remove();
+    return planChat.mock.calls[0][0].message.includes("长相都不变：小海（短发，黄色泳衣）。");
+  };
+  const before = await isTold();
+  await run();
+  canvas.nodeById(group.longform.sourceId)!.videoSeconds = 30;
+  expect([before, await isTold()]).toEqual([false, true]);
+});
+
+test("of a film and its copy the one is planned anew for which it was asked", async () => {
+  const { canvas, group, lay, shots, toasts } = await laidFilm(speaks("甲"));
+  const copy = copyGroup(canvas, group).get(group.id)!;
+  const next = await lay(speaks("甲", "乙"), { replacesGroupId: copy.id });
+  expect([group.id, copy.id, next.id].map((id) => Boolean(canvas.nodeById(id)))).toEqual([true, false, true]);
+  expect([shots().length, shots(next).length]).toEqual([1, 2]);
+  expect(await lay(speaks("甲"))).toBeUndefined();
+  expect(toasts.at(-1)).toContain("已经展开过长片分镜");
+});
+
+test("a film that was shot anew keeps its segments while the user is asked for another plan", async () => {
+  const { canvas, group, tools, settled } = await laidFilm(
+    speaks("甲"),
+    {},
+    { src: "kelvo-media://media/s.mp4" },
+  );
+  tools.probe.mockResolvedValue({
+    ok: true,
+    data: { durationSec: 42, width: 64, height: 36, hasAudio: true },
+  });
+  Object.assign(canvas, { videoLocalUrl: async ({ src }: CanvasNode) => src });
+  canvas.ui.state.route = "canvas";
+  group.longform.kind = undefined;
+  copyGroup(canvas, group);
+  for (const old of document.querySelectorAll("dialog")) old.remove();
+  await settled(replanLongfilm(canvas, group));
+  document.querySelector<HTMLElement>("dialog .primary")!.click();
+  await settled(new Promise((resolve) => setTimeout(resolve, 1000)));
+  expect([...document.querySelectorAll("dialog")].at(-1)!.textContent).toContain("原片 0:42");
+  expect(canvas.nodeById(group.id)).toBeDefined();
+});
+
+test("a film is planned anew in the length that its node asks for since", async () => {
+  const { canvas, group, settled } = await laidFilm(speaks("甲", "甲"), {}, { videoSeconds: 20 });
+  canvas.ui.state.route = "canvas";
+  const planned = async () => {
+    for (const old of document.querySelectorAll("dialog")) old.remove();
+    await settled(replanLongfilm(canvas, group));
+    return /合计 (\S+)/.exec(document.querySelector("dialog")!.textContent!)?.[1];
+  };
+  group.longform.targetSeconds = 16;
+  const seen = [await planned()];
+  canvas.nodeById(group.longform.sourceId)!.videoSeconds = 60;
+  seen.push(await planned());
+  expect(seen).toEqual(["0:16", "1:00"]);
+});
+
+test("a new plan that keeps shots keeps their people's looks and voices, and the scene", async () => {
+  const retimed = (...seconds: number[]) =>
+    speaks("甲", "乙", "甲", "乙").map((beat, at) => ({ ...beat, seconds: seconds[at] }));
+  const wishes = { storyBible: bibleOf({ 甲: "短发", 乙: "高个" }, "书店"), keyframesFirst: true };
+  const { run, lay, group, sent, canvas, shots } = await laidFilm(retimed(10, 10, 10, 10), wishes);
+  await run();
+  const voices = () => canvas.state.nodes.filter((node) => node.longfilmVoiceAnchor);
+  const [paid, before] = [sent.length, voices().map(({ src }) => src)];
+  // The director names them in another order and with more words, and sees them otherwise.
+  const next = await lay(retimed(10, 10, 12, 8), {
+    storyBible: bibleOf({ 乙: "矮个", "甲（长发）": "长发" }, "书店"),
+    replacesGroupId: group.id,
+  });
+  await run(next);
+  const bought = sent.slice(paid);
+  expect(bought.map(({ prompt }) => /画面\d/.exec(prompt)?.[0])).toEqual([
+    "画面2",
+    "画面3",
+    "画面2",
+    "画面3",
+  ]);
+  expect(bought.map(({ prompt }) => /短发|高个|长发|矮个/.exec(prompt)?.[0])).toEqual([
+    "短发",
+    "高个",
+    "短发",
+    "高个",
+  ]);
+  expect(bought.slice(2).map(({ refImages, refAudios }) => [refImages.length, refAudios.length])).toEqual([
+    [3, 1],
+    [2, 1],
+  ]);
+  expect(voices().map(({ src, parentId }) => [src, parentId])).toEqual(before.map((src) => [src, next.id]));
+
+  const without = retimed(10, 10, 11, 9).map((beat) => ({ ...beat, characters: ["甲"] }));
+  const other = await lay(without, {
+    storyBible: bibleOf({ 丙: "光头", 甲: "短发" }, "车站"),
+    replacesGroupId: next.id,
+  });
+  const stayed = canvas.groupChildren(other.id).filter(({ src, longform }) => src && !longform);
+  expect(stayed.map(({ title }) => title)).toEqual([
+    "定妆参考",
+    "角色音色 · 甲",
+    "第 1 段起点帧",
+    "第 2 段起点帧",
+  ]);
+  canvas.undo();
+  expect(shots(next).filter(({ src }) => src)).toHaveLength(4);
+});
+
+test("who reads a script anew in a longer voice is told to plan anew", async () => {
+  const { canvas, group, run, toasts, tools, settled } = await laidFilm(speaks("", ""), {
+    source: "script",
+    audioSource: "narration",
+    keyframesFirst: false,
+  });
+  const reading = canvas.addNode("audio", { src: "kelvo-media://media/long.wav", status: "ready" })!;
+  Object.assign(reading, { parentId: group.id, longfilmScriptAudio: { sourceId: "s" } });
+  reading.longfilmNarration = { groupId: group.id };
+  tools.stitch.mockResolvedValue({
+    ok: true,
+    data: { ...made("film.mp4").data, durationSec: 20, audioSec: 33 },
+  } as any);
+  await run();
+  await settled(new Promise((resolve) => setTimeout(resolve, 5000)));
+  expect(toasts.at(-1)).toContain("旁白比成片长 13 秒，念白尾巴被截了：点「重新规划」，让画面跟上新的旁白");
+});
+
+test("voices that were cut from shots that stay are wired into the new ones, and nobody listens again", async () => {
+  const { run, lay, group, films, tools } = await laidFilm(speaks("甲", "甲", "甲"));
+  await run();
+  const next = await lay(
+    speaks("甲", "甲", "甲").map((beat, at) => ({ ...beat, seconds: [10, 12, 8][at] })),
+    { replacesGroupId: group.id },
+  );
+  await run(next);
+  expect(films().map(({ refAudios }) => refAudios.length)).toEqual([0, 1, 1, 1, 1]);
+  expect(tools.extractVoices).toHaveBeenCalledOnce();
+});
+
+test("after a deleted segment the next one begins its scene, and a new plan finds each finished clip in its place", async () => {
+  const joins = ["hard_cut", "hard_cut", "continue", "hard_cut"] as const;
+  const beats = speaks("甲", "甲", "甲", "甲").map((beat, at) => ({ ...beat, transitionType: joins[at] }));
+  const { canvas, shots, run, lay, group } = await laidFilm(beats, { mode: "hybrid" });
+  await run();
+  const told = () => shots().map(({ longform }) => longform.transitionType);
+  edit(canvas, () => removeNodes(canvas, [shots()[1]]));
+  expect(told()).toEqual(["hard_cut", "hard_cut", "hard_cut"]);
+  canvas.undo();
+  expect(told()).toEqual(joins);
+  edit(canvas, () => removeNodes(canvas, [shots()[1]]));
+  const next = await lay(speaks("甲", "甲", "甲"), { replacesGroupId: group.id });
+  expect(shots(next).map(({ src, longform }) => src && longform.rawPrompt)).toEqual([
+    "画面0",
+    "画面2",
+    "画面3",
+  ]);
+});
+
+test("a photo that is connected to a kept clip is not taken for the frame from which it once went on", async () => {
+  const joins = ["hard_cut", "hard_cut", "continue"] as const;
+  const beats = speaks("甲", "甲", "甲").map((beat, at) => ({ ...beat, transitionType: joins[at] }));
+  const film = await laidFilm(beats, { mode: "hybrid" });
+  const { canvas, shots, group } = film;
+  await film.run();
+  edit(canvas, () => removeNodes(canvas, [shots()[1]]));
+  const [, clip] = shots(await film.lay(speaks("甲", "甲"), { replacesGroupId: group.id }));
+  const cat = canvas.addNode("image", { title: "橘猫.jpg", src: "cat.png", status: "ready" })!;
+  canvas.connectNodes(cat.id, clip.id);
+  await order(film, clip.id);
+  const { prompt, refImages } = film.films().at(-1)!;
+  expect(refImages).toEqual(["cat.png"]);
+  expect(prompt).toContain("@图1 的主体形象参考（橘猫.jpg）");
+});
+
+test("a film that is planned anew with another photo keeps no clip that shows the old one", async () => {
+  const { canvas, group, run, lay, shots } = await laidFilm(speaks("甲", "甲"));
+  const node = canvas.nodeById(group.longform.sourceId)!;
+  const photo = (name: string) => [
+    { id: name, kind: "image" as const, name, src: `kelvo-media://media/${name}` },
+  ];
+  node.references = photo("保温杯.jpg");
+  const first = await lay(speaks("甲", "甲"), { replacesGroupId: group.id });
+  await run(first);
+  const second = await lay(speaks("甲", "甲"), { replacesGroupId: first.id });
+  const kept = (film: LongNode) => shots(film).filter(({ src }) => src).length;
+  expect(kept(second)).toBe(2);
+  node.references = photo("雨伞.jpg");
+  const third = await lay(speaks("甲", "甲"), { replacesGroupId: second.id });
+  expect(kept(third)).toBe(0);
+});
+
+test.each([
+  ["written shots", "[Shot 1] "],
+  ["an idea", ""],
+])("a clip of %s that a new plan has kept is made again with what it was made from", async (_, mark) => {
+  const names = ["小林", "阿远"];
+  const references = names.map((id) => ({
+    id,
+    kind: "image" as const,
+    name: id,
+    src: `kelvo-media://media/${id}`,
+  }));
+  const beats = [...names, "小林"].map((name): IdeaBeat => {
+    const prompt = `${mark}@<ref:${encodeURIComponent(name)}> 的${name}在书店里`;
+    return { seconds: 10, prompt, characters: [name] };
+  });
+  const wishes = { storyBible: bibleOf({ 小林: "", 阿远: "" }), keyframesFirst: !mark };
+  const film = await laidFilm(beats.slice(0, 2), wishes, { references, prompt: `${mark}书店` });
+  const { run, lay, shots, films, group } = film;
+  await run();
+  const next = await lay(beats, { replacesGroupId: group.id });
+  const before = films();
+  for (const { id } of shots(next).slice(0, 2)) await order(film, id);
+  const again = films().slice(before.length);
+  const madeFrom = (given: any[]) => given.map(({ prompt, refImages }) => [prompt, refImages]);
+  expect(madeFrom(again)).toEqual(madeFrom(before));
+});

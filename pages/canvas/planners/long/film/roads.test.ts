@@ -1,0 +1,430 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from "vitest";
+import { promptFormatIssue } from "../../../../../common/prompts/prompt-format";
+import type { CanvasNode } from "../../../core/types";
+import { type LongNode, longformShots } from "../group";
+import { bibleOf, laidFilm, plannedFilm, speaks } from "../long.fixture";
+import { replanLongfilm } from "../replan";
+import type { PlannedFilm } from "./draft";
+
+test.each([
+  ["its own", {}, "9:16"],
+  ["the usual, if it was chosen", { videoShapeChosen: true }, "16:9"],
+  ["another that was chosen", { videoRatio: "1:1" }, "1:1"],
+])("a film that follows an upright reference has %s shape", async (_, own, ratio) => {
+  const info = { duration: 20, width: 360, height: 640, hasAudio: true };
+  const reference = { url: "kelvo-media://media/ref.mp4", info } as PlannedFilm["reference"];
+  const { shots, group } = await laidFilm(speaks("甲", "甲"), { source: "ref", mode: "ref", reference }, own);
+  expect([...shots().map(({ videoRatio }) => videoRatio), group.longform.ratio]).toEqual(
+    Array(3).fill(ratio),
+  );
+});
+
+test.each([
+  [11.7, "约 12s", 12],
+  [42, "约 13s", 40],
+])("a source of %s s is shot anew as far as it goes", async (durationSec, told, target) => {
+  const { canvas, tools } = await laidFilm(speaks("甲"));
+  tools.probe.mockResolvedValue({ ok: true, data: { durationSec, width: 64, height: 36, hasAudio: true } });
+  Object.assign(canvas, { videoLocalUrl: async ({ src }: CanvasNode) => src });
+  canvas.ui.state.route = "canvas";
+  const source = canvas.addNode("video", { src: "kelvo-media://media/source.mp4" })!;
+  expect(await canvas.openLongformDuration(source)).toMatchObject({ target });
+  expect([...document.querySelectorAll("dialog")].at(-1)!.textContent).toContain(told);
+});
+
+test("a long text is read out or filmed, as its user wants it", async () => {
+  const { canvas, settled } = await laidFilm(speaks("甲"));
+  Object.assign(canvas, { videoLocalUrl: async ({ src }: CanvasNode) => src });
+  canvas.ui.state.route = "canvas";
+  const text = "秋天的早晨，街角的面包店总是第一个亮灯。".repeat(20);
+  async function asked(prompt: string, target = 45) {
+    for (const old of document.querySelectorAll("dialog")) old.remove();
+    const node = canvas.addNode("video", { prompt, videoSeconds: target || 5 })!;
+    const draft = await settled(canvas.openLongfilmSetup(node, { target }) as Promise<any>);
+    return { draft, dialog: document.querySelector("dialog")! };
+  }
+  const { draft, dialog } = await asked(text);
+  const told = () => [
+    draft.source,
+    draft.audioSource,
+    draft.mode,
+    draft.target,
+    dialog.textContent!.includes("段配音"),
+  ];
+  const seen = [told()];
+  for (const sound of ["segments", "narration"]) {
+    dialog.querySelector<HTMLElement>(`[data-film-sound='${sound}']`)!.click();
+    seen.push(told());
+  }
+  const [read, filmed] = [
+    ["script", "narration", "anchor", 80, true],
+    ["idea", "segments", "hybrid", 45, false],
+  ];
+  expect(seen).toEqual([read, filmed, read]);
+  canvas.state.selected = new Set([draft.node.id]);
+  canvas.renderSelection();
+  expect(canvas.overlayNodeId, "whoever closes the plan goes on with its card").toBe(draft.node.id);
+  // One that is read in a minute is an idea, unless its user wants to hear it.
+  const minute = await asked(text.slice(0, 300), 0);
+  const sources = [minute.draft.source];
+  for (const sound of ["narration", "segments"]) {
+    minute.dialog.querySelector<HTMLElement>(`[data-film-sound='${sound}']`)!.click();
+    sources.push(minute.draft.source);
+  }
+  expect(sources).toEqual(["idea", "script", "idea"]);
+  // What only tells what to film is not read out; the narration is written for it.
+  const wish = "拍一条社区咖啡店的宣传片：清晨开门，老板磨豆、拉花，街坊陆续进来坐下聊天，窗边有人看书，";
+  const idea = await asked(
+    `${wish}傍晚灯亮起来，猫在门口打盹，最后是店名、地址和营业时间，整体风格安静温暖，有旁白。`,
+    0,
+  );
+  idea.dialog.querySelector<HTMLElement>("[data-film-sound='narration']")!.click();
+  idea.dialog.querySelector<HTMLElement>("[data-length-preset='30']")!.click();
+  expect([idea.draft.source, idea.draft.audioSource]).toEqual(["idea", "narration"]);
+  // Half a minute of text is, unless its film shall be much longer.
+  const half = await asked(text.slice(0, 190), 0);
+  const [choose, ways] = [
+    (way: string) => half.dialog.querySelector<HTMLElement>(way)!.click(),
+    [] as string[],
+  ];
+  for (const way of [
+    "[data-length-preset='120']",
+    "[data-film-sound='narration']",
+    "[data-length-preset='45']",
+  ]) {
+    choose(way);
+    ways.push(half.draft.source);
+  }
+  expect(ways).toEqual(["idea", "idea", "script"]);
+  // A short one is planned at once, whoever speaks in it.
+  expect((await asked("男：你来了。\n女：路过。\n男：坐。")).dialog.textContent).toContain("合计 0:45");
+});
+
+test.each([
+  ["an idea", "planChat", ["@图1 是「小美」。", "海边的故事"]],
+  ["a reference that was added on its card", "chat", ["小美在跑", "海边的故事"]],
+] as const)("who plans %s hears of people by name, and of the texts beside it", async (_, way, told) => {
+  const { canvas, settled, tools } = await laidFilm(speaks("甲"));
+  tools.probe.mockResolvedValue({
+    ok: true,
+    data: { durationSec: 12, width: 64, height: 36, hasAudio: true },
+  });
+  Object.assign(canvas, { videoLocalUrl: async ({ src }: CanvasNode) => src });
+  canvas.ui.state.route = "canvas";
+  const ask = vi.fn(async (_: { message: string }) => ({ content: "" }));
+  Object.assign(canvas.bridge!.mirabo, { [way]: ask });
+  const wires = [
+    canvas.addNode("image", { title: "小美", src: "kelvo-media://media/m.png", status: "ready" })!,
+    canvas.addNode("text", { text: "海边的故事" })!,
+  ];
+  const film = { id: "added", kind: "video" as const, name: "原片", src: "kelvo-media://media/ref.mp4" };
+  const node = canvas.addNode("video", {
+    prompt: `@<ref:${wires[0].id}>在跑`,
+    references: way === "chat" ? [film] : [],
+  })!;
+  for (const { id } of wires) canvas.state.edges.push({ id, from: id, to: node.id });
+  for (const old of document.querySelectorAll("dialog")) old.remove();
+  await settled(canvas.openLongfilmSetup(node, {}) as Promise<unknown>);
+  document.querySelector<HTMLElement>("dialog .primary")!.click();
+  await settled(new Promise((resolve) => setTimeout(resolve, 5000)));
+  for (const words of told) expect(ask.mock.calls[0][0].message).toContain(words);
+  expect(ask.mock.calls[0][0].message).not.toContain("ref:");
+});
+
+const DAY = `integrated_multimodal_description: 手机竖拍，画面略偏黄。[Shot 1] 穿红裙子的女孩坐在窗台上。[Shot 2] At 00:15.000, 海堤上，她停下车，老人朝她招手。[Shot 3] At 00:30.000, 老人收起渔网，海浪拍岸。[Shot 4] At 00:45.000, 她走下石板坡。
+
+overall_soundscape: 海浪声。
+
+non_diegetic_music: N/A`;
+
+const GIRL = { name: "女孩", appearance: "二十岁，齐耳短发，红裙子" };
+const OLD = { name: "老人", appearance: "七十岁，白胡子，蓝布衫" };
+
+test.each([
+  [
+    "two people",
+    DAY,
+    [GIRL, OLD],
+    [["女孩"], ["女孩", "老人"], ["老人"], ["女孩"]],
+    [
+      [1, "女孩"],
+      [1, "女孩、老人"],
+      [0, "老人"],
+      [1, "女孩"],
+    ],
+  ],
+  [
+    "plain shots",
+    DAY.replace(/^.*?: |\n[\s\S]*/g, ""),
+    [GIRL],
+    Array(4).fill(["女孩"]),
+    Array(4).fill([1, "女孩"]),
+  ],
+  ["one who is seen once", DAY, [GIRL], [["女孩"], [], [], []], Array(4).fill([0, ""])],
+  ["nobody", DAY, [], [[], [], [], []], Array(4).fill([0, ""])],
+])(
+  "whoever is in several laid-out shots is one person: %s",
+  async (_, prompt, characters, casts, expected) => {
+    const { canvas, settled, run, sent, films } = await laidFilm(speaks("甲"));
+    canvas.ui.state.route = "canvas";
+    const shots = casts.map((cast: string[]) => ({ prompt: "一句话", characters: cast }));
+    const content = JSON.stringify({ styleBible: "手机随拍", characters, shots });
+    Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
+    const node = canvas.addNode("video", { prompt })!;
+    for (const old of document.querySelectorAll("dialog")) old.remove();
+    await settled(canvas.openLongfilmSetup(node, { target: 60 }) as Promise<unknown>);
+    document.querySelector<HTMLElement>("dialog .primary")!.click();
+    await settled(vi.waitFor(() => expect(canvas.state.nodes.some(isFilmOf)).toBe(true)));
+    function isFilmOf({ longform }: CanvasNode) {
+      return (longform as LongNode["longform"] | undefined)?.sourceId === node.id;
+    }
+    await run(canvas.state.nodes.find(isFilmOf) as LongNode);
+    const people = [GIRL, OLD];
+    expect(
+      films().map(({ prompt: told, refImages }) => [
+        refImages.length,
+        people
+          .flatMap(({ name, appearance }) => (told.includes(`${name}：${appearance}。`) ? name : []))
+          .join("、"),
+      ]),
+    ).toEqual(expected);
+    const portraits = sent.filter(({ size }) => size);
+    expect(portraits.map((one) => one.prompt.split("\n\n")[0])).toEqual(
+      expected.some(([pictures]: any) => pictures) ? [`手机随拍\n女孩：${GIRL.appearance}`] : [],
+    );
+    for (const { prompt: told, refImages } of films())
+      if (prompt === DAY)
+        expect(
+          promptFormatIssue(
+            told.replace(/(N\/A)[\s\S]*$/, "$1"),
+            refImages.map(() => ({ label: "图1" })),
+          ),
+        ).toBe("");
+  },
+);
+
+test("whoever writes one more shot buys that one alone, with the same people", async () => {
+  const { canvas, settled, run, sent, films } = await laidFilm(speaks("甲"));
+  canvas.ui.state.route = "canvas";
+  const node = canvas.addNode("video", { prompt: DAY.replace(/\[Shot 4\].*/, ""), videoSeconds: 45 })!;
+  const asked: string[] = [];
+  const planChat = async ({ message }: { message: string }) => {
+    asked.push(message);
+    const shots = asked.length > 1 ? [GIRL, GIRL, GIRL, GIRL] : [GIRL, GIRL, GIRL];
+    const rows = shots.map(({ name }) => ({ prompt: "一句话", characters: [name] }));
+    return { content: JSON.stringify({ styleBible: "手机随拍", characters: [GIRL], shots: rows }) };
+  };
+  Object.assign(canvas.bridge!.mirabo, { planChat });
+  const laid = () =>
+    canvas.state.nodes.find(({ longform }) => (longform as any)?.sourceId === node.id) as LongNode;
+  const confirm = async (old?: string) => {
+    [...document.querySelectorAll("dialog")].at(-1)!.querySelector<HTMLElement>(".primary")!.click();
+    await settled(vi.waitFor(() => expect(laid()?.id ?? old).not.toBe(old)));
+  };
+  for (const old of document.querySelectorAll("dialog")) old.remove();
+  await settled(canvas.openLongfilmSetup(node, { target: 45 }) as Promise<unknown>);
+  const row = document.querySelector<HTMLTextAreaElement>("[data-film-prompt='1']")!;
+  row.value = row.value.replace("招手", "挥手");
+  row.dispatchEvent(new Event("input", { bubbles: true }));
+  await confirm();
+  await run(laid());
+  const [bought, old] = [sent.length, laid()];
+  expect(films()).toHaveLength(3);
+
+  Object.assign(node, { prompt: DAY, videoSeconds: 60 });
+  await settled(replanLongfilm(canvas, old));
+  expect(asked.at(-1)).toContain("长相都不变：女孩（二十岁");
+  await confirm(old.id);
+  await run(laid());
+  expect(films()).toHaveLength(4);
+  expect(sent).toHaveLength(bought + 1);
+  expect(films().at(-1).refImages).toEqual(films()[0].refImages);
+  expect(longformShots(canvas, laid())[1].prompt).toContain("挥手");
+});
+
+test.each([
+  ["a picture of a thing", "图1", "thing", [GIRL], [2, 0], [true], 1],
+  ["a picture of her", "图1", "女孩", [GIRL], [1, 0], [false], 0],
+  ["a picture of one of two", "图1", "女孩", [GIRL, OLD], [1, 0], [false, true], 0],
+  ["a picture of what nobody knows", "图1", "", [GIRL], [1, 0], [false], 0],
+  ["her own voice", "音1", "女孩", [GIRL], [1, 1], [true], 1],
+  ["a song", "音1", "music", [GIRL], [1, 1], [true], 1],
+])(
+  "beside %s whoever no picture shows is one person, and what was written of it is sent",
+  async (_, label, material, characters, sentWith, looks, drawn) => {
+    const { canvas, settled, run, sent, films } = await laidFilm(speaks("甲"));
+    canvas.ui.state.route = "canvas";
+    const wired = canvas.addNode(label === "图1" ? "image" : "audio", {
+      title: "素材",
+      src: "kelvo-media://media/wired",
+      status: "ready",
+    })!;
+    const prompt = `subject_definitions:
+<Subject 1> 来自 @<ref:${wired.id}> 的主体，提供外形和颜色。
+
+detailed_description: 手机竖拍。[Shot 1] 女孩举起 <Subject 1>，老人看着。[Shot 2] At 00:10.000, 她和老人带着 <Subject 1> 出门。[Shot 3] At 00:20.000, 她向老人挥手。
+
+overall_soundscape: 风声。`;
+    const cast = characters.map(({ name }) => name);
+    // Whoever is listed first says what has no name before it.
+    const shots = ["", "女孩：走吧。", "再见！"].map((line) => ({
+      prompt: "一句话",
+      characters: cast,
+      line,
+    }));
+    const planChat = vi.fn(async (_: { message: string }) => ({
+      content: JSON.stringify({ characters, shots, materials: { [label]: material } }),
+    }));
+    Object.assign(canvas.bridge!.mirabo, { planChat });
+    const node = canvas.addNode("video", { prompt })!;
+    canvas.state.edges.push({ id: "wire", from: wired.id, to: node.id });
+    for (const old of document.querySelectorAll("dialog")) old.remove();
+    await settled(canvas.openLongfilmSetup(node, { target: 30 }) as Promise<unknown>);
+    document.querySelector<HTMLElement>("dialog .primary")!.click();
+    const film = () => canvas.state.nodes.find(({ longform }) => (longform as any)?.sourceId === node.id);
+    await settled(vi.waitFor(() => expect(film()).toBeDefined()));
+    await run(film() as LongNode);
+    expect(planChat.mock.calls).toEqual([
+      [expect.objectContaining({ message: expect.stringContaining(`来自 @${label} 的主体`) })],
+    ]);
+    const people = characters.map(({ name, appearance }) => `${name}：${appearance}。`);
+    expect(
+      films().map(({ prompt: told, refImages, refAudios }) => [
+        [refImages.length, refAudios.length],
+        people.map((look) => told.includes(look)),
+      ]),
+    ).toEqual(Array(3).fill([sentWith, looks]));
+    expect(sent.filter(({ size }) => size)).toHaveLength(drawn);
+    // Else somebody would get another's voice.
+    const laid = longformShots(canvas, film() as LongNode);
+    expect(laid.map(({ longform }) => longform.said)).toEqual(["", "女孩：走吧。", "女孩：再见！"]);
+  },
+);
+
+test.each([
+  ["an idea", "给这款保温杯拍一条广告", 30],
+  ["a text that is read out", "这款保温杯，早上装的水，晚上还是热的。".repeat(20), 0],
+])("the model that plans %s says what is wired in", async (_, prompt, target) => {
+  const laid = await laidFilm(speaks("甲"));
+  const { canvas, shots } = laid;
+  const written = Array.from({ length: 6 }, (_, at) => ({
+    prompt: `特写${at}`,
+    line: prompt.slice(at * 63, at * 63 + 63),
+    places: [["图2", "@图3", "玄关"][at % 3]],
+  }));
+  const materials = { "@图1": "thing", 图2: "place", 图3: "place" };
+  const content = JSON.stringify({ shots: written, materials });
+  const ask = vi.fn(async (_: { message: string }) => ({ content }));
+  Object.assign(canvas.bridge!.mirabo, { chat: ask, planChat: ask });
+  const wired = ["保温杯.png", "IMG_1.jpg", "IMG_2.jpg"].map((title) => ({ title }));
+  const film = await plannedFilm(laid, { prompt, target, seconds: 85 }, wired);
+  expect(ask.mock.calls[0][0].message).toContain("@图1 是「保温杯.png」");
+  const sentWith = shots(film).map(({ references }) => references.map(({ role, name }) => `${role} ${name}`));
+  expect(sentWith.slice(0, 3), "a room is not in the next one").toEqual([
+    ["product 保温杯.png", "scene IMG_1.jpg"],
+    ["product 保温杯.png", "scene IMG_2.jpg"],
+    ["product 保温杯.png", "scene IMG_1.jpg", "scene IMG_2.jpg"],
+  ]);
+  // Of a lead nobody has spoken.
+  expect(canvas.state.nodes.filter((one) => one.longfilmAnchor?.groupId === film.id)).toEqual([]);
+});
+
+test("a product beside the film that is followed is nobody's face", async () => {
+  const laid = await laidFilm(speaks("甲"));
+  const ask = vi.fn(async (_: { message: string }) => ({
+    content: JSON.stringify({ shots: [{ prompt: "图1 倒出咖啡" }], materials: { 图1: "thing" } }),
+  }));
+  Object.assign(laid.canvas.bridge!.mirabo, { chat: ask });
+  const wired = [{ title: "IMG_1.png" }, { type: "video", title: "原片" }] as const;
+  const film = await plannedFilm(laid, { prompt: "换成我的咖啡机", seconds: 12 }, [...wired]);
+  expect(laid.shots(film)[0].prompt).not.toContain("the person's face");
+  await laid.run(film);
+  expect(laid.films()[0].prompt).toMatch(/@图2 的产品[\s\S]*@图2 倒出咖啡/);
+  expect(laid.films()[0].prompt).not.toContain("主体形象参考");
+});
+
+const SCRIPT = "冬天最怕什么？最怕水凉。闺蜜送了我这只保温杯，早上装的水，晚上还是热的。".repeat(10);
+const CLERK = { name: "女白领", appearance: "三十岁，短发，米色大衣" };
+
+test.each([
+  ["a woman who recurs", ["保温杯.png"], [CLERK], [1, 1, 0, 1, 0, 1], [2, 2, 1, 2, 1, 2], 1],
+  ["people who are seen once", [], [CLERK], [1, 0, 0, 0, 0, 0], [0, 0, 0, 0, 0, 0], 0],
+  ["nobody", [], [], [0, 0, 0, 0, 0, 0], [0, 0, 0, 0, 0, 0], 0],
+  ["a presenter where no model answers", [], null, [0, 0, 0, 0, 0, 0], [1, 1, 1, 1, 1, 1], 1],
+])("a text that is read out is filmed with %s", async (_, photos, characters, seen, pictures, drawn) => {
+  const laid = await laidFilm(speaks("甲"));
+  const { canvas, run, films, sent } = laid;
+  const shots = seen.map((isSeen, at) => ({
+    prompt: `画面${at}`,
+    line: SCRIPT.slice((at * SCRIPT.length) / 6, ((at + 1) * SCRIPT.length) / 6),
+    characters: isSeen ? [CLERK.name] : [],
+  }));
+  const answer = (more: object) => async () => ({ content: JSON.stringify({ shots, ...more }) });
+  const planChat = characters
+    ? answer({ characters, materials: { 图1: "thing" } })
+    : () => Promise.reject(new Error("没有回答"));
+  Object.assign(canvas.bridge!.mirabo, { chat: answer({}), planChat });
+  const wired = photos.map((title) => ({ title }));
+  await run(await plannedFilm(laid, { prompt: SCRIPT, seconds: 85 }, wired));
+  expect(films().map(({ refImages }) => refImages.length)).toEqual(pictures);
+  expect(films().map(({ prompt }) => prompt.includes(`${CLERK.name}：${CLERK.appearance}。`))).toEqual(
+    seen.map((isSeen) => photos.length > 0 && isSeen === 1),
+  );
+  expect(sent.filter(({ size }) => size)).toHaveLength(drawn);
+});
+
+test("a plan waits for a user who has gone to another project, also when it was made from a wired text", async () => {
+  const { canvas, settled } = await laidFilm(speaks("甲"));
+  canvas.ui.state.route = "canvas";
+  const home = canvas.state.projectName;
+  const ask = vi.fn(async () => {
+    canvas.setProject("乙");
+    return { content: "" };
+  });
+  Object.assign(canvas.bridge!.mirabo, { planChat: ask });
+  const story = canvas.addNode("text", { text: "海边的故事" })!;
+  const { id } = canvas.addNode("video", { prompt: "暖色调" })!;
+  canvas.state.edges.push({ id: "story", from: story.id, to: id });
+  const start = () =>
+    settled(canvas.openLongfilmSetup(canvas.nodeById(id)!, { target: 30 }) as Promise<unknown>);
+  await start();
+  const { length } = ask.mock.calls;
+  canvas.setProject(home);
+  await settled(vi.waitFor(() => expect(canvas.nodeById(id)).toBeDefined()));
+  for (const old of document.querySelectorAll("dialog")) old.remove();
+  await start();
+  expect(ask).toHaveBeenCalledTimes(length);
+  expect(document.querySelector("dialog")!.textContent).toContain("合计 0:30");
+});
+
+test.each([
+  ["小雅小雅小雅小雅老周老周老周杯子茶馆", ["小雅", "老周"], 4],
+  ["小雅小雅小雅老周老周阿梅阿梅杯子茶馆", ["小雅", "老周", "阿梅"], 4],
+  ["小雅小雅小雅老周老周老周杯子茶馆", ["小雅", "老周"], 3],
+])(
+  "who has many photos leaves one to everybody, to the product and to the place: %s",
+  async (sent, people, count) => {
+    const storyBible = bibleOf(Object.fromEntries(people.map((name) => [name, ""])));
+    const { canvas, group, lay, run, films } = await laidFilm(speaks(...people), { storyBible });
+    Object.assign(canvas, { ensureSubjectNode: (node: CanvasNode) => node });
+    const wire = (type: string, fields: Partial<CanvasNode>) => {
+      const { id } = canvas.addNode(type, fields)!;
+      canvas.state.edges.push({ id, from: id, to: group.longform.sourceId! });
+    };
+    const photo = (name: string, at = 0) => `kelvo-media://media/${name}${at}.png`;
+    for (const title of people) {
+      const members = Array.from({ length: count }, (_, at) => ({
+        id: `${title}${at}`,
+        src: photo(title, at),
+      }));
+      wire("subject", { title, members: members as CanvasNode["members"] });
+    }
+    wire("image", { title: "产品 杯子", src: photo("杯子"), status: "ready" });
+    wire("image", { title: "场景 茶馆", src: photo("茶馆"), status: "ready" });
+    const together = speaks(...people).map((beat) => ({ ...beat, characters: people }));
+    await run(await lay(together, { storyBible, replacesGroupId: group.id }));
+    const shown = films().map(({ refImages }) => `${refImages}`.replace(/[^\p{Script=Han}]/gu, ""));
+    expect(shown).toEqual(people.map(() => sent));
+  },
+);

@@ -1,0 +1,234 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from "vitest";
+import { installOperations } from "../../../core/operations";
+import { installNodeTools } from "../../../operations/nodes";
+import { longformGroupBarMarkup } from "../bar";
+import type { PlannedFilm } from "../film/draft";
+import { bibleOf, laidFilm, layDrama, order, speaks } from "../long.fixture";
+
+test("a drama's second clip waits for the first, which is still being made; a third is refused meanwhile, unasked", async () => {
+  const { canvas, films, toasts } = await laidFilm(speaks("甲"));
+  const [third, second, first] = layDrama(canvas, 3, 2, 1);
+  const dialogs = () => [...document.querySelectorAll("dialog")].map(({ textContent }) => textContent);
+  for (const old of document.querySelectorAll("dialog")) old.remove();
+  for (const clip of [first, second]) {
+    void canvas.submitGeneration(clip);
+    await vi.advanceTimersByTimeAsync(100);
+  }
+  expect(dialogs()).toEqual([expect.stringMatching(/会先等它出片，再听一遍.*退出程序，这一段就不会下单/)]);
+  document.querySelector<HTMLElement>("dialog .primary")!.click();
+  await vi.advanceTimersByTimeAsync(100);
+  void canvas.submitGeneration(third);
+  await vi.advanceTimersByTimeAsync(100);
+  expect([dialogs().length, toasts.at(-1)]).toEqual([1, "这条视频还有任务在跑，等它结束再点"]);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(films().map(({ refAudios }) => refAudios.length)).toEqual([0, 1]);
+});
+
+test("a segment that is rewritten on its card for another person is ordered with that one's photo", async () => {
+  const names = ["林夏", "老周"];
+  const references = names.map((name) => ({
+    id: name,
+    kind: "image" as const,
+    name: `${name}.png`,
+    src: `kelvo-media://media/${name}`,
+  }));
+  const wishes = { storyBible: bibleOf({ 林夏: "", 老周: "" }), keyframesFirst: true };
+  const film = await laidFilm(speaks("林夏", "老周", "林夏", "老周"), wishes, { references });
+  const { run, sent, shots } = film;
+  shots()[2].prompt = shots()[2].prompt!.replace("画面2", "老周拿起木碗");
+  shots()[3].prompt = shots()[3].prompt!.replace("画面3", "林夏在喝茶");
+  await order(film, shots()[2].id);
+  await run();
+  const shown = (text: string) =>
+    sent
+      .filter(({ prompt }) => prompt?.includes(text))
+      .map(({ refImages }) => names.filter((name) => JSON.stringify(refImages).includes(name)));
+  expect([shown("老周拿起木碗"), shown("林夏在喝茶")]).toEqual([
+    [["老周"], ["老周"]],
+    [["林夏"], ["林夏"]],
+  ]);
+});
+
+test.each([
+  ["小雅端着饺子看雪", "小雅", ["小雅端", "妈妈端"], ["妈妈"], "妈妈端着饺子看雪"],
+  ["两人碰杯，妈妈摇头", "小雅、妈妈", ["摇头", "点头"], ["小雅", "妈妈"], "妈妈点头"],
+  ["@图2 在揉面，抬头微笑", "妈妈", ["抬头微笑", "小雅抱住她"], ["小雅", "妈妈"], "在揉面，小雅抱住她"],
+  [
+    "小雅喊：“下雪啦！”",
+    "小雅",
+    [/「下雪啦！」|dialogue: “下雪啦！”/, "「妈，快看！」"],
+    ["小雅"],
+    "“妈，快看！”",
+  ],
+  ["小雅看雪", "小雅", ["画面干净", "妈妈在远处，画面干净"], ["小雅"], "妈妈在远处，画面干净"],
+] as const)(
+  "%s is changed on its card after another was ordered, and is ordered as it reads now",
+  async (prompt, cast, [from, to], seen, told) => {
+    const names = ["小雅", "妈妈"];
+    const references = names.map((id) => ({
+      id,
+      kind: "image" as const,
+      name: id,
+      src: `kelvo-media://media/${id}`,
+    }));
+    const beats = [
+      { ...speaks("妈妈")[0], characters: names },
+      { ...speaks("")[0], prompt, line: "下雪啦！", characters: cast.split("、") },
+    ];
+    const wishes = { storyBible: bibleOf({ 小雅: "", 妈妈: "" }), keyframesFirst: true };
+    const film = await laidFilm(beats, wishes, { references });
+    const [first, second] = film.shots();
+    await order(film, first.id);
+    const before = film.sent.length;
+    second.prompt = second.prompt!.replace(from, to);
+    await order(film, second.id);
+    const [frame, clip] = film.sent.slice(before);
+    const shown = [frame, clip].map(({ refImages }) =>
+      names.filter((name) => JSON.stringify(refImages).includes(name)),
+    );
+    expect(shown).toEqual([seen, seen]);
+    expect(clip.prompt).toContain(told);
+    expect(clip.prompt).not.toMatch(/， 在揉面/);
+    expect(frame.prompt).not.toContain("detailed_description");
+  },
+);
+
+test("a shot that is ordered alone before the run is made as the run would make it", async () => {
+  const beats = speaks("甲", "甲", "甲").map((beat, at) => ({
+    ...beat,
+    transitionType: at === 1 ? ("continue" as const) : ("hard_cut" as const),
+  }));
+  const storyBible = bibleOf({ 甲: "短发" }, "旧书店");
+  const film = await laidFilm(beats, { storyBible, keyframesFirst: true, mode: "hybrid" });
+  const { sent, films, shots, frames, run, canvas, group } = film;
+  const kinds = () => sent.map(({ size, seconds }) => (size ? "图" : seconds ? "片" : "声")).join("");
+  expect(await order(film, frames()[2].id)).toContain("「定妆参考」「场景空镜」");
+  expect([kinds(), sent[2].refImages.length]).toEqual(["图图图", 2]);
+  // The second goes on from the first, which is made with it.
+  const told = await order(film, shots()[1].id);
+  expect(told).toMatch(/「第 1 段起点帧」、角色音色、第 1 段还没有生成.*1 张图片/);
+  expect(kinds()).toBe("图图图图声片片");
+  const had = ({ refImages, refVideos, refAudios }: any) => [
+    refImages.length,
+    refVideos.length,
+    refAudios.length,
+  ];
+  expect(films().map(had)).toEqual([
+    [3, 0, 1],
+    [3, 1, 1],
+  ]);
+  expect(await order(film, shots()[2].id)).toBe("");
+  expect(had(films()[2])).toEqual([3, 0, 1]);
+  const prompts = films().map(({ prompt }) => prompt);
+  expect(prompts.every((prompt) => prompt.includes("subject_definitions"))).toBe(true);
+  await run();
+  expect(kinds()).toBe("图图图图声片片片");
+  expect(longformGroupBarMarkup(canvas, group)).not.toContain("旧定妆");
+  // What the user takes off a card stays off.
+  const card = shots()[2];
+  card.references = card.references.filter(({ name }) => name !== "场景空镜");
+  await order(film, card.id);
+  expect(had(films()[3])).toEqual([2, 0, 1]);
+});
+
+test("a shot is not bought when the one that it goes on from, which is made for it, fails", async () => {
+  const film = await laidFilm(speaks("甲", "甲"), { mode: "chain", audioSource: "original" });
+  const { fails, films, shots, toasts } = film;
+  fails.video = () => ({ message: "画面违规" });
+  expect(await order(film, shots()[1].id)).toContain("第 1 段还没有生成");
+  expect([films().length, toasts.at(-1)]).toEqual([1, expect.stringContaining("第 2 段要等第 1 段出片后")]);
+});
+
+test.each([
+  ["from an idea", { keyframesFirst: true }],
+  ["that goes on from shot to shot", { keyframesFirst: true, mode: "chain" }],
+  ["that follows a reference", { source: "ref", mode: "ref", audioSource: "original" }],
+] as [string, Partial<PlannedFilm>][])(
+  "a film %s has the same orders from its cards as from its run",
+  async (_, wishes) => {
+    const info = { duration: 20, width: 360, height: 640, hasAudio: true };
+    const reference = wishes.source && { url: "kelvo-media://media/ref.mp4", info };
+    const storyBible = wishes.source ? undefined : bibleOf({ 甲: "短发" }, "旧书店");
+    const ordered = [];
+    for (const isRun of [true, false]) {
+      const film = await laidFilm(speaks("甲", "甲"), {
+        ...wishes,
+        storyBible,
+        reference,
+      } as Partial<PlannedFilm>);
+      if (isRun) await film.run();
+      else for (const { id } of film.shots()) await order(film, id);
+      const had = ({ prompt, refImages, refVideos, refAudios }: any) => [
+        prompt,
+        refImages.length,
+        refVideos.length,
+        refAudios.length,
+      ];
+      ordered.push(film.films().map(had));
+    }
+    expect(ordered[1]).toEqual(ordered[0]);
+  },
+);
+
+test("an agent is told what a shot lacks, and then orders what its card would", async () => {
+  const storyBible = bibleOf({ 甲: "短发" });
+  const film = await laidFilm(speaks("甲", "甲"), { storyBible, keyframesFirst: true, mode: "chain" });
+  const { canvas, shots, frames, films } = film;
+  Object.assign(canvas, { gesture: {} });
+  installOperations(canvas);
+  installNodeTools(canvas);
+  const [first, second] = shots().map(({ id }) => id);
+  const read = (id: string): any => canvas.applyTool("canvas_get_node", { id, with_video_input: true });
+  shots()[0].prompt = shots()[0].prompt!.replace("画面0", "甲擦着窗户");
+  expect(read(first).data.outdated).toContain("「定妆参考」「第 1 段起点帧」还没有图");
+  expect(frames()[0].prompt).toContain("甲擦着窗户");
+  await order(film, frames()[0].id);
+  expect(read(second).data.outdated).toContain("先提交第 1 段");
+  const { outdated, videoInput } = read(first).data;
+  await order(film, first);
+  expect([outdated, videoInput.refImages]).toEqual(["", films()[0].refImages]);
+  const { data } = await read(second);
+  await order(film, second);
+  expect(data.videoInput).toMatchObject({ prompt: films()[1].prompt, refVideos: films()[1].refVideos });
+  expect(films()[1].refVideos).toHaveLength(1);
+});
+
+test("an agent draws the lead before a first frame, and may draw everything else", async () => {
+  const storyBible = bibleOf({ 甲: "短发" }, "旧书店");
+  const film = await laidFilm(speaks("甲"), { storyBible, keyframesFirst: true });
+  const { canvas, frames, settled, lay } = film;
+  Object.assign(canvas, { gesture: {} });
+  installOperations(canvas);
+  installNodeTools(canvas);
+  const lacks = (title: string, references: string[] = []) =>
+    (canvas.applyTool("canvas_get_node", { card_titled: title, reference_node_ids: references }) as any).data
+      .outdated;
+  const [frame] = frames();
+  const titles = [frame.title, "定妆参考", "场景空镜", `${frame.title} 2`, "海边"];
+  expect(titles.map((title) => lacks(title))).toEqual([
+    expect.stringContaining("「定妆参考」还没有图"),
+    ...["", "", "", ""],
+  ]);
+  // Of two films only a reference tells which is meant.
+  await lay(speaks("甲"), { storyBible, keyframesFirst: true, node: canvas.addNode("video", {})! });
+  expect([lacks(frame.title), lacks(frame.title, [frame.id])]).toEqual([
+    "",
+    expect.stringContaining("「定妆参考」还没有图"),
+  ]);
+  const lead = canvas.state.nodes.find(({ longfilmAnchor }) => longfilmAnchor)!;
+  await settled(canvas.submitGeneration(lead) as Promise<void>);
+  // It can do without its scene.
+  expect(lacks(frame.title, [frame.id])).toBe("");
+});
+
+test("a late clip that was changed is made anew, too, when the one that goes on from it is ordered alone", async () => {
+  const film = await laidFilm(speaks("甲", "甲"), { mode: "chain", audioSource: "original" });
+  const { run, films, fails, shots } = film;
+  fails.task = () => ({ message: "下载失败", status: 404, code: "DOWNLOAD_FAILED" });
+  await run();
+  fails.task = () => undefined;
+  shots()[0].prompt = shots()[0].prompt!.replace("画面0", "窗外下雨");
+  await order(film, shots()[1].id);
+  expect(films().map(({ prompt }) => prompt.includes("窗外下雨"))).toEqual([false, true, false]);
+});
