@@ -2,31 +2,20 @@ import { videoAudioLimit } from "../../../../../common/models/references";
 import { buildExecutionSchedule } from "../../../../../common/planning/long/director-plan";
 import { isNarrated } from "../../../../../common/planning/long/people";
 import type { PlanCheck } from "../../../../../common/planning/long/plan-check";
-import {
-  type LongfilmPlanShot,
-  type LongVideoRecord,
-  type Music,
-  recordedCuts,
-} from "../../../../../common/planning/long/records";
+import { type LongVideoRecord, type Music, recordedCuts } from "../../../../../common/planning/long/records";
 import { asRewritten } from "../../../../../common/planning/long/rewritten";
-import { picturesInOrder } from "../../../../../common/planning/long/segment-pictures";
 import { withPeople } from "../../../../../common/planning/long/segment-texts";
 import { longfilmKeyframePrompt, longfilmShotPrompt } from "../../../../../common/planning/long/shot-prompts";
-import { replaceMarkers } from "../../../../../common/prompts/prompt-tokens";
-import { saysWhoSpeaks } from "../../../../../common/prompts/speech";
-import { isLaidOut, soundOf } from "../../../../../common/prompts/structured-prompt";
+import { isLaidOut } from "../../../../../common/prompts/structured-prompt";
 import { isNarrator, spokenLine } from "../../../../../common/prompts/turns";
 import { longformClock } from "../../../../../common/seconds";
-import { hundredths } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
 import { timeMark } from "../../../core/lookups";
-import { setFields } from "../../../core/set-fields";
 import type { CanvasNode, Reference } from "../../../core/types";
 import { shortTitle } from "../../../video-tools/jobs";
 import { holdSource } from "../../group-work";
 import { layGroup, layNode, shotShape } from "../../laying";
 import { isShotReady } from "../../shot-runs";
-import { renamePictures } from "../copies";
 import { arrangeStoryboard } from "../grid";
 import {
   frameTitle,
@@ -34,22 +23,13 @@ import {
   longfilmAnchorNode,
   longformFrameRows,
   removeLongformGroupDeep,
-  spanOf,
-  turnsIn,
 } from "../group";
 import { replacedGroup, replacementRefusal } from "../planning";
 import { writePrompt } from "../run/references";
 import { cutSlices, grabStartFrames, layStartFrame, shotTitle, sliceReference, wireInto } from "../slices";
 import { dressShot, frameFit, layAnchors, layPicture, soundsFor, withPicturedLead } from "./cast";
-import {
-  ideaOf,
-  isSameIdea,
-  type LongfilmDraft,
-  longfilmPlanRecord,
-  type PlannedFilm,
-  totalOf,
-  wordsIn,
-} from "./draft";
+import { ideaOf, longfilmPlanRecord, type PlannedFilm, totalOf } from "./draft";
+import { keptClips, reuseClips } from "./kept-clips";
 import { isPlainIdea } from "./options";
 import { type TakenOver, takeOver, withKnownPeople } from "./taken-over";
 
@@ -227,151 +207,11 @@ function layShots(
   return { rows, shared: [anchor, scene].filter((one) => one !== undefined) };
 }
 
-type Row = ReturnType<typeof longformFrameRows>[number];
-
-/** As a model makes it of what was chosen. */
-const ratioOf = (canvas: Canvas, { modelId, videoRatio, videoOrientation }: Partial<CanvasNode>) =>
-  canvas.ensureGeneration({ type: "video", modelId, videoRatio, videoOrientation }).videoRatio;
-
-/** One that was made for a narration holds its lips still. */
-function saysItsLine(canvas: Canvas, group: LongNode, shot: LongNode) {
-  const { prompt = "" } = shot;
-  if (shot.longform.structured && saysWhoSpeaks(prompt)) return true;
-  return turnsIn(canvas, group, shot).every(({ text }) => soundOf(prompt).includes(soundOf(text)));
-}
-
-/** The finished clips that a film like this one would order again. */
-function clipsOf(canvas: Canvas, film: LongfilmDraft): Row[] {
-  const { node, mode, source, audioSource } = film;
-  const old = replacedGroup(canvas, film);
-  if (!old) return [];
-  const ratio = ratioOf(canvas, { ...node, modelId: canvas.longfilmShotModel(node, mode, source).modelId });
-  const wired = picturesInOrder(film);
-  const isWired = ({ id, of = id, src }: { id: string; of?: string; src?: string }) =>
-    wired.some((one) => one.id === of || one.src === src);
-  const card = longfilmAnchorNode(canvas, old);
-  /** Also the lead's card has the user's picture, unless it was drawn or changed. */
-  const showsGone = ({ references, longform: { usesAnchor } }: LongNode) =>
-    references.some(({ id, of, src }) => id.startsWith("lf-char-") && !isWired({ id, of, src })) ||
-    (usesAnchor &&
-      card &&
-      !card.prompt &&
-      !card.imported &&
-      !isWired({ ...card, of: card.longfilmAnchor?.photo?.id }));
-  const isAlike = (video: LongNode) =>
-    video.imported ||
-    (ratioOf(canvas, video) === ratio &&
-      !showsGone(video) &&
-      (audioSource !== "segments" || saysItsLine(canvas, old, video)));
-  let end = 0;
-  return longformFrameRows(canvas, old)
-    .map((row) => {
-      end = hundredths(end + spanOf(row.video));
-      // A deleted segment leaves the others the place that they had; only an idea's film has moved up.
-      return source === "idea" ? { ...row, start: hundredths(end - spanOf(row.video)) } : row;
-    })
-    .filter(({ video }) => isShotReady(video) && isAlike(video));
-}
-
-/** Whom the finished clips show that a new plan may keep. */
-export const peopleToKeep = (canvas: Canvas, draft: LongfilmDraft) =>
-  (clipsOf(canvas, draft).length > 0 && draft.storyBible?.characters) || [];
-
 /** The people, lines and first frames of the rows that the user has changed follow their text. */
 function withOwnWords(film: PlannedFilm): PlannedFilm {
   const { written, shots, storyBible } = film;
   const names = storyBible?.characters.map(({ name }) => name) ?? [];
   return written ? { ...film, shots: shots.map((row) => asRewritten(row, written[row.index], names)) } : film;
-}
-
-/**
- * The finished clip that each row keeps: one whose stretch is unchanged is not bought again, unless the user has written
- * something else for it.
- */
-export function keptClips(canvas: Canvas, film: PlannedFilm): (Row | undefined)[] {
-  const clips = clipsOf(canvas, film);
-  const { longform: old = undefined } = replacedGroup(canvas, film) ?? {};
-  const isNear = (a = 0, b = 0) => hundredths(Math.abs(a - b)) <= 0.05;
-  /** Whoever writes one more shot, or corrects a word that is read out, has changed none of the others. */
-  const isSame = ({ prompt, line }: LongfilmPlanShot, { longform }: LongNode) => {
-    if (old && isSameIdea(old, film)) return true;
-    if (film.source === "script") return soundOf(line) === soundOf(longform.dialogue);
-    const planned = old?.plan?.shots.find(({ index }) => index === longform.index);
-    return isLaidOut(prompt) && [planned?.given, planned?.prompt].includes(prompt);
-  };
-  const isRewritten = (row: LongfilmPlanShot) =>
-    film.written && JSON.stringify(film.written[row.index]) !== JSON.stringify(wordsIn(row));
-  return film.shots.map((row) =>
-    isRewritten(row)
-      ? undefined
-      : clips.find(
-          ({ start, video }) =>
-            isNear(start, row.start) && isNear(start + spanOf(video), row.end) && isSame(row, video),
-        ),
-  );
-}
-
-/** What the table tells is what the film will show: a row whose clip stays has that clip's words. */
-export function withKeptWords(canvas: Canvas, film: PlannedFilm): PlannedFilm {
-  const old = replacedGroup(canvas, film);
-  const kept = keptClips(canvas, film);
-  const pictures = picturesInOrder(film);
-  const shots = film.shots.map((row, at): LongfilmPlanShot => {
-    const { longform, references = [] } = kept[at]?.video ?? {};
-    // The user's own storyboard is split as it was.
-    if (!longform?.rawPrompt || longform.structured) return row;
-    const { rawPrompt, dialogue: line = "", beats, characters, sfx } = longform;
-    const named = (text: string) =>
-      replaceMarkers(text, (id) => references.find((one) => one.id === id)?.name ?? "");
-    return {
-      ...row,
-      line,
-      characters,
-      sfx,
-      places: pictures.filter(({ src }) => references.some((one) => one.src === src)).map(({ id }) => id),
-      prompt: named(rawPrompt),
-      beats: beats?.length ? beats.map((beat) => ({ ...beat, prompt: named(beat.prompt) })) : undefined,
-      firstFramePrompt: "",
-    };
-  });
-  const isOldStory = kept.every(Boolean) && old;
-  return { ...film, shots, storyBible: isOldStory ? old.longform.storyBible : film.storyBible };
-}
-
-const resultOf = ({ src, durationSec, mediaKind }: CanvasNode): Partial<CanvasNode> => ({
-  src,
-  durationSec,
-  mediaKind,
-  status: "ready",
-  progress: 100,
-});
-
-/** It keeps its first frame, and the words and portraits that it was made from. */
-function reuseClips(
-  rows: { frame?: CanvasNode; shot: LongNode }[],
-  clips: (Row | undefined)[],
-  ...[oldLead, lead]: (CanvasNode | undefined)[]
-): number {
-  const isPortrait = ({ id }: Reference) => id.startsWith("lf-char-");
-  return rows.filter(({ frame, shot }, at) => {
-    const { video: old, frame: oldFrame } = clips[at] ?? {};
-    if (!old) return false;
-    const { dialogue, rawPrompt, structured, beats, characters, said, looks, sfx, listenedSrc, leadSrc } =
-      old.longform;
-    const words = { dialogue, rawPrompt, structured, beats, characters, said, looks, sfx };
-    Object.assign(shot.longform, words, { listenedSrc, leadSrc });
-    writePrompt(shot, old.prompt ?? "");
-    const others = shot.references.filter((one) => !isPortrait(one));
-    setFields(shot, resultOf(old), { references: [...old.references.filter(isPortrait), ...others] });
-    if (frame && oldFrame && isShotReady(oldFrame))
-      setFields(frame, resultOf(oldFrame), { prompt: oldFrame.prompt, references: oldFrame.references });
-    const names = new Map<string | undefined, CanvasNode | undefined>([
-      [oldLead?.id, lead],
-      [oldFrame?.id, frame],
-    ]);
-    for (const node of [shot, frame]) if (node) renamePictures(node, names);
-    return true;
-  }).length;
 }
 
 export const buildLongfilmStoryboard = (

@@ -13,7 +13,8 @@ import { longformAnalysisMarkup, longformPreflightMarkup, onAcceptance } from ".
 import { footer } from "../controls";
 import { openDraftDialog, replacementRefusal } from "../planning";
 import { type PlannedFilm, totalOf, wordsIn } from "./draft";
-import { buildLongfilmStoryboard, keptClips, LAID_ALREADY, withKeptWords } from "./layout";
+import { keptClips, withKeptWords } from "./kept-clips";
+import { buildLongfilmStoryboard, LAID_ALREADY } from "./layout";
 import { isPlainIdea, onOptions, optionRows } from "./options";
 
 /* The shot table of a long film: nothing is laid before the user has seen it. */

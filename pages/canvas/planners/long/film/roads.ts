@@ -32,7 +32,7 @@ import { studyClip } from "../analysis/analyze";
 import { offerPlan, replacedGroup, wishOf } from "../planning";
 import { planOnEvents } from "../reshoot/planner";
 import { type LongfilmDraft, type PlannedFilm, referenceFilm } from "./draft";
-import { keptClips, peopleToKeep } from "./layout";
+import { keptClips, peopleToKeep } from "./kept-clips";
 import { openLongfilmPlanPanel } from "./panel";
 import { ensureLongfilmScriptAudio, scriptRefusal } from "./script-audio";
 
