@@ -1,14 +1,11 @@
 import { KELVO_CATALOG } from "../../../common/models/catalogue";
-import { withoutLockedVoices } from "../../../common/planning/long/voice-roles";
-import { inReadingOrder } from "../../../common/planning/reading-order";
-import { shortHash } from "../../../common/planning/replicate/hashes";
 import { LATEST_TASK_MS } from "../../../common/records/generation-jobs";
 import type { NodeQuestion } from "../../../common/records/node-view";
 import { type Fields, listOf } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
 import type { AddNodeOptions } from "../core/model";
-import { refuse, type ToolOptions, type ToolRest, type ToolResult } from "../core/operations";
+import { refuse, type ToolOptions, type ToolResult } from "../core/operations";
 import { setFields } from "../core/set-fields";
 import { normalizeTableData, tableNodeSize, textNodeSize } from "../core/tables";
 import type { CanvasNode } from "../core/types";
@@ -16,20 +13,10 @@ import { AGENT_RUN, fileNameOf, showResult } from "../generation/landing";
 import { madeFrom } from "../generation/made-from";
 import { lengthLockOf, retimeShot } from "../planners/long/count";
 import { isFilmCard, isLongGroup, isLongShot } from "../planners/long/group";
-import { frameLacks, readyForAgent } from "../planners/long/run/order";
-import { noteCutVoice, speakersIn, wireFilmVoices } from "../planners/long/run/voices";
-import { outdatedPromptOf } from "../planners/workbench/optimise";
+import { noteCutVoice, wireFilmVoices } from "../planners/long/run/voices";
 import { inner } from "./inner";
-import { nodeRecord, nodeSummary, videoInput } from "./records";
-import {
-  attachReferenceEdges,
-  countFirst,
-  keepUnnamed,
-  leaveSources,
-  namePictures,
-  numberPictures,
-  whyNotYet,
-} from "./references";
+import { createReading, isReworded, missing, statesOf, withState, wordsOf } from "./reading";
+import { attachReferenceEdges, countFirst, keepUnnamed, leaveSources, namePictures } from "./references";
 import { addSegment, segmentGroupOf } from "./segment-group";
 import { createStepOrder } from "./step-order";
 import { imageNodeSizeForRatio, type Placement } from "./strips";
@@ -66,22 +53,9 @@ const newRun = () => ({
   remotePollUrl: "",
   progress: 0,
 });
-/** The state of a prompt, whether its film has given it voices or not. Older projects have noted the second. */
-const statesOf = (prompt?: string) => [shortHash(withoutLockedVoices(prompt ?? "")), shortHash(prompt)];
-/** Stays so when an agent changes a part of it: the rest is still the user's. */
-const isReworded = ({ agentPrompt, prompt }: Partial<CanvasNode>) =>
-  agentPrompt !== undefined && !statesOf(prompt).includes(agentPrompt);
 function noteWords(node: CanvasNode) {
   if (node.type === "video") [node.agentPrompt] = statesOf(node.prompt);
 }
-/** By it a run knows in which state it has seen a text, a table or a prompt, whose numbers may mean others since. */
-function wordsOf(canvas: Canvas, node: CanvasNode): string[] {
-  const { type, text, columns, rows } = node;
-  if (type === "table") return [shortHash([columns, rows])];
-  return type === "text" ? [shortHash(text)] : statesOf(numberPictures(canvas, node) ?? "");
-}
-const withState = (canvas: Canvas, node: CanvasNode, { seen }: Fields) =>
-  seen === undefined ? {} : { state: wordsOf(canvas, node)[0] };
 /** What the rows hold when columns were added, taken out or put in another order: each cell stays under its name, a renamed one where it was. */
 function rowsUnder({ columns: before, rows }: CanvasNode, columns: unknown): unknown {
   if (!Array.isArray(columns) || !before || !rows) return rows;
@@ -97,7 +71,6 @@ function rowsUnder({ columns: before, rows }: CanvasNode, columns: unknown): unk
   }
   return rows.map((row) => kept.map((place) => row[place] ?? ""));
 }
-const missing = (id: unknown) => refuse(`找不到节点 ${String(id ?? "")}`);
 const badModel = (id: unknown) =>
   refuse(`不支持的视频模型「${id}」，可用：${KELVO_CATALOG.video.map((model) => model.id).join(" / ")}`);
 const OUTDATED =
@@ -108,85 +81,7 @@ const badStatus = (status: unknown) => refuse(`不支持的节点状态：${Stri
 export function installNodeTools(canvas: Canvas) {
   const { state } = canvas;
   const putInOrder = createStepOrder(canvas);
-  const find = (id: unknown) => canvas.nodeById(String(id ?? "").trim());
-
-  /** `as_read`: for whoever is told of "the second picture", which is not the second that was made. */
-  function list({ detail, type, offset, limit, as_read }: Fields): ToolResult {
-    const listed = type ? state.nodes.filter((node) => node.type === type) : state.nodes;
-    const nodes = as_read ? inReadingOrder(listed) : listed;
-    const start = Math.max(0, Math.floor(Number(offset)) || 0);
-    const end = Number(limit) >= 1 ? start + Math.floor(Number(limit)) : undefined;
-    const window = nodes.slice(start, end).map((node) => nodeSummary(canvas, node, detail === true));
-    return { ok: true, data: { count: nodes.length, nodes: window } };
-  }
-
-  function read(args: NodeQuestion): ToolResult | ToolRest<() => void> {
-    if (args.card_titled) {
-      const card = filmCard(args.card_titled, args.reference_node_ids);
-      return { ok: true, data: { outdated: card ? frameLacks(canvas, card) : "" } };
-    }
-    const node = find(args.id);
-    if (!node) return missing(args.id);
-    const { missing: lacking, fetch } = args.with_video_input
-      ? readyForAgent(canvas, node, {
-          bringVoices: args.voices_follow === true,
-          cutVoices: args.cuts_voices === true,
-        })
-      : {};
-    const isMeasured = !args.with_video_input || canvas.offeredVideos(node).every((film) => film.durationSec);
-    if (!fetch && isMeasured) return recordOf(node, args, lacking);
-    const project = canvas.ownerProject();
-    return {
-      async work() {
-        await canvas.learnFilmLengths(node.id, project);
-        return (await fetch?.()) ?? (() => undefined);
-      },
-      land(attach) {
-        const present = find(args.id);
-        if (!present) return missing(args.id);
-        attach();
-        return recordOf(present, args, lacking);
-      },
-    };
-  }
-
-  /** Why it cannot be ordered with a prompt that is only what an agent had written before its user changed it. */
-  const repeats = (node: CanvasNode, prompt: unknown) =>
-    prompt &&
-    isReworded(node) &&
-    statesOf(namePictures(canvas, node, String(prompt))).includes(node.agentPrompt!)
-      ? "用户在节点上改过提示词，你写的是他改之前的。去掉 prompt 再提交，就用他现在的"
-      : "";
-
-  function recordOf(node: CanvasNode, args: NodeQuestion, lacking = ""): ToolResult {
-    const { with_video_input, with_baseline, with_maker, ack_baseline, filmed, nobody_heard } = args;
-    // What a table was when its reader last took note of it; the user's edits since show against it.
-    if (ack_baseline && node.type === "table") {
-      node.baseline = clonePlain({ columns: node.columns, rows: node.rows });
-    }
-    if (filmed && node.type === "table") node.filmed = { ...node.filmed, ...clonePlain(filmed) };
-    if (nobody_heard && node.longform) node.longform.listenedSrc = node.src;
-    const data: Fields = { ...nodeRecord(canvas, node), ...withState(canvas, node, args) };
-    if (with_video_input && node.type === "video") {
-      Object.assign(data, videoInput(canvas, node, args));
-      data.span = node.longform?.span;
-      data.lengthLock = lengthLockOf(canvas, node);
-      data.outdated =
-        outdatedPromptOf(node) ||
-        lacking ||
-        whyNotYet(canvas, node, args.prompt) ||
-        repeats(node, args.prompt);
-    }
-    if (with_maker) {
-      data.isAgents = Boolean(node.src) && node.agentFile === fileNameOf(node.src);
-      data.isReworded = isReworded(node);
-    }
-    if (args.with_made_from) data.madeFrom = node.madeFrom;
-    if (args.with_speakers) data.speakers = speakersIn(canvas, node);
-    if (with_baseline && node.baseline) data.baseline = clonePlain(node.baseline);
-    if (with_baseline && node.filmed) data.filmed = clonePlain(node.filmed);
-    return { ok: true, node_id: node.id, data };
-  }
+  const { find, list, read } = createReading(canvas, filmCard);
 
   /** Only the words are an undo step; the rest decides about what is made from now on. */
   const beginRun = (node: CanvasNode, { title: _, prompt: __, ...run }: Partial<CanvasNode>) =>

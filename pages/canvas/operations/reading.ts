@@ -1,0 +1,123 @@
+import { withoutLockedVoices } from "../../../common/planning/long/voice-roles";
+import { inReadingOrder } from "../../../common/planning/reading-order";
+import { shortHash } from "../../../common/planning/replicate/hashes";
+import type { NodeQuestion } from "../../../common/records/node-view";
+import type { Fields } from "../../../common/values";
+import type { Canvas } from "../core/canvas";
+import { clonePlain } from "../core/clone";
+import { refuse, type ToolRest, type ToolResult } from "../core/operations";
+import type { CanvasNode } from "../core/types";
+import { fileNameOf } from "../generation/landing";
+import { lengthLockOf } from "../planners/long/count";
+import { frameLacks, readyForAgent } from "../planners/long/run/order";
+import { speakersIn } from "../planners/long/run/voices";
+import { outdatedPromptOf } from "../planners/workbench/optimise";
+import { nodeRecord, nodeSummary, videoInput } from "./records";
+import { namePictures, numberPictures, whyNotYet } from "./references";
+
+/** The state of a prompt, whether its film has given it voices or not. Older projects have noted the second. */
+export const statesOf = (prompt?: string) => [
+  shortHash(withoutLockedVoices(prompt ?? "")),
+  shortHash(prompt),
+];
+/** Stays so when an agent changes a part of it: the rest is still the user's. */
+export const isReworded = ({ agentPrompt, prompt }: Partial<CanvasNode>) =>
+  agentPrompt !== undefined && !statesOf(prompt).includes(agentPrompt);
+/** By it a run knows in which state it has seen a text, a table or a prompt, whose numbers may mean others since. */
+export function wordsOf(canvas: Canvas, node: CanvasNode): string[] {
+  const { type, text, columns, rows } = node;
+  if (type === "table") return [shortHash([columns, rows])];
+  return type === "text" ? [shortHash(text)] : statesOf(numberPictures(canvas, node) ?? "");
+}
+export const withState = (canvas: Canvas, node: CanvasNode, { seen }: Fields) =>
+  seen === undefined ? {} : { state: wordsOf(canvas, node)[0] };
+export const missing = (id: unknown) => refuse(`找不到节点 ${String(id ?? "")}`);
+
+/** The operations that tell of nodes. `filmCard`: the card of a long film that is called so. */
+export function createReading(
+  canvas: Canvas,
+  filmCard: (title: unknown, references: unknown) => CanvasNode | undefined,
+) {
+  const { state } = canvas;
+  const find = (id: unknown) => canvas.nodeById(String(id ?? "").trim());
+
+  /** `as_read`: for whoever is told of "the second picture", which is not the second that was made. */
+  function list({ detail, type, offset, limit, as_read }: Fields): ToolResult {
+    const listed = type ? state.nodes.filter((node) => node.type === type) : state.nodes;
+    const nodes = as_read ? inReadingOrder(listed) : listed;
+    const start = Math.max(0, Math.floor(Number(offset)) || 0);
+    const end = Number(limit) >= 1 ? start + Math.floor(Number(limit)) : undefined;
+    const window = nodes.slice(start, end).map((node) => nodeSummary(canvas, node, detail === true));
+    return { ok: true, data: { count: nodes.length, nodes: window } };
+  }
+
+  function read(args: NodeQuestion): ToolResult | ToolRest<() => void> {
+    if (args.card_titled) {
+      const card = filmCard(args.card_titled, args.reference_node_ids);
+      return { ok: true, data: { outdated: card ? frameLacks(canvas, card) : "" } };
+    }
+    const node = find(args.id);
+    if (!node) return missing(args.id);
+    const { missing: lacking, fetch } = args.with_video_input
+      ? readyForAgent(canvas, node, {
+          bringVoices: args.voices_follow === true,
+          cutVoices: args.cuts_voices === true,
+        })
+      : {};
+    const isMeasured = !args.with_video_input || canvas.offeredVideos(node).every((film) => film.durationSec);
+    if (!fetch && isMeasured) return recordOf(node, args, lacking);
+    const project = canvas.ownerProject();
+    return {
+      async work() {
+        await canvas.learnFilmLengths(node.id, project);
+        return (await fetch?.()) ?? (() => undefined);
+      },
+      land(attach) {
+        const present = find(args.id);
+        if (!present) return missing(args.id);
+        attach();
+        return recordOf(present, args, lacking);
+      },
+    };
+  }
+
+  /** Why it cannot be ordered with a prompt that is only what an agent had written before its user changed it. */
+  const repeats = (node: CanvasNode, prompt: unknown) =>
+    prompt &&
+    isReworded(node) &&
+    statesOf(namePictures(canvas, node, String(prompt))).includes(node.agentPrompt!)
+      ? "用户在节点上改过提示词，你写的是他改之前的。去掉 prompt 再提交，就用他现在的"
+      : "";
+
+  function recordOf(node: CanvasNode, args: NodeQuestion, lacking = ""): ToolResult {
+    const { with_video_input, with_baseline, with_maker, ack_baseline, filmed, nobody_heard } = args;
+    // What a table was when its reader last took note of it; the user's edits since show against it.
+    if (ack_baseline && node.type === "table") {
+      node.baseline = clonePlain({ columns: node.columns, rows: node.rows });
+    }
+    if (filmed && node.type === "table") node.filmed = { ...node.filmed, ...clonePlain(filmed) };
+    if (nobody_heard && node.longform) node.longform.listenedSrc = node.src;
+    const data: Fields = { ...nodeRecord(canvas, node), ...withState(canvas, node, args) };
+    if (with_video_input && node.type === "video") {
+      Object.assign(data, videoInput(canvas, node, args));
+      data.span = node.longform?.span;
+      data.lengthLock = lengthLockOf(canvas, node);
+      data.outdated =
+        outdatedPromptOf(node) ||
+        lacking ||
+        whyNotYet(canvas, node, args.prompt) ||
+        repeats(node, args.prompt);
+    }
+    if (with_maker) {
+      data.isAgents = Boolean(node.src) && node.agentFile === fileNameOf(node.src);
+      data.isReworded = isReworded(node);
+    }
+    if (args.with_made_from) data.madeFrom = node.madeFrom;
+    if (args.with_speakers) data.speakers = speakersIn(canvas, node);
+    if (with_baseline && node.baseline) data.baseline = clonePlain(node.baseline);
+    if (with_baseline && node.filmed) data.filmed = clonePlain(node.filmed);
+    return { ok: true, node_id: node.id, data };
+  }
+
+  return { find, list, read };
+}
