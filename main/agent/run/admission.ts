@@ -1,5 +1,6 @@
 import { canvasVideoModelId, videoCapsOf } from "../../../common/models/catalogue-rules";
 import type { ConfirmAnswer } from "../../../common/records/agent";
+import type { NodeQuestion } from "../../../common/records/node-view";
 import { asText, hundredths, isRecord, sum } from "../../../common/values";
 import type { ToolArgs } from "../../base/tools/record";
 import { readReferenceNodes } from "../generation/references";
@@ -178,10 +179,9 @@ async function refuseHalfFilms(run: Run, calls: readonly PreparedCall[]) {
   const paid = run.state.toolCalls.filter(({ tool, credits }) => tool === SUBMITS && credits > 0);
   const sent = new Set([...submits.map(({ args }) => args.node_id), ...paid.flatMap(({ from }) => from)]);
   const later = [...laidCards(run)].filter(([id, kind]) => kind === "video" && !sent.has(id));
+  const ordered = { voices_follow: true } satisfies NodeQuestion;
   const prices = await Promise.all(
-    later.map(([node_id]) =>
-      estimateCredits(submits[0]!.tool!, { node_id, voices_follow: true }, run.context),
-    ),
+    later.map(([node_id]) => estimateCredits(submits[0]!.tool!, { node_id, ...ordered }, run.context)),
   );
   const total = sum([...submits.map(({ estimate }) => estimate), ...prices].map((price) => price ?? 0));
   const left = Math.max(0, run.limit.maxCredits - run.state.toolCredits);
