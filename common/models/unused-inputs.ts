@@ -1,4 +1,5 @@
 import { promptMarkers } from "../prompts/prompt-tokens";
+import { isRunning } from "../records/node-status";
 import { audioEmotionReferenceId, audioVoiceSourceId } from "./audio-roles";
 import { CLONE_AUDIO_MODEL } from "./catalogue";
 import { isMinimaxAudioModel } from "./catalogue-rules";
@@ -84,9 +85,9 @@ function isUsedThen(scene: Scene, node: GenerationRecord, source: GenerationReco
 
 /** A film or sound that is made anew goes along as it was; a picture does not, for it may show somebody else. */
 function isAwaited(scene: Scene, node: GenerationRecord, source: GenerationRecord): boolean {
-  const { type, status, src } = source;
+  const { type, src } = source;
   const isComing = type === "image" || ((type === "video" || type === "audio") && !src);
-  return isComing && ["queued", "generating"].includes(status ?? "") && isUsedThen(scene, node, source);
+  return isComing && isRunning(source) && isUsedThen(scene, node, source);
 }
 
 const connectedTo = (scene: Scene, node: GenerationRecord) =>

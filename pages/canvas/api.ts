@@ -1,3 +1,4 @@
+import { isRunning } from "../../common/records/node-status";
 import type { Canvas } from "./core/canvas";
 import { longVideoApi } from "./planners/long/api";
 import { changedSince } from "./planners/long/run/storyboard";
@@ -49,8 +50,7 @@ export function createCanvasApi(canvas: Canvas) {
     nodesUnderWay(project: string): string[] {
       const nodes =
         project === state.projectName ? state.nodes : (canvas.projectStates.get(project)?.nodes ?? []);
-      const running = nodes.filter(({ status }) => status === "queued" || status === "generating");
-      return running.map(({ id }) => id);
+      return nodes.filter(isRunning).map(({ id }) => id);
     },
     projectMade: canvas.projectNames.live,
     projectMark: canvas.projectMark,

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
+import { isRunning } from "../../../common/records/node-status";
 import { type NodeView, nodeIn } from "../../../common/records/node-view";
 import { fieldsOf } from "../../../common/values";
 import type { RunCanvas, ToolArgs, ToolResult } from "../../base/tools/record";
@@ -26,7 +27,6 @@ const CHAT_LOOKS = 12;
 const TELL_EVERY = 5;
 /** How long a film that is there may take to its node. */
 const LANDING_LOOKS = 15;
-const RUNNING = ["queued", "generating"];
 const RUNS_ALREADY = "这个视频节点正在生成，不要重复提交";
 
 /** Nothing was sent, and the node is as it was. */
@@ -48,7 +48,7 @@ export async function whenAllMade(ids: unknown, { canvas, workspace, signal, fil
   for (const given of referenceIds(ids)) {
     const [node] = await readReferenceNodes([given], canvas);
     const isOrdered = node?.type === "audio" || films?.has(node?.id ?? "");
-    if (node && isOrdered && !node.src && RUNNING.includes(node.status))
+    if (node && isOrdered && !node.src && isRunning(node))
       await whenSpoken(canvas, node.id, workspace, wait, signal);
   }
 }
@@ -62,9 +62,9 @@ export async function whenInputsMade(filmId: unknown, context: AgentContext) {
 
 /** Why the node has to wait; empty when nothing holds it up. */
 export async function whyBusy({ status, upstream = [] }: NodeView, canvas: RunCanvas): Promise<string> {
-  if (RUNNING.includes(status)) return RUNS_ALREADY;
+  if (isRunning({ status })) return RUNS_ALREADY;
   const pictures = upstream.filter(({ type }) => type === "image").map(({ id }) => id);
-  const waiting = (await readReferenceNodes(pictures, canvas)).find((one) => RUNNING.includes(one.status));
+  const waiting = (await readReferenceNodes(pictures, canvas)).find(isRunning);
   return waiting ? `参考图「${waiting.title || waiting.id}」还在生成，没有提交。等它完成再提交` : "";
 }
 

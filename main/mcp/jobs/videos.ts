@@ -1,6 +1,7 @@
 import type { GenerationClient, MiraboTask } from "../../../common/gateway";
 import { CHARACTER_TRANSFER_VIDEO_MODEL, KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { canvasVideoModelId, videoCapsOf } from "../../../common/models/catalogue-rules";
+import { isRunning } from "../../../common/records/node-status";
 import type { NodeView } from "../../../common/records/node-view";
 import { isUnknownTask } from "../../../common/task-failures";
 import { listOf } from "../../../common/values";
@@ -200,7 +201,7 @@ export function createVideoJobs(options: VideoJobsOptions) {
   /** Its page does not follow the task of an account's agent, and would go on showing the node as being made. */
   async function showFailure(job: Job, canvas: ProjectCanvas, error: string) {
     const { node } = await readNode(canvas, job.node_id!);
-    const isWaiting = node.remoteTaskId === job.task_id && ["queued", "generating"].includes(node.status);
+    const isWaiting = node.remoteTaskId === job.task_id && isRunning(node);
     if (isWaiting) await canvas.call("canvas_patch_node", { id: job.node_id, status: "error", error });
   }
 

@@ -4,6 +4,7 @@ import { ownReferences } from "../../../common/models/references";
 import type { GenerationRecord } from "../../../common/models/types";
 import { inReadingOrder } from "../../../common/planning/reading-order";
 import { promptMarkers } from "../../../common/prompts/prompt-tokens";
+import { isRunning } from "../../../common/records/node-status";
 import { sum } from "../../../common/values";
 import { canImportPortrait, importPortrait } from "../../characters/from-canvas";
 import { type Canvas, extend } from "../core/canvas";
@@ -79,7 +80,7 @@ export function installSelectionCommands(canvas: Canvas) {
 
   function copyNode(node: CanvasNode, changes: Partial<CanvasNode> = {}) {
     const copy = clonePlain(withOwnReferences(canvas.scene, node));
-    const running = copy.status === "queued" || copy.status === "generating";
+    const running = isRunning(copy);
     // What was paid for and may still come lands on the original.
     const isOwed = copy.status === "error" && (copy.remoteTaskId || copy.remotePollUrl || copy.recoveryId);
     if (running || isOwed) copy.status = copy.src ? "ready" : "empty";

@@ -1,3 +1,4 @@
+import { isRunning } from "../../../common/records/node-status";
 import { escapeHtml, icon } from "../../markup";
 import { onLetGo } from "../../presses";
 import { type Canvas, extend } from "./canvas";
@@ -77,8 +78,6 @@ export function installDrawing(canvas: Canvas) {
     const reason = escapeHtml(node.error || "模型返回了错误，可点重试再试一次。");
     return `<div class="node-body node-error" role="alert">${icon("help")}<strong>生成失败</strong><p title="${reason}">${reason}</p><div>${actions}</div></div>`;
   }
-
-  const isRunning = (node: CanvasNode) => node.status === "queued" || node.status === "generating";
 
   function bodyMarkup(node: CanvasNode) {
     if (isRunning(node)) return canvas.generationWash(node).ground;

@@ -1,3 +1,4 @@
+import { isRunning } from "../../../common/records/node-status";
 import { type Canvas, extend } from "./canvas";
 import { type Change, changeOf, takenBack } from "./changes";
 import { clonePlain } from "./clone";
@@ -83,10 +84,7 @@ export function installHistory(canvas: Canvas) {
 
   /** What was ordered for the node is still to come. */
   const isAwaited = (node: CanvasNode) =>
-    node.status === "queued" ||
-    node.status === "generating" ||
-    Boolean(node.recoveryId) ||
-    canvas.hooks.followed.ask(node) === true;
+    isRunning(node) || Boolean(node.recoveryId) || canvas.hooks.followed.ask(node) === true;
 
   /**
    * Whether a card has been paid for since its user made it. It stays when the making is undone: who takes back one step

@@ -1,3 +1,4 @@
+import { isRunning } from "../../../common/records/node-status";
 import { escapeHtml } from "../../markup";
 import { type Canvas, extend } from "./canvas";
 import type { CanvasNode } from "./types";
@@ -82,8 +83,8 @@ export function installWash(canvas: Canvas) {
 
   canvas.hooks.nodesDrawn.add(() => {
     for (const id of started.keys()) {
-      const status = canvas.nodeById(id)?.status;
-      if (status !== "queued" && status !== "generating") started.delete(id);
+      const node = canvas.nodeById(id);
+      if (!node || !isRunning(node)) started.delete(id);
     }
   });
 }

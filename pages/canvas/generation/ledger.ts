@@ -1,12 +1,11 @@
 import type { GenerationChange, GenerationJob } from "../../../common/records/generation-jobs";
+import { isRunning } from "../../../common/records/node-status";
 import { asText } from "../../../common/values";
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import { promisesResult, unansweredTask } from "./failures";
 import { inner } from "./inner";
 import { saysSomething, showResult, videoResultTitle } from "./landing";
-
-export const isRunning = (node: CanvasNode) => node.status === "queued" || node.status === "generating";
 
 /** When the node was last submitted; its run is named after that. */
 const submittedAtOf = ({ taskId }: CanvasNode) => Number.parseInt(taskId?.split("-").at(-1) ?? "", 36);

@@ -1,4 +1,5 @@
 import type { GenerationJob } from "../../../common/records/generation-jobs";
+import { isRunning } from "../../../common/records/node-status";
 import { startWatch } from "../../../common/steady-time";
 import { NO_TASK } from "../../../common/task-failures";
 import { failureOf } from "../../../common/values";
@@ -12,7 +13,7 @@ import { isCutOff, RECONNECT_MS } from "./failures";
 import { recoveryIdOf } from "./image-recovery";
 import { runImageGeneration, ticketOf } from "./image-run";
 import { inner } from "./inner";
-import { isLastTask, isRunning } from "./ledger";
+import { isLastTask } from "./ledger";
 import type { Run } from "./runs";
 import { followVideoTask } from "./video-run";
 

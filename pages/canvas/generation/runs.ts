@@ -1,9 +1,9 @@
+import { isRunning } from "../../../common/records/node-status";
 import { startWatch } from "../../../common/steady-time";
 import { type Canvas, extend } from "../core/canvas";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 import { inner } from "./inner";
-import { isRunning } from "./ledger";
 
 /**
  * One generation in progress. While it waits, undo may replace its node and the user may show another project, so it

@@ -1,4 +1,5 @@
 import { replicateTimeLabel } from "../../../common/models/duration-control";
+import { isRunning } from "../../../common/records/node-status";
 import { escapeHtml } from "../../markup";
 import type { Canvas } from "../core/canvas";
 
@@ -8,9 +9,7 @@ export function installReplicateBar(canvas: Canvas) {
     if (!group.replicate) return undefined;
     const shots = canvas.groupChildren(group.id).filter((node) => node.type === "video" && node.replicate);
     const ready = shots.filter((shot) => shot.status === "ready").length;
-    const running = shots.some(
-      ({ id, status }) => status === "generating" || status === "queued" || canvas.generationTasks.has(id),
-    );
+    const running = shots.some((shot) => isRunning(shot) || canvas.generationTasks.has(shot.id));
     const done = ready === shots.length;
     const total = Number(group.replicate.total) || 0;
     const chips = [

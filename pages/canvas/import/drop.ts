@@ -1,7 +1,7 @@
+import { isRunning } from "../../../common/records/node-status";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import { dataTransferFiles, dataTransferHasFiles } from "./files";
-import { awaitsResult } from "./import";
 import { inner } from "./inner";
 
 const FILLABLE = new Set(["image", "video", "audio", "text", "subject"]);
@@ -40,7 +40,7 @@ export function installFileDrop(canvas: Canvas) {
   function under(event: DragEvent): { card?: HTMLElement; node?: CanvasNode } {
     const card = (event.target as Element).closest<HTMLElement>("[data-node-id]") ?? undefined;
     const node = canvas.nodeById(card?.dataset.nodeId);
-    return node && FILLABLE.has(node.type) && !awaitsResult(node) ? { card, node } : {};
+    return node && FILLABLE.has(node.type) && !isRunning(node) ? { card, node } : {};
   }
 
   /** Over the card of a generation they are meant for it. */

@@ -1,4 +1,5 @@
 import { HEIC_REFUSED, type ImportedItem, isHeic, type MediaFileKind } from "../../../common/records/media";
+import { isRunning } from "../../../common/records/node-status";
 import { cutTo, failureOf } from "../../../common/values";
 import { dataOf } from "../../answer";
 import { storeMedia } from "../../store-media";
@@ -67,8 +68,6 @@ const gridOffset = (index: number, count: number): Point => ({
 type Rows = { ids: string[]; sunk: number }[];
 
 const isSubject = ({ type }: CanvasNode) => type === "subject";
-/** What a node is generating would replace any file that it takes in meanwhile. */
-export const awaitsResult = ({ status }: CanvasNode) => status === "queued" || status === "generating";
 
 const textHeight = (text: string) => Math.min(520, Math.max(175, 60 + 18 * text.split("\n").length));
 
@@ -143,7 +142,8 @@ export function installImport(canvas: Canvas) {
 
   function takes(node: CanvasNode, { kind }: Imported) {
     if (kind === "document") return node.type === "text";
-    return (node.type === kind && !awaitsResult(node)) || (kind === "image" && isSubject(node));
+    // What it is generating would replace any file that it takes in meanwhile.
+    return (node.type === kind && !isRunning(node)) || (kind === "image" && isSubject(node));
   }
 
   /** Answers whether the node has changed. */

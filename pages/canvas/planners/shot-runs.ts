@@ -1,3 +1,4 @@
+import { isRunning } from "../../../common/records/node-status";
 import { friendlyMessage } from "../../friendly-message";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
@@ -6,8 +7,8 @@ import type { SubmitOptions } from "../generation/submit";
 
 /* Sending a group's shots off. */
 
-export const isShotRunning = (canvas: Canvas, { id, status }: CanvasNode) =>
-  status === "generating" || status === "queued" || canvas.generationTasks.has(id);
+export const isShotRunning = (canvas: Canvas, node: CanvasNode) =>
+  isRunning(node) || canvas.generationTasks.has(node.id);
 
 export const isShotReady = ({ status, src }: CanvasNode) => status === "ready" && Boolean(src);
 

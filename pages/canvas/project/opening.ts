@@ -1,5 +1,6 @@
 import { normalizeKelvoMediaUrl } from "../../../common/addresses";
 import type { QuickCutState } from "../../../common/quickcut/timeline";
+import { isRunning } from "../../../common/records/node-status";
 import { fieldsOf, isRecord } from "../../../common/values";
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasEdge, CanvasNode } from "../core/types";
@@ -99,7 +100,7 @@ export function contentOf(doc: Partial<CanvasDocument>) {
 
 /** Marks a node whose generation was running for resumption; answers whether it was. */
 function markInterrupted(node: CanvasNode): boolean {
-  if (node.status !== "generating" && node.status !== "queued") return false;
+  if (!isRunning(node)) return false;
   node.resumePending = true;
   node.error = "";
   return true;

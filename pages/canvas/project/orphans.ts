@@ -1,3 +1,4 @@
+import { isRunning } from "../../../common/records/node-status";
 import { steadyNow } from "../../../common/steady-time";
 import { friendlyMessage, plainMessage } from "../../friendly-message";
 import { type Canvas, extend } from "../core/canvas";
@@ -64,9 +65,7 @@ export function installOrphanCheck(canvas: Canvas) {
 
   function reconcile() {
     if (document.hidden || !autosave.loaded) return;
-    const lost = state.nodes.filter(
-      (node) => (node.status === "generating" || node.status === "queued") && !isFollowed(node),
-    );
+    const lost = state.nodes.filter((node) => isRunning(node) && !isFollowed(node));
     // One look may fall between two steps of a run; two do not.
     const twice = lost.filter((node) => seen.has(node.id));
     seen = new Set(lost.filter((node) => !twice.includes(node)).map((node) => node.id));

@@ -1,3 +1,4 @@
+import { isRunning } from "../../../common/records/node-status";
 import type { IconName } from "../../markup";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
@@ -21,8 +22,7 @@ export interface ToolbarAction {
 export function toolbarActions(canvas: Canvas): ToolbarAction[] {
   const PICTURES: Medium[] = ["image", "panorama"];
 
-  const isLive = (node: CanvasNode) =>
-    node.panoramaPreview !== false && !["generating", "queued"].includes(node.status ?? "");
+  const isLive = (node: CanvasNode) => node.panoramaPreview !== false && !isRunning(node);
   const views = (id: string, label: string, icon: IconName): ToolbarAction => ({
     id,
     label,

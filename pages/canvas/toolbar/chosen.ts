@@ -1,3 +1,4 @@
+import { isRunning } from "../../../common/records/node-status";
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import { inner } from "./inner";
@@ -32,7 +33,7 @@ export function installChosenPicture(canvas: Canvas) {
     if (!tool) return "未知工具";
     if (node.type === "panorama" && !tool.panorama) return "全景节点只支持查看、截图与基础编辑";
     if (tool.plugin) return tool.plugin.missing() || (mediumOf(node) === "image" ? "" : "需要一张可读的图片");
-    if (node.status === "generating" || node.status === "queued") return "当前节点正在生成";
+    if (isRunning(node)) return "当前节点正在生成";
     const isFilm = mediumOf(node) === "film";
     if (tool.on === "film") {
       if (!isFilm) return "需要一段可读的视频";

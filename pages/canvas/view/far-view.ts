@@ -1,3 +1,4 @@
+import { isRunning } from "../../../common/records/node-status";
 import type { Canvas } from "../core/canvas";
 import { GROUP_FRAME_COLORS, NODE_HEADING } from "../core/constants";
 import type { CanvasNode } from "../core/types";
@@ -88,7 +89,7 @@ export function installFarView(canvas: Canvas) {
     const height = group ? node.height : node.height - NODE_HEADING;
     if (!canvas.isContent(node)) return;
     if (!drawMedia(pen, node, y, height)) {
-      const running = node.status === "queued" || node.status === "generating";
+      const running = isRunning(node);
       const fill = running ? "--accent-soft" : node.status === "error" ? "--danger-soft" : "--surface";
       pen.globalAlpha = group ? 0.45 : 1;
       pen.fillStyle = color(fill);

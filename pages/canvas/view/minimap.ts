@@ -1,3 +1,4 @@
+import { isRunning } from "../../../common/records/node-status";
 import { unionBox } from "../core/boxes";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode, Point } from "../core/types";
@@ -147,7 +148,7 @@ export function installMiniMap(canvas: Canvas) {
   }
 
   function drawPulses(pen: CanvasRenderingContext2D, map: MapLayout, now: number): boolean {
-    const running = nodes.filter((node) => node.status === "queued" || node.status === "generating");
+    const running = nodes.filter(isRunning);
     const ids = new Set(running.map((node) => node.id));
     for (const id of firstSeen.keys()) if (!ids.has(id)) firstSeen.delete(id);
     pen.fillStyle = color("--accent");

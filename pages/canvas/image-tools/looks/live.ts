@@ -2,6 +2,7 @@ import type { ImagePromptResult } from "../../../../common/chat";
 import { LIVE_CAMERA_MOVES, LIVE_RATIOS } from "../../../../common/image-tools/live-motions";
 import { closestVideoRatioFromSize } from "../../../../common/models/image-size";
 import type { LivePhotoRequest } from "../../../../common/records/media";
+import { isRunning } from "../../../../common/records/node-status";
 import { cutTo } from "../../../../common/values";
 import { friendlyMessage } from "../../../friendly-message";
 import { html, icon, type Markup } from "../../../html";
@@ -57,7 +58,6 @@ export function installLiveTool(canvas: Canvas) {
     );
   /** The picture may have been drawn anew since. */
   const isOf = ({ references }: CanvasNode, { src }: CanvasNode) => references[0]?.src === src;
-  const isRunning = ({ status }: CanvasNode) => status === "queued" || status === "generating";
   /** It is paid for: whatever kept it from being packed, it is not bought again. Who wants another one gets that. */
   const unpacked = (node: CanvasNode, draft: LiveDraft) => {
     const isAsked = ({ liveOrder = {} }: CanvasNode) => {

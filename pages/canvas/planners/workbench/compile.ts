@@ -6,6 +6,7 @@ import type { ClipMaterials } from "../../../../common/planning/replicate/clip-s
 import { computeCompileHash, shortHash } from "../../../../common/planning/replicate/hashes";
 import { withNewBindings } from "../../../../common/planning/replicate/optimization";
 import { workshopClipSeconds } from "../../../../common/planning/replicate/timing";
+import { isRunning } from "../../../../common/records/node-status";
 import type { Canvas } from "../../core/canvas";
 import type { Reference } from "../../core/types";
 import { edit } from "../laying";
@@ -95,7 +96,7 @@ function voicesOf(canvas: Canvas, group: Workbench, segment: Segment) {
 /** Brings a segment up to date, and answers its draft; that is its prompt unless a person or a model has written one. */
 export function syncPlevikShotDraft(canvas: Canvas, group: Workbench, given: Segment): string {
   // One that waits for its turn must be sent as it was reviewed.
-  const isSent = given.status === "queued" || given.status === "generating";
+  const isSent = isRunning(given);
   const segment = isSent ? { ...given, plevikShot: { ...given.plevikShot } } : given;
   const { plevik } = group;
   const mark = segment.plevikShot;
