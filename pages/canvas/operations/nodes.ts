@@ -1,5 +1,6 @@
 import { KELVO_CATALOG } from "../../../common/models/catalogue";
 import { LATEST_TASK_MS } from "../../../common/records/generation-jobs";
+import { isRunning } from "../../../common/records/node-status";
 import type { NodeQuestion } from "../../../common/records/node-view";
 import { type Fields, listOf } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
@@ -38,7 +39,6 @@ const ORDER = [
 
 /** What can be made without a hand on the canvas. */
 const isMedia = (type: string) => type === "image" || type === "video" || type === "audio";
-const isRunning = ({ status }: Partial<CanvasNode>) => status === "queued" || status === "generating";
 /** Splits an order, which is the user's to take back, from the news of its run. */
 function splitOrder(fields: Partial<CanvasNode>) {
   const isOrder = (name: string) => Boolean(fields.remoteTaskId) && ORDER.includes(name as "prompt");
