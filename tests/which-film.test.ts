@@ -16,6 +16,16 @@ async function say(studio: Studio, message: string, more = {}, answers: string[]
   return { ...run, made: count(studio) - nodes, readings: studio.readings.length - readings };
 }
 
+/** The user stops the run as soon as its model is asked. */
+function stopAtFirstStep(studio: Studio): AbortSignal {
+  const stop = new AbortController();
+  studio.prompter = () => {
+    stop.abort();
+    return { reply: "" };
+  };
+  return stop.signal;
+}
+
 test.each([
   ["继续", 0],
   ["「继续阶段 2：生成三类图片资产」", 0],
@@ -80,13 +90,8 @@ test.each([true, false])(
     if (waits) await studio.run(PAUSED);
     const before = count(studio);
     studio.reading = { film: 1, wants: "beside" };
-    const stop = new AbortController();
-    studio.prompter = () => {
-      stop.abort();
-      return { reply: "" };
-    };
     const message = "先画一朵莲花看看";
-    await say(studio, message, { stepByStep: true, signal: stop.signal });
+    await say(studio, message, { stepByStep: true, signal: stopAtFirstStep(studio) });
     const steps = [
       { tool: "generate_image", args: { prompt: "一朵莲花", title: "莲花" } },
       { reply: "好了。" },
@@ -560,13 +565,8 @@ test.each([
   const film = await studio.run({ ...how, ...POXI });
   if (film.isStagePause) await studio.resume(film);
   studio.reading = { film: 1, wants: "change" };
-  const stop = new AbortController();
-  studio.prompter = () => {
-    stop.abort();
-    return { reply: "" };
-  };
   const message = "Clip01_KF1 太暗了，重画";
-  const stopped = await say(studio, message, { ...how, message, signal: stop.signal });
+  const stopped = await say(studio, message, { ...how, message, signal: stopAtFirstStep(studio) });
   studio.prompter = () => undefined;
   const before = count(studio);
   const history = [{ role: "user", content: message }];

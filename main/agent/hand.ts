@@ -1,6 +1,7 @@
 import { isAbsolute } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
+import { isComing } from "../../common/records/node-status";
 import { type NodeView, nodeIn } from "../../common/records/node-view";
 import { asText, failureOf, fieldsOf, trimmedText } from "../../common/values";
 import type { RunCanvas, ToolArgs, ToolResult } from "../base/tools/record";
@@ -62,7 +63,7 @@ function createHand(context: AgentContext, tool: string) {
 
   /** What was ordered a moment ago is waited for. */
   async function whenMade(node: NodeView): Promise<NodeView> {
-    if (node.src || !/^(?:queued|generating)$/.test(node.status)) return node;
+    if (!isComing(node)) return node;
     tell(`正在等「${trimmedText(node.title) || "素材"}」做好`);
     const wait = (ms: number) => sleep(ms, undefined, { signal });
     const made = await whenSpoken(canvas, node.id, workspace, wait, signal);

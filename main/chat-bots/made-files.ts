@@ -1,5 +1,6 @@
 import { basename } from "node:path";
-import { type NodeView, nodeIn } from "../../common/records/node-view";
+import { isComing } from "../../common/records/node-status";
+import { nodeIn } from "../../common/records/node-view";
 import { whenCanvasAnswers, whenSpoken } from "../agent/unattended";
 import type { RunCanvas } from "../base/tools/record";
 import { isSafeOutboundPath, type PermittedPlaces } from "../workspace/outbound-paths";
@@ -15,8 +16,6 @@ export interface MadeFilesOptions {
 
 /** Names the pictures that senders sent: nobody gets those back. */
 export const RECEIVED = "chat-in";
-
-export const isComing = ({ src, status }: NodeView) => !src && /^(?:queued|generating)$/.test(status);
 
 /** The files that a message has brought about. */
 export function createMadeFiles({ canvas, arrived, places }: MadeFilesOptions) {

@@ -1,12 +1,12 @@
 import { statSync } from "node:fs";
 import { basename, resolve } from "node:path";
+import { isComing } from "../../common/records/node-status";
 import { nodeIn } from "../../common/records/node-view";
 import { cutTo, reasonOf, trimmedText } from "../../common/values";
 import { defineTool, type ToolContext } from "../base/tools/record";
 import { formatTableAsCsv } from "../stores/canvas-archive";
 import { isSafeOutboundPath, type PermittedPlaces } from "../workspace/outbound-paths";
 import { resolveNodeLocalFile, writeOutgoing } from "./local-files";
-import { isComing } from "./made-files";
 import type { Outbox } from "./outbox";
 
 export interface ChannelToolOptions {

@@ -15,6 +15,14 @@ const answering = (studio: Studio, stage: string, answers: string[], then = () =
     },
   });
 
+/** A film at the pause after its pictures. */
+async function pausedFilm() {
+  const studio = openStudio();
+  const order = { ...POXI, stepByStep: true };
+  await studio.resume(await studio.run(order));
+  return { studio, order };
+}
+
 test.each([
   ["确认", true],
   ["确认分镜", true],
@@ -115,9 +123,7 @@ const isRed = ({ canvas }: Studio) =>
   canvas.of("video").map(({ prompt }) => /female lead, (?:deep )?red/.test(prompt));
 
 test("who has a picture that failed tried again has not agreed to clips with the old one", async () => {
-  const studio = openStudio();
-  const order = { ...POXI, stepByStep: true };
-  await studio.resume(await studio.run(order));
+  const { studio, order } = await pausedFilm();
   studio.canvas.refuses = lead.title;
   const steps = speaking(studio, DRAW, asking("要再试一次吗？", "再试一次", "先不改"), DRAW);
   const askQuestion = async () => {
@@ -131,9 +137,7 @@ test("who has a picture that failed tried again has not agreed to clips with the
 });
 
 test("who does without another version that has failed goes on from the pause, and it is not drawn again", async () => {
-  const studio = openStudio();
-  const order = { ...POXI, stepByStep: true };
-  await studio.resume(await studio.run(order));
+  const { studio, order } = await pausedFilm();
   studio.canvas.refuses = lead.title;
   speaking(studio, DRAW, asking("要再试一次吗？", "再试一次", "就用原来的图"));
   const askQuestion = async () => "就用原来的图";
@@ -169,9 +173,7 @@ test.each([
 test.each(["继续", "可以，往下做", "确认，生成视频节点"])(
   "who does not pay for another version of a picture goes on with what is there: %s",
   async (message) => {
-    const studio = openStudio();
-    const order = { ...POXI, stepByStep: true };
-    await studio.resume(await studio.run(order));
+    const { studio, order } = await pausedFilm();
     const wish = { ...order, message: "给女主换件红裙子", confirm: async () => false };
     expect((await studio.run(wish)).isStagePause).toBe(true);
     await studio.run({ ...order, message });
@@ -180,9 +182,7 @@ test.each(["继续", "可以，往下做", "确认，生成视频节点"])(
 );
 
 test("another version that fails is tried once more, and then the pause comes with what is there", async () => {
-  const studio = openStudio();
-  const order = { ...POXI, stepByStep: true };
-  await studio.resume(await studio.run(order));
+  const { studio, order } = await pausedFilm();
   studio.canvas.refuses = lead.title;
   const pauses: unknown[] = [];
   for (const message of ["女主换成穿红色风衣的", "继续"]) {

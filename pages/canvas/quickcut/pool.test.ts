@@ -9,6 +9,17 @@ import { modules } from "../modules";
 import { createExports, storeTimeline } from "./export";
 import { seedEditorFromCanvas } from "./pool";
 
+/** A project on whose canvas finished media are laid side by side. */
+async function openCanvas() {
+  const { canvas } = testCanvas(...modules);
+  await canvas.restoreProjectFromDisk();
+  const lay = (type: string, title: string, more = {}) => {
+    const x = canvas.state.nodes.length * 400;
+    return canvas.addNode(type, { title, src: title, status: "ready", durationSec: 2, x, y: 0, ...more })!;
+  };
+  return { canvas, lay };
+}
+
 test.each([
   ["a joined film stands alone", { joinedFrom: ["v1", "v2"] }, ["成片"]],
   ["a drama's too", { longformMaster: { groupId: "g" } }, ["成片"]],
@@ -41,13 +52,10 @@ test.each([
 ])(
   "a film that the agent has joined is in a cut from %s as one piece or in its parts",
   async (_, from, expected) => {
-    const { canvas } = testCanvas(...modules);
-    await canvas.restoreProjectFromDisk();
-    const lay = (type: string, title: string, more = {}) =>
-      canvas.addNode(type, { title, src: title, status: "ready", durationSec: 2, ...more })!.id;
-    const [track, voice] = [lay("audio", "片中的配乐"), lay("audio", "台词")];
+    const { canvas, lay } = await openCanvas();
+    const [track, voice] = [lay("audio", "片中的配乐").id, lay("audio", "台词").id];
     lay("audio", "片尾曲");
-    const shots = [lay("video", "一"), lay("video", "二")];
+    const shots = [lay("video", "一").id, lay("video", "二").id];
     canvas.connectNodes(voice, shots[0]);
     lay("video", "拼接成片", { derivedFrom: shots[0], joinedFrom: [...shots, track] });
     const anchor = canvas.state.nodes.find(({ title }) => title === from);
@@ -143,18 +151,7 @@ test.each([
 ])(
   "a cut that is opened from %s shows no shot twice, and nobody's voice sample",
   async (_, from, expected) => {
-    const { canvas } = testCanvas(...modules);
-    await canvas.restoreProjectFromDisk();
-    const lay = (type: string, title: string, more = {}) =>
-      canvas.addNode(type, {
-        title,
-        src: title,
-        status: "ready",
-        durationSec: 2,
-        x: canvas.state.nodes.length * 400,
-        y: 0,
-        ...more,
-      })!;
+    const { canvas, lay } = await openCanvas();
     const group = lay("group", "短剧", { src: "" });
     for (const [index, title] of ["一", "二"].entries())
       lay("video", title, { parentId: group.id, longform: { index } });

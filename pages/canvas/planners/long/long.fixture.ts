@@ -26,6 +26,10 @@ export const made = (name: string) => ({
 export const speaks = (...names: string[]): IdeaBeat[] =>
   names.map((name, at) => ({ seconds: 10, prompt: `画面${at}`, line: `台词${at}`, characters: [name] }));
 
+/** What the user's own pictures are as references of a card. */
+export const photosOf = (...names: string[]) =>
+  names.map((name) => ({ id: name, kind: "image" as const, name, src: `kelvo-media://media/${name}` }));
+
 /** A laid film over a gateway that makes everything, except what `fails` says. */
 export async function laidFilm(
   beats: IdeaBeat[],

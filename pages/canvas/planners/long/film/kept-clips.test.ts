@@ -5,7 +5,7 @@ import type { AudioSource } from "../../../../../common/planning/long/records";
 import type { CanvasNode } from "../../../core/types";
 import { edit, removeNodes } from "../../laying";
 import type { LongNode } from "../group";
-import { bibleOf, copyGroup, laidFilm, made, order, speaks } from "../long.fixture";
+import { bibleOf, copyGroup, laidFilm, made, order, photosOf, speaks } from "../long.fixture";
 import { replanLongfilm } from "../replan";
 import { stitchLongform } from "../stitch";
 import type { PlannedFilm } from "./draft";
@@ -294,16 +294,13 @@ test("a photo that is connected to a kept clip is not taken for the frame from w
 test("a film that is planned anew with another photo keeps no clip that shows the old one", async () => {
   const { canvas, group, run, lay, shots } = await laidFilm(speaks("甲", "甲"));
   const node = canvas.nodeById(group.longform.sourceId)!;
-  const photo = (name: string) => [
-    { id: name, kind: "image" as const, name, src: `kelvo-media://media/${name}` },
-  ];
-  node.references = photo("保温杯.jpg");
+  node.references = photosOf("保温杯.jpg");
   const first = await lay(speaks("甲", "甲"), { replacesGroupId: group.id });
   await run(first);
   const second = await lay(speaks("甲", "甲"), { replacesGroupId: first.id });
   const kept = (film: LongNode) => shots(film).filter(({ src }) => src).length;
   expect(kept(second)).toBe(2);
-  node.references = photo("雨伞.jpg");
+  node.references = photosOf("雨伞.jpg");
   const third = await lay(speaks("甲", "甲"), { replacesGroupId: second.id });
   expect(kept(third)).toBe(0);
 });
@@ -313,12 +310,7 @@ test.each([
   ["an idea", ""],
 ])("a clip of %s that a new plan has kept is made again with what it was made from", async (_, mark) => {
   const names = ["小林", "阿远"];
-  const references = names.map((id) => ({
-    id,
-    kind: "image" as const,
-    name: id,
-    src: `kelvo-media://media/${id}`,
-  }));
+  const references = photosOf(...names);
   const beats = [...names, "小林"].map((name): IdeaBeat => {
     const prompt = `${mark}@<ref:${encodeURIComponent(name)}> 的${name}在书店里`;
     return { seconds: 10, prompt, characters: [name] };

@@ -4,7 +4,7 @@ import { installOperations } from "../../../core/operations";
 import { installNodeTools } from "../../../operations/nodes";
 import { longformGroupBarMarkup } from "../bar";
 import type { PlannedFilm } from "../film/draft";
-import { bibleOf, laidFilm, layDrama, order, speaks } from "../long.fixture";
+import { bibleOf, laidFilm, layDrama, order, photosOf, speaks } from "../long.fixture";
 
 test("a drama's second clip waits for the first, which is still being made; a third is refused meanwhile, unasked", async () => {
   const { canvas, films, toasts } = await laidFilm(speaks("甲"));
@@ -27,12 +27,7 @@ test("a drama's second clip waits for the first, which is still being made; a th
 
 test("a segment that is rewritten on its card for another person is ordered with that one's photo", async () => {
   const names = ["林夏", "老周"];
-  const references = names.map((name) => ({
-    id: name,
-    kind: "image" as const,
-    name: `${name}.png`,
-    src: `kelvo-media://media/${name}`,
-  }));
+  const references = photosOf(...names).map((photo) => ({ ...photo, name: `${photo.name}.png` }));
   const wishes = { storyBible: bibleOf({ 林夏: "", 老周: "" }), keyframesFirst: true };
   const film = await laidFilm(speaks("林夏", "老周", "林夏", "老周"), wishes, { references });
   const { run, sent, shots } = film;
@@ -66,12 +61,7 @@ test.each([
   "%s is changed on its card after another was ordered, and is ordered as it reads now",
   async (prompt, cast, [from, to], seen, told) => {
     const names = ["小雅", "妈妈"];
-    const references = names.map((id) => ({
-      id,
-      kind: "image" as const,
-      name: id,
-      src: `kelvo-media://media/${id}`,
-    }));
+    const references = photosOf(...names);
     const beats = [
       { ...speaks("妈妈")[0], characters: names },
       { ...speaks("")[0], prompt, line: "下雪啦！", characters: cast.split("、") },
