@@ -31,6 +31,13 @@ export function imageSizeFor(node: GenerationRecord): string {
   return `${side(Math.min(1, w / h))}x${side(Math.min(1, h / w))}`;
 }
 
+interface PictureSides {
+  mediaWidth?: number;
+  mediaHeight?: number;
+  width?: number;
+  height?: number;
+}
+
 const isSize = (width: number, height: number) => width > 0 && height > 0 && Number.isFinite(width * height);
 const distance = (a: number, b: number) => Math.abs(Math.log(a / b));
 
@@ -46,6 +53,12 @@ export function ratioLabelFromSize(width: number, height: number): string {
   if (w > 0 && h > 0 && Math.max(w, h) / divisor <= 40) return `${w / divisor}:${h / divisor}`;
   return `${(width / height).toFixed(2)}:1`;
 }
+
+/** What an edit of a picture asks for: the picture's own shape, since its node is a little higher; unmeasured, the ordered one. */
+export const ratioOfPicture = (
+  { mediaWidth = 0, mediaHeight = 0, width = 0, height = 0 }: PictureSides,
+  ordered?: string,
+) => ratioLabelFromSize(mediaWidth, mediaHeight) || ordered || ratioLabelFromSize(width, height);
 
 const commonDivisor = (a: number, b: number): number => (b === 0 ? a : commonDivisor(b, a % b));
 

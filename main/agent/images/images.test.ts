@@ -15,7 +15,8 @@ const MEDIA = "kelvo-media://media/";
 const nodes = () => [
   { id: "cat", type: "image", title: "猫", src: `${MEDIA}cat.png`, mediaWidth: 1920, mediaHeight: 1080 },
   { id: "wide", type: "image", src: `${MEDIA}wide.png`, mediaWidth: 2500, mediaHeight: 1000 },
-  { id: "tall", type: "image", src: `${MEDIA}tall.png`, width: 263, height: 373 },
+  { id: "tall", type: "image", src: `${MEDIA}tall.png`, width: 263, height: 373, ratio: "3:4" },
+  { id: "photo", type: "image", src: `${MEDIA}photo.jpg`, mediaWidth: 3000, mediaHeight: 2000, ratio: "1:1" },
   { id: "new", type: "image" },
   { id: "key", type: "image", src: "/home/me/.ssh/key.png" },
   { id: "film", type: "video", title: "片", src: `${MEDIA}film.mp4`, durationSec: 8 },
@@ -97,7 +98,8 @@ test.each([
   [{ tool: "outpaint", node_id: "cat", ratio: "3:2" }, { size: "1536x1024" }],
   // What has no usual size keeps its shape all the same.
   [{ tool: "outpaint", node_id: "cat", ratio: "21:9" }, { size: "2048x880" }],
-  [{ tool: "redraw", node_id: "wide", prompt: "雪" }, { size: "2048x880" }],
+  [{ tool: "redraw", node_id: "wide", prompt: "雪" }, { size: "2048x816" }],
+  [{ tool: "remove-bg", node_id: "photo" }, { size: "1536x1024" }],
   // Finer never means smaller.
   [
     { tool: "super-resolution", node_id: "cat" },

@@ -1,5 +1,5 @@
 import { IMAGE_TIERS } from "../../../../common/models/catalogue";
-import { ratioLabelFromSize } from "../../../../common/models/image-size";
+import { ratioOfPicture } from "../../../../common/models/image-size";
 import { friendlyMessage } from "../../../friendly-message";
 import { type Canvas, extend } from "../../core/canvas";
 import { clonePlain } from "../../core/clone";
@@ -21,12 +21,8 @@ declare module "../../core/canvas" {
 
 const REFERENCE = "ref-source";
 
-/** The ratio that is asked for: that of the picture itself, since its node is a little higher. */
-export function ratioOf({ mediaWidth, mediaHeight, width, height, imageRatio }: CanvasNode): string {
-  return (
-    ratioLabelFromSize(mediaWidth ?? 0, mediaHeight ?? 0) || imageRatio || ratioLabelFromSize(width, height)
-  );
-}
+/** The ratio that is asked for. */
+export const ratioOf = (node: CanvasNode): string => ratioOfPicture(node, node.imageRatio);
 
 /** An edit must not come back much smaller than what was edited. */
 const tierOf = ({ mediaWidth = 0, mediaHeight = 0 }: CanvasNode) =>
