@@ -55,6 +55,26 @@ test("a run whose clips are made from one that was ordered before waits for it, 
   expect(tools.stitch).toHaveBeenCalledOnce();
 });
 
+test.each([
+  ["arrives", false],
+  ["fails", true],
+])(
+  "a run waits for a clip that is ordered by hand meanwhile, and buys no other when that %s",
+  async (_, isRefused) => {
+    const { run, canvas, films, fails, shots, tools } = await laidFilm(speaks("甲", "乙", "丙"));
+    const { mirabo } = canvas.bridge!;
+    const { video } = mirabo;
+    mirabo.video = async (request) => {
+      if (request.prompt.includes("画面0")) void canvas.submitGeneration(shots()[1]);
+      if (request.prompt.includes("画面1")) await new Promise((resolve) => setTimeout(resolve, 60_000));
+      return video(request);
+    };
+    fails.video = ({ prompt }) => isRefused && prompt.includes("画面1") && new Error("拒收");
+    await run();
+    expect([films().length, tools.stitch.mock.calls.length]).toEqual([3, isRefused ? 0 : 1]);
+  },
+);
+
 test("the clips that the agent has written run in their order, in the first one's voice, and are stitched", async () => {
   const { run, canvas, films, tools } = await laidFilm(speaks("甲"));
   const clips = layDrama(canvas, 2, 1);

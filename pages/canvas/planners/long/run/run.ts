@@ -52,6 +52,8 @@ export async function runChain(run: Run, chain: LongNode[], finished?: (id: stri
   const { canvas, work, due } = run;
   let previous: string | undefined;
   for (const { id } of chain) {
+    // Whoever ordered it meanwhile has paid for it: it is not bought again, whatever becomes of it.
+    if (await whileRunning(canvas, work, id)) due.delete(id);
     const now = await work.read(() => {
       const shot = longShotById(canvas, id);
       return shot ? { isReady: isShotReady(shot), isDue: due.has(id) && isShotPending(canvas, shot) } : null;
