@@ -65,8 +65,8 @@ test.each([
     const { mirabo } = canvas.bridge!;
     const { video } = mirabo;
     mirabo.video = async (request) => {
-      if (request.prompt.includes("画面0")) void canvas.submitGeneration(shots()[1]);
-      if (request.prompt.includes("画面1")) await new Promise((resolve) => setTimeout(resolve, 60_000));
+      if (request.prompt?.includes("画面0")) void canvas.submitGeneration(shots()[1]);
+      if (request.prompt?.includes("画面1")) await new Promise((resolve) => setTimeout(resolve, 60_000));
       return video(request);
     };
     fails.video = ({ prompt }) => isRefused && prompt.includes("画面1") && new Error("拒收");
