@@ -110,6 +110,12 @@ export function roleByTitle(title: string, people: string[]): "product" | "scene
   return /场景|空镜|环境/.test(shown) || ONLY_SCENE.test(shown) ? "scene" : "character";
 }
 
+const PRESENTER_TITLE = any([CHARACTER_TITLE.source, "人像", "主播", "模特"]);
+
+/** What a picture gives to a film whose people nobody has named: 模特场景图 shows a person. */
+export const shownBy = (title: string) =>
+  PRESENTER_TITLE.test(title) ? "character" : roleByTitle(title, []);
+
 /** A keyframe from the middle or the end, where the product is shown. */
 export const LATE = any(
   [

@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
+import { setFields } from "../../core/set-fields";
 import type { CanvasNode } from "../../core/types";
 import { showResult } from "../../generation/landing";
+import { orderOf } from "../../generation/video-request";
 import { media, startPlanning } from "../planner.fixture";
 
 async function startFilm(durationSec = 16) {
@@ -149,30 +151,66 @@ test.each([
   expect(shots.map((shot) => shot.modelId)).toEqual(Array(4).fill(expected));
 });
 
-test("a shot's prompt tells of the person who is connected to it, until somebody writes into it", async () => {
-  const { canvas, useTool, agree, told, groupNodes } = await startFilm();
-  await useTool("replicate");
-  await agree("铺到画布");
-  await told("已展开");
-  const shots = groupNodes().filter(({ type }) => type === "video");
-  shots[1].prompt += " 慢慢推近";
-  const connected = (title: string) => {
+async function startStoryboard(onFilm?: string) {
+  const film = await startFilm();
+  const { canvas } = film;
+  if (onFilm) film.wire("image", { title: onFilm, src: media(onFilm) });
+  await film.useTool("replicate");
+  await film.agree("铺到画布");
+  await film.told("已展开");
+  const shots = film.groupNodes().filter(({ type }) => type === "video");
+  const connect = (title: string) => {
     const picture = canvas.addNode("image", { title, src: media(title), status: "ready", x: -900, y: 0 })!;
     for (const { id } of shots) canvas.connectNodes(picture.id, id);
     return picture.id;
   };
-  const replaces = () => shots.map(({ prompt }) => prompt!.match(/with the person from (Reference \d)/)?.[1]);
-  connected("商品白底图.png");
-  expect(replaces()).toEqual([undefined, undefined]);
-  const person = connected("小雅.png");
-  expect(replaces()).toEqual(["Reference 3", undefined]);
+  return { ...film, shots, connect };
+}
+
+test("a shot's prompt tells of what is connected to it, until somebody writes into it", async () => {
+  const { canvas, shots, connect } = await startStoryboard();
+  const plain = shots[0].prompt!;
+  shots[1].prompt += " 慢慢推近";
+  const told = () =>
+    shots.map(({ prompt }) => prompt!.match(/(?<=If Reference )\d(?= shows anything else)/g)?.join());
+  connect("商品白底图.png");
+  expect(told()).toEqual(["2", undefined]);
   // Its name does not tell that 小雅 is no cup.
+  const person = connect("小雅.png");
+  expect(told()).toEqual(["2,3", undefined]);
   expect(shots[0].prompt).toMatch(/If Reference 3 shows a person, .* the person in Reference 1 stays\./);
-  expect(shots[0].prompt).not.toContain("defines the presenter");
   canvas.state.selected = new Set([person]);
   canvas.deleteSelected();
-  expect(replaces()).toEqual([undefined, undefined]);
+  expect(told()).toEqual(["2", undefined]);
+
+  // An order from before the product was told of: its film may still come.
+  setFields(shots[0], { prompt: plain, status: "error", remoteTaskId: "late" });
+  shots[0].orderedAs = orderOf(shots[0], canvas);
+  canvas.hooks.changed.run(canvas.state);
+  expect(told()).toEqual([undefined, undefined]);
+  connect("咖啡店.png");
+  expect(told()).toEqual(["2,3", undefined]);
 });
+
+test.each([
+  ["小雅.png", "with the person from Reference 2, holding", "If Reference 3 shows no person, only its"],
+  ["模特场景图.png", "with the person from Reference 2, holding", "If Reference 3 shows no person, only its"],
+  ["商品图.png", "If Reference 2 shows anything else, only its", "If Reference 3 shows anything else, only"],
+  ["场景图.png", "If Reference 2 shows anything else, only its", "If Reference 3 shows anything else, only"],
+])(
+  "%s on the film takes its own place in the shots, also beside another thing",
+  async (title, own, other) => {
+    const { canvas, shots, connect } = await startStoryboard(title);
+    const alone = shots[0].prompt;
+    expect(alone).toContain(own);
+    const cup = connect("保温杯.png");
+    expect(shots[0].prompt).toContain(own);
+    expect(shots[0].prompt).toContain(other);
+    canvas.state.selected = new Set([cup]);
+    canvas.deleteSelected();
+    expect(shots[0].prompt).toBe(alone);
+  },
+);
 
 test("a shot without a line stops the run, until its line says that nobody speaks", async () => {
   const { canvas, wire, useTool, agree, told, sent, toasts, groupNodes } = await startFilm();

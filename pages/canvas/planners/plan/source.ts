@@ -11,7 +11,7 @@ import { SENTENCES, splitDialogueEvenly } from "../../../../common/planning/repl
 import { readScript, type Script, scriptQuestion } from "../../../../common/planning/replicate/script";
 import { planShotSchedule, type ScheduleOptions } from "../../../../common/planning/shot-schedule";
 import { withoutShotHeads } from "../../../../common/prompts/speech";
-import { roleByTitle } from "../../../../common/prompts/subject-words";
+import { shownBy } from "../../../../common/prompts/subject-words";
 import { isLine, lineReader } from "../../../../common/prompts/turns";
 import type { ShotFrame } from "../../../../common/records/shots";
 import { reasonOf } from "../../../../common/values";
@@ -169,10 +169,12 @@ const isMadeFrom = ({ madeFrom = [] }: CanvasNode, { id = "", src = "" }: Partia
  * person before that of a thing.
  */
 export function newPersonFor(canvas: Canvas, film: CanvasNode) {
-  const rank = (picture: ReferenceRecord) =>
-    (isMadeFrom(film, picture) ? 0 : 2) +
-    (roleByTitle(picture.title || picture.name || "", []) === "character" ? 1 : 0);
-  return canvas.connectedImageReferences(film).toSorted((a, b) => rank(b) - rank(a))[0];
+  const rank = (picture: ReferenceRecord & { shows: string }) =>
+    (isMadeFrom(film, picture) ? 0 : 2) + (picture.shows === "character" ? 1 : 0);
+  return canvas
+    .connectedImageReferences(film)
+    .map((picture) => ({ ...picture, shows: shownBy(picture.title || picture.name || "") }))
+    .toSorted((a, b) => rank(b) - rank(a))[0];
 }
 
 /** What of a script is said; all of it where no model tells. */

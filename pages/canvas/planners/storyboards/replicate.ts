@@ -1,10 +1,10 @@
 import { replicateTimeLabel } from "../../../../common/models/duration-control";
 import { whyAwaited } from "../../../../common/models/unused-inputs";
-import { roleByTitle } from "../../../../common/prompts/subject-words";
 import { sum } from "../../../../common/values";
 import { dataOf } from "../../../answer";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
+import { wasOrdered } from "../../generation/video-request";
 import { shortTitle } from "../../video-tools/jobs";
 import { CANCEL, openDialog, paragraph, priceLine } from "../dialog";
 import { holdSource } from "../group-work";
@@ -39,24 +39,31 @@ const REPLICATE_GAP = 36;
 
 const CHARACTER_TITLE = "角色参考 · 全部镜头";
 
-/** What takes a place in the source shot. */
-type Replacements = { person: number } | { unknown: number[] };
+/** The numbers of the pictures that take a place in the source shot: of whom the film was given, and of what else. */
+interface Replacements {
+  person?: number;
+  others: number[];
+}
 
-function replacing(given: Replacements): string[] {
-  if ("person" in given)
+function replacing({ person, others }: Replacements): string[] {
+  if (person)
     return [
       "Reference 1 is the source shot: keep its setting, props, background, lighting, shot size and camera angle.",
-      `Reference ${given.person} defines the presenter's appearance: face, hair, skin tone and build.`,
-      `Replace the person in Reference 1 with the person from Reference ${given.person}, holding the same pose and the same place in frame.`,
+      `Reference ${person} defines the presenter's appearance: face, hair, skin tone and build.`,
+      `Replace the person in Reference 1 with the person from Reference ${person}, holding the same pose and the same place in frame.`,
+      ...others.map(
+        (number) =>
+          `If Reference ${number} shows no person, only its counterpart in Reference 1 makes way for it.`,
+      ),
     ];
-  if (given.unknown.length === 0)
+  if (others.length === 0)
     return [
       "Reference 1 is the source shot: keep its person, wardrobe, setting, framing, lighting and camera angle.",
       "Replay this shot as a new take: same blocking and same room, a fresh performance of the same lines.",
     ];
   return [
     "Reference 1 is the source shot: keep its framing, lighting, shot size and camera angle, and all that no other reference replaces.",
-    ...given.unknown.map(
+    ...others.map(
       (number) =>
         `If Reference ${number} shows a person, replace the person in Reference 1 with the person from Reference ${number}: face, hair, skin tone and build, in the same pose and the same place in frame. If Reference ${number} shows anything else, only its counterpart in Reference 1 makes way for it.`,
     ),
@@ -72,10 +79,26 @@ const replicateShotPrompt = (given: Replacements) =>
   ].join(" ");
 
 function isUnwritten(prompt = "") {
-  const unknown = [...prompt.matchAll(/the person from Reference (\d+)/g)].map(([, number]) =>
-    Number(number),
+  const numbers = (words: RegExp) => [...prompt.matchAll(words)].map(([, number]) => Number(number));
+  const people = numbers(/the person from Reference (\d+)/g);
+  const things = numbers(/If Reference (\d+) shows no person/g);
+  return [{ others: people }, { person: people[0], others: things }].some(
+    (given) => prompt === replicateShotPrompt(given),
   );
-  return [{ unknown }, { person: unknown[0] }].some((given) => prompt === replicateShotPrompt(given));
+}
+
+/** What is connected to a shot may be a person or a cup, whatever its title. */
+function promptFor(canvas: Canvas, shot: CanvasNode): string {
+  const titles = canvas.videoImageReferences(shot).map(({ title, name }) => title || name || "");
+  const person = titles.indexOf(CHARACTER_TITLE, 1) + 1;
+  const others = titles.map((_, at) => at + 1).filter((number) => number > 1 && number !== person);
+  return replicateShotPrompt({ person, others });
+}
+
+/** Another prompt would be another order, and a film that is paid for would be bought again. */
+function isAwaited(canvas: Canvas, shot: CanvasNode): boolean {
+  const task = (shot.status !== "ready" && shot.remoteTaskId) || shot.lateTaskId;
+  return Boolean(task) && wasOrdered(shot, canvas);
 }
 
 /** A prompt that nobody has written into tells what is connected to its shot now. */
@@ -84,15 +107,10 @@ export function keepReplicatePrompts(canvas: Canvas) {
     let isChanged = false;
     for (const shot of nodes) {
       if (shot.type !== "video" || !shot.replicate || !isUnwritten(shot.prompt)) continue;
-      const titles = canvas.videoImageReferences(shot).map(({ title, name }) => title || name || "");
-      const person = titles.indexOf(CHARACTER_TITLE) + 1;
-      // 小雅 may be a person, or a cup.
-      const unknown = titles.flatMap((title, at) =>
-        at > 0 && roleByTitle(title, []) === "character" ? at + 1 : [],
-      );
-      const prompt = replicateShotPrompt(person > 1 ? { person } : { unknown });
-      isChanged ||= prompt !== shot.prompt;
+      const prompt = promptFor(canvas, shot);
+      if (prompt === shot.prompt || isAwaited(canvas, shot)) continue;
       shot.prompt = prompt;
+      isChanged = true;
     }
     if (isChanged) canvas.renderAll();
   });
@@ -116,13 +134,14 @@ function layStoryboard(
   { plan, dialogues }: ConfirmedPlan,
   frames: string[],
 ) {
-  const portrait = newPersonFor(canvas, source)?.src;
+  const given = newPersonFor(canvas, source);
+  const isPerson = given?.shows === "character";
   const { total, shots } = plan;
   canvas.pushHistory();
   const group = layGroup(canvas, source, {
     label: `复刻分镜 · ${shortTitle(source, 12)}`,
     groupColor: "purple",
-    replicate: { sourceId: source.id, shotCount: shots.length, total, hasCharacter: Boolean(portrait) },
+    replicate: { sourceId: source.id, shotCount: shots.length, total, hasCharacter: isPerson },
   });
   const lay = (type: string, fields: Partial<CanvasNode>) =>
     layNode(canvas, type, { ...fields, parentId: group.id });
@@ -130,8 +149,8 @@ function layStoryboard(
   const box = replicateFrameSize(info.width, info.height);
   const picture = { ...box, ...mediaSizeOf(info) };
   const column = Math.max(box.width, REPLICATE_CELL, 240);
-  const character =
-    portrait && lay("image", { ...picture, title: CHARACTER_TITLE, src: portrait, x: left, y: top + 40 });
+  const title = isPerson ? CHARACTER_TITLE : given?.name;
+  const replacement = given && lay("image", { ...picture, title, src: given.src, x: left, y: top + 40 });
 
   shots.forEach(({ start, end, seconds }, at) => {
     const [shot, dialogue] = [at + 1, dialogues[at]];
@@ -162,17 +181,18 @@ function layStoryboard(
       videoTier: source.videoTier,
       videoRefOrder: [],
       ...shotShape(source, sourceModelOf(source), info),
-      prompt: replicateShotPrompt(character ? { person: 2 } : { unknown: [] }),
       replicate: { sourceId: source.id, shot, start, end, lockedSeconds: true, dialogue },
     });
     // The order of the edges is the order of the references that the prompt counts.
-    for (const input of [frame, line, character]) if (input) layEdge(canvas, input, video);
+    for (const input of [frame, line, replacement]) if (input) layEdge(canvas, input, video);
+    video.prompt = promptFor(canvas, video);
   });
 
   canvas.syncGroupBounds(group);
   moveToFreePlace(canvas, group);
   showGroup(canvas, group, source.id);
-  const mode = character ? "换人保留场景" : "原样重拍（连一张人物图就能换人）";
+  const otherwise = given ? `换上「${title}」` : "原样重拍（连一张人物图就能换人）";
+  const mode = isPerson ? "换人保留场景" : otherwise;
   canvas.toast(`已展开 ${shots.length} 个镜头 · 原片 ${replicateTimeLabel(total)} · ${mode}`);
 }
 
