@@ -54,9 +54,13 @@ async function filmsOfGroup(hand: Hand, groupId: string) {
 
 const PICTURES = new Set(["image", "panorama", "subject"]);
 
+/** On a card, what is said often stands without quotation marks. Only how loud the music is hangs on these words. */
+const SPEAKING =
+  /(?<![小传]|(?:无|没有?)人|[不别没未无])(?:说(?!明)|讲(?![台究])|聊|喊|吆喝|(?<![访顾疑学])问(?![号题])|告诉|口播|(?<!产品|商品)介绍|推荐)|(?<!no(?:body| one) )\b(?:says?|speaks?|talks?|tells?)\b/i;
+
 /**
- * Whether nobody speaks in a film for certain: it was made from pictures and a prompt without a line, or joined from such
- * films. What is said in a file is not known.
+ * Whether nobody speaks in a film, as far as can be told: it was made from pictures and a prompt without a line, or joined
+ * from such films. What is said in a file is not known.
  */
 async function isWordless(hand: Hand, film: NodeView, seen = new Set<string>()): Promise<boolean> {
   const { type, imported, joinedFrom, prompt, dialogue, upstream = [] } = film;
@@ -67,8 +71,10 @@ async function isWordless(hand: Hand, film: NodeView, seen = new Set<string>()):
     if (!part || !(await isWordless(hand, part, seen))) return false;
   }
   if (joinedFrom) return joinedFrom.length > 0;
-  const isMade = type === "video" && !imported && !!trimmedText(prompt);
-  return isMade && !dialogue && !holdsSpeech(prompt) && upstream.every((source) => PICTURES.has(source.type));
+  const words = trimmedText(prompt);
+  const isSpoken = !!dialogue || holdsSpeech(words) || SPEAKING.test(words);
+  const isMade = type === "video" && !imported && !!words;
+  return isMade && !isSpoken && upstream.every((source) => PICTURES.has(source.type));
 }
 
 /** Films made of several, or out of another's movement. */
