@@ -103,8 +103,8 @@ function takeOf(canvas: Canvas, node: CanvasNode | undefined, later: string[] = 
 
 /**
  * The films and sounds that make up a first cut, each take once: as the last tool left it, or as it is where the editor is
- * opened. A joined film has its shots, voices and music in it already; only who comes from one of its parts cuts those
- * anew, without the film after which they were made.
+ * opened. A joined film has its shots, voices and music in it already, and of several with the same shots the last one
+ * counts; only who comes from one of its parts cuts those anew, without the film after which they were made.
  */
 function seedsOf(canvas: Canvas, anchorId: string | undefined, outputNodeId: string): Set<string> {
   const { nodes } = canvas.state;
@@ -123,8 +123,17 @@ function seedsOf(canvas: Canvas, anchorId: string | undefined, outputNodeId: str
   ];
   const all = media.filter(canvas.isVideoSource);
   const isChanged = ({ id }: CanvasNode) => all.some((film) => film.id !== id && isOf(film, [id]));
-  const films = all.filter((film) => film === anchor || !(isOf(film, elsewhere) || isChanged(film)));
-  const shown = films.flatMap((film) => takes.get(film)!);
+  const whole = all.filter((film) => film === anchor || !(isOf(film, elsewhere) || isChanged(film)));
+  const isJoinedAnew = (film: CanvasNode, at: number) => {
+    const shots = shotsOfFilm(nodes, takes.get(film)![0]);
+    const isIn = ({ id }: CanvasNode) => {
+      const later = shotsOfFilm(nodes, id);
+      return shots.every((shot) => later.includes(shot));
+    };
+    return shots.length > 0 && whole.slice(at + 1).some(isIn);
+  };
+  const films = whole.filter((film, at) => film === anchor || !isJoinedAnew(film, at));
+  const shown = whole.flatMap((film) => takes.get(film)!);
   const heard = [...shown, ...shown.flatMap((id) => shotsOfFilm(nodes, id).map((shot) => shot.id))];
   const isHeard = (sound: CanvasNode) =>
     isOf(sound, heard) || (!isCutAnew && joined.some((film) => isHeardIn(canvas.state, film, sound)));
