@@ -189,9 +189,16 @@ describe("a model switch", () => {
     const film: GenerationRecord = { id: "f", type: "video", src: "f.mp4", mediaWidth, mediaHeight };
     const node: GenerationRecord = { id: "v", type: "video", modelId: "video-fast", ...shape };
     const wired = sceneOf([film, node], ["f>v"]);
-    switchVideoModel(wired, node, entry(CHARACTER_TRANSFER_VIDEO_MODEL));
-    ensureGeneration(wired, node);
-    expect(node.videoRatio).toBe(ratio);
+    const reference = { id: "file", kind: "video", src: "f.mp4", mediaWidth, mediaHeight } as const;
+    const fromFile: GenerationRecord = { ...node, references: [reference] };
+    for (const [where, one] of [
+      [wired, node],
+      [sceneOf([fromFile]), fromFile],
+    ] as const) {
+      switchVideoModel(where, one, entry(CHARACTER_TRANSFER_VIDEO_MODEL));
+      ensureGeneration(where, one);
+    }
+    expect([node.videoRatio, fromFile.videoRatio]).toEqual([ratio, ratio]);
   });
 
   it("to the value version keeps the length and the shape that were asked for", () => {

@@ -41,7 +41,8 @@ export function filmRatio({ type, src, mediaWidth = 0, mediaHeight = 0, videoRat
 function keptRatio(scene: Scene, node: GenerationRecord, next: CatalogEntry | undefined): string {
   const isTransfer = next?.id === CHARACTER_TRANSFER_VIDEO_MODEL && !node.videoShapeChosen;
   const [film] = isTransfer ? offeredVideos(scene, node) : [];
-  return filmRatio(scene.nodeById(film?.id ?? "") ?? {}) || chosenRatio(node);
+  const shown = film && (scene.nodeById(film.id) ?? { ...film, type: film.kind });
+  return filmRatio(shown ?? {}) || chosenRatio(node);
 }
 
 /**

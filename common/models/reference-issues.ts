@@ -24,9 +24,10 @@ interface Frame {
   size: string;
 }
 
-/** Only a medium that stands on the canvas has been measured. */
+/** Known of what stands on the canvas, and of films that came from a file. */
 function frameOf(scene: Scene, reference: ReferenceRecord | undefined): Frame {
-  const { mediaWidth: w = 0, mediaHeight: h = 0 } = (reference && scene.nodeById(reference.id)) || {};
+  const { mediaWidth: w = 0, mediaHeight: h = 0 } =
+    (reference && scene.nodeById(reference.id)) ?? reference ?? {};
   return w > 0 && h > 0 ? { aspect: w / h, size: `${w}×${h}` } : { aspect: 0, size: "" };
 }
 

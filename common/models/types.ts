@@ -135,6 +135,9 @@ export interface ReferenceRecord {
   subjectName?: string;
   poster?: string;
   durationSec?: number;
+  /** Of a film that came from a file; a node knows its own. */
+  mediaWidth?: number;
+  mediaHeight?: number;
   mime?: string;
   /** Added through the prompt: it lives only as long as its token stands there. */
   viaPrompt?: boolean;

@@ -33,7 +33,7 @@ declare module "./canvas" {
      * A film that is made from an upright picture or film is upright, unless its ratio was chosen. Answers whether that
      * has changed it.
      */
-    matchPortrait(source: CanvasNode | undefined, film: CanvasNode): boolean;
+    matchPortrait(source: Partial<CanvasNode> | undefined, film: CanvasNode): boolean;
     updateMediaNode(id: string, patch: Partial<CanvasNode>): boolean;
     /** Silent while another project is being worked on. */
     toast(message: string, iconName?: string): void;
@@ -94,8 +94,8 @@ export function installModel(canvas: Canvas) {
   }
 
   /** The card of a picture that is still to be made is higher than wide, whatever shape was chosen for it. */
-  function isUpright(node: CanvasNode): boolean {
-    const { type, src, imageRatio = "", width, height } = node;
+  function isUpright(node: Partial<CanvasNode>): boolean {
+    const { type, src, imageRatio = "", width = 0, height = 0 } = node;
     const [w, h] = imageRatio.split(":").map(Number);
     return filmRatio(node) === "9:16" || (type === "image" && height > width && (Boolean(src) || !(w > h)));
   }
@@ -106,7 +106,7 @@ export function installModel(canvas: Canvas) {
       ({ from, to }) => to === id && ["image", "subject"].includes(canvas.nodeById(from)?.type ?? ""),
     );
 
-  function matchPortrait(source: CanvasNode | undefined, target: CanvasNode): boolean {
+  function matchPortrait(source: Partial<CanvasNode> | undefined, target: CanvasNode): boolean {
     if (!source || target.type !== "video" || target.src || target.videoShapeChosen) return false;
     if (target.modelId === CHARACTER_TRANSFER_VIDEO_MODEL) {
       // Whoever is put into a film does not change its shape.

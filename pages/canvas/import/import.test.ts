@@ -1,6 +1,8 @@
 // @vitest-environment happy-dom
 
 import { beforeEach, expect, test, vi } from "vitest";
+import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue";
+import { videoRefIssues } from "../../../common/models/reference-issues";
 import type { ImportedItem } from "../../../common/records/media";
 import { wholeBridge } from "../../../tests/support/bridge";
 import { fakeProjects, testCanvas } from "../canvas.fixture";
@@ -292,4 +294,17 @@ test("a file to which the system gives no type becomes a reference by its name, 
   await inner(canvas).addReferences(film, [new File(["x"], "杯子.png"), new File(["x"], "IMG_1.HEIC")]);
   expect(film.references).toMatchObject([{ name: "杯子.png", kind: "image" }]);
   expect(toasts.at(-1)).toBe("HEIC 照片打不开，请先另存为 JPG 再添加");
+});
+
+test.each([
+  ["one that exchanges people takes its shape", CHARACTER_TRANSFER_VIDEO_MODEL, "16:9", "9:16", false],
+  ["another says what is cropped", "video-fast", "9:16", "9:16", true],
+])("of a film that comes from a file %s", async (_, modelId, ratio, before, warns) => {
+  Object.assign(window.kelvoDesktop!, { pathForFile: ({ name }: File) => `/home/${name}` });
+  Object.assign(canvas, { probeMediaSize: async () => ({ width: 1280, height: 720 }) });
+  const card = canvas.addNode("video", { modelId, videoRatio: before, videoOrientation: "portrait" })!;
+  await inner(canvas).addReferences(card, [new File(["x"], "脸.png"), new File(["x"], "舞.mp4")]);
+  expect(card.videoRatio).toBe(ratio);
+  const issues = videoRefIssues(canvas.scene, card).map(({ text }) => text);
+  expect(issues.some((text) => text.startsWith("参考视频是 1280×720"))).toBe(warns);
 });

@@ -66,6 +66,7 @@ export function installReferencePicker(canvas: Canvas) {
     }
     const result = await canvas.importSingleFile(file);
     if (!result.ok) throw new Error(`${file.name}：${result.error}`);
+    const size = result.kind === "video" ? await canvas.probeMediaSize(result.src, true) : undefined;
     await canvas.landIn(owner, "references", () => {
       const target = canvas.nodeById(nodeId);
       // Others may have added references while this one came.
@@ -73,7 +74,10 @@ export function installReferencePicker(canvas: Canvas) {
       canvas.ensureGeneration(target);
       const { kind, src } = result;
       const mime = kind === "video" && { mime: /\.webm$/i.test(file.name) ? "video/webm" : "video/mp4" };
-      target.references.push({ id: newId(), name: file.name, src, kind, ...mime });
+      const measured = size && { mediaWidth: size.width, mediaHeight: size.height };
+      target.references.push({ id: newId(), name: file.name, src, kind, ...mime, ...measured });
+      // Other cards say what of it would be cropped, and leave the shape to the user.
+      if (transfers(target)) canvas.matchPortrait({ type: kind, src, ...measured }, target);
       if (target.type === "audio") target.audioVoiceName ||= file.name.replace(/\.[^.]+$/, "");
     });
   }
