@@ -14,7 +14,7 @@ import type { Choices } from "./choices";
 import { syncPlevikGroupDrafts } from "./compile";
 import { layMaster, relayoutPlevikGroup } from "./layout";
 import { motionModelFor, sliceMotionClips } from "./motion";
-import { plevikGroupsOf, type Workbench } from "./records";
+import { kindOf, plevikGroupsOf, type Workbench } from "./records";
 import { cropPlevikSlotPreviews, laySlot, slotsFor } from "./slot-nodes";
 
 /* From the confirmed plan to the workbench on the canvas. Nothing here is paid for. */
@@ -125,11 +125,13 @@ function layWorkbench(canvas: Canvas, order: Order, media: Media) {
   const parentId = group.id;
   layNode(canvas, "label", { title: "① 替换资产 · 不放图即保持原样", plevikLane: "assets", parentId });
   layNode(canvas, "label", { title: "② 分镜流水线 · 从左到右", plevikLane: "shots", parentId });
-  const [lead] = slotsFor(recognised, plan.shots).map((slot) =>
+  const slots = slotsFor(recognised, plan.shots).map((slot) =>
     laySlot(canvas, group, plevikSlotTitle(slot), slot),
   );
-  const portrait = newPersonFor(canvas, source);
-  if (portrait) canvas.addSubjectMembers(lead, [{ src: portrait.src, name: portrait.name || "连线人像" }]);
+  const given = newPersonFor(canvas, source);
+  // A person takes the lead's place.
+  const replaced = slots.find((slot) => kindOf(slot) === given?.shows) ?? slots[0];
+  if (given) canvas.addSubjectMembers(replaced, [{ src: given.src, name: given.name || "连线人像" }]);
   layNode(canvas, "text", {
     title: "AI 改版导演卡（选填）",
     plevikDirector: { groupId: parentId },

@@ -87,6 +87,22 @@ describe("laying", () => {
     expect(bench().shots[0].prompt).toMatch(/顾客 speaks [^"]*"真轻。"/);
   });
 
+  test.each([
+    ["小雅.png", "role"],
+    ["女主播 · 产品介绍.png", "role"],
+    ["商品图.png", "product"],
+    ["模特场景图.png", "role"],
+    ["场景图.png", "scene"],
+  ])("%s on the film lies on the first card of its kind, a %s", async (title, kind) => {
+    const planning = await startPlanning();
+    const { canvas, source } = planning;
+    const picture = canvas.addNode("image", { title, src: media("new.png"), status: "ready" })!;
+    canvas.connectNodes(picture.id, source.id);
+    const { bench } = await lay(planning);
+    const filled = bench().slots.filter(({ members = [] }) => members.length > 0);
+    expect(filled).toEqual([bench().slots.find(({ plevikSlot }) => plevikSlot.kind === kind)]);
+  });
+
   test("what fails becomes a note and is asked again; a plan never covers another dialog", async () => {
     const planning = await startPlanning();
     const { canvas, answers, sent, modalRoot } = planning;
