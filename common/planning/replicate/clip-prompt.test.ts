@@ -96,6 +96,15 @@ it.each<[string, ClipPromptInput, (string | RegExp)[]]>([
     ["Scene staging: 女孩拿着面包，背着<Subject 2>走进包子铺."],
   ],
   [
+    "a replaced place is not ordered by its old name, and what is called after it is no place",
+    {
+      ...frame,
+      anchors: [{ kind: "scene", name: "咖啡店", targetName: "厨房", index: 2 }],
+      shotVisual: "女主播在厨房拿起厨房湿巾",
+    },
+    ["Scene staging: 女主播在<Subject 2>拿起厨房湿巾.", "practical lighting follow <Subject 2>."],
+  ],
+  [
     "the motion clip follows the pictures, and things are named in the timeline",
     {
       ...frame,

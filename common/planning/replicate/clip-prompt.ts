@@ -85,10 +85,7 @@ function shotLines(input: ClipPromptInput, span: number, given: ClipSubjects): s
   const language = spokenLanguageName(input.language);
   const [seen, action] = [sanitizeCompiledClause(input.shotVisual), sanitizeCompiledClause(input.beat)];
   const bound = bindReplacedRolesInVisual(seen, roles, given.unreplaced);
-  const staged = given.replacedProducts.reduce(
-    (text, { tag, targetName }) => withThingCalled(text, targetName, tag),
-    bound,
-  );
+  const staged = given.renamed.reduce((text, { before, now }) => withThingCalled(text, before, now), bound);
   const visual = seen && ` Scene staging: ${withoutStop(staged)}.`;
   const beat = action && ` Beat focus: ${withoutStop(action)}.`;
   const cast = castClauses(given, Boolean(input.hasSynthesizedKeyframe));
@@ -145,16 +142,15 @@ function descriptionOf(input: ClipPromptInput, ratio: string, span: number, subj
 
   // A model ignores a subject that the timeline never names. People are named by their locks.
   const lines = shotLines(input, span, subjects);
-  const unnamed = (tags: string[]) => tags.filter((tag) => !lines.some((line) => line.includes(tag)));
+  const unnamed = subjects.products.filter((tag) => !lines.some((line) => line.includes(tag)));
   lines[0] = [
     lines[0],
-    ...unnamed(subjects.products).map(
+    ...unnamed.map(
       (tag) =>
         `${tag} appears clearly in frame with its exact geometry, color zoning, and printed branding intact.`,
     ),
-    ...unnamed(subjects.scenes).map(
-      (tag) => `The room architecture, props, and practical lighting follow ${tag}.`,
-    ),
+    // The frame still shows the old place.
+    ...subjects.scenes.map((tag) => `The room architecture, props, and practical lighting follow ${tag}.`),
   ].join(" ");
 
   return [

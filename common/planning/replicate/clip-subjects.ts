@@ -37,8 +37,8 @@ export interface ClipSubjects {
   roles: (RoleBinding & { targetName: string; actor: string; imgIndex: number })[];
   unreplaced: string[];
   products: string[];
-  /** The source's products, by what stands in their place. */
-  replacedProducts: { tag: string; targetName: string }[];
+  /** The words of the source for what has been exchanged, and those for what stands there now. */
+  renamed: { before: string; now: string }[];
   scenes: string[];
   keyframes: string[];
   /** Empty without a motion reference. */
@@ -62,10 +62,10 @@ type Lines = [string, string];
 function anchorLines(anchor: ClipAnchor, number: number, subjects: ClipSubjects, targets: string[]): Lines {
   const [tag, image] = [subjectTag(number), `@图${number}`];
   const name = sanitizeCompiledClause(anchor.name) || anchor.kind;
+  const before = sanitizeCompiledClause(anchor.targetName);
   if (anchor.kind === "product") {
     subjects.products.push(tag);
-    const targetName = sanitizeCompiledClause(anchor.targetName);
-    if (targetName) subjects.replacedProducts.push({ tag, targetName });
+    if (before) subjects.renamed.push({ before, now: tag });
     return [
       `Product anchor (${name}) from ${image}, responsible strictly for physical geometry, color zoning, surface texture, and original printed branding; does not provide background, camera framing, or motion.`,
       "(when product appears): fully_preserved - Packaging geometry, surface material, and original printed branding remain intact.",
@@ -73,6 +73,8 @@ function anchorLines(anchor: ClipAnchor, number: number, subjects: ClipSubjects,
   }
   if (anchor.kind === "scene") {
     subjects.scenes.push(tag);
+    // 厨房湿巾 is no place.
+    if (before) subjects.renamed.push({ before: `在${before}`, now: `在${tag}` });
     return [
       `Environment setting (${name}) from ${image}, responsible for spatial architecture, signage, props, and practical lighting balance; does not provide characters.`,
       "(throughout sequence): fully_preserved - Spatial depth, architectural layout, and lighting mood stay consistent.",
@@ -133,7 +135,7 @@ export function clipSubjects(materials: ClipMaterials): ClipSubjects {
     roles: [],
     unreplaced: unreplacedRoles.map(sanitizeCompiledClause).filter(Boolean),
     products: [],
-    replacedProducts: [],
+    renamed: [],
     scenes: [],
     keyframes: [],
     motion: "",

@@ -127,9 +127,10 @@ export function syncPlevikShotDraft(canvas: Canvas, group: Workbench, given: Seg
 
   const { direction, route, voiceDescription = "" } = plevik;
   const [dialogue, language] = [canvas.plevikDialogueOf(segment), languageOf(group)];
-  const draftWith = (heard: Reference[]) =>
+  const draftWith = (heard: Reference[], anchors = materials.anchors) =>
     compileH3Prompt({
       ...materials,
+      anchors,
       seconds,
       span: lengthOf(segment),
       ratio,
@@ -166,9 +167,13 @@ export function syncPlevikShotDraft(canvas: Canvas, group: Workbench, given: Seg
     voiceSrcs: known.map(({ src }) => src),
   });
   const slotSrcs = slots.map(({ src }) => src);
+  // Films from before the old place's name was replaced are not outdated by that.
+  const unnamedPlaces = materials.anchors.map((anchor) =>
+    anchor.kind === "scene" ? { ...anchor, targetName: "" } : anchor,
+  );
   mark.currentHash = shortHash([
     inputs,
-    draftWith(known),
+    draftWith(known, unnamedPlaces),
     modelId,
     seconds,
     ratio,

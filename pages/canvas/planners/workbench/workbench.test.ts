@@ -222,6 +222,20 @@ test("the first segment has the voices that were cut from it when it is made ane
   expect(hashes()).toEqual([voiced]);
 });
 
+test("an exchanged place is told of as what stands there now, which outdates no film", async () => {
+  const { bench, canvas, fill } = await startWorkbench();
+  const at = bench().slots.findIndex(({ plevikSlot }) => plevikSlot.kind === "scene");
+  const [{ plevikShot }] = bench().shots;
+  plevikShot.visual = "女主播在客厅举起精华";
+  fill(at, "咖啡店.png");
+  const before = plevikShot.currentHash;
+  expect(bench().shots[0].prompt).toContain("在客厅举起");
+  bench().slots[at].plevikSlot.name = "客厅";
+  syncPlevikGroupDrafts(canvas, bench().group);
+  expect(bench().shots[0].prompt).toMatch(/Scene staging: 女主播在<Subject \d>举起精华/);
+  expect(plevikShot.currentHash).toBe(before);
+});
+
 test("a segment with a length of its own is planned for that", async () => {
   const { canvas, bench, press, told } = await startWorkbench();
   await press("[data-plevik-density]");
