@@ -1,10 +1,10 @@
 import { canvasVideoModelId, videoCapsOf } from "../../../common/models/catalogue-rules";
 import type { ConfirmAnswer } from "../../../common/records/agent";
 import type { NodeQuestion } from "../../../common/records/node-view";
-import { asText, hundredths, isRecord, sum } from "../../../common/values";
-import type { ToolArgs } from "../../base/tools/record";
+import { asText, hundredths, isGiven, isRecord, listOf, sum } from "../../../common/values";
+import { isOutside, type ToolArgs } from "../../base/tools/record";
 import { readReferenceNodes } from "../generation/references";
-import type { AgentTool, RequestedCall } from "../types";
+import type { AgentContext, AgentTool, RequestedCall } from "../types";
 import { CHAT_LIMIT } from "../unattended";
 import { estimateCredits } from "./digests";
 import { pausedFor } from "./pause";
@@ -153,12 +153,27 @@ async function refuseTooEarly({ context }: Run, calls: readonly PreparedCall[]) 
   }
 }
 
+/** What a list names and the canvas does not have would be skipped, and be missing in what is paid for. */
+async function whyMissing({ tool, args }: PreparedCall, { canvas }: AgentContext): Promise<string> {
+  if (isOutside(tool!)) return "";
+  const lists = Object.entries(args).flatMap(([name, given]) =>
+    name.endsWith("node_ids") ? listOf(given) : [],
+  );
+  const ids = [...new Set(lists.filter(isGiven))];
+  const answers = await Promise.all(ids.map((id) => canvas.call("canvas_get_node", { id })));
+  // A canvas that is slow to answer has lost nothing.
+  const lost = answers.flatMap(({ ok, error }) => (!ok && error.startsWith("找不到节点") ? error : []));
+  return lost.length > 0 ? `没有执行：${lost.join("；")}` : "";
+}
+
 /** What its tool would refuse is refused before its price is asked. */
 export async function refuseAhead(run: Run, calls: readonly PreparedCall[]) {
   const checks = calls.map(async (call) => {
     if (call.error) return;
+    const { tool, args } = call;
     // A check that fails leaves the word to the tool itself.
-    call.error = (await call.tool!.whyRefused?.(call.args, run.context).catch(() => "")) || "";
+    const missing = await whyMissing(call, run.context).catch(() => "");
+    call.error = missing || (await tool!.whyRefused?.(args, run.context).catch(() => "")) || "";
   });
   await Promise.all(checks);
   await refuseTooEarly(run, calls);

@@ -99,9 +99,13 @@ export interface ToolDefinition<Context = ToolContext, Args = ToolArgs> {
   estimateCredits?(args: Args, context: Context): Promise<number | null>;
   /** How many characters of the result the model gets. */
   resultLimit?: number;
+  /** Whose it is; "mcp:" and its id for a connected program. */
   group?: string;
   run(args: Args, context: Context): Promise<ToolResult>;
 }
+
+/** Tools of connected programs have nodes and frames of their own. */
+export const isOutside = ({ group }: Pick<ToolDefinition, "group">) => group?.startsWith("mcp:") === true;
 
 /** A tool whose functions get the arguments with the types of its declaration. */
 export const defineTool = <const Specs extends ArgSpecs, Context = ToolContext>(

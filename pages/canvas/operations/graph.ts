@@ -11,6 +11,7 @@ import { setFields } from "../core/set-fields";
 import { HEADER_RISE, stripHeaders } from "../core/strip-headers";
 import type { CanvasNode } from "../core/types";
 import type { TidyKind } from "../groups/groups";
+import { missing } from "./reading";
 
 const LAYOUTS: TidyKind[] = ["grid", "horizontal", "vertical"];
 /** Loose nodes are laid out on cells of at least this size. */
@@ -34,7 +35,7 @@ export function installGraphTool(canvas: Canvas) {
     connect({ from_id, to_id }) {
       const from = canvas.nodeById(idOf(from_id));
       const to = canvas.nodeById(idOf(to_id));
-      if (!from || !to) return refuse(`连线失败：找不到节点 ${idOf(from ? to_id : from_id)}`);
+      if (!from || !to) return refuse(`连线失败：${missing(canvas, from ? to_id : from_id).error}`);
       if (from === to) return refuse("不能把节点连向自己");
       canvas.connectNodes(from.id, to.id);
       return { ok: true, data: { from_id: from.id, to_id: to.id } };

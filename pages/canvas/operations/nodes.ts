@@ -260,7 +260,7 @@ export function installNodeTools(canvas: Canvas) {
 
   function update(args: Fields): ToolResult {
     const node = find(args.id);
-    if (!node) return missing(args.id);
+    if (!node) return missing(canvas, args.id);
     const { prompt, columns, rows } = args;
     // Whoever rewrites a text seldom minds under which word it is kept.
     const content = args.content ?? (node.type === "text" ? prompt : undefined);
@@ -320,7 +320,7 @@ export function installNodeTools(canvas: Canvas) {
   /** News of a run is no step to undo; its beginning is one. */
   function patch(args: Fields): ToolResult {
     const node = find(args.id);
-    if (!node) return missing(args.id);
+    if (!node) return missing(canvas, args.id);
     if (!isKnownStatus(args.status)) return badStatus(args.status);
     if (isUnknownVideoModel(node.type, args)) return badModel(args.modelId);
     const { src: before, prompt: wordsBefore } = node;

@@ -2,7 +2,7 @@ import { withoutLockedVoices } from "../../../common/planning/long/voice-roles";
 import { inReadingOrder } from "../../../common/planning/reading-order";
 import { shortHash } from "../../../common/planning/replicate/hashes";
 import type { NodeQuestion } from "../../../common/records/node-view";
-import type { Fields } from "../../../common/values";
+import { type Fields, isRecord } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
 import { refuse, type ToolRest, type ToolResult } from "../core/operations";
@@ -31,7 +31,16 @@ export function wordsOf(canvas: Canvas, node: CanvasNode): string[] {
 }
 export const withState = (canvas: Canvas, node: CanvasNode, { seen }: Fields) =>
   seen === undefined ? {} : { state: wordsOf(canvas, node)[0] };
-export const missing = (id: unknown) => refuse(`找不到节点 ${String(id ?? "")}`);
+const MOST_NAMED = 5;
+/** Models write a title in place of an id, or the whole record that they have read. Two cards may be called alike. */
+export function missing({ state, isGroup }: Canvas, given: unknown) {
+  const id = isRecord(given) ? given.id : undefined;
+  const name = id === undefined ? String(given ?? "").trim() : JSON.stringify(given);
+  const isMeant = (node: CanvasNode) => node.id === id || (isGroup(node) ? node.label : node.title) === name;
+  const ids = state.nodes.filter((node) => !node.hidden && isMeant(node)).map((node) => node.id);
+  const hint = name && ids.length > 0 ? `，它的 id 是 ${ids.slice(0, MOST_NAMED).join(" 或 ")}` : "";
+  return refuse(`找不到节点 ${name}${hint}`);
+}
 
 /** The operations that tell of nodes. `filmCard`: the card of a long film that is called so. */
 export function createReading(
@@ -57,7 +66,7 @@ export function createReading(
       return { ok: true, data: { outdated: card ? frameLacks(canvas, card) : "" } };
     }
     const node = find(args.id);
-    if (!node) return missing(args.id);
+    if (!node) return missing(canvas, args.id);
     const { missing: lacking, fetch } = args.with_video_input
       ? readyForAgent(canvas, node, {
           bringVoices: args.voices_follow === true,
@@ -74,7 +83,7 @@ export function createReading(
       },
       land(attach) {
         const present = find(args.id);
-        if (!present) return missing(args.id);
+        if (!present) return missing(canvas, args.id);
         attach();
         return recordOf(present, args, lacking);
       },
