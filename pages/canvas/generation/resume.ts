@@ -218,6 +218,8 @@ export function installResumption(canvas: Canvas) {
   /** The way to the program broke off in the middle of the run; once it stands again, this is like a reload. */
   async function takeUpAgain(run: Run): Promise<void> {
     while (await run.wait(RECONNECT_MS)) {
+      // Its result has nowhere to land until an undo brings the card back.
+      if (!run.node()) continue;
       const answer = await canvas.bridge?.generations.list({ nodeId: run.nodeId }).catch(() => undefined);
       if (answer) return settle(run, answer.jobs);
     }

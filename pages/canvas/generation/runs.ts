@@ -49,7 +49,7 @@ declare module "../core/canvas" {
 }
 
 /** Nobody waits for the result any more, so nothing is sent. */
-export const PROJECT_GONE = { message: "项目已删除，没有提交", code: "CANCELLED" };
+export const PROJECT_GONE = { message: "卡片或项目已删除，没有提交", code: "CANCELLED" };
 
 const SLICE_MS = 500;
 

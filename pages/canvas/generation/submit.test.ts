@@ -8,7 +8,7 @@ import { installSelectionCommands } from "../commands/selection";
 import { overlaps } from "../core/boxes";
 import { GROUP_PADDING } from "../core/constants";
 import type { CanvasNode } from "../core/types";
-import { picture, startCanvas } from "./canvas.fixture";
+import { job, picture, startCanvas } from "./canvas.fixture";
 import { inner } from "./inner";
 import { orderOf } from "./video-request";
 
@@ -295,6 +295,28 @@ test("a result that came while its node was deleted is there after the undo, and
   await vi.advanceTimersByTimeAsync(5000);
   vi.useRealTimers();
   expect(sent).toHaveLength(3);
+});
+
+test("a film that was deleted while the program was out of reach is taken up after the undo, and not bought again", async () => {
+  const broken = later<void>();
+  const cutOff = { message: "连接已断开", isCutOff: true };
+  const { canvas, sent, jobs } = await startCanvas({
+    video: () => broken.promise.then(() => Promise.reject(cutOff)),
+  });
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  const { id } = canvas.addNode("video", { prompt: "山" })!;
+  void canvas.submitGeneration(canvas.nodeById(id)!);
+  await vi.waitFor(() => expect(sent).toHaveLength(1));
+  canvas.pushHistory();
+  canvas.state.nodes = [];
+  broken.resolve();
+  jobs.push(job({ nodeId: id }));
+  await vi.advanceTimersByTimeAsync(5000);
+  canvas.undo();
+  await vi.advanceTimersByTimeAsync(5000);
+  vi.useRealTimers();
+  expect(canvas.nodeById(id)).toMatchObject({ status: "ready", src: "kelvo-media://media/late.mp4" });
+  expect(sent).toHaveLength(1);
 });
 
 test("what the user changes while the account is asked is looked at before it is paid for", async () => {
