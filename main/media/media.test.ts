@@ -160,13 +160,18 @@ test("an export bears the ending of its content and replaces only what the user 
 
 test("a film gets the sound of another and ends with the shorter of the two", async () => {
   const { folder, materials, mediaDir, stored } = desk();
-  const film = (name: string, seconds: number, sound: boolean) =>
+  const film = (name: string, seconds: number, sound: boolean, ...more: string[]) =>
     runProgram("ffmpeg", [
       ...["-f", "lavfi", "-i", `testsrc=size=64x64:rate=10:duration=${seconds}`],
       ...(sound ? ["-f", "lavfi", "-i", `sine=duration=${seconds}`] : []),
-      ...["-pix_fmt", "yuv420p", join(mediaDir, name)],
+      ...["-pix_fmt", "yuv420p", ...more, join(mediaDir, name)],
     ]);
-  await Promise.all([film("made.mp4", 3, false), film("song.mp4", 1, true)]);
+  const rarer = ["-vf", "select='not(mod(sqrt(n),1))'", "-fps_mode", "vfr"];
+  await Promise.all([
+    film("made.mp4", 3, false),
+    film("song.mp4", 1, true),
+    film("rarer.mp4", 3, true, ...rarer),
+  ]);
   const ffmpeg = createFfmpeg({ ffmpegPath: () => "ffmpeg", ffprobePath: () => "ffprobe" });
   const { muxReferenceAudio: mux } = createSoundTools({ folder, materials, ffmpeg });
   const [made, song] = ["kelvo-media://media/made.mp4", "kelvo-media://media/song.mp4"];
@@ -174,11 +179,14 @@ test("a film gets the sound of another and ends with the shorter of the two", as
   const muxed = await mux({ video: made, source: song });
   expect(muxed).toMatchObject({ trimmed: true, name: expect.stringMatching(/^refaudio-/) });
   expect(muxed.seconds).toBeCloseTo(1, 0);
+  // Its last picture stands for half a second, and is heard to its end.
+  const phones = "kelvo-media://media/rarer.mp4";
+  expect((await mux({ video: phones, source: phones })).seconds).toBeCloseTo(3, 1);
   await expect(mux({ video: song, source: made })).rejects.toMatchObject({ code: "NO_AUDIO" });
   await expect(mux({ video: "kelvo-media://media/gone.mp4", source: song })).rejects.toMatchObject({
     code: "NOT_FOUND",
   });
-  expect(stored()).toHaveLength(3);
+  expect(stored()).toHaveLength(5);
 });
 
 test("a copy counts only when the clipboard reads back the same, and the newest copy wins", async () => {

@@ -23,10 +23,11 @@ export function createSoundTools({ folder, materials, ffmpeg }: SoundOptions) {
     const [picture, sound] = [await ffmpeg.inspect(film), await ffmpeg.inspect(reference)];
     if (!sound.hasSound) throw new MediaError("参考视频没有音轨，没东西可贴", "NO_AUDIO");
     const lengths = [picture.seconds, sound.seconds].filter((length) => length > 0);
-    // A copied picture does not end exactly with the sound by itself.
-    const end = lengths.length > 0 ? ["-t", String(Math.min(...lengths))] : [];
+    // The shortest stream ends where its last picture begins, which in a film of variable rate may be long before.
+    const end = lengths.length < 2 ? ["-shortest"] : [];
+    if (lengths.length > 0) end.push("-t", String(Math.min(...lengths)));
     const saved = await folder.addFile(mediaName("refaudio", ".mp4"), async (filePath) => {
-      const take = ["-map", "0:v:0", "-map", "1:a:0", "-c:v", "copy", ...AAC, "-shortest", ...end];
+      const take = ["-map", "0:v:0", "-map", "1:a:0", "-c:v", "copy", ...AAC, ...end];
       await ffmpeg.convert(
         [...from(film), ...from(reference), ...take, "-movflags", "+faststart", filePath],
         work,
