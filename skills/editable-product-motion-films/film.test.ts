@@ -119,6 +119,16 @@ test("the preview plays alone and requests nothing, and its archive renders with
   expect(await factsOf(film)).toMatchObject({ seconds: 2 });
 });
 
+test("the sample is drawn also when the scene with its counter was replaced", async () => {
+  const { root, at, write } = testFolder();
+  await run("new-film", ["film"], root);
+  const page = readFileSync(at("film/index.html"), "utf8");
+  const own = page.replace(/(<section class="split".*?>).*?(?=<\/section>)/s, "$1<h2>新品豆浆</h2>");
+  expect(own).not.toContain("minutes");
+  write("film/index.html", own);
+  expect(await run("om", ["still", "film", "--at", "5"], root)).toMatchObject({ code: 0 });
+});
+
 test("a studio is started once, serves its film alone, and is stopped only by its own film", async () => {
   const { root, at, write } = testFolder();
   expect((await run("new-film", ["film"], root)).code).toBe(0);
