@@ -56,3 +56,9 @@ const QUOTED = ["“”", "「」", "『』", "《》", "‘’", '""']
   .join("|");
 /** Without what is said in a scene or written in a picture: none of that is meant for the reader. */
 export const withoutQuoted = (text: string) => text.replace(new RegExp(QUOTED, "g"), "");
+/** Changes all but that. */
+export const aroundQuoted = (text: string, change: (words: string) => string) =>
+  text
+    .split(new RegExp(`(${QUOTED})`))
+    .map((part, at) => (at % 2 === 0 ? change(part) : part))
+    .join("");

@@ -50,8 +50,14 @@ const lineIn = (record: Fields, ...names: string[]) => cleanText(textIn(record, 
 /** What is spoken in a shot that a model wrote. */
 export const lineOf = (shot: Fields) => spokenLine(textIn(shot, "line", "lines", "dialogue", "speech"));
 
-/** Some write 图2 for @图2: that would be another picture among those with which the segment is sent. */
-const withMarks = (text: string) => text.replace(/(?<!@)图(?=\d)/g, "@图");
+/**
+ * Some write 图2 for @图2: that would be another picture among those with which the segment is sent. 构图1:1 and 拼图100片
+ * are none.
+ */
+export const withMarks = (text: string, count = 99) =>
+  text.replace(/(?<!@)图(\d+)(?!\d|[:：.]\d)/g, (written, slot) =>
+    Number(slot) <= count ? `@${written}` : written,
+  );
 
 /** What a shot that a model wrote shows. */
 export const pictureOf = (shot: Fields) =>

@@ -1,25 +1,36 @@
 import { type FoundName, findNames, wordsIn } from "../../names-in-text";
-import { calledName, isNarrator, personCalled, turnsOf } from "../../prompts/turns";
+import { calledName, isNarrator, listedTurns, listOfTurns, personCalled, turnsOf } from "../../prompts/turns";
 import type { LongfilmPlanShot } from "./records";
 
-/* Who of a film's people is meant. They are known by their names. */
+/* Who of a film's people is meant. Each has one name there, and may be called otherwise. */
+
+/** Other names, each with whom they mean; a picture may mean several. */
+export type Called = Record<string, string>;
 
 /** A word for a person. */
 export const SOMEBODY = /(?:[人员孩师娘妹哥姐弟妈爸爷奶叔婶姨婆]|[男女学医]生|[男女妻孩]子|先生)$/;
 
-const namedIn = (text: string, names: string[], counts: (found: FoundName) => boolean = () => true) => {
+const namedIn = (
+  text: string,
+  names: string[],
+  counts: (found: FoundName) => boolean = () => true,
+  called: Called = {},
+): string[] => {
   // 林夏的妈妈 is somebody else; 林夏的手 is hers.
   const isAnothers = ({ name, at }: FoundName) => {
     const rest = text.slice(at + name.length, at + name.length + 8);
     return rest.startsWith("的") && SOMEBODY.test(wordsIn(rest.slice(1))[0] ?? "");
   };
-  const found = findNames(text, names.map(calledName)).filter((one) => counts(one) && !isAnothers(one));
-  return names.filter((name) => found.some((one) => one.name === calledName(name)));
+  const own = names.map(calledName);
+  const found = findNames(text, [...own, ...Object.keys(called)])
+    .filter((one) => counts(one) && !isAnothers(one))
+    .flatMap(({ name }) => (own.includes(name) ? name : toldPeople(called[name], names).map(calledName)));
+  return names.filter((name) => found.includes(calledName(name)));
 };
 
 /** Those whom a text names. A teller who is called 我 would be in every line. */
-export const peopleIn = (text: string, names: string[]) =>
-  namedIn(text, names).filter((name) => !/^[我你您他她它]$/.test(calledName(name)));
+export const peopleIn = (text: string, names: string[], called?: Called) =>
+  namedIn(text, names, undefined, called).filter((name) => !/^[我你您他她它]$/.test(calledName(name)));
 
 /** Of the people, the one whose sound has this title. */
 export function ownerOf(title: string | undefined, names: string[]): string | undefined {
@@ -59,3 +70,39 @@ export const isNarrated = (line: string, characters: string[] = [], names: strin
   turnsOf(line, [...names, ...characters]).every(
     ({ speaker = characters[0], isOff }) => isOff || isNarrator(speaker),
   );
+
+type Spoken = Partial<Pick<LongfilmPlanShot, "line" | "said" | "characters">>;
+
+/** Who speaks, and who is listed, by their names in the film. What they say stays. */
+export function withFilmNames<Row extends Spoken>(row: Row, names: string[], called: Called = {}): Row {
+  if (Object.keys(called).length === 0) return row;
+  const nameOf = (name: string) => {
+    const other = calledName(name);
+    return Object.hasOwn(called, other) ? called[other] : name;
+  };
+  const { line = "", said, characters } = row;
+  let from = 0;
+  const spoken = turnsOf(line, [...names, ...Object.keys(called)]).reduce((text, { speaker = "", lead }) => {
+    const at = lead ? text.indexOf(lead, from) : -1;
+    if (at < 0) return text;
+    const own = lead.replace(speaker, () => calledName(nameOf(speaker)));
+    from = at + own.length;
+    return text.slice(0, at) + own + text.slice(at + lead.length);
+  }, line);
+  const turns = listedTurns(said ?? "").map((one) => ({ ...one, speaker: calledName(nameOf(one.speaker)) }));
+  return {
+    ...row,
+    ...(line && { line: spoken }),
+    ...(said && { said: listOfTurns(turns) }),
+    ...(characters && { characters: [...new Set(characters.map(nameOf))] }),
+  };
+}
+
+/** For whoever reads a text that calls them only otherwise: 徒弟，即小禾. */
+export function toldAs(name: string, text: string, called: Called = {}): string {
+  const others = Object.keys(called).filter((one) => calledName(called[one]) === calledName(name));
+  const found = findNames(text, [calledName(name), ...others]).map((one) => one.name);
+  return found.length === 0 || found.includes(calledName(name))
+    ? name
+    : `${name}，即${[...new Set(found)].join("、")}`;
+}

@@ -4,6 +4,7 @@ import type { FrameSample } from "./boundaries";
 import type { BuildReview } from "./build-review";
 import type { DirectorPlan, TransitionType } from "./director-plan";
 import type { ContentEvent } from "./events";
+import type { Called } from "./people";
 import type { PlanCheck } from "./plan-check";
 import type { InShotCut, PlannedShot } from "./shot-planner";
 
@@ -12,7 +13,10 @@ import type { InShotCut, PlannedShot } from "./shot-planner";
 /** The source's own track; what each segment says itself; one voice over the whole film. */
 export type AudioSource = "original" | "segments" | "narration";
 
-export type StoryBible = Omit<DirectorPlan, "shots">;
+export interface StoryBible extends Omit<DirectorPlan, "shots"> {
+  /** What else its people are called. */
+  called?: Called;
+}
 
 export interface LongfilmBeat {
   prompt: string;

@@ -33,11 +33,26 @@ test.each([
   ["小雅给爸爸打电话", "爸爸接起电话", ["小雅"], ["爸爸"]],
   ["她送别老人", "她送别医生", ["小雅"], ["小雅"]],
   ["女孩给客人倒水", "女孩给老人倒水", ["小雅"], ["小雅"]],
+  ["两人在公园，小雅骑着车", "妈妈一个人推着车", ["小雅", "妈妈"], ["妈妈"]],
 ])("%s that is changed to %s", (before, prompt, characters, expected) => {
   const given = row({ prompt, line: "", characters });
   expect(asRewritten(given, { prompt: before, line: "" }, ["小雅", "妈妈", "爸爸"]).characters).toEqual(
     expected,
   );
+});
+
+const CALLED = { 朵朵: "孙女", "@图2": "孙女", "@图3": "爷爷、孙女" };
+test.each([
+  ["朵朵骑远了", ["孙女"]],
+  ["@图2 骑远了", ["孙女"]],
+  ["@图3 骑远了", ["爷爷", "孙女"]],
+  ["爷爷推着朵朵", ["爷爷", "孙女"]],
+  ["爷爷看着朵朵的妈妈", ["爷爷"]],
+])("whoever is called otherwise is who they are: %s", (prompt, characters) => {
+  const given = row({ prompt, line: "朵朵：朵朵会骑车啦！", characters: ["爷爷"] });
+  const changed = asRewritten(given, { prompt: "爷爷抹眼泪", line: "" }, ["爷爷", "孙女"], CALLED);
+  expect(changed).toMatchObject({ prompt, line: "孙女：朵朵会骑车啦！" });
+  expect(changed.characters?.toSorted()).toEqual(characters.toSorted());
 });
 
 const CAFE = "[Shot 1] 女孩笑着说：「一杯拿铁。」 店员点头：「好的，稍等。」";

@@ -1,7 +1,7 @@
 import { escapeRegExp, findNames, wordsIn } from "../../names-in-text";
 import { soundOf } from "../../prompts/structured-prompt";
 import { calledName, listedTurns, listOfTurns, turnsOf } from "../../prompts/turns";
-import { listedPeople, peopleIn, SOMEBODY } from "./people";
+import { type Called, listedPeople, peopleIn, SOMEBODY, withFilmNames } from "./people";
 import type { LongfilmPlanShot } from "./records";
 import { quotedLines } from "./shot-reading";
 
@@ -55,18 +55,24 @@ function withLine<Row extends Told>(row: Row, before: string, names: string[]): 
   return { ...row, prompt, said: retold(row.said, changed) };
 }
 
-/** What may mean somebody without a name: 她, 两人, a picture. 其他 and 吉他 are words of their own. */
-const standIns = (text: string) =>
+/** What may mean somebody without a name: 她, 两人, a picture of nobody who is known. 其他 and 吉他 are words of their own. */
+const standIns = (text: string, called: Called) =>
   wordsIn(text).filter((word) => /^[她他]/.test(word)).length +
-  (text.match(/[两俩二三]个?人|@图|@<ref:/g) ?? []).length;
+  (text.match(/[两俩二三]个?人|@图|@<ref:/g) ?? []).length -
+  findNames(text, Object.keys(called)).filter(({ name }) => name.startsWith("@")).length;
 
 /** Who is in a shot with other words: the same names are the same people, and where nobody is named they stay. */
-function castOf({ prompt, characters }: Told, before: string, names: string[]): string[] | undefined {
+function castOf(
+  { prompt, characters }: Told,
+  before: string,
+  names: string[],
+  called: Called,
+): string[] | undefined {
   if (!characters) return undefined;
   const cast = characters.map((one) => listedPeople([one], names)[0] ?? one);
   const known = [...new Set([...names, ...cast])];
-  const [was, is] = [before, prompt].map((text) => peopleIn(text, known));
-  const [had, has] = [before, prompt].map(standIns);
+  const [was, is] = [before, prompt].map((text) => peopleIn(text, known, called));
+  const [had, has] = [before, prompt].map((text) => standIns(text, called));
   if (is.length === 0) {
     // 女孩笑了 may be anybody, but 老人 in the place of 女孩 is somebody else.
     const [old, now] = [before, prompt].map((text) => wordsIn(text).filter((word) => SOMEBODY.test(word)));
@@ -74,7 +80,8 @@ function castOf({ prompt, characters }: Told, before: string, names: string[]): 
     return isOther && has === 0 ? now : characters;
   }
   const isNobodyNew = is.every((name) => cast.includes(name) || was.includes(name));
-  if (isNobodyNew && was.length > 0 && is.length >= was.length) return characters;
+  // Whoever was only meant by 两人 goes with that word.
+  if (isNobodyNew && was.length > 0 && is.length >= was.length && has >= had) return characters;
   const isMeant = (name: string) => {
     if (was.includes(name)) return has > had;
     return isNobodyNew ? has > 0 || had === 0 : has >= had && (has > 0 || is.length <= was.length);
@@ -82,29 +89,37 @@ function castOf({ prompt, characters }: Told, before: string, names: string[]): 
   return [...new Set([...cast.filter((name) => is.includes(name) || isMeant(name)), ...is])];
 }
 
-/** A row of a film's table as its user has changed it; `names` are those of the film's people. */
-export function asRewritten<Row extends Told>(given: Row, before: Words, names: string[]): Row {
+/** A row of a film's table as its user has changed it; `names` are those of the film's people, and `called` others. */
+export function asRewritten<Row extends Told>(
+  changed: Row,
+  before: Words,
+  names: string[],
+  called: Called = {},
+): Row {
+  const given = changed.line === before.line ? changed : withFilmNames(changed, names, called);
   const row = given.line === before.line ? given : withLine(given, before.line, names);
   if (given.prompt === before.prompt) return row;
-  const tellers = [...names, ...listedTurns(row.said ?? "").map(({ speaker }) => speaker)].map(calledName);
+  const speakers = listedTurns(row.said ?? "").map(({ speaker }) => speaker);
+  const tellers = [...names, ...speakers, ...Object.keys(called)].map(calledName);
   const [was, is] = [before.prompt, given.prompt].map((text) => {
     const quotes = quotedLines(text);
     const around = quotes.reduce((rest, quote) => rest.replaceAll(quote, "\n"), text);
-    return { quotes, order: findNames(around, [...tellers, "\n"]).map(({ name }) => name) };
+    const order = findNames(around, [...tellers, "\n"]).map(({ name }) => calledName(called[name] ?? name));
+    return { quotes, order };
   });
   const isOneEach = was.quotes.length === is.quotes.length;
   const isSameTalk = isOneEach && was.order.join() === is.order.join();
-  const changed = was.quotes.map((quote, at): [string, string] => [quote, is.quotes[at]]);
+  const quoted = was.quotes.map((quote, at): [string, string] => [quote, is.quotes[at]]);
   /** Whoever has changed only the quotation of a line has changed the line. */
   const asQuoted = (line: string, { text }: { text: string }) => {
-    const [old = "", now = ""] = changed.find(([quote]) => soundOf(quote) === soundOf(text)) ?? [];
+    const [old = "", now = ""] = quoted.find(([quote]) => soundOf(quote) === soundOf(text)) ?? [];
     return old && !is.quotes.includes(old) ? line.replace(text, () => now) : line;
   };
   return {
     ...row,
-    characters: castOf(row, before.prompt, names),
+    characters: castOf(row, before.prompt, names, called),
     firstFramePrompt: "",
     line: isOneEach && row === given ? turnsOf(given.line, names).reduce(asQuoted, given.line) : given.line,
-    said: isSameTalk ? retold(row.said, new Map(changed.filter(([old, now]) => old !== now))) : undefined,
+    said: isSameTalk ? retold(row.said, new Map(quoted.filter(([old, now]) => old !== now))) : undefined,
   };
 }

@@ -53,6 +53,10 @@ export const picturesInOrder = ({ anchorImage, anchorAt = 0, characterImages }: 
 
 const titleOf = ({ title, name }: ReferenceRecord) => title || name || "";
 
+/** What its title may call the one whom it shows. */
+export const titlesOf = (picture: ReferenceRecord): string[] =>
+  [splitAssetName(titleOf(picture)).stem, classifyVideoRefMeta(picture, 1).alias].filter(Boolean);
+
 export interface Shown {
   /** Those of the film's people who are on it. */
   people: string[];
@@ -60,18 +64,18 @@ export interface Shown {
   role?: "product" | "scene" | "unknown";
 }
 
-/** What a picture shows, as the film's director says, else by its title; nothing where neither tells. */
+/** What a picture shows: whom its title names, else what the film's director says; nothing where neither tells. */
 export function shownOn(picture: ReferenceRecord, people: string[], materials: Materials = {}): Shown {
   const told = materials[picture.id] ?? "";
+  const meant = toldPeople(told, people);
+  const titles = titlesOf(picture);
+  const person = people.find((name) => titles.includes(calledName(name)));
+  // Others may be on it, too.
+  if (person && !meant.includes(person)) return { people: [person] };
   if (told === "thing") return { people: [], role: "product" };
   if (told === "place") return { people: [], role: "scene" };
-  const meant = toldPeople(told, people);
   if (meant.length > 0) return { people: meant, role: meant.length > 1 ? "unknown" : undefined };
-  const title = titleOf(picture);
-  const called = [splitAssetName(title).stem, classifyVideoRefMeta(picture, 1).alias];
-  const person = people.find((name) => called.includes(calledName(name)));
-  if (person) return { people: [person] };
-  const role = told === "person" ? "character" : roleByTitle(title, people);
+  const role = told === "person" ? "character" : roleByTitle(titleOf(picture), people);
   return { people: [], role: role === "character" ? undefined : role };
 }
 

@@ -210,12 +210,17 @@ export function longfilmShotPrompt(shot: LongfilmPlanShot, options: ShotPromptOp
 }
 
 /** What now stands in the place of each piece of a prompt; nothing when more than these has changed. */
-export function changedPieces(written: string, prompt: string, pieces: string[]): string[] | undefined {
+export function changedPieces(
+  written: string,
+  prompt: string,
+  pieces: string[],
+  kinds: string[] = [],
+): string[] | undefined {
   let [form, end] = ["", 0];
-  for (const piece of pieces) {
+  for (const [number, piece] of pieces.entries()) {
     const at = written.indexOf(piece, end);
     if (at < 0) return undefined;
-    form += `${escapeRegExp(written.slice(end, at))}([^]*?)`;
+    form += `${escapeRegExp(written.slice(end, at))}(${kinds[number] ?? "[^]*?"})`;
     end = at + piece.length;
   }
   return new RegExp(`^${form}${escapeRegExp(written.slice(end))}$`).exec(prompt)?.slice(1);

@@ -8,8 +8,9 @@ import { installNodeTools } from "../../../operations/nodes";
 import { edit } from "../../laying";
 import { longformGroupBarMarkup } from "../bar";
 import { longfilmAnchorNode, longformFrameRows } from "../group";
-import { bibleOf, laidFilm, speaks } from "../long.fixture";
+import { bibleOf, laidFilm, photosOf, speaks } from "../long.fixture";
 import { outdatedShots } from "../look";
+import { compileLongfilmShotNodePrompt } from "../run/references";
 
 test("only the shots with the lead get the lead's face; the others are told who is in them", async () => {
   const storyBible = bibleOf({ 甲: "短发女人，灰色风衣。", 乙: "高个男人，蓝色毛衣" });
@@ -521,5 +522,52 @@ test.each(["segments", "narration"] as const)(
     expect(group.longform).toMatchObject({ bgmTitle: "古琴曲.mp3", bgmUrl: "kelvo-media://media/a" });
     await run();
     expect(films().filter(({ prompt }) => /人物(?:清晰|保持)/.test(prompt))).toEqual([]);
+  },
+);
+
+const AT_HOME = { prompt: "爷爷抹眼泪", line: "爷爷：慢点！", firstFramePrompt: "厨房里，@图1 站着" };
+test.each([
+  ["朵朵骑远了", "朵朵：走啦！", "朵朵", "孙女，即朵朵"],
+  ["孙女骑远了", "朵朵：走啦！", "朵朵", "孙女"],
+  ["院子里，爷爷抹眼泪", "爷爷：慢点！", "爷爷", "爷爷"],
+])(
+  "in the table and on each kind of card %s has its people's photos, and says %s",
+  async (prompt, line, photo, told) => {
+    const references = photosOf("爷爷.jpg", "朵朵.jpg");
+    const storyBible = {
+      ...bibleOf({ 爷爷: "", 孙女: "" }),
+      materials: { "爷爷.jpg": "爷爷", "朵朵.jpg": "孙女" },
+    };
+    const rows = [
+      { ...AT_HOME, seconds: 10, characters: ["爷爷"] },
+      { seconds: 10, prompt: "孙女笑了", line: "孙女：好！", characters: ["孙女"] },
+    ];
+    for (const where of ["table", "card", "compiled card"]) {
+      const film = await laidFilm(rows, { storyBible, keyframesFirst: true }, { references });
+      const { canvas, group, lay, shots, sent, run } = film;
+      const isTable = where === "table";
+      if (isTable) {
+        const written = rows.map((row) => ({ prompt: row.prompt, line: row.line, beats: undefined }));
+        await run(await lay([{ ...rows[0], prompt, line }, rows[1]], { written, replacesGroupId: group.id }));
+      } else {
+        const [shot] = shots();
+        const [who, words] = line.split("：");
+        if (where === "card") shot.prompt = shot.prompt!.replace(AT_HOME.line, line);
+        else compileLongfilmShotNodePrompt(canvas, group, shot);
+        shot.prompt = shot
+          .prompt!.replace(AT_HOME.prompt, prompt)
+          .replace("爷爷清晰", `${who}清晰`)
+          .replace("「慢点！」", `「${words}」`);
+        await run();
+      }
+      const frame = sent.find((one) => one.prompt.includes("第 0 帧"));
+      const [clip] = film.films();
+      const own = `kelvo-media://media/${photo}.jpg`;
+      expect([frame.refImages, clip.refImages.slice(1)], where).toEqual([[own], [own]]);
+      expect(frame.prompt, where).toContain(`@图1 是${told}。\n\n${prompt}`);
+      expect(clip.prompt, where).toMatch(
+        new RegExp(`（${told}）[^]*${line.replace("朵朵", "孙女").replace("：", ".*「")}」`),
+      );
+    }
   },
 );

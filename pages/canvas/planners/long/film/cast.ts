@@ -1,5 +1,11 @@
 import type { ReferenceRecord } from "../../../../../common/models/types";
-import { listedPeople, ownerOf, peopleOfShot, toldPeople } from "../../../../../common/planning/long/people";
+import {
+  listedPeople,
+  ownerOf,
+  peopleOfShot,
+  toldAs,
+  toldPeople,
+} from "../../../../../common/planning/long/people";
 import type { LongfilmPlanShot } from "../../../../../common/planning/long/records";
 import {
   picturesInOrder,
@@ -100,6 +106,7 @@ export function dressShot(film: PlannedFilm, row: LongfilmPlanShot, anchor?: Can
   // Of those whom the user's own pictures show, the director has only guessed.
   const described = cast.filter((name) => !peopleOn(film).includes(name));
   const looks = place + longfilmLooks(film.storyBible?.characters ?? [], described);
+  const text = [row.firstFramePrompt, row.prompt].join("\n");
   // Of several people each picture must be told apart.
   const portraits = pictures.refEntries.filter(
     ({ labelName }) => people.length > 1 && labelName.split("、").every((name) => people.includes(name)),
@@ -112,7 +119,14 @@ export function dressShot(film: PlannedFilm, row: LongfilmPlanShot, anchor?: Can
     heard: isTold ? all.filter((name) => cast.includes(name) || speakers.includes(name)) : undefined,
     looks,
     /** For whoever draws it from these pictures. */
-    told: looks + portraits.map(({ id, labelName }) => `${promptMarker(id)} 是${labelName}。`).join(""),
+    told:
+      looks +
+      portraits
+        .map(
+          ({ id, labelName }) =>
+            `${promptMarker(id)} 是${toldAs(labelName, text, film.storyBible?.called)}。`,
+        )
+        .join(""),
   };
 }
 

@@ -1,3 +1,4 @@
+import { withFilmNames } from "../../../../../common/planning/long/people";
 import type { LongfilmPlanShot } from "../../../../../common/planning/long/records";
 import { picturesInOrder } from "../../../../../common/planning/long/segment-pictures";
 import { replaceMarkers } from "../../../../../common/prompts/prompt-tokens";
@@ -60,10 +61,6 @@ function clipsOf(canvas: Canvas, film: LongfilmDraft): Row[] {
     .filter(({ video }) => isShotReady(video) && isAlike(video));
 }
 
-/** Whom the finished clips show that a new plan may keep. */
-export const peopleToKeep = (canvas: Canvas, draft: LongfilmDraft) =>
-  (clipsOf(canvas, draft).length > 0 && draft.storyBible?.characters) || [];
-
 /**
  * The finished clip that each row keeps: one whose stretch is unchanged is not bought again, unless the user has written
  * something else for it.
@@ -89,6 +86,16 @@ export function keptClips(canvas: Canvas, film: PlannedFilm): (Row | undefined)[
             isNear(start, row.start) && isNear(start + spanOf(video), row.end) && isSame(row, video),
         ),
   );
+}
+
+/** Of the film whose finished clips a new plan may keep; with its rows it is known whether it does. */
+export function bibleToKeep(canvas: Canvas, draft: LongfilmDraft & Partial<PlannedFilm>) {
+  const { shots } = draft;
+  const old = replacedGroup(canvas, draft)?.longform;
+  const isKept = shots
+    ? keptClips(canvas, { ...draft, shots } as PlannedFilm).some(Boolean)
+    : old && isSameIdea(old, draft) && clipsOf(canvas, draft).length > 0;
+  return (isKept && old?.storyBible) || undefined;
 }
 
 /** What the table tells is what the film will show: a row whose clip stays has that clip's words. */
@@ -130,6 +137,7 @@ const resultOf = ({ src, durationSec, mediaKind }: CanvasNode): Partial<CanvasNo
 export function reuseClips(
   rows: { frame?: CanvasNode; shot: LongNode }[],
   clips: (Row | undefined)[],
+  { source, storyBible }: PlannedFilm,
   ...[oldLead, lead]: (CanvasNode | undefined)[]
 ): number {
   const isPortrait = ({ id }: Reference) => id.startsWith("lf-char-");
@@ -138,18 +146,24 @@ export function reuseClips(
     if (!old) return false;
     const { dialogue, rawPrompt, structured, beats, characters, said, looks, sfx, listenedSrc, leadSrc } =
       old.longform;
-    const words = { dialogue, rawPrompt, structured, beats, characters, said, looks, sfx };
-    Object.assign(shot.longform, words, { listenedSrc, leadSrc });
+    const names = storyBible?.characters.map(({ name }) => name) ?? [];
+    const told = withFilmNames({ line: dialogue, said, characters }, names, storyBible?.called);
+    const words = { rawPrompt, structured, beats, looks, sfx, said: told.said, characters: told.characters };
+    Object.assign(shot.longform, words, {
+      dialogue: source === "script" ? dialogue : told.line,
+      listenedSrc,
+      leadSrc,
+    });
     writePrompt(shot, old.prompt ?? "");
     const others = shot.references.filter((one) => !isPortrait(one));
     setFields(shot, resultOf(old), { references: [...old.references.filter(isPortrait), ...others] });
     if (frame && oldFrame && isShotReady(oldFrame))
       setFields(frame, resultOf(oldFrame), { prompt: oldFrame.prompt, references: oldFrame.references });
-    const names = new Map<string | undefined, CanvasNode | undefined>([
+    const renamed = new Map<string | undefined, CanvasNode | undefined>([
       [oldLead?.id, lead],
       [oldFrame?.id, frame],
     ]);
-    for (const node of [shot, frame]) if (node) renamePictures(node, names);
+    for (const node of [shot, frame]) if (node) renamePictures(node, renamed);
     return true;
   }).length;
 }

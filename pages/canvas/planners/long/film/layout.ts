@@ -1,11 +1,18 @@
 import { videoAudioLimit } from "../../../../../common/models/references";
-import { buildExecutionSchedule } from "../../../../../common/planning/long/director-plan";
+import { buildExecutionSchedule, withMarks } from "../../../../../common/planning/long/director-plan";
 import { isNarrated } from "../../../../../common/planning/long/people";
 import type { PlanCheck } from "../../../../../common/planning/long/plan-check";
-import { type LongVideoRecord, type Music, recordedCuts } from "../../../../../common/planning/long/records";
+import {
+  type LongfilmPlanShot,
+  type LongVideoRecord,
+  type Music,
+  recordedCuts,
+} from "../../../../../common/planning/long/records";
 import { asRewritten } from "../../../../../common/planning/long/rewritten";
+import { picturesInOrder, shownOn } from "../../../../../common/planning/long/segment-pictures";
 import { withPeople } from "../../../../../common/planning/long/segment-texts";
 import { longfilmKeyframePrompt, longfilmShotPrompt } from "../../../../../common/planning/long/shot-prompts";
+import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import { isLaidOut } from "../../../../../common/prompts/structured-prompt";
 import { isNarrator, spokenLine } from "../../../../../common/prompts/turns";
 import { longformClock } from "../../../../../common/seconds";
@@ -210,8 +217,21 @@ function layShots(
 /** The people, lines and first frames of the rows that the user has changed follow their text. */
 function withOwnWords(film: PlannedFilm): PlannedFilm {
   const { written, shots, storyBible } = film;
+  if (!written) return film;
   const names = storyBible?.characters.map(({ name }) => name) ?? [];
-  return written ? { ...film, shots: shots.map((row) => asRewritten(row, written[row.index], names)) } : film;
+  const pictures = picturesInOrder(film).filter(({ src }) => src);
+  // In the table a picture stands for whoever is on it.
+  const shown = pictures.flatMap((picture, at) => {
+    const people = shownOn(picture, names, storyBible?.materials).people.join("、");
+    return people ? [`@图${at + 1}`, promptMarker(picture.id)].map((mark) => [mark, people]) : [];
+  });
+  const called = { ...storyBible?.called, ...Object.fromEntries(shown) };
+  const own = (row: LongfilmPlanShot) => {
+    const before = written[row.index];
+    const prompt = row.prompt === before.prompt ? row.prompt : withMarks(row.prompt, pictures.length);
+    return asRewritten({ ...row, prompt }, before, names, called);
+  };
+  return { ...film, shots: shots.map(own) };
 }
 
 export const buildLongfilmStoryboard = (
@@ -232,9 +252,7 @@ export const buildLongfilmStoryboard = (
       const old = replacedGroup(canvas, shaped);
       const clips = keptClips(canvas, shaped);
       const kept = clips.some(Boolean) ? old : undefined;
-      const film = withPicturedLead(
-        withOwnWords(kept ? withKnownPeople(shaped, kept.longform.storyBible) : shaped),
-      );
+      const film = withPicturedLead(withOwnWords(withKnownPeople(canvas, shaped, kept)));
       const { node } = film;
       const master = canvas.nodeById(film.audioNodeId);
       const longform = recordOf(canvas, film, preflight, old?.longform);
@@ -253,7 +271,7 @@ export const buildLongfilmStoryboard = (
 
       if (known.scene) group.longform.place = old?.longform.place;
       const { rows, shared } = layShots(canvas, group, film, followed, known);
-      const reused = reuseClips(rows, clips, oldLead, longfilmAnchorNode(canvas, group));
+      const reused = reuseClips(rows, clips, film, oldLead, longfilmAnchorNode(canvas, group));
       const size = film.reference?.info ?? { width: node.mediaWidth, height: node.mediaHeight };
       const sounds = [...(master ? [master] : []), ...known.sounds];
       arrangeStoryboard(canvas, group, { cell: frameFit(size, node.videoRatio), shared, sounds, rows });

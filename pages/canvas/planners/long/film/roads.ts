@@ -29,10 +29,10 @@ import type { Canvas } from "../../../core/canvas";
 import { type GroupWork, holdSource } from "../../group-work";
 import { NO_DURATION, readSource, replicateListen } from "../../plan/source";
 import { studyClip } from "../analysis/analyze";
-import { offerPlan, replacedGroup, wishOf } from "../planning";
+import { offerPlan, wishOf } from "../planning";
 import { planOnEvents } from "../reshoot/planner";
 import { type LongfilmDraft, type PlannedFilm, referenceFilm } from "./draft";
-import { keptClips, peopleToKeep } from "./kept-clips";
+import { bibleToKeep } from "./kept-clips";
 import { openLongfilmPlanPanel } from "./panel";
 import { ensureLongfilmScriptAudio, scriptRefusal } from "./script-audio";
 
@@ -69,8 +69,8 @@ const toldOf = ({ label, name }: PromptSlot) => `@${label} 是「${name}」。`;
  * What is known of the film before it is planned. Its slots say nothing to the director, who would also name and dress the
  * people of finished clips anew.
  */
-function knownOf(canvas: Canvas, draft: LongfilmDraft, slots: PromptSlot[]): string[] {
-  const people = peopleToKeep(canvas, draft).map(({ name, appearance }) =>
+function knownOf(slots: PromptSlot[], before: StoryBible | undefined): string[] {
+  const people = (before?.characters ?? []).map(({ name, appearance }) =>
     appearance ? `${name}（${appearance}）` : name,
   );
   const kept = people.length > 0 ? [`片里已有的人物照旧，名字和长相都不变：${people.join("、")}。`] : [];
@@ -109,20 +109,27 @@ const NO_PLAN = {
 type Row = Partial<Pick<LongfilmPlanShot, "prompt" | "characters" | "places" | "said">>;
 
 /** Whoever is in several segments that are written already: each would else be filmed with another person. */
-async function withRecurringPeople<One extends Row>(canvas: Canvas, draft: LongfilmDraft, rows: One[]) {
+async function withRecurringPeople<One extends Row>(
+  canvas: Canvas,
+  draft: LongfilmDraft,
+  rows: One[],
+  shots: LongfilmPlanShot[],
+) {
+  // Its clips may stay though the text has got one more shot, or another word.
+  const before = bibleToKeep(canvas, { ...draft, shots });
   const slots = canvas.promptRefSlots(draft.node);
   const labelOf = (refId: string) => slots.find((slot) => slot.refId === refId)?.label;
   const written = rows.map(({ prompt = "" }) =>
     replaceMarkers(prompt, (refId, token) => (labelOf(refId) ? `@${labelOf(refId)}` : token)),
   );
-  const plan = await requestLongfilmPeople(
-    asking(canvas, "planChat"),
-    written,
-    knownOf(canvas, draft, slots),
-  ).catch((error) =>
-    canvas.toast(`没认出片里有谁，没有参考图的人在各段里可能不是同一个：${friendlyMessage(error)}`, "alert"),
+  const plan = await requestLongfilmPeople(asking(canvas, "planChat"), written, knownOf(slots, before)).catch(
+    (error) =>
+      canvas.toast(
+        `没认出片里有谁，没有参考图的人在各段里可能不是同一个：${friendlyMessage(error)}`,
+        "alert",
+      ),
   );
-  if (!plan) return { rows, storyBible: draft.storyBible };
+  if (!plan) return { rows, storyBible: before ?? draft.storyBible };
   const storyBible = bibleOf(plan, slots);
   const casts = plan.shots.map(({ characters }) => characters);
   const isTold = casts.some((cast) => cast.length > 0);
@@ -162,7 +169,7 @@ const ideaRoad: Road = async ({ canvas, modelMax, closeSetup }, draft) => {
     canvas.toast("正在拆分镜…", "clock");
     const slots = canvas.promptRefSlots(draft.node);
     const text = canvas.promptTextForModel(draft.node) || prompt;
-    const idea = withContext([text, ...knownOf(canvas, draft, slots)].join("\n"), draft);
+    const idea = withContext([text, ...knownOf(slots, bibleToKeep(canvas, draft))].join("\n"), draft);
     const directed = await requestLongfilmShots(asking(canvas, "planChat"), { ...film, idea }).catch(
       (error) => canvas.toast(failureOf(error).message || "规划模型暂不可用，切换本地规则拆段", "alert"),
     );
@@ -174,14 +181,8 @@ const ideaRoad: Road = async ({ canvas, modelMax, closeSetup }, draft) => {
   }
   const isLocal = beats === local && local.length > 0;
   if (isLocal && local.length > 1) {
-    // Its clips may stay though the text has got one more shot.
-    const kept = keptClips(canvas, { ...draft, ...ideaRows(film, local) }).some(Boolean);
-    const before = kept ? replacedGroup(canvas, draft)?.longform.storyBible : draft.storyBible;
-    ({ rows: beats, storyBible } = await withRecurringPeople(
-      canvas,
-      { ...draft, storyBible: before },
-      local,
-    ));
+    const { shots } = ideaRows(film, local);
+    ({ rows: beats, storyBible } = await withRecurringPeople(canvas, draft, local, shots));
   }
   const { plan, shots } = ideaRows(film, beats);
   if (plan.total < target)
@@ -230,7 +231,7 @@ const scriptRoad: Road = async (planning, draft) => {
     canvas.toast(`第 ${repeated.join("、")} 段还是上一段的画面：请先改写，不然会拍两遍`, "alert");
   // Without pictures that somebody has thought of there is nobody to find in them.
   const cast = answered
-    ? await withRecurringPeople(canvas, draft, shots)
+    ? await withRecurringPeople(canvas, draft, shots, shots)
     : { rows: shots, storyBible: draft.storyBible };
   return {
     ...draft,

@@ -1,5 +1,10 @@
-import type { StoryBible } from "../../../../../common/planning/long/records";
-import { calledName, personCalled } from "../../../../../common/prompts/turns";
+import { knownAgain, otherNames, peopleOn, withNames } from "../../../../../common/planning/long/called";
+import { toldPeople, withFilmNames } from "../../../../../common/planning/long/people";
+import type { LongfilmPlanShot } from "../../../../../common/planning/long/records";
+import type { Words } from "../../../../../common/planning/long/rewritten";
+import { picturesInOrder } from "../../../../../common/planning/long/segment-pictures";
+import { isLaidOut } from "../../../../../common/prompts/structured-prompt";
+import { calledName } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";
 import { setFields } from "../../../core/set-fields";
 import type { CanvasNode } from "../../../core/types";
@@ -10,28 +15,99 @@ import {
   longfilmNarrationNode,
   longfilmSceneAnchorNode,
   longfilmVoiceAnchorNodes,
+  longformShots,
 } from "../group";
 import { describedVoices } from "../run/voices";
 import { drawsLead, onlySceneOf } from "./cast";
 import type { PlannedFilm } from "./draft";
+import { keptClips } from "./kept-clips";
 
 /*
  * A new plan that keeps finished shots keeps what they were made with. Bought anew, the film would have two leads, and
  * each of its people two voices.
  */
 
-/** The people as they are in the shots that stay, the lead first. */
-export function withKnownPeople(film: PlannedFilm, before: StoryBible | null | undefined): PlannedFilm {
-  const { storyBible } = film;
+/** With what the shots of a film were made: a photo's card may have got somebody else's since. */
+function picturesOf(canvas: Canvas, old: LongNode) {
+  const shots = longformShots(canvas, old);
+  const leads = shots.flatMap(({ longform }) => longform.leadSrc || []);
+  const lead = leads.length > 0 ? leads : [longfilmAnchorNode(canvas, old)?.src];
+  return [...lead, ...shots.flatMap(({ references }) => references.map(({ src }) => src))];
+}
+
+/**
+ * The people under the names that they have in the shots that stay, the lead first, and what else they are called. `old` is
+ * the film whose shots these are.
+ */
+export function withKnownPeople(canvas: Canvas, film: PlannedFilm, old?: LongNode): PlannedFilm {
+  const { storyBible: bible, source, shots, written } = film;
+  if (!bible) return film;
+  const before = old?.longform.storyBible;
+  const photos = picturesInOrder(film);
+  const shown = old ? picturesOf(canvas, old) : [];
+  const same = before ? photos.filter(({ src }) => shown.includes(src)) : [];
+  const named = before ? knownAgain(bible, before, same) : new Map<string, string>();
+
   const known = before?.characters ?? [];
-  if (!storyBible || known.length === 0) return film;
-  const names = known.map(({ name }) => name);
-  const isLead = ({ name }: { name: string }) => name === names[0];
-  // The next director says 阿凯 of 教练阿凯, and 小海（红衣女孩） of 小海.
-  const characters = storyBible.characters
-    .map((one) => known[names.indexOf(personCalled(calledName(one.name), names) ?? "")] ?? one)
+  const isLead = ({ name }: { name: string }) => name === known[0]?.name;
+  const characters = bible.characters
+    .map((one) => known.find(({ name }) => name === named.get(one.name)) ?? one)
     .sort((one, other) => Number(isLead(other)) - Number(isLead(one)));
-  return { ...film, storyBible: { ...storyBible, characters } };
+  const names = characters.map(({ name }) => name);
+  const inFilm = (people: string[]) => people.map((name) => named.get(name) ?? name).join("、");
+  const materials = Object.fromEntries([
+    ...Object.entries(bible.materials ?? {}).map(([id, told]) => [
+      id,
+      inFilm(
+        toldPeople(
+          told,
+          bible.characters.map(({ name }) => name),
+        ),
+      ) || told,
+    ]),
+    ...photos.flatMap((photo) => {
+      const own = before && same.includes(photo) ? peopleOn(photo, before, photos) : [];
+      const isKnown = own.length === 1 && names.includes(own[0]);
+      const people = isKnown ? own[0] : inFilm(peopleOn(photo, bible, photos));
+      return people ? [[photo.id, people]] : [];
+    }),
+  ]);
+
+  // The words of a clip that stays are its own.
+  const clips = old ? keptClips(canvas, { ...film, written: undefined }) : [];
+  const pictured = shots.flatMap(({ index, prompt, firstFramePrompt }, at) =>
+    clips[at] ? [] : [written?.[index].prompt ?? prompt, firstFramePrompt],
+  );
+  const again = [...named].map(([name, own]): [string, string] => [calledName(name), own]);
+  const told = { ...bible, characters, materials };
+  const called = otherNames(
+    told,
+    [...Object.entries(before?.called ?? {}), ...again],
+    photos,
+    pictured.join("\n"),
+  );
+
+  const renamed = new Map(again.map(([name, own]) => [name, calledName(own)]));
+  const retold = <Row extends Words & Partial<LongfilmPlanShot>>(row: Row, at: number): Row => {
+    const isOwn = clips[at] || isLaidOut(row.prompt);
+    const text = (words: string) => (isOwn ? words : withNames(words, renamed));
+    const { line, beats, firstFramePrompt } = row;
+    return {
+      ...withFilmNames(row, names, called),
+      // What is read out stays.
+      ...(source === "script" && { line }),
+      prompt: text(row.prompt),
+      ...(beats && { beats: beats.map((beat) => ({ ...beat, prompt: text(beat.prompt) })) }),
+      ...(firstFramePrompt && { firstFramePrompt: text(firstFramePrompt) }),
+    };
+  };
+  const speakers = bible.speakers && withFilmNames({ characters: bible.speakers }, names, called).characters;
+  return {
+    ...film,
+    shots: shots.map(retold),
+    written: written?.map(retold),
+    storyBible: { ...told, called, ...(speakers && { speakers }) },
+  };
 }
 
 export interface TakenOver {

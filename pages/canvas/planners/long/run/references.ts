@@ -6,7 +6,8 @@ import {
 } from "../../../../../common/models/references";
 import { promptHardLimitOf } from "../../../../../common/models/submit-rules";
 import type { ReferenceRecord } from "../../../../../common/models/types";
-import { ownerOf, peopleIn } from "../../../../../common/planning/long/people";
+import { escapeRegExp } from "../../../../../common/names-in-text";
+import { ownerOf, peopleIn, peopleOfShot, toldAs } from "../../../../../common/planning/long/people";
 import { audioSourceOf } from "../../../../../common/planning/long/records";
 import { asRewritten } from "../../../../../common/planning/long/rewritten";
 import { shownOn } from "../../../../../common/planning/long/segment-pictures";
@@ -61,7 +62,7 @@ export const voicesOn = (canvas: Canvas, { longform }: LongNode, shot: LongNode)
 
 function longfilmShotRefsMeta(canvas: Canvas, group: LongNode, shot: LongNode) {
   const children = canvas.groupChildren(group.id);
-  const planned = namesOf(group);
+  const [planned, called] = [namesOf(group), group.longform.storyBible?.called];
   const people = [...new Set([...planned, ...(shot.longform.characters ?? [])].map(calledName))];
   const linked = ({ id, src }: ReferenceRecord) =>
     canvas.nodeById(id) ??
@@ -111,7 +112,8 @@ function longfilmShotRefsMeta(canvas: Canvas, group: LongNode, shot: LongNode) {
       .videoImageReferences(shot)
       .map(described)
       .map((image) => ({ ...image, role: roleOf(image) }))
-      .map((image) => ({ ...image, shows: shownBy(image, image.role) })),
+      .map((image) => ({ ...image, shows: shownBy(image, image.role) }))
+      .map((image) => ({ ...image, label: toldAs(image.label, shot.longform.rawPrompt ?? "", called) })),
     videos: canvas
       .videoVideoReferences(shot)
       .map(described)
@@ -169,10 +171,25 @@ function ownWordsOn(canvas: Canvas, group: LongNode, shot: LongNode) {
   }
   const turns = isSpoken && !structured ? turnsIn(canvas, group, shot) : [];
   const shown = structured ? rawPrompt.trim() : cleanText(looks + rawPrompt);
-  const [text, ...said] =
-    changedPieces(written, prompt, [shown, ...turns.map((turn) => cleanText(turn.text))]) ?? [];
+  const spoken = turns.map((turn) => cleanText(turn.text));
+  const tellers = turns.map(({ speaker = "人物" }) => calledName(speaker));
+  let [text, ...said] = changedPieces(written, prompt, [shown, ...spoken]) ?? [];
+  let speakers = tellers;
+  if (text === undefined && turns.length > 0) {
+    // Only a blank stands between what is shown and who speaks, and a description may hold others.
+    const pieces = turns.flatMap((_, at) => [tellers[at], spoken[at]]);
+    const kinds = ["[^]*", ...turns.flatMap(() => ["\\S+?", "[^]*?"])];
+    const [now, ...others] = changedPieces(written, prompt, [shown, ...pieces], kinds) ?? [];
+    speakers = others.filter((_, at) => at % 2 === 0);
+    const isKnown = (name: string, at: number) =>
+      name === tellers[at] || peopleIn(name, namesOf(group), group.longform.storyBible?.called).length === 1;
+    if (speakers.every(isKnown)) [text, said] = [now, others.filter((_, at) => at % 2 === 1)];
+  }
   if (text === undefined) return undefined;
-  const lines = turns.flatMap(({ lead }, at) => (said[at].trim() ? lead + said[at] : []));
+  const lines = turns.flatMap(({ lead }, at) => {
+    const who = speakers[at] === tellers[at] ? lead : `${speakers[at]}：`;
+    return said[at].trim() ? who + said[at] : [];
+  });
   const own = { text: structured ? text : text.replace(looks, ""), beats: undefined };
   return { ...own, line: turns.length > 0 ? lines.join("\n") : line };
 }
@@ -184,28 +201,45 @@ export function usesLead(canvas: Canvas, group: LongNode, shot: LongNode): boole
   const [lead] = namesOf(group);
   if (!lead || structured || !longfilmAnchorNode(canvas, group)?.prompt) return false;
   const text = (isUsersPrompt(shot) && ownWordsOn(canvas, group, shot)?.text) || rawPrompt;
-  return peopleIn(text, [lead]).length > 0;
+  return peopleIn(text, [lead], group.longform.storyBible?.called).length > 0;
 }
 
 const WHO_IS_WHO = /@<ref:[^>]+> 是[^。]+。/g;
+
+/** A planned text as a prompt tells it: there its pictures have the ids of that node, or are gone. */
+function withPicturesIn(text: string, prompt: string): string | undefined {
+  const pieces = text
+    .split(/\s*(?:@图\d+|@<ref:[^>]+>)\s*/)
+    .map((piece) => piece.split(/\s+/).map(escapeRegExp));
+  const told = pieces.map((words) => words.join("\\s+")).join("\\s*(?:@<ref:[^>]+>)?\\s*");
+  return new RegExp(told).exec(prompt)?.[0].trim();
+}
 
 /** A first frame that is still to be drawn begins the text as it is now. */
 function retellFrame(
   canvas: Canvas,
   group: LongNode,
   shot: LongNode,
-  before: { prompt: string; looks?: string; characters?: string[] },
+  before: { prompt: string; line: string; looks?: string; characters?: string[] },
 ) {
-  const isRecast = shot.longform.characters?.join() !== before.characters?.join();
+  const { storyBible } = group.longform;
+  const { rawPrompt = "", dialogue = "", characters } = shot.longform;
+  const toldIn = (row: Parameters<typeof peopleOfShot>[0]) =>
+    peopleOfShot(row, namesOf(group)).map((name) => toldAs(name, row.prompt, storyBible?.called));
+  const isRecast =
+    characters?.join() !== before.characters?.join() ||
+    toldIn({ prompt: rawPrompt, line: dialogue, characters }).join() !== toldIn(before).join();
   const found = longfilmFrameNode(canvas, group, indexOf(shot));
   const frame = found && isShotPending(canvas, found) ? found : undefined;
   const told = isRecast ? recast(canvas, group, shot, frame) : undefined;
   const { firstFramePrompt } = group.longform.plan?.shots.find(({ index }) => index === indexOf(shot)) ?? {};
-  const planned = [firstFramePrompt, before.prompt].find((text) => text && frame?.prompt?.includes(text));
+  const planned = [firstFramePrompt, before.prompt]
+    .map((text) => text && frame?.prompt && withPicturesIn(text, frame.prompt))
+    .find(Boolean);
   if (!frame?.prompt || !planned) return;
   const others =
     told === undefined ? frame.prompt : frame.prompt.replace(WHO_IS_WHO, "").replace(before.looks ?? "", "");
-  const now = [told, shot.longform.rawPrompt].filter(Boolean).join("\n\n");
+  const now = [told, rawPrompt === before.prompt ? planned : rawPrompt].filter(Boolean).join("\n\n");
   frame.prompt = others.replace(planned, () => now).replace(/\n{3,}/g, "\n\n");
 }
 
@@ -220,7 +254,8 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
   const isSame = cleanText(text) === cleanText(before.prompt);
   const given = { ...before, prompt: isSame ? before.prompt : text, line: line || dialogue };
   // Who has changed more than their own words has all of it sent as it stands.
-  const now = own || structured ? asRewritten(given, before, namesOf(group)) : given;
+  const now =
+    own || structured ? asRewritten(given, before, namesOf(group), group.longform.storyBible?.called) : given;
   Object.assign(record, {
     structured: isLaidOut(prompt) && (structured || !own),
     rawPrompt: now.prompt,
@@ -231,7 +266,8 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
     looks: prompt.includes(looks) ? looks : "",
     beats: beats?.map((one, at) => ({ line: "", ...record.beats?.[at], prompt: one })) ?? [],
   });
-  if (!isSame && !record.structured) retellFrame(canvas, group, shot, before);
+  if (!(isSame && record.dialogue === dialogue) && !record.structured)
+    retellFrame(canvas, group, shot, before);
   writePrompt(shot, prompt);
 }
 
