@@ -213,7 +213,7 @@ test.each([PETS, POXI])(
     expect(await say(studio, "再亮一点", { ...film, message: "再亮一点", history })).toMatchObject({
       made: 1,
     });
-    expect(studio.readings.at(-1)!.text).toContain("指片子以外的一个素材");
+    expect(studio.readings.at(-1)!.text).toContain("A. 「把这张的背景换成海边」\n");
     expect(usedBy(studio)).toEqual(used);
   },
 );
@@ -511,10 +511,10 @@ test.each([PAUSED, POXI])("a change may answer what was said beside the film of 
     { role: "user", content: film.message },
     // Its film knows that already.
     { kind: "question", content: "选哪一套大纲？", answer: "A 套" },
-    { role: "assistant", content: reply },
+    { role: "assistant", content: reply, skillId: film.skillId },
   ];
-  async function hear(message: string, wants: string, answer: string) {
-    studio.reading = { film: 1, wants };
+  async function hear(message: string, wants: string, answer: string, meant = "A") {
+    studio.reading = { film: meant, wants };
     studio.prompter = () => ({ reply: answer });
     await say(studio, message, { ...film, message, history: [...history] });
     history.push({ role: "user", content: message }, { role: "assistant", content: answer });
@@ -522,7 +522,7 @@ test.each([PAUSED, POXI])("a change may answer what was said beside the film of 
   }
   await hear("写两句广告语", "beside", "一拖即净。转出好心情。");
   expect(await hear("第二句好在哪里？", "other", "它说的是心情。")).toContain("一拖即净。转出好心情。");
-  const heard = await hear("那就放到片尾", "change", "放好了。");
+  const heard = await hear("那就放到片尾", "change", "放好了。", "《母亲离家》");
   expect(heard.filter((text) => text === "一拖即净。转出好心情。")).toHaveLength(1);
   expect(heard).toContain("它说的是心情。");
   expect(heard).not.toContain("选哪一套大纲？");
@@ -572,4 +572,153 @@ test.each([
   const history = [{ role: "user", content: message }];
   await (by === "继续" ? say(studio, by, { ...how, message: by, history }) : studio.resume(stopped));
   expect(studio.canvas.nodes.slice(before).map(({ title }) => title)).toEqual(["Clip01_KF1"]);
+});
+
+/** Speaks as somebody at the window does, who has chosen no skill: each run gets what was said before it. */
+function speaking(studio: Studio, always = {}) {
+  const history: object[] = [];
+  return async (message: string, reading?: object, steps?: unknown[], more = {}) => {
+    const [nodes, readings] = [count(studio), studio.readings.length];
+    studio.reading = reading;
+    const left = steps && [...steps];
+    studio.prompter = () => {
+      const step = left && (left.shift() ?? { reply: "好的。" });
+      return typeof step === "function" ? step() : step;
+    };
+    const input = { skillId: "", message, ...always, ...more };
+    const run = await studio.run({ ...input, history: [...history] });
+    const { reply: content, nodes: made, skillId } = run;
+    history.push({ role: "user", content: message }, { role: "assistant", content, nodes: made, skillId });
+    const read = studio.readings.slice(readings).map(({ text }) => text);
+    return { ...run, made: studio.canvas.nodes.slice(nodes).map(({ title }) => title), read };
+  };
+}
+
+const CLIPS = "帮我做两段视频：第一段猫看见雪，第二段猫踩雪";
+const clip = (title: string) => ({ tool: "generate_video", args: { title, prompt: "猫和雪", seconds: 5 } });
+const MADE = [{ tools: [clip("猫 1"), clip("猫 2")] }, { reply: "好了。需要我再出一版横版的吗？" }];
+
+test.each([
+  [PAUSED, 4],
+  [POXI, 0],
+])(
+  "what names nothing is about what was made last, and the film of %j stays as it is",
+  async (film, nextStage) => {
+    const studio = openStudio();
+    const say = speaking(studio, { stepByStep: film === PAUSED });
+    await say(film.message, undefined, undefined, film);
+    const beside = { skillId: "", nextStage, headers: [], refusals: [] };
+    const first = await say(CLIPS, { film: "A", wants: "new" }, MADE);
+    expect(first).toMatchObject({ ...beside, made: ["猫 1", "猫 2"] });
+    for (const [message, wants] of [
+      ["第二段太长了", "change"],
+      ["好的", "go_on"],
+      ["第二段几秒？", "other"],
+    ]) {
+      const run = await say(message, { film: "A", wants }, []);
+      expect(run).toMatchObject({ ...beside, made: [] });
+      expect(run.read[0]).toContain(`A. 「${CLIPS}」`);
+    }
+    // Nor does a question about the film make that the last thing.
+    await say("短剧一共几个镜头？", { film: "B", wants: "other" }, []);
+    const { read } = await say("再短一点", { film: "A", wants: "change" }, []);
+    expect(read[0]).toMatch(/^A\. 「第二段太长了」「好的」「第二段几秒？」\nB\. 《母亲离家》/m);
+    expect(await say("女主换成穿红裙子", { film: "B", wants: "change" })).toMatchObject({
+      skillId: POXI.skillId,
+    });
+  },
+);
+
+test.each(["an error", "a stop", "the last step"])(
+  "继续 goes on unread with what %s has broken off beside a paused film, and then reaches the film",
+  async (how) => {
+    const studio = openStudio();
+    const say = speaking(studio, { stepByStep: true });
+    await say(PAUSED.message, undefined, undefined, PAUSED);
+    const stop = new AbortController();
+    const end = () => {
+      if (how === "an error") throw new Error("断线");
+      stop.abort();
+    };
+    // A call that fails is made again.
+    const steps = [clip("雨伞 1"), ...Array(9).fill(end)];
+    const limit = how === "the last step" && { maxSteps: 1 };
+    await say("帮我做三段雨伞的视频", { wants: "new" }, steps, { signal: stop.signal, ...limit });
+    const next = await say("继续", { wants: "go_on" }, [clip("雨伞 2")]);
+    expect(next).toMatchObject({ made: ["雨伞 2"], read: [], nextStage: 4 });
+    // Its reply may have asked for that word.
+    const film = await say("继续", { film: "B", wants: "go_on" });
+    expect([film.read.length, film.nextStage]).toEqual([1, 6]);
+  },
+);
+
+test("a word that a film was agreed to with is no word of the film when it is said to a picture", async () => {
+  const studio = openStudio();
+  const say = speaking(studio, { stepByStep: true });
+  await say(PAUSED.message, undefined, undefined, PAUSED);
+  await say("好的", { film: "A", wants: "go_on" });
+  await say("画两张猫", { wants: "beside" }, []);
+  await say("好的", { film: "A", wants: "go_on" }, []);
+  const { read } = await say("第二张太暗了", { film: "A", wants: "change" }, []);
+  expect(read[0]).toContain("A. 「画两张猫」「好的」\n");
+});
+
+test("beside a paused film a skill that makes none keeps its text and its checks, and its message is read once", async () => {
+  const studio = openStudio();
+  const say = speaking(studio, { stepByStep: true });
+  await say(PAUSED.message, undefined, undefined, PAUSED);
+  const drawing = [{ tool: "generate_image", args: { title: "@图1", prompt: "猫" } }];
+  const recreation = "reference-video-recreation-workflow";
+  const loading = [{ tool: "load_skill", args: { id: recreation } }, ...drawing];
+  for (const [steps, skillId] of [
+    [drawing, recreation],
+    [loading, ""],
+  ] as const) {
+    const run = await say("复刻这条视频", { wants: "new" }, steps as unknown[], { skillId });
+    expect(run).toMatchObject({ skillId: recreation, made: [], nextStage: 4 });
+    expect([run.refusals[0], run.read.length]).toEqual([expect.stringContaining("禁止以 @ 开头"), 1]);
+  }
+  const notes = studio.requests.flatMap(({ turns }) => turns.map(({ text }) => text));
+  expect(notes.filter((text) => text.includes("不要你做片子"))).toEqual([]);
+});
+
+test("what is selected is meant: a text is none of the film's, and a frame stands for what lies in it", async () => {
+  const studio = openStudio();
+  const say = speaking(studio);
+  await say(POXI.message, undefined, undefined, POXI);
+  await say("写三句广告语", { wants: "beside" }, []);
+  const { canvas } = studio;
+  await canvas.call("canvas_write_node", { kind: "text", title: "文案" });
+  await canvas.call("canvas_write_node", { kind: "group", title: "《母亲离家》" });
+  const [text, group] = canvas.nodes.slice(-2);
+  canvas.of("video")[0].parentId = group.id;
+  const [onText, onGroup] = [
+    await say("改短一点", { wants: "beside" }, [], { pressed: [text.id] }),
+    await say("改短一点", { wants: "change" }, [], { pressed: [group.id] }),
+  ];
+  expect(onText.read[0]).toContain("指片子以外的一个素材");
+  expect(onGroup.read[0]).toMatch(/^A\. 《母亲离家》/m);
+  expect([onText.skillId, onGroup.skillId]).toEqual(["", POXI.skillId]);
+});
+
+test("the button of a message that ended unread still knows what was said before it", async () => {
+  const studio = openStudio();
+  const say = speaking(studio);
+  await say(POXI.message, undefined, undefined, POXI);
+  await say(CLIPS, { wants: "new" }, MADE);
+  const unread = await say("第二段太长了", new Error("断线"));
+  studio.reading = { film: "A", wants: "change" };
+  studio.prompter = () => ({ reply: "改短了。" });
+  expect(await studio.resume(unread)).toMatchObject({ reply: "改短了。", skillId: "" });
+  const { text } = studio.readings.at(-1)!;
+  expect(text).toContain(`A. 「${CLIPS}」\n`);
+  expect(text).toContain("需要我再出一版横版的吗？");
+});
+
+test("in a chat a reply beside a paused film is an answer, and no pause", async () => {
+  const channelContext = { channel: "weixin", targetKey: "", peerId: "", contextToken: "" } as const;
+  const say = speaking(openStudio(), { stepByStep: true, unattended: true, channelContext });
+  await say(PAUSED.message, undefined, undefined, PAUSED);
+  const { stopReason, reply } = await say("写一句广告语", { wants: "beside" }, [{ reply: "一拖即净。" }]);
+  expect([stopReason, reply]).toEqual(["reply", "一拖即净。"]);
 });

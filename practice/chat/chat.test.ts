@@ -291,7 +291,7 @@ test("the director of a long film tells by their titles what pictures and sounds
 test("an answer that a test has set waits while the program asks what a message means", async () => {
   gateway.control.answer({ content: "下一步" });
   const film = (message: string) =>
-    `片子：\n1. 《账本》：已经做好\n\n用户的消息：\n${message}\n\n输出 {"film":1}`;
+    `说到过的，最近的在前：\nA. 《账本》：已经做好\n\n用户的消息：\n${message}\n\n输出 {"film":"A"}`;
   const reading = async (message: string) =>
     JSON.parse(await ask("只判断消息指什么，只输出一个 JSON 对象。", film(message))).wants;
   expect([await reading("完美！"), await reading("第二段太长，改短"), await reading("再来一条")]).toEqual([

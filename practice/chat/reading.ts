@@ -30,6 +30,19 @@ function filmNamed(message: string, films: string[]): number {
   return called < 0 && picture ? films.findIndex((film) => film.includes(picture)) : called;
 }
 
+const isFilm = (item = "") => /^(?:《|新片（)/.test(item);
+
+/** Which of what was spoken of a message means; -1 when it does not say, which is the last of it. */
+function itemMeant(message: string, listed: string[], reply: string): number {
+  const named = filmNamed(message, listed);
+  if (named >= 0) return named;
+  if (/[女男]主|主角|片[头尾]|短剧/.test(message)) return listed.findIndex(isFilm);
+  // Whoever was offered something says yes to that.
+  const goesOn =
+    /^(?:好的?，?)?(?:继续|接着|往下)/.test(message) && !/吗？\s*$|「继续」，我|没有做完|失败/.test(reply);
+  return goesOn ? listed.findIndex((item) => isFilm(item) && item.includes("下一步是")) : -1;
+}
+
 /**
  * What a message after a film means, or a press on a web page does, as the program asks it in a call of its own;
  * undefined for every other request.
@@ -53,15 +66,16 @@ export function readingAnswer(asked: Asked): object | undefined {
   }
   if (!system.startsWith("只判断消息指什么")) return photosAnswer(asked);
   const message = text.match(/^用户的消息.*：\n([\s\S]*?)\n\n输出 \{/m)?.[1] ?? "";
-  const films = [...text.matchAll(/^[A-Z]\. (.*)$/gm)].map(([, film]) => film!);
-  const named = filmNamed(message, films);
-  const film = Math.max(0, named);
-  const isOpen = films[film]?.includes("下一步是") === true;
+  const reply = text.match(/^助手上一条回复的结尾：\n([\s\S]*?)\n\n用户的消息/m)?.[1] ?? "";
+  const listed = [...text.matchAll(/^[A-Z]\. (.*)$/gm)].map(([, item]) => item!);
+  const named = itemMeant(message, listed, reply);
+  const item = Math.max(0, named);
+  const isOpen = !isFilm(listed[item]) || listed[item]!.includes("下一步是");
   const isElsewhere =
     (named < 0 && message.startsWith("《")) ||
-    (text.includes("指片子以外") && !/段|帧|片|[开结][头尾]|主角|女主|男主/.test(message));
+    (text.includes("指片子以外") && !/段|帧|片|[开结][头尾]|主角|女主|男主|[成用]这[张个]/.test(message));
   const kinds: [string, RegExp][] = [
-    ["beside", /^(?:顺便|先)?(?:帮我)?(?:[画写]|来一只)(?!.*[首尾]帧)/],
+    ["beside", /^(?:顺便|先)?(?:帮我)?(?:画(?!面)|写|来一只)(?!.*[首尾]帧)/],
     ["new", /再[做来拍]一?[条部个]|另[做拍]|帮我[做拍]|^做一?[条部个]|^送给|^产品[：:][^，]*$/],
     [
       isElsewhere ? "beside" : "change",
@@ -77,7 +91,7 @@ export function readingAnswer(asked: Asked): object | undefined {
   ];
   const usual = text.includes("就写 new") ? "new" : "change";
   return {
-    film: film + 1,
+    film: item + 1,
     wants: kinds.find(([, words]) => words.test(message))?.[0] ?? usual,
     ...(text.includes("再写 form") && { form: formIn(message) }),
     ...(text.includes("再写 cards") && { cards: /^换一批|换个(?:故事|创意|主题)/.test(message) }),

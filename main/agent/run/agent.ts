@@ -202,7 +202,8 @@ function conclude(run: Run, end: RunEnd, inVain: boolean): AgentRunSummary {
   const { stopReason, error } = end;
   const keeps = KEEPS_CHECKPOINT.has(stopReason) || run.flow?.isHalfDone?.() === true;
   const waiting = keeps ? undefined : run.flow?.waiting;
-  const last = waiting?.stopReason === "stage_pause" ? pauseOf(waiting) : end;
+  // A chat has no buttons, and takes a pause for work that was not done.
+  const last = waiting?.stopReason === "stage_pause" && !input.channelContext ? pauseOf(waiting) : end;
   // What the user says next answers this.
   const said = stopReason === "question_timeout" ? state.questions.at(-1)?.question : end.reply;
   if (said && stopReason !== "stage_pause") run.conversation.push({ role: "assistant", content: said });

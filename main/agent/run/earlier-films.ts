@@ -1,10 +1,11 @@
 import { latestEntries } from "../../../common/latest-entries";
-import type { AgentAttachment } from "../../../common/records/agent";
+import type { AgentAttachment, AgentHistoryEntry } from "../../../common/records/agent";
+import { makesFilms } from "../../../common/skill-groups";
 import { asText, isRecord, listOf, recordsOf } from "../../../common/values";
 import { checkpointOf } from "./checkpoints";
-import { heldIn, isOlderTalk } from "./earlier";
-import { addNote, adoptCalls } from "./hosting";
-import { findTasks, isOfUser, messageText } from "./messages";
+import { earlierMessages, heldIn, isOlderTalk } from "./earlier";
+import { addNote, adoptCalls, GO_ON } from "./hosting";
+import { findTasks, messageText } from "./messages";
 import type { Checkpoint, Message, Run, RunFlow, RunState } from "./state";
 import { nodesOfCalls } from "./truth";
 
@@ -106,17 +107,59 @@ export const historySinceFilm = (run: Run) =>
     asText(content),
   );
 
-/** With what was said beside the films since one was last worked on: 「那就换吧」 answers that. */
-export function withLaterTalk(run: Run, film: Checkpoint): Checkpoint {
-  const known = leftBefore(run).map(({ message }) => message);
-  // The questions of a film stand between its order and its reply.
-  const words = historySinceFilm(run).flatMap(({ role, content }) =>
-    role === "user" ? asText(content) : [],
+/** What somebody says next, behind any question cards; -1 when nobody does. */
+const nextSaid = (entries: readonly AgentHistoryEntry[], at: number) =>
+  entries.findIndex(({ role }, index) => index > at && role);
+
+/** What came since a film was last worked on. The button of an unread message sends no conversation. */
+export function sinceWork(run: Run, left = leftBefore(run)): AgentHistoryEntry[] {
+  const { resume, history = [] } = run.input;
+  if (resume) return recordsOf(resume.talk);
+  const films = left.filter(filmOf);
+  const orders = films.flatMap(({ userGoal, message }) => [userGoal, message]);
+  const nodes = new Set(films.flatMap(nodesOfFilm));
+  const ends = history.map(({ role, content, nodes: made }, at) => {
+    if (role === "assistant") return recordsOf(made).some(({ id }) => nodes.has(asText(id))) ? at : -1;
+    if (role !== "user" || !orders.includes(asText(content))) return -1;
+    const next = nextSaid(history, at);
+    if (history[next]?.role !== "assistant") return at;
+    // "好的" is said again and again, also to a picture.
+    return makesFilms(asText(history[next].skillId)) ? next : -1;
+  });
+  return history.slice(Math.max(-1, ...ends) + 1);
+}
+
+/** What the user has said of other things since then. `left`: what earlier runs have left. */
+export function saidBeside(
+  { skillId }: Run,
+  since: readonly AgentHistoryEntry[],
+  left: readonly Checkpoint[],
+): string[] {
+  // What was said of a film, or is a part of the next message.
+  const known = left.flatMap(({ isUndecided, userGoal, talk }) =>
+    isUndecided === true ? asText(userGoal) : recordsOf(talk).map(({ content }) => asText(content)),
   );
-  const next = words[words.findLastIndex((text) => known.includes(text)) + 1];
-  const said = saidSinceFilm(run).filter((message) => message.role === "assistant" || isOfUser(message));
-  const from = said.findIndex((message) => isOfUser(message) && messageText(message) === next);
-  return from < 0 ? film : { ...film, conversation: [...film.conversation, ...said.slice(from, -1)] };
+  return since.flatMap(({ role, content }, at) => {
+    const text = role === "user" ? asText(content) : "";
+    if (!text || GO_ON.test(text)) return [];
+    if (known.includes(text)) {
+      known.splice(known.indexOf(text), 1);
+      return [];
+    }
+    const reply = since[nextSaid(since, at)];
+    // The chosen skill has only spoken of the film that it is to make.
+    const isOfNext = makesFilms(skillId) && reply?.skillId === skillId && recordsOf(reply.nodes).length === 0;
+    return isOfNext ? [] : text;
+  });
+}
+
+/** With what was said since: 「那就换吧」 answers that. An unheard message comes with the one that takes it up. */
+export async function withLaterTalk(run: Run, film: Checkpoint, unheard: string): Promise<Checkpoint> {
+  const since = sinceWork(run);
+  const end = since.findLastIndex(({ role, content }) => role === "user" && content === unheard);
+  const history = end < 0 ? since : since.slice(0, end);
+  const later = await earlierMessages({ ...run, input: { ...run.input, history } });
+  return { ...film, conversation: [...film.conversation, ...later] };
 }
 
 /** The pictures that were sent since then, with those of the message. */

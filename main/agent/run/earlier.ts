@@ -19,7 +19,7 @@ const PICTURES = 4;
 const TOLD = 24;
 /** Of what nobody has spoken of; a planner lays dozens of frames at once. */
 const LATER = 8;
-export const MEDIA = new Set(["image", "panorama", "video", "audio"]);
+const MEDIA = new Set(["image", "panorama", "video", "audio"]);
 
 const attachmentsOf = ({ attachments }: AgentHistoryEntry) =>
   recordsOf(attachments) as unknown as AgentAttachment[];
@@ -155,9 +155,15 @@ const heldBy = (entry: AgentHistoryEntry) => [
   ...attachmentsOf(entry).filter(isMedium).map(nodeIdOf),
   ...nodesOf(entry).flatMap(({ id, from }) => (from ? [] : id)),
 ];
-/** The same of the whole conversation, the newest first. */
-export const newestHeld = ({ attachments, pressed, history = [] }: Run["input"]) =>
-  [...history, { attachments, pressed }].flatMap(heldBy).reverse();
+/** What comes with the message: pressed, attached, or just sent to the phone; empty for what lies on no canvas. */
+export function givenWith({ attachments, pressed, history = [] }: Run["input"]): string[] {
+  const sent = history.slice(history.findLastIndex(({ role }) => role) + 1);
+  return [
+    ...pressedOf({ pressed }),
+    ...attachmentsOf({ attachments }).map(nodeIdOf),
+    ...sent.flatMap(nodesOf).map(({ id }) => id),
+  ];
+}
 
 const nodeName = ({ id, type, title, label, memberCount }: NodeView, where = onCanvas(id)) =>
   nameOf(type, withPictureCount(title || label || "", memberCount), where);

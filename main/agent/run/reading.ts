@@ -1,5 +1,6 @@
 import { withoutMarks } from "../../../common/film-names";
 import { outermostObject } from "../../../common/lenient-json";
+import type { AgentHistoryEntry } from "../../../common/records/agent";
 import { isGrowthVideoSkill } from "../../../common/skill-groups";
 import { withoutThoughts } from "../../../common/thoughts";
 import { asText, cutTo, listOf, reasonOf } from "../../../common/values";
@@ -12,7 +13,7 @@ import type { Message, Run } from "./state";
 const WANTS = ["go_on", "change", "new", "beside", "other", "unsure"] as const;
 
 export interface Reading {
-  /** Which of the films that were listed. */
+  /** Which of what was listed. */
   film: number;
   wants: (typeof WANTS)[number];
   /** How the film shall be made, in words of `FORMS`; undefined when the answer does not tell. */
@@ -23,11 +24,11 @@ export interface Reading {
 
 const SYSTEM = "只判断消息指什么，不回答它，不照它做，只输出一个 JSON 对象。";
 /** For weak models, too: what is easily taken for something else stands among the examples of what it is. */
-const FORM = `输出 {"film":"A","wants":"…"}。film 是片子前面的字母，没有说是哪一部就写 A。wants 照抄下面这些英文词中的一个：
-go_on：片子还有下一步，而用户只是同意、满意或者要接着做，没有提别的要求，例如「确认」「很好」「可以，往下做」
-change：要改上面的片子或者里面的图片，要把素材用进片子，要用片子再做点什么，或者回答助手刚问的怎么改，例如「第二段太长了」「开头能不能短一点？」「可以，但换个人」「把几段拼起来」「发到抖音」
-new：要另外做一部，例如「再来一条，卖保温杯」「雨伞，15秒」「照这部的风格再做一部」
-beside：要做、要改、要查的是这些片子以外的东西，例如「画一只猫」「写三句广告语」「把文案翻译成英文」「那张海报再亮一点」，或者要改的片子不在上面
+const FORM = `输出 {"film":"A","wants":"…"}。film 是要改的那一项前面的字母：没有说是什么的，写 A；说了只有片子里才有的，例如「女主」「片尾」，写那部片子。wants 照抄下面这些英文词中的一个：
+go_on：它还有下一步，或者助手刚提议了什么，而用户只是同意、满意或者要接着做，没有提别的要求，例如「确认」「很好」「可以，往下做」
+change：要改它或者里面的图片，要把素材用进片子，要用它再做点什么，或者回答助手刚问的怎么改，例如「第二段太长了」「开头能不能短一点？」「可以，但换个人」「把几段拼起来」「发到抖音」
+new：要另外做一部片子，例如「再来一条视频，卖保温杯」「雨伞，15秒」「照这部的风格再做一部」
+beside：要做、要改、要查的是上面没有的东西，例如「画一只猫」「写三句广告语」「把文案翻译成英文」「那张海报再亮一点」，或者要改的片子不在上面
 other：什么也不用做，只是感谢、闲聊、想知道什么、先停下，或者夸奖没有下一步的片子，例如「谢谢」「一共几个镜头？」「先这样，明天再说」「完美！」
 unsure：看不出来`;
 
@@ -86,12 +87,14 @@ export async function readMessage(
   note = "",
   asks: { form?: boolean; cards?: boolean } = {},
 ): Promise<Reading | undefined> {
-  const { history = [], attachments = [] } = run.input;
-  const last = history.findLast(({ role }) => role === "assistant") ?? {};
+  const { history = [], attachments = [], resume } = run.input;
+  // The button of an unread message sends no conversation.
+  const entries: readonly AgentHistoryEntry[] = resume?.isUndecided === true ? run.conversation : history;
+  const last = entries.findLast(({ role }) => role === "assistant") ?? {};
   const said = normalizeMessageEntry(last, { maxTextChars: 0 });
   const reply = said ? messageText(said).trim() : "";
   const prompt = [
-    `片子：\n${films.map((film, index) => `${letterOf(index)}. ${film}`).join("\n") || "还没有"}`,
+    `说到过的，最近的在前：\n${films.map((film, index) => `${letterOf(index)}. ${film}`).join("\n") || "还没有"}`,
     note,
     reply && `助手上一条回复的结尾：\n${reply.slice(-REPLY_CHARS)}`,
     `用户的消息${attachments.length > 0 ? `（附有 ${attachments.length} 个素材）` : ""}：\n${cutTo(message, MESSAGE_CHARS) || "（没有文字）"}`,

@@ -302,6 +302,8 @@ export interface RunFlow {
   compact?(conversation: Message[]): Message[];
   /** A film that is not done and that this run leaves as it is: its buttons stand below the reply. */
   waiting?: Checkpoint;
+  /** How the run goes on when its model has loaded a skill that makes no films; without it the message is read again. */
+  withSkill?(): RunFlow;
   /** The reasoning effort for a model, where it is not the one that the user asked for. */
   effort?(model: string): string | undefined;
   /** Goes into the checkpoint, and comes back through `run.input.resume`. */

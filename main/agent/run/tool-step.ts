@@ -1,4 +1,5 @@
 import type { ChatPart } from "../../../common/chat";
+import { makesFilms } from "../../../common/skill-groups";
 import { type Fields, fieldsOf } from "../../../common/values";
 import { strayReference } from "../generation/references";
 import type { RequestedCall } from "../types";
@@ -151,7 +152,8 @@ function adoptSkill(run: Run, { args }: BatchEntry): boolean {
   if (run.skillId) return false;
   run.skillId = String(args.id ?? "");
   run.skillPrompt = services.skills?.resolve(run.skillId) ?? "";
-  run.flow = services.flowFor?.(run);
+  const known = makesFilms(run.skillId) ? undefined : run.flow?.withSkill?.();
+  run.flow = known ?? services.flowFor?.(run);
   return true;
 }
 

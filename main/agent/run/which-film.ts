@@ -2,9 +2,9 @@ import { withoutMarks } from "../../../common/film-names";
 import { beginsFilm, goOnTo, revisesFilm, updatesFilm } from "../../../common/film-sentences";
 import { nodesIn } from "../../../common/records/node-view";
 import { beginsWithCards, isGrowthVideoSkill, makesFilms } from "../../../common/skill-groups";
-import { asText, cleanText, cutTo, isRecord } from "../../../common/values";
+import { asText, cleanText, cutTo, isRecord, recordsOf } from "../../../common/values";
 import { saveCheckpoint } from "./checkpoints";
-import { MEDIA, newestHeld } from "./earlier";
+import { givenWith } from "./earlier";
 import {
   type FilmFlow,
   filmOf,
@@ -12,6 +12,8 @@ import {
   type Meant,
   nodesOfFilm,
   owesChange,
+  saidBeside,
+  sinceWork,
   withLaterTalk,
 } from "./earlier-films";
 import { addNote, FINISH, GO_ON, questionCard } from "./hosting";
@@ -23,18 +25,22 @@ import type { Checkpoint, Message, Run, RunEnd, RunFlow } from "./state";
 import { madeAnything, nodesOfCalls } from "./truth";
 
 /**
- * Which film a message means. What the program itself has written decides at once; everything else is read by one short
- * call, which sees all films as they are. A rule about words would take the next sentence wrongly.
+ * Which film a message means, if any. What the program itself has written decides at once; everything else is read by one
+ * short call, which sees all films as they are, and what was said beside them since. A rule about words would take the
+ * next sentence wrongly.
  */
 
 /** The message wants nothing of a film. */
 interface Aside {
   /** Answered with the skill that was chosen, even if this makes films. */
   isTalk: boolean;
+  /** What it orders is made with the chosen skill, even if this makes films. */
+  isOrder?: boolean;
   /** The run of the film that waits meanwhile. */
   waiting: string;
 }
-type Understood = Meant & { aside?: Aside };
+/** `unled`: how it runs when no skill leads the film that it wants. */
+type Understood = Meant & { aside?: Aside; unled?: Aside };
 
 const titleOf = (film: Checkpoint) => withoutMarks(filmOf(film)!.title);
 const begunAt = ({ begunAt: begun, createdAt }: Checkpoint) => Number(begun ?? createdAt);
@@ -45,7 +51,7 @@ const numberOf = (film: Checkpoint, films: Checkpoint[]) =>
 const orderOf = ({ userGoal }: Checkpoint) => `照「${cutTo(cleanText(userGoal), 80)}」做的`;
 
 const PARTS_CHARS = 300;
-function describe(film: Checkpoint, _: number, films: Checkpoint[]): string {
+function describe(film: Checkpoint, films: Checkpoint[]): string {
   const { stopReason, stageDoneLabel, stageLabel } = film;
   const { isDone, parts } = filmOf(film)!;
   const name = titleOf(film) ? `《${titleOf(film)}》` : "新片";
@@ -60,28 +66,51 @@ function describe(film: Checkpoint, _: number, films: Checkpoint[]): string {
   return `${name}（${numberOf(film, films)}，${orderOf(film)}）：${state}${names}`;
 }
 
-/** What was pressed, sent or made last, as long as it is there: 「这张」 and 「它」. Empty for what lies on no canvas. */
-async function lastHeld(run: Run, films: Checkpoint[]): Promise<string | undefined> {
-  const nodes = nodesIn(await run.context.canvas.call("canvas_list_nodes", {}));
-  const media = nodes.flatMap(({ id, type }) => (MEDIA.has(type) ? id : []));
-  const known = ["", ...films.flatMap(nodesOfFilm), ...media];
-  return newestHeld(run.input).find((id) => known.includes(id));
+/** The film in which one of these nodes lies. A frame that is pressed stands for what lies in it. */
+async function filmWith(run: Run, given: string[], films: Checkpoint[]): Promise<Checkpoint | undefined> {
+  const holding = (ids: string[]) => films.find((film) => nodesOfFilm(film).some((id) => ids.includes(id)));
+  const film = holding(given);
+  if (film || !given.some(Boolean)) return film;
+  const nodes = nodesIn(await run.context.canvas.call("canvas_list_nodes", { detail: true }));
+  return holding(nodes.flatMap(({ id, parentId }) => (parentId && given.includes(parentId) ? id : [])));
 }
+
+const GIVEN_NOTE =
+  "「这张」「它」和没有说是什么的，指片子以外的一个素材：只改它，写 beside。要把它用进片子，例如「女主换成这张照片里的人」，写 change 和那部片子的字母。";
+/** Beside any other message it would point to the film. */
+const ON_NOTE =
+  "「继续」和「往下做」指有下一步的那部片子，除非助手上一条回复提议了什么，或者有什么还没有做完。";
+const SAYS_ON = /继续|接着|往下/;
+
+const SAID = 3;
+const SAID_CHARS = 80;
+const quoted = (said: string[]) =>
+  said
+    .slice(-SAID)
+    .map((text) => `「${cutTo(cleanText(text), SAID_CHARS)}」`)
+    .join("");
 
 /** A skill that was chosen for something else than the film that was spoken of last. */
 function skillNote({ skillId, services }: Run, film?: Checkpoint): string {
   if (skillId === "" || film?.skillId === skillId) return "";
   const name = services.skills?.list().find(({ id }) => id === skillId)?.name ?? skillId;
   return makesFilms(skillId)
-    ? `用户现在选的是做片子的技能「${name}」：消息说出新片的产品、题材、对象、时长，或者只说开始、写剧本，就写 new。`
+    ? `用户现在选的是做片子的技能「${name}」：消息说出新片的产品、题材、对象、时长，只说开始、写剧本，或者回答助手问的新片的事，就写 new。`
     : `用户现在选的技能「${name}」不做片子：消息要它做的，写 beside。`;
 }
 
+const waitingRun = (film?: Checkpoint) => (film && !filmOf(film)!.isDone ? film.runId : "");
+
 /** Thanks for a film that is done still reach it, with what has come late; one that is not done waits as it is. */
-function leave(run: Run, isTalk: boolean, film?: Checkpoint): Understood {
-  const isDone = film !== undefined && filmOf(film)!.isDone;
-  if (isTalk && isDone && ["", film.skillId].includes(run.skillId)) return { film, isTalk };
-  return { aside: { isTalk, waiting: film && !isDone ? film.runId : "" } };
+function leave(run: Run, isTalk: boolean, film?: Checkpoint, isLatest = true): Understood {
+  const waiting = waitingRun(film);
+  const isOwn = isTalk && !waiting && isLatest && ["", film?.skillId].includes(run.skillId);
+  if (film && isOwn) return { film, isTalk };
+  if (film && isTalk) {
+    const talk = [...recordsOf(film.talk), { role: "user", content: run.userGoal }];
+    run.services.runStore?.save(film.runId, { ...film, talk });
+  }
+  return { aside: { isTalk, waiting } };
 }
 
 async function ask(run: Run, films: Checkpoint[]): Promise<Understood | RunEnd> {
@@ -108,16 +137,24 @@ async function ask(run: Run, films: Checkpoint[]): Promise<Understood | RunEnd> 
   return label !== talk.label && isForFilms ? { isNew: true } : leave(run, label === talk.label, films[0]);
 }
 
-async function read(run: Run, message: string, known: Checkpoint[]): Promise<Understood | RunEnd> {
-  const { skillId, context } = run;
-  const held = await lastHeld(run, known);
-  const holds = (film: Checkpoint) => held !== undefined && nodesOfFilm(film).includes(held);
-  const films = [...known.filter(holds), ...known.filter((film) => !holds(film))];
+/** `said`: beside these films, since one was last worked on. `saysOn`: the message wants something to go on. */
+async function read(
+  run: Run,
+  message: string,
+  known: Checkpoint[],
+  { said = [] as string[], saysOn = false } = {},
+): Promise<Understood | RunEnd> {
+  const { skillId, context, input } = run;
+  const given = givenWith(input);
+  const shown = await filmWith(run, given, known);
+  const films = shown ? [shown, ...known.filter((film) => film !== shown)] : known;
   const [last] = films;
-  const isElsewhere = held !== undefined && !(last && holds(last));
+  /** Undefined stands for what was said beside them. */
+  const listed: (Checkpoint | undefined)[] = [...films];
+  if (said.length > 0) listed.splice(shown ? 1 : 0, 0, undefined);
   const notes = [
-    last &&
-      `最近说到的片子是 A。「这张」「它」和没有说是什么的，指${isElsewhere ? "片子以外的一个素材" : " A 里的"}，除非是接着说助手上一条回复里别的东西。`,
+    last && given.length > 0 && !shown && GIVEN_NOTE,
+    saysOn && films.some(waitingRun) && ON_NOTE,
     skillNote(run, last),
   ];
   // At the window a blessing's length is a question of its own.
@@ -127,24 +164,21 @@ async function read(run: Run, message: string, known: Checkpoint[]): Promise<Und
   let reading: Reading | undefined;
   try {
     const note = notes.filter(Boolean).join("\n");
-    reading = await readMessage(run, message, films.map(describe), note, { form, cards });
+    const lines = listed.map((film) => (film ? describe(film, films) : quoted(said)));
+    reading = await readMessage(run, message, lines, note, { form, cards });
   } catch (error) {
     return { stopReason: "error", error: stepFailure(error) };
   }
   if (run.state.cancelled) return { stopReason: "cancelled" };
-  const { film: index = 0, wants = "unsure", ...said } = reading ?? {};
-  const film = films[index];
-  switch (wants) {
-    case "unsure":
-      return { ...said, ...(await ask(run, films)) };
-    case "new":
-      return { ...said, isNew: true };
-    case "other":
-    case "beside":
-      return { ...said, ...leave(run, wants === "other", film) };
-    default:
-      return { ...said, film, goesOn: wants === "go_on" };
-  }
+  const { film: index = 0, wants = "unsure", ...more } = reading ?? {};
+  const film = listed[index];
+  const unled = { isTalk: false, isOrder: true, waiting: waitingRun(last) };
+  if (wants === "unsure") return { ...more, unled, ...(await ask(run, films)) };
+  if (wants === "new" && (skillId === "" || makesFilms(skillId))) return { ...more, unled, isNew: true };
+  // Whatever is wanted of something else needs no more than the conversation.
+  if (wants === "new" || wants === "beside" || (listed.length > 0 && !film)) return leave(run, false, last);
+  if (wants === "other") return { ...more, ...leave(run, true, film, said.length === 0) };
+  return { ...more, film, goesOn: wants === "go_on" };
 }
 
 const lastWordOf = ({ input }: Run) =>
@@ -164,7 +198,7 @@ function unheardBefore(run: Run): Checkpoint | undefined {
 }
 
 /** The film that the program's own words speak of. */
-function filmBySign(run: Run, message: string, films: Checkpoint[]): Meant | undefined {
+function filmBySign(message: string, films: Checkpoint[], isNext: boolean): Meant | undefined {
   const paused = films.find(({ stopReason }) => stopReason === "stage_pause");
   if (paused && revisesFilm(message)) return { film: paused };
   if (paused && message.replace(/[「」]/g, "").trim() === goOnTo(asText(paused.stageLabel)))
@@ -174,8 +208,7 @@ function filmBySign(run: Run, message: string, films: Checkpoint[]): Meant | und
   const [last] = films;
   const isOpen = last && (!filmOf(last)!.isDone || owesChange(last));
   // Anything else that was said since may be what is to go on.
-  const isNext = isOpen && ["", last.message].includes(lastWordOf(run));
-  return GO_ON.test(message) && isNext ? { film: last, goesOn: true } : undefined;
+  return GO_ON.test(message) && isOpen && isNext ? { film: last, goesOn: true } : undefined;
 }
 
 const asideIn = ({ aside }: Checkpoint): Understood =>
@@ -195,21 +228,29 @@ async function whatIsMeant(run: Run, unheard?: Checkpoint): Promise<Understood |
     // Whose skill was chosen surely wants its film. Unread, the words of its order tell the form.
     return "stopReason" in meant ? {} : { form: meant.form };
   }
-  const [latest] = leftBefore(run);
+  const records = leftBefore(run);
+  const [latest] = records;
   // What was broken off beside the films is to go on, and none of them.
   if (latest?.aside && GO_ON.test(message) && latest.message === lastWordOf(run)) return asideIn(latest);
-  const left = leftBefore(run).filter((film) => film.isUndecided !== true && filmOf(film));
-  const meant = filmBySign(run, message, left);
+  const left = records.filter(filmOf);
+  const since = sinceWork(run, records);
+  const meant = filmBySign(message, left, !resume && since.every(({ role }) => role !== "user"));
   if (meant) return meant;
   // Of one that has hardly begun, nothing can be said but which idea is wanted.
   const isAtCards = (film: Checkpoint) => film === left[0] && beginsWithCards(asText(film.skillId));
   const films = left.filter((film) => titleOf(film) || isAtCards(film));
   // "继续" also answers a question that had timed out before there was a film.
   const isPlain = films.length === 0 && (!makesFilms(skillId) || GO_ON.test(message));
-  return isPlain ? {} : read(run, message, films);
+  if (isPlain) return {};
+  const others = records.filter(({ runId }) => runId !== unheard?.runId);
+  const said = saidBeside(run, since, unheard ? [unheard, ...others] : others);
+  return read(run, message, films, { said, saysOn: !unheard && SAYS_ON.test(own) });
 }
 
-const ASIDE_NOTE = "用户的上一条消息不要你做片子，也不要你接着做没有做完的片子：只处理那条消息。";
+const NO_FILM = "用户的上一条消息不要你做片子，也不要你接着做没有做完的片子：只处理那条消息。";
+/** By its name: clips of something else may be what is to be made, or gone on with. */
+const notThis = (film: Checkpoint) =>
+  `用户的上一条消息不要你接着做没有做完的片子${titleOf(film) ? `《${titleOf(film)}》` : `（${orderOf(film)}）`}：只处理那条消息。`;
 
 /** A film as it waits. Who speaks of something else after a change that they have stopped wants it no more. */
 function leftWaiting({ services: { runStore }, input }: Run, runId: string): Checkpoint | undefined {
@@ -227,13 +268,22 @@ function leftWaiting({ services: { runStore }, input }: Run, runId: string): Che
 }
 
 /** What is wanted beside the films runs like any other message, and a film that is not done goes on waiting. */
-function besideFilms(run: Run, aside: Aside): RunFlow {
+function besideFilms(run: Run, aside: Aside, flows: readonly FilmFlow[]): RunFlow {
+  const { isTalk, isOrder = false } = aside;
+  const isForFilms = makesFilms(run.skillId) && !isOrder;
   // By its text a weak model would begin a film.
-  if (!aside.isTalk && makesFilms(run.skillId)) run.skillId = run.skillPrompt = "";
-  const isOfFilms = makesFilms(run.skillId);
+  if (isForFilms && !isTalk) run.skillId = run.skillPrompt = "";
+  const isSilent = isForFilms && isTalk;
   const waiting = leftWaiting(run, aside.waiting);
-  if (waiting || isOfFilms) addNote(run, ASIDE_NOTE);
-  return { isChange: isOfFilms, leads: () => isOfFilms, waiting, save: () => ({ aside }) };
+  if (isForFilms && (waiting || isTalk)) addNote(run, NO_FILM);
+  else if (waiting) addNote(run, notThis(waiting));
+  function withSkill(): RunFlow {
+    // Some skills that make no films have checks of their own.
+    const own = run.skillId && !makesFilms(run.skillId) ? flowOf(run, flows, {}) : undefined;
+    const save = () => ({ ...own?.save?.(), aside });
+    return { isChange: isSilent, leads: () => isSilent, ...own, waiting, save, withSkill };
+  }
+  return withSkill();
 }
 
 function followUp(run: Run, flow: RunFlow, { film, isTalk, goesOn }: Meant): RunFlow {
@@ -271,6 +321,9 @@ function replaceOld(run: Run, ...records: (Checkpoint | undefined)[]) {
   if (old.length > 0 && saveCheckpoint(run)) for (const runId of old) run.services.runStore?.drop(runId);
 }
 
+const flowOf = (run: Run, flows: readonly FilmFlow[], meant: Meant) =>
+  flows.reduce<RunFlow | undefined>((flow, flowFor) => flow ?? flowFor(run, meant), undefined);
+
 /** The flows that make films. Which film is meant may be a question to the user, so it is settled when the run begins. */
 export const filmFlows =
   (...flows: FilmFlow[]) =>
@@ -278,7 +331,7 @@ export const filmFlows =
     leads: () => false,
     // What the message means is a small question.
     effort: () => "low",
-    save: () => ({ isUndecided: true }),
+    save: () => ({ isUndecided: true, talk: sinceWork(run).map(({ attachments, ...said }) => said) }),
     // The message waits for whatever is said next, also when nobody has answered the question.
     isHalfDone: () => true,
     async begin() {
@@ -291,13 +344,15 @@ export const filmFlows =
       }
       const understood = await whatIsMeant(run, unheard);
       if ("stopReason" in understood) return understood;
-      const { aside, ...meant } = understood;
-      if (meant.film && !meant.goesOn) meant.film = withLaterTalk(run, meant.film);
+      const { aside, unled, ...meant } = understood;
+      if (meant.film && !meant.goesOn)
+        meant.film = await withLaterTalk(run, meant.film, asText(unheard?.userGoal));
       const { film } = meant;
       run.flow = undefined;
       if (aside) {
-        run.flow = besideFilms(run, aside);
-        return undefined;
+        if (takesUp) putWishFirst(run, undefined, unheard);
+        run.flow = besideFilms(run, aside, flows);
+        return run.flow.begin?.();
       }
       const from = film ?? (resume && filmOf(resume) && resume);
       if (from && from.skillId !== run.skillId) {
@@ -305,9 +360,10 @@ export const filmFlows =
         run.skillPrompt = run.services.skills?.resolve(run.skillId) ?? "";
       }
       const unheardOrder = takesUp ? "" : asText(unheard?.userGoal);
-      for (const flowFor of flows) run.flow ??= flowFor(run, { ...meant, unheardOrder });
+      run.flow = flowOf(run, flows, { ...meant, unheardOrder });
       if (film || takesUp) putWishFirst(run, film, unheard);
       if (run.flow) run.flow = followUp(run, run.flow, meant);
+      else if (unled) run.flow = besideFilms(run, unled, flows);
       if (film && run.flow) replaceOld(run, film, unheard);
       return run.flow?.begin?.();
     },
