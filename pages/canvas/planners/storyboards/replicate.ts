@@ -191,9 +191,9 @@ function layStoryboard(
   canvas.syncGroupBounds(group);
   moveToFreePlace(canvas, group);
   showGroup(canvas, group, source.id);
-  const otherwise = given ? `换上「${title}」` : "原样重拍（连一张人物图就能换人）";
-  const mode = isPerson ? "换人保留场景" : otherwise;
-  canvas.toast(`已展开 ${shots.length} 个镜头 · 原片 ${replicateTimeLabel(total)} · ${mode}`);
+  const asBefore = given ? "" : " · 原样重拍（连一张人物图就能换人）";
+  const mode = isPerson ? " · 换人保留场景" : asBefore;
+  canvas.toast(`已展开 ${shots.length} 个镜头 · 原片 ${replicateTimeLabel(total)}${mode}`);
 }
 
 async function buildReplicateStoryboard(
