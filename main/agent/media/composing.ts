@@ -81,8 +81,11 @@ async function isWordless(hand: Hand, film: NodeView, seen = new Set<string>()):
 export function createComposingOps(tools: VideoTools, { splitAll }: VideoSplit) {
   const stitchClips = withHand("video_stitch_clips", "拼合视频失败", async (args, hand) => {
     const groupId = trimmedText(args.group_id);
-    const { films, missing } = groupId ? await filmsOfGroup(hand, groupId) : { films: [], missing: [] };
     const ids = idsOf(args.node_ids);
+    const group = groupId ? await filmsOfGroup(hand, groupId) : { films: [], missing: [] };
+    // Whoever names films of the group means these, in their order.
+    const isChoice = group.films.some(({ id }) => ids.includes(id));
+    const { films, missing } = isChoice ? { films: [], missing: [] } : group;
     for (const id of ids) films.push(await hand.medium(id));
     if (films.length === 0) {
       const error = "没有找到可拼接的已就绪视频片段（请传 node_ids 列表或含视频子节点的 group_id）";

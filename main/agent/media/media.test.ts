@@ -149,6 +149,12 @@ describe("films of the canvas", () => {
     expect(events[0]).toMatchObject({ type: "agent:tool_progress", id: "call-1-1", phase: "running" });
   });
 
+  it("of a group that are named are joined alone, in the order in which they are", async () => {
+    const result = await run("stitchClips", { group_id: "g", node_ids: ["c", "a", "old"] });
+    expect(result.data).toMatchObject({ clip_node_ids: ["c", "a", "old"] });
+    expect(result.data).not.toHaveProperty("skipped_unfinished");
+  });
+
   it("are followed in their own shape", async () => {
     await run("whiteModel", { node_id: "a" });
     expect(writes()).toMatchObject([{ kind: "video", ratio: "1080:1920", refVideos: [{ durationSec: 4 }] }]);

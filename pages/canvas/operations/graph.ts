@@ -70,7 +70,7 @@ export function installGraphTool(canvas: Canvas) {
       return { ok: true, node_id: createdIds[0], data: { createdIds } };
     },
 
-    group({ node_ids, label, color }) {
+    group({ node_ids, title, label = title, color }) {
       const members = existing([...new Set(idList(node_ids))]).filter(
         (node) => !canvas.isGroup(node) && canvas.isContent(node),
       );

@@ -573,6 +573,11 @@ test("an agent's edits undo as a whole and are refused without a trace", () => {
   expect([canvas.state.nodes.map((node) => node.id), canvas.state.edges]).toEqual([[c], []]);
 });
 
+test.each(["label", "title"])("a group keeps the name that its maker gives to it as its %s", (word) => {
+  const group = graph("group", { node_ids: ids(note("甲"), note("乙")), [word]: "素材" });
+  expect(canvas.nodeById(group.node_id)?.label).toBe("素材");
+});
+
 test("an agent hears what an undo took back, which may be the user's last step", () => {
   const [cat, rain] = [image("猫"), image("雨")];
   graph("delete", { node_id: cat.id });
