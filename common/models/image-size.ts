@@ -62,9 +62,9 @@ export const ratioOfPicture = (
 
 const commonDivisor = (a: number, b: number): number => (b === 0 ? a : commonDivisor(b, a % b));
 
-/** A picture's or film's frame as "9:16": models also write "9：16", "1080x1920" and "竖屏". */
+/** A picture's or film's frame as "9:16": models also write "9：16", "9比16", "1080x1920" and "竖屏". */
 export function frameOf(wish: string): string {
-  const [, width, height] = /(\d+(?:\.\d+)?)\s*[:：/x×*]\s*(\d+(?:\.\d+)?)/i.exec(wish) ?? [];
+  const [, width, height] = /(\d+(?:\.\d+)?)\s*[:：比/x×*]\s*(\d+(?:\.\d+)?)/i.exec(wish) ?? [];
   if (width) return Number(width) > 99 ? ratioLabelFromSize(+width, +height) : `${width}:${height}`;
   if (/竖|portrait|vertical/i.test(wish)) return "9:16";
   return /横|landscape|horizontal/i.test(wish) ? "16:9" : wish;

@@ -49,7 +49,7 @@ export function unusable({ id, title }: Pick<NodeView, "id" | "title">, reason: 
 export type Hand = ReturnType<typeof createHand>;
 
 /** What one call needs of the canvas. It stays with the project in which it began, wherever the run goes meanwhile. */
-function createHand(context: AgentContext, tool: string) {
+export function createHand(context: AgentContext, tool: string) {
   const { canvas, workspace, mediaDir, signal, callId: id } = context;
   const call: RunCanvas["call"] = (operation, args, options) =>
     canvas.call(operation, args, { ...options, workspace });

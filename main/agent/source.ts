@@ -1,6 +1,7 @@
 import type { NodeView } from "../../common/records/node-view";
 import { trimmedText } from "../../common/values";
-import { type Hand, NOT_STORED, sendableAddress, unusable } from "./hand";
+import { createHand, failure, type Hand, NOT_STORED, sendableAddress, unusable } from "./hand";
+import type { AgentContext } from "./types";
 
 export interface Picture {
   node: NodeView;
@@ -37,3 +38,33 @@ export async function readPicture(
   const time = Math.max(0.2, (Number(node.durationSec) || 2) * 0.25);
   return { node, imageUrl: (await extractFrame({ url: address, time })).mediaUrl, fromVideo: true };
 }
+
+interface Source {
+  node_id?: string;
+  video_node_id?: string;
+}
+
+/**
+ * A paid tool first reads its node, which is of one of these types. Whether it can is asked before its price is. A speech
+ * that was just ordered is waited for.
+ */
+export const whyUnread =
+  (...types: string[]) =>
+  async (
+    { node_id, video_node_id = node_id }: Source,
+    context: AgentContext,
+  ): Promise<string | undefined> => {
+    const hand = createHand(context, "");
+    const mayBe = (type: string) => types.includes(type);
+    // No frame is cut only to ask.
+    const uncut: ExtractFrame = async ({ url }) => ({ mediaUrl: url });
+    try {
+      if (!video_node_id) return "缺少参数 node_id";
+      if (mayBe("image"))
+        await readPicture(hand, video_node_id, context.mediaDir, mayBe("video") ? uncut : undefined);
+      else await hand[mayBe("audio") ? "sound" : "medium"](video_node_id, types);
+      return undefined;
+    } catch (error) {
+      return failure(error, "读取节点失败").error;
+    }
+  };

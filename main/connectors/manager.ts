@@ -286,6 +286,7 @@ export function createMcpManager(options: McpManagerOptions) {
             description: `[外部连接器 ${id}] ${description || oneLine(name, 80)}。执行前需用户确认。`,
             args: readArgs(inputSchema),
             sideEffect: "external",
+            mayRepeat: true,
             needsConfirm: true,
             confirmEach: true,
             resultLimit: 11_500,

@@ -136,6 +136,7 @@ export function createConnectorTools(options: ConnectorToolsOptions): ToolDefini
         args: { type: "object" },
       },
       sideEffect: "external",
+      mayRepeat: true,
       needsConfirm: true,
       confirmEach: true,
       resultLimit: 11_500,

@@ -31,7 +31,7 @@ async function step(...calls: [tool: string, args: ToolArgs][]) {
       {},
       { get: (_, name: string) => (/^credits/.test(name) ? async () => 1 : work(name)) },
     ),
-    toolContext: { videoOps: operations, imageTools: operations },
+    toolContext: { videoOps: operations, imageTools: operations, mediaToolOps: operations },
     mediaDir: "/media",
   };
   const run = testRun({ services: services as object, input: { confirm } });
@@ -47,10 +47,49 @@ test.each<[string, ToolArgs, string]>([
   ["canvas_update_node", { id: "film", reference_node_ids: ["boss", "茶馆"] }, "没有执行：找不到节点 茶馆"],
   ["generate_image", { prompt: "猫", reference_node_ids: [{ id: "boss" }] }, "没有执行：找不到节点"],
   ["canvas_graph_op", { action: "group", node_ids: ["boss", "film", "gone"] }, "没有执行：找不到节点 gone"],
-  // It has lost nothing.
-  ["canvas_update_node", { id: "film", reference_node_ids: ["slow"] }, ""],
-])("%s %j is refused before anything is changed or paid: %j", async (tool, args, why) => {
-  const { errors, asked, done } = await step([tool, args]);
-  expect(errors).toEqual([expect.stringContaining(why)]);
-  expect([asked, done.length]).toEqual([0, why ? 0 : 1]);
+  ["video_extract_frame", { node_id: "film", times: [1, "6s"] }, "times 每项应为数字"],
+  [
+    "video_edit_local",
+    { action: "slice", node_id: "film", segments: [{ start: 5, duration: 3 }] },
+    "{start,end}",
+  ],
+  ["video_extract_voices", { video_node_id: "film", clips: [{ start: "2s", end: 6 }] }, "{start,end}"],
+  ["video_stitch_clips", { node_ids: ["film"], transition: "叠化" }, "transition 只能写 cut、fade"],
+  ["video_edit_local", { action: "crop_ratio", node_id: "film", ratio: "方形" }, "ratio 要写成 16:9 这样"],
+  ["image_ai_tool", { tool: "remove-bg", node_id: "film" }, "不支持该图片操作"],
+  ["canvas_create_panorama", { node_id: "film" }, "不支持该图片操作"],
+  ["video_transcribe", { node_id: "plan" }, "尚未生成完成"],
+  ["audio_voice_op", { action: "clone", node_id: "plan" }, "尚未生成完成"],
+])("%s %j is refused before anything is changed or paid", async (tool, args, why) =>
+  expect(await step([tool, args])).toEqual({ errors: [expect.stringContaining(why)], asked: 0, done: [] }),
+);
+
+test.each<[string, ToolArgs, ToolArgs]>([
+  // A canvas that is slow to answer has lost nothing.
+  ["canvas_update_node", { id: "film", reference_node_ids: ["slow"] }, {}],
+  ["video_extract_frame", { node_id: "film", times: ["6"] }, { times: [6] }],
+  // One of no length goes on being left out.
+  ["video_edit_local", { action: "slice", node_id: "film", segments: [{ start: 5, end: 5 }] }, {}],
+  ["video_stitch_clips", { node_ids: ["film"], transition: "0.5" }, {}],
+  ["video_edit_local", { action: "crop_ratio", node_id: "film", ratio: "16比9" }, { ratio: "16:9" }],
+  ["image_reverse_prompt", { node_id: "film" }, {}],
+  ["audio_voice_op", { action: "delete", voice_id: "1" }, {}],
+  ["canvas_write_node", { kind: "video", content: "猫在跑" }, { prompt: "猫在跑" }],
+])("%s %j is carried out as it was meant", async (tool, args, meant) => {
+  const { errors, done } = await step([tool, args]);
+  expect([errors, done]).toEqual([
+    [""],
+    [[expect.anything(), expect.objectContaining({ ...args, ...meant })]],
+  ]);
 });
+
+test.each<[string, ToolArgs, number]>([
+  ["canvas_editor_op", { action: "add_clips", source_node_ids: ["film"] }, 1],
+  ["canvas_editor_op", { action: "get_timeline" }, 2],
+  ["canvas_graph_op", { action: "group", node_ids: ["boss", "film"] }, 1],
+  ["canvas_graph_op", { action: "undo" }, 2],
+  ["canvas_panorama_op", { action: "capture", node_id: "boss" }, 2],
+  ["canvas_export_media", { node_id: "boss" }, 1],
+])("%s %j, twice in one step, is carried out %i times", async (tool, args, times) =>
+  expect((await step([tool, args], [tool, args])).done).toHaveLength(times),
+);

@@ -80,9 +80,8 @@ function flawOf(run: Run, call: PreparedCall): string {
   return "";
 }
 
-/** A second one would only make the same again. A command may be meant twice: to undo, to scroll. */
-const makesCopies = ({ sideEffect, args }: AgentTool) =>
-  sideEffect === "cost" || (sideEffect === "canvas" && !Object.hasOwn(args, "action"));
+const makesCopies = ({ sideEffect, mayRepeat = [] }: AgentTool, { action }: ToolArgs) =>
+  sideEffect !== "none" && mayRepeat !== true && !mayRepeat.includes(asText(action));
 
 /** Why the call must not run now, or not again. */
 function whyNotNow(run: Run, call: PreparedCall, accepted: readonly RequestedCall[]): string {
@@ -92,7 +91,7 @@ function whyNotNow(run: Run, call: PreparedCall, accepted: readonly RequestedCal
 
   const isTwin = ({ tool, args }: RequestedCall) =>
     signatureOf(tool, args) === signatureOf(call.name, call.args);
-  if (makesCopies(call.tool!) && accepted.some(isTwin))
+  if (makesCopies(call.tool!, call.args) && accepted.some(isTwin))
     return "这一步里有两个完全相同的调用，只执行第一个。要多做几份，用数量参数，或写出不同之处";
 
   const { repeats } = run.state;

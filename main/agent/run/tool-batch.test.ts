@@ -169,7 +169,7 @@ test("of two equal clips one is laid, while a step may be taken back twice", asy
   const action = { type: "string", enum: ["undo"] } as const;
   const clip: TestTool = { name: "clip", sideEffect: "canvas", run: lay };
   const run = testRun({
-    tools: [clip, { name: "graph", args: { action }, sideEffect: "canvas", run: undo }],
+    tools: [clip, { name: "graph", args: { action }, sideEffect: "canvas", mayRepeat: ["undo"], run: undo }],
   });
   const twice = ["clip", "clip", "graph", "graph"].map((tool) => ({ tool, args: { action: "undo" } }));
   await executeToolBatch(run, twice, { thought: "" });

@@ -2,6 +2,7 @@ import { trimmedText } from "../../../common/values";
 import { onCanvas, refusal } from "../../base/tools/answers";
 import { defineTool } from "../../base/tools/record";
 import { whenAllMade } from "../generation/film";
+import { whyUnread } from "../source";
 import type { AgentTool } from "../types";
 import { auditTools } from "./audits";
 import { nodeId, references, title } from "./built-in";
@@ -76,11 +77,12 @@ export const nodeTools: AgentTool[] = [
     },
     sideEffect: "canvas",
     async run(args, context) {
-      const content = args.content ?? args.prompt;
+      const { kind, content = args.prompt, prompt = args.content } = args;
       // An empty card would pass for work that was done.
-      if (args.kind === "text" && !trimmedText(content)) return refusal("文本节点缺少正文 content");
-      if (args.kind === "link" && !trimmedText(args.url)) return refusal("链接节点缺少网址 url");
-      return writeNode(args.kind === "text" ? { ...args, content } : args, context);
+      if (kind === "text" && !trimmedText(content)) return refusal("文本节点缺少正文 content");
+      if (kind === "link" && !trimmedText(args.url)) return refusal("链接节点缺少网址 url");
+      const words = kind === "text" ? { content } : kind !== "link" && { prompt };
+      return writeNode({ ...args, ...words }, context);
     },
   }),
   defineTool({
@@ -145,6 +147,7 @@ export const nodeTools: AgentTool[] = [
     leaves: "medium",
     needsConfirm: true,
     confirmEditableFields: ["prompt"],
+    whyRefused: async (args, context) => (args.node_id ? whyUnread("image")(args, context) : undefined),
     // The canvas has a usual model of its own; the price was that of the user's choice.
     run: (args, context) => makePanorama({ ...args, modelId: context.imageModelId }, context),
   },
@@ -178,6 +181,7 @@ export const canvasTools: AgentTool[] = [
       title: title("rename：新名称"),
     },
     sideEffect: "canvas",
+    mayRepeat: ["undo", "redo", "duplicate"],
     run: onCanvas("canvas_graph_op", "画布操作失败"),
   }),
   defineTool({
@@ -198,6 +202,7 @@ export const canvasTools: AgentTool[] = [
       member_id: { type: "string", desc: "remove_member：list_members 给出的成员 id" },
     },
     sideEffect: "canvas",
+    mayRepeat: ["list_members"],
     run: onCanvas("canvas_subject_op", "主体库操作失败"),
   }),
   {
@@ -219,6 +224,7 @@ export const canvasTools: AgentTool[] = [
       time: { type: "number", min: 0, desc: "split_clip：分割点，时间线上的秒数" },
     },
     sideEffect: "canvas",
+    mayRepeat: ["get_timeline"],
     resultLimit: LIST_LIMIT,
     // Waits before the whole step: a desk that is opened in it would lay the same films itself.
     async whyRefused(args, context) {
@@ -248,6 +254,8 @@ export const canvasTools: AgentTool[] = [
       fov: { type: "number", min: 30, max: 110, desc: "视野，度" },
     },
     sideEffect: "canvas",
+    // The view may have been turned in between.
+    mayRepeat: true,
     run: onCanvas("canvas_panorama_op", "全景操作失败", DRAWING_TIMEOUT),
   }),
   defineTool({

@@ -6,6 +6,7 @@ import { dearerThanPlanned } from "../generation/prices";
 import { pictureReferences } from "../generation/references";
 import { speechOrder, whyUnheard } from "../generation/speech-order";
 import { failure } from "../hand";
+import { whyUnread } from "../source";
 import { writeAuditedClips } from "./audits";
 import { builtIn, LISTENING_CREDITS, nodeId, references, title } from "./built-in";
 
@@ -132,7 +133,7 @@ export const generationTools = [
       video_node_id: nodeId("已完成的视频节点"),
       clips: {
         type: "array",
-        items: "object",
+        items: "span",
         desc: "已知时间段时直接写，每项 {label,start,end}，秒；这样不用转写，不花费积分",
       },
       roles: { type: "array", items: "object", desc: "要找的角色，每项 {name,line}，line 是他说过的一句话" },
@@ -141,6 +142,7 @@ export const generationTools = [
     },
     sideEffect: "cost",
     needsConfirm: ({ clips }) => !clips?.length,
+    whyRefused: whyUnread("video"),
     estimateCredits: async ({ clips }) => (clips?.length ? 0 : LISTENING_CREDITS),
     async run(args, context) {
       const answer = await context.generation.extractVoices(args, context);

@@ -3,6 +3,7 @@ import { LIVE_MOTIONS } from "../../../common/image-tools/live-motions";
 import type { ToolArgs } from "../../base/tools/record";
 import { editModel, LIVE_FILM } from "../agreed";
 import { whyAskedToWrite } from "../media/exchange";
+import { whyUnread } from "../source";
 import type { AgentContext } from "../types";
 import { builtIn, LOOKING_CREDITS, nodeId, title } from "./built-in";
 
@@ -114,6 +115,7 @@ export const imageTools = [
     sideEffect: "cost",
     leaves: "edited medium",
     needsConfirm: true,
+    whyRefused: whyUnread("image"),
     confirmEditableFields: ["prompt"],
     estimateCredits: aiToolCredits,
   }),
@@ -143,6 +145,7 @@ export const imageTools = [
     sideEffect: "cost",
     leaves: "edited medium",
     needsConfirm: true,
+    whyRefused: whyUnread("image"),
     confirmEditableFields: ["prompt"],
     estimateCredits: async ({ resolution = "768P" }, { generation }) =>
       generation.creditsForVideo({ ...LIVE_FILM, resolution }),
@@ -169,6 +172,7 @@ export const imageTools = [
     },
     sideEffect: "cost",
     needsConfirm: true,
+    whyRefused: whyUnread("image", "video", "link"),
     estimateCredits: async () => LOOKING_CREDITS,
     resultLimit: 8000,
   }),
@@ -183,6 +187,7 @@ export const imageTools = [
     },
     sideEffect: "cost",
     needsConfirm: true,
+    whyRefused: whyUnread("image"),
     estimateCredits: async () => LOOKING_CREDITS,
   }),
 ];

@@ -89,11 +89,18 @@ describe("arguments", () => {
       ),
     ).toEqual(Array(6).fill("9:16")));
 
-  it("keep a frame that the tool has named itself", () => {
-    const args = { ratio: { type: "string", enum: ["portrait"] } } as const;
-    expect(validateArgs(tool("outside", { args }), { ratio: "portrait" }).args).toEqual({
-      ratio: "portrait",
-    });
+  it.each(["Auto", "原图"])("name no frame by %s", (ratio) =>
+    expect(validateArgs(createToolRegistry().get("generate_video")!, { prompt: "猫", ratio }).args).toEqual({
+      prompt: "猫",
+    }),
+  );
+
+  it("keep a frame that the tool has named itself, or that only a connected program can read", () => {
+    const ratio = { type: "string" } as const;
+    const own = tool("own", { args: { ratio: { ...ratio, enum: ["portrait"] } } });
+    const outside = tool("mcp_x", { group: "mcp:x", args: { ratio } });
+    for (const declared of [own, outside])
+      expect(validateArgs(declared, { ratio: "portrait" }).args).toEqual({ ratio: "portrait" });
   });
 
   it("pass in the declared order, without what the tool does not know", () =>

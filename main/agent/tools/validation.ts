@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from "node:util";
 import { frameOf } from "../../../common/models/image-size";
 import { isBlank, isGiven, isRecord, listOf } from "../../../common/values";
 import { argEntries } from "../../base/tools/catalogue";
-import type { ArgSpec, ToolArgs } from "../../base/tools/record";
+import { type ArgSpec, isOutside, type ToolArgs } from "../../base/tools/record";
 import type { AgentTool, AuditedTable } from "../types";
 import { normalizeTableRows } from "./table-rows";
 
@@ -45,6 +45,34 @@ function checkNumber(key: string, value: number, { min, max }: ArgSpec): string 
   return undefined;
 }
 
+/** Seconds as numbers, from wherever the model has them; undefined for what would be left out, or cut somewhere else. */
+function spanOf(value: unknown) {
+  if (!isRecord(value)) return undefined;
+  const start = numberOf(value.start ?? value.start_sec ?? 0);
+  const end = numberOf(value.end ?? value.end_sec);
+  return Number.isFinite(start) && Number.isFinite(end) ? { ...value, start, end } : undefined;
+}
+
+/** A list with its items as the tool takes them, or what is wrong with them. */
+function readItems(key: string, list: unknown[], { items }: ArgSpec): unknown[] | string {
+  if (items === "number") {
+    const numbers = list.map((one) => (isGiven(one) ? numberOf(one) : Number.NaN));
+    return numbers.every(Number.isFinite) ? numbers : `${key} 每项应为数字，不带单位`;
+  }
+  if (items !== "span") return list;
+  const spans = list.flatMap((one) => spanOf(one) ?? []);
+  return spans.length === list.length ? spans : `${key} 每项要写成 {start,end}，都是秒数，不带单位`;
+}
+
+/**
+ * A frame as it was meant: another one would be paid for. Many models also write it out when they wish for none. A tool
+ * that lists its own knows them best.
+ */
+function readFrame(ratio: string, { enum: choices }: ArgSpec): string {
+  if (choices?.includes(ratio)) return ratio;
+  return !choices && /^(?:auto|free|original|原图)$/i.test(ratio.trim()) ? "" : frameOf(ratio);
+}
+
 /** Tables and clips that passed an audit are taken over unchanged; a changed one has to pass again. */
 function applyAudit(tool: string, input: ToolArgs, table?: AuditedTable | null): ToolArgs | string[] {
   const isAudited = input.audited === true;
@@ -76,7 +104,7 @@ function applyAudit(tool: string, input: ToolArgs, table?: AuditedTable | null):
 
 /** Checks a model's arguments against a tool's declaration. Every message tells the model how to correct its call. */
 export function validateArgs(
-  tool: Pick<AgentTool, "name" | "args">,
+  tool: Pick<AgentTool, "name" | "args" | "group">,
   rawArgs: unknown,
   auditedTable?: AuditedTable | null,
 ): Validation {
@@ -101,20 +129,26 @@ export function validateArgs(
 
   const args: ToolArgs = {};
   for (const [key, spec] of argEntries(tool)) {
-    let value = input[key];
+    const given = input[key];
+    const isFrame = key === "ratio" && typeof given === "string" && !isOutside(tool);
+    let value = isFrame ? readFrame(given, spec) : given;
     if (!isGiven(value)) {
       if (spec.required) errors.push(`缺少必填参数 ${key}`);
       continue;
     }
-    // Another frame than the one that was meant would be paid for. Tools from outside may have names of their own.
-    if (key === "ratio" && typeof value === "string" && !spec.enum?.includes(value)) value = frameOf(value);
     let error: string | undefined;
-    if (spec.type === "string") error = checkText(key, value, spec);
+    if (isFrame && !spec.enum && !/^[\d.]+:[\d.]+$/.test(`${value}`))
+      error = "ratio 要写成 16:9 这样，不指定就不写";
+    else if (spec.type === "string") error = checkText(key, value, spec);
     else if (spec.type === "number") {
       value = numberOf(value);
       error = checkNumber(key, value as number, spec);
     } else if (spec.type === "boolean" && typeof value !== "boolean") error = `${key} 应为 true / false`;
-    else if (spec.type === "array" && !Array.isArray(value)) error = `${key} 应为数组`;
+    else if (spec.type === "array") {
+      const list = Array.isArray(value) ? readItems(key, value, spec) : `${key} 应为数组`;
+      if (typeof list === "string") error = list;
+      else value = list;
+    }
     if (error) errors.push(error);
     else args[key] = value;
   }

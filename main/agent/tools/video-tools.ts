@@ -6,6 +6,7 @@ import { isFateOpen } from "../../../common/task-failures";
 import { asText } from "../../../common/values";
 import { whenInputsMade, whyBusy } from "../generation/film";
 import { prepareSubmission, readFilm, TRANSFER_RESOLUTION, takeFor } from "../generation/video-request";
+import { whyUnread } from "../source";
 import type { AgentContext } from "../types";
 import { builtIn, LISTENING_CREDITS, LOOKING_CREDITS, nodeId, title } from "./built-in";
 
@@ -138,7 +139,7 @@ export const videoTools = [
         desc: "crop_ratio：保留哪一侧，默认 center",
       },
       short_side: { type: "number", max: 3840, desc: "crop_ratio：短边像素，默认 1080；负数保持原片的大小" },
-      segments: { type: "array", items: "object", desc: "slice：要剪出的片段，每项 {start,end}，秒" },
+      segments: { type: "array", items: "span", desc: "slice：要剪出的片段，每项 {start,end}，秒" },
       start: { type: "number", min: 0, desc: "slice：只剪一段时的起点，默认 0" },
       end: { type: "number", min: 0, desc: "slice：只剪一段时的终点，不写就到结尾" },
       title: title(),
@@ -160,6 +161,7 @@ export const videoTools = [
     },
     sideEffect: "cost",
     needsConfirm: true,
+    whyRefused: whyUnread("video", "link", "audio"),
     estimateCredits: async () => LISTENING_CREDITS,
     resultLimit: 11_500,
   }),
@@ -185,6 +187,11 @@ export const videoTools = [
     },
     sideEffect: "canvas",
     leaves: "edited film",
+    // Minutes of work would end in hard cuts.
+    whyRefused: async ({ transition = "cut" }) =>
+      /^(?:cut|fade|none|硬切)$/.test(`${transition}`) || Number.isFinite(Number(transition))
+        ? undefined
+        : "没有拼合：transition 只能写 cut、fade，或叠化的秒数，例如 0.5",
   }),
   builtIn({
     service: ["videoOps", "whiteModel"],
@@ -219,6 +226,7 @@ export const videoTools = [
     },
     sideEffect: "cost",
     needsConfirm: (args) => args?.describe !== false,
+    whyRefused: whyUnread("video", "link"),
     estimateCredits: async ({ describe }) => (describe === false ? 0 : LOOKING_CREDITS),
     resultLimit: 11_500,
   }),
@@ -314,6 +322,8 @@ export const videoTools = [
     sideEffect: "cost",
     needsConfirm: ({ action }) => action !== "list",
     confirmEach: true,
+    whyRefused: async (args, context) =>
+      args.action === "clone" ? whyUnread("audio", "video", "link")(args, context) : undefined,
     estimateCredits: async ({ action }) => (action === "clone" ? null : 0),
     resultLimit: 11_500,
   }),
@@ -348,6 +358,7 @@ export const videoTools = [
       title: title("send_to_canvas：新节点的标题"),
     },
     sideEffect: "canvas",
+    mayRepeat: ["list"],
     resultLimit: 11_500,
   }),
 ];

@@ -25,7 +25,7 @@ export interface ArgSpec {
   maxLength?: number;
   /** One line for the model. */
   desc?: string;
-  /** What an array holds: "string", "tableRow" or another word for the model's schema. */
+  /** What an array holds. Of these "number" and "span", a part of a film in seconds, are checked. */
   items?: string;
 }
 
@@ -78,6 +78,11 @@ export interface ToolDefinition<Context = ToolContext, Args = ToolArgs> {
   changes?: true | "node";
   /** The user approves each call before it runs; only with "cost", where it goes without saying, or "external". */
   needsConfirm?: boolean | ((args: Args) => boolean);
+  /**
+   * Two equal calls in one step are both meant: always, or with these actions. Of any other that changes something the
+   * second would only make the same again.
+   */
+  mayRepeat?: true | readonly string[];
   confirmEditableFields?: readonly string[];
   /** What the user should know besides the arguments before approving. */
   confirmDetails?(args: Args, context?: Context): Record<string, string>;

@@ -27,6 +27,7 @@ export const OPEN = {
     new_tab: { type: "boolean", desc: "默认 false，复用当前标签页" },
   },
   sideEffect: "external",
+  mayRepeat: true,
 } as const;
 
 export const ACT = {
@@ -45,6 +46,7 @@ export const ACT = {
     use_vision: { type: "boolean", desc: "强制使用视觉模型、跳过快径，默认 false" },
   },
   sideEffect: "external",
+  mayRepeat: true,
 } as const;
 
 export const QUERY = {
@@ -169,4 +171,5 @@ export const CONTROL = {
     profile: { type: "string", maxLength: 60, desc: "账号空间 id 或名称，用于 switch_profile" },
   },
   sideEffect: "external",
+  mayRepeat: true,
 } as const;

@@ -147,6 +147,7 @@ export function createPluginTools(host: PanelHost) {
       args: { type: "object", desc: "方法的参数" },
     },
     sideEffect: "external",
+    mayRepeat: true,
     needsConfirm: ({ id, method }) =>
       !host.getPlugin(id)?.methods.some(({ name, readOnly }) => name === method && readOnly),
     // A yes to choosing a camera is none to paying for its picture.
