@@ -21,6 +21,7 @@ import {
   numberOf,
   plevikActiveSlotsForShot,
   plevikKeyframeOf,
+  plevikLines,
   plevikShots,
   plevikSlots,
   plevikUnreplacedRolesForShot,
@@ -127,6 +128,7 @@ export function syncPlevikShotDraft(canvas: Canvas, group: Workbench, given: Seg
 
   const { direction, route, voiceDescription = "" } = plevik;
   const [dialogue, language] = [canvas.plevikDialogueOf(segment), languageOf(group)];
+  const lines = plevikLines(canvas, group);
   const draftWith = (heard: Reference[], anchors = materials.anchors) =>
     compileH3Prompt({
       ...materials,
@@ -134,14 +136,14 @@ export function syncPlevikShotDraft(canvas: Canvas, group: Workbench, given: Seg
       seconds,
       span: lengthOf(segment),
       ratio,
-      dialogue,
+      dialogue: lines.get(given.id) ?? dialogue,
       people: [
         ...plevikSlots(canvas, group)
           .filter((slot) => kindOf(slot) === "role")
           .map(slotName),
         ...(plevik.speakers ?? []),
       ],
-      lines: plevikShots(canvas, group).map(canvas.plevikDialogueOf),
+      lines: [...lines.values()],
       language,
       voiceDescription,
       direction,

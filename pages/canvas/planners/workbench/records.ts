@@ -1,5 +1,7 @@
+import { withFilmNames } from "../../../../common/planning/long/people";
 import type { PlevikShot } from "../../../../common/planning/marks";
 import { computeAssetHash } from "../../../../common/planning/replicate/hashes";
+import { stripRoleAppearance } from "../../../../common/planning/replicate/roles";
 import { SLOT_KINDS } from "../../../../common/planning/replicate/slots";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
@@ -60,6 +62,23 @@ export const plevikSlots = (canvas: Canvas, group: CanvasNode) =>
         SLOT_KINDS.indexOf(kindOf(a)) - SLOT_KINDS.indexOf(kindOf(b)) ||
         (a.plevikSlot.key ?? "").localeCompare(b.plevikSlot.key ?? ""),
     );
+
+/** What is said in the segments. Whoever has taken a role's place speaks there under its name. */
+export function plevikLines(canvas: Canvas, group: Workbench): Map<string, string> {
+  const roles = plevikSlots(canvas, group).filter((slot) => kindOf(slot) === "role");
+  const names = roles.map((slot) => stripRoleAppearance(slotName(slot)));
+  const called = Object.fromEntries(
+    roles
+      .map(({ members }, at) => [members?.[0]?.name ?? "", names[at]])
+      .filter(([photo]) => photo && !names.includes(photo)),
+  );
+  return new Map(
+    plevikShots(canvas, group).map((segment) => [
+      segment.id,
+      withFilmNames({ line: canvas.plevikDialogueOf(segment) }, names, called).line,
+    ]),
+  );
+}
 
 export function plevikKeyframeOf(canvas: Canvas, segment: CanvasNode): Keyframe | undefined {
   const keyframe = canvas.nodeById(segment.plevikShot?.keyframeNodeId);

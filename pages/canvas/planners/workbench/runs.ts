@@ -18,6 +18,7 @@ import {
   kindOf,
   plevikActiveSlotsForShot,
   plevikLaneOf,
+  plevikLines,
   plevikShots,
   plevikSlotSrc,
   plevikSlots,
@@ -65,8 +66,9 @@ function speakersOf(canvas: Canvas, group: Workbench, segment: Segment) {
   const roles = plevikSlots(canvas, group).filter((slot) => kindOf(slot) === "role");
   const names = roles.map((slot) => stripRoleAppearance(slotName(slot)));
   const people = [...names, ...(group.plevik.speakers ?? [])];
-  const read = lineReader(people, { lines: plevikShots(canvas, group).map(canvas.plevikDialogueOf) });
-  const entries = read(canvas.plevikDialogueOf(segment)).flatMap(({ speaker, text }) =>
+  const lines = plevikLines(canvas, group);
+  const read = lineReader(people, { lines: [...lines.values()] });
+  const entries = read(lines.get(segment.id) ?? "").flatMap(({ speaker, text }) =>
     speaker ? { speaker, line: text } : [],
   );
   const speaking = roles.flatMap(({ title }, at) => {

@@ -312,6 +312,21 @@ test("the voices of the first segment go to the others, also when its people hav
   expect(document.querySelector("[data-plevik-voice-rest]")).toBeNull();
 });
 
+test("whoever is called as on their photo speaks in their own voice in each segment", async () => {
+  const { canvas, bench, fill, press, told } = await startWorkbench();
+  bench().group.plevik.audioStrategy = "ai-voice";
+  fill(0, "小美.png");
+  fill(1, "阿强.png");
+  const lines = ["小美：车修好了吗？\n阿强：小美，明天来取。", "阿强：骑走吧。"];
+  for (const [at, { plevikShot }] of bench().shots.entries())
+    canvas.nodeById(plevikShot.dialogueNodeId)!.text = lines[at];
+  take(canvas, bench().shots[0]);
+  await press("[data-plevik-voice-rest]");
+  await told("已锁定");
+  const [, second] = bench().shots;
+  expect(second.prompt).toMatch(/<Subject 3> \(乙\) speaks in [^"]* from <Audio 2> with [^"]*"骑走吧。"/);
+});
+
 test.each([
   ["甲：这辆车是我爷爷留下来的。上周推到巷口修车铺。", ["甲"]],
   ["甲：这车还能修吗？乙：放心，两天就能骑。", ["甲", "乙"]],
