@@ -43,10 +43,14 @@ function row(segment: Segment, draft: string, isOpen: boolean): string {
 
 /** Shown with another product, such a line would still sell the source's. */
 function keptLines(canvas: Canvas, group: Workbench, segments: Segment[]): string {
+  // A film that was made from the product's picture shows no other one.
+  const { madeFrom = [] } = canvas.nodeById(group.plevik.sourceId) ?? {};
   const kept = segments.filter(
     (segment) =>
       repeatsSource(canvas.plevikDialogueOf(segment), group.plevik.heard) &&
-      plevikActiveSlotsForShot(canvas, group, segment).some(({ kind }) => kind === "product"),
+      plevikActiveSlotsForShot(canvas, group, segment).some(
+        ({ kind, src }) => kind === "product" && !madeFrom.includes(src),
+      ),
   );
   return kept.length > 0
     ? `商品已经换了，第 ${kept.map(numberOf).join("、")} 段说的还是原片的台词。可以直接改台词，或在「AI 改版导演卡」里重写。`

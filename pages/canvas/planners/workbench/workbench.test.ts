@@ -564,6 +564,9 @@ describe("the review", () => {
       "杯子.png",
     );
     expect(await note()).toContain("第 2 段说的还是原片的台词");
+    planning.source.madeFrom = [media("杯子.png")];
+    expect(await note()).toBeUndefined();
+    planning.source.madeFrom = [];
     canvas.nodeById(bench().shots[1].plevikShot.dialogueNodeId)!.text = "这只杯子六小时保温。";
     expect(await note()).toBeUndefined();
   });
