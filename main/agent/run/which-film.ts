@@ -1,8 +1,9 @@
-import { withoutMarks } from "../../../common/film-names";
+import { isSameFilm, withoutMarks } from "../../../common/film-names";
 import { beginsFilm, goOnTo, revisesFilm, updatesFilm } from "../../../common/film-sentences";
 import { nodesIn } from "../../../common/records/node-view";
 import { beginsWithCards, isGrowthVideoSkill, makesFilms } from "../../../common/skill-groups";
 import { asText, cleanText, cutTo, isRecord, recordsOf } from "../../../common/values";
+import type { RequestedCall } from "../types";
 import { saveCheckpoint } from "./checkpoints";
 import { givenWith } from "./earlier";
 import {
@@ -267,6 +268,14 @@ function leftWaiting({ services: { runStore }, input }: Run, runId: string): Che
   return left;
 }
 
+/** One press makes all clips of a film's group, and a longer storyboard would write over this one. */
+function keepApart(run: Run, { tool, args }: RequestedCall): string {
+  const isOfFilm = (film: Checkpoint) => isSameFilm(asText(filmOf(film)?.title), asText(args.segment_group));
+  if (tool === "generate_video" && args.segment_group && leftBefore(run).some(isOfFilm))
+    args.segment_group = undefined;
+  return "";
+}
+
 /** What is wanted beside the films runs like any other message, and a film that is not done goes on waiting. */
 function besideFilms(run: Run, aside: Aside, flows: readonly FilmFlow[]): RunFlow {
   const { isTalk, isOrder = false } = aside;
@@ -281,7 +290,8 @@ function besideFilms(run: Run, aside: Aside, flows: readonly FilmFlow[]): RunFlo
     // Some skills that make no films have checks of their own.
     const own = run.skillId && !makesFilms(run.skillId) ? flowOf(run, flows, {}) : undefined;
     const save = () => ({ ...own?.save?.(), aside });
-    return { isChange: isSilent, leads: () => isSilent, ...own, waiting, save, withSkill };
+    const screen = (call: RequestedCall) => keepApart(run, call) || own?.screen?.(call) || "";
+    return { isChange: isSilent, leads: () => isSilent, ...own, screen, waiting, save, withSkill };
   }
   return withSkill();
 }
