@@ -121,6 +121,8 @@ export interface DramaGuard {
   getAuditedVideoClips?(): AuditedClip[];
   /** What a picture is in the film; undefined for one that is none of its own. */
   titleInFilm?(id: string): string | undefined;
+  /** The node of the storyboard that has this clip. */
+  storyboardOf?(clip: ToolArgs): string | undefined;
 }
 
 /** The operations behind the tools, as every run's context carries them. */

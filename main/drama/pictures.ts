@@ -1,6 +1,7 @@
 import type { DrawnFrom } from "../../common/planning/own-photos";
 import { asText, cleanText, trimmedText } from "../../common/values";
-import { distinct, shortened } from "./text";
+import { segmentIn } from "./storyboard/lengths";
+import { distinct, positive, shortened } from "./text";
 
 /** The pictures of a production, and what their titles and prompts say of them. */
 
@@ -55,6 +56,11 @@ export const titleInFilm = (
 const numberAfter = (pattern: RegExp, title: string) => Number(pattern.exec(title)?.[1] ?? 0);
 export const slotNumberOf = (title: string) => numberAfter(/@图\s?(\d{1,3})/, title);
 export const extractClipNumFromTitle = (title: string) => numberAfter(/clip[\s_-]?(\d{1,3})/i, title);
+/** Of a clip, or of what was asked for one; 0 when nothing tells. */
+export function clipNumberOf({ segment_index, title }: { segment_index?: unknown; title?: unknown }) {
+  const name = asText(title);
+  return Math.round(positive(segment_index)) || extractClipNumFromTitle(name) || segmentIn(name);
+}
 export const extractKeyframeNumFromTitle = (title: string) => numberAfter(/kf[\s_-]?(\d{1,3})/i, title);
 
 const KEYFRAME_MARK = /九宫格|3[×x]3|kf[-_ ]?0?[1-9]/i;

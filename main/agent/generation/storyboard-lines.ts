@@ -1,6 +1,6 @@
 import { COLON, isLine } from "../../../common/prompts/turns";
 import { type NodeView, nodeIn, nodesIn } from "../../../common/records/node-view";
-import { asText } from "../../../common/values";
+import { asText, fieldsOf } from "../../../common/values";
 import type { RunCanvas } from "../../base/tools/record";
 
 const MAX_TABLES = 8;
@@ -60,17 +60,30 @@ function linesOfSegment({ columns, rows }: NodeView, number: number): string[] |
   return row && linesOfCell(row[column]);
 }
 
+export interface Segment {
+  segmentIndex: unknown;
+  title: string;
+  film?: unknown;
+  /** The node of its film's storyboard, where the run knows it. */
+  storyboard?: string;
+}
+
 /** The lines that the storyboard on the canvas gives a segment; undefined when it has none for it. */
 export async function storyboardLines(
   canvas: RunCanvas,
-  { segmentIndex, title }: { segmentIndex: unknown; title: string },
+  { segmentIndex, title, film, storyboard }: Segment,
 ): Promise<string[] | undefined> {
   const number = Math.trunc(Number(segmentIndex)) || numberIn(title);
   if (!(number > 0)) return undefined;
   const listed = await canvas.call("canvas_list_nodes", { type: "table", limit: MAX_TABLES });
-  for (const { id } of nodesIn(listed)) {
-    const table = nodeIn(await canvas.call("canvas_get_node", { id }));
-    const lines = table && linesOfSegment(table, number);
+  const ids = new Set([storyboard, ...nodesIn(listed).map(({ id }) => id)]);
+  for (const id of ids) {
+    const table = id && nodeIn(await canvas.call("canvas_get_node", { id, with_baseline: true }));
+    if (!table) continue;
+    const { filmed } = fieldsOf(table);
+    // What is said in a film is asked of its own clips alone.
+    if (id !== storyboard && filmed && !(film && fieldsOf(filmed).film === film)) continue;
+    const lines = linesOfSegment(table, number);
     if (lines) return lines;
   }
   return undefined;

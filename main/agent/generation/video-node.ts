@@ -17,7 +17,7 @@ export interface VideoNodeOptions {
   /** False always places a new node. */
   reuseDraft?: boolean;
   /** Of the film that the clip belongs to. */
-  xijuGuard?: Pick<DramaGuard, "titleInFilm">;
+  xijuGuard?: Pick<DramaGuard, "titleInFilm" | "storyboardOf">;
 }
 
 /** Two prompts that begin alike for so long are the same wish. */
@@ -66,7 +66,12 @@ async function guarded(
   const declared = Array.isArray(args.dialogue_lines) ? args.dialogue_lines.map(asText) : null;
   const found = declared
     ? undefined
-    : await storyboardLines(canvas, { segmentIndex: args.segment_index, title });
+    : await storyboardLines(canvas, {
+        segmentIndex: args.segment_index,
+        title,
+        film: args.segment_group,
+        storyboard: xijuGuard?.storyboardOf?.(args),
+      });
   const lines = declared ?? found ?? null;
   const refs = await requireReferenceNodes(references, canvas).catch(reasonOf);
   if (typeof refs === "string") return { error: refs };

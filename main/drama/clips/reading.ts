@@ -5,8 +5,8 @@ import { REFERENCE_FIELDS } from "../../../common/prompts/prompt-format";
 import { trimmedText } from "../../../common/values";
 import { spokenQuotes } from "../../agent/generation/prompt-guard/reading";
 import {
+  clipNumberOf,
   type DramaImageRecord,
-  extractClipNumFromTitle,
   type ImageCategory,
   normaliseRefIds,
   ofCategory,
@@ -150,7 +150,7 @@ export function readClip(args: Record<string, unknown>, options: ClipOptions) {
   }
   const segmentIndex = Math.round(positive(args.segment_index));
   // Its user may have taken out a clip before it, and the others keep their names.
-  const clipNumber = extractClipNumFromTitle(title) || segmentIndex;
+  const clipNumber = clipNumberOf({ title }) || segmentIndex;
   const { storyboardDialogues = [], storyboardTableSnapshot: table } = options;
   const written = [...storyboardDialogues.map(({ norm }) => norm), ...(table?.rows.flat() ?? [])];
   const told = storyboardDialogues.length > 0 ? written.map(normalizeDialogueForMatch) : [];

@@ -5,13 +5,18 @@ import type { BatchEntry, RunEnd, RunFlow } from "../../agent/run/state";
 import { retellLook } from "../clips/retell";
 import { markdownTable } from "../guard/briefs";
 import { issueLines } from "../guard/edit-notice";
-import { type DramaImageRecord, extractClipNumFromTitle, isOwnPicture, titleAndId } from "../pictures";
+import {
+  clipNumberOf,
+  type DramaImageRecord,
+  extractClipNumFromTitle,
+  isOwnPicture,
+  titleAndId,
+} from "../pictures";
 import { auditStoryboardDialogue } from "../storyboard/audit";
 import type { Table } from "../storyboard/table";
 import { beforeMessage } from "./before-message";
 import {
   clipNames,
-  clipNumberOf,
   clipsSince,
   clipsWithoutFrames,
   isInFilm,

@@ -11,7 +11,7 @@ import {
   titleAndId,
 } from "../pictures";
 import { clipShowsProduct, filmTitleOf, type Table } from "../storyboard/table";
-import { distinct, positive } from "../text";
+import { distinct } from "../text";
 import type { Production } from "./production";
 
 /** What there is of a film, for the end of its run and for the messages after it. */
@@ -35,10 +35,6 @@ export function clipsSince({ guard, filmed }: Production, earlier: Table | null 
 
 /** Whether this clip is the other; without a number it may be any. */
 export const isClip = (one: number, other: number) => one === other || one * other === 0;
-
-/** Of a clip, or of what was asked for one; 0 when nothing tells. */
-export const clipNumberOf = ({ segment_index, title }: { segment_index?: unknown; title?: unknown }) =>
-  Math.round(positive(segment_index)) || extractClipNumFromTitle(asText(title));
 
 /** Each with the number of its clip; 0 when its title names none. */
 export const keyframesOf = ({ guard }: Production) =>

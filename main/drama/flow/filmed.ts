@@ -9,11 +9,11 @@ import type { BatchEntry } from "../../agent/run/state";
 import { groupTitleOf } from "../clips/compiler";
 import { plannedSpan } from "../clips/picture-checks";
 import { diffStoryboardTables } from "../guard/edit-notice";
-import { normaliseRefIds } from "../pictures";
+import { clipNumberOf, normaliseRefIds } from "../pictures";
 import { mayBeNote, normalizeDialogueForMatch } from "../storyboard/lines";
 import { DIALOGUE_COLUMN, filmTitleOf, type Table, tableOf } from "../storyboard/table";
 import { distinct } from "../text";
-import { clipNumberOf, clipsSince, clipsWithoutFrames, isClip, plannedClips } from "./film";
+import { clipsSince, clipsWithoutFrames, isClip, plannedClips } from "./film";
 import type { Production } from "./production";
 import { noteSources } from "./sources";
 

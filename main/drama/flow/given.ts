@@ -1,3 +1,4 @@
+import type { NodeQuestion } from "../../../common/records/node-view";
 import { asText, fieldsOf, listOf } from "../../../common/values";
 import { nodeIdOf } from "../../agent/run/attached";
 import { answerOf } from "../../agent/run/reading";
@@ -24,6 +25,8 @@ export async function takeGiven({ run, guard }: Production, entries: readonly Ba
     const said = `用户说：\n${guard.said.slice(-MOST_WORDS)}`;
     const answer = await answerOf(run, SYSTEM, [about, said, FORM].join("\n\n"));
     // Without an answer, those that lie there when a new film begins are of other films.
-    if (answer ? /\bgiven\b/i.test(answer) : !guard.state.isNewFilm) guard.takeStoryboard(table);
+    if (answer ? !/\bgiven\b/i.test(answer) : guard.state.isNewFilm) continue;
+    guard.takeStoryboard(table);
+    await run.context.canvas.call("canvas_get_node", { id: table.id, filmed: {} } satisfies NodeQuestion);
   }
 }

@@ -5,9 +5,10 @@ import { replay } from "../../agent/run/tool-step";
 import { issueLines } from "../guard/edit-notice";
 import { isStoryboardTable } from "../storyboard/table";
 import { textsOf } from "../text";
+import { liesBeside } from "./beside";
 import { confirm, hostAsks, picturesCard, picturesPreview, storyboardCard } from "./confirmations";
 import { isDeclined, isInFilm, noteDeclined, unfitNote } from "./film";
-import { takeWritten } from "./filmed";
+import { noteOnTable, takeWritten } from "./filmed";
 import { takeGiven } from "./given";
 import { takeLength } from "./length";
 import { forgetLostPictures } from "./lost";
@@ -69,7 +70,7 @@ export async function tookStoryboard(production: Production, entries: readonly B
     ({ toolName, args, result }) =>
       result.ok &&
       (toolName === "canvas_write_table"
-        ? isStoryboardTable(args)
+        ? isStoryboardTable(args) && !liesBeside(production, { tool: toolName, args })
         : toolName === "canvas_update_node" && args.rows && args.id === table?.node_id),
   );
   return hasWritten && (await takeOwnWrite(production));
@@ -151,7 +152,8 @@ export const withWords = (end: RunEnd, words: string): RunEnd =>
 export async function afterBatch(production: Production, entries: BatchEntry[]): Promise<RunEnd | undefined> {
   const { run, guard } = production;
   requirePapers(production, entries);
-  await noteSources(production);
+  // Until its clips are there, the table of a film that waits is known by this.
+  await (guard.active ? noteOnTable : noteSources)(production);
   const of = (tool: string) => entries.filter(({ toolName }) => toolName === tool);
   const succeeded = (tool: string) => of(tool).filter(({ result }) => result.ok);
 

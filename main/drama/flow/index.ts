@@ -5,6 +5,7 @@ import type { XijuGuard } from "../guard";
 import { answerText } from "../guard/answers";
 import { isStoryboardTable } from "../storyboard/table";
 import { beforeMessage } from "./before-message";
+import { keepApart, liesBeside, unneededAudit } from "./beside";
 import { changeFilm } from "./change";
 import { compactCompletedStageSkillDocs, compactSupersededVideoAudits } from "./compaction";
 import { recordModelQuestion } from "./confirmations";
@@ -96,9 +97,12 @@ async function takeUp(production: Production): Promise<RunEnd | undefined> {
 }
 
 /** A film has one storyboard: one that is written anew takes its card. */
-function takeCard({ guard }: Production, { tool, args }: RequestedCall): string {
+function place(production: Production, call: RequestedCall): string {
+  const { guard } = production;
+  const { tool, args } = call;
   const { storyboardTableSnapshot: table } = guard.state;
-  if (tool === "canvas_write_table" && table?.node_id && guard.active && isStoryboardTable(args))
+  if (liesBeside(production, call)) keepApart(production, call);
+  else if (tool === "canvas_write_table" && table?.node_id && guard.active && isStoryboardTable(args))
     args.id = table.node_id;
   return "";
 }
@@ -106,15 +110,24 @@ function takeCard({ guard }: Production, { tool, args }: RequestedCall): string 
 function leadProduction(production: Production, options: DramaOptions): RunFlow {
   const { run, guard, isChange } = production;
   const drafting = createDrafting(production);
+  run.context.xijuGuard!.storyboardOf = (args) =>
+    liesBeside(production, { tool: "generate_video", args })
+      ? undefined
+      : guard.state.storyboardTableSnapshot?.node_id;
   const flow: RunFlow = {
     isChange,
     leads: () => guard.active,
-    screen: (call) => takeCard(production, call),
+    screen: (call) => place(production, call),
     refuse: (call, accepted) =>
-      guard.validateToolCall(call.tool, call.args, accepted) || wrongLength(production, call),
+      unneededAudit(production, call) ||
+      (liesBeside(production, call)
+        ? ""
+        : guard.validateToolCall(call.tool, call.args, accepted) || wrongLength(production, call)),
     refuseQuestion: guard.validateQuestion,
     refuseDelegation: guard.checkDelegate,
-    called: ({ tool, args }, result) => guard.recordToolSuccess(tool, args, result),
+    called(call, result) {
+      if (!liesBeside(production, call)) guard.recordToolSuccess(call.tool, call.args, result);
+    },
     compact: (conversation) =>
       compactSupersededVideoAudits(compactCompletedStageSkillDocs(conversation, guard)),
     effort: (model) => effortFor(guard, model, run.model.effort, drafting.current() !== undefined),

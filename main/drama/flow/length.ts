@@ -6,12 +6,12 @@ import { wishesIn } from "../../agent/unattended";
 import type { ToolArgs } from "../../base/tools/record";
 import { plannedSpan } from "../clips/picture-checks";
 import { answerText } from "../guard/answers";
+import { clipNumberOf } from "../pictures";
 import { isDialogueExcerpt } from "../storyboard/audit";
 import { durationFrom, FILM_SECONDS, impossibleLength, possibleLength } from "../storyboard/lengths";
 import { readShots } from "../storyboard/shots";
 import { isStoryboardTable, type Table, tableOf } from "../storyboard/table";
 import { positive } from "../text";
-import { clipNumberOf } from "./film";
 import type { Production } from "./production";
 
 /** Whoever wants a length that a drama cannot have learns of it before anything is bought for another one. */

@@ -17,8 +17,7 @@ function factsOf(guard: Guard, target: number, batch: readonly string[]) {
     guard,
     target,
     read: (marker: string) => state.readStages.has(marker) || (countsBatch && batch.includes(marker)),
-    // Whoever orders another picture for a film that is done has agreed to it.
-    confirmed: (stage: number) => state.stageQuestions.has(stage) || (stage === 4 && guard.isFilmed),
+    confirmed: (stage: number) => state.stageQuestions.has(stage),
     call: (stage: number) => readCall(guard, stage),
     isWritten: state.wroteStoryboard,
     hasImages: state.generatedImages.some(({ category }) => category !== "other"),
@@ -223,7 +222,7 @@ export function missingStagePrereqMessage(
 ): string {
   if (!guard.strictSequence) return "";
   const missing = rulesFor(guard)(factsOf(guard, target, batch)).find(
-    ([from, holds]) => target >= from && !holds,
+    ([from, holds]) => target >= from && from > guard.finishedStage && !holds,
   );
   return missing ? `拦截：${missing[2]}` : "";
 }

@@ -5,6 +5,7 @@ import { readyPrompt } from "../clips/normalize";
 import { plannedSpan } from "../clips/picture-checks";
 import {
   analyzeXijuImageCall,
+  clipNumberOf,
   type DramaImageRecord,
   type Drawn,
   extractClipNumFromTitle,
@@ -81,8 +82,7 @@ const auditedClips: Recorder = (guard, { args, data }) => {
     state.auditedVideoHashes.add(hashPromptText(given)).add(promptHash);
     const own = (name: string) => trimmedText(clip[name]) || trimmedText(args[name]);
     // A clip that is audited again by itself must not take the place of the first.
-    const segment_index =
-      Math.round(positive(clip.segment_index)) || extractClipNumFromTitle(own("title")) || index + 1;
+    const segment_index = clipNumberOf({ ...clip, title: own("title") }) || index + 1;
     const clip_key = `segment-${segment_index}`;
     state.auditedVideoClips.set(clip_key, {
       clip_key,

@@ -93,6 +93,8 @@ export interface Guard extends ReturnType<typeof familyOf> {
   readonly said: string;
   /** Titles and frames of pictures that were refused once, and would be again: what has come too early is of the film. */
   refusedPictures: Set<string>;
+  /** At a pause nobody asks what came before it: a storyboard that its user has brought had no outline to choose. */
+  finishedStage: number;
   /** Its clips are there, and the user wants something else. */
   isFilmed: boolean;
   /** Whether a tool leaves a finished film. */

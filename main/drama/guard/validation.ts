@@ -156,8 +156,8 @@ const generateImage: Rule = (guard, args, earlier) => {
   return `${refusal}用户要的是片子以外的图（例如封面）时，原样再提交一次。`;
 };
 
-const generateAudio: Rule = ({ isDuanju, explicitAudioRequested }) =>
-  isDuanju && !explicitAudioRequested
+const generateAudio: Rule = ({ isDuanju, explicitAudioRequested, isFilmed }) =>
+  isDuanju && !explicitAudioRequested && !isFilmed
     ? "拦截：短剧带货无需预先调用 generate_audio 生成参考音频！H3 视频模型会在视频里直接生成立体声对白与拟音，画布的多段并发生成会取第 1 段的原声来锁定后续分段的音色。请直接继续视觉基座与逐镜单帧关键帧。"
     : "";
 
@@ -235,7 +235,7 @@ export function validateToolCall(
   return (guard.active && RULES.get(tool)?.(guard, args, earlier)) || "";
 }
 
-export const checkDelegate = ({ active, activeSkillLabel, activeSkillId }: Guard) =>
-  active
+export const checkDelegate = ({ active, isFilmed, activeSkillLabel, activeSkillId }: Guard) =>
+  active && !isFilmed
     ? `${activeSkillLabel}（${activeSkillId}）是纯画布图片/音频/视频创作工作流，严禁调用 delegate_code_task。请直接调用 read_skill_file 读取当前分区文件（如 stages/Stage-04_Kelvo三类图片资产生成.md），再使用 generate_image / generate_video 等画布工具。`
     : "";

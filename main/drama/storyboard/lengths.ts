@@ -24,6 +24,10 @@ function figure(text: string): number {
   return times(100, hundreds) + times(10, tens) + (ones ? digit(ones) : 0);
 }
 
+const SEGMENT = new RegExp(`第\\s*(${COUNT})\\s*段`);
+/** "第十二段" is the twelfth; 0 when the text names none. */
+export const segmentIn = (text: string) => figure(SEGMENT.exec(text)?.[1] ?? "");
+
 const timesIn = (text: string) =>
   [...text.matchAll(TIME)].map((match) => {
     const [all, minutes = "", half, rest = "", seconds = ""] = match;
