@@ -10,7 +10,7 @@ import {
 import { enlargeOrder, outpaintOrder, redrawOrder } from "../../../common/image-tools/orders";
 import { isMereOrder } from "../../../common/image-tools/realism-order";
 import type { NodeView } from "../../../common/records/node-view";
-import { trimmedText } from "../../../common/values";
+import { reasonOf, trimmedText } from "../../../common/values";
 import type { ToolArgs } from "../../base/tools/record";
 import { ratioOfNode } from "./shape";
 
@@ -142,4 +142,14 @@ export function buildAiToolPrompt(tool: string, args: ToolArgs, node: NodeView):
   const build = own(BUILDERS, tool);
   if (!build) throw new Error(`不支持的 AI 图片工具：${tool}`);
   return build(args, trimmedText(args.prompt), node).filter(Boolean).join(" ");
+}
+
+/** Why there is no order for the edit, whatever the picture; nothing when there is. */
+export function whyNoOrder(args: ToolArgs): string | undefined {
+  try {
+    buildAiToolPrompt(String(args.tool), args, {} as NodeView);
+    return undefined;
+  } catch (error) {
+    return reasonOf(error);
+  }
 }

@@ -57,6 +57,7 @@ test.each<[string, ToolArgs, string]>([
   ["video_stitch_clips", { node_ids: ["film"], transition: "叠化" }, "transition 只能写 cut、fade"],
   ["video_edit_local", { action: "crop_ratio", node_id: "film", ratio: "方形" }, "ratio 要写成 16:9 这样"],
   ["image_ai_tool", { tool: "remove-bg", node_id: "film" }, "不支持该图片操作"],
+  ["image_ai_tool", { tool: "erase", node_id: "boss" }, "需要传入 prompt"],
   ["canvas_create_panorama", { node_id: "film" }, "不支持该图片操作"],
   ["video_transcribe", { node_id: "plan" }, "尚未生成完成"],
   ["audio_voice_op", { action: "clone", node_id: "plan" }, "尚未生成完成"],

@@ -2,6 +2,7 @@ import { AI_TOOL_TITLES, AZIMUTH_PRESETS } from "../../../common/image-tools/edi
 import { LIVE_MOTIONS } from "../../../common/image-tools/live-motions";
 import type { ToolArgs } from "../../base/tools/record";
 import { editModel, LIVE_FILM } from "../agreed";
+import { whyNoOrder } from "../images/edit-prompts";
 import { whyAskedToWrite } from "../media/exchange";
 import { whyUnread } from "../source";
 import type { AgentContext } from "../types";
@@ -115,7 +116,7 @@ export const imageTools = [
     sideEffect: "cost",
     leaves: "edited medium",
     needsConfirm: true,
-    whyRefused: whyUnread("image"),
+    whyRefused: async (args, context) => whyNoOrder(args) ?? whyUnread("image")(args, context),
     confirmEditableFields: ["prompt"],
     estimateCredits: aiToolCredits,
   }),
