@@ -98,11 +98,14 @@ export function withFilmNames<Row extends Spoken>(row: Row, names: string[], cal
   };
 }
 
-/** For whoever reads a text that calls them only otherwise: 徒弟，即小禾. */
-export function toldAs(name: string, text: string, called: Called = {}): string {
-  const others = Object.keys(called).filter((one) => calledName(called[one]) === calledName(name));
-  const found = findNames(text, [calledName(name), ...others]).map((one) => one.name);
-  return found.length === 0 || found.includes(calledName(name))
-    ? name
-    : `${name}，即${[...new Set(found)].join("、")}`;
+/** Those on a picture, for whoever reads a text that calls them only otherwise: 徒弟，即小禾. */
+export function toldAs(people: string, text: string, called: Called = {}): string {
+  const told = people.split("、").map((name) => {
+    const others = Object.keys(called).filter((one) => calledName(called[one]) === calledName(name));
+    const found = findNames(text, [calledName(name), ...others]).map((one) => one.name);
+    return found.length === 0 || found.includes(calledName(name))
+      ? name
+      : `${name}，即${[...new Set(found)].join("、")}`;
+  });
+  return told.join("、");
 }

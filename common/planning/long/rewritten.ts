@@ -80,8 +80,9 @@ function castOf(
     return isOther && has === 0 ? now : characters;
   }
   const isNobodyNew = is.every((name) => cast.includes(name) || was.includes(name));
-  // Whoever was only meant by 两人 goes with that word.
-  if (isNobodyNew && was.length > 0 && is.length >= was.length && has >= had) return characters;
+  // Whoever was only meant by 两人 goes with that word; 她的包 is nobody.
+  const [left, meant] = [prompt, before].map((text) => standIns(text.replace(/[她他]的/g, ""), called));
+  if (isNobodyNew && was.length > 0 && is.length >= was.length && left >= meant) return characters;
   const isMeant = (name: string) => {
     if (was.includes(name)) return has > had;
     return isNobodyNew ? has > 0 || had === 0 : has >= had && (has > 0 || is.length <= was.length);

@@ -106,13 +106,15 @@ export function dressShot(film: PlannedFilm, row: LongfilmPlanShot, anchor?: Can
   // Of those whom the user's own pictures show, the director has only guessed.
   const described = cast.filter((name) => !peopleOn(film).includes(name));
   const looks = place + longfilmLooks(film.storyBible?.characters ?? [], described);
-  const text = [row.firstFramePrompt, row.prompt].join("\n");
   // Of several people each picture must be told apart.
   const portraits = pictures.refEntries.filter(
     ({ labelName }) => people.length > 1 && labelName.split("、").every((name) => people.includes(name)),
   );
+  const text = [row.firstFramePrompt, row.prompt].join("\n");
+  const named = (label: string) => toldAs(label, text, film.storyBible?.called);
   return {
     ...pictures,
+    refEntries: pictures.refEntries.map((entry) => ({ ...entry, labelName: named(entry.labelName) })),
     people,
     present,
     /** Who may speak. */
@@ -120,13 +122,7 @@ export function dressShot(film: PlannedFilm, row: LongfilmPlanShot, anchor?: Can
     looks,
     /** For whoever draws it from these pictures. */
     told:
-      looks +
-      portraits
-        .map(
-          ({ id, labelName }) =>
-            `${promptMarker(id)} 是${toldAs(labelName, text, film.storyBible?.called)}。`,
-        )
-        .join(""),
+      looks + portraits.map(({ id, labelName }) => `${promptMarker(id)} 是${named(labelName)}。`).join(""),
   };
 }
 

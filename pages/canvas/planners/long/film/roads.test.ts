@@ -428,3 +428,29 @@ test.each([
     expect(shown).toEqual(people.map(() => sent));
   },
 );
+
+test("who casts a text with a corrected word hears of the people in the clips that stay", async () => {
+  const film = await laidFilm(speaks("甲"));
+  const parts = ["女孩推开店门。", "面包出炉了。", "她把第一个送给老人。"].map((one) => one.repeat(16));
+  const asked: string[] = [];
+  const answer = (lines: string[]) =>
+    Object.assign(film.canvas.bridge!.mirabo, {
+      chat: async () => ({
+        content: JSON.stringify({ shots: lines.map((line, at) => ({ line, prompt: `女孩在店里${at}` })) }),
+      }),
+      planChat: async ({ message }: { message: string }) => {
+        asked.push(message);
+        const shots = message.match(/^第 \d+ 段/gm)!.map((prompt) => ({ prompt, characters: ["女孩"] }));
+        return { content: JSON.stringify({ characters: [{ name: "女孩", appearance: "短发" }], shots }) };
+      },
+    });
+  answer(parts);
+  const group = await plannedFilm(film, { prompt: parts.join(""), seconds: 60 }, []);
+  await film.run(group);
+  const now = [parts[0], parts[1], parts[2].replace("老人", "邻居")];
+  answer(now);
+  film.canvas.nodeById(group.longform.sourceId)!.prompt = now.join("");
+  for (const old of document.querySelectorAll("dialog")) old.remove();
+  await film.settled(replanLongfilm(film.canvas, group));
+  expect(asked.map((message) => message.includes("长相都不变：女孩（短发）"))).toEqual([false, true]);
+});
