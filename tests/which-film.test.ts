@@ -722,3 +722,14 @@ test("in a chat a reply beside a paused film is an answer, and no pause", async 
   const { stopReason, reply } = await say("写一句广告语", { wants: "beside" }, [{ reply: "一拖即净。" }]);
   expect([stopReason, reply]).toEqual(["reply", "一拖即净。"]);
 });
+
+test("a message that is sent again after it ended unread is no part of the next one", async () => {
+  const studio = openStudio();
+  const say = speaking(studio, { stepByStep: true });
+  await say(PAUSED.message, undefined, undefined, PAUSED);
+  await say("画一只猫", new Error("断线"));
+  await say("画一只猫", { wants: "beside" }, []);
+  const { read } = await say("再胖一点", { wants: "change" }, []);
+  expect(read[0]).toContain("A. 「画一只猫」\n");
+  expect(read[0]).toContain("用户的消息：\n再胖一点");
+});

@@ -75,7 +75,7 @@ export function readingAnswer(asked: Asked): object | undefined {
     (named < 0 && message.startsWith("《")) ||
     (text.includes("指片子以外") && !/段|帧|片|[开结][头尾]|主角|女主|男主|[成用]这[张个]/.test(message));
   const kinds: [string, RegExp][] = [
-    ["beside", /^(?:顺便|先)?(?:帮我)?(?:画(?!面)|写|来一只)(?!.*[首尾]帧)/],
+    ["beside", /^加载技能|^(?:顺便|先)?(?:帮我)?(?:画(?!面)|写|来一只)(?!.*[首尾]帧)/],
     ["new", /再[做来拍]一?[条部个]|另[做拍]|帮我[做拍]|^做一?[条部个]|^送给|^产品[：:][^，]*$/],
     [
       isElsewhere ? "beside" : "change",
@@ -89,7 +89,8 @@ export function readingAnswer(asked: Asked): object | undefined {
     ],
     ["other", /^(?:算了|点错|我先想|介绍一下)|谢|辛苦|完美|好|棒|赞|满意|喜欢|不错|[?？]\s*$/],
   ];
-  const usual = text.includes("就写 new") ? "new" : "change";
+  const isForSkill = text.includes("消息要它做的，写 beside");
+  const usual = isForSkill ? "beside" : text.includes("就写 new") ? "new" : "change";
   return {
     film: item + 1,
     wants: kinds.find(([, words]) => words.test(message))?.[0] ?? usual,

@@ -40,8 +40,8 @@ interface Aside {
   /** The run of the film that waits meanwhile. */
   waiting: string;
 }
-/** `unled`: how it runs when no skill leads the film that it wants. */
-type Understood = Meant & { aside?: Aside; unled?: Aside };
+/** `unled`: how it runs when no skill leads the film that it wants. `about`: the film that it only speaks of. */
+type Understood = Meant & { aside?: Aside; unled?: Aside; about?: Checkpoint };
 
 const titleOf = (film: Checkpoint) => withoutMarks(filmOf(film)!.title);
 const begunAt = ({ begunAt: begun, createdAt }: Checkpoint) => Number(begun ?? createdAt);
@@ -86,7 +86,7 @@ const SAYS_ON = /继续|接着|往下/;
 const SAID = 3;
 const SAID_CHARS = 80;
 const quoted = (said: string[]) =>
-  said
+  [...new Set(said)]
     .slice(-SAID)
     .map((text) => `「${cutTo(cleanText(text), SAID_CHARS)}」`)
     .join("");
@@ -107,11 +107,13 @@ function leave(run: Run, isTalk: boolean, film?: Checkpoint, isLatest = true): U
   const waiting = waitingRun(film);
   const isOwn = isTalk && !waiting && isLatest && ["", film?.skillId].includes(run.skillId);
   if (film && isOwn) return { film, isTalk };
-  if (film && isTalk) {
-    const talk = [...recordsOf(film.talk), { role: "user", content: run.userGoal }];
-    run.services.runStore?.save(film.runId, { ...film, talk });
-  }
-  return { aside: { isTalk, waiting } };
+  return { aside: { isTalk, waiting }, about: isTalk ? film : undefined };
+}
+
+/** Else it would count as something else that was said last. */
+function noteTalk({ services, input }: Run, film: Checkpoint, unheard?: Checkpoint) {
+  const said = [unheard?.userGoal ?? [], input.message].flat().map((content) => ({ role: "user", content }));
+  services.runStore?.save(film.runId, { ...film, talk: [...recordsOf(film.talk), ...said] });
 }
 
 async function ask(run: Run, films: Checkpoint[]): Promise<Understood | RunEnd> {
@@ -192,9 +194,9 @@ const lastWordOf = ({ input }: Run) =>
 function unheardBefore(run: Run): Checkpoint | undefined {
   const { message, resume } = run.input;
   const last = resume ?? leftBefore(run)[0];
-  const isNext = (resume || last?.message === lastWordOf(run)) && last?.userGoal !== message;
+  const isNext = resume || last?.message === lastWordOf(run);
   // Who has stopped it may want it no more.
-  const isWanted = last?.stopReason !== "cancelled" || GO_ON.test(message);
+  const isWanted = last?.stopReason !== "cancelled" || GO_ON.test(message) || message === last.userGoal;
   return last?.isUndecided === true && isNext && isWanted ? last : undefined;
 }
 
@@ -346,7 +348,9 @@ export const filmFlows =
     isHalfDone: () => true,
     async begin() {
       const { resume, message } = run.input;
-      const unheard = unheardBefore(run);
+      const unread = unheardBefore(run);
+      // Said again, it stands for itself.
+      const unheard = unread?.userGoal === message ? undefined : unread;
       const takesUp = unheard && GO_ON.test(message);
       if (takesUp) {
         run.userGoal = asText(unheard.userGoal);
@@ -354,14 +358,16 @@ export const filmFlows =
       }
       const understood = await whatIsMeant(run, unheard);
       if ("stopReason" in understood) return understood;
-      const { aside, unled, ...meant } = understood;
+      const { aside, unled, about, ...meant } = understood;
       if (meant.film && !meant.goesOn)
         meant.film = await withLaterTalk(run, meant.film, asText(unheard?.userGoal));
       const { film } = meant;
       run.flow = undefined;
       if (aside) {
         if (takesUp) putWishFirst(run, undefined, unheard);
+        if (about) noteTalk(run, about, unheard);
         run.flow = besideFilms(run, aside, flows);
+        replaceOld(run, unread);
         return run.flow.begin?.();
       }
       const from = film ?? (resume && filmOf(resume) && resume);
@@ -374,7 +380,7 @@ export const filmFlows =
       if (film || takesUp) putWishFirst(run, film, unheard);
       if (run.flow) run.flow = followUp(run, run.flow, meant);
       else if (unled) run.flow = besideFilms(run, unled, flows);
-      if (film && run.flow) replaceOld(run, film, unheard);
+      replaceOld(run, run.flow && film, unread);
       return run.flow?.begin?.();
     },
   });
