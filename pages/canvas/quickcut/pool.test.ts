@@ -68,14 +68,19 @@ test.each([
 test.each([
   ["with music", ["一二", "一二歌"], ["第2版"]],
   ["with one more shot", ["一二", "一二三"], ["第2版"]],
+  ["with music and then graded", ["一二", "一二歌", ""], ["第3版"]],
   ["as a trailer", ["一二", "一歌"], ["第1版", "第2版"]],
+  ["and copied", ["一二", "一二歌", "一二歌"], ["第2版"]],
   ["after the first ones' clips were deleted", ["旧", "一二"], ["第1版", "第2版"]],
 ])("of films that were joined anew %s, a cut has each shot once", async (_, versions, expected) => {
   const { canvas, lay } = await openCanvas();
   const ids = new Map(["一", "二", "三"].map((title) => [title, lay("video", title).id]));
   ids.set("歌", lay("audio", "歌").id);
-  for (const [at, parts] of versions.entries())
-    lay("video", `第${at + 1}版`, { joinedFrom: [...parts].map((title) => ids.get(title) ?? title) });
+  for (const [at, parts] of versions.entries()) {
+    const joinedFrom = [...parts].map((title) => ids.get(title) ?? title);
+    const source = parts ? { src: parts, joinedFrom } : { derivedFrom: canvas.state.nodes.at(-1)?.id };
+    lay("video", `第${at + 1}版`, source);
+  }
   await seedEditorFromCanvas(canvas, canvas.projectMark());
   const [{ clips }] = canvas.ensureQuickCutState().tracks;
   expect(clips.map(({ name }) => name).filter((name) => name.startsWith("第"))).toEqual(expected);

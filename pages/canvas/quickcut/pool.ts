@@ -124,15 +124,15 @@ function seedsOf(canvas: Canvas, anchorId: string | undefined, outputNodeId: str
   const all = media.filter(canvas.isVideoSource);
   const isChanged = ({ id }: CanvasNode) => all.some((film) => film.id !== id && isOf(film, [id]));
   const whole = all.filter((film) => film === anchor || !(isOf(film, elsewhere) || isChanged(film)));
-  const isJoinedAnew = (film: CanvasNode, at: number) => {
-    const shots = shotsOfFilm(nodes, takes.get(film)![0]);
-    const isIn = ({ id }: CanvasNode) => {
-      const later = shotsOfFilm(nodes, id);
-      return shots.every((shot) => later.includes(shot));
-    };
-    return shots.length > 0 && whole.slice(at + 1).some(isIn);
+  // A copy of a film is no later one.
+  const versions = eachOnce(joined);
+  const isJoinedAnew = ({ id, src }: CanvasNode) => {
+    const shots = shotsOfFilm(nodes, id);
+    const later = versions.slice(versions.findIndex((film) => film.src === src) + 1);
+    const isIn = (shown: CanvasNode[]) => shots.every((shot) => shown.includes(shot));
+    return shots.length > 0 && later.some((film) => isIn(shotsOfFilm(nodes, film.id)));
   };
-  const films = whole.filter((film, at) => film === anchor || !isJoinedAnew(film, at));
+  const films = whole.filter((film) => !isJoinedAnew(film));
   const shown = whole.flatMap((film) => takes.get(film)!);
   const heard = [...shown, ...shown.flatMap((id) => shotsOfFilm(nodes, id).map((shot) => shot.id))];
   const isHeard = (sound: CanvasNode) =>
