@@ -171,6 +171,7 @@ test("a film gets the sound of another and ends with the shorter of the two", as
     film("made.mp4", 3, false),
     film("song.mp4", 1, true),
     film("rarer.mp4", 3, true, ...rarer),
+    film("outlasted.mp4", 3, true, "-vf", "trim=duration=1"),
   ]);
   const ffmpeg = createFfmpeg({ ffmpegPath: () => "ffmpeg", ffprobePath: () => "ffprobe" });
   const { muxReferenceAudio: mux } = createSoundTools({ folder, materials, ffmpeg });
@@ -182,11 +183,14 @@ test("a film gets the sound of another and ends with the shorter of the two", as
   // Its last picture stands for half a second, and is heard to its end.
   const phones = "kelvo-media://media/rarer.mp4";
   expect((await mux({ video: phones, source: phones })).seconds).toBeCloseTo(3, 1);
+  // Its own sound, which goes, was longer than its picture.
+  const outlasted = "kelvo-media://media/outlasted.mp4";
+  expect((await mux({ video: outlasted, source: phones })).seconds).toBeCloseTo(1, 1);
   await expect(mux({ video: song, source: made })).rejects.toMatchObject({ code: "NO_AUDIO" });
   await expect(mux({ video: "kelvo-media://media/gone.mp4", source: song })).rejects.toMatchObject({
     code: "NOT_FOUND",
   });
-  expect(stored()).toHaveLength(5);
+  expect(stored()).toHaveLength(7);
 });
 
 test("a copy counts only when the clipboard reads back the same, and the newest copy wins", async () => {

@@ -24,7 +24,7 @@ export function createSoundTools({ folder, materials, ffmpeg }: SoundOptions) {
     if (!sound.hasSound) throw new MediaError("参考视频没有音轨，没东西可贴", "NO_AUDIO");
     const lengths = [picture.seconds, sound.seconds].filter((length) => length > 0);
     // The shortest stream ends where its last picture begins, which in a film of variable rate may be long before.
-    const end = lengths.length < 2 ? ["-shortest"] : [];
+    const end = picture.isSteady || lengths.length < 2 ? ["-shortest"] : [];
     if (lengths.length > 0) end.push("-t", String(Math.min(...lengths)));
     const saved = await folder.addFile(mediaName("refaudio", ".mp4"), async (filePath) => {
       const take = ["-map", "0:v:0", "-map", "1:a:0", "-c:v", "copy", ...AAC, ...end];
