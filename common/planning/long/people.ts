@@ -4,7 +4,7 @@ import type { LongfilmPlanShot } from "./records";
 
 /* Who of a film's people is meant. Each has one name there, and may be called otherwise. */
 
-/** Other names, each with whom they mean; a picture may mean several. */
+/** Other names, each with whom they mean; a picture may mean several, or nobody. */
 export type Called = Record<string, string>;
 
 /** A word for a person. */
@@ -78,7 +78,7 @@ export function withFilmNames<Row extends Spoken>(row: Row, names: string[], cal
   if (Object.keys(called).length === 0) return row;
   const nameOf = (name: string) => {
     const other = calledName(name);
-    return Object.hasOwn(called, other) ? called[other] : name;
+    return (Object.hasOwn(called, other) && called[other]) || name;
   };
   const { line = "", said, characters } = row;
   let from = 0;

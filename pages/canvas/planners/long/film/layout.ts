@@ -220,10 +220,11 @@ function withOwnWords(film: PlannedFilm): PlannedFilm {
   if (!written) return film;
   const names = storyBible?.characters.map(({ name }) => name) ?? [];
   const pictures = picturesInOrder(film).filter(({ src }) => src);
-  // In the table a picture stands for whoever is on it.
+  // In the table a picture stands for whoever is on it, and that of a thing or a place for nobody.
   const shown = pictures.flatMap((picture, at) => {
-    const people = shownOn(picture, names, storyBible?.materials).people.join("、");
-    return people ? [`@图${at + 1}`, promptMarker(picture.id)].map((mark) => [mark, people]) : [];
+    const { people: seen, role } = shownOn(picture, names, storyBible?.materials);
+    const [people, isNobody] = [seen.join("、"), role === "product" || role === "scene"];
+    return people || isNobody ? [`@图${at + 1}`, promptMarker(picture.id)].map((mark) => [mark, people]) : [];
   });
   const called = { ...storyBible?.called, ...Object.fromEntries(shown) };
   const own = (row: LongfilmPlanShot) => {
