@@ -213,6 +213,7 @@ export async function writeVideoNode(args: ToolArgs, options: VideoNodeOptions):
     ...wish,
     modelId: args.modelId ?? "",
     reference_node_ids: references,
+    storyboard: options.xijuGuard?.storyboardOf?.(args),
     ...place,
   });
   if (!answer.ok || !answer.node_id) return refusal(answer.error || "无法在画布上创建视频节点");

@@ -43,7 +43,7 @@ export function wantedLength({ run, guard }: Production): number | undefined {
   return filmSeconds.length > 1 ? 0 : filmSeconds[0] || texts.map(durationFrom).find(Boolean);
 }
 
-const secondsOf = (table: Table | null, isDuanju: boolean) =>
+export const secondsOf = (table: Table | null, isDuanju: boolean) =>
   (table && readShots(table, isDuanju)[0]?.totalSec) || 0;
 
 /** Who changes the times of their storyboard on the canvas wants the film to last so long. */

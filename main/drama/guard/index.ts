@@ -7,7 +7,7 @@ import { auditVideoPrompt } from "../clips/audit";
 import type { ClipOptions } from "../clips/reading";
 import { titleInFilm } from "../pictures";
 import { BEAUTY_LEAD_RE } from "../words";
-import { recordQuestion } from "./answers";
+import { chooseStory, recordQuestion } from "./answers";
 import { buildStageHandoffBrief, isStage5CompleteForOneShot } from "./briefs";
 import { missingStagePrereqMessage } from "./prerequisites";
 import { validateQuestion } from "./questions";
@@ -90,6 +90,7 @@ export function createXijuGuard(options: GuardOptions = {}) {
       recordToolSuccess(guard, tool, args, result),
     takeStoryboard: (table: Fields) => takeStoryboard(guard, table),
     recordQuestion: (card: QuestionCard, answer: string | string[]) => recordQuestion(guard, card, answer),
+    chooseStory: (summary: string) => chooseStory(guard, summary),
     hear: (text: string, card?: QuestionCard) => hear(guard, text, card),
     hearLength: (text: string) => hearLength(guard, text),
     markStageConfirmed: (stage: number) => void state.stageQuestions.add(stage),

@@ -114,7 +114,9 @@ export function installNodeTools(canvas: Canvas) {
     const source = canvas.nodeById(fields.derivedFrom);
     const { segment_group, segment_index } = fields;
     const film =
-      kind === "video" && segment_group ? segmentGroupOf(canvas, segment_group, segment_index) : undefined;
+      kind === "video" && segment_group
+        ? segmentGroupOf(canvas, segment_group, segment_index, find(args.storyboard))
+        : undefined;
     const free = () =>
       source
         ? canvas.derivedPlacement(source, size.width, size.height)

@@ -1100,6 +1100,19 @@ test("a second film of a name has its own group, where its clips find each other
   ]);
 });
 
+test("a further clip goes to the film of its storyboard, whatever other films have its name", () => {
+  const boards = [1, 2].map(() => run("canvas_write_table", { columns: ["镜"], rows: [["1"]] }).node_id);
+  const clip = (segment_index: number, at: number) => {
+    const place = { segment_group: "《账本》", segment_index, storyboard: boards[at] };
+    const { segment_group: film } = write({ kind: "video", ratio: "9:16", ...place });
+    run("canvas_get_node", { id: boards[at], filmed: { film } });
+    return film;
+  };
+  const films = [clip(1, 0), clip(2, 1), clip(1, 1), clip(2, 0), clip(3, 0), clip(3, 1)];
+  const [first, second] = ["《账本》", "《账本 2》"];
+  expect(films).toEqual([first, second, second, first, first, second]);
+});
+
 test("a waiting clip takes a new prompt, length, references and lines", () => {
   const [old, fresh] = [image("旧"), image("新")];
   const { id } = write({

@@ -11,15 +11,24 @@ const BELOW_THE_REST = 120;
 
 /**
  * The group of the film that lacks the clip, with the film's own name: whoever has the clip already is another film, and
- * would be made and joined together with this one. A new group lies below everything else.
+ * would be made and joined together with this one. So is one of another storyboard, which may have the same name. A new
+ * group lies below everything else.
  */
-export function segmentGroupOf(canvas: Canvas, called: string, index = 0) {
+export function segmentGroupOf(canvas: Canvas, called: string, index = 0, storyboard?: CanvasNode) {
   const { nodes } = canvas.state;
+  const own = storyboard?.filmed?.film;
+  const isOthers = (film?: string) =>
+    !!storyboard && film !== own && nodes.some(({ filmed }) => filmed?.film === film);
   const lacksClip = ({ parentId }: CanvasNode) =>
     !nodes.some((node) => node.parentId === parentId && index > 0 && node.segment_index === index);
-  const known = nodes.findLast(
-    (node) => node.parentId && isFilmCalled(called, node.segment_group) && lacksClip(node),
+  const clips = nodes.filter(
+    (node) =>
+      node.parentId &&
+      isFilmCalled(called, node.segment_group) &&
+      lacksClip(node) &&
+      !isOthers(node.segment_group),
   );
+  const known = clips.find(({ segment_group }) => segment_group === own) ?? clips.at(-1);
   const knownGroup = canvas.nodeById(known?.parentId);
   if (knownGroup) return { group: knownGroup, name: known!.segment_group! };
   let number = 1;
