@@ -107,10 +107,6 @@ export const historySinceFilm = (run: Run) =>
     asText(content),
   );
 
-/** What somebody says next, behind any question cards; -1 when nobody does. */
-const nextSaid = (entries: readonly AgentHistoryEntry[], at: number) =>
-  entries.findIndex(({ role }, index) => index > at && role);
-
 /** What came since a film was last worked on. The button of an unread message sends no conversation. */
 export function sinceWork(run: Run, left = leftBefore(run)): AgentHistoryEntry[] {
   const { resume, history = [] } = run.input;
@@ -121,7 +117,8 @@ export function sinceWork(run: Run, left = leftBefore(run)): AgentHistoryEntry[]
   const ends = history.map(({ role, content, nodes: made }, at) => {
     if (role === "assistant") return recordsOf(made).some(({ id }) => nodes.has(asText(id))) ? at : -1;
     if (role !== "user" || !orders.includes(asText(content))) return -1;
-    const next = nextSaid(history, at);
+    // Question cards stand between them.
+    const next = history.findIndex((entry, index) => index > at && entry.role);
     if (history[next]?.role !== "assistant") return at;
     // "好的" is said again and again, also to a picture.
     return makesFilms(asText(history[next].skillId)) ? next : -1;
@@ -130,27 +127,14 @@ export function sinceWork(run: Run, left = leftBefore(run)): AgentHistoryEntry[]
 }
 
 /** What the user has said of other things since then. `left`: what earlier runs have left. */
-export function saidBeside(
-  { skillId }: Run,
-  since: readonly AgentHistoryEntry[],
-  left: readonly Checkpoint[],
-): string[] {
+export function saidBeside(since: readonly AgentHistoryEntry[], left: readonly Checkpoint[]): string[] {
   // What was said of a film, or is a part of the next message.
   const known = left.flatMap(({ isUndecided, userGoal, talk }) =>
-    isUndecided === true ? asText(userGoal) : recordsOf(talk).map(({ content }) => asText(content)),
+    isUndecided === true ? userGoal : recordsOf(talk).map(({ content }) => content),
   );
-  return since.flatMap(({ role, content }, at) => {
-    const text = role === "user" ? asText(content) : "";
-    if (!text || GO_ON.test(text)) return [];
-    if (known.includes(text)) {
-      known.splice(known.indexOf(text), 1);
-      return [];
-    }
-    const reply = since[nextSaid(since, at)];
-    // The chosen skill has only spoken of the film that it is to make.
-    const isOfNext = makesFilms(skillId) && reply?.skillId === skillId && recordsOf(reply.nodes).length === 0;
-    return isOfNext ? [] : text;
-  });
+  return since
+    .flatMap(({ role, content }) => (role === "user" ? asText(content) : []))
+    .filter((text) => text && !GO_ON.test(text) && !known.includes(text));
 }
 
 /** With what was said since: 「那就换吧」 answers that. An unheard message comes with the one that takes it up. */

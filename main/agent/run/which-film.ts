@@ -245,8 +245,7 @@ async function whatIsMeant(run: Run, unheard?: Checkpoint): Promise<Understood |
   // "继续" also answers a question that had timed out before there was a film.
   const isPlain = films.length === 0 && (!makesFilms(skillId) || GO_ON.test(message));
   if (isPlain) return {};
-  const others = records.filter(({ runId }) => runId !== unheard?.runId);
-  const said = saidBeside(run, since, unheard ? [unheard, ...others] : others);
+  const said = films.length > 0 ? saidBeside(since, unheard ? [unheard, ...records] : records) : [];
   return read(run, message, films, { said, saysOn: !unheard && SAYS_ON.test(own) });
 }
 
