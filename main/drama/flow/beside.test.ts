@@ -76,7 +76,7 @@ test("of a film that was made only the clip that is written anew is laid again, 
     { tool: "audit_video_prompt", args: { clips: [again] } },
     { tool: "generate_video", args: { audited: true, segment_group: FILM } },
   );
-  expect(refusals).toEqual([expect.stringContaining("「片头」不在这部片子的分镜里")]);
+  expect(refusals).toEqual([expect.stringMatching(/「片头」不在这部片子的分镜里.*segment_index/)]);
   expect(studio.canvas.of("video").slice(2)).toMatchObject([{ title: "第二段", segment_index: 2 }]);
 });
 

@@ -1,7 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import { isSameFilm } from "../../../common/film-names";
 import { asText, trimmedText } from "../../../common/values";
-import { filmOf } from "../../agent/run/earlier-films";
 import type { RequestedCall } from "../../agent/types";
 import type { ToolArgs } from "../../base/tools/record";
 import { clipsOf } from "../clips/audit";
@@ -20,36 +19,27 @@ import type { Production } from "./production";
 /** Once a film is done, its rules hold for what its storyboard has, and for nothing else. */
 
 /** Made clips that are written anew stand in another group, with a number behind the film's name. */
-const isCalled = (name: string, ...names: (string | undefined)[]) =>
-  names.some((one = "") => isSameFilm(filmTitleOf(one), filmTitleOf(name)));
-
-const titlesOf = ({ guard, from }: Production) => [
-  guard.state.storyboardTableSnapshot?.title,
-  from && filmOf(from)?.title,
-];
-
-const isItsGroup = (production: Production, group: string) =>
-  isCalled(group, nameOf(production), ...titlesOf(production));
+const isItsName = (production: Production, name: string) =>
+  [nameOf(production), production.guard.state.storyboardTableSnapshot?.title].some((one = "") =>
+    isSameFilm(filmTitleOf(one), filmTitleOf(name)),
+  );
 
 function isItsClip(production: Production, args: ToolArgs): boolean {
   const [group, number] = [trimmedText(args.segment_group), clipNumberOf(args)];
   const planned = plannedClips(production);
   // A storyboard that names no clips may have any.
   const isPlanned = planned.length > 0 ? planned.includes(number) : number > 0 && !!production.tableBefore;
-  return isPlanned && (group === "" || isItsGroup(production, group));
+  return isPlanned && (group === "" || isItsName(production, group));
 }
 
 /** Its user may have renamed it, and the list of another clip may have the same columns. */
 function isItsStoryboard(production: Production, args: ToolArgs, old: Table): boolean {
   const table = tableOf(args);
-  const [known, given] = [old, table].map(({ rows, columns }) =>
-    extractNormalizedDialogueRows(rows, columns),
-  );
-  const kept = known!.norms.filter((line) => given!.norms.includes(line)).length;
+  const linesOf = ({ rows, columns }: Table) => extractNormalizedDialogueRows(rows, columns).norms;
+  const [known, given] = [linesOf(old), linesOf(table)];
+  const kept = known.filter((line) => given.includes(line)).length;
   const isAlike = isDeepStrictEqual(table.columns, old.columns) && table.rows.length * 2 >= old.rows.length;
-  return (
-    isCalled(asText(args.title), ...titlesOf(production)) || (kept > 0 && kept * 2 >= known!.count) || isAlike
-  );
+  return isItsName(production, asText(args.title)) || (kept > 0 && kept * 2 >= known.length) || isAlike;
 }
 
 /** Whether the call makes a clip or a storyboard that is none of the film's. All calls of a step are judged by the same one. */
@@ -63,21 +53,19 @@ export function liesBeside(production: Production, { tool, args }: RequestedCall
 
 /** One press makes all clips of the film's group, and a longer storyboard would write over this one. */
 export function keepApart(production: Production, { tool, args }: RequestedCall) {
-  if (tool === "generate_video" && isItsGroup(production, asText(args.segment_group)))
+  if (tool === "generate_video" && isItsName(production, asText(args.segment_group)))
     args.segment_group = undefined;
 }
 
 /** An audit would take such a clip for one of the film's, and lay it in its place. */
 export function unneededAudit(production: Production, { tool, args }: RequestedCall): string {
-  if (tool !== "audit_video_prompt" || !production.isChange) return "";
-  const clips = clipsOf(args).map((clip) => ({
-    segment_group: args.segment_group,
-    title: args.title,
-    ...clip,
-  }));
-  const others = clips.filter((clip) => liesBeside(production, { tool: "generate_video", args: clip }));
-  if (others.length === 0) return "";
-  const names = others.map(({ title }) => `「${asText(title)}」`).join("");
-  const rest = others.length < clips.length ? "其余各段另审一次。" : "";
-  return `${names}不在这部片子的分镜里。要加进剧情就先改分镜；片子以外的镜头不用审查，直接用 generate_video 建出来。${rest}`;
+  if (tool !== "audit_video_prompt") return "";
+  const others = clipsOf(args)
+    .map((clip): ToolArgs => ({ ...args, ...clip }))
+    .filter((clip) => liesBeside(production, { tool: "generate_video", args: clip }));
+  const names = others.map(({ title }) => `「${asText(title) || "未命名"}」`).join("");
+  return (
+    names &&
+    `${names}不在这部片子的分镜里。是片子里的分段，就写明 segment_index 重审；要加进剧情就先改分镜；片子以外的镜头不用审查，直接用 generate_video 建出来。`
+  );
 }
