@@ -115,6 +115,30 @@ test("a new line whose clip says the old one in other words is not taken for pas
   expect(record).toBe("片子的视频节点还没有照新分镜更新");
 });
 
+test.each([
+  ["louder", "周桂芬【拍桌怒吼】「这里的钱往后都不归你管」2.2s（11字）", true],
+  ["by somebody else", "林晚【冷笑压迫】「这里的钱往后都不归你管」2.2s（11字）", true],
+  ["more slowly", "周桂芬【冷笑压迫】「这里的钱往后都不归你管」2.6秒（约11字）+0.5s静默", false],
+  ["in other words, typed by hand", "周桂芬：今天谁也别想走出这门", false],
+])("a clip that is paid for is behind when its line is said %s: %s", async (_, cell, isBehind) => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  for (const clip of studio.canvas.of("video")) clip.status = "ready";
+  const [{ title, columns, rows }] = structuredClone(studio.canvas.of("table")) as [
+    Record<string, string[][]>,
+  ];
+  rows![0]![3] = cell;
+  const steps = [
+    { tool: "audit_dialogue", args: { columns, rows } },
+    { tool: "canvas_write_table", args: { title, audited: true } },
+  ];
+  studio.prompter = () => steps.shift() ?? { reply: "改好了。" };
+  const { record, refusals } = await studio.run({ ...POXI, message: "改一下第一句" });
+  expect([refusals, record]).toEqual([[], isBehind ? "片子的视频节点还没有照新分镜更新" : ""]);
+  const told = "其他改动还没有写进视频节点";
+  expect(studio.requests.some(({ text }) => text.includes(told))).toBe(isBehind);
+});
+
 test("where a paid film loses a shot, the lines behind it do not slip into other clips", async () => {
   const studio = openStudio();
   await studio.run({ ...POXI, message: "目标时长：60秒。产品：旋转拖把" });

@@ -10,7 +10,7 @@ import { groupTitleOf } from "../clips/compiler";
 import { plannedSpan } from "../clips/picture-checks";
 import { diffStoryboardTables } from "../guard/edit-notice";
 import { clipNumberOf, normaliseRefIds } from "../pictures";
-import { mayBeNote, normalizeDialogueForMatch } from "../storyboard/lines";
+import { isSaidAnew, mayBeNote, normalizeDialogueForMatch } from "../storyboard/lines";
 import { DIALOGUE_COLUMN, filmTitleOf, type Table, tableOf } from "../storyboard/table";
 import { distinct } from "../text";
 import { clipsSince, clipsWithoutFrames, isClip, plannedClips } from "./film";
@@ -120,7 +120,7 @@ export async function passLinesOn(production: Production, before: Table = produc
       if (!isLine) return column !== table.columns[0] || lengthIn(before) !== lengthIn(after);
       lines.push(...said.map((line, index) => ({ shot, line, fresh: fresh[index]! })));
       if (mayBeNote(after)) unsure.push(...fresh);
-      return false;
+      return isSaidAnew(before, after);
     });
     let told = "";
     for (const { id, title = id, prompt = "", dialogue = "" } of own) {

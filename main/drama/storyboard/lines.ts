@@ -1,7 +1,7 @@
 import { QUOTED_STRETCH, SECONDS_FIGURE, SILENCE_NOTE } from "../../../common/planning/storyboard-times";
 import { COLON, isLine } from "../../../common/prompts/turns";
 import { asText, trimmedText } from "../../../common/values";
-import { quotedLines } from "../../agent/generation/storyboard-lines";
+import { linesOfCell, quotedLines } from "../../agent/generation/storyboard-lines";
 import { countCjkChars } from "../text";
 
 /** The dialogue cell: 角色【情绪】「台词」2.8s（12字）. */
@@ -50,6 +50,25 @@ export const mayBeNote = (cell: unknown) =>
   (quotedLines(cell).length === 0 || /\p{L}/u.test(withoutNotes(asText(cell).replace(QUOTED, "")))) &&
   // 林晚（小声）：… has one.
   !extractSpeakerPrefix(asText(cell).replace(/[（(][^）)]*[）)]/g, ""));
+
+/** What stands beside the lines of a cell, but for their figures: who says them, and how. */
+const besideLines = (cell: string): string[] =>
+  linesOfCell(cell)
+    .reduce((text, line) => text.replace(line, " "), cell)
+    .replace(SILENCE_NOTE, " ")
+    .replace(new RegExp(SECONDS_FIGURE, "gi"), " ")
+    .replace(/约?\s*\d+\s*字/g, " ")
+    .match(/\p{L}+/gu) ?? [];
+
+/** Whether somebody else says the lines, or says them otherwise. Who types them by hand only leaves the tone out. */
+export function isSaidAnew(before: string, after: string): boolean {
+  const known = besideLines(before);
+  let at = -1;
+  return besideLines(after).some((word) => {
+    at = known.indexOf(word, at + 1);
+    return at < 0;
+  });
+}
 
 export const countSpokenChineseChars = (cell: unknown) => countCjkChars(extractSpokenLine(cell));
 
