@@ -109,7 +109,7 @@ test("a script may work on a film that is done", async () => {
   expect(briefs).toEqual(["加字幕"]);
 });
 
-test("a storyboard that its user has brought is changed at its pause, and no other clip has its lines", async () => {
+test("a storyboard that its user has brought is changed at its pause, also after a break, and no other clip has its lines", async () => {
   const studio = openStudio();
   const table = { title: "《旧账本》", columns: COLUMNS, rows: storyboardOf(30, "吸水巾") };
   const { node_id: id } = await studio.canvas.call("canvas_write_table", table);
@@ -120,8 +120,12 @@ test("a storyboard that its user has brought is changed at its pause, and no oth
   studio.reading = { film: 1, wants: "beside" };
   const beside = await order(studio, clip({ title: "排队", segment_index: 1 }));
   studio.reading = undefined;
+  studio.prompter = () => {
+    throw new Error("网络断了");
+  };
+  await studio.run({ ...film, message: "第一句改成「今天谁也别想走出这门」" });
   studio.prompter = () => undefined;
-  const changed = await studio.run({ ...film, message: "第一句改成「今天谁也别想走出这门」" });
+  const changed = await studio.run({ ...film, message: "继续" });
   expect([beside.refusals, changed.refusals]).toEqual([[], []]);
   expect(studio.canvas.of("table")[0]!.rows[0][3]).toContain("今天谁也别想走出这门");
 });

@@ -69,8 +69,8 @@ function saidBefore(run: Run, skillId: string): string[] {
 function takeOver({ run, guard, goesOn, isChange }: Production, film: Checkpoint) {
   if (isChange) joinFilm(run, film, CHANGE_NOTE + HOW_WITH_CLIPS + HOW);
   else if (film.stopReason === "stage_pause" && !goesOn) {
-    guard.finishedStage = stageBefore(Number(film.nextStage));
-    guard.state.stageQuestions.delete(guard.finishedStage);
+    guard.state.finishedStage = stageBefore(Number(film.nextStage));
+    guard.state.stageQuestions.delete(guard.state.finishedStage);
     joinFilm(run, film, `用户还没有确认上一阶段，先不要进入下一阶段。请只按下面这条消息修改。${HOW}`);
   } else joinFilm(run, film);
 }

@@ -71,7 +71,6 @@ export function createXijuGuard(options: GuardOptions = {}) {
     explicitAudioRequested: WANTS_AUDIO.test(message),
     beautyLeadHint: BEAUTY_LEAD_RE.test(message),
     refusedPictures: new Set(),
-    finishedStage: 0,
     isFilmed: false,
     get said() {
       const choices = state.stageChoices.map(({ summary }) => summary);

@@ -222,7 +222,7 @@ export function missingStagePrereqMessage(
 ): string {
   if (!guard.strictSequence) return "";
   const missing = rulesFor(guard)(factsOf(guard, target, batch)).find(
-    ([from, holds]) => target >= from && from > guard.finishedStage && !holds,
+    ([from, holds]) => target >= from && from > guard.state.finishedStage && !holds,
   );
   return missing ? `拦截：${missing[2]}` : "";
 }

@@ -28,6 +28,8 @@ export function restoreState(saved: Fields = {}) {
     readStages: texts("readStages"),
     /** The stages that the user has confirmed. */
     stageQuestions: new Set(listOf(saved.stageQuestions).map(Number)),
+    /** At a pause nobody asks what came before it: a storyboard that its user has brought had no outline to choose. */
+    finishedStage: Number(saved.finishedStage) || 0,
     rijuDurationConfirmed: flag("rijuDurationConfirmed"),
     wroteStoryboard: flag("wroteStoryboard"),
     auditedDialogue: flag("auditedDialogue"),
@@ -93,8 +95,6 @@ export interface Guard extends ReturnType<typeof familyOf> {
   readonly said: string;
   /** Titles and frames of pictures that were refused once, and would be again: what has come too early is of the film. */
   refusedPictures: Set<string>;
-  /** At a pause nobody asks what came before it: a storyboard that its user has brought had no outline to choose. */
-  finishedStage: number;
   /** Its clips are there, and the user wants something else. */
   isFilmed: boolean;
   /** Whether a tool leaves a finished film. */
