@@ -89,6 +89,7 @@ test.each<[string, ToolArgs, number]>([
   ["canvas_editor_op", { action: "get_timeline" }, 2],
   ["canvas_graph_op", { action: "group", node_ids: ["boss", "film"] }, 1],
   ["canvas_graph_op", { action: "undo" }, 2],
+  ["canvas_graph_op", { action: "tidy" }, 2],
   ["canvas_panorama_op", { action: "capture", node_id: "boss" }, 2],
   ["canvas_export_media", { node_id: "boss" }, 1],
 ])("%s %j, twice in one step, is carried out %i times", async (tool, args, times) =>

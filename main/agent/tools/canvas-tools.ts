@@ -181,7 +181,8 @@ export const canvasTools: AgentTool[] = [
       title: title("rename：新名称"),
     },
     sideEffect: "canvas",
-    mayRepeat: ["undo", "redo", "duplicate"],
+    // There may be more to arrange by the second tidying.
+    mayRepeat: ["undo", "redo", "duplicate", "tidy"],
     run: onCanvas("canvas_graph_op", "画布操作失败"),
   }),
   defineTool({
