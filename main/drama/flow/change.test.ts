@@ -139,6 +139,38 @@ test.each([
   expect(studio.requests.some(({ text }) => text.includes(told))).toBe(isBehind);
 });
 
+test.each([
+  ["the clip", {}, false],
+  ["the clip, which has no number", { title: "短剧", segment_index: undefined }, false],
+  ["more than an opening", undefined, true],
+])(
+  "where the clips do not have the film's name the model hears of a new line, and the film is behind until it writes %s",
+  async (_, named, isBehind) => {
+    const studio = openStudio();
+    const skillId = "xiju-daihuo";
+    await studio.run({ skillId, message: POXI.message });
+    const [clip] = studio.canvas.of("video");
+    for (const one of studio.canvas.of("video")) delete one.segment_group;
+    Object.assign(clip!, named);
+    const [{ title, columns, rows }] = structuredClone(studio.canvas.of("table")) as [
+      Record<string, string[][]>,
+    ];
+    const line = "今天谁也别想走出这门";
+    const prompt = clip!.prompt.replace("这里的钱往后都不归你管", line);
+    rows![0]![3] = `周桂芬【冷笑压迫】「${line}」2.0s（10字）`;
+    const steps = [
+      { tool: "canvas_write_table", args: { title, columns, rows } },
+      named
+        ? { tool: "canvas_update_node", args: { id: clip!.id, prompt } }
+        : { tool: "generate_video", args: { title: "片头", prompt: "门头亮起灯牌", seconds: 4 } },
+    ];
+    studio.prompter = () => steps.shift() ?? { reply: "改好了。" };
+    const { record, refusals } = await studio.run({ skillId, message: `第一句改成「${line}」` });
+    expect([refusals, record.includes("还没有照新分镜更新")]).toEqual([[], isBehind]);
+    expect(studio.requests.some(({ text }) => text.includes("其他改动还没有写进视频节点"))).toBe(true);
+  },
+);
+
 test("where a paid film loses a shot, the lines behind it do not slip into other clips", async () => {
   const studio = openStudio();
   await studio.run({ ...POXI, message: "目标时长：60秒。产品：旋转拖把" });

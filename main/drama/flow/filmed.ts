@@ -1,6 +1,6 @@
 import { isFilmCalled, withoutMarks } from "../../../common/film-names";
 import { lengthIn, rowsOfClip } from "../../../common/planning/storyboard-rows";
-import { type NodeQuestion, nodeIn } from "../../../common/records/node-view";
+import { type NodeQuestion, type NodeView, nodeIn } from "../../../common/records/node-view";
 import { asText, fieldsOf } from "../../../common/values";
 import { linesOfCell } from "../../agent/generation/storyboard-lines";
 import { addNote, changeNode } from "../../agent/run/hosting";
@@ -13,6 +13,7 @@ import { clipNumberOf, normaliseRefIds } from "../pictures";
 import { isSaidAnew, mayBeNote, normalizeDialogueForMatch } from "../storyboard/lines";
 import { DIALOGUE_COLUMN, filmTitleOf, type Table, tableOf } from "../storyboard/table";
 import { distinct } from "../text";
+import { liesBeside } from "./beside";
 import { clipsSince, clipsWithoutFrames, isClip, plannedClips } from "./film";
 import type { Production } from "./production";
 import { noteSources } from "./sources";
@@ -84,7 +85,15 @@ export async function takeWritten(production: Production, entries: readonly Batc
     return toolName === "canvas_update_node" && args.prompt && !isHeld ? asText(args.id) : [];
   });
   if (ids.length === 0) return;
-  const written = (await clipsOf(production, film)).filter(({ id }) => ids.includes(id));
+  const name = film || nameOf(production);
+  // The only clip of a film may have neither its name nor a number, but says its lines.
+  const saysLines = ({ prompt }: NodeView) =>
+    guard.state.storyboardDialogues.some(({ norm }) => normalizeDialogueForMatch(prompt).includes(norm));
+  const isOfFilm = (clip: NodeView) =>
+    clip.segment_group
+      ? clip.segment_group === name
+      : saysLines(clip) || !liesBeside(production, { tool: "generate_video", args: { ...clip } });
+  const written = (await videosOn(run)).filter((clip) => ids.includes(clip.id) && isOfFilm(clip));
   for (const clip of written) {
     const [before, after] = [filmed, guard.state.storyboardTableSnapshot].map((table) =>
       Math.round(plannedSpan(table, clipNumberOf(clip))?.seconds ?? 0),
@@ -142,7 +151,8 @@ export async function passLinesOn(production: Production, before: Table = produc
     const untold = lines.filter(({ fresh }) => !told.includes(normalizeDialogueForMatch(fresh)));
     const behind = [...others, ...addedRows, ...removedRows, ...untold];
     if (behind.length === 0) written.push(number);
-    if (own.length > 0) rest.push(...behind.map(({ shot }) => shot));
+    // Those of a film whose clips do not have its name are found by the model.
+    if (own.length > 0 || clips.length === 0) rest.push(...behind.map(({ shot }) => shot));
   }
   if (before === filmed) await noteFilmed(production, written);
   if (retold.length + rest.length === 0) return;
