@@ -66,6 +66,7 @@ function newDraft(production: Production): StoryboardDraft {
   const { run, guard } = production;
   const choices = guard.state.stageChoices.filter(({ stage }) => stage === 1 || stage === 2);
   const summaries = choices.map(({ summary }) => summary);
+  const shots = choices.map((choice) => choice.shots);
   const cards = selectedCards(run.conversation);
   const wishes = wishesIn(run.input.extraSystemRules);
   const order = orderOf(guard, run.userGoal);
@@ -73,7 +74,15 @@ function newDraft(production: Production): StoryboardDraft {
     cutTo(parts.filter(Boolean).join("\n"), limit);
   return {
     fastMode: guard.isDaihuoShipin,
-    brief: joined(5000, order, ...guard.state.laterWishes, wishes, ...summaries, ...cards.slice(-2)),
+    brief: joined(
+      5000,
+      order,
+      ...guard.state.laterWishes,
+      wishes,
+      ...summaries,
+      ...cards.slice(-2),
+      ...shots,
+    ),
     batchBrief: joined(1800, order, wishes, choices.find(({ stage }) => stage === 1)?.summary, cards.at(-2)),
     lengths: guard.state.filmSeconds,
     likeliest: likeliestLength(guard.state.filmSeconds, [order, ...guard.state.laterWishes]),

@@ -29,12 +29,8 @@ function retell({ guard }: Production, given: Fields) {
   const table = tableOf(given);
   const seconds = Math.round(secondsOf(table, guard.isDuanju));
   const length = seconds > 0 ? `，${seconds}秒` : "";
-  guard.chooseStory(
-    [
-      `和《${withoutMarks(filmTitleOf(asText(given.title)))}》同一个故事${length}`,
-      ...markdownTable(table, cleanText),
-    ].join("\n"),
-  );
+  const summary = `和《${withoutMarks(filmTitleOf(asText(given.title)))}》同一个故事${length}`;
+  guard.chooseStory(summary, markdownTable(table, cleanText).join("\n"));
 }
 
 /** Of the storyboards that the model reads, the one that is to be filmed is the film's own; others are examples. */

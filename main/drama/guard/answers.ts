@@ -61,10 +61,10 @@ export function recordQuestion(guard: Guard, card: QuestionCard, answer: string 
   else state.stageChoices.push({ stage, summary });
 }
 
-/** What an outline card would have settled. Behind its first line stands all that only a draft needs. */
-export function chooseStory({ state }: Guard, summary: string) {
+/** Settles what an outline card would have. */
+export function chooseStory({ state }: Guard, summary: string, shots: string) {
   if (state.stageQuestions.has(2)) return;
   for (const stage of [1, 2]) state.stageQuestions.add(stage);
   state.rijuDurationConfirmed = true;
-  state.stageChoices.push({ stage: 2, summary });
+  state.stageChoices.push({ stage: 2, summary, shots });
 }

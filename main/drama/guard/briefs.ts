@@ -72,7 +72,7 @@ export function buildStageHandoffBrief(guard: Guard, stage: number, userGoal: st
     laterWishes.length > 0 &&
       `- 用户后来要的修改（已经照做的不要重做，还没照做的先补上），与原始需求不同时以它们为准：${laterWishes.map((wish) => cutTo(cleanText(wish), 160)).join("；")}`,
     stageChoices.length > 0 &&
-      `- 已确认决策：${stageChoices.map((choice) => `Stage-0${choice.stage}: ${choice.summary.split("\n")[0]}`).join(" | ")}`,
+      `- 已确认决策：${stageChoices.map((choice) => `Stage-0${choice.stage}: ${choice.summary}`).join(" | ")}`,
     generationMode &&
       `- 视频模式：${generationMode === "direct" ? "方式二（30s 直出）" : "方式一（按剧情拆段）"}`,
     attachmentImageIds.size > 0 &&

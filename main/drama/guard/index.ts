@@ -89,7 +89,7 @@ export function createXijuGuard(options: GuardOptions = {}) {
       recordToolSuccess(guard, tool, args, result),
     takeStoryboard: (table: Fields) => takeStoryboard(guard, table),
     recordQuestion: (card: QuestionCard, answer: string | string[]) => recordQuestion(guard, card, answer),
-    chooseStory: (summary: string) => chooseStory(guard, summary),
+    chooseStory: (summary: string, shots: string) => chooseStory(guard, summary, shots),
     hear: (text: string, card?: QuestionCard) => hear(guard, text, card),
     hearLength: (text: string) => hearLength(guard, text),
     markStageConfirmed: (stage: number) => void state.stageQuestions.add(stage),

@@ -57,7 +57,8 @@ export function restoreState(saved: Fields = {}) {
     customRatio: flag("customRatio"),
     /** Storyboards that lie on the canvas are those of other films. */
     isNewFilm: flag("isNewFilm"),
-    stageChoices: records<{ stage: number; summary: string }>("stageChoices", "summary"),
+    /** `shots`: of the film whose story is told again. Only a draft needs them. */
+    stageChoices: records<{ stage: number; summary: string; shots?: string }>("stageChoices", "summary"),
     /** What the user had said of the film before the message that began it. */
     saidBefore: textsOf(saved.saidBefore),
     /** What the user has changed since, in their own words. */
