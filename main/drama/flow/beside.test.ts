@@ -35,6 +35,14 @@ test.each([
   ],
   ["a shot list with the film's columns", list(COLUMNS, OPENING), undefined],
   [
+    "a shot list with the film's columns and as many rows",
+    list(
+      COLUMNS,
+      ...Array.from({ length: 9 }, (_, at) => [`Shot ${at + 1}｜${at}–${at + 1}s`, ...OPENING.slice(1)]),
+    ),
+    undefined,
+  ],
+  [
     "a shot list of its own",
     list(["镜号", "画面", "台词"], ["1", "门头", "无"], ["2", "蒸笼", "无"]),
     undefined,
@@ -92,6 +100,20 @@ test("a storyboard that is written anew is known by its lines, whatever it and i
     { tool: "canvas_write_table", args: { title: "新版分镜", audited: true } },
   );
   expect(studio.canvas.of("table")).toMatchObject([{ id: table!.id, columns, rows }]);
+});
+
+test("a film that is made shorter keeps its storyboard's card, whatever the new one is called", async () => {
+  const studio = openStudio();
+  await studio.run({ ...ORDER, message: ORDER.message.replace("30", "60") });
+  const [table] = studio.canvas.of("table");
+  const rows = storyboardOf(15, "桂花米糕");
+  const steps = [
+    { tool: "audit_dialogue", args: { columns: COLUMNS, rows } },
+    { tool: "canvas_write_table", args: { title: "《短版》", audited: true } },
+  ];
+  studio.prompter = () => steps.shift() ?? { reply: "好了。" };
+  await studio.run({ message: "整片压到15秒" });
+  expect(studio.canvas.of("table")).toMatchObject([{ id: table!.id, rows }]);
 });
 
 test("a script may work on a film that is done", async () => {

@@ -14,6 +14,7 @@ import {
 } from "../storyboard/table";
 import { plannedClips } from "./film";
 import { nameOf } from "./filmed";
+import { secondsOf } from "./length";
 import type { Production } from "./production";
 
 /** Once a film is done, its rules hold for what its storyboard has, and for nothing else. */
@@ -32,13 +33,16 @@ function isItsClip(production: Production, args: ToolArgs): boolean {
   return isPlanned && (group === "" || isItsName(production, group));
 }
 
-/** Its user may have renamed it, and the list of another clip may have the same columns. */
+/** Its user may have renamed it. The list of another clip may have the same columns, but is not as long as a film. */
 function isItsStoryboard(production: Production, args: ToolArgs, old: Table): boolean {
   const table = tableOf(args);
   const linesOf = ({ rows, columns }: Table) => extractNormalizedDialogueRows(rows, columns).norms;
   const [known, given] = [linesOf(old), linesOf(table)];
   const kept = known.filter((line) => given.includes(line)).length;
-  const isAlike = isDeepStrictEqual(table.columns, old.columns) && table.rows.length * 2 >= old.rows.length;
+  const { isDuanju, state } = production.guard;
+  const lengths = [secondsOf(old, isDuanju), ...state.filmSeconds];
+  const isAlike =
+    isDeepStrictEqual(table.columns, old.columns) && lengths.includes(secondsOf(table, isDuanju));
   return isItsName(production, asText(args.title)) || (kept > 0 && kept * 2 >= known.length) || isAlike;
 }
 
