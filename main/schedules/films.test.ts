@@ -50,8 +50,8 @@ function rig({
       async call(tool: string, args: ToolArgs = {}, options) {
         if (options?.workspace !== "短片") return { ok: false, error: "另一个项目" };
         const id = String(args.id);
-        if (tool === "canvas_update_node")
-          references[id] = args.append_reference_node_ids ?? args.reference_node_ids;
+        if (tool === "canvas_update_node") references[id] = args.append_reference_node_ids;
+        if (args.action === "disconnect") references[String(args.to_id)] = [];
         return { ok: true, error: "", data: nodes[id] as Fields };
       },
     },
@@ -217,7 +217,7 @@ it.each([
     undefined,
     "拼成了一部。",
   ],
-  ["go again when they make the shots too dear", { voicedPrice: 6 }, 14, 13, ["portrait"], "积分不够"],
+  ["go again when they make the shots too dear", { voicedPrice: 6 }, 14, 13, [], "积分不够"],
 ])("voices %s", async (_, wish, left, credits, connected, line) => {
   const { start, references } = rig({ more: ["three"], ...wish });
   expect(await start(left)).toMatchObject({ credits, error: "", report: expect.stringContaining(line) });

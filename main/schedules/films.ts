@@ -195,9 +195,10 @@ async function passVoicesOn(work: Work, extract: AgentTool | null, first: Shot, 
   const update = (shot: Shot, change: ToolArgs) =>
     context.canvas.call("canvas_update_node", { id: shot.node.id, ...change });
   async function takeBack(reason: string) {
-    for (const shot of hearers) {
-      await update(shot, { reference_node_ids: (shot.node.upstream ?? []).map(({ id }) => id) });
-    }
+    // A list of references would leave a film its voices.
+    for (const { node } of hearers)
+      for (const from_id of voices)
+        await context.canvas.call("canvas_graph_op", { action: "disconnect", from_id, to_id: node.id });
     return without(reason);
   }
   const voiced: Shot[] = [];

@@ -43,14 +43,15 @@ const NO_PERSON = /empty\b.*\b(?:environment|plate|room)|Keyframe reference|Feat
 const GENERIC =
   /^(?:|.{25,}|tall|about\s*\d+|protagonist|antagonist|(?:supporting )?character|(?:wo)?man|(?:fe)?male)$/i;
 
-/** "@图2_角色_女主白底" is 女主; a picture that has only its file's name is nobody. */
-const extractRoleTitleFromNode = (node: Omit<Titled, "id"> | undefined): string =>
+/** "@图2_角色_女主白底" is 女主, 角色_1_主角姚金凤 is 姚金凤; a picture that has only its file's name is nobody. */
+export const extractRoleTitleFromNode = (node: Omit<Titled, "id"> | undefined): string =>
   (node?.title || node?.name || "")
     .trim()
     .replace(/^[^\p{Script=Han}]*\.[a-z]\w{2,3}$|\.[a-z]\w{2,3}$/iu, "")
     .replace(/^@?图\s*\d+[_\s·:-]*/, "")
     .replace(/^(?:角色|人物)[_\s·:-]*(?:\d+[_\s·:-]*)?/, "")
     .replace(/(?:白底|定妆|全身)$/, "")
+    .replace(/^主角[_\s·:-]*(?=[^_\s·:-])/, "")
     .trim();
 
 const VOICE_NOTE = "; locked voice reference: ";
@@ -60,11 +61,13 @@ interface Defined {
   /** Its number. */
   subject: string;
   speaker: Speaker;
+  /** The sounds that its line names. */
+  voices: string[];
 }
 
 function peopleOf(definitions: string | undefined, nodes: Titled[]): Defined[] {
   return linesOf(definitions).flatMap((line) => {
-    const [own] = line.split(VOICE_NOTE);
+    const [own, ...notes] = line.split(VOICE_NOTE);
     // The colon may be missing, and a picture's marker holds one of its own.
     const [, subject, told] = /<Subject\s*(\d+)>(?:[^:：@，,。]*[:：])?\s*(.+)/i.exec(own) ?? [];
     if (!told) return [];
@@ -74,10 +77,12 @@ function peopleOf(definitions: string | undefined, nodes: Titled[]): Defined[] {
     if (A_THING.test(whole) || A_THING.test(shown) || NO_PERSON.test(whole)) return [];
     const refNodeId = promptMarkers(told)[0]?.refId;
     const alias = cleaned.split(/[（(,，；;：:]/)[0].trim();
-    const rawAlias = GENERIC.test(alias) ? undefined : alias;
+    // What is left of "Character from @图2." is a full stop.
+    const rawAlias = GENERIC.test(alias) || !/\p{L}/u.test(alias) ? undefined : alias;
     const name = extractRoleTitleFromNode(nodes.find(({ id }) => id === refNodeId)) || rawAlias;
+    const voices = promptMarkers(notes.join()).map(({ refId }) => refId);
     return name || refNodeId
-      ? { subject, speaker: { name: name || `角色${subject}`, rawAlias, refNodeId } }
+      ? { subject, speaker: { name: name || `角色${subject}`, rawAlias, refNodeId }, voices }
       : [];
   });
 }
@@ -112,6 +117,9 @@ const wordsBefore = (line: string) =>
 
 const definedIn = (prompt: string, nodes: Titled[]) =>
   peopleOf(extractStructuredSections(prompt).sections.subject_definitions, nodes);
+/** Those whom a prompt defines, with the voices that it was given. */
+export const peopleDefined = (prompt: string, nodes: Titled[]) =>
+  definedIn(prompt, nodes).map(({ speaker, voices }) => ({ ...speaker, voices }));
 
 /** Those who speak by the list of a shot's lines; its prompt only tells which of its subjects they are. */
 export function rolesTold(said: string, people: string[], prompt: string, nodes: Titled[]): VoiceRole[] {
@@ -135,7 +143,7 @@ export function extractVoiceLockRolesFromPrompt(
   nodes: Titled[],
   cast: string[] = [],
 ): VoiceRole[] {
-  const listed = cast.map((name): Defined => ({ subject: "", speaker: { name } }));
+  const listed = cast.map((name): Defined => ({ subject: "", speaker: { name }, voices: [] }));
   const people = [...listed, ...definedIn(prompt, nodes)];
   const { detailed_description: told } = extractStructuredSections(prompt).sections;
   const lines = shotChunks(told || prompt).flatMap((chunk) =>
@@ -181,10 +189,16 @@ export function bindLockedVoicesToPrompt(prompt: string, voices: LockedVoice[], 
 
 const VOICE_MARKS = new RegExp(`${VOICE_NOTE}@<ref:[^>]+>`, "g");
 const RETAINED = new RegExp(`^<Audio \\d+>（.*对白 @<ref:[^>]+>）${ONLY_TIMBRE}$`);
-/** The same before and after a prompt was given its voices: by it a change of the user's is told from these. */
-export const withoutLockedVoices = (prompt: string) =>
+/** As it was before it was given its voices. */
+export const unbound = (prompt: string) =>
   prompt
     .split("\n")
     .filter((line) => !RETAINED.test(line))
-    .map((line) => line.replace(VOICE_MARKS, "").replace(/[;；.\s]+$/, ""))
+    .map((line) => line.replace(VOICE_MARKS, ""))
+    .join("\n");
+/** The same before and after a prompt was given its voices: by it a change of the user's is told from these. */
+export const withoutLockedVoices = (prompt: string) =>
+  unbound(prompt)
+    .split("\n")
+    .map((line) => line.replace(/[;；.\s]+$/, ""))
     .join("\n");

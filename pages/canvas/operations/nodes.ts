@@ -14,7 +14,8 @@ import { AGENT_RUN, fileNameOf, showResult } from "../generation/landing";
 import { madeFrom } from "../generation/made-from";
 import { lengthLockOf, retimeShot } from "../planners/long/count";
 import { isFilmCard, isLongGroup, isLongShot } from "../planners/long/group";
-import { noteCutVoice, wireFilmVoices } from "../planners/long/run/voices";
+import { filmVoicesOn } from "../planners/long/run/voice-wiring";
+import { keepFilmVoices, noteCutVoice } from "../planners/long/run/voices";
 import { inner } from "./inner";
 import { createReading, isReworded, missing, statesOf, withState, wordsOf } from "./reading";
 import { attachReferenceEdges, countFirst, keepUnnamed, leaveSources, namePictures } from "./references";
@@ -288,7 +289,9 @@ export function installNodeTools(canvas: Canvas) {
     if (table && node.baseline) node.baseline = clonePlain({ columns: table.columns, rows: table.rows });
     const { reference_node_ids, append_reference_node_ids } = args;
     const replaces = Array.isArray(reference_node_ids);
-    if (replaces) leaveSources(canvas, node, reference_node_ids, prompt !== undefined);
+    const film = canvas.nodeById(node.parentId);
+    const voices = replaces && isLongShot(node) && isLongGroup(film) ? filmVoicesOn(canvas, film, node) : [];
+    if (replaces) leaveSources(canvas, node, [...reference_node_ids, ...voices], prompt !== undefined);
     const linked = [
       ...(replaces ? attachReferenceEdges(canvas, node, reference_node_ids, true) : []),
       ...attachReferenceEdges(canvas, node, append_reference_node_ids),
@@ -297,10 +300,13 @@ export function installNodeTools(canvas: Canvas) {
     const mayBeNamed = node.agentPrompt !== undefined && node.ratioNamed === undefined;
     if (!node.parentId && !mayBeNamed) takeShape(node, linked);
     if (prompt && node.prompt) node.prompt = namePictures(canvas, node, node.prompt, before);
-    const film = canvas.nodeById(node.parentId);
     // The voices that the film has given to it stay.
-    if (prompt && isLongShot(node) && node.longform.voices?.length && isLongGroup(film))
-      wireFilmVoices(canvas, film, node);
+    if (
+      isLongShot(node) &&
+      isLongGroup(film) &&
+      (voices.length > 0 || (prompt && node.longform.voices?.length))
+    )
+      keepFilmVoices(canvas, film, node, voices);
     if (!isUsers && (prompt !== undefined || node.agentPrompt)) noteWords(node);
     const size = table && { rows_before: rowsBefore, rows: table.rows.length };
     // Whoever only gives it another name has not read it again.

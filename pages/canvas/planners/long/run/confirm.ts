@@ -20,7 +20,7 @@ import { narrationToBuy } from "./narration";
 import { picturesToBuy } from "./pictures";
 import { runConfirmed } from "./run";
 import { oldFilmsNote, storyboardQuestion } from "./storyboard";
-import { lendersOf, samplesOf, samplesToBuy, voiceBankOf } from "./voices";
+import { lendersOf, samplesOf, samplesToBuy, voicedPeople } from "./voices";
 
 /* What a run will make, told before anything is paid. */
 
@@ -46,10 +46,13 @@ function wayNote(canvas: Canvas, group: LongNode, count: number): string {
 
 /** Whose voices the shots will share. */
 function voiceNote(canvas: Canvas, group: LongNode): string {
-  if (samplesOf(canvas, group).length > 0) return "（多段音色锁定）";
-  const { count, speakers } = voiceBankOf(canvas, group);
-  const isHeard = count === 0 && lendersOf(canvas, group, speakers).length > 0;
-  return isHeard ? "（先出片的分段会听一遍，为后面的分段留音色，另用文本额度）" : "";
+  const samples = samplesOf(canvas, group).map(({ fields }) => fields.longfilmVoiceAnchor.speaker);
+  const speakers = new Set([...voicedPeople(canvas, group), ...samples]);
+  const notes = [
+    samples.length > 0 && "多段音色锁定",
+    lendersOf(canvas, group, speakers).length > 0 && "先出片的分段会听一遍，为后面的分段留音色，另用文本额度",
+  ].filter(Boolean);
+  return notes.length > 0 ? `（${notes.join("；")}）` : "";
 }
 
 function soundNote(canvas: Canvas, group: LongNode): string {

@@ -1,4 +1,3 @@
-import { audioSourceOf } from "../../../../../common/planning/long/records";
 import { friendlyMessage } from "../../../../friendly-message";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
@@ -16,7 +15,6 @@ import {
   longformShots,
   longShotById,
   numbersOf,
-  shotHasDialogue,
 } from "../group";
 import { attachTail, prepareContinuationContext, takeTail } from "./continuation";
 import { whileRunning } from "./making";
@@ -31,10 +29,14 @@ import {
 import { adoptUsersPrompt, compileLongfilmShotNodePrompt } from "./references";
 import { chainsOf, RUNNING, rewordedIn, runChain } from "./run";
 import {
+  clipsHeard,
   clipsToHear,
   ensureLongfilmVoiceBank,
+  getsVoices,
+  samplesOf,
   samplesToBuy,
   tryLockGroupVoicesFromSeedShot,
+  voicedPeople,
   wireFilmVoices,
 } from "./voices";
 
@@ -47,8 +49,8 @@ interface Order {
   /** The shots that it continues, from the last finished one on. */
   before: LongNode[];
   pictures: CanvasNode[];
-  /** Made or being made; whoever speaks in it speaks here, too. */
-  heard?: LongNode;
+  /** Made or being made; whoever speaks in them speaks here, too. */
+  heard: LongNode[];
 }
 
 function orderOf(canvas: Canvas, node: CanvasNode): Order | undefined {
@@ -58,10 +60,9 @@ function orderOf(canvas: Canvas, node: CanvasNode): Order | undefined {
     const row = longformFrameRows(canvas, group).find(({ frame }) => frame?.id === node.id);
     if (!row || !group.longform.plan || node.longfilmFrame?.isTailBridge) return undefined;
     const pictures = anchorsOfFrames(canvas, group, [node]);
-    return { group, pictures, shot: row.video, isFrame: true, before: [] };
+    return { group, pictures, shot: row.video, isFrame: true, before: [], heard: [] };
   }
-  const clips = clipsToHear(canvas, group, node);
-  const heard = clips.find(isShotReady) ?? clips.find((one) => isShotRunning(canvas, one));
+  const heard = clipsHeard(canvas, clipsToHear(canvas, group, node));
   const chain = chainsOf(canvas, group).find((one) => one.some(({ id }) => id === node.id)) ?? [node];
   const earlier = chain.slice(
     0,
@@ -117,12 +118,15 @@ export function filmOrderQuestion(canvas: Canvas, node: CanvasNode) {
   if (!order) return undefined;
   const { group, shot, isFrame, before, pictures, heard } = order;
   const clipsToMake = before.filter((one) => !isShotReady(one));
-  const isSpoken = !isFrame && audioSourceOf(group.longform) === "segments" && shotHasDialogue(shot);
+  const isSpoken = !isFrame && getsVoices(canvas, group, shot);
   const samples = isSpoken ? samplesToBuy(canvas, group) : [];
+  // Also those that somebody is having made at this moment.
+  const lacksSamples =
+    isSpoken && samplesOf(canvas, group).some(({ known }) => !known || !isShotReady(known));
   const only = new Set([...clipsToMake, shot].map(({ id }) => id));
   const project = canvas.projectMark();
 
-  if (pictures.length + clipsToMake.length + samples.length === 0 && !heard) {
+  if (pictures.length + clipsToMake.length + heard.length === 0 && !lacksSamples) {
     if (isFrame) return undefined;
     if (!group.longform.plan) return void dress(canvas, order);
     return async (goOn: () => unknown) => {
@@ -147,27 +151,28 @@ export function filmOrderQuestion(canvas: Canvas, node: CanvasNode) {
     }
     await ensureStoryBibleReady(canvas, work, only);
     await ensureHardCutKeyframesReady(canvas, work, only);
-    const bank = isSpoken ? await ensureLongfilmVoiceBank(canvas, work) : undefined;
-    if (heard && bank) {
-      await whileRunning(canvas, work, heard.id);
-      await tryLockGroupVoicesFromSeedShot(canvas, work, heard.id, bank);
-    }
     const due = new Set(clipsToMake.map(({ id }) => id));
+    for (const { id } of heard) {
+      await whileRunning(canvas, work, id);
+      const speakers = (await work.read((now) => voicedPeople(canvas, now))) ?? new Set();
+      await tryLockGroupVoicesFromSeedShot(canvas, work, id, speakers, new Set([...due, node.id]));
+    }
+    if (isSpoken) await ensureLongfilmVoiceBank(canvas, work);
     await runChain({ canvas, work, isFilm: true, due, reworded }, before);
     await finish(canvas, work, node.id);
     return true;
   }
   const parts = [
     namesOf(pictures),
-    samples.length > 0 && "角色音色",
+    lacksSamples && "角色音色",
     clipsToMake.length > 0 && `第 ${numbersOf(clipsToMake)} 段`,
   ].filter(Boolean);
   const body = [
     parts.length > 0 && `它要用到的${parts.join("、")}还没有生成，会先生成这些。`,
-    heard &&
-      `第 ${numbersOf([heard])} 段里有同一个人说话：会先${isShotReady(heard) ? "" : "等它出片，再"}听一遍，把音色留给这一段，另用文本额度。`,
+    heard.length > 0 &&
+      `第 ${numbersOf(heard)} 段里有同一个人说话：会先${heard.every(isShotReady) ? "" : "等它出片，再"}听一遍，把音色留给这一段，另用文本额度。`,
     // The order stands nowhere yet.
-    heard && !isShotReady(heard) && "等的时候刷新页面或退出程序，这一段就不会下单，要再点一次生成。",
+    !heard.every(isShotReady) && "等的时候刷新页面或退出程序，这一段就不会下单，要再点一次生成。",
   ].filter(Boolean);
   const holding = { kind: RUNNING, label: "准备中…", sourceId: group.longform.sourceId };
   return (goOn: () => unknown) =>
@@ -220,7 +225,12 @@ export function readyForAgent(
     if (isLongGroup(film) && film.longform.plan) adoptUsersPrompt(canvas, film, node);
     const order = orderOf(canvas, node);
     if (!order) return {};
-    const { pictures, before, group, heard } = order;
+    const {
+      pictures,
+      before,
+      group,
+      heard: [heard],
+    } = order;
     const missing = before.filter((shot) => !isShotReady(shot));
     const underWay = pictures.filter((one) => one.recoveryId || isShotRunning(canvas, one));
     if (underWay.length > 0)
@@ -232,14 +242,21 @@ export function readyForAgent(
     if (missing.length > 0)
       return { missing: `这一段接着上一段演：先提交第 ${numbersOf(missing)} 段，出片后再提交这一段` };
     // One that has failed holds up none: the next one lends the voices.
-    const others = clipsToHear(canvas, group, node).filter(({ status }) => status !== "error");
+    const others = clipsToHear(canvas, group, node)
+      .map(({ clip }) => clip)
+      .filter(({ status }) => status !== "error");
     const [first] = longformShots(canvas, group).filter((one) => one === node || others.includes(one));
     const isMade = heard !== undefined && isShotReady(heard);
-    const lender = isMade ? heard : first;
+    const isAgain = isShotReady(node);
+    // One that is made again waits for none that is not there.
+    const lender = isMade ? heard : isAgain ? node : first;
+    const then = isAgain
+      ? "连到这一段，再提交它"
+      : "连到其余各段，再提交它们；最后用 video_stitch_clips 拼成一部";
     const place = `第 ${numbersOf([lender])} 段`;
     if (!can.bringVoices && lender !== node && (can.cutVoices || !isMade))
       return {
-        missing: `这一段里说话的人，${place}（${lender.id}）里也有：这样提交，同一个人每段都是另一副嗓子。先${isMade ? "" : `只做${place}，等它出片；再`}用 video_extract_voices 剪出音色，连到其余各段，再提交它们；最后用 video_stitch_clips 拼成一部`,
+        missing: `这一段里说话的人，${place}（${lender.id}）里也有：这样提交，同一个人每段都是另一副嗓子。先${isMade ? "" : `只做${place}，等它出片；再`}用 video_extract_voices 剪出音色，${then}`,
       };
     dress(canvas, order);
     const src = before.at(-1)?.src;

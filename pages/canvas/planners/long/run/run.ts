@@ -13,7 +13,15 @@ import { stitchHeldGroup } from "../stitch";
 import { prepareContinuationContext, recompile } from "./continuation";
 import { makeNode, whileRunning } from "./making";
 import { ensureHardCutKeyframesReady, ensureStoryBibleReady, picturesToBuy } from "./pictures";
-import { ensureLongfilmVoiceBank, lendersOf, tryLockGroupVoicesFromSeedShot, type VoiceBank } from "./voices";
+import {
+  ensureLongfilmVoiceBank,
+  hasVoices,
+  isHeard,
+  lendersOf,
+  tryLockGroupVoicesFromSeedShot,
+  voicedPeople,
+  waitingSpeakers,
+} from "./voices";
 
 /* From the user's confirmation to the stitched film. It holds the group all the while, and knows its shots by their ids. */
 
@@ -115,17 +123,69 @@ async function runFed(run: Run, chain: LongNode[], finished?: (id: string) => un
   if (lacking === 0) await runChain(run, chain, finished);
 }
 
+/** The clips with a voice that one of the shots needs which are still to be sent. */
+const lendersTo = ({ canvas, due }: Run, group: LongNode, speakers: Set<string>) =>
+  lendersOf(
+    canvas,
+    group,
+    speakers,
+    waitingSpeakers(canvas, group).filter(({ id }) => due.has(id)),
+  );
+
 /**
- * Without samples, the first shot in which somebody speaks who goes on is made before all others, unless there is one
- * already, and lends them its voices; when it fails, the next one. When that fails, too, nothing is bought that would speak
- * in voices of its own.
+ * Nothing is bought that would speak in voices of its own, for want of those in the `lacking` clips. Answers whether
+ * anything is bought: not while nobody has a voice.
  */
-async function seedVoices(run: Run, bank: VoiceBank): Promise<boolean> {
+async function holdBack({ canvas, work, due }: Run, speakers: Set<string>, lacking: string[]) {
+  const goesOn = await work.read((group) => {
+    for (const shot of waitingSpeakers(canvas, group)) {
+      const lenders = lendersOf(canvas, group, speakers, [shot]);
+      if (lenders.some(({ clip }) => lacking.includes(clip.id))) due.delete(shot.id);
+    }
+    return hasVoices(canvas, group, speakers);
+  });
+  if (!goesOn) due.clear();
+  return goesOn === true;
+}
+
+/** Answers nothing when nobody could listen, but others have voices. */
+async function listenTo(run: Run, id: string, speakers: Set<string>) {
   const { canvas, work, due } = run;
-  const failed: LongNode[] = [];
-  while (failed.length < 2) {
+  try {
+    return { isLocked: await tryLockGroupVoicesFromSeedShot(canvas, work, id, speakers, due) };
+  } catch (error) {
+    if (!(await holdBack(run, speakers, [id]))) throw error;
+    return void canvas.toast(friendlyMessage(error), "alert");
+  }
+}
+
+const tellLocked = (canvas: Canvas, clip: LongNode) =>
+  canvas.toast(`已提取第 ${numbersOf([clip])} 段原声切片并锁定到后续分段，继续并发生成…`);
+
+/** Whoever has been heard in the film speaks on in that voice. */
+async function hearFinished(run: Run) {
+  const { canvas, work } = run;
+  const speakers = (await work.read((group) => voicedPeople(canvas, group))) ?? new Set();
+  for (;;) {
+    const clip = await work.read(
+      (group) => lendersTo(run, group, speakers).find((one) => isHeard(canvas, one.clip))?.clip,
+    );
+    if (!clip) return;
+    await whileRunning(canvas, work, clip.id);
+    if ((await listenTo(run, clip.id, speakers))?.isLocked) tellLocked(canvas, clip);
+  }
+}
+
+/**
+ * The first shot in which somebody without a voice speaks who goes on is made before all others and lends them its voices;
+ * when it fails, the next one. When that fails, too, nothing is bought that would speak in voices of its own.
+ */
+async function seedVoices(run: Run, speakers: Set<string>): Promise<boolean> {
+  const { canvas, work, due } = run;
+  let failed: LongNode[] = [];
+  for (;;) {
     const found = await work.read((group) => {
-      const ways = lendersOf(canvas, group, bank.speakers)
+      const ways = lendersTo(run, group, speakers)
         .map(({ clip }) => ({ seed: clip, way: wayTo(canvas, group, clip) }))
         .filter(({ way }) => way.flat().every((one) => isShotReady(one) || due.has(one.id)));
       return ways.find(({ seed }) => isShotReady(seed)) ?? ways.at(0);
@@ -136,37 +196,38 @@ async function seedVoices(run: Run, bank: VoiceBank): Promise<boolean> {
       work.tell("首段建声锁定中…");
       for (const chain of way) await runFed(run, chain);
     }
-    const isLocked = await tryLockGroupVoicesFromSeedShot(canvas, work, seed.id, bank);
-    if (isLocked) canvas.toast(`已提取第 ${numbersOf([seed])} 段原声切片并锁定到后续分段，继续并发生成…`);
+    const heard = await listenTo(run, seed.id, speakers);
+    if (!heard) continue;
+    if (heard.isLocked) tellLocked(canvas, seed);
     else if ((await work.read(() => longShotById(canvas, seed.id)?.status === "ready")) !== false)
       return true;
     else failed.push(seed);
+    if (failed.length < 2) continue;
+    const goesOn = await holdBack(
+      run,
+      speakers,
+      failed.map(({ id }) => id),
+    );
+    const held = goesOn ? "要用它的分段" : "其余的";
+    canvas.toast(
+      `第 ${numbersOf(failed)} 段都没出片，没有声音可以留给后面的分段，${held}先不提交：看看它们为什么失败，再点「重跑」`,
+      "alert",
+    );
+    if (!goesOn) return false;
+    failed = [];
   }
-  canvas.toast(
-    `第 ${numbersOf(failed)} 段都没出片，没有声音可以留给后面的分段，其余的先不提交：看看它们为什么失败，再点「重跑」`,
-    "alert",
-  );
-  return false;
 }
 
 /** A chain that throws stops no other; the first failure is thrown when all have ended. */
-async function runChains(run: Run, mode: string, bank: VoiceBank | undefined) {
-  const { canvas, work, due } = run;
+async function runChains(run: Run, mode: string, speakers: Set<string> | undefined) {
+  const { canvas, work } = run;
   const chains = await work.read((group) => chainsOf(canvas, group).filter((one) => !one.every(isShotReady)));
   if (!chains?.length) return;
   const together =
     mode === "hybrid" ? `混合调度 ${chains.length} 条分镜链…` : `并发生成 ${chains.length} 段…`;
   work.tell(mode === "chain" ? "尾段续写生成…" : together);
 
-  async function listenTo(id: string, speakers: VoiceBank) {
-    try {
-      await tryLockGroupVoicesFromSeedShot(canvas, work, id, speakers);
-    } catch (error) {
-      due.clear();
-      throw error;
-    }
-  }
-  const listen = bank && ((id: string) => listenTo(id, bank));
+  const listen = speakers && ((id: string) => listenTo(run, id, speakers));
   const failures: unknown[] = [];
   const ends = new Map<string, Promise<unknown>>();
   async function whenFed(chain: LongNode[]) {
@@ -213,13 +274,11 @@ export function runConfirmed(canvas: Canvas, group: LongNode, shots: LongNode[])
       await ensureStoryBibleReady(canvas, work);
       await ensureHardCutKeyframesReady(canvas, work);
       await whileFed(run);
-      const bank =
-        audioSourceOf(group.longform) === "segments"
-          ? await ensureLongfilmVoiceBank(canvas, work)
-          : undefined;
-      const listening = bank?.count === 0 ? bank : undefined;
-      if (listening && !(await seedVoices(run, listening))) return;
-      await runChains(run, mode, listening);
+      const isSpoken = audioSourceOf(group.longform) === "segments";
+      if (isSpoken) await hearFinished(run);
+      const speakers = isSpoken ? await ensureLongfilmVoiceBank(canvas, work) : undefined;
+      if (speakers && !(await seedVoices(run, speakers))) return;
+      await runChains(run, mode, speakers);
 
       const missing = await work.read((one) =>
         longformShots(canvas, one).filter((shot) => !isShotReady(shot)),

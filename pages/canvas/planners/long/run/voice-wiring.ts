@@ -5,22 +5,26 @@ import { findNames } from "../../../../../common/names-in-text";
 import { listedPeople, ownerOf } from "../../../../../common/planning/long/people";
 import {
   bindLockedVoicesToPrompt,
+  extractRoleTitleFromNode,
   extractVoiceLockRolesFromPrompt,
   isNumberedRole,
   isSameSpeaker,
   type LockedVoice,
   MOST_VOICES,
+  peopleDefined,
   rolesTold,
   type Speaker,
+  unbound,
   type VoiceRole,
 } from "../../../../../common/planning/long/voice-roles";
 import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import { isNarrator, NARRATOR } from "../../../../../common/prompts/turns";
 import { cutTo } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
+import type { CanvasNode } from "../../../core/types";
 import { orderOf, wasOrdered } from "../../../generation/video-request";
 import { layEdge } from "../../laying";
-import { type LongNode, longfilmVoiceAnchorNodes, longformShots, namesOf, turnsIn } from "../group";
+import { type LongNode, longformShots, namesOf, turnsIn } from "../group";
 import {
   adoptUsersPrompt,
   compileLongfilmShotNodePrompt,
@@ -45,17 +49,33 @@ function charactersOf(canvas: Canvas, group: LongNode, shot: LongNode): string[]
   return [...new Set([...speakers, ...listed])];
 }
 
+/** The card of the lead's picture is called after what it is for. */
+const namedCards = ({ state }: Canvas) => state.nodes.filter(({ longfilmAnchor }) => !longfilmAnchor);
+
+/** Those whom the prompts of a drama define; it has no other list. */
+const definedPeople = (canvas: Canvas, shots: LongNode[]) => {
+  const cards = namedCards(canvas);
+  return shots.flatMap(({ prompt = "" }) => peopleDefined(prompt, cards));
+};
+
+export function peopleOf(canvas: Canvas, group: LongNode): string[] {
+  const planned = namesOf(group);
+  return planned.length > 0
+    ? planned
+    : [...new Set(definedPeople(canvas, longformShots(canvas, group)).map(({ name }) => name))];
+}
+
 export const isUnnamed = ({ name }: Speaker) => name === LEAD || isNumberedRole(name);
 
 /** Who speaks in a shot, with something that they say. */
 export function rolesOf(canvas: Canvas, group: LongNode, shot: LongNode): VoiceRole[] {
   const cast = charactersOf(canvas, group, shot);
-  const { said, dialogue = "" } = shot.longform;
+  const { said, dialogue = "", rawPrompt } = shot.longform;
+  const isPlanned = isCompiledFromPlan(shot);
   // In a compiled prompt the subject before the line is the scene, not the speaker.
-  if (!isCompiledFromPlan(shot)) {
-    // The card of the lead's picture is called after what it is for.
-    const named = canvas.state.nodes.filter(({ longfilmAnchor }) => !longfilmAnchor);
-    const { prompt = "" } = shot;
+  if (!isPlanned || !dialogue.trim()) {
+    const named = namedCards(canvas);
+    const prompt = (isPlanned && rawPrompt) || shot.prompt || "";
     const roles =
       said === undefined
         ? extractVoiceLockRolesFromPrompt(prompt, named, cast)
@@ -72,17 +92,54 @@ export function rolesOf(canvas: Canvas, group: LongNode, shot: LongNode): VoiceR
     .map((name) => ({ name, lineHint: cutTo(saidBy(name), 60) }));
 }
 
+/** Whose a voice of the film is. It goes by their picture, which may have another title by now. */
+export function speakerOf(canvas: Canvas, { longfilmVoiceAnchor }: CanvasNode): string {
+  const { speaker = "", refNodeId } = longfilmVoiceAnchor ?? {};
+  return extractRoleTitleFromNode(canvas.nodeById(refNodeId)) || speaker;
+}
+
+/** One that an agent has cut as that of somebody whom the film does not know is as good as one from elsewhere. */
+function isFilmVoice(canvas: Canvas, group: LongNode, id: string): boolean {
+  const voice = canvas.nodeById(id);
+  if (voice?.longfilmVoiceAnchor?.groupId !== group.id) return false;
+  const name = speakerOf(canvas, voice);
+  const speaksIn = (shot: LongNode) => rolesOf(canvas, group, shot).some((role) => role.name === name);
+  return voice.parentId === group.id || isUnnamed({ name }) || longformShots(canvas, group).some(speaksIn);
+}
+
+/** The film's own voices with which a shot is spoken. */
+export const filmVoicesOn = (canvas: Canvas, group: LongNode, shot: LongNode) =>
+  voicesOn(canvas, group, shot)
+    .map(({ id }) => id)
+    .filter((id) => isFilmVoice(canvas, group, id));
+
 /** What the user has brought: voices of some of the people, or one for all. */
 export function ownVoices(canvas: Canvas, group: LongNode, shots = longformShots(canvas, group)) {
-  const known = longfilmVoiceAnchorNodes(canvas, group).map(({ id }) => id);
-  const owners = shots
+  const people = peopleOf(canvas, group);
+  const told = (id: string) =>
+    definedPeople(canvas, longformShots(canvas, group)).find(({ voices }) => voices.includes(id))?.name;
+  const voices = shots
     .flatMap((shot) => voicesOn(canvas, group, shot))
-    .filter(({ id }) => !known.includes(id))
-    .map(({ name, title }) => ownerOf(name || title, namesOf(group)));
+    .filter(({ id }) => !isFilmVoice(canvas, group, id))
+    .map(({ id, name, title }) => ({ id, owner: ownerOf(name || title, people) ?? told(id) }));
   return {
-    people: new Set(owners.filter((owner) => owner !== undefined)),
-    isForAll: owners.includes(undefined),
+    voices,
+    people: new Set(voices.flatMap(({ owner }) => owner ?? [])),
+    isForAll: voices.some(({ owner }) => !owner),
   };
+}
+
+/** Those of the user's on a shot in whose place another of the same person's was connected since the film has told of them. */
+function replacedVoices(canvas: Canvas, group: LongNode, shot: LongNode): string[] {
+  const { voices } = ownVoices(canvas, group, [shot]);
+  const prompts = longformShots(canvas, group).map(({ prompt = "" }) => prompt);
+  const connected = canvas.state.edges.filter(({ to }) => to === shot.id).map(({ from }) => from);
+  const isNewer = (one: string, other: string) =>
+    connected.indexOf(one) > connected.indexOf(other) &&
+    prompts.some((text) => text.includes(promptMarker(other)) && !text.includes(promptMarker(one)));
+  return voices
+    .filter(({ id, owner }) => voices.some((one) => owner && one.owner === owner && isNewer(one.id, id)))
+    .map(({ id }) => id);
 }
 
 /** Some models make their long takes only without a sound to follow. */
@@ -99,9 +156,26 @@ function giveVoice(canvas: Canvas, shot: LongNode, audioId: string) {
   else layEdge(canvas, { id: audioId }, shot);
 }
 
-/** As many as the shot's model takes, in their order; its prompt names them. */
+/** Takes away those of the film's voices with which nobody speaks there any more. */
+function takeVoices(canvas: Canvas, shot: LongNode, ids: string[]) {
+  if (ids.length === 0) return;
+  const isGone = (id: string) => ids.includes(id);
+  canvas.state.edges = canvas.state.edges.filter(({ from, to }) => to !== shot.id || !isGone(from));
+  shot.references = shot.references.filter(({ id }) => !isGone(id));
+  shot.longform.voices = shot.longform.voices?.filter((id) => !isGone(id));
+}
+
+/**
+ * The film's voices for a shot, and no others: as many as its model takes, in their order. Its prompt tells whose each is,
+ * also of those that the user has brought.
+ */
 export function wireVoices(canvas: Canvas, group: LongNode, shot: LongNode, voices: LockedVoice[]) {
   const isSame = Boolean(shot.orderedAs) && wasOrdered(shot, canvas);
+  const surplus = [
+    ...filmVoicesOn(canvas, group, shot).filter((id) => !voices.some(({ audioId }) => audioId === id)),
+    ...replacedVoices(canvas, group, shot),
+  ];
+  takeVoices(canvas, shot, surplus);
   const linked = voices.filter(({ audioId }) => {
     const wired = canvas.videoAudioReferences(shot);
     if (wired.some(({ id }) => id === audioId)) return true;
@@ -109,15 +183,20 @@ export function wireVoices(canvas: Canvas, group: LongNode, shot: LongNode, voic
     giveVoice(canvas, shot, audioId);
     return true;
   });
-  if (linked.length === 0) return;
+  const defined = definedPeople(canvas, [shot]);
+  const brought = ownVoices(canvas, group, [shot]).voices.flatMap(({ id: audioId, owner: name }) =>
+    name ? { ...defined.find((one) => one.name === name), name, audioId } : [],
+  );
+  const plain = unbound(shot.prompt ?? "");
+  if (linked.length + surplus.length + brought.length === 0 && plain === shot.prompt) return;
   const { voices: given = [] } = shot.longform;
   shot.longform.voices = [...new Set([...given, ...linked.map(({ audioId }) => audioId)])];
   adoptUsersPrompt(canvas, group, shot);
   if (isCompiledFromPlan(shot)) compileLongfilmShotNodePrompt(canvas, group, shot);
   else {
     const sent = canvas.videoAudioReferences(shot).map(({ id }) => id);
-    const inOrder = linked.toSorted((a, b) => sent.indexOf(a.audioId) - sent.indexOf(b.audioId));
-    writePrompt(shot, bindLockedVoicesToPrompt(shot.prompt ?? "", inOrder, promptHardLimitOf(shot)));
+    const inOrder = [...brought, ...linked].sort((a, b) => sent.indexOf(a.audioId) - sent.indexOf(b.audioId));
+    writePrompt(shot, bindLockedVoicesToPrompt(plain, inOrder, promptHardLimitOf(shot)));
   }
   // Its film may still come, and the user has changed nothing.
   if (isSame) shot.orderedAs = orderOf(shot, canvas);

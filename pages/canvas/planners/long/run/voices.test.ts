@@ -101,7 +101,7 @@ test.each([[["林夏", "店员"]], [["林夏"]]])(
         ["林夏", true, "一杯拿铁。"],
         ["店员", false, "好的。"],
       ],
-      [["店员", false, "慢走！"]],
+      [["店员", true, "慢走！"]],
       [["林夏", true, "真香。效果：提神！"]],
     ]);
   },
@@ -418,18 +418,19 @@ test.each([
   },
 );
 
-test("when the voice of somebody new cannot be taken, what would still be sent is not", async () => {
+test("when the voice of somebody new cannot be taken, only those clips are bought that can do without", async () => {
   const beats = speaks("甲", "乙", "乙").map(
     (beat, at) => ({ ...beat, transitionType: at ? "continue" : "hard_cut" }) as IdeaBeat,
   );
-  const { run, films, tools } = await laidFilm([...beats, ...speaks("甲")], { mode: "hybrid" });
+  const { run, films, tools, toasts } = await laidFilm([...beats, ...speaks("甲")], { mode: "hybrid" });
   const listen = tools.extractVoices.getMockImplementation()!;
   tools.extractVoices.mockImplementation(async (request) => {
     if (request.roles.some(({ name }: any) => name === "乙")) throw new Error("断网了");
     return listen(request);
   });
   await run();
-  expect(films()).toHaveLength(2);
+  expect(films().map(({ prompt }) => /台词\d/.exec(prompt)?.[0])).toEqual(["台词0", "台词1", "台词0"]);
+  expect(toasts).toContainEqual(expect.stringContaining("第 2 段的声音没有听成，要用它的分段先不提交"));
 });
 
 test.each([
@@ -521,7 +522,7 @@ test.each([
   },
 );
 
-test("a shot that an agent orders has the samples that its film has, and buys none", async () => {
+test("a shot that an agent orders has the samples that its film has; without them it waits for the first", async () => {
   const film = await laidFilm(speaks("甲", "甲"), { storyBible: bibleOf({ 甲: "短发" }) });
   const { canvas, sent, shots } = film;
   Object.assign(canvas, { gesture: {} });
@@ -532,7 +533,7 @@ test("a shot that an agent orders has the samples that its film has, and buys no
     const { data } = canvas.applyTool("canvas_get_node", asked) as any;
     return [data.outdated, data.videoInput.refAudios.length];
   };
-  expect([voices(), sent.length]).toEqual([["", 0], 0]);
+  expect([voices(), sent.length]).toEqual([[expect.stringContaining("先只做第 1 段"), 0], 0]);
   await order(film, shots()[0].id);
   const { length } = sent;
   expect([voices(), sent.length]).toEqual([["", 1], length]);

@@ -3,11 +3,12 @@ import { SEED_AUDIO_MODEL } from "../../../../../common/models/catalogue";
 import { ownerOf } from "../../../../../common/planning/long/people";
 import { audioSourceOf, type StoryBible } from "../../../../../common/planning/long/records";
 import {
+  isNumberedRole,
+  isSameSpeaker,
   type LockedVoice,
   MOST_VOICES,
   type VoiceRole,
 } from "../../../../../common/planning/long/voice-roles";
-import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import { isNobodyHeard } from "../../../../../common/task-failures";
 import { dataOf } from "../../../../answer";
 import { friendlyMessage } from "../../../../friendly-message";
@@ -15,7 +16,7 @@ import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
 import { layEdge, layNode } from "../../laying";
 import { videoToolsOf } from "../../plan/source";
-import { isShotPending, isShotReady } from "../../shot-runs";
+import { isShotPending, isShotReady, isShotRunning } from "../../shot-runs";
 import { voiceTitle } from "../frames";
 import { addSound } from "../grid";
 import {
@@ -26,7 +27,6 @@ import {
   longfilmVoiceAnchorNodes,
   longformShots,
   longShotById,
-  namesOf,
   numbersOf,
   shotHasDialogue,
 } from "../group";
@@ -36,8 +36,10 @@ import {
   cutVoicesFor,
   isUnnamed,
   ownVoices,
+  peopleOf,
   rolesOf,
   samplesFor,
+  speakerOf,
   takesVoice,
   wireVoices,
 } from "./voice-wiring";
@@ -47,19 +49,30 @@ import {
  * story's description of them, or else cut from the first shot in which they speak.
  */
 
-export interface VoiceBank {
-  /** Of finished samples, and the user's own voice for all. With any, no shot is listened to. */
-  count: number;
-  /** Who has a voice, or is about to get one. */
-  speakers: Set<string>;
-}
+/** Its clip brings its own sound, somebody speaks there, its model takes a sound, and the user has given none for all. */
+export const getsVoices = (canvas: Canvas, group: LongNode, shot: LongNode) =>
+  audioSourceOf(group.longform) === "segments" &&
+  shotHasDialogue(shot) &&
+  takesVoice(canvas, shot) &&
+  !ownVoices(canvas, group, [shot]).isForAll;
 
-const speakerOf = (voice: CanvasNode) => voice.longfilmVoiceAnchor?.speaker ?? "";
-/** The shots that are still to be sent, speak, and can take a voice. */
+/** The shots that are still to be sent and get voices. */
 export const waitingSpeakers = (canvas: Canvas, group: LongNode) =>
   longformShots(canvas, group).filter(
-    (shot) => isShotPending(canvas, shot) && shotHasDialogue(shot) && takesVoice(canvas, shot),
+    (shot) => isShotPending(canvas, shot) && getsVoices(canvas, group, shot),
   );
+
+/** Who has a voice in the film. */
+export const voicedPeople = (canvas: Canvas, group: LongNode) =>
+  new Set(
+    longfilmVoiceAnchorNodes(canvas, group)
+      .filter(isShotReady)
+      .map((voice) => speakerOf(canvas, voice)),
+  );
+
+/** Whether anybody has one, also of the user's own. */
+export const hasVoices = (canvas: Canvas, group: LongNode, speakers: Set<string>) =>
+  speakers.size + ownVoices(canvas, group).people.size > 0;
 
 /** Those of the story's people who can get a sample. */
 export const describedVoices = (bible: StoryBible | null | undefined) =>
@@ -68,29 +81,39 @@ export const describedVoices = (bible: StoryBible | null | undefined) =>
     .slice(0, MOST_VOICES)
     .map((one, at) => ({ ...one, speaker: one.name.trim() || `角色${at + 1}` }));
 
-/** Samples of the story's people, as far as they are laid; none for whom the user has brought a voice. */
-export function samplesOf(canvas: Canvas, group: LongNode) {
-  const shots = longformShots(canvas, group);
-  const own = ownVoices(canvas, group);
-  const isWanted = shots.filter(shotHasDialogue).length >= 2 && waitingSpeakers(canvas, group).length > 0;
-  if (!isWanted || own.isForAll) return [];
+/** Who can be heard in a clip that is finished, or will be. */
+const heardPeople = (canvas: Canvas, group: LongNode) =>
+  lendersOf(canvas, group, voicedPeople(canvas, group))
+    .filter(({ clip }) => isHeard(canvas, clip))
+    .flatMap(({ roles }) => roles.map(({ name }) => name));
 
+/** Samples of the story's people, as far as they are laid; none for those who have a voice, or are `heard`. */
+export function samplesOf(canvas: Canvas, group: LongNode, heard = heardPeople(canvas, group)) {
+  const shots = longformShots(canvas, group);
+  if (shots.filter(shotHasDialogue).length < 2 || waitingSpeakers(canvas, group).length === 0) return [];
+
+  const voices = longfilmVoiceAnchorNodes(canvas, group);
+  const samplesFor = (speaker: string) =>
+    voices.filter((voice) => voice.parentId === group.id && speakerOf(canvas, voice) === speaker);
+  const cut = voices.filter((voice) => voice.parentId !== group.id && isShotReady(voice));
+  const voiced = [
+    ...ownVoices(canvas, group).people,
+    ...cut.map((voice) => speakerOf(canvas, voice)),
+    ...heard,
+  ];
   const lacking = describedVoices(group.longform.storyBible).filter(
-    ({ speaker }) => !own.people.has(speaker),
+    ({ speaker }) => !voiced.includes(speaker),
   );
-  return lacking.map(({ speaker, voiceDesc, sampleLine }) => {
-    const laid = longfilmVoiceAnchorNodes(canvas, group).filter((voice) => speakerOf(voice) === speaker);
-    return {
-      known: laid.find(isShotReady) ?? laid.at(0),
-      fields: {
-        title: voiceTitle(speaker),
-        modelId: SEED_AUDIO_MODEL,
-        prompt: sampleLine || `${voiceDesc}：你好，准备开始了。`,
-        audioVoiceDesc: voiceDesc,
-        longfilmVoiceAnchor: { groupId: group.id, speaker, voiceDesc },
-      },
-    };
-  });
+  return lacking.map(({ speaker, voiceDesc, sampleLine }) => ({
+    known: samplesFor(speaker).find(isShotReady) ?? samplesFor(speaker).at(0),
+    fields: {
+      title: voiceTitle(speaker),
+      modelId: SEED_AUDIO_MODEL,
+      prompt: sampleLine || `${voiceDesc}：你好，准备开始了。`,
+      audioVoiceDesc: voiceDesc,
+      longfilmVoiceAnchor: { groupId: group.id, speaker, voiceDesc },
+    },
+  }));
 }
 
 const laySamples = (canvas: Canvas, group: LongNode): CanvasNode[] =>
@@ -101,53 +124,56 @@ const laySamples = (canvas: Canvas, group: LongNode): CanvasNode[] =>
     return sample;
   });
 
-/** What a run will have spoken for its people, before it is laid. */
+/** What a run may have spoken for its people, before it is laid: also for those who are then not found in a clip. */
 export const samplesToBuy = (canvas: Canvas, group: LongNode) =>
-  samplesOf(canvas, group)
+  samplesOf(canvas, group, [])
     .filter(({ known }) => !known || isShotPending(canvas, known))
     .map(({ known, fields }) => ({ id: "", type: "audio", ...(known ?? fields) }));
 
-export function voiceBankOf(canvas: Canvas, group: LongNode): VoiceBank {
-  const voices = longfilmVoiceAnchorNodes(canvas, group).filter(isShotReady);
-  const samples = voices.filter(({ parentId }) => parentId === group.id);
-  const own = ownVoices(canvas, group);
-  return {
-    count: samples.length + (own.isForAll ? 1 : 0),
-    speakers: new Set([...voices.map(speakerOf), ...own.people]),
-  };
-}
-
 /** Starts from the voices that the film has already. A sample that fails is done without. */
-export async function ensureLongfilmVoiceBank(canvas: Canvas, work: LongWork): Promise<VoiceBank> {
+export async function ensureLongfilmVoiceBank(canvas: Canvas, work: LongWork): Promise<Set<string>> {
   const missing = ((await work.land((group) => laySamples(canvas, group))) ?? []).filter(
     (one) => !isShotReady(one),
   );
   if (missing.length > 0) work.tell("预生成角色音色样本…");
   await finishNodes(canvas, work, missing, 200);
 
-  const bank = await work.land((group) => {
+  const speakers = await work.land((group) => {
     for (const shot of waitingSpeakers(canvas, group)) wireFilmVoices(canvas, group, shot);
-    return voiceBankOf(canvas, group);
+    return voicedPeople(canvas, group);
   });
-  return bank ?? { count: 0, speakers: new Set() };
+  return speakers ?? new Set();
 }
 
 /** Those that the film has for the people of a shot. */
 function voicesFor(canvas: Canvas, group: LongNode, shot: LongNode): LockedVoice[] {
-  const voices = longfilmVoiceAnchorNodes(canvas, group).filter(isShotReady);
-  const locked = (isSample: boolean) =>
-    voices
-      .filter(({ parentId }) => (parentId === group.id) === isSample)
-      .map((voice) => ({ ...voice.longfilmVoiceAnchor, audioId: voice.id, name: speakerOf(voice) }));
-  return [
-    ...samplesFor(canvas, group, shot, locked(true)),
-    ...cutVoicesFor(canvas, group, shot, locked(false)),
-  ];
+  const present = voicesOn(canvas, group, shot).map(({ id }) => id);
+  const { voices: given = [] } = shot.longform;
+  const isNew = ({ id }: CanvasNode) => present.includes(id) && !given.includes(id);
+  // What was connected since takes the place of what its person had.
+  const voices = longfilmVoiceAnchorNodes(canvas, group)
+    .filter(isShotReady)
+    .sort((a, b) => Number(isNew(b)) - Number(isNew(a)))
+    .map((voice) => ({
+      ...voice.longfilmVoiceAnchor,
+      audioId: voice.id,
+      name: speakerOf(canvas, voice),
+      isSample: voice.parentId === group.id,
+    }));
+  const isFirst = (voice: LockedVoice, at: number) =>
+    isNumberedRole(voice.name) || voices.findIndex((one) => isSameSpeaker(one, voice)) === at;
+  const own = voices.filter(isFirst);
+  const [samples, cut] = [true, false].map((isSample) => own.filter((one) => one.isSample === isSample));
+  return [...samplesFor(canvas, group, shot, samples), ...cutVoicesFor(canvas, group, shot, cut)];
 }
 
+/** It is finished, or will be. */
+export const isHeard = (canvas: Canvas, clip: LongNode) => isShotReady(clip) || isShotRunning(canvas, clip);
+
 /**
- * The clips from which somebody's voice can be cut for the shots that wait, and whose. A take is listened to once. Beside
- * known voices whoever has no name is one of those; else they may be anybody, but nobody with a name gets their voice.
+ * The clips from which somebody's voice can be cut for the shots that wait, and whose. A take in which somebody was not
+ * found is not listened to again. Beside known voices whoever has no name is one of those; else they may be anybody, but
+ * nobody with a name gets their voice.
  */
 export function lendersOf(
   canvas: Canvas,
@@ -155,15 +181,20 @@ export function lendersOf(
   speakers: Set<string>,
   waiting = waitingSpeakers(canvas, group),
 ): { clip: LongNode; roles: VoiceRole[] }[] {
-  const isKnown = (role: VoiceRole) => speakers.has(role.name) || (speakers.size > 0 && isUnnamed(role));
   const clips = longformShots(canvas, group)
     .filter(shotHasDialogue)
-    .map((clip) => ({ clip, roles: rolesOf(canvas, group, clip).filter((role) => !isKnown(role)) }));
+    .map((clip) => {
+      const own = ownVoices(canvas, group, [clip]).people;
+      const isKnown = (role: VoiceRole) =>
+        speakers.has(role.name) || (speakers.size + own.size > 0 && isUnnamed(role));
+      return { clip, own, roles: rolesOf(canvas, group, clip).filter((role) => !isKnown(role)) };
+    });
   const speaksOn = (clip: LongNode, role: VoiceRole) =>
     clips.some(
       (one) =>
         one.clip !== clip &&
         waiting.includes(one.clip) &&
+        !one.own.has(role.name) &&
         one.roles.some((other) => other.name === role.name || isUnnamed(other) || role.name === LEAD),
     );
   return clips
@@ -172,51 +203,56 @@ export function lendersOf(
     .filter(({ roles }) => roles.length > 0);
 }
 
-/** The clips with a speaker of this one, as long as nothing tells how they sound: it would get voices of its own. */
-export function clipsToHear(canvas: Canvas, group: LongNode, shot: LongNode): LongNode[] {
-  const isWaiting =
-    audioSourceOf(group.longform) === "segments" && waitingSpeakers(canvas, group).includes(shot);
-  const { voices: given = [] } = shot.longform;
-  // An agent has connected one that was cut for this shot, under whatever name.
-  const isVoiced = voicesOn(canvas, group, shot).some(
-    ({ id }) => !given.includes(id) && canvas.nodeById(id)?.longfilmVoiceAnchor,
-  );
-  const hasOwn = isVoiced || ownVoices(canvas, group, [shot]).isForAll;
-  if (!isWaiting || hasOwn || samplesOf(canvas, group).length > 0) return [];
-  return lendersOf(canvas, group, voiceBankOf(canvas, group).speakers, [shot]).map(({ clip }) => clip);
+/** The clips with a speaker of this one who has no voice yet: it would get one of its own. */
+export const clipsToHear = (canvas: Canvas, group: LongNode, shot: LongNode) =>
+  getsVoices(canvas, group, shot) ? lendersOf(canvas, group, voicedPeople(canvas, group), [shot]) : [];
+
+/** Of these as many as it takes to hear each of them, the finished ones first. */
+export function clipsHeard(canvas: Canvas, lenders: ReturnType<typeof lendersOf>): LongNode[] {
+  const heard = lenders
+    .filter(({ clip }) => isHeard(canvas, clip))
+    .sort((a, b) => Number(isShotReady(b.clip)) - Number(isShotReady(a.clip)));
+  const isFirst = (name: string, at: number) =>
+    heard.findIndex(({ roles }) => roles.some((role) => role.name === name)) === at;
+  return heard.filter(({ roles }, at) => roles.some(({ name }) => isFirst(name, at))).map(({ clip }) => clip);
 }
 
 /** For a shot that is still to be made, or made anew; also for the one from which the voices were cut. */
 export function wireFilmVoices(canvas: Canvas, group: LongNode, shot: LongNode) {
-  if (audioSourceOf(group.longform) !== "segments" || !shotHasDialogue(shot) || !takesVoice(canvas, shot))
-    return;
+  if (!getsVoices(canvas, group, shot)) return;
   const present = voicesOn(canvas, group, shot).map(({ id }) => id);
-  const own = ownVoices(canvas, group, [shot]);
-  const { voices: given } = shot.longform;
-  // An agent connects a voice, and leaves the words to its film.
-  const isTold = (id: string) =>
-    canvas.nodeById(id)?.longfilmVoiceAnchor && shot.prompt?.includes(promptMarker(id));
-  // Its user has chosen another; older projects did not note what a shot was given.
-  if (own.isForAll || (!given && present.some(isTold))) return;
-  const isWanted = ({ audioId, name }: LockedVoice) =>
-    !own.people.has(name) && (!given?.includes(audioId) || present.includes(audioId));
+  const own = ownVoices(canvas, group, [shot]).people;
+  const { voices: given = [] } = shot.longform;
+  // Its user has taken it off.
+  const isOff = (id: string) => given.includes(id) && !present.includes(id);
+  const isWanted = ({ audioId, name }: LockedVoice) => !own.has(name) && !isOff(audioId);
   wireVoices(canvas, group, shot, voicesFor(canvas, group, shot).filter(isWanted));
+}
+
+/** An agent's list of what feeds a shot says nothing about the film's voices: they stay. */
+export function keepFilmVoices(canvas: Canvas, group: LongNode, shot: LongNode, voices: string[]) {
+  shot.longform.voices = shot.longform.voices?.filter((id) => !voices.includes(id));
+  if (getsVoices(canvas, group, shot)) wireFilmVoices(canvas, group, shot);
+  else wireVoices(canvas, group, shot, []);
 }
 
 /** For an agent that cuts the voices out of a clip, and need not say whose there are. */
 export function speakersIn(canvas: Canvas, clip: CanvasNode): Pick<VoiceRole, "name" | "lineHint">[] {
   const group = canvas.nodeById(clip.parentId);
-  return isLongShot(clip) && isLongGroup(group)
-    ? rolesOf(canvas, group, clip).map(({ name, lineHint }) => ({ name, lineHint }))
-    : [];
+  if (!isLongShot(clip) || !isLongGroup(group)) return [];
+  const speakers = voicedPeople(canvas, group);
+  const roles = rolesOf(canvas, group, clip);
+  const lacking = roles.filter((role) => !speakers.has(role.name));
+  return (lacking.length > 0 ? lacking : roles).map(({ name, lineHint }) => ({ name, lineHint }));
 }
 
 /** An agent has cut it from a clip. */
 export function noteCutVoice(canvas: Canvas, voice: CanvasNode, clip: CanvasNode | undefined, label: string) {
   const group = canvas.nodeById(clip?.parentId);
   if (!isLongShot(clip) || !isLongGroup(group)) return;
-  const speaker = ownerOf(label, namesOf(group)) ?? label;
-  voice.longfilmVoiceAnchor = { groupId: group.id, speaker };
+  const speaker = ownerOf(label, peopleOf(canvas, group)) ?? label;
+  const { rawAlias, refNodeId } = rolesOf(canvas, group, clip).find(({ name }) => name === speaker) ?? {};
+  voice.longfilmVoiceAnchor = { groupId: group.id, speaker, rawAlias, refNodeId };
   clip.longform.listenedSrc = clip.src;
 }
 
@@ -244,43 +280,49 @@ function layCutVoices(
 }
 
 /**
- * Cuts the voices of those who have none yet out of a finished shot, and gives them to the shots that wait. Listening
- * is paid, so a take is listened to once, and only when somebody can use it. Answers whether any voice came of it; throws
- * when nobody could listen: what is bought then would speak in voices of its own.
+ * Cuts the voices of those who have none yet out of a finished shot, and gives them to the shots that wait. Listening is
+ * paid, so it is done only when one of the `due` needs a voice, and then for all who speak on. Answers whether any came of
+ * it; throws when nobody could listen: what is bought then would speak in voices of its own.
  */
 export async function tryLockGroupVoicesFromSeedShot(
   canvas: Canvas,
   work: LongWork,
   seedId: string,
-  { speakers }: VoiceBank,
+  speakers: Set<string>,
+  due: ReadonlySet<string>,
 ): Promise<boolean | undefined> {
   const asked = await work.read((group) => {
     const seed = longShotById(canvas, seedId);
     if (!seed?.src || !isShotReady(seed)) return undefined;
-    const { roles } = lendersOf(canvas, group, speakers).find(({ clip }) => clip === seed) ?? {};
+    const shots = longformShots(canvas, group).filter((shot) => getsVoices(canvas, group, shot));
+    const rolesFor = (waiting: LongNode[]) =>
+      lendersOf(canvas, group, speakers, waiting).find(({ clip }) => clip === seed)?.roles;
+    const roles = rolesFor(shots.filter(({ id }) => due.has(id))) && rolesFor(shots);
     if (!roles) return undefined;
+    const held = hasVoices(canvas, group, speakers) ? "要用它的分段" : "后面的分段";
     // Another chain may come to the same person while this one listens.
     for (const { name } of roles) speakers.add(name);
-    return { seed, url: seed.src, roles };
+    return { seed, url: seed.src, roles, held };
   });
   if (!asked) return false;
 
-  const { seed, url, roles } = asked;
+  const { seed, url, roles, held } = asked;
   let clips: VoiceClips["clips"] = [];
   try {
     ({ clips } = await dataOf(videoToolsOf(canvas).extractVoices({ url, roles }), "提取角色音色失败"));
   } catch (error) {
-    if (!isNobodyHeard(error))
-      throw new Error(
-        `第 ${numbersOf([seed])} 段的声音没有听成，后面的分段先不提交：${friendlyMessage(error)}`,
-      );
+    if (!isNobodyHeard(error)) {
+      throw new Error(`第 ${numbersOf([seed])} 段的声音没有听成，${held}先不提交：${friendlyMessage(error)}`);
+    }
   } finally {
     for (const { name } of roles) speakers.delete(name);
   }
   for (const { label } of clips) speakers.add(label);
   return work.land((group) => {
     const present = longShotById(canvas, seedId) ?? seed;
-    present.longform.listenedSrc = url;
+    // Whoever was found has a card that tells.
+    if (roles.some(({ name }) => !clips.some(({ label }) => label === name)))
+      present.longform.listenedSrc = url;
     layCutVoices(canvas, group, present, clips, roles);
     for (const shot of waitingSpeakers(canvas, group)) wireFilmVoices(canvas, group, shot);
     return clips.length > 0;

@@ -1,0 +1,260 @@
+// @vitest-environment happy-dom
+import { expect, test } from "vitest";
+import type { Fields } from "../../../../../common/values";
+import { installOperations } from "../../../core/operations";
+import { installNodeTools } from "../../../operations/nodes";
+import { addSegment, segmentGroupOf } from "../../../operations/segment-group";
+import { type LongNode, longformShots } from "../group";
+import { bibleOf, copyGroup, laidFilm, made, order } from "../long.fixture";
+
+/* Whoever has been heard in a film speaks on in that voice, whoever orders the next clip, and whatever was done to it. */
+
+const [MOTHER, DAUGHTER] = ["周桂芬", "林晚"];
+const BOTH = [MOTHER, DAUGHTER];
+const lineOf = (who: string, at: number) => `${who === MOTHER ? "账本" : "箱子"}在第${at + 1}格`;
+
+/** Its voices are called after whom and in which clip they were cut. */
+async function talkOf(isDrama: boolean, casts: string[][], described: string[] = []) {
+  const film = await laidFilm([]);
+  const { canvas, tools, films, sent } = film;
+  Object.assign(canvas, { gesture: {}, autoPlacement: () => ({ x: 0, y: 0 }) });
+  installOperations(canvas);
+  installNodeTools(canvas);
+  const call = (tool: string, args: Fields) => canvas.applyTool(tool, args) as any;
+  const card = (type: string, title: string) =>
+    canvas.addNode(type, { title, src: `kelvo-media://media/${title}`, status: "ready" })!;
+
+  async function lay(): Promise<LongNode> {
+    if (!isDrama) {
+      const storyBible = bibleOf({ [MOTHER]: "花白头发", [DAUGHTER]: "短发" });
+      for (const one of storyBible.characters)
+        if (!described.includes(one.name)) Object.assign(one, { voiceDesc: "", sampleLine: "" });
+      const beats = casts.map((characters, at) => ({
+        seconds: 10,
+        prompt: `画面${at}`,
+        line: characters.map((who) => `${who}：${lineOf(who, at)}`).join("\n"),
+        characters,
+      }));
+      return film.lay(beats, { storyBible, node: canvas.addNode("video", { prompt: "重逢" })! });
+    }
+    const portraits = [`角色_1_主角${MOTHER}`, `角色_2_${DAUGHTER}`].map((title) => card("image", title));
+    const defined = portraits.map(({ id }, at) => `<Subject ${at + 1}>: Character from @<ref:${id}>.`);
+    const { group } = segmentGroupOf(canvas, "短剧");
+    for (const [at, cast] of casts.entries()) {
+      const said = cast.map((who) => `<Subject ${BOTH.indexOf(who) + 1}> speaks: "${lineOf(who, at)}"`);
+      const prompt = `subject_definitions:\n${defined.join("\n")}\n\ndetailed_description:\n[Shot 1] ${said.join(" ")}`;
+      const clip = canvas.addNode("video", { prompt, segment_group: "短剧", segment_index: at + 1 })!;
+      for (const { id } of portraits) canvas.state.edges.push({ id: id + clip.id, from: id, to: clip.id });
+      addSegment(canvas, group, clip);
+    }
+    return group as LongNode;
+  }
+  const { id: groupId } = await lay();
+  const group = () => canvas.nodeById(groupId) as LongNode;
+  const clips = () => longformShots(canvas, group());
+
+  tools.extractVoices.mockImplementation(async ({ url, roles }) => {
+    const { longform } = canvas.state.nodes.find(({ src }) => src === url)!;
+    const cut = roles.map(({ name: label }: any) => ({
+      ...made(`${label} of ${longform!.index! + 1}`).data,
+      label,
+    }));
+    return { ok: true, data: { clips: cut } };
+  });
+
+  /** Does what it is told when a clip is refused, and connects all voices to all clips. */
+  async function orderAsAgent(id: string) {
+    const wish = { id, with_video_input: true, cuts_voices: true };
+    for (;;) {
+      const { outdated, videoInput } = call("canvas_get_node", wish).data;
+      const [, lender] = /（(\S+?)）里也有/.exec(outdated) ?? [];
+      if (!lender) {
+        sent.push(videoInput);
+        call("canvas_patch_node", { id, status: "ready", src: `kelvo-media://media/${sent.length}-${id}` });
+        return;
+      }
+      if (canvas.nodeById(lender)!.status !== "ready") await orderAsAgent(lender);
+      const { speakers: roles } = call("canvas_get_node", { id: lender, with_speakers: true }).data;
+      const { data } = await tools.extractVoices({ url: canvas.nodeById(lender)!.src, roles });
+      const voices = data.clips.map(({ label, mediaUrl: src }: any) => {
+        const cut = { kind: "audio", src, status: "ready", voice_of: label, reference_node_ids: [lender] };
+        return call("canvas_write_node", cut).node_id;
+      });
+      for (const clip of clips().filter((one) => one.id !== lender))
+        call("canvas_update_node", { id: clip.id, append_reference_node_ids: voices });
+    }
+  }
+
+  /** Whose sound a clip was sent with, by its prompt. */
+  const heard = ({ prompt, refAudios }: any) => {
+    const told = [
+      ...[...prompt.matchAll(/<Subject (\d)>[^\n]*voice reference: @音(\d)/g)].map(([, who, at]) => [
+        BOTH[Number(who) - 1],
+        at,
+      ]),
+      ...[...prompt.matchAll(/来自 @音(\d) 的角色音色与语气参考（(.*?)[）的]/g)].map(([, at, who]) => [
+        who,
+        at,
+      ]),
+    ];
+    expect(told).toHaveLength(refAudios.length);
+    return Object.fromEntries(told.map(([who, at]) => [who, refAudios[Number(at) - 1].split("/").at(-1)]));
+  };
+  const asked = () =>
+    tools.extractVoices.mock.calls.map(([{ roles }]) => roles.map(({ name }: any) => name).join());
+  return {
+    ...film,
+    call,
+    card,
+    clips,
+    asked,
+    orderAsAgent,
+    order: (id: string) => order(film, id),
+    run: () => film.run(group()),
+    copied: () => copyGroup(canvas, group()),
+    heard: () => films().map(heard),
+  };
+}
+type Talk = Awaited<ReturnType<typeof talkOf>>;
+
+test.each([
+  ["a drama", true, BOTH],
+  ["a planned film, whose last clip is hers alone", false, [DAUGHTER]],
+])("an agent cuts the voice of whoever enters later, and nobody's twice: %s", async (_, isDrama, last) => {
+  const { clips, orderAsAgent, heard, asked } = await talkOf(isDrama, [[MOTHER], BOTH, last]);
+  for (const { id } of clips()) await orderAsAgent(id);
+  expect(asked()).toEqual([MOTHER, DAUGHTER]);
+  const [mother, daughter] = [{ [MOTHER]: "周桂芬 of 1" }, { [DAUGHTER]: "林晚 of 2" }];
+  expect(heard()).toEqual([{}, mother, { ...(last === BOTH && mother), ...daughter }]);
+});
+
+const picturesOf = ({ canvas }: Talk, id: string) =>
+  canvas.state.edges.flatMap(({ from, to }) =>
+    to === id && canvas.nodeById(from)!.type === "image" ? from : [],
+  );
+const FROM_1 = { [MOTHER]: "周桂芬 of 1", [DAUGHTER]: "林晚 of 1" };
+
+test.each<[string, (talk: Talk, id: string) => unknown, object]>([
+  ["nothing", () => undefined, FROM_1],
+  [
+    "its agent has written it anew",
+    (talk, id) => {
+      const { prompt } = talk.canvas.nodeById(id)!;
+      const reference_node_ids = picturesOf(talk, id);
+      talk.call("canvas_update_node", { id, prompt: prompt!.replace("账本", "账簿"), reference_node_ids });
+    },
+    FROM_1,
+  ],
+  [
+    "its agent has given one of them another voice",
+    (talk, id) => {
+      const reference_node_ids = [...picturesOf(talk, id), talk.card("audio", "林晚的新声音").id];
+      talk.call("canvas_update_node", { id, reference_node_ids });
+    },
+    { ...FROM_1, [DAUGHTER]: "林晚的新声音" },
+  ],
+  [
+    "its user has taken one off, and an agent has listed the pictures",
+    (talk, id) => {
+      const voice = talk.canvas.state.nodes.find(({ src }) => src?.endsWith("林晚 of 1"))!;
+      talk.canvas.disconnectNodes(voice.id, id);
+      talk.call("canvas_update_node", { id, reference_node_ids: picturesOf(talk, id) });
+    },
+    { [MOTHER]: "周桂芬 of 1" },
+  ],
+  [
+    "a portrait has another title",
+    ({ canvas }) => {
+      for (const node of canvas.state.nodes)
+        node.title = node.title?.replace(`角色_2_${DAUGHTER}`, "角色_2_晚晚");
+    },
+    FROM_1,
+  ],
+  ["the run was undone", ({ canvas }) => canvas.undo(), FROM_1],
+  ["it is a copy", ({ copied }, id) => copied().get(id)!.id, FROM_1],
+])("a clip that is made again speaks with the film's voices after this: %s", async (_, change, voices) => {
+  for (const isDrama of [true, false]) {
+    const talk = await talkOf(isDrama, [BOTH, BOTH, BOTH]);
+    await talk.run();
+    const { id } = talk.clips()[1];
+    const now = change(talk, id);
+    await talk.order(typeof now === "string" ? now : id);
+    expect(talk.heard()).toEqual([{}, FROM_1, FROM_1, voices]);
+  }
+});
+
+test("a card that needs voices from two clips has both listened to, and the next one pays for neither again", async () => {
+  const { run, canvas, clips, order, heard, asked } = await talkOf(true, [[MOTHER], BOTH, BOTH, BOTH]);
+  await run();
+  canvas.undo();
+  const before = asked().length;
+  for (const { id } of clips().slice(2)) await order(id);
+  const voices = { [MOTHER]: "周桂芬 of 1", [DAUGHTER]: "林晚 of 2" };
+  expect(heard().slice(-2)).toEqual([voices, voices]);
+  expect(asked().slice(before)).toEqual([MOTHER, DAUGHTER]);
+});
+
+test.each([
+  ["both are described, but an agent has ordered the first clip", BOTH, true, [{}, FROM_1, FROM_1], 0],
+  ["one of them is described", [DAUGHTER], false, [1, 2, 2], 1],
+  ["both are described", BOTH, false, [2, 2, 2], 2],
+] as [string, string[], boolean, (object | number)[], number][])(
+  "a run buys samples only of those whom nobody has heard: %s",
+  async (_, described, isBegun, voices, samples) => {
+    const { run, clips, orderAsAgent, heard, sent, asked } = await talkOf(
+      false,
+      [BOTH, BOTH, BOTH],
+      described,
+    );
+    if (isBegun) await orderAsAgent(clips()[0].id);
+    await run();
+    expect(sent.filter(({ voiceDesc }) => voiceDesc)).toHaveLength(samples);
+    const had = heard().map((one, at) => (typeof voices[at] === "number" ? Object.keys(one).length : one));
+    expect([had, asked().length]).toEqual([voices, samples === 2 ? 0 : 1]);
+  },
+);
+
+test("a sound that the user has connected for one person of a drama is nobody else's", async () => {
+  const { card, canvas, clips, run, heard } = await talkOf(true, [BOTH, BOTH, BOTH]);
+  const own = card("audio", "林晚的声音.mp3");
+  for (const { id } of clips()) canvas.state.edges.push({ id, from: own.id, to: id });
+  await run();
+  const [hers, both] = [{ [DAUGHTER]: "林晚的声音.mp3" }, { ...FROM_1, [DAUGHTER]: "林晚的声音.mp3" }];
+  expect(heard()).toEqual([hers, both, both]);
+});
+
+test("in a planned clip that an agent has written as prose each speaks with their own voice", async () => {
+  const { run, clips, call, order, heard } = await talkOf(false, [BOTH, BOTH]);
+  await order(clips()[0].id);
+  const said = BOTH.map((who) => `${who}说：「${lineOf(who, 1)}」`).join("，");
+  call("canvas_update_node", { id: clips()[1].id, prompt: `阳台上下着雨。${said}` });
+  await run();
+  expect(heard()).toEqual([{}, FROM_1]);
+});
+
+test("a line that its user gives to the other on a card that was made is spoken in the other's voice", async () => {
+  const { run, clips, order, heard, films } = await talkOf(false, [BOTH, BOTH]);
+  await run();
+  const [, clip] = clips();
+  clip.prompt = clip.prompt!.replace(`${MOTHER}按`, `${DAUGHTER}按`);
+  await order(clip.id);
+  expect(heard().at(-1)).toEqual({ [DAUGHTER]: "林晚 of 1" });
+  expect(
+    films()
+      .at(-1)
+      .prompt.match(/林晚按 <Audio 1>/g),
+  ).toHaveLength(2);
+});
+
+test("a card that is pressed while a run has the voices made is not sent without them", async () => {
+  const { run, canvas, clips, heard, toasts } = await talkOf(false, [BOTH, BOTH], BOTH);
+  const { mirabo } = canvas.bridge!;
+  const { audio } = mirabo;
+  mirabo.audio = async (request) => {
+    void canvas.submitGeneration(clips()[1]);
+    return audio(request);
+  };
+  await run();
+  expect(heard().map((voices) => Object.keys(voices))).toEqual([BOTH, BOTH]);
+  expect(toasts).toContain("这条视频还有任务在跑，等它结束再点");
+});
