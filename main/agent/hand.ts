@@ -74,8 +74,8 @@ export function createHand(context: AgentContext, tool: string) {
   /** `unfit` is a tool's own word for a node of another type or without media. */
   async function medium(nodeId: unknown, types = ["video", "link"], unfit = ""): Promise<MediaNode> {
     const given = await read(nodeId);
-    // From the phone a run does not wait for its film before something is to be made of it.
-    const node = context.films?.has(given.id) ? await whenMade(given) : given;
+    // From the phone nobody waits for a film before something is to be made of it, whichever message has ordered it.
+    const node = context.films && given.type === "video" ? await whenMade(given) : given;
     const { type } = node;
     if (!types.includes(type)) {
       throw unusable(node, unfit || `是 ${type}，不是 ${types.join("/")} 类型`, "WRONG_TYPE");

@@ -105,8 +105,9 @@ export async function startBots(stored?: string) {
       made({ runId, nodeId: name, workspace: project });
     },
     /** What was still being made is there. */
-    land(name: string) {
+    land(name: string, project?: string) {
       Object.assign(nodes.find(({ id }) => id === name)!, {
+        ...(project && { project }),
         status: "ready",
         isAgents: true,
         path: join(mediaDir, `${name}.png`),

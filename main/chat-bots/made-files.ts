@@ -5,7 +5,7 @@ import { whenCanvasAnswers, whenSpoken } from "../agent/unattended";
 import type { RunCanvas } from "../base/tools/record";
 import { isSafeOutboundPath, type PermittedPlaces } from "../workspace/outbound-paths";
 import { resolveNodeLocalFile } from "./local-files";
-import type { Order } from "./orders";
+import { type Order, placeOf } from "./orders";
 
 export interface MadeFilesOptions {
   canvas: RunCanvas;
@@ -47,9 +47,13 @@ export function createMadeFiles({ canvas, arrived, places }: MadeFilesOptions) {
      * still to come. The user may have put pictures of their own into the project, and also into these nodes.
      */
     async landedFor(order: Order, workspace: string, signal: AbortSignal) {
-      await whenCanvasAnswers(canvas, workspace, signal);
-      await arrived(workspace, signal);
-      const read = (id: string) => canvas.call("canvas_get_node", { id, with_maker: true }, { workspace });
+      const projectOf = (id: string) => placeOf(order, workspace, id);
+      for (const project of new Set([workspace, ...(order.made ?? []).map(projectOf)])) {
+        await whenCanvasAnswers(canvas, project, signal);
+        await arrived(project, signal);
+      }
+      const read = (id: string) =>
+        canvas.call("canvas_get_node", { id, with_maker: true }, { workspace: projectOf(id) });
       const nodes = (await Promise.all((order.made ?? []).map(read))).flatMap(
         (answer) => nodeIn(answer) ?? [],
       );

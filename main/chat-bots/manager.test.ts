@@ -289,6 +289,37 @@ test("a film that is still being made when the program ends, and ends again, is 
   await settled();
 });
 
+test.each([false, true])(
+  "a film comes from the project in which it lies, wherever the conversation has gone; over a restart: %s",
+  async (restarts) => {
+    const { manager, control, runTask, bindWeixin, sent, settled, make, land, restart, whileBusy } =
+      await startBots();
+    await bindWeixin();
+    const promised: unknown[] = [];
+    runTask
+      .mockImplementationOnce(async ({ runId }) => {
+        make(runId!, "film", true, "海报", "generating");
+        return summary({ reply: "还在生成", workspace: "早安", toolCalls: filmed("film") });
+      })
+      .mockImplementationOnce(async (_, { sendsLater }) => {
+        promised.push(...["film", "other"].map((id) => sendsLater!(id)));
+        return summary({ workspace: "早安" });
+      });
+    let landed = () => {};
+    whileBusy.mockImplementation(() => new Promise<void>((resolve) => (landed = resolve)));
+    for (const text of ["拍一条视频，再写一段早安", "做好了发给我"])
+      control.botSay({ channel: "weixin", text });
+    await sent(2);
+    expect(promised).toEqual([true, false]);
+    manager.projectMoved("海报", "海报 2");
+    if (restarts) await restart(() => land("film", "海报 2"));
+    else land("film");
+    landed();
+    expect((await sent(restarts ? 4 : 3)).at(-1)).toMatchObject({ file: { bytes: 36 } });
+    await settled();
+  },
+);
+
 test("what was sent before the program ended does not come again with the film that follows it", async () => {
   const { control, runTask, bindWeixin, sent, settled, make, land, restart, whileBusy, mediaDir } =
     await startBots();

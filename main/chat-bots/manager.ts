@@ -270,6 +270,7 @@ export function createChannelManager(options: ChannelManagerOptions) {
 
     /** A conversation follows its project to its new name; when that is deleted it gets a new one. */
     projectMoved(from: string, to: string) {
+      runs.projectMoved(from, to);
       const moved = (file: BotsFile) =>
         BOT_CHANNELS.flatMap((channel) => file[channel].conversations)
           .flatMap((conversation) => [conversation, ...conversation.history])

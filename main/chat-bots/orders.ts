@@ -18,7 +18,13 @@ export interface Order {
   answer?: string;
   /** The nodes that its run has made. */
   made?: string[];
+  /** In which project each of them lies: the run, and its conversation, may have gone on to another one. */
+  places?: Record<string, string>;
 }
+
+/** The project of a node that an order has made, by default of its last one. */
+export const placeOf = ({ made = [], places = {} }: Order, otherwise: string, id = made.at(-1) ?? "") =>
+  places[id] || otherwise;
 
 /** On the disk, so that whoever has ordered something hears of it also when the program ends meanwhile. */
 export function createOrders(userData: string, log: (line: string) => void) {
@@ -42,12 +48,25 @@ export function createOrders(userData: string, log: (line: string) => void) {
     /** Those of an earlier start. */
     left: stored,
     /** A run has made this node; nobody may wait for it. Answers the run's order. */
-    noteMade({ runId, nodeId }: MadeNode): Order | undefined {
+    noteMade({ runId, nodeId, workspace }: MadeNode): Order | undefined {
       const order = [...orders].find((one) => one.runId === runId);
       if (!order) return undefined;
       order.made = [...new Set([...(order.made ?? []), nodeId])];
+      order.places = { ...order.places, [nodeId]: workspace };
       save();
       return order;
+    },
+    /** Whether a message of this conversation still waits for the node. */
+    awaits: ({ channel, targetKey }: Order, nodeId: string) =>
+      [...orders].some(
+        (one) => one.channel === channel && one.targetKey === targetKey && one.made?.includes(nodeId),
+      ),
+    projectMoved(from: string, to: string) {
+      const moved = [...orders].flatMap(({ places = {} }) =>
+        Object.keys(places).flatMap((id) => (places[id] === from ? { places, id } : [])),
+      );
+      for (const { places, id } of moved) places[id] = to;
+      if (moved.length > 0) save();
     },
     note(order: Order) {
       orders.add(order);

@@ -31,7 +31,7 @@ import { classifyFileKind, sniffMediaExtension } from "../base/file-kinds";
 import type { KnowledgeBase } from "../stores/knowledge-base";
 import { type InboundMessage, pause, troubleOf } from "./client";
 import { createMadeFiles, type MadeFilesOptions, RECEIVED } from "./made-files";
-import { createOrders, type Order } from "./orders";
+import { createOrders, type Order, placeOf } from "./orders";
 import { type Outbox, type SendFailure, type SentNode, splitText } from "./outbox";
 import { conversationOf } from "./senders";
 import type { BotStore, Conversation } from "./store";
@@ -246,13 +246,15 @@ export function createChatRuns(
   /** A run only orders its speeches; they are done some time after its reply, and so are most films. */
   async function sendLater(
     order: Order,
-    workspace: string,
+    /** Where its run has ended. */
+    ended: string,
     { speeches, films }: { speeches: string[]; films: string[] },
     sent: Set<string>,
     say: Say,
   ) {
     const { channel, targetKey } = order;
     async function follow(id: string, name: string, most?: number) {
+      const workspace = placeOf(order, ended, id);
       const { made, error } = await spoken(id, workspace, wait, stopped.signal, most);
       if (stopped.signal.aborted) return;
       if (error) return say(`${name}没有发出：${error}`);
@@ -279,14 +281,15 @@ export function createChatRuns(
   async function tellInterrupted(order: Order, say: Say): Promise<Follow | void> {
     const { channel, senderId, targetKey, preview, runId, answer } = order;
     const { whitelist } = store.read()[channel];
-    const workspace = conversationOf(store.read()[channel], targetKey)?.workspace ?? "";
+    const present = conversationOf(store.read()[channel], targetKey)?.workspace ?? "";
     let files: string[] = [];
     let coming: { speeches: string[]; films: string[] } = { speeches: [], films: [] };
     try {
-      if (runId) ({ files, coming } = await landedFor(order, workspace, stopped.signal));
+      if (runId) ({ files, coming } = await landedFor(order, present, stopped.signal));
     } catch (error) {
-      log(`[channel] 没能查看项目「${workspace}」里做好的内容：${reasonOf(error)}`);
+      log(`[channel] 没能查看「${preview}」做好的内容：${reasonOf(error)}`);
     }
+    const workspace = placeOf(order, present);
     if (stopped.signal.aborted) return;
     // Before anything is sent: it must not come twice. What is still to come is waited for again at the next start.
     const made = [...coming.speeches, ...coming.films];
@@ -335,6 +338,7 @@ export function createChatRuns(
     if (stopped.signal.aborted) return;
     const { signal, mayGoOn } = watchPayer(options.payer, stopped.signal, owner);
     const sent = new Set<string>();
+    const films = new Set<string>();
     const hearNews = newsFor(order);
     const runId = `chat-run-${Date.now().toString(36)}-${randomBytes(3).toString("hex")}`;
     const { maxCredits } = store.read().remoteControl;
@@ -355,7 +359,8 @@ export function createChatRuns(
           unattended: true,
           suppressGlobalEmit: true,
           channelContext: { channel, targetKey, peerId: senderId, contextToken },
-          films: new Set(),
+          films,
+          sendsLater: (id) => films.has(id) || orders.awaits(order, id),
           markMediaSent: (file) => void sent.add(file),
           extraSystemRules: rulesFor(channel, targetKey),
           confirm: async (request) => confirm(request),
@@ -465,6 +470,7 @@ export function createChatRuns(
         enqueue(order, (say) => tellInterrupted(order, say));
       }
     },
+    projectMoved: orders.projectMoved,
     stop: () => stopped.abort(),
   };
 }

@@ -32,7 +32,7 @@ async function rig() {
       contextToken: "practice-context-practice-user",
     },
     markMediaSent,
-    films: new Set(["coming"]),
+    sendsLater: (id: string) => id === "coming",
   } as unknown as ToolContext;
   writeFileSync(join(bots.mediaDir, "film.mp4"), "film");
   return { ...bots, markMediaSent, send: (args: Fields) => tool.run(args, context) };

@@ -49,9 +49,8 @@ async function filesOfNode(id: string, workspace: string, { canvas }: ToolContex
   return [permitted(path, places)];
 }
 
-/** The film that the run has just ordered: its sender gets it by itself. */
-async function isAwaited(id: string, { canvas }: ToolContext) {
-  const node = nodeIn(await canvas.call("canvas_get_node", { id }));
+async function isAwaited(id: string, workspace: string, { canvas }: ToolContext) {
+  const node = nodeIn(await canvas.call("canvas_get_node", { id }, workspace ? { workspace } : {}));
   return !!node && isComing(node);
 }
 
@@ -82,7 +81,7 @@ export const createChannelTools = ({ outbox, places }: ChannelToolOptions) => [
       if (!id && !path) return { ok: false, error: "请传入 node_id（画布节点）或 file_path（本地文件路径）" };
       try {
         const isOwn = channel === "weixin" && ownKey !== "" && targetKey === ownKey;
-        if (isOwn && context.films?.has(id) && (await isAwaited(id, context)))
+        if (isOwn && context.sendsLater?.(id) && (await isAwaited(id, trimmedText(args.workspace), context)))
           return { ok: true, data: { next_step: "还在生成，做好后程序会自动发给对方，不用再发" } };
         const files = id
           ? await filesOfNode(id, trimmedText(args.workspace), context, places())

@@ -40,14 +40,14 @@ const refuse = (error: string): never => {
 };
 
 /**
- * Waits for the speeches among these nodes, and for a film from the phone: their orders do not, and what they are for is
+ * Waits for the speeches among these nodes, and from the phone for films: their orders do not, and what they are for is
  * asked for right after them.
  */
 export async function whenAllMade(ids: unknown, { canvas, workspace, signal, films }: AgentContext) {
   const wait = (ms: number) => sleep(ms, undefined, { signal });
   for (const given of referenceIds(ids)) {
     const [node] = await readReferenceNodes([given], canvas);
-    const isOrdered = node?.type === "audio" || films?.has(node?.id ?? "");
+    const isOrdered = node?.type === "audio" || (films && node?.type === "video");
     if (node && isOrdered && isComing(node)) await whenSpoken(canvas, node.id, workspace, wait, signal);
   }
 }

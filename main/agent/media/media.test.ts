@@ -187,7 +187,7 @@ describe("films of the canvas", () => {
     ["audio", { status: "error", error: "额度已用完" }, { ok: false, error: "「旁白」没有做成：额度已用完" }],
     ["video", { status: "ready", src: at("speech.wav") }, { ok: true }],
   ])(
-    "wait for a speech, or the run's own film from the phone, that is still being made: %s, %j",
+    "wait for a speech, or from the phone for a film of any message, that is still being made: %s, %j",
     async (type, outcome, answer) => {
       const speech = { id: "new", type, title: "旁白", status: "generating" };
       const looks = [speech, { ...speech, ...outcome }];
@@ -198,7 +198,7 @@ describe("films of the canvas", () => {
             : canvas.call(tool, args, options),
       };
       const wish = type === "audio" ? { node_ids: ["a"], audio_node_id: "new" } : { node_ids: ["new"] };
-      const films = new Set(type === "video" ? ["new"] : []);
+      const films = type === "video" ? new Set<string>() : undefined;
       expect(await run("stitchClips", wish, { canvas: spoken, films })).toMatchObject(answer);
       const sent = videoTools.stitchClips.mock.calls.map(([{ audioUrl, clips }]) => audioUrl || clips[0].url);
       expect(sent).toEqual(answer.ok ? [at("speech.wav")] : []);

@@ -52,6 +52,7 @@ export function createToolContext(run: Omit<Run, "context">): AgentContext {
     channelContext: input.channelContext,
     hearNews: input.hearNews,
     films: input.films,
+    sendsLater: input.sendsLater,
     markMediaSent: input.markMediaSent,
     get workspace() {
       const name = project();

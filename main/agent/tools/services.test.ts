@@ -185,7 +185,8 @@ it("a film's question names what will be sent, and not what its card says", asyn
 
 it.each([
   ["audio", undefined],
-  ["video", new Set(["speech"])],
+  // By an earlier message.
+  ["video", new Set()],
 ])(
   "a film is not refused for the %s that was ordered a moment before, and is sent with it",
   async (type, films) => {

@@ -160,6 +160,8 @@ export interface ChatOrigin {
   hearNews?(callId: string): string;
   /** The films that the run has laid or ordered. */
   films?: Set<string>;
+  /** Whether its sender gets this node's film by itself, once it is made. */
+  sendsLater?(nodeId: string): boolean;
   /** Hears of each file that a tool has sent to the chat. */
   markMediaSent?(filePath: string): void;
 }

@@ -22,6 +22,10 @@ export function isLastTask(node: CanvasNode, job: GenerationJob): boolean {
   return !(job.createdAt < submittedAtOf(node));
 }
 
+/** Whether the node still waits for what has failed now. */
+const isAwaited = (node: CanvasNode, job: GenerationJob) =>
+  (isRunning(node) || (!job.unreached && promisesResult(node))) && isLastTask(node, job);
+
 /** What became of a job: on the node, beside it, failed there, of no use to it, or the node is not to be touched now. */
 type Outcome = "landed" | "beside" | "failed" | "useless" | "ignored";
 
@@ -31,14 +35,12 @@ export function installLedger(canvas: Canvas) {
   function take(node: CanvasNode, job: GenerationJob): Outcome {
     // A moving still is a video made for an image node; whoever asked for it follows it.
     if (node.type !== job.kind) return "useless";
-    const isLast = isLastTask(node, job);
     if (job.state === "failed") {
       const { error, unreached } = job;
-      const isAwaited = isRunning(node) || (!unreached && promisesResult(node));
-      if (!isAwaited || !isLast) return "ignored";
+      if (!isAwaited(node, job)) return "ignored";
       return fail(node, unreached ? unansweredTask(error) : error?.message || "上游判定这次任务失败");
     }
-    if (!isLast && node.status !== "error") return layBeside(node, job);
+    if (!isLastTask(node, job) && node.status !== "error") return layBeside(node, job);
     const isGivenUp = node.lateTaskId && [job.taskKey, job.pollUrl].includes(node.lateTaskId);
     // What was put there since is the user's choice.
     if (isGivenUp && node.lateOver !== undefined && (node.src ?? "") !== node.lateOver)
@@ -113,7 +115,9 @@ export function installLedger(canvas: Canvas) {
     const isOurs = await canvas.workIn(project, () => {
       // Our own query gets the result, or the resume pass takes the node.
       const node = canvas.nodeById(job.nodeId);
-      return node && !canvas.generationTasks.has(node.id) && !node.resumePending;
+      if (!node || canvas.generationTasks.has(node.id) || node.resumePending) return false;
+      // Failures stay in the ledger for days: those that change nothing save no project.
+      return job.state !== "failed" || isAwaited(node, job);
     });
     if (isOurs) await settleGenerationJob(project, job);
   }

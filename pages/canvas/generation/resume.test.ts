@@ -260,6 +260,29 @@ test.each<[string, Partial<CanvasNode>, Partial<GenerationJob>, object[], boolea
   expect(acknowledged).toEqual(isAcknowledged ? [{ key: "video:t" }] : []);
 });
 
+test("what ended while no page was there is told in its own project, whichever is shown; old failures save none", async () => {
+  const { canvas, disk, jobs } = await startCanvas();
+  const store = (name: string, node: object) =>
+    disk.files.set(name, {
+      projectId: name,
+      doc: { nodes: [{ id: name, type: "video", references: [], ...node }], edges: [] },
+    });
+  const running = { status: "generating", remoteTaskId: "t" };
+  store("成片", running);
+  store("没成", running);
+  store("旧的", { status: "error", error: "内容没有通过审核", remoteTaskId: "t" });
+  const old = disk.files.get("旧的");
+  const failed = { state: "failed", error: { message: "内容没有通过审核" } } as const;
+  for (const [name, fate] of [["成片", {}] as const, ["没成", failed] as const, ["旧的", failed] as const])
+    jobs.push(job({ nodeId: name, projectName: name, ...fate }));
+  canvas.setProject("别的");
+  await vi.advanceTimersByTimeAsync(1000);
+  const nodeOf = (name: string) => disk.files.get(name)!.doc.nodes[0];
+  expect(nodeOf("成片")).toMatchObject({ status: "ready", src: LATE });
+  expect(nodeOf("没成")).toMatchObject({ status: "error", error: expect.stringContaining("没有通过审核") });
+  expect(disk.files.get("旧的")).toBe(old);
+});
+
 test("a node that runs in a project known only from such news is taken up when it is shown", async () => {
   const { canvas, disk, jobs } = await startCanvas({ task: film });
   const nodes = ["a", "b"].map((id) => ({

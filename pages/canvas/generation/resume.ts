@@ -248,7 +248,7 @@ export function installResumption(canvas: Canvas) {
     return runs?.length ?? 0;
   }
 
-  /** The page knows nothing of what happened while it was away, or while it showed other projects. */
+  /** The page knows nothing of what happened while it was away, in whichever project: others may wait for that, too. */
   async function catchUp() {
     await canvas.whenProjectLoaded();
     for (const node of state.nodes) {
@@ -256,8 +256,7 @@ export function installResumption(canvas: Canvas) {
     }
     await resumeInterruptedGenerations();
     for (const job of await inner(canvas).generationJobs()) {
-      const isMissed = job.state === "succeeded" && canvas.nodeById(job.nodeId);
-      if (isMissed) await inner(canvas).onGenerationWatchEvent({ type: "succeeded", job });
+      if (job.state !== "pending") await inner(canvas).onGenerationWatchEvent({ type: job.state, job });
     }
   }
 
