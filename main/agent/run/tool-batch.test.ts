@@ -29,11 +29,16 @@ test("calls that run at once spend no more than the run may, together", async ()
   expect(run.state.toolCalls).toMatchObject([{ credits: 4 }, { credits: 1 }]);
 });
 
-test("who writes from a phone hears where the limit is set that their picture exceeds", async () => {
+test.each([
+  ["where the limit is set that their picture exceeds", 0, "61", false],
+  ["that their next message can pay for what this one cannot", 55, "6", true],
+])("who writes from a phone hears %s", async (_, spent, price, isForNext) => {
   const channelContext = { channel: "weixin", targetKey: "", peerId: "", contextToken: "" } as const;
   const run = testRun({ tools: [paid(done)], input: { unattended: true, channelContext } });
-  const [error] = errorsOf(await executeToolBatch(run, calls("61"), { thought: "" }));
+  run.state.toolCredits = spent;
+  const [error] = errorsOf(await executeToolBatch(run, calls(price), { thought: "" }));
   expect(error).toContain("每条消息的积分上限");
+  expect(error.includes("再发一条消息接着做")).toBe(isForNext);
 });
 
 test("with nobody at the window no shot of a film is bought that cannot be paid whole", async () => {
@@ -45,7 +50,8 @@ test("with nobody at the window no shot of a film is bought that cannot be paid 
     { name: "generate_video", sideEffect: "canvas", run: lay } as TestTool,
     paid(submit, { name: "submit_video_node", args, estimateCredits: async () => 25 }),
   ];
-  const run = testRun({ tools, input: { unattended: true } });
+  const canvas = { call: async () => ({ ok: true, data: { type: "video" } }) };
+  const run = testRun({ tools, input: { unattended: true }, services: { canvas } as object });
   const send = (...ids: string[]) =>
     executeToolBatch(
       run,
@@ -59,6 +65,52 @@ test("with nobody at the window no shot of a film is bought that cannot be paid 
   run.limit.maxCredits = 75;
   for (const id of ["n1", "n2", "n3"]) expect(errorsOf(await send(id))).toEqual([""]);
 });
+
+test.each([
+  ["spoken", 9, 0],
+  ["spoken", 9.5, 0],
+  ["spoken", 10, 3],
+  ["silent", 9, 3],
+])(
+  "of a %s film of three clips for 3 credits each, a limit of %d pays for %i",
+  async (kind, limit, count) => {
+    const args = { node_id: { type: "string" } } as const;
+    const submit = vi.fn(done);
+    let laid = 0;
+    let isHeard = false;
+    const tools = [
+      {
+        name: "generate_video",
+        sideEffect: "canvas",
+        run: async () => ({ ok: true, node_id: `n${(laid += 1)}` }),
+      } as TestTool,
+      paid(submit, { name: "submit_video_node", args, estimateCredits: async () => 3 }),
+      paid(
+        async () => {
+          isHeard = true;
+          return { ok: true, credits: 0.1 };
+        },
+        { name: "video_extract_voices", args, estimateCredits: async () => 1 },
+      ),
+    ];
+    const canvas = {
+      async call(_: string, { id, voices_follow }: any) {
+        const waits = kind === "spoken" && id !== "n1" && !isHeard && !voices_follow;
+        const data = { id, type: "video", segment_group: "雨", outdated: waits ? "先剪出音色" : "" };
+        return { ok: true, data };
+      },
+    };
+    const input = { unattended: true };
+    const run = testRun({ tools, input, services: { canvas } as object, maxCredits: limit });
+    const step = (tool: string, args: Record<string, string>) =>
+      executeToolBatch(run, [{ tool, args }], { thought: "" });
+    for (const prompt of ["一", "二", "三"]) await step("generate_video", { prompt });
+    await step("submit_video_node", { node_id: "n1" });
+    if (kind === "spoken" && count > 0) await step("video_extract_voices", { node_id: "n1" });
+    for (const node_id of ["n2", "n3"]) if (count > 0) await step("submit_video_node", { node_id });
+    expect(submit).toHaveBeenCalledTimes(count);
+  },
+);
 
 test("a picture without its background takes the place of the one before, another side of it does not", async () => {
   const args = { tool: { type: "string" }, node_id: { type: "string" } } as const;

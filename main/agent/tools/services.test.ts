@@ -192,12 +192,14 @@ it.each([
   async (type, films) => {
     const speech = { id: "speech", type, status: "generating", src: "" };
     const film = { id: "film", type: "video", upstream: [speech], videoInput: { prompt: "她说话" } };
+    let looks = 0;
     const canvas = {
       async call(_: string, { id }: ToolArgs) {
         if (id === "film") return { ok: true, data: { ...film, outdated: speech.src ? "" : "还在生成" } };
-        const data = { ...speech };
-        speech.src = "speech.wav";
-        return { ok: true, data };
+        looks += 1;
+        // Only for whoever looks again.
+        if (looks > 1) speech.src = "speech.wav";
+        return { ok: true, data: { ...speech } };
       },
     };
     const generation = { whyNoFilm: () => "", whyOwed: () => "" };

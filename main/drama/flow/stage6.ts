@@ -1,5 +1,6 @@
 import { withoutMarks } from "../../../common/film-names";
 import { asText, type Fields, fieldsOf, hundredths, reasonOf, recordsOf, sum } from "../../../common/values";
+import { listeningFor } from "../../agent/run/admission";
 import { estimateCredits } from "../../agent/run/digests";
 import { addNote, openHostCard } from "../../agent/run/hosting";
 import { DEFAULT_CHAT_MODEL, fallbackModelFor } from "../../agent/run/model-fallback";
@@ -22,7 +23,11 @@ async function nextInChat(run: Run, nodes: readonly Fields[]): Promise<string> {
   const tool = run.services.registry.get("submit_video_node");
   const price = ({ node_id }: Fields) => (tool ? estimateCredits(tool, { node_id }, run.context) : null);
   const prices = await Promise.all(nodes.map(price));
-  const total = prices.includes(null) ? 0 : hundredths(sum(prices.map(Number)));
+  const listening = await listeningFor(
+    run,
+    nodes.map(({ node_id }) => node_id),
+  );
+  const total = prices.includes(null) ? 0 : hundredths(sum([...prices.map(Number), listening]));
   const { maxCredits } = run.limit;
   const cost = total > 0 ? `，约 ${total} 积分` : "，按视频计费";
   const limit = total > maxCredits ? `一条消息最多用 ${maxCredits} 积分，请先调高${CHAT_LIMIT}。` : "";
