@@ -571,3 +571,13 @@ test.each([
     }
   },
 );
+
+test("on a compiled card it stands before a line how it is said, and is not read out", async () => {
+  const storyBible = bibleOf({ 爷爷: "" });
+  const film = await laidFilm([{ ...AT_HOME, seconds: 10, characters: ["爷爷"] }], { storyBible });
+  const [shot] = film.shots();
+  compileLongfilmShotNodePrompt(film.canvas, film.group, shot);
+  shot.prompt = shot.prompt!.replace("爷爷清晰", "爷爷笑着清晰");
+  await film.run();
+  expect(film.films()[0].prompt).toMatch(/爷爷笑着清晰.*「慢点！」/);
+});

@@ -181,9 +181,11 @@ function ownWordsOn(canvas: Canvas, group: LongNode, shot: LongNode) {
     const kinds = ["[^]*", ...turns.flatMap(() => ["\\S+?", "[^]*?"])];
     const [now, ...others] = changedPieces(written, prompt, [shown, ...pieces], kinds) ?? [];
     speakers = others.filter((_, at) => at % 2 === 0);
-    const isKnown = (name: string, at: number) =>
-      name === tellers[at] || peopleIn(name, namesOf(group), group.longform.storyBible?.called).length === 1;
-    if (speakers.every(isKnown)) [text, said] = [now, others.filter((_, at) => at % 2 === 1)];
+    // 爷爷笑着 tells how he speaks.
+    const { called = {} } = group.longform.storyBible ?? {};
+    const known = [...namesOf(group).map(calledName), ...Object.keys(called)];
+    if (speakers.every((name, at) => name === tellers[at] || known.includes(name)))
+      [text, said] = [now, others.filter((_, at) => at % 2 === 1)];
   }
   if (text === undefined) return undefined;
   const lines = turns.flatMap(({ lead }, at) => {
