@@ -184,6 +184,24 @@ test.each([
 );
 
 test.each([
+  ["生成祝福视频，45 秒", "改成半分钟的", false, [CLIP, CLIP]],
+  ["生成祝福视频，45 秒", "可以，15 秒的", false, [CLIP]],
+  // A blessing is always upright.
+  ["生成祝福视频，半分钟", "要横屏的", true, [CLIP, CLIP]],
+])(
+  "a blessing's length is read in any words, and only another one replaces its cards: %s, %s",
+  async (order, message, isSame, clips) => {
+    for (const skillId of [BLESSING.skillId, ""]) {
+      const studio = openStudio();
+      const { shown } = await stopAt(studio, { ...BLESSING, message: order }, CARDS);
+      const { headers, asked } = await studio.run({ skillId, message });
+      const isShown = labelsOf(asked[0])[0] === shown[0];
+      expect([headers, isShown, clipsOf(studio)]).toEqual([[CARDS], isSame, clips]);
+    }
+  },
+);
+
+test.each([
   ["能做一条 30 秒横屏纯音乐的萌宠视频吗？", GROWTH.skillId, GROWTH_CARDS, [WIDE_CLIP]],
   ["能做一条 45 秒的吗？送给奶奶", "fozu-qifu", CARDS, [CLIP, CLIP, CLIP]],
 ])(
@@ -254,6 +272,7 @@ test("what is made beside a blessing that waits has a form of its own", async ()
 
 test.each([
   [BLESSING, "改成 15 秒的", [CARDS], [CLIP]],
+  [BLESSING, "改成半分钟的", [CARDS], [CLIP, CLIP]],
   [BLESSING, "首帧亮一点，前 15 秒拜财神", [], [CLIP, CLIP, CLIP]],
   [GROWTH, "最后 15 秒猫咪才醒", [STEP_4], [WIDE_CLIP]],
   // An idea for a growth video is of no length.
@@ -303,6 +322,21 @@ test("at the first frame a wish for it keeps the idea, and who dislikes that get
   const { headers } = await studio.run(GROWTH, ["", "给猫换一套衣服", "这套不好看，换一套"]);
   expect(headers).toEqual([GROWTH_CARDS, STEP_4, STEP_4, OTHER_CARDS, STEP_4]);
   expect(studio.canvas.of("image")[1]!.prompt).toContain("换一套衣服");
+});
+
+test("other cards at the first frame come in the form that is wished for with them, or the old idea does", async () => {
+  const film = { skillId: "lizhi-qingxing", message: "做一条30秒的涨粉视频" };
+  const answers = ["", "换一套创意，要横屏的"];
+  const studio = openStudio();
+  await studio.run(film, [...answers]);
+  expect(studio.canvas.of("image").map(({ ratio }) => ratio)).toEqual(["9:16", "16:9"]);
+  expect(clipsOf(studio)).toEqual([WIDE_CLIP]);
+
+  const other = openStudio();
+  await other.run(film, [...answers, KEEP_GROWTH_IDEA]);
+  expect(clipsOf(other)).toEqual([WIDE_CLIP]);
+  const said = other.requests.at(-1)!.turns.map(({ text }) => text);
+  expect(said).toContainEqual(expect.stringContaining("@图1 只照 16:9 重画"));
 });
 
 test("who presses the option for other cards gets them, however the model has worded it", async () => {

@@ -14,6 +14,8 @@ import type { IdeaChat } from "./writer";
 /** What the flows of both decks do inside a run. */
 
 export const REDRAW_IDEAS = "换一批创意";
+/** A recipe is drawn by lot. */
+export const USER_FIRST = "用户说了要什么声音、光线或镜头的，照用户说的。";
 const DEFAULT_TOKENS = 6000;
 
 export const unavailable = (reply: string): RunEnd => ({ stopReason: "question_unavailable", reply });

@@ -36,7 +36,7 @@ export function createIdeaFlows({ userData = "", ideaModel, log }: IdeaOptions):
     const isOpen = kept?.growthRedraw === true || asNumber(kept?.redrawSeconds) > 0;
     const { message } = run.input;
     const wantsAnother = isWish
-      ? wantsCards || asksForCards(message) || (isBlessing && wantsOtherLength(run, film))
+      ? wantsCards || asksForCards(message) || (isBlessing && wantsOtherLength(run, film, form))
       : isOpen;
     // Who goes on, or wants another form, finds the cards that were open; who asks for others has seen them.
     const wantsOthers = wantsAnother || (!form && film && !filmOf(film)?.title);

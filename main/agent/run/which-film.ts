@@ -1,7 +1,7 @@
 import { isSameFilm, withoutMarks } from "../../../common/film-names";
 import { beginsFilm, goOnTo, revisesFilm, updatesFilm } from "../../../common/film-sentences";
 import { nodesIn } from "../../../common/records/node-view";
-import { beginsWithCards, isGrowthVideoSkill, makesFilms } from "../../../common/skill-groups";
+import { beginsWithCards, makesFilms } from "../../../common/skill-groups";
 import { asText, cleanText, cutTo, isRecord, recordsOf } from "../../../common/values";
 import type { RequestedCall } from "../types";
 import { saveCheckpoint } from "./checkpoints";
@@ -160,10 +160,10 @@ async function read(
     saysOn && films.some(waitingRun) && ON_NOTE,
     skillNote(run, last),
   ];
-  // At the window a blessing's length is a question of its own.
-  const form = isGrowthVideoSkill(skillId) || (context.unattended && beginsWithCards(skillId));
+  const isAfterCards = beginsWithCards(asText(last?.skillId));
+  const form = isAfterCards || beginsWithCards(skillId);
   // A wrong guess costs a look at them, but where nobody can choose one it would be a film.
-  const cards = !context.unattended && beginsWithCards(asText(last?.skillId));
+  const cards = !context.unattended && isAfterCards;
   let reading: Reading | undefined;
   try {
     const note = notes.filter(Boolean).join("\n");

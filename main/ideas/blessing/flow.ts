@@ -35,9 +35,13 @@ function secondsIn(text: string): number {
   return named.size === 1 ? Number([...named][0]) : 0;
 }
 
+/** `form`: what a model has read of it, "半分钟" too. */
+const secondsSaid = (run: Run, form: string, kept?: Checkpoint) =>
+  secondsIn(formIn(run, kept)) || secondsIn(form);
+
 /** The cards are written for their length. What is said of a film with clips may name a moment in it. */
-export function wantsOtherLength(run: Run, film: Checkpoint): boolean {
-  const wanted = secondsIn(formIn(run, film));
+export function wantsOtherLength(run: Run, film: Checkpoint, form = ""): boolean {
+  const wanted = secondsSaid(run, form, film);
   const hasClips = filmOf(film)?.isDone || !lacksClips({ state: { toolCalls: film.toolCalls ?? [] } });
   return wanted > 0 && wanted !== film.blessingSeconds && !hasClips;
 }
@@ -51,13 +55,13 @@ export function blessingFlow(
   wantsAnother: boolean,
   form = "",
 ): RunFlow {
+  const earlier = asNumber(kept?.redrawSeconds) || asNumber(kept?.blessingSeconds);
   /** An answer counts before the message, and this before what the film was ordered with. */
   function read(): BlessingSelection {
     const answered = run.state.questions
       .map(({ answer }) => /^(15|30|45)\s*秒$/.exec(String(answer).trim())?.[1])
       .findLast(Boolean);
-    const earlier = asNumber(kept?.redrawSeconds) || asNumber(kept?.blessingSeconds);
-    const ordered = secondsIn(formIn(run, kept)) || earlier || secondsIn(run.userGoal);
+    const ordered = secondsSaid(run, form, kept) || earlier || secondsIn(run.userGoal);
     return { role: SKILL_ROLES[run.skillId] ?? "", seconds: Number(answered) || ordered };
   }
   let blessingIdea = isRecord(kept?.blessingIdea)
@@ -68,8 +72,8 @@ export function blessingFlow(
   /** Of the idea that was picked, and of the cards that are shown. */
   let selection = { ...read(), ...(blessingIdea && { seconds: asNumber(kept?.blessingSeconds) }) };
   let wanted = isRedrawing ? read() : selection;
-  /** Shown, and nothing chosen yet. */
-  let openCards = recordsOf(kept?.openCards) as unknown as BlessingCard[];
+  /** Shown, and nothing chosen yet. Who agrees to them in another length needs others. */
+  let openCards = recordsOf(wanted.seconds === earlier && kept?.openCards) as unknown as BlessingCard[];
   /** The user has said all that is needed, and was asked to try again later. */
   let isPutOff = false;
   function putOff(reply: string): RunEnd {
@@ -123,8 +127,6 @@ export function blessingFlow(
 
   async function chooseBlessingIdea(): Promise<RunEnd | undefined> {
     wanted = read();
-    // "半分钟", where nobody would be asked.
-    wanted.seconds ||= secondsIn(form);
     if (picksByItself(run)) return pickAlone();
     if (!run.input.askQuestion) return unavailable("请在 Kelvo 画布选择一张祝福创意卡后开始制作。");
     if (!wanted.seconds) {

@@ -1,6 +1,6 @@
 import { questionCard } from "../../agent/run/hosting";
 import { SHOW_COUNT } from "../deck";
-import { redrawOption } from "../hosting";
+import { redrawOption, USER_FIRST } from "../hosting";
 import { isAi } from "../writer";
 import type { BlessingSelection } from "./deck";
 import { type BlessingCard, segmentsOf } from "./library";
@@ -93,6 +93,7 @@ export function blessingIdeaContext(
       `- 光影与天气：${recipe.weather.label}`,
       `- 分镜运镜骨架（${recipe.camera.label}）：${recipe.camera.desc}`,
       `- 旁白声线与配乐：${recipe.voiceMusic.voice}；配乐 ${recipe.voiceMusic.music}`,
+      USER_FIRST,
     ],
     segments &&
       "【台词已写好，逐字使用】不得改写、增删或调换顺序。每个视频节点的 dialogue_lines 填本段的三句，同样的句子逐字写进视频提示词对应镜头的 <Subject 2> speaks in Chinese 之后。",

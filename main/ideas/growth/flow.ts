@@ -114,7 +114,7 @@ export function growthFlow(
     return handOver(run, growthIdeaContext(growthPick, replaced?.card, isAlone));
   }
 
-  async function redraw({ card }: GrowthPick): Promise<RunEnd | undefined> {
+  async function redraw({ card, spec }: GrowthPick): Promise<RunEnd | undefined> {
     isRedrawing = true;
     const chosen = await choose(card);
     // Whoever continues the run still wants one.
@@ -127,7 +127,9 @@ export function growthFlow(
       : isAlone
         ? "直接往下做，不要提问。"
         : `请再发起一次第 4 步确认：header 写「${STEP_4_HEADER}」，选项不变。`;
-    return handOver(run, `[system] ${chosen}，继续使用当前创意「${card.title}」，@图1 不必重画。${next}`);
+    const ratio = growthPick?.spec.ratio;
+    const frame = ratio === spec.ratio ? "不必重画" : `只照 ${ratio} 重画`;
+    return handOver(run, `[system] ${chosen}，继续使用当前创意「${card.title}」，@图1 ${frame}。${next}`);
   }
 
   /** An idea is of no length, so it stays with another. `isDone`: only what is asked for is made anew. */
@@ -168,14 +170,17 @@ export function growthFlow(
       if (!growthPick || !isGrowthStep4Question(question)) return undefined;
       const said = [answer].flat().join(" ");
       // Models write the options in their own words, too.
-      const isKept = keepsIdea(said) && question.options.some(({ label }) => label === said);
-      const isOpen = !isAlone && !isKept && !asksForCards(said);
-      const wish = isOpen ? await readFrameWish(run, said) : undefined;
+      const isKnown = keepsIdea(said) || asksForCards(said);
+      const isPressed = isKnown && question.options.some(({ label }) => label === said);
+      const wish = isAlone || isPressed ? undefined : await readFrameWish(run, said);
       if (run.state.cancelled) return undefined;
-      if (asksForCards(said) || (wish?.wantsOther && !keepsIdea(said))) return redraw(growthPick);
-      if (!wish?.form) return undefined;
-      form = wish.form;
-      return changeFormat(growthPick);
+      const shown = growthPick;
+      if (wish?.form) {
+        form = wish.form;
+        changeFormat(shown);
+      }
+      const wantsOther = asksForCards(said) || (wish?.wantsOther && !keepsIdea(said));
+      return wantsOther ? redraw(shown) : undefined;
     },
     stage: () =>
       growthPick && {

@@ -1,6 +1,6 @@
 import { questionCard } from "../../agent/run/hosting";
 import { SHOW_COUNT } from "../deck";
-import { redrawOption } from "../hosting";
+import { redrawOption, USER_FIRST } from "../hosting";
 import { isAi } from "../writer";
 import { type GrowthFormat, voiceCap } from "./format";
 import type { GrowthRecipe } from "./recipes";
@@ -102,6 +102,7 @@ export function growthIdeaContext(pick: GrowthPick, replacing?: GrowthCard, isAl
       `- 分镜运镜母版（${recipe.camera.label}）：${recipe.camera.desc}`,
       isNarrated && `- 配音音色设定（<Subject 2>）：${recipe.voice}`,
       `- 配乐编配（non_diegetic_music）：${recipe.music}`,
+      USER_FIRST,
     ],
     "\n执行要求：",
     requirements(pick, replacing !== undefined, isAlone).map((text, index) => `${index + 1}. ${text}`),
