@@ -117,16 +117,16 @@ async function talkOf(isDrama: boolean, casts: string[][], described: string[] =
 }
 type Talk = Awaited<ReturnType<typeof talkOf>>;
 
-test.each([
-  ["a drama", true, BOTH],
-  ["a planned film, whose last clip is hers alone", false, [DAUGHTER]],
-])("an agent cuts the voice of whoever enters later, and nobody's twice: %s", async (_, isDrama, last) => {
-  const { clips, orderAsAgent, heard, asked } = await talkOf(isDrama, [[MOTHER], BOTH, last]);
-  for (const { id } of clips()) await orderAsAgent(id);
-  expect(asked()).toEqual([MOTHER, DAUGHTER]);
-  const [mother, daughter] = [{ [MOTHER]: "周桂芬 of 1" }, { [DAUGHTER]: "林晚 of 2" }];
-  expect(heard()).toEqual([{}, mother, { ...(last === BOTH && mother), ...daughter }]);
-});
+test.each([true, false])(
+  "an agent cuts the voice of whoever enters later, nobody's twice, and none goes to where others speak; a drama: %s",
+  async (isDrama) => {
+    const { clips, orderAsAgent, heard, asked } = await talkOf(isDrama, [[MOTHER], BOTH, BOTH, [DAUGHTER]]);
+    for (const { id } of clips()) await orderAsAgent(id);
+    expect(asked()).toEqual([MOTHER, DAUGHTER]);
+    const [mother, daughter] = [{ [MOTHER]: "周桂芬 of 1" }, { [DAUGHTER]: "林晚 of 2" }];
+    expect(heard()).toEqual([{}, mother, { ...mother, ...daughter }, daughter]);
+  },
+);
 
 const picturesOf = ({ canvas }: Talk, id: string) =>
   canvas.state.edges.flatMap(({ from, to }) =>

@@ -227,7 +227,8 @@ export function cutVoicesFor(
   const [cast, roles] = [charactersOf(canvas, group, shot), rolesOf(canvas, group, shot)];
   const { prompt = "", longform } = shot;
   const isPlanned = isCompiledFromPlan(shot);
-  const isTold = isPlanned ? cast.length > 0 : longform.said !== undefined;
+  // Whoever speaks without a name may be any of those who are there.
+  const isTold = isPlanned ? cast.length > 0 : longform.said !== undefined || !roles.some(isUnnamed);
   const pictures = canvas.videoImageReferences(shot).map(({ id }) => id);
   const others = [...cast, ...voices.map(({ name }) => name)];
 
