@@ -140,6 +140,8 @@ export interface AgentContext extends ToolContext, ToolServices {
   skills?: SkillStore;
   /** Of a staged drama run. */
   xijuGuard?: DramaGuard;
+  /** Of a scheduled run: what lay on the canvas when it began. */
+  others?: readonly string[];
 }
 
 export type AgentTool = ToolDefinition<AgentContext>;

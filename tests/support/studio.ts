@@ -106,7 +106,8 @@ export function openStudio() {
         return { ok: false, error: "已停止等待，不要重新生成", noRetrySameRequest: true };
       return { ok, node_id, credits: 1, data: { title: args.title } };
     },
-    video: (args: ToolArgs, { xijuGuard }: AgentContext) => writeVideoNode(args, { canvas, xijuGuard }),
+    video: (args: ToolArgs, { xijuGuard, others }: AgentContext) =>
+      writeVideoNode(args, { canvas, xijuGuard, others }),
     creditsForImage: async () => 1,
     creditsForVideo: async () => 12,
     arrived: async () => undefined,

@@ -34,6 +34,19 @@ test("a wish that is repeated finds the video node that still waits", async () =
   expect(await writeVideoNode({ prompt: " " }, { canvas })).toMatchObject({ ok: false });
 });
 
+test("a card that waits for its task to send it is no draft of another task, whose own behind it is found", async () => {
+  const start = "她在咖啡馆里，".repeat(12);
+  const card = { type: "video", title: "一", status: "empty" };
+  const canvas = createCanvas([
+    { ...card, id: "theirs", prompt: `${start}浇花` },
+    { ...card, id: "own", prompt: `${start}递咖啡` },
+  ]);
+  const write = (others: string[]) =>
+    writeVideoNode({ title: "一", prompt: `${start}递冰咖啡` }, { canvas, others });
+  expect(await write(["theirs"])).toMatchObject({ node_id: "own", data: { reused: true } });
+  expect((await write(["theirs", "own"])).data).not.toHaveProperty("reused");
+});
+
 test("a clip with more to say than it has time for is written, and its agent hears of it", async () => {
   const canvas = createCanvas([]);
   const prompt = `<Subject 1>: Character, a cook.\n<Subject 1> speaks in Chinese: "${"面".repeat(30)}"`;

@@ -18,6 +18,8 @@ export interface VideoNodeOptions {
   reuseDraft?: boolean;
   /** Of the film that the clip belongs to. */
   xijuGuard?: Pick<DramaGuard, "titleInFilm" | "storyboardOf">;
+  /** Whoever has laid these may be about to order them. */
+  others?: readonly string[];
 }
 
 /** Two prompts that begin alike for so long are the same wish. */
@@ -103,7 +105,7 @@ function placeInFilm({ segment_group, segment_index }: ToolArgs, lines: string[]
 
 /** The node that an earlier call of the same wish has left, still to be made. The clips of all films begin alike. */
 async function waitingNode(
-  canvas: RunCanvas,
+  { canvas, others }: VideoNodeOptions,
   { title, prompt }: Wish,
   place: ReturnType<typeof placeInFilm>,
 ) {
@@ -112,7 +114,7 @@ async function waitingNode(
   // A film's clip keeps its place when its story, and so its title, changes.
   const { segment_group: film, segment_index } = place;
   const isPlaced = film && segment_index;
-  for (const { id, prompt: its } of candidates(listed, isPlaced ? undefined : title)) {
+  for (const { id, prompt: its } of candidates(listed, others, isPlaced ? undefined : title)) {
     if (asText(its).slice(0, REUSE_PROMPT_CHARS) !== start) continue;
     const node = nodeIn(await canvas.call("canvas_get_node", { id, with_maker: true }));
     const isOfFilm = film ? isFilmCalled(film, node?.segment_group) : !node?.segment_group;
@@ -142,9 +144,10 @@ async function rewrite(
   return ok ? "" : error || "无法更新已有的视频节点";
 }
 
-const candidates = (listed: CanvasAnswer, title?: string) =>
+const candidates = (listed: CanvasAnswer, others: readonly string[] = [], title?: string) =>
   nodesIn(listed).filter(
-    (node) => node.status === "empty" && !node.hasSrc && (title === undefined || node.title === title),
+    ({ id, status, hasSrc, title: its }) =>
+      status === "empty" && !hasSrc && !others.includes(id) && (title === undefined || its === title),
   );
 
 const longestOf = (model: string) => videoCapsOf(model || KELVO_DEFAULT_VIDEO_MODEL)?.duration.max;
@@ -153,9 +156,9 @@ const longerModel = (own = "", wanted: string, seconds: number) =>
   (longestOf(own) ?? seconds) < seconds && seconds <= (longestOf(wanted) ?? 0) ? wanted : undefined;
 
 /** A transfer with the same words may still be of another person, so all of it must agree. */
-async function waitingTransfer(canvas: RunCanvas, wish: Transfer, references: string[]) {
+async function waitingTransfer({ canvas, others }: VideoNodeOptions, wish: Transfer, references: string[]) {
   const listed = await canvas.call("canvas_list_nodes", { type: "video", detail: true });
-  for (const { id } of candidates(listed, wish.title)) {
+  for (const { id } of candidates(listed, others, wish.title)) {
     const node = nodeIn(await canvas.call("canvas_get_node", { id }));
     if (!node) continue;
     const sources = (node.upstream ?? []).map((one) => one.id);
@@ -194,7 +197,7 @@ export async function writeVideoNode(args: ToolArgs, options: VideoNodeOptions):
   const { warning } = checked;
   const place = placeInFilm(args, checked.lines);
   const find = () =>
-    isTransfer ? waitingTransfer(canvas, wish as Transfer, references) : waitingNode(canvas, wish, place);
+    isTransfer ? waitingTransfer(options, wish as Transfer, references) : waitingNode(options, wish, place);
   const waiting = reuseDraft === false ? undefined : await find();
   if (waiting) {
     const modelId = longerModel(waiting.modelId, asText(args.modelId), seconds);

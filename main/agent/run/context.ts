@@ -65,6 +65,9 @@ export function createToolContext(run: Omit<Run, "context">): AgentContext {
       project = names.follow(name);
       noted.set(name, project);
     },
+    get others() {
+      return input.unattended && !input.channelContext ? run.others : undefined;
+    },
     attachments: input.attachments ?? [],
     selected: pointedAt(input),
     workspaceRoot: input.workspaceRoot ?? "",

@@ -254,6 +254,22 @@ test("the canvas hears which pictures are no older versions of a new one, also f
   expect(drawn.map(({ args }) => args.others)).toEqual([undefined, ["n1"], ["n2"]]);
 });
 
+const phone = { channel: "weixin", targetKey: "a", peerId: "a", contextToken: "" } as const;
+test.each([
+  ["a scheduled run takes up none of the cards that lay there", {}, ["n3", "n1", "n9"]],
+  ["a message from the phone may mean one of an earlier message", { channelContext: phone }, undefined],
+])("%s", async (_, input, expected) => {
+  const told: unknown[] = [];
+  const video = async (_: object, { others }: { others?: string[] }) => {
+    told.push(others);
+    return { ok: true, node_id: "new" };
+  };
+  const { run } = startAgent({ services: { canvas: canvasWith(nodes), generation: { video } as never } });
+  const lay = { tool: "generate_video", args: { prompt: "她递咖啡" } };
+  await run([lay, { reply: "好" }], { message: "做一条", unattended: true, workspace: "店", ...input });
+  expect(told).toEqual([expected]);
+});
+
 test("the newest texts are there to their end; answers on cards push no message out", async () => {
   const agreed = Array(20).fill({ kind: "question", content: "横屏？", answer: "竖屏" });
   const [first, ...rest] = await readOf([
