@@ -327,38 +327,44 @@ test.each([
   expect(madeFrom(again)).toEqual(madeFrom(before));
 });
 
-test("people whom the next director calls otherwise keep their faces and voices, also in a clip that is made again", async () => {
-  const photos = ["IMG_1.jpg", "IMG_2.jpg"];
-  const told = (...names: string[]) => ({
-    storyBible: {
-      ...bibleOf(Object.fromEntries(names.map((name) => [name, ""]))),
-      materials: Object.fromEntries(names.map((name, at) => [photos[at], name])),
-    },
-    keyframesFirst: true,
-  });
-  const shotsOf = (one: string, other: string, ...seconds: number[]): IdeaBeat[] =>
-    [one, other, one].map((name, at) => ({
-      seconds: seconds[at],
-      prompt: `${name}走来`,
-      line: `${name}：${one}和${other}到了。`,
-      characters: [name],
-    }));
-  const references = photosOf(...photos);
-  const film = await laidFilm(shotsOf("爷爷", "孙女", 10, 10, 10), told("爷爷", "孙女"), { references });
-  await film.run();
-  const voices = () =>
-    film.canvas.state.nodes.filter(({ longfilmVoiceAnchor }) => longfilmVoiceAnchor).length;
-  const [before, paid] = [voices(), film.films().length];
-  const next = await film.lay(shotsOf("外公", "朵朵", 10, 12, 8), {
-    ...told("外公", "朵朵"),
-    replacesGroupId: film.group.id,
-  });
-  await film.run(next);
-  await order(film, film.shots(next)[0].id);
-  expect(voices()).toBe(before);
-  const made = film.films().slice(paid);
-  expect(made.map(({ refImages, refAudios }) => [refImages.at(-1), refAudios.length])).toEqual(
-    [1, 0, 0].map((at) => [references[at].src, 1]),
-  );
-  expect(made[0].prompt).toMatch(/孙女走来 孙女按.*「外公和朵朵到了。」/);
-});
+test.each([
+  ["calls otherwise", ["外公", "朵朵"], ["外公", "朵朵"]],
+  ["takes for each other on their photos", ["爷爷", "孙女"], ["孙女", "爷爷"]],
+])(
+  "people whom the next director %s keep their faces and voices, also in a clip that is made again",
+  async (_, [one, other], shown) => {
+    const photos = ["IMG_1.jpg", "IMG_2.jpg"];
+    const told = (...names: string[]) => ({
+      storyBible: {
+        ...bibleOf(Object.fromEntries(names.map((name) => [name, ""]))),
+        materials: Object.fromEntries(names.map((name, at) => [photos[at], name])),
+      },
+      keyframesFirst: true,
+    });
+    const shotsOf = (one: string, other: string, ...seconds: number[]): IdeaBeat[] =>
+      [one, other, one].map((name, at) => ({
+        seconds: seconds[at],
+        prompt: `${name}走来`,
+        line: `${name}：${one}和${other}到了。`,
+        characters: [name],
+      }));
+    const references = photosOf(...photos);
+    const film = await laidFilm(shotsOf("爷爷", "孙女", 10, 10, 10), told("爷爷", "孙女"), { references });
+    await film.run();
+    const voices = () =>
+      film.canvas.state.nodes.filter(({ longfilmVoiceAnchor }) => longfilmVoiceAnchor).length;
+    const [before, paid] = [voices(), film.films().length];
+    const next = await film.lay(shotsOf(one, other, 10, 12, 8), {
+      ...told(...shown),
+      replacesGroupId: film.group.id,
+    });
+    await film.run(next);
+    await order(film, film.shots(next)[0].id);
+    expect(voices()).toBe(before);
+    const made = film.films().slice(paid);
+    expect(made.map(({ refImages, refAudios }) => [refImages.at(-1), refAudios.length])).toEqual(
+      [1, 0, 0].map((at) => [references[at].src, 1]),
+    );
+    expect(made[0].prompt).toMatch(new RegExp(`孙女走来 孙女按.*「${one}和${other}到了。」`));
+  },
+);
