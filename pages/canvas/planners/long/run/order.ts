@@ -110,6 +110,9 @@ async function finish(canvas: Canvas, work: LongWork, id: string) {
   if (lacksTail(order)) await prepareContinuationContext(canvas, work, id, order.before.at(-1)?.id);
 }
 
+/** For a card that its film would otherwise hold back. */
+const ALONE = "要先单独生成这一段，点它时长旁的「改成可调」：它会从这部片子里摘出来";
+
 const namesOf = (nodes: CanvasNode[]) => nodes.map(({ title }) => `「${title}」`).join("");
 
 /** What comes before a card's own generation; nothing when it is no part of a film. */
@@ -155,7 +158,10 @@ export function filmOrderQuestion(canvas: Canvas, node: CanvasNode) {
     for (const { id } of heard) {
       await whileRunning(canvas, work, id);
       const speakers = (await work.read((now) => voicedPeople(canvas, now))) ?? new Set();
-      await tryLockGroupVoicesFromSeedShot(canvas, work, id, speakers, new Set([...due, node.id]));
+      const wanted = new Set([...due, node.id]);
+      await tryLockGroupVoicesFromSeedShot(canvas, work, id, speakers, wanted).catch((error) => {
+        throw new Error(`${friendlyMessage(error)}。${ALONE}`);
+      });
     }
     if (isSpoken) await ensureLongfilmVoiceBank(canvas, work);
     await runChain({ canvas, work, isFilm: true, due, reworded }, before);

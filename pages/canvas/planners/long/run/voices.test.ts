@@ -413,6 +413,7 @@ test.each([
     tools.extractVoices.mockRejectedValueOnce(new Error("断网了"));
     await order(film, clips[1].id);
     expect(films()).toHaveLength(1);
+    expect(toasts.at(-1)).toMatch(/断网了。.*「改成可调」/);
     await run(group);
     expect(films().map(({ refAudios }) => refAudios.length)).toEqual([0, 1, 1]);
   },
