@@ -107,8 +107,9 @@ function piecesOf(text: string, options: SegmentPromptOptions) {
       const cues = turns.map(({ speaker, isOff, text }) => {
         const [who, said] = [speaker ?? cast[0], cleanText(text)];
         const isTold = isNarrator(who);
-        // Nobody who is seen in the film narrates it.
-        const { tag } = voiceOf(who, voices, isTold ? names : cast) ?? {};
+        // Nobody who is seen in the film narrates it, or lends another of its people their voice.
+        const isKnown = isTold || listedPeople([who ?? ""], people).length > 0;
+        const { tag } = voiceOf(who, voices, isKnown ? names : cast) ?? {};
         const voice = tag ? `按 ${tag} 的音色与语气，` : "";
         if (isTold || isOff) {
           const teller = isTold ? "画外旁白" : `${calledName(who ?? "人物")}的画外音`;

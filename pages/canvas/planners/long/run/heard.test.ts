@@ -214,14 +214,31 @@ test.each([
   },
 );
 
-test("a sound that the user has connected for one person of a drama is nobody else's", async () => {
-  const { card, canvas, clips, run, heard } = await talkOf(true, [BOTH, BOTH, BOTH]);
-  const own = card("audio", "林晚的声音.mp3");
-  for (const { id } of clips()) canvas.state.edges.push({ id, from: own.id, to: id });
+test("whoever is not found in a finished clip gets a sample, and nobody listens there again", async () => {
+  const { run, clips, orderAsAgent, heard, tools, sent } = await talkOf(false, [BOTH, BOTH, BOTH], BOTH);
+  await orderAsAgent(clips()[0].id);
+  const listen = tools.extractVoices.getMockImplementation()!;
+  tools.extractVoices.mockImplementation(({ url, roles }) => listen({ url, roles: roles.slice(0, 1) }));
   await run();
-  const [hers, both] = [{ [DAUGHTER]: "林晚的声音.mp3" }, { ...FROM_1, [DAUGHTER]: "林晚的声音.mp3" }];
-  expect(heard()).toEqual([hers, both, both]);
+  const voices = { [MOTHER]: "周桂芬 of 1", [DAUGHTER]: expect.stringMatching(/^\d+\.mp4$/) };
+  expect(heard()).toEqual([{}, voices, voices]);
+  expect([tools.extractVoices.mock.calls.length, sent.filter(({ voiceDesc }) => voiceDesc).length]).toEqual([
+    1, 1,
+  ]);
 });
+
+test.each([true, false])(
+  "a sound that the user has connected everywhere for one person is nobody else's; a drama: %s",
+  async (isDrama) => {
+    const { card, canvas, clips, run, heard, films } = await talkOf(isDrama, [[MOTHER], BOTH]);
+    const own = card("audio", "林晚的声音.mp3");
+    for (const { id } of clips()) canvas.state.edges.push({ id, from: own.id, to: id });
+    await run();
+    const hers = { [DAUGHTER]: "林晚的声音.mp3" };
+    expect(heard()).toEqual([hers, { ...FROM_1, ...hers }]);
+    expect(films()[0].prompt).not.toContain(`${MOTHER}按 <Audio 1>`);
+  },
+);
 
 test("in a planned clip that an agent has written as prose each speaks with their own voice", async () => {
   const { run, clips, call, order, heard } = await talkOf(false, [BOTH, BOTH]);
