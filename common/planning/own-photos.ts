@@ -35,6 +35,27 @@ export function renewedPhotos(
   });
 }
 
+/**
+ * Of each node that a keyframe was drawn from and its film has replaced since: what it showed then, or its own id when
+ * another node stands in its place.
+ */
+export type Behind = Record<string, string>;
+
+/** Whether a keyframe still shows what its film has replaced. One that was drawn by hand shows what it was made from. */
+export function showsReplaced(
+  behind: Behind = {},
+  drawn: DrawnFrom | undefined,
+  { src, madeFrom }: Card,
+  cardOf: (id: string) => Card | undefined,
+): boolean {
+  if (!madeFrom && drawn && src !== drawn.src) return false;
+  return Object.entries(behind).some(([id, before]) => {
+    const now = shownOn(cardOf(id) ?? {});
+    if (madeFrom) return madeFrom.includes(id) && (before === id || lacksAll(madeFrom, now));
+    return before === id || !now.includes(before);
+  });
+}
+
 const lacksAll = (sent: string[], photos: string[]) =>
   photos.length > 0 && photos.every((src) => !sent.includes(src));
 

@@ -1,4 +1,4 @@
-import type { DrawnFrom } from "../../common/planning/own-photos";
+import type { Behind, DrawnFrom } from "../../common/planning/own-photos";
 import { asText, cleanText, trimmedText } from "../../common/values";
 import { segmentIn } from "./storyboard/lengths";
 import { distinct, positive, shortened } from "./text";
@@ -21,15 +21,16 @@ export interface DramaImageRecord {
   /** What a base picture shows, in a few words. */
   visualAnchor?: string;
   topAttireSig?: string;
-  sceneRefIds?: string[];
+  /** All that a keyframe was drawn from. */
+  refIds?: string[];
   charRefIds?: string[];
-  productRefIds?: string[];
   isFacelessMacro?: true;
   /** Whether the clip of a keyframe showed the product when this was drawn. */
   isOfProduct?: boolean;
   /** A base picture's node as the film knows it; its user may draw it anew right there. */
   drawn?: Drawn;
   drawnFrom?: DrawnFrom;
+  behind?: Behind;
 }
 
 export interface FilmPictures {

@@ -82,29 +82,33 @@ function memoryCanvas() {
   return canvas;
 }
 
+export type StudioCanvas = ReturnType<typeof memoryCanvas>;
+
 /** The real agent, flows and skills with the practice model, in one process; a picture takes no time. */
-export function openStudio() {
+export function openStudio(canvas: StudioCanvas = memoryCanvas()) {
   const folder = mkdtempSync(join(tmpdir(), "kelvo-studio-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const log = () => undefined;
-  const canvas = memoryCanvas();
   const skills = createSkillStore({
     skillsDirs: [join(import.meta.dirname, "../../skills")],
     drama: dramaSkills,
   });
   const runStore = createAgentRunStore({ dir: folder, log });
+  let drawn = 0;
   const generation = {
     async image(args: ToolArgs) {
+      drawn += 1;
+      const url = `kelvo-media://media/${drawn}.png`;
       const { ok, error, node_id } = await canvas.call("canvas_write_node", {
         ...args,
         kind: "image",
-        src: `kelvo-media://media/${canvas.nodes.length}.png`,
+        src: url,
         status: "ready",
       });
       if (!ok) return { ok, error };
       if (canvas.delays && String(args.title).includes(canvas.delays))
         return { ok: false, error: "已停止等待，不要重新生成", noRetrySameRequest: true };
-      return { ok, node_id, credits: 1, data: { title: args.title } };
+      return { ok, node_id, credits: 1, data: { title: args.title, url } };
     },
     video: (args: ToolArgs, { xijuGuard, others }: AgentContext) =>
       writeVideoNode(args, { canvas, xijuGuard, others }),

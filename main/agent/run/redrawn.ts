@@ -20,9 +20,11 @@ export async function passPicturesOn(
   redrawn: Redrawn,
   retell = (prompt: string, _pictures: string[]) => prompt,
   more = "",
+  isOthers = (_clip: string) => false,
 ) {
   const titles: string[] = [];
   for (const { id, title = id, prompt = "", upstream = [] } of await videosOn(run)) {
+    if (isOthers(id)) continue;
     const sources = upstream.map((source) => source.id);
     // A deleted picture feeds nothing any more, but the prompt still names it.
     const named = promptMarkers(prompt).map(({ refId }) => refId);

@@ -111,8 +111,7 @@ export function* oppositePlate({ images, bound, imageRefs, prompt, title }: Clip
     bound.includes(front) === bound.includes(reverse)
   )
     return;
-  const isDrawnOn = ({ node_id }: DramaImageRecord) =>
-    bound.some(({ sceneRefIds }) => sceneRefIds?.includes(node_id));
+  const isDrawnOn = ({ node_id }: DramaImageRecord) => bound.some(({ refIds }) => refIds?.includes(node_id));
   const namesBoth = /\bView-?A\b/i.test(prompt) && /\bView-?B\b/i.test(prompt);
   if (!namesBoth && !(isDrawnOn(front) && isDrawnOn(reverse))) return;
   const [present, missing] = (bound.includes(front) ? [front, reverse] : [reverse, front]).map(titleAndId);

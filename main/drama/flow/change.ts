@@ -1,4 +1,5 @@
 import type { NodeView } from "../../../common/records/node-view";
+import { leftBefore, nodesOfFilm } from "../../agent/run/earlier-films";
 import { addNote, openHostCard } from "../../agent/run/hosting";
 import { passPicturesOn, videosOn } from "../../agent/run/redrawn";
 import type { BatchEntry, RunEnd, RunFlow } from "../../agent/run/state";
@@ -32,14 +33,14 @@ import type { DramaOptions } from "./opening";
 import { placeProductPhotos } from "./photos";
 import type { Production } from "./production";
 import {
-  framesBehind,
+  behindNote,
   newPictures,
   outdatedNote,
   type Redrawn,
   takeRedrawn,
   takeRedrawnByHand,
 } from "./redrawn";
-import { tellRenewed } from "./sources";
+import { framesBehind, tellRenewed } from "./sources";
 
 /** A film that is done: the model does what the message asks, and the host only keeps the clips in step with it. */
 
@@ -160,16 +161,21 @@ async function tellUnused({ run }: Production, pictures: DramaImageRecord[]) {
   );
 }
 
-async function passRedrawnOn(
-  production: Production,
-  redrawn: Redrawn[],
-  more = outdatedNote(production, redrawn),
-) {
+/** Films may share a photo, and another one that is sent for this film is not theirs. */
+function isOfOthers({ run, from }: Production) {
+  const films = leftBefore(run).filter(({ runId }) => runId !== from?.runId);
+  const own = from ? nodesOfFilm(from) : [];
+  const others = films.flatMap(nodesOfFilm);
+  return (id: string) => others.includes(id) && !own.includes(id);
+}
+
+async function passRedrawnOn(production: Production, redrawn: Redrawn[], told?: string) {
   if (redrawn.length === 0) return;
+  const more = told ?? (await outdatedNote(production, redrawn));
   const nodes = new Map(redrawn.map(({ old, fresh }) => [old.node_id, fresh.node_id]));
   const retell = (prompt: string, pictures: string[]) =>
     redrawn.reduce((text, { old, fresh }) => retellLook(text, pictures, old, fresh), prompt);
-  await passPicturesOn(production.run, nodes, retell, more);
+  await passPicturesOn(production.run, nodes, retell, more, isOfOthers(production));
   await noteOnTable(production);
 }
 
@@ -184,8 +190,8 @@ async function passNewPicturesOn(production: Production): Promise<boolean> {
 
 async function passHandDrawnOn(production: Production) {
   const redrawn = await takeRedrawnByHand(production);
-  const ids = redrawn.map(({ fresh }) => fresh.node_id);
-  const frames = framesBehind(production, ids);
+  if (redrawn.length === 0) return;
+  const frames = behindNote(await framesBehind(production));
   const notes = [
     "用户自己重画了图片。",
     ...redrawn.map(({ fresh }) => `「${fresh.title}」现在是：${fresh.drawn?.prompt || "用户自己的照片"}`),
@@ -205,7 +211,10 @@ export function changeFilm(production: Production, { saveMedia }: DramaOptions):
   return {
     begin: () =>
       beforeMessage(production, async () => {
-        await passRedrawnOn(production, await placeProductPhotos(production, saveMedia));
+        const placed = await placeProductPhotos(production, saveMedia);
+        await passRedrawnOn(production, placed);
+        // With a new photo the model has just heard of them.
+        const old = placed.length > 0 ? [] : await framesBehind(production);
         await forgetLostPictures(production);
         const left = guard.state.storyboardTableSnapshot;
         await takeNews();
@@ -213,7 +222,8 @@ export function changeFilm(production: Production, { saveMedia }: DramaOptions):
           (await readFilmed(production)) ?? (left ? { ...left, film: nameOf(production) } : undefined);
         if (!run.input.resume) await tellParts(production);
         await passHandDrawnOn(production);
-        await tellRenewed(production);
+        await tellRenewed(production, old);
+        await noteOnTable(production);
         return takeEditsOver(production, left);
       }),
     beforeStep: takeNews,

@@ -50,11 +50,11 @@ export async function noteOnTable(production: Production, filmed: Partial<Filmed
   const { run, guard } = production;
   await noteSources(production);
   const { generatedImages: images, storyboardTableSnapshot: table } = guard.state;
-  const of = (name: "drawn" | "drawnFrom") =>
+  const of = (name: "drawn" | "drawnFrom" | "behind") =>
     Object.fromEntries(images.flatMap((image) => (image[name] ? [[image.node_id, image[name]]] : [])));
   const args: NodeQuestion = {
     id: table?.node_id,
-    filmed: { ...filmed, looks: of("drawn"), sources: of("drawnFrom") },
+    filmed: { ...filmed, looks: of("drawn"), sources: of("drawnFrom"), behind: of("behind") },
   };
   if (args.id) await run.context.canvas.call("canvas_get_node", args);
 }

@@ -107,8 +107,7 @@ export async function afterStoryboard(production: Production): Promise<RunEnd | 
  */
 export async function compileClips(production: Production): Promise<RunEnd | undefined> {
   await forgetLostPictures(production);
-  const redrawn = await takeRedrawnByHand(production);
-  production.changedPictures.push(...redrawn.map(({ fresh }) => fresh.node_id));
+  await takeRedrawnByHand(production);
   const hasIssues = await syncStoryboard(production);
   if (hasIssues || !production.guard.isStage5CompleteForOneShot()) return undefined;
   return runHostStage6Parallel(production);
@@ -176,7 +175,7 @@ export async function afterBatch(production: Production, entries: BatchEntry[]):
     const film = fieldsOf(laid.result.data).segment_group || laid.args.segment_group;
     await takeWritten(production, entries, asText(film));
   }
-  const outdated = outdatedNote(production, takeRedrawn(production));
+  const outdated = await outdatedNote(production, takeRedrawn(production));
   if (outdated) addNote(run, outdated);
   const isDrawn =
     pictures.length > 0 &&

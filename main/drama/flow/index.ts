@@ -29,7 +29,7 @@ import { missingStageReads, preloadTopic, preloadUnread } from "./papers";
 import { pendingStagePauseTarget, stagePauseAt } from "./pauses";
 import { collectPictures, placeAnswered, placeProductPhotos } from "./photos";
 import type { Production } from "./production";
-import { deletedPictures } from "./redrawn";
+import { deletedPictures, takeRedrawnByHand } from "./redrawn";
 
 const ASK_FOR_OUTLINE = [
   '[Stage 2 铁律] 逐步确认模式下，严禁只在 reply 里贴 Markdown 表格或让用户打字回「选①」！你必须立即输出单个 {"kind":"question","header":"Stage 2 大纲 5选1","question":"...","options":[...]} JSON 对象弹出选择卡片。',
@@ -154,6 +154,8 @@ function leadProduction(production: Production, options: DramaOptions): RunFlow 
         await collectPictures(production);
         await takeLandedPictures(production);
         await forgetLostPictures(production);
+        // Else what the model draws from these would pass for older.
+        await takeRedrawnByHand(production);
         // Whoever goes on has the next stage look at it.
         if (production.from && !production.goesOn) await syncStoryboard(production);
       });

@@ -2,16 +2,21 @@ import { type NodeView, nodesIn } from "../../../common/records/node-view";
 import { fieldsOf, recordsOf } from "../../../common/values";
 import { addNote } from "../../agent/run/hosting";
 import type { Run } from "../../agent/run/state";
+import { photoRecord } from "../clips/specs";
 import { voidVideoAudits } from "../guard/state";
+import type { DramaImageRecord } from "../pictures";
 import { isInFilm } from "./film";
 import type { Production } from "./production";
+import { noteReplaced } from "./redrawn";
 
 const PHOTO = "产品照片";
 
 /** Undefined when the canvas does not answer, which has lost nothing. */
 async function picturesOn({ context }: Run): Promise<NodeView[] | undefined> {
-  const listed = await context.canvas.call("canvas_list_nodes", { type: "image" });
-  return listed.ok ? nodesIn(listed) : undefined;
+  const listed = await context.canvas.call("canvas_list_nodes", {});
+  // The photo of a product may be a subject.
+  const isPicture = ({ type }: NodeView) => type === "image" || type === "subject";
+  return listed.ok ? nodesIn(listed).filter(isPicture) : undefined;
 }
 
 /** Films of one canvas have pictures of the same names. */
@@ -33,10 +38,10 @@ export async function forgetLostPictures(production: Production): Promise<void> 
   nodes = await picturesOn(run);
   if (!nodes || !lacks(nodes)) return;
 
-  const ids: string[] = [];
+  const lost: { old: DramaImageRecord }[] = [];
   const titles: string[] = [];
-  const forget = (id: string, title: string) => {
-    ids.push(id);
+  const forget = (old: DramaImageRecord, title = old.title) => {
+    lost.push({ old });
     titles.push(title);
   };
   const isUsed = isInFilm(production);
@@ -51,12 +56,13 @@ export async function forgetLostPictures(production: Production): Promise<void> 
     const other = free.findLast((node) => node.title === title);
     if (other) return { ...image, node_id: other.id };
     // No clip misses what stood beside the film, or belonged to a clip that is gone.
-    if (image.category !== "other" && isUsed(image)) forget(node_id, title);
+    if (image.category !== "other" && isUsed(image)) forget(image);
     return [];
   });
-  for (const id of photos) if (!isHere(id) && photos.delete(id)) forget(id, PHOTO);
+  for (const id of photos) if (!isHere(id) && photos.delete(id)) forget(photoRecord(id), PHOTO);
+  noteReplaced(production, lost);
   voidVideoAudits(guard.state);
-  if (ids.length === 0) return;
+  if (lost.length === 0) return;
   production.lostPictures.push(...titles);
   // What takes their place was asked for by nobody, and makes no other picture outdated.
   // The clips of a finished film still speak of them.
@@ -64,6 +70,6 @@ export async function forgetLostPictures(production: Production): Promise<void> 
     production.knownPictures = production.knownPictures.filter(({ title }) => !titles.includes(title));
   addNote(
     run,
-    `画布上已经没有「${titles.join("」「")}」（${ids.join(", ")}），不要再引用。本阶段缺少它时，用原标题重新 generate_image。`,
+    `画布上已经没有「${titles.join("」「")}」（${lost.map(({ old }) => old.node_id).join(", ")}），不要再引用。本阶段缺少它时，用原标题重新 generate_image。`,
   );
 }

@@ -156,7 +156,6 @@ export function openProduction(
     // Whoever has the film go on wants them after all.
     declinedClips: goesOn ? [] : listOf(from?.declinedClips).map(Number),
     knownPictures: [...guard.state.generatedImages, ...(listOf(from?.deletedPictures) as DramaImageRecord[])],
-    changedPictures: [],
     toldFrames: [],
     lostPictures: [],
   };

@@ -28,6 +28,13 @@ test.each([
   expect(productIn(studio).title).toBe(isProduct ? "产品_1_原图" : "产品_1");
 });
 
+test("the picture of a subject that lies on another canvas is copied", async () => {
+  const studio = openStudio();
+  const sent = { ...photo("杯子"), id: "attachment-m1", subjectId: "elsewhere" };
+  expect((await studio.run({ ...POXI, attachments: [sent] })).refusals).toEqual([]);
+  expect(productIn(studio).src).toBe(sent.src);
+});
+
 test("who sends the lead's photo and the product's has the product in the clips, and the lead beside them", async () => {
   const studio = openStudio();
   const message = `${POXI.message}。第一张是女主，第二张是产品`;

@@ -11,7 +11,7 @@ import { ORIGINAL_PRODUCT_TITLE, photoRecord } from "../clips/specs";
 import { voidVideoAudits } from "../guard/state";
 import { type DramaImageRecord, ofCategory } from "../pictures";
 import type { Production } from "./production";
-import type { Redrawn } from "./redrawn";
+import { noteReplaced, type Redrawn } from "./redrawn";
 
 /** The pictures that the user has sent, and what of the film they show. */
 
@@ -29,6 +29,12 @@ person：要出镜的人，或者他们的长相、衣着
 place：拍摄的地点，或者画面的背景
 other：都不是，例如画风参考、封面，或者只是加进片子里的一张图`;
 const EARLIER = "有的照片是用户更早发来的，可能是为别的事：照片里不是这部片子要卖的产品时，写 other。";
+
+/** A subject is referred to by its own card: a copy would go on showing what it has shown. It may lie on another canvas. */
+async function cardOf({ context }: Run, photo: AgentAttachment): Promise<string> {
+  const { subjectId: id } = photo;
+  return id && (await context.canvas.call("canvas_get_node", { id })).ok ? id : nodeIdOf(photo);
+}
 
 const comesNow = ({ context }: Run, photo: AgentAttachment) => context.attachments.includes(photo);
 
@@ -84,31 +90,35 @@ export async function placeProductPhotos(
   const isBegin = placedPhotos === undefined && !production.from;
   const fresh = isBegin ? photosForNew(run) : attachments.slice(placedPhotos);
   production.placedPhotos = attachments.length;
-  const given = fresh.filter(
-    (photo) => photo.kind === "image" && (photo.src || photo.url) && !guard.titleInFilm(nodeIdOf(photo)),
-  );
+  const given: AgentAttachment[] = [];
+  for (const photo of fresh) {
+    const isPicture = photo.kind === "image" && (photo.src || photo.url);
+    if (isPicture && !guard.titleInFilm(await cardOf(run, photo))) given.push(photo);
+  }
   const products = given.length > 0 ? await productsAmong(production, given, message) : [];
   const placed: string[] = [];
   for (const photo of products) {
     const title = ORIGINAL_PRODUCT_TITLE.replace("1", `${known.size + placed.length + 1}`);
-    placed.push(nodeIdOf(photo) || (await placeOnCanvas(canvas, saveMedia, photo, title)));
+    const id = (await cardOf(run, photo)) || (await placeOnCanvas(canvas, saveMedia, photo, title));
+    if (!placed.includes(id)) placed.push(id);
   }
   const [newest] = placed;
   if (!newest) return [];
   const old = [...ofCategory(images, "base_product"), ...[...known].map(photoRecord)];
   const oldIds = old.map(({ node_id }) => node_id);
-  if (!isChange) production.changedPictures.push(...oldIds);
-  // The newest is the one that the clips show.
-  guard.state.attachmentImageIds = new Set([...placed, ...(isChange ? [] : known)]);
+  // One that is replaced is no longer the film's, and may come back.
+  guard.state.attachmentImageIds = new Set(placed);
   if (old.length > known.size) {
     const isOther = ({ category }: DramaImageRecord) => category !== "base_product";
     guard.state.generatedImages = images.filter(isOther);
     production.knownPictures = production.knownPictures.filter(isOther);
     voidVideoAudits(guard.state);
   }
+  const replaced = old.map((image) => ({ old: image, fresh: photoRecord(newest) }));
+  noteReplaced(production, replaced);
   const older = oldIds.length > 0 ? `，不再用 ${oldIds.join(", ")}` : "";
   addNote(run, `用户的产品照片已在画布上，node_id：${placed.join(", ")}。含产品的画面直接引用它${older}。`);
-  return isChange ? old.map((image) => ({ old: image, fresh: photoRecord(newest) })) : [];
+  return isChange ? replaced : [];
 }
 
 /** A question may be answered with a photo. */

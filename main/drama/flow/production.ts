@@ -46,8 +46,6 @@ export interface Production {
   lacksClips: boolean;
   /** As they were when redrawn ones were last looked for. */
   knownPictures: DramaImageRecord[];
-  /** The nodes of those that the user has drawn anew or replaced before the clips were written. */
-  changedPictures: string[];
   /** Keyframes, by their titles, that do not fit their clips, as the user has heard before. */
   toldFrames: string[];
   /** By their titles; the user has deleted them. */

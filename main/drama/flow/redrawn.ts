@@ -3,9 +3,10 @@ import { withoutNumbers } from "../../../common/prompts/prompt-tokens";
 import { nodeIn } from "../../../common/records/node-view";
 import { lookOf } from "../guard/records";
 import { voidVideoAudits } from "../guard/state";
-import { type DramaImageRecord, findMatchingImageSlotIndex, purposeOf } from "../pictures";
-import { isInFilm, keyframesOf, staleNote } from "./film";
+import { type DramaImageRecord, findMatchingImageSlotIndex, ofCategory, purposeOf } from "../pictures";
+import { isInFilm, staleNote } from "./film";
 import type { Production } from "./production";
+import { framesBehind } from "./sources";
 
 export interface Redrawn {
   old: DramaImageRecord;
@@ -32,21 +33,46 @@ function retitled(production: Production, old: DramaImageRecord): DramaImageReco
   return versions.length === 1 ? versions[0] : undefined;
 }
 
+/**
+ * Keyframes remember what they were drawn from and the film has since replaced or lost. One that was given the new
+ * picture, too, shows it.
+ */
+export function noteReplaced(
+  { guard }: Production,
+  replaced: readonly { old: DramaImageRecord; fresh?: DramaImageRecord }[],
+) {
+  const { generatedImages: images, attachmentImageIds: photos } = guard.state;
+  const isThere = (id: string) => photos.has(id) || images.some(({ node_id }) => node_id === id);
+  const shown = replaced.filter(({ old }) => old.category.startsWith("base"));
+  for (const frame of ofCategory(images, "keyframe")) {
+    const { refIds = [], behind = {} } = frame;
+    for (const { old, fresh } of shown) {
+      const { node_id: id, drawn } = old;
+      if (!refIds.includes(id)) continue;
+      if (fresh?.node_id === id) behind[id] ??= drawn?.src ?? "";
+      else if (!fresh || !refIds.includes(fresh.node_id)) behind[id] = id;
+    }
+    const left = Object.entries(behind).filter(([id, before]) => id !== before || !isThere(id));
+    frame.behind = Object.fromEntries(left);
+  }
+}
+
 /** The pictures that another version has replaced since the last call. */
 export function takeRedrawn(production: Production): Redrawn[] {
   const { guard, knownPictures } = production;
   const images = guard.state.generatedImages;
   const gone = deletedPictures(production);
   const redrawn = knownPictures.flatMap((old) => {
-    const same = gone.includes(old) && images[findMatchingImageSlotIndex(images, old.title)];
+    // Numbered pictures are drawn anew on their own cards.
+    const again = images.find((image) => image !== old && image.node_id === old.node_id);
+    const same = again || (gone.includes(old) && images[findMatchingImageSlotIndex(images, old.title)]);
     const fresh = same || retitled(production, old);
     return fresh ? { old, fresh } : [];
   });
-  const isOld = ({ node_id }: DramaImageRecord) => redrawn.some(({ old }) => old.node_id === node_id);
-  const isUsed = isInFilm(production);
-  guard.state.generatedImages = images.filter(
-    (image) => !isOld(image) && (isUsed(image) || isUpToDate(guard, image)),
-  );
+  const isOld = (image: DramaImageRecord) => redrawn.some(({ old }) => old === image);
+  guard.state.generatedImages = images.filter((image) => !isOld(image));
+  noteReplaced(production, redrawn);
+  dropUnused(production);
   const lost = production.isChange ? gone.filter((old) => !isOld(old)) : [];
   production.knownPictures = [...guard.state.generatedImages, ...lost];
   return redrawn;
@@ -73,38 +99,31 @@ export async function takeRedrawnByHand(production: Production): Promise<Redrawn
     redrawn.push({ old, fresh: { ...old, ...look, drawnFrom: undefined } });
   }
   if (redrawn.length === 0) return redrawn;
-  const isUsed = isInFilm(production);
-  const isTrue = (image: DramaImageRecord) =>
-    isUsed(image) || redrawn.every(({ old }) => !sourcesOf(image).includes(old.node_id));
   const newest = (image: DramaImageRecord) => redrawn.find(({ old }) => old === image)?.fresh ?? image;
-  guard.state.generatedImages = guard.state.generatedImages.filter(isTrue).map(newest);
-  production.knownPictures = production.knownPictures.filter(isTrue).map(newest);
+  guard.state.generatedImages = guard.state.generatedImages.map(newest);
+  noteReplaced(production, redrawn);
+  const dropped = dropUnused(production);
+  production.knownPictures = production.knownPictures.map(newest).filter((image) => !dropped.includes(image));
   voidVideoAudits(guard.state);
   return redrawn;
 }
 
-export const sourcesOf = ({ sceneRefIds = [], charRefIds = [], productRefIds = [] }: DramaImageRecord) => [
-  ...sceneRefIds,
-  ...charRefIds,
-  ...productRefIds,
-];
-
-/** Whether all that it was drawn from still belongs to the film. */
-const isUpToDate = ({ state }: Production["guard"], frame: DramaImageRecord) =>
-  sourcesOf(frame).every(
-    (id) => state.attachmentImageIds.has(id) || state.generatedImages.some(({ node_id }) => node_id === id),
+/** Nobody sees the keyframes of clips that are gone. Should these come back, new ones are drawn from what is there then. */
+function dropUnused(production: Production): DramaImageRecord[] {
+  const { state } = production.guard;
+  const isUsed = isInFilm(production);
+  const dropped = state.generatedImages.filter(
+    (image) => !isUsed(image) && Object.keys(image.behind ?? {}).length > 0,
   );
-
-/** Keyframes go along with pictures that no longer show the same. `changed`: those that the user has drawn anew or replaced. */
-export function framesBehind(production: Production, changed: readonly string[] = []): string {
-  const frames = keyframesOf(production)
-    .filter(isInFilm(production))
-    .filter((one) => !isUpToDate(production.guard, one) || sourcesOf(one).some((id) => changed.includes(id)));
-  return staleNote(frames, "还是照旧图画的，会和新图");
+  state.generatedImages = state.generatedImages.filter((image) => !dropped.includes(image));
+  return dropped;
 }
 
+export const behindNote = (frames: DramaImageRecord[]) => staleNote(frames, "还是照旧图画的，会和新图");
+
 /** The same for the model, which has drawn the new pictures. */
-export function outdatedNote(production: Production, redrawn: readonly Redrawn[]): string {
-  const frames = redrawn.some(({ fresh }) => fresh.category !== "keyframe") && framesBehind(production);
+export async function outdatedNote(production: Production, redrawn: readonly Redrawn[]): Promise<string> {
+  const hasNew = redrawn.some(({ fresh }) => fresh.category !== "keyframe");
+  const frames = hasNew && behindNote(await framesBehind(production));
   return frames ? `${frames}除非用户只要改这一张图，现在就用原标题、照新图重画它们。` : "";
 }

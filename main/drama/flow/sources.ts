@@ -1,4 +1,4 @@
-import { renewedPhotos, shownOn } from "../../../common/planning/own-photos";
+import { renewedPhotos, shownOn, showsReplaced } from "../../../common/planning/own-photos";
 import { type NodeView, nodeIn } from "../../../common/records/node-view";
 import { addNote } from "../../agent/run/hosting";
 import { videosOn } from "../../agent/run/redrawn";
@@ -6,7 +6,6 @@ import type { DramaImageRecord } from "../pictures";
 import { distinct } from "../text";
 import { isInFilm } from "./film";
 import type { Production } from "./production";
-import { sourcesOf } from "./redrawn";
 
 /** The film's pictures are drawn from photos of the user's own, who may put others on the same cards. */
 
@@ -30,10 +29,36 @@ export async function noteSources(production: Production) {
   }
 }
 
-/** Tells the model which pictures still show somebody or something as their photo was before. */
-export async function tellRenewed(production: Production) {
-  const { run, guard } = production;
+async function cardsOf(production: Production, ids: string[]) {
   const read = readerOf(production);
+  const cards = new Map<string, NodeView | undefined>();
+  for (const id of new Set(ids)) cards.set(id, await read(id));
+  return (id: string) => cards.get(id);
+}
+
+/** The keyframes that still show what the film has replaced. */
+export async function framesBehind(production: Production): Promise<DramaImageRecord[]> {
+  const replacedIn = ({ behind = {} }: DramaImageRecord) => Object.keys(behind);
+  const frames = production.guard.state.generatedImages
+    .filter(isInFilm(production))
+    .filter((image) => replacedIn(image).length > 0);
+  const ids = frames.flatMap((frame) => [frame.node_id, ...replacedIn(frame)]);
+  const cardOf = await cardsOf(production, ids);
+  return frames.filter((frame) => {
+    const card = cardOf(frame.node_id) ?? ({} as Partial<NodeView>);
+    const isOld = showsReplaced(frame.behind, frame.drawnFrom, card, cardOf);
+    // Its user has drawn it from something else, which may be replaced, too.
+    if (!isOld && card.madeFrom) Object.assign(frame, { refIds: card.madeFrom, behind: {} });
+    return isOld;
+  });
+}
+
+/**
+ * Tells the model which pictures still show somebody or something as they were before. `old`: the keyframes that have
+ * done so since an earlier message.
+ */
+export async function tellRenewed(production: Production, old: readonly DramaImageRecord[]) {
+  const { run, guard } = production;
   const shown = (await videosOn(run)).flatMap(({ upstream = [] }) => upstream.map(({ id }) => id));
   // The canvas asks for all that its clips show; a cover stays as it is.
   const images = guard.state.generatedImages
@@ -42,18 +67,18 @@ export async function tellRenewed(production: Production) {
   const ids = images.flatMap(({ node_id, drawnFrom }) =>
     drawnFrom ? [node_id, ...Object.keys(drawnFrom.photos)] : [],
   );
-  const cards = new Map<string, NodeView | undefined>();
-  for (const id of new Set(ids)) cards.set(id, await read(id));
-  const cardOf = (id: string) => cards.get(id);
+  const cardOf = await cardsOf(production, ids);
   const renewedOf = ({ node_id, drawnFrom }: DramaImageRecord) =>
     drawnFrom ? renewedPhotos(drawnFrom, cardOf(node_id), cardOf) : [];
 
   const photos = distinct(images.flatMap(renewedOf));
-  if (photos.length === 0) return;
+  if (photos.length + old.length === 0) return;
   const isFrame = ({ category }: DramaImageRecord) => category === "keyframe";
   const bases = images.filter((image) => !isFrame(image) && renewedOf(image).length > 0);
   const isBehind = (frame: DramaImageRecord) =>
-    renewedOf(frame).length > 0 || bases.some(({ node_id }) => sourcesOf(frame).includes(node_id));
+    old.includes(frame) ||
+    renewedOf(frame).length > 0 ||
+    bases.some(({ node_id }) => frame.refIds?.includes(node_id));
   const frames = images.filter((image) => isFrame(image) && isBehind(image));
   const orderOf = (picture: DramaImageRecord) => {
     const from = renewedOf(picture).join("、");
@@ -62,8 +87,9 @@ export async function tellRenewed(production: Production) {
   // Keyframes that are drawn beside a new lead would still show the old one, and be paid for twice.
   const steps = [bases, frames].map((pictures) => pictures.map(orderOf).join("")).filter(Boolean);
   const names = photos.map((id) => `「${cardOf(id)?.title}」(${id})`).join("");
+  const reason = names ? `用户自己的图${names}换过了，` : "";
   addNote(
     run,
-    `用户自己的图${names}换过了，片子里的图还是照原来的画的。用户要求照它更新时，现在就用原标题重画${steps.join("，画好以后再重画")}；没有要求时不要重画。`,
+    `${reason}片子里有的图还是照原来的画的。用户要求照它更新时，现在就用原标题重画${steps.join("，画好以后再重画")}；没有要求时不要重画。`,
   );
 }

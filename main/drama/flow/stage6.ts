@@ -14,7 +14,8 @@ import { unfitNote } from "./film";
 import { clipsOf, nameOf, noteFilmed } from "./filmed";
 import { paperText, preloadUnread } from "./papers";
 import { isFirst, type Production } from "./production";
-import { framesBehind } from "./redrawn";
+import { behindNote } from "./redrawn";
+import { framesBehind } from "./sources";
 
 const NEXT_STEP =
   "**下一步**：点击画布分组框上的 **「并发生成」**（自动抽取第 1 段原声锁定音色）即可全段出片，完成后点 **「缝合」** 输出成片。";
@@ -58,7 +59,7 @@ async function closingReply(production: Production, group: string, data: unknown
     missing.length > 0 ? "提示词都已过审并保留。排除上面的原因后点「继续」，缺少的分段会补上。" : "",
     missing.length === 0 && !isMadeNext && !isOrdered ? next : "",
     lost.length > 0 ? `「${lost.join("」「")}」已不在画布上，没有用进视频。` : "",
-    framesBehind(production, production.changedPictures),
+    behindNote(await framesBehind(production)),
     unfit && `${unfit}要重画就告诉我。`,
   ];
   return [

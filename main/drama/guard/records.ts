@@ -1,3 +1,4 @@
+import type { Behind } from "../../../common/planning/own-photos";
 import { asText, at, type Fields, fieldsOf, listOf, recordsOf, trimmedText } from "../../../common/values";
 import { extractCharacterTopAttireSignature } from "../appearance";
 import { clipsOf } from "../clips/audit";
@@ -161,21 +162,28 @@ function describeImage(
     attachmentImageIds,
   );
   if (category === "keyframe") {
-    const among = (kind: ImageCategory) =>
-      refIds.filter((id) => ofCategory(generatedImages, kind).some(({ node_id }) => node_id === id));
+    const people = ofCategory(generatedImages, "base_character").map(({ node_id }) => node_id);
     const isFaceless = MACRO.test(`${title} ${prompt}`) && !FACE.test(prompt);
     return {
       title,
       category,
       isPurePlotKeyframe,
-      sceneRefIds: among("base_scene"),
-      charRefIds: among("base_character"),
-      productRefIds: [...among("base_product"), ...refIds.filter((id) => attachmentImageIds.has(id))],
+      refIds,
+      charRefIds: refIds.filter((id) => people.includes(id)),
+      behind: {},
       ...(isFaceless && { isFacelessMacro: true }),
       isOfProduct: clipShowsProduct(table, extractClipNumFromTitle(title)),
     };
   }
   return { title, category, ...lookOf(category, { prompt, src: "" }) };
+}
+
+/** One that is drawn from the old pictures alone is as old as before. Given another, too, it would else never be new. */
+function stillBehind({ behind = {}, refIds: before = [] }: DramaImageRecord, refIds: string[] = []): Behind {
+  const isAsBefore = refIds.every((id) => before.includes(id));
+  return Object.fromEntries(
+    Object.entries(behind).filter(([id, shown]) => isAsBefore && id === shown && refIds.includes(id)),
+  );
 }
 
 const madeImages: Recorder = (guard, { args, result, data, nodeId }) => {
@@ -201,8 +209,10 @@ const madeImages: Recorder = (guard, { args, result, data, nodeId }) => {
       title: ids.length > 1 ? `${described.title}#${index + 1}` : described.title,
     };
     const place = findMatchingImageSlotIndex(images, record.title);
-    if (place >= 0 && (!isBeside || images[place].category === "other")) images[place] = record;
-    else if (!images.some((image) => image.node_id === node_id)) images.push(record);
+    if (place >= 0 && (!isBeside || images[place].category === "other")) {
+      if (record.behind) record.behind = stillBehind(images[place], record.refIds);
+      images[place] = record;
+    } else if (!images.some((image) => image.node_id === node_id)) images.push(record);
   }
   if (isShitidian && images.every(({ title }) => slotNumberOf(title) > 0))
     images.sort((one, other) => slotNumberOf(one.title) - slotNumberOf(other.title));

@@ -15,6 +15,23 @@ export interface AuditedClipRecord extends AuditedClip {
 
 const MOST_SNAPSHOTS = 8;
 
+/** Films that were stored before keep their references apart. */
+interface OlderPicture extends DramaImageRecord {
+  sceneRefIds?: string[];
+  productRefIds?: string[];
+}
+
+/** What an older film has replaced was not noted, but is no longer in it. */
+function picturesOf(images: OlderPicture[], photos: ReadonlySet<string>): DramaImageRecord[] {
+  const isThere = (id: string) => photos.has(id) || images.some(({ node_id }) => node_id === id);
+  return images.map(({ sceneRefIds = [], productRefIds = [], ...image }) => {
+    if (image.category !== "keyframe" || image.behind) return image;
+    const refIds = image.refIds ?? [...sceneRefIds, ...(image.charRefIds ?? []), ...productRefIds];
+    const gone = refIds.filter((id) => !isThere(id));
+    return { ...image, refIds, behind: Object.fromEntries(gone.map((id) => [id, id])) };
+  });
+}
+
 /** What a staged run remembers, from what its checkpoint holds. What is missing or malformed there is empty. */
 export function restoreState(saved: Fields = {}) {
   const flag = (name: string) => saved[name] === true;
@@ -70,7 +87,10 @@ export function restoreState(saved: Fields = {}) {
     /** The user's own photos of the product. */
     attachmentImageIds: texts("attachmentImageIds"),
     audioNodeIds: texts("audioNodeIds"),
-    generatedImages: records<DramaImageRecord>("generatedImages", "title"),
+    generatedImages: picturesOf(
+      records<OlderPicture>("generatedImages", "title"),
+      texts("attachmentImageIds"),
+    ),
     refRecHadTableDialogue: flag("refRecHadTableDialogue"),
     /** Films of the canvas, with their seconds. */
     refRecVideoNodes: new Map(

@@ -1,4 +1,4 @@
-import type { DrawnFrom } from "../../../common/planning/own-photos";
+import type { Behind, DrawnFrom } from "../../../common/planning/own-photos";
 import type { PanoramaCamera } from "../image-tools/panorama/camera";
 
 declare module "../core/types" {
@@ -20,6 +20,8 @@ declare module "../core/types" {
       looks?: Record<string, { prompt: string; src: string }>;
       /** By their nodes all its pictures that were drawn from the user's own. */
       sources?: Record<string, DrawnFrom>;
+      /** By their nodes its keyframes, with what was replaced since they were drawn. */
+      behind?: Record<string, Behind>;
     };
     /** The view of a panorama that an agent has set. */
     camera?: PanoramaCamera;

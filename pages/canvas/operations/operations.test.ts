@@ -1002,6 +1002,21 @@ test("who is numbered behind a subject stays who they are when it gets another p
   expect(data.inWords.madeFrom).toEqual(["小雅（2 张）", "老周"]);
 });
 
+test("words that name a subject's card mean its first picture", () => {
+  const [photo] = people("小雅");
+  const { node_id = "" } = run("canvas_subject_op", {
+    action: "create",
+    title: "小雅",
+    member_node_ids: [photo.id],
+  });
+  const film = write({
+    kind: "video",
+    prompt: `${promptMarker(node_id)} 吃面`,
+    reference_node_ids: [node_id],
+  });
+  expect(canvas.promptTextForModel(film)).toBe("@图1 吃面");
+});
+
 test("who is numbered on a picture's card stays who they are, too, and agents read them by their numbers", () => {
   const pictures = ["小雅", "小雅红裙", "老周"].map((title) =>
     image(title, { status: "ready", src: `${title}.png` }),

@@ -80,9 +80,14 @@ function numbered(canvas: Canvas, node: CanvasNode, written = ""): string[] {
 export function namePictures(canvas: Canvas, node: CanvasNode, prompt: string, before?: string): string {
   const ids = numbered(canvas, node, before);
   // "@图4_Clip01_KF1" is a picture's title.
-  return prompt.replace(/@图\s*(\d+)(?![\d_])/g, (label, number) => {
+  const named = prompt.replace(/@图\s*(\d+)(?![\d_])/g, (label, number) => {
     const id = ids[number - 1];
     return id ? promptMarker(id) : label;
+  });
+  // Who only knows a subject's card means its first picture.
+  return replaceMarkers(named, (id, marker) => {
+    const subject = canvas.nodeById(id)?.members ?? [];
+    return subject[0] ? promptMarker(subject[0].id) : marker;
   });
 }
 

@@ -30,6 +30,8 @@ export interface SubjectFields {
   coverOffsetY: number;
   coverPanel?: boolean;
   activeMemberId: string;
+  /** Of its only picture, since that was taken out. */
+  lastMemberId?: string;
   historyMemberId?: string;
   /** The content for which its height was measured. */
   subjectFitKey?: string;

@@ -64,8 +64,10 @@ export function addSubjectMembers(node: CanvasNode, items: NewMember[], isSeen =
     const src = String(item.src ?? "");
     if (!src || [...kept, ...added].some((member) => member.src === src)) continue;
     const role = SUBJECT_ROLES.includes(item.role ?? "") ? String(item.role) : subject.subjectRole;
+    // Prompts that name the last picture of a subject go on to mean the one that comes in its place.
+    const heir = kept.length + added.length === 0 ? subject.lastMemberId : "";
     const member = {
-      id: subjectMemberId(),
+      id: heir || subjectMemberId(),
       name: memberName(item.name),
       src,
       role,
@@ -83,6 +85,7 @@ export function removeSubjectMember(node: CanvasNode, memberId: string): boolean
   const subject = ensureSubjectNode(node);
   const left = subject.members.filter((member) => member.id !== memberId);
   if (left.length === subject.members.length) return false;
+  if (left.length === 0) subject.lastMemberId = memberId;
   subject.members = left;
   ensureSubjectNode(subject);
   return true;

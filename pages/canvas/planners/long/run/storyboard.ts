@@ -1,6 +1,6 @@
 import { withoutMarks } from "../../../../../common/film-names";
 import { updateOf } from "../../../../../common/film-sentences";
-import { renewedPhotos, showsAnother } from "../../../../../common/planning/own-photos";
+import { renewedPhotos, showsAnother, showsReplaced } from "../../../../../common/planning/own-photos";
 import { changedShots } from "../../../../../common/planning/storyboard-rows";
 import { promptMarkers, withoutNumbers } from "../../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../../core/canvas";
@@ -41,6 +41,16 @@ function changedPictures(canvas: Canvas, { filmed }: CanvasNode, clips: CanvasNo
   });
 }
 
+/** Keyframes that still show somebody or something as the film had it before. */
+function framesBehind(canvas: Canvas, { filmed }: CanvasNode, clips: CanvasNode[]): string[] {
+  const isShown = isShownIn(canvas, clips);
+  return Object.entries(filmed?.behind ?? {}).flatMap(([id, behind]) => {
+    const frame = canvas.nodeById(id);
+    const isOld = frame && showsReplaced(behind, filmed?.sources?.[id], frame, canvas.nodeById);
+    return isOld && isShown(id) ? `「${frame.title}」` : [];
+  });
+}
+
 /** What tells the shots that are no longer what these clips were written from. */
 function shotsBehind({ filmed, rows }: CanvasNode, clips: CanvasNode[]): string[] {
   // In a storyboard without numbers any clip may tell them.
@@ -74,14 +84,17 @@ export function changedSince(canvas: Canvas, clips: CanvasNode[]) {
   if (!table) return undefined;
   const [shots, pictures] = [shotsBehind(table, clips), changedPictures(canvas, table, clips)];
   const sources = changedSources(canvas, table, clips);
+  const frames = framesBehind(canvas, table, clips);
   const lacking = clips.filter((clip) => lacksPicture(canvas, clip)).map(({ title }) => `「${title}」`);
-  if (shots.length + pictures.length + sources.length + lacking.length === 0) return undefined;
+  if (shots.length + pictures.length + sources.length + frames.length + lacking.length === 0)
+    return undefined;
   const more = shots.length > MOST_NAMED ? ` 等 ${shots.length} 镜` : "";
   const named = [shots.slice(0, MOST_NAMED).join("、") + more, ...pictures].filter(Boolean).join("、");
   const changed = [shots.length > 0 && "分镜表", ...pictures, ...sources].filter(Boolean).join("和");
   const texts = [
     named && `${named} 在视频节点建好以后改过，各段里还是原来的内容。`,
     sources.length > 0 && `${sources.join("、")}换过了，照它画的图还是原来的样子。`,
+    frames.length > 0 && `关键帧${frames.join("")}还是照旧图画的，会和新图一起送去出片。`,
     lacking.length > 0 && `${lacking.join("")}用到的图片已经从画布上删掉，生成时会缺少它。`,
   ];
   return {

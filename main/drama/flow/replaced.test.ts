@@ -1,0 +1,189 @@
+// @vitest-environment happy-dom
+import { expect, test } from "vitest";
+import { openPageStudio } from "../../../tests/support/page-studio";
+
+const ORDER = "目标时长：30秒。产品：保温杯";
+const POXI = { skillId: "duanju-poxi", message: ORDER };
+const photo = (title: string) => ({ kind: "image", title, src: `kelvo-media://media/${title}.jpg` });
+
+type Film = Awaited<ReturnType<typeof openFilm>>;
+
+/** A film that is being made, whose user says what they like; its model only answers them. */
+async function openFilm(skillId = POXI.skillId) {
+  const { canvas, studio, question } = await openPageStudio();
+  const lead = () => studio.canvas.of("image").findLast(({ title }) => title.includes("角色_1"))!;
+  return {
+    canvas,
+    studio,
+    question,
+    lead,
+    begin: (...attachments: object[]) => studio.run({ ...POXI, skillId, attachments: attachments as [] }),
+    async say(message: string, ...attachments: object[]) {
+      studio.prompter = () => ({ reply: "好的。" });
+      await studio.run({ ...POXI, skillId, message, attachments: attachments as [] });
+      studio.prompter = () => undefined;
+    },
+  };
+}
+
+/** The cup as a subject, and as what the composer sends of it. */
+async function keptCup({ canvas, studio }: Film) {
+  const { node_id: id } = await studio.canvas.call("canvas_write_node", { ...photo("杯子"), imported: true });
+  const made = canvas.applyTool("canvas_subject_op", {
+    action: "create",
+    member_node_ids: [id],
+    title: "我的杯子",
+  });
+  const subject = canvas.nodeById((await made).node_id)!;
+  const [member] = subject.members!;
+  return { subject, sent: { ...photo("杯子"), id: `attachment-${member!.id}`, subjectId: subject.id } };
+}
+
+const OF_CUP = ["Clip02_KF1", "Clip02_KF2"];
+const ALL = ["Clip01_KF1", "Clip01_KF2", ...OF_CUP];
+const declinesFrames = async ({ args }: { args: { title?: unknown } }) => !`${args.title}`.includes("KF");
+
+test.each<[string, (film: Film) => Promise<unknown>, string[], named?: string]>([
+  [
+    "another photo of the product at a pause",
+    async ({ studio, say }) => {
+      const first = await studio.run({ ...POXI, attachments: [photo("旧照")], stepByStep: true });
+      await studio.resume(first);
+      await say("产品换成这张照片里的", photo("新照"));
+      await studio.run({ ...POXI, message: "可以，往下走" });
+    },
+    OF_CUP,
+  ],
+  [
+    "another photo of the product when the film is done",
+    async ({ begin, say }) => {
+      await begin(photo("旧照"));
+      await say("产品换成这张照片里的", photo("新照"));
+    },
+    OF_CUP,
+  ],
+  [
+    "another lead whose keyframes were declined",
+    async ({ studio, begin }) => {
+      await begin();
+      await studio.run({ ...POXI, message: "女主换成藏青色西装", confirm: declinesFrames });
+    },
+    ALL,
+  ],
+  [
+    "another lead on the card of the first, as where pictures are numbered",
+    async ({ studio, begin }) => {
+      await begin();
+      await studio.run({ ...POXI, message: "女主换成藏青色西装", confirm: declinesFrames });
+    },
+    ["Clip01_KF4", "Clip01_KF5", "Clip02_KF6", "Clip02_KF7", "Clip02_KF8"],
+  ],
+  [
+    "a photo on the lead's card, though something else was said since",
+    async ({ canvas, begin, say, lead }) => {
+      await begin();
+      canvas.putMedium(lead() as never, { ...photo("阿梅"), imported: true });
+      await say("谢谢");
+    },
+    ALL,
+  ],
+  [
+    "another picture of the subject that is sold",
+    async (film) => {
+      const { subject, sent } = await keptCup(film);
+      await film.begin(sent);
+      film.canvas.removeSubjectMember(subject, subject.members![0]!.id);
+      film.canvas.addSubjectMembers(subject, [photo("新杯子")]);
+    },
+    OF_CUP,
+    "我的杯子",
+  ],
+])(
+  "before a drama's clips are paid for, its user hears of %s",
+  async (name, change, frames, named = frames.join()) => {
+    const film = await openFilm(name.includes("numbered") ? "shitidian-yinliu" : POXI.skillId);
+    const { studio, question } = film;
+    const keyframes = () =>
+      new Map(
+        studio.canvas.of("image").flatMap(({ title, src }) => {
+          const [mark] = /Clip\d+_KF\d/.exec(title) ?? [];
+          return mark ? [[mark, src]] : [];
+        }),
+      );
+    await change(film);
+    const { text = "", wish = "" } = question() ?? {};
+    expect([...text.matchAll(/「(?:@图\d_)?(.+?)(?:_保温杯)?」/g)].map(([, title]) => title).join()).toBe(
+      named,
+    );
+    const before = keyframes();
+    await studio.run({ ...POXI, message: wish });
+    const drawn = [...keyframes()].filter(([title, src]) => src !== before.get(title));
+    expect([drawn.map(([title]) => title), question()]).toEqual([frames, undefined]);
+  },
+);
+
+test("keyframes that were drawn again by hand are asked about only while they show the old lead", async () => {
+  const { canvas, studio, question, begin, say, lead } = await openFilm();
+  await begin();
+  const first = { id: lead().id, src: lead().src };
+  await studio.run({ ...POXI, message: "女主换成藏青色西装", confirm: declinesFrames });
+  const frames = studio.canvas.of("image").filter(({ title }) => title.includes("KF"));
+  const drawFrom = ({ id, src }: { id: string; src: string }) => {
+    for (const frame of frames) {
+      canvas.putMedium(frame as never, { src: `${frame.id}-${src}` });
+      frame.madeFrom = [id, src];
+    }
+  };
+  drawFrom(first);
+  expect(question()?.text).toContain("Clip01_KF1");
+  drawFrom(lead() as never);
+  expect(question()).toBe(undefined);
+  await say("谢谢");
+  canvas.putMedium(lead() as never, { ...photo("阿梅"), imported: true });
+  await say("谢谢");
+  expect(question()?.text).toContain("Clip01_KF1");
+});
+
+test("the keyframes of a film from before are named when it is spoken of again, but for those that were drawn by hand since", async () => {
+  const { studio, question, begin, say, lead } = await openFilm();
+  await begin();
+  await studio.run({ ...POXI, message: "女主换成藏青色西装", confirm: declinesFrames });
+  for (const film of studio.runStore.list()) {
+    const { generatedImages } = film.xijuGuard as { generatedImages: Record<string, unknown>[] };
+    for (const image of generatedImages) {
+      const { refIds, behind: _, drawnFrom: __, ...older } = image;
+      for (const name in image) delete image[name];
+      Object.assign(image, older, refIds && { sceneRefIds: refIds });
+    }
+    studio.runStore.save(film.runId, film);
+  }
+  const [table] = studio.canvas.of("table");
+  delete table!.filmed.behind;
+  const [frame] = studio.canvas.of("image").filter(({ title }) => title.includes("KF"));
+  Object.assign(frame!, { src: "again.png", madeFrom: [lead().id, lead().src] });
+  await say("谢谢");
+  expect([...question()!.text.matchAll(/「(.+?)」/g)].map(([, title]) => title)).toEqual(ALL.slice(1));
+});
+
+test.each<[string, isOneStep: boolean, getsNew: boolean, isOld: boolean]>([
+  ["from the old lead once more", false, false, true],
+  ["in one step with the new lead", true, false, true],
+  ["from the old lead and the new one", false, true, false],
+])("whether keyframes are old that a model draws %s", async (_, isOneStep, getsNew, isOld) => {
+  const { studio, question, begin, lead } = await openFilm();
+  await begin();
+  const [title, old] = [lead().title, lead().id];
+  const draw = (name: string, prompt: string, reference_node_ids: string[] = []) => ({
+    tool: "generate_image",
+    args: { title: name, prompt, ratio: "9:16", reference_node_ids },
+  });
+  const role = () => draw(title, "28 岁女性林晚，穿藏青色西装");
+  const frames = () => ALL.map((name) => draw(name, `两人对峙，${name}`, getsNew ? [old, lead().id] : [old]));
+  const steps = isOneStep ? [() => [role(), ...frames()]] : [() => [role()], frames];
+  studio.prompter = () => {
+    const tools = steps.shift()?.();
+    return tools ? { tools } : { reply: "好的。" };
+  };
+  const { refusals } = await studio.run({ ...POXI, message: "女主和关键帧都重画" });
+  expect([refusals, question() !== undefined]).toEqual([[], isOld]);
+});
