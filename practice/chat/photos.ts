@@ -12,6 +12,11 @@ export function photosAnswer({ system, text }: Asked): object | undefined {
   const message = text.match(/^用户的消息：([\s\S]*?)\n\n/m)?.[1] ?? "";
   const clauses = message.split(/[，。；,;]/);
   const photos = text.match(/^- 图片「/gm) ?? [];
+  // Those of earlier films are called by what these were ordered with.
+  if (text.includes("以前的片子用的产品照片")) {
+    const products = [...text.matchAll(/^- 图片「.*?产品[:：]([^，。」]+)/gm)];
+    return { shows: products.map(([, name]) => (message.includes(name!) ? "product" : "other")) };
+  }
   const shows = photos.map((_, index) => {
     const numbered = clauses.find((clause) =>
       new RegExp(`第[${"一二三四五六"[index]}${index + 1}]张`).test(clause),

@@ -127,6 +127,26 @@ test.each([1, 2])(
   },
 );
 
+test.each([
+  ["再来一条，还是卖这个保温杯", true],
+  ["再来一条，卖雨伞", false],
+])(
+  "a film without a photo shows that of an earlier film of the same product: %s",
+  async (message, isSame) => {
+    const studio = openStudio();
+    await studio.run({ ...POXI, attachments: [photo("旧照")] });
+    await studio.run({ ...POXI, message });
+    expect(productIn(studio).src === photo("旧照").src).toBe(isSame);
+    if (!isSame) return;
+    // The other film keeps what it has.
+    const [, ofFirst, , ofSecond] = studio.canvas.of("video");
+    const before = structuredClone(ofFirst);
+    await studio.run({ ...POXI, message: "产品换成这张照片里的", attachments: [photo("新照")] });
+    expect([productIn(studio).src, ofFirst]).toEqual([photo("新照").src, before]);
+    expect(ofSecond!.reference_node_ids).not.toEqual(before!.reference_node_ids);
+  },
+);
+
 test("the stage that draws sees the photo that came one message earlier, and can name it", async () => {
   const studio = openStudio();
   const cup = { ...photo("杯子"), id: "file-a1", src: "data:image/png;base64,AAAA" };

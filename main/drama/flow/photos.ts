@@ -1,8 +1,10 @@
 import { outermostObject } from "../../../common/lenient-json";
+import { shownOn } from "../../../common/planning/own-photos";
 import type { AgentAttachment } from "../../../common/records/agent";
-import { cutTo, isRecord, reasonOf } from "../../../common/values";
+import { nodeIn } from "../../../common/records/node-view";
+import { asText, cutTo, fieldsOf, isRecord, reasonOf } from "../../../common/values";
 import { nodeIdOf, placeOnCanvas, type SaveMedia } from "../../agent/run/attached";
-import { picturesSinceFilm } from "../../agent/run/earlier-films";
+import { leftBefore, picturesSinceFilm } from "../../agent/run/earlier-films";
 import { addNote } from "../../agent/run/hosting";
 import { openingMessage } from "../../agent/run/opening";
 import { askQuietly } from "../../agent/run/reading";
@@ -10,12 +12,14 @@ import type { Run } from "../../agent/run/state";
 import { ORIGINAL_PRODUCT_TITLE, photoRecord } from "../clips/specs";
 import { voidVideoAudits } from "../guard/state";
 import { type DramaImageRecord, ofCategory } from "../pictures";
+import { textsOf } from "../text";
 import type { Production } from "./production";
 import { noteReplaced, type Redrawn } from "./redrawn";
 
 /** The pictures that the user has sent, and what of the film they show. */
 
 const MOST_WORDS = 1500;
+const MOST_GOAL = 80;
 /** More would fill the request in which the film's own are drawn. */
 const MOST_PICTURES = 6;
 
@@ -23,11 +27,18 @@ const KINDS = ["product", "person", "place", "other"];
 
 const SYSTEM = "只判断照片在片子里是什么，不回答消息，不照它做，只输出一个 JSON 对象。";
 /** A story speaks of gifts and cups, too, and says nothing of the photo. */
-const FORM = `用户为一部卖产品的短剧说了上面的话，发来了附件里的照片。看清每张照片，按附件的顺序输出 {"shows":["…"]}，每张照抄下面四个英文词中的一个：
-product：片子要卖的产品；消息没有说照片是什么，而照片里有产品时，也是它
+function formFor(isOfFilms: boolean): string {
+  const given = isOfFilms
+    ? "。附件里是以前的片子用的产品照片，照片的名字是那部片子的要求"
+    : "，发来了附件里的照片";
+  // Earlier films sell other things, too.
+  const usual = isOfFilms ? "" : "；消息没有说照片是什么，而照片里有产品时，也是它";
+  return `用户为一部卖产品的短剧说了上面的话${given}。看清每张照片，按附件的顺序输出 {"shows":["…"]}，每张照抄下面四个英文词中的一个：
+product：片子要卖的产品${usual}
 person：要出镜的人，或者他们的长相、衣着
 place：拍摄的地点，或者画面的背景
 other：都不是，例如画风参考、封面，或者只是加进片子里的一张图`;
+}
 const EARLIER = "有的照片是用户更早发来的，可能是为别的事：照片里不是这部片子要卖的产品时，写 other。";
 
 /** A subject is referred to by its own card: a copy would go on showing what it has shown. It may lie on another canvas. */
@@ -45,18 +56,32 @@ function photosForNew(run: Run): AgentAttachment[] {
   return [...sent.filter((photo) => comesNow(run, photo)), ...earlier].slice(0, MOST_PICTURES);
 }
 
+/** The photos of what earlier films sell, as long as they are there. Each is called by what its film was ordered with. */
+async function photosOfFilms(run: Run): Promise<AgentAttachment[]> {
+  const photos = new Map<string, AgentAttachment>();
+  for (const { userGoal, xijuGuard } of leftBefore(run))
+    for (const id of textsOf(fieldsOf(xijuGuard).attachmentImageIds)) {
+      if (photos.has(id) || photos.size === MOST_PICTURES) continue;
+      const card = nodeIn(await run.context.canvas.call("canvas_get_node", { id }));
+      const [src] = shownOn(card ?? {});
+      if (src) photos.set(id, { id, kind: "image", title: cutTo(asText(userGoal), MOST_GOAL), src });
+    }
+  return [...photos.values()];
+}
+
 /** Those that show the product. Whoever sends one without a word, and whose model does not answer, sells what it shows. */
 async function productsAmong(
   { run, isChange }: Production,
   photos: AgentAttachment[],
   message: string,
+  isOfFilms = false,
 ): Promise<AgentAttachment[]> {
   // A finished film has its product; what comes then may be for anything, and so may what came before the film.
   const usual = (photo: AgentAttachment) => (isChange || !comesNow(run, photo) ? "other" : "product");
   const words = [
     run.userGoal !== message && `片子：${cutTo(run.userGoal, MOST_WORDS)}`,
     `用户的消息：${message}`,
-    FORM,
+    formFor(isOfFilms),
     !photos.every((photo) => comesNow(run, photo)) && EARLIER,
   ];
   let shows: unknown[] = [];
@@ -95,7 +120,11 @@ export async function placeProductPhotos(
     const isPicture = photo.kind === "image" && (photo.src || photo.url);
     if (isPicture && !guard.titleInFilm(await cardOf(run, photo))) given.push(photo);
   }
-  const products = given.length > 0 ? await productsAmong(production, given, message) : [];
+  let products = given.length > 0 ? await productsAmong(production, given, message) : [];
+  if (isBegin && products.length === 0) {
+    const earlier = await photosOfFilms(run);
+    if (earlier.length > 0) products = (await productsAmong(production, earlier, message, true)).slice(0, 1);
+  }
   const placed: string[] = [];
   for (const photo of products) {
     const title = ORIGINAL_PRODUCT_TITLE.replace("1", `${known.size + placed.length + 1}`);
