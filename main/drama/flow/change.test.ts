@@ -171,6 +171,23 @@ test.each([
   },
 );
 
+test("a trailer that says a film's lines brings none of its clips up to date", async () => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  const [clip] = studio.canvas.of("video");
+  clip!.status = "ready";
+  const { prompt, seconds, reference_node_ids } = clip!;
+  const { id, rows } = studio.canvas.of("table")[0]!;
+  const rainy = rows.map((row: string[]) => row.with(2, `${row[2]}，窗外下着雨`));
+  const steps = [
+    { tool: "canvas_update_node", args: { id, rows: rainy } },
+    { tool: "generate_video", args: { title: "预告", prompt, seconds, reference_node_ids } },
+  ];
+  studio.prompter = () => steps.shift() ?? { reply: "好了。" };
+  const { record, refusals } = await studio.run({ ...POXI, message: "全片改成下雨天，再剪个预告" });
+  expect([refusals, record]).toEqual([[], expect.stringContaining("还没有照新分镜更新")]);
+});
+
 test("where a paid film loses a shot, the lines behind it do not slip into other clips", async () => {
   const studio = openStudio();
   await studio.run({ ...POXI, message: "目标时长：60秒。产品：旋转拖把" });

@@ -85,15 +85,15 @@ export async function takeWritten(production: Production, entries: readonly Batc
     return toolName === "canvas_update_node" && args.prompt && !isHeld ? asText(args.id) : [];
   });
   if (ids.length === 0) return;
-  const name = film || nameOf(production);
-  // The only clip of a film may have neither its name nor a number, but says its lines.
+  const clips = await videosOn(run);
+  const own = clips.filter(({ segment_group }) => segment_group === (film || nameOf(production)));
+  // The only clip of a film may have neither its name nor a number, but says its lines. So may a trailer of others.
   const saysLines = ({ prompt }: NodeView) =>
     guard.state.storyboardDialogues.some(({ norm }) => normalizeDialogueForMatch(prompt).includes(norm));
-  const isOfFilm = (clip: NodeView) =>
-    clip.segment_group
-      ? clip.segment_group === name
-      : saysLines(clip) || !liesBeside(production, { tool: "generate_video", args: { ...clip } });
-  const written = (await videosOn(run)).filter((clip) => ids.includes(clip.id) && isOfFilm(clip));
+  const isUnnamed = (clip: NodeView) =>
+    !clip.segment_group &&
+    (saysLines(clip) || !liesBeside(production, { tool: "generate_video", args: { ...clip } }));
+  const written = (own.length > 0 ? own : clips.filter(isUnnamed)).filter(({ id }) => ids.includes(id));
   for (const clip of written) {
     const [before, after] = [filmed, guard.state.storyboardTableSnapshot].map((table) =>
       Math.round(plannedSpan(table, clipNumberOf(clip))?.seconds ?? 0),

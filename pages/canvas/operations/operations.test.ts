@@ -1128,6 +1128,16 @@ test("a further clip goes to the film of its storyboard, whatever other films ha
   expect(films).toEqual([first, second, second, first, first, second]);
 });
 
+test("a made film that is laid again and longer has all its clips in one group", () => {
+  const storyboard = run("canvas_write_table", { columns: ["镜"], rows: [["1"]] }).node_id;
+  const clip = (segment_index: number) =>
+    write({ kind: "video", ratio: "9:16", segment_group: "《账本》", segment_index, storyboard })
+      .segment_group;
+  const film = [1, 2].map(clip)[0];
+  run("canvas_get_node", { id: storyboard, filmed: { film } });
+  expect([1, 2, 3].map(clip)).toEqual(["《账本 2》", "《账本 2》", "《账本 2》"]);
+});
+
 test("a waiting clip takes a new prompt, length, references and lines", () => {
   const [old, fresh] = [image("旧"), image("新")];
   const { id } = write({

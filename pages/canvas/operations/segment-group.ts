@@ -16,19 +16,17 @@ const BELOW_THE_REST = 120;
  */
 export function segmentGroupOf(canvas: Canvas, called: string, index = 0, storyboard?: CanvasNode) {
   const { nodes } = canvas.state;
-  const own = storyboard?.filmed?.film;
   const isOthers = (film?: string) =>
-    !!storyboard && film !== own && nodes.some(({ filmed }) => filmed?.film === film);
+    !!storyboard && film !== storyboard.filmed?.film && nodes.some(({ filmed }) => filmed?.film === film);
   const lacksClip = ({ parentId }: CanvasNode) =>
     !nodes.some((node) => node.parentId === parentId && index > 0 && node.segment_index === index);
-  const clips = nodes.filter(
+  const known = nodes.findLast(
     (node) =>
       node.parentId &&
       isFilmCalled(called, node.segment_group) &&
       lacksClip(node) &&
       !isOthers(node.segment_group),
   );
-  const known = clips.find(({ segment_group }) => segment_group === own) ?? clips.at(-1);
   const knownGroup = canvas.nodeById(known?.parentId);
   if (knownGroup) return { group: knownGroup, name: known!.segment_group! };
   let number = 1;
