@@ -678,6 +678,8 @@ test("beside a paused film a skill that makes none keeps its text and its checks
     expect(run).toMatchObject({ skillId: recreation, made: [], nextStage: 4 });
     expect([run.refusals[0], run.read.length]).toEqual([expect.stringContaining("禁止以 @ 开头"), 1]);
   }
+  // With the film's own skill chosen a clip may be wanted, too.
+  await say("让它动起来", { film: "A", wants: "change" }, [], { skillId: POXI.skillId });
   const notes = studio.requests.flatMap(({ turns }) => turns.map(({ text }) => text));
   expect(notes.filter((text) => text.includes("不要你做片子"))).toEqual([]);
 });
@@ -732,4 +734,28 @@ test("a message that is sent again after it ended unread is no part of the next 
   const { read } = await say("再胖一点", { wants: "change" }, []);
   expect(read[0]).toContain("A. 「画一只猫」\n");
   expect(read[0]).toContain("用户的消息：\n再胖一点");
+});
+
+test("a change that ended unread is still made by its button after something else was drawn", async () => {
+  const studio = openStudio();
+  const say = speaking(studio);
+  await say(POXI.message, undefined, undefined, POXI);
+  const unread = await say("女主换成穿红裙子", new Error("断线"));
+  await say("画一只猫", { wants: "beside" }, []);
+  studio.reading = { film: "《母亲离家》", wants: "change" };
+  studio.prompter = () => undefined;
+  await studio.resume(unread);
+  expect(studio.canvas.of("video").every(({ prompt }) => prompt.includes("(female lead, red)"))).toBe(true);
+});
+
+test("whoever answers what a skill has asked about its next film gets that film, and 好的 after an answer begins none", async () => {
+  const skillId = "xiju-daihuo";
+  const say = speaking(openStudio(), { skillId });
+  await say(POXI.message, { wants: "new" });
+  const asks = { reply: "要推广什么产品？手上有照片吗？" };
+  await say("我想再做个带货短片", { wants: "new" }, [asks, asks]);
+  expect(await say("折叠伞，没有照片", { film: "A", wants: "change" }, [])).toMatchObject({ skillId });
+  await say("画一只猫", { wants: "beside" }, []);
+  expect(await say("怎么下载视频？", { film: "B", wants: "other" }, [])).toMatchObject({ skillId });
+  expect(await say("好的", { film: "A", wants: "go_on" }, [])).toMatchObject({ skillId: "" });
 });

@@ -40,8 +40,8 @@ interface Aside {
   /** The run of the film that waits meanwhile. */
   waiting: string;
 }
-/** `unled`: how it runs when no skill leads the film that it wants. `about`: the film that it only speaks of. */
-type Understood = Meant & { aside?: Aside; unled?: Aside; about?: Checkpoint };
+/** `unled`: how it runs when no skill leads the film that it wants. */
+type Understood = Meant & { aside?: Aside; unled?: Aside };
 
 const titleOf = (film: Checkpoint) => withoutMarks(filmOf(film)!.title);
 const begunAt = ({ begunAt: begun, createdAt }: Checkpoint) => Number(begun ?? createdAt);
@@ -107,13 +107,12 @@ function leave(run: Run, isTalk: boolean, film?: Checkpoint, isLatest = true): U
   const waiting = waitingRun(film);
   const isOwn = isTalk && !waiting && isLatest && ["", film?.skillId].includes(run.skillId);
   if (film && isOwn) return { film, isTalk };
-  return { aside: { isTalk, waiting }, about: isTalk ? film : undefined };
-}
-
-/** Else it would count as something else that was said last. */
-function noteTalk({ services, input }: Run, film: Checkpoint, unheard?: Checkpoint) {
-  const said = [unheard?.userGoal ?? [], input.message].flat().map((content) => ({ role: "user", content }));
-  services.runStore?.save(film.runId, { ...film, talk: [...recordsOf(film.talk), ...said] });
+  if (film && isTalk) {
+    // Else it would count as something else that was said last.
+    const talk = [...recordsOf(film.talk), { role: "user", content: run.userGoal }];
+    run.services.runStore?.save(film.runId, { ...film, talk });
+  }
+  return { aside: { isTalk, waiting } };
 }
 
 async function ask(run: Run, films: Checkpoint[]): Promise<Understood | RunEnd> {
@@ -138,6 +137,12 @@ async function ask(run: Run, films: Checkpoint[]): Promise<Understood | RunEnd> 
   const film = listed[options.findIndex((option) => option.label === label)];
   if (film) return { film };
   return label !== talk.label && isForFilms ? { isNew: true } : leave(run, label === talk.label, films[0]);
+}
+
+/** What was said last is to be a film: the skill that makes films has asked back, and this message answers. */
+function answersNext({ skillId, input }: Run, said: string[]): boolean {
+  const [asked, reply] = (input.history ?? []).filter(({ role }) => role).slice(-2);
+  return makesFilms(skillId) && reply?.skillId === skillId && said.includes(asText(asked?.content));
 }
 
 /** `said`: beside these films, since one was last worked on. `saysOn`: the message wants something to go on. */
@@ -177,7 +182,9 @@ async function read(
   const film = listed[index];
   const unled = { isTalk: false, isOrder: true, waiting: waitingRun(last) };
   if (wants === "unsure") return { ...more, unled, ...(await ask(run, films)) };
-  if (wants === "new" && (skillId === "" || makesFilms(skillId))) return { ...more, unled, isNew: true };
+  const isAnswer = !film && (wants === "change" || wants === "go_on") && answersNext(run, said);
+  if (isAnswer || (wants === "new" && (skillId === "" || makesFilms(skillId))))
+    return { ...more, unled, isNew: true };
   // Whatever is wanted of something else needs no more than the conversation.
   if (wants === "new" || wants === "beside" || (listed.length > 0 && !film)) return leave(run, false, last);
   if (wants === "other") return { ...more, ...leave(run, true, film, said.length === 0) };
@@ -285,7 +292,7 @@ function besideFilms(run: Run, aside: Aside, flows: readonly FilmFlow[]): RunFlo
   if (isForFilms && !isTalk) run.skillId = run.skillPrompt = "";
   const isSilent = isForFilms && isTalk;
   const waiting = leftWaiting(run, aside.waiting);
-  if (isForFilms && (waiting || isTalk)) addNote(run, NO_FILM);
+  if (isSilent) addNote(run, NO_FILM);
   else if (waiting) addNote(run, notThis(waiting));
   function withSkill(): RunFlow {
     // Some skills that make no films have checks of their own.
@@ -348,25 +355,22 @@ export const filmFlows =
     async begin() {
       const { resume, message } = run.input;
       const unread = unheardBefore(run);
-      // Said again, it stands for itself.
-      const unheard = unread?.userGoal === message ? undefined : unread;
+      const isAgain = unread?.userGoal === message;
+      const unheard = isAgain ? undefined : unread;
       const takesUp = unheard && GO_ON.test(message);
-      if (takesUp) {
-        run.userGoal = asText(unheard.userGoal);
-        replaceOld(run, unheard);
-      }
+      if (takesUp) run.userGoal = asText(unheard.userGoal);
+      // Beside anything else its button stays.
+      if (isAgain || takesUp) replaceOld(run, unread);
       const understood = await whatIsMeant(run, unheard);
       if ("stopReason" in understood) return understood;
-      const { aside, unled, about, ...meant } = understood;
+      const { aside, unled, ...meant } = understood;
       if (meant.film && !meant.goesOn)
         meant.film = await withLaterTalk(run, meant.film, asText(unheard?.userGoal));
       const { film } = meant;
       run.flow = undefined;
       if (aside) {
         if (takesUp) putWishFirst(run, undefined, unheard);
-        if (about) noteTalk(run, about, unheard);
         run.flow = besideFilms(run, aside, flows);
-        replaceOld(run, unread);
         return run.flow.begin?.();
       }
       const from = film ?? (resume && filmOf(resume) && resume);
@@ -379,7 +383,7 @@ export const filmFlows =
       if (film || takesUp) putWishFirst(run, film, unheard);
       if (run.flow) run.flow = followUp(run, run.flow, meant);
       else if (unled) run.flow = besideFilms(run, unled, flows);
-      replaceOld(run, run.flow && film, unread);
+      if (film && run.flow) replaceOld(run, film, unheard);
       return run.flow?.begin?.();
     },
   });
