@@ -618,14 +618,29 @@ test.each([
   expect(studio.requests.find(isDraft)!.text).toContain("只用音乐");
 });
 
-test("from the phone a drama ends with how its film is ordered there, for how much, and where the limit is set", async () => {
-  const studio = openStudio();
-  const channelContext = { channel: "weixin", targetKey: "", peerId: "", contextToken: "" } as const;
-  const chat = { ...POXI, unattended: true, channelContext };
-  const { reply } = await studio.run({ ...chat, maxCredits: 15 });
-  expect(reply).toContain("回复「出片」就开始生成，约 24 积分。一条消息最多用 15 积分");
-  expect(reply).not.toContain("并发生成」");
-});
+test.each([
+  ["", 15, 24],
+  [", with the listening that its second clip waits for", 24, 25],
+])(
+  "from the phone a drama ends with how its film is ordered there, for how much, and where the limit is set%s",
+  async (isSpoken, maxCredits, price) => {
+    const studio = openStudio();
+    const { call } = studio.canvas;
+    studio.canvas.call = async (tool, args = {}) => {
+      const answer = await call(tool, args);
+      const isWaiting =
+        args.with_video_input && !args.voices_follow && args.id === studio.canvas.of("video")[1]?.id;
+      return isSpoken && isWaiting && "data" in answer
+        ? { ...answer, data: { ...answer.data, outdated: "先剪出音色" } }
+        : answer;
+    };
+    const channelContext = { channel: "weixin", targetKey: "", peerId: "", contextToken: "" } as const;
+    const chat = { ...POXI, unattended: true, channelContext };
+    const { reply } = await studio.run({ ...chat, maxCredits });
+    expect(reply).toContain(`回复「出片」就开始生成，约 ${price} 积分。一条消息最多用 ${maxCredits} 积分`);
+    expect(reply).not.toContain("并发生成」");
+  },
+);
 
 test.each([
   ["broken JSON", '{"tool":"draft_storyboard","args":{"phase":', "没有收到可读的"],
