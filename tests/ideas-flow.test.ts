@@ -273,6 +273,7 @@ test("what is made beside a blessing that waits has a form of its own", async ()
 test.each([
   [BLESSING, "改成 15 秒的", [CARDS], [CLIP]],
   [BLESSING, "改成半分钟的", [CARDS], [CLIP, CLIP]],
+  [BLESSING, "可以，15 秒的", [CARDS], [CLIP]],
   [BLESSING, "首帧亮一点，前 15 秒拜财神", [], [CLIP, CLIP, CLIP]],
   [GROWTH, "最后 15 秒猫咪才醒", [STEP_4], [WIDE_CLIP]],
   // An idea for a growth video is of no length.

@@ -35,9 +35,8 @@ export function createIdeaFlows({ userData = "", ideaModel, log }: IdeaOptions):
     const isWish = film && !isTalk && !goesOn;
     const isOpen = kept?.growthRedraw === true || asNumber(kept?.redrawSeconds) > 0;
     const { message } = run.input;
-    const wantsAnother = isWish
-      ? wantsCards || asksForCards(message) || (isBlessing && wantsOtherLength(run, film, form))
-      : isOpen;
+    const isOtherLength = isBlessing && film && !isTalk && wantsOtherLength(run, film, form);
+    const wantsAnother = isOtherLength || (isWish ? wantsCards || asksForCards(message) : isOpen);
     // Who goes on, or wants another form, finds the cards that were open; who asks for others has seen them.
     const wantsOthers = wantsAnother || (!form && film && !filmOf(film)?.title);
     const before = kept && isWish && wantsOthers ? { ...kept, openCards: [] } : kept;
