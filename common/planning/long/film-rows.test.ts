@@ -299,6 +299,27 @@ test.each([
   expect(["0", "1"].map((picture) => `${under(picture).join("")} ${picture}`)).toEqual(rows);
 });
 
+const HOME = [
+  "上个月我去了外地，家里只剩爸爸一个人。",
+  "他说他会做饭，让我别担心。",
+  "上个月底我回家，看见厨房冒着烟。",
+  "他笑着说，你回来得正好。",
+];
+test.each([
+  ["another order", 0, "我去了外地", "我去外地了"],
+  ["no first letter", 1, "他说他", "说他"],
+  ["a letter too many", 1, "让我别", "你让我别"],
+  ["a wrong first letter", 2, "上个", "下个"],
+  ["a wrong letter in a phrase that stood before", 2, "月底我回家", "月我回家"],
+])("a copied line with %s moves no picture of a script", async (_, at, letters, copied) => {
+  const lines = HOME.with(at, HOME[at].replace(letters, copied));
+  const answered = lines.map((line, picture) => ({ line, prompt: String(picture) }));
+  const { shots } = await scriptRows(HOME.join(""), 40, 15, answered);
+  expect(shots.map(({ line, prompt }) => `${line} ${prompt}`)).toEqual(
+    HOME.map((line, picture) => `${line} ${picture}`),
+  );
+});
+
 test.each([
   ["as many as asked", [answer(3)], ["画0", "画1", "画2"]],
   ["too few, then all", [answer(2), answer(3)], ["画0", "画1", "画2"]],

@@ -40,6 +40,20 @@ export function splitScriptLocally(script: string, count: number): LongfilmBeat[
 const lettersOf = (text: string) => text.replace(/[^\p{L}\p{N}]/gu, "");
 
 /**
+ * Where a line that a model has copied begins among the letters of its script. One with a wrong letter is found by four
+ * others near its beginning, and begins at one of the `openings`.
+ */
+function startOf(line: string, letters: string, from: number, openings: Set<number>): number {
+  const exact = letters.indexOf(line, from);
+  const near = Array.from({ length: Math.min(9, line.length - 3) }, (_, at) => {
+    const found = letters.indexOf(line.slice(at, at + 4), from);
+    return found < 0 ? Number.POSITIVE_INFINITY : Math.max(from, found - at);
+  });
+  const start = exact < 0 ? Math.min(...near) : exact;
+  return [start, start - 1, start + 1].find((at) => at >= from && openings.has(at)) ?? start;
+}
+
+/**
  * The script itself, cut where the answered lines begin: a model drops sentences. When it has other words than the
  * script, only its descriptions are of use.
  */
@@ -48,13 +62,18 @@ function cutByAnswer(script: string, answered: LongfilmBeat[], count: number): L
   const places = [...script.matchAll(/[\p{L}\p{N}]/gu)].flatMap(({ 0: letter, index }) =>
     Array.from(letter.split(""), () => index),
   );
+  const letters = lettersOf(script);
+  const openings = new Set([...places.keys()].filter((at) => places[at] - 1 !== places[at - 1]));
   const starts: number[] = [];
   let end = 0;
-  for (const letters of spoken.map(({ line }) => lettersOf(line))) {
-    const start = lettersOf(script).indexOf(letters, end);
-    if (start < 0) break;
+  for (const line of spoken.map((beat) => lettersOf(beat.line))) {
+    const start = startOf(line, letters, end, openings);
+    if (start === Number.POSITIVE_INFINITY) break;
     starts.push(places[start]);
-    end = start + letters.length;
+    end = start + line.length;
+    if (letters.startsWith(line, start)) openings.add(end);
+    // A letter too many must not hide where the next line begins.
+    else end -= 1;
   }
   if (spoken.length === 0 || starts.length < spoken.length) {
     const lines = splitScriptLocally(script, count);
