@@ -142,7 +142,7 @@ async function ask(run: Run, films: Checkpoint[]): Promise<Understood | RunEnd> 
 /** What was said last is to be a film: the skill that makes films has asked back, and this message answers. */
 function answersNext({ skillId, input }: Run, said: string[]): boolean {
   const [asked, reply] = (input.history ?? []).filter(({ role }) => role).slice(-2);
-  return makesFilms(skillId) && reply?.skillId === skillId && said.includes(asText(asked?.content));
+  return reply?.skillId === skillId && said.includes(asText(asked?.content));
 }
 
 /** `said`: beside these films, since one was last worked on. `saysOn`: the message wants something to go on. */
@@ -183,8 +183,7 @@ async function read(
   const unled = { isTalk: false, isOrder: true, waiting: waitingRun(last) };
   if (wants === "unsure") return { ...more, unled, ...(await ask(run, films)) };
   const isAnswer = !film && (wants === "change" || wants === "go_on") && answersNext(run, said);
-  if (isAnswer || (wants === "new" && (skillId === "" || makesFilms(skillId))))
-    return { ...more, unled, isNew: true };
+  if (makesFilms(skillId) && (wants === "new" || isAnswer)) return { ...more, unled, isNew: true };
   // Whatever is wanted of something else needs no more than the conversation.
   if (wants === "new" || wants === "beside" || (listed.length > 0 && !film)) return leave(run, false, last);
   if (wants === "other") return { ...more, ...leave(run, true, film, said.length === 0) };
