@@ -171,6 +171,16 @@ test.each([
   },
 );
 
+test("where a film's clips were deleted nobody is told to look for them", async () => {
+  const studio = openStudio();
+  const order = { ...POXI, skillId: "xiju-daihuo" };
+  await studio.run(order);
+  studio.canvas.nodes.splice(0, Infinity, ...studio.canvas.nodes.filter(({ type }) => type !== "video"));
+  await studio.run({ ...order, message: "第一句改成「今天谁也别想走出这门」" });
+  expect(studio.canvas.of("table")[0]!.rows[0][3]).toContain("今天谁也别想走出这门");
+  expect(studio.requests.at(-1)!.text).not.toContain("已经生成的成片");
+});
+
 test("a trailer that says a film's lines brings none of its clips up to date", async () => {
   const studio = openStudio();
   await studio.run(POXI);

@@ -113,6 +113,8 @@ export async function passLinesOn(production: Production, before: Table = produc
   const { run, guard, filmed } = production;
   const table = guard.state.storyboardTableSnapshot!;
   const clips = await clipsOf(production);
+  // Clips that do not have the film's name are found by the model.
+  const areUnnamed = clips.length === 0 && (await videosOn(run)).length > 0;
   const written: number[] = [];
   const [retold, unsure, rest]: string[][] = [[], [], []];
   for (const number of clipsSince(production, before).changed) {
@@ -151,8 +153,7 @@ export async function passLinesOn(production: Production, before: Table = produc
     const untold = lines.filter(({ fresh }) => !told.includes(normalizeDialogueForMatch(fresh)));
     const behind = [...others, ...addedRows, ...removedRows, ...untold];
     if (behind.length === 0) written.push(number);
-    // Those of a film whose clips do not have its name are found by the model.
-    if (own.length > 0 || clips.length === 0) rest.push(...behind.map(({ shot }) => shot));
+    if (own.length > 0 || areUnnamed) rest.push(...behind.map(({ shot }) => shot));
   }
   if (before === filmed) await noteFilmed(production, written);
   if (retold.length + rest.length === 0) return;
