@@ -57,13 +57,23 @@ export function openDraftDialog(
     : undefined;
 }
 
-const part = innerPart<{ unseen?: Map<string, { wish: string; open(): boolean }> }>();
+/** What a plan is made for: the card's own wish, and the pictures and sounds that are wired into it. */
+interface Wish {
+  words: string;
+  wired: string;
+}
+
+const part = innerPart<{ unseen?: Map<string, { wish: Wish; open(): boolean }> }>();
 const unseen = (canvas: Canvas) => (part(canvas).unseen ??= new Map());
 
 /** What a node asks for, as its project stands now. A plan is of no use once that is something else. */
-export function wishOf(canvas: Canvas, node: CanvasNode) {
-  const { prompt, context, ref } = canvas.longfilmSourceOf(node);
-  return JSON.stringify([node.src, node.videoSeconds, prompt, context, ref?.src]);
+export function wishOf(canvas: Canvas, node: CanvasNode): Wish {
+  const { prompt, context, ref, images } = canvas.longfilmSourceOf(node);
+  const wired = [...images, ...canvas.referenceAudiosFor(node)].map(({ id, src }) => [id, src]);
+  return {
+    words: JSON.stringify([node.src, node.videoSeconds, prompt, context, ref?.src]),
+    wired: JSON.stringify(wired),
+  };
 }
 const keyOf = (project: string, { node, replacesGroupId = "" }: Replacing) =>
   `${project} ${node.id} ${replacesGroupId}`;
@@ -72,13 +82,7 @@ const keyOf = (project: string, { node, replacesGroupId = "" }: Replacing) =>
  * A plan is paid for: when the user is elsewhere and `open` cannot show it, it waits for the node's next start. `wish` is
  * what it was planned for.
  */
-export function offerPlan(
-  canvas: Canvas,
-  project: string,
-  plan: Replacing,
-  wish: string,
-  open: () => boolean,
-) {
+export function offerPlan(canvas: Canvas, project: string, plan: Replacing, wish: Wish, open: () => boolean) {
   const keep = () => unseen(canvas).set(keyOf(project, plan), { wish, open });
   if (open()) canvas.whenDialogIsLeft(keep);
   else keep();
@@ -88,7 +92,8 @@ export function opensWaitingPlan(canvas: Canvas, plan: Replacing): boolean {
   const key = keyOf(canvas.projectMark(), plan);
   const waiting = unseen(canvas).get(key);
   unseen(canvas).delete(key);
-  if (waiting?.wish !== wishOf(canvas, plan.node)) return false;
+  const { words, wired } = wishOf(canvas, plan.node);
+  if (waiting?.wish.words !== words || waiting.wish.wired !== wired) return false;
   offerPlan(canvas, canvas.projectMark(), plan, waiting.wish, waiting.open);
   return true;
 }

@@ -396,6 +396,13 @@ test("a plan waits for a user who has gone to another project, also when it was 
   await start();
   expect(ask).toHaveBeenCalledTimes(length);
   expect(document.querySelector("dialog")!.textContent).toContain("合计 0:30");
+  canvas.setProject("乙");
+  canvas.setProject(home);
+  await settled(vi.waitFor(() => expect(canvas.nodeById(id)).toBeDefined()));
+  const cup = canvas.addNode("image", { src: "kelvo-media://media/cup.png", status: "ready" })!;
+  canvas.state.edges.push({ id: "cup", from: cup.id, to: id });
+  await start();
+  expect(ask.mock.calls.length, "it knows nothing of what is connected since").toBeGreaterThan(length);
 });
 
 test.each([
@@ -453,4 +460,43 @@ test("who casts a text with a corrected word hears of the people in the clips th
   for (const old of document.querySelectorAll("dialog")) old.remove();
   await film.settled(replanLongfilm(film.canvas, group));
   expect(asked.map((message) => message.includes("长相都不变：女孩（短发）"))).toEqual([false, true]);
+});
+
+const photo = { type: "image", title: "保温杯.png" };
+const song = { type: "audio", title: "片尾的歌.mp3" };
+const HOME = "小雅回家";
+test.each([
+  ["a photo is connected", HOME, [], [photo], 2, ["保温杯.png", undefined]],
+  ["a photo is taken off", HOME, [photo], [], 2, ["", undefined]],
+  ["a song is connected", HOME, [], [song], 2, ["", song.title]],
+  ["nothing is connected", HOME, [photo], undefined, 1, ["保温杯.png", undefined]],
+  ["a photo is connected to a text that is read out", SCRIPT, [], [photo], 4, ["保温杯.png", undefined]],
+])("when %s while a film is planned, it has what is there", async (_, prompt, before, after, asked, has) => {
+  const laid = await laidFilm(speaks("甲"));
+  const { canvas, shots, sent } = laid;
+  const ask = vi.fn(async ({ message }: { message: string }) => {
+    const { id: to } = canvas.state.nodes.find((node) => node.type === "video" && node.prompt === prompt)!;
+    if (after && ask.mock.calls.length === 1) {
+      canvas.state.edges = canvas.state.edges.filter((edge) => edge.to !== to);
+      for (const one of after) {
+        const src = `kelvo-media://media/${one.title}`;
+        const { id } = canvas.addNode(one.type, { ...one, src, status: "ready" })!;
+        canvas.state.edges.push({ id, from: id, to });
+      }
+    }
+    const written = Array.from({ length: prompt === HOME ? 3 : 6 }, (_, at) => ({
+      prompt: `小雅喝水${at}`,
+      line: prompt === HOME ? "小雅：好喝。" : prompt.slice(at * 63, at * 63 + 63),
+      characters: ["小雅"],
+    }));
+    const materials = message.includes("@音1") ? { 音1: "music" } : { 图1: "thing" };
+    return { content: JSON.stringify({ characters: [{ name: "小雅" }], materials, shots: written }) };
+  });
+  Object.assign(canvas.bridge!.mirabo, { chat: ask, planChat: ask });
+  const target = prompt === HOME ? 30 : 0;
+  const film = await plannedFilm(laid, { prompt, target, seconds: 85 }, before);
+  const [{ references }] = shots(film);
+  expect([references.map(({ name }) => name).join(), film.longform.bgmTitle]).toEqual(has);
+  expect(ask).toHaveBeenCalledTimes(asked);
+  expect(sent.filter((one) => one.prompt === SCRIPT)).toHaveLength(prompt === SCRIPT ? 1 : 0);
 });

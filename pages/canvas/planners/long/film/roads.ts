@@ -31,7 +31,7 @@ import { NO_DURATION, readSource, replicateListen } from "../../plan/source";
 import { studyClip } from "../analysis/analyze";
 import { offerPlan, wishOf } from "../planning";
 import { planOnEvents } from "../reshoot/planner";
-import { type LongfilmDraft, type PlannedFilm, referenceFilm } from "./draft";
+import { type LongfilmDraft, materialsOf, type PlannedFilm, referenceFilm } from "./draft";
 import { bibleToKeep } from "./kept-clips";
 import { openLongfilmPlanPanel } from "./panel";
 import { ensureLongfilmScriptAudio, scriptRefusal } from "./script-audio";
@@ -168,7 +168,7 @@ const ideaRoad: Road = async ({ canvas, modelMax, closeSetup }, draft) => {
   if (local.length < least) {
     canvas.toast("正在拆分镜…", "clock");
     const slots = canvas.promptRefSlots(draft.node);
-    const text = canvas.promptTextForModel(draft.node) || prompt;
+    const text = canvas.promptTextForModel({ ...draft.node, prompt }) || prompt;
     const idea = withContext([text, ...knownOf(slots, bibleToKeep(canvas, draft))].join("\n"), draft);
     const directed = await requestLongfilmShots(asking(canvas, "planChat"), { ...film, idea }).catch(
       (error) => canvas.toast(failureOf(error).message || "规划模型暂不可用，切换本地规则拆段", "alert"),
@@ -290,15 +290,29 @@ const referenceRoad: Road = async (planning, draft) => {
 
 const ROADS = { idea: ideaRoad, script: scriptRoad, ref: referenceRoad };
 
-/** Holds the node from start to end: a second press would pay again. `setup` is the dialog that started it. */
+/**
+ * Holds the node from start to end: a second press would pay again. `setup` is the dialog that started it. When other
+ * pictures or sounds are wired in by the end, no model has heard of them, and it is planned with those.
+ */
 export function startLongfilmPlan(canvas: Canvas, draft: LongfilmDraft, setup?: HTMLElement) {
-  const { node, mode, forceSplit, source } = draft;
-  const modelMax = canvas.longfilmPlanMax(node, mode, forceSplit, source);
+  const { mode, forceSplit, source, prompt, told, context } = draft;
+  const modelMax = canvas.longfilmPlanMax(draft.node, mode, forceSplit, source);
   const closeSetup = () => setup && closeDialog(canvas.ui, setup);
-  const wish = wishOf(canvas, node);
-  return holdSource(canvas, node, "正在拆分镜…", async (work) => {
-    const film = await ROADS[source]({ ...work, canvas, modelMax, closeSetup }, draft);
-    if (film)
-      offerPlan(canvas, work.project, draft, wish, () => openLongfilmPlanPanel(canvas, work.project, film));
+  const { words } = wishOf(canvas, draft.node);
+  return holdSource(canvas, draft.node, "正在拆分镜…", async (work) => {
+    const present = () => canvas.nodeById(draft.node.id);
+    for (let node = present() ?? draft.node; ; ) {
+      const { wired } = wishOf(canvas, node);
+      // A changed text would buy another reading unasked.
+      const asked = { ...draft, ...materialsOf(canvas, node, source), prompt, told, context };
+      const film = await ROADS[source]({ ...work, canvas, modelMax, closeSetup }, asked);
+      if (!film) return;
+      const now = work.project === canvas.projectMark() ? present() : undefined;
+      if (!now || wishOf(canvas, now).wired === wired) {
+        const open = () => openLongfilmPlanPanel(canvas, work.project, film);
+        return offerPlan(canvas, work.project, draft, { words, wired }, open);
+      }
+      node = now;
+    }
   });
 }
