@@ -74,16 +74,17 @@ test("a long text is read out or filmed, as its user wants it", async () => {
   }
   expect(sources).toEqual(["idea", "script", "idea"]);
   // What only tells what to film is not read out; the narration is written for it.
-  const wish = "拍一条社区咖啡店的宣传片：清晨开门，老板磨豆、拉花，街坊陆续进来坐下聊天，窗边有人看书，";
+  const wish =
+    "给我们的民宿拍一条一分钟的宣传片。民宿在莫干山半山腰，有竹林、泳池和一只叫豆包的金毛。从清晨的雾拍到晚上的篝火，";
   const idea = await asked(
-    `${wish}傍晚灯亮起来，猫在门口打盹，最后是店名、地址和营业时间，整体风格安静温暖，有旁白。`,
+    `${wish}中间要有早餐、茶室和客人在露台上看书的样子，还有豆包追着落叶跑，不要出现汽车和路牌，最后停在亮着灯的院门上。旁白要温柔，像在写一封信。`,
     0,
   );
   idea.dialog.querySelector<HTMLElement>("[data-film-sound='narration']")!.click();
   idea.dialog.querySelector<HTMLElement>("[data-length-preset='30']")!.click();
   expect([idea.draft.source, idea.draft.audioSource]).toEqual(["idea", "narration"]);
-  // Half a minute of text is, unless its film shall be much longer.
-  const half = await asked(text.slice(0, 190), 0);
+  // A text that is read for most of a minute is, unless its film shall be much longer.
+  const half = await asked(text.slice(0, 230), 0);
   const [choose, ways] = [
     (way: string) => half.dialog.querySelector<HTMLElement>(way)!.click(),
     [] as string[],

@@ -33,7 +33,7 @@ function rangeOf(canvas: Canvas, node: CanvasNode): LengthRange {
 
 /** A shorter text tells what to film, also for a film that is shorter than usual. */
 const fillsFilm = ({ told, target }: LongfilmDraft) =>
-  longfilmScriptSeconds(spokenLength(told)) >= 0.4 * Math.max(target, USUAL_TARGET);
+  longfilmScriptSeconds(spokenLength(told)) >= Math.max(0.75 * USUAL_TARGET, 0.4 * target);
 
 type Ways = (isRead?: boolean) => Partial<LongfilmDraft>;
 
