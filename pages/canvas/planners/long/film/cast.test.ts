@@ -525,6 +525,30 @@ test.each(["segments", "narration"] as const)(
   },
 );
 
+test.each([
+  ["that stands in no shot", ["片尾的歌"], "", [], "片尾的歌"],
+  ["that a shot names", ["片尾的歌"], "，跟着 @<ref:片尾的歌> 跳舞", ["片尾的歌"], "片尾的歌"],
+  ["beside another", ["片尾的歌", "开场的歌"], "", ["片尾的歌", "开场的歌"], undefined],
+])(
+  "with written shots a song %s goes to the clips that need it",
+  async (_, songs, named, sentWith, under) => {
+    const references = songs.map((id) => ({
+      id,
+      kind: "audio" as const,
+      name: id,
+      src: `kelvo-media://${id}`,
+    }));
+    const prompt = `[Shot 1] 小雅说「早」${named}。[Shot 2] At 00:10.000, 小雅出门。`;
+    const materials = Object.fromEntries(songs.map((id) => [id, "music"]));
+    const rows = prompt.split(/(?=\[Shot 2)/).map((row) => ({ seconds: 10, prompt: row, said: "小雅：早" }));
+    const storyBible = { ...bibleOf({ 小雅: "短发" }), materials };
+    const { shots, group } = await laidFilm(rows, { storyBible }, { prompt, references });
+    const heard = shots().map((shot) => shot.references.filter(({ kind }) => kind === "audio"));
+    expect(heard.map((sounds) => sounds.map(({ name }) => name))).toEqual([sentWith, sentWith]);
+    expect(group.longform.bgmTitle).toBe(under);
+  },
+);
+
 const AT_HOME = { prompt: "爷爷抹眼泪", line: "爷爷：慢点！", firstFramePrompt: "厨房里，@图1 站着" };
 test.each([
   ["朵朵骑远了", "朵朵：走啦！", "朵朵", "孙女，即朵朵"],

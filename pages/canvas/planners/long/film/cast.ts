@@ -128,14 +128,21 @@ export function dressShot(film: PlannedFilm, row: LongfilmPlanShot, anchor?: Can
 
 const speakersOf = (said = "") => listedTurns(said).map(({ speaker }) => speaker);
 
-/** Written shots name the sounds that they need. One that stands nowhere in them is still its owner's voice. */
-function isAnothersVoice({ id }: ReferenceRecord, { prompt, storyBible, shots }: PlannedFilm, said = "") {
-  const isNamed = /@音\d|<Audio/i.test(prompt) || promptMarkers(prompt).some(({ refId }) => refId === id);
+/** Written shots name the sounds that they need. */
+const isNamed = ({ id }: ReferenceRecord, { prompt }: PlannedFilm) =>
+  /@音\d|<Audio/i.test(prompt) || promptMarkers(prompt).some(({ refId }) => refId === id);
+
+/** One that stands nowhere in them is still its owner's voice. */
+function isAnothersVoice({ id }: ReferenceRecord, { storyBible, shots }: PlannedFilm, said = "") {
   const owner = storyBible?.materials?.[id] ?? "";
   const speaksIn = (lines?: string) => toldPeople(owner, speakersOf(lines)).length > 0;
-  return (
-    !isNamed && speakersOf(said).length > 0 && !speaksIn(said) && shots.some((shot) => speaksIn(shot.said))
-  );
+  return speakersOf(said).length > 0 && !speaksIn(said) && shots.some((shot) => speaksIn(shot.said));
+}
+
+/** What plays under the whole film; of several it is not known which. */
+export function musicAmong<Sound extends ReferenceRecord>(sounds: Sound[], { storyBible }: PlannedFilm) {
+  const music = sounds.filter(({ id }) => storyBible?.materials?.[id] === "music");
+  return music.length === 1 ? music[0] : undefined;
 }
 
 /**
@@ -149,13 +156,15 @@ export function soundsFor<Sound extends ReferenceRecord>(
   said?: string,
 ): Sound[] {
   const { materials = {} } = film.storyBible ?? {};
+  const music = musicAmong(sounds, film);
   return sounds.flatMap((sound) => {
     const told = materials[sound.id];
     const speakers = toldPeople(told ?? "", namesOf(film));
     const speaker = speakers.length === 1 ? speakers[0] : undefined;
     const owner = speaker ?? ownerOf(sound.name, namesOf(film));
     const isUseless = told === "music" || (owner && !heard.includes(owner));
-    if (isLaidOut(film.prompt) ? isAnothersVoice(sound, film, said) : isUseless) return [];
+    const isUnnamed = () => !isNamed(sound, film) && (sound === music || isAnothersVoice(sound, film, said));
+    if (isLaidOut(film.prompt) ? isUnnamed() : isUseless) return [];
     return [speaker ? { ...sound, name: speaker } : sound];
   });
 }

@@ -34,7 +34,7 @@ import {
 import { replacedGroup, replacementRefusal } from "../planning";
 import { writePrompt } from "../run/references";
 import { cutSlices, grabStartFrames, layStartFrame, shotTitle, sliceReference, wireInto } from "../slices";
-import { dressShot, frameFit, layAnchors, layPicture, soundsFor, withPicturedLead } from "./cast";
+import { dressShot, frameFit, layAnchors, layPicture, musicAmong, soundsFor, withPicturedLead } from "./cast";
 import { ideaOf, longfilmPlanRecord, type PlannedFilm, totalOf } from "./draft";
 import { keptClips, reuseClips } from "./kept-clips";
 import { isPlainIdea } from "./options";
@@ -53,10 +53,9 @@ function withShape(canvas: Canvas, film: PlannedFilm): PlannedFilm {
   return { ...film, node: { ...node, ...shotShape(node, modelId, reference.info) } };
 }
 
-/** It is nobody's voice: it plays under the whole film. */
-function wiredMusic(canvas: Canvas, { node, storyBible }: PlannedFilm): Music {
-  const sounds = canvas.referenceAudiosFor(node).filter(({ id }) => storyBible?.materials?.[id] === "music");
-  return sounds.length === 1 ? { bgmUrl: sounds[0].src, bgmTitle: sounds[0].name } : {};
+function wiredMusic(canvas: Canvas, film: PlannedFilm): Music {
+  const music = musicAmong(canvas.referenceAudiosFor(film.node), film);
+  return music ? { bgmUrl: music.src, bgmTitle: music.name } : {};
 }
 
 function recordOf(
