@@ -1,5 +1,5 @@
 import { entryOf, namesIn, objectWithList, secondsIn, textIn } from "../../lenient-json";
-import { isNarrator, spokenLine } from "../../prompts/turns";
+import { isNarrator, spokenLine, turnsOf } from "../../prompts/turns";
 import { isNoPicture } from "../../refusals";
 import { cleanText, type Fields, fieldsOf, isRecord, listOf, recordsOf, trimmedText } from "../../values";
 
@@ -47,8 +47,22 @@ function normalizeTransitionType(written: unknown, position: number): Transition
 
 const lineIn = (record: Fields, ...names: string[]) => cleanText(textIn(record, ...names));
 
+const SPEAKER = ["speaker", "role", "name", "character", "who", "角色", "说话人"];
+/** Of several turns each keeps its speaker, whom the text alone would not tell. */
+function withSpeakers(turns: unknown): unknown {
+  if (!Array.isArray(turns) || turns.length < 2) return turns;
+  return turns.map((turn) => {
+    const [speaker, text] = [textIn(fieldsOf(turn), ...SPEAKER), textIn({ turn }, "turn")];
+    const isTold = !speaker || !text || turnsOf(text, [speaker]).some((one) => one.speaker);
+    return isTold ? turn : `${speaker}：${text}`;
+  });
+}
+
 /** What is spoken in a shot that a model wrote. */
-export const lineOf = (shot: Fields) => spokenLine(textIn(shot, "line", "lines", "dialogue", "speech"));
+export const lineOf = (shot: Fields) => {
+  const fields = Object.entries(shot).map(([name, value]) => [name, withSpeakers(value)]);
+  return spokenLine(textIn(Object.fromEntries(fields), "line", "lines", "dialogue", "speech"));
+};
 
 /**
  * Some write 图2 for @图2: that would be another picture among those with which the segment is sent. 构图1:1 and 拼图100片

@@ -143,6 +143,30 @@ test("a director's shot is read whatever it looks like", () => {
 });
 
 test.each([
+  [
+    "apart",
+    [
+      { speaker: "小禾", text: "师傅，去车站。" },
+      { speaker: "陈师傅", emotion: "热情", text: "好嘞！" },
+    ],
+    "小禾：师傅，去车站。\n陈师傅：好嘞！",
+  ],
+  [
+    "also before the words",
+    [
+      { role: "小禾", line: "小禾：走吧。" },
+      { role: "旁白", line: "天黑了。" },
+    ],
+    "小禾：走吧。\n旁白：天黑了。",
+  ],
+  ["of no turn", ["走吧。", "天黑了。"], "走吧。\n天黑了。"],
+])("a director who lists the speakers %s tells who says what", (_, line, said) => {
+  expect(parseDirectorPlanJson(JSON.stringify({ shots: [{ prompt: "画", line }] }))?.shots[0].line).toBe(
+    said,
+  );
+});
+
+test.each([
   ["of nobody", { characters: [] }, [], true],
   ["of none by name", { characters: ["无"] }, [], true],
   [
