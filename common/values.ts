@@ -87,6 +87,8 @@ export interface Failure {
   oversizedPrompt?: boolean;
   /** It may have been charged. */
   noRetrySameRequest?: boolean;
+  /** What it has cost, where that is known. */
+  credits?: number | null;
   /** The gateway itself has answered this, and not somebody between. */
   isGatewaysWord?: boolean;
 }

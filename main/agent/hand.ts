@@ -142,7 +142,7 @@ export function createHand(context: AgentContext, tool: string) {
 
 /** A failure as the model reads it, with what later calls are judged by. */
 export function failure(error: unknown, usual: string, more?: object): ToolResult {
-  const { code, hint, status, noRetrySameRequest, message: said } = failureOf(error);
+  const { code, hint, status, noRetrySameRequest, credits, message: said } = failureOf(error);
   const message = said || usual;
   const nodeId = asText(fieldsOf(error).nodeId);
   return {
@@ -151,6 +151,7 @@ export function failure(error: unknown, usual: string, more?: object): ToolResul
     ...(code && { code }),
     ...(status && { status }),
     ...(noRetrySameRequest && { noRetrySameRequest }),
+    ...(typeof credits === "number" && { credits }),
     ...((hint || more || nodeId) && {
       data: { code, hint, ...(nodeId && { unusable_node_id: nodeId }), ...more },
     }),

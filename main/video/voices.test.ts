@@ -75,6 +75,7 @@ test("listening is paid for once: known parts cost nothing, and a failure after 
     code: "NO_DIALOGUE",
     hint: "识别内容：嗯",
     noRetrySameRequest: true,
+    credits: 2,
   });
 });
 

@@ -62,7 +62,7 @@ export function createVoices({ ffmpeg, open, saveTimed }: Bench, transcribe: Lis
       return { ...(await cut(source, spans, {})), transcript, segments, credits };
     } catch (error) {
       // Listening again would be paid again.
-      throw Object.assign(error as Error, { noRetrySameRequest: true });
+      throw Object.assign(error as Error, { noRetrySameRequest: true, credits });
     }
   }
 

@@ -68,10 +68,12 @@ test("only a clip in which nobody is heard lets the next ones go on without its 
   ] as const) {
     const canvas = createCanvas([{ id: "film", type: "video", src: `${media}film.mp4` }]);
     const extract = createVoiceTool({
-      extractDialogueVoices: () => Promise.reject(Object.assign(new Error("没有听成"), { code })),
+      extractDialogueVoices: () =>
+        Promise.reject(Object.assign(new Error("没有听成"), { code, credits: 0.1 })),
     });
     const given = { video_node_id: "film", ...args } as Parameters<typeof extract>[0];
-    expect(await extract(given, context(canvas))).toMatchObject({ ok: false });
+    // Counted as more, it would use up what the rest of the film needs.
+    expect(await extract(given, context(canvas))).toMatchObject({ ok: false, credits: 0.1 });
     expect(canvas.calls.some((call) => call.args.nobody_heard === true)).toBe(isNoted);
   }
 });
