@@ -45,6 +45,21 @@ test("a segment that is rewritten on its card for another person is ordered with
   ]);
 });
 
+test("a card that is given to somebody else is ordered with the voice that they have in another clip", async () => {
+  const { characters, ...bible } = bibleOf({ 小雅: "", 妈妈: "" });
+  const unheard = characters.map((one) => ({ ...one, voiceDesc: "", sampleLine: "" }));
+  const rows = speaks("小雅", "妈妈").map((row, at) => ({
+    ...row,
+    line: `${row.characters![0]}：台词${at}`,
+  }));
+  const film = await laidFilm(rows, { storyBible: { ...bible, characters: unheard } });
+  const [first, second] = film.shots();
+  await order(film, first.id);
+  second.prompt = second.prompt!.replaceAll("妈妈", "小雅");
+  expect(await order(film, second.id)).toContain("第 1 段里有同一个人说话");
+  expect(film.films().map(({ refAudios }) => refAudios.length)).toEqual([0, 1]);
+});
+
 test.each([
   ["小雅端着饺子看雪", "小雅", ["小雅端", "妈妈端"], ["妈妈"], "妈妈端着饺子看雪"],
   ["两人碰杯，妈妈摇头", "小雅、妈妈", ["摇头", "点头"], ["小雅", "妈妈"], "妈妈点头"],

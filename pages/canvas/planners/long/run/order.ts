@@ -115,9 +115,17 @@ const ALONE = "要先单独生成这一段，点它时长旁的「改成可调�
 
 const namesOf = (nodes: CanvasNode[]) => nodes.map(({ title }) => `「${title}」`).join("");
 
+/** Who speaks in a shot, and how its first frame is drawn, is told by its card as it is now. */
+function orderAsWritten(canvas: Canvas, node: CanvasNode) {
+  const film = canvas.nodeById(node.parentId);
+  if (isLongShot(node) && isLongGroup(film) && film.longform.plan)
+    canvas.inStep(undefined, () => adoptUsersPrompt(canvas, film, node));
+  return orderOf(canvas, node);
+}
+
 /** What comes before a card's own generation; nothing when it is no part of a film. */
 export function filmOrderQuestion(canvas: Canvas, node: CanvasNode) {
-  const order = orderOf(canvas, node);
+  const order = orderAsWritten(canvas, node);
   if (!order) return undefined;
   const { group, shot, isFrame, before, pictures, heard } = order;
   const clipsToMake = before.filter((one) => !isShotReady(one));
@@ -226,10 +234,7 @@ export function readyForAgent(
 ) {
   if (!isLongShot(node) || isShotRunning(canvas, node)) return {};
   return canvas.inStep(undefined, () => {
-    const film = canvas.nodeById(node.parentId);
-    // The first frame is drawn from its card, which follows the shot's words.
-    if (isLongGroup(film) && film.longform.plan) adoptUsersPrompt(canvas, film, node);
-    const order = orderOf(canvas, node);
+    const order = orderAsWritten(canvas, node);
     if (!order) return {};
     const {
       pictures,
