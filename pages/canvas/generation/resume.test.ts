@@ -272,6 +272,11 @@ test("what ended while no page was there is told in its own project, whichever i
   store("没成", running);
   store("旧的", { status: "error", error: "内容没有通过审核", remoteTaskId: "t" });
   const old = disk.files.get("旧的");
+  const { load } = disk.projects;
+  const unread = { ok: false, error: { code: "READ_FAILED", message: "磁盘忙" } };
+  disk.projects.load = async (request) => (request?.projectName === "读不了" ? unread : load(request));
+  vi.spyOn(console, "error").mockImplementationOnce(() => undefined);
+  jobs.push(job({ nodeId: "x", projectName: "读不了" }));
   const failed = { state: "failed", error: { message: "内容没有通过审核" } } as const;
   for (const [name, fate] of [["成片", {}] as const, ["没成", failed] as const, ["旧的", failed] as const])
     jobs.push(job({ nodeId: name, projectName: name, ...fate }));

@@ -256,7 +256,9 @@ export function installResumption(canvas: Canvas) {
     }
     await resumeInterruptedGenerations();
     for (const job of await inner(canvas).generationJobs()) {
-      if (job.state !== "pending") await inner(canvas).onGenerationWatchEvent({ type: job.state, job });
+      if (job.state === "pending") continue;
+      // A project that cannot be read keeps no film from the others.
+      await inner(canvas).onGenerationWatchEvent({ type: job.state, job }).catch(console.error);
     }
   }
 
