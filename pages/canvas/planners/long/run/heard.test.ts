@@ -110,7 +110,7 @@ async function talkOf(isDrama: boolean, casts: string[][], described: string[] =
     asked,
     orderAsAgent,
     order: (id: string) => order(film, id),
-    run: () => film.run(group()),
+    run: (of = group()) => film.run(of),
     copied: () => copyGroup(canvas, group()),
     heard: () => films().map(heard),
   };
@@ -239,6 +239,33 @@ test.each([true, false])(
     expect(films()[0].prompt).not.toContain(`${MOTHER}按 <Audio 1>`);
   },
 );
+
+test("in a film whose lines are listed nobody is called after their photo, and a clip is listened to once", async () => {
+  const { card, canvas, lay, run, tools, call, films, order } = await talkOf(true, [BOTH]);
+  const photos = BOTH.map((_, at) => card("image", `微信图片_${at}.jpg`));
+  const defined = photos.map(({ id }, at) => `<Subject ${at + 1}>: 来自 @<ref:${id}> 的${BOTH[at]}，短发`);
+  const told = (at: number) =>
+    `subject_definitions:\n${defined.join("\n")}\n\ndetailed_description:\n[Shot 1] <Subject 1> 说：「第${at}格」<Subject 2> 说：「好」`;
+  const node = canvas.addNode("video", { prompt: told(0) })!;
+  for (const { id } of photos) canvas.state.edges.push({ id, from: id, to: node.id });
+  const beats = [1, 2, 3].map((at) => ({
+    seconds: 10,
+    prompt: told(at),
+    line: `第${at}格\n好`,
+    said: `${MOTHER}：第${at}格\n${DAUGHTER}：好`,
+  }));
+  const group = await lay(beats, { node, prompt: told(0), storyBible: bibleOf({}) });
+  await run(group);
+  const [, { id, prompt }] = longformShots(canvas, group);
+  call("canvas_update_node", {
+    id,
+    prompt: prompt!.replace("第2格", "今天吃什么").replace("好", "我来做吧"),
+  });
+  await order(id);
+  const voices = Object.values(FROM_1).map((name) => expect.stringContaining(name));
+  expect(films().map(({ refAudios }) => refAudios)).toEqual([[], voices, voices, voices]);
+  expect(tools.extractVoices).toHaveBeenCalledOnce();
+});
 
 test("in a planned clip that an agent has written as prose each speaks with their own voice", async () => {
   const { run, clips, call, order, heard } = await talkOf(false, [BOTH, BOTH]);

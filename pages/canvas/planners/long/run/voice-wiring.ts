@@ -52,6 +52,10 @@ function charactersOf(canvas: Canvas, group: LongNode, shot: LongNode): string[]
 /** The card of the lead's picture is called after what it is for. */
 const namedCards = ({ state }: Canvas) => state.nodes.filter(({ longfilmAnchor }) => !longfilmAnchor);
 
+/** Such a film calls its people as its list does, and not after their pictures. */
+const listsSpeakers = ({ state }: Canvas, groupId: string) =>
+  state.nodes.some(({ parentId, longform }) => parentId === groupId && longform?.said !== undefined);
+
 /** Those whom the prompts of a drama define; it has no other list. */
 const definedPeople = (canvas: Canvas, shots: LongNode[]) => {
   const cards = namedCards(canvas);
@@ -76,9 +80,12 @@ export function rolesOf(canvas: Canvas, group: LongNode, shot: LongNode): VoiceR
   if (!isPlanned || !dialogue.trim()) {
     const named = namedCards(canvas);
     const prompt = (isPlanned && rawPrompt) || shot.prompt || "";
+    const isListed = listsSpeakers(canvas, group.id);
+    const asListed = (role: VoiceRole) =>
+      isListed && role.refNodeId && role.rawAlias ? { ...role, name: role.rawAlias } : role;
     const roles =
       said === undefined
-        ? extractVoiceLockRolesFromPrompt(prompt, named, cast)
+        ? extractVoiceLockRolesFromPrompt(prompt, named, cast).map(asListed)
         : rolesTold(said, namesOf(group), prompt, named);
     if (roles.length === 1 && isUnnamed(roles[0]) && cast.length > 0) return [{ ...roles[0], name: cast[0] }];
     if (roles.length > 0 || said !== undefined) return roles;
@@ -94,8 +101,9 @@ export function rolesOf(canvas: Canvas, group: LongNode, shot: LongNode): VoiceR
 
 /** Whose a voice of the film is. It goes by their picture, which may have another title by now. */
 export function speakerOf(canvas: Canvas, { longfilmVoiceAnchor }: CanvasNode): string {
-  const { speaker = "", refNodeId } = longfilmVoiceAnchor ?? {};
-  return extractRoleTitleFromNode(canvas.nodeById(refNodeId)) || speaker;
+  const { speaker = "", refNodeId, groupId = "" } = longfilmVoiceAnchor ?? {};
+  const picture = namedCards(canvas).find(({ id }) => id === refNodeId);
+  return (!listsSpeakers(canvas, groupId) && extractRoleTitleFromNode(picture)) || speaker;
 }
 
 /** One that an agent has cut as that of somebody whom the film does not know is as good as one from elsewhere. */
