@@ -5,6 +5,7 @@ import type { Run } from "../../agent/run/state";
 import { photoRecord } from "../clips/specs";
 import { voidVideoAudits } from "../guard/state";
 import type { DramaImageRecord } from "../pictures";
+import { distinct } from "../text";
 import { isInFilm } from "./film";
 import type { Production } from "./production";
 import { noteReplaced } from "./redrawn";
@@ -38,10 +39,10 @@ export async function forgetLostPictures(production: Production): Promise<void> 
   nodes = await picturesOn(run);
   if (!nodes || !lacks(nodes)) return;
 
-  const lost: { old: DramaImageRecord }[] = [];
+  const lost: DramaImageRecord[] = [];
   const titles: string[] = [];
-  const forget = (old: DramaImageRecord, title = old.title) => {
-    lost.push({ old });
+  const forget = (picture: DramaImageRecord, title = picture.title) => {
+    lost.push(picture);
     titles.push(title);
   };
   const isUsed = isInFilm(production);
@@ -60,16 +61,21 @@ export async function forgetLostPictures(production: Production): Promise<void> 
     return [];
   });
   for (const id of photos) if (!isHere(id) && photos.delete(id)) forget(photoRecord(id), PHOTO);
-  noteReplaced(production, lost);
   voidVideoAudits(guard.state);
   if (lost.length === 0) return;
   production.lostPictures.push(...titles);
-  // What takes their place was asked for by nobody, and makes no other picture outdated.
-  // The clips of a finished film still speak of them.
-  if (!production.isChange)
+  // The clips of a finished film still speak of them. Its keyframes are no older until something takes their place.
+  if (production.isChange) production.knownPictures = distinct([...production.knownPictures, ...lost]);
+  else {
+    noteReplaced(
+      production,
+      lost.map((old) => ({ old })),
+    );
+    // What takes their place was asked for by nobody, and makes no other picture outdated.
     production.knownPictures = production.knownPictures.filter(({ title }) => !titles.includes(title));
+  }
   addNote(
     run,
-    `画布上已经没有「${titles.join("」「")}」（${lost.map(({ old }) => old.node_id).join(", ")}），不要再引用。本阶段缺少它时，用原标题重新 generate_image。`,
+    `画布上已经没有「${titles.join("」「")}」（${lost.map(({ node_id }) => node_id).join(", ")}），不要再引用。本阶段缺少它时，用原标题重新 generate_image。`,
   );
 }

@@ -1,5 +1,5 @@
 import type { AgentHistoryEntry } from "../../../common/records/agent";
-import { asText, isRecord, listOf } from "../../../common/values";
+import { asText, type Fields, isRecord, listOf } from "../../../common/values";
 import type { SaveMedia } from "../../agent/run/attached";
 import {
   CHANGE_NOTE,
@@ -81,8 +81,8 @@ export function openProduction(
   { film, isNew = false, isTalk = false, goesOn: agrees = false }: Meant,
 ): Production | undefined {
   const { input, services, context, skillId, skillPrompt } = run;
-  const kept = (film ?? input.resume)?.xijuGuard;
-  const saved = isRecord(kept) ? kept : undefined;
+  const { xijuGuard: kept, deletedPictures } = film ?? input.resume ?? ({} as Partial<Checkpoint>);
+  const saved: Fields | undefined = isRecord(kept) ? { ...kept, deletedPictures } : undefined;
   const said = saidSinceFilm(run);
   const sources = {
     skillId,

@@ -14,7 +14,7 @@ import { voidVideoAudits } from "../guard/state";
 import { type DramaImageRecord, ofCategory } from "../pictures";
 import { textsOf } from "../text";
 import type { Production } from "./production";
-import { noteReplaced, type Redrawn } from "./redrawn";
+import { deletedPictures, noteReplaced, type Redrawn } from "./redrawn";
 
 /** The pictures that the user has sent, and what of the film they show. */
 
@@ -133,7 +133,8 @@ export async function placeProductPhotos(
   }
   const [newest] = placed;
   if (!newest) return [];
-  const old = [...ofCategory(images, "base_product"), ...[...known].map(photoRecord)];
+  const drawn = ofCategory([...images, ...deletedPictures(production)], "base_product");
+  const old = [...drawn, ...[...known].map(photoRecord)];
   const oldIds = old.map(({ node_id }) => node_id);
   // One that is replaced is no longer the film's, and may come back.
   guard.state.attachmentImageIds = new Set(placed);

@@ -39,6 +39,30 @@ async function keptCup({ canvas, studio }: Film) {
   return { subject, sent: { ...photo("杯子"), id: `attachment-${member!.id}`, subjectId: subject.id } };
 }
 
+/** As films were kept before keyframes remembered anything. */
+function storeAsBefore({ runStore, canvas }: Film["studio"], product = "") {
+  for (const film of runStore.list()) {
+    const { generatedImages } = film.xijuGuard as { generatedImages: Record<string, unknown>[] };
+    for (const image of generatedImages) {
+      const { refIds, behind: _, drawnFrom: __, ...older } = image;
+      for (const name in image) delete image[name];
+      const isProduct = (id: string) => id === product;
+      const ids = refIds as string[] | undefined;
+      Object.assign(
+        image,
+        older,
+        ids && { sceneRefIds: ids.filter((id) => !isProduct(id)), productRefIds: ids.filter(isProduct) },
+      );
+    }
+    const deleted = (film.deletedPictures ?? []) as { node_id: string }[];
+    runStore.save(film.runId, {
+      ...film,
+      deletedPictures: deleted.filter(({ node_id }) => node_id !== product),
+    });
+  }
+  delete canvas.of("table")[0]!.filmed.behind;
+}
+
 const OF_CUP = ["Clip02_KF1", "Clip02_KF2"];
 const ALL = ["Clip01_KF1", "Clip01_KF2", ...OF_CUP];
 const declinesFrames = async ({ args }: { args: { title?: unknown } }) => !`${args.title}`.includes("KF");
@@ -148,22 +172,31 @@ test("the keyframes of a film from before are named when it is spoken of again, 
   const { studio, question, begin, say, lead } = await openFilm();
   await begin();
   await studio.run({ ...POXI, message: "女主换成藏青色西装", confirm: declinesFrames });
-  for (const film of studio.runStore.list()) {
-    const { generatedImages } = film.xijuGuard as { generatedImages: Record<string, unknown>[] };
-    for (const image of generatedImages) {
-      const { refIds, behind: _, drawnFrom: __, ...older } = image;
-      for (const name in image) delete image[name];
-      Object.assign(image, older, refIds && { sceneRefIds: refIds });
-    }
-    studio.runStore.save(film.runId, film);
-  }
-  const [table] = studio.canvas.of("table");
-  delete table!.filmed.behind;
+  storeAsBefore(studio);
   const [frame] = studio.canvas.of("image").filter(({ title }) => title.includes("KF"));
   Object.assign(frame!, { src: "again.png", madeFrom: [lead().id, lead().src] });
   await say("谢谢");
   expect([...question()!.text.matchAll(/「(.+?)」/g)].map(([, title]) => title)).toEqual(ALL.slice(1));
 });
+
+test.each([false, true])(
+  "who deletes pictures of a film that is done is asked once another takes their place (a film from before: %s)",
+  async (isOlder) => {
+    const { canvas, studio, question, begin, say, lead } = await openFilm();
+    await begin(photo("旧照"));
+    const cup = studio.canvas.of("image").find(({ title }) => title === "产品_1_原图")!;
+    await canvas.applyTool("canvas_graph_op", { action: "delete", node_ids: [cup.id, lead().id] });
+    await say("谢谢");
+    if (isOlder) storeAsBefore(studio, cup.id);
+    await say("谢谢");
+    expect(question()).toBe(undefined);
+    if (isOlder) return;
+    await say("产品换成这张照片里的", photo("新照"));
+    expect([...question()!.text.matchAll(/「(.+?)」/g)].map(([, title]) => title)).toEqual(OF_CUP);
+    const shown = canvas.connectedNodes(studio.canvas.of("video")[1] as never).map(({ src }) => src);
+    expect(shown).toContain(photo("新照").src);
+  },
+);
 
 test.each<[string, isOneStep: boolean, getsNew: boolean, isOld: boolean]>([
   ["from the old lead once more", false, false, true],

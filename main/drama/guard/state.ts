@@ -1,7 +1,7 @@
 import { asText, type Fields, fieldsOf, listOf, recordsOf } from "../../../common/values";
 import type { AuditedClip } from "../../agent/types";
 import type { ClipOptions } from "../clips/reading";
-import type { DramaImageRecord } from "../pictures";
+import { type DramaImageRecord, ofCategory } from "../pictures";
 import { type DialogueSnapshot, type StoryboardLine, tableOf } from "../storyboard/table";
 import { textsOf } from "../text";
 import type { familyOf } from "./skills";
@@ -21,13 +21,19 @@ interface OlderPicture extends DramaImageRecord {
   productRefIds?: string[];
 }
 
-/** What an older film has replaced was not noted, but is no longer in it. */
-function picturesOf(images: OlderPicture[], photos: ReadonlySet<string>): DramaImageRecord[] {
-  const isThere = (id: string) => photos.has(id) || images.some(({ node_id }) => node_id === id);
+/** What an older film has replaced was not noted, but is no longer in it. `deleted`: what nothing has replaced. */
+function picturesOf(
+  images: OlderPicture[],
+  photos: ReadonlySet<string>,
+  deleted: DramaImageRecord[],
+): DramaImageRecord[] {
+  const isThere = (id: string) =>
+    photos.has(id) || [...images, ...deleted].some(({ node_id }) => node_id === id);
+  const hasProduct = photos.size + ofCategory(images, "base_product").length > 0;
   return images.map(({ sceneRefIds = [], productRefIds = [], ...image }) => {
     if (image.category !== "keyframe" || image.behind) return image;
     const refIds = image.refIds ?? [...sceneRefIds, ...(image.charRefIds ?? []), ...productRefIds];
-    const gone = refIds.filter((id) => !isThere(id));
+    const gone = refIds.filter((id) => !isThere(id) && (hasProduct || !productRefIds.includes(id)));
     return { ...image, refIds, behind: Object.fromEntries(gone.map((id) => [id, id])) };
   });
 }
@@ -90,6 +96,7 @@ export function restoreState(saved: Fields = {}) {
     generatedImages: picturesOf(
       records<OlderPicture>("generatedImages", "title"),
       texts("attachmentImageIds"),
+      records<DramaImageRecord>("deletedPictures", "title"),
     ),
     refRecHadTableDialogue: flag("refRecHadTableDialogue"),
     /** Films of the canvas, with their seconds. */
