@@ -172,6 +172,8 @@ export interface LongVideoShotRecord {
   looks?: string;
   /** The lead's picture when its take was ordered. */
   leadSrc?: string;
+  /** Of a take that a later plan has kept: the model and the quality in which it was made. */
+  made?: { src?: string; modelId?: string; videoTier?: string };
   sfx?: string;
   transitionType?: TransitionType;
   usesAnchor?: boolean;

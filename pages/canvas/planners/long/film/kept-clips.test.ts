@@ -6,6 +6,7 @@ import type { CanvasNode } from "../../../core/types";
 import { edit, removeNodes } from "../../laying";
 import type { LongNode } from "../group";
 import { bibleOf, copyGroup, laidFilm, made, order, photosOf, speaks } from "../long.fixture";
+import { outdatedShots } from "../look";
 import { replanLongfilm } from "../replan";
 import { stitchLongform } from "../stitch";
 import type { PlannedFilm } from "./draft";
@@ -326,6 +327,78 @@ test.each([
   const madeFrom = (given: any[]) => given.map(({ prompt, refImages }) => [prompt, refImages]);
   expect(madeFrom(again)).toEqual(madeFrom(before));
 });
+
+test.each([
+  ["a better quality makes the same clips again", "480p", [{ videoTier: "1088p" }], 0],
+  ["a lower quality keeps them, also when the first is chosen again", "768p", ["480p", "768p"], 2],
+  [
+    "a model with a better usual quality keeps them",
+    "480p",
+    [{ modelId: "video-short", videoTier: "768p" }],
+    2,
+  ],
+])("to plan a film anew in %s", async (_, videoTier, chosen, kept) => {
+  const storyBible = bibleOf({ 甲: "短发", 乙: "高个" });
+  const film = await laidFilm(
+    speaks("甲", "乙"),
+    { storyBible, keyframesFirst: true },
+    { modelId: "video-film", videoTier },
+  );
+  const { canvas, settled, run, shots, films, sent } = film;
+  await run();
+  const [before, paid] = [films(), sent.length];
+  canvas.ui.state.route = "canvas";
+  const content = JSON.stringify({
+    characters: [{ name: "丙", appearance: "光头" }],
+    shots: speaks("丙", "丙"),
+  });
+  Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
+  let { group } = film;
+  for (const settings of chosen) {
+    const own = typeof settings === "string" ? { videoTier: settings } : settings;
+    Object.assign(canvas.nodeById(group.longform.sourceId)!, own);
+    for (const old of document.querySelectorAll("dialog")) old.remove();
+    await settled(replanLongfilm(canvas, group));
+    const dialog = document.querySelector("dialog")!;
+    expect(dialog.textContent!.includes("沿用已出的成片")).toBe(kept > 0);
+    dialog.querySelector<HTMLElement>(".primary")!.click();
+    const next = () => canvas.state.nodes.find(({ longform }) => longform?.plan) as LongNode;
+    await settled(vi.waitFor(() => expect(next().id).not.toBe(group.id)));
+    group = next();
+    expect(shots(group).filter(({ src }) => src)).toHaveLength(kept);
+  }
+  await run(group);
+  const madeFrom = (given: any[]) =>
+    given.map(({ prompt, refImages, refAudios }) => [prompt, refImages, refAudios]);
+  expect(madeFrom(sent.slice(paid))).toEqual(madeFrom(kept > 0 ? [] : before));
+});
+
+test.each([
+  ["the lead's", "小雅", "第 1、3 段"],
+  ["another's", "老周", "第 2 段"],
+])(
+  "first frames that still show %s old photo are told of before a better quality is paid",
+  async (_, who, told) => {
+    const names = ["小雅", "老周"];
+    const { canvas, group, run, lay } = await laidFilm(
+      speaks("小雅"),
+      {},
+      { modelId: "video-film", videoTier: "480p" },
+    );
+    const node = canvas.nodeById(group.longform.sourceId)!;
+    const cards = names.map(
+      (title) => canvas.addNode("image", { title, src: `${title}.png`, status: "ready" })!,
+    );
+    for (const { id } of cards) canvas.state.edges.push({ id, from: id, to: node.id });
+    const film = { storyBible: bibleOf({ 小雅: "", 老周: "" }), keyframesFirst: true };
+    const first = await lay(speaks("小雅", "老周", "小雅"), { ...film, replacesGroupId: group.id });
+    await run(first);
+    edit(canvas, () => canvas.putMedium(cards[names.indexOf(who)], { src: "new.png" }));
+    node.videoTier = "1088p";
+    const next = await lay(speaks("小雅", "老周", "小雅"), { ...film, replacesGroupId: first.id });
+    expect(outdatedShots(canvas, next)).toBe(told);
+  },
+);
 
 test.each([
   ["calls otherwise", ["外公", "朵朵"], ["外公", "朵朵"]],

@@ -1,3 +1,4 @@
+import { videoCapsOf } from "../../../../../common/models/catalogue-rules";
 import { withFilmNames } from "../../../../../common/planning/long/people";
 import type { LongfilmPlanShot } from "../../../../../common/planning/long/records";
 import { picturesInOrder } from "../../../../../common/planning/long/segment-pictures";
@@ -15,7 +16,14 @@ import { replacedGroup } from "../planning";
 import { writePrompt } from "../run/references";
 import { isSameIdea, type LongfilmDraft, type PlannedFilm, wordsIn } from "./draft";
 
-type Row = ReturnType<typeof longformFrameRows>[number];
+type Row = ReturnType<typeof longformFrameRows>[number] & {
+  /** It was made in a lower quality than is chosen now: it is made again as it was. */
+  isPoorer?: boolean;
+};
+
+/** How a clip was made: its card has the settings of the plan that has kept it. */
+const makingOf = ({ src, modelId, videoTier, longform: { made } }: LongNode) =>
+  made && made.src === src ? made : { src, modelId, videoTier };
 
 /** As a model makes it of what was chosen. */
 const ratioOf = (canvas: Canvas, { modelId, videoRatio, videoOrientation }: Partial<CanvasNode>) =>
@@ -33,7 +41,15 @@ function clipsOf(canvas: Canvas, film: LongfilmDraft): Row[] {
   const { node, mode, source, audioSource } = film;
   const old = replacedGroup(canvas, film);
   if (!old) return [];
-  const ratio = ratioOf(canvas, { ...node, modelId: canvas.longfilmShotModel(node, mode, source).modelId });
+  const chosen = { ...node, modelId: canvas.longfilmShotModel(node, mode, source).modelId };
+  const [ratio, tier] = [ratioOf(canvas, chosen), canvas.videoTierOf(chosen)];
+  // Another model sets its usual quality by itself.
+  const isUsual = tier === videoCapsOf(chosen.modelId)?.defaultTier;
+  const isPoorer = (video: LongNode) => {
+    const { modelId, videoTier = "" } = makingOf(video);
+    const isChosen = modelId === chosen.modelId || !isUsual;
+    return !video.imported && isChosen && Number.parseInt(videoTier, 10) < Number.parseInt(tier, 10);
+  };
   const wired = picturesInOrder(film);
   const isWired = ({ id, of = id, src }: { id: string; of?: string; src?: string }) =>
     wired.some((one) => one.id === of || one.src === src);
@@ -58,7 +74,8 @@ function clipsOf(canvas: Canvas, film: LongfilmDraft): Row[] {
       // A deleted segment leaves the others the place that they had; only an idea's film has moved up.
       return source === "idea" ? { ...row, start: hundredths(end - spanOf(row.video)) } : row;
     })
-    .filter(({ video }) => isShotReady(video) && isAlike(video));
+    .filter(({ video }) => isShotReady(video) && isAlike(video))
+    .map((row) => ({ ...row, isPoorer: isPoorer(row.video) }));
 }
 
 /**
@@ -125,15 +142,19 @@ export function withKeptWords(canvas: Canvas, film: PlannedFilm): PlannedFilm {
   return { ...film, shots, storyBible: isOldStory ? old.longform.storyBible : film.storyBible };
 }
 
-const resultOf = ({ src, durationSec, mediaKind }: CanvasNode): Partial<CanvasNode> => ({
+const resultOf = ({ src, durationSec, mediaKind, madeFrom }: CanvasNode): Partial<CanvasNode> => ({
   src,
   durationSec,
   mediaKind,
+  madeFrom,
   status: "ready",
   progress: 100,
 });
 
-/** It keeps its first frame, and the words and portraits that it was made from. */
+/**
+ * It keeps its first frame, and the words and portraits that it was made from, also a poorer one that is made again. Answers
+ * how many stay.
+ */
 export function reuseClips(
   rows: { frame?: CanvasNode; shot: LongNode }[],
   clips: (Row | undefined)[],
@@ -142,7 +163,7 @@ export function reuseClips(
 ): number {
   const isPortrait = ({ id }: Reference) => id.startsWith("lf-char-");
   return rows.filter(({ frame, shot }, at) => {
-    const { video: old, frame: oldFrame } = clips[at] ?? {};
+    const { video: old, frame: oldFrame, isPoorer } = clips[at] ?? {};
     if (!old) return false;
     const { dialogue, rawPrompt, structured, beats, characters, said, looks, sfx, listenedSrc, leadSrc } =
       old.longform;
@@ -153,17 +174,22 @@ export function reuseClips(
       dialogue: source === "script" ? dialogue : told.line,
       listenedSrc,
       leadSrc,
+      made: makingOf(old),
     });
     writePrompt(shot, old.prompt ?? "");
     const others = shot.references.filter((one) => !isPortrait(one));
-    setFields(shot, resultOf(old), { references: [...old.references.filter(isPortrait), ...others] });
-    if (frame && oldFrame && isShotReady(oldFrame))
+    setFields(shot, isPoorer ? {} : resultOf(old), {
+      references: [...old.references.filter(isPortrait), ...others],
+    });
+    if (frame && oldFrame && isShotReady(oldFrame)) {
       setFields(frame, resultOf(oldFrame), { prompt: oldFrame.prompt, references: oldFrame.references });
+      if (frame.longfilmFrame) frame.longfilmFrame.leadSrc = oldFrame.longfilmFrame?.leadSrc;
+    }
     const renamed = new Map<string | undefined, CanvasNode | undefined>([
       [oldLead?.id, lead],
       [oldFrame?.id, frame],
     ]);
     for (const node of [shot, frame]) if (node) renamePictures(node, renamed);
-    return true;
+    return !isPoorer;
   }).length;
 }

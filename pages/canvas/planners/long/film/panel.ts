@@ -43,7 +43,7 @@ function soundNote({ source, audioSource }: PlannedFilm): string {
 
 /** Why a new plan tells the old story. */
 function keptNote(canvas: Canvas, film: PlannedFilm): string {
-  const numbers = keptClips(canvas, film).flatMap((clip, at) => (clip ? [at + 1] : []));
+  const numbers = keptClips(canvas, film).flatMap((clip, at) => (clip && !clip.isPoorer ? [at + 1] : []));
   if (numbers.length === 0) return "";
   const rows = numbers.length === film.shots.length ? "每一段" : `第 ${numbers.join("、")} 段`;
   return paragraph(
