@@ -67,7 +67,7 @@ const OF_CUP = ["Clip02_KF1", "Clip02_KF2"];
 const ALL = ["Clip01_KF1", "Clip01_KF2", ...OF_CUP];
 const declinesFrames = async ({ args }: { args: { title?: unknown } }) => !`${args.title}`.includes("KF");
 
-test.each<[string, (film: Film) => Promise<unknown>, string[], named?: string]>([
+test.each<[string, (film: Film) => Promise<unknown>, string[], named?: string, skillId?: string]>([
   [
     "another photo of the product at a pause",
     async ({ studio, say }) => {
@@ -101,6 +101,18 @@ test.each<[string, (film: Film) => Promise<unknown>, string[], named?: string]>(
       await studio.run({ ...POXI, message: "女主换成藏青色西装", confirm: declinesFrames });
     },
     ["Clip01_KF4", "Clip01_KF5", "Clip02_KF6", "Clip02_KF7", "Clip02_KF8"],
+    undefined,
+    "shitidian-yinliu",
+  ],
+  [
+    "another photo of the product where a clip has more keyframes than it can send",
+    async ({ begin, say }) => {
+      await begin(photo("旧照"));
+      await say("产品换成这张照片里的", photo("新照"));
+    },
+    [...OF_CUP, "Clip02_KF3", "Clip02_KF4"],
+    undefined,
+    "duanju-daihuo",
   ],
   [
     "a photo on the lead's card, though something else was said since",
@@ -124,8 +136,8 @@ test.each<[string, (film: Film) => Promise<unknown>, string[], named?: string]>(
   ],
 ])(
   "before a drama's clips are paid for, its user hears of %s",
-  async (name, change, frames, named = frames.join()) => {
-    const film = await openFilm(name.includes("numbered") ? "shitidian-yinliu" : POXI.skillId);
+  async (_, change, frames, named = frames.join(), skillId = POXI.skillId) => {
+    const film = await openFilm(skillId);
     const { studio, question } = film;
     const keyframes = () =>
       new Map(

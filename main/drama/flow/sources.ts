@@ -60,10 +60,10 @@ export async function framesBehind(production: Production): Promise<DramaImageRe
 export async function tellRenewed(production: Production, old: readonly DramaImageRecord[]) {
   const { run, guard } = production;
   const shown = (await videosOn(run)).flatMap(({ upstream = [] }) => upstream.map(({ id }) => id));
-  // The canvas asks for all that its clips show; a cover stays as it is.
+  // The canvas asks for all that its clips show; a cover stays as it is, and so does a keyframe too many for its clip.
   const images = guard.state.generatedImages
     .filter(isInFilm(production))
-    .filter(({ category, node_id }) => category !== "other" || shown.includes(node_id));
+    .filter(({ category, node_id }) => category.startsWith("base") || shown.includes(node_id));
   const ids = images.flatMap(({ node_id, drawnFrom }) =>
     drawnFrom ? [node_id, ...Object.keys(drawnFrom.photos)] : [],
   );
@@ -72,7 +72,6 @@ export async function tellRenewed(production: Production, old: readonly DramaIma
     drawnFrom ? renewedPhotos(drawnFrom, cardOf(node_id), cardOf) : [];
 
   const photos = distinct(images.flatMap(renewedOf));
-  if (photos.length + old.length === 0) return;
   const isFrame = ({ category }: DramaImageRecord) => category === "keyframe";
   const bases = images.filter((image) => !isFrame(image) && renewedOf(image).length > 0);
   const isBehind = (frame: DramaImageRecord) =>
@@ -86,6 +85,7 @@ export async function tellRenewed(production: Production, old: readonly DramaIma
   };
   // Keyframes that are drawn beside a new lead would still show the old one, and be paid for twice.
   const steps = [bases, frames].map((pictures) => pictures.map(orderOf).join("")).filter(Boolean);
+  if (steps.length === 0) return;
   const names = photos.map((id) => `「${cardOf(id)?.title}」(${id})`).join("");
   const reason = names ? `用户自己的图${names}换过了，` : "";
   addNote(
