@@ -166,6 +166,14 @@ async function whyMissing({ tool, args }: PreparedCall, { canvas }: AgentContext
   return lost.length > 0 ? `没有执行：${lost.join("；")}` : "";
 }
 
+/** A clip may wait for one thing after the other: whoever has done what the last refusal said is not stuck. */
+function noteRefusal({ repeats, refusals }: Run["state"], { name, args, error }: PreparedCall) {
+  const signature = signatureOf(name, args);
+  const reasons = refusals.get(signature) ?? new Set();
+  if (reasons.size > 0 && !reasons.has(error)) repeats.set(signature, repeats.get(signature)! - 1);
+  refusals.set(signature, reasons.add(error));
+}
+
 /** What its tool would refuse is refused before its price is asked. */
 export async function refuseAhead(run: Run, calls: readonly PreparedCall[]) {
   const checks = calls.map(async (call) => {
@@ -174,6 +182,7 @@ export async function refuseAhead(run: Run, calls: readonly PreparedCall[]) {
     // A check that fails leaves the word to the tool itself.
     const missing = await whyMissing(call, run.context).catch(() => "");
     call.error = missing || (await tool!.whyRefused?.(args, run.context).catch(() => "")) || "";
+    if (call.error) noteRefusal(run.state, call);
   });
   await Promise.all(checks);
   await refuseTooEarly(run, calls);

@@ -101,6 +101,7 @@ export function createRun(services: AgentServices, settings: AgentSettings, give
       questions: [],
       subtasks: [],
       repeats: new Map(),
+      refusals: new Map(),
       unclear: {},
       unclearWork: new Set(),
       seen: seenBefore(input.history),

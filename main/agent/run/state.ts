@@ -167,6 +167,8 @@ export interface RunState {
   subtasks: SubtaskRecord[];
   /** Call signature → how often it was asked for. */
   repeats: Map<string, number>;
+  /** Call signature → why its tool has refused it. */
+  refusals: Map<string, Set<string>>;
   /** Tools that spend and whose last call has an unknown outcome, with their titles. */
   unclear: Record<string, string>;
   /** What such calls were for, until the user has said yes to it again. */

@@ -394,6 +394,17 @@ test("however often somebody writes in between, what is then asked again can sti
   expect(make).toHaveBeenCalledTimes(1);
 });
 
+test.each([
+  ["another one each time is bought in the end", ["第 1 段", "第 2 段", "第 3 段"], 1],
+  ["the same one again and again is given up", ["第 1 段", "第 1 段", "第 1 段"], 0],
+])("of clips that wait for an earlier clip, one that waits for %s", async (_, awaited, count) => {
+  const make = vi.fn(done);
+  const whyRefused = async () => awaited.shift();
+  const run = testRun({ tools: [paid(make, { whyRefused })] });
+  for (let step = 0; step < 4; step += 1) await executeToolBatch(run, calls("1"), { thought: "" });
+  expect(make).toHaveBeenCalledTimes(count);
+});
+
 test("results come in the order of the calls, media with them", async () => {
   const draw = async ({ prompt }: any): Promise<ToolResult> => {
     await new Promise((resolve) => setTimeout(resolve, prompt === "慢" ? 20 : 0));
