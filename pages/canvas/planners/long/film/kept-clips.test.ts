@@ -329,7 +329,8 @@ test.each([
 });
 
 test.each([
-  ["a better quality makes the same clips again", "480p", [{ videoTier: "1088p" }], 0],
+  ["a better quality makes the same clips again", "480p", ["1088p"], 0],
+  ["a better quality does so when another was chosen first", "480p", ["1088p", "768p"], 0],
   ["a lower quality keeps them, also when the first is chosen again", "768p", ["480p", "768p"], 2],
   [
     "a model with a better usual quality keeps them",

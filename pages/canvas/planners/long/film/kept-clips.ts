@@ -17,7 +17,7 @@ import { writePrompt } from "../run/references";
 import { isSameIdea, type LongfilmDraft, type PlannedFilm, wordsIn } from "./draft";
 
 type Row = ReturnType<typeof longformFrameRows>[number] & {
-  /** It was made in a lower quality than is chosen now: it is made again as it was. */
+  /** It was made in a lower quality than was chosen since: it is made again as it was. */
   isPoorer?: boolean;
 };
 
@@ -50,6 +50,8 @@ function clipsOf(canvas: Canvas, film: LongfilmDraft): Row[] {
     const isChosen = modelId === chosen.modelId || !isUsual;
     return !video.imported && isChosen && Number.parseInt(videoTier, 10) < Number.parseInt(tier, 10);
   };
+  /** Whoever thinks again before it is ordered wants the same film, too. */
+  const isDue = (video: LongNode) => Boolean(video.longform.made) && !isShotReady(video);
   const wired = picturesInOrder(film);
   const isWired = ({ id, of = id, src }: { id: string; of?: string; src?: string }) =>
     wired.some((one) => one.id === of || one.src === src);
@@ -74,8 +76,8 @@ function clipsOf(canvas: Canvas, film: LongfilmDraft): Row[] {
       // A deleted segment leaves the others the place that they had; only an idea's film has moved up.
       return source === "idea" ? { ...row, start: hundredths(end - spanOf(row.video)) } : row;
     })
-    .filter(({ video }) => isShotReady(video) && isAlike(video))
-    .map((row) => ({ ...row, isPoorer: isPoorer(row.video) }));
+    .filter(({ video }) => (isShotReady(video) || isDue(video)) && isAlike(video))
+    .map((row) => ({ ...row, isPoorer: isDue(row.video) || isPoorer(row.video) }));
 }
 
 /**
