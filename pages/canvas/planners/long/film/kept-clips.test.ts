@@ -374,6 +374,29 @@ test.each([
   expect(madeFrom(sent.slice(paid))).toEqual(madeFrom(kept > 0 ? [] : before));
 });
 
+test("a song that is connected before a new plan lies under the film, until its user takes it out", async () => {
+  const film = await laidFilm(speaks("甲", "乙"), { storyBible: bibleOf({ 甲: "", 乙: "" }) });
+  const { canvas, settled, run } = film;
+  await run();
+  canvas.ui.state.route = "canvas";
+  const content = JSON.stringify({ materials: { 音1: "music" }, shots: speaks("甲", "乙") });
+  Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
+  const song = canvas.addNode("audio", { title: "片尾的歌", src: "song.mp3", status: "ready" })!;
+  canvas.state.edges.push({ id: "song", from: song.id, to: film.group.longform.sourceId! });
+  const laid = () => canvas.state.nodes.find(({ longform }) => longform?.plan) as LongNode;
+  const planned = async () => {
+    const { id } = laid();
+    for (const old of document.querySelectorAll("dialog")) old.remove();
+    await settled(replanLongfilm(canvas, laid()));
+    document.querySelector<HTMLElement>("dialog .primary")!.click();
+    await settled(vi.waitFor(() => expect(laid().id).not.toBe(id)));
+    return laid().longform.bgmTitle;
+  };
+  const before = await planned();
+  Object.assign(laid().longform, { bgmUrl: "", bgmTitle: "" });
+  expect([before, await planned()]).toEqual(["片尾的歌", ""]);
+});
+
 test.each([
   ["the lead's", "小雅", "第 1、3 段"],
   ["another's", "老周", "第 2 段"],

@@ -140,8 +140,12 @@ export function withKeptWords(canvas: Canvas, film: PlannedFilm): PlannedFilm {
       firstFramePrompt: "",
     };
   });
-  const isOldStory = kept.every(Boolean) && old;
-  return { ...film, shots, storyBible: isOldStory ? old.longform.storyBible : film.storyBible };
+  if (!old || !kept.every(Boolean)) return { ...film, shots };
+  const { storyBible } = old.longform;
+  // The old story knows nothing of a song that is wired in since.
+  const songs = Object.entries(film.storyBible?.materials ?? {}).filter(([, is]) => is === "music");
+  const materials = { ...Object.fromEntries(songs), ...storyBible?.materials };
+  return { ...film, shots, storyBible: storyBible && { ...storyBible, materials } };
 }
 
 const resultOf = ({ src, durationSec, mediaKind, madeFrom }: CanvasNode): Partial<CanvasNode> => ({

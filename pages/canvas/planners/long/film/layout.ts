@@ -53,9 +53,11 @@ function withShape(canvas: Canvas, film: PlannedFilm): PlannedFilm {
   return { ...film, node: { ...node, ...shotShape(node, modelId, reference.info) } };
 }
 
-function wiredMusic(canvas: Canvas, film: PlannedFilm): Music {
-  const music = musicAmong(canvas.referenceAudiosFor(film.node), film);
-  return music ? { bgmUrl: music.src, bgmTitle: music.name } : {};
+/** A song that is wired in since the last plan lies under a film without music; else what the user has chosen there stays. */
+function musicUnder(canvas: Canvas, film: PlannedFilm, old?: LongVideoRecord): Music {
+  const song = musicAmong(canvas.referenceAudiosFor(film.node), film);
+  const isNew = song && !film.music?.bgmUrl && old?.storyBible?.materials?.[song.id] === undefined;
+  return { ...film.music, ...(isNew && { bgmUrl: song.src, bgmTitle: song.name }) };
 }
 
 function recordOf(
@@ -78,7 +80,7 @@ function recordOf(
     targetSeconds: total,
     askedSeconds: canvas.longfilmDurationRequest(node),
     idea: ideaOf(film),
-    ...(film.music ?? wiredMusic(canvas, film)),
+    ...musicUnder(canvas, film, old),
     sourceId: node.id,
     refSourceId: film.refNode?.id,
     shotCount: film.shots.length,
