@@ -112,7 +112,9 @@ function isFilmVoice(canvas: Canvas, group: LongNode, id: string): boolean {
   if (voice?.longfilmVoiceAnchor?.groupId !== group.id) return false;
   const name = speakerOf(canvas, voice);
   const speaksIn = (shot: LongNode) => rolesOf(canvas, group, shot).some((role) => role.name === name);
-  return voice.parentId === group.id || isUnnamed({ name }) || longformShots(canvas, group).some(speaksIn);
+  // Reading who speaks takes long in a film of many clips.
+  const isKnown = voice.parentId === group.id || isUnnamed({ name }) || namesOf(group).includes(name);
+  return isKnown || longformShots(canvas, group).some(speaksIn);
 }
 
 /** The film's own voices with which a shot is spoken. */
