@@ -1,4 +1,5 @@
 import type { FilmMode, FilmSource } from "../../models/longfilm";
+import type { MediaKind } from "../../models/types";
 import type { PlacedShot } from "../shot-schedule";
 import type { FrameSample } from "./boundaries";
 import type { BuildReview } from "./build-review";
@@ -172,8 +173,15 @@ export interface LongVideoShotRecord {
   looks?: string;
   /** The lead's picture when its take was ordered. */
   leadSrc?: string;
-  /** Of a take that a later plan has kept: the model and the quality in which it was made. */
-  made?: { src?: string; modelId?: string; videoTier?: string };
+  /** The take that a later plan has kept, or is to make again in a better quality, as it was made. */
+  made?: {
+    src?: string;
+    durationSec?: number;
+    mediaKind?: MediaKind;
+    madeFrom?: string[];
+    modelId?: string;
+    videoTier?: string;
+  };
   sfx?: string;
   transitionType?: TransitionType;
   usesAnchor?: boolean;

@@ -333,17 +333,31 @@ test.each([
   ["a better quality does so when another was chosen first", "480p", ["1088p", "768p"], 0],
   ["a lower quality keeps them, also when the first is chosen again", "768p", ["480p", "768p"], 2],
   [
+    "the first quality keeps them, also when a better one was chosen meanwhile",
+    "480p",
+    ["1088p", "768p", "480p"],
+    2,
+  ],
+  [
+    "another model's name for the same quality keeps them",
+    { modelId: "video-value", videoTier: "1080p" },
+    [{ modelId: "video-film", videoTier: "1088p" }],
+    2,
+  ],
+  [
     "a model with a better usual quality keeps them",
     "480p",
     [{ modelId: "video-short", videoTier: "768p" }],
     2,
   ],
-])("to plan a film anew in %s", async (_, videoTier, chosen, kept) => {
+])("to plan a film anew in %s", async (_, first, chosen, kept) => {
+  const settingsOf = (given: Partial<CanvasNode> | string) =>
+    typeof given === "string" ? { videoTier: given } : given;
   const storyBible = bibleOf({ 甲: "短发", 乙: "高个" });
   const film = await laidFilm(
     speaks("甲", "乙"),
     { storyBible, keyframesFirst: true },
-    { modelId: "video-film", videoTier },
+    { modelId: "video-film", ...settingsOf(first) },
   );
   const { canvas, settled, run, shots, films, sent } = film;
   await run();
@@ -354,20 +368,19 @@ test.each([
     shots: speaks("丙", "丙"),
   });
   Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
-  let { group } = film;
+  let [{ group }, told] = [film, false];
   for (const settings of chosen) {
-    const own = typeof settings === "string" ? { videoTier: settings } : settings;
-    Object.assign(canvas.nodeById(group.longform.sourceId)!, own);
+    Object.assign(canvas.nodeById(group.longform.sourceId)!, settingsOf(settings));
     for (const old of document.querySelectorAll("dialog")) old.remove();
     await settled(replanLongfilm(canvas, group));
     const dialog = document.querySelector("dialog")!;
-    expect(dialog.textContent!.includes("沿用已出的成片")).toBe(kept > 0);
+    told = dialog.textContent!.includes("沿用已出的成片");
     dialog.querySelector<HTMLElement>(".primary")!.click();
     const next = () => canvas.state.nodes.find(({ longform }) => longform?.plan) as LongNode;
     await settled(vi.waitFor(() => expect(next().id).not.toBe(group.id)));
     group = next();
-    expect(shots(group).filter(({ src }) => src)).toHaveLength(kept);
   }
+  expect([told, shots(group).filter(({ src }) => src).length]).toEqual([kept > 0, kept]);
   await run(group);
   const madeFrom = (given: any[]) =>
     given.map(({ prompt, refImages, refAudios }) => [prompt, refImages, refAudios]);

@@ -17,13 +17,21 @@ import { writePrompt } from "../run/references";
 import { isSameIdea, type LongfilmDraft, type PlannedFilm, wordsIn } from "./draft";
 
 type Row = ReturnType<typeof longformFrameRows>[number] & {
-  /** It was made in a lower quality than was chosen since: it is made again as it was. */
+  /** It was made in a lower quality than is chosen now: it is made again as it was. */
   isPoorer?: boolean;
 };
 
-/** How a clip was made: its card has the settings of the plan that has kept it. */
-const makingOf = ({ src, modelId, videoTier, longform: { made } }: LongNode) =>
-  made && made.src === src ? made : { src, modelId, videoTier };
+/** How a clip was made: its card has the settings of the plan that has kept it, or that is to make it again. */
+const makingOf = ({
+  src,
+  durationSec,
+  mediaKind,
+  madeFrom,
+  modelId,
+  videoTier,
+  longform: { made },
+}: LongNode) =>
+  made && (!src || made.src === src) ? made : { src, durationSec, mediaKind, madeFrom, modelId, videoTier };
 
 /** As a model makes it of what was chosen. */
 const ratioOf = (canvas: Canvas, { modelId, videoRatio, videoOrientation }: Partial<CanvasNode>) =>
@@ -48,10 +56,12 @@ function clipsOf(canvas: Canvas, film: LongfilmDraft): Row[] {
   const isPoorer = (video: LongNode) => {
     const { modelId, videoTier = "" } = makingOf(video);
     const isChosen = modelId === chosen.modelId || !isUsual;
-    return !video.imported && isChosen && Number.parseInt(videoTier, 10) < Number.parseInt(tier, 10);
+    // One model's 1080p is another's 1088p.
+    const isLower = Number.parseInt(videoTier, 10) + 8 < Number.parseInt(tier, 10);
+    return !video.imported && isChosen && isLower;
   };
-  /** Whoever thinks again before it is ordered wants the same film, too. */
-  const isDue = (video: LongNode) => Boolean(video.longform.made) && !isShotReady(video);
+  /** Whoever thinks again before it is ordered wants the same film, too, and has paid for the first quality. */
+  const isDue = ({ src, longform: { made } }: LongNode) => Boolean(made?.src) && !src;
   const wired = picturesInOrder(film);
   const isWired = ({ id, of = id, src }: { id: string; of?: string; src?: string }) =>
     wired.some((one) => one.id === of || one.src === src);
@@ -77,7 +87,7 @@ function clipsOf(canvas: Canvas, film: LongfilmDraft): Row[] {
       return source === "idea" ? { ...row, start: hundredths(end - spanOf(row.video)) } : row;
     })
     .filter(({ video }) => (isShotReady(video) || isDue(video)) && isAlike(video))
-    .map((row) => ({ ...row, isPoorer: isDue(row.video) || isPoorer(row.video) }));
+    .map((row) => ({ ...row, isPoorer: isPoorer(row.video) }));
 }
 
 /**
@@ -148,7 +158,7 @@ export function withKeptWords(canvas: Canvas, film: PlannedFilm): PlannedFilm {
   return { ...film, shots, storyBible: storyBible && { ...storyBible, materials } };
 }
 
-const resultOf = ({ src, durationSec, mediaKind, madeFrom }: CanvasNode): Partial<CanvasNode> => ({
+const resultOf = ({ src, durationSec, mediaKind, madeFrom }: Partial<CanvasNode>): Partial<CanvasNode> => ({
   src,
   durationSec,
   mediaKind,
@@ -184,7 +194,7 @@ export function reuseClips(
     });
     writePrompt(shot, old.prompt ?? "");
     const others = shot.references.filter((one) => !isPortrait(one));
-    setFields(shot, isPoorer ? {} : resultOf(old), {
+    setFields(shot, isPoorer ? {} : resultOf(old.src ? old : makingOf(old)), {
       references: [...old.references.filter(isPortrait), ...others],
     });
     if (frame && oldFrame && isShotReady(oldFrame)) {
