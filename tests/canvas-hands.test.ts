@@ -259,7 +259,7 @@ test("the view follows the hand, and a right button that dragged it opens no men
   await page.waitForFunction(() => window.canvasDemo!.getState().zoom > 1.1);
   // What lay under the pointer still does.
   const zoomed = await box("[data-node-type='text']");
-  expect([Math.round(zoomed.x - card.x), Math.round(zoomed.y - card.y)]).toEqual([0, 0]);
+  for (const moved of [zoomed.x - card.x, zoomed.y - card.y]) expect(moved).toBeCloseTo(0, 0);
 
   await page.mouse.click(card.x + 60, card.y + 10, { button: "right" });
   const menu = await box("#canvasContextMenu");
