@@ -205,8 +205,10 @@ const NOTHING =
 /** Models write that there is nothing, where they were asked for an empty text. */
 export const unlessNothing = (text: string) => (NOTHING.test(text) ? "" : text);
 
-/** Who says something, and how, is no part of what is said. */
-const MANNER = /^(?:id|speaker|role|name|character|who|emotion|mood|tone|voice|角色|说话人|情绪|语气)$/i;
+/** The fields in which models write who says something. */
+export const SPEAKER = ["speaker", "role", "name", "character", "who", "角色", "说话人"];
+/** That, and how it is said, is no part of what is said. */
+const MANNER = new RegExp(`^(?:id|${SPEAKER.join("|")}|emotion|mood|tone|voice|情绪|语气)$`, "i");
 
 /** Of a record without a text of its own, what all its texts say: {"小林": "走吧"}, {"主体": "猫", "动作": "跳"} */
 function told(value: unknown): string {

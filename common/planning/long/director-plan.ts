@@ -1,4 +1,4 @@
-import { entryOf, namesIn, objectWithList, secondsIn, textIn } from "../../lenient-json";
+import { entryOf, namesIn, objectWithList, SPEAKER, secondsIn, textIn } from "../../lenient-json";
 import { isNarrator, spokenLine, turnsOf } from "../../prompts/turns";
 import { isNoPicture } from "../../refusals";
 import { cleanText, type Fields, fieldsOf, isRecord, listOf, recordsOf, trimmedText } from "../../values";
@@ -47,7 +47,6 @@ function normalizeTransitionType(written: unknown, position: number): Transition
 
 const lineIn = (record: Fields, ...names: string[]) => cleanText(textIn(record, ...names));
 
-const SPEAKER = ["speaker", "role", "name", "character", "who", "角色", "说话人"];
 /** Of several turns each keeps its speaker, whom the text alone would not tell. */
 function withSpeakers(turns: unknown): unknown {
   if (!Array.isArray(turns) || turns.length < 2) return turns;
