@@ -2,6 +2,7 @@ import { canvasVideoModelId, videoCapsOf } from "../../../common/models/catalogu
 import type { ConfirmAnswer } from "../../../common/records/agent";
 import type { NodeQuestion } from "../../../common/records/node-view";
 import { asText, hundredths, isGiven, isRecord, listOf, sum } from "../../../common/values";
+import { isNodeGone } from "../../base/tools/answers";
 import { isOutside, type ToolArgs } from "../../base/tools/record";
 import { readReferenceNodes } from "../generation/references";
 import { readFilm } from "../generation/video-request";
@@ -161,8 +162,7 @@ async function whyMissing({ tool, args }: PreparedCall, { canvas }: AgentContext
   );
   const ids = [...new Set(lists.filter(isGiven))];
   const answers = await Promise.all(ids.map((id) => canvas.call("canvas_get_node", { id })));
-  // A canvas that is slow to answer has lost nothing.
-  const lost = answers.flatMap(({ ok, error }) => (!ok && error.startsWith("找不到节点") ? error : []));
+  const lost = answers.filter(isNodeGone).map(({ error }) => error);
   return lost.length > 0 ? `没有执行：${lost.join("；")}` : "";
 }
 

@@ -1,4 +1,5 @@
 import { asText, at, fieldsOf, recordsOf } from "../../../common/values";
+import { isNodeGone } from "../../base/tools/answers";
 import type { RunCanvas } from "../../base/tools/record";
 import { auditStoryboardDialogue, type DialogueReport } from "../storyboard/audit";
 import {
@@ -30,10 +31,9 @@ async function findStoryboard(guard: Guard, canvas: RunCanvas) {
       .toReversed();
   }
   for (const id of ids) {
-    const { ok, data, error } = await canvas.call("canvas_get_node", { id, with_baseline: true, told: true });
-    // A canvas that does not answer has lost nothing.
-    if (!ok && !error.includes("找不到节点")) return undefined;
-    const node = fieldsOf(data);
+    const answer = await canvas.call("canvas_get_node", { id, with_baseline: true, told: true });
+    if (!answer.ok && !isNodeGone(answer)) return undefined;
+    const node = fieldsOf(answer.data);
     const table = {
       node_id: id,
       title: (asText(node.title) || STORYBOARD_TITLE).slice(0, 80),

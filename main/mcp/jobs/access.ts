@@ -3,6 +3,7 @@ import { type NodeQuestion, nodeIn } from "../../../common/records/node-view";
 import type { Fields } from "../../../common/values";
 import type { McpBillingScope } from "../../account/identity";
 import type { CanvasBridge } from "../../agent/canvas-bridge";
+import { isNodeGone } from "../../base/tools/answers";
 import type { CanvasAnswer } from "../../base/tools/record";
 import type { MediaJobsHost, ProjectItem } from "../types";
 import { Refusal } from "./records";
@@ -106,8 +107,8 @@ export async function readNode(canvas: ProjectCanvas, id: string, args: NodeQues
   const answer = await canvas.call("canvas_get_node", { id, ...args });
   const node = answer.ok && nodeIn(answer);
   if (!node) {
-    // The canvas itself may be out of reach, and the agent would look for a node that is there.
-    const isGone = answer.ok || !answer.error || answer.error.includes("找不到节点");
+    // Else the agent would look for a node that is there.
+    const isGone = answer.ok || !answer.error || isNodeGone(answer);
     throw new Refusal(isGone ? NODE_GONE : answer.error);
   }
   return { answer, node };
