@@ -63,10 +63,15 @@ export const plevikSlots = (canvas: Canvas, group: CanvasNode) =>
         (a.plevikSlot.key ?? "").localeCompare(b.plevikSlot.key ?? ""),
     );
 
+export const plevikRoles = (canvas: Canvas, group: CanvasNode) =>
+  plevikSlots(canvas, group).filter((slot) => kindOf(slot) === "role");
+/** As who speaks is named in the lines. */
+export const roleName = (slot: Slot) => stripRoleAppearance(slotName(slot));
+
 /** What is said in the segments. Whoever has taken a role's place speaks there under its name. */
 export function plevikLines(canvas: Canvas, group: Workbench): Map<string, string> {
-  const roles = plevikSlots(canvas, group).filter((slot) => kindOf(slot) === "role");
-  const names = roles.map((slot) => stripRoleAppearance(slotName(slot)));
+  const roles = plevikRoles(canvas, group);
+  const names = roles.map(roleName);
   const called = Object.fromEntries(
     roles
       .map(({ members }, at) => [members?.[0]?.name ?? "", names[at]])
@@ -158,13 +163,8 @@ export function plevikActiveSlotsForShot(
 }
 
 export const plevikUnreplacedRolesForShot = (canvas: Canvas, group: Workbench, segment: CanvasNode) =>
-  plevikSlots(canvas, group)
-    .filter(
-      (slot) =>
-        kindOf(slot) === "role" &&
-        !plevikSlotSrc(slot) &&
-        slot.plevikSlot.frames?.includes(numberOf(segment)),
-    )
+  plevikRoles(canvas, group)
+    .filter((slot) => !plevikSlotSrc(slot) && slot.plevikSlot.frames?.includes(numberOf(segment)))
     .map(slotName)
     .filter(Boolean);
 

@@ -1,6 +1,5 @@
 import type { VoiceClips } from "../../../../common/channels/video-tools";
 import { turnOf } from "../../../../common/planning/replicate/dialogue";
-import { stripRoleAppearance } from "../../../../common/planning/replicate/roles";
 import { isNarrator, lineReader, NARRATOR } from "../../../../common/prompts/turns";
 import { reasonOf } from "../../../../common/values";
 import type { Canvas } from "../../core/canvas";
@@ -15,16 +14,16 @@ import {
   hasFreshKeyframe,
   hasNewVoice,
   isPlevikShotStale,
-  kindOf,
   plevikActiveSlotsForShot,
   plevikLaneOf,
   plevikLines,
+  plevikRoles,
   plevikShots,
   plevikSlotSrc,
   plevikSlots,
   plevikVoices,
+  roleName,
   type Segment,
-  slotName,
   type Workbench,
   workbenchOf,
 } from "./records";
@@ -63,8 +62,8 @@ export function runPlevikShot(canvas: Canvas, segment: Segment) {
 
 /** Who speaks in the segment, with what they say, so that their voice can be found. Where nobody is named it may be any role. */
 function speakersOf(canvas: Canvas, group: Workbench, segment: Segment) {
-  const roles = plevikSlots(canvas, group).filter((slot) => kindOf(slot) === "role");
-  const names = roles.map((slot) => stripRoleAppearance(slotName(slot)));
+  const roles = plevikRoles(canvas, group);
+  const names = roles.map(roleName);
   const people = [...names, ...(group.plevik.speakers ?? [])];
   const lines = plevikLines(canvas, group);
   const read = lineReader(people, { lines: [...lines.values()] });
