@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { COLUMNS, storyboardOf } from "../../../practice/chat/drama/story";
 import { openStudio, type Studio } from "../../../tests/support/studio";
+import { bringStoryboard } from "./given.fixture";
 
 const ORDER = { skillId: "duanju-poxi", message: "目标时长：30秒。产品：桂花米糕" };
 const FILM = "《母亲离家》";
@@ -133,9 +134,8 @@ test("a script may work on a film that is done", async () => {
 
 test("a storyboard that its user has brought is changed at its pause, also after a break, and no other clip has its lines", async () => {
   const studio = openStudio();
-  const table = { title: "《旧账本》", columns: COLUMNS, rows: storyboardOf(30, "吸水巾") };
-  const { node_id: id } = await studio.canvas.call("canvas_write_table", table);
-  const steps = [{ tool: "canvas_get_node", args: { id } }, { reply: "就拍这张。" }];
+  const { reading } = await bringStoryboard(studio);
+  const steps = [reading, { reply: "就拍这张。" }];
   studio.prompter = () => steps.shift();
   const film = { skillId: "duanju-poxi", stepByStep: true };
   await studio.run({ ...film, message: "产品：吸水巾。照画布上的分镜拍" });

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { COLUMNS, storyboardOf } from "../../../practice/chat/drama/story";
 import { openStudio, type Studio } from "../../../tests/support/studio";
+import { bringStoryboard } from "./given.fixture";
 
 /** Another film is wanted, and the model first reads a storyboard that tells its story. */
 function filmAgain(studio: Studio, id: string, input: Parameters<Studio["run"]>[0]) {
@@ -44,11 +44,10 @@ test.each([
 
 test("a storyboard that its user has brought is filmed when they begin anew before anything was drawn", async () => {
   const studio = openStudio();
-  const table = { title: "《旧账本》", columns: COLUMNS, rows: storyboardOf(30, "吸水巾") };
-  const { node_id: id } = await studio.canvas.call("canvas_write_table", table);
+  const { card } = await bringStoryboard(studio);
   const order = { skillId: "duanju-poxi", stepByStep: true, message: "产品：吸水巾。照画布上的分镜拍" };
-  await filmAgain(studio, id, order);
-  const last = await filmAgain(studio, id, { ...order, message: "照画布上的分镜拍，产品是吸水巾" });
+  await filmAgain(studio, card.id, order);
+  const last = await filmAgain(studio, card.id, { ...order, message: "照画布上的分镜拍，产品是吸水巾" });
   await studio.resume(last);
   expect(studio.canvas.of("table")).toHaveLength(1);
   expect(studio.canvas.of("image").length).toBeGreaterThan(0);

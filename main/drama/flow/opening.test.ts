@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { COLUMNS, storyboardOf } from "../../../practice/chat/drama/story";
 import { openStudio } from "../../../tests/support/studio";
+import { bringStoryboard } from "./given.fixture";
 
 const POXI = { skillId: "duanju-poxi", message: "目标时长：30秒。产品：旋转拖把" };
 
@@ -104,15 +104,14 @@ test.each([
   "a storyboard on the canvas is the new film's own when its message means it: %s",
   async (message, isMeant) => {
     const studio = openStudio();
-    const table = { title: "《旧账本》", columns: COLUMNS, rows: storyboardOf(30, "吸水巾") };
-    const { node_id: id } = await studio.canvas.call("canvas_write_table", table);
+    const { card, reading } = await bringStoryboard(studio);
     const steps = [
-      { tool: "canvas_get_node", args: { id } },
+      reading,
       { kind: "question", header: "分镜确认", question: "请确认分镜。", options: [{ label: "确认分镜" }] },
       { reply: "好的。" },
     ];
     studio.prompter = () => steps.shift();
-    const attachments = message.includes("附上") ? [{ id, kind: "table", title: table.title }] : [];
+    const attachments = message.includes("附上") ? [card] : [];
     const { headers } = await studio.run({ skillId: "duanju-poxi", message, attachments });
     expect(headers.includes("分镜确认")).toBe(isMeant);
   },
@@ -120,16 +119,15 @@ test.each([
 
 test("a storyboard that is only an example stays as it is, and its film has outlines to choose from", async () => {
   const studio = openStudio();
-  const table = { title: "爆款拆解 · 分镜表", columns: COLUMNS, rows: storyboardOf(30, "吸水巾") };
-  const { node_id: id } = await studio.canvas.call("canvas_write_table", table);
-  const steps = [{ tool: "canvas_get_node", args: { id } }];
+  const { card, reading } = await bringStoryboard(studio, "爆款拆解 · 分镜表");
+  const steps = [reading];
   studio.prompter = () => steps.shift();
   const message = "目标时长：30秒。产品：保温杯。参考附上的这张爆款拆解的节奏，另写一个故事";
-  const attachments = [{ id, kind: "table", title: table.title }];
-  const { headers, isStagePause } = await studio.run({ ...POXI, message, attachments, stepByStep: true });
+  const order = { ...POXI, message, attachments: [card], stepByStep: true };
+  const { headers, isStagePause } = await studio.run(order);
   expect([headers, isStagePause]).toEqual([["Stage 2 大纲 5选1"], true]);
   expect(studio.canvas.of("table").map(({ title }) => title)).toEqual([
-    table.title,
+    card.title,
     expect.stringContaining("《"),
   ]);
 });
@@ -163,9 +161,8 @@ test("what is read of a film's photo and of its pace is asked at the same time",
 
 test("whoever re-creates a film reads its shots as they are, and no model is asked whose they are", async () => {
   const studio = openStudio();
-  const table = { title: "《旧账本》", columns: COLUMNS, rows: storyboardOf(30, "吸水巾") };
-  const { node_id: id } = await studio.canvas.call("canvas_write_table", table);
-  const steps = [{ tool: "canvas_get_node", args: { id } }, { reply: "好的。" }];
+  const { reading } = await bringStoryboard(studio);
+  const steps = [reading, { reply: "好的。" }];
   studio.prompter = () => steps.shift();
   await studio.run({ skillId: "reference-video-recreation-workflow", message: "照这张拆解表复刻" });
   expect([steps, studio.readings.map(({ system }) => system)]).toEqual([[], []]);
