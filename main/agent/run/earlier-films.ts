@@ -2,6 +2,7 @@ import { latestEntries } from "../../../common/latest-entries";
 import type { AgentAttachment, AgentHistoryEntry } from "../../../common/records/agent";
 import { makesFilms } from "../../../common/skill-groups";
 import { asText, isRecord, listOf, recordsOf } from "../../../common/values";
+import type { RequestedCall } from "../types";
 import { checkpointOf } from "./checkpoints";
 import { earlierMessages, heldIn, isOlderTalk } from "./earlier";
 import { addNote, adoptCalls, GO_ON } from "./hosting";
@@ -77,6 +78,11 @@ export const leftBefore = ({ id, services, context }: Run) => {
     .reverse()
     .sort((one, other) => Number(isOthers(one)) - Number(isOthers(other)));
 };
+
+/** One press makes all clips of a film's group, and a longer storyboard would write over this one. */
+export function keepApart({ tool, args }: RequestedCall, isOfFilm: (group: string) => boolean) {
+  if (tool === "generate_video" && isOfFilm(asText(args.segment_group))) args.segment_group = undefined;
+}
 
 export const hasFilms = (run: Run) => leftBefore(run).some((film) => filmOf(film)?.title);
 

@@ -9,6 +9,7 @@ import { givenWith } from "./earlier";
 import {
   type FilmFlow,
   filmOf,
+  keepApart,
   leftBefore,
   type Meant,
   nodesOfFilm,
@@ -275,14 +276,6 @@ function leftWaiting({ services: { runStore }, input }: Run, runId: string): Che
   return left;
 }
 
-/** One press makes all clips of a film's group, and a longer storyboard would write over this one. */
-function keepApart(run: Run, { tool, args }: RequestedCall): string {
-  const isOfFilm = (film: Checkpoint) => isSameFilm(asText(filmOf(film)?.title), asText(args.segment_group));
-  if (tool === "generate_video" && args.segment_group && leftBefore(run).some(isOfFilm))
-    args.segment_group = undefined;
-  return "";
-}
-
 /** What is wanted beside the films runs like any other message, and a film that is not done goes on waiting. */
 function besideFilms(run: Run, aside: Aside, flows: readonly FilmFlow[]): RunFlow {
   const { isTalk, isOrder = false } = aside;
@@ -297,7 +290,12 @@ function besideFilms(run: Run, aside: Aside, flows: readonly FilmFlow[]): RunFlo
     // Some skills that make no films have checks of their own.
     const own = run.skillId && !makesFilms(run.skillId) ? flowOf(run, flows, {}) : undefined;
     const save = () => ({ ...own?.save?.(), aside });
-    const screen = (call: RequestedCall) => keepApart(run, call) || own?.screen?.(call) || "";
+    const isOfFilm = (group: string) =>
+      leftBefore(run).some((film) => isSameFilm(asText(filmOf(film)?.title), group));
+    function screen(call: RequestedCall): string {
+      keepApart(call, isOfFilm);
+      return own?.screen?.(call) || "";
+    }
     return { isChange: isSilent, leads: () => isSilent, ...own, screen, waiting, save, withSkill };
   }
   return withSkill();

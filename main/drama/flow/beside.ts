@@ -20,7 +20,7 @@ import type { Production } from "./production";
 /** Once a film is done, its rules hold for what its storyboard has, and for nothing else. */
 
 /** Made clips that are written anew stand in another group, with a number behind the film's name. */
-const isItsName = (production: Production, name: string) =>
+export const isItsName = (production: Production, name: string) =>
   [nameOf(production), production.guard.state.storyboardTableSnapshot?.title].some((one = "") =>
     isSameFilm(filmTitleOf(one), filmTitleOf(name)),
   );
@@ -53,12 +53,6 @@ export function liesBeside(production: Production, { tool, args }: RequestedCall
   if (tool === "generate_video") return args.audited !== true && !isItsClip(production, args);
   if (tool !== "canvas_write_table") return false;
   return !tableBefore || !isStoryboardTable(args) || !isItsStoryboard(production, args, tableBefore);
-}
-
-/** One press makes all clips of the film's group, and a longer storyboard would write over this one. */
-export function keepApart(production: Production, { tool, args }: RequestedCall) {
-  if (tool === "generate_video" && isItsName(production, asText(args.segment_group)))
-    args.segment_group = undefined;
 }
 
 /** An audit would take such a clip for one of the film's, and lay it in its place. */

@@ -1,11 +1,11 @@
-import { type FilmFlow, owesChange } from "../../agent/run/earlier-films";
+import { type FilmFlow, keepApart, owesChange } from "../../agent/run/earlier-films";
 import type { RunEnd, RunFlow, Stage } from "../../agent/run/state";
 import type { RequestedCall } from "../../agent/types";
 import type { XijuGuard } from "../guard";
 import { answerText } from "../guard/answers";
 import { isStoryboardTable } from "../storyboard/table";
 import { beforeMessage } from "./before-message";
-import { keepApart, liesBeside, unneededAudit } from "./beside";
+import { isItsName, liesBeside, unneededAudit } from "./beside";
 import { changeFilm } from "./change";
 import { compactCompletedStageSkillDocs, compactSupersededVideoAudits } from "./compaction";
 import { recordModelQuestion } from "./confirmations";
@@ -101,7 +101,7 @@ function place(production: Production, call: RequestedCall): string {
   const { guard } = production;
   const { tool, args } = call;
   const { storyboardTableSnapshot: table } = guard.state;
-  if (liesBeside(production, call)) keepApart(production, call);
+  if (liesBeside(production, call)) keepApart(call, (group) => isItsName(production, group));
   else if (tool === "canvas_write_table" && table?.node_id && guard.active && isStoryboardTable(args))
     args.id = table.node_id;
   return "";
