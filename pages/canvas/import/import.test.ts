@@ -301,7 +301,8 @@ test.each([
   ["another says what is cropped", "video-fast", "9:16", "9:16", true],
 ])("of a film that comes from a file %s", async (_, modelId, ratio, before, warns) => {
   Object.assign(window.kelvoDesktop!, { pathForFile: ({ name }: File) => `/home/${name}` });
-  Object.assign(canvas, { probeMediaSize: async () => ({ width: 1280, height: 720 }) });
+  const probeMediaSize = async () => ({ width: 1280, height: 720 });
+  Object.assign(canvas, { probeMediaSize, probeMediaDuration: async () => 3 });
   const card = canvas.addNode("video", { modelId, videoRatio: before, videoOrientation: "portrait" })!;
   await inner(canvas).addReferences(card, [new File(["x"], "脸.png"), new File(["x"], "舞.mp4")]);
   expect(card.videoRatio).toBe(ratio);
