@@ -11,6 +11,18 @@ import { replanLongfilm } from "../replan";
 import { stitchLongform } from "../stitch";
 import type { PlannedFilm } from "./draft";
 
+/** Has a film planned anew, and takes the plan as its dialog shows it. */
+async function plannedAnew({ canvas, settled }: Awaited<ReturnType<typeof laidFilm>>, group: LongNode) {
+  const laid = () => canvas.state.nodes.find(({ longform }) => longform?.plan) as LongNode;
+  for (const old of document.querySelectorAll("dialog")) old.remove();
+  await settled(replanLongfilm(canvas, group));
+  const dialog = document.querySelector("dialog")!;
+  const told = dialog.textContent!;
+  dialog.querySelector<HTMLElement>(".primary")!.click();
+  await settled(vi.waitFor(() => expect(laid().id).not.toBe(group.id)));
+  return { group: laid(), told };
+}
+
 test("a new plan takes over the finished clips with their words; a narration follows its lines", async () => {
   const { run, lay, group, shots, films, sent, toasts, canvas, settled, tools } = await laidFilm(
     speaks("甲", "乙"),
@@ -359,7 +371,7 @@ test.each([
     { storyBible, keyframesFirst: true },
     { modelId: "video-film", ...settingsOf(first) },
   );
-  const { canvas, settled, run, shots, films, sent } = film;
+  const { canvas, run, shots, films, sent } = film;
   await run();
   const [before, paid] = [films(), sent.length];
   canvas.ui.state.route = "canvas";
@@ -368,19 +380,15 @@ test.each([
     shots: speaks("丙", "丙"),
   });
   Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
-  let [{ group }, told] = [film, false];
+  let [{ group }, told] = [film, ""];
   for (const settings of chosen) {
     Object.assign(canvas.nodeById(group.longform.sourceId)!, settingsOf(settings));
-    for (const old of document.querySelectorAll("dialog")) old.remove();
-    await settled(replanLongfilm(canvas, group));
-    const dialog = document.querySelector("dialog")!;
-    told = dialog.textContent!.includes("沿用已出的成片");
-    dialog.querySelector<HTMLElement>(".primary")!.click();
-    const next = () => canvas.state.nodes.find(({ longform }) => longform?.plan) as LongNode;
-    await settled(vi.waitFor(() => expect(next().id).not.toBe(group.id)));
-    group = next();
+    ({ group, told } = await plannedAnew(film, group));
   }
-  expect([told, shots(group).filter(({ src }) => src).length]).toEqual([kept > 0, kept]);
+  expect([told.includes("沿用已出的成片"), shots(group).filter(({ src }) => src).length]).toEqual([
+    kept > 0,
+    kept,
+  ]);
   await run(group);
   const madeFrom = (given: any[]) =>
     given.map(({ prompt, refImages, refAudios }) => [prompt, refImages, refAudios]);
@@ -389,25 +397,18 @@ test.each([
 
 test("a song that is connected before a new plan lies under the film, until its user takes it out", async () => {
   const film = await laidFilm(speaks("甲", "乙"), { storyBible: bibleOf({ 甲: "", 乙: "" }) });
-  const { canvas, settled, run } = film;
+  const { canvas, run } = film;
   await run();
   canvas.ui.state.route = "canvas";
   const content = JSON.stringify({ materials: { 音1: "music" }, shots: speaks("甲", "乙") });
   Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
   const song = canvas.addNode("audio", { title: "片尾的歌", src: "song.mp3", status: "ready" })!;
   canvas.state.edges.push({ id: "song", from: song.id, to: film.group.longform.sourceId! });
-  const laid = () => canvas.state.nodes.find(({ longform }) => longform?.plan) as LongNode;
-  const planned = async () => {
-    const { id } = laid();
-    for (const old of document.querySelectorAll("dialog")) old.remove();
-    await settled(replanLongfilm(canvas, laid()));
-    document.querySelector<HTMLElement>("dialog .primary")!.click();
-    await settled(vi.waitFor(() => expect(laid().id).not.toBe(id)));
-    return laid().longform.bgmTitle;
-  };
-  const before = await planned();
-  Object.assign(laid().longform, { bgmUrl: "", bgmTitle: "" });
-  expect([before, await planned()]).toEqual(["片尾的歌", ""]);
+  const { group } = await plannedAnew(film, film.group);
+  const { bgmTitle } = group.longform;
+  Object.assign(group.longform, { bgmUrl: "", bgmTitle: "" });
+  const next = await plannedAnew(film, group);
+  expect([bgmTitle, next.group.longform.bgmTitle]).toEqual(["片尾的歌", ""]);
 });
 
 test.each([
