@@ -39,7 +39,10 @@ test.each([
     "a shot list with the film's columns and as many rows",
     list(
       COLUMNS,
-      ...Array.from({ length: 9 }, (_, at) => [`Shot ${at + 1}｜${at}–${at + 1}s`, ...OPENING.slice(1)]),
+      ...Array.from({ length: 9 }, (_, at) => [
+        `Shot ${at + 1}｜${2 * at}–${2 * at + 2}s`,
+        ...OPENING.slice(1),
+      ]),
     ),
     undefined,
   ],
@@ -103,19 +106,27 @@ test("a storyboard that is written anew is known by its lines, whatever it and i
   expect(studio.canvas.of("table")).toMatchObject([{ id: table!.id, columns, rows }]);
 });
 
-test("a film that is made shorter keeps its storyboard's card, whatever the new one is called", async () => {
-  const studio = openStudio();
-  await studio.run({ ...ORDER, message: ORDER.message.replace("30", "60") });
-  const [table] = studio.canvas.of("table");
-  const rows = storyboardOf(15, "桂花米糕");
-  const steps = [
-    { tool: "audit_dialogue", args: { columns: COLUMNS, rows } },
-    { tool: "canvas_write_table", args: { title: "《短版》", audited: true } },
-  ];
-  studio.prompter = () => steps.shift() ?? { reply: "好了。" };
-  await studio.run({ message: "整片压到15秒" });
-  expect(studio.canvas.of("table")).toMatchObject([{ id: table!.id, rows }]);
-});
+test.each([
+  ["整片压到15秒", 60, 15, "《短版》"],
+  ["整片压到15秒", 30, 14, "《短版》"],
+  ["台词全部重写，搞笑一点", 30, 26, "分镜剧本 · 《账本风波》（搞笑版）"],
+  ["换个故事", 30, 36, "《新来的邻居》"],
+])(
+  "a story that is written anew keeps its storyboard's card: %s, %i s, then %i s",
+  async (message, from, to, title) => {
+    const studio = openStudio();
+    await studio.run({ ...ORDER, message: ORDER.message.replace("30", `${from}`) });
+    const [table] = studio.canvas.of("table");
+    const written = storyboardOf(to, "桂花米糕").map((row) => row.with(3, row[3].replace("」", "哦」")));
+    const steps = [
+      { tool: "audit_dialogue", args: { columns: COLUMNS, rows: written } },
+      { tool: "canvas_write_table", args: { title, audited: true } },
+    ];
+    studio.prompter = () => steps.shift() ?? { reply: "好了。" };
+    await studio.run({ message });
+    expect(studio.canvas.of("table")).toMatchObject([{ id: table!.id, rows: written }]);
+  },
+);
 
 test("a script may work on a film that is done", async () => {
   const studio = openStudio();

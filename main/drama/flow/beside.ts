@@ -33,16 +33,19 @@ function isItsClip(production: Production, args: ToolArgs): boolean {
   return isPlanned && (group === "" || isItsName(production, group));
 }
 
-/** Its user may have renamed it. The list of another clip may have the same columns, but is not as long as a film. */
+/**
+ * It may have been renamed and written anew, and models miss a length by a second or two. The list of another clip may have
+ * the same columns, but is not as long as a film.
+ */
 function isItsStoryboard(production: Production, args: ToolArgs, old: Table): boolean {
   const table = tableOf(args);
   const linesOf = ({ rows, columns }: Table) => extractNormalizedDialogueRows(rows, columns).norms;
   const [known, given] = [linesOf(old), linesOf(table)];
   const kept = known.filter((line) => given.includes(line)).length;
   const { isDuanju, state } = production.guard;
-  const lengths = [secondsOf(old, isDuanju), ...state.filmSeconds];
-  const isAlike =
-    isDeepStrictEqual(table.columns, old.columns) && lengths.includes(secondsOf(table, isDuanju));
+  const [before, seconds] = [old, table].map((one) => secondsOf(one, isDuanju));
+  const isLong = seconds * 3 >= before * 2 || state.filmSeconds.some((one) => Math.abs(one - seconds) <= 2);
+  const isAlike = isDeepStrictEqual(table.columns, old.columns) && isLong;
   return isItsName(production, asText(args.title)) || (kept > 0 && kept * 2 >= known.length) || isAlike;
 }
 
