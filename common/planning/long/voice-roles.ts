@@ -43,13 +43,13 @@ const NO_PERSON = /empty\b.*\b(?:environment|plate|room)|Keyframe reference|Feat
 const GENERIC =
   /^(?:|.{25,}|tall|about\s*\d+|protagonist|antagonist|(?:supporting )?character|(?:wo)?man|(?:fe)?male)$/i;
 
-/** "@图2_角色_女主白底" is 女主, 角色_1_主角姚金凤 is 姚金凤; a picture that has only its file's name is nobody. */
+/** "@图2_角色_女主白底" is 女主, 角色_1_主角姚金凤 and 角色_3A_姚金凤 are 姚金凤; a file's name is nobody's. */
 export const extractRoleTitleFromNode = (node: Omit<Titled, "id"> | undefined): string =>
   (node?.title || node?.name || "")
     .trim()
     .replace(/^[^\p{Script=Han}]*\.[a-z]\w{2,3}$|\.[a-z]\w{2,3}$/iu, "")
     .replace(/^@?图\s*\d+[_\s·:-]*/, "")
-    .replace(/^(?:角色|人物)[_\s·:-]*(?:\d+[_\s·:-]*)?/, "")
+    .replace(/^(?:角色|人物)[_\s·:-]*(?:\d+(?:[A-Z](?=[_\s·:-]))?[_\s·:-]*)?/, "")
     .replace(/(?:白底|定妆|全身)$/, "")
     .replace(/^主角[_\s·:-]*(?=[^_\s·:-])/, "")
     .trim();

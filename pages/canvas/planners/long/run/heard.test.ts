@@ -132,6 +132,15 @@ const picturesOf = ({ canvas }: Talk, id: string) =>
   canvas.state.edges.flatMap(({ from, to }) =>
     to === id && canvas.nodeById(from)!.type === "image" ? from : [],
   );
+/** As an agent does it: the clip refers to the new card in place of the old one. */
+function drawAnew(talk: Talk, id: string, title: string) {
+  const old = talk.canvas.state.nodes.find((node) => node.title === `角色_2_${DAUGHTER}`);
+  if (!old) return;
+  const fresh = talk.card("image", title).id;
+  const reference_node_ids = picturesOf(talk, id).map((one) => (one === old.id ? fresh : one));
+  const prompt = talk.canvas.nodeById(id)!.prompt!.replaceAll(old.id, fresh);
+  talk.call("canvas_update_node", { id, prompt, reference_node_ids });
+}
 const FROM_1 = { [MOTHER]: "周桂芬 of 1", [DAUGHTER]: "林晚 of 1" };
 
 test.each<[string, (talk: Talk, id: string) => unknown, object]>([
@@ -170,6 +179,8 @@ test.each<[string, (talk: Talk, id: string) => unknown, object]>([
     },
     FROM_1,
   ],
+  ["one of them was drawn anew", (talk, id) => drawAnew(talk, id, `角色_2_${DAUGHTER}`), FROM_1],
+  ["one of them was drawn for it alone", (talk, id) => drawAnew(talk, id, `角色_3A_${DAUGHTER}`), FROM_1],
   ["the run was undone", ({ canvas }) => canvas.undo(), FROM_1],
   ["it is a copy", ({ copied }, id) => copied().get(id)!.id, FROM_1],
 ])("a clip that is made again speaks with the film's voices after this: %s", async (_, change, voices) => {
@@ -181,6 +192,17 @@ test.each<[string, (talk: Talk, id: string) => unknown, object]>([
     await talk.order(typeof now === "string" ? now : id);
     expect(talk.heard()).toEqual([{}, FROM_1, FROM_1, voices]);
   }
+});
+
+test("two people whose photos bear no names keep their voices in a clip that lists them the other way round", async () => {
+  const { canvas, clips, run, heard } = await talkOf(true, [BOTH, BOTH]);
+  const photos = canvas.state.nodes.filter(({ type }) => type === "image");
+  for (const [at, photo] of photos.entries()) photo.title = `IMG_${at + 1}.jpg`;
+  const [one, two] = photos.map(({ id }) => id);
+  const [, clip] = clips();
+  clip.prompt = clip.prompt!.replace(one!, "-").replace(two!, one!).replace("-", two!);
+  await run();
+  expect(heard()).toEqual([{}, { [MOTHER]: "角色2 of 1", [DAUGHTER]: "角色1 of 1" }]);
 });
 
 test("a card that needs voices from two clips has both listened to, and the next one pays for neither again", async () => {

@@ -205,7 +205,9 @@ export function wireVoices(canvas: Canvas, group: LongNode, shot: LongNode, voic
   if (isCompiledFromPlan(shot)) compileLongfilmShotNodePrompt(canvas, group, shot);
   else {
     const sent = canvas.videoAudioReferences(shot).map(({ id }) => id);
-    const inOrder = [...brought, ...linked].sort((a, b) => sent.indexOf(a.audioId) - sent.indexOf(b.audioId));
+    // They may have been drawn anew since they were heard.
+    const heard = linked.map((voice) => ({ ...voice, ...defined.find((one) => isSameSpeaker(one, voice)) }));
+    const inOrder = [...brought, ...heard].sort((a, b) => sent.indexOf(a.audioId) - sent.indexOf(b.audioId));
     writePrompt(shot, bindLockedVoicesToPrompt(plain, inOrder, promptHardLimitOf(shot)));
   }
   // Its film may still come, and the user has changed nothing.
