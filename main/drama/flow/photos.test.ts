@@ -60,6 +60,21 @@ test.each([
   },
 );
 
+test.each([
+  ["a photo, and the model sees the product", {}, { shows: ["product"] }, true],
+  ["a photo, and the model says nothing", {}, "看不清", false],
+  ["a poster that was drawn", { prompt: "杯子海报" }, { shows: ["product"] }, false],
+])("what is selected on the canvas when a film is ordered: %s", async (_, more, shown, isProduct) => {
+  const studio = openStudio();
+  studio.reading = shown;
+  const card = { kind: "image", title: "IMG_7", src: photo("IMG_7").src, status: "ready", ...more };
+  const { node_id: id } = await studio.canvas.call("canvas_write_node", card);
+  const message = `${POXI.message}，用选中的这张图`;
+  const paused = await studio.run({ ...POXI, message, pressed: [id!], stepByStep: true });
+  await studio.resume(await studio.resume(paused));
+  expect(productIn(studio).id === id).toBe(isProduct);
+});
+
 test("of a product's photos the one that comes with the order is shown, not one from before", async () => {
   const studio = openStudio();
   studio.reading = { shows: ["product", "product"] };

@@ -39,7 +39,8 @@ person：要出镜的人，或者他们的长相、衣着
 place：拍摄的地点，或者画面的背景
 other：都不是，例如画风参考、封面，或者只是加进片子里的一张图`;
 }
-const EARLIER = "有的照片是用户更早发来的，可能是为别的事：照片里不是这部片子要卖的产品时，写 other。";
+const EARLIER =
+  "有的照片是用户更早发来的，或者只是在画布上选中的，可能是为别的事：照片里不是这部片子要卖的产品时，写 other。";
 
 /** A subject is referred to by its own card: a copy would go on showing what it has shown. It may lie on another canvas. */
 async function cardOf({ context }: Run, photo: AgentAttachment): Promise<string> {
@@ -49,11 +50,23 @@ async function cardOf({ context }: Run, photo: AgentAttachment): Promise<string>
 
 const comesNow = ({ context }: Run, photo: AgentAttachment) => context.attachments.includes(photo);
 
-/** What a film may begin with: the photos of its order first, then the latest. */
-function photosForNew(run: Run): AgentAttachment[] {
+/** What was drawn shows the product, too, and may only have been clicked. */
+async function photosSelected({ context, input }: Run): Promise<AgentAttachment[]> {
+  const ids = input.pressed ?? [];
+  const cards = await Promise.all(ids.map((id) => context.canvas.call("canvas_get_node", { id })));
+  return cards.flatMap((answer) => {
+    const { id, type, title, src, prompt } = nodeIn(answer) ?? {};
+    return type === "image" && src && !prompt ? { id, kind: type, title, src } : [];
+  });
+}
+
+/** What a film may begin with: the photos of its order first, then those that are selected, then the latest. */
+async function photosForNew(run: Run): Promise<AgentAttachment[]> {
   const sent = picturesSinceFilm(run);
+  const selected = (await photosSelected(run)).filter(({ id }) => sent.every((photo) => photo.id !== id));
   const earlier = sent.filter((photo) => !comesNow(run, photo)).reverse();
-  return [...sent.filter((photo) => comesNow(run, photo)), ...earlier].slice(0, MOST_PICTURES);
+  const photos = [...sent.filter((photo) => comesNow(run, photo)), ...selected, ...earlier];
+  return photos.slice(0, MOST_PICTURES);
 }
 
 /** The photos of what earlier films sell, as long as they are there. Each is called by what its film was ordered with. */
@@ -113,7 +126,7 @@ export async function placeProductPhotos(
   if (!guard.active || guard.isBaokuan) return [];
   // A photo may have come before the film was thought of.
   const isBegin = placedPhotos === undefined && !production.from;
-  const fresh = isBegin ? photosForNew(run) : attachments.slice(placedPhotos);
+  const fresh = isBegin ? await photosForNew(run) : attachments.slice(placedPhotos);
   production.placedPhotos = attachments.length;
   const given: AgentAttachment[] = [];
   for (const photo of fresh) {
