@@ -99,9 +99,14 @@ async function leaveToModel(production: Production, clips: NodeView[]): Promise<
 /** A storyboard may have become shorter, and one press makes all clips that stand in the film's group. */
 async function dropClips(production: Production, gone: readonly number[]) {
   const { run } = production;
-  const isGone = (clip: NodeView) => isUntouched(clip) && gone.includes(clipNumberOf(clip));
-  // The user may have ordered one while the others were written.
-  const node_ids = (await clipsOf(production)).filter(isGone).map(({ id }) => id);
+  const lost = (await clipsOf(production)).filter((clip) => gone.includes(clipNumberOf(clip)));
+  // The user may have ordered one while the others were written. What is paid for is theirs to leave out.
+  const kept = lost.filter((clip) => !isUntouched(clip)).map(({ title, id }) => `「${title}」(${id})`);
+  if (kept.length > 0) {
+    const fact = `分镜里没有 ${kept.join("、")} 了，但还在片子的分组框里，「缝合」时照样会拼进成片。`;
+    addNote(run, `${fact}在回复里告诉用户：不要的就拖出分组框，拖回来就又在片子里。`);
+  }
+  const node_ids = lost.filter(isUntouched).map(({ id }) => id);
   if (node_ids.length === 0) return;
   const args = { action: "delete", node_ids };
   const card = { id: `drop-${run.state.steps}`, tool: "canvas_graph_op", title: "去掉分镜里没有了的分段" };

@@ -259,16 +259,18 @@ test("a film that is paid for keeps its clips, and the model hears which ones ar
   expect(studio.canvas.of("video").map(({ status }) => status)).toEqual(["ready", "ready", "empty", "empty"]);
 });
 
-test("a clip that was paid for before its film became shorter is not laid again", async () => {
+test("a clip that was paid for before its film became shorter stays, as its user hears, and is not laid again", async () => {
   const studio = openStudio();
-  await studio.run({ ...POXI, message: "目标时长：60秒。产品：旋转拖把" });
+  const heardAfter = async (message: string) => {
+    await studio.run({ ...POXI, message });
+    const turns = studio.requests.at(-1)!.turns.map(({ text }) => text);
+    return turns.join("\n");
+  };
+  await heardAfter("目标时长：60秒。产品：旋转拖把");
   for (const clip of studio.canvas.of("video")) clip.status = "ready";
-  await studio.run({ ...POXI, message: "太长了，改成30秒" });
-  await studio.run({ ...POXI, message: "还是改回60秒" });
-  const told = studio.requests
-    .at(-1)!
-    .turns.map(({ text }) => text)
-    .join("\n");
+  const [, , third, fourth] = studio.canvas.of("video").map(({ title, id }) => `「${title}」(${id})`);
+  expect(await heardAfter("太长了，改成30秒")).toContain(`分镜里没有 ${third}、${fourth} 了`);
+  const told = await heardAfter("还是改回60秒");
   expect(told).toMatch(/、Shot 7｜.* 的其他改动还没有写进视频节点/);
   expect(told).not.toContain("还没有视频节点");
 });
