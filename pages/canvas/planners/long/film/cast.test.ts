@@ -77,6 +77,28 @@ test("who is written into a shot on its card is drawn there, too", async () => {
 });
 
 test.each([
+  ["林晓雨", "妈妈"],
+  ["晓雨", "晓雨妈妈"],
+])(
+  "%s has no part in the clips of %s, whatever is written there, until she is written into one",
+  async (lead, other) => {
+    const film = await laidFilm(
+      ["晓雨妈妈端来热汤", "晓雨妈妈端来面条", "她看着窗外"].map((prompt) => ({
+        ...speaks(other)[0],
+        prompt,
+      })),
+      { storyBible: bibleOf({ [lead]: "短发", [other]: "卷发" }), keyframesFirst: true },
+    );
+    const [, second, third] = film.shots();
+    second.prompt = second.prompt!.replace("面条", "鸡汤");
+    third.prompt = third.prompt!.replace("她看着窗外", "她看着窗外，晓雨推门进来");
+    await film.run();
+    const hasLead = ({ prompt }: any) => prompt.includes("主体形象参考");
+    expect(film.films().map(hasLead)).toEqual([false, false, true]);
+  },
+);
+
+test.each([
   ["hers", ["小美"], ["小美", "", "小美"]],
   ["his", ["小刚.png"], ["", "小刚", "小刚"]],
   ["both", ["小美", "小刚"], ["小美", "小刚", "小美、小刚"]],

@@ -200,10 +200,11 @@ function ownWordsOn(canvas: Canvas, group: LongNode, shot: LongNode) {
 export function usesLead(canvas: Canvas, group: LongNode, shot: LongNode): boolean {
   const { usesAnchor, structured, rawPrompt = "" } = shot.longform;
   if (usesAnchor !== false) return true;
-  const [lead] = namesOf(group);
-  if (!lead || structured || !longfilmAnchorNode(canvas, group)?.prompt) return false;
+  const people = namesOf(group);
+  if (people.length === 0 || structured || !longfilmAnchorNode(canvas, group)?.prompt) return false;
   const text = (isUsersPrompt(shot) && ownWordsOn(canvas, group, shot)?.text) || rawPrompt;
-  return peopleIn(text, [lead], group.longform.storyBible?.called).length > 0;
+  // 晓雨妈妈 is not 林晓雨, nor 小明妈妈 小明.
+  return peopleIn(text, people).includes(people[0]);
 }
 
 const WHO_IS_WHO = /@<ref:[^>]+> 是[^。]+。/g;
