@@ -159,6 +159,25 @@ test.each([
   );
 });
 
+test.each([
+  ["says nothing is in all clips", [], "", [true, true], "小林"],
+  ["speaks is one of the people", ["电饭煲"], "饭好啦", [false, true], undefined],
+  ["speaks in a line is one of them, too", [], "电饭煲：饭好啦", [false, true], undefined],
+])(
+  "a thing that the director lists among the people and that %s",
+  async (_, speakers, line, shown, drawn) => {
+    const photo = { id: "p", title: "电饭煲.png", src: "kelvo-media://media/p.png" };
+    const storyBible = { ...bibleOf({ 电饭煲: "银色", 小林: "短发" }), materials: { p: "thing" }, speakers };
+    const [cook, steam] = speaks("小林", "电饭煲");
+    const wishes = { storyBible, keyframesFirst: true, characterImages: [photo] };
+    const { run, films, sent } = await laidFilm([cook, { ...steam, line }], wishes);
+    await run();
+    expect(films().map(({ refImages }) => refImages.includes(photo.src))).toEqual(shown);
+    const portrait = sent.find(({ prompt }) => prompt.includes("Character reference"));
+    expect(/(\S+)：/.exec(portrait?.prompt)?.[1]).toBe(drawn);
+  },
+);
+
 test("no scene is drawn for a film whose place the user's own picture shows", async () => {
   const picture = { id: "p", title: "店.jpg", src: "kelvo-media://media/p.png" };
   const sceneOf = async (told: string) => {

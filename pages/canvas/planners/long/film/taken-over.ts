@@ -1,10 +1,11 @@
+import type { ReferenceRecord } from "../../../../../common/models/types";
 import { knownAgain, otherNames, peopleOn, withNames } from "../../../../../common/planning/long/called";
 import { toldPeople, withFilmNames } from "../../../../../common/planning/long/people";
-import type { LongfilmPlanShot } from "../../../../../common/planning/long/records";
+import type { LongfilmPlanShot, StoryBible } from "../../../../../common/planning/long/records";
 import type { Words } from "../../../../../common/planning/long/rewritten";
-import { picturesInOrder } from "../../../../../common/planning/long/segment-pictures";
+import { picturesInOrder, titlesOf } from "../../../../../common/planning/long/segment-pictures";
 import { isLaidOut } from "../../../../../common/prompts/structured-prompt";
-import { calledName } from "../../../../../common/prompts/turns";
+import { calledName, personCalled, turnsOf } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";
 import { setFields } from "../../../core/set-fields";
 import type { CanvasNode } from "../../../core/types";
@@ -35,15 +36,27 @@ function picturesOf(canvas: Canvas, old: LongNode) {
   return [...lead, ...shots.flatMap(({ references }) => references.map(({ src }) => src))];
 }
 
+/** Who is a thing on their own photo, and says nothing, is none of the people: directors list products there, too. */
+function withoutThings(bible: StoryBible, shots: LongfilmPlanShot[], photos: ReferenceRecord[]): StoryBible {
+  const names = bible.characters.map(({ name }) => name);
+  const turns = shots.flatMap(({ line, said = "" }) => turnsOf(`${line}\n${said}`, names));
+  const speakers = [...(bible.speakers ?? []), ...turns.map(({ speaker = "" }) => speaker)];
+  const heard = speakers.map((speaker) => personCalled(speaker, names));
+  const things = photos.filter(({ id }) => bible.materials?.[id] === "thing").flatMap(titlesOf);
+  const isThing = (name: string) => things.includes(calledName(name)) && !heard.includes(name);
+  return { ...bible, characters: bible.characters.filter(({ name }) => !isThing(name)) };
+}
+
 /**
  * The people under the names that they have in the shots that stay, the lead first, and what else they are called. `old` is
  * the film whose shots these are.
  */
 export function withKnownPeople(canvas: Canvas, film: PlannedFilm, old?: LongNode): PlannedFilm {
-  const { storyBible: bible, source, shots, written } = film;
-  if (!bible) return film;
+  const { source, shots, written } = film;
+  if (!film.storyBible) return film;
   const before = old?.longform.storyBible;
   const photos = picturesInOrder(film);
+  const bible = withoutThings(film.storyBible, shots, photos);
   const shown = old ? picturesOf(canvas, old) : [];
   const same = before ? photos.filter(({ src }) => shown.includes(src)) : [];
   const named = before ? knownAgain(bible, before, same) : new Map<string, string>();
