@@ -46,6 +46,22 @@ describe("a segment's prompt", () => {
       { shot: { ...shot, line: "（OS）我不能输。", characters: ["林夏"] } },
       /林夏的画外音清晰自然地念出一遍，画面里的人不开口：「我不能输。」/,
     ],
+    [
+      {
+        shot: { ...shot, characters: ["师傅"] },
+        storyBible: { characters: [{ name: "陈师傅" }] },
+        refs: { audios: [{ speaker: "陈师傅" }] },
+      },
+      /人物按 <Audio 1> 的音色/,
+    ],
+    [
+      {
+        shot: { ...shot, characters: ["小周妈妈"] },
+        storyBible: { characters: [{ name: "小周" }] },
+        refs: { audios: [{ speaker: "小周" }] },
+      },
+      /人物清晰自然地/,
+    ],
     [{ shot: { ...shot, line: "画外音：三年后。" } }, /画面里的人不开口：「三年后。」/],
     [
       { shot: { prompt: "雪山日出", characters: [] }, storyBible: { characters: [{ name: "阿青" }] } },

@@ -1,5 +1,5 @@
 import { hasField } from "../../prompts/structured-prompt";
-import { calledName, isNarrator, type Turn, turnsOf } from "../../prompts/turns";
+import { calledName, isNarrator, personCalled, type Turn, turnsOf } from "../../prompts/turns";
 import { formatShotClock } from "../../seconds";
 import { cleanText, trimmedText } from "../../values";
 import { appendContinuationToStructuredPrompt, tailBridge } from "./continuation";
@@ -105,14 +105,16 @@ function piecesOf(text: string, options: SegmentPromptOptions) {
       const cast = listedPeople(characters, names);
       const turns = options.turns ?? turnsOf(line, names);
       const cues = turns.map(({ speaker, isOff, text }) => {
-        const [who, said] = [speaker ?? cast[0], cleanText(text)];
+        const told = speaker ?? cast[0] ?? "";
+        // Their voice is known by their name in the film.
+        const [who, said] = [personCalled(told, people) ?? told, cleanText(text)];
         const isTold = isNarrator(who);
         // Nobody who is seen in the film narrates it, or lends another of its people their voice.
-        const isKnown = isTold || listedPeople([who ?? ""], people).length > 0;
+        const isKnown = isTold || listedPeople([who], people).length > 0;
         const { tag } = voiceOf(who, voices, isKnown ? names : cast) ?? {};
         const voice = tag ? `按 ${tag} 的音色与语气，` : "";
         if (isTold || isOff) {
-          const teller = isTold ? "画外旁白" : `${calledName(who ?? "人物")}的画外音`;
+          const teller = isTold ? "画外旁白" : `${calledName(who || "人物")}的画外音`;
           return `${teller}${voice}清晰自然地念出一遍，画面里的人不开口：「${said}」。`;
         }
         const end = turns.length > 1 ? "" : "，并在段落结束前 0.5 秒完整收口不复读";

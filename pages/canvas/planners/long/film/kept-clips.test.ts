@@ -479,3 +479,30 @@ test.each([
     expect(made[0].prompt).toMatch(new RegExp(`孙女走来 孙女按.*「${one}和${other}到了。」`));
   },
 );
+
+test.each([
+  ["陈师傅", "师傅", []],
+  ["年轻妈妈", "妈妈", ["合照.jpg"]],
+])(
+  "%s, whom the next director lists as %s, has the same face and voice in a longer film",
+  async (name, short, photos) => {
+    const told = (who: string) => ({
+      storyBible: {
+        ...bibleOf({ [who]: "", 宝宝: "" }),
+        materials: Object.fromEntries(photos.map((id) => [id, `${who}、宝宝`])),
+      },
+      keyframesFirst: true,
+    });
+    const film = await laidFilm(speaks(name, "宝宝"), told(name), { references: photosOf(...photos) });
+    await film.run();
+    const [paid, [first]] = [film.sent.length, film.films()];
+    const next = { ...told(short), replacesGroupId: film.group.id };
+    await film.run(await film.lay(speaks(name, "宝宝", short), next));
+    const [frame, clip, ...others] = film.sent.slice(paid);
+    expect([frame.prompt, others]).toEqual([expect.stringContaining("画面2"), []]);
+    expect([clip.refImages.slice(1), clip.refAudios]).toEqual([first.refImages.slice(1), first.refAudios]);
+    const shown = ({ prompt }: any) => /主体形象参考（(.*?)）|参考图（(.*?)）/.exec(prompt)?.[0];
+    expect(shown(clip)).toBe(shown(first));
+    expect(clip.prompt).toContain("人物按 <Audio 1>");
+  },
+);

@@ -62,12 +62,21 @@ export function withKnownPeople(canvas: Canvas, film: PlannedFilm, old?: LongNod
   const named = before ? knownAgain(bible, before, same) : new Map<string, string>();
 
   const known = before?.characters ?? [];
-  const isLead = ({ name }: { name: string }) => name === known[0]?.name;
+  const knownNames = known.map(({ name }) => name);
+  // In the list of people the end of a name is theirs; in a text 师傅 may be anybody.
+  const ends = Object.fromEntries(
+    bible.characters.flatMap(({ name }) => {
+      const own = personCalled(calledName(name), knownNames);
+      return own && !named.has(name) && ![...named.values()].includes(own) ? [[calledName(name), own]] : [];
+    }),
+  );
+  const knownAs = (name: string) => named.get(name) ?? ends[calledName(name)];
+  const isLead = ({ name }: { name: string }) => name === knownNames[0];
   const characters = bible.characters
-    .map((one) => known.find(({ name }) => name === named.get(one.name)) ?? one)
+    .map((one) => known.find(({ name }) => name === knownAs(one.name)) ?? one)
     .sort((one, other) => Number(isLead(other)) - Number(isLead(one)));
   const names = characters.map(({ name }) => name);
-  const inFilm = (people: string[]) => people.map((name) => named.get(name) ?? name).join("、");
+  const inFilm = (people: string[]) => people.map((name) => knownAs(name) ?? name).join("、");
   const materials = Object.fromEntries([
     ...Object.entries(bible.materials ?? {}).map(([id, told]) => [
       id,
@@ -100,13 +109,14 @@ export function withKnownPeople(canvas: Canvas, film: PlannedFilm, old?: LongNod
     pictured.join("\n"),
   );
 
+  const inLists = { ...called, ...ends };
   const renamed = new Map(again.map(([name, own]) => [name, calledName(own)]));
   const retold = <Row extends Words & Partial<LongfilmPlanShot>>(row: Row, at: number): Row => {
     const isOwn = clips[at] || isLaidOut(row.prompt);
     const text = (words: string) => (isOwn ? words : withNames(words, renamed));
     const { line, beats, firstFramePrompt } = row;
     return {
-      ...withFilmNames(row, names, called),
+      ...withFilmNames(row, names, inLists),
       // What is read out stays.
       ...(source === "script" && { line }),
       prompt: text(row.prompt),
@@ -114,7 +124,7 @@ export function withKnownPeople(canvas: Canvas, film: PlannedFilm, old?: LongNod
       ...(firstFramePrompt && { firstFramePrompt: text(firstFramePrompt) }),
     };
   };
-  const speakers = bible.speakers && withFilmNames({ characters: bible.speakers }, names, called).characters;
+  const speakers = bible.speakers && withFilmNames({ characters: bible.speakers }, names, inLists).characters;
   return {
     ...film,
     shots: shots.map(retold),
