@@ -135,7 +135,8 @@ test.each([
     planChat.mockClear();
     await settled(replanLongfilm(canvas, group));
     for (const old of document.querySelectorAll("dialog")) old.remove();
-    return planChat.mock.calls[0][0].message.includes("长相都不变：小海（短发，黄色泳衣）。");
+    const told = "长相都不变：小海（短发，黄色泳衣）。";
+    return planChat.mock.calls.every(([{ message }]) => message.includes(told));
   };
   const before = await isTold();
   await run();

@@ -117,13 +117,14 @@ export function keptClips(canvas: Canvas, film: PlannedFilm): (Row | undefined)[
   );
 }
 
-/** Of the film whose finished clips a new plan may keep; with its rows it is known whether it does. */
+/** Of a finished film of the same idea; of another, when a new plan with these rows keeps some of its clips. */
 export function bibleToKeep(canvas: Canvas, draft: LongfilmDraft & Partial<PlannedFilm>) {
   const { shots } = draft;
   const old = replacedGroup(canvas, draft)?.longform;
-  const isKept = shots
-    ? keptClips(canvas, { ...draft, shots } as PlannedFilm).some(Boolean)
-    : old && isSameIdea(old, draft) && clipsOf(canvas, draft).length > 0;
+  const isKept =
+    old && isSameIdea(old, draft)
+      ? clipsOf(canvas, draft).length > 0
+      : shots && keptClips(canvas, { ...draft, shots } as PlannedFilm).some(Boolean);
   return (isKept && old?.storyBible) || undefined;
 }
 
