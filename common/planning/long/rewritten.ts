@@ -55,10 +55,10 @@ function withLine<Row extends Told>(row: Row, before: string, names: string[]): 
   return { ...row, prompt, said: retold(row.said, changed) };
 }
 
-/** What may mean somebody without a name: 她, 两人, a picture of nobody who is known. 其他 and 吉他 are words of their own. */
+/** What may mean somebody without a name: 她, 两人, 母女俩, a picture of nobody who is known. 其他 and 吉他 are words of their own. */
 const standIns = (text: string, called: Called) =>
   wordsIn(text).filter((word) => /^[她他]/.test(word)).length +
-  (text.match(/[两俩二三]个?人|@图|@<ref:/g) ?? []).length -
+  (text.match(/[两二三]个?人|俩|@图|@<ref:/g) ?? []).length -
   findNames(text, Object.keys(called)).filter(({ name }) => name.startsWith("@")).length;
 
 /** Who is in a shot with other words: the same names are the same people, and where nobody is named they stay. */
