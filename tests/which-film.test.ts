@@ -577,21 +577,34 @@ test.each([
 /** Speaks as somebody at the window does, who has chosen no skill: each run gets what was said before it. */
 function speaking(studio: Studio, always = {}) {
   const history: object[] = [];
-  return async (message: string, reading?: object, steps?: unknown[], more = {}) => {
-    const [nodes, readings] = [count(studio), studio.readings.length];
-    studio.reading = reading;
+  function play(steps?: unknown[]) {
     const left = steps && [...steps];
     studio.prompter = () => {
       const step = left && (left.shift() ?? { reply: "好的。" });
       return typeof step === "function" ? step() : step;
     };
-    const input = { skillId: "", message, ...always, ...more };
+  }
+  const hear = ({ reply: content, nodes, skillId }: Awaited<ReturnType<Studio["run"]>>) =>
+    history.push({ role: "assistant", content, nodes, skillId });
+  async function say(message: string, reading?: object, steps?: unknown[], more = {}) {
+    const [nodes, readings] = [count(studio), studio.readings.length];
+    studio.reading = reading;
+    play(steps);
+    const input: Parameters<Studio["run"]>[0] = { skillId: "", message, ...always, ...more };
     const run = await studio.run({ ...input, history: [...history] });
-    const { reply: content, nodes: made, skillId } = run;
-    history.push({ role: "user", content: message }, { role: "assistant", content, nodes: made, skillId });
+    history.push({ role: "user", content: message, attachments: input.attachments });
+    hear(run);
     const read = studio.readings.slice(readings).map(({ text }) => text);
     return { ...run, made: studio.canvas.nodes.slice(nodes).map(({ title }) => title), read };
-  };
+  }
+  /** The button of a run leaves no message. */
+  async function press({ runId }: { runId: string }, steps?: unknown[], more = {}) {
+    play(steps);
+    const resume = studio.runStore.load(runId)!;
+    const { message, skillId } = resume;
+    hear(await studio.run({ ...always, runId, resume, message, skillId, ...more }));
+  }
+  return Object.assign(say, { press });
 }
 
 const CLIPS = "帮我做两段视频：第一段猫看见雪，第二段猫踩雪";
@@ -759,3 +772,46 @@ test("whoever answers what a skill has asked about its next film gets that film,
   expect(await say("怎么下载视频？", { film: "B", wants: "other" }, [])).toMatchObject({ skillId });
   expect(await say("好的", { film: "A", wants: "go_on" }, [])).toMatchObject({ skillId: "" });
 });
+
+const BREAKS = Array(9).fill(() => {
+  throw new Error("断线");
+});
+const ASKS = Array(3).fill({ reply: "手上有照片吗？" });
+type Said = Parameters<ReturnType<typeof speaking>>;
+const UMBRELLA: Said = ["想给折叠伞拍条45秒的片子", { wants: "new" }, ASKS];
+const SPEAKER: Said = ["再来一条，卖音箱", { wants: "new" }];
+const UNANSWERED: Said = [
+  "目标时长：45秒。产品：折叠伞",
+  undefined,
+  undefined,
+  { askQuestion: async () => null },
+];
+test.each<[string, number, ...Said[]]>([
+  ["the order before its skill's question", 45, UMBRELLA, ["没有照片", { wants: "change" }]],
+  ["the order whose outlines nobody has chosen from", 45, UNANSWERED, ["继续", { wants: "go_on" }]],
+  ["another order in place of an answer", 15, UMBRELLA, ["再来一条，卖音箱，15秒", { wants: "new" }]],
+  ["no order that was given up for a poster", 30, UMBRELLA, ["先画张海报", { wants: "beside" }, []], SPEAKER],
+  ["no question about a price", 30, ["做一条60秒的要多少积分？", { wants: "other" }, []], SPEAKER],
+])("how long the next film lasts is told by %s", async (_, seconds, ...said) => {
+  for (const stepByStep of [false, true]) {
+    const studio = openStudio();
+    const say = speaking(studio, { skillId: POXI.skillId, stepByStep });
+    await say(POXI.message);
+    for (const one of said) await say(...one);
+    const ends = studio.canvas.of("table").map(({ rows }) => rows.at(-1)[0]);
+    expect(ends).toEqual([expect.stringContaining("–30s"), expect.stringContaining(`–${seconds}s`)]);
+  }
+});
+
+test.each([false, true])(
+  "who answers the next film's question after its order was gone on with by its button gets it, the first one waiting: %s",
+  async (stepByStep) => {
+    const studio = openStudio();
+    const say = speaking(studio, { skillId: POXI.skillId, stepByStep });
+    await say(POXI.message);
+    const broken = await say(UMBRELLA[0], { wants: "new" }, BREAKS);
+    await say.press(broken, ASKS);
+    await say("没有照片", { film: "A", wants: "change" });
+    expect(studio.canvas.of("table")).toHaveLength(2);
+  },
+);

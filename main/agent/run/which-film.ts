@@ -141,9 +141,13 @@ async function ask(run: Run, films: Checkpoint[]): Promise<Understood | RunEnd> 
 }
 
 /** What was said last is to be a film: the skill that makes films has asked back, and this message answers. */
-function answersNext({ skillId, input }: Run, said: string[]): boolean {
-  const [asked, reply] = (input.history ?? []).filter(({ role }) => role).slice(-2);
-  return reply?.skillId === skillId && said.includes(asText(asked?.content));
+function answersNext(run: Run, said: string[]): boolean {
+  const { history = [] } = run.input;
+  // A button leaves a further reply.
+  const reply = history
+    .slice(history.findLastIndex(({ role }) => role === "user"))
+    .find(({ role }) => role === "assistant");
+  return reply?.skillId === run.skillId && said.includes(lastWordOf(run));
 }
 
 /** `said`: beside these films, since one was last worked on. `saysOn`: the message wants something to go on. */

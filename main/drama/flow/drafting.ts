@@ -70,22 +70,15 @@ function newDraft(production: Production): StoryboardDraft {
   const cards = selectedCards(run.conversation);
   const wishes = wishesIn(run.input.extraSystemRules);
   const order = orderOf(guard, run.userGoal);
+  const said = [...guard.state.saidBefore, run.userGoal, ...guard.state.laterWishes];
   const joined = (limit: number, ...parts: (string | undefined)[]) =>
     cutTo(parts.filter(Boolean).join("\n"), limit);
   return {
     fastMode: guard.isDaihuoShipin,
-    brief: joined(
-      5000,
-      order,
-      ...guard.state.laterWishes,
-      wishes,
-      ...summaries,
-      ...cards.slice(-2),
-      ...shots,
-    ),
+    brief: joined(5000, ...said, wishes, ...summaries, ...cards.slice(-2), ...shots),
     batchBrief: joined(1800, order, wishes, choices.find(({ stage }) => stage === 1)?.summary, cards.at(-2)),
     lengths: guard.state.filmSeconds,
-    likeliest: likeliestLength(guard.state.filmSeconds, [order, ...guard.state.laterWishes]),
+    likeliest: likeliestLength(guard.state.filmSeconds, said),
     duration: wantedLength(production) ?? (guard.isDaihuoShipin ? USUAL_SECONDS : 0),
     rows: [],
   };

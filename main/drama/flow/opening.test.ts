@@ -74,9 +74,10 @@ test.each([
     { role: "user", content: order },
     { role: "assistant", content: left.reply, skillId: POXI.skillId },
   ];
-  await studio.run({ ...POXI, message, history, stepByStep: true });
+  const { reply, skillId } = await studio.run({ ...POXI, message, history, stepByStep: true });
   const { xijuGuard } = studio.runStore.list()[0]!;
   expect(xijuGuard).toMatchObject({ saidBefore: [order], filmSeconds: expect.arrayContaining([45]) });
+  history.push({ role: "user", content: message }, { role: "assistant", content: reply, skillId });
   const another = "再做一条，卖保温杯";
   await studio.run({ ...POXI, message: another, history, stepByStep: true });
   expect(studio.runStore.list()[1]!.xijuGuard).toMatchObject({ saidBefore: [], filmSeconds: [] });

@@ -1,5 +1,5 @@
 import type { AgentHistoryEntry } from "../../../common/records/agent";
-import { asText, type Fields, isRecord, listOf } from "../../../common/values";
+import { asText, type Fields, isRecord, listOf, recordsOf } from "../../../common/values";
 import type { SaveMedia } from "../../agent/run/attached";
 import {
   CHANGE_NOTE,
@@ -7,9 +7,11 @@ import {
   hasFilms,
   historySinceFilm,
   joinFilm,
+  leftBefore,
   type Meant,
   owesChange,
   saidSinceFilm,
+  sinceWork,
 } from "../../agent/run/earlier-films";
 import { GO_ON } from "../../agent/run/hosting";
 import { isOfUser, messageText } from "../../agent/run/messages";
@@ -44,11 +46,21 @@ const MOST_SAID = 4;
 
 const BARE_START = /^(?:好的?|请|那就|那|[，,\s])*开始(?:做|吧|制作|[。！!\s])*$/;
 
+/** Of the next film's order is only what was said to its own skill, without a break, and of no film that is there. */
+function saidOfNext(run: Run, skillId: string): AgentHistoryEntry[] {
+  const since = sinceWork(run);
+  const others = since.findLastIndex((entry) => entry.role === "assistant" && entry.skillId !== skillId);
+  const talk = leftBefore(run).flatMap((left) => (left.isUndecided ? [] : recordsOf(left.talk)));
+  // An unread order that 继续 takes up is the goal by now.
+  const known = [run.userGoal, ...talk.map(({ content }) => content)];
+  return since.slice(others + 1).filter(({ content }) => !known.includes(content));
+}
+
 /** Who comes back to a question that nobody had answered, or only says 开始, has told of the film before. */
-function saidBefore(run: Run, skillId: string): string[] {
+function saidBefore(run: Run, skillId: string, isNext: boolean): string[] {
   const { message } = run.input;
   if (NAMES_PRODUCT.test(message)) return [];
-  const entries = historySinceFilm(run);
+  const entries = isNext ? saidOfNext(run, skillId) : historySinceFilm(run);
   const textOf = ({ role, content }: AgentHistoryEntry) => (role === "user" ? asText(content) : "");
   // Another skill, or none, may have been asked for something else about another product.
   const isOrder = (entry: AgentHistoryEntry, index: number) =>
@@ -113,8 +125,7 @@ export function openProduction(
   });
   guard.state.isNewFilm ||= !saved && (isNew || NAMES_PRODUCT.test(input.message));
   const from = film ?? input.resume ?? undefined;
-  // Of another film than the one that is there nothing was said yet.
-  if (!from && !(isNew && hasFilms(run))) guard.state.saidBefore = saidBefore(run, staged);
+  if (!from) guard.state.saidBefore = saidBefore(run, staged, isNew && hasFilms(run));
   if (guard.state.filmSeconds.length === 0) {
     const texts = [wishesIn(input.extraSystemRules), ...guard.state.saidBefore, goal];
     for (const text of texts) guard.hearLength(text);
