@@ -815,3 +815,17 @@ test.each([false, true])(
     expect(studio.canvas.of("table")).toHaveLength(2);
   },
 );
+
+test("what names nothing is about what was made last, also when a model has looked at the film's photo", async () => {
+  const studio = openStudio();
+  const say = speaking(studio);
+  const attachments = [
+    { id: "attachment-1", kind: "image", title: "拖把", src: "kelvo-media://media/mop.png" },
+  ];
+  await say(POXI.message, undefined, undefined, { ...POXI, attachments });
+  const { id } = studio.canvas.nodes.find(({ imported }) => imported)!;
+  await say("女主换成穿红裙子", { wants: "change" }, [{ tool: "canvas_get_node", args: { id } }]);
+  await say("画一张海报", { wants: "beside" }, []);
+  const { read } = await say("字再大一点", { film: "A", wants: "change" }, []);
+  expect(read[0]).toContain("A. 「画一张海报」\n");
+});

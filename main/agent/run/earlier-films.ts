@@ -121,7 +121,11 @@ export function sinceWork(run: Run, left = leftBefore(run)): AgentHistoryEntry[]
   const orders = films.flatMap(({ userGoal, message }) => [userGoal, message]);
   const nodes = new Set(films.flatMap(nodesOfFilm));
   const ends = history.map(({ role, content, nodes: made }, at) => {
-    if (role === "assistant") return recordsOf(made).some(({ id }) => nodes.has(asText(id))) ? at : -1;
+    if (role === "assistant") {
+      // Every reply has the cards of all that was ever attached.
+      const isOfFilm = recordsOf(made).some(({ id, from }) => !from && nodes.has(asText(id)));
+      return isOfFilm ? at : -1;
+    }
     if (role !== "user" || !orders.includes(asText(content))) return -1;
     // Question cards stand between them.
     const next = history.findIndex((entry, index) => index > at && entry.role);
