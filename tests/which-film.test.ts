@@ -829,3 +829,21 @@ test("what names nothing is about what was made last, also when a model has look
   const { read } = await say("字再大一点", { film: "A", wants: "change" }, []);
   expect(read[0]).toContain("A. 「画一张海报」\n");
 });
+
+test.each([
+  ["画一张海报", { wants: "beside" }],
+  ["这一步大概要花多少？", { wants: "other" }],
+])(
+  "a film's button is about the film, also when nothing was made by it after %s",
+  async (message, reading) => {
+    for (const end of [{ confirm: async () => false }, undefined]) {
+      const say = speaking(openStudio(), { skillId: POXI.skillId, stepByStep: true });
+      const film = await say(POXI.message);
+      await say(message, reading, []);
+      await say.press(film, end ? undefined : BREAKS, end);
+      const { read, skillId } = await say("太贵了，少画几张", { film: "A", wants: "change" }, []);
+      expect(read[0]).toMatch(/^A\. 《母亲离家》/m);
+      expect(skillId).toBe(POXI.skillId);
+    }
+  },
+);

@@ -120,11 +120,16 @@ export function sinceWork(run: Run, left = leftBefore(run)): AgentHistoryEntry[]
   const films = left.filter(filmOf);
   const orders = films.flatMap(({ userGoal, message }) => [userGoal, message]);
   const nodes = new Set(films.flatMap(nodesOfFilm));
-  const ends = history.map(({ role, content, nodes: made }, at) => {
+  const broken = films
+    .filter((film) => !filmOf(film)!.isDone && film.stopReason !== "stage_pause")
+    .map(({ skillId }) => skillId);
+  const ends = history.map(({ role, content, nodes: made, skillId }, at) => {
     if (role === "assistant") {
+      // A film's button leaves no message, and no nodes when it has broken off.
+      const isPressed = history.slice(0, at).findLast((entry) => entry.role)?.role === "assistant";
       // Every reply has the cards of all that was ever attached.
       const isOfFilm = recordsOf(made).some(({ id, from }) => !from && nodes.has(asText(id)));
-      return isOfFilm ? at : -1;
+      return isOfFilm || (isPressed && broken.includes(skillId)) ? at : -1;
     }
     if (role !== "user" || !orders.includes(asText(content))) return -1;
     // Question cards stand between them.
