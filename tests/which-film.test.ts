@@ -847,3 +847,22 @@ test.each([
     }
   },
 );
+
+test.each(["帮我做两段小猫的视频", "继续"])(
+  "继续 reaches the film after clips beside it that had broken off were made by %s",
+  async (again) => {
+    const studio = openStudio();
+    const say = speaking(studio, { stepByStep: true });
+    await say(PAUSED.message, undefined, undefined, PAUSED);
+    const broken = [
+      await say("帮我做两段小猫的视频", { wants: "new" }, BREAKS),
+      await say(again, { wants: "new" }, BREAKS),
+    ];
+    expect(await say(again, { wants: "new" }, [clip("小猫")])).toMatchObject({
+      made: ["小猫"],
+      nextStage: 4,
+    });
+    expect(await say("继续", { film: "B", wants: "go_on" })).toMatchObject({ nextStage: 6 });
+    expect(broken.map(({ runId }) => studio.runStore.load(runId))).toEqual([null, null]);
+  },
+);

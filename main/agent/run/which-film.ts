@@ -287,6 +287,10 @@ function besideFilms(run: Run, aside: Aside, flows: readonly FilmFlow[]): RunFlo
   // By its text a weak model would begin a film.
   if (isForFilms && !isTalk) run.skillId = run.skillPrompt = "";
   const isSilent = isForFilms && isTalk;
+  const { message } = run.input;
+  const [left] = leftBefore(run);
+  /** What broke off beside the films is sent again, or gone on with. */
+  const isAgain = left?.aside && left.message === (GO_ON.test(message) ? lastWordOf(run) : message);
   const waiting = leftWaiting(run, aside.waiting);
   if (isSilent) addNote(run, NO_FILM);
   else if (waiting) addNote(run, notThis(waiting));
@@ -302,7 +306,10 @@ function besideFilms(run: Run, aside: Aside, flows: readonly FilmFlow[]): RunFlo
     }
     return { isChange: isSilent, leads: () => isSilent, ...own, screen, waiting, save, withSkill };
   }
-  return withSkill();
+  run.flow = withSkill();
+  // Else 继续 would go on with it when it is done.
+  if (isAgain) replaceOld(run, left);
+  return run.flow;
 }
 
 function followUp(run: Run, flow: RunFlow, { film, isTalk, goesOn }: Meant): RunFlow {
@@ -371,8 +378,7 @@ export const filmFlows =
       run.flow = undefined;
       if (aside) {
         if (takesUp) putWishFirst(run, undefined, unheard);
-        run.flow = besideFilms(run, aside, flows);
-        return run.flow.begin?.();
+        return besideFilms(run, aside, flows).begin?.();
       }
       const from = film ?? (resume && filmOf(resume) && resume);
       if (from && from.skillId !== run.skillId) {
@@ -383,7 +389,7 @@ export const filmFlows =
       run.flow = flowOf(run, flows, { ...meant, unheardOrder });
       if (film || takesUp) putWishFirst(run, film, unheard);
       if (run.flow) run.flow = followUp(run, run.flow, meant);
-      else if (unled) run.flow = besideFilms(run, unled, flows);
+      else if (unled) besideFilms(run, unled, flows);
       if (film && run.flow) replaceOld(run, film, unheard);
       return run.flow?.begin?.();
     },
