@@ -58,6 +58,7 @@ function memoryCanvas() {
           type: kind ?? "table",
           status: "empty",
           hasSrc: !!fields.src,
+          mediaWidth: fields.src ? 800 : undefined,
           isLate: !!canvas.delays && fields.title?.includes(canvas.delays),
           ...structuredClone(fields),
         });

@@ -97,3 +97,25 @@ test("a run that broke off still knows the photo when it goes on, and its card",
     ["二", ["n1"]],
   ]);
 });
+
+test.each([
+  ["is measured", { data: { mediaWidth: 800 } }],
+  ["is gone", { ok: false }],
+])("a call that names a photo runs when its card %s", async (_, last) => {
+  const looks = [{}, {}, last];
+  const canvas = {
+    call: async (tool: string) => ({
+      ...{ ok: true, error: "", node_id: "n1" },
+      ...(tool === "canvas_get_node" && looks.shift()),
+    }),
+  };
+  const left: number[] = [];
+  const tool = paidTool(async () => done({ data: { left: left.push(looks.length) } }), {
+    args: { node_id: { type: "string", required: true } },
+  });
+  const saveMedia = async () => ({ mediaUrl: "" });
+  const { run } = startAgent({ tools: [tool], services: { saveMedia, canvas } });
+  const photo = { id: "file-a1", kind: "image", title: "图片1", src: "kelvo-media://media/cat.png" };
+  await run([{ tool: "paint", args: { node_id: "file-a1" } }, { reply: "好了" }], { attachments: [photo] });
+  expect(left).toEqual([0]);
+});

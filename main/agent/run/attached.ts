@@ -1,4 +1,7 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import type { AgentAttachment, RunNode } from "../../../common/records/agent";
+import { nodeIn } from "../../../common/records/node-view";
+import { startWatch } from "../../../common/steady-time";
 import { reasonOf, recordsOf } from "../../../common/values";
 import type { RunCanvas } from "../../base/tools/record";
 import type { RequestedCall } from "../types";
@@ -136,19 +139,33 @@ export async function placeOnCanvas(...given: Parameters<typeof place>): Promise
   }
 }
 
+const MEASURE_MS = 3000;
+const LOOK_MS = 50;
+
+/** Until the page has measured it, a card has an empty one's shape, and what is made from it would get that. */
+async function whenMeasured(canvas: RunCanvas, id: string) {
+  for (const waited = startWatch(); waited() < MEASURE_MS; await sleep(LOOK_MS)) {
+    const answer = await canvas.call("canvas_get_node", { id });
+    if (!answer.ok || nodeIn(answer)?.mediaWidth) return;
+  }
+}
+
 /**
  * Tools work with nodes: what the user has attached from elsewhere becomes one as soon as a call names it. Without it a
  * picture that is to follow a photo would be bought from words alone.
  */
 export async function placeAttached(run: Run, calls: RequestedCall[]): Promise<RequestedCall[]> {
+  const { canvas } = run.context;
   const { saveMedia } = run.services;
   let text = JSON.stringify(calls);
   if (!saveMedia) return calls;
   for (const attachment of attachedOutside(run)) {
     if (!text.includes(`"${attachment.id}"`)) continue;
     const title = attachment.title || attachment.name || "附件";
+    const isNew = !cardOf(attachment);
     try {
-      const id = await placeOnCanvas(run.context.canvas, saveMedia, attachment, title);
+      const id = await placeOnCanvas(canvas, saveMedia, attachment, title);
+      if (isNew && attachment.kind !== "audio") await whenMeasured(canvas, id);
       text = text.replaceAll(`"${attachment.id}"`, JSON.stringify(id));
     } catch (error) {
       // The tool will say that it finds no such node, before anything is paid for.

@@ -62,7 +62,8 @@ export function startAgent(
           canvasCalls.push({ tool, args, workspace });
           if (tool === "canvas_list_nodes")
             return { ok: true, data: { count: nodes.length, nodes }, error: "" };
-          if (tool === "canvas_get_node") return { ok: true, data: { id: args.id }, error: "" };
+          if (tool === "canvas_get_node")
+            return { ok: true, data: { id: args.id, mediaWidth: 800 }, error: "" };
           const node_id = `n${nodes.length + 1}`;
           nodes.push({ id: node_id, type: args.kind ?? "text", title: args.title ?? "" });
           return { ok: true, node_id, data: { node_id }, error: "" };
