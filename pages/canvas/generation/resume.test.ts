@@ -2,7 +2,10 @@
 
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { GenerationJob } from "../../../common/records/generation-jobs";
+import { testCanvas } from "../canvas.fixture";
 import type { CanvasNode } from "../core/types";
+import { installOrphanCheck } from "../project/orphans";
+import { generationModules } from ".";
 import { job, picture, startCanvas } from "./canvas.fixture";
 import { inner } from "./inner";
 
@@ -286,6 +289,18 @@ test("what ended while no page was there is told in its own project, whichever i
   expect(nodeOf("成片")).toMatchObject({ status: "ready", src: LATE });
   expect(nodeOf("没成")).toMatchObject({ status: "error", error: expect.stringContaining("没有通过审核") });
   expect(disk.files.get("旧的")).toBe(old);
+});
+
+test("a film that was finished while the program was off comes also when the page shows no project after its start", async () => {
+  const { disk, jobs } = await startCanvas();
+  await vi.advanceTimersByTimeAsync(1000);
+  const running = { id: "n", type: "video", references: [], status: "generating", remoteTaskId: "t" };
+  disk.files.set("微信对话", { projectId: "b", doc: { nodes: [running], edges: [] } });
+  jobs.push(job({ nodeId: "n", projectName: "微信对话" }));
+  const { canvas } = testCanvas(installOrphanCheck, ...generationModules);
+  await canvas.restoreProjectFromDisk();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(disk.files.get("微信对话")!.doc.nodes).toMatchObject([{ status: "ready", src: LATE }]);
 });
 
 test("a node that runs in a project known only from such news is taken up when it is shown", async () => {

@@ -250,7 +250,6 @@ export function installResumption(canvas: Canvas) {
 
   /** The page knows nothing of what happened while it was away, in whichever project: others may wait for that, too. */
   async function catchUp() {
-    await canvas.whenProjectLoaded();
     for (const node of state.nodes) {
       if (isRunning(node) && !canvas.isFollowed(node)) node.resumePending = true;
     }
@@ -266,12 +265,15 @@ export function installResumption(canvas: Canvas) {
   function scheduleCatchUp() {
     if (isCatchingUp) return;
     isCatchingUp = true;
-    setTimeout(() => {
+    setTimeout(async () => {
+      await canvas.whenProjectLoaded();
       isCatchingUp = false;
-      void catchUp().catch(console.error);
+      await catchUp().catch(console.error);
     });
   }
 
   canvas.hooks.interrupted.add(scheduleCatchUp);
   canvas.hooks.projectShown.add(scheduleCatchUp);
+  // At a start there may be none to show.
+  scheduleCatchUp();
 }
