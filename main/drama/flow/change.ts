@@ -37,6 +37,7 @@ import {
   newPictures,
   outdatedNote,
   type Redrawn,
+  takeBack,
   takeRedrawn,
   takeRedrawnByHand,
 } from "./redrawn";
@@ -216,6 +217,8 @@ export function changeFilm(production: Production, { saveMedia }: DramaOptions):
   return {
     begin: () =>
       beforeMessage(production, async () => {
+        // What is drawn or placed from here on takes the place of what the clips show.
+        if (!run.input.resume) await takeBack(production);
         const placed = await placeProductPhotos(production, saveMedia);
         await passRedrawnOn(production, placed);
         // With a new photo the model has just heard of them.

@@ -1,10 +1,19 @@
 import { showsAnother } from "../../../common/planning/own-photos";
 import { withoutNumbers } from "../../../common/prompts/prompt-tokens";
 import { nodeIn } from "../../../common/records/node-view";
+import { addNote } from "../../agent/run/hosting";
 import { lookOf } from "../guard/records";
 import { voidVideoAudits } from "../guard/state";
-import { type DramaImageRecord, findMatchingImageSlotIndex, ofCategory, purposeOf } from "../pictures";
+import {
+  type DramaImageRecord,
+  findMatchingImageSlotIndex,
+  ofCategory,
+  purposeOf,
+  titleAndId,
+} from "../pictures";
+import { distinct } from "../text";
 import { isInFilm, staleNote } from "./film";
+import { clipsOf, readFilmed } from "./filmed";
 import type { Production } from "./production";
 import { framesBehind } from "./sources";
 
@@ -106,6 +115,37 @@ export async function takeRedrawnByHand(production: Production): Promise<Redrawn
   production.knownPictures = production.knownPictures.map(newest).filter((image) => !dropped.includes(image));
   voidVideoAudits(guard.state);
   return redrawn;
+}
+
+/**
+ * Whoever has gone back to an earlier version has it in the clips, where it stands under the same title. It is the film's
+ * from then on.
+ */
+export async function takeBack(production: Production) {
+  const { run, guard } = production;
+  const clips = await clipsOf(production, (await readFilmed(production))?.film);
+  const shown = clips.flatMap(({ upstream = [] }) => upstream.map(({ id }) => id));
+  const images = guard.state.generatedImages;
+  const back: Redrawn[] = [];
+  for (const id of distinct(shown).filter((one) => images.every(({ node_id }) => node_id !== one))) {
+    const card = nodeIn(await run.context.canvas.call("canvas_get_node", { id }));
+    const old = images.find(({ title, node_id }) => title === card?.title && !shown.includes(node_id));
+    if (!old || !card?.src) continue;
+    const { src, prompt = "", upstream = [] } = card;
+    const isFrame = old.category === "keyframe";
+    const look = isFrame
+      ? { refIds: upstream.map((source) => source.id), behind: {} }
+      : lookOf(old.category, { prompt, src });
+    back.push({ old, fresh: { ...old, ...look, node_id: id, drawnFrom: undefined } });
+  }
+  if (back.length === 0) return;
+  const now = (image: DramaImageRecord) => back.find(({ old }) => old === image)?.fresh ?? image;
+  guard.state.generatedImages = images.map(now);
+  production.knownPictures = production.knownPictures.map(now);
+  noteReplaced(production, back);
+  voidVideoAudits(guard.state);
+  const names = back.map(({ old, fresh }) => `${titleAndId(fresh)}，不再用 ${old.node_id}`);
+  addNote(run, `各段又用回了原来的图片：${names.join("；")}。`);
 }
 
 /** Nobody sees the keyframes of clips that are gone. Should these come back, new ones are drawn from what is there then. */

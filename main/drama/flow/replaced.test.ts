@@ -232,3 +232,45 @@ test.each<[string, isOneStep: boolean, getsNew: boolean, isOld: boolean]>([
   const { refusals } = await studio.run({ ...POXI, message: "女主和关键帧都重画" });
   expect([refusals, question() !== undefined]).toEqual([[], isOld]);
 });
+
+test.each([
+  ["its model connects her again", declinesFrames, false],
+  ["its model connects her and the first keyframes again", undefined, false],
+  ["the change is taken back", declinesFrames, true],
+])(
+  "whoever wants the first lead back is asked about no keyframe, and the clips get the next one: %s",
+  async (_, confirm, isUndone) => {
+    const { canvas, studio, question, begin } = await openFilm();
+    const newest = () => new Map(studio.canvas.of("image").map(({ title, id }) => [title, id]));
+    const shown = () =>
+      studio.canvas
+        .of("video")
+        .map((clip) => canvas.connectedNodes(clip as never).flatMap(({ id }) => id ?? []));
+    await begin();
+    const [first, before] = [newest(), shown()];
+    await studio.run({ ...POXI, message: "女主换成藏青色西装", confirm });
+    const isFirst = (id: string) => [...first.values()].includes(id);
+    expect([shown().flat().every(isFirst), question() !== undefined]).toEqual([false, confirm !== undefined]);
+    if (isUndone) for (const _ of [1, 2, 3]) canvas.undo();
+    else {
+      const changed = [...newest()].map(([title, id]) => [id, first.get(title)!] as const);
+      const back = (text: string) => changed.reduce((now, [id, old]) => now.replaceAll(id, old), text);
+      const steps = studio.canvas.of("video").map(({ id, prompt }, at) => {
+        const args = { id, prompt: back(prompt!), reference_node_ids: before[at] };
+        return { tool: "canvas_update_node", args };
+      });
+      studio.prompter = () => steps.shift() ?? { reply: "好的。" };
+      await studio.run({ ...POXI, message: "算了，还是用原来的女主" });
+      studio.prompter = () => undefined;
+    }
+    expect([shown(), question()]).toEqual([before, undefined]);
+    await studio.run({ ...POXI, message: "女主换成酒红色旗袍" });
+    const now = [...newest().values()];
+    expect([
+      shown()
+        .flat()
+        .filter((id) => !now.includes(id)),
+      question(),
+    ]).toEqual([[], undefined]);
+  },
+);

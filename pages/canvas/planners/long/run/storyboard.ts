@@ -41,13 +41,17 @@ function changedPictures(canvas: Canvas, { filmed }: CanvasNode, clips: CanvasNo
   });
 }
 
-/** Keyframes that still show somebody or something as the film had it before. */
+/** Keyframes that still show somebody or something as the film had it before, and their clips do no more. */
 function framesBehind(canvas: Canvas, { filmed }: CanvasNode, clips: CanvasNode[]): string[] {
-  const isShown = isShownIn(canvas, clips);
   return Object.entries(filmed?.behind ?? {}).flatMap(([id, behind]) => {
     const frame = canvas.nodeById(id);
-    const isOld = frame && showsReplaced(behind, filmed?.sources?.[id], frame, canvas.nodeById);
-    return isOld && isShown(id) ? `「${frame.title}」` : [];
+    const own = clips.filter((clip) => isShownIn(canvas, [clip])(id));
+    // The user may have gone back to what was there first.
+    const isBack = (source: string) => own.every((clip) => isShownIn(canvas, [clip])(source));
+    const left = Object.entries(behind).filter(([source, before]) => source !== before || !isBack(source));
+    const isOld =
+      frame && showsReplaced(Object.fromEntries(left), filmed?.sources?.[id], frame, canvas.nodeById);
+    return isOld && own.length > 0 ? `「${frame.title}」` : [];
   });
 }
 
