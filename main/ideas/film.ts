@@ -38,7 +38,12 @@ export function onFilm(
   /** Skills call all first frames alike, and on the canvas one would take the place of another film's. */
   function nameFrame({ args }: RequestedCall) {
     const [title, idea] = [asText(args.title), asText(at(ideaOf(), "title"))];
-    if (!/^@?图\s*\d/.test(title) || title.includes(idea)) return;
+    // Models shorten the title of a frame that they draw anew. Another word behind the number tells of another picture.
+    const [, number] = /^@?图\s*(\d+)(?:[_\s]*首帧)?$/.exec(title.replace(`_${idea}`, "")) ?? [];
+    const isFrame = (known: string) => known.includes(idea) && /^@?图\s*(\d+)/.exec(known)?.[1] === number;
+    const frame = isChange && number && !pictures.has(title) && [...pictures.keys()].find(isFrame);
+    if (frame) args.title = frame;
+    if (frame || !/^@?图\s*\d/.test(title) || title.includes(idea)) return;
     const named = `${title}_${idea}`;
     // Films of earlier versions have frames without it.
     const isOld = ideaOf() === firstIdea && pictures.has(title) && !pictures.has(named);

@@ -1,0 +1,19 @@
+import { expect, test } from "vitest";
+import { openStudio } from "../../tests/support/studio";
+
+test.each([
+  ["@图1", true],
+  ["图1_首帧", true],
+  ["@图1_封面", false],
+])("in a growth video that is done, a picture called %s is its frame: %s", async (title, isFrame) => {
+  const studio = openStudio();
+  const order = { skillId: "mengwa-mengchong", message: "做一条 15 秒的" };
+  await studio.run(order);
+  const steps = [
+    { tool: "generate_image", args: { title, prompt: "年轻一点的店主蹲在门口", ratio: "9:16" } },
+  ];
+  studio.prompter = () => steps.shift() ?? { reply: "好了。" };
+  await studio.run({ ...order, message: "首帧里的人年轻一点" });
+  const [old, fresh] = studio.canvas.of("image");
+  expect(studio.canvas.of("video")).toMatchObject([{ reference_node_ids: [(isFrame ? fresh : old)!.id] }]);
+});
