@@ -19,6 +19,29 @@ test.each(["分镜剧本 · 《母亲离家》修改版", "母亲离家"])(
   },
 );
 
+test("the first of two films keeps its storyboard's title when the model takes the one that it was told last", async () => {
+  const studio = openStudio();
+  const titles = () => studio.canvas.of("table").map(({ title }) => title);
+  await studio.run(POXI);
+  await studio.run({ ...POXI, message: "再来一条，目标时长：30秒。产品：竹编灯" });
+  const [, second] = studio.canvas.of("table");
+  second!.title = "分镜剧本 · 《遗产条件》";
+  const before = titles();
+  studio.prompter = (asked) => {
+    const answer = dramaAnswer(asked) as { tool?: string; args?: object } | undefined;
+    if (answer?.tool !== "canvas_write_table") return answer;
+    const told = asked.turns.flatMap(({ text }) => text.match(/分镜剧本 · 《.+?》/g) ?? []);
+    return { ...answer, args: { ...answer.args, title: told.at(-1) } };
+  };
+  studio.reading = { film: 2, wants: "change" };
+  const history = [{ role: "assistant", content: "好了。", nodes: [{ id: second!.id }] }];
+  await studio.run({ ...POXI, history, message: "第一条的第一句改成「今天谁也别想走出这门」" });
+  expect([titles(), studio.canvas.of("table")[0]!.rows[0][3]]).toEqual([
+    before,
+    expect.stringContaining("别想走出"),
+  ]);
+});
+
 test.each([true, false])(
   "how a film is made is told until one of its clips is ordered: ordered %s",
   async (isOrdered) => {

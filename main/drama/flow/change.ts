@@ -149,7 +149,8 @@ async function tellParts(production: Production) {
     photos.size > 0 && `用户的产品照片 ${[...photos].join("、")}`,
     clips.length > 0 &&
       `分段 ${clips.map(({ title, id, seconds }) => `${title}(${id}) ${seconds ?? "?"} 秒`).join("、")}`,
-    table && `分镜表 ${table.node_id}，改它时其余各行照抄：\n${markdownTable(table, cellText).join("\n")}`,
+    table &&
+      `分镜表「${table.title}」(${table.node_id})，改它时其余各行照抄：\n${markdownTable(table, cellText).join("\n")}`,
   ].filter(Boolean);
   if (parts.length > 0) addNote(production.run, `这部片子现在用的：${parts.join("；")}`);
 }
