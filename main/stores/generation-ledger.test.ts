@@ -244,7 +244,7 @@ test("a node counts as being submitted until its task is known, at most five min
   expect(ledger.listInflight().nodes).toEqual([]);
 });
 
-test("a result whose project was deleted is forgotten after a week, and no other", async () => {
+test("a job follows its project to a new name; one whose project was deleted is forgotten after a week", async () => {
   const { rig, ledger, patrol } = setUp();
   const attach = (taskKey: string, projectName: string) =>
     ledger.attach({ taskKey, nodeId: "n", projectName });
@@ -256,6 +256,8 @@ test("a result whose project was deleted is forgotten after a week, and no other
   ledger.projectMoved("甲", "");
   rig.answer = () => ({ state: "succeeded", files: [{}] });
   await patrol();
+  // Only the ledger can tell a page that was opened since.
+  expect(ledger.list().jobs.map((job) => job.projectName)).toEqual(["丙", "甲", "乙"]);
   const left = (days: number) => {
     const later = setUp(rig.userData);
     later.rig.now = rig.now + days * 24 * HOUR;

@@ -81,6 +81,7 @@ export function publicJob(job: LedgerJob): GenerationJob {
   const { externalJobId, ...shown } = rest;
   return {
     ...shown,
+    projectName: movedTo ?? job.projectName,
     ...(externalJobId && { externalJobId }),
     ...(unreached && job.state === "failed" && { unreached }),
     seconds: job.seconds ?? null,
