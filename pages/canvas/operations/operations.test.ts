@@ -536,10 +536,12 @@ test("a table's reader sees what the user changed since", () => {
 test("whoever writes a title or a record in place of an id hears the id, of two that are called alike both", () => {
   const [boss, lead, other] = ["老板", "角色_1", "角色_1"].map((title) => image(title));
   const record = { id: boss.id, type: "image" };
-  const hints = ["老板", record, "角色_1", "茶馆"].map((id) => run("canvas_get_node", { id }).error);
+  const result = { ok: true, node_id: boss.id };
+  const hints = ["老板", record, result, "角色_1", "茶馆"].map((id) => run("canvas_get_node", { id }).error);
   expect(hints).toEqual([
     `找不到节点 老板，它的 id 是 ${boss.id}`,
     `找不到节点 ${JSON.stringify(record)}，它的 id 是 ${boss.id}`,
+    `找不到节点 ${JSON.stringify(result)}，它的 id 是 ${boss.id}`,
     `找不到节点 角色_1，它的 id 是 ${lead.id} 或 ${other.id}`,
     "找不到节点 茶馆",
   ]);

@@ -34,8 +34,8 @@ export const withState = (canvas: Canvas, node: CanvasNode, { seen }: Fields) =>
 const MOST_NAMED = 5;
 /** Models write a title in place of an id, or the whole record that they have read. Two cards may be called alike. */
 export function missing({ state, isGroup }: Canvas, given: unknown) {
-  const id = isRecord(given) ? given.id : undefined;
-  const name = id === undefined ? String(given ?? "").trim() : JSON.stringify(given);
+  const id = isRecord(given) ? (given.id ?? given.node_id) : undefined;
+  const name = isRecord(given) ? JSON.stringify(given) : String(given ?? "").trim();
   const isMeant = (node: CanvasNode) => node.id === id || (isGroup(node) ? node.label : node.title) === name;
   const ids = state.nodes.filter((node) => !node.hidden && isMeant(node)).map((node) => node.id);
   const hint = name && ids.length > 0 ? `，它的 id 是 ${ids.slice(0, MOST_NAMED).join(" 或 ")}` : "";
