@@ -7,6 +7,7 @@ import { type GroupWork, holdGroup, refusesAsBusy } from "../group-work";
 import { edit, layNode, mediaSizeOf } from "../laying";
 import { type BuyPicture, CannotPay, drawShots, pictureFrom, pictureSizeFor } from "../pictures";
 import { grabFrames } from "../plan/source";
+import { isShotReady } from "../shot-runs";
 import { syncPlevikGroupDrafts } from "./compile";
 import { relayoutPlevikGroup } from "./layout";
 import {
@@ -166,6 +167,8 @@ export async function synthesizePlevikKeyframes(canvas: Canvas, group: Workbench
     shotIds.length > 0 ? shotIds.includes(segment.id) : needsKeyframes(canvas, group, segment),
   );
   if (targets.length === 0) return canvas.toast("所有关键帧都已经是最新状态");
+  // The bar films only what has no film yet.
+  const next = targets.every(isShotReady) ? "在段上点「重跑本段」" : "点顶栏出片";
 
   await holdGroup(
     canvas,
@@ -178,7 +181,7 @@ export async function synthesizePlevikKeyframes(canvas: Canvas, group: Workbench
         draw: (id, buy) => drawSegment(canvas, work, id, shotIds.length > 0, buy),
       });
       const failures = drawn < targets.length ? `，${targets.length - drawn} 段失败` : "";
-      if (drawn > 0) canvas.toast(`已合成 ${drawn} 段关键帧${failures}；可对比原帧细节，满意后点顶栏出片`);
+      if (drawn > 0) canvas.toast(`已合成 ${drawn} 段关键帧${failures}；可对比原帧细节，满意后${next}`);
     },
   );
 }

@@ -424,6 +424,16 @@ describe("the review", () => {
     expect(outdatedPromptOf(made)).toContain("重跑本段");
   });
 
+  test("a finished segment whose keyframe is drawn anew is made again on its own card", async () => {
+    const { canvas, bench, fill, press, agree, told } = await startWorkbench();
+    for (const shot of bench().shots) Object.assign(shot, { status: "ready", src: media("take.mp4") });
+    canvas.renderAll();
+    fill(0, "她.png");
+    await press("[data-plevik-run-one]");
+    await agree("先合成第 1 段关键帧");
+    await told("满意后在段上点「重跑本段」");
+  });
+
   test("a segment without a keyframe asks first; an edited prompt can be compiled afresh, and that undone", async () => {
     const { canvas, bench, fill, sent, press, agree, told } = await startWorkbench();
     fill(0, "她.png");
