@@ -107,14 +107,19 @@ export async function takeRedrawnByHand(production: Production): Promise<Redrawn
     if (!drawn && look.visualAnchor === visualAnchor) continue;
     redrawn.push({ old, fresh: { ...old, ...look, drawnFrom: undefined } });
   }
-  if (redrawn.length === 0) return redrawn;
+  putInPlace(production, redrawn);
+  return redrawn;
+}
+
+function putInPlace(production: Production, redrawn: readonly Redrawn[]) {
+  if (redrawn.length === 0) return;
+  const { state } = production.guard;
   const newest = (image: DramaImageRecord) => redrawn.find(({ old }) => old === image)?.fresh ?? image;
-  guard.state.generatedImages = guard.state.generatedImages.map(newest);
+  state.generatedImages = state.generatedImages.map(newest);
   noteReplaced(production, redrawn);
   const dropped = dropUnused(production);
   production.knownPictures = production.knownPictures.map(newest).filter((image) => !dropped.includes(image));
-  voidVideoAudits(guard.state);
-  return redrawn;
+  voidVideoAudits(state);
 }
 
 /**
@@ -124,28 +129,21 @@ export async function takeRedrawnByHand(production: Production): Promise<Redrawn
 export async function takeBack(production: Production) {
   const { run, guard } = production;
   const clips = await clipsOf(production, (await readFilmed(production))?.film);
-  const shown = clips.flatMap(({ upstream = [] }) => upstream.map(({ id }) => id));
+  const shown = distinct(clips.flatMap(({ upstream = [] }) => upstream.map(({ id }) => id)));
   const images = guard.state.generatedImages;
   const back: Redrawn[] = [];
-  for (const id of distinct(shown).filter((one) => images.every(({ node_id }) => node_id !== one))) {
+  for (const id of shown.filter((one) => images.every(({ node_id }) => node_id !== one))) {
     const card = nodeIn(await run.context.canvas.call("canvas_get_node", { id }));
     const old = images.find(({ title, node_id }) => title === card?.title && !shown.includes(node_id));
     if (!old || !card?.src) continue;
     const { src, prompt = "", upstream = [] } = card;
-    const isFrame = old.category === "keyframe";
-    const look = isFrame
-      ? { refIds: upstream.map((source) => source.id), behind: {} }
-      : lookOf(old.category, { prompt, src });
+    const refIds = upstream.map((source) => source.id);
+    const look = old.category === "keyframe" ? { refIds, behind: {} } : lookOf(old.category, { prompt, src });
     back.push({ old, fresh: { ...old, ...look, node_id: id, drawnFrom: undefined } });
   }
-  if (back.length === 0) return;
-  const now = (image: DramaImageRecord) => back.find(({ old }) => old === image)?.fresh ?? image;
-  guard.state.generatedImages = images.map(now);
-  production.knownPictures = production.knownPictures.map(now);
-  noteReplaced(production, back);
-  voidVideoAudits(guard.state);
+  putInPlace(production, back);
   const names = back.map(({ old, fresh }) => `${titleAndId(fresh)}，不再用 ${old.node_id}`);
-  addNote(run, `各段又用回了原来的图片：${names.join("；")}。`);
+  if (names.length > 0) addNote(run, `各段又用回了原来的图片：${names.join("；")}。`);
 }
 
 /** Nobody sees the keyframes of clips that are gone. Should these come back, new ones are drawn from what is there then. */
