@@ -105,7 +105,9 @@ test.each([
   const looks = [{}, {}, last];
   const canvas = {
     call: async (tool: string) => ({
-      ...{ ok: true, error: "", node_id: "n1" },
+      ok: true,
+      error: "",
+      node_id: "n1",
       ...(tool === "canvas_get_node" && looks.shift()),
     }),
   };
