@@ -584,8 +584,8 @@ function speaking(studio: Studio, always = {}) {
       return typeof step === "function" ? step() : step;
     };
   }
-  const hear = ({ reply: content, nodes, skillId }: Awaited<ReturnType<Studio["run"]>>) =>
-    history.push({ role: "assistant", content, nodes, skillId });
+  const hear = ({ reply: content, nodes, skillId, record }: Awaited<ReturnType<Studio["run"]>>) =>
+    history.push({ role: "assistant", content, nodes, skillId, record });
   async function say(message: string, reading?: object, steps?: unknown[], more = {}) {
     const [nodes, readings] = [count(studio), studio.readings.length];
     studio.reading = reading;
@@ -803,12 +803,15 @@ test.each<[string, number, ...Said[]]>([
   }
 });
 
-test.each([false, true])(
-  "who answers the next film's question after its order was gone on with by its button gets it, the first one waiting: %s",
-  async (stepByStep) => {
+const DECLINES = { confirm: async () => false };
+
+test.each(["done", "waiting", "left when its price was declined"])(
+  "who answers the next film's question after its order was gone on with by its button gets it, the first one %s",
+  async (first) => {
     const studio = openStudio();
-    const say = speaking(studio, { skillId: POXI.skillId, stepByStep });
-    await say(POXI.message);
+    const say = speaking(studio, { skillId: POXI.skillId, stepByStep: first !== "done" });
+    const film = await say(POXI.message);
+    if (first.startsWith("left")) await say.press(film, undefined, DECLINES);
     const broken = await say(UMBRELLA[0], { wants: "new" }, BREAKS);
     await say.press(broken, ASKS);
     await say("没有照片", { film: "A", wants: "change" });
@@ -836,7 +839,7 @@ test.each([
 ])(
   "a film's button is about the film, also when nothing was made by it after %s",
   async (message, reading) => {
-    for (const end of [{ confirm: async () => false }, undefined]) {
+    for (const end of [DECLINES, undefined]) {
       const say = speaking(openStudio(), { skillId: POXI.skillId, stepByStep: true });
       const film = await say(POXI.message);
       await say(message, reading, []);

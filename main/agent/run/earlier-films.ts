@@ -120,16 +120,16 @@ export function sinceWork(run: Run, left = leftBefore(run)): AgentHistoryEntry[]
   const films = left.filter(filmOf);
   const orders = films.flatMap(({ userGoal, message }) => [userGoal, message]);
   const nodes = new Set(films.flatMap(nodesOfFilm));
-  const broken = films
-    .filter((film) => !filmOf(film)!.isDone && film.stopReason !== "stage_pause")
-    .map(({ skillId }) => skillId);
-  const ends = history.map(({ role, content, nodes: made, skillId }, at) => {
+  const broken = films.filter((film) => !filmOf(film)!.isDone && film.stopReason !== "stage_pause");
+  const ends = history.map(({ role, content, nodes: made, skillId, record }, at) => {
     if (role === "assistant") {
       // A film's button leaves no message, and no nodes when it has broken off.
       const isPressed = history.slice(0, at).findLast((entry) => entry.role)?.role === "assistant";
+      // The next film's button has the same skill, but another record.
+      const isBroken = broken.some((film) => film.skillId === skillId && film.record === asText(record));
       // Every reply has the cards of all that was ever attached.
       const isOfFilm = recordsOf(made).some(({ id, from }) => !from && nodes.has(asText(id)));
-      return isOfFilm || (isPressed && broken.includes(skillId)) ? at : -1;
+      return isOfFilm || (isPressed && isBroken) ? at : -1;
     }
     if (role !== "user" || !orders.includes(asText(content))) return -1;
     // Question cards stand between them.
