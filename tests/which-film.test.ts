@@ -776,9 +776,12 @@ test("whoever answers what a skill has asked about its next film gets that film,
 const BREAKS = Array(9).fill(() => {
   throw new Error("断线");
 });
+const DRAWS = { tool: "generate_image", args: { prompt: "海报", title: "海报" } };
 const ASKS = Array(3).fill({ reply: "手上有照片吗？" });
 type Said = Parameters<ReturnType<typeof speaking>>;
 const UMBRELLA: Said = ["想给折叠伞拍条45秒的片子", { wants: "new" }, ASKS];
+const UNREAD: Said = ["没有照片", new Error("断线")];
+const BROKEN: Said = ["第一镜太长了", { wants: "change" }, BREAKS];
 const SPEAKER: Said = ["再来一条，卖音箱", { wants: "new" }];
 const UNANSWERED: Said = [
   "目标时长：45秒。产品：折叠伞",
@@ -789,6 +792,8 @@ const UNANSWERED: Said = [
 test.each<[string, number, ...Said[]]>([
   ["the order before its skill's question", 45, UMBRELLA, ["没有照片", { wants: "change" }]],
   ["the order whose outlines nobody has chosen from", 45, UNANSWERED, ["继续", { wants: "go_on" }]],
+  ["the order whose answer went unread", 45, UMBRELLA, UNREAD, ["没有，直接做吧", { wants: "new" }]],
+  ["the order after a change that broke off", 45, BROKEN, UMBRELLA, ["没有照片", { wants: "change" }]],
   ["another order in place of an answer", 15, UMBRELLA, ["再来一条，卖音箱，15秒", { wants: "new" }]],
   ["no order that was given up for a poster", 30, UMBRELLA, ["先画张海报", { wants: "beside" }, []], SPEAKER],
   ["no question about a price", 30, ["做一条60秒的要多少积分？", { wants: "other" }, []], SPEAKER],
@@ -803,6 +808,30 @@ test.each<[string, number, ...Said[]]>([
   }
 });
 
+test("the first film is made as it was ordered, also after something else was drawn", async () => {
+  const studio = openStudio();
+  const say = speaking(studio, { skillId: POXI.skillId, stepByStep: true });
+  await say(...UMBRELLA);
+  await say("先画张海报", { wants: "beside" }, []);
+  await say("没有照片，开始吧", { wants: "new" });
+  expect(studio.canvas.of("table")[0].rows.at(-1)[0]).toContain("–45s");
+});
+
+test.each([UMBRELLA[0], "继续"])(
+  "the next film's order that went unread is told once after %s",
+  async (again) => {
+    const studio = openStudio();
+    const say = speaking(studio, { skillId: POXI.skillId, stepByStep: true });
+    await say(POXI.message);
+    await say(UMBRELLA[0], new Error("断线"));
+    await say(again, { wants: "new" });
+    expect(studio.runStore.list().at(-1)).toMatchObject({
+      userGoal: UMBRELLA[0],
+      xijuGuard: { saidBefore: [] },
+    });
+  },
+);
+
 const DECLINES = { confirm: async () => false };
 
 test.each(["done", "waiting", "left when its price was declined"])(
@@ -812,10 +841,27 @@ test.each(["done", "waiting", "left when its price was declined"])(
     const say = speaking(studio, { skillId: POXI.skillId, stepByStep: first !== "done" });
     const film = await say(POXI.message);
     if (first.startsWith("left")) await say.press(film, undefined, DECLINES);
+    else await say("第一镜太长了", { wants: "change" }, []);
     const broken = await say(UMBRELLA[0], { wants: "new" }, BREAKS);
     await say.press(broken, ASKS);
     await say("没有照片", { film: "A", wants: "change" });
     expect(studio.canvas.of("table")).toHaveLength(2);
+  },
+);
+
+test.each(["a change of the film", "the picture"])(
+  "what names nothing is about the picture that was wanted last, also after the button of %s",
+  async (pressed) => {
+    const isOwn = pressed === "the picture";
+    const say = speaking(openStudio(), { skillId: POXI.skillId, stepByStep: isOwn });
+    const film = await say(POXI.message);
+    if (isOwn) await say.press(film, BREAKS);
+    const change = !isOwn && (await say("女主换成穿红裙子", { wants: "change" }, BREAKS));
+    const picture = await say("画一张海报", { wants: "beside" }, BREAKS);
+    await say.press(change || picture, isOwn ? [DRAWS] : []);
+    const { read, skillId } = await say("字再大一点", { film: "A", wants: "change" }, []);
+    expect(read[0]).toContain("A. 「画一张海报」\n");
+    expect(skillId).toBe("");
   },
 );
 
@@ -869,3 +915,13 @@ test.each(["帮我做两段小猫的视频", "继续"])(
     expect(broken.map(({ runId }) => studio.runStore.load(runId))).toEqual([null, null]);
   },
 );
+
+test("what broke off beside a film is still made by its button after something else was wanted", async () => {
+  const studio = openStudio();
+  const say = speaking(studio, { stepByStep: true });
+  await say(PAUSED.message, undefined, undefined, PAUSED);
+  const broken = await say("帮我做两段小猫的视频", { wants: "new" }, BREAKS);
+  await say("写一句广告语", { wants: "beside" }, []);
+  await say.press(broken, [clip("小猫")]);
+  expect(studio.canvas.of("video").map(({ title }) => title)).toEqual(["小猫"]);
+});

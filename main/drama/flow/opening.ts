@@ -51,7 +51,7 @@ function saidOfNext(run: Run, skillId: string): AgentHistoryEntry[] {
   const since = sinceWork(run);
   const others = since.findLastIndex((entry) => entry.role === "assistant" && entry.skillId !== skillId);
   const talk = leftBefore(run).flatMap((left) => (left.isUndecided ? [] : recordsOf(left.talk)));
-  // An unread order that 继续 takes up is the goal by now.
+  // An order that is sent again or taken up is the goal by now.
   const known = [run.userGoal, ...talk.map(({ content }) => content)];
   return since.slice(others + 1).filter(({ content }) => !known.includes(content));
 }
