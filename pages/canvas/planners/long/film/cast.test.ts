@@ -160,23 +160,42 @@ test.each([
 });
 
 test.each([
-  ["says nothing is in all clips", [], "", [true, true], "小林"],
-  ["speaks is one of the people", ["电饭煲"], "饭好啦", [false, true], undefined],
-  ["speaks in a line is one of them, too", [], "电饭煲：饭好啦", [false, true], undefined],
-])(
+  ["says nothing is in all clips", [], "", "", "", true],
+  ["speaks is one of the people", ["电饭煲"], "", "饭好啦", "", false],
+  ["speaks in a line is one of them, too", [], "", "电饭煲：饭好啦", "", false],
+  ["speaks in a written shot is one of them, too", [], "", "饭好啦", "电饭煲：饭好啦", false],
+  ["speaks alone with a voice of its own is one of them, too", undefined, "童声", "饭好啦", "", false],
+  ["has no voice is in all clips, also where a line is spoken", undefined, "", "饭好啦", "", true],
+  ["is none of the speakers is so, too", ["小林"], "童声", "饭好啦", "", true],
+] as [string, string[] | undefined, string, string, string, boolean][])(
   "a thing that the director lists among the people and that %s",
-  async (_, speakers, line, shown, drawn) => {
+  async (_, speakers, voiceDesc, line, said, isThing) => {
     const photo = { id: "p", title: "电饭煲.png", src: "kelvo-media://media/p.png" };
     const storyBible = { ...bibleOf({ 电饭煲: "银色", 小林: "短发" }), materials: { p: "thing" }, speakers };
+    Object.assign(storyBible.characters[0], { voiceDesc, sampleLine: "" });
     const [cook, steam] = speaks("小林", "电饭煲");
     const wishes = { storyBible, keyframesFirst: true, characterImages: [photo] };
-    const { run, films, sent } = await laidFilm([cook, { ...steam, line }], wishes);
+    const { run, films, sent } = await laidFilm([cook, { ...steam, line, said }], wishes);
     await run();
-    expect(films().map(({ refImages }) => refImages.includes(photo.src))).toEqual(shown);
+    const shown = Object.fromEntries(
+      films().map(({ prompt, refImages }) => [/台词0/.test(prompt), refImages.includes(photo.src)]),
+    );
+    expect(shown).toEqual({ true: isThing, false: true });
     const portrait = sent.find(({ prompt }) => prompt.includes("Character reference"));
-    expect(/(\S+)：/.exec(portrait?.prompt)?.[1]).toBe(drawn);
+    expect(/(\S+)：/.exec(portrait?.prompt)?.[1]).toBe(isThing ? "小林" : undefined);
   },
 );
+
+test("who speaks beside a product that the director lists before them has their own voice", async () => {
+  const storyBible = { ...bibleOf({ 电饭煲: "", 小林: "", 老周: "" }), materials: { "电饭煲.png": "thing" } };
+  const beats = speaks("小林", "老周");
+  for (const { characters = [] } of beats) characters.unshift("电饭煲");
+  const characterImages = photosOf("电饭煲.png");
+  const { run, films } = await laidFilm(beats, { storyBible, keyframesFirst: true, characterImages });
+  await run();
+  const voices = films().map(({ prompt }) => /语气参考（(.*?)）.*人物按 <Audio 1>/s.exec(prompt)?.[1]);
+  expect(voices).toEqual(["小林", "老周"]);
+});
 
 test("no scene is drawn for a film whose place the user's own picture shows", async () => {
   const picture = { id: "p", title: "店.jpg", src: "kelvo-media://media/p.png" };

@@ -37,14 +37,23 @@ function picturesOf(canvas: Canvas, old: LongNode) {
 }
 
 /** Who is a thing on their own photo, and says nothing, is none of the people: directors list products there, too. */
-function withoutThings(bible: StoryBible, shots: LongfilmPlanShot[], photos: ReferenceRecord[]): StoryBible {
+function withoutThings(bible: StoryBible, shots: LongfilmPlanShot[], photos: ReferenceRecord[]) {
   const names = bible.characters.map(({ name }) => name);
-  const turns = shots.flatMap(({ line, said = "" }) => turnsOf(`${line}\n${said}`, names));
-  const speakers = [...(bible.speakers ?? []), ...turns.map(({ speaker = "" }) => speaker)];
-  const heard = speakers.map((speaker) => personCalled(speaker, names));
-  const things = photos.filter(({ id }) => bible.materials?.[id] === "thing").flatMap(titlesOf);
-  const isThing = (name: string) => things.includes(calledName(name)) && !heard.includes(name);
-  return { ...bible, characters: bible.characters.filter(({ name }) => !isThing(name)) };
+  // A director who lists no speakers may have given it a voice, and lines in shots of its own.
+  const voiced = bible.speakers ? [] : describedVoices(bible).map(({ speaker }) => speaker);
+  const turns = shots.flatMap(({ line, said = "", characters = [] }) => {
+    const alone = voiced.find((name) => name === characters.join());
+    return turnsOf(`${line}\n${said}`, names).map(({ speaker = alone ?? "" }) => speaker);
+  });
+  const heard = [...(bible.speakers ?? []), ...turns].map((speaker) => personCalled(speaker, names));
+  const titles = photos.filter(({ id }) => bible.materials?.[id] === "thing").flatMap(titlesOf);
+  const things = names.filter((name) => titles.includes(calledName(name)) && !heard.includes(name));
+  const isPerson = (name: string) => !things.some((thing) => calledName(thing) === calledName(name));
+  return {
+    bible: { ...bible, characters: bible.characters.filter(({ name }) => isPerson(name)) },
+    // Listed first, it would say what the others say.
+    shots: shots.map((shot) => ({ ...shot, characters: shot.characters?.filter(isPerson) })),
+  };
 }
 
 /**
@@ -52,11 +61,11 @@ function withoutThings(bible: StoryBible, shots: LongfilmPlanShot[], photos: Ref
  * the film whose shots these are.
  */
 export function withKnownPeople(canvas: Canvas, film: PlannedFilm, old?: LongNode): PlannedFilm {
-  const { source, shots, written } = film;
+  const { source, written } = film;
   if (!film.storyBible) return film;
   const before = old?.longform.storyBible;
   const photos = picturesInOrder(film);
-  const bible = withoutThings(film.storyBible, shots, photos);
+  const { bible, shots } = withoutThings(film.storyBible, film.shots, photos);
   const shown = old ? picturesOf(canvas, old) : [];
   const same = before ? photos.filter(({ src }) => shown.includes(src)) : [];
   const named = before ? knownAgain(bible, before, same) : new Map<string, string>();
