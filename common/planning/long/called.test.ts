@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { knownAgain, otherNames, peopleOn, withNames } from "./called";
+import { knownAgain, knownByEnd, otherNames, peopleOn, withNames } from "./called";
 import type { StoryBible } from "./records";
 
 const photosOf = (...titles: string[]) => titles.map((title) => ({ id: title, title, src: title }));
@@ -52,6 +52,25 @@ test.each([
   const before = bibleOf(["爷爷", "孙女", "陈师傅"], { A: "爷爷", B: "孙女" }, { 豆豆: "孙女" });
   const again = knownAgain(bibleOf(names, materials as Record<string, string>), before, photosOf("A", "B"));
   expect(Object.fromEntries(again)).toEqual(known);
+});
+
+test.each([
+  ["the one who had it", ["师傅", "小周"], {}, { 师傅: "陈师傅" }],
+  ["nobody while that one is there, too", ["师傅", "陈师傅"], {}, {}],
+  ["nobody of two who had it", ["女孩"], {}, {}],
+  ["nobody when two are called so", ["老师", "李老师"], {}, {}],
+  ["nobody who has a photo beside that one's", ["师傅"], { B: "师傅" }, {}],
+  ["the one who had it and no photo", ["老师"], { B: "老师" }, { 老师: "教画的李老师" }],
+  ["nobody when a photo tells who it is", ["老师"], { C: "老师" }, {}],
+])("the end of a name in a new list of people means %s", (_, names, materials, known) => {
+  const before = bibleOf(["陈师傅", "小周", "红裙女孩", "蓝裙女孩", "教画的李老师"], {
+    A: "陈师傅",
+    C: "小周",
+  });
+  const [bible, photos] = [bibleOf(names, materials as Record<string, string>), photosOf("A", "B", "C")];
+  const same = photos.filter(({ id }) => id !== "B");
+  const named = knownAgain(bible, before, same);
+  expect(knownByEnd(bible, before, named, photos, same)).toEqual(known);
 });
 
 test("a director's text has the film's names, and its people say what they said", () => {

@@ -1,6 +1,6 @@
 import type { ReferenceRecord } from "../../models/types";
 import { aroundQuoted, findNames, wordsIn } from "../../names-in-text";
-import { calledName } from "../../prompts/turns";
+import { calledName, personCalled } from "../../prompts/turns";
 import { type Called, SOMEBODY, toldPeople } from "./people";
 import type { StoryBible } from "./records";
 import { shownOn, titlesOf } from "./segment-pictures";
@@ -75,6 +75,32 @@ export function knownAgain(
   ])
     if (name && own && !named.has(name) && ![...named.values()].includes(own)) named.set(name, own);
   return named;
+}
+
+/**
+ * Those of the others whom its list calls by the end of their names, by these ends; in a text 师傅 may be anybody. `same` are
+ * those of the photos that were there before, too.
+ */
+export function knownByEnd(
+  bible: StoryBible,
+  before: StoryBible,
+  named: Map<string, string>,
+  photos: ReferenceRecord[],
+  same: ReferenceRecord[],
+): Called {
+  const isAlone = (name: string, story: StoryBible, on: ReferenceRecord[]) =>
+    on.some((photo) => peopleOn(photo, story, photos).join() === name);
+  const known = namesIn(before);
+  const gone = known.filter((own) => ![...named.values()].includes(own));
+  const ends = gone.flatMap((own) => {
+    const meant = namesIn(bible).filter(
+      (name) => !named.has(name) && personCalled(calledName(name), known) === own,
+    );
+    // Each with a photo of their own, they are two.
+    const isOther = isAlone(own, before, same) && isAlone(meant[0], bible, photos);
+    return meant.length === 1 && !isOther ? [[calledName(meant[0]), own]] : [];
+  });
+  return Object.fromEntries(ends);
 }
 
 /**

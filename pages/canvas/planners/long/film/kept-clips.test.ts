@@ -498,6 +498,7 @@ test.each([
     await film.run();
     const [paid, [first]] = [film.sent.length, film.films()];
     const next = { ...told(short), replacesGroupId: film.group.id };
+    next.storyBible.characters.push({ name: `新${short}`, appearance: "", voiceDesc: "", sampleLine: "" });
     await film.run(await film.lay(speaks(name, "宝宝", short), next));
     const [frame, clip, ...others] = film.sent.slice(paid);
     expect([frame.prompt, others]).toEqual([expect.stringContaining("画面2"), []]);

@@ -1,5 +1,11 @@
 import type { ReferenceRecord } from "../../../../../common/models/types";
-import { knownAgain, otherNames, peopleOn, withNames } from "../../../../../common/planning/long/called";
+import {
+  knownAgain,
+  knownByEnd,
+  otherNames,
+  peopleOn,
+  withNames,
+} from "../../../../../common/planning/long/called";
 import { toldPeople, withFilmNames } from "../../../../../common/planning/long/people";
 import type { LongfilmPlanShot, StoryBible } from "../../../../../common/planning/long/records";
 import type { Words } from "../../../../../common/planning/long/rewritten";
@@ -71,16 +77,9 @@ export function withKnownPeople(canvas: Canvas, film: PlannedFilm, old?: LongNod
   const named = before ? knownAgain(bible, before, same) : new Map<string, string>();
 
   const known = before?.characters ?? [];
-  const knownNames = known.map(({ name }) => name);
-  // In the list of people the end of a name is theirs; in a text 师傅 may be anybody.
-  const ends = Object.fromEntries(
-    bible.characters.flatMap(({ name }) => {
-      const own = personCalled(calledName(name), knownNames);
-      return own && !named.has(name) && ![...named.values()].includes(own) ? [[calledName(name), own]] : [];
-    }),
-  );
+  const ends = before ? knownByEnd(bible, before, named, photos, same) : {};
   const knownAs = (name: string) => named.get(name) ?? ends[calledName(name)];
-  const isLead = ({ name }: { name: string }) => name === knownNames[0];
+  const isLead = ({ name }: { name: string }) => name === known[0]?.name;
   const characters = bible.characters
     .map((one) => known.find(({ name }) => name === knownAs(one.name)) ?? one)
     .sort((one, other) => Number(isLead(other)) - Number(isLead(one)));
