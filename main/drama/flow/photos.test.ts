@@ -62,6 +62,7 @@ test.each([
 
 test.each([
   ["a photo, and the model sees the product", {}, { shows: ["product"] }, true],
+  ["a photo that was to be edited", { prompt: "换成白底", imported: true }, { shows: ["product"] }, true],
   ["a photo, and the model says nothing", {}, "看不清", false],
   ["a poster that was drawn", { prompt: "杯子海报" }, { shows: ["product"] }, false],
 ])("what is selected on the canvas when a film is ordered: %s", async (_, more, shown, isProduct) => {
@@ -73,6 +74,14 @@ test.each([
   const paused = await studio.run({ ...POXI, message, pressed: [id!], stepByStep: true });
   await studio.resume(await studio.resume(paused));
   expect(productIn(studio).id === id).toBe(isProduct);
+});
+
+test("a photo that is attached from the canvas, where it is still selected, is looked at once", async () => {
+  const studio = openStudio();
+  const cup = { ...photo("IMG_7"), src: "data:image/png;base64,AAAA" };
+  const { node_id: id } = await studio.canvas.call("canvas_write_node", cup);
+  await studio.run({ ...POXI, attachments: [{ ...cup, id }], pressed: [id!] });
+  expect(studio.readings[0]!.images).toEqual([cup.src]);
 });
 
 test("of a product's photos the one that comes with the order is shown, not one from before", async () => {

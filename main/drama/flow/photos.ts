@@ -50,13 +50,13 @@ async function cardOf({ context }: Run, photo: AgentAttachment): Promise<string>
 
 const comesNow = ({ context }: Run, photo: AgentAttachment) => context.attachments.includes(photo);
 
-/** What was drawn shows the product, too, and may only have been clicked. */
+/** What was drawn shows the product, too, and may only have been clicked. Words on a photo's card have not drawn it. */
 async function photosSelected({ context, input }: Run): Promise<AgentAttachment[]> {
   const ids = input.pressed ?? [];
   const cards = await Promise.all(ids.map((id) => context.canvas.call("canvas_get_node", { id })));
   return cards.flatMap((answer) => {
-    const { id, type, title, src, prompt } = nodeIn(answer) ?? {};
-    return type === "image" && src && !prompt ? { id, kind: type, title, src } : [];
+    const { id, type, title, src, prompt, imported } = nodeIn(answer) ?? {};
+    return type === "image" && src && (imported || !prompt) ? { id, kind: type, title, src } : [];
   });
 }
 
