@@ -219,7 +219,7 @@ export function changeFilm(production: Production, { saveMedia }: DramaOptions):
     begin: () =>
       beforeMessage(production, async () => {
         // What is drawn or placed from here on takes the place of what the clips show.
-        if (!run.input.resume) await takeBack(production);
+        await takeBack(production);
         const placed = await placeProductPhotos(production, saveMedia);
         await passRedrawnOn(production, placed);
         // With a new photo the model has just heard of them.

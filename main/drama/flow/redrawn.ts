@@ -137,7 +137,8 @@ export async function takeBack(production: Production) {
     const old = images.find(({ title, node_id }) => title === card?.title && !shown.includes(node_id));
     if (!old || !card?.src) continue;
     const { src, prompt = "", upstream = [] } = card;
-    const refIds = upstream.map((source) => source.id);
+    // A keyframe may come back alone: then it is old as soon as the newer one would be.
+    const refIds = distinct([...upstream.map((source) => source.id), ...(old.refIds ?? [])]);
     const look = old.category === "keyframe" ? { refIds, behind: {} } : lookOf(old.category, { prompt, src });
     back.push({ old, fresh: { ...old, ...look, node_id: id, drawnFrom: undefined } });
   }

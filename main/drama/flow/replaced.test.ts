@@ -11,12 +11,15 @@ type Film = Awaited<ReturnType<typeof openFilm>>;
 /** A film that is being made, whose user says what they like; its model only answers them. */
 async function openFilm(skillId = POXI.skillId) {
   const { canvas, studio, question } = await openPageStudio();
-  const lead = () => studio.canvas.of("image").findLast(({ title }) => title.includes("角色_1"))!;
+  const isLead = ({ title = "" }) => title.includes("角色_1");
   return {
     canvas,
     studio,
     question,
-    lead,
+    lead: () => studio.canvas.of("image").findLast(isLead as never)!,
+    /** Whom each clip shows. */
+    leads: () =>
+      studio.canvas.of("video").map((clip) => canvas.connectedNodes(clip as never).find(isLead)?.id),
     begin: (...attachments: object[]) => studio.run({ ...POXI, skillId, attachments: attachments as [] }),
     async say(message: string, ...attachments: object[]) {
       studio.prompter = () => ({ reply: "好的。" });
@@ -233,14 +236,18 @@ test.each<[string, isOneStep: boolean, getsNew: boolean, isOld: boolean]>([
   expect([refusals, question() !== undefined]).toEqual([[], isOld]);
 });
 
-test.each([
-  ["its model connects her again", declinesFrames, false],
-  ["its model connects her and the first keyframes again", undefined, false],
-  ["the change is taken back", declinesFrames, true],
+test.each<[string, changes: [string, typeof declinesFrames?][], isUndone: boolean, skillId?: string]>([
+  ["its model connects her again", [["女主换成藏青色西装", declinesFrames]], false, "duanju-daihuo"],
+  [
+    "its model connects her and the first keyframes again",
+    [["女主换成藏青色西装"], ["女主换成灰色风衣", declinesFrames]],
+    false,
+  ],
+  ["the change is taken back", [["女主换成藏青色西装", declinesFrames]], true],
 ])(
   "whoever wants the first lead back is asked about no keyframe, and the clips get the next one: %s",
-  async (_, confirm, isUndone) => {
-    const { canvas, studio, question, begin } = await openFilm();
+  async (_, changes, isUndone, skillId = POXI.skillId) => {
+    const { canvas, studio, question, begin, say } = await openFilm(skillId);
     const newest = () => new Map(studio.canvas.of("image").map(({ title, id }) => [title, id]));
     const shown = () =>
       studio.canvas
@@ -248,9 +255,8 @@ test.each([
         .map((clip) => canvas.connectedNodes(clip as never).flatMap(({ id }) => id ?? []));
     await begin();
     const [first, before] = [newest(), shown()];
-    await studio.run({ ...POXI, message: "女主换成藏青色西装", confirm });
-    const isFirst = (id: string) => [...first.values()].includes(id);
-    expect([shown().flat().every(isFirst), question() !== undefined]).toEqual([false, confirm !== undefined]);
+    for (const [message, confirm] of changes) await studio.run({ skillId, message, confirm });
+    expect(question()).toBeDefined();
     if (isUndone) for (const _ of [1, 2, 3]) canvas.undo();
     else {
       const changed = [...newest()].map(([title, id]) => [id, first.get(title)!] as const);
@@ -260,17 +266,50 @@ test.each([
         return { tool: "canvas_update_node", args };
       });
       studio.prompter = () => steps.shift() ?? { reply: "好的。" };
-      await studio.run({ ...POXI, message: "算了，还是用原来的女主" });
-      studio.prompter = () => undefined;
+      await studio.run({ skillId, message: "算了，还是用原来的女主" });
     }
     expect([shown(), question()]).toEqual([before, undefined]);
-    await studio.run({ ...POXI, message: "女主换成酒红色旗袍" });
+    await say("谢谢");
+    expect([shown(), question()]).toEqual([before, undefined]);
+    expect(JSON.stringify(studio.requests.at(-1)!.turns)).toContain("各段又用回了原来的图片");
+    await studio.run({ skillId, message: "女主换成酒红色旗袍" });
     const now = [...newest().values()];
-    expect([
-      shown()
-        .flat()
-        .filter((id) => !now.includes(id)),
-      question(),
-    ]).toEqual([[], undefined]);
+    const old = shown().flatMap((ids) => ids.filter((id) => !now.includes(id)));
+    expect([old, question()]).toEqual([[], undefined]);
   },
 );
+
+test("the next lead reaches the clip that has the newest one, and not the one that has kept the first", async () => {
+  const { canvas, studio, begin, lead, leads } = await openFilm();
+  await begin();
+  const first = lead().id;
+  await studio.run({ ...POXI, message: "女主换成藏青色西装" });
+  const [clip] = studio.canvas.of("video");
+  const pictures = canvas.connectedNodes(clip as never).map(({ id }) => (id === lead().id ? first : id));
+  await canvas.applyTool("canvas_update_node", { id: clip!.id, reference_node_ids: pictures });
+  await studio.run({ ...POXI, message: "女主换成酒红色旗袍" });
+  expect(leads()).toEqual([first, lead().id]);
+});
+
+test("a run that goes on knows that the first lead was taken back meanwhile", async () => {
+  const { canvas, studio, begin, lead, leads } = await openFilm();
+  await begin();
+  await studio.run({ ...POXI, message: "女主换成藏青色西装", confirm: declinesFrames });
+  studio.prompter = () => {
+    throw new Error("断网了");
+  };
+  const broken = await studio.run({ ...POXI, message: "女主换成酒红色旗袍" });
+  for (const _ of [1, 2]) canvas.undo();
+  studio.prompter = () => undefined;
+  await studio.resume(broken);
+  expect(leads()).toEqual([lead().id, lead().id]);
+});
+
+test("keyframes that are taken back by themselves are asked about once the next lead is there", async () => {
+  const { canvas, studio, question, begin } = await openFilm();
+  await begin();
+  await studio.run({ ...POXI, message: "女主换成藏青色西装" });
+  for (const _ of [1, 2]) canvas.undo();
+  await studio.run({ ...POXI, message: "女主换成酒红色旗袍", confirm: declinesFrames });
+  expect([...question()!.text.matchAll(/「(.+?)」/g)].map(([, title]) => title)).toEqual(ALL);
+});
