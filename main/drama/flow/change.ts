@@ -48,6 +48,8 @@ import { framesBehind, tellRenewed } from "./sources";
 /** Neither ordered nor in the user's own words. */
 const isUntouched = ({ status, isReworded }: NodeView) => status === "empty" && !isReworded;
 
+const nameAndId = ({ title, id }: NodeView) => `「${title}」(${id})`;
+
 /** Waiting clips are written anew, unless that would cost money or words. `isWanted`: the message has led to it. */
 async function passStoryboardOn(
   production: Production,
@@ -86,12 +88,16 @@ async function passStoryboardOn(
 async function leaveToModel(production: Production, clips: NodeView[]): Promise<undefined> {
   const { added, gone } = clipsSince(production);
   const missing = added.filter((number) => !clips.some((clip) => clipNumberOf(clip) === number));
+  // Who has dragged out what a shorter storyboard had lost would miss it in a longer one.
+  const outside = clips.filter((clip) => added.includes(clipNumberOf(clip)) && !clip.parentId);
   await passLinesOn(production);
   await dropClips(production, gone);
   const unfit = unfitNote(production);
   const notes = [
     missing.length > 0 &&
       `分镜里的 ${clipNames(missing)} 还没有视频节点：写好提示词，用 generate_video 建出来，segment_group 写「${nameOf(production)}」。`,
+    outside.length > 0 &&
+      `${outside.map(nameAndId).join("、")}在片子的分组框外面，「缝合」时不会拼进成片：在回复里请用户拖回去。`,
     unfit && `${unfit}用户没有要求时不要重画，在回复里告诉用户。`,
   ].filter(Boolean);
   if (notes.length > 0) addNote(production.run, notes.join(""));
@@ -102,7 +108,7 @@ async function dropClips(production: Production, gone: readonly number[]) {
   const { run } = production;
   const lost = (await clipsOf(production)).filter((clip) => gone.includes(clipNumberOf(clip)));
   // The user may have ordered one while the others were written. What is paid for is theirs to leave out.
-  const kept = lost.filter((clip) => !isUntouched(clip)).map(({ title, id }) => `「${title}」(${id})`);
+  const kept = lost.filter((clip) => !isUntouched(clip)).map(nameAndId);
   if (kept.length > 0) {
     const fact = `分镜里已经没有${kept.join("、")}，但它们还在片子的分组框里，「缝合」时照样会拼进成片。`;
     addNote(run, `${fact}在回复里告诉用户：不要的就拖出分组框，拖回来就又在片子里。`);
