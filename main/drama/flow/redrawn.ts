@@ -131,10 +131,12 @@ export async function takeBack(production: Production) {
   const clips = await clipsOf(production, (await readFilmed(production))?.film);
   const shown = distinct(clips.flatMap(({ upstream = [] }) => upstream.map(({ id }) => id)));
   const images = guard.state.generatedImages;
+  // The newest cover is the user's, though no clip shows it.
+  const unseen = images.filter(({ category, node_id }) => category !== "other" && !shown.includes(node_id));
   const back: Redrawn[] = [];
   for (const id of shown.filter((one) => images.every(({ node_id }) => node_id !== one))) {
     const card = nodeIn(await run.context.canvas.call("canvas_get_node", { id }));
-    const old = images.find(({ title, node_id }) => title === card?.title && !shown.includes(node_id));
+    const old = unseen.find(({ title }) => title === card?.title);
     if (!old || !card?.src) continue;
     const { src, prompt = "", upstream = [] } = card;
     // A keyframe may come back alone: then it is old as soon as the newer one would be.

@@ -291,6 +291,26 @@ test("the next lead reaches the clip that has the newest one, and not the one th
   expect(leads()).toEqual([first, lead().id]);
 });
 
+test("a clip that ends with the first cover does not make it the newest again", async () => {
+  const { canvas, studio, begin, say } = await openFilm();
+  await begin();
+  studio.reading = { film: 1, wants: "change" };
+  const cover = { title: "封面海报", prompt: "杯子海报，大字标题", ratio: "9:16" };
+  for (const message of ["画一张封面海报", "封面海报重画一张"]) {
+    const steps = [{ tool: "generate_image", args: cover }];
+    studio.prompter = () => steps.shift() ?? { reply: "好的。" };
+    await studio.run({ ...POXI, message });
+  }
+  const [first, newest] = studio.canvas.of("image").filter(({ title }) => title === cover.title);
+  const { id } = studio.canvas.of("video").at(-1)!;
+  await canvas.applyTool("canvas_update_node", { id, append_reference_node_ids: [first!.id] });
+  await say("谢谢");
+  const [told] = JSON.stringify(studio.requests.at(-1)!.turns).match(
+    /这部片子现在用的：(?!.*这部片子现在用的).*/,
+  )!;
+  expect([told.includes(newest!.id), told.includes(first!.id)]).toEqual([true, false]);
+});
+
 test("a run that goes on knows that the first lead was taken back meanwhile", async () => {
   const { canvas, studio, begin, lead, leads } = await openFilm();
   await begin();
