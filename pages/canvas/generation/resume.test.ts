@@ -303,7 +303,7 @@ test("a film that was finished while the program was off comes also when the pag
   expect(disk.files.get("微信对话")!.doc.nodes).toMatchObject([{ status: "ready", src: LATE }]);
 });
 
-test("a node that runs in a project known only from such news is taken up when it is shown", async () => {
+test("a node that runs in a project known only from such news is taken up when it is shown, also in place of one that still loads", async () => {
   const { canvas, disk, jobs } = await startCanvas({ task: film });
   const nodes = ["a", "b"].map((id) => ({
     id,
@@ -318,6 +318,9 @@ test("a node that runs in a project known only from such news is taken up when i
     type: "succeeded",
     job: job({ nodeId: "a", projectName: "乙", taskKey: "a" }),
   });
+  disk.next.load = () => new Promise(() => undefined);
+  canvas.setProject("丙");
+  await vi.advanceTimersByTimeAsync(1000);
   canvas.setProject("乙");
   await vi.advanceTimersByTimeAsync(20_000);
   expect(canvas.state.nodes.map(({ src }) => src)).toEqual([LATE, "kelvo-media://media/b.mp4"]);

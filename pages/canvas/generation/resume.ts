@@ -250,6 +250,7 @@ export function installResumption(canvas: Canvas) {
 
   /** The page knows nothing of what happened while it was away, in whichever project: others may wait for that, too. */
   async function catchUp() {
+    await canvas.whenProjectLoaded();
     for (const node of state.nodes) {
       if (isRunning(node) && !canvas.isFollowed(node)) node.resumePending = true;
     }
@@ -265,10 +266,9 @@ export function installResumption(canvas: Canvas) {
   function scheduleCatchUp() {
     if (isCatchingUp) return;
     isCatchingUp = true;
-    setTimeout(async () => {
-      await canvas.whenProjectLoaded();
+    setTimeout(() => {
       isCatchingUp = false;
-      await catchUp().catch(console.error);
+      void catchUp().catch(console.error);
     });
   }
 
