@@ -99,10 +99,11 @@ test("a run that broke off still knows the photo when it goes on, and its card",
 });
 
 test.each([
-  ["is measured", { data: { mediaWidth: 800 } }],
-  ["is gone", { ok: false }],
-])("a call that names a photo runs when its card %s", async (_, last) => {
-  const looks = [{}, {}, last];
+  ["a photo runs when its card is measured", "image", { data: { mediaWidth: 800 } }, 1],
+  ["a photo runs when its card is gone", "image", { ok: false }, 1],
+  ["a song, which has no shape, runs at once", "audio", {}, 4],
+])("the first call that names %s, and later ones do not look again", async (_, kind, last, unused) => {
+  const looks = [{}, {}, last, {}];
   const canvas = {
     call: async (tool: string) => ({
       ok: true,
@@ -113,11 +114,12 @@ test.each([
   };
   const left: number[] = [];
   const tool = paidTool(async () => done({ data: { left: left.push(looks.length) } }), {
-    args: { node_id: { type: "string", required: true } },
+    args: { node_id: { type: "string", required: true }, prompt: { type: "string" } },
   });
   const saveMedia = async () => ({ mediaUrl: "" });
   const { run } = startAgent({ tools: [tool], services: { saveMedia, canvas } });
-  const photo = { id: "file-a1", kind: "image", title: "图片1", src: "kelvo-media://media/cat.png" };
-  await run([{ tool: "paint", args: { node_id: "file-a1" } }, { reply: "好了" }], { attachments: [photo] });
-  expect(left).toEqual([0]);
+  const attachment = { id: "file-a1", kind, title: "附件1", src: "kelvo-media://media/cat" };
+  const use = (prompt: string) => ({ tool: "paint", args: { node_id: "file-a1", prompt } });
+  await run([use("星空"), use("晚霞"), { reply: "好了" }], { attachments: [attachment] });
+  expect(left).toEqual([unused, unused]);
 });
