@@ -123,3 +123,22 @@ test.each([
   await run([use("星空"), use("晚霞"), { reply: "好了" }], { attachments: [attachment] });
   expect(left).toEqual([unused, unused]);
 });
+
+test("a stop does not wait for the shape of a photo that nobody can read", async () => {
+  const stop = new AbortController();
+  let looks = 0;
+  const canvas = {
+    async call(tool: string) {
+      if (tool === "canvas_get_node") looks += 1;
+      if (looks === 2) stop.abort();
+      return { ok: true, error: "", node_id: "n1" };
+    },
+  };
+  const { run } = startAgent({
+    tools: [paidTool(async () => done())],
+    services: { saveMedia: async () => ({ mediaUrl: "" }), canvas },
+  });
+  const photo = { id: "file-a1", kind: "image", src: "kelvo-media://media/broken.png" };
+  await run([{ tool: "paint", args: { prompt: "file-a1" } }], { attachments: [photo], signal: stop.signal });
+  expect(looks).toBe(2);
+});

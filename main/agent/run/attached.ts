@@ -1,10 +1,10 @@
-import { setTimeout as sleep } from "node:timers/promises";
 import type { AgentAttachment, RunNode } from "../../../common/records/agent";
 import { nodeIn } from "../../../common/records/node-view";
 import { startWatch } from "../../../common/steady-time";
 import { reasonOf, recordsOf } from "../../../common/values";
 import type { RunCanvas } from "../../base/tools/record";
 import type { RequestedCall } from "../types";
+import { restFor } from "./pause";
 import type { AgentRunInput, Run } from "./state";
 
 const MEDIA = ["image", "video", "audio"];
@@ -143,10 +143,11 @@ const MEASURE_MS = 3000;
 const LOOK_MS = 50;
 
 /** Until the page has measured it, a card has an empty one's shape, and what is made from it would get that. */
-async function whenMeasured(canvas: RunCanvas, id: string) {
-  for (const waited = startWatch(); waited() < MEASURE_MS; await sleep(LOOK_MS)) {
-    const answer = await canvas.call("canvas_get_node", { id });
+async function whenMeasured({ context, input, state }: Run, id: string) {
+  for (const waited = startWatch(); waited() < MEASURE_MS && !state.cancelled; ) {
+    const answer = await context.canvas.call("canvas_get_node", { id });
     if (!answer.ok || nodeIn(answer)?.mediaWidth) return;
+    await restFor(LOOK_MS, input.signal);
   }
 }
 
@@ -155,7 +156,6 @@ async function whenMeasured(canvas: RunCanvas, id: string) {
  * picture that is to follow a photo would be bought from words alone.
  */
 export async function placeAttached(run: Run, calls: RequestedCall[]): Promise<RequestedCall[]> {
-  const { canvas } = run.context;
   const { saveMedia } = run.services;
   let text = JSON.stringify(calls);
   if (!saveMedia) return calls;
@@ -164,8 +164,8 @@ export async function placeAttached(run: Run, calls: RequestedCall[]): Promise<R
     const title = attachment.title || attachment.name || "附件";
     const isNew = !cardOf(attachment);
     try {
-      const id = await placeOnCanvas(canvas, saveMedia, attachment, title);
-      if (isNew && attachment.kind !== "audio") await whenMeasured(canvas, id);
+      const id = await placeOnCanvas(run.context.canvas, saveMedia, attachment, title);
+      if (isNew && attachment.kind !== "audio") await whenMeasured(run, id);
       text = text.replaceAll(`"${attachment.id}"`, JSON.stringify(id));
     } catch (error) {
       // The tool will say that it finds no such node, before anything is paid for.
