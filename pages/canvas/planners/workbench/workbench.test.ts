@@ -439,7 +439,7 @@ describe("the review", () => {
     fill(0, "她.png");
     await press("[data-plevik-run-one]");
     await agree("先合成第 1 段关键帧");
-    await told("已合成 1 段");
+    await told("已合成 1 段关键帧；可对比原帧细节，满意后点顶栏出片");
     expect([sent.image.length, sent.optimize]).toEqual([1, []]);
 
     await press("[data-plevik-prompt-modal]");
