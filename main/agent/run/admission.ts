@@ -1,20 +1,15 @@
 import { canvasVideoModelId, videoCapsOf } from "../../../common/models/catalogue-rules";
-import type { ConfirmAnswer } from "../../../common/records/agent";
-import type { NodeQuestion } from "../../../common/records/node-view";
-import { asText, hundredths, isGiven, isRecord, listOf, sum } from "../../../common/values";
+import { asText, isGiven, listOf } from "../../../common/values";
 import { isNodeGone } from "../../base/tools/answers";
 import { isOutside, type ToolArgs } from "../../base/tools/record";
 import { readReferenceNodes } from "../generation/references";
-import { readFilm } from "../generation/video-request";
 import type { AgentContext, AgentTool, RequestedCall } from "../types";
-import { CHAT_LIMIT } from "../unattended";
-import { estimateCredits } from "./digests";
-import { pausedFor } from "./pause";
 import { generalSkillStageGuard } from "./stage-gate";
 import type { Run } from "./state";
-import { laidCards } from "./truth";
 
-const SUBMITS = "submit_video_node";
+/* Whether a call may run. */
+
+export const SUBMITS = "submit_video_node";
 
 /** A call on its way to being run; one with an error never is. */
 export interface PreparedCall {
@@ -39,15 +34,6 @@ export interface PreparedCall {
 
 /** By which equal calls are known. */
 export const signatureOf = (tool: string, args: ToolArgs) => `${tool}:${JSON.stringify(args)}`;
-
-/** What a call is for: the same node may be ordered in other words. */
-const workOf = (tool: string, args: ToolArgs) => `${tool}:${args.node_id || JSON.stringify(args)}`;
-
-/** Notes that a call which spends may have been carried out. */
-export function noteUnclear({ state, services }: Run, tool: string, args: ToolArgs) {
-  state.unclear[tool] = services.registry.get(tool)!.title;
-  state.unclearWork.add(workOf(tool, args));
-}
 
 const SENT_BEFORE =
   "同样的请求已经发出过，结果未知，可能已经完成并计费，不能再发一次。先查看画布上有没有结果；确实要重做的话，请用户回复「继续」。";
@@ -186,210 +172,4 @@ export async function refuseAhead(run: Run, calls: readonly PreparedCall[]) {
   });
   await Promise.all(checks);
   await refuseTooEarly(run, calls);
-}
-
-/** What another account's canvas cannot keep is not bought for it. */
-async function refusePurchases({ services, context }: Run, calls: readonly PreparedCall[]) {
-  const purchases = calls.filter(({ error, tool }) => !error && tool!.sideEffect === "cost");
-  if (purchases.length === 0 || !context.workspace) return;
-  if ((await services.mayChange?.(context.workspace)) !== false) return;
-  for (const call of purchases) call.error = "当前账号没有该画布的访问权限，没有提交，也没有扣费";
-}
-
-/**
- * What listening to their films' first clips will cost, which these cards wait for: then the same people speak on in the
- * same voices. Nothing for a film that has `begun`: it costs less than is said beforehand, and the rest must still fit.
- */
-export async function listeningFor(
-  { services, context }: Run,
-  cards: unknown[],
-  begun: unknown[] = [],
-): Promise<number> {
-  const tool = services.registry.get("video_extract_voices");
-  if (!tool) return 0;
-  const read = async (node_id: unknown, more?: Pick<NodeQuestion, "voices_follow">) =>
-    (await readFilm({ node_id, ...more }, context)).node;
-  const films = await Promise.all(
-    cards.map(async (id) => {
-      const card = await read(id);
-      const isWaiting = card?.outdated && !(await read(id, { voices_follow: true }))?.outdated;
-      return isWaiting ? [card.segment_group] : [];
-    }),
-  );
-  const spoken = new Set(films.flat());
-  if (spoken.size === 0) return 0;
-  for (const node of await readReferenceNodes(begun, context.canvas)) spoken.delete(node.segment_group);
-  return spoken.size * ((await estimateCredits(tool, {}, context)) ?? 0);
-}
-
-/** On the phone nobody sees where the limit is set. What fits it can also be had by the next message. */
-const chatLimit = ({ limit }: Run, { estimate }: PreparedCall) =>
-  estimate !== null && estimate <= limit.maxCredits
-    ? `${CHAT_LIMIT}，或者再发一条消息接着做：每条消息的积分分开算`
-    : CHAT_LIMIT;
-
-/** With nobody there to pay for the rest, a film of several shots is bought whole or not at all. */
-async function refuseHalfFilms(run: Run, calls: readonly PreparedCall[]) {
-  const submits = calls.filter(({ error, name }) => !error && name === SUBMITS);
-  if (!run.context.unattended || submits.length === 0) return;
-  const paid = run.state.toolCalls.filter(({ tool, credits }) => tool === SUBMITS && credits > 0);
-  const begun = paid.flatMap(({ from = [] }) => from);
-  const sent = new Set([...submits.map(({ args }) => args.node_id), ...begun]);
-  const later = [...laidCards(run)].filter(([id, kind]) => kind === "video" && !sent.has(id));
-  const ordered = { voices_follow: true } satisfies NodeQuestion;
-  const prices = await Promise.all(
-    later.map(([node_id]) => estimateCredits(submits[0]!.tool!, { node_id, ...ordered }, run.context)),
-  );
-  const listening = await listeningFor(
-    run,
-    later.map(([id]) => id),
-    begun,
-  );
-  const total = sum(
-    [...submits.map(({ estimate }) => estimate), ...prices, listening].map((price) => price ?? 0),
-  );
-  const left = Math.max(0, run.limit.maxCredits - run.state.toolCredits);
-  if (submits.length + later.length < 2 || total <= left) return;
-  for (const call of submits) {
-    const setting = run.input.channelContext ? chatLimit(run, call) : "这个定时任务的「每次执行的积分上限」";
-    call.error = `${submits.length + later.length} 段视频共需约 ${hundredths(total)} 积分，只剩 ${hundredths(left)}，不够付全部，一段都没有提交。用不到的视频节点先删掉；都要的话，请用户调高${setting}`;
-  }
-}
-
-/** All calls of a step spend at once, so together they must fit what is left. */
-export async function planCredits(run: Run, calls: readonly PreparedCall[]) {
-  await refusePurchases(run, calls);
-  await Promise.all(
-    calls
-      .filter(({ error }) => !error)
-      .map(async (call) => {
-        call.estimate = await estimateCredits(call.tool!, call.args, run.context);
-      }),
-  );
-  await refuseHalfFilms(run, calls);
-  let planned = run.state.toolCredits;
-  for (const call of calls) {
-    if (call.error || call.estimate === null) continue;
-    const left = hundredths(Math.max(0, run.limit.maxCredits - planned));
-    if (call.estimate <= left) {
-      planned += call.estimate;
-      continue;
-    }
-    const where = run.input.channelContext ? `。还要做的话，请用户调高${chatLimit(run, call)}` : "";
-    call.error = `本次会话的计费工具已达到执行上限：需要约 ${hundredths(call.estimate)} 积分，只剩 ${left}${where}`;
-  }
-}
-
-function needsConfirm({ tool, args }: Pick<PreparedCall, "tool" | "args">): boolean {
-  const rule = tool!.needsConfirm ?? tool!.sideEffect === "cost";
-  try {
-    return typeof rule === "function" ? Boolean(rule(args)) : rule === true;
-  } catch {
-    return true;
-  }
-}
-
-/**
- * What had begun when a run broke off may be wanted by whoever goes on with it, as long as the price is asked again: its
- * question says that it may be paid for already. Answers whether there is such a call.
- */
-export function askUnclearAgain(run: Run): boolean {
-  const { state, input, services, context } = run;
-  if (context.unattended || !(input.confirm ?? services.confirm)) return false;
-  const askable = [...state.repeats.keys()].filter((signature) => {
-    const [name = ""] = signature.split(":", 1);
-    const tool = Object.hasOwn(state.unclear, name) ? services.registry.get(name) : null;
-    return tool && needsConfirm({ tool, args: JSON.parse(signature.slice(name.length + 1)) });
-  });
-  for (const signature of askable) state.repeats.set(signature, 1);
-  return askable.length > 0;
-}
-
-async function confirmsEach({ context }: Run, { tool, args }: PreparedCall): Promise<boolean | string> {
-  const rule = tool!.confirmEach;
-  return typeof rule === "function" ? rule(args, context).catch(() => true) : rule === true;
-}
-
-/** Takes over what the user changed, as far as the tool lets them; answers what is wrong with it. */
-function applyEdits(run: Run, call: PreparedCall, edits: ToolArgs): string {
-  const tool = call.tool!;
-  const changed = (tool.confirmEditableFields ?? []).filter((field) => Object.hasOwn(edits, field));
-  if (changed.length === 0) return "";
-  const args = { ...call.args, ...Object.fromEntries(changed.map((field) => [field, edits[field]])) };
-  const checked = run.services.registry.validateArgs(tool, args);
-  if (!checked.ok) return `确认后的参数不合法：${checked.errors.join("；")}`;
-  const isOther = (field: string) => JSON.stringify(call.args[field]) !== JSON.stringify(edits[field]);
-  const edited = changed.filter(isOther);
-  Object.assign(call, { args: checked.args, unknown: checked.unknown, edited });
-  return "";
-}
-
-/** Who has said no so often has answered; another wording of the same call is no new question. */
-const MOST_REFUSALS = 2;
-
-/** Asks the user, one call after another; only a clear yes lets a call run. */
-export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
-  const confirm = run.input.confirm ?? run.services.confirm;
-  if (!confirm) return;
-  // Each call of a step is asked for: the model could not know of the first refusal when it wrote the second.
-  const before = new Map(run.refusedSteps);
-  const agreed = new Set<string>();
-  for (const call of calls) {
-    if (run.state.cancelled) return;
-    if (call.error || !needsConfirm(call)) continue;
-    const wasApproved = run.retryableFailures.get(signatureOf(call.name, call.args)) === call.estimate;
-    const each = await confirmsEach(run, call);
-    if (wasApproved && !each) continue;
-    const refusals = before.get(call.name) ?? 0;
-    if (refusals >= MOST_REFUSALS) {
-      call.isExcused = true;
-      call.error = `user_rejected：用户已经连续 ${refusals} 次没有同意「${call.tool!.title}」，这次没有再问，也没有执行。不要再调用它：现在就用 reply 收尾，如实说明还没有做，并问用户想怎么改`;
-      continue;
-    }
-    const { callId: id, name: tool, args, estimate: credits } = call;
-    const { title, sideEffect, confirmEditableFields = [] } = call.tool!;
-    const { unclear, unclearWork } = run.state;
-    const work = workOf(tool, args);
-    const mayBePaid = Object.hasOwn(unclear, tool) || unclearWork.has(work);
-    const details = call.tool!.confirmDetails?.(args, run.context);
-    const whyAsked = run.context.unattended ? await call.tool!.whyAsked?.(args, run.context) : undefined;
-    const film = await call.tool!.orderedFilm?.(args, run.context);
-    const request = {
-      id,
-      runId: run.id,
-      tool,
-      title,
-      // What is meant for the user leads, and no argument can take its place.
-      args: { ...details, ...args, ...details },
-      editableFields: [...confirmEditableFields],
-      sideEffect,
-      credits,
-      ...(film && { film }),
-      ...(each && { each: true }),
-      ...(typeof each === "string" && each && { warning: each }),
-      ...(mayBePaid && { mayBePaid }),
-      ...(whyAsked !== undefined && { whyAsked }),
-    };
-    run.emit({ type: "agent:confirm", ...request, step: run.state.steps });
-    const answer = await pausedFor<ConfirmAnswer>(run, () => confirm(request), false);
-    const edited = isRecord(answer);
-    if (edited && "reason" in answer) {
-      call.error = `没有执行，也没有扣费：${[answer.reason, answer.advice].filter(Boolean).join("。")}`;
-      call.reason = answer.reason;
-      // Told to ask again, the model is not stuck.
-      if (answer.advice) run.state.repeats.set(signatureOf(tool, args), 0);
-      continue;
-    }
-    call.approved = edited ? Boolean(answer.approve) : answer === true;
-    // Whoever has said yes to this knows of it.
-    if (call.approved) {
-      delete unclear[tool];
-      unclearWork.delete(work);
-    }
-    run.declined.set(tool, call.approved ? 0 : (run.declined.get(tool) ?? 0) + 1);
-    if (call.approved) agreed.add(tool);
-    run.refusedSteps.set(tool, agreed.has(tool) ? 0 : refusals + 1);
-    if (!call.approved) Object.assign(call, { error: "user_rejected", isExcused: true });
-    else if (edited && isRecord(answer.args)) call.error = applyEdits(run, call, answer.args);
-  }
 }

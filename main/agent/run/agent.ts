@@ -1,6 +1,6 @@
 import type { AgentEvent, AgentRunSummary, RunNode } from "../../../common/records/agent";
 import { asText, listOf, reasonOf, recordsOf } from "../../../common/values";
-import { askUnclearAgain } from "./admission";
+import { askUnclearAgain } from "./agreement";
 import { cardsOf, ownAttachments } from "./attached";
 import { restoreRun, saveCheckpoint } from "./checkpoints";
 import { createToolContext } from "./context";

@@ -2,15 +2,9 @@ import type { ToolCallRecord } from "../../../common/records/agent";
 import { asText, at, isRecord, listOf, reasonOf, trimmedText } from "../../../common/values";
 import { isTransientModelError } from "../../base/model-retry";
 import type { ToolArgs, ToolResult } from "../../base/tools/record";
-import {
-  admit,
-  confirmCalls,
-  noteUnclear,
-  type PreparedCall,
-  planCredits,
-  refuseAhead,
-  signatureOf,
-} from "./admission";
+import { admit, type PreparedCall, refuseAhead, signatureOf } from "./admission";
+import { confirmCalls, noteUnclear } from "./agreement";
+import { planCredits } from "./allowance";
 import { placeAttached } from "./attached";
 import { consentDuring } from "./consent";
 import { isUnpaid } from "./model-errors";

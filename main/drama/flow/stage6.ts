@@ -1,6 +1,6 @@
 import { withoutMarks } from "../../../common/film-names";
 import { asText, type Fields, fieldsOf, hundredths, reasonOf, recordsOf, sum } from "../../../common/values";
-import { listeningFor } from "../../agent/run/admission";
+import { listeningFor } from "../../agent/run/allowance";
 import { estimateCredits } from "../../agent/run/digests";
 import { addNote, openHostCard } from "../../agent/run/hosting";
 import { DEFAULT_CHAT_MODEL, fallbackModelFor } from "../../agent/run/model-fallback";
