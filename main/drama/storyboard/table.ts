@@ -88,22 +88,6 @@ export function detectClipTailRowFlags(rows: readonly string[][]): boolean[] {
   });
 }
 
-const SHOT_SIZE =
-  /手部特写|桌面微距|俯拍微距|仰拍特写|侧面特写|正面中景|正面近景|过肩|反打|极近景|微距特写|微距|特写|中近景|中景|近景|全景|远景/;
-
-/** Shots with the same signature share a camera set-up. */
-export function extractShotCameraSignature(action: unknown): string {
-  const text = trimmedText(action);
-  const tag = /^【([^】]{1,40})】/.exec(text)?.[1];
-  if (tag)
-    return tag
-      .split(/[·•|/｜+\s]+/)
-      .filter(Boolean)
-      .slice(0, 2)
-      .join("|");
-  return SHOT_SIZE.exec(text.split(/[，。；,：:\n]/)[0])?.[0] ?? "";
-}
-
 export interface StoryboardLine {
   raw: string;
   norm: string;
