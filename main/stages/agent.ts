@@ -8,7 +8,7 @@ import { createImageAgentTools } from "../agent/images";
 import { createMediaAgentTools, createVideoAgentOps } from "../agent/media";
 import { createGalleryOp } from "../agent/media/people";
 import { createVoiceOp } from "../agent/media/voices";
-import { filmFlows } from "../agent/run/which-film";
+import { filmFlows } from "../agent/run/film-flows";
 import { createConnectors } from "../connectors";
 import { createDramaFlows, dramaAudits } from "../drama";
 import { createIdeaFlows } from "../ideas";

@@ -1,30 +1,23 @@
-import { isSameFilm, withoutMarks } from "../../../common/film-names";
+import { withoutMarks } from "../../../common/film-names";
 import { beginsFilm, goOnTo, revisesFilm, updatesFilm } from "../../../common/film-sentences";
 import { nodesIn } from "../../../common/records/node-view";
 import { beginsWithCards, makesFilms } from "../../../common/skill-groups";
 import { asText, cleanText, cutTo, isRecord, recordsOf } from "../../../common/values";
-import type { RequestedCall } from "../types";
-import { saveCheckpoint } from "./checkpoints";
 import { givenWith } from "./earlier";
 import {
-  type FilmFlow,
   filmOf,
-  keepApart,
   leftBefore,
   type Meant,
   nodesOfFilm,
   owesChange,
   saidBeside,
   sinceWork,
-  withLaterTalk,
 } from "./earlier-films";
-import { addNote, FINISH, GO_ON, questionCard } from "./hosting";
-import { findTasks } from "./messages";
+import { GO_ON, questionCard } from "./hosting";
 import { stepFailure } from "./model-errors";
 import { askUserQuestion } from "./questions";
 import { type Reading, readMessage } from "./reading";
-import type { Checkpoint, Message, Run, RunEnd, RunFlow } from "./state";
-import { madeAnything, nodesOfCalls } from "./truth";
+import type { Checkpoint, Run, RunEnd } from "./state";
 
 /**
  * Which film a message means, if any. What the program itself has written decides at once; everything else is read by one
@@ -33,7 +26,7 @@ import { madeAnything, nodesOfCalls } from "./truth";
  */
 
 /** The message wants nothing of a film. */
-interface Aside {
+export interface Aside {
   /** Answered with the skill that was chosen, even if this makes films. */
   isTalk: boolean;
   /** What it orders is made with the chosen skill, even if this makes films. */
@@ -42,15 +35,15 @@ interface Aside {
   waiting: string;
 }
 /** `unled`: how it runs when no skill leads the film that it wants. */
-type Understood = Meant & { aside?: Aside; unled?: Aside };
+export type Understood = Meant & { aside?: Aside; unled?: Aside };
 
-const titleOf = (film: Checkpoint) => withoutMarks(filmOf(film)!.title);
-const begunAt = ({ begunAt: begun, createdAt }: Checkpoint) => Number(begun ?? createdAt);
+export const titleOf = (film: Checkpoint) => withoutMarks(filmOf(film)!.title);
+export const begunAt = ({ begunAt: begun, createdAt }: Checkpoint) => Number(begun ?? createdAt);
 /** By when they were begun: an old one that was changed since then is no newer. */
 const numberOf = (film: Checkpoint, films: Checkpoint[]) =>
   `第 ${films.filter((other) => begunAt(other) <= begunAt(film)).length} 部`;
 /** What it was ordered with: titles may be the same, and tell of no product. */
-const orderOf = ({ userGoal }: Checkpoint) => `照「${cutTo(cleanText(userGoal), 80)}」做的`;
+export const orderOf = ({ userGoal }: Checkpoint) => `照「${cutTo(cleanText(userGoal), 80)}」做的`;
 
 const PARTS_CHARS = 300;
 function describe(film: Checkpoint, films: Checkpoint[]): string {
@@ -186,23 +179,34 @@ async function read(
   const { film: index = 0, wants = "unsure", ...more } = reading ?? {};
   const film = listed[index];
   const unled = { isTalk: false, isOrder: true, waiting: waitingRun(last) };
-  if (wants === "unsure") return { ...more, unled, ...(await ask(run, films)) };
-  const isAnswer = !film && (wants === "change" || wants === "go_on") && answersNext(run, said);
-  if (makesFilms(skillId) && (wants === "new" || isAnswer)) return { ...more, unled, isNew: true };
+  const isBeside = listed.length > 0 && !film;
   // Whatever is wanted of something else needs no more than the conversation.
-  if (wants === "new" || wants === "beside" || (listed.length > 0 && !film)) return leave(run, false, last);
-  if (wants === "other") return { ...more, ...leave(run, true, film, said.length === 0) };
-  return { ...more, film, goesOn: wants === "go_on" };
+  const beside = () => leave(run, false, last);
+  const another = () => (makesFilms(skillId) ? { ...more, unled, isNew: true } : beside());
+  switch (wants) {
+    case "unsure":
+      return { ...more, unled, ...(await ask(run, films)) };
+    case "new":
+      return another();
+    case "beside":
+      return beside();
+    case "other":
+      return isBeside ? beside() : { ...more, ...leave(run, true, film, said.length === 0) };
+    case "change":
+    case "go_on":
+      if (!isBeside) return { ...more, film, goesOn: wants === "go_on" };
+      return answersNext(run, said) ? another() : beside();
+  }
 }
 
-const lastWordOf = ({ input }: Run) =>
+export const lastWordOf = ({ input }: Run) =>
   asText(input.history?.findLast(({ role }) => role === "user")?.content);
 
 /**
  * The run before this one, when it ended before its message was understood: "继续" then speaks of that message. It may
  * have ended so, too, and is what its button takes up.
  */
-function unheardBefore(run: Run): Checkpoint | undefined {
+export function unheardBefore(run: Run): Checkpoint | undefined {
   const { message, resume } = run.input;
   const last = resume ?? leftBefore(run)[0];
   const isNext = resume || last?.message === lastWordOf(run);
@@ -228,7 +232,7 @@ function filmBySign(message: string, films: Checkpoint[], isNext: boolean): Mean
 const asideIn = ({ aside }: Checkpoint): Understood =>
   isRecord(aside) ? { aside: aside as unknown as Aside } : {};
 
-async function whatIsMeant(run: Run, unheard?: Checkpoint): Promise<Understood | RunEnd> {
+export async function whatIsMeant(run: Run, unheard?: Checkpoint): Promise<Understood | RunEnd> {
   const { input, skillId } = run;
   const { resume, unattended, channelContext } = input;
   if (resume && resume.isUndecided !== true) return asideIn(resume);
@@ -259,138 +263,3 @@ async function whatIsMeant(run: Run, unheard?: Checkpoint): Promise<Understood |
   const said = films.length > 0 ? saidBeside(since, unheard ? [unheard, ...records] : records) : [];
   return read(run, message, films, { said, saysOn: !unheard && SAYS_ON.test(own) });
 }
-
-const NO_FILM = "用户的上一条消息不要你做片子，也不要你接着做没有做完的片子：只处理那条消息。";
-/** By its name: clips of something else may be what is to be made, or gone on with. */
-const notThis = (film: Checkpoint) =>
-  `用户的上一条消息不要你接着做没有做完的片子${titleOf(film) ? `《${titleOf(film)}》` : `（${orderOf(film)}）`}：只处理那条消息。`;
-
-/** A film as it waits. Who speaks of something else after a change that they have stopped wants it no more. */
-function leftWaiting({ services: { runStore }, input }: Run, runId: string): Checkpoint | undefined {
-  const film = runStore?.load(runId) ?? undefined;
-  if (film?.stopReason !== "cancelled" || !owesChange(film)) return film;
-  const said: Message = { role: "user", content: input.message };
-  const left = {
-    ...film,
-    conversation: [...film.conversation, said],
-    isRevision: false,
-    stopReason: "reply",
-  };
-  runStore?.save(runId, left);
-  return left;
-}
-
-/** What is wanted beside the films runs like any other message, and a film that is not done goes on waiting. */
-function besideFilms(run: Run, aside: Aside, flows: readonly FilmFlow[]): RunFlow {
-  const { isTalk, isOrder = false } = aside;
-  const isForFilms = makesFilms(run.skillId) && !isOrder;
-  // By its text a weak model would begin a film.
-  if (isForFilms && !isTalk) run.skillId = run.skillPrompt = "";
-  const isSilent = isForFilms && isTalk;
-  const { message } = run.input;
-  const [left] = leftBefore(run);
-  /** What broke off beside the films is sent again, or gone on with. */
-  const isAgain = left?.aside && left.message === (GO_ON.test(message) ? lastWordOf(run) : message);
-  const waiting = leftWaiting(run, aside.waiting);
-  if (isSilent) addNote(run, NO_FILM);
-  else if (waiting) addNote(run, notThis(waiting));
-  function withSkill(): RunFlow {
-    // Some skills that make no films have checks of their own.
-    const own = run.skillId && !makesFilms(run.skillId) ? flowOf(run, flows, {}) : undefined;
-    const save = () => ({ ...own?.save?.(), aside });
-    const isOfFilm = (group: string) =>
-      leftBefore(run).some((film) => isSameFilm(asText(filmOf(film)?.title), group));
-    function screen(call: RequestedCall): string {
-      keepApart(call, isOfFilm);
-      return own?.screen?.(call) || "";
-    }
-    return { isChange: isSilent, leads: () => isSilent, ...own, screen, waiting, save, withSkill };
-  }
-  run.flow = withSkill();
-  // Else 继续 would go on with it when it is done.
-  if (isAgain) replaceOld(run, left);
-  return run.flow;
-}
-
-function followUp(run: Run, flow: RunFlow, { film, isTalk, goesOn }: Meant): RunFlow {
-  const from = film ?? run.input.resume;
-  const isRevision = (film && !isTalk && !goesOn) || (!!from && owesChange(from));
-  const begun = from ? begunAt(from) : run.startedAt;
-  const made = () => (isTalk ? [] : nodesOfCalls(run.state.toolCalls).map(({ id }) => id));
-  const filmNodes = () => [...new Set([...(from ? nodesOfFilm(from) : []), ...made()])];
-  return {
-    ...flow,
-    save: () => ({ ...flow.save?.(), isRevision, begunAt: begun, filmNodes: filmNodes() }),
-    /** No next stage begins by itself before a wanted change has been made. */
-    turnsToUser(words) {
-      const pause = flow.turnsToUser?.(words);
-      return pause && { ...pause, waitsForWord: isRevision && !madeAnything(run) };
-    },
-  };
-}
-
-/** Told only to go on, a weak model would take the next stage for what is wanted. */
-function putWishFirst(run: Run, film?: Checkpoint, unheard?: Checkpoint) {
-  const { conversation, input } = run;
-  const isBare = GO_ON.test(input.message);
-  const said = unheard ? findTasks(unheard.conversation, [asText(unheard.userGoal)]) : [];
-  if (said.length > 0) conversation.splice(-1, isBare ? 1 : 0, ...said);
-  else if (isBare && film && owesChange(film)) {
-    conversation.pop();
-    addNote(run, FINISH);
-  }
-}
-
-/** An old checkpoint would go on from a state that is no longer so. */
-function replaceOld(run: Run, ...records: (Checkpoint | undefined)[]) {
-  const old = records.flatMap((record) => (record && record.runId !== run.id ? record.runId : []));
-  if (old.length > 0 && saveCheckpoint(run)) for (const runId of old) run.services.runStore?.drop(runId);
-}
-
-const flowOf = (run: Run, flows: readonly FilmFlow[], meant: Meant) =>
-  flows.reduce<RunFlow | undefined>((flow, flowFor) => flow ?? flowFor(run, meant), undefined);
-
-/** The flows that make films. Which film is meant may be a question to the user, so it is settled when the run begins. */
-export const filmFlows =
-  (...flows: FilmFlow[]) =>
-  (run: Run): RunFlow => ({
-    leads: () => false,
-    // What the message means is a small question.
-    effort: () => "low",
-    save: () => ({ isUndecided: true, talk: sinceWork(run).map(({ attachments, ...said }) => said) }),
-    // The message waits for whatever is said next, also when nobody has answered the question.
-    isHalfDone: () => true,
-    async begin() {
-      const { resume, message } = run.input;
-      const unread = unheardBefore(run);
-      const isAgain = unread?.userGoal === message;
-      const unheard = isAgain ? undefined : unread;
-      const takesUp = unheard && GO_ON.test(message);
-      if (takesUp) run.userGoal = asText(unheard.userGoal);
-      // Beside anything else its button stays.
-      if (isAgain || takesUp) replaceOld(run, unread);
-      const understood = await whatIsMeant(run, unheard);
-      if ("stopReason" in understood) return understood;
-      const { aside, unled, ...meant } = understood;
-      if (meant.film && !meant.goesOn)
-        meant.film = await withLaterTalk(run, meant.film, asText(unheard?.userGoal));
-      const { film } = meant;
-      run.flow = undefined;
-      if (aside) {
-        if (takesUp) putWishFirst(run, undefined, unheard);
-        return besideFilms(run, aside, flows).begin?.();
-      }
-      const from = film ?? (resume && filmOf(resume) && resume);
-      if (from && from.skillId !== run.skillId) {
-        run.skillId = asText(from.skillId);
-        run.skillPrompt = run.services.skills?.resolve(run.skillId) ?? "";
-      }
-      const unheardOrder = takesUp ? "" : asText(unheard?.userGoal);
-      run.flow = flowOf(run, flows, { ...meant, unheardOrder });
-      if (film || takesUp) putWishFirst(run, film, unheard);
-      if (run.flow) run.flow = followUp(run, run.flow, meant);
-      else if (unled) besideFilms(run, unled, flows);
-      if (film && run.flow) replaceOld(run, film, unheard);
-      return run.flow?.begin?.();
-    },
-  });
