@@ -37,8 +37,9 @@ import { cutSlices, grabStartFrames, layStartFrame, shotTitle, sliceReference, w
 import { dressShot, frameFit, layAnchors, layPicture, musicAmong, soundsFor, withPicturedLead } from "./cast";
 import { ideaOf, longfilmPlanRecord, type PlannedFilm, totalOf } from "./draft";
 import { keptClips, reuseClips } from "./kept-clips";
+import { withKnownPeople } from "./known-people";
 import { isPlainIdea } from "./options";
-import { type TakenOver, takeOver, withKnownPeople } from "./taken-over";
+import { type TakenOver, takeOver } from "./taken-over";
 
 /* A confirmed long film becomes a group. Nothing is generated here. */
 
