@@ -13,7 +13,7 @@ import { isShotReady } from "../../shot-runs";
 import { renamePictures } from "../copies";
 import { type LongNode, longfilmAnchorNode, longformFrameRows, spanOf, turnsIn } from "../group";
 import { replacedGroup } from "../planning";
-import { writePrompt } from "../run/references";
+import { writePrompt } from "../run/own-words";
 import { isSameIdea, type LongfilmDraft, type PlannedFilm, wordsIn } from "./draft";
 
 type Row = ReturnType<typeof longformFrameRows>[number] & {

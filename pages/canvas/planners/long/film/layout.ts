@@ -32,7 +32,7 @@ import {
   removeLongformGroupDeep,
 } from "../group";
 import { replacedGroup, replacementRefusal } from "../planning";
-import { writePrompt } from "../run/references";
+import { writePrompt } from "../run/own-words";
 import { cutSlices, grabStartFrames, layStartFrame, shotTitle, sliceReference, wireInto } from "../slices";
 import { dressShot, frameFit, layAnchors, layPicture, musicAmong, soundsFor, withPicturedLead } from "./cast";
 import { ideaOf, longfilmPlanRecord, type PlannedFilm, totalOf } from "./draft";

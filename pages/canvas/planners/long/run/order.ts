@@ -18,6 +18,7 @@ import {
 } from "../group";
 import { attachTail, prepareContinuationContext, takeTail } from "./continuation";
 import { whileRunning } from "./making";
+import { adoptUsersPrompt } from "./own-words";
 import {
   anchorsOfFrames,
   attachPictures,
@@ -26,7 +27,7 @@ import {
   ensureStoryBibleReady,
   missingPictures,
 } from "./pictures";
-import { adoptUsersPrompt, compileLongfilmShotNodePrompt } from "./references";
+import { compileLongfilmShotNodePrompt } from "./references";
 import { chainsOf, RUNNING, rewordedIn, runChain } from "./run";
 import {
   clipsHeard,

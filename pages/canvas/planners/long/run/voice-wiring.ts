@@ -25,14 +25,8 @@ import type { CanvasNode } from "../../../core/types";
 import { orderOf, wasOrdered } from "../../../generation/video-request";
 import { layEdge } from "../../laying";
 import { type LongNode, longformShots, namesOf, turnsIn } from "../group";
-import {
-  adoptUsersPrompt,
-  compileLongfilmShotNodePrompt,
-  isCompiledFromPlan,
-  LEAD,
-  voicesOn,
-  writePrompt,
-} from "./references";
+import { adoptUsersPrompt, writePrompt } from "./own-words";
+import { compileLongfilmShotNodePrompt, isCompiledFromPlan, LEAD, voicesOn } from "./references";
 
 /* Which shot gets which voice. */
 

@@ -1,0 +1,127 @@
+import { escapeRegExp } from "../../../../../common/names-in-text";
+import { peopleOfShot, toldAs } from "../../../../../common/planning/long/people";
+import { audioSourceOf } from "../../../../../common/planning/long/records";
+import { asRewritten } from "../../../../../common/planning/long/rewritten";
+import { changedPieces, ownWordsOf } from "../../../../../common/planning/long/shot-prompts";
+import { hasField, isLaidOut } from "../../../../../common/prompts/structured-prompt";
+import { calledName } from "../../../../../common/prompts/turns";
+import { cleanText } from "../../../../../common/values";
+import type { Canvas } from "../../../core/canvas";
+import { isShotPending } from "../../shot-runs";
+import { indexOf, type LongNode, longfilmFrameNode, namesOf, turnsIn } from "../group";
+import { recast } from "./recast";
+
+/* What the user has written on the card of a shot. */
+
+export function writePrompt(shot: LongNode, prompt: string) {
+  shot.prompt = prompt;
+  shot.longform.written = prompt;
+}
+
+export const isUsersPrompt = ({ longform: { written }, prompt = "" }: LongNode) =>
+  written !== undefined && written !== prompt;
+
+/** The user's own words on a card; nothing when they have also changed what the planner has put around them. */
+export function ownWordsOn(canvas: Canvas, group: LongNode, shot: LongNode) {
+  const { longform: record, prompt = "" } = shot;
+  const { written = "", rawPrompt = "", looks = "", dialogue: line = "", structured } = record;
+  const isSpoken = audioSourceOf(group.longform) === "segments";
+  const isCompiled = hasField(prompt, "detailed_description", "integrated_multimodal_description");
+  if (!isCompiled && !(structured && isLaidOut(prompt))) {
+    const own = ownWordsOf(prompt, { ...record, line });
+    // A line that a narration reads never stood there.
+    return isSpoken ? own : { ...own, line };
+  }
+  const turns = isSpoken && !structured ? turnsIn(canvas, group, shot) : [];
+  const shown = structured ? rawPrompt.trim() : cleanText(looks + rawPrompt);
+  const spoken = turns.map((turn) => cleanText(turn.text));
+  const tellers = turns.map(({ speaker = "人物" }) => calledName(speaker));
+  let [text, ...said] = changedPieces(written, prompt, [shown, ...spoken]) ?? [];
+  let speakers = tellers;
+  if (text === undefined && turns.length > 0) {
+    // Only a blank stands between what is shown and who speaks, and a description may hold others.
+    const pieces = turns.flatMap((_, at) => [tellers[at], spoken[at]]);
+    const kinds = ["[^]*", ...turns.flatMap(() => ["\\S+?", "[^]*?"])];
+    const [now, ...others] = changedPieces(written, prompt, [shown, ...pieces], kinds) ?? [];
+    speakers = others.filter((_, at) => at % 2 === 0);
+    // 爷爷笑着 tells how he speaks.
+    const { called = {} } = group.longform.storyBible ?? {};
+    const known = [...namesOf(group).map(calledName), ...Object.keys(called)];
+    if (speakers.every((name, at) => name === tellers[at] || known.includes(name)))
+      [text, said] = [now, others.filter((_, at) => at % 2 === 1)];
+  }
+  if (text === undefined) return undefined;
+  const lines = turns.flatMap(({ lead }, at) => {
+    const who = speakers[at] === tellers[at] ? lead : `${speakers[at]}：`;
+    return said[at].trim() ? who + said[at] : [];
+  });
+  const own = { text: structured ? text : text.replace(looks, ""), beats: undefined };
+  return { ...own, line: turns.length > 0 ? lines.join("\n") : line };
+}
+
+const WHO_IS_WHO = /@<ref:[^>]+> 是[^。]+。/g;
+
+/** A planned text as a prompt tells it: there its pictures have the ids of that node, or are gone. */
+function withPicturesIn(text: string, prompt: string): string | undefined {
+  const pieces = text
+    .split(/\s*(?:@图\d+|@<ref:[^>]+>)\s*/)
+    .map((piece) => piece.split(/\s+/).map(escapeRegExp));
+  const told = pieces.map((words) => words.join("\\s+")).join("\\s*(?:@<ref:[^>]+>)?\\s*");
+  return new RegExp(told).exec(prompt)?.[0].trim();
+}
+
+/** A first frame that is still to be drawn begins the text as it is now. */
+function retellFrame(
+  canvas: Canvas,
+  group: LongNode,
+  shot: LongNode,
+  before: { prompt: string; line: string; looks?: string; characters?: string[] },
+) {
+  const { storyBible } = group.longform;
+  const { rawPrompt = "", dialogue = "", characters } = shot.longform;
+  const toldIn = (row: Parameters<typeof peopleOfShot>[0]) =>
+    peopleOfShot(row, namesOf(group)).map((name) => toldAs(name, row.prompt, storyBible?.called));
+  const isRecast =
+    characters?.join() !== before.characters?.join() ||
+    toldIn({ prompt: rawPrompt, line: dialogue, characters }).join() !== toldIn(before).join();
+  const found = longfilmFrameNode(canvas, group, indexOf(shot));
+  const frame = found && isShotPending(canvas, found) ? found : undefined;
+  const told = isRecast ? recast(canvas, group, shot, frame) : undefined;
+  const { firstFramePrompt } = group.longform.plan?.shots.find(({ index }) => index === indexOf(shot)) ?? {};
+  const planned = [firstFramePrompt, before.prompt]
+    .map((text) => text && frame?.prompt && withPicturesIn(text, frame.prompt))
+    .find(Boolean);
+  if (!frame?.prompt || !planned) return;
+  const others =
+    told === undefined ? frame.prompt : frame.prompt.replace(WHO_IS_WHO, "").replace(before.looks ?? "", "");
+  const now = [told, rawPrompt === before.prompt ? planned : rawPrompt].filter(Boolean).join("\n\n");
+  frame.prompt = others.replace(planned, () => now).replace(/\n{3,}/g, "\n\n");
+}
+
+/** What the user has corrected on the card is what will be paid for. */
+export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode) {
+  if (!isUsersPrompt(shot)) return;
+  const { longform: record, prompt = "" } = shot;
+  const { looks = "", dialogue = "", structured } = record;
+  const own = ownWordsOn(canvas, group, shot);
+  const { text, line, beats } = own ?? { text: prompt, line: dialogue, beats: undefined };
+  const before = { ...record, prompt: (own ? record.rawPrompt : record.written) ?? "", line: dialogue };
+  const isSame = cleanText(text) === cleanText(before.prompt);
+  const given = { ...before, prompt: isSame ? before.prompt : text, line: line || dialogue };
+  // Who has changed more than their own words has all of it sent as it stands.
+  const now =
+    own || structured ? asRewritten(given, before, namesOf(group), group.longform.storyBible?.called) : given;
+  Object.assign(record, {
+    structured: isLaidOut(prompt) && (structured || !own),
+    rawPrompt: now.prompt,
+    dialogue: line && now.line,
+    characters: now.characters,
+    said: now.said,
+    // Looks that were changed stand in the text now.
+    looks: prompt.includes(looks) ? looks : "",
+    beats: beats?.map((one, at) => ({ line: "", ...record.beats?.[at], prompt: one })) ?? [],
+  });
+  if (!(isSame && record.dialogue === dialogue) && !record.structured)
+    retellFrame(canvas, group, shot, before);
+  writePrompt(shot, prompt);
+}
