@@ -19,7 +19,7 @@ import { orderOf } from "../generation/video-request";
 import { modules } from "../modules";
 import type { LongNode } from "../planners/long/group";
 import { changedSince, oldFilmsNote } from "../planners/long/run/storyboard";
-import { wireFilmVoices } from "../planners/long/run/voices";
+import { wireFilmVoices } from "../planners/long/run/voice-wiring";
 import { inner } from "./inner";
 import { relayoutLegacyStrips } from "./legacy-strips";
 

@@ -10,7 +10,7 @@ import type { CanvasNode } from "../core/types";
 import { fileNameOf } from "../generation/landing";
 import { lengthLockOf } from "../planners/long/count";
 import { frameLacks, readyForAgent } from "../planners/long/run/order";
-import { speakersIn } from "../planners/long/run/voices";
+import { speakersIn } from "../planners/long/run/voice-cuts";
 import { outdatedPromptOf } from "../planners/workbench/optimise";
 import { nodeRecord, nodeSummary, videoInput } from "./records";
 import { namePictures, numberPictures, whyNotYet } from "./references";

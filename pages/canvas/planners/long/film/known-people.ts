@@ -14,7 +14,7 @@ import { isLaidOut } from "../../../../../common/prompts/structured-prompt";
 import { calledName, personCalled, turnsOf } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";
 import { type LongNode, longfilmAnchorNode, longformShots } from "../group";
-import { describedVoices } from "../run/voices";
+import { describedVoices } from "../run/voice-samples";
 import type { PlannedFilm } from "./draft";
 import { keptClips } from "./kept-clips";
 

@@ -9,7 +9,7 @@ import {
   longfilmSceneAnchorNode,
   longfilmVoiceAnchorNodes,
 } from "../group";
-import { describedVoices } from "../run/voices";
+import { describedVoices } from "../run/voice-samples";
 import { drawsLead, onlySceneOf } from "./cast";
 import type { PlannedFilm } from "./draft";
 

@@ -20,7 +20,9 @@ import { narrationToBuy } from "./narration";
 import { picturesToBuy } from "./pictures";
 import { runConfirmed } from "./run";
 import { oldFilmsNote, storyboardQuestion } from "./storyboard";
-import { lendersOf, samplesOf, samplesToBuy, voicedPeople } from "./voices";
+import { lendersOf } from "./voice-cuts";
+import { samplesOf, samplesToBuy } from "./voice-samples";
+import { voicedPeople } from "./voice-wiring";
 
 /* What a run will make, told before anything is paid. */
 

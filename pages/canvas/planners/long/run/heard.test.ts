@@ -205,6 +205,16 @@ test("two people whose photos bear no names keep their voices in a clip that lis
   expect(heard()).toEqual([{}, { [MOTHER]: "角色2 of 1", [DAUGHTER]: "角色1 of 1" }]);
 });
 
+test("another voice that its user connects for somebody in a drama takes the place of the first", async () => {
+  const { canvas, clips, card, order, heard } = await talkOf(true, [[MOTHER], [MOTHER]]);
+  for (const title of [`${MOTHER}.wav`, `${MOTHER}，更慢.wav`]) {
+    const { id: from } = card("audio", title);
+    for (const { id: to } of clips()) canvas.state.edges.push({ id: from + to, from, to });
+    await order(clips()[0].id);
+  }
+  expect(heard()).toEqual([{ [MOTHER]: `${MOTHER}.wav` }, { [MOTHER]: `${MOTHER}，更慢.wav` }]);
+});
+
 test("a card that needs voices from two clips has both listened to, and the next one pays for neither again", async () => {
   const { run, canvas, clips, order, heard, asked } = await talkOf(true, [[MOTHER], BOTH, BOTH, BOTH]);
   await run();

@@ -29,17 +29,9 @@ import {
 } from "./pictures";
 import { compileLongfilmShotNodePrompt } from "./references";
 import { chainsOf, RUNNING, rewordedIn, runChain } from "./run";
-import {
-  clipsHeard,
-  clipsToHear,
-  ensureLongfilmVoiceBank,
-  getsVoices,
-  samplesOf,
-  samplesToBuy,
-  tryLockGroupVoicesFromSeedShot,
-  voicedPeople,
-  wireFilmVoices,
-} from "./voices";
+import { clipsHeard, clipsToHear, tryLockGroupVoicesFromSeedShot } from "./voice-cuts";
+import { ensureLongfilmVoiceBank, samplesOf, samplesToBuy } from "./voice-samples";
+import { getsVoices, voicedPeople, wireFilmVoices } from "./voice-wiring";
 
 /* A shot or a first frame that is ordered alone gets what a run would give it. */
 

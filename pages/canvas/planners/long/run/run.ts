@@ -13,15 +13,9 @@ import { stitchHeldGroup } from "../stitch";
 import { prepareContinuationContext, recompile } from "./continuation";
 import { makeNode, whileRunning } from "./making";
 import { ensureHardCutKeyframesReady, ensureStoryBibleReady, picturesToBuy } from "./pictures";
-import {
-  ensureLongfilmVoiceBank,
-  hasVoices,
-  isHeard,
-  lendersOf,
-  tryLockGroupVoicesFromSeedShot,
-  voicedPeople,
-  waitingSpeakers,
-} from "./voices";
+import { isHeard, lendersOf, tryLockGroupVoicesFromSeedShot } from "./voice-cuts";
+import { ensureLongfilmVoiceBank } from "./voice-samples";
+import { hasVoices, voicedPeople, waitingSpeakers } from "./voice-wiring";
 
 /* From the user's confirmation to the stitched film. It holds the group all the while, and knows its shots by their ids. */
 

@@ -2,103 +2,30 @@ import { videoAudioLimit } from "../../../../../common/models/references";
 import { promptHardLimitOf } from "../../../../../common/models/submit-rules";
 import { segmentLengthIssue } from "../../../../../common/models/video-rules";
 import { findNames } from "../../../../../common/names-in-text";
-import { listedPeople, ownerOf } from "../../../../../common/planning/long/people";
+import { ownerOf } from "../../../../../common/planning/long/people";
+import { audioSourceOf } from "../../../../../common/planning/long/records";
 import {
   bindLockedVoicesToPrompt,
-  extractRoleTitleFromNode,
-  extractVoiceLockRolesFromPrompt,
   isNumberedRole,
   isSameSpeaker,
   type LockedVoice,
-  MOST_VOICES,
-  peopleDefined,
-  rolesTold,
-  type Speaker,
   unbound,
-  type VoiceRole,
 } from "../../../../../common/planning/long/voice-roles";
 import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
-import { isNarrator, NARRATOR } from "../../../../../common/prompts/turns";
-import { cutTo } from "../../../../../common/values";
+import { isNarrator } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";
-import type { CanvasNode } from "../../../core/types";
 import { orderOf, wasOrdered } from "../../../generation/video-request";
 import { layEdge } from "../../laying";
-import { type LongNode, longformShots, namesOf, turnsIn } from "../group";
+import { isShotPending, isShotReady } from "../../shot-runs";
+import { type LongNode, longfilmVoiceAnchorNodes, longformShots, namesOf, shotHasDialogue } from "../group";
 import { adoptUsersPrompt, writePrompt } from "./own-words";
 import { compileLongfilmShotNodePrompt, isCompiledFromPlan, LEAD, voicesOn } from "./references";
+import { charactersOf, definedPeople, isUnnamed, peopleOf, rolesOf, speakerOf } from "./speakers";
 
-/* Which shot gets which voice. */
-
-/** The people of a shot under their own names, those who speak first. */
-function charactersOf(canvas: Canvas, group: LongNode, shot: LongNode): string[] {
-  const narrator = namesOf(group).find(isNarrator);
-  const speakers = turnsIn(canvas, group, shot).flatMap(({ speaker }) =>
-    speaker === NARRATOR ? (narrator ?? speaker) : (speaker ?? []),
-  );
-  const listed = (shot.longform.characters ?? []).flatMap((entry) => {
-    const known = listedPeople([entry], namesOf(group));
-    return known.length > 0 ? known : [entry];
-  });
-  return [...new Set([...speakers, ...listed])];
-}
-
-/** The card of the lead's picture is called after what it is for. */
-const namedCards = ({ state }: Canvas) => state.nodes.filter(({ longfilmAnchor }) => !longfilmAnchor);
-
-/** Such a film calls its people as its list does, and not after their pictures. */
-const listsSpeakers = ({ state }: Canvas, groupId: string) =>
-  state.nodes.some(({ parentId, longform }) => parentId === groupId && longform?.said !== undefined);
-
-/** Those whom the prompts of a drama define; it has no other list. */
-const definedPeople = (canvas: Canvas, shots: LongNode[]) => {
-  const cards = namedCards(canvas);
-  return shots.flatMap(({ prompt = "" }) => peopleDefined(prompt, cards));
-};
-
-export function peopleOf(canvas: Canvas, group: LongNode): string[] {
-  const planned = namesOf(group);
-  return planned.length > 0
-    ? planned
-    : [...new Set(definedPeople(canvas, longformShots(canvas, group)).map(({ name }) => name))];
-}
-
-export const isUnnamed = ({ name }: Speaker) => name === LEAD || isNumberedRole(name);
-
-/** Who speaks in a shot, with something that they say. */
-export function rolesOf(canvas: Canvas, group: LongNode, shot: LongNode): VoiceRole[] {
-  const cast = charactersOf(canvas, group, shot);
-  const { said, dialogue = "", rawPrompt } = shot.longform;
-  const isPlanned = isCompiledFromPlan(shot);
-  // In a compiled prompt the subject before the line is the scene, not the speaker.
-  if (!isPlanned || !dialogue.trim()) {
-    const named = namedCards(canvas);
-    const prompt = (isPlanned && rawPrompt) || shot.prompt || "";
-    const isListed = listsSpeakers(canvas, group.id);
-    const asListed = (role: VoiceRole) =>
-      isListed && role.refNodeId && role.rawAlias ? { ...role, name: role.rawAlias } : role;
-    const roles =
-      said === undefined
-        ? extractVoiceLockRolesFromPrompt(prompt, named, cast).map(asListed)
-        : rolesTold(said, namesOf(group), prompt, named);
-    if (roles.length === 1 && isUnnamed(roles[0]) && cast.length > 0) return [{ ...roles[0], name: cast[0] }];
-    if (roles.length > 0 || said !== undefined) return roles;
-  }
-  const turns = turnsIn(canvas, group, shot);
-  const saidBy = (name: string) => turns.find(({ speaker }) => speaker === name)?.text ?? dialogue.trim();
-  // Whoever is listed first says what has no name before it.
-  const speaking = new Set(turns.flatMap(({ speaker }) => speaker ?? [])).size || 1;
-  return (cast.length > 0 ? cast : [LEAD])
-    .slice(0, Math.min(speaking, MOST_VOICES))
-    .map((name) => ({ name, lineHint: cutTo(saidBy(name), 60) }));
-}
-
-/** Whose a voice of the film is. It goes by their picture, which may have another title by now. */
-export function speakerOf(canvas: Canvas, { longfilmVoiceAnchor }: CanvasNode): string {
-  const { speaker = "", refNodeId, groupId = "" } = longfilmVoiceAnchor ?? {};
-  const picture = namedCards(canvas).find(({ id }) => id === refNodeId);
-  return (!listsSpeakers(canvas, groupId) && extractRoleTitleFromNode(picture)) || speaker;
-}
+/*
+ * Which shot gets which voice. Every shot is a generation of its own, and would give a person a new one. So each gets a
+ * sample: made from the story's description of them, or else cut from the first shot in which they speak.
+ */
 
 /** One that an agent has cut as that of somebody whom the film does not know is as good as one from elsewhere. */
 function isFilmVoice(canvas: Canvas, group: LongNode, id: string): boolean {
@@ -133,6 +60,37 @@ export function ownVoices(canvas: Canvas, group: LongNode, shots = longformShots
   };
 }
 
+/** Some models make their long takes only without a sound to follow. */
+function takesVoice(canvas: Canvas, shot: LongNode): boolean {
+  const references = [...shot.references, { id: "voice", kind: "audio", src: "voice" } as const];
+  return videoAudioLimit(shot) > 0 && !segmentLengthIssue(canvas.scene, { ...shot, references });
+}
+
+/** Its clip brings its own sound, somebody speaks there, its model takes a sound, and the user has given none for all. */
+export const getsVoices = (canvas: Canvas, group: LongNode, shot: LongNode) =>
+  audioSourceOf(group.longform) === "segments" &&
+  shotHasDialogue(shot) &&
+  takesVoice(canvas, shot) &&
+  !ownVoices(canvas, group, [shot]).isForAll;
+
+/** The shots that are still to be sent and get voices. */
+export const waitingSpeakers = (canvas: Canvas, group: LongNode) =>
+  longformShots(canvas, group).filter(
+    (shot) => isShotPending(canvas, shot) && getsVoices(canvas, group, shot),
+  );
+
+/** Who has a voice in the film. */
+export const voicedPeople = (canvas: Canvas, group: LongNode) =>
+  new Set(
+    longfilmVoiceAnchorNodes(canvas, group)
+      .filter(isShotReady)
+      .map((voice) => speakerOf(canvas, voice)),
+  );
+
+/** Whether anybody has one, also of the user's own. */
+export const hasVoices = (canvas: Canvas, group: LongNode, speakers: Set<string>) =>
+  speakers.size + ownVoices(canvas, group).people.size > 0;
+
 /** Those of the user's on a shot in whose place another of the same person's was connected since the film has told of them. */
 function replacedVoices(canvas: Canvas, group: LongNode, shot: LongNode): string[] {
   const { voices } = ownVoices(canvas, group, [shot]);
@@ -144,12 +102,6 @@ function replacedVoices(canvas: Canvas, group: LongNode, shot: LongNode): string
   return voices
     .filter(({ id, owner }) => voices.some((one) => owner && one.owner === owner && isNewer(one.id, id)))
     .map(({ id }) => id);
-}
-
-/** Some models make their long takes only without a sound to follow. */
-export function takesVoice(canvas: Canvas, shot: LongNode): boolean {
-  const references = [...shot.references, { id: "voice", kind: "audio", src: "voice" } as const];
-  return videoAudioLimit(shot) > 0 && !segmentLengthIssue(canvas.scene, { ...shot, references });
 }
 
 /** A voice that was cut from this very shot hangs on it already: an edge back would close a circle. */
@@ -173,7 +125,7 @@ function takeVoices(canvas: Canvas, shot: LongNode, ids: string[]) {
  * The film's voices for a shot, and no others: as many as its model takes, in their order. Its prompt tells whose each is,
  * also of those that the user has brought.
  */
-export function wireVoices(canvas: Canvas, group: LongNode, shot: LongNode, voices: LockedVoice[]) {
+function wireVoices(canvas: Canvas, group: LongNode, shot: LongNode, voices: LockedVoice[]) {
   const isSame = Boolean(shot.orderedAs) && wasOrdered(shot, canvas);
   const surplus = [
     ...filmVoicesOn(canvas, group, shot).filter((id) => !voices.some(({ audioId }) => audioId === id)),
@@ -209,12 +161,7 @@ export function wireVoices(canvas: Canvas, group: LongNode, shot: LongNode, voic
 }
 
 /** Of the bank's samples. The line is spoken in the first, so the shot's own order counts. */
-export function samplesFor(
-  canvas: Canvas,
-  group: LongNode,
-  shot: LongNode,
-  samples: LockedVoice[],
-): LockedVoice[] {
+function samplesFor(canvas: Canvas, group: LongNode, shot: LongNode, samples: LockedVoice[]): LockedVoice[] {
   const cast = charactersOf(canvas, group, shot);
   // Of the film's other people nobody speaks with it.
   const isKnown = cast.some((name) => namesOf(group).includes(name));
@@ -224,12 +171,7 @@ export function samplesFor(
 }
 
 /** Of voices that were cut from another shot; those who speak in this one come before whoever is only there. */
-export function cutVoicesFor(
-  canvas: Canvas,
-  group: LongNode,
-  shot: LongNode,
-  voices: LockedVoice[],
-): LockedVoice[] {
+function cutVoicesFor(canvas: Canvas, group: LongNode, shot: LongNode, voices: LockedVoice[]): LockedVoice[] {
   const [cast, roles] = [charactersOf(canvas, group, shot), rolesOf(canvas, group, shot)];
   const { prompt = "", longform } = shot;
   const isPlanned = isCompiledFromPlan(shot);
@@ -251,4 +193,43 @@ export function cutVoicesFor(
     (voice.name === LEAD || (roles.every(isUnnamed) && (isPlanned || isUnnamed(voice))));
   const more = voices.filter((voice) => isForAll(voice) || (!isTold && isThere(voice)));
   return [...new Set([...speaking, ...more])];
+}
+
+/** Those that the film has for the people of a shot. */
+function voicesFor(canvas: Canvas, group: LongNode, shot: LongNode, added: string[]): LockedVoice[] {
+  // What was connected since takes the place of what its person had.
+  const voices = longfilmVoiceAnchorNodes(canvas, group)
+    .filter(isShotReady)
+    .sort((a, b) => Number(added.includes(b.id)) - Number(added.includes(a.id)))
+    .map((voice) => ({
+      ...voice.longfilmVoiceAnchor,
+      audioId: voice.id,
+      name: speakerOf(canvas, voice),
+      isSample: voice.parentId === group.id,
+    }));
+  const isFirst = (voice: LockedVoice, at: number) =>
+    isNumberedRole(voice.name) || voices.findIndex((one) => isSameSpeaker(one, voice)) === at;
+  const own = voices.filter(isFirst);
+  const [samples, cut] = [true, false].map((isSample) => own.filter((one) => one.isSample === isSample));
+  return [...samplesFor(canvas, group, shot, samples), ...cutVoicesFor(canvas, group, shot, cut)];
+}
+
+/** For a shot that is still to be made, or made anew; also for the one from which the voices were cut. */
+export function wireFilmVoices(canvas: Canvas, group: LongNode, shot: LongNode) {
+  if (!getsVoices(canvas, group, shot)) return;
+  const present = voicesOn(canvas, group, shot).map(({ id }) => id);
+  const own = ownVoices(canvas, group, [shot]).people;
+  const { voices: given = [] } = shot.longform;
+  // Its user has connected the ones, and taken the others off.
+  const added = present.filter((id) => !given.includes(id));
+  const removed = given.filter((id) => !present.includes(id));
+  const isWanted = ({ audioId, name }: LockedVoice) => !own.has(name) && !removed.includes(audioId);
+  wireVoices(canvas, group, shot, voicesFor(canvas, group, shot, added).filter(isWanted));
+}
+
+/** An agent's list of what feeds a shot says nothing about the film's voices: they stay. */
+export function keepFilmVoices(canvas: Canvas, group: LongNode, shot: LongNode, voices: string[]) {
+  shot.longform.voices = shot.longform.voices?.filter((id) => !voices.includes(id));
+  if (getsVoices(canvas, group, shot)) wireFilmVoices(canvas, group, shot);
+  else wireVoices(canvas, group, shot, []);
 }

@@ -1,0 +1,177 @@
+import type { VoiceClips } from "../../../../../common/channels/video-tools";
+import { ownerOf } from "../../../../../common/planning/long/people";
+import type { VoiceRole } from "../../../../../common/planning/long/voice-roles";
+import { isNobodyHeard } from "../../../../../common/task-failures";
+import { dataOf } from "../../../../answer";
+import { friendlyMessage } from "../../../../friendly-message";
+import type { Canvas } from "../../../core/canvas";
+import type { CanvasNode } from "../../../core/types";
+import { layEdge, layNode } from "../../laying";
+import { videoToolsOf } from "../../plan/source";
+import { isShotReady, isShotRunning } from "../../shot-runs";
+import { voiceTitle } from "../frames";
+import {
+  isLongGroup,
+  isLongShot,
+  type LongNode,
+  type LongWork,
+  longformShots,
+  longShotById,
+  numbersOf,
+  shotHasDialogue,
+} from "../group";
+import { LEAD } from "./references";
+import { isUnnamed, peopleOf, rolesOf } from "./speakers";
+import {
+  getsVoices,
+  hasVoices,
+  ownVoices,
+  voicedPeople,
+  waitingSpeakers,
+  wireFilmVoices,
+} from "./voice-wiring";
+
+/* From which clip a voice is cut, and whose it is. */
+
+/** It is finished, or will be. */
+export const isHeard = (canvas: Canvas, clip: LongNode) => isShotReady(clip) || isShotRunning(canvas, clip);
+
+/**
+ * The clips from which somebody's voice can be cut for the shots that wait, and whose. A take in which somebody was not
+ * found is not listened to again. Beside known voices whoever has no name is one of those; else they may be anybody, but
+ * nobody with a name gets their voice.
+ */
+export function lendersOf(
+  canvas: Canvas,
+  group: LongNode,
+  speakers: Set<string>,
+  waiting = waitingSpeakers(canvas, group),
+): { clip: LongNode; roles: VoiceRole[] }[] {
+  const clips = longformShots(canvas, group)
+    .filter(shotHasDialogue)
+    .map((clip) => {
+      const own = ownVoices(canvas, group, [clip]).people;
+      const isKnown = (role: VoiceRole) =>
+        speakers.has(role.name) || (speakers.size + own.size > 0 && isUnnamed(role));
+      return { clip, own, roles: rolesOf(canvas, group, clip).filter((role) => !isKnown(role)) };
+    });
+  const speaksOn = (clip: LongNode, role: VoiceRole) =>
+    clips.some(
+      (one) =>
+        one.clip !== clip &&
+        waiting.includes(one.clip) &&
+        !one.own.has(role.name) &&
+        one.roles.some((other) => other.name === role.name || isUnnamed(other) || role.name === LEAD),
+    );
+  return clips
+    .filter(({ clip }) => !clip.src || clip.longform.listenedSrc !== clip.src)
+    .map(({ clip, roles }) => ({ clip, roles: roles.filter((role) => speaksOn(clip, role)) }))
+    .filter(({ roles }) => roles.length > 0);
+}
+
+/** The clips with a speaker of this one who has no voice yet: it would get one of its own. */
+export const clipsToHear = (canvas: Canvas, group: LongNode, shot: LongNode) =>
+  getsVoices(canvas, group, shot) ? lendersOf(canvas, group, voicedPeople(canvas, group), [shot]) : [];
+
+/** Of these as many as it takes to hear each of them, the finished ones first. */
+export function clipsHeard(canvas: Canvas, lenders: ReturnType<typeof lendersOf>): LongNode[] {
+  const heard = lenders
+    .filter(({ clip }) => isHeard(canvas, clip))
+    .sort((a, b) => Number(isShotReady(b.clip)) - Number(isShotReady(a.clip)));
+  const isFirst = (name: string, at: number) =>
+    heard.findIndex(({ roles }) => roles.some((role) => role.name === name)) === at;
+  return heard.filter(({ roles }, at) => roles.some(({ name }) => isFirst(name, at))).map(({ clip }) => clip);
+}
+
+/** For an agent that cuts the voices out of a clip, and need not say whose there are. */
+export function speakersIn(canvas: Canvas, clip: CanvasNode): Pick<VoiceRole, "name" | "lineHint">[] {
+  const group = canvas.nodeById(clip.parentId);
+  if (!isLongShot(clip) || !isLongGroup(group)) return [];
+  const speakers = voicedPeople(canvas, group);
+  const roles = rolesOf(canvas, group, clip);
+  const lacking = roles.filter((role) => !speakers.has(role.name));
+  return (lacking.length > 0 ? lacking : roles).map(({ name, lineHint }) => ({ name, lineHint }));
+}
+
+/** An agent has cut it from a clip. */
+export function noteCutVoice(canvas: Canvas, voice: CanvasNode, clip: CanvasNode | undefined, label: string) {
+  const group = canvas.nodeById(clip?.parentId);
+  if (!isLongShot(clip) || !isLongGroup(group)) return;
+  const speaker = ownerOf(label, peopleOf(canvas, group)) ?? label;
+  const { rawAlias, refNodeId } = rolesOf(canvas, group, clip).find(({ name }) => name === speaker) ?? {};
+  voice.longfilmVoiceAnchor = { groupId: group.id, speaker, rawAlias, refNodeId };
+  clip.longform.listenedSrc = clip.src;
+}
+
+function layCutVoices(
+  canvas: Canvas,
+  group: LongNode,
+  seed: CanvasNode,
+  clips: VoiceClips["clips"],
+  roles: VoiceRole[],
+) {
+  const { width, height } = canvas.kinds.get("audio");
+  for (const { label, mediaUrl, durationSec, text } of clips) {
+    const { rawAlias, refNodeId } = roles.find(({ name }) => name === label) ?? {};
+    const voice = layNode(canvas, "audio", {
+      ...canvas.derivedPlacement(seed, width, height),
+      title: voiceTitle(label),
+      src: mediaUrl,
+      durationSec,
+      model: "视频原声切片",
+      prompt: text,
+      longfilmVoiceAnchor: { groupId: group.id, speaker: label, rawAlias, refNodeId },
+    });
+    if (canvas.nodeById(seed.id)) layEdge(canvas, seed, voice);
+  }
+}
+
+/**
+ * Cuts the voices of those who have none yet out of a finished shot, and gives them to the shots that wait. Listening is
+ * paid, so it is done only when one of the `due` needs a voice, and then for all who speak on. Answers whether any came of
+ * it; throws when nobody could listen: what is bought then would speak in voices of its own.
+ */
+export async function tryLockGroupVoicesFromSeedShot(
+  canvas: Canvas,
+  work: LongWork,
+  seedId: string,
+  speakers: Set<string>,
+  due: ReadonlySet<string>,
+): Promise<boolean | undefined> {
+  const asked = await work.read((group) => {
+    const seed = longShotById(canvas, seedId);
+    if (!seed?.src || !isShotReady(seed)) return undefined;
+    const shots = longformShots(canvas, group).filter((shot) => getsVoices(canvas, group, shot));
+    const rolesFor = (waiting: LongNode[]) =>
+      lendersOf(canvas, group, speakers, waiting).find(({ clip }) => clip === seed)?.roles;
+    const roles = rolesFor(shots.filter(({ id }) => due.has(id))) && rolesFor(shots);
+    if (!roles) return undefined;
+    const held = hasVoices(canvas, group, speakers) ? "要用它的分段" : "后面的分段";
+    // Another chain may come to the same person while this one listens.
+    for (const { name } of roles) speakers.add(name);
+    return { seed, url: seed.src, roles, held };
+  });
+  if (!asked) return false;
+
+  const { seed, url, roles, held } = asked;
+  let clips: VoiceClips["clips"] = [];
+  try {
+    ({ clips } = await dataOf(videoToolsOf(canvas).extractVoices({ url, roles }), "提取角色音色失败"));
+  } catch (error) {
+    if (!isNobodyHeard(error)) {
+      throw new Error(`第 ${numbersOf([seed])} 段的声音没有听成，${held}先不提交：${friendlyMessage(error)}`);
+    }
+  } finally {
+    for (const { name } of roles) speakers.delete(name);
+  }
+  for (const { label } of clips) speakers.add(label);
+  return work.land((group) => {
+    const present = longShotById(canvas, seedId) ?? seed;
+    // Whoever was found has a card that tells.
+    if (roles.some(({ name }) => !clips.some(({ label }) => label === name)))
+      present.longform.listenedSrc = url;
+    layCutVoices(canvas, group, present, clips, roles);
+    for (const shot of waitingSpeakers(canvas, group)) wireFilmVoices(canvas, group, shot);
+    return clips.length > 0;
+  });
+}
