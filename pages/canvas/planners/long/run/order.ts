@@ -106,7 +106,7 @@ async function finish(canvas: Canvas, work: LongWork, id: string) {
 /** For a card that its film would otherwise hold back. */
 const ALONE = "要先单独生成这一段，点它时长旁的「改成可调」：它会从这部片子里摘出来";
 
-const namesOf = (nodes: CanvasNode[]) => nodes.map(({ title }) => `「${title}」`).join("");
+const quotedTitles = (nodes: CanvasNode[]) => nodes.map(({ title }) => `「${title}」`).join("");
 
 /** Who speaks in a shot, and how its first frame is drawn, is told by its card as it is now. */
 function orderAsWritten(canvas: Canvas, node: CanvasNode) {
@@ -170,7 +170,7 @@ export function filmOrderQuestion(canvas: Canvas, node: CanvasNode) {
     return true;
   }
   const parts = [
-    namesOf(pictures),
+    quotedTitles(pictures),
     lacksSamples && "角色音色",
     clipsToMake.length > 0 && `第 ${numbersOf(clipsToMake)} 段`,
   ].filter(Boolean);
@@ -238,10 +238,10 @@ export function readyForAgent(
     const missing = before.filter((shot) => !isShotReady(shot));
     const underWay = pictures.filter((one) => one.recoveryId || isShotRunning(canvas, one));
     if (underWay.length > 0)
-      return { missing: `这一段要用的${namesOf(underWay)}已经下单、还没出图：等图出来再提交，不要重画` };
+      return { missing: `这一段要用的${quotedTitles(underWay)}已经下单、还没出图：等图出来再提交，不要重画` };
     if (pictures.length > 0)
       return {
-        missing: `这一段要用的${namesOf(pictures)}还没有图。先用 generate_image 照这些卡上的提示词和上游图画好（标题照旧，先画「定妆参考」和「场景空镜」），再提交这一段`,
+        missing: `这一段要用的${quotedTitles(pictures)}还没有图。先用 generate_image 照这些卡上的提示词和上游图画好（标题照旧，先画「定妆参考」和「场景空镜」），再提交这一段`,
       };
     if (missing.length > 0)
       return { missing: `这一段接着上一段演：先提交第 ${numbersOf(missing)} 段，出片后再提交这一段` };

@@ -102,7 +102,7 @@ function wayTo(canvas: Canvas, group: LongNode, shot: LongNode): LongNode[][] {
 }
 
 /** What somebody has ordered before: a shot that it goes into would be refused. */
-async function whileFed({ canvas, work, due }: Run) {
+async function awaitEarlierOrders({ canvas, work, due }: Run) {
   const awaited = await work.read((group) =>
     longformShots(canvas, group)
       .filter(({ id }) => due.has(id))
@@ -112,7 +112,7 @@ async function whileFed({ canvas, work, due }: Run) {
 }
 
 /** Sends nothing without the shots that go into it. */
-async function runFed(run: Run, chain: LongNode[], finished?: (id: string) => unknown) {
+async function runUnlessLacking(run: Run, chain: LongNode[], finished?: (id: string) => unknown) {
   const lacking = await run.work.read((group) => sourcesOf(run.canvas, group, chain).length);
   if (lacking === 0) await runChain(run, chain, finished);
 }
@@ -188,7 +188,7 @@ async function seedVoices(run: Run, speakers: Set<string>): Promise<boolean> {
     const { seed, way } = found;
     if (due.has(seed.id)) {
       work.tell("首段建声锁定中…");
-      for (const chain of way) await runFed(run, chain);
+      for (const chain of way) await runUnlessLacking(run, chain);
     }
     const heard = await listenTo(run, seed.id, speakers);
     if (!heard) continue;
@@ -224,13 +224,13 @@ async function runChains(run: Run, mode: string, speakers: Set<string> | undefin
   const listen = speakers && ((id: string) => listenTo(run, id, speakers));
   const failures: unknown[] = [];
   const ends = new Map<string, Promise<unknown>>();
-  async function whenFed(chain: LongNode[]) {
+  async function runAfterSources(chain: LongNode[]) {
     const sources = await work.read((group) => sourcesOf(canvas, group, chain));
     await Promise.all((sources ?? []).map(({ id }) => ends.get(id)));
-    await runFed(run, chain, listen);
+    await runUnlessLacking(run, chain, listen);
   }
   function follow(chain: LongNode[]) {
-    const end = whenFed(chain).catch((error) => {
+    const end = runAfterSources(chain).catch((error) => {
       if (failures.push(error) === 1) canvas.toast(friendlyMessage(error), "alert");
     });
     for (const { id } of chain) ends.set(id, end);
@@ -267,7 +267,7 @@ export function runConfirmed(canvas: Canvas, group: LongNode, shots: LongNode[])
 
       await ensureStoryBibleReady(canvas, work);
       await ensureHardCutKeyframesReady(canvas, work);
-      await whileFed(run);
+      await awaitEarlierOrders(run);
       const isSpoken = audioSourceOf(group.longform) === "segments";
       if (isSpoken) await hearFinished(run);
       const speakers = isSpoken ? await ensureLongfilmVoiceBank(canvas, work) : undefined;
