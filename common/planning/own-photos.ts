@@ -1,4 +1,13 @@
+import { withoutNumbers } from "../prompts/prompt-tokens";
+
 /* Pictures of a drama are drawn from the user's own, on whose cards another look may appear later. */
+
+/** A picture's card as its film knows it. */
+export interface Drawn {
+  prompt: string;
+  /** Empty when it is not known. */
+  src: string;
+}
 
 /** A picture as it was drawn, and what the user's own cards showed that it was drawn from, by their ids. */
 export interface DrawnFrom {
@@ -14,7 +23,7 @@ interface Card {
   members?: { src: string }[];
 }
 
-export const shownOn = ({ src, members }: Card): string[] =>
+export const photosOn = ({ src, members }: Card): string[] =>
   members ? members.map((member) => member.src) : src ? [src] : [];
 
 /** Of somebody who only gets one more picture, or loses one, the look is the same. */
@@ -30,7 +39,7 @@ export function renewedPhotos(
   const isSame = picture?.src === src;
   const sent = picture?.madeFrom ?? [];
   return Object.keys(photos).filter((id) => {
-    const now = shownOn(cardOf(id) ?? {});
+    const now = photosOn(cardOf(id) ?? {});
     return isSame ? isOther(photos[id]!, now) : sent.includes(id) && lacksAll(sent, now);
   });
 }
@@ -50,7 +59,7 @@ export function showsReplaced(
 ): boolean {
   if (!madeFrom && drawn && src !== drawn.src) return false;
   return Object.entries(behind).some(([id, before]) => {
-    const now = shownOn(cardOf(id) ?? {});
+    const now = photosOn(cardOf(id) ?? {});
     if (madeFrom) return madeFrom.includes(id) && (before === id || lacksAll(madeFrom, now));
     return before === id || !now.includes(before);
   });
@@ -60,8 +69,23 @@ const lacksAll = (sent: string[], photos: string[]) =>
   photos.length > 0 && photos.every((src) => !sent.includes(src));
 
 /** Drawn again on its own card, and from another photo: the same words show somebody else. */
-export const showsAnother = (drawn: DrawnFrom | undefined, { src, madeFrom }: Card): boolean =>
-  drawn !== undefined &&
-  src !== drawn.src &&
+const isFromOthers = (from: DrawnFrom | undefined, { src, madeFrom }: Card): boolean =>
+  from !== undefined &&
+  src !== from.src &&
   madeFrom !== undefined &&
-  Object.values(drawn.photos).some((photos) => lacksAll(madeFrom, photos));
+  Object.values(from.photos).some((photos) => lacksAll(madeFrom, photos));
+
+/**
+ * Whether a card shows something else than its film knows: it was drawn anew, or got a photo of the user's own. Another
+ * picture from the same words is none, and words that were not drawn yet show nowhere.
+ */
+export function showsAnother(
+  drawn: Drawn | undefined,
+  from: DrawnFrom | undefined,
+  card: Card & { prompt?: string; imported?: boolean },
+): boolean {
+  const { src, prompt, imported } = card;
+  if (!src || src === drawn?.src) return false;
+  const isRetold = imported || !drawn || withoutNumbers(prompt) !== withoutNumbers(drawn.prompt);
+  return isRetold || isFromOthers(from, card);
+}

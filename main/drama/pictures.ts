@@ -1,4 +1,4 @@
-import type { Behind, DrawnFrom } from "../../common/planning/own-photos";
+import type { Behind, Drawn, DrawnFrom } from "../../common/planning/own-photos";
 import { asText, cleanText, trimmedText } from "../../common/values";
 import { segmentIn } from "./storyboard/lengths";
 import { distinct, positive, shortened } from "./text";
@@ -6,12 +6,6 @@ import { distinct, positive, shortened } from "./text";
 /** The pictures of a production, and what their titles and prompts say of them. */
 
 export type ImageCategory = "base_character" | "base_scene" | "base_product" | "keyframe" | "other";
-
-export interface Drawn {
-  prompt: string;
-  /** Empty when it is not known. */
-  src: string;
-}
 
 export interface DramaImageRecord {
   node_id: string;

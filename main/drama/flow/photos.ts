@@ -1,5 +1,5 @@
 import { outermostObject } from "../../../common/lenient-json";
-import { shownOn } from "../../../common/planning/own-photos";
+import { photosOn } from "../../../common/planning/own-photos";
 import type { AgentAttachment } from "../../../common/records/agent";
 import { nodeIn } from "../../../common/records/node-view";
 import { asText, cutTo, fieldsOf, isRecord, reasonOf } from "../../../common/values";
@@ -76,7 +76,7 @@ async function photosOfFilms(run: Run): Promise<AgentAttachment[]> {
     for (const id of textsOf(fieldsOf(xijuGuard).attachmentImageIds)) {
       if (photos.has(id) || photos.size === MOST_PICTURES) continue;
       const card = nodeIn(await run.context.canvas.call("canvas_get_node", { id }));
-      const [src] = shownOn(card ?? {});
+      const [src] = photosOn(card ?? {});
       if (src) photos.set(id, { id, kind: "image", title: cutTo(asText(userGoal), MOST_GOAL), src });
     }
   return [...photos.values()];

@@ -1,5 +1,4 @@
 import { showsAnother } from "../../../common/planning/own-photos";
-import { withoutNumbers } from "../../../common/prompts/prompt-tokens";
 import { nodeIn } from "../../../common/records/node-view";
 import { addNote } from "../../agent/run/hosting";
 import { lookOf } from "../guard/records";
@@ -95,13 +94,10 @@ export async function takeRedrawnByHand(production: Production): Promise<Redrawn
     const { node_id: id, category, drawn, visualAnchor } = old;
     if (!drawn && !visualAnchor) continue;
     const node = nodeIn(await run.context.canvas.call("canvas_get_node", { id, with_made_from: true }));
-    if (!node?.src || node.src === drawn?.src) continue;
+    if (!node?.src || !showsAnother(drawn, old.drawnFrom, node)) continue;
     const { src, imported: isPhoto } = node;
     // Under a photo of the user's own stand the words of what was there before.
     const prompt = isPhoto ? "" : (node.prompt ?? "").trim();
-    // Words that were not drawn yet show nowhere, and another picture from the same words needs no others.
-    const isRetold = isPhoto || !drawn || withoutNumbers(prompt) !== withoutNumbers(drawn.prompt);
-    if (!isRetold && !showsAnother(old.drawnFrom, node)) continue;
     const look = lookOf(category, { prompt, src });
     // Of films from before this was noted only the gist is known.
     if (!drawn && look.visualAnchor === visualAnchor) continue;

@@ -1,4 +1,4 @@
-import { renewedPhotos, shownOn, showsReplaced } from "../../../common/planning/own-photos";
+import { photosOn, renewedPhotos, showsReplaced } from "../../../common/planning/own-photos";
 import { type NodeView, nodeIn } from "../../../common/records/node-view";
 import { addNote } from "../../agent/run/hosting";
 import { videosOn } from "../../agent/run/redrawn";
@@ -24,7 +24,7 @@ export async function noteSources(production: Production) {
     const { src, upstream = [], imported } = (await read(image.node_id)) ?? {};
     if (!src) continue;
     const cards = imported ? [] : await Promise.all(upstream.filter(isOwn).map(({ id }) => read(id)));
-    const photos = cards.flatMap((card) => (card ? [[card.id, shownOn(card)]] : []));
+    const photos = cards.flatMap((card) => (card ? [[card.id, photosOn(card)]] : []));
     image.drawnFrom = { src, photos: Object.fromEntries(photos) };
   }
 }

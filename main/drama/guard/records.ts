@@ -1,4 +1,4 @@
-import type { Behind } from "../../../common/planning/own-photos";
+import type { Behind, Drawn } from "../../../common/planning/own-photos";
 import { asText, at, type Fields, fieldsOf, listOf, recordsOf, trimmedText } from "../../../common/values";
 import { extractCharacterTopAttireSignature } from "../appearance";
 import { clipsOf } from "../clips/audit";
@@ -8,7 +8,6 @@ import {
   analyzeXijuImageCall,
   clipNumberOf,
   type DramaImageRecord,
-  type Drawn,
   extractClipNumFromTitle,
   findMatchingImageSlotIndex,
   type ImageCategory,

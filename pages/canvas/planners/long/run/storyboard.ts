@@ -2,7 +2,7 @@ import { withoutMarks } from "../../../../../common/film-names";
 import { updateOf } from "../../../../../common/film-sentences";
 import { renewedPhotos, showsAnother, showsReplaced } from "../../../../../common/planning/own-photos";
 import { changedShots } from "../../../../../common/planning/storyboard-rows";
-import { promptMarkers, withoutNumbers } from "../../../../../common/prompts/prompt-tokens";
+import { promptMarkers } from "../../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
 import { wasOrdered } from "../../../generation/video-request";
@@ -31,13 +31,8 @@ function changedPictures(canvas: Canvas, { filmed }: CanvasNode, clips: CanvasNo
   const isShown = isShownIn(canvas, clips);
   return Object.entries(filmed?.looks ?? {}).flatMap(([id, look]) => {
     const picture: Partial<CanvasNode> = canvas.nodeById(id) ?? {};
-    const { src, prompt = "", title = "", imported } = picture;
-    const isRetold =
-      imported ||
-      withoutNumbers(prompt) !== withoutNumbers(look.prompt) ||
-      showsAnother(filmed?.sources?.[id], picture);
-    const isOther = src && src !== look.src && isRetold;
-    return isOther && isShown(id) ? `「${title}」` : [];
+    const isOther = showsAnother(look, filmed?.sources?.[id], picture);
+    return isOther && isShown(id) ? `「${picture.title ?? ""}」` : [];
   });
 }
 
