@@ -56,7 +56,7 @@ const PICTURES = new Set(["image", "panorama", "subject"]);
 
 /** On a card, what is said often stands without quotation marks. Only how loud the music is hangs on these words. */
 const SPEAKING =
-  /(?<![小传]|(?:(?<!不[得能])[不没无]|(?<![特分告])别(?!人))[要有任何人物在能会需须用必许准得可以想让再开口出现带加]*)(?:说(?!明)|讲(?![台究])|聊|喊|吆喝|(?<![访顾疑学])问(?![号题])|告诉|口播|(?<!产品|商品)介绍|推荐)|(?<!no(?:body| one) )\b(?:says?|speaks?|talks?|tells?)\b/i;
+  /(?<![小传]|(?:(?<!不[得能])[不没无]|(?<![特分告道送临])别(?!人))[要有任何人物在能会需须用必许准得可以想让再开口出现带加]*)(?:说(?!明)|讲(?![台究])|聊|喊|吆喝|(?<![访顾疑学])问(?![号题])|告诉|口播|(?<!产品|商品)介绍|推荐)|(?<!no(?:body| one) )\b(?:says?|speaks?|talks?|tells?)\b/i;
 
 /**
  * Whether nobody speaks in a film, as far as can be told: it was made from pictures and a prompt without a line, or joined

@@ -239,6 +239,7 @@ describe("films of the canvas", () => {
     ["a line without quotation marks", { prompt: "老板笑着说：来尝尝我们的新品豆浆" }, false],
     ["words that are only told of", { prompt: "老板站在店门口向路人介绍今天的早餐" }, false],
     ["what is commended", { prompt: "主播特别推荐这款豆浆" }, false],
+    ["a farewell", { prompt: "她在站台挥手道别说再见" }, false],
     ["a line of its card", { prompt: "她回头", dialogue: "到家了。" }, false],
     ["a speech that it was made with", { prompt: "她开口", upstream: [{ id: "s", type: "audio" }] }, false],
     ["a file", { prompt: "海浪拍岸", imported: true }, false],
