@@ -35,7 +35,7 @@ export interface Aside {
   waiting: string;
 }
 /** `unled`: how it runs when no skill leads the film that it wants. */
-export type Understood = Meant & { aside?: Aside; unled?: Aside };
+type Understood = Meant & { aside?: Aside; unled?: Aside };
 
 export const titleOf = (film: Checkpoint) => withoutMarks(filmOf(film)!.title);
 export const begunAt = ({ begunAt: begun, createdAt }: Checkpoint) => Number(begun ?? createdAt);

@@ -1,4 +1,4 @@
-import type { Behind, DrawnFrom } from "../../../common/planning/own-photos";
+import type { Behind, Drawn, DrawnFrom } from "../../../common/planning/own-photos";
 import type { PanoramaCamera } from "../image-tools/panorama/camera";
 
 declare module "../core/types" {
@@ -17,7 +17,7 @@ declare module "../core/types" {
       columns?: string[];
       rows?: string[][];
       /** By their nodes the pictures of its people, places and products. */
-      looks?: Record<string, { prompt: string; src: string }>;
+      looks?: Record<string, Drawn>;
       /** By their nodes all its pictures that were drawn from the user's own. */
       sources?: Record<string, DrawnFrom>;
       /** By their nodes its keyframes, with what was replaced since they were drawn. */
