@@ -5,7 +5,7 @@ import type { ElementHandle, Page } from "puppeteer-core";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { signIn } from "./support/account";
-import { mediaFile } from "./support/hands";
+import { mediaFile, toast } from "./support/hands";
 import { PATIENCE } from "./support/limits";
 import { type Program, startProgram } from "./support/rig";
 
@@ -25,7 +25,7 @@ const attach = async (page: Page, picker: string, files: string[]) =>
 test("a large picture goes out small, with its document and its skill, and is still seen after a restart", async () => {
   const page = await program.page();
   await signIn(program, page);
-  const [picture, text] = [join(folder, "雨夜 #1.png"), join(folder, "剧本.md")];
+  const [picture, text, broken] = ["雨夜 #1.png", "剧本.md", "坏.png"].map((name) => join(folder, name));
   const noise = { type: "gaussian", mean: 120, sigma: 40 } as const;
   const clear = { r: 0, g: 0, b: 0, alpha: 0 };
   const inner = await sharp({ create: { width: 800, height: 400, channels: 3, background: "#fff", noise } })
@@ -36,7 +36,9 @@ test("a large picture goes out small, with its document and its skill, and is st
     .png()
     .toFile(picture);
   writeFileSync(text, "第一幕");
-  await attach(page, "#homeFileInput", [picture, text]);
+  writeFileSync(broken, "不是图片");
+  await attach(page, "#homeFileInput", [broken, picture, text]);
+  await toast(page, "已添加 2 个附件，1 个没有添加：无法读取文件：坏.png");
 
   // The run that is looked at must not be over by then.
   await program.practice.fail({ path: "/v1/chat", delay: PATIENCE });

@@ -1,15 +1,21 @@
-import { thumbMarkup } from "../../previews";
+import { servedPreview, thumbMarkup, thumbWidth } from "../../previews";
 import { escapeHtml, icon } from "../../shell/markup";
 import type { ComposerScope } from "../../shell/state";
 import type { ChatAttachment } from "../records";
 import { mentionGlyph } from "./kinds";
 
+const PICTURE_WIDTH = 200;
+
 /** An attachment as it is seen small: its media, else the icon of its kind. */
 export function attachmentPicture({ kind = "", src, poster }: Partial<ChatAttachment>): string {
-  if (kind === "image" && src) return thumbMarkup(src, 200);
-  if (kind === "video" && src) return thumbMarkup(poster || src, 200, { isFilm: !poster });
+  if (kind === "image" && src) return thumbMarkup(src, PICTURE_WIDTH);
+  if (kind === "video" && src) return thumbMarkup(poster || src, PICTURE_WIDTH, { isFilm: !poster });
   return icon(mentionGlyph(kind));
 }
+
+/** Fails for a picture that cannot be opened. To open a large photo itself would take seconds. */
+export const openSmall = (src: string) =>
+  Object.assign(new Image(), { src: servedPreview(src, thumbWidth(PICTURE_WIDTH)) }).decode();
 
 const sizeText = (size: number) =>
   size > 0 ? `<small>${Math.max(1, Math.round(size / 1024))} KB</small>` : "";

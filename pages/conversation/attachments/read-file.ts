@@ -3,6 +3,7 @@ import { HEIC_REFUSED, isHeic } from "../../../common/records/media";
 import { dataOf } from "../../answer";
 import { storeMedia } from "../../store-media";
 import type { ChatAttachment } from "../records";
+import { openSmall } from "./chips";
 import { attachmentKindForFile, isPlainDocument } from "./kinds";
 import { newAttachmentId, normalizedChatAttachment } from "./record";
 
@@ -91,6 +92,7 @@ async function readMedia(file: File, kind: "image" | "video" | "audio"): Promise
     if (file.size === 0) throw unreadable(file);
     const prefix = file.name.slice(0, file.name.length - ext.length) || kind;
     const src = await storeMedia({ bridge: window.kelvoDesktop }, file, { prefix, ext });
+    if (kind === "image") await openSmall(src);
     return fileAttachment(file, { kind, src });
   } catch {
     throw unreadable(file);
