@@ -49,6 +49,7 @@ const OWN_MARKS: (keyof CanvasNode)[] = [
   "mcpMutationFingerprint",
   "lateTaskId",
   "lateOver",
+  "orderedAs",
 ];
 
 /** What prompts name of a node: of a subject each of its pictures. */

@@ -8,6 +8,7 @@ import { stitchButtonProgressMarkup } from "../stitch-progress";
 import { isLongFilm, type LongNode, longformShots } from "./group";
 import { outdatedNote, outdatedShots } from "./look";
 import { RUNNING } from "./run/run";
+import { oldClips } from "./run/storyboard";
 import { STITCH_BUTTON } from "./stitch";
 
 function modeChip({ source, mode }: LongVideoRecord, isOne: boolean): string {
@@ -51,6 +52,7 @@ export function longformGroupBarMarkup(canvas: Canvas, group: LongNode): string 
     groupWorkOf(canvas, group) === RUNNING || shots.some((shot) => isShotRunning(canvas, shot));
   const version = plan?.version ?? 0;
   const outdated = outdatedShots(canvas, group);
+  const old = oldClips(canvas, shots);
 
   const chips = [
     chip(`${shots.length} 段`, { icon: "film" }),
@@ -59,6 +61,11 @@ export function longformGroupBarMarkup(canvas: Canvas, group: LongNode): string 
     review && chip(`复看：${review.summary}`, { title: review.summary, tone: !review.ok && "warning" }),
     total && chip(longformClock(total), { icon: "clock", title: "成片总时长" }),
     outdated && chip(`${outdated}是旧定妆`, { title: outdatedNote(canvas, group), tone: "warning" }),
+    old &&
+      chip(`${old}是旧内容`, {
+        title: `${old}的成片还是改动之前的内容：要换就重新生成这几段。`,
+        tone: "warning",
+      }),
     shots.length > 0 && chip(`${ready}/${shots.length} 已出片`),
   ];
   const button = (name: string, label: string, look: ButtonLook) =>

@@ -30,6 +30,11 @@ export const indexOf = ({ longform }: LongNode) => Number(longform.index) || 0;
 export const spanOf = ({ longform, videoSeconds }: LongNode) => longform.span || videoSeconds || 0;
 /** As messages list shots: "2、3". */
 export const numbersOf = (shots: LongNode[]) => shots.map((shot) => indexOf(shot) + 1).join("、");
+/** "第 1、3 段", as they stand in the film; empty for none. */
+export function shotsWhere<Shot>(shots: Shot[], isMeant: (shot: Shot) => boolean): string {
+  const numbers = shots.flatMap((shot, at) => (isMeant(shot) ? [at + 1] : []));
+  return numbers.length > 0 ? `第 ${numbers.join("、")} 段` : "";
+}
 export const frameTitle = (index: number) => `第 ${index + 1} 段起点帧`;
 
 export const longformShots = (canvas: Family, group: CanvasNode) =>

@@ -18,6 +18,7 @@ import {
   longfilmAnchorNode,
   longfilmSceneAnchorNode,
   longformFrameRows,
+  shotsWhere,
 } from "./group";
 import { usesLead } from "./run/references";
 
@@ -131,16 +132,16 @@ const showsOldPhoto = ({ scene }: Canvas, { references, madeFrom }: CanvasNode) 
     return src && madeFrom && !madeFrom.includes(src);
   });
 
-/** "第 1、3 段", whose clip or first frame shows somebody as they were; empty when there is none. */
+/** Whose clip or first frame shows somebody as they were: "第 1、3 段". */
 export function outdatedShots(canvas: Canvas, group: LongNode): string {
   const lead = longfilmAnchorNode(canvas, group);
   const src = lead && isShotReady(lead) ? lead.src : undefined;
   const isOld = (node: CanvasNode | undefined, leadSrc = src) =>
     node !== undefined && isShotReady(node) && ((src && leadSrc !== src) || showsOldPhoto(canvas, node));
-  const numbers = longformFrameRows(canvas, group).flatMap(({ video, frame }, at) =>
-    isOld(video, video.longform.leadSrc) || isOld(frame, frame?.longfilmFrame?.leadSrc) ? [at + 1] : [],
+  return shotsWhere(
+    longformFrameRows(canvas, group),
+    ({ video, frame }) => isOld(video, video.longform.leadSrc) || isOld(frame, frame?.longfilmFrame?.leadSrc),
   );
-  return numbers.length > 0 ? `第 ${numbers.join("、")} 段` : "";
 }
 
 export function outdatedNote(canvas: Canvas, group: LongNode): string {

@@ -22,6 +22,7 @@ import {
   spanOf,
 } from "./group";
 import { ensureLongfilmNarration, longfilmNarrationScript, narratedIn } from "./run/narration";
+import { oldClips } from "./run/storyboard";
 
 /* Joins the shots, each trimmed to its span: so no error adds up, and the picture keeps step with one track. */
 
@@ -91,7 +92,7 @@ function longformReview(canvas: Canvas, group: LongNode, result: Partial<Stitche
   return review;
 }
 
-function landFilm(canvas: Canvas, group: LongNode, film: Stitched, soundProblem: string) {
+function landFilm(canvas: Canvas, group: LongNode, film: Stitched, soundProblem: string, old: string) {
   const master = ensureLongformMaster(canvas, group);
   const durationSec = film.durationSec || group.longform.total || 0;
   const title = masterTitle(durationSec);
@@ -103,7 +104,9 @@ function landFilm(canvas: Canvas, group: LongNode, film: Stitched, soundProblem:
 
   const source = audioSourceOf(group.longform);
   const note = SOUND_NOTES[source][film.audioMuxed ? 0 : 1];
-  canvas.toast(`已缝合 ${film.segments} 段 · ${longformClock(durationSec)} · ${note}`);
+  const told = `已缝合 ${film.segments} 段 · ${longformClock(durationSec)} · ${note}`;
+  if (old) canvas.toast(`${told} · ${old}还是改动之前的内容`, "alert");
+  else canvas.toast(told);
   const later = (ms: number, message: string) => setTimeout(() => canvas.toast(message, "alert"), ms);
   // The pictures of a script were cut to its reading.
   const remedy = longfilmNarrationNode(canvas, group)?.longfilmScriptAudio
@@ -142,11 +145,14 @@ export async function stitchHeldGroup(canvas: Canvas, work: LongWork) {
     );
     begun.progress.setStage("缝合中", `${begun.joining} · 规整画幅与音轨`);
     work.tell("缝合中…");
-    const request = await work.read((group) => requestFor(canvas, group));
-    if (!request) return;
-    const film = await dataOf(videoToolsOf(canvas).stitch(request), "缝合失败");
+    const sent = await work.read((group) => ({
+      request: requestFor(canvas, group),
+      old: oldClips(canvas, longformShots(canvas, group)),
+    }));
+    if (!sent) return;
+    const film = await dataOf(videoToolsOf(canvas).stitch(sent.request), "缝合失败");
     begun.progress.finish();
-    await work.land((group) => landFilm(canvas, group, film, soundProblem));
+    await work.land((group) => landFilm(canvas, group, film, soundProblem, sent.old));
   } finally {
     begun.progress.finish();
   }

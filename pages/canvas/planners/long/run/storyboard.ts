@@ -7,6 +7,8 @@ import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
 import { wasOrdered } from "../../../generation/video-request";
 import { CANCEL, openDialog, paragraph } from "../../dialog";
+import { isShotReady } from "../../shot-runs";
+import { shotsWhere } from "../group";
 
 /* The clips of a short drama are written from a table that its user may change until they are made, and after. */
 
@@ -58,16 +60,28 @@ function shotsBehind({ filmed, rows }: CanvasNode, clips: CanvasNode[]): string[
   return changed.map(([name = ""]) => name.split(/[｜|]/)[0]!);
 }
 
-/** Paid for before their words or pictures were changed: stitched to the new ones, they would tell the same again. */
-export function oldFilmsNote(canvas: Canvas, clips: CanvasNode[]): string {
-  const film = clips[0]?.segment_group;
-  if (!film || !canvas.state.nodes.some(({ filmed }) => filmed?.film === film)) return "";
-  const numbers = clips.flatMap((clip, at) =>
-    clip.src && clip.status === "ready" && clip.orderedAs && !wasOrdered(clip, canvas) ? [at + 1] : [],
+/** The table that these clips of one film were written from. */
+function tableOf({ state }: Canvas, [clip]: CanvasNode[]) {
+  const film = clip?.segment_group;
+  return film ? state.nodes.findLast(({ filmed }) => filmed?.film === film) : undefined;
+}
+
+/** Paid for before their words, pictures or rows were changed: "第 1、3 段". What the user has put there is their own. */
+export function oldClips(canvas: Canvas, clips: CanvasNode[]): string {
+  const table = tableOf(canvas, clips);
+  if (!table) return "";
+  const isReordered = (clip: CanvasNode) => Boolean(clip.orderedAs) && !wasOrdered(clip, canvas);
+  return shotsWhere(
+    clips,
+    (clip) =>
+      isShotReady(clip) && !clip.imported && (isReordered(clip) || shotsBehind(table, [clip]).length > 0),
   );
-  return numbers.length > 0
-    ? `第 ${numbers.join("、")} 段的成片还是改动之前的内容，会和新出的段拼在一起：要换就先重新生成这几段。`
-    : "";
+}
+
+/** Stitched to the new ones, they would tell the same again. */
+export function oldFilmsNote(canvas: Canvas, clips: CanvasNode[]): string {
+  const old = oldClips(canvas, clips);
+  return old && `${old}的成片还是改动之前的内容，会和新出的段拼在一起：要换就先重新生成这几段。`;
 }
 
 /** A deleted picture leaves its name in the prompt, and nothing else. */
@@ -78,8 +92,7 @@ const lacksPicture = (canvas: Canvas, clip: CanvasNode) =>
 
 /** What has changed since these clips of one film were written; nothing when they are as it is told now. */
 export function changedSince(canvas: Canvas, clips: CanvasNode[]) {
-  const film = clips[0]?.segment_group;
-  const table = film && canvas.state.nodes.findLast(({ filmed }) => filmed?.film === film);
+  const table = tableOf(canvas, clips);
   if (!table) return undefined;
   const [shots, pictures] = [shotsBehind(table, clips), changedPictures(canvas, table, clips)];
   const sources = changedSources(canvas, table, clips);
@@ -99,7 +112,7 @@ export function changedSince(canvas: Canvas, clips: CanvasNode[]) {
   return {
     title: shots.length > 0 ? "分镜表改过了" : "图片改过了",
     text: texts.filter(Boolean).join(""),
-    wish: updateOf(withoutMarks(film), changed || "图片"),
+    wish: updateOf(withoutMarks(table.filmed?.film ?? ""), changed || "图片"),
   };
 }
 

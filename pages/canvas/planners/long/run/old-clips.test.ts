@@ -1,0 +1,61 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from "vitest";
+import { installContextMenu } from "../../../commands/context-menu";
+import { installSelectionCommands } from "../../../commands/selection";
+import { longformGroupBarMarkup } from "../bar";
+import { isLongGroup, type LongNode, longformShots } from "../group";
+import { laidFilm, layDrama, order } from "../long.fixture";
+import { stitchLongform } from "../stitch";
+
+/** A finished short drama, and what its bar says of its clips. */
+async function finishedDrama() {
+  const film = await laidFilm([]);
+  const { canvas, run, settled } = film;
+  const { parentId } = layDrama(canvas, 1, 2, 3)[0];
+  const group = () => canvas.nodeById(parentId) as LongNode;
+  const rows = [1, 2, 3].map((clip) => [`Shot ${clip}｜0–5s`, `Clip${clip}`, `第${clip}句`, ""]);
+  const table = canvas.addNode("table", { columns: ["镜号", "分段", "台词", "音效"], rows })!;
+  table.filmed = { film: "短剧", rows: structuredClone(rows) };
+  await run(group());
+  const toast = vi.spyOn(canvas, "toast");
+  return {
+    canvas,
+    table,
+    group,
+    order: (id: string) => order(film, id),
+    clips: () => longformShots(canvas, group()),
+    old: (of = group()) => /第 ([\d、]+) 段是旧内容/.exec(longformGroupBarMarkup(canvas, of))?.[1] ?? "",
+    async stitch() {
+      await settled(stitchLongform(canvas, group()));
+      return toast.mock.calls.find(([message]) => message.startsWith("已缝合"));
+    },
+  };
+}
+
+test("a drama's bar and its joined film name the clips that are of before a change, until they are made again", async () => {
+  const { canvas, clips, table, order, old, stitch } = await finishedDrama();
+  expect(old()).toBe("");
+  for (const clip of clips().slice(0, 2)) clip.prompt = clip.prompt!.replace("短发", "银色短发");
+  expect(old()).toBe("1、2");
+  table.rows![2][2] = "改过的一句";
+  expect(old()).toBe("1、2、3");
+  await order(clips()[0].id);
+  expect(old()).toBe("2、3");
+  expect(await stitch()).toEqual([
+    expect.stringMatching(/^已缝合 .* · 第 2、3 段还是改动之前的内容$/),
+    "alert",
+  ]);
+  for (const clip of clips().slice(1))
+    canvas.putMedium(clip, { src: `kelvo-media://media/own-${clip.id}.mp4`, imported: true });
+  expect(old()).toBe("");
+});
+
+test("nothing is old in a finished drama, nor in its copy", async () => {
+  const { canvas, group, old, stitch } = await finishedDrama();
+  for (const install of [installContextMenu, installSelectionCommands]) install(canvas);
+  canvas.state.selected = new Set([group().id]);
+  canvas.duplicateSelected();
+  const copy = canvas.state.nodes.findLast(isLongGroup)!;
+  expect([copy.id === group().id, longformShots(canvas, copy).length, old(copy)]).toEqual([false, 3, ""]);
+  expect(await stitch()).toEqual([expect.not.stringContaining("改动之前")]);
+});
