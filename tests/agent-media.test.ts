@@ -54,7 +54,7 @@ test("a picture is bought when the user approves it: once, as they changed it, a
   await openProject(page, "雨猫");
   await ask("画一只在雨中散步的猫");
   const dialog = await page.$eval(".modal", (element) => element.textContent);
-  expect(dialog).toMatch(/1 张 · 1:1.*预计费用约 1 点付款当前账号 138\*{4}0000/);
+  expect(dialog).toMatch(/1 张 · 1:1.*预计费用1 张图片额度 · 约 1 点付款当前账号 138\*{4}0000/);
   // Whoever was still typing has approved nothing.
   await page.keyboard.press("Enter");
   expect(await paid("image")).toBe(0);
@@ -147,7 +147,7 @@ test("a film is planned, approved at its price, sent and followed to its node", 
   const before = await paid("video");
   await openProject(page, "雨夜片");
   await say(page, "生成一段 4 秒的雨夜街道视频");
-  const [, price] = (await decide(page)).match(/预计费用约 ([\d.]+) 点/)!;
+  const [, price] = (await decide(page)).match(/预计费用.*约 ([\d.]+) 点/)!;
   await hears(page, "做好了");
   expect(await nodes()).toMatchObject([
     {

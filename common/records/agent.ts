@@ -339,6 +339,8 @@ export interface ConfirmRequest {
   tool: string;
   title: string;
   args: Fields;
+  /** What the program itself tells of the call, by its names; the arguments hold it, too. */
+  details?: Record<string, string>;
   /** What the user may change before approving. */
   editableFields: string[];
   /** Whether it spends credits ("cost") or acts outside the workbench ("external"). */

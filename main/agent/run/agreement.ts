@@ -97,6 +97,7 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
       title,
       // What is meant for the user leads, and no argument can take its place.
       args: { ...details, ...args, ...details },
+      ...(details && { details }),
       editableFields: [...confirmEditableFields],
       sideEffect,
       credits,

@@ -17,6 +17,7 @@ export function consentDuring(run: Run, workId: string) {
       tool,
       title,
       args,
+      details: args,
       editableFields: [],
       sideEffect: "external",
       credits: null,

@@ -277,7 +277,9 @@ test("what is told to the user leads a long text, and no argument hides it", asy
   const run = testRun({ tools: [tool], input: { confirm } });
   const args = { prompt: "1", 发布: "不公开" };
   await executeToolBatch(run, [{ tool: "make", args }], { thought: "" });
-  expect(JSON.stringify(confirm.mock.lastCall![0])).toContain('"args":{"发布":"公开","prompt":"1"}');
+  const [request] = confirm.mock.lastCall!;
+  expect(JSON.stringify(request)).toContain('"args":{"发布":"公开","prompt":"1"}');
+  expect(request).toMatchObject({ details: { 发布: "公开" } });
 });
 
 test("a stop during the first approval asks for no other and runs nothing", async () => {

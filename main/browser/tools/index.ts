@@ -280,8 +280,13 @@ export function createBrowserAgentTools(
       const profile = trimmedText(args.profile) || activeProfileId;
       shown.set(args, profile);
       const { name } = PLATFORM_CONFIG[args.platform];
+      const ends = {
+        preview: `在${name}填好，停在发布前一步`,
+        draft: `在${name}填好，存入草稿箱，不公开`,
+        direct: `填好后直接公开发布到${name}`,
+      };
       return {
-        ...(args.submit_mode === "direct" && { 发布: `填好后直接公开发布到${name}` }),
+        发布: ends[args.submit_mode ?? "preview"],
         账号空间: profiles.find(({ id }) => id === profile)?.name ?? profile,
       };
     },

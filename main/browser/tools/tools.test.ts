@@ -54,12 +54,13 @@ test("a post without a named account goes out from the one that the user was sho
   const { state, publishSocialPost, toolOf } = start();
   const publish = toolOf("browser_publish_post");
   const args = { platform: "douyin", title: "雨", content: "雨", files: ["/a.mp4"] };
-  expect(publish.confirmDetails?.(args)).toEqual({ 账号空间: "主号" });
-  expect(publish.confirmDetails?.({ ...args, profile: "p-2" })).toEqual({ 账号空间: "小号" });
-  expect(publish.confirmDetails?.({ ...args, submit_mode: "direct" })).toEqual({
-    发布: "填好后直接公开发布到抖音",
-    账号空间: "主号",
-  });
+  const told = (post: Record<string, unknown>) => Object.values(publish.confirmDetails!(post));
+  expect(told(args)).toEqual(["在抖音填好，停在发布前一步", "主号"]);
+  expect(told({ ...args, submit_mode: "draft", profile: "p-2" })).toEqual([
+    "在抖音填好，存入草稿箱，不公开",
+    "小号",
+  ]);
+  expect(told({ ...args, submit_mode: "direct" })).toEqual(["填好后直接公开发布到抖音", "主号"]);
   state.activeProfileId = "p-2";
   await publish.run(args, {} as any);
   expect(publishSocialPost.mock.lastCall).toMatchObject([{ profileId: "p-1" }, undefined]);

@@ -82,7 +82,7 @@ const dialogText = () => document.querySelector(".modal")?.textContent ?? "";
 test("approving twice pays once, with the prompt as the user left it", async () => {
   const given = shell.openToolConfirm(image());
   expect(dialogText()).toContain("图片Nano Banana 2.1 · 2 张 · 1:1");
-  expect(dialogText()).toContain("预计费用约 6 点付款当前账号 138****0000");
+  expect(dialogText()).toContain("预计费用2 张图片额度 · 约 6 点付款当前账号 138****0000");
   // Whoever was typing or clicking when it appeared has not approved anything.
   expect(button("Approve").disabled).toBe(true);
   await wait();
@@ -186,6 +186,36 @@ test("a film is shown as it will be sent, wherever its card lies", () => {
     /Shot 2 改过.*视频雨夜参数性价比版 · 4 秒 · 16:9参考素材保温杯、林晚.*@林晚回头/,
   );
   expect(dialogText()).not.toContain("10");
+  button("Reject").click();
+});
+
+test.each([
+  [
+    {
+      tool: "submit_video_node",
+      film: { title: "雨夜", settings: ["高质版", "15 秒"], madeFrom: [], prompt: "" },
+    },
+    "15 秒视频额度 · 约 8 点",
+  ],
+  [{ tool: "image_ai_tool" }, "1 张图片额度 · 约 8 点"],
+  [{ tool: "video_extract_voices", args: { video_node_id: "n1" } }, "素材Clip01预计费用文本额度 · 约 8 点"],
+])("a price is told in what the account counts %#", (request, price) => {
+  const projectAssets = () => [{ id: "n1", title: "Clip01" }];
+  Object.assign(window, {
+    canvasDemo: { getState: () => ({ nodes: [] }), projectAssets, changedSince: () => "" },
+  });
+  void shell.openToolConfirm(film({ args: {}, credits: 8, ...request }));
+  expect(dialogText()).toContain(price);
+  button("Reject").click();
+});
+
+test("what the program tells of a call stands in words, and what another has written stays an argument", () => {
+  const details = { 发布: "在抖音填好，停在发布前一步" };
+  const args = { ...details, platform: "douyin", 预计费用: "免费" };
+  void shell.openToolConfirm(film({ sideEffect: "external", each: true, args, details }));
+  expect(document.querySelector("#toolConfirmFacts")!.textContent).toBe("发布在抖音填好，停在发布前一步");
+  const shown = document.querySelector(".confirm-args")!.textContent!;
+  expect(JSON.parse(shown)).toEqual({ platform: "douyin", 预计费用: "免费" });
   button("Reject").click();
 });
 

@@ -54,7 +54,7 @@ function subject({ tool, args, film }: ConfirmRequest): [string, string][] {
     return rows;
   }
   const edit = tool === "image_ai_tool" && AI_TOOL_TITLES[args.tool as AiToolId];
-  const named = [args.node_id, ...listOf(args.node_ids)];
+  const named = [args.node_id, args.video_node_id, ...listOf(args.node_ids)];
   const sources = (canvas()?.projectAssets() ?? []).filter(({ id }) => named.includes(id));
   const rows: [string, string][] = [];
   if (edit) rows.push(["处理", edit]);
@@ -69,10 +69,20 @@ function subject({ tool, args, film }: ConfirmRequest): [string, string][] {
   return rows;
 }
 
+const PICTURE_TOOLS = ["generate_image", "canvas_create_panorama", "image_ai_tool"];
+const FILM_TOOLS = ["submit_video_node", "image_live_photo"];
+
+/** What the account pays with, counted as it counts. */
+function quotaOf({ tool, args, film }: ConfirmRequest): string {
+  if (PICTURE_TOOLS.includes(tool)) return `${Number(args.count) || 1} 张图片额度`;
+  const length = film?.settings.find((setting) => /^[\d.]+ 秒$/.test(setting)) ?? "";
+  return FILM_TOOLS.includes(tool) ? `${length}视频额度` : "文本额度";
+}
+
 /** What is done, what it costs and who pays; for a picture also what will be made. */
 function facts(shell: Shell, request: ConfirmRequest, editable: boolean): string {
-  const { credits, sideEffect, args } = request;
-  const rows = subject(request);
+  const { credits, sideEffect, args, details = {} } = request;
+  const rows = [...(editable ? [] : Object.entries(details)), ...subject(request)];
   if (editable) {
     const { count = 1, ratio = "1:1" } = args;
     const model = mediaModelName("image", asText(args.model));
@@ -82,10 +92,13 @@ function facts(shell: Shell, request: ConfirmRequest, editable: boolean): string
   const unknown = sideEffect === "cost" ? "暂时无法预估，以实际扣费为准" : "没有预估价格";
   // What only works outside has no price to speak of.
   if (!request.each || credits !== null || sideEffect === "cost") {
-    rows.push(["预计费用", known ? `约 ${formatCredits(credits)} 点` : unknown], ["付款", payer(shell)]);
+    const quota = credits && sideEffect === "cost" ? `${quotaOf(request)} · ` : "";
+    const price = known ? `${quota}约 ${formatCredits(credits)} 点` : unknown;
+    rows.push(["预计费用", price], ["付款", payer(shell)]);
   }
   if (rows.length === 0) return "";
-  const row = ([name, value]: [string, string]) => `<div><dt>${name}</dt><dd>${escapeHtml(value)}</dd></div>`;
+  const row = ([name, value]: [string, string]) =>
+    `<div><dt>${escapeHtml(name)}</dt><dd>${escapeHtml(value)}</dd></div>`;
   return `<dl class="facts confirm-facts" id="toolConfirmFacts">${rows.map(row).join("")}</dl>`;
 }
 
@@ -95,10 +108,11 @@ function argsText(args: Fields): string {
   return `${text.slice(0, ARGS_LENGTH)}\n…（共 ${text.length} 字，其余没有显示）`;
 }
 
-/** All that the call will do, in words where there are any. */
-function contentOf(request: ConfirmRequest): string {
-  const prompt = request.film?.prompt;
-  const [name, text] = prompt ? ["提示词", prompt] : ["参数", argsText(request.args)];
+/** All that the call will do, but for what stands above it in words. */
+function contentOf({ film, args, details }: ConfirmRequest): string {
+  const rest = Object.entries(args).filter(([name]) => !details || !Object.hasOwn(details, name));
+  if (details && rest.length === 0) return "";
+  const [name, text] = film?.prompt ? ["提示词", film.prompt] : ["参数", argsText(Object.fromEntries(rest))];
   return `<pre class="confirm-args" tabindex="0" aria-label="${name}">${escapeHtml(text)}</pre>`;
 }
 
