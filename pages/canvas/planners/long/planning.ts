@@ -63,7 +63,7 @@ interface Wish {
   wired: string;
 }
 
-const part = innerPart<{ unseen?: Map<string, { wish: Wish; open(): boolean }> }>();
+const part = innerPart<{ unseen?: Map<string, { wish: Wish; open(wait: Wait): boolean }> }>();
 const unseen = (canvas: Canvas) => (part(canvas).unseen ??= new Map());
 
 /** What a node asks for, as its project stands now. A plan is of no use once that is something else. */
@@ -78,14 +78,27 @@ export function wishOf(canvas: Canvas, node: CanvasNode): Wish {
 const keyOf = (project: string, { node, replacesGroupId = "" }: Replacing) =>
   `${project} ${node.id} ${replacesGroupId}`;
 
+/** Whether a plan waits for the next start of its node. */
+export type Wait = (isWaiting?: boolean) => void;
+
 /**
- * A plan is paid for: when the user is elsewhere and `open` cannot show it, it waits for the node's next start. `wish` is
- * what it was planned for.
+ * A plan is paid for: when the user is elsewhere and `open` cannot show it, it waits for the node's next start. So it does
+ * when `open` says so. `wish` is what it was planned for.
  */
-export function offerPlan(canvas: Canvas, project: string, plan: Replacing, wish: Wish, open: () => boolean) {
-  const keep = () => unseen(canvas).set(keyOf(project, plan), { wish, open });
-  if (open()) canvas.whenDialogIsLeft(keep);
-  else keep();
+export function offerPlan(
+  canvas: Canvas,
+  project: string,
+  plan: Replacing,
+  wish: Wish,
+  open: (wait: Wait) => boolean,
+) {
+  const key = keyOf(project, plan);
+  const wait: Wait = (isWaiting = true) => {
+    if (isWaiting) unseen(canvas).set(key, { wish, open });
+    else unseen(canvas).delete(key);
+  };
+  if (open(wait)) canvas.whenDialogIsLeft(wait);
+  else wait();
 }
 
 export function opensWaitingPlan(canvas: Canvas, plan: Replacing): boolean {

@@ -62,6 +62,8 @@ export interface PlannedFilm extends LongfilmDraft {
   shots: LongfilmPlanShot[];
   /** What the rows said before the user could change them. */
   written?: Words[];
+  /** The user has changed something in the table. */
+  isChanged?: boolean;
   /** A script's master. */
   audioNodeId?: string;
   reference?: ClipStudy & { url: string; info: SourceInfo };

@@ -122,6 +122,31 @@ test("the table of a new plan tells what its finished clips show; words that are
   expect(films()).toHaveLength(4);
 });
 
+test("a table that is opened again has its user's rows, and in the others what their clips say by now", async () => {
+  const film = await laidFilm(speaks("老周", "老周", "老周"));
+  const { canvas, group, settled, run, shots } = film;
+  await run();
+  canvas.ui.state.route = "canvas";
+  const content = JSON.stringify({ characters: [], shots: speaks("小杰", "小杰", "小杰") });
+  const planChat = vi.fn(async () => ({ content }));
+  Object.assign(canvas.bridge!.mirabo, { planChat });
+  async function rows() {
+    for (const old of document.querySelectorAll("dialog")) old.remove();
+    await settled(replanLongfilm(canvas, group));
+    return [...document.querySelectorAll<HTMLTextAreaElement>("dialog textarea")];
+  }
+  const [, second] = await rows();
+  second.value = "老周牵着狗";
+  second.dispatchEvent(new Event("input", { bubbles: true }));
+  const [first] = shots();
+  first.prompt = first.prompt!.replace("画面0", "老周收伞");
+  await order(film, first.id);
+  planChat.mockClear();
+  expect((await rows()).map(({ value }) => value)).toEqual(["老周收伞", "老周牵着狗", "画面2"]);
+  expect(planChat).not.toHaveBeenCalled();
+  expect(document.querySelector("dialog .plan-note")!.textContent).toContain("第 1、3 段的起止时间都没变");
+});
+
 test.each([
   ["an idea", "创意"],
   ["written shots", "[Shot 1] 小海抱着冲浪板跑向大海。[Shot 2] At 00:10.000, 小海站上冲浪板。"],

@@ -90,6 +90,9 @@ function clipsOf(canvas: Canvas, film: LongfilmDraft): Row[] {
     .map((row) => ({ ...row, isPoorer: isPoorer(row.video) }));
 }
 
+const isRewritten = ({ written }: PlannedFilm, row: LongfilmPlanShot) =>
+  written !== undefined && JSON.stringify(written[row.index]) !== JSON.stringify(wordsIn(row));
+
 /**
  * The finished clip that each row keeps: one whose stretch is unchanged is not bought again, unless the user has written
  * something else for it.
@@ -105,10 +108,8 @@ export function keptClips(canvas: Canvas, film: PlannedFilm): (Row | undefined)[
     const planned = old?.plan?.shots.find(({ index }) => index === longform.index);
     return isLaidOut(prompt) && [planned?.given, planned?.prompt].includes(prompt);
   };
-  const isRewritten = (row: LongfilmPlanShot) =>
-    film.written && JSON.stringify(film.written[row.index]) !== JSON.stringify(wordsIn(row));
   return film.shots.map((row) =>
-    isRewritten(row)
+    isRewritten(film, row)
       ? undefined
       : clips.find(
           ({ start, video }) =>
@@ -128,7 +129,10 @@ export function bibleToKeep(canvas: Canvas, draft: LongfilmDraft & Partial<Plann
   return (isKept && old?.storyBible) || undefined;
 }
 
-/** What the table tells is what the film will show: a row whose clip stays has that clip's words. */
+/**
+ * What the table tells is what the film will show: a row whose clip stays has that clip's words, also when it is made again
+ * before the table is opened once more.
+ */
 export function withKeptWords(canvas: Canvas, film: PlannedFilm): PlannedFilm {
   const old = replacedGroup(canvas, film);
   const kept = keptClips(canvas, film);
@@ -151,12 +155,15 @@ export function withKeptWords(canvas: Canvas, film: PlannedFilm): PlannedFilm {
       firstFramePrompt: "",
     };
   });
-  if (!old || !kept.every(Boolean)) return { ...film, shots };
+  const written = shots.map((row, at) =>
+    isRewritten(film, film.shots[at]) ? film.written![row.index] : wordsIn(row),
+  );
+  if (!old || !kept.every(Boolean)) return { ...film, shots, written };
   const { storyBible } = old.longform;
   // The old story knows nothing of a song that is wired in since.
   const songs = Object.entries(film.storyBible?.materials ?? {}).filter(([, is]) => is === "music");
   const materials = { ...Object.fromEntries(songs), ...storyBible?.materials };
-  return { ...film, shots, storyBible: storyBible && { ...storyBible, materials } };
+  return { ...film, shots, written, storyBible: storyBible && { ...storyBible, materials } };
 }
 
 const resultOf = ({ src, durationSec, mediaKind, madeFrom }: Partial<CanvasNode>): Partial<CanvasNode> => ({

@@ -11,8 +11,8 @@ import { actionButton, chip } from "../../bar";
 import { mayInterrupt, paragraph } from "../../dialog";
 import { longformAnalysisMarkup, longformPreflightMarkup, onAcceptance } from "../analysis/markup";
 import { footer } from "../controls";
-import { openDraftDialog, replacementRefusal } from "../planning";
-import { type PlannedFilm, totalOf, wordsIn } from "./draft";
+import { openDraftDialog, replacementRefusal, type Wait } from "../planning";
+import { type PlannedFilm, totalOf } from "./draft";
 import { keptClips, withKeptWords } from "./kept-clips";
 import { buildLongfilmStoryboard, LAID_ALREADY } from "./layout";
 import { isPlainIdea, onOptions, optionRows } from "./options";
@@ -138,15 +138,20 @@ function renderLongfilmPlanPanel(canvas: Canvas, film: PlannedFilm, isAccepted: 
   ].join("");
 }
 
-/** Only in its own project and over no other dialog; answers whether it opened. */
-export function openLongfilmPlanPanel(canvas: Canvas, project: string, film: PlannedFilm): boolean {
+/**
+ * Only in its own project and over no other dialog; answers whether it opened. Once something is changed in it, only 取消
+ * gives it up.
+ */
+export function openLongfilmPlanPanel(
+  canvas: Canvas,
+  project: string,
+  film: PlannedFilm,
+  wait: Wait = () => undefined,
+): boolean {
   let isAccepted = false;
   const markup = () => renderLongfilmPlanPanel(canvas, film, isAccepted);
   const mayOpen = mayInterrupt(canvas, project);
-  if (mayOpen && !film.written) {
-    Object.assign(film, withKeptWords(canvas, film));
-    film.written = film.shots.map(wordsIn);
-  }
+  if (mayOpen) Object.assign(film, withKeptWords(canvas, film));
   const dialog = mayOpen && openDraftDialog(canvas, TITLE, "film", "longfilmPlanBody", markup);
   const tellWhere = () => canvas.toast(`「${TITLE}」已经准备好：回到那个节点再点一次就能打开，不会重复扣费`);
   if (!dialog) {
@@ -155,13 +160,23 @@ export function openLongfilmPlanPanel(canvas: Canvas, project: string, film: Pla
   }
   canvas.whenDialogIsLeft(tellWhere);
   const { body, redraw } = dialog;
+  if (film.isChanged) wait();
+  const keep = () => {
+    film.isChanged = true;
+    wait();
+  };
   const change = (work: () => unknown) => {
     work();
+    keep();
     redraw();
   };
 
   onOptions(body, (chosen) => change(() => Object.assign(film, chosen)));
-  onAcceptance(body, (isTicked) => change(() => (isAccepted = isTicked)));
+  onAcceptance(body, (isTicked) => {
+    isAccepted = isTicked;
+    redraw();
+  });
+  onPress(body, "data-close-modal", () => wait(false));
   onPress(body, "data-film-join", (at) => {
     const shot = film.shots[Number(at)];
     change(() => (shot.transitionType = shot.transitionType === "continue" ? "hard_cut" : "continue"));
@@ -170,19 +185,23 @@ export function openLongfilmPlanPanel(canvas: Canvas, project: string, film: Pla
     const { dataset, value } = target as HTMLInputElement;
     if (dataset.filmLine) change(() => (film.shots[Number(dataset.filmLine)].line = value));
     if (!dataset.filmPrompt) return;
+    keep();
     const shot = film.shots[Number(dataset.filmPrompt)];
     const beat = shot.beats?.[Number(dataset.filmBeat ?? 0)];
     if (beat) beat.prompt = value;
     shot.prompt = shot.beats?.map(({ prompt }) => prompt).join(" ") ?? value;
   });
-  onPress(body, "data-long-next", () => {
+  onPress(body, "data-long-next", async () => {
     const check = preflightOf(canvas, film);
     const refusal =
       refusalOf(check, film.reference?.analysis, isAccepted) ??
       replacementRefusal(canvas, film, LAID_ALREADY);
-    if (refusal) return change(() => canvas.toast(refusal, "alert"));
+    if (refusal) {
+      canvas.toast(refusal, "alert");
+      return redraw();
+    }
     canvas.ui.closeModal();
-    return buildLongfilmStoryboard(canvas, film, check);
+    if (await buildLongfilmStoryboard(canvas, film, check)) wait(false);
   });
   return true;
 }

@@ -2,7 +2,7 @@
 import { expect, test, vi } from "vitest";
 import { promptFormatIssue } from "../../../../../common/prompts/prompt-format";
 import type { CanvasNode } from "../../../core/types";
-import { type LongNode, longformShots } from "../group";
+import { isLongGroup, type LongNode, longformShots } from "../group";
 import { bibleOf, laidFilm, plannedFilm, speaks } from "../long.fixture";
 import { replanLongfilm } from "../replan";
 import type { PlannedFilm } from "./draft";
@@ -404,6 +404,44 @@ test("a plan waits for a user who has gone to another project, also when it was 
   canvas.state.edges.push({ id: "cup", from: cup.id, to: id });
   await start();
   expect(ask.mock.calls.length, "it knows nothing of what is connected since").toBeGreaterThan(length);
+});
+
+test("a table in which something was written outlives its dialog, until it is cancelled or laid", async () => {
+  const { canvas, settled } = await laidFilm([]);
+  canvas.ui.state.route = "canvas";
+  const ask = vi.fn(async () => ({ content: "" }));
+  Object.assign(canvas.bridge!.mirabo, { planChat: ask });
+  const { id } = canvas.addNode("video", { prompt: "夜市收摊" })!;
+  /** Answers whether another plan was paid, and what its second row says. */
+  async function start() {
+    for (const old of document.querySelectorAll("dialog")) old.remove();
+    ask.mockClear();
+    await settled(canvas.openLongfilmSetup(canvas.nodeById(id)!, { target: 30 }) as Promise<unknown>);
+    return [ask.mock.calls.length > 0, box("prompt").value, box("line").value];
+  }
+  const box = (name: string) => document.querySelector<HTMLInputElement>(`dialog [data-film-${name}="1"]`)!;
+  const press = (button: string) => document.querySelector<HTMLElement>(`dialog ${button}`)!.click();
+  function write(name: string, value: string) {
+    box(name).value = value;
+    box(name).dispatchEvent(new Event("input", { bubbles: true }));
+  }
+  const fresh = [true, "夜市收摊", ""];
+  expect(await start()).toEqual(fresh);
+  expect(await start(), "nothing was changed").toEqual(fresh);
+  write("prompt", "老板数零钱");
+  expect(await start()).toEqual([false, "老板数零钱", ""]);
+  expect(await start(), "nothing more was changed").toEqual([false, "老板数零钱", ""]);
+  write("line", "老板：明天见");
+  expect(await start()).toEqual([false, "老板数零钱", "老板：明天见"]);
+  press("[data-close-modal]");
+  expect(await start()).toEqual(fresh);
+  write("line", "老板：明天见");
+  press(".primary");
+  await settled(
+    vi.waitFor(() => expect(canvas.state.nodes.findLast(isLongGroup)?.longform.sourceId).toBe(id)),
+  );
+  canvas.undo();
+  expect(await start()).toEqual(fresh);
 });
 
 test.each([

@@ -29,7 +29,7 @@ import type { Canvas } from "../../../core/canvas";
 import { type GroupWork, holdSource } from "../../group-work";
 import { NO_DURATION, readSource, replicateListen } from "../../plan/source";
 import { studyClip } from "../analysis/analyze";
-import { offerPlan, wishOf } from "../planning";
+import { offerPlan, type Wait, wishOf } from "../planning";
 import { planOnEvents } from "../reshoot/planner";
 import { type LongfilmDraft, materialsOf, type PlannedFilm, referenceFilm } from "./draft";
 import { bibleToKeep } from "./kept-clips";
@@ -309,7 +309,7 @@ export function startLongfilmPlan(canvas: Canvas, draft: LongfilmDraft, setup?: 
       if (!film) return;
       const now = work.project === canvas.projectMark() ? present() : undefined;
       if (!now || wishOf(canvas, now).wired === wired) {
-        const open = () => openLongfilmPlanPanel(canvas, work.project, film);
+        const open = (wait: Wait) => openLongfilmPlanPanel(canvas, work.project, film, wait);
         return offerPlan(canvas, work.project, draft, { words, wired }, open);
       }
       node = now;
