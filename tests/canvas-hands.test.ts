@@ -270,6 +270,13 @@ test("the view follows the hand, and a right button that dragged it opens no men
   const adding = await box("#addNodeMenu");
   expect([adding.right < 1440, adding.bottom < 960]).toEqual([true, true]);
   await press("Escape");
+
+  const { zoom } = await state();
+  await page.click("#zoomLabel");
+  await page.click("#zoomInput");
+  await page.keyboard.type("3");
+  await press("Escape");
+  expect([await hidden("#zoomMenu"), (await state()).zoom]).toEqual([true, zoom]);
 });
 
 test("a clicked button leaves the space bar to the view, one that the keyboard has reached is pressed by it", async () => {
@@ -356,4 +363,57 @@ test("in a small window menus are whole, and above what belongs to a picture", a
   await press("Enter");
   expect(await hidden("#zoomMenu")).toBe(true);
   expect(await unreachable("#canvasAssets .asset-list")).toEqual([]);
+});
+
+test("a toolbar leaves with its card, and lies neither over the dock nor over the card that makes it anew", async () => {
+  const size = page.viewport()!;
+  onTestFinished(() => page.setViewport(size));
+  await page.setViewport({ width: 1280, height: 720 });
+  const { panX, panY } = await state();
+  const [short, long] = await page.evaluate(
+    (x, y) => {
+      const src = document.createElement("canvas").toDataURL();
+      const media = { src, mediaWidth: 1000, mediaHeight: 700, width: 350, height: 268, isNew: false };
+      const prompts = ["雨", "电车在雨里慢慢驶过老城的街角，行人撑着伞，路灯一盏一盏亮起来。".repeat(9)];
+      return prompts.map((prompt) => window.canvasDemo!.addNode("image", { ...media, x, y, prompt })!.id);
+    },
+    170 - panX,
+    470 - panY,
+  );
+  const choose = (ids: string[]) => page.evaluate((ids) => window.canvasDemo!.select(ids), ids);
+  for (const id of [short, long]) {
+    await choose([id]);
+    await page.click("[data-toolbar-more]");
+    await page.click("[data-toolbar-action='regenerate']");
+    const [bar, card] = [await box("#imageNodeToolbar"), await box("#generationOverlay")];
+    expect(bar.bottom <= card.y || bar.y >= card.bottom).toBe(true);
+    await press("Escape");
+  }
+
+  const isAddReached = () =>
+    page.$eval("#addNodeTrigger", (button) => {
+      const { x, y, width, height } = button.getBoundingClientRect();
+      return button.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+    });
+  await choose([short, long]);
+  await press("Control+g");
+  const group = (await node("group")).id;
+  await page.mouse.move(900, 300);
+  for (const [id, toolbar] of [
+    [long, "#imageNodeToolbar"],
+    [group, "#canvasNodeToolbar"],
+  ]) {
+    await choose([id]);
+    // Its upper edge shows at the lower end, then nothing of it.
+    for (const [top, isGone] of [
+      [660, false],
+      [690, true],
+    ] as const) {
+      const { panY, nodes } = await state();
+      const { y } = nodes.find((one) => one.id === id)!;
+      await page.mouse.wheel({ deltaY: y + panY - top });
+      await expect.poll(async () => y + (await state()).panY).toBe(top);
+      expect([await hidden(toolbar), await isAddReached()]).toEqual([isGone, true]);
+    }
+  }
 });

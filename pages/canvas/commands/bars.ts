@@ -138,9 +138,16 @@ export function installBars(canvas: Canvas) {
     else if (zoomAction === "fit") canvas.fit();
     canvas.closeZoomMenu();
   });
-  canvas.element<HTMLInputElement>("zoomInput").addEventListener("change", ({ target }) => {
-    const percent = Number((target as HTMLInputElement).value);
+  const zoomInput = canvas.element<HTMLInputElement>("zoomInput");
+  zoomInput.addEventListener("change", () => {
+    const percent = Number(zoomInput.value);
     if (percent > 0) canvas.zoomAt(percent / 100);
+  });
+  zoomInput.addEventListener("keydown", ({ key }) => {
+    if (key !== "Escape") return;
+    // A field that is hidden still reports what was begun in it.
+    zoomInput.value = String(Math.round(state.zoom * 100));
+    canvas.closeZoomMenu();
   });
 
   viewport.addEventListener(

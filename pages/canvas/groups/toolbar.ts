@@ -2,6 +2,7 @@ import { icon } from "../../markup";
 import type { Canvas } from "../core/canvas";
 import { GROUP_COLORS, SPLIT_COLOR } from "../core/constants";
 import type { CanvasNode } from "../core/types";
+import { hideMenu } from "../view/menu-keys";
 import type { TidyKind } from "./groups";
 import { inner } from "./inner";
 
@@ -61,7 +62,9 @@ export function installGroupToolbar(canvas: Canvas) {
 
   function position() {
     const group = canvas.selectedGroup();
-    if (toolbar.hidden || !group) return;
+    if (!group) return;
+    if (!canvas.isInView(group)) return hideMenu(toolbar, canvas.element("canvasViewport"));
+    toolbar.hidden = false;
     const area = canvas.element("canvasArea");
     const width = toolbar.offsetWidth || 240;
     const height = toolbar.offsetHeight || 34;
@@ -69,7 +72,9 @@ export function installGroupToolbar(canvas: Canvas) {
     toolbar.style.left = `${left}px`;
     const bars = area.querySelector<HTMLElement>(".canvas-topbar");
     const topRoom = 8 + (bars ? bars.offsetTop + bars.offsetHeight : 0);
-    const top = Math.max(topRoom, group.y * state.zoom + state.panY - height - 10);
+    const { offsetTop: dockTop } = area.querySelector<HTMLElement>(".canvas-dock")!;
+    const above = Math.min(group.y * state.zoom + state.panY - height - 10, dockTop - height - 8);
+    const top = Math.max(topRoom, above);
     toolbar.style.top = `${top}px`;
     // Its menus leave the group in sight where they can.
     toolbar.classList.toggle("opens-up", top > MENU_ROOM);

@@ -19,7 +19,7 @@ declare module "../core/canvas" {
 export function installChosenPicture(canvas: Canvas) {
   const { state } = canvas;
   const area = canvas.element("canvasArea");
-  const pictureArea = { width: 0, height: 0, topRoom: 8 };
+  const pictureArea = { width: 0, height: 0, topRoom: 8, dockTop: 0 };
 
   function mediumOf(node: CanvasNode): Medium | undefined {
     if (!node.src) return undefined;
@@ -63,8 +63,9 @@ export function installChosenPicture(canvas: Canvas) {
   // Measured when it changes: to ask at every step of a pan would make the page lay everything out each time.
   new ResizeObserver(() => {
     const { offsetTop, offsetHeight } = area.querySelector<HTMLElement>(".canvas-topbar")!;
+    const { offsetTop: dockTop } = area.querySelector<HTMLElement>(".canvas-dock")!;
     const { clientWidth: width, clientHeight: height } = area;
-    Object.assign(pictureArea, { width, height, topRoom: offsetTop + offsetHeight + 8 });
+    Object.assign(pictureArea, { width, height, topRoom: offsetTop + offsetHeight + 8, dockTop });
     canvas.hooks.viewMoved.run();
     canvas.renderImageToolbar();
   }).observe(area);

@@ -5,8 +5,8 @@ import type { Frame, Size } from "./place";
 
 /** What the files of this folder offer one another, and nobody else. */
 export interface Inner {
-  /** The canvas area as it was last measured, and how much of its top the bars there need. */
-  readonly pictureArea: Size & { topRoom: number };
+  /** The canvas area as it was last measured, how much of its top the bars there need, and where the dock begins. */
+  readonly pictureArea: Size & { topRoom: number; dockTop: number };
   /** A node's box in the canvas area. */
   screenFrame(node: CanvasNode): Frame;
 

@@ -3,6 +3,7 @@ import { escapeHtml, icon } from "../../markup";
 import { patch } from "../../patch";
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
+import { hideMenu } from "../view/menu-keys";
 import { type ToolbarAction, toolbarActions } from "./actions";
 import type { Medium } from "./chosen";
 import { installToolbarDrag } from "./drag";
@@ -25,8 +26,9 @@ const MENU_GAP = 8;
 export function installImageToolbar(canvas: Canvas) {
   const { state, hooks } = canvas;
   const toolbar = canvas.element("imageNodeToolbar");
+  const viewport = canvas.element("canvasViewport");
   let size = { width: 0, height: 0 };
-  /** The markup that is shown, and the room for which it was measured. */
+  /** The markup, and the room for which it was measured; empty while nothing has a toolbar. */
   let painted = "";
   const actions = toolbarActions(canvas);
 
@@ -90,7 +92,9 @@ export function installImageToolbar(canvas: Canvas) {
 
   function place() {
     const node = canvas.selectedMedium();
-    if (toolbar.hidden || !node) return;
+    if (!painted || !node) return;
+    if (!canvas.isInView(node)) return hideMenu(toolbar, viewport);
+    toolbar.hidden = false;
     const group = canvas.nodeById(node.parentId);
     const header = group && { ...group, height: canvas.groupHeaderHeight(group) };
     const taken = [
@@ -99,7 +103,8 @@ export function installImageToolbar(canvas: Canvas) {
       header && inner(canvas).screenFrame(header),
     ].filter((frame) => !!frame);
     const area = inner(canvas).pictureArea;
-    const at = toolbarPlace(inner(canvas).screenFrame(node), size, area, area.topRoom, taken);
+    const aboveDock = { width: area.width, height: area.dockTop };
+    const at = toolbarPlace(inner(canvas).screenFrame(node), size, aboveDock, area.topRoom, taken);
     toolbar.style.left = `${Math.round(at.left)}px`;
     toolbar.style.top = `${Math.round(at.top)}px`;
     toolbar.classList.toggle("is-covered", at.isCovered);
@@ -115,18 +120,16 @@ export function installImageToolbar(canvas: Canvas) {
     const isModal = !!canvas.openTool()?.tool.panel.modal;
     if (!node || isModal) {
       state.imageToolbarMenu = "";
-      const hadKeyboard = toolbar.contains(document.activeElement);
-      toolbar.hidden = true;
-      if (hadKeyboard) canvas.element("canvasViewport").focus({ preventScroll: true });
+      painted = "";
+      hideMenu(toolbar, viewport);
       return;
     }
     toolbar.setAttribute("aria-label", side() === "film" ? "视频工具" : "图片工具");
     const next = markup(node);
     const room = inner(canvas).pictureArea.width - 16;
-    const isSame = !toolbar.hidden && painted === `${room} ${next}`;
-    toolbar.hidden = false;
-    if (!isSame) {
+    if (painted !== `${room} ${next}`) {
       painted = `${room} ${next}`;
+      toolbar.hidden = false;
       patch(toolbar, escapedByHand(next));
       toolbar.classList.remove("is-compact");
       toolbar.classList.toggle("is-compact", toolbar.offsetWidth > room);
@@ -188,5 +191,8 @@ export function installImageToolbar(canvas: Canvas) {
   });
   hooks.selected.add(renderImageToolbar);
   hooks.viewMoved.add(place);
+  // They are measured late, and may then stand elsewhere. Their own observers, which are older, hear of it first.
+  const neighbours = new ResizeObserver(place);
+  for (const id of ["generationOverlay", "imageToolPanel"]) neighbours.observe(canvas.element(id));
   hooks.closePanels.add(() => setMenu(""));
 }
