@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 
 import { expect, test, vi } from "vitest";
+import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { promptMarker } from "../../../common/prompts/prompt-tokens";
 import { installContextMenu } from "../commands/context-menu";
 import { installNodeText } from "../commands/node-text";
@@ -41,6 +42,32 @@ test.each<[string, string, Partial<CanvasNode>]>([
   expect(toasts.at(-1)).toContain(message);
   expect(sent).toEqual([]);
   expect([node.status, node.src]).toEqual([status, src]);
+});
+
+test("a photo without a word is not sent from its card, which asks for one; a film that needs none is made", async () => {
+  const { canvas, toasts, sent } = await startCanvas({
+    image: async () => picture(),
+    video: () => undefined,
+  });
+  const photo = canvas.addNode("image", { src: "kelvo-media://media/harbor.png" })!;
+  const film = canvas.addNode("video", { src: "kelvo-media://media/dance.mp4", durationSec: 6 })!;
+  for (const type of ["image", "video"]) {
+    const node = canvas.addNode(type)!;
+    canvas.connectNodes(photo.id, node.id);
+    await canvas.submitGeneration(node);
+    expect([sent, node.status, canvas.overlayNodeId]).toEqual([[], "empty", node.id]);
+    expect(document.activeElement?.id).toBe("generationPrompt");
+    expect(toasts.pop()).toContain("提示词不能为空");
+  }
+  // Nobody sits before the card of a planner's order: what is wrong with it must stand on its node.
+  const shot = canvas.state.nodes.at(-1)!;
+  await canvas.submitGeneration(shot, { isPrepared: true });
+  expect(sent).toHaveLength(1);
+
+  const transfer = canvas.addNode("video", { modelId: CHARACTER_TRANSFER_VIDEO_MODEL })!;
+  for (const { id } of [photo, film]) canvas.connectNodes(id, transfer.id);
+  await canvas.submitGeneration(transfer);
+  expect(sent).toHaveLength(2);
 });
 
 test.each([

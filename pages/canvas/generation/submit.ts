@@ -98,7 +98,8 @@ export function installSubmission(canvas: Canvas) {
         : undefined;
     if (risks?.hasRisks) return () => cardOf(canvas).confirmDirectVideoSubmit(node, risks, options);
 
-    const refused = refusedRequest(canvas, node);
+    const isAtCard = canvas.overlayNodeId === node.id && !options.isPrepared;
+    const refused = refusedRequest(canvas, node, isAtCard);
     if (refused) return () => refuse(node, refused);
     // Whoever orders many at once has asked for all of them.
     const ask = options.isPrepared || options.isDecided ? undefined : canvas.hooks.beforeOrder.ask(node);
