@@ -1,6 +1,7 @@
 import { isRunning } from "../../../common/records/node-status";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
+import { isWriting } from "../core/writing";
 import { dataTransferFiles, dataTransferHasFiles } from "./files";
 import { inner } from "./inner";
 
@@ -92,6 +93,8 @@ export function installFileDrop(canvas: Canvas) {
         .catch((error) => canvas.toast(error?.message || "读取文件失败", "alert"));
       return;
     }
+    // As a click there does.
+    if (!isWriting()) canvas.element("canvasViewport").focus({ preventScroll: true });
     const { clientX, clientY } = event;
     void canvas.importDroppedFiles(dataTransferFiles(event), { clientX, clientY, intoNodeId: node?.id });
   });

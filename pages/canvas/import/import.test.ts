@@ -218,6 +218,19 @@ test("a file for a node whose generation has begun meanwhile stands beside it, n
   expect(node.src).toBeUndefined();
 });
 
+test.each([
+  ["", "canvasViewport"],
+  ["把这张", "chatInput"],
+])("a drop takes the keyboard to the canvas, but from no begun message: %j", (written, keyboard) => {
+  const chat = canvas.element<HTMLTextAreaElement>("chatInput");
+  chat.value = written;
+  chat.focus();
+  const dataTransfer = { types: ["Files"], files: [new File(["x"], "harbor.txt")], items: [] };
+  const drop = Object.assign(new Event("drop", { bubbles: true }), { dataTransfer, clientX: 9, clientY: 9 });
+  canvas.element("canvasViewport").dispatchEvent(drop);
+  expect(document.activeElement?.id).toBe(keyboard);
+});
+
 test("files that arrive after the project was switched land where they were dropped", async () => {
   const target = canvas.addNode("image", { x: 0, y: 0 })!;
   meanwhile = () => canvas.setProject("乙");

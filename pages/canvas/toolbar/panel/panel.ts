@@ -3,6 +3,7 @@ import { patch } from "../../../patch";
 import { type Canvas, extend } from "../../core/canvas";
 import { keepNewsClear } from "../../core/news";
 import type { CanvasNode } from "../../core/types";
+import { isWriting } from "../../core/writing";
 import { inner } from "../inner";
 import { type Frame, panelPlace } from "../place";
 import type { AnyDraft, ToolbarTool, ToolPanel } from "../tools";
@@ -52,7 +53,7 @@ export function installToolPanel(canvas: Canvas) {
     const isReady = !isBusy && (send?.isReady?.(node, draft) ?? true);
     const button = send
       ? html`<button type="button" class="button ${send.isWarning?.(node, draft) ? "warning" : "primary"} small" data-tool-send ${isReady ? "" : "disabled"}>${icon(isBusy ? "loader" : "send", isBusy ? "spinner" : "")}${typeof send.label === "string" ? send.label : send.label(node, draft)}</button>`
-      : "";
+      : isBusy && icon("loader", "spinner");
     const told = note?.(node, draft);
     return html`<footer>${canvas.toolModelMarkup(tool, draft)}<p title="${told ?? ""}">${told ?? ""}</p><output title="实际用量以服务端结算为准">${canvas.toolPrice(tool, node, draft)}</output>${button}</footer>`;
   }
@@ -164,9 +165,11 @@ export function installToolPanel(canvas: Canvas) {
     canvas.renderImageToolbar();
     const open = openTool();
     if (open) open.tool.panel.opened?.(open.node, open.draft, by);
-    // Whoever writes elsewhere keeps the keyboard.
-    if (!document.activeElement?.matches("input, textarea, [contenteditable]"))
-      panel.focus({ preventScroll: true });
+    // An agent may open it while the user turns to the conversation.
+    if (isWriting(by === "agent")) return;
+    const field = panel.querySelector<HTMLTextAreaElement>("textarea:not([readonly])");
+    (field ?? panel).focus({ preventScroll: true });
+    field?.setSelectionRange(field.value.length, field.value.length);
   }
 
   function sendImageTool() {
