@@ -12,6 +12,8 @@ export interface DramaImageRecord {
   title: string;
   category: ImageCategory;
   isPurePlotKeyframe?: boolean;
+  /** The user's own, of the product. */
+  isPhoto?: true;
   /** What a base picture shows, in a few words. */
   visualAnchor?: string;
   topAttireSig?: string;

@@ -52,6 +52,7 @@ export const photoRecord = (node_id: string): DramaImageRecord => ({
   node_id,
   title: ORIGINAL_PRODUCT_TITLE,
   category: "base_product",
+  isPhoto: true,
   visualAnchor:
     "User-uploaded product reference image (preserve exact packaging geometry, seal, and printed text).",
 });

@@ -70,7 +70,11 @@ async function passStoryboardOn(
     return undefined;
   }
   const clips = await clipsOf(production);
-  const mayCompile = guard.isDaihuoShipin && guard.isStage5CompleteForOneShot();
+  // Where only some have gone back to an earlier picture, the others' would come back to them.
+  const isMixed = clips.some(({ upstream = [] }) =>
+    upstream.some(({ id }) => guard.state.replacedImages.some(({ old }) => old.node_id === id)),
+  );
+  const mayCompile = guard.isDaihuoShipin && guard.isStage5CompleteForOneShot() && !isMixed;
   if (!mayCompile || !clips.every(isUntouched)) return leaveToModel(production, clips);
   const { gone } = clipsSince(production);
   const end = await compileClips(production);

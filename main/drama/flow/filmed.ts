@@ -49,12 +49,14 @@ export async function noteFilmed(production: Production, written: readonly numbe
 export async function noteOnTable(production: Production, filmed: Partial<Filmed> = {}) {
   const { run, guard } = production;
   await noteSources(production);
-  const { generatedImages: images, storyboardTableSnapshot: table } = guard.state;
-  const of = (name: "drawn" | "drawnFrom" | "behind") =>
-    Object.fromEntries(images.flatMap((image) => (image[name] ? [[image.node_id, image[name]]] : [])));
+  const { generatedImages: images, replacedImages, storyboardTableSnapshot: table } = guard.state;
+  const of = (name: "drawn" | "drawnFrom" | "behind", pictures = images) =>
+    Object.fromEntries(pictures.flatMap((image) => (image[name] ? [[image.node_id, image[name]]] : [])));
+  // An undo brings keyframes back without a word.
+  const behind = of("behind", [...images, ...replacedImages.map(({ old }) => old)]);
   const args: NodeQuestion = {
     id: table?.node_id,
-    filmed: { ...filmed, looks: of("drawn"), sources: of("drawnFrom"), behind: of("behind") },
+    filmed: { ...filmed, looks: of("drawn"), sources: of("drawnFrom"), behind },
   };
   if (args.id) await run.context.canvas.call("canvas_get_node", args);
 }

@@ -1,6 +1,7 @@
 import { showsAnother } from "../../../common/planning/own-photos";
 import { nodeIn } from "../../../common/records/node-view";
 import { addNote } from "../../agent/run/hosting";
+import { photoRecord } from "../clips/specs";
 import { lookOf } from "../guard/records";
 import { voidVideoAudits } from "../guard/state";
 import {
@@ -43,16 +44,23 @@ function retitled(production: Production, old: DramaImageRecord): DramaImageReco
 
 /**
  * Keyframes remember what they were drawn from and the film has since replaced or lost. One that was given the new
- * picture, too, shows it.
+ * picture, too, shows it. Whatever is replaced may come back.
  */
 export function noteReplaced(
-  { guard }: Production,
+  { guard: { state } }: Production,
   replaced: readonly { old: DramaImageRecord; fresh?: DramaImageRecord }[],
 ) {
-  const { generatedImages: images, attachmentImageIds: photos } = guard.state;
+  const { generatedImages: images, attachmentImageIds: photos } = state;
   const isThere = (id: string) => photos.has(id) || images.some(({ node_id }) => node_id === id);
+  const newest = new Map(replaced.map(({ old, fresh }) => [old.node_id, fresh?.node_id]));
+  // The newest cover is the user's, whatever a clip shows.
+  const gone = replaced.flatMap(({ old }) => (old.category === "other" ? [] : { old, by: old.node_id }));
+  state.replacedImages = [...state.replacedImages, ...gone].flatMap(({ old, by }) => {
+    const now = newest.has(by) ? newest.get(by) : by;
+    return now && !isThere(old.node_id) ? { old, by: now } : [];
+  });
   const shown = replaced.filter(({ old }) => old.category.startsWith("base"));
-  for (const frame of ofCategory(images, "keyframe")) {
+  for (const frame of ofCategory([...images, ...state.replacedImages.map(({ old }) => old)], "keyframe")) {
     const { refIds = [], behind = {} } = frame;
     for (const { old, fresh } of shown) {
       const { node_id: id, drawn } = old;
@@ -110,7 +118,7 @@ export async function takeRedrawnByHand(production: Production): Promise<Redrawn
 function putInPlace(production: Production, redrawn: readonly Redrawn[]) {
   if (redrawn.length === 0) return;
   const { state } = production.guard;
-  const newest = (image: DramaImageRecord) => redrawn.find(({ old }) => old === image)?.fresh ?? image;
+  const newest = (image: DramaImageRecord) => redrawn.findLast(({ old }) => old === image)?.fresh ?? image;
   state.generatedImages = state.generatedImages.map(newest);
   noteReplaced(production, redrawn);
   const dropped = dropUnused(production);
@@ -118,28 +126,26 @@ function putInPlace(production: Production, redrawn: readonly Redrawn[]) {
   voidVideoAudits(state);
 }
 
-/**
- * Whoever has gone back to an earlier version has it in the clips, where it stands under the same title. It is the film's
- * from then on.
- */
+/** Whoever has gone back to what the film had replaced has it in the clips. It is the film's from then on. */
 export async function takeBack(production: Production) {
   const { run, guard } = production;
+  const { generatedImages: images, attachmentImageIds: photos, replacedImages } = guard.state;
   const clips = await clipsOf(production, (await readFilmed(production))?.film);
-  const shown = distinct(clips.flatMap(({ upstream = [] }) => upstream.map(({ id }) => id)));
-  const images = guard.state.generatedImages;
-  // The newest cover is the user's, though no clip shows it.
-  const unseen = images.filter(({ category, node_id }) => category !== "other" && !shown.includes(node_id));
-  const back: Redrawn[] = [];
-  for (const id of shown.filter((one) => images.every(({ node_id }) => node_id !== one))) {
-    const card = nodeIn(await run.context.canvas.call("canvas_get_node", { id }));
-    const old = unseen.find(({ title }) => title === card?.title);
-    if (!old || !card?.src) continue;
-    const { src, prompt = "", upstream = [] } = card;
-    // A keyframe may come back alone: then it is old as soon as the newer one would be.
-    const refIds = distinct([...upstream.map((source) => source.id), ...(old.refIds ?? [])]);
-    const look = old.category === "keyframe" ? { refIds, behind: {} } : lookOf(old.category, { prompt, src });
-    back.push({ old, fresh: { ...old, ...look, node_id: id, drawnFrom: undefined } });
+  const shown = clips.flatMap(({ upstream = [] }) => upstream.map(({ id }) => id));
+  const back = replacedImages.flatMap(({ old: fresh, by }) => {
+    if (!shown.includes(fresh.node_id) || shown.includes(by)) return [];
+    // All photos of the product have come at once.
+    const gone = photos.has(by)
+      ? [...photos].map(photoRecord)
+      : images.filter(({ node_id }) => node_id === by);
+    return gone.map((old) => ({ old, fresh }));
+  });
+  for (const { old, fresh } of back) {
+    if (!photos.delete(old.node_id)) continue;
+    if (fresh.isPhoto) photos.add(fresh.node_id);
+    else if (!images.includes(fresh)) images.push(fresh);
   }
+  production.knownPictures = distinct([...production.knownPictures, ...images]);
   putInPlace(production, back);
   const names = back.map(({ old, fresh }) => `${titleAndId(fresh)}，不再用 ${old.node_id}`);
   if (names.length > 0) addNote(run, `各段又用回了原来的图片：${names.join("；")}。`);

@@ -20,6 +20,11 @@ async function openFilm(skillId = POXI.skillId) {
     /** Whom each clip shows. */
     leads: () =>
       studio.canvas.of("video").map((clip) => canvas.connectedNodes(clip as never).find(isLead)?.id),
+    /** What each clip is made from. */
+    shown: () =>
+      studio.canvas
+        .of("video")
+        .map((clip) => canvas.connectedNodes(clip as never).flatMap(({ id }) => id ?? [])),
     begin: (...attachments: object[]) => studio.run({ ...POXI, skillId, attachments: attachments as [] }),
     async say(message: string, ...attachments: object[]) {
       studio.prompter = () => ({ reply: "好的。" });
@@ -247,12 +252,8 @@ test.each<[string, changes: [string, typeof declinesFrames?][], isUndone: boolea
 ])(
   "whoever wants the first lead back is asked about no keyframe, and the clips get the next one: %s",
   async (_, changes, isUndone, skillId = POXI.skillId) => {
-    const { canvas, studio, question, begin, say } = await openFilm(skillId);
+    const { canvas, studio, question, shown, begin, say } = await openFilm(skillId);
     const newest = () => new Map(studio.canvas.of("image").map(({ title, id }) => [title, id]));
-    const shown = () =>
-      studio.canvas
-        .of("video")
-        .map((clip) => canvas.connectedNodes(clip as never).flatMap(({ id }) => id ?? []));
     await begin();
     const [first, before] = [newest(), shown()];
     for (const [message, confirm] of changes) await studio.run({ skillId, message, confirm });
@@ -325,11 +326,58 @@ test("a run that goes on knows that the first lead was taken back meanwhile", as
   expect(leads()).toEqual([lead().id, lead().id]);
 });
 
-test("keyframes that are taken back by themselves are asked about once the next lead is there", async () => {
+const LINE = "第一句台词改成「把门关上」";
+
+test("keyframes that are taken back by themselves are asked about, also after a changed line and with the next lead", async () => {
   const { canvas, studio, question, begin } = await openFilm();
+  const asked = () => [...(question()?.text ?? "").matchAll(/「(.+?)」/g)].map(([, title]) => title);
   await begin();
   await studio.run({ ...POXI, message: "女主换成藏青色西装" });
   for (const _ of [1, 2]) canvas.undo();
+  expect(asked()).toEqual(ALL);
+  await studio.run({ ...POXI, message: LINE });
+  expect(asked()).toEqual(ALL);
   await studio.run({ ...POXI, message: "女主换成酒红色旗袍", confirm: declinesFrames });
-  expect([...question()!.text.matchAll(/「(.+?)」/g)].map(([, title]) => title)).toEqual(ALL);
+  expect(asked()).toEqual(ALL);
+});
+
+test.each<[string, before: object[], change: (film: Film) => Promise<unknown>]>([
+  [
+    "another lead whose title says more",
+    [],
+    async ({ studio, lead }) => {
+      const args = { title: `${lead().title}_西装`, prompt: "28 岁女性林晚，穿藏青色西装", ratio: "9:16" };
+      const steps = [{ tool: "generate_image", args }, { reply: "好的。" }];
+      studio.prompter = () => steps.shift();
+      await studio.run({ ...POXI, message: "女主换成藏青色西装" });
+      studio.prompter = () => undefined;
+    },
+  ],
+  ["a photo of the product", [], ({ say }) => say("产品换成这张照片里的", photo("新照"))],
+  [
+    "two other photos of the product",
+    [photo("旧照")],
+    ({ say }) => say("产品换成这些照片里的", photo("正面"), photo("背面")),
+  ],
+])("what is taken back does not come again with a changed line: %s", async (_, photos, change) => {
+  const film = await openFilm();
+  const { canvas, studio, shown, begin } = film;
+  await begin(...photos);
+  const before = shown();
+  await change(film);
+  expect(shown()).not.toEqual(before);
+  for (let steps = 0; steps < 9 && `${shown()}` !== `${before}`; steps += 1) canvas.undo();
+  await studio.run({ ...POXI, message: LINE });
+  expect(shown()).toEqual(before);
+});
+
+test("where only one clip has gone back to the first lead, a changed line changes nothing else", async () => {
+  const { canvas, studio, begin, lead, leads } = await openFilm();
+  await begin();
+  const first = lead().id;
+  await studio.run({ ...POXI, message: "女主换成藏青色西装", confirm: declinesFrames });
+  canvas.undo();
+  await studio.run({ ...POXI, message: LINE });
+  expect(leads()).toEqual([lead().id, first]);
+  expect(studio.canvas.of("video")[0]!.prompt).toContain('"把门关上"');
 });

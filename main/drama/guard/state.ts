@@ -98,6 +98,8 @@ export function restoreState(saved: Fields = {}) {
       texts("attachmentImageIds"),
       records<DramaImageRecord>("deletedPictures", "title"),
     ),
+    /** Those that others have replaced, by the ids of what now stands in their place. */
+    replacedImages: records<{ old: DramaImageRecord; by: string }>("replacedImages", "by"),
     refRecHadTableDialogue: flag("refRecHadTableDialogue"),
     /** Films of the canvas, with their seconds. */
     refRecVideoNodes: new Map(
@@ -155,6 +157,7 @@ export function serializeGuard({ state, active, activeSkillId, isRefRec }: Guard
     canvasArtifacts: state.canvasArtifacts.slice(-10),
     attachmentImageIds: [...state.attachmentImageIds],
     generatedImages: state.generatedImages.slice(-64),
+    replacedImages: state.replacedImages.slice(-64),
   };
 }
 
