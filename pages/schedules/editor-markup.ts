@@ -67,8 +67,9 @@ export const editorMarkup = (
         .map((name) => `<option>${escapeHtml(name)}</option>`)
         .join("")}</select></label></div>
       ${select("confirmPolicy", "付费工具", { "auto-budget": "预算内自动使用", "skip-paid": "不使用", ask: "每次先问我" })}
-      <div data-when="confirmPolicy auto-budget ask">${input("maxCredits", "每次执行的积分上限", `type="number" min="0" max="10000" step="1"`)}<p class="field-hint">${CREDITS}</p></div>
+      <div data-when="confirmPolicy auto-budget ask">${input("maxCredits", "每次执行的积分上限", `type="number" min="0" max="10000" step="1"`)}</div>
     </div>
+    <p class="field-hint" data-when="confirmPolicy auto-budget ask">${CREDITS}</p>
     <label class="check" data-when="confirmPolicy auto-budget ask"><input type="checkbox" name="autoRenderVideo" /><span>有视频镜头时自动生成并拼成一部（积分上限要够付全部镜头）</span></label>
     <div data-when="autoRenderVideo true" hidden>${check("autoExtractVoices", "后面的镜头沿用第一个镜头的角色音色（多一次转写）")}</div>
   </fieldset>

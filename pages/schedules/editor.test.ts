@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
+import { openPage, press, type } from "../../tests/support/page";
 import { openTaskEditor } from "./editor";
 
 it("what was changed in a conversation meanwhile stays, and an unfinished text too", async () => {
@@ -45,4 +46,58 @@ it("what was changed in a conversation meanwhile stays, and an unfinished text t
   const timed = open();
   timed.type("time", "07:00");
   expect(await timed.save()).toEqual({ id: "task", schedule: { time: "07:00" } });
+});
+
+const FRIDAYS = { mode: "weekly", weekdays: [5], time: "16:00" };
+const CANCEL = ".modal-actions [data-close-modal]";
+
+/** A new task whose time is said; `read` answers the sentence. */
+async function sayTime() {
+  const shell = await openPage();
+  let read = (_: object) => {};
+  const create = vi.fn(async (_: object) => ({ ok: true, data: {} }));
+  const nlToCron = () => new Promise((resolve) => (read = resolve));
+  const schedules = { create, nlToCron, previewCron: async () => ({ ok: true, data: { times: [] } }) };
+  const open = () => openTaskEditor({ shell, schedules, preset: {}, created() {} } as any);
+  open();
+  type("[name='words']", "每周五下午四点");
+  press(".schedule-editor [type='submit']");
+  return { open, create, read: (answer: object) => read(answer) };
+}
+const fieldOf = (name: string) => document.querySelector<HTMLInputElement>(`[name='${name}']`)!;
+
+it("a time that is only said counts when the task is saved", async () => {
+  const { create, read } = await sayTime();
+  read({ ok: true, data: { schedule: FRIDAYS } });
+  await vi.waitFor(() => expect(create.mock.calls).toMatchObject([[{ schedule: FRIDAYS }]]));
+});
+
+it("with a time that nobody understands nothing is saved, until one is set by hand", async () => {
+  const { create, read } = await sayTime();
+  read({ ok: false, error: "没看懂" });
+  const problem = document.querySelector("[data-problem]")!;
+  await vi.waitFor(() => expect(problem.textContent).toBe("没看懂"));
+  expect(create).not.toHaveBeenCalled();
+  type("[name='time']", "07:10");
+  press(".schedule-editor [type='submit']");
+  await vi.waitFor(() => expect(create.mock.calls).toMatchObject([[{ schedule: { time: "07:10" } }]]));
+});
+
+it("what is set by hand while a sentence is read is the last word", async () => {
+  const { create, read } = await sayTime();
+  type("[name='time']", "07:10");
+  read({ ok: true, data: { schedule: FRIDAYS } });
+  await vi.waitFor(() =>
+    expect(create.mock.calls).toMatchObject([[{ schedule: { mode: "daily", time: "07:10" } }]]),
+  );
+});
+
+it("whoever cancels while a sentence is read gets no task, and no draft of it", async () => {
+  const { open, create, read } = await sayTime();
+  press(CANCEL);
+  read({ ok: true, data: { schedule: FRIDAYS } });
+  await new Promise((resolve) => setTimeout(resolve));
+  open();
+  expect([fieldOf("mode").value, fieldOf("words").value]).toEqual(["daily", ""]);
+  expect(create).not.toHaveBeenCalled();
 });

@@ -3,7 +3,7 @@ import type { ChatBotsSnapshot } from "../../common/records/chat-bots";
 import type { ScheduledTask, ScheduleSpec, TaskInput } from "../../common/records/schedules";
 import { isRecord } from "../../common/values";
 import { escapeHtml, icon } from "../markup";
-import { closeDialog, onPress, whileBusy } from "../shell/dialog-parts";
+import { closeDialog, keepWriting, onPress, whileBusy } from "../shell/dialog-parts";
 import type { Replica } from "../shell/replica";
 import { deliveryFields, recipientsFor } from "./editor-delivery";
 import { bindPlatformLoginControls } from "./editor-logins";
@@ -23,12 +23,6 @@ interface EditorOptions extends ScheduleDialog {
   /** Shows where the new task is. */
   created(): void;
 }
-
-/**
- * What was changed in an editor that was closed, so that Escape costs nobody a long instruction. With each field goes what
- * the task said of it: where that is another by now, it counts.
- */
-let draft: { id: string; values: Map<string, { old?: string; value: string }> } | undefined;
 
 /** The fields that are not as before; the task may have got others meanwhile, in a conversation. */
 function changesSince<Value extends object>(before: Value, after: Value): Partial<Value> {
@@ -158,54 +152,45 @@ export function openTaskEditor({ shell, schedules, browser, bots, preset, create
     field("webhookSecret").value = notify?.webhookSecret ?? "";
   }
 
-  const named = () => [...fields].filter((one): one is HTMLInputElement => "name" in one && one.name !== "");
-  const contentOf = (one: HTMLInputElement) => (one.type === "checkbox" ? String(one.checked) : one.value);
-  const keyOf = (one: HTMLInputElement) => (one.type === "checkbox" ? `${one.name} ${one.value}` : one.name);
-
   fill();
   const filled = read();
-  const contents = new Map(named().map((one) => [keyOf(one), contentOf(one)]));
-  if (draft?.id === id && !preset.isTemplate) {
-    for (const one of named()) {
-      const { old, value } = draft.values.get(keyOf(one)) ?? {};
-      if (value === undefined || old !== contentOf(one)) continue;
-      if (one.type === "checkbox") one.checked = value === "true";
-      else {
-        // The spaces are not listed yet.
-        const isNew = one.name === "profileId" && value !== "" && value !== one.value;
-        if (isNew) one.append(new Option(value, value));
-        one.value = value;
-      }
-    }
-  }
+  const words = field("words");
+  form.addEventListener("input", showFields);
+  form.querySelector("[data-times]")!.addEventListener("input", ({ target }) => {
+    // What is set by hand is the last word.
+    if (target !== words) words.value = "";
+    void showTimes();
+  });
+  const forget = keepWriting(dialog, `task ${preset.isTemplate ? preset.prompt : id}`);
   showFields();
   void showTimes();
   if (field("publishEnabled").checked) void readBrowserProfiles();
   field("publishEnabled").addEventListener("change", () => void readBrowserProfiles());
 
-  form.addEventListener("input", (event) => {
-    const values = named().map((one) => [keyOf(one), contentOf(one)] as const);
-    const changed = values.filter(([key, value]) => value !== contents.get(key));
-    draft = { id, values: new Map(changed.map(([key, value]) => [key, { old: contents.get(key), value }])) };
-    showFields();
-    if ((event.target as Element).closest("[data-times]")) void showTimes();
-  });
-
-  /** "每周一早上九点" fills in the fields below. */
-  async function readWords() {
-    const text = field("words").value.trim();
-    if (!text) return;
+  /** "每周一早上九点" fills in the fields below. Answers why it does not. */
+  async function readWords(): Promise<string> {
+    const text = words.value.trim();
+    if (!text) return "";
+    words.readOnly = true;
     const answer = await schedules.nlToCron({ text }).catch(() => undefined);
-    if (!answer?.ok) return shell.showToast(answer?.error || "没看懂这个时间", "alert");
+    words.readOnly = false;
+    // Cancelled, read already, or replaced by hand.
+    if (!form.isConnected || !words.value) return "";
+    if (!answer?.ok) return answer?.error || "没看懂这个时间";
     fillSchedule(answer.data.schedule);
-    showFields();
-    void showTimes();
+    words.value = "";
+    words.dispatchEvent(new Event("input", { bubbles: true }));
+    return "";
   }
-  dialog.querySelector("[data-read-words]")!.addEventListener("click", () => void readWords());
-  field("words").addEventListener("keydown", (event) => {
+  const readWordsNow = async () => {
+    const problem = await readWords();
+    if (problem) shell.showToast(problem, "alert");
+  };
+  onPress(dialog, "data-read-words", readWordsNow);
+  words.addEventListener("keydown", (event) => {
     if (event.key !== "Enter" || event.isComposing) return;
     event.preventDefault();
-    void readWords();
+    void readWordsNow();
   });
 
   onPress(dialog, "data-test-webhook", async (_, button) => {
@@ -215,19 +200,22 @@ export function openTaskEditor({ shell, schedules, browser, bots, preset, create
     if (answer?.ok) shell.showToast("测试消息已送达");
     else shell.showToast(`测试消息没有送达：${answer?.error ?? "没有收到回应"}`, "alert");
   });
-  dialog.querySelector("[data-close-modal]")?.addEventListener("click", () => (draft = undefined));
 
   const submit = form.querySelector<HTMLButtonElement>("[type='submit']")!;
   const problem = dialog.querySelector<HTMLElement>("[data-problem]")!;
   form.addEventListener("submit", async (event) => {
     event.preventDefault();
     if (submit.disabled) return;
-    const input = read();
-    const save = () =>
-      id ? schedules.update({ ...changesSince(filled, input), id }) : schedules.create(input);
+    async function save() {
+      const error = await readWords();
+      if (!form.isConnected) return undefined;
+      if (error) return { ok: false as const, error };
+      const input = read();
+      return id ? schedules.update({ ...changesSince(filled, input), id }) : schedules.create(input);
+    }
     const answer = await whileBusy(submit, save).catch(() => undefined);
     if (answer?.ok) {
-      draft = undefined;
+      forget();
       closeDialog(shell, dialog);
       if (!id) created();
       shell.showToast(

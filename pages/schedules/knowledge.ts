@@ -1,7 +1,14 @@
 import type { KelvoDesktop } from "../../common/channels";
 import { findPlatform, PLATFORM_CONFIG } from "../../common/platforms";
 import type { KnowledgeEntry, KnowledgeOverview } from "../../common/records/knowledge";
-import { cancelButton, closeDialog, confirmRemoval, onPress, whileBusy } from "../shell/dialog-parts";
+import {
+  cancelButton,
+  closeDialog,
+  confirmRemoval,
+  keepWriting,
+  onPress,
+  whileBusy,
+} from "../shell/dialog-parts";
 import { escapeHtml, icon, modalTitle, repaint } from "../shell/markup";
 import type { Replica } from "../shell/replica";
 import { timeText } from "./tasks";
@@ -96,6 +103,7 @@ export function startKnowledge(shell: Replica, knowledge: KelvoDesktop["knowledg
     );
     const form = dialog?.querySelector("form");
     if (!dialog || !form) return;
+    const forget = keepWriting(dialog, `entry ${id}`);
     form.addEventListener("submit", async (event) => {
       event.preventDefault();
       const submit = form.querySelector<HTMLButtonElement>("[type='submit']")!;
@@ -109,7 +117,9 @@ export function startKnowledge(shell: Replica, knowledge: KelvoDesktop["knowledg
         shell.showToast("这个分类里已有同名条目，请换个标题", "alert");
         return false;
       }
-      if (await whileBusy(submit, save)) closeDialog(shell, dialog);
+      if (!(await whileBusy(submit, save))) return;
+      forget();
+      closeDialog(shell, dialog);
     });
   });
   onPress(panel, "data-delete", (id) =>

@@ -65,6 +65,42 @@ export const closeDialog = (shell: Replica, dialog: HTMLElement) => {
   if (dialog.isConnected) shell.closeModal();
 };
 
+/** What was changed in forms that were closed without an answer, and what each field had held before. */
+const unsaved = new Map<string, Map<string, { old?: string; value: string }>>();
+
+/**
+ * Gives a dialog's form back what was written in it when Escape or a press beside it closed it. A field that begins with
+ * something else by now keeps that. 取消 and × throw the text away; so does what this answers, once it is saved.
+ */
+export function keepWriting(dialog: HTMLElement, key: string): () => void {
+  const form = dialog.querySelector("form")!;
+  const fields = [...form.elements].filter(
+    (one): one is HTMLInputElement => "name" in one && one.name !== "",
+  );
+  const keyOf = (one: HTMLInputElement) => (one.type === "checkbox" ? `${one.name} ${one.value}` : one.name);
+  const contentOf = (one: HTMLInputElement) => (one.type === "checkbox" ? String(one.checked) : one.value);
+  const before = new Map(fields.map((one) => [keyOf(one), contentOf(one)]));
+  const forget = () => void unsaved.delete(key);
+
+  for (const one of fields) {
+    const { old, value } = unsaved.get(key)?.get(keyOf(one)) ?? {};
+    if (value === undefined || old !== contentOf(one)) continue;
+    if (one.type === "checkbox") one.checked = value === "true";
+    else one.value = value;
+    // Its list may still be on its way.
+    if (one instanceof HTMLSelectElement && one.value !== value)
+      one.append(new Option(value, value, false, true));
+  }
+  form.addEventListener("input", () => {
+    const now = fields.map(
+      (one) => [keyOf(one), { old: before.get(keyOf(one)), value: contentOf(one) }] as const,
+    );
+    unsaved.set(key, new Map(now.filter(([, { old, value }]) => old !== value)));
+  });
+  onPress(dialog, "data-close-modal", forget);
+  return forget;
+}
+
 export interface NameQuestion {
   title: string;
   label: string;

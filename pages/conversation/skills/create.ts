@@ -1,5 +1,5 @@
 import { copyPlainText } from "../../shell/clipboard";
-import { cancelButton, onPress } from "../../shell/dialog-parts";
+import { cancelButton, keepWriting, onPress } from "../../shell/dialog-parts";
 import { escapeHtml, icon, modalTitle } from "../../shell/markup";
 import type { Shell } from "../../shell/shell";
 
@@ -38,8 +38,10 @@ export function openCreateSkillModal(shell: Shell): void {
       `<textarea class="input" name="steps" rows="5" placeholder="分步骤写清流程，每行一步" aria-label="技能步骤"></textarea>` +
       `<div class="modal-actions">${cancelButton}<button class="button primary" type="submit">生成 SKILL.md</button></div></form>`,
   );
-  const form = dialog?.querySelector("form");
-  form?.addEventListener("submit", (event) => {
+  if (!dialog) return;
+  const form = dialog.querySelector("form")!;
+  const forget = keepWriting(dialog, "skill");
+  form.addEventListener("submit", (event) => {
     event.preventDefault();
     const written = (name: string) => String(new FormData(form).get(name) ?? "").trim();
     const name = written("name");
@@ -51,11 +53,13 @@ export function openCreateSkillModal(shell: Shell): void {
       shell,
       `custom-${Date.now().toString(36)}`,
       skillDocument(name, written("summary"), written("steps")),
+      forget,
     );
   });
 }
 
-function openSkillTemplateModal(shell: Shell, id: string, markdown: string): void {
+/** Until it has been copied, or closed with a button, what was written for it is kept. */
+function openSkillTemplateModal(shell: Shell, id: string, markdown: string, forget: () => void): void {
   const dialog = shell.openModal(
     `${modalTitle("SKILL.md 已生成", "check")}` +
       `<p class="modal-lead">保存到 <code class="skill-place">skills/${id}/SKILL.md</code> 后重启 Kelvo，技能会出现在「我的」分类里。</p>` +
@@ -66,9 +70,11 @@ function openSkillTemplateModal(shell: Shell, id: string, markdown: string): voi
   if (!dialog) return;
   const place = dialog.querySelector(".skill-place")!;
   void window.kelvoDesktop?.skills.place({ id }).then((file) => (place.textContent = file));
+  onPress(dialog, "data-close-modal", forget);
   onPress(dialog, "data-copy-skill", async () => {
     const field = dialog.querySelector("textarea")!;
     if (await copyPlainText(field.value)) {
+      forget();
       shell.showToast("SKILL.md 已复制到剪贴板");
       return;
     }
