@@ -303,6 +303,26 @@ test("a film that was finished while the program was off comes also when the pag
   expect(disk.files.get("微信对话")!.doc.nodes).toMatchObject([{ status: "ready", src: LATE }]);
 });
 
+test("what its user has put on a card stays there after a start, and the film that was given up lies beside it", async () => {
+  const { disk, jobs } = await startCanvas();
+  await vi.advanceTimersByTimeAsync(1000);
+  const own = { status: "ready", src: NEW, lateTaskId: "t", lateOver: "" };
+  disk.files.set("乙", {
+    projectId: "b",
+    doc: { nodes: [{ id: "n", type: "video", references: [], ...own }], edges: [] },
+  });
+  const { load } = disk.projects;
+  disk.projects.load = async ({ projectName = "乙" } = {}) => {
+    await new Promise((resolve) => setTimeout(resolve, 10));
+    return load({ projectName });
+  };
+  jobs.push(job({ nodeId: "n", projectName: "乙" }));
+  const { canvas } = testCanvas(installOrphanCheck, ...generationModules);
+  void canvas.restoreProjectFromDisk();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(canvas.state.nodes.map(({ src }) => src)).toEqual([NEW, LATE]);
+});
+
 test("a node that runs in a project known only from such news is taken up when it is shown, also in place of one that still loads", async () => {
   const { canvas, disk, jobs } = await startCanvas({ task: film });
   const nodes = ["a", "b"].map((id) => ({

@@ -250,7 +250,6 @@ export function installResumption(canvas: Canvas) {
 
   /** The page knows nothing of what happened while it was away, in whichever project: others may wait for that, too. */
   async function catchUp() {
-    await canvas.whenProjectLoaded();
     for (const node of state.nodes) {
       if (isRunning(node) && !canvas.isFollowed(node)) node.resumePending = true;
     }
@@ -262,13 +261,14 @@ export function installResumption(canvas: Canvas) {
     }
   }
 
-  let isCatchingUp = false;
+  let scheduled = 0;
   function scheduleCatchUp() {
-    if (isCatchingUp) return;
-    isCatchingUp = true;
-    setTimeout(() => {
-      isCatchingUp = false;
-      void catchUp().catch(console.error);
+    scheduled += 1;
+    const own = scheduled;
+    setTimeout(async () => {
+      await canvas.whenProjectLoaded();
+      // Side by side, two would lay a late film both on its card and beside it.
+      if (own === scheduled) await catchUp().catch(console.error);
     });
   }
 
