@@ -118,6 +118,32 @@ test("a post is one film or some pictures, and the dialog keeps the account that
   ]);
 });
 
+test("a post goes out from the account that the browser went to last, or was chosen since", async () => {
+  const { pane, asked } = await openPane();
+  const [[told]] = asked.onState.mock.calls;
+  pane.setSubnav("publish");
+  await settled();
+  press("[data-asset$='3.mp4']");
+  type("[data-part='title']", "长".repeat(21));
+  expect(find("[data-part='counter']").className).toBe("field-error");
+  const publish = async () => {
+    press("[data-submit]");
+    await settled();
+    return asked.publishPost.mock.lastCall[0].profileId;
+  };
+  const signedIn = { xiaohongshu: { loggedIn: true } };
+  const profiles = STATE.profiles.map((one) => ({ ...one, cookieStatus: signedIn }));
+  asked.profilesCookieStatus.mockResolvedValue({ ok: true, data: { ...STATE, profiles } });
+  told({ ...STATE, activeProfileId: "second" });
+  expect(find("[data-part='account']").value).toBe("second");
+  await settled();
+  expect(find("[data-part='account']").textContent).toBe("🟢 default🟢 second");
+  expect(await publish()).toBe("second");
+  type("[data-part='account']", "default");
+  told({ ...STATE, activeProfileId: "second" });
+  expect(await publish()).toBe("default");
+});
+
 test("a film that is handed over brings its own words, and none of an earlier post", async () => {
   const { pane, asked } = await openPane();
   await pane.openPublishModal({ title: "旧的", content: "旧的文案", tags: ["旧"] });

@@ -23,9 +23,11 @@ import {
   handToPublish,
   openDouyinPreview,
   openPublishModal,
+  publishFrom,
   renderPublishSubnav,
 } from "./publish";
 import type { DraftSeed } from "./publish/draft";
+import { paintAll } from "./publish/workbench";
 import { createRoom } from "./room";
 import { installSheet } from "./sheet";
 import { renderPlatformsSubnav } from "./shortcuts";
@@ -62,6 +64,7 @@ export function createBrowserPane(shell: Replica, desktop: KelvoDesktop) {
       listing = "asked";
       const spaces = await loadProfilesData(pane);
       paintAccountDot(spaces);
+      paintAll(spaces);
       showListing?.(spaces);
     } while (listing !== "asked");
     listing = "idle";
@@ -70,7 +73,9 @@ export function createBrowserPane(shell: Replica, desktop: KelvoDesktop) {
   function renderState(state: BrowserState) {
     if (state.activeTabId !== pane.state?.activeTabId) surface.clear();
     const wasClosedThere = pane.state?.open && !state.open && opening === 0;
+    const isSwitched = state.activeProfileId !== pane.state?.activeProfileId;
     pane.state = state;
+    if (isSwitched) publishFrom(state.activeProfileId);
     // The agent has put it away; a pane that stayed would show a page that takes no input.
     if (wasClosedThere && isOpen()) close({ syncMain: false });
     paintToolbar(state);

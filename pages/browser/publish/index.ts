@@ -2,10 +2,16 @@ import { modalTitle } from "../../shell/markup";
 import type { Pane } from "../context";
 import type { Asset } from "../parts";
 import { type DraftSeed, isHandoff, newPublishDraft, type PublishDraft, seedPublishDraft } from "./draft";
-import { renderPublishWorkbench } from "./workbench";
+import { paintAll, renderPublishWorkbench } from "./workbench";
 
 /** The subnav and the dialog show the same draft, for as long as the page lives. */
 const sharedPublishDraft = newPublishDraft();
+
+/** Posts go out from the account in use, until another is chosen for them. */
+export function publishFrom(profileId: string) {
+  sharedPublishDraft.profileId = profileId;
+  paintAll();
+}
 
 async function showDialog(pane: Pane, draft: PublishDraft): Promise<boolean> {
   const title = isHandoff(draft) ? "抖音发布前检查" : "发布作品（仿真人键鼠填写）";

@@ -1,5 +1,5 @@
 import { normalizeTagTokenList, normalizeUiPlatform, PLATFORM_CONFIG } from "../../../common/platforms";
-import type { ListedProfile } from "../../../common/records/browser";
+import type { ListedProfile, ProfileListing } from "../../../common/records/browser";
 import { failureOf } from "../../../common/values";
 import { onPress } from "../../shell/dialog-parts";
 import { repaint } from "../../shell/markup";
@@ -10,13 +10,14 @@ import { assetsOf, choose, isHandoff, type PublishDraft } from "./draft";
 import { ADD_LOCAL, accountOptions, frameOf, submitLabel, tagChip } from "./markup";
 
 /** The workbenches that are shown. An answer that comes late paints these, and never opens one. */
-const painters = new Map<HTMLElement, () => void>();
+const painters = new Map<HTMLElement, (listing?: ProfileListing) => void>();
 const writing = new Set<PublishDraft>();
 const publishing = new Set<PublishDraft>();
 
-function paintAll() {
+/** `listing`: the account spaces, when they are known anew. */
+export function paintAll(listing?: ProfileListing) {
   for (const [screen, paint] of painters) {
-    if (screen.isConnected) paint();
+    if (screen.isConnected) paint(listing);
     else painters.delete(screen);
   }
 }
@@ -80,6 +81,7 @@ export async function renderPublishWorkbench(
     if (content.value !== draft.content) content.value = draft.content;
     title.placeholder = `填写${draft.platform === "shipinhao" ? "短" : ""}标题（≤${titleLimit}字）`;
     field("counter").textContent = `${draft.title.length}/${titleLimit}`;
+    field("counter").classList.toggle("field-error", draft.title.length > titleLimit);
     repaint(field("tags"), draft.tags.map(tagChip).join(""));
     tag.placeholder = draft.tags.length > 0 ? "继续加话题…" : "输入 #话题词 回车激活变蓝…";
     field("preview").checked = draft.submitMode !== "direct";
@@ -93,20 +95,18 @@ export async function renderPublishWorkbench(
     });
   }
 
-  function paint() {
+  function paint(listing?: ProfileListing) {
+    profiles = listing?.profiles ?? profiles;
+    // A listing may be older than the space that the browser has gone to.
+    if (listing && !profiles.some(({ id }) => id === draft.profileId))
+      draft.profileId = pane.state?.activeProfileId ?? listing.activeProfileId;
     const assets = assetsOf(draft).map((asset) => assetButton(asset, false));
     repaint(field("assets"), assets.join("") + ADD_LOCAL);
     markChosen(field("assets"), draft.selectedSrcs);
     paintFields();
   }
 
-  async function loadAccounts() {
-    const listing = await loadProfilesData(pane);
-    if (!screen.isConnected) return;
-    profiles = listing.profiles;
-    if (!profiles.some(({ id }) => id === draft.profileId)) draft.profileId = listing.activeProfileId;
-    paintAll();
-  }
+  const loadAccounts = async () => paintAll(await loadProfilesData(pane));
 
   function commitTag() {
     draft.tags = normalizeTagTokenList([...draft.tags, tag.value]);
@@ -148,7 +148,6 @@ export async function renderPublishWorkbench(
     }
     if (!popOut) pane.shell.closeModal();
     await busy(publishing, draft, () => publish(pane, draft));
-    await loadAccounts();
   });
 
   screen.addEventListener("input", ({ target }) => {
