@@ -783,6 +783,9 @@ const UMBRELLA: Said = ["想给折叠伞拍条45秒的片子", { wants: "new" },
 const UNREAD: Said = ["没有照片", new Error("断线")];
 const BROKEN: Said = ["第一镜太长了", { wants: "change" }, BREAKS];
 const SPEAKER: Said = ["再来一条，卖音箱", { wants: "new" }];
+const stopped = (message: string): Said => [message, undefined, [], { signal: AbortSignal.abort() }];
+const POSTER: Said = ["先画张海报", { wants: "beside" }, []];
+const ANSWER: Said = ["没有照片", { wants: "new" }];
 const UNANSWERED: Said = [
   "目标时长：45秒。产品：折叠伞",
   undefined,
@@ -795,7 +798,23 @@ test.each<[string, number, ...Said[]]>([
   ["the order whose answer went unread", 45, UMBRELLA, UNREAD, ["没有，直接做吧", { wants: "new" }]],
   ["the order after a change that broke off", 45, BROKEN, UMBRELLA, ["没有照片", { wants: "change" }]],
   ["another order in place of an answer", 15, UMBRELLA, ["再来一条，卖音箱，15秒", { wants: "new" }]],
-  ["no order that was given up for a poster", 30, UMBRELLA, ["先画张海报", { wants: "beside" }, []], SPEAKER],
+  ["no order that was given up for a poster", 30, UMBRELLA, POSTER, SPEAKER],
+  ["no change that was stopped unread", 30, stopped("整片改成60秒"), SPEAKER],
+  [
+    "the order that was stopped unread and taken up",
+    45,
+    stopped(UMBRELLA[0]),
+    ["继续", { wants: "new" }, ASKS],
+    ANSWER,
+  ],
+  [
+    "the order that was sent again after a stop and a poster",
+    45,
+    stopped(UMBRELLA[0]),
+    POSTER,
+    UMBRELLA,
+    ANSWER,
+  ],
   ["no question about a price", 30, ["做一条60秒的要多少积分？", { wants: "other" }, []], SPEAKER],
 ])("how long the next film lasts is told by %s", async (_, seconds, ...said) => {
   for (const stepByStep of [false, true]) {
@@ -812,7 +831,7 @@ test("the first film is made as it was ordered, also after something else was dr
   const studio = openStudio();
   const say = speaking(studio, { skillId: POXI.skillId, stepByStep: true });
   await say(...UMBRELLA);
-  await say("先画张海报", { wants: "beside" }, []);
+  await say(...POSTER);
   await say("没有照片，开始吧", { wants: "new" });
   expect(studio.canvas.of("table")[0].rows.at(-1)[0]).toContain("–45s");
 });

@@ -50,9 +50,15 @@ const BARE_START = /^(?:好的?|请|那就|那|[，,\s])*开始(?:做|吧|制作
 function saidOfNext(run: Run, skillId: string): AgentHistoryEntry[] {
   const since = sinceWork(run);
   const others = since.findLastIndex((entry) => entry.role === "assistant" && entry.skillId !== skillId);
-  const talk = leftBefore(run).flatMap((left) => (left.isUndecided ? [] : recordsOf(left.talk)));
+  const talk = leftBefore(run).flatMap(({ isUndecided, stopReason, userGoal, talk: before }) => {
+    const said = recordsOf(before).map(({ content }) => content);
+    if (!isUndecided) return said;
+    // Who has stopped it unread wants it no more, unless they have said it again since.
+    const isLast = since.findLastIndex(({ content }) => content === userGoal) === said.length;
+    return stopReason === "cancelled" && isLast ? userGoal : [];
+  });
   // An order that is sent again or taken up is the goal by now.
-  const known = [run.userGoal, ...talk.map(({ content }) => content)];
+  const known = [run.userGoal, ...talk];
   return since.slice(others + 1).filter(({ content }) => !known.includes(content));
 }
 
