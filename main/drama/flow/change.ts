@@ -112,7 +112,7 @@ async function dropClips(production: Production, gone: readonly number[]) {
   const { run } = production;
   const lost = (await clipsOf(production)).filter((clip) => gone.includes(clipNumberOf(clip)));
   // The user may have ordered one while the others were written. What is paid for is theirs to leave out.
-  const kept = lost.filter((clip) => !isUntouched(clip)).map(nameAndId);
+  const kept = lost.filter((clip) => clip.parentId && !isUntouched(clip)).map(nameAndId);
   if (kept.length > 0) {
     const fact = `分镜里已经没有${kept.join("、")}，但它们还在片子的分组框里，「缝合」时照样会拼进成片。`;
     addNote(run, `${fact}在回复里告诉用户：不要的就拖出分组框，拖回来就又在片子里。`);

@@ -268,10 +268,10 @@ test("a clip that was paid for before its film became shorter stays, as its user
   };
   await heardAfter("目标时长：60秒。产品：旋转拖把");
   for (const clip of studio.canvas.of("video")) clip.status = "ready";
-  const [, , third, fourth] = studio.canvas.of("video").map(({ title, id }) => `「${title}」(${id})`);
-  expect(await heardAfter("太长了，改成30秒")).toContain(`分镜里已经没有${third}、${fourth}`);
   // The fourth was dragged out of the film's frame.
   for (const clip of studio.canvas.of("video").slice(0, 3)) clip.parentId = "frame";
+  const [, , third, fourth] = studio.canvas.of("video").map(({ title, id }) => `「${title}」(${id})`);
+  expect(await heardAfter("太长了，改成30秒")).toContain(`分镜里已经没有${third}，但`);
   const told = await heardAfter("还是改回60秒");
   expect(told).toContain(`\n[system] ${fourth}在片子的分组框外面`);
   expect(told).toMatch(/、Shot 7｜.* 的其他改动还没有写进视频节点/);
