@@ -1,6 +1,6 @@
 import { longformClock } from "../../../../common/seconds";
 import type { Canvas } from "../../core/canvas";
-import { GROUP_PADDING, GROUP_TIDY_GAP } from "../../core/constants";
+import { GROUP_PADDING, GROUP_TIDY_GAP, NODE_HEADING } from "../../core/constants";
 import { timeMark } from "../../core/lookups";
 import { freePlace } from "../../core/room";
 import type { CanvasNode } from "../../core/types";
@@ -22,6 +22,12 @@ const FRAME_GAP = 18;
 
 const longfilmColumnsFor = (count: number) =>
   count <= 5 ? Math.max(1, count) : Math.min(8, Math.ceil(Math.sqrt(2 * count)));
+
+/** A clip has the shape of its first frame, and is as wide as its player needs. */
+export function clipFit({ width, height }: Size): Size {
+  const scale = Math.max(1, SHOT.width / width);
+  return { width: width * scale, height: Math.round((height - NODE_HEADING) * scale) + NODE_HEADING };
+}
 
 export const masterTitle = (seconds = 0) => `成片 · ${longformClock(seconds)}`;
 
@@ -58,6 +64,8 @@ function placeSound(canvas: Canvas, group: CanvasNode, sound: CanvasNode) {
 export interface Storyboard {
   /** The box of a picture. */
   cell: Size;
+  /** That of a clip. */
+  clip?: Size;
   shared: CanvasNode[];
   /** That were there before the group. */
   sounds?: CanvasNode[];
@@ -68,21 +76,21 @@ export interface Storyboard {
 export function arrangeStoryboard(
   canvas: Canvas,
   group: LongNode,
-  { cell, shared, sounds = [], rows }: Storyboard,
+  { cell, clip = SHOT, shared, sounds = [], rows }: Storyboard,
 ) {
   const [left, top] = [group.x + GROUP_PADDING, group.y + canvas.groupHeaderHeight(group) + GROUP_PADDING];
   for (const [at, node] of shared.entries())
     putNode(node, { x: left, y: top + at * (cell.height + GAP), ...cell });
 
-  const pitch = Math.max(cell.width, SHOT.width) + GAP;
+  const pitch = Math.max(cell.width, clip.width) + GAP;
   const first = shared.length + sounds.length > 0 ? left + pitch : left;
   const frameRoom = rows.some(({ frame }) => frame) ? cell.height + FRAME_GAP : 0;
   const columns = longfilmColumnsFor(rows.length);
   for (const [at, { frame, shot }] of rows.entries()) {
     const x = first + (at % columns) * pitch;
-    const y = top + Math.floor(at / columns) * (frameRoom + SHOT.height + GAP);
+    const y = top + Math.floor(at / columns) * (frameRoom + clip.height + GAP);
     putNode(frame, { x, y, ...cell });
-    putNode(shot, { x, y: y + frameRoom, ...SHOT });
+    putNode(shot, { x, y: y + frameRoom, ...clip });
   }
   for (const sound of sounds) placeSound(canvas, group, sound);
   canvas.syncGroupBounds(group);

@@ -23,7 +23,7 @@ import { shortTitle } from "../../../video-tools/jobs";
 import { holdSource } from "../../group-work";
 import { layGroup, layNode, shotShape } from "../../laying";
 import { isShotReady } from "../../shot-runs";
-import { arrangeStoryboard } from "../grid";
+import { arrangeStoryboard, clipFit } from "../grid";
 import {
   frameTitle,
   type LongNode,
@@ -277,7 +277,8 @@ export const buildLongfilmStoryboard = (
       const reused = reuseClips(rows, clips, film, oldLead, longfilmAnchorNode(canvas, group));
       const size = film.reference?.info ?? { width: node.mediaWidth, height: node.mediaHeight };
       const sounds = [...(master ? [master] : []), ...known.sounds];
-      arrangeStoryboard(canvas, group, { cell: frameFit(size, node.videoRatio), shared, sounds, rows });
+      const cell = frameFit(size, node.videoRatio);
+      arrangeStoryboard(canvas, group, { cell, clip: clipFit(cell), shared, sounds, rows });
       const note =
         (reused > 0 ? `，复用了 ${reused} 段已出的片` : "") +
         (made > reused ? `，原来的 ${made - reused} 段成片没有沿用，撤销可以找回` : "");

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
 import { promptFormatIssue } from "../../../../../common/prompts/prompt-format";
+import { NODE_HEADING } from "../../../core/constants";
 import type { CanvasNode } from "../../../core/types";
 import { isLongGroup, type LongNode, longformShots } from "../group";
 import { bibleOf, laidFilm, plannedFilm, speaks } from "../long.fixture";
@@ -18,6 +19,14 @@ test.each([
   expect([...shots().map(({ videoRatio }) => videoRatio), group.longform.ratio]).toEqual(
     Array(3).fill(ratio),
   );
+});
+
+test.each([9 / 16, 16 / 9])("a clip fills its card, on which it can be played: %s", async (shape) => {
+  const own = { videoRatio: shape < 1 ? "9:16" : "16:9", videoShapeChosen: true };
+  const { shots } = await laidFilm(speaks("甲"), {}, own);
+  const [{ width, height }] = shots();
+  expect(width / (height - NODE_HEADING)).toBeCloseTo(shape, 1);
+  expect(width).toBeGreaterThan(200);
 });
 
 test.each([
