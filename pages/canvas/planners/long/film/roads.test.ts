@@ -415,6 +415,23 @@ test("a plan waits for a user who has gone to another project, also when it was 
   expect(ask.mock.calls.length, "it knows nothing of what is connected since").toBeGreaterThan(length);
 });
 
+test("whoever has a text read out cannot press again before it is there, whatever they choose meanwhile", async () => {
+  const { canvas, settled } = await laidFilm([]);
+  canvas.ui.state.route = "canvas";
+  const node = canvas.addNode("video", { prompt: "夜市的最后一碗面，留给晚归的人。".repeat(25) })!;
+  await settled(canvas.openLongfilmSetup(node, {}) as Promise<unknown>);
+  const button = (selector: string) => document.querySelector<HTMLButtonElement>(`dialog ${selector}`)!;
+  const seen = [button("#longfilmNext").disabled];
+  const failsLater = () =>
+    new Promise((_, fail) => setTimeout(fail, 20_000, { message: "欠费", status: 402 }));
+  Object.assign(canvas.bridge!.mirabo, { audio: failsLater });
+  button("#longfilmNext").click();
+  button("[data-film-sound='narration']").click();
+  seen.push(button("#longfilmNext").disabled);
+  await settled(vi.waitFor(() => expect(canvas.videoBusyEntryOf(node)).toBeUndefined(), 60_000));
+  expect([...seen, button("#longfilmNext").disabled]).toEqual([false, true, false]);
+});
+
 test("a table in which something was written outlives its dialog, until it is cancelled or laid", async () => {
   const { canvas, settled } = await laidFilm([]);
   canvas.ui.state.route = "canvas";

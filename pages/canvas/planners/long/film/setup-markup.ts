@@ -121,6 +121,6 @@ export function renderLongfilmSetup(canvas: Canvas, draft: LongfilmDraft, range:
     ]),
     hint ? paragraph(hint, "plan-note") : "",
     reading.length > 0 ? priceLine(canvas, reading) : "",
-    footer("下一步：确认分镜与台词", "longfilmNext", next),
+    footer("下一步：确认分镜与台词", "longfilmNext", next, canvas.videoBusyEntryOf(node) !== undefined),
   ].join("");
 }

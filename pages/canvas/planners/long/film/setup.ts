@@ -4,7 +4,7 @@ import { USUAL_SOUND } from "../../../../../common/planning/long/records";
 import { longfilmScriptSeconds } from "../../../../../common/planning/long/script-rows";
 import { spokenLength } from "../../../../../common/prompts/structured-prompt";
 import { clamp } from "../../../../../common/values";
-import { onPress } from "../../../../shell/dialog-parts";
+import { onPress, whileBusy } from "../../../../shell/dialog-parts";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
 import { mayInterrupt } from "../../dialog";
@@ -57,7 +57,10 @@ function openSetupDialog(canvas: Canvas, draft: LongfilmDraft, ways: Ways) {
   };
   onLength(dialog.body, range, (target) => change({ target }));
   onOptions(dialog.body, change);
-  onPress(dialog.body, "data-long-next", () => startLongfilmPlan(canvas, { ...draft }, dialog.body));
+  // It stays while a text is read out.
+  onPress(dialog.body, "data-long-next", (_, button) =>
+    whileBusy(button, () => startLongfilmPlan(canvas, { ...draft }, dialog.body)),
+  );
 }
 
 /** An idea whose length has been chosen is planned at once. Answers the draft, when there is one. */
