@@ -38,13 +38,13 @@ const UPLOADABLE: readonly string[] = ["image", "video", "audio"] satisfies Medi
 const labelOf = (type: string) => LABELS[type] ?? type;
 
 export function installAssetPicker(canvas: Canvas) {
-  function openAssetPicker(options: AssetPickerOptions = {}): true | undefined {
+  function openAssetPicker(options: AssetPickerOptions = {}, chosen: string[] = []): true | undefined {
     const { title = "选择资源", types = ["image"], max = 20, onConfirm } = options;
     const { ui } = canvas;
     const available = canvas.state.nodes.filter(
       (node) => types.includes(node.type) && node.src && node.status === "ready",
     );
-    const picked = new Set<string>();
+    const picked = new Set(chosen.filter((id) => available.some((node) => node.id === id)).slice(0, max));
     let tab = ALL;
 
     const count = (type?: string) => available.filter((node) => !type || node.type === type).length;
@@ -128,9 +128,12 @@ export function installAssetPicker(canvas: Canvas) {
 
     async function upload() {
       const kinds = types.filter((type): type is MediaFileKind => UPLOADABLE.includes(type));
+      const known = new Set(canvas.state.nodes.map(({ id }) => id));
       const added = await canvas.pickLocalMedia({ title: "选择要上传的素材", kinds });
       // The new nodes stand in a new list; whoever has gone on to another dialog keeps it.
-      if (added > 0 && dialog?.isConnected) openAssetPicker(options);
+      if (added === 0 || !dialog?.isConnected) return;
+      const uploads = canvas.state.nodes.filter(({ id, imported }) => imported && !known.has(id));
+      openAssetPicker(options, [...uploads.map(({ id }) => id), ...picked]);
     }
 
     dialog.addEventListener("click", (event) => {
@@ -156,6 +159,8 @@ export function installAssetPicker(canvas: Canvas) {
     });
     search.addEventListener("input", draw);
     draw();
+    // An upload stands last.
+    [...grid.querySelectorAll("[aria-pressed='true']")].at(-1)?.scrollIntoView?.({ block: "nearest" });
     showCount();
     return true;
   }

@@ -134,24 +134,31 @@ test("a picture that is dragged onto a person of a film plays them, and stays wh
   expect([names(canvas.nodeById(slot.id)), canvas.nodeById(photo.id)?.x]).toEqual([[], 0]);
 });
 
-test("the picker offers finished media and gives them back in canvas order", () => {
+/** The asset picker's dialog, which each opening draws anew. */
+function pickerDialog() {
   const dialog = document.createElement("div");
   Object.assign(canvas.ui, {
     modalTitle: (title: string) => title,
     closeModal: () => dialog.remove(),
     openModal(markup: string) {
-      dialog.innerHTML = markup;
+      const page = Object.assign(document.createElement("div"), { innerHTML: markup });
+      dialog.replaceChildren(page);
       document.body.append(dialog);
-      return dialog;
+      return page;
     },
   });
   const make = (title: string, fields = {}) =>
     canvas.addNode("image", { title, src: `${title}.png`, ...fields, silent: true })!;
+  const pick = (node: { id: string }) => press(`[data-asset-id="${node.id}"]`);
+  return { dialog, make, pick };
+}
+
+test("the picker offers finished media and gives them back in canvas order", () => {
+  const { dialog, make, pick } = pickerDialog();
   const [one, two, three] = ["一", "二", "三"].map((title) => make(title));
   make("未完", { status: "error" });
   let chosen: string[] = [];
   canvas.openAssetPicker({ max: 2, onConfirm: (items) => (chosen = items.map((item) => item.title)) });
-  const pick = (node: { id: string }) => press(`[data-asset-id="${node.id}"]`);
   expect(dialog.querySelectorAll("[data-asset-id]")).toHaveLength(3);
   pick(three);
   pick(two);
@@ -161,6 +168,28 @@ test("the picker offers finished media and gives them back in canvas order", () 
   pick(one);
   press("[data-asset-confirm]");
   expect(chosen).toEqual(["一", "三"]);
+});
+
+test.each([
+  [20, ["一", "照片"]],
+  [1, ["照片"]],
+])("of at most %s, what is uploaded in the picker is chosen beside what was", async (max, expected) => {
+  const { make, pick } = pickerDialog();
+  const one = make("一");
+  const coming = make("生成中", { status: "generating" });
+  canvas.pickLocalMedia = async () => {
+    coming.status = "ready";
+    make("别处画的");
+    make("照片", { imported: true });
+    return 1;
+  };
+  let chosen: string[] = [];
+  canvas.openAssetPicker({ max, onConfirm: (items) => (chosen = items.map((item) => item.title)) });
+  pick(one);
+  press("[data-asset-upload]");
+  await expect.poll(() => document.querySelectorAll("[data-asset-id]").length).toBe(4);
+  press("[data-asset-confirm]");
+  expect(chosen).toEqual(expected);
 });
 
 test("another picture for a role of the split workbench takes the place of the first, also one that it had before", () => {
