@@ -128,6 +128,22 @@ test("projects are named, moved, found and deleted, and nothing else is lost", a
   }
 });
 
+test("a search that finds nothing leaves its field in place, and a card's menu opens in view", async () => {
+  const page = await program.page();
+  await page.setViewport({ width: 1280, height: 340 });
+  await page.evaluate(() => void window.replica!.registerProject("雨夜"));
+  await page.click("[data-route='projects']");
+  const place = (selector: string) => page.$eval(selector, (one) => one.getBoundingClientRect().toJSON());
+  const { left } = await place("#projectSearch");
+  await page.type("#projectSearch", "没有这个");
+  await page.waitForSelector("#libraryEmpty:not([hidden])");
+  expect(await place("#projectSearch")).toMatchObject({ left });
+  await page.click("#projectSearchClear");
+  await page.click("#projectGrid [data-action='menu']");
+  expect((await place(".card-menu:not([hidden])")).bottom).toBeLessThanOrEqual(340);
+  await page.close();
+});
+
 test("two windows on one project lose nothing of each other's work", async () => {
   const first = await program.page();
   const second = await program.page();

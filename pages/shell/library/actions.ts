@@ -28,7 +28,9 @@ export function installLibraryActions(shell: Shell): void {
     shell.closeSortMenu();
     menu.hidden = !open;
     button.setAttribute("aria-expanded", String(open));
-    if (open) menu.querySelector<HTMLElement>("button")?.focus();
+    if (!open) return;
+    menu.querySelector<HTMLElement>("button")?.focus();
+    menu.scrollIntoView({ block: "nearest" });
   }
 
   const cardActions: Record<string, (project: ProjectMeta) => void> = {

@@ -102,7 +102,10 @@ export function installLibraryPage(shell: Shell): void {
     const { projectsBatchMode: on, projectsBatchSelected: selected } = state;
     const button = element<HTMLButtonElement>("projectsBatchButton");
     if (button) {
-      button.hidden = shown.length === 0;
+      const isEmpty = shown.length === 0;
+      // A search keeps its place: the field in which one types would move.
+      button.hidden = isEmpty && (button.hidden || state.keyword === "");
+      button.style.visibility = isEmpty ? "hidden" : "";
       button.setAttribute("aria-pressed", String(on));
     }
     const bar = element("projectsBatchBar");
