@@ -1,6 +1,7 @@
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { signIn } from "./support/account";
+import { hears, openProject, say } from "./support/hands";
 import { type Program, startProgram } from "./support/rig";
 
 let program: Program;
@@ -53,6 +54,40 @@ test("a wish is worked on while its user is elsewhere, and what was said is ther
     const { scrollHeight, clientHeight, scrollTop } = document.querySelector("#chatMessages")!;
     return clientHeight > 0 && scrollHeight > clientHeight && scrollHeight - scrollTop - clientHeight < 2;
   });
+});
+
+test("whoever reads an answer while it is written keeps their line, and its end stays in sight", async () => {
+  const page = await program.page();
+  await signIn(program, page);
+  await page.setViewport({ width: 1440, height: 560 });
+  await openProject(page, "读者");
+  const reply = Array.from({ length: 60 }, (_, at) => `第 ${at + 1} 条：先看水电，再擦货架。`).join("\n\n");
+  await program.practice.answer({ content: JSON.stringify({ reply }) });
+  await say(page, "写一份开店清单");
+  await page.waitForFunction(() => {
+    const list = document.querySelector("#chatMessages")!;
+    const isLong = list.scrollHeight > 2 * list.clientHeight;
+    if (isLong) list.querySelector(".is-streaming p")!.scrollIntoView();
+    return isLong;
+  });
+  await hears(page, "第 60 条");
+  await page.waitForFunction(() => !window.replica!.isChatBusy!());
+  const offset = await page.$eval("#chatMessages", (list) => {
+    const line = list.querySelector(".chat-assistant p")!;
+    return line.getBoundingClientRect().top - list.getBoundingClientRect().top;
+  });
+  expect(Math.abs(offset)).toBeLessThan(2);
+
+  await page.$eval("#chatMessages", (list) => list.scrollTo(0, list.scrollHeight));
+  await page.type("#chatInput", "好");
+  for (const height of [500, 440]) {
+    await page.setViewport({ width: 1440, height });
+    await page.waitForFunction(() => {
+      const { scrollHeight, clientHeight, scrollTop } = document.querySelector("#chatMessages")!;
+      return scrollHeight - scrollTop - clientHeight < 2;
+    });
+  }
+  await page.close();
 });
 
 test("a wish becomes a picture and then a film with the keyboard alone", async () => {

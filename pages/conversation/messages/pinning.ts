@@ -1,5 +1,5 @@
 /** Whoever has scrolled up further keeps their place while a run streams. */
-const PINNED = 140;
+export const PINNED = 140;
 
 export const chatList = () => document.getElementById("chatMessages");
 

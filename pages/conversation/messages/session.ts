@@ -7,7 +7,7 @@ import { isRailGroupRunning, type RailEntry } from "../rail/rail";
 import type { AssistantEntry, ChatEntry, QuestionEntry, RunRecord, UserEntry } from "../records";
 import { messageActions } from "./actions";
 import { attachmentRow } from "./attachments";
-import { chatList, isChatNearBottom, scrollChatToBottomIfPinned } from "./pinning";
+import { chatList, isChatNearBottom, PINNED, scrollChatToBottomIfPinned } from "./pinning";
 import { resultLine } from "./result";
 
 declare module "../../shell/shell" {
@@ -47,12 +47,17 @@ function openQuietly(list: HTMLElement): void {
   }, QUIET_MS);
 }
 
-/** A list that is hidden with its page forgets its place, and would begin at its oldest message when it is shown. */
-function endWhenShown(list: HTMLElement): void {
-  let isShown = false;
-  new ResizeObserver(([{ contentRect }]) => {
-    if (!isShown && contentRect.height > 0) scrollChatToBottomIfPinned(list);
-    isShown = contentRect.height > 0;
+/**
+ * A list that is hidden with its page forgets its place, and would begin at its oldest message when it is shown. One that
+ * becomes lower would hide its end from whoever reads there.
+ */
+function keepEndInSight(list: HTMLElement): void {
+  let before = 0;
+  new ResizeObserver(() => {
+    const height = list.clientHeight;
+    const wasAtEnd = before === 0 || isChatNearBottom(list, PINNED + before - height);
+    scrollChatToBottomIfPinned(list, height > 0 && wasAtEnd);
+    before = height;
   }).observe(list);
 }
 
@@ -145,6 +150,9 @@ export function installChatSession(shell: Shell): void {
     const opens = drawnProject !== projectName || list.childElementCount === 0;
     const stays = !opens && !isChatNearBottom(list);
     const top = stays ? list.scrollTop : 0;
+    const written = stays ? list.querySelector<HTMLElement>(".is-streaming") : null;
+    const begins = written?.offsetTop ?? 0;
+    const isRead = written && begins < top + list.clientHeight / 2;
     if (drawnProject !== projectName) openQuietly(list);
     drawnProject = projectName;
     place(
@@ -153,7 +161,9 @@ export function installChatSession(shell: Shell): void {
     );
     if (record?.streamText) shell.paintStreamedReply(projectName);
     if (record?.status && !railRuns) list.append(shell.agentStatusLine(record.status.text, record.status));
-    if (stays) list.scrollTop = top;
+    // Whoever reads what was being written goes on at the same line: what the run had shown above it may be gone.
+    const answer = isRead && [...list.querySelectorAll<HTMLElement>(".chat-assistant")].at(-1);
+    if (stays) list.scrollTop = top + (answer ? answer.offsetTop - begins : 0);
     else if (opens) requestAnimationFrame(() => scrollChatToBottomIfPinned(list));
     else scrollChatToBottomIfPinned(list);
     shell.updateChatSuggestion(projectName);
@@ -180,6 +190,6 @@ export function installChatSession(shell: Shell): void {
   }
 
   const list = chatList();
-  if (list) endWhenShown(list);
+  if (list) keepEndInSight(list);
   Object.assign(shell.replica, { renderChatSession, renderAgentBudget, resetAgentBudget });
 }

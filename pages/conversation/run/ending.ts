@@ -9,7 +9,7 @@ declare module "../../shell/shell" {
   interface Shell {
     /** Turns the outcome of a run into its last entry and sets the project free. */
     finishRun(runId: string, outcome: Outcome, projectName?: string): void;
-    /** Sets the project free; its next message, if one waits, is sent. */
+    /** Sets the project free; its next message, if one waits, is sent. What it has written stays until the list is drawn again. */
     releaseRun(runId: string): void;
     /** The name by which the user knows a chat model. */
     chatModelName(id: string): string;
@@ -73,7 +73,6 @@ export function installRunEnding(shell: Shell): void {
     if (!project) return;
     shell.clearStopTimer(project);
     shell.clearAgentStatus(project);
-    shell.clearStreamNode(project);
     // Nobody waits for its answer any more.
     if (shell.getPendingQuestion(project)?.runId === runId) shell.setPendingQuestion(project, null);
     shell.endRun(project, runId);
