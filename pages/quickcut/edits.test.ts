@@ -42,6 +42,12 @@ test("a split keeps every frame where it was", () => {
   expect(right.id).not.toBe(left.id);
 });
 
+test("whoever splits a clip and deletes what is before the playhead sees the rest", () => {
+  const playhead = 5.49961;
+  const rest = split(clip(4, 1, 4), playhead);
+  expect(activeAt([rest], playhead)).toBe(rest);
+});
+
 test.each([
   [false, [0, 6]],
   [true, [0, 4]],

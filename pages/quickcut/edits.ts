@@ -11,9 +11,9 @@ export const LONGEST = 3600;
 export const snap = (time: number) => Math.round(time * 1000) / 1000;
 export const endOf = (clips: Clip[]) => snap(Math.max(0, ...clips.map(clipEnd)));
 
-/** Where clips overlap, the one that starts last, as in the film. */
+/** Where clips overlap, the one that starts last, as in the film. Clips start on whole milliseconds, the playhead does not. */
 export const activeAt = (clips: Clip[], time: number) =>
-  clips.findLast((clip) => time >= clip.start && time < clipEnd(clip));
+  clips.findLast((clip) => snap(time) >= clip.start && time < clipEnd(clip));
 
 export const isSplittable = (clip: Clip, time: number) =>
   time - clip.start > SPLIT_MARGIN && clipEnd(clip) - time > SPLIT_MARGIN;
