@@ -82,7 +82,10 @@ test("a shot is due for each new face in it, and what was filmed with an earlier
     await told("已提交 2 个镜头");
     return sent.video.slice(-2).map(({ refImages }) => refImages);
   };
+  const hint = () => document.querySelector(".wizard-bar p")!.textContent;
+  const hints = [hint()];
   expect(await film()).toEqual([[media("drawn-3.png")], [media("drawn-4.png")]]);
+  hints.push(hint());
   await press("[data-split-run]");
   await told("都已经出片了");
 
@@ -90,6 +93,9 @@ test("a shot is due for each new face in it, and what was filmed with an earlier
   await repaint();
   expect(shots().map(({ status }) => status)).toEqual(["ready", "ready"]);
   expect(canvas.state.nodes.filter(({ splitRepaint }) => splitRepaint)).toHaveLength(2);
+  hints.push(hint());
+  const [due, filmed] = [/没问题就点出片/, /镜头都出片了/].map((text) => expect.stringMatching(text));
+  expect(hints).toEqual([due, filmed, due]);
   expect(await film()).toEqual([[media("drawn-5.png")], [media("drawn-6.png")]]);
   vi.useRealTimers();
 });

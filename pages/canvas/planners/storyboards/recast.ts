@@ -70,7 +70,7 @@ export const shotsToRepaint = (canvas: Canvas, group: CanvasNode) =>
   });
 
 /** Those that can be filmed: what is missing, and what shows another frame than the shot has now. */
-const isToBeFilmed = (canvas: Canvas, shot: CanvasNode) => {
+export const isToBeFilmed = (canvas: Canvas, shot: CanvasNode) => {
   const { src } = repaintOf(canvas, shot) ?? {};
   const isOutdated = shot.madeFrom !== undefined && src !== undefined && !shot.madeFrom.includes(src);
   return isShotPending(canvas, shot) || (isOutdated && !isShotRunning(canvas, shot));

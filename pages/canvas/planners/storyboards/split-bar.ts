@@ -5,7 +5,7 @@ import type { CanvasNode } from "../../core/types";
 import { actionButton, chip, waitingButton, wizardBar } from "../bar";
 import { groupWorkOf } from "../group-work";
 import { isShotRunning } from "../shot-runs";
-import { repaintOf, shotsToRepaint, splitRoleReplaced, splitRoleSlots } from "./recast";
+import { isToBeFilmed, repaintOf, shotsToRepaint, splitRoleReplaced, splitRoleSlots } from "./recast";
 
 const STEPS = ["换角色", "确认重绘帧", "出片"];
 
@@ -19,17 +19,26 @@ export function splitGroupBarMarkup(canvas: Canvas, group: CanvasNode): string {
   const main = (action: string, label: string, icon: IconName) =>
     actionButton(`data-split-${action}`, group.id, label, { icon, tone: "primary" });
 
+  const isFilming = shots.some((shot) => isShotRunning(canvas, shot));
+  const isFilmed = ready > 0 && !shots.some((shot) => isToBeFilmed(canvas, shot));
+  function film(label: string, hint: string): [action: string, hint: string] {
+    const told = isFilming
+      ? "镜头正在出片"
+      : isFilmed
+        ? "镜头都出片了：点任一镜工具栏上的「剪辑」就能拼起来"
+        : hint;
+    return [main("run", label, "sparkles"), told];
+  }
+
   function next(): [action: string, hint: string] {
-    if (current === 3)
-      return [main("run", "出片", "sparkles"), "重绘帧已经铺在画布上，逐张看过没问题就点出片"];
+    if (current === 3) return film("出片", "重绘帧已经铺在画布上，逐张看过没问题就点出片");
     if (current === 2) {
       return [
         main("recap", `换角重拍 · ${due}`, "users"),
         `点右边「换角重拍」，按原片每一镜的动作重绘 ${due} 张帧，先看图再决定要不要出片`,
       ];
     }
-    if (roles.length === 0)
-      return [main("run", "直接出片", "sparkles"), "这条片子里没识别到人，仍然可以直接出片"];
+    if (roles.length === 0) return film("直接出片", "这条片子里没识别到人，仍然可以直接出片");
     return [
       main("upload", "上传人物照片", "upload"),
       "把你的人物照片拖到下面的虚线框里，想换几个角色就拖几个",
@@ -39,7 +48,7 @@ export function splitGroupBarMarkup(canvas: Canvas, group: CanvasNode): string {
   // A frame that failed, or a face that came later.
   const rest =
     current === 3 && due > 0 ? actionButton("data-split-recap", group.id, `换角重拍 · ${due}`) : "";
-  const isBusy = groupWorkOf(canvas, group) || shots.some((shot) => isShotRunning(canvas, shot));
+  const isBusy = groupWorkOf(canvas, group) || isFilming;
   const total = group.split?.total;
 
   return wizardBar({
