@@ -103,7 +103,8 @@ function foot(flow: PlanFlow, isBlocked: boolean): string {
 }
 
 /** How the film was cut stands in the head: without a line, the cuts may still be the picture's. */
-const noteOf = ({ note }: PlanFlow) => note.replace(/，这一段按秒数切| · 消耗 [\d,.]+ 积分$/g, "");
+export const noteOf = ({ note }: Pick<PlanFlow, "note">) =>
+  note.replace(/，这一段按秒数切| · 消耗 [\d,.]+ 积分$/g, "");
 
 export function planPanelMarkup(flow: PlanFlow, view: PanelView): string {
   const { shots } = flow.draft.plan;

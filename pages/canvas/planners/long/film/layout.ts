@@ -13,7 +13,7 @@ import { picturesInOrder, shownOn } from "../../../../../common/planning/long/se
 import { withPeople } from "../../../../../common/planning/long/segment-texts";
 import { longfilmKeyframePrompt, longfilmShotPrompt } from "../../../../../common/planning/long/shot-prompts";
 import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
-import { isLaidOut } from "../../../../../common/prompts/structured-prompt";
+import { isLaidOut, SHOT_MARK } from "../../../../../common/prompts/structured-prompt";
 import { isNarrator, spokenLine } from "../../../../../common/prompts/turns";
 import { longformClock } from "../../../../../common/seconds";
 import type { Canvas } from "../../../core/canvas";
@@ -262,7 +262,7 @@ export const buildLongfilmStoryboard = (
       // The script's master outlives the old group.
       if (master) master.parentId = null;
       const group = layGroup(canvas, node, {
-        label: `长片 · ${shortTitle({ ...node, title: film.told || node.title }, 10)}`,
+        label: `长片 · ${shortTitle({ ...node, title: film.told.replace(SHOT_MARK, "").trim() || node.title }, 10)}`,
         groupColor: "purple",
         longform,
       });

@@ -9,6 +9,7 @@ import { onPress } from "../../../../shell/dialog-parts";
 import type { Canvas } from "../../../core/canvas";
 import { actionButton, chip } from "../../bar";
 import { mayInterrupt, paragraph } from "../../dialog";
+import { noteOf } from "../../plan/markup";
 import { longformAnalysisMarkup, longformPreflightMarkup, onAcceptance } from "../analysis/markup";
 import { footer } from "../controls";
 import { openDraftDialog, replacementRefusal, type Wait } from "../planning";
@@ -124,7 +125,7 @@ function renderLongfilmPlanPanel(canvas: Canvas, film: PlannedFilm, isAccepted: 
       ? `<p class="long-bible"><b>视觉圣经</b> ${escapeHtml(storyBible.styleBible + ambience)}</p>`
       : "",
     keptNote(canvas, film),
-    reference?.note ? paragraph(reference.note, "plan-note") : "",
+    reference?.note ? paragraph(noteOf(reference), "plan-note") : "",
     reference
       ? longformAnalysisMarkup(
           reference,

@@ -354,6 +354,19 @@ test("a product beside the film that is followed is nobody's face", async () => 
   expect(laid.films()[0].prompt).not.toContain("主体形象参考");
 });
 
+test("a silent film that is followed is not said to be cut by seconds", async () => {
+  const laid = await laidFilm([]);
+  Object.assign(laid.tools, { transcribe: async () => ({ ok: true, data: { text: "", words: [] } }) });
+  await plannedFilm(laid, { prompt: "换成雪天", seconds: 40 }, [{ type: "video", title: "原片" }]);
+  const notes = [...document.querySelectorAll("#longfilmPlanBody .plan-note")].map((one) => one.textContent);
+  expect(notes).toContainEqual(expect.stringMatching(/^原片里没听到人声(?!，)/));
+});
+
+test("a film of written shots is called after what they show", async () => {
+  const { group } = await laidFilm(speaks("甲"), {}, { prompt: "[Shot 1] 清晨的渔港，船灯一盏盏灭了。" });
+  expect(group.label).toBe("长片 · 清晨的渔港，船灯一盏");
+});
+
 const SCRIPT = "冬天最怕什么？最怕水凉。闺蜜送了我这只保温杯，早上装的水，晚上还是热的。".repeat(10);
 const CLERK = { name: "女白领", appearance: "三十岁，短发，米色大衣" };
 
