@@ -141,7 +141,15 @@ test("a post goes out from the account that the browser went to last, or was cho
   expect(await publish()).toBe("second");
   type("[data-part='account']", "default");
   told({ ...STATE, activeProfileId: "second" });
+  let done = (_: object) => {};
+  asked.publishPost.mockReturnValueOnce(new Promise((resolve) => (done = resolve)));
   expect(await publish()).toBe("default");
+  // The post waits for its turn, and then takes the browser to its own account.
+  type("[data-part='account']", "second");
+  told(STATE);
+  done({ ok: true });
+  await settled();
+  expect(await publish()).toBe("second");
 });
 
 test("a film that is handed over brings its own words, and none of an earlier post", async () => {

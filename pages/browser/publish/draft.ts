@@ -7,6 +7,8 @@ export interface PublishDraft {
   platform: PlatformId;
   postType: "image" | "video";
   profileId: string;
+  /** To which space its post will take the browser once its turn comes. */
+  takesTo?: string;
   title: string;
   content: string;
   tags: string[];

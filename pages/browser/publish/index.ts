@@ -9,6 +9,8 @@ const sharedPublishDraft = newPublishDraft();
 
 /** Posts go out from the account in use, until another is chosen for them. */
 export function publishFrom(profileId: string) {
+  // Its own post has gone there; what was chosen since is for the next one.
+  if (sharedPublishDraft.takesTo === profileId) return void delete sharedPublishDraft.takesTo;
   sharedPublishDraft.profileId = profileId;
   paintAll();
 }

@@ -55,7 +55,9 @@ async function publish(pane: Pane, draft: PublishDraft) {
   const files = [...draft.selectedSrcs];
   if (isHandoff(draft) && !(await pane.open())) return;
   pane.shell.showToast("正在打开创作者页面并模拟真人键鼠输入与激活 #标签…", "info");
+  if (profileId !== pane.state?.activeProfileId) draft.takesTo = profileId;
   const answer = await succeeded(pane, pane.browser.publishPost({ ...request, files }), "自动填写发布页失败");
+  delete draft.takesTo;
   if (answer) pane.shell.showToast(answer.message || "已完成仿真人填写");
 }
 
