@@ -31,8 +31,10 @@ export function agentStep(asked: Asked): Answer {
   // What is attached is listed below the wish.
   const [wish, attached = ""] = withoutPanels((again ?? turns[start])?.text ?? "").split("\n\n附件：\n");
   const after = turns.slice(start + 1);
-  // What was written meanwhile and calls nothing off leaves the step as it was.
-  const isOpen = ({ error }: Done) => WROTE.test(error) && !CALLS_OFF.test(error);
+  const answer = after.findLast((turn) => turn.text.startsWith("[question_answer]"));
+  // What was written meanwhile and calls nothing off leaves the step as it was, and an answer opens what waited for it.
+  const isOpen = ({ error }: Done) =>
+    (answer && ASKS_FIRST.test(error)) || (WROTE.test(error) && !CALLS_OFF.test(error));
   const done = after.flatMap((turn) => readResult(turn.text) ?? []).filter((result) => !isOpen(result));
   const offered = (tool: string) => new RegExp(`\\b${tool}\\b`).test(system);
 
@@ -40,8 +42,8 @@ export function agentStep(asked: Asked): Answer {
   const written = wish.match(/\{\s*"(?:tool|tools|kind)"[\s\S]*\}/)?.[0];
   if (written && done.length === 0 && after.length === 0) return { content: written };
 
-  const answer = after.findLast((turn) => turn.text.startsWith("[question_answer]"));
-  if (/先问我|问我|让我选/.test(wish) && !answer && done.length === 0)
+  const mustAsk = done.some(({ error }) => ASKS_FIRST.test(error));
+  if (mustAsk || (/先问我|问我|让我选/.test(wish) && !answer && done.length === 0))
     return { content: JSON.stringify(question(wish)) };
 
   const reminder = wish.match(/^提醒(?:我|一下|大家|[：:，,\s])*(.+)/)?.[1];
@@ -97,7 +99,9 @@ export function agentStep(asked: Asked): Answer {
   const shots = shotsFor(wish);
   // Several shots, and those of a scheduled film, are sent by somebody else.
   const leavesFilms = shots.length > 0 || isFilmedLater(asked);
-  const plan = planFor(wish, (tool) => offered(tool) && !(leavesFilms && tool === "submit_video_node"));
+  const plan =
+    recreation(wish, attached) ??
+    planFor(wish, (tool) => offered(tool) && !(leavesFilms && tool === "submit_video_node"));
   const next = plan.find((call) => !done.some((result) => result.tool === call.tool));
   const failed = done.find((result) => !result.ok);
   if (next && !failed) {
@@ -115,7 +119,12 @@ export function agentStep(asked: Asked): Answer {
       namedPictures(told?.text ?? "").at(-1) ??
       picturesIn(after.map((turn) => turn.text)).at(-1);
     const isShown = namedPictures(attached).length > 0 || /[这那][张幅]/.test(wish);
-    if (meant && (isShown || isAboutPicture(wish)) && /^generate_(?:image|video)$/.test(next.tool))
+    if (
+      meant &&
+      !next.args.reference_node_ids &&
+      (isShown || isAboutPicture(wish)) &&
+      /^generate_(?:image|video)$/.test(next.tool)
+    )
       next.args = { ...next.args, reference_node_ids: [meant] };
     // Edits of one picture do not wait for each other.
     const step =
@@ -233,6 +242,21 @@ function pictureEdits(wish: string, node_id?: string): Call[] {
     .map(([, args]) => ({ tool: "image_ai_tool", args: { ...args, node_id } }));
 }
 
+/** "照这条片子拍一条": a film that follows the attached one, and the pictures beside it. Its user has it made. */
+function recreation(wish: string, attached: string): Call[] | undefined {
+  const film = attached.match(/^- 视频「.*」（画布节点 (\S+)）/m)?.[1];
+  if (!film || !/^(?:请|帮我)?(?:照|按)/.test(wish)) return undefined;
+  const pictures = namedPictures(attached);
+  const marks = ["@视频1", ...pictures.map((_, index) => `@图${index + 1}`)];
+  const prompt = videoPrompt({ idea: topicOf(wish, 300), seconds: 5, marks });
+  const reference_node_ids = [film, ...pictures];
+  const args = { title: topicOf(wish, 16), prompt, seconds: 5, reference_node_ids };
+  return [
+    { tool: "canvas_list_nodes", args: {} },
+    { tool: "generate_video", args },
+  ];
+}
+
 const ratioIn = (wish: string) => wish.match(/(?<!\d)(?:16:9|9:16|4:3|3:4|1:1|21:9)(?!\d)/)?.[0];
 
 function planFor(given: string, offered: (tool: string) => boolean): Call[] {
@@ -322,6 +346,8 @@ function readResult(text: string): Done | null {
   return { tool, ok, open, error, nodeId: json.match(/"node_id":\s*"([^"]+)"/)?.[1] ?? "" };
 }
 
+/** A skill wants its user asked before anything is made. */
+const ASKS_FIRST = /^拦截：.*请先发起提问/;
 /** From the phone, while the run worked. */
 const WROTE = /刚才又发来「/;
 const CALLS_OFF = /刚才又发来「[^」]*(?:别|不要|不用|取消|算了|停)/;

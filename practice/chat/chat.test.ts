@@ -152,6 +152,20 @@ test("a clip that waits for the voices of the first gets them, and is then made"
   expect((await next()).reply).toContain("视频做好了");
 });
 
+test("a film that follows an attached one is made once its user was asked, where its skill wants that", async () => {
+  const system = 'Answer {"tool"} or {"reply"}. canvas_list_nodes generate_image generate_video';
+  const turns = [
+    "照这条片子拍一条，人换成店员\n\n附件：\n- 视频「开业」（画布节点 film）",
+    '[tool:canvas_list_nodes] {"ok":true,"data":{"nodes":[]}}',
+  ];
+  const film = { tool: "generate_video", args: { reference_node_ids: ["film"] } };
+  expect(JSON.parse(await ask(system, ...turns))).toMatchObject(film);
+  turns.push('[tool:generate_video] {"ok":false,"error":"拦截：当前技能要求先向用户确认，请先发起提问。"}');
+  expect(JSON.parse(await ask(system, ...turns))).toMatchObject({ kind: "question" });
+  turns.push("[question_answer] 温暖日常");
+  expect(JSON.parse(await ask(system, ...turns))).toMatchObject(film);
+});
+
 test("the program's own services get the forms that they read", async () => {
   const film = await ask(
     "integrated_multimodal_description …",
@@ -226,6 +240,9 @@ test.each([
   ["地点换成海边", { tool: "canvas_get_node", args: { id: "scene" } }],
   ["第二段缩短到6秒", { tool: "canvas_get_node", args: { id: "two" } }],
   ["改成竖屏", { tools: [{ args: { node_id: "one", ratio: "9:16" } }, { args: { node_id: "two" } }] }],
+  ["把这两段视频重新生成一遍", { tools: [{ args: { node_id: "one" } }, { args: { node_id: "two" } }] }],
+  ["这三段重新生成", { reply: expect.stringContaining("哪一处") }],
+  ["先别重新生成视频", { reply: expect.stringContaining("哪一处") }],
   ["第一段不要了", { tool: "video_stitch_clips", args: { node_ids: ["two"] } }],
   ["把第一段和第二段对调", { tool: "video_stitch_clips", args: { node_ids: ["two", "one"] } }],
   ["阿远的声音换成沙哑一点的", { tool: "generate_audio", args: { voiceDesc: "沙哑一点的" } }],

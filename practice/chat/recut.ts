@@ -49,6 +49,18 @@ function orderIn(wish: string, clips: string[]): string[] | undefined {
   return rest.toSpliced(rest.indexOf(other) + (/后/.test(wish) ? 1 : 0), 0, one);
 }
 
+const PARTS = `[这那]?(?:([两${DIGITS.slice(2)}\\d])个?片?段|几个?片?段|各段)?(?:视频)?`;
+const ANEW = new RegExp(
+  `^(?:请|把|全部|都|[，,\\s])*${PARTS}(?:全部|都)?重新生成(?:一[遍次下])?${PARTS}[吧。！!\\s]*$`,
+);
+
+/** "重新生成这两段": the whole film as it is. Whoever says more, or counts other clips, wants something else. */
+function isWhole(wish: string, clips: string[]): boolean {
+  const said = wish.match(ANEW);
+  const count = said?.[1] ?? said?.[2];
+  return !!said && (!count || numeral(count.replace("两", "二")) === clips.length);
+}
+
 const shapeIn = (wish: string) =>
   wish.match(/\d+:\d+/)?.[0] ?? (/横[屏版]/.test(wish) ? "16:9" : /竖[屏版]/.test(wish) ? "9:16" : undefined);
 
@@ -81,7 +93,7 @@ export function recut(wish: string, turns: Turn[], clips: string[]): object | un
   }
   const ratio = shapeIn(wish);
   const isAgain = seconds || /(?:重新?|再)(?:生成|做|拍|来)/.test(wish);
-  const due = clip && isAgain ? [clip] : ratio ? clips : [];
+  const due = clip && isAgain ? [clip] : ratio || isWhole(wish, clips) ? clips : [];
   if (due.length === 0) return undefined;
   if (results("submit_video_node").length > 0)
     return {
