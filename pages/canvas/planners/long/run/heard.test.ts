@@ -2,10 +2,12 @@
 import { expect, test } from "vitest";
 import type { Fields } from "../../../../../common/values";
 import { installOperations } from "../../../core/operations";
+import { orderOf } from "../../../generation/video-request";
 import { installNodeTools } from "../../../operations/nodes";
 import { addSegment, segmentGroupOf } from "../../../operations/segment-group";
 import { type LongNode, longformShots } from "../group";
 import { bibleOf, copyGroup, laidFilm, made, order } from "../long.fixture";
+import { oldClips } from "./storyboard";
 
 /* Whoever has been heard in a film speaks on in that voice, whoever orders the next clip, and whatever was done to it. */
 
@@ -127,6 +129,19 @@ test.each([true, false])(
     expect(heard()).toEqual([{}, mother, { ...mother, ...daughter }, daughter]);
   },
 );
+
+test("a clip is not of before a change because an agent connects a voice to it with which nobody speaks there", async () => {
+  const { canvas, clips, orderAsAgent } = await talkOf(true, [[MOTHER], BOTH, BOTH]);
+  canvas.addNode("table", { rows: [["Shot 1"]], filmed: { film: "短剧", rows: [["Shot 1"]] } });
+  for (const clip of clips()) {
+    await orderAsAgent(clip.id);
+    clip.orderedAs = orderOf(clip, canvas);
+  }
+  expect(canvas.referenceAudiosFor(clips()[0])).toHaveLength(1);
+  expect(oldClips(canvas, clips())).toBe("");
+  clips()[0].prompt += "，下雪了";
+  expect(oldClips(canvas, clips())).toBe("第 1 段");
+});
 
 const picturesOf = ({ canvas }: Talk, id: string) =>
   canvas.state.edges.flatMap(({ from, to }) =>

@@ -8,7 +8,8 @@ import type { CanvasNode } from "../../../core/types";
 import { wasOrdered } from "../../../generation/video-request";
 import { CANCEL, openDialog, paragraph } from "../../dialog";
 import { isShotReady } from "../../shot-runs";
-import { shotsWhere } from "../group";
+import { isLongGroup, isLongShot, shotsWhere } from "../group";
+import { idleVoices } from "./voice-wiring";
 
 /* The clips of a short drama are written from a table that its user may change until they are made, and after. */
 
@@ -66,15 +67,26 @@ function tableOf({ state }: Canvas, [clip]: CanvasNode[]) {
   return film ? state.nodes.findLast(({ filmed }) => filmed?.film === film) : undefined;
 }
 
+/** Whether another film would be ordered now. Agents connect voices also to finished clips in which nobody speaks with them. */
+function wouldDiffer(canvas: Canvas, clip: CanvasNode): boolean {
+  if (!clip.orderedAs || wasOrdered(clip, canvas)) return false;
+  const group = canvas.nodeById(clip.parentId);
+  const idle = isLongGroup(group) && isLongShot(clip) ? idleVoices(canvas, group, clip) : [];
+  const referenceAudiosFor: Canvas["referenceAudiosFor"] = (node) =>
+    canvas.referenceAudiosFor(node).filter(({ id }) => !idle.includes(id));
+  return !wasOrdered(clip, { ...canvas, referenceAudiosFor });
+}
+
 /** Paid for before their words, pictures or rows were changed: "第 1、3 段". What the user has put there is their own. */
 export function oldClips(canvas: Canvas, clips: CanvasNode[]): string {
   const table = tableOf(canvas, clips);
   if (!table) return "";
-  const isReordered = (clip: CanvasNode) => Boolean(clip.orderedAs) && !wasOrdered(clip, canvas);
   return shotsWhere(
     clips,
     (clip) =>
-      isShotReady(clip) && !clip.imported && (isReordered(clip) || shotsBehind(table, [clip]).length > 0),
+      isShotReady(clip) &&
+      !clip.imported &&
+      (wouldDiffer(canvas, clip) || shotsBehind(table, [clip]).length > 0),
   );
 }
 

@@ -214,6 +214,12 @@ function voicesFor(canvas: Canvas, group: LongNode, shot: LongNode, added: strin
   return [...samplesFor(canvas, group, shot, samples), ...cutVoicesFor(canvas, group, shot, cut)];
 }
 
+/** Those of the film's that are connected to a shot in which nobody speaks with them: its order goes without. */
+export function idleVoices(canvas: Canvas, group: LongNode, shot: LongNode): string[] {
+  const voices = voicesFor(canvas, group, shot, []);
+  return filmVoicesOn(canvas, group, shot).filter((id) => !voices.some(({ audioId }) => audioId === id));
+}
+
 /** For a shot that is still to be made, or made anew; also for the one from which the voices were cut. */
 export function wireFilmVoices(canvas: Canvas, group: LongNode, shot: LongNode) {
   if (!getsVoices(canvas, group, shot)) return;
