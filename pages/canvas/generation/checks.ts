@@ -60,21 +60,13 @@ function missingReference(canvas: Canvas, node: CanvasNode): Refusal | undefined
 
 const BUSY: Refusal = { message: "这个节点已经在生成了，等它跑完再点" };
 
-/** These films are made from their references alone. */
-const needsNoWords = ({ modelId }: CanvasNode) =>
-  modelId === CHARACTER_TRANSFER_VIDEO_MODEL || videoCapsOf(modelId)?.kind === "motion";
-
-/** Why this very request would be refused; `isAtCard`: its user can still write what the gateway would miss. */
-export function refusedRequest(canvas: Canvas, node: CanvasNode, isAtCard: boolean): Refusal | undefined {
+/** Why this very request would be refused. */
+export function refusedRequest(canvas: Canvas, node: CanvasNode): Refusal | undefined {
   if (canvas.generationTasks.has(node.id)) return BUSY;
   const tooLong = node.longform && segmentLengthIssue(canvas.scene, node);
   if (tooLong) return { message: tooLong, failsEmptyNode: true };
   if (node.type !== "audio") {
-    const prompt = canvas.generationPromptFor(node);
-    if (isAtCard && !prompt.trim() && !needsNoWords(node)) {
-      return { message: "提示词不能为空（在生成面板里写下画面描述）", open: "prompt" };
-    }
-    const chars = generationPromptLength(node, prompt);
+    const chars = generationPromptLength(node, canvas.generationPromptFor(node));
     const limit = promptHardLimitOf(node);
     if (chars > limit) {
       const message = `提示词 ${chars} 字，超过服务器上限 ${limit} 字：删掉 ${chars - limit} 字，或把细节交给参考图`;
@@ -91,4 +83,15 @@ export function refusedRequest(canvas: Canvas, node: CanvasNode, isAtCard: boole
     };
   }
   return undefined;
+}
+
+/** What the gateway would miss, for whoever can still write it. */
+export function missingWords(canvas: Canvas, node: CanvasNode): Refusal | undefined {
+  // These are made from their references alone.
+  const needsNone =
+    node.type === "audio" ||
+    node.modelId === CHARACTER_TRANSFER_VIDEO_MODEL ||
+    videoCapsOf(node.modelId)?.kind === "motion";
+  if (needsNone || canvas.generationPromptFor(node).trim()) return undefined;
+  return { message: "提示词不能为空（在生成面板里写下画面描述）", open: "prompt" };
 }

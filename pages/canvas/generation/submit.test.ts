@@ -68,6 +68,16 @@ test("a photo without a word is not sent from its card, which asks for one; a fi
   for (const { id } of [photo, film]) canvas.connectNodes(id, transfer.id);
   await canvas.submitGeneration(transfer);
   expect(sent).toHaveLength(2);
+
+  // A film knows what its cards leave open, and is asked first.
+  canvas.hooks.beforeOrder.add((node) => (goOn) => {
+    node.prompt = "人物自然走动";
+    return goOn();
+  });
+  const segment = canvas.addNode("video")!;
+  canvas.connectNodes(photo.id, segment.id);
+  await canvas.submitGeneration(segment);
+  expect(sent[2]?.prompt).toContain("人物自然走动");
 });
 
 test.each([

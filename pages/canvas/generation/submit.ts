@@ -6,7 +6,7 @@ import { hasModelAccess, keepsResults, mayPay } from "./access";
 import { audioPayloadFor, speechOrderOf } from "./audio-request";
 import { followAudioTask, runAudioGeneration, speechMayStillCome } from "./audio-run";
 import { cardOf } from "./card/inner";
-import { missingInput, type Refusal, refusedRequest } from "./checks";
+import { missingInput, missingWords, type Refusal, refusedRequest } from "./checks";
 import { isCutOff } from "./failures";
 import { recoveryIdOf } from "./image-recovery";
 import { imageRequest, runImageGeneration } from "./image-run";
@@ -98,12 +98,15 @@ export function installSubmission(canvas: Canvas) {
         : undefined;
     if (risks?.hasRisks) return () => cardOf(canvas).confirmDirectVideoSubmit(node, risks, options);
 
-    const isAtCard = canvas.overlayNodeId === node.id && !options.isPrepared;
-    const refused = refusedRequest(canvas, node, isAtCard);
+    const refused = refusedRequest(canvas, node);
     if (refused) return () => refuse(node, refused);
     // Whoever orders many at once has asked for all of them.
     const ask = options.isPrepared || options.isDecided ? undefined : canvas.hooks.beforeOrder.ask(node);
-    return ask && (() => ask(() => submitGeneration(node, { ...options, isDecided: true })));
+    if (ask) return () => ask(() => submitGeneration(node, { ...options, isDecided: true }));
+    // Only after the question: a film then says what its card leaves open.
+    const isAtCard = canvas.overlayNodeId === node.id && !options.isPrepared;
+    const wordless = isAtCard ? missingWords(canvas, node) : undefined;
+    return wordless && (() => refuse(node, wordless));
   }
 
   /** From here on the node is busy. */
