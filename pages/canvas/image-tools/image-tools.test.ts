@@ -331,18 +331,16 @@ test("who makes a film anew writes at once what it shall show", async () => {
   expect(document.activeElement?.id).toBe("generationPrompt");
 });
 
-test("a tool's field takes what is typed next, unless a message is being written", async () => {
+test("a tool's field takes what is typed next, unless it opens while somebody turns to the conversation", async () => {
   const { canvas, source, panel, press } = await start();
   source.toolDraft = { redraw: { prompt: "海边" } };
-  const chat = canvas.element<HTMLTextAreaElement>("chatInput");
-  chat.focus();
   press('[data-image-tool="redraw"]');
   const field = panel.querySelector("textarea")!;
   expect([document.activeElement === field, field.selectionStart]).toEqual([true, 2]);
   canvas.closeImageToolPanel();
-  chat.value = "把这张";
+  const chat = canvas.element("chatInput");
   chat.focus();
-  press('[data-image-tool="redraw"]');
+  canvas.openImageTool("redraw", source);
   expect(document.activeElement).toBe(chat);
 });
 

@@ -1,11 +1,13 @@
 import { isRunning } from "../../../common/records/node-status";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
-import { isWriting } from "../core/writing";
 import { dataTransferFiles, dataTransferHasFiles } from "./files";
 import { inner } from "./inner";
 
 const FILLABLE = new Set(["image", "video", "audio", "text", "subject"]);
+/** A slider has a value, too. */
+const FIELDS =
+  "input:not([type='range'], [type='checkbox']), textarea, [contenteditable]:not([contenteditable='false'])";
 const CAPTION = "图片 / 视频 / 音频 / PDF / Word / Excel / PPT / 文本";
 
 /** Whether a card may take one of the dragged files: their names are only known when they are dropped. */
@@ -15,6 +17,13 @@ function mayTake({ type }: CanvasNode, { dataTransfer }: DragEvent): boolean {
     const kind = /^(?:image|video|audio)(?=\/)/.exec(item.type)?.[0] ?? "text";
     return kind === type || (kind === "image" && type === "subject");
   });
+}
+
+/** The field with the keyboard, if something is written there already. */
+function begunField(): Element | null {
+  const field = document.activeElement;
+  if (!field?.matches(FIELDS)) return null;
+  return ("value" in field ? field.value : field.textContent) ? field : null;
 }
 
 /** Files that are dragged in from the desktop. */
@@ -93,9 +102,12 @@ export function installFileDrop(canvas: Canvas) {
         .catch((error) => canvas.toast(error?.message || "读取文件失败", "alert"));
       return;
     }
+    const field = begunField();
     // As a click there does.
-    if (!isWriting()) canvas.element("canvasViewport").focus({ preventScroll: true });
+    if (!field) canvas.element("canvasViewport").focus({ preventScroll: true });
     const { clientX, clientY } = event;
-    void canvas.importDroppedFiles(dataTransferFiles(event), { clientX, clientY, intoNodeId: node?.id });
+    // With the selection a card would go that is being written.
+    const place = { clientX, clientY, intoNodeId: node?.id, isAside: area.contains(field) };
+    void canvas.importDroppedFiles(dataTransferFiles(event), place);
   });
 }

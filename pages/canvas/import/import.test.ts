@@ -218,6 +218,12 @@ test("a file for a node whose generation has begun meanwhile stands beside it, n
   expect(node.src).toBeUndefined();
 });
 
+function dropFile() {
+  const dataTransfer = { types: ["Files"], files: [new File(["x"], "harbor.txt")], items: [] };
+  const drop = Object.assign(new Event("drop", { bubbles: true }), { dataTransfer, clientX: 9, clientY: 9 });
+  canvas.element("canvasViewport").dispatchEvent(drop);
+}
+
 test.each([
   ["", "canvasViewport"],
   ["把这张", "chatInput"],
@@ -225,10 +231,17 @@ test.each([
   const chat = canvas.element<HTMLTextAreaElement>("chatInput");
   chat.value = written;
   chat.focus();
-  const dataTransfer = { types: ["Files"], files: [new File(["x"], "harbor.txt")], items: [] };
-  const drop = Object.assign(new Event("drop", { bubbles: true }), { dataTransfer, clientX: 9, clientY: 9 });
-  canvas.element("canvasViewport").dispatchEvent(drop);
+  dropFile();
   expect(document.activeElement?.id).toBe(keyboard);
+});
+
+test("a drop leaves the card open that is being written", async () => {
+  const card = canvas.addNode("image", { x: -1, y: -1, prompt: "清晨的" })!;
+  canvas.focusPromptEditor();
+  expect(document.activeElement?.id).toBe("generationPrompt");
+  dropFile();
+  await vi.waitFor(() => expect(toasts).toContain("已导入 1 份文档"));
+  expect([canvas.overlayNodeId, document.activeElement?.id]).toEqual([card.id, "generationPrompt"]);
 });
 
 test("files that arrive after the project was switched land where they were dropped", async () => {

@@ -3,7 +3,6 @@ import { patch } from "../../../patch";
 import { type Canvas, extend } from "../../core/canvas";
 import { keepNewsClear } from "../../core/news";
 import type { CanvasNode } from "../../core/types";
-import { isWriting } from "../../core/writing";
 import { inner } from "../inner";
 import { type Frame, panelPlace } from "../place";
 import type { AnyDraft, ToolbarTool, ToolPanel } from "../tools";
@@ -165,8 +164,8 @@ export function installToolPanel(canvas: Canvas) {
     canvas.renderImageToolbar();
     const open = openTool();
     if (open) open.tool.panel.opened?.(open.node, open.draft, by);
-    // An agent may open it while the user turns to the conversation.
-    if (isWriting(by === "agent")) return;
+    // It may open by itself while somebody writes; who presses a button is in no field.
+    if (document.activeElement?.matches("input, textarea, [contenteditable]")) return;
     const field = panel.querySelector<HTMLTextAreaElement>("textarea:not([readonly])");
     (field ?? panel).focus({ preventScroll: true });
     field?.setSelectionRange(field.value.length, field.value.length);
