@@ -34,7 +34,12 @@ test("voices stand beside their film and lead into the next ones; what was paid 
   ]);
   const joined = { id: "next", append_reference_node_ids: answer.audio_node_ids };
   expect(canvas.calls.at(-1)).toEqual({ tool: "canvas_update_node", args: joined });
-  expect(canvas.writes().map(({ title }) => title)).toEqual(["角色音色 · 甲", "角色音色 · 乙"]);
+  expect(canvas.writes().map(({ title, aside }) => [title, aside])).toEqual([
+    ["角色音色 · 甲", true],
+    ["角色音色 · 乙", true],
+  ]);
+  await extract({ video_node_id: "film" }, context(canvas));
+  expect(canvas.writes().at(-1), "cut for their own sake").not.toHaveProperty("aside");
 
   canvas.refusals = [false, true];
   const half = await extract(args, context(canvas));

@@ -30,6 +30,7 @@ export const createVoiceTool = ({ extractDialogueVoices }: Pick<VideoTools, "ext
         await hand.call("canvas_get_node", { id: film.id, nobody_heard: true });
       throw error;
     });
+    const next = referenceIds(args.attach_to_video_node_ids);
     const placed: Record<string, unknown>[] = [];
     for (const { label, text, mediaUrl, durationSec, start, end } of clips) {
       const node = {
@@ -42,6 +43,8 @@ export const createVoiceTool = ({ extractDialogueVoices }: Pick<VideoTools, "ext
         model: "视频原声切片",
         reference_node_ids: [film.id],
         voice_of: label,
+        // The user waits for the next clips, and not for these.
+        ...(next.length > 0 && { aside: true }),
       };
       const { ok, node_id, error } = await hand.call("canvas_write_node", node);
       if (!ok || !node_id) {
@@ -57,7 +60,7 @@ export const createVoiceTool = ({ extractDialogueVoices }: Pick<VideoTools, "ext
     }
     const audio_node_ids = placed.map(({ node_id }) => String(node_id));
     const attached: string[] = [];
-    for (const id of referenceIds(args.attach_to_video_node_ids)) {
+    for (const id of next) {
       const joined = { id, append_reference_node_ids: audio_node_ids };
       if ((await hand.call("canvas_update_node", joined)).ok) attached.push(id);
     }

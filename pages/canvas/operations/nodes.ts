@@ -106,10 +106,14 @@ export function installNodeTools(canvas: Canvas) {
     );
   }
 
+  /** What was only laid for the next clips, by id: nobody waits to see it. */
+  const asides = new Set<string>();
+
   /** Whoever watches the newest node goes along to the next; a view that was moved elsewhere stays there. */
   function place(kind: string, args: Fields, fields: AddNodeOptions): CanvasNode {
-    const newest = state.nodes.at(-1);
-    const isWatched = !newest || canvas.isInView(newest);
+    const newest = state.nodes.findLastIndex(({ id }) => !asides.has(id));
+    // Who has gone to see what was laid aside since waits for the next one, too.
+    const isWatched = newest < 0 || state.nodes.slice(newest).some(canvas.isInView);
     const title = fields.title ?? canvas.kinds.get(kind).title;
     const size = boxFor(kind, args);
     const source = canvas.nodeById(fields.derivedFrom);
@@ -135,7 +139,8 @@ export function installNodeTools(canvas: Canvas) {
     if (film) addSegment(canvas, film.group, node);
     if (strip?.isNew) inner(canvas).ensureStripLabel(strip.label, node);
     putInOrder(args.ordered, node);
-    if (isWatched) canvas.followResult(node.id);
+    if (args.aside) asides.add(node.id);
+    else if (isWatched) canvas.followResult(node.id);
     return node;
   }
 

@@ -47,6 +47,22 @@ const people = (titles: string) =>
         image(title, { status: "ready", src: `${title}.png` }),
     );
 
+test.each([
+  ["the clip", 0, true],
+  ["a voice that was cut for the next clips", 1, true],
+  ["something else", 2, false],
+])("whoever looks at %s goes along to the film, but never to such a voice", (_, at, isTaken) => {
+  const medium = (kind: string, more = {}) => write({ kind, src: `${kind}.x`, status: "ready", ...more });
+  const clip = medium("video");
+  const follow = vi.spyOn(canvas, "followResult");
+  const isInView = vi.spyOn(canvas, "isInView").mockImplementation((node) => node === clip);
+  const voice = medium("audio", { aside: true });
+  expect(follow).not.toHaveBeenCalled();
+  isInView.mockImplementation((node) => node === [clip, voice][at]);
+  const film = medium("video");
+  expect(follow.mock.calls).toEqual(isTaken ? [[film.id]] : []);
+});
+
 test("the frames of a shot stand in columns of five under its name", () => {
   const frames = [1, 2, 3, 4, 5, 6].map((number) => image(`Clip02_KF${number}`));
   const [first, second, , , fifth, sixth] = frames;
