@@ -2,6 +2,7 @@ import { canvas, miraboBridge } from "../../shell/reach";
 import type { Shell } from "../../shell/shell";
 import { ensureCountdownTicker } from "../choice/countdown";
 import { attachmentRow } from "../messages/attachments";
+import { chatList } from "../messages/pinning";
 import type { QuestionEntry } from "../records";
 import { untoldOf } from "../run/request";
 import { questionCard } from "./card";
@@ -78,7 +79,11 @@ export function installQuestionCard(shell: Shell): void {
     drafts.delete(item);
     shell.resumeThinkingTimer(shell.thinkingForRun(runId, projectName), `question:${id}`);
     if (shell.getPendingQuestion(projectName) === item) shell.setPendingQuestion(projectName, null);
+    const held = document.activeElement;
+    const wasWriting = chatList()?.contains(held);
     shell.renderChatSession(projectName);
+    // Its field goes away with the keyboard, which then is the text box's.
+    if (wasWriting && !held?.isConnected) document.getElementById("chatInput")?.focus();
     void shell.persistChatSessionSave(projectName, "chat");
     const running = shell.runRecord(projectName)?.runId;
     if (running) {

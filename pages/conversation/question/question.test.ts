@@ -47,8 +47,10 @@ test("an answer that did not arrive can be given again, and nothing typed is los
   send();
   await settled();
   expect(toast()).toBe("答复未送达，请再点一次");
+  field().focus();
   send();
   await settled();
+  expect(document.activeElement!.id).toBe("chatInput");
   expect(answerQuestion.mock.calls.at(-1)).toEqual([answer("一分钟")]);
   expect(texts(".chat-question-answer")).toEqual(["已回答：一分钟"]);
 });
