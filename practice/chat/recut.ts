@@ -49,7 +49,7 @@ function orderIn(wish: string, clips: string[]): string[] | undefined {
   return rest.toSpliced(rest.indexOf(other) + (/后/.test(wish) ? 1 : 0), 0, one);
 }
 
-const PARTS = `[这那]?(?:([两${DIGITS.slice(2)}\\d])个?片?段|几个?片?段|各段)?(?:视频)?`;
+const PARTS = `(?:[这那]?([两${DIGITS.slice(1)}\\d])个?片?段|[这那]几段|各段)?(?:视频)?`;
 const ANEW = new RegExp(
   `^(?:请|把|全部|都|[，,\\s])*${PARTS}(?:全部|都)?重新生成(?:一[遍次下])?${PARTS}[吧。！!\\s]*$`,
 );
