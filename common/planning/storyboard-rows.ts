@@ -10,12 +10,13 @@ export const rowsOfClip = (rows: readonly string[][], clip: number) =>
 
 /** A clip knows neither the number of a shot in its film nor when it begins there, only how long it lasts. */
 export const lengthIn = (cell: string) => parseRowSeconds("", cell) || cleanText(cell).replace(/\d+/, "");
-const toldIn = ([time = "", ...cells]: string[] = []) => [lengthIn(time), ...cells.map(cleanText)];
+const toldIn = ([time = "", ...cells]: string[] = []) => [lengthIn(time), ...cells];
 
 /** Without the empty rows and columns, which the table's menu adds. */
 function filledRows(rows: string[][]): string[][] {
-  const isFilled = (_: string, column: number) => rows.some((row) => cleanText(row[column]));
-  return rows.filter((row) => row.some(cleanText)).map((row) => row.filter(isFilled));
+  const texts = rows.map((row) => row.map(cleanText)).filter((row) => row.some(Boolean));
+  const filled = new Set(texts.flatMap((row) => row.flatMap((text, column) => (text ? column : []))));
+  return texts.map((row) => row.filter((_, column) => filled.has(column)));
 }
 
 /** In a new column only the shots that say something there are others than before. */
@@ -25,9 +26,15 @@ function isSame(one: string[] | undefined, other: string[] | undefined): boolean
   return told(old) === told(fresh);
 }
 
-/** The shots of a clip that its storyboard now tells otherwise, with those that have come or gone. */
-export function changedShots(before: string[][] = [], now: string[][] = [], clip = 0): string[][] {
-  const [old, fresh] = [before, now].map((rows) => rowsOfClip(filledRows(rows), clip));
-  const longer = old!.length > fresh!.length ? old! : fresh!;
-  return longer.filter((_, index) => !isSame(old![index], fresh![index]));
+/** Answers for each clip its shots that the storyboard now tells otherwise, with those that have come or gone. */
+export function storyboardChanges(before: string[][] = [], now: string[][] = []) {
+  const [earlier, present] = [filledRows(before), filledRows(now)];
+  return (clip: number): string[][] => {
+    const [old, fresh] = [rowsOfClip(earlier, clip), rowsOfClip(present, clip)];
+    const longer = old.length > fresh.length ? old : fresh;
+    return longer.filter((_, index) => !isSame(old[index], fresh[index]));
+  };
 }
+
+export const changedShots = (before?: string[][], now?: string[][], clip = 0) =>
+  storyboardChanges(before, now)(clip);

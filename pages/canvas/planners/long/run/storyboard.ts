@@ -1,7 +1,7 @@
 import { withoutMarks } from "../../../../../common/film-names";
 import { updateOf } from "../../../../../common/film-sentences";
 import { renewedPhotos, showsAnother, showsReplaced } from "../../../../../common/planning/own-photos";
-import { changedShots } from "../../../../../common/planning/storyboard-rows";
+import { storyboardChanges } from "../../../../../common/planning/storyboard-rows";
 import { promptMarkers } from "../../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
@@ -53,12 +53,14 @@ function framesBehind(canvas: Canvas, { filmed }: CanvasNode, clips: CanvasNode[
   });
 }
 
-/** What tells the shots that are no longer what these clips were written from. */
-function shotsBehind({ filmed, rows }: CanvasNode, clips: CanvasNode[]): string[] {
-  // In a storyboard without numbers any clip may tell them.
-  const numbers = new Set([0, ...clips.map(({ segment_index = 0 }) => segment_index)]);
-  const changed = [...numbers].flatMap((clip) => changedShots(filmed?.rows, rows, clip));
-  return changed.map(([name = ""]) => name.split(/[｜|]/)[0]!);
+/** Answers for some clips what tells the shots that are no longer what they were written from. */
+function shotsBehind({ filmed, rows }: CanvasNode) {
+  const changed = storyboardChanges(filmed?.rows, rows);
+  return (clips: CanvasNode[]): string[] => {
+    // In a storyboard without numbers any clip may tell them.
+    const numbers = new Set([0, ...clips.map(({ segment_index = 0 }) => segment_index)]);
+    return [...numbers].flatMap(changed).map(([name = ""]) => name.split(/[｜|]/)[0]!);
+  };
 }
 
 /** The table that these clips of one film were written from. */
@@ -81,12 +83,10 @@ function wouldDiffer(canvas: Canvas, clip: CanvasNode): boolean {
 export function oldClips(canvas: Canvas, clips: CanvasNode[]): string {
   const table = tableOf(canvas, clips);
   if (!table) return "";
+  const behind = shotsBehind(table);
   return shotsWhere(
     clips,
-    (clip) =>
-      isShotReady(clip) &&
-      !clip.imported &&
-      (wouldDiffer(canvas, clip) || shotsBehind(table, [clip]).length > 0),
+    (clip) => isShotReady(clip) && !clip.imported && (wouldDiffer(canvas, clip) || behind([clip]).length > 0),
   );
 }
 
@@ -106,7 +106,7 @@ const lacksPicture = (canvas: Canvas, clip: CanvasNode) =>
 export function changedSince(canvas: Canvas, clips: CanvasNode[]) {
   const table = tableOf(canvas, clips);
   if (!table) return undefined;
-  const [shots, pictures] = [shotsBehind(table, clips), changedPictures(canvas, table, clips)];
+  const [shots, pictures] = [shotsBehind(table)(clips), changedPictures(canvas, table, clips)];
   const sources = changedSources(canvas, table, clips);
   const frames = framesBehind(canvas, table, clips);
   const lacking = clips.filter((clip) => lacksPicture(canvas, clip)).map(({ title }) => `「${title}」`);
