@@ -93,7 +93,7 @@ export function agentStep(asked: Asked): Answer {
   const isOther = attached
     ? /^- 图片「(?!定妆参考|场景空镜|第 \d+ 段)/m.test(attached)
     : /这[张只幅]/.test(wish);
-  const change = isOther ? undefined : plannedFilmChange(system, wish, after);
+  const change = isOther ? undefined : plannedFilmChange(system, wish, turns.slice(start));
   if (change) return { content: JSON.stringify(change) };
 
   const shots = shotsFor(wish);

@@ -12,6 +12,8 @@ export interface Turn {
   role: string;
   text: string;
   images: string[];
+  /** A card is attached to it, or was pressed on the canvas last. */
+  points: boolean;
 }
 
 export interface Call {
@@ -31,6 +33,8 @@ export interface Answer {
 
 export function readRequest(body: Record<string, unknown>): Asked {
   const turns = (Array.isArray(body.messages) ? body.messages : []).map(readTurn);
+  const media = turns.findLast(({ text }) => text.includes("到现在为止的素材"))?.text ?? "";
+  if (/\n- 用户选中：.*$/.test(media)) for (const turn of turns) turn.points = true;
   const last = turns.filter((turn: Turn) => turn.role === "user").at(-1);
   return {
     system: turns
@@ -45,9 +49,11 @@ export function readRequest(body: Record<string, unknown>): Asked {
 
 function readTurn({ role, content }: Record<string, unknown>): Turn {
   const parts = Array.isArray(content) ? content : [{ type: "text", text: String(content ?? "") }];
+  const text = parts.flatMap((part) => (part?.type === "text" ? [String(part.text)] : [])).join("\n");
   return {
     role: String(role),
-    text: parts.flatMap((part) => (part?.type === "text" ? [String(part.text)] : [])).join("\n"),
+    text,
+    points: text.includes("\n附件：\n"),
     images: parts.flatMap((part) => (part?.type === "image_url" ? [String(part.image_url?.url)] : [])),
   };
 }

@@ -243,6 +243,12 @@ test.each([
   ["把这两段视频重新生成一遍", { tools: [{ args: { node_id: "one" } }, { args: { node_id: "two" } }] }],
   ["这三段重新生成", { reply: expect.stringContaining("哪一处") }],
   ["先别重新生成视频", { reply: expect.stringContaining("哪一处") }],
+  ["重新生成", { tools: [{ args: { node_id: "one" } }, { args: { node_id: "two" } }] }],
+  ["重新生成\n\n附件：\n- 视频「第 2 段」（画布节点 two）", { reply: expect.stringContaining("哪一处") }],
+  [
+    ["[system] 到现在为止的素材：\n- 用户选中：视频「第 2 段」（画布节点 two）", "重新生成"],
+    { reply: expect.stringContaining("哪一处") },
+  ],
   ["第一段不要了", { tool: "video_stitch_clips", args: { node_ids: ["two"] } }],
   ["把第一段和第二段对调", { tool: "video_stitch_clips", args: { node_ids: ["two", "one"] } }],
   ["阿远的声音换成沙哑一点的", { tool: "generate_audio", args: { voiceDesc: "沙哑一点的" } }],
@@ -269,7 +275,7 @@ test.each([
   const system =
     'Answer {"tool"} or {"reply"}. canvas_list_nodes generate_image 画布上有 9 个节点：group「长片 · 书店」';
   const seen = `[tool:canvas_list_nodes] ${JSON.stringify({ ok: true, data: { nodes } })}`;
-  expect(JSON.parse(await ask(system, wish, seen))).toMatchObject(step);
+  expect(JSON.parse(await ask(system, ...[wish].flat(), seen))).toMatchObject(step);
 });
 
 test.each([

@@ -54,11 +54,14 @@ const ANEW = new RegExp(
   `^(?:请|把|全部|都|[，,\\s])*${PARTS}(?:全部|都)?重新生成(?:一[遍次下])?${PARTS}[吧。！!\\s]*$`,
 );
 
-/** "重新生成这两段": the whole film as it is. Whoever says more, or counts other clips, wants something else. */
-function isWhole(wish: string, clips: string[]): boolean {
+/**
+ * "重新生成这两段": the whole film as it is. Whoever says more, counts other clips, or counts none and points at a card
+ * wants something else.
+ */
+function isWhole(wish: string, clips: string[], [{ points }]: Turn[]): boolean {
   const said = wish.match(ANEW);
   const count = said?.[1] ?? said?.[2];
-  return !!said && (!count || numeral(count.replace("两", "二")) === clips.length);
+  return !!said && (count ? numeral(count.replace("两", "二")) === clips.length : !points);
 }
 
 const shapeIn = (wish: string) =>
@@ -93,7 +96,7 @@ export function recut(wish: string, turns: Turn[], clips: string[]): object | un
   }
   const ratio = shapeIn(wish);
   const isAgain = seconds || /(?:重新?|再)(?:生成|做|拍|来)/.test(wish);
-  const due = clip && isAgain ? [clip] : ratio || isWhole(wish, clips) ? clips : [];
+  const due = clip && isAgain ? [clip] : ratio || isWhole(wish, clips, turns) ? clips : [];
   if (due.length === 0) return undefined;
   if (results("submit_video_node").length > 0)
     return {
