@@ -11,8 +11,8 @@ const options = (choices: Record<string, string>) =>
     .map(([value, label]) => `<option value="${value}">${label}</option>`)
     .join("");
 
-const select = (name: string, label: string, choices: Record<string, string>) =>
-  `<label class="field"><span>${label}</span><select class="input" name="${name}">${options(choices)}</select></label>`;
+const select = (name: string, label: string, choices: Record<string, string>, attributes = "") =>
+  `<label class="field"><span>${label}</span><select class="input" name="${name}" ${attributes}>${options(choices)}</select></label>`;
 
 const input = (name: string, label: string, attributes: string) =>
   `<label class="field"><span>${label}</span><input class="input" name="${name}" autocomplete="off" ${attributes} /></label>`;
@@ -79,7 +79,7 @@ export const editorMarkup = (
     ${check("publishEnabled", "做好后把成片或图片自动发到平台")}
     <div class="schedule-hook" data-when="publishEnabled true" hidden>
       <div class="schedule-row">
-        ${select("profileId", "账号空间", { "": "执行时正在使用的空间" })}
+        ${select("profileId", "账号空间", { "": "执行时正在使用的空间" }, "data-listed-later")}
         ${select("submitMode", "怎么提交", { preview: "只填好，不发布", draft: "存为草稿", direct: "直接发布，不再问我" })}
         <button class="button" type="button" data-check-logins>${icon("refresh")}检查登录</button>
       </div>

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
-import { openPage, press, type } from "../../tests/support/page";
+import { key, openPage, press, type } from "../../tests/support/page";
 import { openTaskEditor } from "./editor";
 
 it("what was changed in a conversation meanwhile stays, and an unfinished text too", async () => {
@@ -100,4 +100,22 @@ it("whoever cancels while a sentence is read gets no task, and no draft of it", 
   open();
   expect([fieldOf("mode").value, fieldOf("words").value]).toEqual(["daily", ""]);
   expect(create).not.toHaveBeenCalled();
+});
+
+it("an unfinished task has its account before the accounts are listed, but no project that is gone", async () => {
+  const construct = (_: object, [text, value]: string[]) =>
+    Object.assign(document.createElement("option"), { text, value });
+  vi.stubGlobal("Option", new Proxy(class {}, { construct }));
+  const shell = await openPage();
+  const schedules = { previewCron: async () => ({ ok: true, data: { times: [] } }) };
+  const open = () => openTaskEditor({ shell, schedules, preset: {} } as any);
+  shell.registerProject("茶山行");
+  open();
+  fieldOf("profileId").append(new Option("工作号", "work"));
+  type("[name='profileId']", "work");
+  type("[name='targetProject']", "茶山行");
+  key("Escape");
+  shell.state.projects = [];
+  open();
+  expect([fieldOf("profileId").value, fieldOf("targetProject").value]).toEqual(["work", ""]);
 });

@@ -87,9 +87,10 @@ export function keepWriting(dialog: HTMLElement, key: string): () => void {
     if (value === undefined || old !== contentOf(one)) continue;
     if (one.type === "checkbox") one.checked = value === "true";
     else one.value = value;
-    // Its list may still be on its way.
-    if (one instanceof HTMLSelectElement && one.value !== value)
-      one.append(new Option(value, value, false, true));
+    // What any other list lacks is gone.
+    if (!("listedLater" in one.dataset) || one.value === value) continue;
+    one.append(new Option(value, value));
+    one.value = value;
   }
   form.addEventListener("input", () => {
     const now = fields.map(
