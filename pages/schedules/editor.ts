@@ -155,6 +155,8 @@ export function openTaskEditor({ shell, schedules, browser, bots, preset, create
   fill();
   const filled = read();
   const words = field("words");
+  // A sentence that was left unsaved must not take the place of a schedule that has come since.
+  words.dataset.about = JSON.stringify(filled.schedule);
   form.addEventListener("input", showFields);
   form.querySelector("[data-times]")!.addEventListener("input", ({ target }) => {
     // What is set by hand is the last word.

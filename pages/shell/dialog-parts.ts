@@ -77,7 +77,8 @@ export function keepWriting(dialog: HTMLElement, key: string): () => void {
   const fields = [...form.elements].filter(
     (one): one is HTMLInputElement => "name" in one && one.name !== "",
   );
-  const keyOf = (one: HTMLInputElement) => (one.type === "checkbox" ? `${one.name} ${one.value}` : one.name);
+  const keyOf = (one: HTMLInputElement) =>
+    `${one.name} ${one.type === "checkbox" ? one.value : one.dataset.about}`;
   const contentOf = (one: HTMLInputElement) => (one.type === "checkbox" ? String(one.checked) : one.value);
   const before = new Map(fields.map((one) => [keyOf(one), contentOf(one)]));
   const forget = () => void unsaved.delete(key);
@@ -85,6 +86,8 @@ export function keepWriting(dialog: HTMLElement, key: string): () => void {
   for (const one of fields) {
     const { old, value } = unsaved.get(key)?.get(keyOf(one)) ?? {};
     if (value === undefined || old !== contentOf(one)) continue;
+    // What is given back is not saved unseen.
+    one.closest("details")?.setAttribute("open", "");
     if (one.type === "checkbox") one.checked = value === "true";
     else one.value = value;
     // What any other list lacks is gone.
