@@ -113,6 +113,8 @@ export interface DramaAudits {
 /** What a staged drama run lends to the tools. */
 export interface DramaGuard {
   isDuanju?: boolean;
+  /** Its clips are there, and the user wants something else. */
+  isFilmed?: boolean;
   /** All that the user has said of the film. */
   said?: string;
   /** The shots of its storyboard as they are. */

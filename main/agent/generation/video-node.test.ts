@@ -47,6 +47,21 @@ test("a card that waits for its task to send it is no draft of another task, who
   expect((await write(["theirs", "own"])).data).not.toHaveProperty("reused");
 });
 
+test("a clip of a film that is there is written anew in its place, whatever it says; another film's, or another version, is not", async () => {
+  const clip = { type: "video", status: "empty", prompt: "她推门", segment_index: 1 };
+  const canvas = createCanvas([
+    { ...clip, id: "next", segment_group: "《灯灭了 2》" },
+    { ...clip, id: "own", segment_group: "《灯灭了》" },
+  ]);
+  const takesPlace = async (audited: boolean, isFilmed: boolean) => {
+    const args = { prompt: "他点灯", segment_group: "《灯灭了》", segment_index: 1, audited };
+    return (await writeVideoNode(args, { canvas, xijuGuard: { isFilmed } })).node_id === "own";
+  };
+  expect(await takesPlace(true, false)).toBe(false);
+  expect(await takesPlace(false, true)).toBe(false);
+  expect(await takesPlace(true, true)).toBe(true);
+});
+
 test("a clip with more to say than it has time for is written, and its agent hears of it", async () => {
   const canvas = createCanvas([]);
   const prompt = `<Subject 1>: Character, a cook.\n<Subject 1> speaks in Chinese: "${"面".repeat(30)}"`;

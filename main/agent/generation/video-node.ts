@@ -17,7 +17,7 @@ export interface VideoNodeOptions {
   /** False always places a new node. */
   reuseDraft?: boolean;
   /** Of the film that the clip belongs to. */
-  xijuGuard?: Pick<DramaGuard, "titleInFilm" | "storyboardOf">;
+  xijuGuard?: Pick<DramaGuard, "titleInFilm" | "storyboardOf" | "isFilmed">;
   /** Whoever has laid these may be about to order them. */
   others?: readonly string[];
 }
@@ -103,11 +103,15 @@ function placeInFilm({ segment_group, segment_index }: ToolArgs, lines: string[]
   };
 }
 
-/** The node that an earlier call of the same wish has left, still to be made. The clips of all films begin alike. */
+/**
+ * The node that an earlier call of the same wish has left, still to be made. The clips of all films begin alike.
+ * `isAnew`: of a film that is there, whose clips may say anything by now.
+ */
 async function waitingNode(
   { canvas, others }: VideoNodeOptions,
   { title, prompt }: Wish,
   place: ReturnType<typeof placeInFilm>,
+  isAnew: boolean,
 ) {
   const listed = await canvas.call("canvas_list_nodes", { type: "video", detail: true });
   const start = prompt.slice(0, REUSE_PROMPT_CHARS);
@@ -115,9 +119,11 @@ async function waitingNode(
   const { segment_group: film, segment_index } = place;
   const isPlaced = film && segment_index;
   for (const { id, prompt: its } of candidates(listed, others, isPlaced ? undefined : title)) {
-    if (asText(its).slice(0, REUSE_PROMPT_CHARS) !== start) continue;
+    const isAlike = asText(its).slice(0, REUSE_PROMPT_CHARS) === start;
+    if (!isAlike && !isAnew) continue;
     const node = nodeIn(await canvas.call("canvas_get_node", { id, with_maker: true }));
-    const isOfFilm = film ? isFilmCalled(film, node?.segment_group) : !node?.segment_group;
+    const group = node?.segment_group;
+    const isOfFilm = isAnew ? group === film : film ? isFilmCalled(film, group) : !group;
     if (isOfFilm && node?.segment_index === segment_index) return { ...node, id };
   }
   return undefined;
@@ -196,8 +202,11 @@ export async function writeVideoNode(args: ToolArgs, options: VideoNodeOptions):
   const { title, seconds } = wish;
   const { warning } = checked;
   const place = placeInFilm(args, checked.lines);
+  const isAnew = args.audited === true && options.xijuGuard?.isFilmed === true;
   const find = () =>
-    isTransfer ? waitingTransfer(options, wish as Transfer, references) : waitingNode(options, wish, place);
+    isTransfer
+      ? waitingTransfer(options, wish as Transfer, references)
+      : waitingNode(options, wish, place, isAnew);
   const waiting = reuseDraft === false ? undefined : await find();
   if (waiting) {
     const modelId = longerModel(waiting.modelId, asText(args.modelId), seconds);

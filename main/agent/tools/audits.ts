@@ -85,6 +85,7 @@ export async function writeAuditedClips(
     const group = args.segment_group || clip.segment_group;
     const resolution = args.resolution || clip.resolution;
     const request = {
+      audited: true,
       title,
       prompt: clip.prompt,
       seconds: clip.seconds,

@@ -119,10 +119,13 @@ function putInPlace(production: Production, redrawn: readonly Redrawn[]) {
   if (redrawn.length === 0) return;
   const { state } = production.guard;
   const newest = (image: DramaImageRecord) => redrawn.findLast(({ old }) => old === image)?.fresh ?? image;
-  state.generatedImages = state.generatedImages.map(newest);
+  const isDrawn = ({ node_id }: DramaImageRecord) => !state.attachmentImageIds.has(node_id);
+  state.generatedImages = state.generatedImages.map(newest).filter(isDrawn);
   noteReplaced(production, redrawn);
   const dropped = dropUnused(production);
-  production.knownPictures = production.knownPictures.map(newest).filter((image) => !dropped.includes(image));
+  production.knownPictures = production.knownPictures
+    .map(newest)
+    .filter((image) => isDrawn(image) && !dropped.includes(image));
   voidVideoAudits(state);
 }
 
@@ -140,15 +143,17 @@ export async function takeBack(production: Production) {
       : images.filter(({ node_id }) => node_id === by);
     return gone.map((old) => ({ old, fresh }));
   });
+  if (back.length === 0) return;
   for (const { old, fresh } of back) {
-    if (!photos.delete(old.node_id)) continue;
+    const wasPhoto = photos.delete(old.node_id);
     if (fresh.isPhoto) photos.add(fresh.node_id);
-    else if (!images.includes(fresh)) images.push(fresh);
+    else if (wasPhoto && !images.includes(fresh)) images.push(fresh);
   }
   production.knownPictures = distinct([...production.knownPictures, ...images]);
   putInPlace(production, back);
-  const names = back.map(({ old, fresh }) => `${titleAndId(fresh)}，不再用 ${old.node_id}`);
-  if (names.length > 0) addNote(run, `各段又用回了原来的图片：${names.join("；")}。`);
+  const names = distinct(back.map(({ fresh }) => titleAndId(fresh)));
+  const left = distinct(back.map(({ old }) => old.node_id));
+  addNote(run, `各段又用回了原来的图片：${names.join("、")}，不再用 ${left.join(", ")}。`);
 }
 
 /** Nobody sees the keyframes of clips that are gone. Should these come back, new ones are drawn from what is there then. */

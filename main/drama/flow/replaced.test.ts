@@ -371,7 +371,7 @@ test.each<[string, before: object[], change: (film: Film) => Promise<unknown>]>(
   expect(shown()).toEqual(before);
 });
 
-test("where only one clip has gone back to the first lead, a changed line changes nothing else", async () => {
+test("where only one clip has gone back to the first lead, a changed line changes nothing else, and a longer film has each clip once", async () => {
   const { canvas, studio, begin, lead, leads } = await openFilm();
   await begin();
   const first = lead().id;
@@ -380,4 +380,24 @@ test("where only one clip has gone back to the first lead, a changed line change
   await studio.run({ ...POXI, message: LINE });
   expect(leads()).toEqual([lead().id, first]);
   expect(studio.canvas.of("video")[0]!.prompt).toContain('"把门关上"');
+  // The model writes these clips, and the host the next ones.
+  for (const message of ["整片改成60秒", "第一句台词改成「谁在门外面」"])
+    await studio.run({ ...POXI, message });
+  expect(studio.canvas.of("video").map(({ segment_index }) => segment_index)).toEqual([1, 2, 3, 4]);
+});
+
+test("who goes back and forth between two looks of the product is asked about no keyframe that shows the one in use", async () => {
+  const { canvas, studio, question, shown, begin, say } = await openFilm();
+  const looks = [];
+  await begin();
+  looks.push(shown());
+  await say("产品换成这张照片里的", photo("新照"));
+  await studio.run({ ...POXI, message: question()!.wish });
+  looks.push(shown());
+  for (const look of looks) {
+    for (const [at, { id }] of studio.canvas.of("video").entries())
+      await canvas.applyTool("canvas_update_node", { id, reference_node_ids: look[at] });
+    await say("谢谢");
+    expect([shown(), question()]).toEqual([look, undefined]);
+  }
 });
