@@ -303,7 +303,7 @@ test("a film that was finished while the program was off comes also when the pag
   expect(disk.files.get("微信对话")!.doc.nodes).toMatchObject([{ status: "ready", src: LATE }]);
 });
 
-test("what its user has put on a card stays there after a start, and the film that was given up lies beside it", async () => {
+test("what its user has put on a card stays there after a start, though they open another project at once, and the film that was given up lies beside it", async () => {
   const { disk, jobs } = await startCanvas();
   await vi.advanceTimersByTimeAsync(1000);
   const own = { status: "ready", src: NEW, lateTaskId: "t", lateOver: "" };
@@ -318,7 +318,18 @@ test("what its user has put on a card stays there after a start, and the film th
   };
   jobs.push(job({ nodeId: "n", projectName: "乙" }));
   const { canvas } = testCanvas(installOrphanCheck, ...generationModules);
+  const { generations } = window.kelvoDesktop!;
+  generations.list = async () => {
+    const answer = { ok: true as const, jobs: [...jobs] };
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    return answer;
+  };
+  generations.ack = async () => ({ ok: true, removed: jobs.splice(0).length });
   void canvas.restoreProjectFromDisk();
+  for (const name of ["丙", "乙"]) {
+    await vi.advanceTimersByTimeAsync(15);
+    canvas.setProject(name);
+  }
   await vi.advanceTimersByTimeAsync(1000);
   expect(canvas.state.nodes.map(({ src }) => src)).toEqual([NEW, LATE]);
 });

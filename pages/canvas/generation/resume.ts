@@ -249,12 +249,15 @@ export function installResumption(canvas: Canvas) {
   }
 
   /** The page knows nothing of what happened while it was away, in whichever project: others may wait for that, too. */
-  async function catchUp() {
+  async function catchUp(isNewest: () => boolean) {
+    await canvas.whenProjectLoaded();
     for (const node of state.nodes) {
       if (isRunning(node) && !canvas.isFollowed(node)) node.resumePending = true;
     }
     await resumeInterruptedGenerations();
     for (const job of await inner(canvas).generationJobs()) {
+      // Side by side, two would lay a late film both on its card and beside it.
+      if (!isNewest()) return;
       if (job.state === "pending") continue;
       // A project that cannot be read keeps no film from the others.
       await inner(canvas).onGenerationWatchEvent({ type: job.state, job }).catch(console.error);
@@ -265,11 +268,7 @@ export function installResumption(canvas: Canvas) {
   function scheduleCatchUp() {
     scheduled += 1;
     const own = scheduled;
-    setTimeout(async () => {
-      await canvas.whenProjectLoaded();
-      // Side by side, two would lay a late film both on its card and beside it.
-      if (own === scheduled) await catchUp().catch(console.error);
-    });
+    setTimeout(() => catchUp(() => own === scheduled).catch(console.error));
   }
 
   canvas.hooks.interrupted.add(scheduleCatchUp);
