@@ -150,6 +150,8 @@ export interface LongVideoShotRecord {
   span?: number;
   /** What it will fill once the take has landed that was ordered in another length. */
   nextSpan?: number;
+  /** The order from which its present film came. `orderedAs` tells of the last one, which may have failed. */
+  filmOrder?: string;
   dialogue?: string;
   cuts?: Pick<InShotCut, "at" | "offset" | "label">[];
   beats?: LongfilmBeat[];

@@ -36,7 +36,7 @@ const PLANNER_MARKS: (keyof CanvasNode)[] = [
   "longfilmScriptAudio",
 ];
 /** The original keeps its film, and the pictures that it has paid for. */
-const NOT_COPIED = ["masterId", "stitchedAt", "review", "recoveryIds"];
+const NOT_COPIED = ["masterId", "stitchedAt", "review", "recoveryIds", "filmOrder"];
 
 const isPlanned = (node: CanvasNode) => PLANNER_MARKS.some((mark) => node[mark]);
 

@@ -14,7 +14,7 @@ import { openLongformDuration } from "./reshoot/entry";
 import { openLongformReview } from "./review";
 import { runLongformGroup } from "./run/confirm";
 import { filmOrderQuestion } from "./run/order";
-import { storyboardQuestion } from "./run/storyboard";
+import { noteFilmOrder, storyboardQuestion } from "./run/storyboard";
 import { stitchLongform } from "./stitch";
 import { unlockLongformSegment } from "./unlock";
 
@@ -53,6 +53,7 @@ export function installLongVideos(canvas: Canvas) {
     const [first, then] = [storyboardQuestion(canvas, [node]), filmOrderQuestion(canvas, node)];
     return first && then ? (goOn) => first(() => then(goOn)) : (first ?? then);
   });
+  canvas.hooks.resultLanded.add(noteFilmOrder);
   canvas.hooks.groupBar.add((group) =>
     isLongGroup(group) ? longformGroupBarMarkup(canvas, group) : undefined,
   );

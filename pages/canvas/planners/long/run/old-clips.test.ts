@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
 import { installContextMenu } from "../../../commands/context-menu";
+import { giveUp } from "../../../commands/node-text";
 import { installSelectionCommands } from "../../../commands/selection";
 import { longformGroupBarMarkup } from "../bar";
 import { isLongGroup, type LongNode, longformShots } from "../group";
@@ -22,6 +23,7 @@ async function finishedDrama() {
     canvas,
     table,
     group,
+    fails: film.fails,
     order: (id: string) => order(film, id),
     clips: () => longformShots(canvas, group()),
     old: (of = group()) => /第 ([\d、]+) 段是旧内容/.exec(longformGroupBarMarkup(canvas, of))?.[1] ?? "",
@@ -58,4 +60,23 @@ test("nothing is old in a finished drama, nor in its copy", async () => {
   const copy = canvas.state.nodes.findLast(isLongGroup)!;
   expect([copy.id === group().id, longformShots(canvas, copy).length, old(copy)]).toEqual([false, 3, ""]);
   expect(await stitch()).toEqual([expect.not.stringContaining("改动之前")]);
+});
+
+test("a clip is old for as long as it shows its old film, whatever was ordered since", async () => {
+  const { canvas, clips, fails, order, old } = await finishedDrama();
+  const [{ id }] = clips();
+  canvas.nodeById(id)!.prompt += "，下雪了";
+  fails.task = () => ({ state: "failed", files: [] });
+  await order(id);
+  expect([clips()[0].status, old()]).toEqual(["error", ""]);
+  // As 重试 does, which leaves the earlier film on the card.
+  Object.assign(clips()[0], { status: "ready", ...giveUp(clips()[0]) });
+  expect([clips()[0].status, old()]).toEqual(["ready", "1"]);
+  fails.task = () => undefined;
+  await order(id);
+  expect([clips()[0].status, old()]).toEqual(["ready", ""]);
+  canvas.undo();
+  expect([clips()[0].status, old()]).toEqual(["ready", "1"]);
+  canvas.redo();
+  expect(old()).toBe("");
 });

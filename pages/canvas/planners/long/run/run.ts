@@ -5,7 +5,7 @@ import { friendlyMessage } from "../../../../friendly-message";
 import type { Canvas } from "../../../core/canvas";
 import { mayPay } from "../../../generation/access";
 import { GENERATION_LIMIT_MAX, runConcurrentPool } from "../../../generation/pool";
-import { orderOf, wasOrdered } from "../../../generation/video-request";
+import { wasOrdered } from "../../../generation/video-request";
 import { asOneStep, holdGroup } from "../../group-work";
 import { isShotPending, isShotReady } from "../../shot-runs";
 import { isLongFilm, type LongNode, type LongWork, longformShots, longShotById, numbersOf } from "../group";
@@ -15,7 +15,7 @@ import { makeNode, whileRunning } from "./making";
 import { ensureHardCutKeyframesReady, ensureStoryBibleReady, picturesToBuy } from "./pictures";
 import { isHeard, lendersOf, tryLockGroupVoicesFromSeedShot } from "./voice-cuts";
 import { ensureLongfilmVoiceBank } from "./voice-samples";
-import { hasVoices, voicedPeople, waitingSpeakers } from "./voice-wiring";
+import { hasVoices, renewOrder, voicedPeople, waitingSpeakers } from "./voice-wiring";
 
 /* From the user's confirmation to the stitched film. It holds the group all the while, and knows its shots by their ids. */
 
@@ -67,11 +67,10 @@ export async function runChain(run: Run, chain: LongNode[], finished?: (id: stri
       if (previous) await prepareContinuationContext(canvas, work, id, previous);
       else if (run.isFilm) await recompile(canvas, work, id);
       const isSame = !run.reworded.has(id);
-      // What was prepared for it is no change of the user's, should its film be late once more.
       if (isSame)
         await work.land(() => {
           const shot = longShotById(canvas, id);
-          if (shot?.orderedAs) shot.orderedAs = orderOf(shot, canvas);
+          if (shot?.orderedAs) renewOrder(canvas, shot);
         });
       if (!(await makeNode(canvas, work, id, isSame))) return;
     }

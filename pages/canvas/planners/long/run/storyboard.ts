@@ -69,14 +69,20 @@ function tableOf({ state }: Canvas, [clip]: CanvasNode[]) {
   return film ? state.nodes.findLast(({ filmed }) => filmed?.film === film) : undefined;
 }
 
+/** Of the film that a clip shows from now on. */
+export function noteFilmOrder(clip: CanvasNode) {
+  if (isLongShot(clip)) clip.longform.filmOrder = clip.orderedAs;
+}
+
 /** Whether another film would be ordered now. Agents connect voices also to finished clips in which nobody speaks with them. */
 function wouldDiffer(canvas: Canvas, clip: CanvasNode): boolean {
-  if (!clip.orderedAs || wasOrdered(clip, canvas)) return false;
+  const shown = { ...clip, orderedAs: clip.longform?.filmOrder ?? clip.orderedAs };
+  if (!clip.orderedAs || wasOrdered(shown, canvas)) return false;
   const group = canvas.nodeById(clip.parentId);
   const idle = isLongGroup(group) && isLongShot(clip) ? idleVoices(canvas, group, clip) : [];
   const referenceAudiosFor: Canvas["referenceAudiosFor"] = (node) =>
     canvas.referenceAudiosFor(node).filter(({ id }) => !idle.includes(id));
-  return !wasOrdered(clip, { ...canvas, referenceAudiosFor });
+  return !wasOrdered(shown, { ...canvas, referenceAudiosFor });
 }
 
 /** Paid for before their words, pictures or rows were changed: "第 1、3 段". What the user has put there is their own. */

@@ -121,6 +121,13 @@ function takeVoices(canvas: Canvas, shot: LongNode, ids: string[]) {
   shot.longform.voices = shot.longform.voices?.filter((id) => !isGone(id));
 }
 
+/** What was prepared for a shot is no change of the user's: its film may still come, and the one that is there is not old. */
+export function renewOrder(canvas: Canvas, shot: LongNode) {
+  const order = orderOf(shot, canvas);
+  if (shot.longform.filmOrder === shot.orderedAs) shot.longform.filmOrder = order;
+  shot.orderedAs = order;
+}
+
 /**
  * The film's voices for a shot, and no others: as many as its model takes, in their order. Its prompt tells whose each is,
  * also of those that the user has brought.
@@ -156,8 +163,7 @@ function wireVoices(canvas: Canvas, group: LongNode, shot: LongNode, voices: Loc
     const inOrder = [...brought, ...heard].sort((a, b) => sent.indexOf(a.audioId) - sent.indexOf(b.audioId));
     writePrompt(shot, bindLockedVoicesToPrompt(plain, inOrder, promptHardLimitOf(shot)));
   }
-  // Its film may still come, and the user has changed nothing.
-  if (isSame) shot.orderedAs = orderOf(shot, canvas);
+  if (isSame) renewOrder(canvas, shot);
 }
 
 /** Of the bank's samples. The line is spoken in the first, so the shot's own order counts. */
