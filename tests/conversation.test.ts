@@ -87,6 +87,14 @@ test("whoever reads an answer while it is written keeps their line, and its end 
       return scrollHeight - scrollTop - clientHeight < 2;
     });
   }
+  // A little above the end, too, they keep their line.
+  const top = await page.$eval("#chatMessages", (list) => (list.scrollTop -= 60));
+  await page.setViewport({ width: 1440, height: 400 });
+  const now = await page.evaluate(async () => {
+    for (let frame = 0; frame < 3; frame += 1) await new Promise(requestAnimationFrame);
+    return document.querySelector("#chatMessages")!.scrollTop;
+  });
+  expect(now).toBe(top);
   await page.close();
 });
 

@@ -1,5 +1,5 @@
 /** Whoever has scrolled up further keeps their place while a run streams. */
-export const PINNED = 140;
+const PINNED = 140;
 
 export const chatList = () => document.getElementById("chatMessages");
 
