@@ -101,6 +101,10 @@ export function installPlannerCopies(canvas: Canvas) {
       (node) => ["image", "video", "audio"].includes(node.type) && !isPlanned(node) && !isInside(node),
     );
     for (const node of made) {
+      const { filmed } = node;
+      // A storyboard that is copied alone is another text: the film goes by its own.
+      if (filmed && !made.some(({ segment_group }) => segment_group === filmed.film))
+        node.filmed = { ...filmed, film: "" };
       // These titles name a place in the plan, and prompts quote them.
       if (isInside(node) && isPlanned(node)) node.title = node.title?.replace(/ 副本$/, "");
       for (const mark of PLANNER_MARKS.filter((name) => node[name])) {

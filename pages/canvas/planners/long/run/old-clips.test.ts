@@ -53,8 +53,12 @@ test("a drama's bar and its joined film name the clips that are of before a chan
 });
 
 test("nothing is old in a finished drama, nor in its copy", async () => {
-  const { canvas, group, old, stitch } = await finishedDrama();
+  const { canvas, group, table, old, stitch } = await finishedDrama();
   for (const install of [installContextMenu, installSelectionCommands]) install(canvas);
+  canvas.state.selected = new Set([table.id]);
+  canvas.duplicateSelected();
+  canvas.state.nodes.at(-1)!.rows![0][2] = "另一版的一句";
+  expect(old()).toBe("");
   canvas.state.selected = new Set([group().id]);
   canvas.duplicateSelected();
   const copy = canvas.state.nodes.findLast(isLongGroup)!;
