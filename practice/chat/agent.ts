@@ -1,7 +1,7 @@
 import { type Answer, type Asked, type Call, type Turn, topicOf } from "./asked";
 import { plannedFilmChange } from "./long-changes";
 import { withoutPanels } from "./panels";
-import { calling, isFilmedLater } from "./progress";
+import { calling, isFilmedLater, skillIn } from "./progress";
 import { skillStep } from "./skill";
 import { orderIn, PICTURE, talk } from "./talk";
 import { imagePrompt, videoPrompt } from "./writing";
@@ -100,7 +100,7 @@ export function agentStep(asked: Asked): Answer {
   // Several shots, and those of a scheduled film, are sent by somebody else.
   const leavesFilms = shots.length > 0 || isFilmedLater(asked);
   const plan =
-    recreation(wish, attached) ??
+    recreation(system, wish, attached) ??
     planFor(wish, (tool) => offered(tool) && !(leavesFilms && tool === "submit_video_node"));
   const next = plan.find((call) => !done.some((result) => result.tool === call.tool));
   const failed = done.find((result) => !result.ok);
@@ -242,10 +242,10 @@ function pictureEdits(wish: string, node_id?: string): Call[] {
     .map(([, args]) => ({ tool: "image_ai_tool", args: { ...args, node_id } }));
 }
 
-/** "照这条片子拍一条": a film that follows the attached one, and the pictures beside it. Its user has it made. */
-function recreation(wish: string, attached: string): Call[] | undefined {
+/** A film that follows the attached one, and the pictures beside it. Its user has it made. */
+function recreation(system: string, wish: string, attached: string): Call[] | undefined {
   const film = attached.match(/^- 视频「.*」（画布节点 (\S+)）/m)?.[1];
-  if (!film || !/^(?:请|帮我)?(?:照|按)/.test(wish)) return undefined;
+  if (!film || skillIn(system) !== "reference-video-recreation-workflow") return undefined;
   const pictures = namedPictures(attached);
   const marks = ["@视频1", ...pictures.map((_, index) => `@图${index + 1}`)];
   const prompt = videoPrompt({ idea: topicOf(wish, 300), seconds: 5, marks });

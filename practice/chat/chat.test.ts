@@ -152,8 +152,9 @@ test("a clip that waits for the voices of the first gets them, and is then made"
   expect((await next()).reply).toContain("视频做好了");
 });
 
-test("a film that follows an attached one is made once its user was asked, where its skill wants that", async () => {
-  const system = 'Answer {"tool"} or {"reply"}. canvas_list_nodes generate_image generate_video';
+test("a film that follows an attached one is made once its user was asked, as its skill wants", async () => {
+  const tools = 'Answer {"tool"} or {"reply"}. canvas_list_nodes canvas_write_node generate_video';
+  const system = `${tools} <skill name="reference-video-recreation-workflow">`;
   const turns = [
     "照这条片子拍一条，人换成店员\n\n附件：\n- 视频「开业」（画布节点 film）",
     '[tool:canvas_list_nodes] {"ok":true,"data":{"nodes":[]}}',
@@ -164,6 +165,9 @@ test("a film that follows an attached one is made once its user was asked, where
   expect(JSON.parse(await ask(system, ...turns))).toMatchObject({ kind: "question" });
   turns.push("[question_answer] 温暖日常");
   expect(JSON.parse(await ask(system, ...turns))).toMatchObject(film);
+  // Without the skill another wish may be for anything.
+  const text = turns[0].replace("拍一条", "写一段文案");
+  expect(JSON.parse(await ask(tools, text, turns[1]))).toMatchObject({ tool: "canvas_write_node" });
 });
 
 test("the program's own services get the forms that they read", async () => {
