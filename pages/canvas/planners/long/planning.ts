@@ -104,9 +104,10 @@ export function offerPlan(
 export function opensWaitingPlan(canvas: Canvas, plan: Replacing): boolean {
   const key = keyOf(canvas.projectMark(), plan);
   const waiting = unseen(canvas).get(key);
-  unseen(canvas).delete(key);
   const { words, wired } = wishOf(canvas, plan.node);
+  // Its user may come back to that wish.
   if (waiting?.wish.words !== words || waiting.wish.wired !== wired) return false;
+  unseen(canvas).delete(key);
   offerPlan(canvas, canvas.projectMark(), plan, waiting.wish, waiting.open);
   return true;
 }
