@@ -24,6 +24,7 @@ async function finishedDrama() {
     table,
     group,
     fails: film.fails,
+    run: () => run(group()),
     order: (id: string) => order(film, id),
     clips: () => longformShots(canvas, group()),
     old: (of = group()) => /第 ([\d、]+) 段是旧内容/.exec(longformGroupBarMarkup(canvas, of))?.[1] ?? "",
@@ -67,15 +68,20 @@ test("nothing is old in a finished drama, nor in its copy", async () => {
 });
 
 test("a clip is old for as long as it shows its old film, whatever was ordered since", async () => {
-  const { canvas, clips, fails, order, old } = await finishedDrama();
+  const { canvas, clips, fails, order, run, old } = await finishedDrama();
   const [{ id }] = clips();
-  canvas.nodeById(id)!.prompt += "，下雪了";
   fails.task = () => ({ state: "failed", files: [] });
-  await order(id);
-  expect([clips()[0].status, old()]).toEqual(["error", ""]);
-  // As 重试 does, which leaves the earlier film on the card.
-  Object.assign(clips()[0], { status: "ready", ...giveUp(clips()[0]) });
-  expect([clips()[0].status, old()]).toEqual(["ready", "1"]);
+  /** Ordered twice in vain, and then 重试, which leaves the earlier film on the card. */
+  async function failAgain() {
+    await order(id);
+    await run();
+    expect([clips()[0].status, old()]).toEqual(["error", ""]);
+    Object.assign(clips()[0], { status: "ready", ...giveUp(clips()[0]) });
+    return old();
+  }
+  expect(await failAgain()).toBe("");
+  canvas.nodeById(id)!.prompt += "，下雪了";
+  expect(await failAgain()).toBe("1");
   fails.task = () => undefined;
   await order(id);
   expect([clips()[0].status, old()]).toEqual(["ready", ""]);
