@@ -11,7 +11,7 @@ import { createAgentRunStore } from "../../main/agent/run/run-store";
 import type { AgentRunInput, AgentServices } from "../../main/agent/run/state";
 import { readSkillPrompt } from "../../main/agent/skill-prompt";
 import { createToolRegistry } from "../../main/agent/tools";
-import type { AgentContext, GenerationTools } from "../../main/agent/types";
+import type { GenerationTools } from "../../main/agent/types";
 import type { ToolArgs } from "../../main/base/tools/record";
 import { createDramaFlows, dramaAudits, dramaSkills } from "../../main/drama";
 import { createIdeaFlows } from "../../main/ideas";
@@ -111,8 +111,7 @@ export function openStudio(canvas: StudioCanvas = memoryCanvas()) {
         return { ok: false, error: "已停止等待，不要重新生成", noRetrySameRequest: true };
       return { ok, node_id, credits: 1, data: { title: args.title, url } };
     },
-    video: (args: ToolArgs, { xijuGuard, others }: AgentContext) =>
-      writeVideoNode(args, { canvas, xijuGuard, others }),
+    video: writeVideoNode,
     creditsForImage: async () => 1,
     creditsForVideo: async () => 12,
     arrived: async () => undefined,

@@ -77,6 +77,8 @@ async function passStoryboardOn(
   const mayCompile = guard.isDaihuoShipin && guard.isStage5CompleteForOneShot() && !isMixed;
   if (!mayCompile || !clips.every(isUntouched)) return leaveToModel(production, clips);
   const { gone } = clipsSince(production);
+  // These are nobody's own words, though an undo may have changed them since they were last seen.
+  for (const { id } of clips) delete run.state.seen[id];
   const end = await compileClips(production);
   if (end?.stopReason !== "reply") return end;
   // The message may lead to another storyboard.

@@ -367,8 +367,10 @@ test.each<[string, before: object[], change: (film: Film) => Promise<unknown>]>(
   await change(film);
   expect(shown()).not.toEqual(before);
   for (let steps = 0; steps < 9 && `${shown()}` !== `${before}`; steps += 1) canvas.undo();
-  await studio.run({ ...POXI, message: LINE });
+  const nodes = studio.canvas.of("video").map(({ id }) => ({ id, seen: "before the undo" }));
+  await studio.run({ ...POXI, message: LINE, history: [{ role: "assistant", content: "好的。", nodes }] });
   expect(shown()).toEqual(before);
+  expect(studio.canvas.of("video")[0]!.prompt).toContain('"把门关上"');
 });
 
 test("where only one clip has gone back to the first lead, a changed line changes nothing else, and a longer film has each clip once", async () => {
