@@ -1,14 +1,14 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import type { QuestionCard } from "../common/records/agent";
-import type { AgentRunInput } from "../main/agent/run/state";
-import { createBlessingIdeaDeck } from "../main/ideas/blessing/deck";
-import { KEEP_GROWTH_IDEA } from "../main/ideas/growth/messages";
-import type { Asked } from "../practice/chat/asked";
-import { ideaCards } from "../practice/chat/idea-cards";
-import { ideaAnswer } from "../practice/chat/ideas";
-import { openStudio, type Studio } from "./support/studio";
+import type { QuestionCard } from "../../common/records/agent";
+import type { Asked } from "../../practice/chat/asked";
+import { ideaCards } from "../../practice/chat/idea-cards";
+import { ideaAnswer } from "../../practice/chat/ideas";
+import { openStudio, type Studio } from "../../tests/support/studio";
+import type { AgentRunInput } from "../agent/run/state";
+import { createBlessingIdeaDeck } from "./blessing/deck";
+import { KEEP_GROWTH_IDEA } from "./growth/messages";
 
 const BLESSING = { skillId: "caishen-laicai", message: "生成祝福视频。角色：财神。时长：45秒。" };
 const isWriter = ({ text }: Asked) => text.includes("recentIdeasToAvoid");

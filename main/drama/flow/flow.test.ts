@@ -1,10 +1,10 @@
 import { setImmediate } from "node:timers/promises";
 import { expect, test } from "vitest";
-import { FILMS_FOLLOW, wishesLine } from "../main/agent/unattended";
-import type { Asked } from "../practice/chat/asked";
-import { dramaAnswer } from "../practice/chat/drama";
-import { storyboardOf } from "../practice/chat/drama/story";
-import { openStudio, type Studio } from "./support/studio";
+import type { Asked } from "../../../practice/chat/asked";
+import { dramaAnswer } from "../../../practice/chat/drama";
+import { storyboardOf } from "../../../practice/chat/drama/story";
+import { openStudio, type Studio } from "../../../tests/support/studio";
+import { FILMS_FOLLOW, wishesLine } from "../../agent/unattended";
 
 const wish = (seconds = 30) => `目标时长：${seconds}秒。产品：旋转拖把`;
 const ONE_SHOT = `一键直出，${wish()}`;

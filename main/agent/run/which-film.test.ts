@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { REVISE, updateOf } from "../common/film-sentences";
-import { openStudio, type Studio } from "./support/studio";
+import { REVISE, updateOf } from "../../../common/film-sentences";
+import { openStudio, type Studio } from "../../../tests/support/studio";
 
 /** Which film a message means that comes after one. The reading is played: what is tried here is what follows from it. */
 
