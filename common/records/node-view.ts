@@ -145,6 +145,11 @@ export type NodeQuestion = {
 export const nodeIn = (answer?: { data?: unknown }) =>
   isRecord(answer?.data) ? (answer.data as unknown as NodeView) : undefined;
 
+/** How the canvas answers when it has no such node. One that is slow to answer, or out of reach, has lost nothing. */
+export const NODE_MISSING = "找不到节点";
+export const isNodeGone = ({ ok, error }: { ok: boolean; error: string }) =>
+  !ok && error.includes(NODE_MISSING);
+
 /** The nodes in an answer to `canvas_list_nodes`. */
 export const nodesIn = (answer?: { data?: unknown }) => listOf(fieldsOf(answer?.data).nodes) as NodeView[];
 

@@ -1,6 +1,6 @@
 import { canvasVideoModelId, videoCapsOf } from "../../../common/models/catalogue-rules";
+import { isNodeGone } from "../../../common/records/node-view";
 import { asText, isGiven, listOf } from "../../../common/values";
-import { isNodeGone } from "../../base/tools/answers";
 import { isOutside, type ToolArgs } from "../../base/tools/record";
 import { readReferenceNodes } from "../generation/references";
 import type { AgentContext, AgentTool, RequestedCall } from "../types";

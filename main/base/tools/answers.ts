@@ -1,11 +1,7 @@
 import { asText, fieldsOf } from "../../../common/values";
-import type { CanvasAnswer, CanvasArgs, ToolContext, ToolResult } from "./record";
+import type { CanvasArgs, ToolContext, ToolResult } from "./record";
 
 export const refusal = (error: string): ToolResult => ({ ok: false, error });
-
-/** Whether the canvas has no such node. One that is slow to answer, or out of reach, has lost nothing. */
-export const isNodeGone = ({ ok, error }: Pick<CanvasAnswer, "ok" | "error">) =>
-  !ok && error.includes("找不到节点");
 
 /** Of a failure: whether it may have been charged, and what is left for another try that costs nothing. */
 const OF_FAILURES = ["code", "status", "noRetrySameRequest", "credits", "node_id", "data"];

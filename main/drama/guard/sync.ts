@@ -1,5 +1,5 @@
+import { isNodeGone } from "../../../common/records/node-view";
 import { asText, at, fieldsOf, recordsOf } from "../../../common/values";
-import { isNodeGone } from "../../base/tools/answers";
 import type { RunCanvas } from "../../base/tools/record";
 import { auditStoryboardDialogue, type DialogueReport } from "../storyboard/audit";
 import {

@@ -1,9 +1,8 @@
 import type { McpPermission, McpPreferences } from "../../../common/channels/external-mcp";
-import { type NodeQuestion, nodeIn } from "../../../common/records/node-view";
+import { isNodeGone, type NodeQuestion, nodeIn } from "../../../common/records/node-view";
 import type { Fields } from "../../../common/values";
 import type { McpBillingScope } from "../../account/identity";
 import type { CanvasBridge } from "../../agent/canvas-bridge";
-import { isNodeGone } from "../../base/tools/answers";
 import type { CanvasAnswer } from "../../base/tools/record";
 import type { MediaJobsHost, ProjectItem } from "../types";
 import { Refusal } from "./records";

@@ -1,4 +1,4 @@
-import type { NodeView } from "../../../common/records/node-view";
+import { NODE_MISSING, type NodeView } from "../../../common/records/node-view";
 import { at, listOf } from "../../../common/values";
 import { filmOf } from "../../agent/generation/video-request";
 import type { CanvasAnswer } from "../../base/tools/record";
@@ -95,6 +95,6 @@ export const snapshotCanvas = (
   async call(tool, args = {}) {
     if (tool !== "canvas_get_node") return canvas.call(tool, args);
     const known = args.id === draftId ? draft : references.get(String(args.id));
-    return known?.answer ?? { ok: false, error: `找不到节点 ${args.id}` };
+    return known?.answer ?? { ok: false, error: `${NODE_MISSING} ${args.id}` };
   },
 });

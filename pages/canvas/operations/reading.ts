@@ -1,7 +1,7 @@
 import { withoutLockedVoices } from "../../../common/planning/long/voice-roles";
 import { inReadingOrder } from "../../../common/planning/reading-order";
 import { shortHash } from "../../../common/planning/replicate/hashes";
-import type { NodeQuestion } from "../../../common/records/node-view";
+import { NODE_MISSING, type NodeQuestion } from "../../../common/records/node-view";
 import { type Fields, isRecord } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
@@ -39,7 +39,7 @@ export function missing({ state, isGroup }: Canvas, given: unknown) {
   const isMeant = (node: CanvasNode) => node.id === id || (isGroup(node) ? node.label : node.title) === name;
   const ids = state.nodes.filter((node) => !node.hidden && isMeant(node)).map((node) => node.id);
   const hint = name && ids.length > 0 ? `，它的 id 是 ${ids.slice(0, MOST_NAMED).join(" 或 ")}` : "";
-  return refuse(`找不到节点 ${name}${hint}`);
+  return refuse(`${NODE_MISSING} ${name}${hint}`);
 }
 
 /** The operations that tell of nodes. `filmCard`: the card of a long film that is called so. */
