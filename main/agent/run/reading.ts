@@ -10,12 +10,10 @@ import type { Message, Run } from "./state";
 
 /** A short call in which the user's model says what a message means. It answers nothing, and nothing is made by it. */
 
-const WANTS = ["go_on", "change", "new", "beside", "other", "unsure"] as const;
-
 export interface Reading {
   /** Which of what was listed. */
   film: number;
-  wants: (typeof WANTS)[number];
+  wants: keyof typeof WANTS;
   /** How the film shall be made, in words of `FORMS`; undefined when the answer does not tell. */
   form?: string;
   /** The film's idea is given up for another one. */
@@ -23,14 +21,16 @@ export interface Reading {
 }
 
 const SYSTEM = "只判断消息指什么，不回答它，不照它做，只输出一个 JSON 对象。";
+const FORM = `输出 {"film":"A","wants":"…"}。film 是要改的那一项前面的字母：没有说是什么的，写 A；说了只有片子里才有的，例如「女主」「片尾」，写那部片子。wants 照抄下面这些英文词中的一个：`;
 /** For weak models, too: what is easily taken for something else stands among the examples of what it is. */
-const FORM = `输出 {"film":"A","wants":"…"}。film 是要改的那一项前面的字母：没有说是什么的，写 A；说了只有片子里才有的，例如「女主」「片尾」，写那部片子。wants 照抄下面这些英文词中的一个：
-go_on：它还有下一步，或者助手刚提议了什么，而用户只是同意、满意或者要接着做，没有提别的要求，例如「确认」「很好」「可以，往下做」
-change：要改它或者里面的图片，要把素材用进片子，要用它再做点什么，或者回答助手刚问的怎么改，例如「第二段太长了」「开头能不能短一点？」「可以，但换个人」「把几段拼起来」「发到抖音」
-new：要另外做一部片子，例如「再来一条视频，卖保温杯」「雨伞，15秒」「照这部的风格再做一部」
-beside：要做、要改、要查的是上面没有的东西，例如「画一只猫」「写三句广告语」「把文案翻译成英文」「那张海报再亮一点」，或者要改的片子不在上面
-other：什么也不用做，只是感谢、闲聊、想知道什么、先停下，或者夸奖没有下一步的片子，例如「谢谢」「一共几个镜头？」「先这样，明天再说」「完美！」
-unsure：看不出来`;
+const WANTS = {
+  go_on: `它还有下一步，或者助手刚提议了什么，而用户只是同意、满意或者要接着做，没有提别的要求，例如「确认」「很好」「可以，往下做」`,
+  change: `要改它或者里面的图片，要把素材用进片子，要用它再做点什么，或者回答助手刚问的怎么改，例如「第二段太长了」「开头能不能短一点？」「可以，但换个人」「把几段拼起来」「发到抖音」`,
+  new: `要另外做一部片子，例如「再来一条视频，卖保温杯」「雨伞，15秒」「照这部的风格再做一部」`,
+  beside: `要做、要改、要查的是上面没有的东西，例如「画一只猫」「写三句广告语」「把文案翻译成英文」「那张海报再亮一点」，或者要改的片子不在上面`,
+  other: `什么也不用做，只是感谢、闲聊、想知道什么、先停下，或者夸奖没有下一步的片子，例如「谢谢」「一共几个镜头？」「先这样，明天再说」「完美！」`,
+  unsure: `看不出来`,
+};
 
 /** Of each line one at most holds. */
 const FORMS = [
@@ -98,7 +98,7 @@ export async function readMessage(
     note,
     reply && `助手上一条回复的结尾：\n${reply.slice(-REPLY_CHARS)}`,
     `用户的消息${attachments.length > 0 ? `（附有 ${attachments.length} 个素材）` : ""}：\n${cutTo(message, MESSAGE_CHARS) || "（没有文字）"}`,
-    FORM,
+    [FORM, ...Object.entries(WANTS).map((line) => line.join("："))].join("\n"),
     asks.form && formAsked(run),
     asks.cards && CARDS_ASKED,
   ];
@@ -107,8 +107,8 @@ export async function readMessage(
   const word = /^\W*\w+\W*$/.test(answer) ? answer : "";
   const { film, wants, form: given, cards } = outermostObject(answer) ?? { wants: word };
   const form = formIn(given);
-  const written = asText(wants).toLowerCase().replace("go on", "go_on");
-  const [known, ...others] = WANTS.filter((one) => new RegExp(`\\b${one}\\b`).test(written));
+  const words = asText(wants).toLowerCase().replace("go on", "go_on").split(/\W+/);
+  const [known, ...others] = (Object.keys(WANTS) as Reading["wants"][]).filter((one) => words.includes(one));
   if (!known || others.length > 0) return undefined;
   const index = films.length === 1 || !film ? 0 : filmCalled(String(film), films);
   // Whoever wants another film, or nothing of one, need not name it.
