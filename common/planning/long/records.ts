@@ -191,6 +191,12 @@ export interface LongVideoShotRecord {
   listenedSrc?: string;
 }
 
+/** What a clip takes along when a new plan keeps it. */
+export function keptWithClip(shot: LongVideoShotRecord) {
+  const { rawPrompt, structured, beats, looks, sfx, dialogue, said, characters, listenedSrc, leadSrc } = shot;
+  return { rawPrompt, structured, beats, looks, sfx, dialogue, said, characters, listenedSrc, leadSrc };
+}
+
 const DEFAULT_BGM_VOLUME = 0.22;
 
 export const musicOf = ({ bgmUrl, bgmTitle, bgmVolume, bgmDucking }: Music): Required<Music> => ({

@@ -1,6 +1,6 @@
 import { videoCapsOf } from "../../../../../common/models/catalogue-rules";
 import { withFilmNames } from "../../../../../common/planning/long/people";
-import type { LongfilmPlanShot } from "../../../../../common/planning/long/records";
+import { keptWithClip, type LongfilmPlanShot } from "../../../../../common/planning/long/records";
 import { picturesInOrder } from "../../../../../common/planning/long/segment-pictures";
 import { replaceMarkers } from "../../../../../common/prompts/prompt-tokens";
 import { saysWhoSpeaks } from "../../../../../common/prompts/speech";
@@ -189,17 +189,11 @@ export function reuseClips(
   return rows.filter(({ frame, shot }, at) => {
     const { video: old, frame: oldFrame, isPoorer } = clips[at] ?? {};
     if (!old) return false;
-    const { dialogue, rawPrompt, structured, beats, characters, said, looks, sfx, listenedSrc, leadSrc } =
-      old.longform;
+    const { dialogue, ...kept } = keptWithClip(old.longform);
     const names = storyBible?.characters.map(({ name }) => name) ?? [];
-    const told = withFilmNames({ line: dialogue, said, characters }, names, storyBible?.called);
-    const words = { rawPrompt, structured, beats, looks, sfx, said: told.said, characters: told.characters };
-    Object.assign(shot.longform, words, {
-      dialogue: source === "script" ? dialogue : told.line,
-      listenedSrc,
-      leadSrc,
-      made: makingOf(old),
-    });
+    const { line, ...told } = withFilmNames({ ...kept, line: dialogue }, names, storyBible?.called);
+    const spoken = source === "script" ? dialogue : line;
+    Object.assign(shot.longform, told, { dialogue: spoken, made: makingOf(old) });
     writePrompt(shot, old.prompt ?? "");
     const others = shot.references.filter((one) => !isPortrait(one));
     setFields(shot, isPoorer ? {} : resultOf(old.src ? old : makingOf(old)), {
