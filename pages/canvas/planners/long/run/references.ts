@@ -48,9 +48,6 @@ export function attachLongfilmReference(canvas: Canvas, shot: CanvasNode, { id, 
   shot.videoRefOrder = inFront(shot.videoRefOrder, videoRefKey(wired ?? copy), ...keys);
 }
 
-/** The one who speaks when nobody is named. */
-export const LEAD = "主角";
-
 /** What a shot is spoken with. */
 export const voicesOn = (canvas: Canvas, { longform }: LongNode, shot: LongNode) =>
   canvas.videoAudioReferences(shot).filter(({ id }) => longform.storyBible?.materials?.[id] !== "music");

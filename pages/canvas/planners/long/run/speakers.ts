@@ -14,9 +14,12 @@ import { cutTo } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
 import { type LongNode, longformShots, namesOf, turnsIn } from "../group";
-import { isCompiledFromPlan, LEAD } from "./references";
+import { isCompiledFromPlan } from "./references";
 
 /* Who speaks in a film, and in each of its shots. */
+
+/** The one who speaks when nobody is named. */
+export const LEAD = "主角";
 
 /** The card of the lead's picture is called after what it is for. */
 const namedCards = ({ state }: Canvas) => state.nodes.filter(({ longfilmAnchor }) => !longfilmAnchor);

@@ -20,8 +20,7 @@ import {
   numbersOf,
   shotHasDialogue,
 } from "../group";
-import { LEAD } from "./references";
-import { isUnnamed, peopleOf, rolesOf } from "./speakers";
+import { isUnnamed, LEAD, peopleOf, rolesOf } from "./speakers";
 import {
   getsVoices,
   hasVoices,

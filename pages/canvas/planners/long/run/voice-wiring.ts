@@ -19,8 +19,8 @@ import { layEdge } from "../../laying";
 import { isShotPending, isShotReady } from "../../shot-runs";
 import { type LongNode, longfilmVoiceAnchorNodes, longformShots, namesOf, shotHasDialogue } from "../group";
 import { adoptUsersPrompt, writePrompt } from "./own-words";
-import { compileLongfilmShotNodePrompt, isCompiledFromPlan, LEAD, voicesOn } from "./references";
-import { charactersOf, definedPeople, isUnnamed, peopleOf, rolesOf, speakerOf } from "./speakers";
+import { compileLongfilmShotNodePrompt, isCompiledFromPlan, voicesOn } from "./references";
+import { charactersOf, definedPeople, isUnnamed, LEAD, peopleOf, rolesOf, speakerOf } from "./speakers";
 
 /*
  * Which shot gets which voice. Every shot is a generation of its own, and would give a person a new one. So each gets a
