@@ -90,7 +90,8 @@ function whoIsWho(
 
 /**
  * The people under the names that they have in the shots that stay, the lead first, and what else they are called. `old` is
- * the film whose shots these are.
+ * the film whose shots these are. Where it has 林晓雨 and the plan calls her 晓雨, 晓雨收起伞 becomes 林晓雨收起伞, and `called`
+ * is `{ 晓雨: "林晓雨" }`.
  */
 export function withKnownPeople(canvas: Canvas, film: PlannedFilm, old?: LongNode): PlannedFilm {
   const { source, written } = film;

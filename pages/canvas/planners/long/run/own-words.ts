@@ -21,7 +21,10 @@ export function writePrompt(shot: LongNode, prompt: string) {
 export const isUsersPrompt = ({ longform: { written }, prompt = "" }: LongNode) =>
   written !== undefined && written !== prompt;
 
-/** The user's own words on a card; nothing when they have also changed what the planner has put around them. */
+/**
+ * The user's own words on a card; nothing when they have also changed what the planner has put around them. Planned with
+ * 外婆推开门 and 外婆：吃饭吧。, and changed to 收起伞 and 喝汤吧: `{ text: "外婆收起伞", line: "外婆：喝汤吧。" }`.
+ */
 export function ownWordsOn(canvas: Canvas, group: LongNode, shot: LongNode) {
   const { longform: record, prompt = "" } = shot;
   const { written = "", rawPrompt = "", looks = "", dialogue: line = "", structured } = record;

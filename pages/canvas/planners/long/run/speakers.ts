@@ -56,7 +56,7 @@ export function charactersOf(canvas: Canvas, group: LongNode, shot: LongNode): s
 
 export const isUnnamed = ({ name }: Speaker) => name === LEAD || isNumberedRole(name);
 
-/** Who speaks in a shot, with something that they say. */
+/** Who speaks in a shot, with something that they say: for 外婆：趁热。 `[{ name: "外婆", lineHint: "趁热。" }]`. */
 export function rolesOf(canvas: Canvas, group: LongNode, shot: LongNode): VoiceRole[] {
   const cast = charactersOf(canvas, group, shot);
   const { said, dialogue = "", rawPrompt } = shot.longform;

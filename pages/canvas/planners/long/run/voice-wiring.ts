@@ -176,7 +176,10 @@ function samplesFor(canvas: Canvas, group: LongNode, shot: LongNode, samples: Lo
   return cast.flatMap((name) => samples.find((sample) => sample.name === name) ?? []);
 }
 
-/** Of voices that were cut from another shot; those who speak in this one come before whoever is only there. */
+/**
+ * Of voices that were cut from another shot; those who speak in this one come before whoever is only there. Of 林晓雨's and
+ * 外婆's a shot with 外婆：趁热。 gets hers; one that shows both and does not tell who says 趁热。 gets both.
+ */
 function cutVoicesFor(canvas: Canvas, group: LongNode, shot: LongNode, voices: LockedVoice[]): LockedVoice[] {
   const [cast, roles] = [charactersOf(canvas, group, shot), rolesOf(canvas, group, shot)];
   const { prompt = "", longform } = shot;
