@@ -13,7 +13,7 @@ import { stitchHeldGroup } from "../stitch";
 import { prepareContinuationContext, recompile } from "./continuation";
 import { makeNode, whileRunning } from "./making";
 import { ensureHardCutKeyframesReady, ensureStoryBibleReady, picturesToBuy } from "./pictures";
-import { isHeard, lendersOf, tryLockGroupVoicesFromSeedShot } from "./voice-cuts";
+import { isMadeOrComing, lendersOf, tryLockGroupVoicesFromSeedShot } from "./voice-cuts";
 import { ensureLongfilmVoiceBank } from "./voice-samples";
 import { hasVoices, renewOrder, voicedPeople, waitingSpeakers } from "./voice-wiring";
 
@@ -161,7 +161,7 @@ async function hearFinished(run: Run) {
   const speakers = (await work.read((group) => voicedPeople(canvas, group))) ?? new Set();
   for (;;) {
     const clip = await work.read(
-      (group) => lendersTo(run, group, speakers).find((one) => isHeard(canvas, one.clip))?.clip,
+      (group) => lendersTo(run, group, speakers).find((one) => isMadeOrComing(canvas, one.clip))?.clip,
     );
     if (!clip) return;
     await whileRunning(canvas, work, clip.id);

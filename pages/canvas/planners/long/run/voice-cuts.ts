@@ -32,8 +32,8 @@ import {
 
 /* From which clip a voice is cut, and whose it is. */
 
-/** It is finished, or will be. */
-export const isHeard = (canvas: Canvas, clip: LongNode) => isShotReady(clip) || isShotRunning(canvas, clip);
+export const isMadeOrComing = (canvas: Canvas, clip: LongNode) =>
+  isShotReady(clip) || isShotRunning(canvas, clip);
 
 /**
  * The clips from which somebody's voice can be cut for the shots that wait, and whose. A take in which somebody was not
@@ -75,7 +75,7 @@ export const clipsToHear = (canvas: Canvas, group: LongNode, shot: LongNode) =>
 /** Of these as many as it takes to hear each of them, the finished ones first. */
 export function clipsHeard(canvas: Canvas, lenders: ReturnType<typeof lendersOf>): LongNode[] {
   const heard = lenders
-    .filter(({ clip }) => isHeard(canvas, clip))
+    .filter(({ clip }) => isMadeOrComing(canvas, clip))
     .sort((a, b) => Number(isShotReady(b.clip)) - Number(isShotReady(a.clip)));
   const isFirst = (name: string, at: number) =>
     heard.findIndex(({ roles }) => roles.some((role) => role.name === name)) === at;

@@ -16,7 +16,7 @@ import {
 } from "../group";
 import { finishNodes } from "./making";
 import { speakerOf } from "./speakers";
-import { isHeard, lendersOf } from "./voice-cuts";
+import { isMadeOrComing, lendersOf } from "./voice-cuts";
 import { ownVoices, voicedPeople, waitingSpeakers, wireFilmVoices } from "./voice-wiring";
 
 /* Samples of the voices that the story describes. */
@@ -31,7 +31,7 @@ export const describedVoices = (bible: StoryBible | null | undefined) =>
 /** Who can be heard in a clip that is finished, or will be. */
 const heardPeople = (canvas: Canvas, group: LongNode) =>
   lendersOf(canvas, group, voicedPeople(canvas, group))
-    .filter(({ clip }) => isHeard(canvas, clip))
+    .filter(({ clip }) => isMadeOrComing(canvas, clip))
     .flatMap(({ roles }) => roles.map(({ name }) => name));
 
 /** Samples of the story's people, as far as they are laid; none for those who have a voice, or are `heard`. */
