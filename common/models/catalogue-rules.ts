@@ -59,8 +59,8 @@ export function withPendingImageModels(images: CatalogEntry[]): CatalogEntry[] {
 }
 
 /**
- * Exactly the local models in their order, with the gateway's prices and resolutions. Several of them may be sold under
- * one gateway model; each then shows the tiers that it has itself.
+ * Exactly the local models in their order, with the gateway's resolutions; of prices that both have, the local ones win.
+ * Several of them may be sold under one gateway model; each then shows the tiers that it has itself.
  */
 export function mergeVideoCatalog(videos: CatalogEntry[]): CatalogEntry[] {
   return KELVO_CATALOG.video.map((local) => {
