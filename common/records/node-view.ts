@@ -106,7 +106,7 @@ export interface NodeView {
   span?: number;
   lengthLock?: string;
   /** With that: why it must not be sent as it is. */
-  outdated?: string;
+  whyHeld?: string;
 }
 
 /**

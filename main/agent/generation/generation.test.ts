@@ -410,8 +410,8 @@ test("a part of a film is made in another length only where its film can follow"
     error: expect.stringContaining(lengthLock),
   });
   expect(await order({}, { lengthLock })).toMatchObject({ request: { seconds: 15 } });
-  const outdated = "提示词还是照旧的写的";
-  expect(await order({}, { outdated })).toEqual({ error: expect.stringContaining(outdated) });
+  const whyHeld = "提示词还是照旧的写的";
+  expect(await order({}, { whyHeld })).toEqual({ error: expect.stringContaining(whyHeld) });
   const shots = { videoInput: { ...videoInput, prompt: "[Shot 1] 走\n[Shot 2] At 00:09.500, 停" } };
   expect(await order({ seconds: 9 }, shots)).toEqual({ error: expect.stringContaining("从第 9.5 秒才开始") });
   expect(await order({ seconds: 12 }, shots)).toMatchObject({ request: { seconds: 12 } });

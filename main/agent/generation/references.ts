@@ -169,7 +169,7 @@ async function earlyPicture(
   if (!card_titled || Number(count) >= 2) return undefined;
   const asked: NodeQuestion = { card_titled, reference_node_ids: referenceIds(reference_node_ids) };
   const card = nodeIn(await canvas.call("canvas_get_node", asked).catch(() => undefined));
-  return card?.outdated ? { ok: false, error: `没有提交，也没有扣费：${card.outdated}` } : undefined;
+  return card?.whyHeld ? { ok: false, error: `没有提交，也没有扣费：${card.whyHeld}` } : undefined;
 }
 
 interface PictureArgs {

@@ -172,7 +172,7 @@ function requestFor(
       request: { ...order, model, ...settings, ratio, resolution: TRANSFER_RESOLUTION },
     };
   }
-  if (node.outdated) return { error: `没有提交，也没有扣费：${node.outdated}` };
+  if (node.whyHeld) return { error: `没有提交，也没有扣费：${node.whyHeld}` };
   const isReferenced = refImages.length > 0 || refVideos.length > 0;
   const text = trimmedText(prompt) || (isReferenced ? FALLBACK_PROMPT : "");
   if (!text) return { error: NO_PROMPT };

@@ -34,7 +34,7 @@ export async function listeningFor(
   const films = await Promise.all(
     cards.map(async (id) => {
       const card = await read(id);
-      const isWaiting = card?.outdated && !(await read(id, { voices_follow: true }))?.outdated;
+      const isWaiting = card?.whyHeld && !(await read(id, { voices_follow: true }))?.whyHeld;
       return isWaiting ? [card.segment_group] : [];
     }),
   );

@@ -28,7 +28,7 @@ const notThis = (film: Checkpoint) =>
   `用户的上一条消息不要你接着做没有做完的片子${titleOf(film) ? `《${titleOf(film)}》` : `（${orderOf(film)}）`}：只处理那条消息。`;
 
 /** A film as it waits. Who speaks of something else after a change that they have stopped wants it no more. */
-function leftWaiting({ services: { runStore }, input }: Run, runId: string): Checkpoint | undefined {
+function leaveWaiting({ services: { runStore }, input }: Run, runId: string): Checkpoint | undefined {
   const film = runStore?.load(runId) ?? undefined;
   if (film?.stopReason !== "cancelled" || !owesChange(film)) return film;
   const said: Message = { role: "user", content: input.message };
@@ -53,7 +53,7 @@ function besideFilms(run: Run, aside: Aside, flows: readonly FilmFlow[]): RunFlo
   const [left] = leftBefore(run);
   /** What broke off beside the films is sent again, or gone on with. */
   const isAgain = left?.aside && left.message === (GO_ON.test(message) ? lastWordOf(run) : message);
-  const waiting = leftWaiting(run, aside.waiting);
+  const waiting = leaveWaiting(run, aside.waiting);
   if (isSilent) addNote(run, NO_FILM);
   else if (waiting) addNote(run, notThis(waiting));
   function withSkill(): RunFlow {

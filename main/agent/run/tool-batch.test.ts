@@ -96,7 +96,7 @@ test.each([
     const canvas = {
       async call(_: string, { id, voices_follow }: any) {
         const waits = kind === "spoken" && id !== "n1" && !isHeard && !voices_follow;
-        const data = { id, type: "video", segment_group: "雨", outdated: waits ? "先剪出音色" : "" };
+        const data = { id, type: "video", segment_group: "雨", whyHeld: waits ? "先剪出音色" : "" };
         return { ok: true, data };
       },
     };
@@ -191,7 +191,7 @@ test("who does not want a film's first clip listened to can have the next one al
       data: {
         type: "video",
         videoInput: { prompt: "走吧" },
-        outdated: cuts_voices ? "先用 video_extract_voices" : "",
+        whyHeld: cuts_voices ? "先用 video_extract_voices" : "",
       },
     }),
   };

@@ -195,7 +195,7 @@ it.each([
     let looks = 0;
     const canvas = {
       async call(_: string, { id }: ToolArgs) {
-        if (id === "film") return { ok: true, data: { ...film, outdated: speech.src ? "" : "还在生成" } };
+        if (id === "film") return { ok: true, data: { ...film, whyHeld: speech.src ? "" : "还在生成" } };
         looks += 1;
         // Only for whoever looks again.
         if (looks > 1) speech.src = "speech.wav";
@@ -225,7 +225,7 @@ it.each<[string, ToolArgs, string | undefined]>([
   ];
   const canvas = {
     async call(_: string, { id, card_titled }: ToolArgs) {
-      if (card_titled) return { ok: true, data: { outdated: "先画「定妆参考」" } };
+      if (card_titled) return { ok: true, data: { whyHeld: "先画「定妆参考」" } };
       const data = nodes.find((node) => node.id === id);
       return { ok: !!data, data, error: data ? "" : `找不到节点 ${id}` };
     },

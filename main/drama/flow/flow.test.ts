@@ -631,7 +631,7 @@ test.each([
       const isWaiting =
         args.with_video_input && !args.voices_follow && args.id === studio.canvas.of("video")[1]?.id;
       return isSpoken && isWaiting && "data" in answer
-        ? { ...answer, data: { ...answer.data, outdated: "先剪出音色" } }
+        ? { ...answer, data: { ...answer.data, whyHeld: "先剪出音色" } }
         : answer;
     };
     const channelContext = { channel: "weixin", targetKey: "", peerId: "", contextToken: "" } as const;

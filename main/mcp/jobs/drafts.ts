@@ -38,7 +38,7 @@ async function readDraft(canvas: ProjectCanvas, args: VideoRequest) {
   if (type !== "video" || !UNSUBMITTED.includes(status) || remoteTaskId || src) {
     throw new Refusal("请选择当前未提交且没有成片的视频草稿");
   }
-  if (read.node.outdated) throw new Refusal(read.node.outdated);
+  if (read.node.whyHeld) throw new Refusal(read.node.whyHeld);
   return read;
 }
 

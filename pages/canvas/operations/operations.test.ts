@@ -127,12 +127,12 @@ test("a film makes way for a new picture as a whole", () => {
 
 test("a film is not ordered with the words that its user has changed, but with any others", () => {
   const film = write({ kind: "video", prompt: "她走来" });
-  const outdated = (prompt?: string) =>
-    run("canvas_get_node", { id: film.id, with_video_input: true, prompt }).data.outdated;
-  expect(outdated("她走来")).toBe("");
+  const whyHeld = (prompt?: string) =>
+    run("canvas_get_node", { id: film.id, with_video_input: true, prompt }).data.whyHeld;
+  expect(whyHeld("她走来")).toBe("");
   film.prompt = "她跑来";
-  expect([undefined, "她跳来"].map(outdated)).toEqual(["", ""]);
-  expect(outdated("她走来")).toContain("去掉 prompt");
+  expect([undefined, "她跳来"].map(whyHeld)).toEqual(["", ""]);
+  expect(whyHeld("她走来")).toContain("去掉 prompt");
 });
 
 test("a film with a voice-over says so, and which film it was before", () => {
@@ -287,16 +287,16 @@ test("an agent orders no film with a picture that was named and is being drawn a
   const film = write({ kind: "video", prompt: promptMarker(her.id) });
   film.references = [{ id: her.id, name: "女主角", src: "old.png", kind: "image", viaPrompt: true }];
   const read = () => run("canvas_get_node", { id: film.id, with_video_input: true }).data;
-  expect(read().outdated).toBeFalsy();
+  expect(read().whyHeld).toBeFalsy();
   her.status = "generating";
-  expect(read().outdated).toContain("「女主角」还在生成");
+  expect(read().whyHeld).toContain("「女主角」还在生成");
   Object.assign(her, { status: "ready", src: "new.png" });
   expect(read()).toMatchObject({ videoInput: { refImages: ["new.png"] } });
 
   const door = image("门");
   const next = write({ kind: "video", prompt: "@图1 开了", reference_node_ids: [door.id] });
   const refused = (args = {}) =>
-    run("canvas_get_node", { id: next.id, with_video_input: true, ...args }).data.outdated;
+    run("canvas_get_node", { id: next.id, with_video_input: true, ...args }).data.whyHeld;
   expect(refused()).toContain("「门」还没有图片");
   expect(refused({ prompt: "一扇门开了" })).toBeFalsy();
 });

@@ -63,7 +63,7 @@ export function createReading(
   function read(args: NodeQuestion): ToolResult | ToolRest<() => void> {
     if (args.card_titled) {
       const card = filmCard(args.card_titled, args.reference_node_ids);
-      return { ok: true, data: { outdated: card ? frameLacks(canvas, card) : "" } };
+      return { ok: true, data: { whyHeld: card ? frameLacks(canvas, card) : "" } };
     }
     const node = find(args.id);
     if (!node) return missing(canvas, args.id);
@@ -111,7 +111,7 @@ export function createReading(
       Object.assign(data, videoInput(canvas, node, args));
       data.span = node.longform?.span;
       data.lengthLock = lengthLockOf(canvas, node);
-      data.outdated =
+      data.whyHeld =
         outdatedPromptOf(node) ||
         lacking ||
         whyNotYet(canvas, node, args.prompt) ||

@@ -68,8 +68,8 @@ async function talkOf(isDrama: boolean, casts: string[][], described: string[] =
   async function orderAsAgent(id: string) {
     const wish = { id, with_video_input: true, cuts_voices: true };
     for (;;) {
-      const { outdated, videoInput } = call("canvas_get_node", wish).data;
-      const [, lender] = /（(\S+?)）里也有/.exec(outdated) ?? [];
+      const { whyHeld, videoInput } = call("canvas_get_node", wish).data;
+      const [, lender] = /（(\S+?)）里也有/.exec(whyHeld) ?? [];
       if (!lender) {
         sent.push(videoInput);
         call("canvas_patch_node", { id, status: "ready", src: `kelvo-media://media/${sent.length}-${id}` });

@@ -186,13 +186,13 @@ test("an agent is told what a shot lacks, and then orders what its card would", 
   const [first, second] = shots().map(({ id }) => id);
   const read = (id: string): any => canvas.applyTool("canvas_get_node", { id, with_video_input: true });
   shots()[0].prompt = shots()[0].prompt!.replace("画面0", "甲擦着窗户");
-  expect(read(first).data.outdated).toContain("「定妆参考」「第 1 段起点帧」还没有图");
+  expect(read(first).data.whyHeld).toContain("「定妆参考」「第 1 段起点帧」还没有图");
   expect(frames()[0].prompt).toContain("甲擦着窗户");
   await order(film, frames()[0].id);
-  expect(read(second).data.outdated).toContain("先提交第 1 段");
-  const { outdated, videoInput } = read(first).data;
+  expect(read(second).data.whyHeld).toContain("先提交第 1 段");
+  const { whyHeld, videoInput } = read(first).data;
   await order(film, first);
-  expect([outdated, videoInput.refImages]).toEqual(["", films()[0].refImages]);
+  expect([whyHeld, videoInput.refImages]).toEqual(["", films()[0].refImages]);
   const { data } = await read(second);
   await order(film, second);
   expect(data.videoInput).toMatchObject({ prompt: films()[1].prompt, refVideos: films()[1].refVideos });
@@ -208,7 +208,7 @@ test("an agent draws the lead before a first frame, and may draw everything else
   installNodeTools(canvas);
   const lacks = (title: string, references: string[] = []) =>
     (canvas.applyTool("canvas_get_node", { card_titled: title, reference_node_ids: references }) as any).data
-      .outdated;
+      .whyHeld;
   const [frame] = frames();
   const titles = [frame.title, "定妆参考", "场景空镜", `${frame.title} 2`, "海边"];
   expect(titles.map((title) => lacks(title))).toEqual([

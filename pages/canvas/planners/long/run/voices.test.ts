@@ -259,7 +259,7 @@ test("who orders a drama's clips one by one has the first one's voice in the sec
   installNodeTools(canvas);
   const [second, first] = layDrama(canvas, 2, 1);
   const refusal = ({ id }: CanvasNode, more = {}) =>
-    (canvas.applyTool("canvas_get_node", { id, with_video_input: true, ...more }) as any).data.outdated;
+    (canvas.applyTool("canvas_get_node", { id, with_video_input: true, ...more }) as any).data.whyHeld;
   expect(refusal(second)).toMatch(/先只做第 1 段.*video_extract_voices.*video_stitch_clips/);
   expect([refusal(first), refusal(second, { voices_follow: true }), sent.length]).toEqual(["", "", 0]);
   fails.video = () => new Error("拒收");
@@ -365,7 +365,7 @@ test.each([
       canvas.applyTool("canvas_update_node", { id, append_reference_node_ids: [node_id] });
     for (const { id } of others) {
       const wish = { id, with_video_input: true, cuts_voices: true };
-      expect((canvas.applyTool("canvas_get_node", wish) as any).data.outdated).toBe("");
+      expect((canvas.applyTool("canvas_get_node", wish) as any).data.whyHeld).toBe("");
       await order(film, id);
     }
     const told = films().map(({ prompt, refAudios }) => [
@@ -532,7 +532,7 @@ test("a shot that an agent orders has the samples that its film has; without the
   const voices = () => {
     const asked = { id: shots()[1].id, with_video_input: true };
     const { data } = canvas.applyTool("canvas_get_node", asked) as any;
-    return [data.outdated, data.videoInput.refAudios.length];
+    return [data.whyHeld, data.videoInput.refAudios.length];
   };
   expect([voices(), sent.length]).toEqual([[expect.stringContaining("先只做第 1 段"), 0], 0]);
   await order(film, shots()[0].id);
