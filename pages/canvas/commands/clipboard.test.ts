@@ -51,6 +51,19 @@ test("a copied group brings its children into another project", async () => {
   expect(new Set(canvas.state.nodes.map((node) => node.id)).size).toBe(3);
 });
 
+test("a storyboard stays its film's when both are brought into another project one by one", async () => {
+  const table = canvas.addNode("table", { columns: ["镜号"], rows: [["Shot 1"]] })!;
+  table.filmed = { film: "渡口" };
+  canvas.state.selected = new Set([table.id]);
+  await inner(canvas).copySelected();
+  await inner(canvas).performPaste();
+  const beside = canvas.state.nodes.at(-1)!;
+  canvas.setProject("乙");
+  await canvas.whenProjectLoaded();
+  await inner(canvas).performPaste();
+  expect([beside, canvas.state.nodes[0]].map(({ filmed }) => filmed?.film)).toEqual(["", "渡口"]);
+});
+
 test("a copy joins its source's group beside it, and is free wherever else it lands", async () => {
   const [text, other] = [0, 400].map((x) => canvas.addNode("text", { x, y: 0 })!);
   canvas.state.selected = new Set([text.id, other.id]);

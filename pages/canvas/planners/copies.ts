@@ -100,10 +100,10 @@ export function installPlannerCopies(canvas: Canvas) {
     const ordered = made.filter(
       (node) => ["image", "video", "audio"].includes(node.type) && !isPlanned(node) && !isInside(node),
     );
-    for (const node of made) {
+    for (const [id, node] of copies) {
       const { filmed } = node;
-      // A storyboard that is copied alone is another text: the film goes by its own.
-      if (filmed && !made.some(({ segment_group }) => segment_group === filmed.film))
+      // A storyboard that is copied alone is another text: the film goes by its own, where that is still there.
+      if (filmed && canvas.nodeById(id) && !made.some(({ segment_group }) => segment_group === filmed.film))
         node.filmed = { ...filmed, film: "" };
       // These titles name a place in the plan, and prompts quote them.
       if (isInside(node) && isPlanned(node)) node.title = node.title?.replace(/ 副本$/, "");
