@@ -321,24 +321,6 @@ test.each([true, false])(
   },
 );
 
-test("a film is ordered as before when one of its pictures was tidied away", () => {
-  const [her, room] = ["her", "room"].map((name) =>
-    canvas.addNode("image", { src: `${name}.png`, status: "ready" }),
-  );
-  const film = canvas.addNode("video", {
-    prompt: `${promptMarker(her!.id)} 在 ${promptMarker(room!.id)} 里`,
-  })!;
-  for (const { id } of [her!, room!]) canvas.connectNodes(id, film.id);
-  const order = () => [
-    canvas.promptTextForModel(film),
-    canvas.referenceImagesFor(film).map(({ src }) => src),
-  ];
-  const before = order();
-  canvas.state.selected = new Set([her!.id]);
-  canvas.deleteSelected();
-  expect(order()).toEqual(before);
-});
-
 test("who is named and goes with their subject is still in the sentence", () => {
   const member = { id: "m", name: "正面", src: "him.png", role: "", section: "", versions: [] };
   const him = canvas.addNode("subject", { title: "老周", members: [member] })!;

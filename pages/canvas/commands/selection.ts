@@ -1,11 +1,6 @@
 import { connectedNodes } from "../../../common/models/inputs";
 import { withOwnReferences } from "../../../common/models/prompt-text";
-import {
-  ownReferences,
-  videoAudioReferences,
-  videoImageReferences,
-  videoRefKey,
-} from "../../../common/models/references";
+import { ownReferences } from "../../../common/models/references";
 import type { GenerationRecord } from "../../../common/models/types";
 import { inReadingOrder } from "../../../common/planning/reading-order";
 import { promptMarkers } from "../../../common/prompts/prompt-tokens";
@@ -67,13 +62,8 @@ const shownBy = ({ id, title: name, type: kind, src, members = [] }: GenerationR
 export function noteLastSeen({ scene, state }: Canvas, gone: Set<string>) {
   for (const node of state.nodes) {
     const named = promptMarkers(node.prompt).map(({ refId }) => refId);
-    const wired = gone.has(node.id) ? [] : connectedNodes(scene, node).filter(({ id = "" }) => gone.has(id));
-    // What stays keeps its number: else the next film would not be ordered like the last one.
-    if (node.type === "video" && wired.length > 0) {
-      node.videoRefOrder = videoImageReferences(scene, node).map(videoRefKey);
-      node.videoAudioOrder = videoAudioReferences(scene, node).map(videoRefKey);
-    }
-    for (const { id, name, kind, src } of wired.flatMap(shownBy)) {
+    const wired = gone.has(node.id) ? [] : connectedNodes(scene, node);
+    for (const { id, name, kind, src } of wired.filter(({ id = "" }) => gone.has(id)).flatMap(shownBy)) {
       const isKept = node.references?.some((one) => one.id === id);
       if (named.includes(id) && src && !isKept)
         node.references = [...(node.references ?? []), { id, name, kind, src, viaPrompt: true }];

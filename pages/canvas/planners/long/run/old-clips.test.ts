@@ -1,17 +1,19 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
+import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import { installContextMenu } from "../../../commands/context-menu";
 import { giveUp } from "../../../commands/node-text";
 import { installSelectionCommands } from "../../../commands/selection";
 import { longformGroupBarMarkup } from "../bar";
 import { isLongGroup, type LongNode, longformShots } from "../group";
-import { laidFilm, layDrama, order } from "../long.fixture";
+import { laidFilm, layDrama, order, photosOf } from "../long.fixture";
 import { stitchLongform } from "../stitch";
 
 /** A finished short drama, and what its bar says of its clips. */
 async function finishedDrama() {
   const film = await laidFilm([]);
   const { canvas, run, settled } = film;
+  for (const install of [installContextMenu, installSelectionCommands]) install(canvas);
   const { parentId } = layDrama(canvas, 1, 2, 3)[0];
   const group = () => canvas.nodeById(parentId) as LongNode;
   const rows = [1, 2, 3].map((clip) => [`Shot ${clip}｜0–5s`, `Clip${clip}`, `第${clip}句`, ""]);
@@ -55,7 +57,6 @@ test("a drama's bar and its joined film name the clips that are of before a chan
 
 test("nothing is old in a finished drama, nor in its copy", async () => {
   const { canvas, group, table, old, stitch } = await finishedDrama();
-  for (const install of [installContextMenu, installSelectionCommands]) install(canvas);
   canvas.state.selected = new Set([table.id]);
   canvas.duplicateSelected();
   canvas.state.nodes.at(-1)!.rows![0][2] = "另一版的一句";
@@ -66,6 +67,25 @@ test("nothing is old in a finished drama, nor in its copy", async () => {
   expect([copy.id === group().id, longformShots(canvas, copy).length, old(copy)]).toEqual([false, 3, ""]);
   expect(await stitch()).toEqual([expect.not.stringContaining("改动之前")]);
 });
+
+test.each(["image", "audio"])(
+  "a clip is old when it gets another %s, not when one is deleted",
+  async (type) => {
+    const { canvas, clips, order, old } = await finishedDrama();
+    const [{ id }] = clips();
+    const [her, kitchen, other] = photosOf("阿嬷", "灶台", "竹篮").map(
+      ({ name, src }) => canvas.addNode(type, { title: name, src, status: "ready" })!,
+    );
+    for (const source of [her, kitchen]) canvas.connectNodes(source.id, id);
+    canvas.nodeById(id)!.prompt += ` ${promptMarker(her.id)} 在 ${promptMarker(kitchen.id)} 边`;
+    await order(id);
+    canvas.state.selected = new Set([her.id]);
+    canvas.deleteSelected();
+    expect(old()).toBe("");
+    canvas.connectNodes(other.id, id);
+    expect(old()).toBe("1");
+  },
+);
 
 test("a clip is old for as long as it shows its old film, whatever was ordered since", async () => {
   const { canvas, clips, fails, order, run, old } = await finishedDrama();

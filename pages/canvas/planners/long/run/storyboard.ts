@@ -1,5 +1,7 @@
 import { withoutMarks } from "../../../../../common/film-names";
 import { updateOf } from "../../../../../common/film-sentences";
+import { videoRefKey } from "../../../../../common/models/references";
+import type { MediaKind } from "../../../../../common/models/types";
 import { renewedPhotos, showsAnother, showsReplaced } from "../../../../../common/planning/own-photos";
 import { storyboardChanges } from "../../../../../common/planning/storyboard-rows";
 import { promptMarkers } from "../../../../../common/prompts/prompt-tokens";
@@ -74,15 +76,27 @@ export function noteFilmOrder(clip: CanvasNode) {
   if (isLongShot(clip)) clip.longform.filmOrder = clip.orderedAs;
 }
 
+/** As it was sent with what has been deleted since, which now comes behind the rest. */
+function withPlaces({ madeFrom = [], ...clip }: CanvasNode): CanvasNode {
+  const placed = (order: string[] = [], kind: MediaKind) =>
+    order.length > 0 ? order : madeFrom.map((id) => videoRefKey({ id, kind }));
+  return {
+    ...clip,
+    videoRefOrder: placed(clip.videoRefOrder, "image"),
+    videoAudioOrder: placed(clip.videoAudioOrder, "audio"),
+  };
+}
+
 /** Whether another film would be ordered now. Agents connect voices also to finished clips in which nobody speaks with them. */
 function wouldDiffer(canvas: Canvas, clip: CanvasNode): boolean {
   const shown = { ...clip, orderedAs: clip.longform?.filmOrder ?? clip.orderedAs };
-  if (!clip.orderedAs || wasOrdered(shown, canvas)) return false;
+  const isSame = (seen: Canvas) => wasOrdered(shown, seen) || wasOrdered(shown, seen, withPlaces(clip));
+  if (!clip.orderedAs || isSame(canvas)) return false;
   const group = canvas.nodeById(clip.parentId);
   const idle = isLongGroup(group) && isLongShot(clip) ? idleVoices(canvas, group, clip) : [];
   const referenceAudiosFor: Canvas["referenceAudiosFor"] = (node) =>
     canvas.referenceAudiosFor(node).filter(({ id }) => !idle.includes(id));
-  return !wasOrdered(shown, { ...canvas, referenceAudiosFor });
+  return !isSame({ ...canvas, referenceAudiosFor });
 }
 
 /** Paid for before their words, pictures or rows were changed: "第 1、3 段". What the user has put there is their own. */
