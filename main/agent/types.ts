@@ -113,8 +113,8 @@ export interface DramaAudits {
 /** What a staged drama run lends to the tools. */
 export interface DramaGuard {
   isDuanju?: boolean;
-  /** Its clips are there, and the user wants something else. */
-  isFilmed?: boolean;
+  /** Cards of the film whose clips are now written anew, whatever they say. */
+  renewed?: readonly string[];
   /** All that the user has said of the film. */
   said?: string;
   /** The shots of its storyboard as they are. */

@@ -47,19 +47,19 @@ test("a card that waits for its task to send it is no draft of another task, who
   expect((await write(["theirs", "own"])).data).not.toHaveProperty("reused");
 });
 
-test("a clip of a film that is there is written anew in its place, whatever it says; another film's, or another version, is not", async () => {
+test("a clip that its film has written anew keeps its card, whatever that says; another film's, or another version, does not take it", async () => {
   const clip = { type: "video", status: "empty", prompt: "她推门", segment_index: 1 };
   const canvas = createCanvas([
     { ...clip, id: "next", segment_group: "《灯灭了 2》" },
     { ...clip, id: "own", segment_group: "《灯灭了》" },
   ]);
-  const takesPlace = async (audited: boolean, isFilmed: boolean) => {
-    const args = { prompt: "他点灯", segment_group: "《灯灭了》", segment_index: 1, audited };
-    return (await writeVideoNode(args, { canvas, xijuGuard: { isFilmed } })).node_id === "own";
+  const takesPlace = async (prompt: string, renewed?: string[]) => {
+    const args = { prompt, segment_group: "《灯灭了》", segment_index: 1 };
+    return (await writeVideoNode(args, { canvas, xijuGuard: { renewed } })).node_id === "own";
   };
-  expect(await takesPlace(true, false)).toBe(false);
-  expect(await takesPlace(false, true)).toBe(false);
-  expect(await takesPlace(true, true)).toBe(true);
+  expect(await takesPlace("他点灯")).toBe(false);
+  expect(await takesPlace("她推门", ["own"])).toBe(true);
+  expect(await takesPlace("他关灯", ["own"])).toBe(true);
 });
 
 test("a clip with more to say than it has time for is written, and its agent hears of it", async () => {

@@ -17,7 +17,7 @@ export interface VideoNodeOptions {
   /** False always places a new node. */
   reuseDraft?: boolean;
   /** Of the film that the clip belongs to. */
-  xijuGuard?: Pick<DramaGuard, "titleInFilm" | "storyboardOf" | "isFilmed">;
+  xijuGuard?: Pick<DramaGuard, "titleInFilm" | "storyboardOf" | "renewed">;
   /** Whoever has laid these may be about to order them. */
   others?: readonly string[];
 }
@@ -103,15 +103,11 @@ function placeInFilm({ segment_group, segment_index }: ToolArgs, lines: string[]
   };
 }
 
-/**
- * The node that an earlier call of the same wish has left, still to be made. The clips of all films begin alike.
- * `isAnew`: of a film that is there, whose clips may say anything by now.
- */
+/** The node that an earlier call of the same wish has left, still to be made. The clips of all films begin alike. */
 async function waitingNode(
-  { canvas, others }: VideoNodeOptions,
+  { canvas, others, xijuGuard: { renewed } = {} }: VideoNodeOptions,
   { title, prompt }: Wish,
   place: ReturnType<typeof placeInFilm>,
-  isAnew: boolean,
 ) {
   const listed = await canvas.call("canvas_list_nodes", { type: "video", detail: true });
   const start = prompt.slice(0, REUSE_PROMPT_CHARS);
@@ -120,10 +116,10 @@ async function waitingNode(
   const isPlaced = film && segment_index;
   for (const { id, prompt: its } of candidates(listed, others, isPlaced ? undefined : title)) {
     const isAlike = asText(its).slice(0, REUSE_PROMPT_CHARS) === start;
-    if (!isAlike && !isAnew) continue;
+    if (!isAlike && !renewed?.includes(id)) continue;
     const node = nodeIn(await canvas.call("canvas_get_node", { id, with_maker: true }));
     const group = node?.segment_group;
-    const isOfFilm = isAnew ? group === film : film ? isFilmCalled(film, group) : !group;
+    const isOfFilm = renewed ? group === film : film ? isFilmCalled(film, group) : !group;
     if (isOfFilm && node?.segment_index === segment_index) return { ...node, id };
   }
   return undefined;
@@ -202,11 +198,8 @@ export async function writeVideoNode(args: ToolArgs, options: VideoNodeOptions):
   const { title, seconds } = wish;
   const { warning } = checked;
   const place = placeInFilm(args, checked.lines);
-  const isAnew = args.audited === true && options.xijuGuard?.isFilmed === true;
   const find = () =>
-    isTransfer
-      ? waitingTransfer(options, wish as Transfer, references)
-      : waitingNode(options, wish, place, isAnew);
+    isTransfer ? waitingTransfer(options, wish as Transfer, references) : waitingNode(options, wish, place);
   const waiting = reuseDraft === false ? undefined : await find();
   if (waiting) {
     const modelId = longerModel(waiting.modelId, asText(args.modelId), seconds);

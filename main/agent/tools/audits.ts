@@ -85,7 +85,6 @@ export async function writeAuditedClips(
     const group = args.segment_group || clip.segment_group;
     const resolution = args.resolution || clip.resolution;
     const request = {
-      audited: true,
       title,
       prompt: clip.prompt,
       seconds: clip.seconds,

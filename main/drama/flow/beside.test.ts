@@ -75,22 +75,28 @@ test.each([{ title: "第二段" }, { title: "特写", segment_group: "母亲离�
   },
 );
 
-test("of a film that was made only the clip that is written anew is laid again, not an opening that was audited", async () => {
-  const studio = openStudio();
-  await studio.run(ORDER);
-  const clips = studio.canvas.of("video");
-  for (const one of clips) one.status = "ready";
-  const { prompt, seconds, reference_node_ids } = clips[1]!;
-  const again = { title: "第二段", prompt, seconds, reference_node_ids };
-  const { refusals } = await order(
-    studio,
-    { tool: "audit_video_prompt", args: { clips: [{ title: "片头", prompt: "门头亮起灯牌" }, again] } },
-    { tool: "audit_video_prompt", args: { clips: [again] } },
-    { tool: "generate_video", args: { audited: true, segment_group: FILM } },
-  );
-  expect(refusals).toEqual([expect.stringMatching(/「片头」不在这部片子的分镜里.*segment_index/)]);
-  expect(studio.canvas.of("video").slice(2)).toMatchObject([{ title: "第二段", segment_index: 2 }]);
-});
+test.each([
+  ["ready", ""],
+  ["empty", "Seen from the street. "],
+])(
+  "of a film whose clips are %s another version of one lies beside it, and no opening that was audited",
+  async (status, words) => {
+    const studio = openStudio();
+    await studio.run(ORDER);
+    const clips = studio.canvas.of("video");
+    for (const one of clips) one.status = status;
+    const { prompt, seconds, reference_node_ids } = clips[1]!;
+    const again = { title: "第二段", prompt: words + prompt, seconds, reference_node_ids };
+    const { refusals } = await order(
+      studio,
+      { tool: "audit_video_prompt", args: { clips: [{ title: "片头", prompt: "门头亮起灯牌" }, again] } },
+      { tool: "audit_video_prompt", args: { clips: [again] } },
+      { tool: "generate_video", args: { audited: true, segment_group: FILM } },
+    );
+    expect(refusals).toEqual([expect.stringMatching(/「片头」不在这部片子的分镜里.*segment_index/)]);
+    expect(studio.canvas.of("video").slice(2)).toMatchObject([{ title: "第二段", segment_index: 2 }]);
+  },
+);
 
 test("a storyboard that is written anew is known by its lines, whatever it and its columns are called", async () => {
   const studio = openStudio();

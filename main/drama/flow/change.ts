@@ -78,9 +78,11 @@ async function passStoryboardOn(
   if (!mayCompile || !clips.every(isUntouched)) return leaveToModel(production, clips);
   const { gone } = clipsSince(production);
   // These are nobody's own words, though an undo may have changed them since they were last seen.
-  for (const { id } of clips) delete run.state.seen[id];
+  for (const { id } of clips) await run.context.canvas.call("canvas_get_node", { id, told: true });
+  run.context.xijuGuard!.renewed = clips.map(({ id }) => id);
   const end = await compileClips(production);
   if (end?.stopReason !== "reply") return end;
+  run.context.xijuGuard!.renewed = undefined;
   // The message may lead to another storyboard.
   production.done.delete("hostStage6");
   // Who has typed it in themselves has not asked for an overview.

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
 import { openPageStudio } from "../../../tests/support/page-studio";
+import { COMPILER_SYSTEM } from "../clips/compile-prompts";
 
 const ORDER = "目标时长：30秒。产品：保温杯";
 const POXI = { skillId: "duanju-poxi", message: ORDER };
@@ -386,6 +387,21 @@ test("where only one clip has gone back to the first lead, a changed line change
   for (const message of ["整片改成60秒", "第一句台词改成「谁在门外面」"])
     await studio.run({ ...POXI, message });
   expect(studio.canvas.of("video").map(({ segment_index }) => segment_index)).toEqual([1, 2, 3, 4]);
+});
+
+test("what its user writes on a card while its film is written anew is kept from a model that has not read it", async () => {
+  const { studio, begin } = await openFilm();
+  await begin();
+  const [clip] = studio.canvas.of("video");
+  studio.prompter = ({ system }) => {
+    if (system === COMPILER_SYSTEM) clip!.prompt = "镜头从窗外慢慢推进来";
+  };
+  const { nodes } = await studio.run({ ...POXI, message: LINE });
+  const steps = [{ tool: "canvas_update_node", args: { id: clip!.id, prompt: "灯光暖一点" } }];
+  studio.prompter = () => steps.shift() ?? { reply: "好的。" };
+  const history = [{ role: "assistant" as const, content: "好的。", nodes }];
+  const { refusals } = await studio.run({ ...POXI, message: "第一段灯光暖一点", history });
+  expect([clip!.prompt, refusals]).toEqual(["镜头从窗外慢慢推进来", [expect.stringContaining("已经旧了")]]);
 });
 
 test("who goes back and forth between two looks of the product is asked about no keyframe that shows the one in use", async () => {
