@@ -63,7 +63,7 @@ interface Wish {
   wired: string;
 }
 
-const part = innerPart<{ unseen?: Map<string, { wish: Wish; open(wait: Wait): boolean }> }>();
+const part = innerPart<{ unseen?: Map<string, (wait: Wait) => boolean> }>();
 const unseen = (canvas: Canvas) => (part(canvas).unseen ??= new Map());
 
 /** What a node asks for, as its project stands now. A plan is of no use once that is something else. */
@@ -75,8 +75,9 @@ export function wishOf(canvas: Canvas, node: CanvasNode): Wish {
     wired: JSON.stringify(wired),
   };
 }
-const keyOf = (project: string, { node, replacesGroupId = "" }: Replacing) =>
-  `${project} ${node.id} ${replacesGroupId}`;
+/** Each wish has a plan of its own: its user may come back to an earlier one. */
+const keyOf = (project: string, { node, replacesGroupId }: Replacing, { words, wired }: Wish) =>
+  JSON.stringify([project, node.id, replacesGroupId, words, wired]);
 
 /** Whether a plan waits for the next start of its node. */
 export type Wait = (isWaiting?: boolean) => void;
@@ -92,9 +93,9 @@ export function offerPlan(
   wish: Wish,
   open: (wait: Wait) => boolean,
 ) {
-  const key = keyOf(project, plan);
+  const key = keyOf(project, plan, wish);
   const wait: Wait = (isWaiting = true) => {
-    if (isWaiting) unseen(canvas).set(key, { wish, open });
+    if (isWaiting) unseen(canvas).set(key, open);
     else unseen(canvas).delete(key);
   };
   if (open(wait)) canvas.whenDialogIsLeft(wait);
@@ -102,12 +103,10 @@ export function offerPlan(
 }
 
 export function opensWaitingPlan(canvas: Canvas, plan: Replacing): boolean {
-  const key = keyOf(canvas.projectMark(), plan);
-  const waiting = unseen(canvas).get(key);
-  const { words, wired } = wishOf(canvas, plan.node);
-  // Its user may come back to that wish.
-  if (waiting?.wish.words !== words || waiting.wish.wired !== wired) return false;
+  const [project, wish] = [canvas.projectMark(), wishOf(canvas, plan.node)];
+  const key = keyOf(project, plan, wish);
+  const open = unseen(canvas).get(key);
   unseen(canvas).delete(key);
-  offerPlan(canvas, canvas.projectMark(), plan, waiting.wish, waiting.open);
-  return true;
+  if (open) offerPlan(canvas, project, plan, wish, open);
+  return open !== undefined;
 }

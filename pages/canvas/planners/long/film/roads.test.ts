@@ -472,6 +472,7 @@ test("a table in which something was written outlives its dialog, until it is ca
   expect(await start(), "nothing more was changed").toEqual([false, "老板数零钱", ""]);
   canvas.nodeById(id)!.prompt = "夜市开张";
   expect(await start(), "it is for another film").toEqual([true, "夜市开张", ""]);
+  press("[data-close-modal]");
   canvas.nodeById(id)!.prompt = "夜市收摊";
   expect(await start(), "its words are as they were").toEqual([false, "老板数零钱", ""]);
   write("line", "老板：明天见");
