@@ -303,36 +303,42 @@ test("a film that was finished while the program was off comes also when the pag
   expect(disk.files.get("微信对话")!.doc.nodes).toMatchObject([{ status: "ready", src: LATE }]);
 });
 
-test("what its user has put on a card stays there after a start, though they open another project at once, and the film that was given up lies beside it", async () => {
-  const { disk, jobs } = await startCanvas();
-  await vi.advanceTimersByTimeAsync(1000);
-  const own = { status: "ready", src: NEW, lateTaskId: "t", lateOver: "" };
-  disk.files.set("乙", {
-    projectId: "b",
-    doc: { nodes: [{ id: "n", type: "video", references: [], ...own }], edges: [] },
-  });
-  const { load } = disk.projects;
-  disk.projects.load = async ({ projectName = "乙" } = {}) => {
-    await new Promise((resolve) => setTimeout(resolve, 10));
-    return load({ projectName });
-  };
-  jobs.push(job({ nodeId: "n", projectName: "乙" }));
-  const { canvas } = testCanvas(installOrphanCheck, ...generationModules);
-  const { generations } = window.kelvoDesktop!;
-  generations.list = async () => {
-    const answer = { ok: true as const, jobs: [...jobs] };
-    await new Promise((resolve) => setTimeout(resolve, 20));
-    return answer;
-  };
-  generations.ack = async () => ({ ok: true, removed: jobs.splice(0).length });
-  void canvas.restoreProjectFromDisk();
-  for (const name of ["丙", "乙"]) {
-    await vi.advanceTimersByTimeAsync(15);
-    canvas.setProject(name);
-  }
-  await vi.advanceTimersByTimeAsync(1000);
-  expect(canvas.state.nodes.map(({ src }) => src)).toEqual([NEW, LATE]);
-});
+test.each([
+  ["another project while that is saved", "丙", 40],
+  ["one at once that cannot be read", "读不了", 15],
+])(
+  "what its user has put on a card stays there after a start, and the film that was given up lies beside it, though they open %s",
+  async (_, opened, after) => {
+    const { disk, jobs } = await startCanvas();
+    await vi.advanceTimersByTimeAsync(1000);
+    const own = { status: "ready", src: NEW, lateTaskId: "t", lateOver: "" };
+    disk.files.set("乙", {
+      projectId: "b",
+      doc: { nodes: [{ id: "n", type: "video", references: [], ...own }], edges: [] },
+    });
+    const { load } = disk.projects;
+    disk.projects.load = async ({ projectName = "乙" } = {}) => {
+      await new Promise((resolve) => setTimeout(resolve, 10));
+      if (projectName === "读不了") throw new Error("磁盘忙");
+      return load({ projectName });
+    };
+    disk.next.save = () => new Promise((resolve) => setTimeout(resolve, 200));
+    jobs.push(job({ nodeId: "n", projectName: "乙" }));
+    const { canvas } = testCanvas(installOrphanCheck, ...generationModules);
+    const { generations } = window.kelvoDesktop!;
+    generations.list = async () => {
+      const answer = { ok: true as const, jobs: [...jobs] };
+      await new Promise((resolve) => setTimeout(resolve, 20));
+      return answer;
+    };
+    generations.ack = async () => ({ ok: true, removed: jobs.splice(0).length });
+    void canvas.restoreProjectFromDisk();
+    await vi.advanceTimersByTimeAsync(after);
+    canvas.setProject(opened);
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(disk.files.get("乙")!.doc.nodes).toMatchObject([{ src: NEW }, { src: LATE }]);
+  },
+);
 
 test("a node that runs in a project known only from such news is taken up when it is shown, also in place of one that still loads", async () => {
   const { canvas, disk, jobs } = await startCanvas({ task: film });

@@ -248,27 +248,34 @@ export function installResumption(canvas: Canvas) {
     return runs?.length ?? 0;
   }
 
-  /** The page knows nothing of what happened while it was away, in whichever project: others may wait for that, too. */
-  async function catchUp(isNewest: () => boolean) {
-    await canvas.whenProjectLoaded();
-    for (const node of state.nodes) {
-      if (isRunning(node) && !canvas.isFollowed(node)) node.resumePending = true;
-    }
-    await resumeInterruptedGenerations();
+  async function takeEnded() {
     for (const job of await inner(canvas).generationJobs()) {
-      // Side by side, two would lay a late film both on its card and beside it.
-      if (!isNewest()) return;
       if (job.state === "pending") continue;
       // A project that cannot be read keeps no film from the others.
       await inner(canvas).onGenerationWatchEvent({ type: job.state, job }).catch(console.error);
     }
   }
 
-  let scheduled = 0;
+  let taking = Promise.resolve();
+  /** The page knows nothing of what happened while it was away, in whichever project: others may wait for that, too. */
+  async function catchUp() {
+    await canvas.whenProjectLoaded();
+    for (const node of state.nodes) {
+      if (isRunning(node) && !canvas.isFollowed(node)) node.resumePending = true;
+    }
+    await resumeInterruptedGenerations();
+    // Side by side, two would lay a late film both on its card and beside it.
+    taking = taking.then(takeEnded);
+  }
+
+  let isCatchingUp = false;
   function scheduleCatchUp() {
-    scheduled += 1;
-    const own = scheduled;
-    setTimeout(() => catchUp(() => own === scheduled).catch(console.error));
+    if (isCatchingUp) return;
+    isCatchingUp = true;
+    setTimeout(() => {
+      isCatchingUp = false;
+      void catchUp().catch(console.error);
+    });
   }
 
   canvas.hooks.interrupted.add(scheduleCatchUp);
