@@ -31,6 +31,7 @@ type Outcome = "landed" | "beside" | "failed" | "useless" | "ignored";
 
 export function installLedger(canvas: Canvas) {
   const ledger = () => canvas.bridge?.generations;
+  const isOnCanvas = (film?: string) => !!film && canvas.state.nodes.some(({ src }) => src === film);
 
   function take(node: CanvasNode, job: GenerationJob): Outcome {
     // A moving still is a video made for an image node; whoever asked for it follows it.
@@ -45,10 +46,12 @@ export function installLedger(canvas: Canvas) {
     // What was put there since is the user's choice.
     if (isGivenUp && node.lateOver !== undefined && (node.src ?? "") !== node.lateOver)
       return layBeside(node, job);
+    const file = job.result?.files?.[0];
+    // It may be told twice. What was given up is forgotten once it lies beside the card.
+    if (node.status === "ready" && isOnCanvas(file?.mediaUrl)) return "useless";
     const hasResult = node.status === "ready" && node.src && (node.remoteTaskId || node.remotePollUrl);
     if (hasResult) return layBeside(node, job);
 
-    const file = job.result?.files?.[0];
     if (!file?.mediaUrl) return fail(node, "任务已完成但没有取到成片文件");
     const name = asText(file.name);
     const title = node.type === "video" ? videoResultTitle(node, name) : name || node.title;
@@ -67,7 +70,7 @@ export function installLedger(canvas: Canvas) {
   /** The card has something else by now, and this is paid for. */
   function layBeside(node: CanvasNode, { result, kind, taskKey, pollUrl }: GenerationJob): Outcome {
     const src = result?.files?.[0]?.mediaUrl;
-    if (!src || canvas.state.nodes.some((one) => one.src === src)) return "useless";
+    if (!src || isOnCanvas(src)) return "useless";
     const { width, height } = canvas.kinds.get(kind);
     canvas.inStep(undefined, () => {
       canvas.addNode(kind, {

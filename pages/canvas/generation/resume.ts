@@ -248,15 +248,6 @@ export function installResumption(canvas: Canvas) {
     return runs?.length ?? 0;
   }
 
-  async function takeEnded() {
-    for (const job of await inner(canvas).generationJobs()) {
-      if (job.state === "pending") continue;
-      // A project that cannot be read keeps no film from the others.
-      await inner(canvas).onGenerationWatchEvent({ type: job.state, job }).catch(console.error);
-    }
-  }
-
-  let taking = Promise.resolve();
   /** The page knows nothing of what happened while it was away, in whichever project: others may wait for that, too. */
   async function catchUp() {
     await canvas.whenProjectLoaded();
@@ -264,8 +255,11 @@ export function installResumption(canvas: Canvas) {
       if (isRunning(node) && !canvas.isFollowed(node)) node.resumePending = true;
     }
     await resumeInterruptedGenerations();
-    // Side by side, two would lay a late film both on its card and beside it.
-    taking = taking.then(takeEnded);
+    for (const job of await inner(canvas).generationJobs()) {
+      if (job.state === "pending") continue;
+      // A project that cannot be read keeps no film from the others.
+      await inner(canvas).onGenerationWatchEvent({ type: job.state, job }).catch(console.error);
+    }
   }
 
   let isCatchingUp = false;
