@@ -31,7 +31,6 @@ type Outcome = "landed" | "beside" | "failed" | "useless" | "ignored";
 
 export function installLedger(canvas: Canvas) {
   const ledger = () => canvas.bridge?.generations;
-  const isOnCanvas = (film?: string) => !!film && canvas.state.nodes.some(({ src }) => src === film);
 
   function take(node: CanvasNode, job: GenerationJob): Outcome {
     // A moving still is a video made for an image node; whoever asked for it follows it.
@@ -42,16 +41,12 @@ export function installLedger(canvas: Canvas) {
       return fail(node, unreached ? unansweredTask(error) : error?.message || "上游判定这次任务失败");
     }
     if (!isLastTask(node, job) && node.status !== "error") return layBeside(node, job);
-    const isGivenUp = node.lateTaskId && [job.taskKey, job.pollUrl].includes(node.lateTaskId);
-    // What was put there since is the user's choice.
-    if (isGivenUp && node.lateOver !== undefined && (node.src ?? "") !== node.lateOver)
+    const { status, src, lateOver, remoteTaskId, remotePollUrl } = node;
+    // A film that is there is the user's choice, unless this one was given up over it.
+    if (status === "ready" && src && (src !== lateOver || remoteTaskId || remotePollUrl))
       return layBeside(node, job);
-    const file = job.result?.files?.[0];
-    // It may be told twice. What was given up is forgotten once it lies beside the card.
-    if (node.status === "ready" && isOnCanvas(file?.mediaUrl)) return "useless";
-    const hasResult = node.status === "ready" && node.src && (node.remoteTaskId || node.remotePollUrl);
-    if (hasResult) return layBeside(node, job);
 
+    const file = job.result?.files?.[0];
     if (!file?.mediaUrl) return fail(node, "任务已完成但没有取到成片文件");
     const name = asText(file.name);
     const title = node.type === "video" ? videoResultTitle(node, name) : name || node.title;
@@ -70,7 +65,7 @@ export function installLedger(canvas: Canvas) {
   /** The card has something else by now, and this is paid for. */
   function layBeside(node: CanvasNode, { result, kind, taskKey, pollUrl }: GenerationJob): Outcome {
     const src = result?.files?.[0]?.mediaUrl;
-    if (!src || isOnCanvas(src)) return "useless";
+    if (!src || canvas.state.nodes.some((one) => one.src === src)) return "useless";
     const { width, height } = canvas.kinds.get(kind);
     canvas.inStep(undefined, () => {
       canvas.addNode(kind, {

@@ -223,6 +223,13 @@ test.each<[string, Partial<CanvasNode>, Partial<GenerationJob>, object[], boolea
     true,
   ],
   [
+    "so it does where nobody had heard of its task, or it is told again",
+    { status: "ready", src: NEW, lateTaskId: "", lateOver: "" },
+    {},
+    [{ src: NEW }, { src: LATE }],
+    true,
+  ],
+  [
     "what was there before gives way",
     { status: "ready", src: NEW, lateTaskId: "t", lateOver: NEW },
     {},
