@@ -69,7 +69,7 @@ test("nothing is old in a finished drama, nor in its copy", async () => {
 });
 
 test.each(["image", "audio"])(
-  "a clip is old when it gets another %s, not when one is deleted",
+  "a clip is old when it gets another %s, or they change places, not when one is deleted",
   async (type) => {
     const { canvas, clips, order, old } = await finishedDrama();
     const [{ id }] = clips();
@@ -79,6 +79,9 @@ test.each(["image", "audio"])(
     for (const source of [her, kitchen]) canvas.connectNodes(source.id, id);
     canvas.nodeById(id)!.prompt += ` ${promptMarker(her.id)} 在 ${promptMarker(kitchen.id)} 边`;
     await order(id);
+    canvas.state.edges.reverse();
+    expect(old()).toBe("1");
+    canvas.state.edges.reverse();
     canvas.state.selected = new Set([her.id]);
     canvas.deleteSelected();
     expect(old()).toBe("");

@@ -90,7 +90,9 @@ function withPlaces({ madeFrom = [], ...clip }: CanvasNode): CanvasNode {
 /** Whether another film would be ordered now. Agents connect voices also to finished clips in which nobody speaks with them. */
 function wouldDiffer(canvas: Canvas, clip: CanvasNode): boolean {
   const shown = { ...clip, orderedAs: clip.longform?.filmOrder ?? clip.orderedAs };
-  const isSame = (seen: Canvas) => wasOrdered(shown, seen) || wasOrdered(shown, seen, withPlaces(clip));
+  const lacksOne = clip.references.some(({ id }) => !canvas.nodeById(id));
+  const isSame = (seen: Canvas) =>
+    wasOrdered(shown, seen) || (lacksOne && wasOrdered(shown, seen, withPlaces(clip)));
   if (!clip.orderedAs || isSame(canvas)) return false;
   const group = canvas.nodeById(clip.parentId);
   const idle = isLongGroup(group) && isLongShot(clip) ? idleVoices(canvas, group, clip) : [];
