@@ -42,10 +42,12 @@ it("what was changed in a conversation meanwhile stays, and an unfinished text t
   expect(second.field("words").value).toBe("每周五下午四点");
   expect(second.field("retryCount").closest("details")!.open).toBe(true);
   second.type("retryCount", "0");
+  second.type("mode", "monthly");
+  second.type("words", "每周五下午四点");
   const evening = { maxCredits: 3, schedule: { mode: "daily", time: "18:30" } };
   const again = open(evening);
-  const shown = ["prompt", "time", "words"].map((name) => again.field(name).value);
-  expect(shown).toEqual(["画早报。", "18:30", ""]);
+  const shown = ["prompt", "mode", "time", "words"].map((name) => again.field(name).value);
+  expect(shown).toEqual(["画早报。", "daily", "18:30", ""]);
   again.type("name", "晚报");
   expect(open({ ...evening, prompt: "画竖版的早报" }).field("prompt").value).toBe("画竖版的早报");
   // A change that comes while the editor is open is not taken back by what it shows.

@@ -155,10 +155,11 @@ export function openTaskEditor({ shell, schedules, browser, bots, preset, create
   fill();
   const filled = read();
   const words = field("words");
-  // A sentence that was left unsaved must not take the place of a schedule that has come since.
-  words.dataset.about = JSON.stringify(filled.schedule);
+  const times = form.querySelector<HTMLElement>("[data-times]")!;
+  // A time that was left unsaved must not take the place of a schedule that has come since, nor of a part of it.
+  times.dataset.about = JSON.stringify(filled.schedule);
   form.addEventListener("input", showFields);
-  form.querySelector("[data-times]")!.addEventListener("input", ({ target }) => {
+  times.addEventListener("input", ({ target }) => {
     // What is set by hand is the last word.
     if (target !== words) words.value = "";
     void showTimes();

@@ -77,8 +77,10 @@ export function keepWriting(dialog: HTMLElement, key: string): () => void {
   const fields = [...form.elements].filter(
     (one): one is HTMLInputElement => "name" in one && one.name !== "",
   );
-  const keyOf = (one: HTMLInputElement) =>
-    `${one.name} ${one.type === "checkbox" ? one.value : one.dataset.about}`;
+  const keyOf = (one: HTMLInputElement) => {
+    const { about } = one.closest<HTMLElement>("[data-about]")?.dataset ?? {};
+    return `${one.name} ${one.type === "checkbox" && one.value} ${about}`;
+  };
   const contentOf = (one: HTMLInputElement) => (one.type === "checkbox" ? String(one.checked) : one.value);
   const before = new Map(fields.map((one) => [keyOf(one), contentOf(one)]));
   const forget = () => void unsaved.delete(key);
