@@ -389,6 +389,28 @@ test("where only one clip has gone back to the first lead, a changed line change
   expect(studio.canvas.of("video").map(({ segment_index }) => segment_index)).toEqual([1, 2, 3, 4]);
 });
 
+test("a clip that could not be written anew keeps its card when the model writes it in other words", async () => {
+  const { canvas, studio, begin } = await openFilm();
+  await begin();
+  const clips = studio.canvas.of("video");
+  const [{ id, title, prompt, videoSeconds: seconds, segment_group }] = clips as [Record<string, string>];
+  const words = `Seen from the street. ${prompt!.replace(/"[^"]+"/, '"把门关上"')}`;
+  const clip = { segment_index: 1, title, seconds, segment_group, prompt: words };
+  const reference_node_ids = canvas.connectedNodes(clips[0] as never).map((one) => one.id);
+  const steps = [
+    { tool: "audit_video_prompt", args: { clips: [{ ...clip, reference_node_ids }] } },
+    { tool: "generate_video", args: { audited: true, segment_group } },
+    { reply: "改好了。" },
+  ];
+  studio.prompter = ({ system, text }) => {
+    if (system === COMPILER_SYSTEM) return text.includes("把门关上") ? "写不出来" : undefined;
+    return steps.length < 3 || text.includes("宿主并发编译已结束") ? steps.shift() : undefined;
+  };
+  await studio.run({ ...POXI, message: LINE });
+  expect(studio.canvas.of("video")).toHaveLength(2);
+  expect(canvas.nodeById(id!)!.prompt).toContain(words.slice(0, 40));
+});
+
 test("what its user writes on a card while its film is written anew is kept from a model that has not read it", async () => {
   const { studio, begin } = await openFilm();
   await begin();
