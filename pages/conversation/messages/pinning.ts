@@ -1,5 +1,7 @@
 /** Whoever has scrolled up further keeps their place while a run streams. */
 const PINNED = 140;
+/** For rounding: whoever reads a little further up while they write keeps their line. */
+export const AT_END = 2;
 
 export const chatList = () => document.getElementById("chatMessages");
 
@@ -11,10 +13,10 @@ export function scrollChatToBottomIfPinned(target: Element | null, pinned = true
 }
 
 /** Changes the list and keeps a reader at its end there. */
-export function keepPinned<Result>(target: Element | null, change: () => Result): Result {
+export function keepPinned<Result>(target: Element | null, change: () => Result, within = PINNED): Result {
   // To measure has all of the page laid out, which a start need not wait for.
   if (!target?.firstChild) return change();
-  const pinned = isChatNearBottom(target);
+  const pinned = isChatNearBottom(target, within);
   const result = change();
   scrollChatToBottomIfPinned(target, pinned);
   return result;

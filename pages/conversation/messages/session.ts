@@ -7,7 +7,7 @@ import { isRailGroupRunning, type RailEntry } from "../rail/rail";
 import type { AssistantEntry, ChatEntry, QuestionEntry, RunRecord, UserEntry } from "../records";
 import { messageActions } from "./actions";
 import { attachmentRow } from "./attachments";
-import { chatList, isChatNearBottom, scrollChatToBottomIfPinned } from "./pinning";
+import { AT_END, chatList, isChatNearBottom, scrollChatToBottomIfPinned } from "./pinning";
 import { resultLine } from "./result";
 
 declare module "../../shell/shell" {
@@ -55,8 +55,7 @@ function keepEndInSight(list: HTMLElement): void {
   let before = 0;
   new ResizeObserver(() => {
     const height = list.clientHeight;
-    // Two pixels for rounding: whoever reads a little further up while they write keeps their line.
-    const wasAtEnd = before === 0 || isChatNearBottom(list, before - height + 2);
+    const wasAtEnd = before === 0 || isChatNearBottom(list, before - height + AT_END);
     scrollChatToBottomIfPinned(list, height > 0 && wasAtEnd);
     before = height;
   }).observe(list);

@@ -4,7 +4,7 @@ import type { Shell } from "../../shell/shell";
 import { store } from "../../shell/storage";
 import { countdownBadgeHtml, ensureCountdownTicker } from "../choice/countdown";
 import { chatChoicePanelHtml } from "../choice/panel";
-import { chatList, keepPinned } from "../messages/pinning";
+import { AT_END, chatList, keepPinned } from "../messages/pinning";
 import type { AssistantEntry } from "../records";
 import { chatStagePanelHtml, stagePauseOptionsFor } from "../stage/panel";
 import { type RetryAlternative, retryAlternativeOption } from "./alternative";
@@ -74,11 +74,12 @@ export function installSuggestions(shell: Shell): void {
     const { activeElement } = document;
     const hadFocus = activeElement === input || area!.contains(activeElement);
     // The conversation gets the room that is left; who reads its end goes on seeing it.
-    keepPinned(chatList(), () => {
+    const change = () => {
       area!.hidden = !what;
       area!.setAttribute("aria-label", label);
       area!.innerHTML = markup;
-    });
+    };
+    keepPinned(chatList(), change, AT_END);
     // A question takes the place of the text box, and its keyboard.
     const place = area!.querySelector<HTMLElement>("[data-choice-keys]") ?? input!;
     if (hadFocus) place.focus({ preventScroll: true });

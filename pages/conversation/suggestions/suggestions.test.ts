@@ -64,8 +64,13 @@ test("the bars give way to what is typed, and stay away once they are closed", a
   page.setProject("甲");
   expect(document.querySelector("#chatMessages")!.textContent).toBe("画布素材 · 2 张图片 · 1 段视频");
   expect(bars()).toEqual(["梳理现有视频", "列剪辑顺序"]);
+  const list = document.querySelector("#chatMessages")!;
+  Object.defineProperties(list, { scrollHeight: { value: 1000 }, clientHeight: { value: 300 } });
+  list.scrollTop = 640;
   type("#chatInput", "猫");
   expect([bars(), replica.acceptChatSuggestion!()]).toEqual([[], false]);
+  // Whoever reads a little above the end keeps their line.
+  expect(list.scrollTop).toBe(640);
   type("#chatInput", "");
   press("[data-suggestion='1']");
   expect(page.setDraft).toHaveBeenCalledWith("按开场、主体和结尾，为画布里的视频素材排一个剪辑顺序。");
