@@ -41,8 +41,11 @@ export function installLedger(canvas: Canvas) {
       return fail(node, unreached ? unansweredTask(error) : error?.message || "上游判定这次任务失败");
     }
     if (!isLastTask(node, job) && node.status !== "error") return layBeside(node, job);
-    const { status, src, lateOver, remoteTaskId, remotePollUrl } = node;
-    // A film that is there is the user's choice, unless this one was given up over it.
+    const { status, src = "", lateOver, lateTaskId, remoteTaskId, remotePollUrl } = node;
+    const isGivenUp = lateTaskId && [job.taskKey, job.pollUrl].includes(lateTaskId);
+    // What was put there since is the user's choice, also when a newer order has failed over it.
+    if (isGivenUp && lateOver !== undefined && src !== lateOver) return layBeside(node, job);
+    // So is any film that is there, unless this one was given up over it.
     if (status === "ready" && src && (src !== lateOver || remoteTaskId || remotePollUrl))
       return layBeside(node, job);
 

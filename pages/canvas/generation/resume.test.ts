@@ -230,6 +230,13 @@ test.each<[string, Partial<CanvasNode>, Partial<GenerationJob>, object[], boolea
     true,
   ],
   [
+    "so it does when an agent's order has failed over it since",
+    { status: "error", src: NEW, lateTaskId: "t", lateOver: "" },
+    {},
+    [{ status: "error", src: NEW }, { src: LATE }],
+    true,
+  ],
+  [
     "what was there before gives way",
     { status: "ready", src: NEW, lateTaskId: "t", lateOver: NEW },
     {},
