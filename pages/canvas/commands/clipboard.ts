@@ -10,6 +10,7 @@ import { isSamePicture, readAsPng } from "../core/pixels";
 import { setFields } from "../core/set-fields";
 import type { CanvasEdge, CanvasNode, Point } from "../core/types";
 import { inner } from "./inner";
+import { TYPING } from "./keyboard";
 
 interface OwnCopy {
   /** The selected nodes, and of selected groups their children, as they were. */
@@ -34,7 +35,6 @@ declare module "../core/canvas" {
 
 const FRESH_MS = 300_000;
 const STEP = 35;
-const TYPING = "input, textarea, [contenteditable]:not([contenteditable='false'])";
 
 /** Every system ends its lines in its own way. */
 const plain = (text = "") => text.replaceAll("\r", "").trim();

@@ -8,7 +8,8 @@ declare module "../core/canvas" {
   }
 }
 
-const TYPING = "input, textarea, [contenteditable]:not([contenteditable='false'])";
+/** Where one writes. */
+export const TYPING = "input, textarea, [contenteditable]:not([contenteditable='false'])";
 /** With the lists of models and skills, which stand outside of it. */
 const CHAT = "#canvasChat, #composerPicker";
 

@@ -1,13 +1,11 @@
 import { isRunning } from "../../../common/records/node-status";
+import { TYPING } from "../commands/keyboard";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import { dataTransferFiles, dataTransferHasFiles } from "./files";
 import { inner } from "./inner";
 
 const FILLABLE = new Set(["image", "video", "audio", "text", "subject"]);
-/** A slider has a value, too. */
-const FIELDS =
-  "input:not([type='range'], [type='checkbox']), textarea, [contenteditable]:not([contenteditable='false'])";
 const CAPTION = "图片 / 视频 / 音频 / PDF / Word / Excel / PPT / 文本";
 
 /** Whether a card may take one of the dragged files: their names are only known when they are dropped. */
@@ -22,7 +20,8 @@ function mayTake({ type }: CanvasNode, { dataTransfer }: DragEvent): boolean {
 /** The field with the keyboard, if something is written there already. */
 function begunField(): Element | null {
   const field = document.activeElement;
-  if (!field?.matches(FIELDS)) return null;
+  // A slider has a value, too.
+  if (!field?.matches(TYPING) || field.matches("[type='range'], [type='checkbox']")) return null;
   return ("value" in field ? field.value : field.textContent) ? field : null;
 }
 
