@@ -389,7 +389,10 @@ test("where only one clip has gone back to the first lead, a changed line change
   expect(studio.canvas.of("video").map(({ segment_index }) => segment_index)).toEqual([1, 2, 3, 4]);
 });
 
-test("a clip that could not be written anew keeps its card when the model writes it in other words", async () => {
+test.each([
+  ["takes its card where the host could not write it", "写不出来", "宿主并发编译已结束", 2],
+  ["lies beside it where the host has written it", undefined, "各段已照新分镜重写", 3],
+])("a clip that the model writes once more, in other words, %s", async (_, compiled, cue, count) => {
   const { canvas, studio, begin } = await openFilm();
   await begin();
   const clips = studio.canvas.of("video");
@@ -403,12 +406,12 @@ test("a clip that could not be written anew keeps its card when the model writes
     { reply: "改好了。" },
   ];
   studio.prompter = ({ system, text }) => {
-    if (system === COMPILER_SYSTEM) return text.includes("把门关上") ? "写不出来" : undefined;
-    return steps.length < 3 || text.includes("宿主并发编译已结束") ? steps.shift() : undefined;
+    if (system === COMPILER_SYSTEM) return text.includes("把门关上") ? compiled : undefined;
+    return steps.length < 3 || text.includes(cue) ? steps.shift() : undefined;
   };
   await studio.run({ ...POXI, message: LINE });
-  expect(studio.canvas.of("video")).toHaveLength(2);
-  expect(canvas.nodeById(id!)!.prompt).toContain(words.slice(0, 40));
+  expect(studio.canvas.of("video")).toHaveLength(count);
+  expect(canvas.nodeById(id!)!.prompt!.startsWith(words.slice(0, 40))).toBe(count === 2);
 });
 
 test("what its user writes on a card while its film is written anew is kept from a model that has not read it", async () => {
