@@ -18,6 +18,10 @@ export function posting({ autoPublish }: ScheduledTask): Record<string, string> 
   return { 发布: `每次执行后直接公开发布到${names}，不再询问` };
 }
 
+/** Nobody sees what a run does there, perhaps with a script. */
+const working = ({ workspaceRoot }: ScheduledTask): Record<string, string> =>
+  workspaceRoot ? { 文件夹: `每次执行都可以读写 ${workspaceRoot} 里的文件` } : {};
+
 /** What the user must know before a task is run at once; nothing when it needs no yes. */
 export function risksOfRun(task: ScheduledTask): Record<string, string> {
   const risks = { ...(spends(task) > 0 && { 预算: price(task) }), ...posting(task) };
@@ -29,11 +33,12 @@ function risksOf(task: ScheduledTask, rest: number, free: number): Record<string
   const times = runsADay(task);
   const own = spends(task) * times;
   const all = own + rest;
-  if (own === 0 || all <= free) return posting(task);
+  const acts = { ...posting(task), ...working(task) };
+  if (own === 0 || all <= free) return acts;
   return {
     预算: times > 1 ? `${price(task)}，每天最多 ${times} 次，共 ${own} 积分` : price(task),
     ...(all > own && { 合计: `连同这次对话里执行过的和其他的任务，每天最多花费 ${all} 积分` }),
-    ...posting(task),
+    ...acts,
   };
 }
 
@@ -134,7 +139,7 @@ export function createTaskConsent(
         const about = { 任务: task.name, 时间: scheduleLabel(task.schedule) };
         // The instruction may be longer than what is seen at once.
         const told = { ...about, ...risks, 指令: task.prompt };
-        if (!(await askUser?.("让定时任务自己花费或发布", told))) {
+        if (!(await askUser?.("让定时任务自己花费、发布或使用文件夹", told))) {
           const reason = unattended ? "这需要用户在电脑上确认" : "用户没有同意";
           const error = `${reason}，任务没有改动。不经同意，这次对话里的任务加起来每天最多花费 ${free} 积分，也不能直接发布。提醒等不买东西的任务，max_credits 写 0 就不用确认`;
           return { ok: false, error };

@@ -10,12 +10,13 @@ export const runsADay = ({ schedule }: ScheduledTask) => mostRunsADay(schedule, 
 const spentADay = (task: ScheduledTask) => spends(task) * runsADay(task);
 const spentAWeek = (task: ScheduledTask) => spends(task) * runsAWeek(task.schedule, Date.now());
 
-const workOf = ({ prompt, skillId, attachments, pipeline, autoPublish }: ScheduledTask) => ({
+const workOf = ({ prompt, skillId, attachments, pipeline, autoPublish, workspaceRoot }: ScheduledTask) => ({
   prompt,
   skillId,
   attachments,
   pipeline,
   autoPublish,
+  workspaceRoot,
 });
 
 /** It has another name or time, and else does what it did, for no more. The weeks that are counted begin on any day. */

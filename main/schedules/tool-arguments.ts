@@ -45,7 +45,16 @@ export const settings = {
   publish_platforms: {
     type: "array",
     items: "string",
-    desc: "做好后自动发到哪些平台：douyin、xiaohongshu、kuaishou、shipinhao；空数组关闭。只发每次执行新做出的作品，或它从文件夹导入的文件，不发画布上原有的",
+    desc: "做好后自动发到哪些平台：douyin、xiaohongshu、kuaishou、shipinhao；空数组关闭",
+  },
+  publish_work: {
+    type: "string",
+    enum: ["new", "folder", "canvas"],
+    desc: "要发的是什么：new 每次执行新做的，folder 项目文件夹里的文件，canvas 画布上已有的作品（定时发不了）",
+  },
+  use_folder: {
+    type: "boolean",
+    desc: "每次执行要读写这个画布绑定的项目文件夹时写 true（要用户确认）；发布里面的文件不用再写",
   },
   publish_submit_mode: {
     type: "string",
@@ -112,8 +121,29 @@ export function unheard(args: ToolArgs, { mode = "daily" }: Partial<ScheduleSpec
     : "";
 }
 
-/** The fields that the arguments name, under the task's own names. */
-export function patchFrom(args: ToolArgs): TaskInput {
+const BIND_FIRST = "这个画布没有绑定项目文件夹，不要设这个任务：如实告诉用户，请他先绑定文件夹";
+const SAVE_FIRST =
+  "先用 canvas_export_media 把它存进项目文件夹（写 target_path），再设任务：指令里写明这个文件，publish_work 写 folder";
+
+/**
+ * Why a task would find nothing to post, or no folder: when it runs, nobody is there to hear it. Only the model knows what
+ * is to be posted, and is asked where that may be there already.
+ */
+export function lacksWork(
+  { publish_platforms: platforms, publish_work: work, use_folder }: ToolArgs,
+  { folder, mode, posts }: { folder: string; mode?: ScheduleMode; posts?: boolean },
+): string {
+  const isPost = listOf(platforms).length > 0;
+  if (isPost && work === "canvas")
+    return `任务没有动：画布上已有的作品，到点发不出去。${folder ? SAVE_FIRST : BIND_FIRST}`;
+  if ((work === "folder" || use_folder) && !folder) return `任务没有动：${BIND_FIRST}`;
+  return isPost && !posts && !work && (folder || mode === "once")
+    ? "任务没有动：要写明 publish_work，发的是每次新做的、文件夹里的，还是画布上已有的作品"
+    : "";
+}
+
+/** The fields that the arguments name, under the task's own names; `folder` is that of the conversation. */
+export function patchFrom(args: ToolArgs, folder: string): TaskInput {
   const fields = {
     name: args.name,
     prompt: args.prompt,
@@ -121,6 +151,7 @@ export function patchFrom(args: ToolArgs): TaskInput {
     canvasMode: args.canvas_mode,
     targetProject: args.target_project,
     projectNameTemplate: args.project_name_template,
+    workspaceRoot: args.publish_work === "folder" || args.use_folder ? folder : undefined,
     maxCredits: args.max_credits,
     confirmPolicy: args.confirm_policy,
     enabled: typeof args.enabled === "boolean" ? args.enabled : undefined,

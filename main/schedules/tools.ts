@@ -14,7 +14,7 @@ import { RUN_PREFIX } from "./executions";
 import type { Scheduler } from "./scheduler";
 import { spends } from "./spending";
 import { buildTask } from "./tasks";
-import { dropped, patchFrom, scheduleFrom, settings, unheard } from "./tool-arguments";
+import { dropped, lacksWork, patchFrom, scheduleFrom, settings, unheard } from "./tool-arguments";
 
 const id = { type: "string", required: true, maxLength: 80, desc: "任务 id 或名称" } as const;
 /** These wait for a yes before they run; what leaves a task working by itself asks through `createTaskConsent`. */
@@ -196,12 +196,16 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
       sideEffect: "external",
       async run(args, context) {
         const schedule = scheduleFrom(args, { mode: "daily", time: "09:00" });
-        const lost = unheard(args, schedule) || lacksPictures(args, context);
+        const { workspaceRoot: folder } = context;
+        const lost =
+          unheard(args, schedule) ||
+          lacksPictures(args, context) ||
+          lacksWork(args, { folder, mode: schedule.mode });
         if (lost) return refusal(lost);
         const input: TaskInput = {
           canvasMode: "new-project",
           maxCredits: USUAL_BUDGET,
-          ...patchFrom(args),
+          ...patchFrom(args, folder),
           schedule,
         };
         return keep(input, context, async () => {
@@ -232,7 +236,12 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
       resultLimit: LIST_CHARS,
       run: withTask((task, args, context) => {
         const schedule = scheduleFrom(args, task.schedule);
-        const lost = unheard(args, schedule) || lacksPictures(args, context);
+        const folder = context.workspaceRoot || task.workspaceRoot;
+        const posts = task.autoPublish.enabled;
+        const lost =
+          unheard(args, schedule) ||
+          lacksPictures(args, context) ||
+          lacksWork(args, { folder, mode: schedule.mode, posts });
         if (lost) return refusal(lost);
         const isNew = isGiven(args.prompt) && args.prompt !== task.prompt;
         if (isNew && read.get(context.runId)?.get(task.id) !== task.prompt) {
@@ -240,7 +249,7 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
           return { ...refusal(UNREAD), data: { prompt: task.prompt } };
         }
         const hasTime = Object.keys(scheduleFrom(args, {})).length > 0;
-        const patch = { ...patchFrom(args), ...(hasTime && { schedule }) };
+        const patch = { ...patchFrom(args, folder), ...(hasTime && { schedule }) };
         const store = async () => {
           const attachments = await collectAttachments(args, context, folders(context), false);
           // One that stays has its title, by which the instruction may call it.
