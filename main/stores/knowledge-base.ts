@@ -162,6 +162,18 @@ export function createKnowledgeBase({
     return sum;
   }
 
+  /** Where the entry stands that such a request would write over; -1 when it would add one. */
+  function placeOf(request: KnowledgeInput): number {
+    const { entries } = store();
+    const id = idOf(request.id);
+    const title = cleanTitle(request.title).toLowerCase();
+    const category = lower(request.category) && normalizeCategory(request.category);
+    const sameTitle = (entry: KnowledgeEntry) =>
+      read(entry).title === title && (!category || entry.category === category);
+    const place = id ? entries.findIndex((entry) => entry.id === id) : -1;
+    return place < 0 && title ? entries.findIndex(sameTitle) : place;
+  }
+
   function countsText(): string {
     const { counts, total } = snapshot();
     const parts = CATEGORIES.filter(({ id }) => counts[id] > 0).map(
@@ -200,6 +212,8 @@ export function createKnowledgeBase({
         .map((hit) => hit.entry);
     },
 
+    writtenOver: (request: KnowledgeInput): KnowledgeEntry | undefined => store().entries[placeOf(request)],
+
     upsert(request: KnowledgeInput): KnowledgeWritten {
       if (!isRecord(request)) return { ok: false, error: "知识条目参数不合法" };
       const title = cleanTitle(request.title);
@@ -207,12 +221,7 @@ export function createKnowledgeBase({
         return { ok: false, error: "知识条目标题与正文不能同时为空" };
       }
       const { entries } = store();
-      const id = idOf(request.id);
-      const category = lower(request.category) && normalizeCategory(request.category);
-      const sameTitle = (entry: KnowledgeEntry) =>
-        read(entry).title === title.toLowerCase() && (!category || entry.category === category);
-      let place = id ? entries.findIndex((entry) => entry.id === id) : -1;
-      if (place < 0 && title) place = entries.findIndex(sameTitle);
+      const place = placeOf(request);
       const entry = sanitizeEntry(request, entries[place], now());
       if (place < 0) entries.unshift(entry);
       else entries[place] = entry;

@@ -20,8 +20,14 @@ const anyCategory = {
   desc: `all 全部、${GLOSS}；默认 all`,
 } as const;
 
+const MUCH_SHORTER =
+  "没有写入：content 会替换整条正文，而它比原文短得多。原文在 data.entry 里：要补充就把全文连同新的内容写回来；确实只要这一段，就原样再调用一次";
+
 /** With which the agent reads and keeps the local knowledge base. */
 export function createKnowledgeTools({ knowledgeBase }: { knowledgeBase: KnowledgeBase }) {
+  /** Short texts that were sent back: who writes the same again means it. */
+  const sentBack = new Set<string>();
+
   const tool = <const Specs extends ArgSpecs>(
     declaration: Pick<ToolDefinition, "name" | "title" | "description" | "resultLimit" | "changes"> & {
       args: Specs;
@@ -62,7 +68,7 @@ export function createKnowledgeTools({ knowledgeBase }: { knowledgeBase: Knowled
         title: "写入/更新创作知识库",
         changes: true,
         description:
-          "免费写入对标拆解、热点选题、人设风格、产品卖点或已发布记录；传 id，或同分类下标题相同，就合并更新。",
+          "免费写入对标拆解、热点选题、人设风格、产品卖点或已发布记录；传 id，或同分类下标题相同，就更新那一条：content 替换整条正文，要补充时先读原文，把全文写回来。",
         args: {
           id: { type: "string", maxLength: 80, desc: "要更新的条目 id" },
           category: { type: "string", enum: WRITTEN, required: true, desc: GLOSS },
@@ -74,6 +80,7 @@ export function createKnowledgeTools({ knowledgeBase }: { knowledgeBase: Knowled
           workspace: { type: "string", maxLength: 80, desc: "相关画布项目，默认当前项目" },
           media_url: { type: "string", maxLength: 500, desc: "相关图片或视频的 kelvo-media:// 地址" },
         },
+        resultLimit: 11_500,
       },
       (base, args, context) => {
         const { source_url: sourceUrl, media_url: mediaUrl, workspace = context.workspace, ...rest } = args;
@@ -81,7 +88,14 @@ export function createKnowledgeTools({ knowledgeBase }: { knowledgeBase: Knowled
         const given = Object.entries({ ...rest, sourceUrl, mediaUrl, workspace }).filter(([, value]) =>
           isGiven(value),
         );
-        const written = base.upsert(Object.fromEntries(given) as KnowledgeInput);
+        const request = Object.fromEntries(given) as KnowledgeInput;
+        const old = base.writtenOver(request);
+        const order = JSON.stringify([context.runId, old?.id, rest.content]);
+        if (old && rest.content.length < old.content.length / 2 && !sentBack.delete(order)) {
+          sentBack.add(order);
+          return { ok: false, error: MUCH_SHORTER, data: { entry: old } };
+        }
+        const written = base.upsert(request);
         if (!written.ok) return { ok: false, error: written.error || "写入知识库失败" };
         return {
           ok: true,

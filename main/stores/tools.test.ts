@@ -122,3 +122,17 @@ it("an update of an entry keeps what the call leaves out", async () => {
     entry: { content: "48 小时保温", tags: ["杯子"], platform: "抖音", workspace: "甲" },
   });
 });
+
+it("one new sentence does not take the place of a whole entry, unless it is meant to", async () => {
+  const knowledgeBase = createKnowledgeBase({ userData: folder });
+  const call = caller(createKnowledgeTools({ knowledgeBase }));
+  const entry = { category: "product", title: "手冲壶", content: "细口，控温，容量六百毫升。".repeat(90) };
+  await call("kb_upsert", entry);
+  const sentence = { ...entry, content: "也有白色的了" };
+  expect(await call("kb_upsert", sentence)).toMatchObject({ ok: false, data: { entry } });
+  expect(knowledgeBase.search({ query: "手冲壶" })).toMatchObject([entry]);
+  const merged = { ...entry, content: `${entry.content}也有白色的了` };
+  expect(await call("kb_upsert", merged)).toMatchObject({ ok: true });
+  for (const ok of [false, true])
+    expect(await call("kb_upsert", { ...entry, content: "停售" })).toMatchObject({ ok });
+});
