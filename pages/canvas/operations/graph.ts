@@ -97,6 +97,7 @@ export function installGraphTool(canvas: Canvas) {
       if (!id) return tidyLoose(layout);
       if (!canvas.isGroup(canvas.nodeById(id))) return refuse(`找不到编组 ${id}`);
       canvas.tidyGroup(id, layout);
+      makeRoomFor(canvas.nodeById(id)!);
       return { ok: true, node_id: id, data: { group_id: id, layout } };
     },
 
@@ -114,6 +115,24 @@ export function installGraphTool(canvas: Canvas) {
     undo: () => step(canvas.undo, "没有撤销任何内容"),
     redo: () => step(canvas.redo, "没有重做任何内容"),
   };
+
+  /**
+   * Groups of cards that lay mixed have one place, and an agent cannot move them. Later groups do not count: those of one
+   * order, tidied one after the other, keep it.
+   */
+  function makeRoomFor(group: CanvasNode) {
+    const children = canvas.groupChildren(group.id);
+    const earlier = new Set(state.nodes.slice(0, state.nodes.indexOf(group)).map(({ id }) => id));
+    const others = canvas
+      .visibleNodes()
+      .filter((node) =>
+        canvas.isGroup(node) ? earlier.has(node.id) : !node.parentId || earlier.has(node.parentId),
+      );
+    const cards = others.filter((node) => !canvas.isGroup(node));
+    if (!children.some((child) => cards.some((card) => overlaps(child, card)))) return;
+    const fall = freePlace(group, others, true).y - group.y;
+    for (const node of [group, ...children]) node.y += fall;
+  }
 
   /** The last step may be the user's own, so whoever asked for one hears what it was. */
   function step(move: () => void, nothing: string): ToolResult {

@@ -732,6 +732,34 @@ test("loose nodes are laid beside a group, not over what is in it", () => {
   expect(loose.filter((node) => overlaps(node, group))).toEqual([]);
 });
 
+test("cards that lie mixed are tidied by their kinds without a heap, and neat rows stay where they are", () => {
+  const cards = Array.from({ length: 12 }, (_, at) => note(String(at)));
+  /** What agents do: all groups first, and then each is tidied. */
+  function arrange(kindOf: (at: number) => number, layout?: string) {
+    for (const [at, card] of cards.entries())
+      Object.assign(card, { x: 340 * (at % 4), y: 260 * Math.floor(at / 4), width: 300, height: 200 });
+    const groups = [0, 1, 2].map((kind) => {
+      const members = cards.filter((_, at) => kindOf(at) === kind);
+      return canvas.nodeById(graph("group", { node_ids: ids(...members) }).node_id!)!;
+    });
+    const before = groups.map(({ y }) => y);
+    for (const { id } of groups) graph("tidy", { group_id: id, layout });
+    return { groups, before };
+  }
+  // The frames of such rows overlap.
+  const scenes = arrange((at) => Math.floor(at / 4), "horizontal");
+  expect(scenes.groups.map(({ y }) => y)).toEqual(scenes.before);
+  for (const { id } of scenes.groups) graph("ungroup", { group_id: id });
+
+  const { groups } = arrange((at) => at % 3);
+  for (const group of groups) expect(groups.filter((other) => overlaps(group, other))).toEqual([group]);
+  const [, , last] = groups.map(({ y }) => y);
+  graph("undo");
+  expect(canvas.nodeById(groups[2].id)!.y).toBeLessThan(last);
+  graph("redo");
+  expect(canvas.nodeById(groups[2].id)!.y).toBe(last);
+});
+
 test.each([
   [
     ["甲", "乙"],
