@@ -1,6 +1,7 @@
 import { isRunning } from "../../common/records/node-status";
 import type { Canvas } from "./core/canvas";
 import { longVideoApi } from "./planners/long/api";
+import { oldBeginning } from "./planners/long/look";
 import { changedSince } from "./planners/long/run/storyboard";
 import { workbenchApi } from "./planners/workbench";
 
@@ -81,7 +82,7 @@ export function createCanvasApi(canvas: Canvas) {
     /** What has changed since a film's clip was written; empty when nothing has. */
     changedSince(nodeId: string): string {
       const node = canvas.nodeById(nodeId);
-      return (node && changedSince(canvas, [node])?.text) ?? "";
+      return ((node && changedSince(canvas, [node])?.text) ?? "") + oldBeginning(canvas, node);
     },
     ...longVideoApi(canvas),
     getState: () => ({

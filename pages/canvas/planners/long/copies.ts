@@ -12,6 +12,7 @@ export function renamePictures(node: CanvasNode, nodes: Map<string | undefined, 
   };
   const retold = (text = "") => renameMarkers(text, renamed);
   node.prompt = retold(node.prompt);
+  node.madeFrom &&= node.madeFrom.map(renamed);
   if (!isLongShot(node)) return;
   for (const own of ["rawPrompt", "written"] as const) node.longform[own] &&= retold(node.longform[own]);
   renameReferences(node, renamed);

@@ -8,7 +8,7 @@ interface OfGroup {
 declare module "../../core/types" {
   interface CanvasNode {
     /** A shot's first frame. A tail bridge is filled with the last frame of the shot before. */
-    longfilmFrame?: OfGroup & { index: number; isTailBridge?: boolean; leadSrc?: string };
+    longfilmFrame?: OfGroup & { index: number; isTailBridge?: boolean };
     /** How the lead looks; `person` where several people must be told apart. */
     longfilmAnchor?: OfGroup & {
       person?: string;

@@ -10,17 +10,24 @@ import {
 import { replaceMarkers, stripPromptMarkers } from "../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
-import { isShotReady } from "../shot-runs";
+import { CANCEL, openDialog, paragraph } from "../dialog";
+import { isShotReady, isShotRunning } from "../shot-runs";
+import { copyId } from "./frames";
 import {
+  indexOf,
   isLongFilm,
   isLongGroup,
+  isLongShot,
   type LongNode,
   longfilmAnchorNode,
+  longfilmFrameNode,
   longfilmSceneAnchorNode,
   longformFrameRows,
+  longformShots,
   shotsWhere,
 } from "./group";
 import { usesLead } from "./run/references";
+import { chainsOf } from "./run/run";
 
 /*
  * The cards of the lead and of the scene say how these look. Whatever is drawn from them from then on says the same,
@@ -115,15 +122,16 @@ const isToBeSent = ({ status, awaitingTask, remoteTaskId }: CanvasNode) =>
   (status === "queued" || awaitingTask) && !remoteTaskId;
 
 /** What is ordered now is drawn from the picture that is there now, or without one. */
-function noteLead(canvas: Canvas, group: LongNode, { id, src = "" }: CanvasNode) {
-  for (const { video, frame } of longformFrameRows(canvas, group)) {
-    if (!usesLead(canvas, group, video)) continue;
-    if (isToBeSent(video)) video.longform.leadSrc = src;
-    // A still of a source film shows somebody else.
-    const isDrawnFrom = (node: CanvasNode) => canvas.connectedNodes(node).some((one) => one.id === id);
-    if (frame?.longfilmFrame && isToBeSent(frame) && isDrawnFrom(frame)) frame.longfilmFrame.leadSrc = src;
-  }
+function noteLead(canvas: Canvas, group: LongNode, { src = "" }: CanvasNode) {
+  for (const shot of longformShots(canvas, group))
+    if (isToBeSent(shot) && usesLead(canvas, group, shot)) shot.longform.leadSrc = src;
 }
+
+/** It was made from the lead's card, which had another picture then. One that is not finished will have another. */
+const showsOldLead = (lead: CanvasNode | undefined, { madeFrom = [] }: CanvasNode) =>
+  lead !== undefined &&
+  [lead.id, copyId(lead)].some((id) => madeFrom.includes(id)) &&
+  !(isShotReady(lead) && madeFrom.includes(lead.src ?? ""));
 
 /** The photo of somebody in it is another than when it was made. */
 const showsOldPhoto = ({ scene }: Canvas, { references, madeFrom }: CanvasNode) =>
@@ -136,12 +144,47 @@ const showsOldPhoto = ({ scene }: Canvas, { references, madeFrom }: CanvasNode) 
 export function outdatedShots(canvas: Canvas, group: LongNode): string {
   const lead = longfilmAnchorNode(canvas, group);
   const src = lead && isShotReady(lead) ? lead.src : undefined;
-  const isOld = (node: CanvasNode | undefined, leadSrc = src) =>
-    node !== undefined && isShotReady(node) && ((src && leadSrc !== src) || showsOldPhoto(canvas, node));
+  const isOld = (node: CanvasNode, showsOther: boolean) =>
+    isShotReady(node) && ((src && showsOther) || showsOldPhoto(canvas, node));
   return shotsWhere(
     longformFrameRows(canvas, group),
-    ({ video, frame }) => isOld(video, video.longform.leadSrc) || isOld(frame, frame?.longfilmFrame?.leadSrc),
+    ({ video, frame }) =>
+      isOld(video, (video.longform.leadSrc ?? src) !== src) ||
+      (frame !== undefined && isOld(frame, showsOldLead(lead, frame))),
   );
+}
+
+/** The clip whose end a shot goes on from, or its first frame; nothing while that is still to be made. */
+function beginningOf(canvas: Canvas, group: LongNode, shot: LongNode): CanvasNode | undefined {
+  const chain = chainsOf(canvas, group).find((one) => one.includes(shot)) ?? [];
+  const before = chain[chain.indexOf(shot) - 1];
+  // It may have the end of an earlier take.
+  if (before) return isShotReady(before) || shot.longform.isContinuation ? before : undefined;
+  const frame = longfilmFrameNode(canvas, group, indexOf(shot));
+  const isSent = canvas.videoImageReferences(shot).some(({ src }) => src === frame?.src);
+  return frame && isSent && !isShotRunning(canvas, frame) ? frame : undefined;
+}
+
+/** What whoever pays for a clip is told before, when it would begin with somebody as they were. */
+export function oldBeginning(canvas: Canvas, shot: CanvasNode | undefined): string {
+  const group = canvas.nodeById(shot?.parentId);
+  if (!isLongShot(shot) || !isLongGroup(group)) return "";
+  const from = beginningOf(canvas, group, shot);
+  if (!from || !(showsOldLead(longfilmAnchorNode(canvas, group), from) || showsOldPhoto(canvas, from)))
+    return "";
+  return `开头还是旧定妆：这一段从「${from.title}」开始，那里还是换之前的样子。要换就先重新生成它，再生成这一段。`;
+}
+
+export function lookQuestion(canvas: Canvas, shot: CanvasNode) {
+  const text = oldBeginning(canvas, shot);
+  if (!text) return undefined;
+  return (goOn: () => unknown) =>
+    openDialog(canvas, {
+      title: shot.title,
+      icon: "alert",
+      body: paragraph(text),
+      actions: [CANCEL, { label: "仍这样生成", run: goOn }],
+    });
 }
 
 export function outdatedNote(canvas: Canvas, group: LongNode): string {

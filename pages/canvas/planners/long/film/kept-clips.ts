@@ -199,10 +199,8 @@ export function reuseClips(
     setFields(shot, isPoorer ? {} : resultOf(old.src ? old : makingOf(old)), {
       references: [...old.references.filter(isPortrait), ...others],
     });
-    if (frame && oldFrame && isShotReady(oldFrame)) {
+    if (frame && oldFrame && isShotReady(oldFrame))
       setFields(frame, resultOf(oldFrame), { prompt: oldFrame.prompt, references: oldFrame.references });
-      if (frame.longfilmFrame) frame.longfilmFrame.leadSrc = oldFrame.longfilmFrame?.leadSrc;
-    }
     const renamed = new Map<string | undefined, CanvasNode | undefined>([
       [oldLead?.id, lead],
       [oldFrame?.id, frame],

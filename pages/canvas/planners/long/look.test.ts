@@ -1,0 +1,58 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from "vitest";
+import { bibleOf, copyGroup, laidFilm, order, speaks } from "./long.fixture";
+import { oldBeginning } from "./look";
+
+test("a clip that would begin with the old lead is asked about before it is paid, and no other", async () => {
+  const beats = speaks("甲", "甲", "甲", "甲").map((beat, at) => ({
+    ...beat,
+    transitionType: at === 2 ? ("continue" as const) : ("hard_cut" as const),
+  }));
+  const wishes = {
+    storyBible: bibleOf({ 甲: "短发" }, "旧书店"),
+    keyframesFirst: true,
+    mode: "hybrid",
+  } as const;
+  const film = await laidFilm(beats, wishes);
+  const { canvas, run, shots, frames, films, fails, group } = film;
+  const leadOf = (id: string) => canvas.groupChildren(id).find(({ longfilmAnchor }) => longfilmAnchor)!;
+  /** Where each clip begins with the old lead, by the number on that card. */
+  const old = (id = group.id) =>
+    canvas
+      .groupChildren(id)
+      .filter(({ type }) => type === "video")
+      .map((shot) => /从「第 (.)/.exec(oldBeginning(canvas, shot))?.[1] ?? "-")
+      .join("");
+  await run();
+  const copy = `copy-${group.id}`;
+  copyGroup(canvas, group);
+  expect(old()).toBe("----");
+  canvas.putMedium(leadOf(group.id), { src: "kelvo-media://media/new.png", imported: true });
+  expect([old(), old(copy)]).toEqual(["1224", "----"]);
+  canvas.putMedium(leadOf(copy), { src: "kelvo-media://media/other.png", imported: true });
+  expect(old(copy)).toBe("1224");
+
+  for (const shown of document.querySelectorAll("dialog")) shown.remove();
+  void canvas.submitGeneration(shots()[2]);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([document.querySelector("dialog")?.textContent, films().length]).toEqual([
+    expect.stringMatching(/开头还是旧定妆：.*「第 2 段.*仍这样生成/),
+    4,
+  ]);
+  expect(await order(film, shots()[3].id)).toContain("从「第 4 段起点帧」开始");
+  expect(films().length).toBe(5);
+
+  // A frame that fails keeps its picture, and the clip before has its end while it is made again.
+  fails.image = () => ({ message: "画面违规" });
+  await order(film, frames()[3].id);
+  shots()[1].status = "queued";
+  expect([frames()[3].status, old()]).toEqual(["error", "1224"]);
+  for (const node of [shots()[1], frames()[3]]) node.status = "ready";
+  frames()[0].status = "queued";
+  expect(old()).toBe("-224");
+  fails.image = () => undefined;
+  await order(film, frames()[3].id);
+  canvas.putMedium(frames()[0], { src: "kelvo-media://media/own.png", imported: true });
+  expect(old()).toBe("-22-");
+  expect(await order(film, shots()[3].id)).toBe("");
+});
