@@ -139,9 +139,9 @@ export function createTaskConsent(
         const about = { 任务: task.name, 时间: scheduleLabel(task.schedule) };
         // The instruction may be longer than what is seen at once.
         const told = { ...about, ...risks, 指令: task.prompt };
-        if (!(await askUser?.("让定时任务自己花费、发布或使用文件夹", told))) {
+        if (!(await askUser?.("让定时任务自己花费或发布", told))) {
           const reason = unattended ? "这需要用户在电脑上确认" : "用户没有同意";
-          const error = `${reason}，任务没有改动。不经同意，这次对话里的任务加起来每天最多花费 ${free} 积分，也不能直接发布。提醒等不买东西的任务，max_credits 写 0 就不用确认`;
+          const error = `${reason}，任务没有改动。不经同意，这次对话里的任务加起来每天最多花费 ${free} 积分，也不能直接发布或使用文件夹。提醒等不买东西的任务，max_credits 写 0 就不用确认`;
           return { ok: false, error };
         }
       }

@@ -50,11 +50,7 @@ export const settings = {
   publish_work: {
     type: "string",
     enum: ["new", "folder", "canvas"],
-    desc: "要发的是什么：new 每次执行新做的，folder 项目文件夹里的文件，canvas 画布上已有的作品（定时发不了）",
-  },
-  use_folder: {
-    type: "boolean",
-    desc: "每次执行要读写这个画布绑定的项目文件夹时写 true（要用户确认）；发布里面的文件不用再写",
+    desc: "开启发布时必填，要发的是什么：new 每次执行新做的，folder 项目文件夹里的文件（要用户确认），canvas 画布上已有的作品（定时发不了）",
   },
   publish_submit_mode: {
     type: "string",
@@ -126,23 +122,24 @@ const SAVE_FIRST =
   "先用 canvas_export_media 把它存进项目文件夹（写 target_path），再设任务：指令里写明这个文件，publish_work 写 folder";
 
 /**
- * Why a task would find nothing to post, or no folder: when it runs, nobody is there to hear it. Only the model knows what
- * is to be posted, and is asked where that may be there already.
+ * Why a task would find nothing to post: when it runs, nobody is there to hear it. Only the model knows what is to be
+ * posted. Where it does not say, a single post may be of what is there already, unless a film is made for it.
  */
 export function lacksWork(
-  { publish_platforms: platforms, publish_work: work, use_folder }: ToolArgs,
-  { folder, mode, posts }: { folder: string; mode?: ScheduleMode; posts?: boolean },
+  { publish_platforms: platforms, publish_work: work, auto_render_video: makesFilm }: ToolArgs,
+  { folder, mode, posts = false }: { folder: string; mode?: ScheduleMode; posts?: boolean },
 ): string {
-  const isPost = listOf(platforms).length > 0;
-  if (isPost && work === "canvas")
+  const willPost = Array.isArray(platforms) ? platforms.length > 0 : posts;
+  if (!willPost) return "";
+  if (work === "canvas")
     return `任务没有动：画布上已有的作品，到点发不出去。${folder ? SAVE_FIRST : BIND_FIRST}`;
-  if ((work === "folder" || use_folder) && !folder) return `任务没有动：${BIND_FIRST}`;
-  return isPost && !posts && !work && (folder || mode === "once")
+  if (work === "folder" && !folder) return `任务没有动：${BIND_FIRST}`;
+  return !work && !posts && !makesFilm && mode === "once"
     ? "任务没有动：要写明 publish_work，发的是每次新做的、文件夹里的，还是画布上已有的作品"
     : "";
 }
 
-/** The fields that the arguments name, under the task's own names; `folder` is that of the conversation. */
+/** The fields that the arguments name, under the task's own names; `folder` is the one that is posted from. */
 export function patchFrom(args: ToolArgs, folder: string): TaskInput {
   const fields = {
     name: args.name,
@@ -151,7 +148,7 @@ export function patchFrom(args: ToolArgs, folder: string): TaskInput {
     canvasMode: args.canvas_mode,
     targetProject: args.target_project,
     projectNameTemplate: args.project_name_template,
-    workspaceRoot: args.publish_work === "folder" || args.use_folder ? folder : undefined,
+    workspaceRoot: args.publish_work === "folder" ? folder : undefined,
     maxCredits: args.max_credits,
     confirmPolicy: args.confirm_policy,
     enabled: typeof args.enabled === "boolean" ? args.enabled : undefined,

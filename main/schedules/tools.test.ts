@@ -413,23 +413,29 @@ it("reads platforms and recipients, and asks whenever a task is left publishing 
   expect(asked).toHaveLength(2);
 });
 
+const tonight = { mode: "once", run_at: "2099-01-01T20:00:00+08:00" };
+
 it.each([
-  ["a film that lies on the canvas", "canvas", "/films", "canvas_export_media"],
-  ["the same without a folder", "canvas", "", "没有绑定项目文件夹"],
-  ["a file, without a folder", "folder", "", "没有绑定项目文件夹"],
-  ["nobody knows what", undefined, "", "publish_work"],
-  ["a file of the folder", "folder", "/films", ""],
-  ["what it will make", "new", "/films", ""],
-])("a task for tonight that would find nothing to post is refused: %s", async (_, work, folder, reason) => {
+  ["a film that lies on the canvas", { ...tonight, publish_work: "canvas" }, "/films", "canvas_export_media"],
+  ["the same without a folder", { ...tonight, publish_work: "canvas" }, "", "没有绑定项目文件夹"],
+  ["a file, without a folder", { publish_work: "folder" }, "", "没有绑定项目文件夹"],
+  ["nobody knows what, once", tonight, "/films", "publish_work"],
+  ["a file of the folder", { ...tonight, publish_work: "folder" }, "/films", ""],
+  ["a film that it will make", { ...tonight, auto_render_video: true }, "/films", ""],
+  ["nobody says what, every day", {}, "/films", ""],
+])("a task that would find nothing to post is refused, and no other: %s", async (_, args, folder, reason) => {
   const run = runOf({ workspaceRoot: folder });
-  const tonight = { mode: "once", run_at: "2099-01-01T20:00:00+08:00", publish_platforms: ["douyin"] };
-  const made = await run("schedule_create", { name: "发短片", ...tonight, publish_work: work });
+  const made = await run("schedule_create", { name: "发短片", publish_platforms: ["douyin"], ...args });
   expect([made.ok, made.error ?? ""]).toEqual([!reason, expect.stringContaining(reason)]);
-  const takesFolder = work === "folder" && !reason;
-  const roots = scheduler.snapshot().tasks.map(({ workspaceRoot }) => workspaceRoot);
-  expect(roots).toEqual(reason ? [] : [takesFolder ? folder : ""]);
+  const takesFolder = "publish_work" in args && !reason;
+  const roots = () => scheduler.snapshot().tasks.map(({ workspaceRoot }) => workspaceRoot);
+  expect(roots()).toEqual(reason ? [] : [takesFolder ? folder : ""]);
   // It may run scripts there with nobody at the window.
   expect(asked.map(({ 文件夹 }) => 文件夹)).toEqual(takesFolder ? [expect.stringContaining(folder)] : []);
+  if (!takesFolder) return;
+  const more = { publish_platforms: ["douyin", "kuaishou"], publish_work: "folder" };
+  await runOf({ workspaceRoot: "/another project's" })("schedule_update", { id: "发短片", ...more });
+  expect(roots()).toEqual([folder]);
 });
 
 it("asks before it starts or enables a task that spends or publishes by itself", async () => {

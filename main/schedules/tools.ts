@@ -59,6 +59,8 @@ const summary = ({
   nextRunAt,
   maxCredits,
   attachments,
+  autoPublish,
+  workspaceRoot,
 }: ScheduledTask) => ({
   id: taskId,
   name,
@@ -68,6 +70,7 @@ const summary = ({
   maxCredits,
   attachmentCount: attachments.length,
   attachments: attachments.map(({ title, src }) => ({ title, src })),
+  ...(autoPublish.enabled && { publish_work: workspaceRoot ? "folder" : "new" }),
 });
 
 export interface ScheduleToolOptions {
@@ -236,7 +239,8 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
       resultLimit: LIST_CHARS,
       run: withTask((task, args, context) => {
         const schedule = scheduleFrom(args, task.schedule);
-        const folder = context.workspaceRoot || task.workspaceRoot;
+        // It may be changed from another project's conversation.
+        const folder = task.workspaceRoot || context.workspaceRoot;
         const posts = task.autoPublish.enabled;
         const lost =
           unheard(args, schedule) ||
