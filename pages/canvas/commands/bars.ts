@@ -1,4 +1,4 @@
-import type { Canvas } from "../core/canvas";
+import { type Canvas, extend } from "../core/canvas";
 import { PAN_ON_SCROLL_SPEED } from "../core/constants";
 import type { CanvasNode, Step } from "../core/types";
 import { hideMenu } from "../view/menu-keys";
@@ -83,6 +83,17 @@ export function installBars(canvas: Canvas) {
     );
   }
 
+  function writeIn(node: CanvasNode) {
+    const { write } = canvas.kinds.get(node.type);
+    // Behind the far view's drawing no field takes the keyboard: its letters would be the canvas's keys.
+    if (write && viewport.classList.contains("is-far")) {
+      showInMiddle(node);
+      canvas.zoomAt(1);
+      canvas.revealNode(node);
+    }
+    write?.(node);
+  }
+
   /** The node that the menu added last, and its step. */
   let added: { id: string; step: Step | undefined } | undefined;
   canvas.element("canvasNodes").addEventListener("keydown", (event) => {
@@ -109,7 +120,7 @@ export function installBars(canvas: Canvas) {
     else showInMiddle(node);
     // Whoever adds an empty node wants to say what is in it.
     if (canvas.overlayNodeId === node.id) canvas.focusPromptEditor();
-    else kind.write?.(node);
+    else writeIn(node);
   });
   document.addEventListener("pointerdown", (event) => {
     const target = event.target as Element;
@@ -183,4 +194,5 @@ export function installBars(canvas: Canvas) {
     viewport.addEventListener(type, (event) => void canvas.controls.serve(event));
   }
   canvas.hooks.settingsLoaded.add(showSwitches);
+  extend(inner(canvas), { writeIn });
 }

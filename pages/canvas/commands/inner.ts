@@ -1,5 +1,5 @@
 import { innerPart } from "../core/canvas";
-import type { Point } from "../core/types";
+import type { CanvasNode, Point } from "../core/types";
 
 /** What the files of this folder offer one another, and nobody else. */
 export interface Inner {
@@ -8,6 +8,9 @@ export interface Inner {
   performPaste(options?: { event?: ClipboardEvent; anchor?: Point | null }): Promise<boolean | undefined>;
 
   closeContextMenu(): void;
+
+  /** Puts the caret into the node, near enough to be read. */
+  writeIn(node: CanvasNode): void;
 
   setTool(tool: "select" | "hand"): void;
 

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { key } from "../../../tests/support/page";
 import { testCanvas } from "../canvas.fixture";
 import { beginNodeDrag } from "../gestures/drag-nodes";
@@ -67,5 +67,24 @@ test.each(["text", "table", "link"])(
     field.dispatchEvent(new Event("input", { bubbles: true }));
     undo();
     expect(canvas.state.nodes).toHaveLength(1);
+  },
+);
+
+test.each(["text", "table"])(
+  "who adds a %s to a large canvas seen as a whole comes to it: behind a drawing it would take no keys",
+  (type) => {
+    const { canvas } = testCanvas(...modules);
+    const viewport = canvas.element("canvasViewport");
+    vi.spyOn(viewport, "getBoundingClientRect").mockReturnValue(new DOMRect(0, 0, 1000, 700));
+    const node = canvas.addNode("label", { x: 0, y: 0 })!;
+    canvas.state.nodes = Array.from({ length: 121 }, (_, index) => ({ ...node, id: `node-${index}` }));
+    canvas.zoomAt(0.1);
+    expect(viewport.classList.contains("is-far")).toBe(true);
+    // What has just moved the view does not keep the drawing.
+    canvas.panBy(5, 5);
+    canvas.openAddMenu();
+    document.querySelector<HTMLElement>(`#addNodeMenu [data-node-type='${type}']`)!.click();
+    expect(viewport.classList.contains("is-far")).toBe(false);
+    expect(canvas.nodeElement(canvas.state.nodes.at(-1)!.id)!.contains(document.activeElement)).toBe(true);
   },
 );

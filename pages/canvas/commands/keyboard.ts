@@ -55,7 +55,7 @@ export function installKeyboard(canvas: Canvas) {
       when: () => !!writable(),
       run() {
         const node = writable();
-        if (node) canvas.kinds.get(node.type).write?.(node);
+        if (node) inner(canvas).writeIn(node);
       },
     },
     { name: "fit", keys: ["Shift+1", "Shift+!"], run: canvas.fit },

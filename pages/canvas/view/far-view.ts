@@ -185,8 +185,10 @@ export function installFarView(canvas: Canvas) {
     const now = performance.now();
     if (state.zoom <= drawn.zoom * SHARP_SCALE) sharpAt = now;
     const isBlurred = now - sharpAt > BLUR_MS;
-    // Who comes near sees the nodes when the hand rests: laying them out under it would hold it up.
-    const isStretched = far && rest.isAwaited && !isBlurred && width > 0 && state.nodes.length > MANY;
+    // Who comes near sees the nodes when the hand rests: laying them out under it would hold it up. No hand jumps.
+    const isJump = state.zoom > placed.zoom * SHARP_SCALE;
+    const isStretched =
+      far && rest.isAwaited && !isJump && !isBlurred && width > 0 && state.nodes.length > MANY;
     if (isWanted() !== far && !isStretched) {
       far = !far;
       surface.hidden = !far;
