@@ -60,8 +60,8 @@ function flawOf(run: Run, call: PreparedCall): string {
   const checked = registry.validateArgs(call.tool, call.args, run.auditedTable);
   if (!checked.ok) return `参数不合法：${checked.errors.join("；")}`;
   Object.assign(call, { args: checked.args, unknown: checked.unknown });
-  // Else something would be bought that nobody asked for.
-  if (call.tool.sideEffect === "cost" && call.unknown.length > 0) {
+  // Else something would be bought, sent or set that nobody asked for.
+  if (/cost|external/.test(call.tool.sideEffect) && call.unknown.length > 0) {
     const names = Object.keys(call.tool.args).join("、");
     return `没有执行，也没有计费：没有名为 ${call.unknown.join("、")} 的参数。可用参数：${names}`;
   }

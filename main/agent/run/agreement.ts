@@ -46,6 +46,14 @@ async function confirmsEach({ context }: Run, { tool, args }: PreparedCall): Pro
   return typeof rule === "function" ? rule(args, context).catch(() => true) : rule === true;
 }
 
+/** A model may overlook what its call has answered. */
+function whyAgain({ justDone, context }: Run, { name, args, tool }: PreparedCall): string {
+  // With nobody there it would be refused, and two equal pictures may be wanted.
+  if (context.unattended || !justDone.has(signatureOf(name, args))) return "";
+  const costs = tool!.sideEffect === "cost" ? "，并再次计费" : "";
+  return `刚刚已经做过一次一模一样的。确认后会再做一次${costs}。`;
+}
+
 /** Takes over what the user changed, as far as the tool lets them; answers what is wrong with it. */
 function applyEdits(run: Run, call: PreparedCall, edits: ToolArgs): string {
   const tool = call.tool!;
@@ -74,7 +82,9 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
     if (run.state.cancelled) return;
     if (call.error || !needsConfirm(call)) continue;
     const wasApproved = run.retryableFailures.get(signatureOf(call.name, call.args)) === call.estimate;
-    const each = await confirmsEach(run, call);
+    const own = await confirmsEach(run, call);
+    const warning = whyAgain(run, call) + (typeof own === "string" ? own : "");
+    const each = warning !== "" || own === true || run.isSentOn;
     if (wasApproved && !each) continue;
     const refusals = before.get(call.name) ?? 0;
     if (refusals >= MOST_REFUSALS) {
@@ -103,7 +113,7 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
       credits,
       ...(film && { film }),
       ...(each && { each: true }),
-      ...(typeof each === "string" && each && { warning: each }),
+      ...(warning && { warning }),
       ...(mayBePaid && { mayBePaid }),
       ...(whyAsked !== undefined && { whyAsked }),
     };

@@ -1,10 +1,12 @@
+import { nodesIn } from "../../../common/records/node-view";
 import { isStaged } from "./stage-gate";
 import type { Run } from "./state";
 import { CUT_OFF } from "./texts";
-import { made, madeAnything, madeSince, NOTHING_DONE, recordOf } from "./truth";
+import { laidCards, made, madeAnything, madeSince, NOTHING_DONE, recordOf } from "./truth";
 import {
   asksBack,
   asksForWork,
+  asksToWait,
   FAKE_EXHAUSTION,
   HAS_LINK,
   isMerePhrase,
@@ -34,6 +36,8 @@ const VIDEO_MISSING =
 /** A fact: the reply may have been all that was wanted. */
 const NOTHING_CALLED =
   "这次运行还没有调用过任何工具；写出 reply 就结束了。要动手做，现在就调用工具；做不到就如实说明原因。";
+const NOTHING_FOLLOWS =
+  "写出 reply 这次运行就结束了，现在也没有东西在生成，后面什么都不会发生。用户要的还没有做完，现在就调用工具接着做；已经做好的不要再做一次。做不到就如实说明原因。";
 const OR_AS_IT_WAS = "\n如果上面的回答本来就是用户要的，把它原样再写一次。";
 /** Whether the reply that is sent back with this stands when nothing better comes. */
 export const mayBeWanted = (push: string) => push.endsWith(OR_AS_IT_WAS);
@@ -136,25 +140,58 @@ function onlyTalks(run: Run, reply: string, isPromise: boolean): boolean {
   return isMere(run, reply) && (ordersWork(run) || speaksOfWork(reply, toolNames(run)));
 }
 
+const SAYS_NO = /[不没无]/;
+const UNDER_WAY = ["queued", "generating", "parsing"];
+
+/**
+ * Whether a run that has looked around, or made a part, ends on a promise. After a failure, an answer of the user's or work
+ * outside the canvas there may be a reason to stop, or to wait.
+ */
+async function breaksOff(run: Run, reply: string, isPromise: boolean): Promise<boolean> {
+  const { state, context, flow, refused, input } = run;
+  const { toolCalls, questions, subtasks } = state;
+  const isOrder = ordersMedia(input.message) !== "" || ordersFilm(input.message);
+  const promises =
+    isPromise ||
+    asksToWait(reply) ||
+    (isOrder && !madeAnything(run) && isMere(run, reply) && !SAYS_NO.test(reply));
+  if (!promises || asksBack(reply) || /[?？]\s*$/.test(reply)) return false;
+  // What is laid for the user to start is not done, and may take its time.
+  if (context.unattended || flow?.leads() || flow?.stage?.() || laidCards(run).size > 0) return false;
+  if (toolCalls.length === 0 || refused.length + questions.length + subtasks.length > 0) return false;
+  if (toolCalls.some(({ ok, sideEffect }) => !ok || sideEffect === "external")) return false;
+  const listed = await context.canvas.call("canvas_list_nodes", {});
+  // A film that was given up and may still come has its words.
+  return listed.ok && !nodesIn(listed).some(({ status, error }) => UNDER_WAY.includes(status) || error);
+}
+
 /** A list may be written again as a line, and a slogan in quotes. */
 const wordsOf = (text: string) => text.replace(/^\s*\d+[.、)）]|[^\p{L}\p{N}]/gmu, "") || text.trim();
 
-/** What went back may have been the answer, to which the model then only points. */
-export function withSentBack(run: Run, reply: string): string {
+/** What went back may have been the answer, to which the model then only points. `isOwn`: the reply is the model's. */
+export function withSentBack(run: Run, reply: string, isOwn = false): string {
   const { keptReply, keptAfter, keepsPromise, input } = run;
   if (!keptReply || madeSince(run, keptAfter)) return reply;
   const kept = keptReply.replace(CUT_OFF, "");
+  // Beside what is made, 好的 says nothing.
+  const isSentOn = isOwn && run.isSentOn;
+  if (isSentOn && isPhrase(reply) && !SAYS_NO.test(reply)) return keptReply;
   // An order is answered by a refusal or a whole text, not by a promise or a claim.
   const isOrder = keepsPromise || ordersMedia(input.message) !== "" || ordersFilm(input.message);
-  const isAnswer = !isOrder || /[不没无]/.test(kept) || !isMere(run, kept);
-  const isRewritten = !isPhrase(kept) && reply.length >= kept.length;
+  const isAnswer = isSentOn || !isOrder || SAYS_NO.test(kept) || !isMere(run, kept);
+  const isRewritten = (isSentOn || !isPhrase(kept)) && reply.length >= kept.length;
   const [before, now] = [wordsOf(kept), wordsOf(reply)];
   if (!isAnswer || isRewritten || now.includes(before)) return reply;
   return before.includes(now) ? keptReply : `${keptReply}\n\n${reply}`;
 }
 
 /** What goes back to the model in place of accepting its reply; empty when the reply may stand. */
-export function correction(run: Run, reply: string, others: number, isPromise = false): string {
+export async function correction(
+  run: Run,
+  reply: string,
+  others: number,
+  isPromise = false,
+): Promise<string> {
   const { input, state, limit, services } = run;
   // A push needs a step in which it can be followed.
   if (state.nudges >= MOST_NUDGES || state.steps >= limit.maxSteps) return "";
@@ -163,6 +200,10 @@ export function correction(run: Run, reply: string, others: number, isPromise = 
   // Who was told and says it again means it.
   if (run.sentBack > 0) return hasNextStep ? buildWorkflowRecoveryNudge(run) : "";
   if (others > 0) return leftOut(others);
+  if (await breaksOff(run, reply, isPromise)) {
+    run.isSentOn = madeAnything(run);
+    return buildDeliverableNudge(run, NOTHING_FOLLOWS) + OR_AS_IT_WAS;
+  }
   // Small talk is answered as it comes.
   if (!asks) return isPromise && onlyTalks(run, reply, isPromise) ? NOTHING_CALLED + OR_AS_IT_WAS : "";
   const begun = state.toolCalls.length > 0 || state.questions.length > 0;

@@ -223,6 +223,8 @@ export interface Run {
   readonly context: AgentContext;
   /** Calls that failed after the user had approved them, by signature, with the price that was approved. */
   readonly retryableFailures: Map<string, number | null>;
+  /** Calls that have spent or acted outside since the canvas last changed: the same words may read another text by then. */
+  readonly justDone: Set<string>;
   /** Tool → how often the user has not agreed to it since their last yes. */
   readonly declined: Map<string, number>;
   /** Tool → in how many steps in a row they have agreed to none of its calls. */
@@ -248,6 +250,8 @@ export interface Run {
   keptAfter: number;
   /** By the model's own word it only promised to begin. */
   keepsPromise: boolean;
+  /** The model was sent on after something had been made, and might make it again. */
+  isSentOn: boolean;
   /** What earlier messages have made, but for the film that this one is about. */
   others: string[];
   /** Nodes that the model has chosen to be posted. */

@@ -184,9 +184,9 @@ async function conclude(
   const pause = run.flow?.turnsToUser?.(reply + note);
   if (pause) return pause;
   if (others > 0) run.leftOut = others;
-  const push = correction(run, reply, others, isPromise);
+  const push = await correction(run, reply, others, isPromise);
   if (!push) {
-    const words = withSentBack(run, reply) + note;
+    const words = withSentBack(run, reply, true) + note;
     const closing = await run.flow?.closes?.(words);
     return closing ? closing.end : { stopReason: "reply", reply: words };
   }
@@ -195,7 +195,7 @@ async function conclude(
   // With nobody at the window an order that came to nothing is a failure.
   const mustWork = run.context.unattended && scheduleOrdersMedia(run.input.message) !== "";
   if (mayBeWanted(push) && !mustWork) {
-    run.keptReply = withSentBack(run, reply) + note;
+    run.keptReply = withSentBack(run, reply, true) + note;
     run.keptAfter = run.state.toolCalls.length;
     run.keepsPromise = isPromise;
   }

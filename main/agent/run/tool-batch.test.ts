@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import type { ConfirmRequest } from "../../../common/records/agent";
 import type { ToolResult } from "../../base/tools/record";
 import { prepareSubmission } from "../generation/video-request";
 import { type TestTool, testRun } from "./state.fixture";
@@ -135,6 +136,46 @@ test("an argument that a tool does not know is told of, and nothing is paid for 
   expect(results[0].result).toEqual({ ok: true, ignored_args: ["aspect_ratio"] });
   expect(results[1].result.error).toContain("没有名为 aspect_ratio 的参数。可用参数：prompt");
   expect([make.mock.calls, confirm.mock.calls]).toEqual([[], []]);
+});
+
+test("a reminder for half past nine is not set for its usual time, because its hour had another name", async () => {
+  const remind = vi.fn(done);
+  const args = { prompt: { type: "string" }, time: { type: "string" } } as const;
+  const run = testRun({ tools: [{ name: "remind", args, sideEffect: "external", run: remind }] });
+  const given = { prompt: "喝水", schedule: { time: "21:30" } };
+  const [{ result }] = await executeToolBatch(run, [{ tool: "remind", args: given }], { thought: "" });
+  expect([result.ok, result.error, remind.mock.calls]).toEqual([false, expect.stringContaining("time"), []]);
+});
+
+test.each<[string, boolean, string, { before?: string; prompt?: string; lost?: true; unattended?: true }]>([
+  ["a picture that is ordered twice in a row", true, "make", {}],
+  ["a post", true, "post", {}],
+  ["a post that the site has not confirmed", true, "post", { lost: true }],
+  ["another picture", false, "make", { prompt: "2" }],
+  ["the same words when a card was changed in between", false, "make", { before: "note" }],
+  ["two equal pictures with nobody at the window", false, "make", { unattended: true }],
+])("the question says that it was done already: %s (%s)", async (_, isTold, tool, more) => {
+  const asked: unknown[] = [];
+  const confirm = async ({ each, warning = "" }: ConfirmRequest) => asked.push([each, warning]) > 0;
+  const lost = { ok: false, error: "没有确认", noRetrySameRequest: true };
+  const tools: TestTool[] = [
+    paid(done, { needsConfirm: true }),
+    {
+      name: "post",
+      sideEffect: "external",
+      needsConfirm: true,
+      run: async () => (more.lost ? lost : done()),
+    },
+    { name: "note", sideEffect: "canvas", run: done },
+  ];
+  const run = testRun({ tools, input: { confirm, unattended: more.unattended } });
+  const call = (name: string, prompt = "1") =>
+    executeToolBatch(run, [{ tool: name, args: { prompt } }], { thought: "" });
+  await call(tool);
+  if (more.before) await call(more.before);
+  await call(tool, more.prompt);
+  const usual = [undefined, ""];
+  expect(asked).toEqual([usual, isTold ? [true, expect.stringContaining("刚刚已经做过一次")] : usual]);
 });
 
 test("nobody is asked for the price of what its tool would refuse", async () => {

@@ -46,7 +46,12 @@ function rememberOutcome(run: Run, call: PreparedCall, result: ToolResult, broke
   const signature = signatureOf(call.name, call.args);
   const { name, sideEffect } = call.tool!;
   // A call may only name its node: with another prompt there, it is not what the user agreed to.
-  if (result.ok !== false && sideEffect === "canvas") run.retryableFailures.clear();
+  if (result.ok !== false && sideEffect === "canvas") {
+    run.retryableFailures.clear();
+    run.justDone.clear();
+  }
+  const isOut = sideEffect === "external" && mayBeDone(result);
+  if (/cost|external/.test(sideEffect) && (result.ok !== false || isOut)) run.justDone.add(signature);
   if (mayBeDone(result) && sideEffect === "cost") noteUnclear(run, name, call.args);
   const retryable = result.ok === false && !broke && !isUnclear(result);
   if (!retryable) run.retryableFailures.delete(signature);

@@ -11,6 +11,7 @@ const paint = call("paint");
 const film = call("generate_video");
 const write = { tool: "canvas_write_node", args: { kind: "text", content: "猫" } };
 const broken = { ok: false, error: "额度不足" };
+const look = { tool: "canvas_list_nodes", args: {} };
 
 describe("the record of a run", () => {
   /** The films on the canvas when the run is over. */
@@ -323,6 +324,87 @@ describe("a reply without work", () => {
     expect(requests).toHaveLength(2);
   });
 
+  describe("after work has begun", () => {
+    const COVERS = "用第一张产品图做三张小红书封面";
+    const FIRST = { reply: "第一张好了，接下来做第二张，请稍等。" };
+    const [one, two, three] = ["红", "蓝", "绿"].map((colour) => call("paint", colour));
+    /** What is painted, asked for and said; on the canvas lies a card with this status. */
+    async function story(
+      script: Script,
+      message = COVERS,
+      status = "ready",
+      input: Partial<AgentRunInput> = {},
+    ) {
+      const nodes = [{ id: "n1", type: "video", status }];
+      const painted: unknown[] = [];
+      const asked: boolean[] = [];
+      const paints = paidTool(async ({ prompt }) => done({ node_id: `p${painted.push(prompt)}` }), {
+        needsConfirm: true,
+      });
+      const books = paidTool(async () => ({ ok: true }), { name: "schedule_create", sideEffect: "external" });
+      const { run, requests } = startAgent({
+        tools: [paints, books],
+        services: { canvas: { call: async () => ({ ok: true, error: "", data: { nodes } }) } },
+      });
+      const confirm = async ({ each = false }: { each?: boolean }) => asked.push(each) > 0;
+      const { reply } = await run(script, { message, confirm, ...input });
+      return { painted, asked, reply, steps: requests.length };
+    }
+    const all = { tools: [two, three] };
+    const ready = { reply: "三张都做好了。" };
+
+    test.each<[string, Script, string[], boolean[]]>([
+      [
+        "a look",
+        [look, { reply: "接下来为你生成三张封面，请稍等。" }, one, all, ready],
+        ["红", "蓝", "绿"],
+        Array(3).fill(false),
+      ],
+      [
+        "a look, and says no more than that",
+        [look, { reply: "好的，这就画。" }, one, all, ready],
+        ["红", "蓝", "绿"],
+        Array(3).fill(false),
+      ],
+      ["the first picture", [one, FIRST, all, ready], ["红", "蓝", "绿"], [false, true, true]],
+      [
+        "the first, by its own word",
+        [one, { reply: "第一张好了，接下来做第二张", done: false }, all, ready],
+        ["红", "蓝", "绿"],
+        [false, true, true],
+      ],
+    ])(
+      "a promise after %s goes back; what was made is bought again only by a yes of its own",
+      async (_, script, made, each) =>
+        expect(await story(script)).toMatchObject({ painted: made, asked: each, reply: "三张都做好了。" }),
+    );
+
+    const RENDERING = { reply: "第二段还在生成，请稍等。" };
+    test.each<[string, Script, string?, string?, Partial<AgentRunInput>?]>([
+      ["is being made", [look, RENDERING], "视频好了吗", "generating"],
+      ["is being made beside a new picture", [one, RENDERING], "继续", "queued"],
+      ["was declined", [one, FIRST], COVERS, "ready", { confirm: async () => false }],
+      ["is set for later", [call("schedule_create"), { reply: "今晚八点开始，请稍候。" }]],
+      ["is sent to the phone", [one, FIRST], COVERS, "ready", { unattended: true }],
+      ["depends on its user", [one, { reply: "第一张好了，接着做另外两张吗？", done: false }]],
+      ["cannot be done", [look, { reply: "画布上没有产品图，画不了。" }]],
+    ])("a reply stands where the rest %s", async (_, script, ...more) => {
+      const { length } = script;
+      const last = script.at(-1);
+      const { reply, steps } = await story(script, ...more);
+      expect([{ reply }, steps]).toEqual([{ reply: (last as { reply: string }).reply }, length]);
+    });
+
+    const LOADING = "三张都做好了，图片加载中，请稍等。";
+    test.each([
+      ["好的。", LOADING],
+      [LOADING, LOADING],
+      ["对不起，后面两张没有做出来，积分不够了。", "对不起，后面两张没有做出来，积分不够了。"],
+    ])("a finished answer that went back is read once, also before %s", async (then, reply) =>
+      expect(await story([one, { reply: LOADING }, { reply: then }])).toMatchObject({ reply, steps: 3 }),
+    );
+  });
+
   const GUIDE = "三分法、对称、引导线。".repeat(5);
   test.each<[string, string, string, string, boolean?]>([
     ["你好", "你好！我是创作助手。", "你好！我会画图。", "你好！我会画图。"],
@@ -400,7 +482,6 @@ describe("a reply without work", () => {
 
   const SCRIPT = "镜头一：清晨的街角，蒸笼冒着热气。镜头二：老板娘掀开笼盖。镜头三：第一位客人坐下。";
   const POLITE = `${SCRIPT}满意的话请回复「继续」，我再开始出图。`;
-  const look = { tool: "canvas_list_nodes", args: {} };
   const DONE = "分镜脚本已经写好了，等你确认。";
   test.each<[string, number, string, Script]>([
     ["a text stands as it is", 1, POLITE, [POLITE]],

@@ -80,6 +80,9 @@ export const asksBack = (reply: string) =>
   !CLAIMED_DONE.test(reply) &&
   !/[画做写改拍剪]好[了啦](?![吗么没])/.test(reply);
 
+/** Whoever is told so waits for something. */
+export const asksToWait = (reply: string) => /稍等|稍候/.test(reply);
+
 /** Whether the message wants something done, and not only an answer. */
 export const asksForWork = (message: string) => ACTION_REQUEST.test(message) && !ASKS_PROGRESS.test(message);
 
