@@ -5,7 +5,7 @@ import { extractStructuredSections, SHOT_MARK } from "../../prompts/structured-p
 import { parseSubjectDefinitionsMap, type SubjectMap } from "../../prompts/subject-map";
 import { PRODUCT_LINE, withoutProfessions } from "../../prompts/subject-words";
 import { formatShotClock } from "../../seconds";
-import { sum } from "../../values";
+import { hundredths, sum } from "../../values";
 import type { DirectorShot } from "./director-plan";
 import { buildSegmentSummary, cleanSegmentMusic, cleanSegmentSoundscape } from "./segment-texts";
 import { groupShots } from "./shot-grouping";
@@ -149,6 +149,17 @@ function segmentOf(shots: Shot[], seconds: number, index: number, isEarly: boole
     ...content,
     prompt: written(fields.filter(([name]) => !(isLong && name.startsWith("retention")))),
   };
+}
+
+const CUT = /(?<=\[Shot \d+\] At )[\d:.]+(?=, )/g;
+
+/** But for their cuts, which lie a breath elsewhere when another segment is written anew: all shots share the film's length. */
+export function isWrittenAlike(one: string, other: string): boolean {
+  const [cuts, others] = [one, other].map((prompt) => (prompt.match(CUT) ?? []).map(parseShotClockSec));
+  return (
+    one.replace(CUT, "·") === other.replace(CUT, "·") &&
+    cuts.every((at, index) => hundredths(Math.abs(at - others[index])) <= 0.2)
+  );
 }
 
 const handoffOf = (index: number, count: number) =>

@@ -5,7 +5,7 @@ import type { AudioSource } from "../../../../../common/planning/long/records";
 import type { CanvasNode } from "../../../core/types";
 import { edit, removeNodes } from "../../laying";
 import type { LongNode } from "../group";
-import { bibleOf, copyGroup, laidFilm, made, order, photosOf, speaks } from "../long.fixture";
+import { bibleOf, copyGroup, laidFilm, made, order, photosOf, plannedFilm, speaks } from "../long.fixture";
 import { outdatedShots } from "../look";
 import { replanLongfilm } from "../replan";
 import { stitchLongform } from "../stitch";
@@ -329,6 +329,40 @@ test("a photo that is connected to a kept clip is not taken for the frame from w
   expect(refImages).toEqual(["cat.png"]);
   expect(prompt).toContain("@图1 的主体形象参考（橘猫.jpg）");
 });
+
+const BREAKFAST = `[Shot 1] 清晨的小镇早点铺，蒸汽升起，母亲在案板前揉面。
+[Shot 2] 林小禾背着书包走进来，低头放下一张成绩单。
+[Shot 3] 母亲擦了擦手，拿起成绩单看了很久，说：「没关系，先吃早饭。」
+[Shot 4] 林小禾坐在窗边，眼泪掉进碗里。
+[Shot 5] 母亲给她添了一勺豆浆，说：「你爸当年考了三回，街坊都笑他，他还是去了。」
+[Shot 6] 墙上的老照片，父亲站在大学门口。
+[Shot 7] 林小禾抬起头，说：「妈，明年我再考一次。」
+[Shot 8] 母亲笑着点头，阳光照进铺子。`;
+
+/** With a cut every five seconds. */
+const CLOCKED = BREAKFAST.replace(
+  /\[Shot (\d)\]/g,
+  (mark, shot) => `${mark} At 00:${shot * 5 - 5}.0,`,
+).replace(/:(?=\d\.)/g, ":0");
+
+test.each([
+  ["one line is corrected", BREAKFAST, 48, "明年我再考一次", "我想留下来帮你开店", [10, 10, 13]],
+  ["a cut is moved by seconds", CLOCKED, 40, "At 00:05.0", "At 00:07.0", [10, 10, 10]],
+])(
+  "of written shots in which %s, only the segment that has changed is bought again",
+  async (_, prompt, target, from, to, kept) => {
+    const film = await laidFilm([]);
+    const { canvas, run, shots } = film;
+    removeNodes(canvas, [film.group]);
+    const group = await plannedFilm(film, { prompt, target }, []);
+    await run(group);
+    const node = canvas.nodeById(group.longform.sourceId)!;
+    node.prompt = prompt.replace(from, to);
+    const next = await plannedAnew(film, group);
+    const clips = shots(next.group).filter(({ src }) => src);
+    expect([clips.map(({ longform }) => longform.span), shots(next.group).length]).toEqual([kept, 4]);
+  },
+);
 
 test("a film that is planned anew with another photo keeps no clip that shows the old one", async () => {
   const { canvas, group, run, lay, shots } = await laidFilm(speaks("甲", "甲"));

@@ -2,6 +2,7 @@ import { videoCapsOf } from "../../../../../common/models/catalogue-rules";
 import { withFilmNames } from "../../../../../common/planning/long/people";
 import { keptWithClip, type LongfilmPlanShot } from "../../../../../common/planning/long/records";
 import { picturesInOrder } from "../../../../../common/planning/long/segment-pictures";
+import { isWrittenAlike } from "../../../../../common/planning/long/structured-split";
 import { replaceMarkers } from "../../../../../common/prompts/prompt-tokens";
 import { saysWhoSpeaks } from "../../../../../common/prompts/speech";
 import { isLaidOut, soundOf } from "../../../../../common/prompts/structured-prompt";
@@ -106,7 +107,10 @@ export function keptClips(canvas: Canvas, film: PlannedFilm): (Row | undefined)[
     if (old && isSameIdea(old, film)) return true;
     if (film.source === "script") return soundOf(line) === soundOf(longform.dialogue);
     const planned = old?.plan?.shots.find(({ index }) => index === longform.index);
-    return isLaidOut(prompt) && [planned?.given, planned?.prompt].includes(prompt);
+    return (
+      isLaidOut(prompt) &&
+      [planned?.given, planned?.prompt].some((one) => one !== undefined && isWrittenAlike(one, prompt))
+    );
   };
   return film.shots.map((row) =>
     isRewritten(film, row)
