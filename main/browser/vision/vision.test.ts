@@ -117,6 +117,21 @@ test("a button that only goes on or agrees pays where the page names a sum that 
   expect(judged("确定", { around: "选择收货地址" })).toBe(false);
 });
 
+test.each([
+  ["删除我的帖子", "", true],
+  ["永久删除作品", "", true],
+  ["Delete post", "", true],
+  ["确定", "确定要删除这条作品吗？", true],
+  ["删除", "确定要删除这条作品吗？删除后无法恢复", true],
+  ["删除", "保温杯 ¥99 数量 1 去结算", false],
+  ["删除", "确定要删除这件商品吗？", false],
+  ["删除搜索记录", "", false],
+  ["删除视频观看记录", "", false],
+  ["最近删除的视频", "", false],
+])("%s in 「%s」 takes down what somebody has published: %s", (name, around, isAsked) => {
+  expect(isSubmitting({ ...BARE, names: [name], kind: "button", around, total: "合计 ¥99" })).toBe(isAsked);
+});
+
 const shot = { width: 800, height: 600, dataUrl: "data:image/jpeg;base64,AA" } as ViewportShot;
 const OWN = {
   mode: "custom",
