@@ -88,6 +88,22 @@ test("a script is written and run, and the user hears of every file that changed
   expect(JSON.stringify(requests.at(-1).rawMessages)).not.toContain("readdirSync");
 });
 
+test("of the files that a script takes away, the user's own that are nowhere else are told from the others", async () => {
+  for (const [name, text] of ["客户名单 甲乙", "一 1", "二 2", "三 2"].map((file) => file.split(" ")))
+    writeFileSync(join(root, `${name}.txt`), text);
+  const script = `import { copyFileSync, mkdirSync, renameSync, rmSync } from "node:fs";
+    mkdirSync("文档");
+    renameSync("一.txt", "文档/1.txt");
+    copyFileSync("二.txt", "文档/二.txt");
+    for (const name of ["二.txt", "三.txt", "客户名单.txt", "tidy.mjs"]) rmSync(name);`;
+  const { filesChanged = [] } = await work([
+    call("ws_write", { rel: "tidy.mjs", content: script }),
+    call("run_command", { command: "node tidy.mjs" }),
+  ]);
+  const gone = (filesChanged as any[]).filter(({ deleted, spared }) => deleted && !spared);
+  expect(gone.map(({ rel }) => rel).sort()).toEqual(["三.txt", "客户名单.txt"]);
+});
+
 test("a reply that broke off is asked for in pieces", async () => {
   const reply = JSON.stringify(call("ws_write", { rel: "a.html", content: "<p>好</p>".repeat(9) }));
   await work([`${reply.slice(0, 80)}✂`]);

@@ -7,11 +7,43 @@ import type { CommandOrder, CommandResult } from "./command-runner";
 import { type CodeTool, invalidArgs } from "./file-tools";
 import { type CodeTask, noteChange, type ToolOutcome } from "./task";
 
+type Files = Map<string, WorkspaceEntry>;
+
 /** All files of the folder; null when there are too many to compare. */
-function filesOf({ workspace, root }: CodeTask): Map<string, WorkspaceEntry> | null {
+function filesOf({ workspace, root }: CodeTask): Files | null {
   const reply = workspace.list(".", { root, depth: 12, limit: 5000 });
   if (!reply.ok || reply.data.truncated) return null;
   return new Map(reply.data.entries.filter(({ type }) => type === "file").map((file) => [file.rel, file]));
+}
+
+/** A file that was moved, or copied by one command and deleted by the next, is not lost; nor is what the task has made. */
+function noteGone(task: CodeTask, before: Files, after: Files) {
+  const isOwn = (rel: string) => task.filesChanged.some((file) => file.rel === rel && file.created);
+  const gone = [...before.values()].filter(({ rel }) => !after.has(rel));
+  const places = [...after.values()].filter(({ rel }) => !before.has(rel) || isOwn(rel));
+  const spared = new Set(gone.map(({ rel }) => rel).filter(isOwn));
+  const isSame: ((one: WorkspaceEntry, old: WorkspaceEntry) => boolean)[] = [
+    (one, old) => one.name === old.name,
+    (one, old) => one.mtimeMs === old.mtimeMs,
+    (one) => !before.has(one.rel),
+  ];
+  for (const same of isSame) {
+    for (const file of gone.filter(({ rel }) => !spared.has(rel))) {
+      const at = places.findIndex((one) => one.size === file.size && same(one, file));
+      if (at < 0) continue;
+      // Each place holds one of them.
+      places.splice(at, 1);
+      spared.add(file.rel);
+    }
+  }
+  for (const { rel } of gone)
+    noteChange(task, {
+      rel,
+      bytes: 0,
+      created: false,
+      deleted: true,
+      ...(spared.has(rel) && { spared: true }),
+    });
 }
 
 /** The user is told of every change in the folder, also of those that a script made. */
@@ -26,9 +58,7 @@ async function watchingFiles<Result>(task: CodeTask, work: () => Promise<Result>
       if (known?.mtimeMs === file.mtimeMs && known.size === file.size) continue;
       noteChange(task, { rel, bytes: file.size, created: !known });
     }
-    for (const rel of (after && before?.keys()) ?? []) {
-      if (!after!.has(rel)) noteChange(task, { rel, bytes: 0, created: false, deleted: true });
-    }
+    if (after) noteGone(task, before, after);
   }
 }
 

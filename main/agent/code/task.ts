@@ -22,6 +22,8 @@ interface ChangedFile {
   bytes: number;
   created: boolean;
   deleted?: true;
+  /** Nothing of the user's is gone with it: it lies elsewhere now, or was the task's own. */
+  spared?: true;
 }
 
 interface CommandRecord {

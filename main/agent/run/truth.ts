@@ -1,6 +1,6 @@
 import type { RunNode, ToolCallRecord } from "../../../common/records/agent";
 import { nodesIn } from "../../../common/records/node-view";
-import { listOf } from "../../../common/values";
+import { listOf, recordsOf } from "../../../common/values";
 import { FILMS_FOLLOW } from "../unattended";
 import { wantsMedia } from "./reading";
 import type { Run } from "./state";
@@ -163,6 +163,15 @@ function tell({ state }: Run, calls: { title: string }[], fact: string): string[
   ];
 }
 
+const NAMED = 3;
+/** Files of the user's that a command has deleted, perhaps beside what it was to do. */
+function deletedFiles({ state }: Run): string {
+  const files = recordsOf(state.subtasks.flatMap(({ filesChanged }) => filesChanged));
+  const gone = files.filter(({ deleted, spared }) => deleted && !spared).map(({ rel }) => `「${rel}」`);
+  const more = gone.length > NAMED ? `等 ${gone.length} 个文件` : "";
+  return gone.length > 0 ? `文件夹里删除了${gone.slice(0, NAMED).join("")}${more}` : "";
+}
+
 /** What the user should know of the run, whatever its reply says. `underWay`: paid tools that have not answered yet. */
 export function recordOf(run: Run, underWay: readonly string[] = []): string {
   const { state, leftOut, input } = run;
@@ -200,6 +209,7 @@ export function recordOf(run: Run, underWay: readonly string[] = []): string {
         `没有执行：${reason}`,
       ),
     ),
+    deletedFiles(run),
     leftOut > 0 && `还有 ${leftOut} 个步骤没有执行`,
     lacksClips(run) && "片子还有分段没有建成视频节点",
     run.flow?.isBehind?.() && "片子的视频节点还没有照新分镜更新",
