@@ -80,7 +80,8 @@ export function createKnowledgeTools({ knowledgeBase }: { knowledgeBase: Knowled
           workspace: { type: "string", maxLength: 80, desc: "相关画布项目，默认当前项目" },
           media_url: { type: "string", maxLength: 500, desc: "相关图片或视频的 kelvo-media:// 地址" },
         },
-        resultLimit: 11_500,
+        // The longest text fits: what was cut off here would be lost when the rest is written back.
+        resultLimit: 16_000,
       },
       (base, args, context) => {
         const { source_url: sourceUrl, media_url: mediaUrl, workspace = context.workspace, ...rest } = args;
@@ -92,7 +93,8 @@ export function createKnowledgeTools({ knowledgeBase }: { knowledgeBase: Knowled
         const old = base.writtenOver(request);
         const order = JSON.stringify([context.runId, old?.id, rest.content]);
         if (old && rest.content.length < old.content.length / 2 && !sentBack.delete(order)) {
-          sentBack.add(order);
+          // Equal calls of one step run at once: the second knows nothing of this answer.
+          queueMicrotask(() => sentBack.add(order));
           return { ok: false, error: MUCH_SHORTER, data: { entry: old } };
         }
         const written = base.upsert(request);

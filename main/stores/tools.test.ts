@@ -129,7 +129,8 @@ it("one new sentence does not take the place of a whole entry, unless it is mean
   const entry = { category: "product", title: "手冲壶", content: "细口，控温，容量六百毫升。".repeat(90) };
   await call("kb_upsert", entry);
   const sentence = { ...entry, content: "也有白色的了" };
-  expect(await call("kb_upsert", sentence)).toMatchObject({ ok: false, data: { entry } });
+  const twins = await Promise.all([call("kb_upsert", sentence), call("kb_upsert", sentence)]);
+  for (const twin of twins) expect(twin).toMatchObject({ ok: false, data: { entry } });
   expect(knowledgeBase.search({ query: "手冲壶" })).toMatchObject([entry]);
   const merged = { ...entry, content: `${entry.content}也有白色的了` };
   expect(await call("kb_upsert", merged)).toMatchObject({ ok: true });
