@@ -116,21 +116,30 @@ export function installGraphTool(canvas: Canvas) {
     redo: () => step(canvas.redo, "没有重做任何内容"),
   };
 
+  /** One after the other, until one of them is tidied anew. */
+  const tidied = new Set<string>();
+
   /**
-   * Groups of cards that lay mixed have one place, and an agent cannot move them. Later groups do not count: those of one
-   * order, tidied one after the other, keep it.
+   * Groups of cards that lay mixed have one place, and an agent cannot move them. Later groups only count once they are
+   * tidied: those of one order keep it.
    */
   function makeRoomFor(group: CanvasNode) {
+    if (tidied.has(group.id)) tidied.clear();
+    tidied.add(group.id);
+    const earlier = state.nodes.slice(0, state.nodes.indexOf(group)).map(({ id }) => id);
+    const settled = new Set([...earlier, ...tidied]);
+    const isLoose = (node: CanvasNode) => !node.parentId && !canvas.isGroup(node);
+    const stays = (node: CanvasNode) => isLoose(node) || settled.has(node.parentId || node.id);
+
     const children = canvas.groupChildren(group.id);
-    const earlier = new Set(state.nodes.slice(0, state.nodes.indexOf(group)).map(({ id }) => id));
-    const others = canvas
-      .visibleNodes()
-      .filter((node) =>
-        canvas.isGroup(node) ? earlier.has(node.id) : !node.parentId || earlier.has(node.parentId),
-      );
-    const cards = others.filter((node) => !canvas.isGroup(node));
-    if (!children.some((child) => cards.some((card) => overlaps(child, card)))) return;
-    const fall = freePlace(group, others, true).y - group.y;
+    const others = canvas.visibleNodes().filter((node) => node !== group && node.parentId !== group.id);
+    const isCovered = (node: CanvasNode) =>
+      !canvas.isGroup(node) && stays(node) && children.some((child) => overlaps(child, node));
+    const covered = others.filter(isCovered);
+    if (covered.length === 0) return;
+    // What only leaves loose cards may be all that is tidied: then no group below it goes away.
+    const taken = covered.every(isLoose) ? others : others.filter(stays);
+    const fall = freePlace(group, taken, true).y - group.y;
     for (const node of [group, ...children]) node.y += fall;
   }
 

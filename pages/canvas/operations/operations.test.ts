@@ -735,7 +735,7 @@ test("loose nodes are laid beside a group, not over what is in it", () => {
 test("cards that lie mixed are tidied by their kinds without a heap, and neat rows stay where they are", () => {
   const cards = Array.from({ length: 12 }, (_, at) => note(String(at)));
   /** What agents do: all groups first, and then each is tidied. */
-  function arrange(kindOf: (at: number) => number, layout?: string) {
+  function arrange(kindOf: (at: number) => number, layout?: string, order = [0, 1, 2]) {
     for (const [at, card] of cards.entries())
       Object.assign(card, { x: 340 * (at % 4), y: 260 * Math.floor(at / 4), width: 300, height: 200 });
     const groups = [0, 1, 2].map((kind) => {
@@ -743,7 +743,7 @@ test("cards that lie mixed are tidied by their kinds without a heap, and neat ro
       return canvas.nodeById(graph("group", { node_ids: ids(...members) }).node_id!)!;
     });
     const before = groups.map(({ y }) => y);
-    for (const { id } of groups) graph("tidy", { group_id: id, layout });
+    for (const at of order) graph("tidy", { group_id: groups[at].id, layout });
     return { groups, before };
   }
   // The frames of such rows overlap.
@@ -751,13 +751,30 @@ test("cards that lie mixed are tidied by their kinds without a heap, and neat ro
   expect(scenes.groups.map(({ y }) => y)).toEqual(scenes.before);
   for (const { id } of scenes.groups) graph("ungroup", { group_id: id });
 
+  const standFree = (groups: CanvasNode[]) => {
+    for (const group of groups) expect(groups.filter((other) => overlaps(group, other))).toEqual([group]);
+  };
+  const backwards = arrange((at) => at % 3, undefined, [2, 1, 0]);
+  standFree(backwards.groups);
+  for (const { id } of backwards.groups) graph("ungroup", { group_id: id });
+
   const { groups } = arrange((at) => at % 3);
-  for (const group of groups) expect(groups.filter((other) => overlaps(group, other))).toEqual([group]);
+  standFree(groups);
   const [, , last] = groups.map(({ y }) => y);
   graph("undo");
   expect(canvas.nodeById(groups[2].id)!.y).toBeLessThan(last);
   graph("redo");
   expect(canvas.nodeById(groups[2].id)!.y).toBe(last);
+});
+
+test("a group that leaves a loose card does not bury the group below", () => {
+  const [first, second] = [0, 600].map((y) => {
+    const cards = [0, 1, 2, 3].map((at) => Object.assign(note(`${y} ${at}`), { x: 340 * at, y }));
+    return canvas.nodeById(graph("group", { node_ids: ids(...cards) }).node_id!)!;
+  });
+  const loose = Object.assign(note("别动"), { x: 0, y: first.y + first.height + 20 });
+  graph("tidy", { group_id: first.id });
+  expect([loose, second].filter((other) => overlaps(first, other))).toEqual([]);
 });
 
 test.each([
