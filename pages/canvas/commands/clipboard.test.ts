@@ -92,6 +92,26 @@ test("a copied picture is pasted as the node it was; a later copied text as a te
   expect(canvas.state.nodes[2]).toMatchObject({ type: "text", text: "一行字" });
 });
 
+test("copied cards reach a new canvas while the conversation has the keyboard, where its field gets nothing", async () => {
+  const nodes = [0, 400].map((x) => canvas.addNode("text", { x, y: 0, text: "雨" })!);
+  canvas.state.selected = new Set(nodes.map(({ id }) => id));
+  await inner(canvas).copySelected();
+  const paste = async (text: string) => {
+    const clipboardData = new DataTransfer();
+    if (text) clipboardData.setData("text/plain", text);
+    const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+    document.querySelector("#chatInput")!.dispatchEvent(event);
+    await new Promise((resolve) => setTimeout(resolve));
+    return [canvas.state.nodes.length, event.defaultPrevented];
+  };
+  // Who writes about a canvas with cards changes nothing on it.
+  expect(await paste("")).toEqual([2, false]);
+  canvas.setProject("乙");
+  await canvas.whenProjectLoaded();
+  expect(await paste("帮我写个开场")).toEqual([0, false]);
+  expect(await paste("")).toEqual([2, true]);
+});
+
 test("a copied card keeps the pictures that were connected, named in its prompt or not, also in another project", async () => {
   const [picture, street] = ["主图", "老街"].map(
     (title) => canvas.addNode("image", { x: 0, y: 0, src: `kelvo-media://media/${title}.png`, title })!,

@@ -261,7 +261,10 @@ export function installClipboard(canvas: Canvas) {
     const target = event?.target;
     if (canvas.ui.state.route !== "canvas" || canvas.ui.modalRoot.hidden === false) return false;
     if (canvas.isCovered()) return false;
-    return !(target instanceof Element && target.closest(TYPING));
+    if (!(target instanceof Element && target.closest(TYPING))) return true;
+    // On a new canvas the conversation has the keyboard, and copied nodes bring its field nothing.
+    const bringsNothing = filesOf(event).length === 0 && !event?.clipboardData?.getData("text/plain");
+    return !!own && state.nodes.length === 0 && bringsNothing;
   }
 
   async function performPaste({
