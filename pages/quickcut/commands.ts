@@ -3,7 +3,7 @@ import type { QuickCutAsset } from "../../common/quickcut/timeline";
 import { tenths } from "../../common/values";
 import { activeAt, endOf, isSplittable, remove, snap, split, withoutGaps } from "./edits";
 import { enqueueAnalysis, metaOf } from "./media";
-import { clipsOn, element, selected, state, toast } from "./state";
+import { clipsOn, element, selected, state, toast, trackOf } from "./state";
 import { edit } from "./views";
 
 const REFUSALS: Record<string, string> = {
@@ -11,8 +11,6 @@ const REFUSALS: Record<string, string> = {
   a1: "A1 只放音频，视频和图片请拖到 V1",
   t1: "T1 为文字轨，请点「＋ 文字」添加字幕",
 };
-
-const trackOf = (clip: Clip) => state.tracks.find(({ clips }) => clips.includes(clip))!;
 
 function place(trackId: string, clip: Clip) {
   clipsOn(trackId).push(clip);

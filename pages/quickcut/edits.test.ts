@@ -1,6 +1,17 @@
 import { expect, test } from "vitest";
 import { type Clip, normalizeClip } from "../../common/quickcut/clips";
-import { activeAt, type DragMode, dragged, isSplittable, remove, snapper, split, withoutGaps } from "./edits";
+import { byStart } from "../../common/quickcut/timeline";
+import {
+  activeAt,
+  type DragMode,
+  dragged,
+  isSplittable,
+  putOnTop,
+  remove,
+  snapper,
+  split,
+  withoutGaps,
+} from "./edits";
 
 const clip = (start: number, from: number, out: number) => normalizeClip({ src: "a", start, in: from, out });
 const times = (clips: Pick<Clip, "start" | "in" | "out">[]) =>
@@ -61,6 +72,18 @@ test("closed gaps stay closed", () => {
   const closed = withoutGaps([clip(9, 0, 5.04), clip(1, 0, 5.04), clip(20, 0, 1)])!;
   expect(closed.map(({ start }) => start)).toEqual([0, 5.04, 10.08]);
   expect(withoutGaps(closed)).toBeUndefined();
+});
+
+test("a clip that is dragged onto another's start is seen there, and comes before it once the gaps are closed", () => {
+  const clips = [clip(0, 0, 3), clip(3, 0, 4), clip(7, 0, 5), clip(12, 0, 1)];
+  const [first, second, third, last] = clips;
+  const track = { id: "v1", kind: "video", clips };
+  third.start = 3;
+  putOnTop(track, third);
+  clips.sort(byStart);
+  expect(activeAt(clips, 3)).toBe(third);
+  const order = withoutGaps(clips)!.map(({ id }) => id);
+  expect(order).toEqual([first, third, second, last].map(({ id }) => id));
 });
 
 test("where clips overlap, the preview shows the later, as the film does", () => {

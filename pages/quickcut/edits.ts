@@ -34,16 +34,22 @@ export function remove(track: Track, clip: Clip, ripple: boolean): void {
   }
 }
 
-/** The clips end to end; nothing when they already stand so. */
+/** For a clip whose start has changed: of those that start together, the last one in the list is seen. */
+export const putOnTop = ({ clips }: Track, clip: Clip) => clips.push(...clips.splice(clips.indexOf(clip), 1));
+
+/** The clips end to end, of those that start together the one that is seen first; nothing when they already stand so. */
 export function withoutGaps(clips: Clip[]): Clip[] | undefined {
   let cursor = 0;
   let hasMoved = false;
-  const closed = clips.toSorted(byStart).map((clip) => {
-    const start = snap(cursor);
-    cursor += clipLength(clip);
-    hasMoved ||= Math.abs(start - clip.start) > 0.05;
-    return { ...clip, start };
-  });
+  const closed = clips
+    .toReversed()
+    .sort(byStart)
+    .map((clip) => {
+      const start = snap(cursor);
+      cursor += clipLength(clip);
+      hasMoved ||= Math.abs(start - clip.start) > 0.05;
+      return { ...clip, start };
+    });
   return hasMoved ? closed : undefined;
 }
 

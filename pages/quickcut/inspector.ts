@@ -3,10 +3,10 @@ import type { Clip } from "../../common/quickcut/clips";
 import { clipLength, MIN_LEN } from "../../common/quickcut/timeline";
 import { clamp, tenths } from "../../common/values";
 import { deleteSelected, splitAtPlayhead } from "./commands";
-import { LONGEST, snap } from "./edits";
+import { LONGEST, putOnTop, snap } from "./edits";
 import { followVolume } from "./stage/playback";
 import { renderTexts } from "./stage/texts";
-import { element, emitChange, KIND_WORDS, make, selected } from "./state";
+import { element, emitChange, KIND_WORDS, make, selected, trackOf } from "./state";
 import { outLimit, placeClip } from "./timeline/clips";
 import { edit, isLastStep, pushUndo, type Snapshot } from "./views";
 
@@ -149,7 +149,10 @@ function textRows(clip: Clip) {
 const rowsOf = (clip: Clip) => [
   groupTitle("片段"),
   readonlyRow("名称", clip.name, "clipName"),
-  numberRow("开始", clip.start, (value) => (clip.start = value)),
+  numberRow("开始", clip.start, (value) => {
+    clip.start = value;
+    putOnTop(trackOf(clip), clip);
+  }),
   ...(clip.kind === "text" ? [] : trimRows(clip)),
   readonlyRow("时长", `${clipLength(clip).toFixed(1)}s`),
   ...(clip.kind === "text" ? textRows(clip) : clip.kind === "image" ? [] : soundRows(clip)),

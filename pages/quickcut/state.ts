@@ -32,6 +32,7 @@ export const element = <Kind extends HTMLElement>(id: string) => document.getEle
 
 export const allClips = () => clipsOf(state);
 export const clipsOn = (trackId: string) => state.tracks.find(({ id }) => id === trackId)!.clips;
+export const trackOf = (clip: Clip) => state.tracks.find(({ clips }) => clips.includes(clip))!;
 export const selected = (): Clip | undefined => allClips().find(({ id }) => id === state.selectedId);
 export const outputSize = () => outputSizeOf(state.ratio, state.sourceSize);
 export const serialize = (): Timeline => ({

@@ -2,11 +2,11 @@
 import type { Clip } from "../../../common/quickcut/clips";
 import { clipEnd } from "../../../common/quickcut/timeline";
 import { clamp } from "../../../common/values";
-import { dragged, snapper } from "../edits";
+import { dragged, putOnTop, snapper } from "../edits";
 import { renderInspector } from "../inspector";
 import { pause } from "../stage/playback";
 import { syncStage } from "../stage/stage";
-import { allClips, element, perFrame, state } from "../state";
+import { allClips, element, perFrame, state, trackOf } from "../state";
 import { afterModelChange, captureUndoSnapshot, pushUndo } from "../views";
 import { lengthText, markSelected, outLimit, placeClip } from "./clips";
 import {
@@ -82,6 +82,7 @@ export function beginClipDrag(press: PointerEvent, clip: Clip, view: HTMLElement
     for (const id of ["dragBadge", "snapGuide"]) showAt(id, undefined);
     if (!snapshot || !allClips().includes(clip)) return;
     pushUndo(snapshot);
+    if (clip.start !== pressed.start) putOnTop(trackOf(clip), clip);
     afterModelChange();
   });
   state.selectedId = clip.id;
