@@ -174,6 +174,29 @@ export function repeatsSource(dialogue: string | undefined, heard: string | unde
   return own.length > 0 && own.every((sentence) => source.includes(sentence));
 }
 
+/** Chinese, or in plain letters like English; of others nobody knows here whether they are to be translated. */
+function languageIn(text: string): string {
+  if (/[\p{Script=Hiragana}\p{Script=Katakana}]/u.test(text)) return "";
+  if (/\p{Script=Han}/u.test(text)) return "zh";
+  return /[^\P{L}a-z]/iu.test(text) ? "" : "en";
+}
+
+/**
+ * Whether a prompt says a line otherwise, or not at all, that needs no translation. Somebody may act between its words, and
+ * numbers may be spelt out.
+ */
+export function rewordsLine(prompt: string, dialogue: string, language: string, heard = ""): boolean {
+  const wanted = language === "original" ? languageIn(heard || dialogue) : language;
+  if (!wanted || languageIn(dialogue) !== wanted) return false;
+  const said = soundOf(prompt).toLowerCase();
+  return linesOf(dialogue)
+    .map((line) => line.replace(TURN, "$2").replace(/（[^）]*）|\([^)]*\)/g, "。"))
+    .flatMap((line) => line.match(/(?<=[“「『"])[^”」』"]+(?=[”」』"])/g) ?? line)
+    .flatMap((words) => words.split(/[\p{P}\p{S}]/u))
+    .map((words) => soundOf(words).toLowerCase())
+    .some((words) => !/\d/.test(words) && !said.includes(words));
+}
+
 /** A part of a line, with the speaker as written before it. */
 interface Piece {
   line: number;

@@ -76,12 +76,14 @@ function besideFilms(run: Run, aside: Aside, flows: readonly FilmFlow[]): RunFlo
 
 function followUp(run: Run, flow: RunFlow, { film, isTalk, goesOn }: Meant): RunFlow {
   const from = film ?? run.input.resume;
-  const isRevision = (film && !isTalk && !goesOn) || (!!from && owesChange(from));
+  const wantsChange = !!film && !isTalk && !goesOn;
+  const isRevision = wantsChange || (!!from && owesChange(from));
   const begun = from ? begunAt(from) : run.startedAt;
   const made = () => (isTalk ? [] : nodesOfCalls(run.state.toolCalls).map(({ id }) => id));
   const filmNodes = () => [...new Set([...(from ? nodesOfFilm(from) : []), ...made()])];
   return {
     ...flow,
+    wantsChange,
     save: () => ({ ...flow.save?.(), isRevision, begunAt: begun, filmNodes: filmNodes() }),
     /** No next stage begins by itself before a wanted change has been made. */
     turnsToUser(words) {

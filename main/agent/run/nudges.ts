@@ -7,6 +7,7 @@ import {
   asksBack,
   asksForWork,
   asksToWait,
+  claimsChange,
   FAKE_EXHAUSTION,
   HAS_LINK,
   isMerePhrase,
@@ -38,6 +39,8 @@ const NOTHING_CALLED =
   "这次运行还没有调用过任何工具；写出 reply 就结束了。要动手做，现在就调用工具；做不到就如实说明原因。";
 const NOTHING_FOLLOWS =
   "写出 reply 这次运行就结束了，现在也没有东西在生成，后面什么都不会发生。用户要的还没有做完，现在就调用工具接着做；已经做好的不要再做一次。做不到就如实说明原因。";
+const NOT_CHANGED =
+  "这次运行还没有改动任何东西，片子还是原来的样子。现在就调用工具去改；做不到就如实说明原因。";
 const OR_AS_IT_WAS = "\n如果上面的回答本来就是用户要的，把它原样再写一次。";
 /** Whether the reply that is sent back with this stands when nothing better comes. */
 export const mayBeWanted = (push: string) => push.endsWith(OR_AS_IT_WAS);
@@ -141,6 +144,12 @@ function onlyTalks(run: Run, reply: string, isPromise: boolean): boolean {
 }
 
 const SAYS_NO = /[不没无]/;
+/** Nothing but reading, and nobody has said no or something else meanwhile. */
+const onlyLooked = (run: Run) =>
+  run.refused.length + run.state.questions.length + run.state.subtasks.length === 0 &&
+  run.state.toolCalls.every(({ ok }) => ok) &&
+  !madeAnything(run);
+
 const UNDER_WAY = ["queued", "generating", "parsing"];
 
 /**
@@ -177,7 +186,8 @@ export function withSentBack(run: Run, reply: string, isOwn = false): string {
   const isSentOn = isOwn && run.isSentOn;
   if (isSentOn && isPhrase(reply) && !SAYS_NO.test(reply)) return keptReply;
   // An order is answered by a refusal or a whole text, not by a promise or a claim.
-  const isOrder = keepsPromise || ordersMedia(input.message) !== "" || ordersFilm(input.message);
+  const isOrder =
+    keepsPromise || run.flow?.wantsChange || ordersMedia(input.message) !== "" || ordersFilm(input.message);
   const isAnswer = isSentOn || !isOrder || SAYS_NO.test(kept) || !isMere(run, kept);
   const isRewritten = (isSentOn || !isPhrase(kept)) && reply.length >= kept.length;
   const [before, now] = [wordsOf(kept), wordsOf(reply)];
@@ -204,6 +214,8 @@ export async function correction(
     run.isSentOn = madeAnything(run);
     return buildDeliverableNudge(run, NOTHING_FOLLOWS) + OR_AS_IT_WAS;
   }
+  // 改成 orders nothing by itself; that the message wants its film changed is known.
+  if (run.flow?.wantsChange && onlyLooked(run) && claimsChange(reply)) return NOT_CHANGED + OR_AS_IT_WAS;
   // Small talk is answered as it comes.
   if (!asks) return isPromise && onlyTalks(run, reply, isPromise) ? NOTHING_CALLED + OR_AS_IT_WAS : "";
   const begun = state.toolCalls.length > 0 || state.questions.length > 0;

@@ -274,6 +274,8 @@ type Led = Promise<RunEnd | undefined>;
 export interface RunFlow {
   /** Its film is done, and the user wants something of it: that may take any tool, and no stage is due. */
   isChange?: boolean;
+  /** The message itself wants its film changed, whether that is done or not. */
+  wantsChange?: boolean;
   /** Before the first step, or when the model has loaded the skill; the conversation is there. */
   begin?(): Led;
   /** Whether its own order holds, in place of the general gate. */

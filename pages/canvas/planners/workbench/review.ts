@@ -1,4 +1,4 @@
-import { repeatsSource } from "../../../../common/planning/replicate/dialogue";
+import { repeatsSource, rewordsLine } from "../../../../common/planning/replicate/dialogue";
 import { SPOKEN_LANGUAGE_LABELS } from "../../../../common/planning/spoken-language";
 import { friendlyMessage } from "../../../friendly-message";
 import { escapeHtml } from "../../../markup";
@@ -20,6 +20,7 @@ import {
   numberOf,
   plevikActiveSlotsForShot,
   plevikKeyframeOf,
+  plevikLines,
   presentAssetHash,
   type Segment,
   type Workbench,
@@ -54,6 +55,25 @@ function keptLines(canvas: Canvas, group: Workbench, segments: Segment[]): strin
   );
   return kept.length > 0
     ? `商品已经换了，第 ${kept.map(numberOf).join("、")} 段说的还是原片的台词。可以直接改台词，或在「AI 改版导演卡」里重写。`
+    : "";
+}
+
+/** A line of the user's own that the optimiser has worded otherwise would be paid for so. */
+function rewordedLines(canvas: Canvas, group: Workbench, segments: Segment[]): string {
+  const lines = plevikLines(canvas, group);
+  const { heard } = group.plevik;
+  const reworded = segments.filter((segment) => {
+    const line = lines.get(segment.id) ?? "";
+    // What its user has corrected says what they want.
+    const isOptimised = plevikReviewReady(segment) && !segment.plevikShot.customPrompt;
+    return (
+      isOptimised &&
+      !repeatsSource(line, heard) &&
+      rewordsLine(segment.prompt ?? "", line, languageOf(group), heard)
+    );
+  });
+  return reworded.length > 0
+    ? `第 ${reworded.map(numberOf).join("、")} 段的提示词没有照原样说你写的台词。可以点「查看或编辑本段」改回来，再确认生成。`
     : "";
 }
 
@@ -170,13 +190,13 @@ export function showReview(canvas: Canvas, { id: groupId }: CanvasNode, shots: C
   }
 
   const speech = `口播：${SPOKEN_LANGUAGE_LABELS[languageOf(group)] ?? "原片语言"} · ${group.plevik.voiceDescription || "默认音色"}`;
-  const kept = keptLines(canvas, group, targets);
+  const notes = [keptLines(canvas, group, targets), rewordedLines(canvas, group, targets)].filter(Boolean);
   const rows = targets.map((segment, at) => row(segment, drafts[at], targets.length === 1));
   const dialog = openDialog(canvas, {
     title: "逐段优化与预览",
     icon: "text",
     wide: true,
-    body: `<div class="plevik-review">${rows.join("")}</div>${kept && paragraph(kept, "notice warning")}<p class="${failure ? "field-error" : "field-hint"}" role="status">${escapeHtml(failure || speech)}</p>${pending.length > 0 ? "" : priceLine(canvas, targets)}`,
+    body: `<div class="plevik-review">${rows.join("")}</div>${notes.map((note) => paragraph(note, "notice warning")).join("")}<p class="${failure ? "field-error" : "field-hint"}" role="status">${escapeHtml(failure || speech)}</p>${pending.length > 0 ? "" : priceLine(canvas, targets)}`,
     actions: [
       { label: "关闭" },
       pending.length > 0

@@ -499,6 +499,24 @@ describe("the review", () => {
     expect(sent.optimize).toHaveLength(said.startsWith("第 2 段") ? 0 : 1);
   });
 
+  test.each([
+    ["with other words", "你可算回来了。", true],
+    ["as it was typed", "你终于回来了。", false],
+  ])(
+    "a typed line that the optimised prompt says %s is told of before it is paid: %s",
+    async (_, said, isTold) => {
+      const { canvas, bench, answers, press, agree, modalRoot } = await startWorkbench();
+      const [{ plevikShot }] = bench().shots;
+      canvas.nodeById(plevikShot.dialogueNodeId)!.text = "你终于回来了。";
+      const answer = answers.optimize;
+      answers.optimize = (request) => ({ prompt: answer(request).prompt.replaceAll("你终于回来了。", said) });
+      await press("[data-plevik-review]");
+      await agree("优化待处理的 2 段");
+      await expect.poll(() => modalRoot.textContent).toContain("确认生成 2 段");
+      expect(modalRoot.textContent.includes("第 1 段的提示词没有照原样说你写的台词")).toBe(isTold);
+    },
+  );
+
   test("a segment that the gateway refuses keeps its old film and says so", async () => {
     const { canvas, answers, sent, bench, press, agree } = await startWorkbench();
     for (const shot of bench().shots) {
