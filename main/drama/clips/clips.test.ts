@@ -158,6 +158,58 @@ test.each([
   expect(last.includes("off-screen voice")).toBe(cell.includes("邻居"));
 });
 
+const SPEAKS = "speaks in Chinese with brisk 1.3x rapid short-drama cadence without mid-sentence pause:";
+test.each<[string, string, string, string, string]>([
+  [
+    "takes the rival for the lead",
+    `林晚：「${ASKS}」`,
+    `<Subject 2>, with a hoarse voice, ${SPEAKS} "${ASKS}"`,
+    `<Subject 1> ${SPEAKS}`,
+    "hoarse",
+  ],
+  [
+    "is right",
+    `周桂芬：「${ASKS}」`,
+    `<Subject 2>, with a hoarse voice, ${SPEAKS} "${ASKS}"`,
+    `<Subject 2>, with a hoarse voice, ${SPEAKS}`,
+    "<Subject 1> speaks",
+  ],
+  [
+    "names who is spoken to",
+    `林晚：「${ASKS}」`,
+    `She turns to <Subject 2>, ${SPEAKS} "${ASKS}"`,
+    "turns to <Subject 2>,",
+    "<Subject 1> speaks",
+  ],
+  [
+    "names two",
+    `周桂芬：「${ASKS}」`,
+    `<Subject 2>, in the doorway, hears how <Subject 1> ${SPEAKS} "${ASKS}"`,
+    "hears how <Subject 1>",
+    "<Subject 2> speaks",
+  ],
+  [
+    "has somebody without a picture",
+    `邻居：「${ASKS}」`,
+    `<Subject 2> ${SPEAKS} "${ASKS}"`,
+    "<Subject 2> speaks",
+    "<Subject 1> speaks",
+  ],
+  [
+    "has a short answer that stands in another line, too",
+    "周桂芬：「好不好」林晚：「好」",
+    `<Subject 2> ${SPEAKS} "好不好" <Subject 1> ${SPEAKS} "好"`,
+    `<Subject 1> ${SPEAKS} "好"`,
+    "<Subject 3>",
+  ],
+])("a line is said by whom the storyboard names where the model %s", (_, cell, written, kept, gone) => {
+  const [spec] = specsOf(tableWith([1, 3, cell]));
+  const { prompt } = worded(/(\[Shot 1\])[\s\S]*?(?=\n\[Shot 2\])/, `$1 ${written}`);
+  const shot = normalizeCompiledH3Prompt(prompt, spec).split("[Shot 1]")[1].split("[Shot 2]")[0];
+  expect(shot).toContain(kept);
+  expect(shot).not.toContain(gone);
+});
+
 test("after a fatal error no other clip asks again, and every answer is counted", async () => {
   const { guard: xijuGuard } = guardAt(6);
   const broke = Object.assign(new Error("额度不足"), { status: 402 });

@@ -201,17 +201,6 @@ export function readyPrompt(given: string, options: ClipOptions): string {
   return prompt.replace(tail.text, () => text);
 }
 
-function completeDetail(given: string, spec?: ClipSpec): string {
-  let block = /^Raw unedited live-action/i.test(given) ? given : `${CLEAN_LENS_STATEMENT_EN}\n${given}`;
-  block = outsideQuotes(block, (part) =>
-    part.replace(/\[Shot 1\],?\s*At 00:00(?:\.0+)?(?!\.?\d),?[ \t]*/gi, "[Shot 1] "),
-  );
-  if (spec?.dialogue_lines.length && !/1\.3x/i.test(block)) {
-    block = block.replace(/(speaks(?: immediately(?: on the cut)?)? in Chinese)\s*:/gi, `$1 ${CADENCE}:`);
-  }
-  return speechFirst(spec ? clampTail(block, spec) : block);
-}
-
 const quotesIn = (text: string) =>
   [...text.matchAll(/"([^"\n]+)"|“([^”\n]+)”|「([^」\n]+)」/g)].map(
     ({ 0: whole, 1: a, 2: b, 3: c, index }) => ({
@@ -235,6 +224,48 @@ function speakerOf(line: string, { dialogueCell }: ClipShot, { slots }: ClipSpec
     ({ category, title }) => category === "base_character" && name !== undefined && title.includes(name),
   );
   return called.length === 1 ? called[0].subjectTag : undefined;
+}
+
+/** As far before a line as its speaker is looked for. */
+const LEAD_CHARS = 1000;
+const BEGINS_CLAUSE = /(?:^|[.;!?\]"”]|\d:\d\d\.\d+,?|Referencing <Subject\s*\d+>,?)\s*$/i;
+/** A line is the storyboard's speaker's, whomever the model has taken for them; how the other one sounds goes, too. */
+function withOwnSpeakers(given: string, spec: ClipSpec): string {
+  let block = given;
+  for (const shot of spec.shots) {
+    for (const line of shot.dialogues) {
+      const key = normalizeDialogueForMatch(line);
+      const holds = (other: { key: string }) => other.key.includes(key);
+      // A short answer may stand in somebody else's line, too.
+      const isOnce =
+        spec.dialogue_lines.filter((one) => holds({ key: normalizeDialogueForMatch(one) })).length === 1;
+      const speaker = isOnce && speakerOf(line, shot, spec);
+      const quotes = quotesIn(block);
+      const at = quotes.findIndex(holds);
+      if (!speaker || at < 0 || quotes.filter(holds).length > 1) continue;
+      const { index } = quotes[at];
+      const start = quotes[at - 1]?.end ?? 0;
+      const leadIn = block.slice(Math.max(start, index - LEAD_CHARS), index);
+      const phrase = SPEAKING.exec(leadIn);
+      const [tag, ...others] = phrase?.[0].match(/<Subject\s*\d+>/g) ?? [];
+      if (!phrase || tag === speaker || others.length > 0) continue;
+      if (!BEGINS_CLAUSE.test(leadIn.slice(0, phrase.index) || '"')) continue;
+      const said = phrase[0].replace(/^<Subject\s*\d+>[\s\S]*?(?=\s+speaks?\b)/i, speaker);
+      block = block.slice(0, index - phrase[0].length) + said + block.slice(index);
+    }
+  }
+  return block;
+}
+
+function completeDetail(given: string, spec?: ClipSpec): string {
+  let block = /^Raw unedited live-action/i.test(given) ? given : `${CLEAN_LENS_STATEMENT_EN}\n${given}`;
+  block = outsideQuotes(block, (part) =>
+    part.replace(/\[Shot 1\],?\s*At 00:00(?:\.0+)?(?!\.?\d),?[ \t]*/gi, "[Shot 1] "),
+  );
+  if (spec?.dialogue_lines.length && !/1\.3x/i.test(block)) {
+    block = block.replace(/(speaks(?: immediately(?: on the cut)?)? in Chinese)\s*:/gi, `$1 ${CADENCE}:`);
+  }
+  return speechFirst(spec ? clampTail(withOwnSpeakers(block, spec), spec) : block);
 }
 
 /**

@@ -509,7 +509,9 @@ describe("the review", () => {
       const [{ plevikShot }] = bench().shots;
       canvas.nodeById(plevikShot.dialogueNodeId)!.text = "你终于回来了。";
       const answer = answers.optimize;
-      answers.optimize = (request) => ({ prompt: answer(request).prompt.replaceAll("你终于回来了。", said) });
+      answers.optimize = (request) => ({
+        prompt: (answer(request) as any).prompt.replaceAll("你终于回来了。", said),
+      });
       await press("[data-plevik-review]");
       await agree("优化待处理的 2 段");
       await expect.poll(() => modalRoot.textContent).toContain("确认生成 2 段");
