@@ -19,6 +19,18 @@ test.each(["分镜剧本 · 《母亲离家》修改版", "母亲离家"])(
   },
 );
 
+test("a line that its model only calls changed is changed before the clips are made", async () => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  const claims: unknown[] = [{ reply: "第一句台词已经改成「今天谁也别想走出这门」啦！" }];
+  studio.prompter = () => claims.shift();
+  const { refusals } = await studio.run({ ...POXI, message: "第一句改成「今天谁也别想走出这门」" });
+  expect([refusals, studio.canvas.of("video")[0]!.prompt.includes("今天谁也别想走出这门")]).toEqual([
+    [],
+    true,
+  ]);
+});
+
 test("the first of two films keeps its storyboard's title when the model takes the one that it was told last", async () => {
   const studio = openStudio();
   const titles = () => studio.canvas.of("table").map(({ title }) => title);
