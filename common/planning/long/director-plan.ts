@@ -1,5 +1,5 @@
 import { entryOf, namesIn, objectWithList, SPEAKER, secondsIn, textIn } from "../../lenient-json";
-import { isNarrator, spokenLine, turnsOf } from "../../prompts/turns";
+import { isNarrator, personCalled, spokenLine, turnsOf } from "../../prompts/turns";
 import { isNoPicture } from "../../refusals";
 import { cleanText, type Fields, fieldsOf, isRecord, listOf, recordsOf, trimmedText } from "../../values";
 
@@ -57,11 +57,30 @@ function withSpeakers(turns: unknown): unknown {
   });
 }
 
+const LINE = ["line", "lines", "dialogue", "speech"];
 /** What is spoken in a shot that a model wrote. */
 export const lineOf = (shot: Fields) => {
   const fields = Object.entries(shot).map(([name, value]) => [name, withSpeakers(value)]);
-  return spokenLine(textIn(Object.fromEntries(fields), "line", "lines", "dialogue", "speech"));
+  return spokenLine(textIn(Object.fromEntries(fields), ...LINE));
 };
+
+/** Who says a single line, as a field beside it tells. */
+function speakerOf(shot: Fields): string {
+  const beside = LINE.flatMap((name) => [shot[name]].flat()).filter(isRecord);
+  return beside.length > 1 ? "" : textIn(beside[0] ?? {}, ...SPEAKER) || textIn(shot, "speaker", "说话人");
+}
+
+/** With the people's names in place of their ids, and before a line that the first of them would say else. */
+function withNames(shot: DirectorShot, speaker: string, ids: Map<string, string>, people: string[]) {
+  const nameOf = (written: string) => ids.get(written.trim()) ?? written;
+  const characters = shot.characters.map(nameOf);
+  const line = shot.line.replace(/^[^:：\n]+(?=[:：])/gm, nameOf);
+  const name = nameOf(speaker);
+  // 女主 is nobody whom the film knows, and would be said aloud.
+  const isKnown = isNarrator(name) || personCalled(name, people) !== undefined;
+  const isTold = name === characters[0] || turnsOf(line, people).some((turn) => turn.speaker);
+  return { ...shot, characters, line: line && isKnown && !isTold ? `${name}：${line}` : line };
+}
 
 /**
  * Some write 图2 for @图2: that would be another picture among those with which the segment is sent. 构图1:1 and 拼图100片
@@ -108,7 +127,9 @@ const AS_ASKED = new Map([
   ...["音乐", "歌曲", "环境声"].map((word) => [word, "music"] as const),
 ]);
 const materialIn = (is: string) => AS_ASKED.get(is) ?? KIND.exec(is)?.[0].toLowerCase() ?? is;
-const labelIn = (label: string) => label.replace(/^@/, "");
+/** 图1 of "@图1" and "图1（小雨）". */
+const labelIn = (label: string) =>
+  label.replace(/^@?((?:图|音|视频)\d+)?.*$/s, (all, own) => own ?? all.replace(/^@/, ""));
 function placesIn(shot: Fields): { places?: string[] } {
   return shot.places === undefined ? {} : { places: namesIn(shot.places).map(labelIn) };
 }
@@ -144,7 +165,18 @@ export function parseDirectorPlanJson(
   const plan = objectWithList(text ?? "", "shots") ?? {};
   const entries = listOf(plan.shots).map((shot) => entryOf(shot, "prompt"));
   const lengths = lengthsOf(entries, total);
-  const written = entries.map((shot, position) => readShot(shot, position, lengths[position]));
+  const cast = recordsOf(plan.characters).map(
+    (one) => [lineIn(one, "id"), lineIn(one, "name", "role")] as const,
+  );
+  const ids = new Map(cast.filter(([id, name]) => id && name));
+  const nameOf = (written: string) => ids.get(written) ?? written;
+  const speakers = castIn(plan.speakers)
+    .map(nameOf)
+    .filter((name) => !isNarrator(name));
+  const people = [...castIn(plan.characters), ...speakers];
+  const written = entries.map((shot, position) =>
+    withNames(readShot(shot, position, lengths[position]), speakerOf(shot), ids, people),
+  );
   const shots = written
     .filter(({ prompt, line }) => prompt || line)
     .map((shot) => (isNoPicture(shot.prompt) ? { ...shot, prompt: "" } : shot));
@@ -155,7 +187,7 @@ export function parseDirectorPlanJson(
     .slice(0, 3)
     .map((one) => ({
       name: lineIn(one, "name", "role"),
-      appearance: lineIn(one, "appearance", "visual"),
+      appearance: lineIn(one, "appearance", "visual", "description", "desc", "looks"),
       voiceDesc: lineIn(one, "voiceDesc", "voice"),
       sampleLine: lineIn(one, "sampleLine"),
     }))
@@ -165,7 +197,6 @@ export function parseDirectorPlanJson(
     told.filter(({ name }) => isNarrator(name) === isHeard),
   );
   const characters = [...seen, ...heard.map((one) => ({ ...one, appearance: "" }))];
-  const speakers = castIn(plan.speakers).filter((name) => !isNarrator(name));
   const listed = shots.flatMap((shot) => shot.characters).filter((name) => !isNarrator(name));
   return {
     structure: lineIn(plan, "structure"),
@@ -174,7 +205,9 @@ export function parseDirectorPlanJson(
     characters,
     ...(Array.isArray(plan.characters) && seen.length + listed.length === 0 && { hasNobody: true }),
     ...(textIn(plan, "isDrawn").toLowerCase() === "true" && { isDrawn: true }),
-    materials: materialsIn(plan.materials),
+    materials: Object.fromEntries(
+      Object.entries(materialsIn(plan.materials)).map(([label, is]) => [label, nameOf(is)]),
+    ),
     ...(speakers.length > 0 && { speakers }),
     scenes: recordsOf(plan.scenes)
       .slice(0, 4)

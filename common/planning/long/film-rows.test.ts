@@ -166,6 +166,55 @@ test.each([
   );
 });
 
+const CAST = [
+  { id: "c1", name: "小雨", description: "短发，黄雨衣" },
+  { id: "c2", name: "陈默", appearance: "灰大衣" },
+];
+test.each<[string, object, string, string[]]>([
+  [
+    "lists people by their ids",
+    { characters: ["c2", "c1"], line: "c1：走吧。" },
+    "小雨：走吧。",
+    ["陈默", "小雨"],
+  ],
+  [
+    "names the speaker of a single line",
+    { characters: ["陈默", "小雨"], line: { speaker: "c1", text: "走吧。" } },
+    "小雨：走吧。",
+    ["陈默", "小雨"],
+  ],
+  [
+    "names them beside it",
+    { characters: ["陈默"], line: "走吧。", speaker: "小雨" },
+    "小雨：走吧。",
+    ["陈默"],
+  ],
+  [
+    "names whom the shot lists first",
+    { characters: ["小雨"], line: [{ speaker: "小雨", text: "走吧。" }] },
+    "走吧。",
+    ["小雨"],
+  ],
+  [
+    "names somebody whom the film does not know",
+    { characters: ["小雨"], line: { speaker: "女主", text: "走吧。" } },
+    "走吧。",
+    ["小雨"],
+  ],
+  [
+    "has a narrator",
+    { characters: ["小雨"], line: { speaker: "旁白", text: "天黑了。" } },
+    "旁白：天黑了。",
+    ["小雨"],
+  ],
+])("a director's people keep their names, looks and lines where a shot %s", (_, shot, line, characters) => {
+  const materials = { "图1（小雨）": "c1" };
+  const shots = [{ prompt: "画", ...shot }];
+  const plan = parseDirectorPlanJson(JSON.stringify({ characters: CAST, materials, shots }));
+  expect(plan).toMatchObject({ materials: { 图1: "小雨" }, shots: [{ line, characters }] });
+  expect(plan!.characters.map(({ appearance }) => appearance)).toEqual(["短发，黄雨衣", "灰大衣"]);
+});
+
 test.each([
   ["of nobody", { characters: [] }, [], true],
   ["of none by name", { characters: ["无"] }, [], true],
