@@ -56,6 +56,12 @@ export function installFrames(canvas: Canvas) {
     const group = longfilmFrame && (canvas.nodeById(longfilmFrame.groupId) ?? canvas.nodeById(parentId));
     if (isLongGroup(group)) syncLongfilmFrameRefs(canvas, group);
   });
+  // A script's film is cut to the reading that is there when it is laid.
+  canvas.hooks.mediumLeaves.add((node) => {
+    const { longfilmScriptAudio, longfilmNarration } = node;
+    if (longfilmScriptAudio && longfilmNarration)
+      node.longfilmNarration = { ...longfilmNarration, isAnother: true };
+  });
   canvas.hooks.opening.add((nodes) => {
     for (const { longform, prompt = "" } of nodes.filter(isLongShot)) {
       if (longform.writtenHash) longform.written ??= shortHash(prompt) === longform.writtenHash ? prompt : "";

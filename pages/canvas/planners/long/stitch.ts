@@ -1,5 +1,6 @@
 import { reviewBuild } from "../../../../common/planning/long/build-review";
 import { audioSourceOf, musicOf } from "../../../../common/planning/long/records";
+import { soundOf } from "../../../../common/prompts/structured-prompt";
 import type { StitchFacts, StitchRequest, TrackLine } from "../../../../common/records/stitch";
 import { longformClock } from "../../../../common/seconds";
 import { asNumber, hundredths, reasonOf, sum } from "../../../../common/values";
@@ -41,11 +42,15 @@ type Stitched = StitchFacts & { mediaUrl: string; durationSec: number };
 
 /** Each line of a narration is heard in its own shot; what the user has written in their place has none. */
 function trackLinesOf(canvas: Canvas, group: LongNode): TrackLine[] | undefined {
-  if (longfilmNarrationNode(canvas, group)?.prompt?.trim() !== longfilmNarrationScript(canvas, group))
-    return undefined;
+  const { prompt, longfilmScriptAudio, longfilmNarration } = longfilmNarrationNode(canvas, group) ?? {};
   const shots = longformShots(canvas, group);
+  const script = soundOf(shots.map(({ longform }) => longform.dialogue).join());
+  const isRead = longfilmScriptAudio
+    ? longfilmNarration?.isAnother && soundOf(prompt) === script
+    : prompt?.trim() === longfilmNarrationScript(canvas, group);
+  if (!isRead) return undefined;
   return shots.flatMap((shot, index) => {
-    const text = narratedIn(canvas, group, shot);
+    const text = longfilmScriptAudio ? shot.longform.dialogue : narratedIn(canvas, group, shot);
     return text ? { text, at: hundredths(sum(shots.slice(0, index).map(spanOf))) } : [];
   });
 }
@@ -69,7 +74,7 @@ function requestFor(canvas: Canvas, group: LongNode): StitchRequest {
       ...(keepClipAudio && !shot.imported && !shotHasDialogue(shot) && { isSpoken: false }),
     })),
     audioUrl: keepClipAudio ? "" : (record.audioUrl ?? ""),
-    trackLines: isNarrated && !isScript ? trackLinesOf(canvas, group) : undefined,
+    trackLines: isNarrated ? trackLinesOf(canvas, group) : undefined,
     keepClipAudio,
     audioCrossfadeMs: keepClipAudio ? 25 : 0,
     normalizeAudio: keepClipAudio,

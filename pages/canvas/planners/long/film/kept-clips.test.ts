@@ -265,20 +265,29 @@ test("a new plan that keeps shots keeps their people's looks and voices, and the
   expect(shots(next).filter(({ src }) => src)).toHaveLength(4);
 });
 
-test("who reads a script anew in a longer voice is told to plan anew", async () => {
+test("a script that is read anew has each line at its cut; a longer voice is told to plan anew", async () => {
   const { canvas, group, run, toasts, tools, settled } = await laidFilm(speaks("", ""), {
     source: "script",
     audioSource: "narration",
     keyframesFirst: false,
   });
-  const reading = canvas.addNode("audio", { src: "kelvo-media://media/long.wav", status: "ready" })!;
+  const src = "kelvo-media://media/first.wav";
+  const reading = canvas.addNode("audio", { src, status: "ready", prompt: "台词0，台词1。" })!;
   Object.assign(reading, { parentId: group.id, longfilmScriptAudio: { sourceId: "s" } });
   reading.longfilmNarration = { groupId: group.id };
+  const placed = () => tools.stitch.mock.lastCall![0].trackLines;
+  await run();
+  expect(placed()).toBe(undefined);
+  canvas.putMedium(reading, { src: "kelvo-media://media/long.wav" });
   tools.stitch.mockResolvedValue({
     ok: true,
     data: { ...made("film.mp4").data, durationSec: 20, audioSec: 33 },
   } as any);
-  await run();
+  await settled(stitchLongform(canvas, group));
+  expect(placed()).toEqual([
+    { at: 0, text: "台词0" },
+    { at: 10, text: "台词1" },
+  ]);
   await settled(new Promise((resolve) => setTimeout(resolve, 5000)));
   expect(toasts.at(-1)).toContain("旁白比成片长 13 秒，念白尾巴被截了：点「重新规划」，让画面跟上新的旁白");
 });
