@@ -4,6 +4,7 @@ import type { ToolArgs } from "../../base/tools/record";
 import { type PreparedCall, signatureOf } from "./admission";
 import { pausedFor } from "./pause";
 import type { Run } from "./state";
+import { madeSince } from "./truth";
 
 /* Whether the user agrees to a call. */
 
@@ -47,11 +48,11 @@ async function confirmsEach({ context }: Run, { tool, args }: PreparedCall): Pro
 }
 
 /** A model may overlook what its call has answered. */
-function whyAgain({ justDone, context }: Run, { name, args, tool }: PreparedCall): string {
+function whyAgain({ justDone, context }: Run, { name, args, tool, estimate }: PreparedCall): string {
   // With nobody there it would be refused, and two equal pictures may be wanted.
   if (context.unattended || !justDone.has(signatureOf(name, args))) return "";
-  const costs = tool!.sideEffect === "cost" ? "，并再次计费" : "";
-  return `刚刚已经做过一次一模一样的。确认后会再做一次${costs}。`;
+  const costs = tool!.sideEffect === "cost" && estimate !== 0 ? "，并再次计费" : "";
+  return `刚刚已经执行过一次同样的操作。确认后会再执行一次${costs}。`;
 }
 
 /** Takes over what the user changed, as far as the tool lets them; answers what is wrong with it. */
@@ -83,9 +84,11 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
     if (call.error || !needsConfirm(call)) continue;
     const wasApproved = run.retryableFailures.get(signatureOf(call.name, call.args)) === call.estimate;
     const own = await confirmsEach(run, call);
-    const warning = whyAgain(run, call) + (typeof own === "string" ? own : "");
-    const each = warning !== "" || own === true || run.isSentOn;
-    if (wasApproved && !each) continue;
+    if (wasApproved && !own) continue;
+    const warning = (own !== true && own) || whyAgain(run, call);
+    // Until it has gone on, it might make again what is there.
+    const isSentOn = run.isSentOn && !madeSince(run, run.keptAfter);
+    const each = own === true || warning !== "" || isSentOn;
     const refusals = before.get(call.name) ?? 0;
     if (refusals >= MOST_REFUSALS) {
       call.isExcused = true;

@@ -1,11 +1,12 @@
-import { nodesIn } from "../../../common/records/node-view";
+import { type NodeView, nodesIn } from "../../../common/records/node-view";
 import { isStaged } from "./stage-gate";
 import type { Run } from "./state";
 import { CUT_OFF } from "./texts";
-import { laidCards, made, madeAnything, madeSince, NOTHING_DONE, recordOf } from "./truth";
+import { made, madeAnything, madeSince, NOTHING_DONE, nodesOfCalls, recordOf } from "./truth";
 import {
   asksBack,
   asksForWork,
+  asksProgress,
   asksToWait,
   claimsChange,
   FAKE_EXHAUSTION,
@@ -38,7 +39,7 @@ const VIDEO_MISSING =
 const NOTHING_CALLED =
   "这次运行还没有调用过任何工具；写出 reply 就结束了。要动手做，现在就调用工具；做不到就如实说明原因。";
 const NOTHING_FOLLOWS =
-  "写出 reply 这次运行就结束了，现在也没有东西在生成，后面什么都不会发生。用户要的还没有做完，现在就调用工具接着做；已经做好的不要再做一次。做不到就如实说明原因。";
+  "写出 reply 这次运行就结束了，不会在后台接着做。还有没做完的，现在就调用工具做；已经做好的不要再做一次。做不到就如实说明原因。";
 const NOT_CHANGED =
   "这次运行还没有改动任何东西，片子还是原来的样子。现在就调用工具去改；做不到就如实说明原因。";
 const OR_AS_IT_WAS = "\n如果上面的回答本来就是用户要的，把它原样再写一次。";
@@ -133,7 +134,7 @@ const ordersWork = ({ input: { message } }: Run) =>
   HAS_LINK.test(message);
 
 /** Whether nothing was done for a message that wants work, and the reply is too short to be the work itself. */
-function onlyTalks(run: Run, reply: string, isPromise: boolean): boolean {
+function onlyTalks(run: Run, reply: string, isPromise?: boolean): boolean {
   const { state, hasCalled, context, input } = run;
   if (hasCalled || state.toolCalls.length > 0 || state.subtasks.length > 0) return false;
   const isTask = context.unattended && !(isPromise && input.channelContext);
@@ -153,44 +154,48 @@ const onlyLooked = (run: Run) =>
 const UNDER_WAY = ["queued", "generating", "parsing"];
 
 /**
- * Whether a run that has looked around, or made a part, ends on a promise. After a failure, an answer of the user's or work
- * outside the canvas there may be a reason to stop, or to wait.
+ * Whether a run that has looked around, or made a part, ends on a promise. After a no, a failure, an answer of the user's or
+ * work outside the canvas there may be a reason to stop, or to wait; so there is while a card waits for its user.
  */
-async function breaksOff(run: Run, reply: string, isPromise: boolean): Promise<boolean> {
+async function breaksOff(run: Run, reply: string, isPromise?: boolean): Promise<boolean> {
   const { state, context, flow, refused, input } = run;
   const { toolCalls, questions, subtasks } = state;
   const isOrder = ordersMedia(input.message) !== "" || ordersFilm(input.message);
+  const isBegun = madeAnything(run);
   const promises =
-    isPromise ||
-    asksToWait(reply) ||
-    (isOrder && !madeAnything(run) && isMere(run, reply) && !SAYS_NO.test(reply));
-  if (!promises || asksBack(reply) || /[?？]\s*$/.test(reply)) return false;
-  // What is laid for the user to start is not done, and may take its time.
-  if (context.unattended || flow?.leads() || flow?.stage?.() || laidCards(run).size > 0) return false;
-  if (toolCalls.length === 0 || refused.length + questions.length + subtasks.length > 0) return false;
-  if (toolCalls.some(({ ok, sideEffect }) => !ok || sideEffect === "external")) return false;
-  const listed = await context.canvas.call("canvas_list_nodes", {});
-  // A film that was given up and may still come has its words.
-  return listed.ok && !nodesIn(listed).some(({ status, error }) => UNDER_WAY.includes(status) || error);
+    asksToWait(reply) || (isPromise ?? (isOrder && !isBegun && isMere(run, reply) && !SAYS_NO.test(reply)));
+  if (!promises || asksProgress(input.message) || asksBack(reply) || /[?？]\s*$/.test(reply)) return false;
+  if (context.unattended || flow?.leads() || flow?.stage?.()) return false;
+  if (toolCalls.length === 0 || questions.length + subtasks.length > 0) return false;
+  if (refused.some(({ isExcused }) => isExcused)) return false;
+  if (toolCalls.some(({ sideEffect }) => sideEffect === "external")) return false;
+  if (!["", NOTHING_DONE].includes(recordOf(run))) return false;
+  const listed = await context.canvas.call("canvas_list_nodes", {}).catch(() => undefined);
+  // Who orders pictures does not wait for the film of an hour ago.
+  const own = isPromise && isOrder && isBegun && nodesOfCalls(toolCalls).map(({ id }) => id);
+  const isAwaited = ({ id, status }: NodeView) => UNDER_WAY.includes(status) && (!own || own.includes(id));
+  return listed?.ok === true && !nodesIn(listed).some(isAwaited);
 }
 
 /** A list may be written again as a line, and a slogan in quotes. */
 const wordsOf = (text: string) => text.replace(/^\s*\d+[.、)）]|[^\p{L}\p{N}]/gmu, "") || text.trim();
 
+/** 好的 and 明白了 are; 画了一张 tells something. */
+const isNod = (words: string) => words.length < 4 && !SAYS_NO.test(words);
+
 /** What went back may have been the answer, to which the model then only points. `isOwn`: the reply is the model's. */
 export function withSentBack(run: Run, reply: string, isOwn = false): string {
-  const { keptReply, keptAfter, keepsPromise, input } = run;
+  const { keptReply, keptAfter, keepsPromise, isSentOn, input } = run;
   if (!keptReply || madeSince(run, keptAfter)) return reply;
   const kept = keptReply.replace(CUT_OFF, "");
-  // Beside what is made, 好的 says nothing.
-  const isSentOn = isOwn && run.isSentOn;
-  if (isSentOn && isPhrase(reply) && !SAYS_NO.test(reply)) return keptReply;
+  const [before, now] = [wordsOf(kept), wordsOf(reply)];
   // An order is answered by a refusal or a whole text, not by a promise or a claim.
   const isOrder =
     keepsPromise || run.flow?.wantsChange || ordersMedia(input.message) !== "" || ordersFilm(input.message);
-  const isAnswer = isSentOn || !isOrder || SAYS_NO.test(kept) || !isMere(run, kept);
-  const isRewritten = (isSentOn || !isPhrase(kept)) && reply.length >= kept.length;
-  const [before, now] = [wordsOf(kept), wordsOf(reply)];
+  // Of two reports on what lies on the canvas the later one holds.
+  if (isOwn && isSentOn && (isOrder || madeAnything(run))) return isNod(now) ? keptReply : reply;
+  const isAnswer = !isOrder || SAYS_NO.test(kept) || !isMere(run, kept);
+  const isRewritten = !isPhrase(kept) && reply.length >= kept.length;
   if (!isAnswer || isRewritten || now.includes(before)) return reply;
   return before.includes(now) ? keptReply : `${keptReply}\n\n${reply}`;
 }
@@ -200,7 +205,7 @@ export async function correction(
   run: Run,
   reply: string,
   others: number,
-  isPromise = false,
+  isPromise?: boolean,
 ): Promise<string> {
   const { input, state, limit, services } = run;
   // A push needs a step in which it can be followed.
@@ -211,7 +216,7 @@ export async function correction(
   if (run.sentBack > 0) return hasNextStep ? buildWorkflowRecoveryNudge(run) : "";
   if (others > 0) return leftOut(others);
   if (await breaksOff(run, reply, isPromise)) {
-    run.isSentOn = madeAnything(run);
+    run.isSentOn = true;
     return buildDeliverableNudge(run, NOTHING_FOLLOWS) + OR_AS_IT_WAS;
   }
   // 改成 orders nothing by itself; that the message wants its film changed is known.

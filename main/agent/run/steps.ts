@@ -179,7 +179,7 @@ async function conclude(
   content: string,
   others = 0,
   note = "",
-  isPromise = false,
+  isPromise?: boolean,
 ): Promise<RunEnd | undefined> {
   const pause = run.flow?.turnsToUser?.(reply + note);
   if (pause) return pause;
@@ -197,7 +197,7 @@ async function conclude(
   if (mayBeWanted(push) && !mustWork) {
     run.keptReply = withSentBack(run, reply, true) + note;
     run.keptAfter = run.state.toolCalls.length;
-    run.keepsPromise = isPromise;
+    run.keepsPromise = isPromise === true;
   }
   tell(run, content, push);
   return undefined;

@@ -175,7 +175,24 @@ test.each<[string, boolean, string, { before?: string; prompt?: string; lost?: t
   if (more.before) await call(more.before);
   await call(tool, more.prompt);
   const usual = [undefined, ""];
-  expect(asked).toEqual([usual, isTold ? [true, expect.stringContaining("刚刚已经做过一次")] : usual]);
+  expect(asked).toEqual([usual, isTold ? [true, expect.stringContaining("刚刚已经执行过一次")] : usual]);
+});
+
+test("a second try that clearly failed is tried again without a question, and one warning is enough", async () => {
+  const asked: unknown[] = [];
+  const confirm = async ({ warning }: ConfirmRequest) => asked.push(warning) > 0;
+  const failures = [undefined, { ok: false, error: "服务繁忙" }];
+  let own = "";
+  const make = paid(async () => failures.shift() ?? done(), {
+    needsConfirm: true,
+    confirmEach: async () => own,
+  });
+  const run = testRun({ tools: [make], input: { confirm }, settings: { maxRepeatCalls: 9 } });
+  const call = () => executeToolBatch(run, [{ tool: "make", args: { prompt: "1" } }], { thought: "" });
+  for (const _ of [1, 2, 3]) await call();
+  own = "已经有视频，会再次计费";
+  await call();
+  expect(asked).toEqual([undefined, expect.stringContaining("再次计费"), own]);
 });
 
 test("nobody is asked for the price of what its tool would refuse", async () => {

@@ -363,18 +363,20 @@ describe("a reply without work", () => {
     const all = { tools: [two, three] };
     const ready = { reply: "三张都做好了。" };
 
-    test.each<[string, Script, string[], boolean[]]>([
+    const mistake = { tool: "paint", args: { prompt: "红", size: "大" } };
+
+    test.each<[string, Script, string[], boolean[], string?]>([
       [
         "a look",
         [look, { reply: "接下来为你生成三张封面，请稍等。" }, one, all, ready],
         ["红", "蓝", "绿"],
-        Array(3).fill(false),
+        [true, false, false],
       ],
       [
         "a look, and says no more than that",
         [look, { reply: "好的，这就画。" }, one, all, ready],
         ["红", "蓝", "绿"],
-        Array(3).fill(false),
+        [true, false, false],
       ],
       ["the first picture", [one, FIRST, all, ready], ["红", "蓝", "绿"], [false, true, true]],
       [
@@ -383,10 +385,17 @@ describe("a reply without work", () => {
         ["红", "蓝", "绿"],
         [false, true, true],
       ],
+      [
+        "a call that its model has mended, while an older film is being made",
+        [mistake, one, { reply: "第一张好了，接下来做第二张", done: false }, all, ready],
+        ["红", "蓝", "绿"],
+        [false, true, true],
+        "generating",
+      ],
     ])(
       "a promise after %s goes back; what was made is bought again only by a yes of its own",
-      async (_, script, made, each) =>
-        expect(await story(script)).toMatchObject({ painted: made, asked: each, reply: "三张都做好了。" }),
+      async (_, script, painted, asked, status = "ready") =>
+        expect(await story(script, COVERS, status)).toMatchObject({ painted, asked, reply: ready.reply }),
     );
 
     const RENDERING = { reply: "第二段还在生成，请稍等。" };
@@ -398,6 +407,9 @@ describe("a reply without work", () => {
       ["is sent to the phone", [one, FIRST], COVERS, "ready", { unattended: true }],
       ["depends on its user", [one, { reply: "第一张好了，接着做另外两张吗？", done: false }]],
       ["cannot be done", [look, { reply: "画布上没有产品图，画不了。" }]],
+      ["is there already", [look, { reply: "画布上已经有三张封面了。", done: true }]],
+      ["was made before somebody asked", [look, { reply: "好了，打不开就稍等几秒再点。" }], "视频好了吗"],
+      ["is a text that asks to wait", [one, { reply: "配好了：「请稍候，马上为您接通。」" }]],
     ])("a reply stands where the rest %s", async (_, script, ...more) => {
       const { length } = script;
       const last = script.at(-1);
@@ -410,9 +422,20 @@ describe("a reply without work", () => {
       ["好的。", LOADING],
       [LOADING, LOADING],
       ["对不起，后面两张没有做出来，积分不够了。", "对不起，后面两张没有做出来，积分不够了。"],
+      ["只做了第一张。", "只做了第一张。"],
     ])("a finished answer that went back is read once, also before %s", async (then, reply) =>
       expect(await story([one, { reply: LOADING }, { reply: then }])).toMatchObject({ reply, steps: 3 }),
     );
+
+    test("a finished answer stands when the window has gone meanwhile", async () => {
+      const call = vi.fn(async () => ({ ok: true, error: "", data: { nodes: [] } }));
+      const { run } = startAgent({ tools: [paidTool(async () => done())], services: { canvas: { call } } });
+      const last = () => {
+        call.mockRejectedValue(new Error("画布窗口不可用"));
+        return { reply: LOADING };
+      };
+      expect(await run([one, last])).toMatchObject({ ok: true, reply: LOADING });
+    });
   });
 
   test.each<[string, boolean, string, Script?]>([

@@ -64,7 +64,8 @@ const ACTION_REQUEST = words(
 );
 
 /** Whoever only asks how far it is may be told of an earlier run. */
-const ASKS_PROGRESS = /(?:好|完|成|出来)(?:了[吗么没]|没)有?[\s?？。]*$/;
+export const asksProgress = (message: string) =>
+  /(?:好|完|成|出来)(?:了[吗么没]|没)有?[\s?？。]*$/.test(message);
 
 /** A word that says that work was done. */
 const CLAIMED_DONE =
@@ -91,11 +92,11 @@ export function claimsChange(reply: string): boolean {
   return isDone.test(words) || (isJustDone.test(words) && !asksBack(reply));
 }
 
-/** Whoever is told so waits for something. */
-export const asksToWait = (reply: string) => /稍等|稍候/.test(reply);
+/** Whether it is the reply's last word, and none in a text that was ordered. */
+export const asksToWait = (reply: string) => /稍[等候][^。！!\n」”"]*[^\p{L}」”"]*$/u.test(reply);
 
 /** Whether the message wants something done, and not only an answer. */
-export const asksForWork = (message: string) => ACTION_REQUEST.test(message) && !ASKS_PROGRESS.test(message);
+export const asksForWork = (message: string) => ACTION_REQUEST.test(message) && !asksProgress(message);
 
 /** The reply claims or announces work, or is a call that was written as words. */
 export const speaksOfWork = (reply: string, tools: readonly string[] = []) =>
