@@ -50,6 +50,15 @@ function changesItsNode({ services }: Run, { tool, args }: PreparedCall, accepte
   return isChanged ? `这一步里正在修改节点 ${node_id}，没有提交。等修改完成，下一步再调用` : "";
 }
 
+/**
+ * Whether something would be sent or set as nobody asked for: a default stands in for what has another name here. A page
+ * is only shown or worked anew.
+ */
+const takesDefault = ({ sideEffect, needsConfirm, mayRepeat, args: known }: AgentTool, args: ToolArgs) =>
+  sideEffect === "external" &&
+  (!!needsConfirm || !mayRepeat) &&
+  Object.keys(known).some((name) => !Object.hasOwn(args, name));
+
 /** What is wrong with the call itself. */
 function flawOf(run: Run, call: PreparedCall): string {
   const { registry } = run.services;
@@ -60,8 +69,7 @@ function flawOf(run: Run, call: PreparedCall): string {
   const checked = registry.validateArgs(call.tool, call.args, run.auditedTable);
   if (!checked.ok) return `参数不合法：${checked.errors.join("；")}`;
   Object.assign(call, { args: checked.args, unknown: checked.unknown });
-  // Else something would be bought, sent or set that nobody asked for.
-  if (/cost|external/.test(call.tool.sideEffect) && call.unknown.length > 0) {
+  if (call.unknown.length > 0 && (call.tool.sideEffect === "cost" || takesDefault(call.tool, call.args))) {
     const names = Object.keys(call.tool.args).join("、");
     return `没有执行，也没有计费：没有名为 ${call.unknown.join("、")} 的参数。可用参数：${names}`;
   }

@@ -147,6 +147,19 @@ test("a reminder for half past nine is not set for its usual time, because its h
   expect([result.ok, result.error, remind.mock.calls]).toEqual([false, expect.stringContaining("time"), []]);
 });
 
+test.each<[string, Partial<TestTool>]>([
+  ["a look at another program that takes no arguments", { args: {}, needsConfirm: true, mayRepeat: true }],
+  ["an order that is complete", { args: { id: { type: "string" } }, needsConfirm: true }],
+  ["a web page", { mayRepeat: true }],
+])("a remark of the model's own keeps nobody from %s", async (_, more) => {
+  const act = vi.fn(done);
+  const tools: TestTool[] = [{ name: "act", sideEffect: "external", run: act, ...more }];
+  const run = testRun({ tools, input: { confirm: async () => true } });
+  const given = { id: "t1", description: "看看场景" };
+  const [{ result }] = await executeToolBatch(run, [{ tool: "act", args: given }], { thought: "" });
+  expect([result.ok, act.mock.calls.length]).toEqual([true, 1]);
+});
+
 test.each<[string, boolean, string, { before?: string; prompt?: string; lost?: true; unattended?: true }]>([
   ["a picture that is ordered twice in a row", true, "make", {}],
   ["a post", true, "post", {}],
