@@ -49,7 +49,8 @@ function itemMeant(message: string, listed: string[], reply: string): number {
  */
 export function readingAnswer(asked: Asked): object | undefined {
   const { system, text } = asked;
-  if (system.startsWith("你是网页视觉助手，判断按下")) return { submits: /呼叫/.test(text) };
+  if (system.startsWith("你是网页视觉助手，判断按下"))
+    return { submits: /呼叫|删除.*(?:帖子|作品)/.test(text) };
   if (system.startsWith("只判断定时任务要的是什么")) {
     const [order = ""] = text.split("\n\n这次执行");
     return { wants: /节点|自己|我来点|先不/.test(order) ? "cards" : "made" };

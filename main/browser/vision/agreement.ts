@@ -1,7 +1,7 @@
 import { cutTo } from "../../../common/values";
 import type { WebPage } from "../../../host";
 import type { Point } from "../page/kit";
-import { agreesTo, isSubmitting, ordersSubmitting, type Pressed } from "./press-names";
+import { agreesTo, deletesBy, isSubmitting, ordersSubmitting, type Pressed } from "./press-names";
 import { pressedIn } from "./pressed";
 
 export const NOBODY_AGREES = "没有人在场：不要点击发布、发表、支付或下单，做到提交前一步就停下";
@@ -38,7 +38,9 @@ export const checkSubmitting =
       const isSilent = !pressed.some(({ names }) => names.some((name) => /[\p{L}\p{N}]/u.test(name)));
       const known = pressed.find(isSubmitting);
       const shown = known ?? pressed[0];
-      const names = isSilent ? ["没有文字的按钮"] : [...shown.names, agreesTo(shown)].filter(Boolean);
+      const names = isSilent
+        ? ["没有文字的按钮"]
+        : [...new Set([...shown.names, agreesTo(shown), deletesBy(shown)])].filter(Boolean);
       const isOrdered = isSilent && pressed.length > 0 && ordersSubmitting(instruction);
       const submits = known !== undefined || isOrdered;
       return { pressed, submits, button: names.join(" · "), site: siteOf(page.state.url) };

@@ -39,10 +39,6 @@ const STEMS = new RegExp(
     "|[发塞]红包|[送刷]礼物?|(?:升级|加入|成为).{0,4}会员|入会|包[月年]|[加减平清]仓|卖[出掉]|挂单|转[出入]|确认收货|上架|(?:开始|开启)直播|(?:发|分享|同步)到" +
     "|兑换|解锁|租[用借]|拼[单团]|提交评|(?<!开)发(?:[布表送帖弹出文]|微博|朋友圈|动态|消息|私信|评[价论])|转发|群发|开播|[为对].{0,3}公开|注销|删除.{0,2}[账帐][号户]",
 );
-/** What others could read, and its dialog's question; not a list of what somebody has looked for, or put aside. */
-const TAKES_DOWN =
-  /(?<!已|最近)删(?:帖|除(?!的).{0,6}(?:帖子?|作品|笔记|视频|动态|评论|文章)(?!.{0,3}(?:记录|历史|缓存|通知)))/;
-const DELETES = /^(?:确[定认])?删除$/;
 const HARMLESS = new RegExp(
   `发送(?:短信)?验证码|购物[车袋篮]?|支付宝|订阅号|[修校装]订|订正|[欣观鉴]赏|赏[析花月]|抢[先救险眼]|买[家手方]|付出|[应交]付` +
     `|^(?:我的|全部|所有|历史|查看)?订单$|(?:已|待|未|暂不|先不|不再?|取消|撤销|停止|稍后|最新|最近|最早|我的|修改)(?:${DEEDS}|[付购买订])+` +
@@ -53,7 +49,7 @@ const LOOKS =
   /^(?:查看|浏览|搜索|筛选|排序|返回|关闭|了解|播放|收藏|展开|收起|更多|复制|隐藏|如何|怎么|怎样|为什么|什么|哪)/;
 
 const ENGLISH_DEEDS =
-  /\b(?:place|submit|confirm|complete|make|send|finish|authori[sz]e|approve|accept)\b.*\b(?:order|purchase|payment|bid|booking|offer|donation|subscription|transfer|review|comment|reply)\b|\b(?:delete|close|deactivate)\b.*\baccount\b|\bdelete\b.*\b(?:post|tweet|video|comment|review)\b(?! (?:draft|history))/;
+  /\b(?:place|submit|confirm|complete|make|send|finish|authori[sz]e|approve|accept)\b.*\b(?:order|purchase|payment|bid|booking|offer|donation|subscription|transfer|review|comment|reply)\b|\b(?:delete|close|deactivate)\b.*\baccount\b/;
 const ENGLISH_VERBS =
   "(?:pre-?|re-?)?(?:pay|buy|order|purchase|post)|donate|subscribe|check ?out|bid|publish|reserve|withdraw|transfer|renew|bet|boost|invest|deposit|redeem|add funds|go live|top ?up|tweet|retweet|send|upgrade|unlock|sell|(?:get|go) premium|add credits?|start .*trial|rent (?:now|it|this)";
 const ENGLISH_STEMS = new RegExp(`\\b(?:${ENGLISH_VERBS})\\b|^book$|\\bbook (?:now|it|this|your|a|the)\\b`);
@@ -106,7 +102,7 @@ function does(words: string): boolean {
     .some(
       (part) =>
         ENGLISH_DEEDS.test(part) ||
-        (!LOOKS.test(part) && (TAKES_DOWN.test(part) || STEMS.test(part.replace(HARMLESS, "")))) ||
+        (!LOOKS.test(part) && STEMS.test(part.replace(HARMLESS, ""))) ||
         (!ENGLISH_LOOKS.test(part) && ENGLISH_STEMS.test(part.replace(ENGLISH_HARMLESS, ""))),
     );
 }
@@ -135,7 +131,6 @@ const GOES_ON =
 /** What a button agrees to that itself only says yes: the question stands beside it. */
 export function agreesTo({ names, kind, hasText, hasProse, around, total }: Pressed): string {
   if (kind === "link") return "";
-  if (names.some((name) => DELETES.test(plain(name))) && TAKES_DOWN.test(plain(around))) return around;
   const agrees = names.some((name) => AGREES.test(plain(name)));
   if (total && ((agrees && !around) || names.some((name) => GOES_ON.test(plain(name))))) return total;
   if (!agrees) return "";
@@ -164,14 +159,22 @@ export function isSubmitting(pressed: Pressed): boolean {
 /** These only turn pages, look for something or let somebody in. */
 const WALKS = /^(?:[上下]一?页|加载更多|登录|取消|全部|百度一下|load more|log ?in|sign in)$/;
 
+const DELETES = /删|\bdelete\b/;
+
+/** The words by which it deletes something: its own, or those of the question that it agrees to. */
+export const deletesBy = ({ names: [name = ""], around }: Pressed): string =>
+  [name, AGREES.test(plain(name)) ? around : ""].find((words) => DELETES.test(plain(words))) ?? "";
+
 /**
- * Whether neither its markup nor a list tells what it does, on a page where it could do harm. Without a price and a
- * typed text that is only what reads like a command: a car or a courier is called first and paid later.
+ * Whether neither its markup nor a list tells what it does, where it could do harm: beside a price or a typed text, or
+ * to what others read, which only eyes can tell from a draft. Elsewhere that is only what reads like a command: a car or
+ * a courier is called first and paid later.
  */
-export function isUnknown({ names: [name = ""], kind, hasText, hasPrice }: Pressed): boolean {
-  const words = plain(name);
+export function isUnknown(pressed: Pressed): boolean {
+  const { names, kind, hasText, hasPrice } = pressed;
+  const words = plain(names[0] ?? "");
   if (WALKS.test(words) || LOOKS.test(words.replace(LED, "")) || ENGLISH_LOOKS.test(words)) return false;
-  if (!hasText && !hasPrice) return COMMAND.test(words);
+  if (!hasText && !hasPrice && !deletesBy(pressed)) return COMMAND.test(words);
   return kind !== "link" || LED.test(words);
 }
 

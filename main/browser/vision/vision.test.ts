@@ -118,18 +118,16 @@ test("a button that only goes on or agrees pays where the page names a sum that 
 });
 
 test.each([
-  ["删除我的帖子", "", true],
-  ["永久删除作品", "", true],
-  ["Delete post", "", true],
-  ["确定", "确定要删除这条作品吗？", true],
-  ["删除", "确定要删除这条作品吗？删除后无法恢复", true],
-  ["删除", "保温杯 ¥99 数量 1 去结算", false],
-  ["删除", "确定要删除这件商品吗？", false],
-  ["删除搜索记录", "", false],
-  ["删除视频观看记录", "", false],
-  ["最近删除的视频", "", false],
-])("%s in 「%s」 takes down what somebody has published: %s", (name, around, isAsked) => {
-  expect(isSubmitting({ ...BARE, names: [name], kind: "button", around, total: "合计 ¥99" })).toBe(isAsked);
+  ["删除我的帖子", ""],
+  ["永久删除作品", ""],
+  ["删除", "购物车 全选 删除 笔记本支架 x1"],
+  ["Delete this video", ""],
+  ["确定", "确定要删除这条作品吗？"],
+  ["删除", "作品删除后将无法恢复"],
+])("no list tells whether %s in 「%s」 takes down what somebody has published", (name, around) => {
+  const pressed = { ...BARE, names: [name], around, hasPrice: false };
+  const judged = [isSubmitting, isUnknown].map((judge) => judge({ ...pressed, kind: "button" }));
+  expect(judged).toEqual([false, true]);
 });
 
 const shot = { width: 800, height: 600, dataUrl: "data:image/jpeg;base64,AA" } as ViewportShot;
