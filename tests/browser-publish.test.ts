@@ -134,6 +134,12 @@ test.each([
   const { tabs, activeTabId } = await stateOf(page);
   const { warning } = tabs.find(({ id }: { id: string }) => id === activeTabId);
   expect(warning).toEqual(fault === "silent" ? text("可能已经发出") : "");
+  if (warning) {
+    // It covers nothing of the page, whose own button may stand at its end.
+    const notice = (await (await page.waitForSelector("#browserFailure", { visible: true }))!.boundingBox())!;
+    const shown = (await (await page.$("#browserBody"))!.boundingBox())!;
+    expect(shown.y + shown.height).toBeLessThanOrEqual(notice.y);
+  }
   const limit = { xiaohongshu: 20, shipinhao: 16, douyin: 30, kuaishou: 30 }[platform];
   const post = {
     platform,
