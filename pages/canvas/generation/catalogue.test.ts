@@ -40,6 +40,22 @@ test("a voice list that cannot be read is not asked for at every redraw, and kee
   expect(await inner(canvas).loadMinimaxVoices()).toEqual([{ id: "b" }]);
 });
 
+test("after a failed request a card never says that no voice was copied, and reads the list when it is drawn again", async () => {
+  const { canvas } = await startCanvas();
+  const audioVoices = vi
+    .fn()
+    .mockRejectedValueOnce(new Error("503"))
+    .mockResolvedValue([{ id: "v", name: "奶奶" }]);
+  Object.assign(canvas.bridge!.mirabo, { audioVoices });
+  const node = canvas.addNode("audio", { modelId: "indextts2-v1", picker: "audio" })!;
+  const offered = () => document.querySelector("#audioVoiceSelect")!.textContent;
+  canvas.renderGenerationPanel(node);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect([audioVoices.mock.calls.length, offered()]).toEqual([1, "还没有读到音色列表"]);
+  canvas.renderGenerationPanel(node);
+  await vi.waitFor(() => expect(offered()).toContain("奶奶"));
+});
+
 test("the answer for a key that was changed meanwhile does not replace the new one's", async () => {
   const { canvas } = await startCanvas();
   const answers: ((id: string) => void)[] = [];

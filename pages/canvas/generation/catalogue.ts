@@ -96,12 +96,11 @@ export function installCatalogue(canvas: Canvas) {
     const load = once(async (isNews) => {
       const request = method();
       if (!request) return voices.list;
-      // A failure counts as loaded too, or the card would ask again at every redraw.
       const answer: unknown = await request().catch(() => undefined);
       if (answer !== undefined && isNews()) {
         voices.list = [fieldsOf(answer).voices, answer].find(Array.isArray) ?? [];
+        voices.loaded = true;
       }
-      voices.loaded = true;
       return voices.list;
     });
     return {

@@ -123,12 +123,15 @@ export function installAudioSheet(canvas: Canvas) {
   }
 
   function cloneSheet(node: CanvasNode) {
-    const voices = inner(canvas).audioVoices.list.map(({ id, name }) => [id, name]);
+    const { audioVoices } = inner(canvas);
+    const voices = audioVoices.list.map(({ id, name }) => [id, name]);
+    // Whoever believes that there is none pays for another.
+    const none = audioVoices.loaded ? "还没有克隆过音色" : "还没有读到音色列表";
     const isListed = voices.some(([id]) => id === node.audioVoiceId);
     const own =
       node.audioVoiceId && !isListed ? [[node.audioVoiceId, node.audioVoiceName || "已选音色"]] : [];
     const list = select('id="audioVoiceSelect" aria-label="音色"', node.audioVoiceId, [
-      ["", voices.length > 0 ? "选一个音色" : "还没有克隆过音色"],
+      ["", voices.length > 0 ? "选一个音色" : none],
       ...own,
       ...voices,
     ]);
