@@ -1,6 +1,6 @@
 import { findNames } from "../../names-in-text";
 import { soundOf, spokenLength } from "../../prompts/structured-prompt";
-import { COLON, lineReader, type Turn } from "../../prompts/turns";
+import { COLON, isLine, lineReader, type Turn } from "../../prompts/turns";
 import { sum } from "../../values";
 
 /* Lines as users write them: one turn a line, perhaps with the speaker in front. */
@@ -176,23 +176,28 @@ export function repeatsSource(dialogue: string | undefined, heard: string | unde
 
 /** Chinese, or in plain letters like English; of others nobody knows here whether they are to be translated. */
 function languageIn(text: string): string {
-  if (/[\p{Script=Hiragana}\p{Script=Katakana}]/u.test(text)) return "";
-  if (/\p{Script=Han}/u.test(text)) return "zh";
+  const [characters, words] = [/\p{Script=Han}/gu, /[a-z]+/gi].map((unit) => text.match(unit)?.length ?? 0);
+  if (characters > words) return /[\p{Script=Hiragana}\p{Script=Katakana}]/u.test(text) ? "" : "zh";
   return /[^\P{L}a-z]/iu.test(text) ? "" : "en";
 }
 
+const DIRECTION = /[（(【[][^）)】\]]*[）)】\]]/g;
+const quotesIn = (text: string) =>
+  [...text.matchAll(/["“「『]([^"”」』]+)["”」』]/g)].map(([, words]) => words);
+
 /**
- * Whether a prompt says a line otherwise, or not at all, that needs no translation. Somebody may act between its words, and
- * numbers may be spelt out.
+ * Whether a prompt says a line otherwise than its draft, or not at all, though it needs no translation. Somebody may act
+ * between its words, numbers may be spelt out, and of a quoted sign only its words count.
  */
-export function rewordsLine(prompt: string, dialogue: string, language: string, heard = ""): boolean {
-  const wanted = language === "original" ? languageIn(heard || dialogue) : language;
-  if (!wanted || languageIn(dialogue) !== wanted) return false;
-  const said = soundOf(prompt).toLowerCase();
-  return linesOf(dialogue)
-    .map((line) => line.replace(TURN, "$2").replace(/（[^）]*）|\([^)]*\)/g, "。"))
-    .flatMap((line) => line.match(/(?<=[“「『"])[^”」』"]+(?=[”」』"])/g) ?? line)
-    .flatMap((words) => words.split(/[\p{P}\p{S}]/u))
+export function rewordsLine(prompt: string, draft: string, language: string, heard = ""): boolean {
+  const lines = [...draft.matchAll(/: "([^"]*)"/g)].map(([, line]) => line).filter(isLine);
+  const wanted = language === "original" ? languageIn(heard || lines.join("\n")) : language;
+  if (!wanted || languageIn(lines.join("\n")) !== wanted) return false;
+  const said = soundOf(`${prompt} ${quotesIn(prompt).join("")}`).toLowerCase();
+  return lines
+    .map((line) => line.replace(DIRECTION, "。"))
+    .flatMap((line) => (/[“「『]/.test(line) ? quotesIn(line) : line))
+    .flatMap((line) => line.split(/[^\p{L}\p{N}\s]/u))
     .map((words) => soundOf(words).toLowerCase())
     .some((words) => !/\d/.test(words) && !said.includes(words));
 }

@@ -20,7 +20,6 @@ import {
   numberOf,
   plevikActiveSlotsForShot,
   plevikKeyframeOf,
-  plevikLines,
   presentAssetHash,
   type Segment,
   type Workbench,
@@ -58,22 +57,19 @@ function keptLines(canvas: Canvas, group: Workbench, segments: Segment[]): strin
     : "";
 }
 
-/** A line of the user's own that the optimiser has worded otherwise would be paid for so. */
-function rewordedLines(canvas: Canvas, group: Workbench, segments: Segment[]): string {
-  const lines = plevikLines(canvas, group);
+/** A line that the optimiser has worded otherwise would be paid for so. */
+function rewordedLines(canvas: Canvas, group: Workbench, segments: Segment[], drafts: string[]): string {
   const { heard } = group.plevik;
-  const reworded = segments.filter((segment) => {
-    const line = lines.get(segment.id) ?? "";
-    // What its user has corrected says what they want.
-    const isOptimised = plevikReviewReady(segment) && !segment.plevikShot.customPrompt;
-    return (
-      isOptimised &&
-      !repeatsSource(line, heard) &&
-      rewordsLine(segment.prompt ?? "", line, languageOf(group), heard)
-    );
-  });
+  const reworded = segments.filter(
+    (segment, at) =>
+      plevikReviewReady(segment) &&
+      // What its user has corrected says what they want.
+      !segment.plevikShot.customPrompt &&
+      !repeatsSource(canvas.plevikDialogueOf(segment), heard) &&
+      rewordsLine(segment.prompt ?? "", drafts[at], languageOf(group), heard),
+  );
   return reworded.length > 0
-    ? `第 ${reworded.map(numberOf).join("、")} 段的提示词没有照原样说你写的台词。可以点「查看或编辑本段」改回来，再确认生成。`
+    ? `第 ${reworded.map(numberOf).join("、")} 段的提示词没有照原样说台词。可以点「查看或编辑本段」改回来，再确认生成。`
     : "";
 }
 
@@ -190,7 +186,9 @@ export function showReview(canvas: Canvas, { id: groupId }: CanvasNode, shots: C
   }
 
   const speech = `口播：${SPOKEN_LANGUAGE_LABELS[languageOf(group)] ?? "原片语言"} · ${group.plevik.voiceDescription || "默认音色"}`;
-  const notes = [keptLines(canvas, group, targets), rewordedLines(canvas, group, targets)].filter(Boolean);
+  const notes = [keptLines(canvas, group, targets), rewordedLines(canvas, group, targets, drafts)].filter(
+    Boolean,
+  );
   const rows = targets.map((segment, at) => row(segment, drafts[at], targets.length === 1));
   const dialog = openDialog(canvas, {
     title: "逐段优化与预览",

@@ -515,7 +515,7 @@ describe("the review", () => {
       await press("[data-plevik-review]");
       await agree("优化待处理的 2 段");
       await expect.poll(() => modalRoot.textContent).toContain("确认生成 2 段");
-      expect(modalRoot.textContent.includes("第 1 段的提示词没有照原样说你写的台词")).toBe(isTold);
+      expect(modalRoot.textContent.includes("第 1 段的提示词没有照原样说台词")).toBe(isTold);
     },
   );
 
