@@ -175,6 +175,13 @@ test.each<[string, string, string, string, string]>([
     "<Subject 1> speaks",
   ],
   [
+    "is right of whoever speaks to another",
+    `林晚→周桂芬：「${ASKS}」`,
+    `<Subject 1> ${SPEAKS} "${ASKS}"`,
+    "<Subject 1> speaks",
+    "<Subject 2>",
+  ],
+  [
     "names who is spoken to",
     `林晚：「${ASKS}」`,
     `She turns to <Subject 2>, ${SPEAKS} "${ASKS}"`,

@@ -1,10 +1,16 @@
 import { outermostObject } from "../../../common/lenient-json";
 import { parseTimeTokenToSec } from "../../../common/planning/storyboard-times";
 import { REFERENCE_FIELDS } from "../../../common/prompts/prompt-format";
+import { personCalled } from "../../../common/prompts/turns";
 import { withoutThoughts } from "../../../common/thoughts";
 import { fieldsOf, isGiven, trimmedText } from "../../../common/values";
 import { takesFigureWords } from "../appearance";
-import { countInternalDialoguePauses, normalizeDialogueForMatch } from "../storyboard/lines";
+import { extractRoleNameFromCharTitle } from "../pictures";
+import {
+  countInternalDialoguePauses,
+  extractSpeakerPrefix,
+  normalizeDialogueForMatch,
+} from "../storyboard/lines";
 import { countCjkChars } from "../text";
 import { DUANJU_TAIL_OPENING_PAUSE_RE } from "../words";
 import { type ClipOptions, readClip, sanitizeDuanjuVideoPrompt } from "./reading";
@@ -226,6 +232,22 @@ function speakerOf(line: string, { dialogueCell }: ClipShot, { slots }: ClipSpec
   return called.length === 1 ? called[0].subjectTag : undefined;
 }
 
+/** Whose name stands alone before the line, with its mark: of 林晚→周桂芬： only a reader knows who speaks. */
+function certainSpeakerOf(line: string, { dialogueCell }: ClipShot, { slots }: ClipSpec): string | undefined {
+  const lead = dialogueCell
+    .slice(0, dialogueCell.indexOf(line))
+    .split(/[「」“”"]/)
+    .filter((_, at) => at % 2 === 0)
+    .map((beside) => beside.replace(/[（(][^）)]{0,40}[）)]|\d(?:s|秒)/g, "").replace(/^\P{L}+/u, ""))
+    .findLast(Boolean);
+  const names = slots.map(({ category, title }) =>
+    category === "base_character" ? extractRoleNameFromCharTitle(title) : "",
+  );
+  const name = personCalled(extractSpeakerPrefix(lead), names.filter(Boolean));
+  const called = slots.filter((_, at) => name && names[at] === name);
+  return called.length === 1 ? called[0].subjectTag : undefined;
+}
+
 /** As far before a line as its speaker is looked for. */
 const LEAD_CHARS = 1000;
 const BEGINS_CLAUSE = /(?:^|[.;!?\]"”]|\d:\d\d\.\d+,?|Referencing <Subject\s*\d+>,?)\s*$/i;
@@ -239,7 +261,7 @@ function withOwnSpeakers(given: string, spec: ClipSpec): string {
       // A short answer may stand in somebody else's line, too.
       const isOnce =
         spec.dialogue_lines.filter((one) => holds({ key: normalizeDialogueForMatch(one) })).length === 1;
-      const speaker = isOnce && speakerOf(line, shot, spec);
+      const speaker = isOnce && certainSpeakerOf(line, shot, spec);
       const quotes = quotesIn(block);
       const at = quotes.findIndex(holds);
       if (!speaker || at < 0 || quotes.filter(holds).length > 1) continue;
