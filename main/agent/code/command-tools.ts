@@ -16,38 +16,47 @@ function filesOf({ workspace, root }: CodeTask): Files | null {
   return new Map(reply.data.entries.filter(({ type }) => type === "file").map((file) => [file.rel, file]));
 }
 
-/** A file that was moved, or copied by one command and deleted by the next, is not lost; nor is what the task has made. */
-function noteGone(task: CodeTask, before: Files, after: Files) {
-  const isOwn = (rel: string) => task.filesChanged.some((file) => file.rel === rel && file.created);
-  const gone = [...before.values()].filter(({ rel }) => !after.has(rel));
-  const places = [...after.values()].filter(({ rel }) => !before.has(rel) || isOwn(rel));
-  const spared = new Set(gone.map(({ rel }) => rel).filter(isOwn));
-  const isSame: ((one: WorkspaceEntry, old: WorkspaceEntry) => boolean)[] = [
-    (one, old) => one.name === old.name,
-    (one, old) => one.mtimeMs === old.mtimeMs,
-    (one) => !before.has(one.rel),
-  ];
-  for (const same of isSame) {
+/** The files of folders that are listed and never entered, such as `out`. */
+function hiddenFiles({ workspace, root }: CodeTask): WorkspaceEntry[] {
+  const list = (rel: string) => {
+    const reply = workspace.list(rel, { root, depth: 12, limit: 5000 });
+    return reply.ok ? reply.data.entries : [];
+  };
+  const hidden = list(".").filter(({ skipped }) => skipped);
+  return hidden.flatMap(({ rel }) => list(rel)).filter(({ type }) => type === "file");
+}
+
+const isUnchanged = (file: WorkspaceEntry, known?: WorkspaceEntry) =>
+  known?.mtimeMs === file.mtimeMs && known.size === file.size;
+
+/** Which of the files that are gone are not lost: moved ones, copied ones, and what the task itself has made. */
+function sparedOf(task: CodeTask, gone: WorkspaceEntry[], before: Files, after: Files): Set<string> {
+  const { own } = task;
+  const spared = new Set(gone.map(({ rel }) => rel).filter((rel) => own.delete(rel)));
+  const places = [...after.values()].filter(
+    (file) => own.has(file.rel) || !isUnchanged(file, before.get(file.rel)),
+  );
+  type Match = (one: WorkspaceEntry, old: WorkspaceEntry) => boolean;
+  const isNamesake: Match = (one, old) => one.name === old.name;
+  const find = (among: WorkspaceEntry[], isSame: Match) => {
     for (const file of gone.filter(({ rel }) => !spared.has(rel))) {
-      const at = places.findIndex((one) => one.size === file.size && same(one, file));
+      const at = among.findIndex((one) => one.size === file.size && isSame(one, file));
       if (at < 0) continue;
-      // Each place holds one of them.
-      places.splice(at, 1);
+      // Each place holds one of them, and is the user's from now on.
+      const [place] = among.splice(at, 1);
+      own.delete(place!.rel);
       spared.add(file.rel);
     }
-  }
-  for (const { rel } of gone)
-    noteChange(task, {
-      rel,
-      bytes: 0,
-      created: false,
-      deleted: true,
-      ...(spared.has(rel) && { spared: true }),
-    });
+  };
+  find(places, isNamesake);
+  find(places, (one, old) => one.mtimeMs === old.mtimeMs);
+  find(places, () => true);
+  if (spared.size < gone.length) find(hiddenFiles(task), isNamesake);
+  return spared;
 }
 
 /** The user is told of every change in the folder, also of those that a script made. */
-async function watchingFiles<Result>(task: CodeTask, work: () => Promise<Result>): Promise<Result> {
+async function watchingFiles<Result>(task: CodeTask, command: string, work: () => Promise<Result>) {
   const before = filesOf(task);
   try {
     return await work();
@@ -55,10 +64,21 @@ async function watchingFiles<Result>(task: CodeTask, work: () => Promise<Result>
     const after = before && filesOf(task);
     for (const [rel, file] of after ?? []) {
       const known = before!.get(rel);
-      if (known?.mtimeMs === file.mtimeMs && known.size === file.size) continue;
-      noteChange(task, { rel, bytes: file.size, created: !known });
+      if (!isUnchanged(file, known)) noteChange(task, { rel, bytes: file.size, created: !known });
     }
-    if (after) noteGone(task, before, after);
+    const gone = [...(before?.values() ?? [])].filter(({ rel }) => after && !after.has(rel));
+    const spared = after && sparedOf(task, gone, before, after);
+    for (const { rel } of gone) {
+      // What git takes away lies in its history; the user was asked before it threw work away.
+      const isSpared = command === "git" || spared?.has(rel);
+      noteChange(task, {
+        rel,
+        bytes: 0,
+        created: false,
+        deleted: true,
+        ...(isSpared && { spared: true }),
+      });
+    }
   }
 }
 
@@ -113,7 +133,7 @@ const runCommand: CodeTool = async (task, given) => {
   // The user may have taken the folder back meanwhile.
   const resolved = workspace.resolve(root);
   if (!resolved.ok) return { result: { ok: false, error: resolved.error }, brief: `拒绝执行 ${short}` };
-  const ran = await watchingFiles(task, () =>
+  const ran = await watchingFiles(task, command, () =>
     runner.runCommand({
       command,
       args,

@@ -222,6 +222,7 @@ export function createCodeAgent(options: CodeAgentOptions): CodeAgent {
         settings,
         signal,
         filesChanged: [],
+        own: new Set(),
         commands: [],
       };
 

@@ -52,6 +52,8 @@ export interface CodeTask {
   /** Asks the user; absent when nobody can be asked. */
   confirm?: (question: CommandQuestion) => Promise<boolean>;
   filesChanged: ChangedFile[];
+  /** Files that the task has made, and that hold nothing of the user's. */
+  own: Set<string>;
   commands: CommandRecord[];
 }
 
@@ -62,7 +64,8 @@ export interface ToolOutcome {
 }
 
 /** A file stands in the list once, with all that happened to it. */
-export function noteChange({ filesChanged }: CodeTask, change: ChangedFile): void {
+export function noteChange({ filesChanged, own }: CodeTask, change: ChangedFile): void {
+  if (change.created) own.add(change.rel);
   const index = filesChanged.findIndex(({ rel }) => rel === change.rel);
   if (index < 0) return void filesChanged.push(change);
   const known = filesChanged[index];
