@@ -192,8 +192,9 @@ export function withSentBack(run: Run, reply: string, isOwn = false): string {
   // An order is answered by a refusal or a whole text, not by a promise or a claim.
   const isOrder =
     keepsPromise || run.flow?.wantsChange || ordersMedia(input.message) !== "" || ordersFilm(input.message);
+  if (isOwn && isSentOn && isNod(now)) return keptReply;
   // Of two reports on what lies on the canvas the later one holds.
-  if (isOwn && isSentOn && (isOrder || madeAnything(run))) return isNod(now) ? keptReply : reply;
+  if (isOwn && isSentOn && (isOrder || madeAnything(run))) return reply;
   const isAnswer = !isOrder || SAYS_NO.test(kept) || !isMere(run, kept);
   const isRewritten = !isPhrase(kept) && reply.length >= kept.length;
   if (!isAnswer || isRewritten || now.includes(before)) return reply;

@@ -418,13 +418,17 @@ describe("a reply without work", () => {
     });
 
     const LOADING = "三张都做好了，图片加载中，请稍等。";
-    test.each([
+    const SLOW = "视频已经做好了，可能是网络慢，稍等片刻再点一次。";
+    test.each<[string, string, string?, Script?]>([
       ["好的。", LOADING],
+      ["好的。", SLOW, "视频怎么打不开", [look, { reply: SLOW }]],
       [LOADING, LOADING],
       ["对不起，后面两张没有做出来，积分不够了。", "对不起，后面两张没有做出来，积分不够了。"],
       ["只做了第一张。", "只做了第一张。"],
-    ])("a finished answer that went back is read once, also before %s", async (then, reply) =>
-      expect(await story([one, { reply: LOADING }, { reply: then }])).toMatchObject({ reply, steps: 3 }),
+    ])(
+      "a finished answer that went back is read once, also before %s",
+      async (then, reply, message, script = [one, { reply: LOADING }]) =>
+        expect(await story([...script, { reply: then }], message)).toMatchObject({ reply, steps: 3 }),
     );
 
     test("a finished answer stands when the window has gone meanwhile", async () => {
