@@ -160,8 +160,16 @@ test.each<[string, Partial<TestTool>]>([
   expect([result.ok, act.mock.calls.length]).toEqual([true, 1]);
 });
 
-test.each<[string, boolean, string, { before?: string; prompt?: string; lost?: true; unattended?: true }]>([
+interface Repeat {
+  before?: string;
+  beside?: string;
+  prompt?: string;
+  lost?: true;
+  unattended?: true;
+}
+test.each<[string, boolean, string, Repeat]>([
   ["a picture that is ordered twice in a row", true, "make", {}],
+  ["a whole step that also writes a card", true, "make", { beside: "note" }],
   ["a post", true, "post", {}],
   ["a post that the site has not confirmed", true, "post", { lost: true }],
   ["another picture", false, "make", { prompt: "2" }],
@@ -182,11 +190,14 @@ test.each<[string, boolean, string, { before?: string; prompt?: string; lost?: t
     { name: "note", sideEffect: "canvas", run: done },
   ];
   const run = testRun({ tools, input: { confirm, unattended: more.unattended } });
-  const call = (name: string, prompt = "1") =>
-    executeToolBatch(run, [{ tool: name, args: { prompt } }], { thought: "" });
-  await call(tool);
-  if (more.before) await call(more.before);
-  await call(tool, more.prompt);
+  const step = (names: (string | undefined)[], prompt = "1") => {
+    run.state.steps += 1;
+    const calls = names.flatMap((name) => (name ? { tool: name, args: { prompt } } : []));
+    return executeToolBatch(run, calls, { thought: "" });
+  };
+  await step([tool, more.beside]);
+  await step([more.before]);
+  await step([tool, more.beside], more.prompt);
   const usual = [undefined, ""];
   expect(asked).toEqual([usual, isTold ? [true, expect.stringContaining("刚刚已经执行过一次")] : usual]);
 });

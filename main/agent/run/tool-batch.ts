@@ -48,10 +48,11 @@ function rememberOutcome(run: Run, call: PreparedCall, result: ToolResult, broke
   // A call may only name its node: with another prompt there, it is not what the user agreed to.
   if (result.ok !== false && sideEffect === "canvas") {
     run.retryableFailures.clear();
-    run.justDone.clear();
+    run.changedAt = run.state.steps;
   }
   const isOut = sideEffect === "external" && mayBeDone(result);
-  if (/cost|external/.test(sideEffect) && (result.ok !== false || isOut)) run.justDone.add(signature);
+  if (/cost|external/.test(sideEffect) && (result.ok !== false || isOut))
+    run.justDone.set(signature, run.state.steps);
   if (mayBeDone(result) && sideEffect === "cost") noteUnclear(run, name, call.args);
   const retryable = result.ok === false && !broke && !isUnclear(result);
   if (!retryable) run.retryableFailures.delete(signature);
