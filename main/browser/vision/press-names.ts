@@ -162,8 +162,10 @@ const WALKS = /^(?:[上下]一?页|加载更多|登录|取消|全部|百度一�
 const DELETES = /删|\bdelete\b/;
 
 /** The words by which it deletes something: its own, or those of the question that it agrees to. */
-export const deletesBy = ({ names: [name = ""], around }: Pressed): string =>
-  [name, AGREES.test(plain(name)) ? around : ""].find((words) => DELETES.test(plain(words))) ?? "";
+export function deletesBy({ names, around }: Pressed): string {
+  const agrees = names.some((name) => AGREES.test(plain(name)));
+  return [...names, agrees ? around : ""].find((words) => DELETES.test(plain(words))) ?? "";
+}
 
 /**
  * Whether neither its markup nor a list tells what it does, where it could do harm: beside a price or a typed text, or

@@ -122,10 +122,11 @@ test.each([
   ["永久删除作品", ""],
   ["删除", "购物车 全选 删除 笔记本支架 x1"],
   ["Delete this video", ""],
+  ["×/删除作品", ""],
   ["确定", "确定要删除这条作品吗？"],
   ["删除", "作品删除后将无法恢复"],
 ])("no list tells whether %s in 「%s」 takes down what somebody has published", (name, around) => {
-  const pressed = { ...BARE, names: [name], around, hasPrice: false };
+  const pressed = { ...BARE, names: name.split("/"), around, hasPrice: false };
   const judged = [isSubmitting, isUnknown].map((judge) => judge({ ...pressed, kind: "button" }));
   expect(judged).toEqual([false, true]);
 });
