@@ -113,6 +113,7 @@ export function installPlannerCopies(canvas: Canvas) {
       }
       // By these a cut tells a film from its own parts.
       if (node.derivedFrom) node.derivedFrom = own(node.derivedFrom);
+      if (node.derivedFor) node.derivedFor = own(node.derivedFor);
       if (node.joinedFrom) node.joinedFrom = node.joinedFrom.map(own);
       if (isInside(node)) continue;
       renameReferences(node, own);

@@ -4,6 +4,7 @@ import { LAYER_DECOMPOSE_MODEL_IDS } from "../../../../common/models/catalogue";
 import type { CatalogEntry } from "../../../../common/models/types";
 import { promptMarker } from "../../../../common/prompts/prompt-tokens";
 import { picture } from "../../generation/canvas.fixture";
+import { installPlannerCopies } from "../../planners/copies";
 import { startTools } from "../tools.fixture";
 
 const SRC = "kelvo-media://media/hill.png";
@@ -58,6 +59,26 @@ test("a film that could not be packed stays, and is packed later without being b
   canvas.undo();
   expect([canvas.nodeById(film.id)?.x, canvas.nodeById(still.id)?.x]).toEqual([x, 0]);
   expect([canvas.nodeById(film.id)?.hidden, canvas.nodeById(still.id)?.live?.stillSrc]).toEqual([true, SRC]);
+});
+
+test("the film of a copied picture makes that one the live photo", async () => {
+  const livePhoto = async () => ({ ok: true, data: { outputs: [{ name: "live.jpg", target: "google" }] } });
+  const { canvas, add } = await start({}, { livePhoto });
+  installPlannerCopies(canvas);
+  const still = add("山");
+  const film = canvas.addNode("video", {
+    derivedKind: "live",
+    derivedFor: still.id,
+    liveOrder: { motion: "push-in", target: "google" },
+    references: [{ id: "ref-source", name: "山", src: SRC, kind: "image" }],
+  })!;
+  const copied = [still, film].map((node) => ({ ...structuredClone(node), id: `copy-${node.id}` }));
+  canvas.state.nodes.push(...copied);
+  canvas.hooks.copied.run(new Map([still, film].map(({ id }, at) => [id, copied[at]])), []);
+  const [copy, again] = copied;
+  canvas.putMedium(again, { src: "kelvo-media://media/film.mp4", status: "ready" });
+  await vi.waitFor(() => expect(canvas.nodeById(copy.id)!.live).toBeDefined());
+  expect(canvas.nodeById(still.id)!.live).toBe(undefined);
 });
 
 test("a prompt that was asked for lands on its picture, and is asked for once", async () => {
