@@ -55,6 +55,17 @@ test.each<[string, string[][], GenerationRecord, GenerationRecord?, GenerationRe
     [["参考视频长 "], ["参考视频为 "]],
     { modelId: CHARACTER_TRANSFER_VIDEO_MODEL, videoSeconds: 12, videoOrientation: "landscape" },
   ],
+  [
+    "the end of a longer clip that a character transfer leaves out",
+    [["参考视频长 "]],
+    { modelId: CHARACTER_TRANSFER_VIDEO_MODEL, videoSeconds: 10, videoOrientation: "portrait" },
+  ],
+  [
+    "half a second more than a character transfer makes is nothing",
+    [],
+    { modelId: CHARACTER_TRANSFER_VIDEO_MODEL, videoSeconds: 10, videoOrientation: "portrait" },
+    clip({ durationSec: 10.5 }),
+  ],
 ])("%s", (_, expected, fields, source, picture) => {
   expect(issues(fields, source, picture)).toEqual(expected);
 });

@@ -63,6 +63,10 @@ function transferIssues(scene: Scene, node: GenerationRecord): VideoIssue[] {
     const text = `参考视频长 ${tenths(seconds)} 秒，成片仍按 ${picked} 秒生成。超出的部分可用提示词指定动作。`;
     issues.push({ text, actions: [] });
   }
+  if (picked && seconds > picked + MARGIN) {
+    const text = `参考视频长 ${tenths(seconds)} 秒，成片只有 ${picked} 秒：最后 ${tenths(seconds - picked)} 秒不在成片里。`;
+    issues.push({ text, actions: [] });
+  }
   if (videoFrame.aspect && !isNear(videoFrame.aspect, aspectOfRatio(ratio), REF_ASPECT_TOLERANCE)) {
     const text = `参考视频为 ${videoFrame.size}，输出画幅 ${ratio} 可能裁掉部分画面。`;
     issues.push({ text, actions: [] });
