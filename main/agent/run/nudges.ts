@@ -151,6 +151,8 @@ const onlyLooked = (run: Run) =>
   run.state.toolCalls.every(({ ok }) => ok) &&
   !madeAnything(run);
 
+/** Nothing has failed or been refused, and no card waits for its user. */
+const isSmooth = (run: Run) => ["", NOTHING_DONE].includes(recordOf(run));
 const UNDER_WAY = ["queued", "generating", "parsing"];
 
 /**
@@ -169,7 +171,7 @@ async function breaksOff(run: Run, reply: string, isPromise?: boolean): Promise<
   if (toolCalls.length === 0 || questions.length + subtasks.length > 0) return false;
   if (refused.some(({ isExcused }) => isExcused)) return false;
   if (toolCalls.some(({ sideEffect }) => sideEffect === "external")) return false;
-  if (!["", NOTHING_DONE].includes(recordOf(run))) return false;
+  if (!isSmooth(run)) return false;
   const listed = await context.canvas.call("canvas_list_nodes", {}).catch(() => undefined);
   // Who orders pictures does not wait for the film of an hour ago.
   const own = isPromise && isOrder && isBegun && nodesOfCalls(toolCalls).map(({ id }) => id);
@@ -192,9 +194,9 @@ export function withSentBack(run: Run, reply: string, isOwn = false): string {
   // An order is answered by a refusal or a whole text, not by a promise or a claim.
   const isOrder =
     keepsPromise || run.flow?.wantsChange || ordersMedia(input.message) !== "" || ordersFilm(input.message);
-  if (isOwn && isSentOn && isNod(now)) return keptReply;
-  // Of two reports on what lies on the canvas the later one holds.
-  if (isOwn && isSentOn && (isOrder || madeAnything(run))) return reply;
+  if (isOwn && isSentOn && isNod(now) && isSmooth(run)) return keptReply;
+  // Of two reports on what was made, or was not, the later one holds.
+  if (isOwn && isSentOn && (isOrder || madeAnything(run) || !isSmooth(run))) return reply;
   const isAnswer = !isOrder || SAYS_NO.test(kept) || !isMere(run, kept);
   const isRewritten = !isPhrase(kept) && reply.length >= kept.length;
   if (!isAnswer || isRewritten || now.includes(before)) return reply;

@@ -431,6 +431,14 @@ describe("a reply without work", () => {
         expect(await story([...script, { reply: then }], message)).toMatchObject({ reply, steps: 3 }),
     );
 
+    test("a promise that went back is not read after a no", async () => {
+      const reply = "第一张好了，接下来继续为你做第二张和第三张，做好后告诉你，请稍等。";
+      const answers = [true, false];
+      const confirm = async () => answers.shift()!;
+      const script = [one, { reply }, two, { reply: "好的。" }];
+      expect(await story(script, COVERS, "ready", { confirm })).toMatchObject({ reply: "好的。", steps: 4 });
+    });
+
     test("a finished answer stands when the window has gone meanwhile", async () => {
       const call = vi.fn(async () => ({ ok: true, error: "", data: { nodes: [] } }));
       const { run } = startAgent({ tools: [paidTool(async () => done())], services: { canvas: { call } } });
