@@ -1,5 +1,5 @@
 import { entryOf, namesIn, objectWithList, SPEAKER, secondsIn, textIn } from "../../lenient-json";
-import { isNarrator, personCalled, spokenLine, turnsOf } from "../../prompts/turns";
+import { calledName, isNarrator, personCalled, spokenLine, turnsOf } from "../../prompts/turns";
 import { isNoPicture } from "../../refusals";
 import { cleanText, type Fields, fieldsOf, isRecord, listOf, recordsOf, trimmedText } from "../../values";
 
@@ -74,11 +74,13 @@ function speakerOf(shot: Fields): string {
 function withNames(shot: DirectorShot, speaker: string, ids: Map<string, string>, people: string[]) {
   const nameOf = (written: string) => ids.get(written.trim()) ?? written;
   const characters = shot.characters.map(nameOf);
-  const line = shot.line.replace(/^[^:：\n]+(?=[:：])/gm, nameOf);
+  // 1：先烧水 and 8:30 name nobody, whatever the ids are.
+  const line = shot.line.replace(/^(?![\d\s]*[:：])[^:：\n]+(?=[:：])/gm, nameOf);
   const name = nameOf(speaker);
   // 女主 is nobody whom the film knows, and would be said aloud.
-  const isKnown = isNarrator(name) || personCalled(name, people) !== undefined;
-  const isTold = name === characters[0] || turnsOf(line, people).some((turn) => turn.speaker);
+  const isKnown = isNarrator(name) || personCalled(calledName(name), people) !== undefined;
+  const isTold =
+    name === calledName(characters[0] ?? "") || turnsOf(line, people).some((turn) => turn.speaker);
   return { ...shot, characters, line: line && isKnown && !isTold ? `${name}：${line}` : line };
 }
 

@@ -168,12 +168,12 @@ test.each([
 
 const CAST = [
   { id: "c1", name: "小雨", description: "短发，黄雨衣" },
-  { id: "c2", name: "陈默", appearance: "灰大衣" },
+  { id: "2", name: "陈默", appearance: "灰大衣" },
 ];
 test.each<[string, object, string, string[]]>([
   [
     "lists people by their ids",
-    { characters: ["c2", "c1"], line: "c1：走吧。" },
+    { characters: ["2", "c1"], line: "c1：走吧。" },
     "小雨：走吧。",
     ["陈默", "小雨"],
   ],
@@ -199,6 +199,18 @@ test.each<[string, object, string, string[]]>([
     "names somebody whom the film does not know",
     { characters: ["小雨"], line: { speaker: "女主", text: "走吧。" } },
     "走吧。",
+    ["小雨"],
+  ],
+  [
+    "names them as heard from outside",
+    { characters: ["陈默"], line: "走吧。", speaker: "小雨（画外音）" },
+    "小雨（画外音）：走吧。",
+    ["陈默"],
+  ],
+  [
+    "counts what is said",
+    { characters: ["小雨"], line: "1：先烧水。\n2：再下面。" },
+    "1：先烧水。\n2：再下面。",
     ["小雨"],
   ],
   [
