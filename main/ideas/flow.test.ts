@@ -418,7 +418,7 @@ test.each([
     await stopAt(studio, { skillId, message: "再做一条 15 秒的" }, CARDS);
     studio.reading = reading;
     expect((await studio.run({ skillId, message })).headers).toEqual(headers);
-    expect(studio.readings.at(-1)!.text).toMatch(/A\. 新片.*\nB\. 《/);
+    expect(studio.readings.map(({ text }) => text).join("\n")).toMatch(/A\. 新片.*\nB\. 《/);
     expect(clipsOf(studio)).toEqual(clips);
   },
 );

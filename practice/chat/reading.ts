@@ -51,6 +51,7 @@ export function readingAnswer(asked: Asked): object | undefined {
   const { system, text } = asked;
   if (system.startsWith("你是网页视觉助手，判断按下"))
     return { submits: /呼叫|删除.*(?:帖子|作品)/.test(text) };
+  if (system.startsWith("只判断下面的文字")) return { is: /已经改成|前文不变/.test(text) };
   if (system.startsWith("只判断定时任务要的是什么")) {
     const [order = ""] = text.split("\n\n这次执行");
     return { wants: /节点|自己|我来点|先不/.test(order) ? "cards" : "made" };

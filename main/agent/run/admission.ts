@@ -1,9 +1,10 @@
 import { canvasVideoModelId, videoCapsOf } from "../../../common/models/catalogue-rules";
-import { isNodeGone } from "../../../common/records/node-view";
+import { isNodeGone, nodeIn } from "../../../common/records/node-view";
 import { asText, isGiven, listOf } from "../../../common/values";
 import { isOutside, type ToolArgs } from "../../base/tools/record";
 import { readReferenceNodes } from "../generation/references";
 import type { AgentContext, AgentTool, RequestedCall } from "../types";
+import { pointsToOld } from "./reading";
 import { generalSkillStageGuard } from "./stage-gate";
 import type { Run } from "./state";
 
@@ -168,6 +169,18 @@ function noteRefusal({ repeats, refusals }: Run["state"], { name, args, error }:
   refusals.set(signature, reasons.add(error));
 }
 
+const ABRIDGED =
+  "没有修改：prompt 会替换整条提示词，「前文不变」这样的话留不住原来的镜头、台词和参考图。在原文上只改要改的地方，把全文写回来；这就是全文时，原样再提交一次";
+/** What a clip's new prompt only points to would be lost. Who was told and writes it again means it. */
+async function whyAbridged(run: Run, { name, args }: PreparedCall): Promise<string> {
+  const prompt = asText(args.prompt);
+  const isTold = run.state.refusals.get(signatureOf(name, args))?.has(ABRIDGED);
+  if (name !== "canvas_update_node" || !prompt || isTold) return "";
+  const node = nodeIn(await run.context.canvas.call("canvas_get_node", { id: args.id }));
+  const isShorter = node?.type === "video" && prompt.length < asText(node.prompt).length * 0.9;
+  return isShorter && (await pointsToOld(run, prompt)) ? ABRIDGED : "";
+}
+
 /** What its tool would refuse is refused before its price is asked. */
 export async function refuseAhead(run: Run, calls: readonly PreparedCall[]) {
   const checks = calls.map(async (call) => {
@@ -175,7 +188,8 @@ export async function refuseAhead(run: Run, calls: readonly PreparedCall[]) {
     const { tool, args } = call;
     // A check that fails leaves the word to the tool itself.
     const missing = await whyMissing(call, run.context).catch(() => "");
-    call.error = missing || (await tool!.whyRefused?.(args, run.context).catch(() => "")) || "";
+    const refused = missing || (await tool!.whyRefused?.(args, run.context).catch(() => ""));
+    call.error = refused || (await whyAbridged(run, call).catch(() => ""));
     if (call.error) noteRefusal(run.state, call);
   });
   await Promise.all(checks);

@@ -1,4 +1,5 @@
 import { type NodeView, nodesIn } from "../../../common/records/node-view";
+import { claimsChange } from "./reading";
 import { isStaged } from "./stage-gate";
 import type { Run } from "./state";
 import { CUT_OFF } from "./texts";
@@ -8,7 +9,6 @@ import {
   asksForWork,
   asksProgress,
   asksToWait,
-  claimsChange,
   FAKE_EXHAUSTION,
   HAS_LINK,
   isMerePhrase,
@@ -145,12 +145,6 @@ function onlyTalks(run: Run, reply: string, isPromise?: boolean): boolean {
 }
 
 const SAYS_NO = /[不没无]/;
-/** Nothing but reading, and nobody has said no or something else meanwhile. */
-const onlyLooked = (run: Run) =>
-  run.refused.length + run.state.questions.length + run.state.subtasks.length === 0 &&
-  run.state.toolCalls.every(({ ok }) => ok) &&
-  !madeAnything(run);
-
 /** Nothing has failed or been refused, and no card waits for its user. */
 const isSmooth = (run: Run) => ["", NOTHING_DONE].includes(recordOf(run));
 const UNDER_WAY = ["queued", "generating", "parsing"];
@@ -192,8 +186,7 @@ export function withSentBack(run: Run, reply: string, isOwn = false): string {
   const kept = keptReply.replace(CUT_OFF, "");
   const [before, now] = [wordsOf(kept), wordsOf(reply)];
   // An order is answered by a refusal or a whole text, not by a promise or a claim.
-  const isOrder =
-    keepsPromise || run.flow?.wantsChange || ordersMedia(input.message) !== "" || ordersFilm(input.message);
+  const isOrder = keepsPromise || ordersMedia(input.message) !== "" || ordersFilm(input.message);
   if (isOwn && isSentOn && isNod(now) && isSmooth(run)) return keptReply;
   // Of two reports on what was made, or was not, the later one holds.
   if (isOwn && isSentOn && (isOrder || madeAnything(run) || !isSmooth(run))) return reply;
@@ -223,7 +216,8 @@ export async function correction(
     return buildDeliverableNudge(run, NOTHING_FOLLOWS) + OR_AS_IT_WAS;
   }
   // 改成 orders nothing by itself; that the message wants its film changed is known.
-  if (run.flow?.wantsChange && onlyLooked(run) && claimsChange(reply)) return NOT_CHANGED + OR_AS_IT_WAS;
+  const mayClaim = run.flow?.wantsChange && recordOf(run) === NOTHING_DONE;
+  if (mayClaim && (await claimsChange(run, reply))) return NOT_CHANGED;
   // Small talk is answered as it comes.
   if (!asks) return isPromise && onlyTalks(run, reply, isPromise) ? NOTHING_CALLED + OR_AS_IT_WAS : "";
   const begun = state.toolCalls.length > 0 || state.questions.length > 0;

@@ -450,24 +450,21 @@ describe("a reply without work", () => {
     });
   });
 
-  test.each<[string, boolean, string, Script?]>([
-    ["第二句台词已经改成「我不走」啦！", true, "第二句台词改成「我不走」"],
-    ["已经改成中秋了，还要调整别的吗？", true, "改成中秋", [look]],
-    ["好嘞，第二句换成「我不走」了。", true, "第二句换成「我不走」", [look]],
-    ["更狠的两句：「滚！」「别让我再看见你。」选一句我就换上。", false, "第二句改得狠一点"],
-    ["可以改成中秋，月亮和灯笼都要换。你确认了我就动手。", false, "可以改成中秋吗？"],
-    ["好，不改了，还是原来那句。", false, "算了，不改了"],
-    ["第二句已经改成「我不走」。", false, "第二句改成「我不走」", [write]],
-  ])(
-    "a film is not called changed that nobody has changed: %s %s",
-    async (reply, goesBack, message, before = []) => {
-      const flowFor = () => ({ leads: () => false, wantsChange: true });
-      const { run, requests } = startAgent({ services: { flowFor } });
-      const steps = before.length + 1;
-      expect((await run([...before, { reply }, { reply }], { message })).reply).toBe(reply);
-      expect(requests).toHaveLength(steps + Number(goesBack));
-    },
-  );
+  const CLAIM = { reply: "第二句台词已经改成「我不走」啦！" };
+  const [OFFER, SORRY] = [{ reply: "更狠的两句：「滚！」「走！」选一句我就换上。" }, { reply: "好的。" }];
+  test.each<[string, Script]>([
+    ["finds it false", [CLAIM, { is: true }, write, CLAIM]],
+    ["finds it false after a look, and it is never made true", [look, CLAIM, { is: true }, SORRY]],
+    ["finds none", [OFFER, { is: false }]],
+    ["does not judge", [CLAIM, "这要看情况。"]],
+    ["is not asked, since it is true", [write, CLAIM]],
+  ])("a film is not called changed that nobody has changed: its model %s", async (_, script) => {
+    const flowFor = () => ({ leads: () => false, wantsChange: true });
+    const { run, requests } = startAgent({ services: { flowFor } });
+    const said = script.findLast((one) => typeof one === "object" && "reply" in one);
+    expect(await run([...script], { message: "第二句改得狠一点" })).toMatchObject(said as object);
+    expect(requests).toHaveLength(script.length);
+  });
 
   const GUIDE = "三分法、对称、引导线。".repeat(5);
   test.each<[string, string, string, string, boolean?]>([

@@ -81,17 +81,6 @@ export const asksBack = (reply: string) =>
   !CLAIMED_DONE.test(reply) &&
   !/[画做写改拍剪]好[了啦](?![吗么没])/.test(reply);
 
-const CHANGES = "(?:改|换|调|更新|删|加|写)";
-/** "第二句已经改成…啦，还要调整别的吗？"; what is only offered, or not done, is no claim. */
-export function claimsChange(reply: string): boolean {
-  const words = reply.replace(QUOTED, "");
-  const isDone = new RegExp(`已(?!有)[^，。！？\\n不没]{0,16}${CHANGES}`);
-  const isJustDone = new RegExp(
-    `(?<![不没别])${CHANGES}(?:[好成完上掉为]|[^，。！？\\n不没]{0,3}成)[^，。！？\\n]{0,12}[了啦]`,
-  );
-  return isDone.test(words) || (isJustDone.test(words) && !asksBack(reply));
-}
-
 /** Whether it is the reply's last word, and none in a text that was ordered. */
 export const asksToWait = (reply: string) => /稍[等候][^。！!\n」”"]*[^\p{L}」”"]*$/u.test(reply);
 

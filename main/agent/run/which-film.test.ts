@@ -9,11 +9,14 @@ const WHICH = "改现有的片子，还是另做一部";
 const OUTLINES = "Stage 2 大纲 5选1";
 const PAUSED = { ...POXI, stepByStep: true };
 const count = ({ canvas }: Studio) => canvas.nodes.length;
+/** How often it was asked which film is meant. */
+const asked = ({ readings }: Studio) =>
+  readings.filter(({ system }) => system.startsWith("只判断消息指什么")).length;
 /** What a word brought about: questions, short calls, further nodes. */
 async function say(studio: Studio, message: string, more = {}, answers: string[] = []) {
-  const [nodes, readings] = [count(studio), studio.readings.length];
+  const [nodes, readings] = [count(studio), asked(studio)];
   const run = await studio.run({ ...POXI, message, ...more }, answers);
-  return { ...run, made: count(studio) - nodes, readings: studio.readings.length - readings };
+  return { ...run, made: count(studio) - nodes, readings: asked(studio) - readings };
 }
 
 /** The user stops the run as soon as its model is asked. */
@@ -431,7 +434,7 @@ test("a model that cannot be asked what is meant ends the run, which then asks a
   });
   studio.reading = { film: 1, wants: "change" };
   expect(await studio.resume(broke)).toMatchObject({ stopReason: "reply", headers: [] });
-  expect([of("table").length, studio.readings.length]).toEqual([1, 2]);
+  expect([of("table").length, asked(studio)]).toEqual([1, 2]);
 });
 
 test.each(["error", "stop", "no answer"])(

@@ -31,6 +31,25 @@ test("a line that its model only calls changed is changed before the clips are m
   ]);
 });
 
+test.each([
+  ["（前文不变）", 1, false],
+  // Who was told and writes it again means it.
+  ["（前文不变）", 2, true],
+  ["其他人不变。", 1, true],
+])(
+  "a clip keeps its prompt when the new one only points to it: %s %i times",
+  async (more, times, isTaken) => {
+    const studio = openStudio();
+    await studio.run(POXI);
+    const { id, prompt: before } = studio.canvas.of("video")[0]!;
+    const prompt = `镜头从窗外推进来。${more}`;
+    const steps = Array(times).fill({ tool: "canvas_update_node", args: { id, prompt } });
+    studio.prompter = () => steps.shift() ?? { reply: "改好了。" };
+    await studio.run({ ...POXI, message: "第一段镜头改成从窗外推进来" });
+    expect(studio.canvas.of("video")[0]!.prompt).toBe(isTaken ? prompt : before);
+  },
+);
+
 test("the first of two films keeps its storyboard's title when the model takes the one that it was told last", async () => {
   const studio = openStudio();
   const titles = () => studio.canvas.of("table").map(({ title }) => title);

@@ -23,14 +23,7 @@ import { addSegment, segmentGroupOf } from "./segment-group";
 import { createStepOrder } from "./step-order";
 import { imageNodeSizeForRatio, type Placement } from "./strips";
 import { shouldReplaceSlotImageNode } from "./titles";
-import {
-  isKnownStatus,
-  isUnknownVideoModel,
-  nodeFieldsOf,
-  pointsToOld,
-  videoReferences,
-  WRITABLE,
-} from "./words";
+import { isKnownStatus, isUnknownVideoModel, nodeFieldsOf, videoReferences, WRITABLE } from "./words";
 
 /** What a film is ordered with, but for its references. */
 const ORDER = [
@@ -83,8 +76,6 @@ const badModel = (id: unknown) =>
   refuse(`不支持的视频模型「${id}」，可用：${KELVO_CATALOG.video.map((model) => model.id).join(" / ")}`);
 const OUTDATED =
   "没有修改：这个节点在你读过之后又改过，你手上的内容已经旧了。先用 canvas_get_node 重新读取，在现在的内容上只改要改的地方";
-const ABRIDGED =
-  "没有修改：prompt 会替换整条提示词，「前文不变」这样的话留不住原来的镜头、台词和参考图。在原文上只改要改的地方，把全文写回来";
 const badStatus = (status: unknown) => refuse(`不支持的节点状态：${String(status)}`);
 
 /** Operations that read, make and change single nodes. */
@@ -292,7 +283,6 @@ export function installNodeTools(canvas: Canvas) {
     const isOutdated = Boolean(args.seen) && !wordsOf(canvas, node).includes(String(args.seen));
     // It would be written back as it was before.
     if (isOutdated && (table || content !== undefined || prompt !== undefined)) return refuse(OUTDATED);
-    if (prompt && node.prompt && pointsToOld(String(prompt), node.prompt)) return refuse(ABRIDGED);
     const rowsBefore = listOf(node.rows).length;
     canvas.pushHistory();
     const isUsers = isReworded(node);

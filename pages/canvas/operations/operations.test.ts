@@ -707,23 +707,6 @@ detailed_description: [Shot 1] 林夏回头说：“到家了。”`;
   expect(rewrite(state, "起身").error).toContain("这个节点在你读过之后又改过");
 });
 
-const CLIP = `镜头1：@图1 林晚推门进来，说「你还知道回来？」。镜头2：陈默低头，说「路上堵车。」。${"雨打在窗上。".repeat(9)}`;
-test.each<[string, string, boolean]>([
-  ["points to the old one", "镜头1：从窗外推进来，林晚回头。（前文不变）", false],
-  [
-    "does so in English",
-    "[Shot 1] Push in through the window. The rest of the prompt stays unchanged.",
-    false,
-  ],
-  ["is whole and films what stays as it is", `${CLIP}灯亮了，房间其他部分不变。`, true],
-  ["drops nothing", CLIP.replace("推门进来", "从窗外走来，其他人不变").slice(0, -20), true],
-  ["is simply short", "林晚推门进来。", true],
-])("a clip keeps its prompt when the new one only %s: %s", (_, prompt, isTaken) => {
-  const clip = write({ kind: "video", prompt: CLIP });
-  const answer = run("canvas_update_node", { id: clip.id, prompt });
-  expect([answer.ok, clip.prompt]).toEqual([isTaken, isTaken ? prompt : CLIP]);
-});
-
 test("loose nodes are laid out from where they begin", () => {
   const nodes = [1, 2, 3, 4, 5].map((number) => note(String(number)));
   nodes.forEach((node, index) => {

@@ -147,18 +147,3 @@ export const videoReferences = (given: unknown): CanvasNode["references"] =>
     kind: "video",
     ...(Number(one?.durationSec) > 0 && { durationSec: Number(one.durationSec) }),
   }));
-
-/** In place of what a model did not want to write again. "灯亮了，房间其他部分不变" is filmed. */
-const PLACEHOLDER =
-  /(?:前文|后文|[上下]文|以[上下]|[前后]面|其[余他它]|剩下|余下)的?(?:内容|部分|镜头|分镜|段落|台词|画面|文字|提示词)?[都均]?(?:保持|维持)?(?:不变|照旧|原样|不动|省略|同前|同上|略)|\b(?:rest|remainder|everything else|other shots)\b[^.\n]{0,30}\b(?:unchanged|same|as before)\b/i;
-const PIECES = [/\[Shot\s*\d+\]|镜头\s*\d+/gi, /[「『“"][^」』”"\n]+[」』”"]/g, /@(?:<ref:[^>]*>|图\s*\d+)/g];
-
-/** Whether a new prompt only points to the old one, and what it leaves out would be lost: shots, lines or pictures. */
-export function pointsToOld(prompt: string, before: string): boolean {
-  const kindsIn = (text: string, piece: RegExp) => new Set(text.match(piece)).size;
-  return (
-    PLACEHOLDER.test(prompt) &&
-    !PLACEHOLDER.test(before) &&
-    (prompt.length < before.length / 2 || PIECES.some((one) => kindsIn(prompt, one) < kindsIn(before, one)))
-  );
-}
