@@ -40,6 +40,8 @@ export interface LongfilmPlanShot
   transitionType?: TransitionType;
   /** One more than `cuts`. */
   beats?: LongfilmBeat[];
+  /** Its prompt as it was planned, where the table tells what its clip says since, or its user has changed it. */
+  given?: string;
 }
 
 export interface ClipEvidence {
@@ -70,8 +72,6 @@ export type RecordedShot = PlacedShot &
     splitReason: string;
     cutReason: string;
     boundaryBasis: PlannedShot["boundaryBasis"] | null;
-    /** Its prompt before the user has changed it in the table. */
-    given?: string;
   };
 
 /** The plan as it was confirmed; review and re-planning go by it. */

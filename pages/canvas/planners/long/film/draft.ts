@@ -129,7 +129,7 @@ export function longfilmPlanRecord(
         prompt,
         line,
       } = shot;
-      const given = film.written?.[shot.index].prompt;
+      const { given = film.written?.[shot.index].prompt } = shot;
       const told = { firstFramePrompt, sfx, sceneId, characters, prompt, line, given };
       return { ...recordedShot(shot), cuts, cutCount: cuts.length, transitionType, ...told };
     }),

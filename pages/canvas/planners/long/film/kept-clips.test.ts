@@ -373,6 +373,38 @@ test.each([
   },
 );
 
+test("a line that is corrected on the card of a written segment stands in the next table, and its clip stays", async () => {
+  const film = await laidFilm([]);
+  const { canvas, run, shots, films } = film;
+  removeNodes(canvas, [film.group]);
+  let group = await plannedFilm(film, { prompt: BREAKFAST, target: 48 }, []);
+  await run(group);
+  const [, { id }] = shots(group);
+  canvas.nodeById(id)!.prompt = canvas.nodeById(id)!.prompt!.replace("先吃早饭", "先喝口热汤");
+  await order(film, id);
+  const corrected = canvas.nodeById(id)!.src;
+  const kept = [];
+  for (const line of ["明年我再考一次", "我想留下来帮你开店"]) {
+    const node = canvas.nodeById(group.longform.sourceId)!;
+    node.prompt = BREAKFAST.replace("明年我再考一次", line);
+    const next = await plannedAnew(film, group);
+    ({ group } = next);
+    const clips = shots(group).map(({ src }) => src);
+    kept.push([
+      next.told.includes("没关系，先喝口热汤。」"),
+      clips.indexOf(corrected),
+      clips.filter(Boolean).length,
+    ]);
+  }
+  expect([kept, films().length]).toEqual([
+    [
+      [true, 1, 4],
+      [true, 1, 3],
+    ],
+    5,
+  ]);
+});
+
 test("a film that is planned anew with another photo keeps no clip that shows the old one", async () => {
   const { canvas, group, run, lay, shots } = await laidFilm(speaks("甲", "甲"));
   const node = canvas.nodeById(group.longform.sourceId)!;

@@ -1,6 +1,7 @@
 import { videoCapsOf } from "../../../../../common/models/catalogue-rules";
 import { withFilmNames } from "../../../../../common/planning/long/people";
 import { keptWithClip, type LongfilmPlanShot } from "../../../../../common/planning/long/records";
+import { asRewritten } from "../../../../../common/planning/long/rewritten";
 import { picturesInOrder } from "../../../../../common/planning/long/segment-pictures";
 import { isWrittenAlike } from "../../../../../common/planning/long/structured-split";
 import { replaceMarkers } from "../../../../../common/prompts/prompt-tokens";
@@ -103,13 +104,13 @@ export function keptClips(canvas: Canvas, film: PlannedFilm): (Row | undefined)[
   const { longform: old = undefined } = replacedGroup(canvas, film) ?? {};
   const isNear = (a = 0, b = 0) => hundredths(Math.abs(a - b)) <= 0.05;
   /** Whoever writes one more shot, or corrects a word that is read out, has changed none of the others. */
-  const isSame = ({ prompt, line }: LongfilmPlanShot, { longform }: LongNode) => {
+  const isSame = ({ prompt, given = prompt, line }: LongfilmPlanShot, { longform }: LongNode) => {
     if (old && isSameIdea(old, film)) return true;
     if (film.source === "script") return soundOf(line) === soundOf(longform.dialogue);
     const planned = old?.plan?.shots.find(({ index }) => index === longform.index);
     return (
-      isLaidOut(prompt) &&
-      [planned?.given, planned?.prompt].some((one) => one !== undefined && isWrittenAlike(one, prompt))
+      isLaidOut(given) &&
+      [planned?.given, planned?.prompt].some((one) => one !== undefined && isWrittenAlike(one, given))
     );
   };
   return film.shots.map((row) =>
@@ -141,11 +142,16 @@ export function withKeptWords(canvas: Canvas, film: PlannedFilm): PlannedFilm {
   const old = replacedGroup(canvas, film);
   const kept = keptClips(canvas, film);
   const pictures = picturesInOrder(film);
+  const names = film.storyBible?.characters.map(({ name }) => name) ?? [];
   const shots = film.shots.map((row, at): LongfilmPlanShot => {
     const { longform, references = [] } = kept[at]?.video ?? {};
-    // The user's own storyboard is split as it was.
-    if (!longform?.rawPrompt || longform.structured) return row;
+    if (!longform?.rawPrompt) return row;
     const { rawPrompt, dialogue: line = "", beats, characters, sfx } = longform;
+    // The user's own storyboard is split as it was, but for a line that they have corrected on the clip's card.
+    if (longform.structured) {
+      const told = line ? asRewritten({ ...row, line }, row, names, film.storyBible?.called) : row;
+      return told.prompt === row.prompt ? row : { ...told, given: row.given ?? row.prompt };
+    }
     const named = (text: string) =>
       replaceMarkers(text, (id) => references.find((one) => one.id === id)?.name ?? "");
     return {
