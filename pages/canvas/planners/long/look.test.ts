@@ -32,6 +32,16 @@ test("a clip that would begin with the old lead is asked about before it is paid
   canvas.putMedium(leadOf(copy), { src: "kelvo-media://media/other.png", imported: true });
   expect(old(copy)).toBe("1224");
 
+  // Its user wants another beginning.
+  const { references } = shots()[2];
+  const { edges } = canvas.state;
+  shots()[2].references = references.filter(({ id }) => !id.includes("-tail-"));
+  expect(old()).toBe("1224");
+  canvas.state.edges = edges.filter(({ from }) => from !== frames()[2].id);
+  expect(old()).toBe("12-4");
+  shots()[2].references = references;
+  canvas.state.edges = edges;
+
   for (const shown of document.querySelectorAll("dialog")) shown.remove();
   void canvas.submitGeneration(shots()[2]);
   await vi.advanceTimersByTimeAsync(1000);

@@ -26,6 +26,7 @@ import {
   longformShots,
   shotsWhere,
 } from "./group";
+import { isTail } from "./run/continuation";
 import { usesLead } from "./run/references";
 import { chainsOf } from "./run/run";
 
@@ -158,11 +159,12 @@ export function outdatedShots(canvas: Canvas, group: LongNode): string {
 function beginningOf(canvas: Canvas, group: LongNode, shot: LongNode): CanvasNode | undefined {
   const chain = chainsOf(canvas, group).find((one) => one.includes(shot)) ?? [];
   const before = chain[chain.indexOf(shot) - 1];
-  // It may have the end of an earlier take.
-  if (before) return isShotReady(before) || shot.longform.isContinuation ? before : undefined;
   const frame = longfilmFrameNode(canvas, group, indexOf(shot));
   const isSent = canvas.videoImageReferences(shot).some(({ src }) => src === frame?.src);
-  return frame && isSent && !isShotRunning(canvas, frame) ? frame : undefined;
+  if (!before) return frame && isSent && !isShotRunning(canvas, frame) ? frame : undefined;
+  const getsTail = isShotReady(before) && shot.longform.tailOf !== before.src;
+  // It may have the end of an earlier take, or its user has taken that off.
+  return getsTail || isSent || shot.references.some(isTail) ? before : undefined;
 }
 
 /** What whoever pays for a clip is told before, when it would begin with somebody as they were. */

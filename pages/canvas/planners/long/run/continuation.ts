@@ -14,6 +14,9 @@ import { attachLongfilmReference, compileLongfilmShotNodePrompt, inFront } from 
 /** Just inside the window of the models that enforce one. */
 const TAIL_SECONDS = 2.05;
 
+/** The end of another shot, as a reference of the one that goes on from it. */
+export const isTail = ({ id }: Reference) => /^lf-(?:tail-clip|frame-tail)-/.test(id);
+
 export async function takeTail(canvas: Canvas, shot: LongNode, url: string) {
   const tools = videoToolsOf(canvas);
   const index = indexOf(shot);
@@ -38,7 +41,7 @@ export function attachTail(
 ) {
   const { clip, lastFrame } = tail;
   const index = indexOf(shot);
-  shot.references = shot.references.filter(({ id }) => !/^lf-(?:tail-clip|frame-tail)-/.test(id));
+  shot.references = shot.references.filter((one) => !isTail(one));
   const frame = longfilmFrameNode(canvas, group, index);
   if (frame) {
     const shown = { src: lastFrame, mediaKind: "image", imported: true } as const;
