@@ -1,6 +1,5 @@
 import { reviewBuild } from "../../../../common/planning/long/build-review";
 import { audioSourceOf, musicOf } from "../../../../common/planning/long/records";
-import { soundOf } from "../../../../common/prompts/structured-prompt";
 import type { StitchFacts, StitchRequest, TrackLine } from "../../../../common/records/stitch";
 import { longformClock } from "../../../../common/seconds";
 import { asNumber, hundredths, reasonOf, sum } from "../../../../common/values";
@@ -42,11 +41,17 @@ type Stitched = StitchFacts & { mediaUrl: string; durationSec: number };
 
 /** Each line of a narration is heard in its own shot; what the user has written in their place has none. */
 function trackLinesOf(canvas: Canvas, group: LongNode): TrackLine[] | undefined {
-  const { prompt, longfilmScriptAudio, longfilmNarration } = longfilmNarrationNode(canvas, group) ?? {};
+  const {
+    prompt,
+    durationSec = 0,
+    longfilmScriptAudio,
+    longfilmNarration,
+  } = longfilmNarrationNode(canvas, group) ?? {};
   const shots = longformShots(canvas, group);
-  const script = soundOf(shots.map(({ longform }) => longform.dialogue).join());
+  // One that lasts as long keeps step as it is: the user may have laid music under it.
+  const isInStep = Math.abs(durationSec - (group.longform.plan?.total ?? 0)) <= 1;
   const isRead = longfilmScriptAudio
-    ? longfilmNarration?.isAnother && soundOf(prompt) === script
+    ? longfilmNarration?.isAnother && !isInStep
     : prompt?.trim() === longfilmNarrationScript(canvas, group);
   if (!isRead) return undefined;
   return shots.flatMap((shot, index) => {
