@@ -1,5 +1,5 @@
 import { escapedByHand, html, icon, type Markup } from "../../html";
-import { thumbMarkup } from "../../previews";
+import { servedPreview, thumbMarkup, thumbWidth } from "../../previews";
 import type { Canvas } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
 import type { SubjectMember } from "./fields";
@@ -8,6 +8,9 @@ import { ensureSubjectNode, type SubjectNode } from "./members";
 /** What can be taken over from the canvas. */
 export const readyImages = (canvas: Canvas) =>
   canvas.state.nodes.filter((node) => node.type === "image" && node.src && node.status === "ready");
+
+/** Each redraw makes these pictures anew: originals would be blank for a moment. */
+const small = (src: string, width: number) => servedPreview(src, thumbWidth(width));
 
 const button = (action: string, label: string | Markup, title = "", look = "quiet") =>
   html`<button type="button" class="button small ${look}" data-subject-action="${action}"${title && html` title="${title}"`}>${label}</button>`;
@@ -23,7 +26,7 @@ function importButton(canvas: Canvas, { members }: SubjectNode): Markup {
   return html`<button type="button" class="button small" data-subject-action="add-canvas"${disabled}>${icon("import")}${label}</button>`;
 }
 
-function subjectMemberMarkup(canvas: Canvas, subject: SubjectNode, member: SubjectMember): Markup {
+function subjectMemberMarkup(subject: SubjectNode, member: SubjectMember): Markup {
   const id = member.id;
   const name = member.name;
   const isCover = subject.coverId === member.id;
@@ -43,20 +46,20 @@ function subjectMemberMarkup(canvas: Canvas, subject: SubjectNode, member: Subje
   ];
   const tool = (attribute: string, title: string, content: Markup, look = "") =>
     html`<button type="button" class="subject-tool ${look}" ${attribute}="${id}" title="${title}" aria-label="${title}">${content}</button>`;
-  return html`<div class="${classes.filter(Boolean).join(" ")}"><button type="button" class="subject-picture" data-subject-active="${id}" title="设为当前素材"><img src="${canvas.mediaAddress(member.src)}" alt="${name}" draggable="false" loading="lazy" decoding="async" /></button>${tool("data-subject-cover", pin, icon("star"), `subject-pin${isCover ? " is-on" : ""}`)}${tool("data-subject-remove", "从主体移除", icon("x"), "subject-remove")}${tool("data-subject-history", "历史版本", html`${icon("history")}${versions}`, "subject-history")}<input class="subject-name" data-subject-name="${id}" value="${name}" aria-label="素材名称" spellcheck="false" /><div class="subject-marks"><button type="button" class="subject-role" data-subject-role="${id}" title="点击切换分类">${member.role}</button>${picker}</div></div>`;
+  return html`<div class="${classes.filter(Boolean).join(" ")}"><button type="button" class="subject-picture" data-subject-active="${id}" title="设为当前素材"><img src="${small(member.src, 400)}" alt="${name}" draggable="false" loading="lazy" decoding="async" /></button>${tool("data-subject-cover", pin, icon("star"), `subject-pin${isCover ? " is-on" : ""}`)}${tool("data-subject-remove", "从主体移除", icon("x"), "subject-remove")}${tool("data-subject-history", "历史版本", html`${icon("history")}${versions}`, "subject-history")}<input class="subject-name" data-subject-name="${id}" value="${name}" aria-label="素材名称" spellcheck="false" /><div class="subject-marks"><button type="button" class="subject-role" data-subject-role="${id}" title="点击切换分类">${member.role}</button>${picker}</div></div>`;
 }
 
 /** Also painted directly while a slider moves. */
 export const coverStyle = ({ coverZoom, coverOffsetY }: SubjectNode) =>
   `transform:scale(${Number(coverZoom).toFixed(2)}) translateY(${Math.round(coverOffsetY)}%)`;
 
-function header(canvas: Canvas, subject: SubjectNode): Markup {
+function header(subject: SubjectNode): Markup {
   const { members, coverShape, subjectView, subjectLayout, subjectColumns } = subject;
   const cover = members.find((member) => member.id === subject.coverId);
   const active = members.find((member) => member.id === subject.activeMemberId) ?? cover;
   const roles = [...new Set(members.map((member) => member.role).filter(Boolean))].join(" / ");
   const picture = cover
-    ? html`<img src="${canvas.mediaAddress(cover.src)}" alt="" draggable="false" style="${coverStyle(subject)}" />`
+    ? html`<img src="${small(cover.src, 100)}" alt="" draggable="false" style="${coverStyle(subject)}" />`
     : "";
   return html`<div class="subject-head"><span class="subject-avatar is-${coverShape}">${picture}</span><div class="subject-words"><strong>${active?.name}</strong><small>${members.length} 个素材${roles && ` · ${roles}`}</small></div>${button("view", subjectView === "preview" ? "预览" : "平铺", "切换平铺 / 预览")}${button("layout", subjectLayout === "gallery" ? "瀑布流" : "宫格", "切换宫格 / 瀑布流")}${button("columns", `${subjectColumns} 列`, "切换宫格列数")}${button("cover", "封面", "封面设置")}</div>`;
 }
@@ -92,8 +95,7 @@ function preview(canvas: Canvas, { members, activeMemberId }: SubjectNode): Mark
   const active = members.find((member) => member.id === activeMemberId) ?? members[0];
   const thumbnails = members.map((member) => {
     const current = member === active ? html` aria-current="true"` : "";
-    const address = canvas.mediaAddress(member.src);
-    return html`<button type="button" data-subject-active="${member.id}" title="${member.name}"${current}><img src="${address}" alt="${member.name}" draggable="false" /></button>`;
+    return html`<button type="button" data-subject-active="${member.id}" title="${member.name}"${current}><img src="${small(member.src, 100)}" alt="${member.name}" draggable="false" /></button>`;
   });
   const address = canvas.mediaAddress(active.src);
   return html`<figure class="subject-preview"><img src="${address}" alt="" draggable="false" /><figcaption>${active.name}</figcaption></figure><div class="subject-strip">${thumbnails}</div>`;
@@ -105,7 +107,7 @@ function memberList(canvas: Canvas, subject: SubjectNode): Markup {
   const shown = members.filter((member) => !subjectSection || member.section === subjectSection);
   if (shown.length === 0)
     return html`<p class="subject-none">这个分区还没有素材，可以在「全部」里把素材移过来</p>`;
-  const cells = shown.map((member) => subjectMemberMarkup(canvas, subject, member));
+  const cells = shown.map((member) => subjectMemberMarkup(subject, member));
   return html`<div class="subject-${subjectLayout}" style="--columns:${Number(subjectColumns)}">${cells}</div>`;
 }
 
@@ -119,7 +121,7 @@ export function subjectEditorMarkup(canvas: Canvas, node: CanvasNode): Markup {
     return html`<div class="node-body node-subject"><div class="subject is-empty">${PICTOGRAM}<strong>创建你的主体</strong><p>描述你的想法让 Agent 生成，或上传已有素材</p><div class="subject-foot">${button("add-file", html`${icon("plus")}添加`, "", "primary")}${importButton(canvas, subject)}</div></div>${add}</div>`;
   }
   const parts = [
-    header(canvas, subject),
+    header(subject),
     subject.coverPanel ? coverPanel(subject) : "",
     sectionBar(subject),
     historyPanel(subject),

@@ -104,6 +104,21 @@ test("what is added while a section is shown is seen there", () => {
   expect(fields.map((field) => field.value)).toEqual(["正面"]);
 });
 
+test("a subject's card shows small copies, which are there at each redraw, and the original where one is looked at", () => {
+  const members = ["a", "b"].map((id) => ({
+    id,
+    name: id,
+    src: `kelvo-media://media/${id}.jpg`,
+    kind: "image",
+  }));
+  canvas.addNode("subject", { members } as object);
+  const isSmall = () =>
+    [...document.querySelectorAll<HTMLImageElement>(".subject img")].map(({ src }) => src.includes("width="));
+  expect(isSmall()).toEqual([true, true, true]);
+  press("[data-subject-action='view']");
+  expect(isSmall()).toEqual([true, false, true, true]);
+});
+
 test("a replacement slot holds the picture that was given to it last, until it is cleared", () => {
   const slot = canvas.addNode("subject", { title: "女主", plevikSlot: { kind: "role" } })!;
   for (const title of ["一.png", "二.png"]) {
