@@ -7,6 +7,9 @@ const ANSWERED = "已回复";
 const ADDS =
   /^(?:canvas_write_(?:node|table)|canvas_create_panorama|generate_(?:image|video|audio)|(?:folder|browser)_import_to_canvas|browser_screenshot|image_(?:ai_tool|local_edit|live_photo)|stitch_image_grid|resolve_video_link|media_mux_ref_audio|video_(?:edit_local|extract_(?:frame|audio|voices)|stitch_clips|white_model|split_storyboard))$/;
 
+/** A film lands on the card that it was ordered for. */
+const CHANGES = ["canvas_update_node", "submit_video_node"];
+
 /** What the run before a reply did to the canvas. */
 function chatReplyResultLabel(history: ChatEntry[], replyIndex: number): string {
   const added = new Set<string>();
@@ -20,12 +23,13 @@ function chatReplyResultLabel(history: ChatEntry[], replyIndex: number): string 
     if (!entry.kind) break;
     if (entry.kind !== "tool" || entry.status !== "done") continue;
     // Several pictures come from one call.
-    const { node_ids, deletedIds } = fieldsOf(entry.data);
+    const { node_ids, createdIds, deletedIds } = fieldsOf(entry.data);
+    for (const id of listOf(createdIds)) added.add(String(id));
     for (const id of listOf(deletedIds)) deleted.add(id);
     if (!entry.node_id) continue;
     const made = Array.isArray(node_ids) ? node_ids : [entry.node_id];
     if (ADDS.test(entry.tool)) for (const id of made) added.add(id);
-    if (entry.tool === "canvas_update_node") updated.add(entry.node_id);
+    if (CHANGES.includes(entry.tool)) updated.add(entry.node_id);
   }
   const changed = [...updated].filter((id) => !added.has(id) && !deleted.has(id)).length;
   // What the run itself had placed is no loss.

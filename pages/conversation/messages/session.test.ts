@@ -37,6 +37,15 @@ test("the newest reply tells what its own run did to the canvas", async () => {
       "已添加 1 个画布节点 · 已删除 2 个画布节点",
     ],
     [[reply({ meta: "定时任务 · 耗时 3s · 工具积分 1,2.5" })], "定时任务 · 耗时 3s"],
+    [[tool("submit_video_node", "film"), reply()], "已更新 1 个画布节点"],
+    [
+      [
+        { ...tool("canvas_graph_op", "a"), data: { createdIds: ["a", "b"] } },
+        tool("submit_video_node", "a"),
+        reply(),
+      ],
+      "已添加 2 个画布节点",
+    ],
     [[write("a"), reply({ failed: true })], "已添加 1 个画布节点"],
     [[write("a"), reply({ nodes: [{ id: "photo", from: "file-1" }, { id: "a" }] })], "已添加 2 个画布节点"],
     [
