@@ -28,6 +28,8 @@ test("what the scheduler reports reaches the library, the conversation and the s
   tell.sync({ workspace: "空的", prompt: "画", error: "模型没有回答", status: "failed" });
   tell.drop({ workspace: "空的" });
   expect(state.projects.map((project) => project.name)).toEqual(["晨报"]);
+  // A press on its row would make it anew.
+  expect(document.querySelector("[data-open-workspace='空的']")).toBeNull();
 
   const report = {
     workspace: "晨报",

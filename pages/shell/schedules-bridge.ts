@@ -38,7 +38,9 @@ export function installSchedulesBridge(shell: Shell): void {
       (one) => "role" in one && one.role === "user" && !String(one.content).startsWith(HEADING),
     );
     const isUsed = canvas()?.getProjectName() === name || isWritten;
-    if (!isUsed) shell.deleteProjects([shell.projectByName(name)]);
+    if (isUsed) return;
+    shell.deleteProjects([shell.projectByName(name)]);
+    shell.render();
   }
 
   function addReport(report: ScheduledChat): void {
