@@ -30,14 +30,17 @@ const STILL_COMES = "任务已经提交，恢复后会自动接回，不用重�
 export const promisesResult = ({ status, error }: { status?: string; error?: string }) =>
   status === "error" && error?.includes(STILL_COMES) === true;
 
+/** The gateway takes neither the key nor the account now. That says nothing of the task. */
+const SHUT_OUT = [401, 402, 403];
+
 /**
- * The failure of a run that can no longer ask about its task. Unless the gateway refused, the task is paid for and the
- * ledger goes on asking, so nobody should buy it again.
+ * The failure of a run that can no longer ask about its task. Unless the gateway refused the task itself, it is paid for
+ * and the ledger goes on asking, so nobody should buy it again.
  */
 export function unansweredTask(error: unknown): unknown {
   const { message = "", hint: own = "" } = failureOf(error);
   const status = taskStatusOf(error);
-  if (status >= 400 && status < 500) return error;
+  if (status >= 400 && status < 500 && !SHUT_OUT.includes(status)) return error;
   const hint = [message.includes(own) ? "" : own, STILL_COMES].filter(Boolean).join("；");
   return { ...failureOf(error), message, hint };
 }

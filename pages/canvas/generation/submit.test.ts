@@ -403,7 +403,15 @@ test("who is not signed in or has no quota left gets the node back as it was", a
 });
 
 test.each([
-  [{ message: "视频额度已用完", status: 402, isGatewaysWord: true }, "视频额度已用完"],
+  [
+    { message: "视频额度已用完", status: 402, isGatewaysWord: true },
+    "视频额度已用完（任务已经提交，恢复后会自动接回，不用重新生成）",
+  ],
+  [
+    { message: "API Key 无效或已吊销", status: 401, isGatewaysWord: true },
+    "API Key 无效或已吊销（任务已经提交，恢复后会自动接回，不用重新生成）",
+  ],
+  [{ message: "内容审核未通过", status: 422, isGatewaysWord: true }, "内容审核未通过"],
   [
     { message: "请求失败（HTTP 404）", status: 404 },
     "请求失败（HTTP 404）（任务已经提交，恢复后会自动接回，不用重新生成）",
