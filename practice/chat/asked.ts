@@ -12,7 +12,7 @@ export interface Turn {
   role: string;
   text: string;
   images: string[];
-  /** A card is attached to it, or was pressed on the canvas last. */
+  /** A card is attached to it, or was pressed on the canvas last; or it does not say what it means. */
   points: boolean;
 }
 
@@ -31,10 +31,15 @@ export interface Answer {
   containing?: string;
 }
 
+const BARE = /^请?重新生成(?:一[遍次下])?[吧。！!\s]*$/;
+
 export function readRequest(body: Record<string, unknown>): Asked {
   const turns = (Array.isArray(body.messages) ? body.messages : []).map(readTurn);
   const media = turns.findLast(({ text }) => text.includes("到现在为止的素材"))?.text ?? "";
   if (/\n- 用户选中：.*$/.test(media)) for (const turn of turns) turn.points = true;
+  // Something else may have been made since a film: only the program tells that the message is about that.
+  const isOfFilm = turns.some(({ text }) => text.includes("用户的下一条消息只是对它说的"));
+  for (const turn of turns) turn.points ||= !isOfFilm && BARE.test(turn.text);
   const last = turns.filter((turn: Turn) => turn.role === "user").at(-1);
   return {
     system: turns

@@ -247,7 +247,12 @@ test.each([
   ["把这两段视频重新生成一遍", { tools: [{ args: { node_id: "one" } }, { args: { node_id: "two" } }] }],
   ["这三段重新生成", { reply: expect.stringContaining("哪一处") }],
   ["先别重新生成视频", { reply: expect.stringContaining("哪一处") }],
-  ["重新生成", { tools: [{ args: { node_id: "one" } }, { args: { node_id: "two" } }] }],
+  ["各段视频重新生成", { tools: [{ args: { node_id: "one" } }, { args: { node_id: "two" } }] }],
+  ["重新生成", { reply: expect.stringContaining("哪一处") }],
+  [
+    ["[system] 这部片子已经在画布上。用户的下一条消息只是对它说的", "重新生成"],
+    { tools: [{ args: { node_id: "one" } }, { args: { node_id: "two" } }] },
+  ],
   ["重新生成\n\n附件：\n- 视频「第 2 段」（画布节点 two）", { reply: expect.stringContaining("哪一处") }],
   [
     ["[system] 到现在为止的素材：\n- 用户选中：视频「第 2 段」（画布节点 two）", "重新生成"],
