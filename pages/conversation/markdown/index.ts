@@ -5,19 +5,13 @@ const MARKDOWN_CACHE_LIMIT = 200;
 const LONGEST_CACHED = 60_000;
 
 export const ASSISTANT_MARKDOWN_ALLOWED = new Set(
-  "A P BR HR H1 H2 H3 UL OL LI BLOCKQUOTE PRE CODE STRONG EM TABLE THEAD TBODY TR TH TD".split(" "),
+  "P BR HR H1 H2 H3 UL OL LI BLOCKQUOTE PRE CODE STRONG EM TABLE THEAD TBODY TR TH TD".split(" "),
 );
 const DROPPED =
   "script, style, iframe, object, embed, form, input, button, textarea, select, option, svg, math, link, meta";
 
 /** Finished markup by the text that it was made from; the longest unused comes first. */
 const MARKDOWN_HTML_CACHE = new Map<string, string>();
-
-/** The few attributes that may stay, each with its test. */
-const KEPT: Record<string, [name: string, test: RegExp]> = {
-  A: ["href", /^https:\/\//i],
-  OL: ["start", /^\d{1,9}$/],
-};
 
 /** The second wall: whatever the renderer let through, nothing here can run or load. */
 export function sanitizeAssistantMarkdown(root: ParentNode): void {
@@ -27,14 +21,9 @@ export function sanitizeAssistantMarkdown(root: ParentNode): void {
       element.replaceWith(document.createTextNode(element.textContent ?? ""));
       continue;
     }
-    const [name, test] = KEPT[element.tagName] ?? [];
-    const value = name ? (element.getAttribute(name) ?? "") : "";
-    for (const attribute of [...element.attributes]) element.removeAttribute(attribute.name);
-    if (name && test?.test(value)) element.setAttribute(name, value);
-    if (element.tagName === "A") {
-      // The desktop opens what wants a window of its own in the user's browser.
-      element.setAttribute("target", "_blank");
-      element.setAttribute("rel", "noopener noreferrer");
+    for (const { name, value } of [...element.attributes]) {
+      const isListStart = element.tagName === "OL" && name === "start" && /^\d{1,9}$/.test(value);
+      if (!isListStart) element.removeAttribute(name);
     }
   }
 }

@@ -5,7 +5,6 @@ const BREAK = /<br\s*\/?>/gi;
 /** A tag with its attributes; comparisons ("a < b", "x<y 且 z>2") are words of the reply. */
 const TAG =
   /<(?:\/[a-z][\w:-]*\s*|[a-z][\w:-]*(?:\s+[a-z_:@][\w:.-]*(?:\s*=\s*(?:"[^"<>]*"|'[^'<>]*'|[^\s"'=<>`]+))?)*\s*\/?)>/gi;
-const ADDRESS = /https:\/\/[^\s<>"'`*|\\^{}，。；：！？、（）《》「」【】“”‘’\u0001\u0002]{1,2000}/gi;
 /** In "2*199 元" and "20cm*30cm" an asterisk is a sign of its own. */
 const TIMES = "(?<=[\\da-z])\\*(?=\\d)";
 const BOLD = new RegExp(`\\*\\*((?:[^*\\n]|${TIMES})+)\\*\\*`, "gi");
@@ -33,26 +32,7 @@ export function withoutComments(text: string): string {
   }
 }
 
-/** The end of a sentence behind an address, or of a bracket around it, is no part of it. */
-function addressEnd(found: string): number {
-  const count = (character: string) => found.split(character).length - 1;
-  const surplus: Record<string, number> = {
-    ")": count(")") - count("("),
-    "]": count("]") - count("["),
-  };
-  let end = found.length;
-  for (; end > 0; end -= 1) {
-    const last = found[end - 1];
-    if (surplus[last] > 0) surplus[last] -= 1;
-    else if (!".,;:!?".includes(last)) break;
-  }
-  return end;
-}
-
-/**
- * One span of text as markup. Finished pieces wait behind marks while the rest is read and escaped. Links keep their
- * characters; an address can be pressed, so what the reader sees is where it leads.
- */
+/** One span of text as markup. Finished pieces wait behind marks while the rest is read and escaped. */
 export function assistantInlineMarkdown(text: string): string {
   const pieces: string[] = [];
   const keep = (markup: string) => `\u0001${pieces.push(markup) - 1}\u0002`;
@@ -63,11 +43,6 @@ export function assistantInlineMarkdown(text: string): string {
     text.replace(/[\u0001\u0002]/g, "").replace(CODE, (_, code) => wrap("code", code)),
   )
     .replace(BREAK, () => keep("<br>"))
-    .replace(ADDRESS, (found) => {
-      const end = addressEnd(found);
-      const address = escapeHtml(found.slice(0, end));
-      return keep(`<a href="${address}">${address}</a>`) + found.slice(end);
-    })
     .replace(TAG, "")
     .replace(BOLD, (_, content) => wrap("strong", content))
     .replace(ITALIC, (_, before, number, words) => before + wrap("em", number ?? words));

@@ -31,6 +31,10 @@ test.each([
     "| a | b |\n|:-|-:|\n| 1\\|2 | x<br>y | 多 |\n| | |\n| 只 |\n后",
     "<table><thead><tr><th>a</th><th>b</th></tr></thead><tbody><tr><td>1|2</td><td>x<br>y</td></tr><tr><td>只</td><td></td></tr></tbody></table><p>后</p>",
   ],
+  [
+    "见 [文档](https://a.example/b_(c)?d=1&e=_f_)，或 **https://b.example/x**。",
+    "<p>见 [文档](https://a.example/b_(c)?d=1&amp;e=_f_)，或 <strong>https://b.example/x</strong>。</p>",
+  ],
   ["用 `<template>` 包住\n结尾", "<p>用 <code>&lt;template&gt;</code> 包住<br>结尾</p>"],
 ])("%j", (text, markup) => {
   expect(render(text)).toBe(markup);
@@ -49,14 +53,9 @@ test("what a model or a web page wrote never becomes markup that runs", () => {
   ].join("\n");
   const host = renderAssistantMarkdown(document.createElement("div"), hostile);
   const elements = [...host.querySelectorAll("*")];
-  const allowed = /^(P|BR|A|STRONG|TABLE|THEAD|TBODY|TR|TH|TD)$/;
+  const allowed = /^(P|BR|STRONG|TABLE|THEAD|TBODY|TR|TH|TD)$/;
   expect(elements.filter((element) => !allowed.test(element.tagName))).toEqual([]);
-  const attributes = elements.flatMap((element) => [...element.attributes]);
-  expect(attributes.map(({ name, value }) => `${name}=${value}`)).toEqual([
-    "href=https://a.example/x?y=1&z=",
-    "target=_blank",
-    "rel=noopener noreferrer",
-  ]);
+  expect(elements.flatMap((element) => [...element.attributes])).toEqual([]);
   expect(host.textContent).toContain("前");
   expect(host.textContent).toContain("后");
   expect(host.textContent).toContain("结尾");
@@ -64,19 +63,9 @@ test("what a model or a web page wrote never becomes markup that runs", () => {
 
   const tree = document.createElement("div");
   tree.innerHTML =
-    '<p onclick="x()">a<video src=x>b</video><form><input></form></p><a href="javascript:x()">c</a>';
+    '<p onclick="x()">a<video src=x>b</video><form><input></form></p><a href="javascript:x()">c</a><ol start="2" id="x"></ol>';
   sanitizeAssistantMarkdown(tree);
-  expect(tree.innerHTML).toBe('<p>ab</p><a target="_blank" rel="noopener noreferrer">c</a>');
-});
-
-test("an address keeps its characters and ends where the sentence goes on", () => {
-  const host = document.createElement("div");
-  renderAssistantMarkdown(host, "见 [文档](https://a.example/b_(c)?d=1)，或 **https://b.example/x**。");
-  expect(host.textContent).toBe("见 [文档](https://a.example/b_(c)?d=1)，或 https://b.example/x。");
-  expect([...host.querySelectorAll("a")].map((link) => link.getAttribute("href"))).toEqual([
-    "https://a.example/b_(c)?d=1",
-    "https://b.example/x",
-  ]);
+  expect(tree.innerHTML).toBe('<p>ab</p>c<ol start="2"></ol>');
 });
 
 test("an unusual reply cannot hold up the page", () => {
