@@ -91,7 +91,9 @@ export function installVideoJobs(canvas: Canvas) {
     }) as CanvasNode;
     // An input it is not: made anew, the result would be paid for by the original's length.
     const edge = { id: `edge-${timeMark()}-${node.id}`, from: source.id, to: node.id, lineage: true };
-    if (canvas.nodeById(source.id)) state.edges.push(edge);
+    // A white model is a film of its own.
+    const isJoined = fields.derivedKind !== "whitemodel" && canvas.nodeById(source.id);
+    if (isJoined) state.edges.push(edge);
     return node;
   };
 

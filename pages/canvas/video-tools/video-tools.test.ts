@@ -182,6 +182,7 @@ test("a white model is bought once, from the piece that was cut, and says when t
     derivedFrom: film.id,
     references: [{ kind: "video", src: clip.mediaUrl, durationSec: 5.2 }],
   });
+  expect(canvas.state.edges).toEqual([]);
   await expect.poll(() => toasts).toContain("原片只剩 5.2 秒，参考段按 5 秒截取");
   expect(asked).toHaveLength(1);
 });
