@@ -182,7 +182,11 @@ export function installBars(canvas: Canvas) {
   // Over the bars and cards a pinch would enlarge the whole page.
   area.addEventListener("wheel", (event) => event.ctrlKey && event.preventDefault(), { passive: false });
   viewport.addEventListener("dblclick", (event) => {
-    if (canvas.nodeElementAt(event)) return;
+    const card = canvas.nodeElementAt(event);
+    // Behind the far view's drawing no card hears its second press.
+    const node = card?.contains(event.target as Element) ? undefined : canvas.nodeById(card?.dataset.nodeId);
+    if (node) writeIn(node);
+    if (card) return;
     const box = area.getBoundingClientRect();
     canvas.openAddMenu(canvas.toWorld(event.clientX, event.clientY), {
       x: event.clientX - box.left,

@@ -70,21 +70,35 @@ test.each(["text", "table", "link"])(
   },
 );
 
-test.each(["text", "table"])(
-  "who adds a %s to a large canvas seen as a whole comes to it: behind a drawing it would take no keys",
-  (type) => {
-    const { canvas } = testCanvas(...modules);
-    const viewport = canvas.element("canvasViewport");
-    vi.spyOn(viewport, "getBoundingClientRect").mockReturnValue(new DOMRect(0, 0, 1000, 700));
-    const node = canvas.addNode("label", { x: 0, y: 0 })!;
-    canvas.state.nodes = Array.from({ length: 121 }, (_, index) => ({ ...node, id: `node-${index}` }));
-    canvas.zoomAt(0.1);
-    expect(viewport.classList.contains("is-far")).toBe(true);
-    // What has just moved the view does not keep the drawing.
-    canvas.panBy(5, 5);
-    canvas.openAddMenu();
-    document.querySelector<HTMLElement>(`#addNodeMenu [data-node-type='${type}']`)!.click();
-    expect(viewport.classList.contains("is-far")).toBe(false);
-    expect(canvas.nodeElement(canvas.state.nodes.at(-1)!.id)!.contains(document.activeElement)).toBe(true);
-  },
-);
+/** Behind the drawing that stands for the cards nothing takes the keyboard. */
+function seenFromAfar() {
+  const { canvas } = testCanvas(...modules);
+  const viewport = canvas.element("canvasViewport");
+  vi.spyOn(viewport, "getBoundingClientRect").mockReturnValue(new DOMRect(0, 0, 1000, 700));
+  const node = canvas.addNode("text", { x: 0, y: 0 })!;
+  canvas.state.nodes = Array.from({ length: 121 }, (_, index) => ({ ...node, id: `node-${index}` }));
+  canvas.renderAll();
+  canvas.zoomAt(0.1);
+  const isFar = () => viewport.classList.contains("is-far");
+  expect(isFar()).toBe(true);
+  return { canvas, viewport, isFar };
+}
+
+test.each(["text", "table"])("who adds a %s to a large canvas seen as a whole comes to it", (type) => {
+  const { canvas, isFar } = seenFromAfar();
+  // What has just moved the view does not keep the drawing.
+  canvas.panBy(5, 5);
+  canvas.openAddMenu();
+  document.querySelector<HTMLElement>(`#addNodeMenu [data-node-type='${type}']`)!.click();
+  expect(isFar()).toBe(false);
+  expect(canvas.nodeElement(canvas.state.nodes.at(-1)!.id)!.contains(document.activeElement)).toBe(true);
+});
+
+test("a double click on a text of a large canvas seen as a whole comes to it and writes there", () => {
+  const { canvas, viewport, isFar } = seenFromAfar();
+  const { panX, panY } = canvas.state;
+  const at = { clientX: panX + 10, clientY: panY + 10 };
+  viewport.dispatchEvent(new MouseEvent("dblclick", { ...at, bubbles: true }));
+  expect([isFar(), canvas.element("addNodeMenu").hidden]).toEqual([false, true]);
+  expect(document.activeElement!.matches("[data-node-text]")).toBe(true);
+});
