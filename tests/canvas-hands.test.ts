@@ -279,26 +279,34 @@ test("the view follows the hand, and a right button that dragged it opens no men
   expect([await hidden("#zoomMenu"), (await state()).zoom]).toEqual([true, zoom]);
 });
 
-test("seen from afar, a press on the card beside a chosen one chooses that", async () => {
-  const [, right] = await page.evaluate(() => {
-    const { addNode } = window.canvasDemo!;
-    return [0, 300].map((x) => addNode("text", { x, y: 0, isNew: false })!.id);
-  });
-  await page.click("#zoomLabel");
-  await page.click("#zoomInput", { count: 3 });
-  await page.keyboard.type("25");
-  await press("Enter");
-  const card = await box(`[data-node-id='${right}']`);
-  await page.mouse.click(card.x - 30, card.centre);
-  // The plus has its size for this view.
-  await expect
-    .poll(async () => (await box(".is-selected > .node-handle")).right)
-    .toBeGreaterThan(card.middle);
-  await page.mouse.click(card.middle, card.centre);
-  expect(await page.$eval(".canvas-node.is-selected", (one) => (one as HTMLElement).dataset.nodeId)).toBe(
-    right,
-  );
-});
+test.each([12, 25])(
+  "zoomed out to %s percent, a press on the card beside a chosen one chooses that",
+  async (percent) => {
+    const [, right] = await page.evaluate(() => {
+      const { addNode } = window.canvasDemo!;
+      return [0, 300].map((x) => addNode("text", { x, y: 0, isNew: false })!.id);
+    });
+    await page.click("#zoomLabel");
+    await page.click("#zoomInput", { count: 3 });
+    await page.keyboard.type(String(percent));
+    await press("Enter");
+    const card = await box(`[data-node-id='${right}']`);
+    await page.mouse.click(card.x - 30, card.centre);
+    // The plus has its size for this view.
+    await expect
+      .poll(async () => (await box(".is-selected > .node-handle")).right)
+      .toBeGreaterThan(card.middle);
+    await page.mouse.click(card.middle, card.centre);
+    expect(await page.$eval(".canvas-node.is-selected", (one) => (one as HTMLElement).dataset.nodeId)).toBe(
+      right,
+    );
+    // Who only points at a card finds its plus still there on the way to it.
+    await press("Escape");
+    const pointed = ([x, y]: number[]) =>
+      document.elementFromPoint(x, y)?.closest<HTMLElement>(".canvas-node")?.dataset.nodeId;
+    expect(await page.evaluate(pointed, [card.right + 4, card.centre])).toBe(right);
+  },
+);
 
 test("a clicked button leaves the space bar to the view, one that the keyboard has reached is pressed by it", async () => {
   const snaps = () =>
