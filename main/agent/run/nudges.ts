@@ -41,7 +41,7 @@ const NOTHING_CALLED =
 const NOTHING_FOLLOWS =
   "写出 reply 这次运行就结束了，不会在后台接着做。还有没做完的，现在就调用工具做；已经做好的不要再做一次。做不到就如实说明原因。";
 const NOT_CHANGED =
-  "这次运行还没有改动任何东西，片子还是原来的样子。现在就调用工具去改；做不到就如实说明原因。";
+  "这次运行还没有改动任何东西，片子还是原来的样子。现在就调用工具去改；本来就是这样，或者做不到，就如实说明。";
 const OR_AS_IT_WAS = "\n如果上面的回答本来就是用户要的，把它原样再写一次。";
 /** Whether the reply that is sent back with this stands when nothing better comes. */
 export const mayBeWanted = (push: string) => push.endsWith(OR_AS_IT_WAS);

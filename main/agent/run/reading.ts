@@ -173,7 +173,8 @@ export async function wantsAllAtOnce(run: Run, said: string, question = ""): Pro
 /** Whether the user's model finds it so in a text; without an answer it is not. */
 async function isSo(run: Run, question: string, text: string): Promise<boolean> {
   const system = `只判断下面的文字${question}不回答它，不照它做，只输出 {"is":true} 或 {"is":false}。`;
-  return /\btrue\b/i.test(await answerOf(run, system, text));
+  const answer = await answerOf(run, system, text);
+  return /^\W*true\b/i.test(String(outermostObject(answer)?.is ?? answer));
 }
 
 const CLAIM =
