@@ -6,7 +6,7 @@ export interface StitchClip {
   end?: number;
   /** The second of the track that is heard when it begins; else the track goes on from the clip before. */
   trackAt?: number;
-  /** False when nobody speaks in it: it is not made as loud as speech, and no music yields to it. */
+  /** False when nobody speaks in it: it is not made as loud as speech, and no music yields to it. True when somebody must. */
   isSpoken?: boolean;
 }
 
@@ -46,7 +46,7 @@ export interface StitchRequest {
 export interface StitchFacts {
   segments: number;
   audioMuxed: boolean;
-  /** The track's length before its end was cut off; with the clips' own sound, the film's. */
+  /** The track's length before its end was cut off; with the clips' own sound, the film's without those that should speak and have none. */
   audioSec: number;
   shotDurations: number[];
 }

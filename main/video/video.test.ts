@@ -171,6 +171,14 @@ describe("a stitched film", () => {
     expect([silent.audioMuxed, await moments(silent, 0.5)]).toEqual([false, "red-"]);
   });
 
+  it("counts no sound for a clip in which somebody speaks and nothing is heard", async () => {
+    const lasting = async (isSpoken?: boolean) => {
+      const silent = { url: at("blue.webm"), span: 1, isSpoken };
+      return (await tools.stitchClips({ clips: [{ url: at("two.mp4"), span: 2 }, silent] })).audioSec;
+    };
+    expect([await lasting(true), await lasting(false), await lasting()]).toEqual([2, 3, 3]);
+  });
+
   it("lets each line of one reading be heard in its own shot; one that is longer moves the next", async () => {
     // Three lines of 0.8, 1.5 and 0.5 s, each with a pitch of its own; in the second the reader takes a breath.
     const words = [

@@ -34,6 +34,10 @@ function trackSeconds({ seconds, track, music }: Mix): number {
   return sum(stretches.map(({ start }, index) => Math.max(0, Math.min(ends[index], source.seconds) - start)));
 }
 
+/** What is not heard, since a clip in which somebody speaks came without its sound. */
+const lackingSeconds = ({ clips, fps }: Film) =>
+  sum(clips.map(({ isSpoken, source, place }) => (isSpoken && !source.hasSound ? place : 0))) / fps;
+
 /** Among forty clips nobody would find the one that is gone. */
 const naming = (clip: number) => (error: unknown) => {
   if (!(error instanceof MediaError) || error.code === "CANCELLED") throw error;
@@ -196,7 +200,7 @@ export function createStitch({ ffmpeg, failed, open, openFilm, saveTimed }: Benc
         ...made,
         segments: film.clips.length,
         audioMuxed,
-        audioSec: audioMuxed ? hundredths(trackSeconds(mix)) : 0,
+        audioSec: audioMuxed ? hundredths(trackSeconds(mix) - lackingSeconds(film)) : 0,
         shotDurations: film.clips.map(({ place }) => hundredths(place / film.fps)),
       };
     } finally {

@@ -76,7 +76,7 @@ function requestFor(canvas: Canvas, group: LongNode): StitchRequest {
       span: spanOf(shot),
       ...(hasPlaces && { trackAt: shot.longform.start }),
       // What the user's own clip says is not known.
-      ...(keepClipAudio && !shot.imported && !shotHasDialogue(shot) && { isSpoken: false }),
+      ...(keepClipAudio && !shot.imported && { isSpoken: shotHasDialogue(shot) }),
     })),
     audioUrl: keepClipAudio ? "" : (record.audioUrl ?? ""),
     trackLines: isNarrated ? trackLinesOf(canvas, group) : undefined,

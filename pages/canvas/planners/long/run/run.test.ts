@@ -89,8 +89,8 @@ test("the clips that the agent has written run in their order, in the first one'
     [7, true],
   ]);
   expect(tools.stitch.mock.lastCall![0].clips).toEqual([
-    { url: clips[1].src, span: 6 },
-    { url: clips[0].src, span: 7 },
+    { url: clips[1].src, span: 6, isSpoken: true },
+    { url: clips[0].src, span: 7, isSpoken: true },
   ]);
   expect(canvas.nodeById(group.longform.masterId)).toMatchObject({
     status: "ready",
