@@ -124,11 +124,17 @@ export function createMediaAnalyzer({ mediaDir, materials, ffmpeg, pictures, log
     const { width, height } = (kind === "image" && (await pictures.measure(file))) || film;
     const duration = film.seconds;
     const sprite = kind === "video" && duration > 0 ? spriteOf(film) : null;
+    // A sound may end before its picture.
+    const whole = ["-af", `apad=whole_dur=${duration}`];
     const isHeard = duration > 0 && (kind === "audio" || (kind === "video" && film.hasSound));
     const [jpeg, samples] = await Promise.all([
       sprite && strip(file, film, sprite),
       isHeard &&
-        printed("waveform", [...from(file), "-vn", "-ac", "1", "-ar", "2000", "-f", "s16le"], SAMPLES_MS),
+        printed(
+          "waveform",
+          [...from(file), "-vn", ...whole, "-ac", "1", "-ar", "2000", "-f", "s16le"],
+          SAMPLES_MS,
+        ),
     ]);
     const peaks = samples ? extractWaveformPeaks(samples, clamp(Math.round(duration * 12), 24, 320)) : [];
     const record = { duration, width, height, hasAudio: film.hasSound, sprite, peaks };

@@ -266,6 +266,13 @@ describe("an analysis", () => {
     expect((await analyzeMedia(request)).cached).toBe(false);
   });
 
+  test("shows a sound that ends before its picture as long as it is", async () => {
+    const sound = ["-f", "lavfi", "-i", "sine=duration=2"];
+    ffmpeg("-i", file("blue.mp4"), ...sound, "-map", "0:v", "-map", "1:a", "-c:v", "copy", file("early.mp4"));
+    const { peaks } = await analyzeMedia({ src: at("early.mp4"), kind: "video" });
+    expect([peaks.length, peaks.findLastIndex((peak) => peak > 0)]).toEqual([60, expect.closeTo(24, -1)]);
+  });
+
   test("of an unreadable file is empty, and is tried again", async () => {
     for (const _ of ["first", "second"]) {
       expect(await analyzeMedia({ src: at("list.mp4") })).toMatchObject({ duration: 0, cached: false });
