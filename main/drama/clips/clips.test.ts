@@ -182,6 +182,13 @@ test.each<[string, string, string, string, string]>([
     "<Subject 2>",
   ],
   [
+    "is right of whoever is seen as somebody else",
+    `林晚（在周桂芬身体里）：「${ASKS}」`,
+    `<Subject 2> ${SPEAKS} "${ASKS}"`,
+    "<Subject 2> speaks",
+    "<Subject 1>",
+  ],
+  [
     "names who is spoken to",
     `林晚：「${ASKS}」`,
     `She turns to <Subject 2>, ${SPEAKS} "${ASKS}"`,

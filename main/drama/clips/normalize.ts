@@ -1,16 +1,11 @@
 import { outermostObject } from "../../../common/lenient-json";
 import { parseTimeTokenToSec } from "../../../common/planning/storyboard-times";
 import { REFERENCE_FIELDS } from "../../../common/prompts/prompt-format";
-import { personCalled } from "../../../common/prompts/turns";
 import { withoutThoughts } from "../../../common/thoughts";
 import { fieldsOf, isGiven, trimmedText } from "../../../common/values";
 import { takesFigureWords } from "../appearance";
 import { extractRoleNameFromCharTitle } from "../pictures";
-import {
-  countInternalDialoguePauses,
-  extractSpeakerPrefix,
-  normalizeDialogueForMatch,
-} from "../storyboard/lines";
+import { countInternalDialoguePauses, normalizeDialogueForMatch } from "../storyboard/lines";
 import { countCjkChars } from "../text";
 import { DUANJU_TAIL_OPENING_PAUSE_RE } from "../words";
 import { type ClipOptions, readClip, sanitizeDuanjuVideoPrompt } from "./reading";
@@ -151,8 +146,10 @@ function clampTail(block: string, { shots, seconds }: ClipSpec): string {
 
 const SHOT_HEAD =
   /^\[Shot\s*\d+\](?:,?\s*At \d{1,2}:\d{2}(?::\d{2})?(?:\.\d+)?)?,?(?:\s*Referencing <Subject\s*\d+>,?)?/i;
-const SPEAKING =
-  /<Subject\s*\d+>(?:\s?\([^)]{0,200}\))?(?:, (?:with|in) [^:;.]{2,90})?,?\s+speaks?(?: immediately(?: on the cut)?)? in Chinese[^:]{0,400}:\s*$/i;
+/** Who speaks, and how they sound. */
+const SPEAKER = String.raw`<Subject\s*\d+>(?:\s?\([^)]{0,200}\))?(?:, (?:with|in) [^:;.]{2,90})?,?`;
+const SPEAKS = String.raw`\s+speaks?(?: immediately(?: on the cut)?)? in Chinese[^:"“]{0,400}:\s*`;
+const SPEAKING = new RegExp(`${SPEAKER}${SPEAKS}$`, "i");
 
 /** The model acts out a long lead-in before it speaks, and the clip ends in the middle of the line. */
 function speechFirst(block: string): string {
@@ -207,6 +204,41 @@ export function readyPrompt(given: string, options: ClipOptions): string {
   return prompt.replace(tail.text, () => text);
 }
 
+/** 林晚【冷笑】「…」 or 林晚：「…」. Of 林晚→周桂芬：「…」 and 林晚（老年）：「…」 only a reader knows who is seen to speak. */
+const TURN = /(?:^|[」”"；;]|字[）)]|\d(?:s|秒))\s*([\p{L}\d]+)(?:【[^】]*】|[:：])\s*[「“"]([^」”"]+)/gu;
+/** Else the tag may be whom somebody speaks to. */
+const BEGINS_CLAUSE = String.raw`(?<=(?:^|[.;!?\]"”]|\d:\d\d\.\d+,?|Referencing <Subject\s*\d+>,?)\s?)`;
+const SAYS = new RegExp(`${BEGINS_CLAUSE}${SPEAKER}(?=${SPEAKS}["“]([^"”\n]+)["”])`, "gi");
+
+/** A line is the storyboard's speaker's, whomever the model has taken for them. */
+function withOwnSpeakers(block: string, { shots, slots, dialogue_lines }: ClipSpec): string {
+  const turns = shots.flatMap(({ dialogueCell }) => [...dialogueCell.matchAll(TURN)]);
+  return block.replace(SAYS, (said, line) => {
+    const isIts = (other: string) => normalizeDialogueForMatch(other) === normalizeDialogueForMatch(line);
+    const [, name = ""] = turns.find(([, , own]) => isIts(own)) ?? [];
+    const [called, ...others] = slots.filter(
+      ({ category, title }) => category === "base_character" && name && title.includes(name),
+    );
+    // 老板 is no 老板娘.
+    if (!called || others.length > 0 || !extractRoleNameFromCharTitle(called.title).endsWith(name))
+      return said;
+    return said.includes(called.subjectTag) || dialogue_lines.filter(isIts).length > 1
+      ? said
+      : called.subjectTag;
+  });
+}
+
+function completeDetail(given: string, spec?: ClipSpec): string {
+  let block = /^Raw unedited live-action/i.test(given) ? given : `${CLEAN_LENS_STATEMENT_EN}\n${given}`;
+  block = outsideQuotes(block, (part) =>
+    part.replace(/\[Shot 1\],?\s*At 00:00(?:\.0+)?(?!\.?\d),?[ \t]*/gi, "[Shot 1] "),
+  );
+  if (spec?.dialogue_lines.length && !/1\.3x/i.test(block)) {
+    block = block.replace(/(speaks(?: immediately(?: on the cut)?)? in Chinese)\s*:/gi, `$1 ${CADENCE}:`);
+  }
+  return speechFirst(spec ? clampTail(withOwnSpeakers(block, spec), spec) : block);
+}
+
 const quotesIn = (text: string) =>
   [...text.matchAll(/"([^"\n]+)"|“([^”\n]+)”|「([^」\n]+)」/g)].map(
     ({ 0: whole, 1: a, 2: b, 3: c, index }) => ({
@@ -230,64 +262,6 @@ function speakerOf(line: string, { dialogueCell }: ClipShot, { slots }: ClipSpec
     ({ category, title }) => category === "base_character" && name !== undefined && title.includes(name),
   );
   return called.length === 1 ? called[0].subjectTag : undefined;
-}
-
-/** Whose name stands alone before the line, with its mark: of 林晚→周桂芬： only a reader knows who speaks. */
-function certainSpeakerOf(line: string, { dialogueCell }: ClipShot, { slots }: ClipSpec): string | undefined {
-  const lead = dialogueCell
-    .slice(0, dialogueCell.indexOf(line))
-    .split(/[「」“”"]/)
-    .filter((_, at) => at % 2 === 0)
-    .map((beside) => beside.replace(/[（(][^）)]{0,40}[）)]|\d(?:s|秒)/g, "").replace(/^\P{L}+/u, ""))
-    .findLast(Boolean);
-  const names = slots.map(({ category, title }) =>
-    category === "base_character" ? extractRoleNameFromCharTitle(title) : "",
-  );
-  const name = personCalled(extractSpeakerPrefix(lead), names.filter(Boolean));
-  const called = slots.filter((_, at) => name && names[at] === name);
-  return called.length === 1 ? called[0].subjectTag : undefined;
-}
-
-/** As far before a line as its speaker is looked for. */
-const LEAD_CHARS = 1000;
-const BEGINS_CLAUSE = /(?:^|[.;!?\]"”]|\d:\d\d\.\d+,?|Referencing <Subject\s*\d+>,?)\s*$/i;
-/** A line is the storyboard's speaker's, whomever the model has taken for them; how the other one sounds goes, too. */
-function withOwnSpeakers(given: string, spec: ClipSpec): string {
-  let block = given;
-  for (const shot of spec.shots) {
-    for (const line of shot.dialogues) {
-      const key = normalizeDialogueForMatch(line);
-      const holds = (other: { key: string }) => other.key.includes(key);
-      // A short answer may stand in somebody else's line, too.
-      const isOnce =
-        spec.dialogue_lines.filter((one) => holds({ key: normalizeDialogueForMatch(one) })).length === 1;
-      const speaker = isOnce && certainSpeakerOf(line, shot, spec);
-      const quotes = quotesIn(block);
-      const at = quotes.findIndex(holds);
-      if (!speaker || at < 0 || quotes.filter(holds).length > 1) continue;
-      const { index } = quotes[at];
-      const start = quotes[at - 1]?.end ?? 0;
-      const leadIn = block.slice(Math.max(start, index - LEAD_CHARS), index);
-      const phrase = SPEAKING.exec(leadIn);
-      const [tag, ...others] = phrase?.[0].match(/<Subject\s*\d+>/g) ?? [];
-      if (!phrase || tag === speaker || others.length > 0) continue;
-      if (!BEGINS_CLAUSE.test(leadIn.slice(0, phrase.index) || '"')) continue;
-      const said = phrase[0].replace(/^<Subject\s*\d+>[\s\S]*?(?=\s+speaks?\b)/i, speaker);
-      block = block.slice(0, index - phrase[0].length) + said + block.slice(index);
-    }
-  }
-  return block;
-}
-
-function completeDetail(given: string, spec?: ClipSpec): string {
-  let block = /^Raw unedited live-action/i.test(given) ? given : `${CLEAN_LENS_STATEMENT_EN}\n${given}`;
-  block = outsideQuotes(block, (part) =>
-    part.replace(/\[Shot 1\],?\s*At 00:00(?:\.0+)?(?!\.?\d),?[ \t]*/gi, "[Shot 1] "),
-  );
-  if (spec?.dialogue_lines.length && !/1\.3x/i.test(block)) {
-    block = block.replace(/(speaks(?: immediately(?: on the cut)?)? in Chinese)\s*:/gi, `$1 ${CADENCE}:`);
-  }
-  return speechFirst(spec ? clampTail(withOwnSpeakers(block, spec), spec) : block);
 }
 
 /**
