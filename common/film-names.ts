@@ -3,6 +3,13 @@
 export const numberedFilm = (name: string, number: number) =>
   number > 1 ? name.replace(/》?$/, (end) => ` ${number}${end}`) : name;
 
+/** The next of these that none of the nodes has. */
+export function freeFilmName(name: string, nodes: { segment_group?: string }[]): string {
+  let number = 1;
+  while (nodes.some(({ segment_group }) => segment_group === numberedFilm(name, number))) number += 1;
+  return numberedFilm(name, number);
+}
+
 /** Whether the film goes by that name, with or without a number. */
 export const isFilmCalled = (name: string, film = "") =>
   film === name || film.replace(/ \d+(?=》?$)/, "") === name;

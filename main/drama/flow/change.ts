@@ -25,7 +25,7 @@ import {
   returnedFrames,
   unfitNote,
 } from "./film";
-import { clipsOf, nameOf, noteOnTable, passLinesOn, readFilmed, takeWritten } from "./filmed";
+import { clipsOf, nameOf, noteOnTable, passLinesOn, presentName, readFilmed, takeWritten } from "./filmed";
 import { compileClips, syncStoryboard, tookStoryboard } from "./handoffs";
 import { takeLandedPictures } from "./landed";
 import { forgetLostPictures } from "./lost";
@@ -242,7 +242,8 @@ export function changeFilm(production: Production, { saveMedia }: DramaOptions):
         const left = guard.state.storyboardTableSnapshot;
         await takeNews();
         production.filmed =
-          (await readFilmed(production)) ?? (left ? { ...left, film: nameOf(production) } : undefined);
+          (await readFilmed(production)) ??
+          (left ? { ...left, film: await presentName(production) } : undefined);
         if (!run.input.resume) await tellParts(production);
         await passHandDrawnOn(production);
         await tellRenewed(production, old);

@@ -73,6 +73,13 @@ export async function readFilmed({ run, guard }: Production): Promise<Filmed | u
 export const nameOf = ({ guard, filmed }: Production) =>
   filmed?.film || groupTitleOf(guard.state.storyboardTableSnapshot?.title);
 
+/** The same for one that is gone: its copy, which has a number, goes on in its place. */
+export async function presentName(production: Production): Promise<string> {
+  const film = nameOf(production);
+  const names = (await videosOn(production.run)).flatMap(({ segment_group }) => segment_group ?? []);
+  return names.includes(film) ? film : (names.find((name) => isFilmCalled(film, name)) ?? film);
+}
+
 export async function clipsOf(production: Production, film = nameOf(production)) {
   return (await videosOn(production.run)).filter(({ segment_group }) => segment_group === film);
 }

@@ -72,6 +72,22 @@ function storeAsBefore({ runStore, canvas }: Film["studio"], product = "") {
   delete canvas.of("table")[0]!.filmed.behind;
 }
 
+test.each([
+  ["a film that was copied is changed, and not its copy", false, [true, false, false, false]],
+  ["a film whose original was deleted goes on in its copy", true, [true, false]],
+])("%s", async (_, isGone, changed) => {
+  const { canvas, studio, begin } = await openFilm();
+  await begin();
+  const originals = new Set(canvas.state.nodes.map(({ id }) => id));
+  canvas.state.selected = originals;
+  canvas.duplicateSelected();
+  canvas.state.selected = originals;
+  if (isGone) canvas.deleteSelected();
+  const line = "今天谁也别想走出这门";
+  await studio.run({ ...POXI, message: `第一句改成「${line}」` });
+  expect(studio.canvas.of("video").map(({ prompt }) => prompt.includes(line))).toEqual(changed);
+});
+
 const OF_CUP = ["Clip02_KF1", "Clip02_KF2"];
 const ALL = ["Clip01_KF1", "Clip01_KF2", ...OF_CUP];
 const declinesFrames = async ({ args }: { args: { title?: unknown } }) => !`${args.title}`.includes("KF");

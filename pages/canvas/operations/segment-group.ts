@@ -1,4 +1,4 @@
-import { isFilmCalled, numberedFilm } from "../../../common/film-names";
+import { freeFilmName, isFilmCalled } from "../../../common/film-names";
 import { hundredths, sum } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { GROUP_PADDING, GROUP_TIDY_GAP } from "../core/constants";
@@ -29,9 +29,7 @@ export function segmentGroupOf(canvas: Canvas, called: string, index = 0, storyb
   );
   const knownGroup = canvas.nodeById(known?.parentId);
   if (knownGroup) return { group: knownGroup, name: known!.segment_group! };
-  let number = 1;
-  while (nodes.some(({ segment_group }) => segment_group === numberedFilm(called, number))) number += 1;
-  const name = numberedFilm(called, number);
+  const name = freeFilmName(called, nodes);
   const x = nodes.reduce((left, node) => Math.min(left, node.x), nodes[0]?.x ?? 0);
   const y = nodes.reduce(
     (bottom, node) => Math.max(bottom, node.y + node.height + BELOW_THE_REST),

@@ -1,3 +1,4 @@
+import { freeFilmName } from "../../../common/film-names";
 import { renameReferences } from "../../../common/models/prompt-text";
 import { videoRefKey } from "../../../common/models/references";
 import { renameMarkers } from "../../../common/prompts/prompt-tokens";
@@ -100,11 +101,17 @@ export function installPlannerCopies(canvas: Canvas) {
     const ordered = made.filter(
       (node) => ["image", "video", "audio"].includes(node.type) && !isPlanned(node) && !isInside(node),
     );
-    for (const [id, node] of copies) {
-      const { filmed } = node;
-      // A storyboard that is copied alone is another text: the film goes by its own, where that is still there.
-      if (filmed && canvas.nodeById(id) && !made.some(({ segment_group }) => segment_group === filmed.film))
-        node.filmed = { ...filmed, film: "" };
+    // Where a film still has its own storyboard, one that is copied is another text, and with its clips another film.
+    const films = new Map<string | undefined, string>();
+    for (const [id, { filmed }] of copies) {
+      if (!filmed?.film || !canvas.nodeById(id)) continue;
+      const isWhole = made.some(({ segment_group }) => segment_group === filmed.film);
+      films.set(filmed.film, isWhole ? freeFilmName(filmed.film, canvas.state.nodes) : "");
+    }
+    for (const node of made) {
+      const { filmed, segment_group } = node;
+      if (filmed) node.filmed = { ...filmed, film: films.get(filmed.film) ?? filmed.film };
+      if (films.has(segment_group)) node.segment_group = films.get(segment_group);
       // These titles name a place in the plan, and prompts quote them.
       if (isInside(node) && isPlanned(node)) node.title = node.title?.replace(/ 副本$/, "");
       for (const mark of PLANNER_MARKS.filter((name) => node[name])) {

@@ -68,6 +68,18 @@ test("nothing is old in a finished drama, nor in its copy", async () => {
   expect(await stitch()).toEqual([expect.not.stringContaining("改动之前")]);
 });
 
+test("a drama that is copied whole and its original each go by their own storyboard", async () => {
+  const { canvas, group, table, old } = await finishedDrama();
+  canvas.state.selected = new Set([table.id, group().id]);
+  canvas.duplicateSelected();
+  const copy = canvas.state.nodes.findLast(isLongGroup)!;
+  const seen = () => [old(), old(copy)];
+  canvas.state.nodes.findLast(({ filmed }) => filmed)!.rows![0][2] = "另一版的一句";
+  expect(seen()).toEqual(["", "1"]);
+  table.rows![1][2] = "改过的一句";
+  expect(seen()).toEqual(["2", "1"]);
+});
+
 test.each(["image", "audio"])(
   "a clip is old when it gets another %s, or they change places, not when one is deleted",
   async (type) => {
