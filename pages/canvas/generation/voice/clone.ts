@@ -52,7 +52,6 @@ export function installVoiceCloning(canvas: Canvas) {
       const voice = await create({ name, audioBase64: sample.src });
       const { audioVoices } = inner(canvas);
       audioVoices.list = [voice, ...audioVoices.list.filter(({ id }) => id !== voice.id)];
-      audioVoices.loaded = true;
       const audioVoiceName = voice.name || name;
       await canvas.landIn(project, "voice", () => {
         const now = canvas.nodeById(node.id);
