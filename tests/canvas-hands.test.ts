@@ -282,16 +282,17 @@ test("the view follows the hand, and a right button that dragged it opens no men
 test.each([12, 25])(
   "zoomed out to %s percent, a press on the card beside a chosen one chooses that",
   async (percent) => {
-    const [, right] = await page.evaluate(() => {
+    // As wide as a picture of 9:16.
+    const [left, right] = await page.evaluate(() => {
       const { addNode } = window.canvasDemo!;
-      return [0, 300].map((x) => addNode("text", { x, y: 0, isNew: false })!.id);
+      return [0, 237].map((x) => addNode("text", { x, y: 0, width: 197, isNew: false })!.id);
     });
     await page.click("#zoomLabel");
     await page.click("#zoomInput", { count: 3 });
     await page.keyboard.type(String(percent));
     await press("Enter");
-    const card = await box(`[data-node-id='${right}']`);
-    await page.mouse.click(card.x - 30, card.centre);
+    const [chosen, card] = [await box(`[data-node-id='${left}']`), await box(`[data-node-id='${right}']`)];
+    await page.mouse.click(chosen.middle, chosen.centre);
     // The plus has its size for this view.
     await expect
       .poll(async () => (await box(".is-selected > .node-handle")).right)
