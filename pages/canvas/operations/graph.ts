@@ -132,7 +132,9 @@ export function installGraphTool(canvas: Canvas) {
     const stays = (node: CanvasNode) => isLoose(node) || settled.has(node.parentId || node.id);
 
     const children = canvas.groupChildren(group.id);
-    const others = canvas.visibleNodes().filter((node) => node !== group && node.parentId !== group.id);
+    const others = canvas
+      .visibleNodes()
+      .filter((node) => node !== group && node.parentId !== group.id && canvas.isContent(node));
     const isCovered = (node: CanvasNode) =>
       !canvas.isGroup(node) && stays(node) && children.some((child) => overlaps(child, node));
     const covered = others.filter(isCovered);

@@ -746,7 +746,8 @@ test("cards that lie mixed are tidied by their kinds without a heap, and neat ro
     for (const at of order) graph("tidy", { group_id: groups[at].id, layout });
     return { groups, before };
   }
-  // The frames of such rows overlap.
+  canvas.addNode("label", { title: "选这张", x: 20, y: 20 });
+  // The frames of such rows overlap, and a sticker lies on its card.
   const scenes = arrange((at) => Math.floor(at / 4), "horizontal");
   expect(scenes.groups.map(({ y }) => y)).toEqual(scenes.before);
   for (const { id } of scenes.groups) graph("ungroup", { group_id: id });
