@@ -1,7 +1,7 @@
 import { cutTo } from "../../../common/values";
 import type { WebPage } from "../../../host";
 import type { Point } from "../page/kit";
-import { agreesTo, deletesBy, isSubmitting, ordersSubmitting, type Pressed } from "./press-names";
+import { agreesTo, deletionIn, isSubmitting, ordersSubmitting, type Pressed } from "./press-names";
 import { pressedIn } from "./pressed";
 
 export const NOBODY_AGREES = "没有人在场：不要点击发布、发表、支付或下单，做到提交前一步就停下";
@@ -40,7 +40,7 @@ export const checkSubmitting =
       const shown = known ?? pressed[0];
       const names = isSilent
         ? ["没有文字的按钮"]
-        : [...new Set([...shown.names, agreesTo(shown), deletesBy(shown)])].filter(Boolean);
+        : [...shown.names, agreesTo(shown) || deletionIn(shown)].filter(Boolean);
       const isOrdered = isSilent && pressed.length > 0 && ordersSubmitting(instruction);
       const submits = known !== undefined || isOrdered;
       return { pressed, submits, button: names.join(" · "), site: siteOf(page.state.url) };

@@ -11,7 +11,7 @@ import { noSuchTab, type Tab } from "../tabs";
 import { checkSubmitting, type Submission } from "./agreement";
 import { carryOut, isPlatformPage, readFastOrder } from "./fast-path";
 import { type ModelOptions, prepareModel, type VisionModel } from "./model";
-import { deletesBy, isUnknown, type Pressed } from "./press-names";
+import { isUnknown, type Pressed } from "./press-names";
 import { actPrompt, PRESS_PROMPT, pointPrompt, QUERY_PROMPT } from "./prompts";
 import { type DomSnapshot, extractStructuredDomSnapshot } from "./snapshot";
 
@@ -158,8 +158,7 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
       const unknown = pressed.filter((one) => isUnknown(isMarked ? { ...one, kind: "link" } : one));
       // Enter in a search field searches.
       const mayDoMore = at !== undefined || pressed.some(({ hasText }) => hasText);
-      const words = unknown.flatMap((one) => [...one.names, deletesBy(one)]).filter(Boolean);
-      const names = [...new Set(words)].join(" · ");
+      const names = unknown.flatMap((one) => one.names).join(" · ");
       return unknown.length > 0 && mayDoMore && submits(tab, names, signal);
     };
 

@@ -159,12 +159,13 @@ export function isSubmitting(pressed: Pressed): boolean {
 /** These only turn pages, look for something or let somebody in. */
 const WALKS = /^(?:[上下]一?页|加载更多|登录|取消|全部|百度一下|load more|log ?in|sign in)$/;
 
-const DELETES = /删|\bdelete\b/;
+/** Further down it may only tell whom the data belongs to. */
+const deletes = (words: string) => /^[^\p{P}]*(?:删|\bdelete\b)/u.test(plain(words));
 
-/** The words by which it deletes something: its own, or those of the question that it agrees to. */
-export function deletesBy({ names, around }: Pressed): string {
+/** What its dialog says of deleting something, where it says yes to that. */
+export function deletionIn({ names, around }: Pressed): string {
   const agrees = names.some((name) => AGREES.test(plain(name)));
-  return [...names, agrees ? around : ""].find((words) => DELETES.test(plain(words))) ?? "";
+  return agrees && deletes(around) ? around : "";
 }
 
 /**
@@ -176,7 +177,8 @@ export function isUnknown(pressed: Pressed): boolean {
   const { names, kind, hasText, hasPrice } = pressed;
   const words = plain(names[0] ?? "");
   if (WALKS.test(words) || LOOKS.test(words.replace(LED, "")) || ENGLISH_LOOKS.test(words)) return false;
-  if (!hasText && !hasPrice && !deletesBy(pressed)) return COMMAND.test(words);
+  const mayDelete = kind !== "link" && (names.some(deletes) || deletionIn(pressed) !== "");
+  if (!hasText && !hasPrice && !mayDelete) return COMMAND.test(words);
   return kind !== "link" || LED.test(words);
 }
 

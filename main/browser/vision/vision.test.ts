@@ -124,12 +124,16 @@ test.each([
   ["Delete this video", ""],
   ["×/删除作品", ""],
   ["确定", "确定要删除这条作品吗？"],
-  ["删除", "作品删除后将无法恢复"],
-])("no list tells whether %s in 「%s」 takes down what somebody has published", (name, around) => {
-  const pressed = { ...BARE, names: name.split("/"), around, hasPrice: false };
-  const judged = [isSubmitting, isUnknown].map((judge) => judge({ ...pressed, kind: "button" }));
-  expect(judged).toEqual([false, true]);
-});
+  ["确定", "删除作品 此操作无法撤回 取消 确定"],
+  ["同意", "我们重视您的隐私。您可以随时更正、删除您的信息", false],
+])(
+  "no list tells whether %s in 「%s」 takes down what somebody has published",
+  (name, around, may = true) => {
+    const pressed = { ...BARE, names: name.split("/"), around, hasPrice: false };
+    const judged = [isSubmitting, isUnknown].map((judge) => judge({ ...pressed, kind: "button" }));
+    expect(judged).toEqual([false, may]);
+  },
+);
 
 const shot = { width: 800, height: 600, dataUrl: "data:image/jpeg;base64,AA" } as ViewportShot;
 const OWN = {
