@@ -76,7 +76,7 @@ test("a script is written and run, and the user hears of every file that changed
   expect(result.filesChanged).toEqual([
     { rel: "list.mjs", bytes: Buffer.byteLength(script), created: true },
     { rel: "images.csv", bytes: 7, created: true },
-    { rel: "old.txt", bytes: 0, created: false, deleted: true },
+    { rel: "old.txt", bytes: 0, created: false, deleted: true, lost: true },
   ]);
   expect(result.verification).toEqual({ ran: true, ok: true, note: "执行了 1 条命令，全部成功" });
   expect(events.map(({ type }) => type)).toEqual([
@@ -88,30 +88,27 @@ test("a script is written and run, and the user hears of every file that changed
   expect(JSON.stringify(requests.at(-1).rawMessages)).not.toContain("readdirSync");
 });
 
-test("of the files that scripts take away, the user's own that are nowhere else are told from the others", async () => {
-  for (const [index, name] of ["客户名单", "一", "二", "三", "四", "五", "六"].entries())
+test("of the files that scripts take away, the user's own that are nowhere else are marked", async () => {
+  for (const [index, name] of ["客户名单", "一", "二", "三", "四"].entries())
     writeFileSync(join(root, `${name}.txt`), "字".repeat(index + 1));
   writeFileSync(join(root, "又三.txt"), "字".repeat(4));
   const fs = `import { copyFileSync, mkdirSync, renameSync, rmSync } from "node:fs";`;
   const sorts = `${fs}
-    for (const name of ["文档", "out"]) mkdirSync(name);
+    mkdirSync("文档");
     renameSync("一.txt", "文档/1.txt");
     copyFileSync("二.txt", "文档/二.txt");
-    copyFileSync("四.txt", "文档/4.txt");
-    renameSync("五.txt", "文档/五.txt");
-    renameSync("六.txt", "out/六.txt");
+    renameSync("四.txt", "文档/四.txt");
     for (const name of ["二.txt", "三.txt", "客户名单.txt"]) rmSync(name);`;
-  // By now the fourth lies elsewhere too, and the fifth only here.
   const cleans = `${fs}
-    for (const name of ["四.txt", "文档/五.txt", "tidy.mjs"]) rmSync(name);`;
+    for (const name of ["文档/四.txt", "tidy.mjs"]) rmSync(name);`;
   const { filesChanged = [] } = await work(
     [sorts, cleans].flatMap((content) => [
       call("ws_write", { rel: "tidy.mjs", content }),
       call("run_command", { command: "node tidy.mjs" }),
     ]),
   );
-  const gone = (filesChanged as any[]).filter(({ deleted, spared }) => deleted && !spared);
-  expect(gone.map(({ rel }) => rel).sort()).toEqual(["三.txt", "客户名单.txt", "文档/五.txt"]);
+  const lost = (filesChanged as any[]).filter((file) => file.lost).map(({ rel }) => rel);
+  expect(lost.sort()).toEqual(["三.txt", "四.txt", "客户名单.txt"].sort());
 });
 
 test("a reply that broke off is asked for in pieces", async () => {

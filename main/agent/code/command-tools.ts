@@ -10,53 +10,14 @@ import { type CodeTask, noteChange, type ToolOutcome } from "./task";
 type Files = Map<string, WorkspaceEntry>;
 
 /** All files of the folder; null when there are too many to compare. */
-function filesOf({ workspace, root }: CodeTask): Files | null {
+export function filesOf({ workspace, root }: CodeTask): Files | null {
   const reply = workspace.list(".", { root, depth: 12, limit: 5000 });
   if (!reply.ok || reply.data.truncated) return null;
   return new Map(reply.data.entries.filter(({ type }) => type === "file").map((file) => [file.rel, file]));
 }
 
-/** The files of folders that are listed and never entered, such as `out`. */
-function hiddenFiles({ workspace, root }: CodeTask): WorkspaceEntry[] {
-  const list = (rel: string) => {
-    const reply = workspace.list(rel, { root, depth: 12, limit: 5000 });
-    return reply.ok ? reply.data.entries : [];
-  };
-  const hidden = list(".").filter(({ skipped }) => skipped);
-  return hidden.flatMap(({ rel }) => list(rel)).filter(({ type }) => type === "file");
-}
-
-const isUnchanged = (file: WorkspaceEntry, known?: WorkspaceEntry) =>
-  known?.mtimeMs === file.mtimeMs && known.size === file.size;
-
-/** Which of the files that are gone are not lost: moved ones, copied ones, and what the task itself has made. */
-function sparedOf(task: CodeTask, gone: WorkspaceEntry[], before: Files, after: Files): Set<string> {
-  const { own } = task;
-  const spared = new Set(gone.map(({ rel }) => rel).filter((rel) => own.delete(rel)));
-  const places = [...after.values()].filter(
-    (file) => own.has(file.rel) || !isUnchanged(file, before.get(file.rel)),
-  );
-  type Match = (one: WorkspaceEntry, old: WorkspaceEntry) => boolean;
-  const isNamesake: Match = (one, old) => one.name === old.name;
-  const find = (among: WorkspaceEntry[], isSame: Match) => {
-    for (const file of gone.filter(({ rel }) => !spared.has(rel))) {
-      const at = among.findIndex((one) => one.size === file.size && isSame(one, file));
-      if (at < 0) continue;
-      // Each place holds one of them, and is the user's from now on.
-      const [place] = among.splice(at, 1);
-      own.delete(place!.rel);
-      spared.add(file.rel);
-    }
-  };
-  find(places, isNamesake);
-  find(places, (one, old) => one.mtimeMs === old.mtimeMs);
-  find(places, () => true);
-  if (spared.size < gone.length) find(hiddenFiles(task), isNamesake);
-  return spared;
-}
-
 /** The user is told of every change in the folder, also of those that a script made. */
-async function watchingFiles<Result>(task: CodeTask, command: string, work: () => Promise<Result>) {
+async function watchingFiles<Result>(task: CodeTask, work: () => Promise<Result>): Promise<Result> {
   const before = filesOf(task);
   try {
     return await work();
@@ -64,21 +25,27 @@ async function watchingFiles<Result>(task: CodeTask, command: string, work: () =
     const after = before && filesOf(task);
     for (const [rel, file] of after ?? []) {
       const known = before!.get(rel);
-      if (!isUnchanged(file, known)) noteChange(task, { rel, bytes: file.size, created: !known });
+      if (known?.mtimeMs === file.mtimeMs && known.size === file.size) continue;
+      noteChange(task, { rel, bytes: file.size, created: !known });
     }
-    const gone = [...(before?.values() ?? [])].filter(({ rel }) => after && !after.has(rel));
-    const spared = after && sparedOf(task, gone, before, after);
-    for (const { rel } of gone) {
-      // What git takes away lies in its history; the user was asked before it threw work away.
-      const isSpared = command === "git" || spared?.has(rel);
-      noteChange(task, {
-        rel,
-        bytes: 0,
-        created: false,
-        deleted: true,
-        ...(isSpared && { spared: true }),
-      });
+    for (const rel of (after && before?.keys()) ?? []) {
+      if (!after!.has(rel)) noteChange(task, { rel, bytes: 0, created: false, deleted: true });
     }
+  }
+}
+
+/** By these a moved or copied file is known: a move keeps its time, a copy its name. */
+const traces = ({ size, name, mtimeMs }: WorkspaceEntry) => [`${size} ${name}`, `${size} ${mtimeMs}`];
+
+/** Marks which deleted files are lost; `before` are those with which the task began. */
+export function markLost(task: CodeTask, before: Files | null) {
+  const after = before && filesOf(task);
+  if (!after) return;
+  const places = [...after.values()].filter(({ rel, mtimeMs }) => before.get(rel)?.mtimeMs !== mtimeMs);
+  const known = new Set(places.flatMap(traces));
+  for (const change of task.filesChanged) {
+    const file = change.deleted && before.get(change.rel);
+    if (file && !traces(file).some((trace) => known.has(trace))) change.lost = true;
   }
 }
 
@@ -133,7 +100,7 @@ const runCommand: CodeTool = async (task, given) => {
   // The user may have taken the folder back meanwhile.
   const resolved = workspace.resolve(root);
   if (!resolved.ok) return { result: { ok: false, error: resolved.error }, brief: `拒绝执行 ${short}` };
-  const ran = await watchingFiles(task, command, () =>
+  const ran = await watchingFiles(task, () =>
     runner.runCommand({
       command,
       args,

@@ -8,7 +8,7 @@ import { bareName } from "../protocol/calls";
 import type { AgentGateway, CodeAgent } from "../types";
 import { type Args, clamped, compacted, cut } from "./args";
 import type { CommandRunner } from "./command-runner";
-import { commandTools } from "./command-tools";
+import { commandTools, filesOf, markLost } from "./command-tools";
 import { type CodeTool, fileTools } from "./file-tools";
 import { type CodeSettings, type CodeTask, DEFAULTS, type ToolOutcome } from "./task";
 import { CODE_TOOLS, SYSTEM_PROMPT } from "./tools";
@@ -222,7 +222,6 @@ export function createCodeAgent(options: CodeAgentOptions): CodeAgent {
         settings,
         signal,
         filesChanged: [],
-        own: new Set(),
         commands: [],
       };
 
@@ -238,7 +237,9 @@ export function createCodeAgent(options: CodeAgentOptions): CodeAgent {
         return work(order, task, count);
       }
 
+      const before = filesOf(task);
       const { status, summary, verification = "", error } = await attempt();
+      markLost(task, before);
       const { filesChanged, commands } = task;
       const ran = commands.length > 0;
       const ok = ran && commands.every((command) => command.ok);

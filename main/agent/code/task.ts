@@ -22,8 +22,8 @@ interface ChangedFile {
   bytes: number;
   created: boolean;
   deleted?: true;
-  /** Nothing of the user's is gone with it: it lies elsewhere now, or was the task's own. */
-  spared?: true;
+  /** It was the user's, and lies nowhere else in the folder. */
+  lost?: true;
 }
 
 interface CommandRecord {
@@ -52,8 +52,6 @@ export interface CodeTask {
   /** Asks the user; absent when nobody can be asked. */
   confirm?: (question: CommandQuestion) => Promise<boolean>;
   filesChanged: ChangedFile[];
-  /** Files that the task has made, and that hold nothing of the user's. */
-  own: Set<string>;
   commands: CommandRecord[];
 }
 
@@ -64,8 +62,7 @@ export interface ToolOutcome {
 }
 
 /** A file stands in the list once, with all that happened to it. */
-export function noteChange({ filesChanged, own }: CodeTask, change: ChangedFile): void {
-  if (change.created) own.add(change.rel);
+export function noteChange({ filesChanged }: CodeTask, change: ChangedFile): void {
   const index = filesChanged.findIndex(({ rel }) => rel === change.rel);
   if (index < 0) return void filesChanged.push(change);
   const known = filesChanged[index];

@@ -204,14 +204,21 @@ describe("the record of a run", () => {
     expect(await recordOf([delegate], { codeAgent })).toBe("「代码任务」没有成功");
   });
 
-  test("names the files that a coding task has deleted, and none that it has only moved", async () => {
-    const filesChanged = [
-      { rel: "客户名单.txt", deleted: true },
-      { rel: "雨.png", deleted: true, spared: true },
-      { rel: "图片/雨.png", created: true },
+  test("names the files that coding tasks have deleted, and none that is moved or written again", async () => {
+    const changes = [
+      [
+        { rel: "客户名单.txt", deleted: true, lost: true },
+        { rel: "雨.png", deleted: true },
+        { rel: "网页.html", deleted: true, lost: true },
+      ],
+      [{ rel: "网页.html", created: true }],
     ];
-    const tidies = { run: async () => ({ ok: true, status: "completed", filesChanged }) } as any;
-    expect(await recordOf([delegate], { codeAgent: tidies })).toBe("文件夹里删除了「客户名单.txt」");
+    const tidies = {
+      run: async () => ({ ok: true, status: "completed", filesChanged: changes.shift() }),
+    } as any;
+    expect(await recordOf([delegate, delegate], { codeAgent: tidies })).toBe(
+      "文件夹里删除了「客户名单.txt」",
+    );
   });
 
   test("tells that a film lacks clips, though its model calls it done", async () => {

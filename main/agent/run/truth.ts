@@ -164,10 +164,11 @@ function tell({ state }: Run, calls: { title: string }[], fact: string): string[
 }
 
 const NAMED = 3;
-/** Files of the user's that a command has deleted, perhaps beside what it was to do. */
+/** Files of the user's that a command has deleted, perhaps beside what it was to do, and that no later task has written. */
 function deletedFiles({ state }: Run): string {
   const files = recordsOf(state.subtasks.flatMap(({ filesChanged }) => filesChanged));
-  const gone = files.filter(({ deleted, spared }) => deleted && !spared).map(({ rel }) => `「${rel}」`);
+  const last = new Map(files.map((file) => [file.rel, file]));
+  const gone = [...last.values()].filter(({ lost }) => lost).map(({ rel }) => `「${rel}」`);
   const more = gone.length > NAMED ? `等 ${gone.length} 个文件` : "";
   return gone.length > 0 ? `文件夹里删除了${gone.slice(0, NAMED).join("")}${more}` : "";
 }
