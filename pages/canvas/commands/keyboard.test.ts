@@ -86,8 +86,9 @@ function seenFromAfar() {
 
 test.each(["text", "table"])("who adds a %s to a large canvas seen as a whole comes to it", (type) => {
   const { canvas, isFar } = seenFromAfar();
-  // What has just moved the view does not keep the drawing.
-  canvas.panBy(5, 5);
+  // The drawing stays under a hand that comes near, but not for who writes.
+  while (canvas.state.zoom < 0.6) canvas.zoomAt(canvas.state.zoom * 1.2);
+  expect(isFar()).toBe(true);
   canvas.openAddMenu();
   document.querySelector<HTMLElement>(`#addNodeMenu [data-node-type='${type}']`)!.click();
   expect(isFar()).toBe(false);

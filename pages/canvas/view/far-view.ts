@@ -15,6 +15,8 @@ const MARGIN = 0.25;
 /** Stretched by more, a drawing looks blurred. While the view moves on, that may last for a moment. */
 const SHARP_SCALE = 1.8;
 const BLUR_MS = 1000;
+/** No hand zooms by more in one step. */
+const HAND_SCALE = 1.25;
 /** Who zooms out goes on: the drawing is made for a view that is so much wider. */
 const AHEAD = 0.5;
 
@@ -185,8 +187,8 @@ export function installFarView(canvas: Canvas) {
     const now = performance.now();
     if (state.zoom <= drawn.zoom * SHARP_SCALE) sharpAt = now;
     const isBlurred = now - sharpAt > BLUR_MS;
-    // Who comes near sees the nodes when the hand rests: laying them out under it would hold it up. No hand jumps.
-    const isJump = state.zoom > placed.zoom * SHARP_SCALE;
+    // Who comes near sees the nodes when the hand rests: laying them out under it would hold it up.
+    const isJump = state.zoom > placed.zoom * HAND_SCALE;
     const isStretched =
       far && rest.isAwaited && !isJump && !isBlurred && width > 0 && state.nodes.length > MANY;
     if (isWanted() !== far && !isStretched) {
