@@ -21,11 +21,11 @@ const anyCategory = {
 } as const;
 
 const MUCH_SHORTER =
-  "没有写入：content 会替换整条正文，而它比原文短得多。原文在 data.entry 里：要补充就把全文连同新的内容写回来；确实只要这一段，就原样再调用一次";
+  "没有写入：content 会替换整条正文，而它比原文短得多。原文在 data.entry 里：要补充就把全文连同新的内容写回来；确实只要这一段，就再调用一次";
 
 /** With which the agent reads and keeps the local knowledge base. */
 export function createKnowledgeTools({ knowledgeBase }: { knowledgeBase: KnowledgeBase }) {
-  /** Short texts that were sent back: who writes the same again means it. */
+  /** For these a short text was sent back: who then writes one means it. */
   const sentBack = new Set<string>();
 
   const tool = <const Specs extends ArgSpecs>(
@@ -91,10 +91,11 @@ export function createKnowledgeTools({ knowledgeBase }: { knowledgeBase: Knowled
         );
         const request = Object.fromEntries(given) as KnowledgeInput;
         const old = base.writtenOver(request);
-        const order = JSON.stringify([context.runId, old?.id, rest.content]);
-        if (old && rest.content.length < old.content.length / 2 && !sentBack.delete(order)) {
-          // Equal calls of one step run at once: the second knows nothing of this answer.
-          queueMicrotask(() => sentBack.add(order));
+        const place = `${context.runId} ${old?.id}`;
+        const isMeant = sentBack.delete(place);
+        if (old && rest.content.length < old.content.length / 2 && !isMeant) {
+          // The calls of one step run at once: the second knows nothing of this answer.
+          queueMicrotask(() => sentBack.add(place));
           return { ok: false, error: MUCH_SHORTER, data: { entry: old } };
         }
         const written = base.upsert(request);

@@ -134,6 +134,7 @@ it("one new sentence does not take the place of a whole entry, unless it is mean
   expect(knowledgeBase.search({ query: "手冲壶" })).toMatchObject([entry]);
   const merged = { ...entry, content: `${entry.content}也有白色的了` };
   expect(await call("kb_upsert", merged)).toMatchObject({ ok: true });
-  for (const ok of [false, true])
-    expect(await call("kb_upsert", { ...entry, content: "停售" })).toMatchObject({ ok });
+  // No model finds the same words twice.
+  for (const [content, ok] of Object.entries({ 停售: false, 已经停售: true }))
+    expect(await call("kb_upsert", { ...entry, content })).toMatchObject({ ok });
 });
