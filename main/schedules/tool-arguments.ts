@@ -117,7 +117,9 @@ export function unheard(args: ToolArgs, { mode = "daily" }: Partial<ScheduleSpec
     : "";
 }
 
-const BIND_FIRST = "这个画布没有绑定项目文件夹，不要设这个任务：如实告诉用户，请他先绑定文件夹";
+/** A message from the phone brings no folder, whatever its canvas has. */
+const BIND_FIRST =
+  "这次对话没有绑定项目文件夹，不要设这个任务：如实告诉用户，请他在电脑上给画布绑定文件夹，再从那里设";
 const SAVE_FIRST =
   "先用 canvas_export_media 把它存进项目文件夹（写 target_path），再设任务：指令里写明这个文件，publish_work 写 folder";
 

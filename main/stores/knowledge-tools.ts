@@ -80,8 +80,8 @@ export function createKnowledgeTools({ knowledgeBase }: { knowledgeBase: Knowled
           workspace: { type: "string", maxLength: 80, desc: "相关画布项目，默认当前项目" },
           media_url: { type: "string", maxLength: 500, desc: "相关图片或视频的 kelvo-media:// 地址" },
         },
-        // The longest text fits: what was cut off here would be lost when the rest is written back.
-        resultLimit: 16_000,
+        // What is missing from the old text would be lost when the rest is written back.
+        resultLimit: 11_500,
       },
       (base, args, context) => {
         const { source_url: sourceUrl, media_url: mediaUrl, workspace = context.workspace, ...rest } = args;

@@ -96,7 +96,7 @@ test("of the files that scripts take away, the user's own that are nowhere else 
   const sorts = `${fs}
     mkdirSync("文档");
     renameSync("一.txt", "文档/1.txt");
-    copyFileSync("二.txt", "文档/二.txt");
+    copyFileSync("二.txt", "文档/2.txt");
     renameSync("四.txt", "文档/四.txt");
     for (const name of ["二.txt", "三.txt", "客户名单.txt"]) rmSync(name);`;
   const cleans = `${fs}

@@ -34,18 +34,18 @@ async function watchingFiles<Result>(task: CodeTask, work: () => Promise<Result>
   }
 }
 
-/** By these a moved or copied file is known: a move keeps its time, a copy its name. */
-const traces = ({ size, name, mtimeMs }: WorkspaceEntry) => [`${size} ${name}`, `${size} ${mtimeMs}`];
-
-/** Marks which deleted files are lost; `before` are those with which the task began. */
+/**
+ * Marks which deleted files are lost; `before` are those with which the task began. What was moved, copied or given
+ * another name has its size.
+ */
 export function markLost(task: CodeTask, before: Files | null) {
   const after = before && filesOf(task);
   if (!after) return;
   const places = [...after.values()].filter(({ rel, mtimeMs }) => before.get(rel)?.mtimeMs !== mtimeMs);
-  const known = new Set(places.flatMap(traces));
+  const sizes = new Set(places.map(({ size }) => size));
   for (const change of task.filesChanged) {
     const file = change.deleted && before.get(change.rel);
-    if (file && !traces(file).some((trace) => known.has(trace))) change.lost = true;
+    if (file && !sizes.has(file.size)) change.lost = true;
   }
 }
 
