@@ -214,8 +214,8 @@ export type StepAction =
       wordsOnly?: true;
       /** Nodes that it wants to be posted. */
       chosen?: string[];
-      /** By the model's own word it is still to be done; undefined when the model does not say. */
-      isPromise?: boolean;
+      /** By the model's own word it is still to be done. */
+      isPromise?: true;
       others?: number;
     }
   | { action: "invalid"; error: string; raw: string; others?: number };

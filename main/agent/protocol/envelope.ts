@@ -148,7 +148,7 @@ export function parseEnvelope(text: string): StepAction {
     const said = {
       ...(envelope.words_only === true && { wordsOnly: true as const }),
       ...(isGiven(envelope.post_nodes) && { chosen: textsOf([envelope.post_nodes].flat()) }),
-      ...(typeof envelope.done === "boolean" && { isPromise: !envelope.done }),
+      ...(envelope.done === false && { isPromise: true as const }),
     };
     if (reply || canvasActions.length > 0) return { action: "final", reply, canvasActions, thought, ...said };
     return invalid("既没有 tool 也没有 reply");

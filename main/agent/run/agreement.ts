@@ -48,14 +48,9 @@ async function confirmsEach({ context }: Run, { tool, args }: PreparedCall): Pro
 }
 
 /** A model may overlook what its call has answered. */
-function whyAgain(
-  { justDone, changedAt, context }: Run,
-  { name, args, tool, estimate }: PreparedCall,
-): string {
-  // Since the canvas has changed, the same words may read another text.
-  const isRepeat = (justDone.get(signatureOf(name, args)) ?? -1) >= changedAt;
+function whyAgain({ justDone, context }: Run, { name, args, tool, estimate }: PreparedCall): string {
   // With nobody there it would be refused, and two equal pictures may be wanted.
-  if (context.unattended || !isRepeat) return "";
+  if (context.unattended || !justDone.has(signatureOf(name, args))) return "";
   const costs = tool!.sideEffect === "cost" && estimate !== 0 ? "，并再次计费" : "";
   return `刚刚已经执行过一次同样的操作。确认后会再执行一次${costs}。`;
 }

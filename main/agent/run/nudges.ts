@@ -1,13 +1,12 @@
-import { type NodeView, nodesIn } from "../../../common/records/node-view";
+import { nodesIn } from "../../../common/records/node-view";
 import { claimsChange } from "./reading";
 import { isStaged } from "./stage-gate";
 import type { Run } from "./state";
 import { CUT_OFF } from "./texts";
-import { made, madeAnything, madeSince, NOTHING_DONE, nodesOfCalls, recordOf } from "./truth";
+import { made, madeAnything, madeSince, NOTHING_DONE, recordOf } from "./truth";
 import {
   asksBack,
   asksForWork,
-  asksProgress,
   asksToWait,
   FAKE_EXHAUSTION,
   HAS_LINK,
@@ -134,7 +133,7 @@ const ordersWork = ({ input: { message } }: Run) =>
   HAS_LINK.test(message);
 
 /** Whether nothing was done for a message that wants work, and the reply is too short to be the work itself. */
-function onlyTalks(run: Run, reply: string, isPromise?: boolean): boolean {
+function onlyTalks(run: Run, reply: string, isPromise: boolean): boolean {
   const { state, hasCalled, context, input } = run;
   if (hasCalled || state.toolCalls.length > 0 || state.subtasks.length > 0) return false;
   const isTask = context.unattended && !(isPromise && input.channelContext);
@@ -144,53 +143,38 @@ function onlyTalks(run: Run, reply: string, isPromise?: boolean): boolean {
   return isMere(run, reply) && (ordersWork(run) || speaksOfWork(reply, toolNames(run)));
 }
 
-const SAYS_NO = /[不没无]/;
-/** Nothing has failed or been refused, and no card waits for its user. */
-const isSmooth = (run: Run) => ["", NOTHING_DONE].includes(recordOf(run));
 const UNDER_WAY = ["queued", "generating", "parsing"];
 
 /**
  * Whether a run that has looked around, or made a part, ends on a promise. After a no, a failure, an answer of the user's or
  * work outside the canvas there may be a reason to stop, or to wait; so there is while a card waits for its user.
  */
-async function breaksOff(run: Run, reply: string, isPromise?: boolean): Promise<boolean> {
-  const { state, context, flow, refused, input } = run;
+async function breaksOff(run: Run, reply: string, isPromise: boolean): Promise<boolean> {
+  const { state, context, flow } = run;
   const { toolCalls, questions, subtasks } = state;
-  const isOrder = ordersMedia(input.message) !== "" || ordersFilm(input.message);
-  const isBegun = madeAnything(run);
-  const promises =
-    asksToWait(reply) || (isPromise ?? (isOrder && !isBegun && isMere(run, reply) && !SAYS_NO.test(reply)));
-  if (!promises || asksProgress(input.message) || asksBack(reply) || /[?？]\s*$/.test(reply)) return false;
-  if (context.unattended || flow?.leads() || flow?.stage?.()) return false;
+  if (!(isPromise || asksToWait(reply)) || asksBack(reply) || /[?？]/.test(reply)) return false;
+  if (context.unattended || flow?.leads()) return false;
   if (toolCalls.length === 0 || questions.length + subtasks.length > 0) return false;
-  if (refused.some(({ isExcused }) => isExcused)) return false;
   if (toolCalls.some(({ sideEffect }) => sideEffect === "external")) return false;
-  if (!isSmooth(run)) return false;
+  if (!["", NOTHING_DONE].includes(recordOf(run))) return false;
   const listed = await context.canvas.call("canvas_list_nodes", {}).catch(() => undefined);
-  // Who orders pictures does not wait for the film of an hour ago.
-  const own = isPromise && isOrder && isBegun && nodesOfCalls(toolCalls).map(({ id }) => id);
-  const isAwaited = ({ id, status }: NodeView) => UNDER_WAY.includes(status) && (!own || own.includes(id));
-  return listed?.ok === true && !nodesIn(listed).some(isAwaited);
+  return listed?.ok === true && !nodesIn(listed).some(({ status }) => UNDER_WAY.includes(status));
 }
 
 /** A list may be written again as a line, and a slogan in quotes. */
 const wordsOf = (text: string) => text.replace(/^\s*\d+[.、)）]|[^\p{L}\p{N}]/gmu, "") || text.trim();
 
-/** 好的 and 明白了 are; 画了一张 tells something. */
-const isNod = (words: string) => words.length < 4 && !SAYS_NO.test(words);
-
-/** What went back may have been the answer, to which the model then only points. `isOwn`: the reply is the model's. */
-export function withSentBack(run: Run, reply: string, isOwn = false): string {
+/** What went back may have been the answer, to which the model then only points. */
+export function withSentBack(run: Run, reply: string): string {
   const { keptReply, keptAfter, keepsPromise, isSentOn, input } = run;
   if (!keptReply || madeSince(run, keptAfter)) return reply;
   const kept = keptReply.replace(CUT_OFF, "");
   const [before, now] = [wordsOf(kept), wordsOf(reply)];
+  // 好的 and 明白了 tell nothing; 画了一张 does.
+  if (isSentOn && /^.{1,3}$/.test(now)) return keptReply;
   // An order is answered by a refusal or a whole text, not by a promise or a claim.
   const isOrder = keepsPromise || ordersMedia(input.message) !== "" || ordersFilm(input.message);
-  if (isOwn && isSentOn && isNod(now) && isSmooth(run)) return keptReply;
-  // Of two reports on what was made, or was not, the later one holds.
-  if (isOwn && isSentOn && (isOrder || madeAnything(run) || !isSmooth(run))) return reply;
-  const isAnswer = !isOrder || SAYS_NO.test(kept) || !isMere(run, kept);
+  const isAnswer = !isOrder || /[不没无]/.test(kept) || !isMere(run, kept);
   const isRewritten = !isPhrase(kept) && reply.length >= kept.length;
   if (!isAnswer || isRewritten || now.includes(before)) return reply;
   return before.includes(now) ? keptReply : `${keptReply}\n\n${reply}`;
@@ -201,7 +185,7 @@ export async function correction(
   run: Run,
   reply: string,
   others: number,
-  isPromise?: boolean,
+  isPromise = false,
 ): Promise<string> {
   const { input, state, limit, services } = run;
   // A push needs a step in which it can be followed.

@@ -223,10 +223,8 @@ export interface Run {
   readonly context: AgentContext;
   /** Calls that failed after the user had approved them, by signature, with the price that was approved. */
   readonly retryableFailures: Map<string, number | null>;
-  /** Calls that have spent or acted outside, by signature, with the step in which they last did. */
-  readonly justDone: Map<string, number>;
-  /** The last step that has changed the canvas. */
-  changedAt: number;
+  /** Calls that were carried out since the canvas has changed, by signature. */
+  readonly justDone: Set<string>;
   /** Tool → how often the user has not agreed to it since their last yes. */
   readonly declined: Map<string, number>;
   /** Tool → in how many steps in a row they have agreed to none of its calls. */

@@ -15,7 +15,7 @@ import { askUserQuestion } from "./questions";
 import type { Run, RunEnd } from "./state";
 import { CUT_OFF, reasonWithHint, truncate } from "./texts";
 import { runCalls } from "./tool-step";
-import { STREAM_EXCLUDED, scheduleOrdersMedia } from "./vocabulary";
+import { asksToWait, STREAM_EXCLUDED, scheduleOrdersMedia } from "./vocabulary";
 
 const RAW_CHARS = 4000;
 const TOO_LONG = "输出超过长度上限，被截断了，请分成几步，每步写短一些";
@@ -129,7 +129,7 @@ function noteWork(run: Run) {
 /** What was sent back before is settled; a whole text is still the user's. */
 function goOn(run: Run) {
   run.sentBack = 0;
-  if (isMere(run, run.keptReply)) run.keptReply = "";
+  if (asksToWait(run.keptReply) || isMere(run, run.keptReply)) run.keptReply = "";
 }
 
 /** Why a reply can neither be carried out nor stand as an answer; empty when it can. */
@@ -179,14 +179,14 @@ async function conclude(
   content: string,
   others = 0,
   note = "",
-  isPromise?: boolean,
+  isPromise = false,
 ): Promise<RunEnd | undefined> {
   const pause = run.flow?.turnsToUser?.(reply + note);
   if (pause) return pause;
   if (others > 0) run.leftOut = others;
   const push = await correction(run, reply, others, isPromise);
   if (!push) {
-    const words = withSentBack(run, reply, true) + note;
+    const words = withSentBack(run, reply) + note;
     const closing = await run.flow?.closes?.(words);
     return closing ? closing.end : { stopReason: "reply", reply: words };
   }
@@ -195,9 +195,9 @@ async function conclude(
   // With nobody at the window an order that came to nothing is a failure.
   const mustWork = run.context.unattended && scheduleOrdersMedia(run.input.message) !== "";
   if (mayBeWanted(push) && !mustWork) {
-    run.keptReply = withSentBack(run, reply, true) + note;
+    run.keptReply = withSentBack(run, reply) + note;
     run.keptAfter = run.state.toolCalls.length;
-    run.keepsPromise = isPromise === true;
+    run.keepsPromise = isPromise;
   }
   tell(run, content, push);
   return undefined;

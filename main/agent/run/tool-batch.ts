@@ -46,13 +46,8 @@ function rememberOutcome(run: Run, call: PreparedCall, result: ToolResult, broke
   const signature = signatureOf(call.name, call.args);
   const { name, sideEffect } = call.tool!;
   // A call may only name its node: with another prompt there, it is not what the user agreed to.
-  if (result.ok !== false && sideEffect === "canvas") {
-    run.retryableFailures.clear();
-    run.changedAt = run.state.steps;
-  }
-  const isOut = sideEffect === "external" && mayBeDone(result);
-  if (/cost|external/.test(sideEffect) && (result.ok !== false || isOut))
-    run.justDone.set(signature, run.state.steps);
+  if (result.ok !== false && sideEffect === "canvas") run.retryableFailures.clear();
+  if (result.ok !== false || (sideEffect === "external" && mayBeDone(result))) run.justDone.add(signature);
   if (mayBeDone(result) && sideEffect === "cost") noteUnclear(run, name, call.args);
   const retryable = result.ok === false && !broke && !isUnclear(result);
   if (!retryable) run.retryableFailures.delete(signature);
@@ -174,6 +169,8 @@ export const executeToolBatch: ExecuteToolBatch = async (run, requested, options
   const asked = calls.map(({ name, args, edited }, at) =>
     edited?.length ? { tool: name, args } : requested[at]!,
   );
+  // After a change the same words may read another text.
+  if (starting.some(({ tool }) => tool!.sideEffect === "canvas")) run.justDone.clear();
   const before = run.state.toolCalls.length;
   const begun = starting.map(({ name, args }) => ({ tool: name, args }));
   if (begun.length > 0) onStart?.(begun, asked);

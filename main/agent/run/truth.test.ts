@@ -372,16 +372,10 @@ describe("a reply without work", () => {
 
     const mistake = { tool: "paint", args: { prompt: "红", size: "大" } };
 
-    test.each<[string, Script, string[], boolean[], string?]>([
+    test.each<[string, Script, string[], boolean[]]>([
       [
         "a look",
         [look, { reply: "接下来为你生成三张封面，请稍等。" }, one, all, ready],
-        ["红", "蓝", "绿"],
-        [true, false, false],
-      ],
-      [
-        "a look, and says no more than that",
-        [look, { reply: "好的，这就画。" }, one, all, ready],
         ["红", "蓝", "绿"],
         [true, false, false],
       ],
@@ -393,16 +387,15 @@ describe("a reply without work", () => {
         [false, true, true],
       ],
       [
-        "a call that its model has mended, while an older film is being made",
+        "a call that its model has mended",
         [mistake, one, { reply: "第一张好了，接下来做第二张", done: false }, all, ready],
         ["红", "蓝", "绿"],
         [false, true, true],
-        "generating",
       ],
     ])(
       "a promise after %s goes back; what was made is bought again only by a yes of its own",
-      async (_, script, painted, asked, status = "ready") =>
-        expect(await story(script, COVERS, status)).toMatchObject({ painted, asked, reply: ready.reply }),
+      async (_, script, painted, asked) =>
+        expect(await story(script)).toMatchObject({ painted, asked, reply: ready.reply }),
     );
 
     const RENDERING = { reply: "第二段还在生成，请稍等。" };
@@ -413,8 +406,9 @@ describe("a reply without work", () => {
       ["is set for later", [call("schedule_create"), { reply: "今晚八点开始，请稍候。" }]],
       ["is sent to the phone", [one, FIRST], COVERS, "ready", { unattended: true }],
       ["depends on its user", [one, { reply: "第一张好了，接着做另外两张吗？", done: false }]],
+      ["depends on what its user thinks", [one, { reply: "画好了，满意吗？满意我再画两张。", done: false }]],
       ["cannot be done", [look, { reply: "画布上没有产品图，画不了。" }]],
-      ["is there already", [look, { reply: "画布上已经有三张封面了。", done: true }]],
+      ["is there already", [look, { reply: "三张封面就在画布左边。" }]],
       ["was made before somebody asked", [look, { reply: "好了，打不开就稍等几秒再点。" }], "视频好了吗"],
       ["is a text that asks to wait", [one, { reply: "配好了：「请稍候，马上为您接通。」" }]],
     ])("a reply stands where the rest %s", async (_, script, ...more) => {
@@ -425,10 +419,17 @@ describe("a reply without work", () => {
     });
 
     const LOADING = "三张都做好了，图片加载中，请稍等。";
-    const SLOW = "视频已经做好了，可能是网络慢，稍等片刻再点一次。";
+    const SIGN = "您的咖啡正在制作，请稍候。";
+    const ADVICE = "主体很清楚，右下角略暗，可以把招牌提亮一点，左边再裁掉三分之一。";
     test.each<[string, string, string?, Script?]>([
       ["好的。", LOADING],
-      ["好的。", SLOW, "视频怎么打不开", [look, { reply: SLOW }]],
+      ["好的。", SIGN, "写一句让客人等候的话", [look, { reply: SIGN }]],
+      [
+        "以上就是建议。",
+        `${ADVICE}\n\n以上就是建议。`,
+        "这张照片怎么样",
+        [look, { reply: ADVICE, done: false }],
+      ],
       [LOADING, LOADING],
       ["对不起，后面两张没有做出来，积分不够了。", "对不起，后面两张没有做出来，积分不够了。"],
       ["只做了第一张。", "只做了第一张。"],

@@ -64,8 +64,7 @@ const ACTION_REQUEST = words(
 );
 
 /** Whoever only asks how far it is may be told of an earlier run. */
-export const asksProgress = (message: string) =>
-  /(?:好|完|成|出来)(?:了[吗么没]|没)有?[\s?？。]*$/.test(message);
+const ASKS_PROGRESS = /(?:好|完|成|出来)(?:了[吗么没]|没)有?[\s?？。]*$/;
 
 /** A word that says that work was done. */
 const CLAIMED_DONE =
@@ -82,10 +81,10 @@ export const asksBack = (reply: string) =>
   !/[画做写改拍剪]好[了啦](?![吗么没])/.test(reply);
 
 /** Whether it is the reply's last word, and none in a text that was ordered. */
-export const asksToWait = (reply: string) => /稍[等候][^。！!\n」”"]*[^\p{L}」”"]*$/u.test(reply);
+export const asksToWait = (reply: string) => /请稍[等候][^。！!\n」”"]*[^\p{L}」”"]*$/u.test(reply);
 
 /** Whether the message wants something done, and not only an answer. */
-export const asksForWork = (message: string) => ACTION_REQUEST.test(message) && !asksProgress(message);
+export const asksForWork = (message: string) => ACTION_REQUEST.test(message) && !ASKS_PROGRESS.test(message);
 
 /** The reply claims or announces work, or is a call that was written as words. */
 export const speaksOfWork = (reply: string, tools: readonly string[] = []) =>
