@@ -181,23 +181,23 @@ function languageIn(text: string): string {
   return /[^\P{L}a-z]/iu.test(text) ? "" : "en";
 }
 
-const DIRECTION = /[（(【[][^）)】\]]*[）)】\]]/g;
-const quotesIn = (text: string) =>
-  [...text.matchAll(/["“「『]([^"”」』]+)["”」』]/g)].map(([, words]) => words);
+/** （叹气）, and whoever speaks without being known: 妈妈：… */
+const UNSAID = /[（(【[][^）)】\]]*[）)】\]]|[^\s\p{P}]+[:：]/gu;
 
 /**
  * Whether a prompt says a line otherwise than its draft, or not at all, though it needs no translation. Somebody may act
- * between its words, numbers may be spelt out, and of a quoted sign only its words count.
+ * between its words, and numbers may be spelt out; a line that quotes may be a sign.
  */
 export function rewordsLine(prompt: string, draft: string, language: string, heard = ""): boolean {
-  const lines = [...draft.matchAll(/: "([^"]*)"/g)].map(([, line]) => line).filter(isLine);
+  const lines = [...draft.matchAll(/(?:speaks|dialogue)[^"\n]*: "([^"]*)"/g)]
+    .map(([, line]) => line)
+    .filter((line) => isLine(line) && !/[“「『]/.test(line));
   const wanted = language === "original" ? languageIn(heard || lines.join("\n")) : language;
   if (!wanted || languageIn(lines.join("\n")) !== wanted) return false;
-  const said = soundOf(`${prompt} ${quotesIn(prompt).join("")}`).toLowerCase();
+  const quotes = prompt.match(/["“「『][^"”」』]+["”」』]/g) ?? [];
+  const said = soundOf(`${prompt} ${quotes.join("")}`).toLowerCase();
   return lines
-    .map((line) => line.replace(DIRECTION, "。"))
-    .flatMap((line) => (/[“「『]/.test(line) ? quotesIn(line) : line))
-    .flatMap((line) => line.split(/[^\p{L}\p{N}\s]/u))
+    .flatMap((line) => line.replace(UNSAID, "。").split(/[^\p{L}\p{N}\s]/u))
     .map((words) => soundOf(words).toLowerCase())
     .some((words) => !/\d/.test(words) && !said.includes(words));
 }

@@ -238,14 +238,14 @@ it.each<[string, string, string, boolean]>([
   ["你终于回来了，我等了三年。", "original", 'she says: "你可算回来了，我等了三年。"', true],
   ["你终于回来了。", "zh", "She smiles and says nothing.", true],
   ["You came back.", "en", 'she says: "You are back at last."', true],
-  ["你终于回来了。【哽咽】我等了三年❤️", "zh", '"你终于…" she sobs, "回来了，我等了三年。"', false],
+  ["小美：你终于回来了。【哽咽】我等了三年❤️", "zh", '"你终于…" she sobs, "回来了，我等了三年。"', false],
   ["音效：门铃响", "zh", "A doorbell rings.", false],
   ["你终于回来了。", "en", 'she says: "You finally came back."', false],
   ["Hola, amigo mío.", "original", 'she says: "Hello, my friend."', false],
   ["门口写着「今日特价」", "zh", 'a sign at the door reads "今日特价"', false],
   ["只要99元！", "zh", 'she says: "只要九十九元！"', false],
 ])("%j in %s is worded otherwise in %j: %s", (line, language, prompt, isReworded) =>
-  expect(rewordsLine(prompt, `She speaks: "${line}"`, language)).toBe(isReworded),
+  expect(rewordsLine(prompt, `牌子: "清仓". She speaks: "${line}"`, language)).toBe(isReworded),
 );
 
 it.each([
