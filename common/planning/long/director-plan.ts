@@ -66,21 +66,26 @@ export const lineOf = (shot: Fields) => {
 
 /** Who says a single line, as a field beside it tells. */
 function speakerOf(shot: Fields): string {
-  const beside = LINE.flatMap((name) => [shot[name]].flat()).filter(isRecord);
-  return beside.length > 1 ? "" : textIn(beside[0] ?? {}, ...SPEAKER) || textIn(shot, "speaker", "说话人");
+  const [turn = { speaker: shot.speaker }, ...more] = LINE.flatMap((name) => shot[name]).filter(isRecord);
+  return more.length > 0 ? "" : textIn(turn, ...SPEAKER);
 }
 
 /** With the people's names in place of their ids, and before a line that the first of them would say else. */
-function withNames(shot: DirectorShot, speaker: string, ids: Map<string, string>, people: string[]) {
-  const nameOf = (written: string) => ids.get(written.trim()) ?? written;
+function withNames(
+  shot: DirectorShot,
+  speaker: string,
+  nameOf: (id: string) => string,
+  people: string[],
+): DirectorShot {
   const characters = shot.characters.map(nameOf);
   // 1：先烧水 and 8:30 name nobody, whatever the ids are.
-  const line = shot.line.replace(/^(?![\d\s]*[:：])[^:：\n]+(?=[:：])/gm, nameOf);
+  const line = shot.line.replace(/^(?!\d+[:：])[^:：\n]+(?=[:：])/gm, nameOf);
   const name = nameOf(speaker);
+  const called = calledName(name);
   // 女主 is nobody whom the film knows, and would be said aloud.
-  const isKnown = isNarrator(name) || personCalled(calledName(name), people) !== undefined;
+  const isKnown = isNarrator(name) || personCalled(called, people) !== undefined;
   const isTold =
-    name === calledName(characters[0] ?? "") || turnsOf(line, people).some((turn) => turn.speaker);
+    called === calledName(characters[0] ?? "") || turnsOf(line, people).some((turn) => turn.speaker);
   return { ...shot, characters, line: line && isKnown && !isTold ? `${name}：${line}` : line };
 }
 
@@ -129,9 +134,8 @@ const AS_ASKED = new Map([
   ...["音乐", "歌曲", "环境声"].map((word) => [word, "music"] as const),
 ]);
 const materialIn = (is: string) => AS_ASKED.get(is) ?? KIND.exec(is)?.[0].toLowerCase() ?? is;
-/** 图1 of "@图1" and "图1（小雨）". */
-const labelIn = (label: string) =>
-  label.replace(/^@?((?:图|音|视频)\d+)?.*$/s, (all, own) => own ?? all.replace(/^@/, ""));
+/** 图1 of "@图1" and "图1（小雨）"; but a photo may be called 图1.png. */
+const labelIn = (label: string) => label.replace(/^@/, "").replace(/^((?:图|音|视频)\d+)[（(].*[）)]$/, "$1");
 function placesIn(shot: Fields): { places?: string[] } {
   return shot.places === undefined ? {} : { places: namesIn(shot.places).map(labelIn) };
 }
@@ -172,12 +176,10 @@ export function parseDirectorPlanJson(
   );
   const ids = new Map(cast.filter(([id, name]) => id && name));
   const nameOf = (written: string) => ids.get(written) ?? written;
-  const speakers = castIn(plan.speakers)
-    .map(nameOf)
-    .filter((name) => !isNarrator(name));
+  const speakers = castIn(plan.speakers).filter((name) => !isNarrator(name));
   const people = [...castIn(plan.characters), ...speakers];
   const written = entries.map((shot, position) =>
-    withNames(readShot(shot, position, lengths[position]), speakerOf(shot), ids, people),
+    withNames(readShot(shot, position, lengths[position]), speakerOf(shot), nameOf, people),
   );
   const shots = written
     .filter(({ prompt, line }) => prompt || line)
@@ -189,7 +191,7 @@ export function parseDirectorPlanJson(
     .slice(0, 3)
     .map((one) => ({
       name: lineIn(one, "name", "role"),
-      appearance: lineIn(one, "appearance", "visual", "description", "desc", "looks"),
+      appearance: lineIn(one, "appearance", "visual", "description"),
       voiceDesc: lineIn(one, "voiceDesc", "voice"),
       sampleLine: lineIn(one, "sampleLine"),
     }))

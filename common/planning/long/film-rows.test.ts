@@ -220,10 +220,13 @@ test.each<[string, object, string, string[]]>([
     ["小雨"],
   ],
 ])("a director's people keep their names, looks and lines where a shot %s", (_, shot, line, characters) => {
-  const materials = { "图1（小雨）": "c1" };
+  const materials = { "图1（小雨）": "c1", "图1.png": "thing" };
   const shots = [{ prompt: "画", ...shot }];
   const plan = parseDirectorPlanJson(JSON.stringify({ characters: CAST, materials, shots }));
-  expect(plan).toMatchObject({ materials: { 图1: "小雨" }, shots: [{ line, characters }] });
+  expect(plan).toMatchObject({
+    materials: { 图1: "小雨", "图1.png": "thing" },
+    shots: [{ line, characters }],
+  });
   expect(plan!.characters.map(({ appearance }) => appearance)).toEqual(["短发，黄雨衣", "灰大衣"]);
 });
 
