@@ -172,6 +172,8 @@ export function withSentBack(run: Run, reply: string): string {
   const [before, now] = [wordsOf(kept), wordsOf(reply)];
   // 好的 and 明白了 tell nothing; 画了一张 does.
   if (isSentOn && /^.{1,3}$/.test(now)) return keptReply;
+  // Of two reports on what was made the later one holds.
+  if (isSentOn && madeAnything(run)) return reply;
   // An order is answered by a refusal or a whole text, not by a promise or a claim.
   const isOrder = keepsPromise || ordersMedia(input.message) !== "" || ordersFilm(input.message);
   const isAnswer = !isOrder || /[不没无]/.test(kept) || !isMere(run, kept);

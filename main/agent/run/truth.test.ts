@@ -419,6 +419,7 @@ describe("a reply without work", () => {
     });
 
     const LOADING = "三张都做好了，图片加载中，请稍等。";
+    const LONG = "第一张好了，接下来继续为你做第二张和第三张，做好后告诉你，请稍等。";
     const SIGN = "您的咖啡正在制作，请稍候。";
     const ADVICE = "主体很清楚，右下角略暗，可以把招牌提亮一点，左边再裁掉三分之一。";
     test.each<[string, string, string?, Script?]>([
@@ -432,7 +433,7 @@ describe("a reply without work", () => {
       ],
       [LOADING, LOADING],
       ["对不起，后面两张没有做出来，积分不够了。", "对不起，后面两张没有做出来，积分不够了。"],
-      ["只做了第一张。", "只做了第一张。"],
+      ["只做了第一张。", "只做了第一张。", COVERS, [one, { reply: LONG }]],
     ])(
       "a finished answer that went back is read once, also before %s",
       async (then, reply, message, script = [one, { reply: LOADING }]) =>
@@ -440,10 +441,9 @@ describe("a reply without work", () => {
     );
 
     test("a promise that went back is not read after a no", async () => {
-      const reply = "第一张好了，接下来继续为你做第二张和第三张，做好后告诉你，请稍等。";
       const answers = [true, false];
       const confirm = async () => answers.shift()!;
-      const script = [one, { reply }, two, { reply: "好的。" }];
+      const script = [one, { reply: LONG }, two, { reply: "好的。" }];
       expect(await story(script, COVERS, "ready", { confirm })).toMatchObject({ reply: "好的。", steps: 4 });
     });
 
