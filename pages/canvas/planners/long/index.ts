@@ -7,7 +7,7 @@ import { installCount } from "./count";
 import { openLongfilmSetup } from "./film/setup";
 import { installFrames } from "./frames";
 import { isLongGroup, type LongNode } from "./group";
-import { installLook, lookQuestion } from "./look";
+import { installLook } from "./look";
 import { openLongformBgmModal } from "./music";
 import { replanLongfilm } from "./replan";
 import { openLongformDuration } from "./reshoot/entry";
@@ -50,14 +50,8 @@ export function installLongVideos(canvas: Canvas) {
   });
 
   canvas.hooks.beforeOrder.add((node) => {
-    const questions: (((goOn: () => unknown) => unknown) | undefined)[] = [
-      storyboardQuestion(canvas, [node]),
-      lookQuestion(canvas, node),
-      filmOrderQuestion(canvas, node),
-    ];
-    return questions.reduceRight((then, ask) =>
-      ask && then ? (goOn) => ask(() => then(goOn)) : (ask ?? then),
-    );
+    const [first, then] = [storyboardQuestion(canvas, [node]), filmOrderQuestion(canvas, node)];
+    return first && then ? (goOn) => first(() => then(goOn)) : (first ?? then);
   });
   canvas.hooks.resultLanded.add(noteFilmOrder);
   canvas.hooks.groupBar.add((group) =>

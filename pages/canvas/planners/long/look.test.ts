@@ -57,11 +57,14 @@ test("a clip that would begin with the old lead is asked about before it is paid
   await order(film, frames()[3].id);
   shots()[1].status = "queued";
   expect([frames()[3].status, old()]).toEqual(["error", "1224"]);
-  for (const node of [shots()[1], frames()[3]]) node.status = "ready";
+  shots()[1].status = "ready";
   frames()[0].status = "queued";
   expect(old()).toBe("-224");
   fails.image = () => undefined;
-  await order(film, frames()[3].id);
+  expect(await order(film, shots()[3].id)).toMatch(
+    /从「第 4 段起点帧」开始.*「第 4 段起点帧」还没有生成，会先生成/,
+  );
+  expect(old()).toBe("-22-");
   canvas.putMedium(frames()[0], { src: "kelvo-media://media/own.png", imported: true });
   expect(old()).toBe("-22-");
   expect(await order(film, shots()[3].id)).toBe("");

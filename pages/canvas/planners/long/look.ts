@@ -10,7 +10,6 @@ import {
 import { replaceMarkers, stripPromptMarkers } from "../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
-import { CANCEL, openDialog, paragraph } from "../dialog";
 import { isShotReady, isShotRunning } from "../shot-runs";
 import { copyId } from "./frames";
 import {
@@ -175,18 +174,6 @@ export function oldBeginning(canvas: Canvas, shot: CanvasNode | undefined): stri
   if (!from || !(showsOldLead(longfilmAnchorNode(canvas, group), from) || showsOldPhoto(canvas, from)))
     return "";
   return `开头还是旧定妆：这一段从「${from.title}」开始，那里还是换之前的样子。要换就先重新生成它，再生成这一段。`;
-}
-
-export function lookQuestion(canvas: Canvas, shot: CanvasNode) {
-  const text = oldBeginning(canvas, shot);
-  if (!text) return undefined;
-  return (goOn: () => unknown) =>
-    openDialog(canvas, {
-      title: shot.title,
-      icon: "alert",
-      body: paragraph(text),
-      actions: [CANCEL, { label: "仍这样生成", run: goOn }],
-    });
 }
 
 export function outdatedNote(canvas: Canvas, group: LongNode): string {

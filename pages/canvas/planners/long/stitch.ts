@@ -41,17 +41,12 @@ type Stitched = StitchFacts & { mediaUrl: string; durationSec: number };
 
 /** Each line of a narration is heard in its own shot; what the user has written in their place has none. */
 function trackLinesOf(canvas: Canvas, group: LongNode): TrackLine[] | undefined {
-  const {
-    prompt,
-    durationSec = 0,
-    longfilmScriptAudio,
-    longfilmNarration,
-  } = longfilmNarrationNode(canvas, group) ?? {};
+  const { prompt, imported, longfilmScriptAudio, longfilmNarration } =
+    longfilmNarrationNode(canvas, group) ?? {};
   const shots = longformShots(canvas, group);
-  // One that lasts as long keeps step as it is: the user may have laid music under it.
-  const isInStep = Math.abs(durationSec - (group.longform.plan?.total ?? 0)) <= 1;
+  // The user may have laid music under a reading of their own.
   const isRead = longfilmScriptAudio
-    ? longfilmNarration?.isAnother && !isInStep
+    ? longfilmNarration?.isAnother && !imported
     : prompt?.trim() === longfilmNarrationScript(canvas, group);
   if (!isRead) return undefined;
   return shots.flatMap((shot, index) => {

@@ -16,6 +16,7 @@ import {
   longShotById,
   numbersOf,
 } from "../group";
+import { oldBeginning } from "../look";
 import { attachTail, prepareContinuationContext, takeTail } from "./continuation";
 import { whileRunning } from "./making";
 import { adoptUsersPrompt } from "./own-words";
@@ -129,11 +130,12 @@ export function filmOrderQuestion(canvas: Canvas, node: CanvasNode) {
     isSpoken && samplesOf(canvas, group).some(({ known }) => !known || !isShotReady(known));
   const only = new Set([...clipsToMake, shot].map(({ id }) => id));
   const project = canvas.projectMark();
+  const old = oldBeginning(canvas, node);
 
   if (pictures.length + clipsToMake.length + heard.length === 0 && !lacksSamples) {
     if (isFrame) return undefined;
     if (!group.longform.plan) return void dress(canvas, order);
-    return async (goOn: () => unknown) => {
+    const orderNow = async (goOn: () => unknown) => {
       const work = workOn(canvas, group, { project, isOver: () => false, tell() {} });
       try {
         await finish(canvas, work, node.id);
@@ -142,6 +144,14 @@ export function filmOrderQuestion(canvas: Canvas, node: CanvasNode) {
       }
       return goOn();
     };
+    if (!old) return orderNow;
+    return (goOn: () => unknown) =>
+      openDialog(canvas, {
+        title: node.title,
+        icon: "alert",
+        body: paragraph(old),
+        actions: [CANCEL, { label: "仍这样生成", run: () => orderNow(goOn) }],
+      });
   }
 
   async function prepare(held: LongWork): Promise<boolean> {
@@ -188,6 +198,7 @@ export function filmOrderQuestion(canvas: Canvas, node: CanvasNode) {
       title: node.title,
       icon: "sparkles",
       body:
+        (old && paragraph(old)) +
         paragraph(body.join("")) +
         priceLine(canvas, [
           ...[...pictures, ...clipsToMake].filter((one) => !one.recoveryId && !isShotRunning(canvas, one)),
