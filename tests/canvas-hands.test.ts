@@ -306,6 +306,10 @@ test.each([12, 25])(
     const pointed = ([x, y]: number[]) =>
       document.elementFromPoint(x, y)?.closest<HTMLElement>(".canvas-node")?.dataset.nodeId;
     expect(await page.evaluate(pointed, [card.right + 4, card.centre])).toBe(right);
+    // A press chooses the card, and still ends where it began.
+    const plus = await box(`[data-node-id='${right}'] > .node-handle`);
+    await page.mouse.click(plus.right - 3, plus.centre);
+    expect(await hidden("#addNodeMenu")).toBe(false);
   },
 );
 
