@@ -10,9 +10,11 @@ export function freeFilmName(name: string, nodes: { segment_group?: string }[]):
   return numberedFilm(name, number);
 }
 
-/** Whether the film goes by that name, with or without a number. */
-export const isFilmCalled = (name: string, film = "") =>
-  film === name || film.replace(/ \d+(?=》?$)/, "") === name;
+/** Whether the film goes by that name, with or without a number. The copy of a copy has two. */
+export function isFilmCalled(name: string, film = ""): boolean {
+  const unnumbered = film.replace(/ \d+(?=》?$)/, "");
+  return film === name || (unnumbered !== film && isFilmCalled(name, unnumbered));
+}
 
 /** The same for two names that may be written with marks or without, each with a number of its own. */
 export function isSameFilm(one: string, other: string): boolean {

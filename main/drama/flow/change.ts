@@ -243,7 +243,7 @@ export function changeFilm(production: Production, { saveMedia }: DramaOptions):
         await takeNews();
         production.filmed =
           (await readFilmed(production)) ??
-          (left ? { ...left, film: await presentName(production) } : undefined);
+          (left ? { ...left, film: await presentName(production, isOfOthers(production)) } : undefined);
         if (!run.input.resume) await tellParts(production);
         await passHandDrawnOn(production);
         await tellRenewed(production, old);

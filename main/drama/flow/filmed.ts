@@ -73,11 +73,13 @@ export async function readFilmed({ run, guard }: Production): Promise<Filmed | u
 export const nameOf = ({ guard, filmed }: Production) =>
   filmed?.film || groupTitleOf(guard.state.storyboardTableSnapshot?.title);
 
-/** The same for one that is gone: its copy, which has a number, goes on in its place. */
-export async function presentName(production: Production): Promise<string> {
+/** The same for one that is gone: its copy goes on in its place, and no other film that only differs by its number. */
+export async function presentName(production: Production, isOfOthers: (id: string) => boolean) {
   const film = nameOf(production);
-  const names = (await videosOn(production.run)).flatMap(({ segment_group }) => segment_group ?? []);
-  return names.includes(film) ? film : (names.find((name) => isFilmCalled(film, name)) ?? film);
+  const clips = await videosOn(production.run);
+  if (clips.some(({ segment_group }) => segment_group === film)) return film;
+  const copy = clips.find(({ id, segment_group }) => isFilmCalled(film, segment_group) && !isOfOthers(id));
+  return copy?.segment_group ?? film;
 }
 
 export async function clipsOf(production: Production, film = nameOf(production)) {

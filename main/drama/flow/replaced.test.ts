@@ -73,19 +73,37 @@ function storeAsBefore({ runStore, canvas }: Film["studio"], product = "") {
 }
 
 test.each([
-  ["a film that was copied is changed, and not its copy", false, [true, false, false, false]],
-  ["a film whose original was deleted goes on in its copy", true, [true, false]],
-])("%s", async (_, isGone, changed) => {
+  ["a film that was copied is changed, and not its copy", 1, false, [true, false, false, false]],
+  ["a film whose original was deleted goes on in its copy", 1, true, [true, false]],
+  ["or in the copy of that one", 2, true, [true, false]],
+])("%s", async (_, times, isGone, changed) => {
   const { canvas, studio, begin } = await openFilm();
   await begin();
-  const originals = new Set(canvas.state.nodes.map(({ id }) => id));
-  canvas.state.selected = originals;
-  canvas.duplicateSelected();
-  canvas.state.selected = originals;
-  if (isGone) canvas.deleteSelected();
+  canvas.state.selected = new Set(canvas.state.nodes.map(({ id }) => id));
+  for (let copy = 0; copy < times; copy += 1) {
+    const originals = canvas.state.selected;
+    canvas.duplicateSelected();
+    const copies = canvas.state.selected;
+    canvas.state.selected = originals;
+    if (isGone) canvas.deleteSelected();
+    canvas.state.selected = copies;
+  }
   const line = "今天谁也别想走出这门";
   await studio.run({ ...POXI, message: `第一句改成「${line}」` });
   expect(studio.canvas.of("video").map(({ prompt }) => prompt.includes(line))).toEqual(changed);
+});
+
+test("a film that was deleted does not go on in another one of its name", async () => {
+  const { canvas, studio, begin } = await openFilm();
+  await begin();
+  canvas.state.selected = new Set(canvas.state.nodes.map(({ id }) => id));
+  await studio.run({ ...POXI, message: "再来一条，目标时长：30秒。产品：竹编灯" });
+  canvas.deleteSelected();
+  studio.reading = { film: 2, wants: "change" };
+  const prompts = () => studio.canvas.of("video").map(({ prompt }) => prompt);
+  const before = prompts();
+  await studio.run({ ...POXI, message: "第一条的第一句改成「今天谁也别想走出这门」" });
+  expect(prompts()).toEqual(before);
 });
 
 const OF_CUP = ["Clip02_KF1", "Clip02_KF2"];

@@ -64,6 +64,19 @@ test("a storyboard stays its film's when both are brought into another project o
   expect([beside, canvas.state.nodes[0]].map(({ filmed }) => filmed?.film)).toEqual(["", "渡口"]);
 });
 
+test("a film that is cut out stays that film where it is pasted first, and is another one where it comes again", async () => {
+  canvas.addNode("table", { rows: [["Shot 1"]] })!.filmed = { film: "渡口" };
+  canvas.addNode("video")!.segment_group = "渡口";
+  canvas.state.selected = new Set(canvas.state.nodes.map(({ id }) => id));
+  await inner(canvas).copySelected();
+  canvas.deleteSelected();
+  for (const _ of [1, 2]) await inner(canvas).performPaste();
+  expect(canvas.state.nodes.map(({ filmed, segment_group }) => filmed?.film ?? segment_group)).toEqual([
+    ...["渡口", "渡口"],
+    ...["渡口 2", "渡口 2"],
+  ]);
+});
+
 test("a copy joins its source's group beside it, and is free wherever else it lands", async () => {
   const [text, other] = [0, 400].map((x) => canvas.addNode("text", { x, y: 0 })!);
   canvas.state.selected = new Set([text.id, other.id]);

@@ -103,10 +103,11 @@ export function installPlannerCopies(canvas: Canvas) {
     );
     // Where a film still has its own storyboard, one that is copied is another text, and with its clips another film.
     const films = new Map<string | undefined, string>();
-    for (const [id, { filmed }] of copies) {
-      if (!filmed?.film || !canvas.nodeById(id)) continue;
-      const isWhole = made.some(({ segment_group }) => segment_group === filmed.film);
-      films.set(filmed.film, isWhole ? freeFilmName(filmed.film, canvas.state.nodes) : "");
+    for (const { filmed: { film } = {} } of made) {
+      const hasOwn = canvas.state.nodes.some((node) => node.filmed?.film === film && !made.includes(node));
+      if (!film || !hasOwn) continue;
+      const isWhole = made.some(({ segment_group }) => segment_group === film);
+      films.set(film, isWhole ? freeFilmName(film, canvas.state.nodes) : "");
     }
     for (const node of made) {
       const { filmed, segment_group } = node;
