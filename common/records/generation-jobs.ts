@@ -20,7 +20,8 @@ export interface GenerationJob {
   seconds: number | null;
   state: "pending" | "succeeded" | "failed";
   result: GenerationResult | null;
-  error: { message: string } | null;
+  /** With the status by which the gateway has answered. */
+  error: { message: string; status?: number; isGatewaysWord?: boolean } | null;
   /** It failed only because nobody could fetch it. It may be paid for, and the main process goes on asking. */
   unreached?: boolean;
   createdAt: number;

@@ -40,6 +40,24 @@ test("after a restart a task is still found under a key that was set aside", asy
   }
 });
 
+test.each([
+  ["another account that may have paid", undefined, { accountKeys: { ann: ["old"], bea: ["a"] } }, 401],
+  ["another account, which did not pay", "a", { accountKeys: { ann: ["old"], bea: ["a"] } }, 404],
+  ["an older key of the same account", "old", { orphanKeys: ["old"] }, 404],
+])(
+  "a task that the signed-in account does not have, while %s is shut out",
+  async (_, payer, aside, status) => {
+    const gateway = await startGateway(({ key }) => ({
+      status: key === "old" ? 401 : 404,
+      body: { error: { message: "no" } },
+    }));
+    const { config, requests } = createTestCore(gateway.url);
+    if (payer) config.bindTaskKey("t", payer);
+    config.writeConfig({ apiKeys: ["a"], accountKeyOwner: "bea", ...aside });
+    await expect(requests.apiRequestForTask("/v1/tasks/t", "t")).rejects.toMatchObject({ status });
+  },
+);
+
 test("at most four keys are asked for a task that nobody has", async () => {
   const { config, ask, keys } = await connect("nobody");
   config.writeConfig({ apiKeys: ["a", "b", "c", "d", "e"] });

@@ -86,14 +86,18 @@ export function createRequestForTask({ apiRequest, config }: TaskRequestOptions)
   return async function apiRequestForTask(pathname: string, id: string, options: MiraboRequestOptions = {}) {
     const task = trimmedText(id);
     const pool = config.orderedKeysForGeneration();
-    const others = pool.length ? setAsideKeys(config.readConfig()) : [];
+    const settings = config.readConfig();
+    const others = pool.length ? setAsideKeys(settings) : [];
+    const { [settings.accountKeyOwner]: own, ...elsewhere } = settings.accountKeys;
     // The submitting key comes first even when it has left the pool: the task was paid with it.
-    const candidates = [...new Set([config.boundTaskKey(task), ...pool, ...others])]
+    const payer = config.boundTaskKey(task);
+    const candidates = [...new Set([payer, ...pool, ...others])]
       .filter((key) => key !== undefined)
       .slice(0, MAX_KEYS);
     if (!candidates.length) return apiRequest(pathname, options);
 
     let failure: unknown;
+    let isOpen = false;
     for (const key of candidates) {
       try {
         const reply = await apiRequest(pathname, { ...options, key });
@@ -108,10 +112,13 @@ export function createRequestForTask({ apiRequest, config }: TaskRequestOptions)
         });
       } catch (error) {
         if (!OTHER_KEY_STATUS.includes(failureOf(error).status ?? 0)) throw error;
-        // What a retired key says of itself tells the user nothing. Where somebody else answered for the gateway,
-        // that key may have the task, whatever is said of the others.
-        const isOpen = failure !== undefined && taskStatusOf(failure) === 0;
-        if (!failure || taskStatusOf(error) === 0 || (pool.includes(key) && !isOpen)) failure = error;
+        // What a retired key says of itself tells the user nothing. Where somebody else answered for the gateway, or
+        // another account that may have paid is shut out, that key may have the task, whatever is said of the others.
+        const status = taskStatusOf(error);
+        const isOthers = (!payer || payer === key) && Object.values(elsewhere).flat().includes(key);
+        const mayHaveIt = status === 0 || (isOthers && status !== 404);
+        if (!failure || mayHaveIt || (pool.includes(key) && !isOpen)) failure = error;
+        isOpen ||= mayHaveIt;
       }
     }
     throw failure;

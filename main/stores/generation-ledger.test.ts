@@ -2,6 +2,7 @@ import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { taskStatusOf } from "../../common/task-failures";
 import { createTaskMemory } from "../gateway/task-queries";
 import { createGenerationLedger } from "./generation-ledger";
 
@@ -97,6 +98,7 @@ test.each([
 test.each([
   ["comes back", { code: "NETWORK" }, "succeeded"],
   ["never knew the task", { status: 404, isGatewaysWord: true }, "failed"],
+  ["refused it, and has it after all", { status: 422, isGatewaysWord: true }, "succeeded"],
   ["had no file under its link", { status: 404, code: "DOWNLOAD_FAILED" }, "succeeded"],
   ["was behind somebody who knew no page", { status: 404, code: "http_404" }, "succeeded"],
 ])("a paid clip that nobody could ask about for minutes, and the gateway %s", async (_, failure, state) => {
@@ -105,6 +107,7 @@ test.each([
   first.rig.answer = fail(failure);
   const given = await first.patrol(60);
   expect([given.state, Boolean(given.unreached)]).toEqual(["failed", state === "succeeded"]);
+  expect(taskStatusOf(given.error)).toBe(taskStatusOf(failure));
   expect(first.rig.asked.length).toBeLessThan(40);
 
   const { rig, patrol } = setUp(first.rig.userData);

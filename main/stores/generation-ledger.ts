@@ -173,14 +173,18 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
 
   function settle(
     job: LedgerJob,
-    outcome: { result: GenerationResult } | { error: string },
+    outcome: { result: GenerationResult } | { error: string; status?: number },
     unreached = false,
   ) {
     job.unreached = unreached;
     job.state = "result" in outcome ? "succeeded" : "failed";
     job.updatedAt = now();
     if ("result" in outcome) job.result = outcome.result;
-    job.error = "error" in outcome ? { message: outcome.error } : null;
+    job.error = null;
+    if ("error" in outcome) {
+      const { error: message, status } = outcome;
+      job.error = { message, ...(status && { status, isGatewaysWord: true }) };
+    }
     pausedUntil.delete(job.key);
     save();
     try {
@@ -194,8 +198,8 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
   const isFollowed = (job: LedgerJob) => jobs().includes(job) && !isOver(job);
 
   /** Whoever waits is told so. Unless it is certain that nothing comes, the ledger goes on asking, less often. */
-  function stopWaiting(job: LedgerJob, error: string, isCertain: boolean) {
-    if (isCertain || !isUnreached(job)) settle(job, { error }, !isCertain);
+  function stopWaiting(job: LedgerJob, error: string, isCertain: boolean, status?: number) {
+    if (isCertain || !isUnreached(job)) settle(job, { error, status }, !isCertain);
   }
 
   /** Upstream may have finished and charged a clip whose query timed out, so a failure is asked about again. */
@@ -263,7 +267,8 @@ export function createGenerationLedger(options: GenerationLedgerOptions) {
       }
       job.misses += 1;
       if (job.misses < MAX_MISSES) return save();
-      return stopWaiting(job, `后台查不到这个任务：${messageOf(error)}`, isUnknownTask(error));
+      const detail = `后台查不到这个任务：${messageOf(error)}`;
+      return stopWaiting(job, detail, isUnknownTask(error), taskStatusOf(error));
     }
     if (!isFollowed(job)) return;
     const state = normalizeState(task.state);

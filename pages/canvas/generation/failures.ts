@@ -41,7 +41,8 @@ export function unansweredTask(error: unknown): unknown {
   const { message = "", hint: own = "" } = failureOf(error);
   const status = taskStatusOf(error);
   if (status >= 400 && status < 500 && !SHUT_OUT.includes(status)) return error;
-  const hint = [message.includes(own) ? "" : own, STILL_COMES].filter(Boolean).join("；");
+  // First: a card shows three lines.
+  const hint = [STILL_COMES, message.includes(own) ? "" : own].filter(Boolean).join("；");
   return { ...failureOf(error), message, hint };
 }
 

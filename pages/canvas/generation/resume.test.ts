@@ -264,6 +264,17 @@ test.each<[string, Partial<CanvasNode>, Partial<GenerationJob>, object[], boolea
     [{ status: "error", error: expect.stringContaining("断线（任务已经提交，恢复后会自动接回") }],
     false,
   ],
+  [
+    "a film that the gateway has refused is not promised",
+    { status: "generating", remoteTaskId: "t" },
+    {
+      state: "failed",
+      unreached: true,
+      error: { message: "内容审核未通过", status: 422, isGatewaysWord: true },
+    },
+    [{ status: "error", error: "后台没能接回这次生成：内容审核未通过" }],
+    false,
+  ],
   ["a still keeps its picture", { type: "image", status: "ready", src: NEW }, {}, [{ src: NEW }], true],
 ])("news of a project that is not shown: %s", async (_, stored, news, expected, isAcknowledged) => {
   const { canvas, disk, acknowledged } = await startCanvas();

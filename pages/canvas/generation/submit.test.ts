@@ -408,8 +408,13 @@ test.each([
     "视频额度已用完（任务已经提交，恢复后会自动接回，不用重新生成）",
   ],
   [
-    { message: "API Key 无效或已吊销", status: 401, isGatewaysWord: true },
-    "API Key 无效或已吊销（任务已经提交，恢复后会自动接回，不用重新生成）",
+    {
+      message: "API Key 无效或已吊销",
+      hint: "到 a.example/keys 重新创建",
+      status: 401,
+      isGatewaysWord: true,
+    },
+    "API Key 无效或已吊销（任务已经提交，恢复后会自动接回，不用重新生成；到 a.example/keys 重新创建）",
   ],
   [{ message: "内容审核未通过", status: 422, isGatewaysWord: true }, "内容审核未通过"],
   [
