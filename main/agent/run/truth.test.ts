@@ -375,7 +375,7 @@ describe("a reply without work", () => {
     test.each<[string, Script, string[], boolean[]]>([
       [
         "a look",
-        [look, { reply: "接下来为你生成三张封面，请稍等。" }, one, all, ready],
+        [look, { reply: "接下来为您生成三张封面，请您稍等片刻。" }, one, all, ready],
         ["红", "蓝", "绿"],
         [true, false, false],
       ],

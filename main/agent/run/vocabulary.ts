@@ -81,7 +81,7 @@ export const asksBack = (reply: string) =>
   !/[画做写改拍剪]好[了啦](?![吗么没])/.test(reply);
 
 /** Whether it is the reply's last word, and none in a text that was ordered. */
-export const asksToWait = (reply: string) => /请稍[等候][^。！!\n」”"]*[^\p{L}」”"]*$/u.test(reply);
+export const asksToWait = (reply: string) => /请您?稍[等候][^。！!\n」”"]*[^\p{L}」”"]*$/u.test(reply);
 
 /** Whether the message wants something done, and not only an answer. */
 export const asksForWork = (message: string) => ACTION_REQUEST.test(message) && !ASKS_PROGRESS.test(message);
