@@ -176,6 +176,7 @@ export function layDrama(canvas: Canvas, ...indexes: number[]) {
     const { group } = segmentGroupOf(canvas, "短剧");
     const clip = canvas.addNode("video", {
       prompt,
+      dialogue: `第${segment_index}句`,
       videoSeconds: 5 + segment_index,
       segment_group: "短剧",
       segment_index,

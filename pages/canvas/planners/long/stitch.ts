@@ -55,6 +55,10 @@ function trackLinesOf(canvas: Canvas, group: LongNode): TrackLine[] | undefined 
   });
 }
 
+/** Undefined when only its prompt quotes something: that may also be read on a sign. */
+const isSpokenIn = (shot: LongNode) =>
+  shotHasDialogue(shot) && (Boolean(shot.longform.dialogue?.trim() || shot.dialogue) || undefined);
+
 function requestFor(canvas: Canvas, group: LongNode): StitchRequest {
   const { longform: record } = group;
   const source = audioSourceOf(record);
@@ -71,7 +75,7 @@ function requestFor(canvas: Canvas, group: LongNode): StitchRequest {
       span: spanOf(shot),
       ...(hasPlaces && { trackAt: shot.longform.start }),
       // What the user's own clip says is not known.
-      ...(keepClipAudio && !shot.imported && { isSpoken: shotHasDialogue(shot) }),
+      ...(keepClipAudio && !shot.imported && { isSpoken: isSpokenIn(shot) }),
     })),
     audioUrl: keepClipAudio ? "" : (record.audioUrl ?? ""),
     trackLines: isNarrated ? trackLinesOf(canvas, group) : undefined,

@@ -78,6 +78,8 @@ test.each([
 test("the clips that the agent has written run in their order, in the first one's voice, and are stitched", async () => {
   const { run, canvas, films, tools } = await laidFilm(speaks("甲"));
   const clips = layDrama(canvas, 2, 1);
+  // What only its prompt quotes may stand on a sign.
+  clips[0].dialogue = "";
   const group = canvas.nodeById(clips[0].parentId) as LongNode;
   runLongformGroup(canvas, group);
   expect([...document.querySelectorAll("dialog")].at(-1)!.textContent).toContain("会听一遍");
@@ -90,7 +92,7 @@ test("the clips that the agent has written run in their order, in the first one'
   ]);
   expect(tools.stitch.mock.lastCall![0].clips).toEqual([
     { url: clips[1].src, span: 6, isSpoken: true },
-    { url: clips[0].src, span: 7, isSpoken: true },
+    { url: clips[0].src, span: 7 },
   ]);
   expect(canvas.nodeById(group.longform.masterId)).toMatchObject({
     status: "ready",
