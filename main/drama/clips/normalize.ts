@@ -205,7 +205,8 @@ export function readyPrompt(given: string, options: ClipOptions): string {
 }
 
 /** 林晚【冷笑】「…」 or 林晚：「…」. Of 林晚→周桂芬：「…」 and 林晚（老年）：「…」 only a reader knows who is seen to speak. */
-const TURN = /(?:^|[」”"；;]|字[）)]|\d(?:s|秒))\s*([\p{L}\d]+)(?:【[^】]*】|[:：])\s*[「“"]([^」”"]+)/gu;
+const TURN =
+  /(?:^|[」”"；;]|字[）)]|\d(?:s|秒))\s*([\p{L}\d]+)(?:【[^】]*】[:：]?|[:：])\s*[「“"]([^」”"]+)/gu;
 /** Else the tag may be whom somebody speaks to. */
 const BEGINS_CLAUSE = String.raw`(?<=(?:^|[.;!?\]"”]|\d:\d\d\.\d+,?|Referencing <Subject\s*\d+>,?)\s?)`;
 const SAYS = new RegExp(`${BEGINS_CLAUSE}${SPEAKER}(?=${SPEAKS}["“]([^"”\n]+)["”])`, "gi");
