@@ -111,6 +111,12 @@ test.each([
   expect(asRewritten(row({ ...before, prompt: now }), before, ["小雅", "妈妈"]).line).toBe(line);
 });
 
+test("a line that two people share in a written shot follows its text, too", () => {
+  const before = { prompt: CAFE, line: "一杯拿铁。好的，稍等。" };
+  const changed = asRewritten(row({ ...before, prompt: CAFE.replace("拿铁", "美式") }), before, []);
+  expect(changed.line).toBe("一杯美式。好的，稍等。");
+});
+
 test("a changed line is said, too, in a prompt that was written without pictures", () => {
   const fields =
     "integrated_multimodal_description: [Shot 1] 女孩说：「雨停了再走。」\n\noverall_soundscape: 雨声";

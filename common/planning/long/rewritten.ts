@@ -3,7 +3,7 @@ import { soundOf } from "../../prompts/structured-prompt";
 import { calledName, listedTurns, listOfTurns, turnsOf } from "../../prompts/turns";
 import { type Called, listedPeople, peopleIn, SOMEBODY, withFilmNames } from "./people";
 import type { LongfilmPlanShot } from "./records";
-import { quotedLines } from "./shot-reading";
+import { extractDialogueFromShotBody, quotedLines } from "./shot-reading";
 
 /* Whoever writes other words for a shot takes back what was told of the old ones. */
 
@@ -116,11 +116,16 @@ export function asRewritten<Row extends Told>(
     const [old = "", now = ""] = quoted.find(([quote]) => soundOf(quote) === soundOf(text)) ?? [];
     return old && !is.quotes.includes(old) ? line.replace(text, () => now) : line;
   };
+  /** What two people say in a written shot is one line, which was read in its text. */
+  const retoldLine = () =>
+    given.line === extractDialogueFromShotBody(before.prompt)
+      ? extractDialogueFromShotBody(given.prompt)
+      : turnsOf(given.line, names).reduce(asQuoted, given.line);
   return {
     ...row,
     characters: castOf(row, before.prompt, names, called),
     firstFramePrompt: "",
-    line: isOneEach && row === given ? turnsOf(given.line, names).reduce(asQuoted, given.line) : given.line,
+    line: isOneEach && row === given ? retoldLine() : given.line,
     said: isSameTalk ? retold(row.said, new Map(quoted.filter(([old, now]) => old !== now))) : undefined,
   };
 }
