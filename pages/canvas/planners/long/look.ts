@@ -11,7 +11,6 @@ import { replaceMarkers, stripPromptMarkers } from "../../../../common/prompts/p
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { isShotReady, isShotRunning } from "../shot-runs";
-import { copyId } from "./frames";
 import {
   indexOf,
   isLongFilm,
@@ -130,7 +129,7 @@ function noteLead(canvas: Canvas, group: LongNode, { src = "" }: CanvasNode) {
 /** It was made from the lead's card, which had another picture then. One that is not finished will have another. */
 const showsOldLead = (lead: CanvasNode | undefined, { madeFrom = [] }: CanvasNode) =>
   lead !== undefined &&
-  [lead.id, copyId(lead)].some((id) => madeFrom.includes(id)) &&
+  madeFrom.includes(lead.id) &&
   !(isShotReady(lead) && madeFrom.includes(lead.src ?? ""));
 
 /** The photo of somebody in it is another than when it was made. */
