@@ -40,17 +40,17 @@ test("after a restart a task is still found under a key that was set aside", asy
   }
 });
 
+const noTask = { status: 404, body: { error: { message: "no" } } };
 test.each([
-  ["another account that may have paid", undefined, { accountKeys: { ann: ["old"], bea: ["a"] } }, 401],
-  ["another account, which did not pay", "a", { accountKeys: { ann: ["old"], bea: ["a"] } }, 404],
-  ["an older key of the same account", "old", { orphanKeys: ["old"] }, 404],
+  ["another account, which has paid", "old", { accountKeys: { ann: ["old"], bea: ["a"] } }, noTask, 401],
+  ["another account, which did not pay", "a", { accountKeys: { ann: ["old"], bea: ["a"] } }, noTask, 404],
+  ["another account, after a restart", undefined, { accountKeys: { ann: ["old"], bea: ["a"] } }, noTask, 404],
+  ["an older key of the same account", "old", { orphanKeys: ["old"] }, noTask, 404],
+  ["an older key, says a good reply,", "old", { orphanKeys: ["old"] }, { body: { state: "not_found" } }, 404],
 ])(
   "a task that the signed-in account does not have, while %s is shut out",
-  async (_, payer, aside, status) => {
-    const gateway = await startGateway(({ key }) => ({
-      status: key === "old" ? 401 : 404,
-      body: { error: { message: "no" } },
-    }));
+  async (_, payer, aside, answer, status) => {
+    const gateway = await startGateway(({ key }) => (key === "old" ? { ...noTask, status: 401 } : answer));
     const { config, requests } = createTestCore(gateway.url);
     if (payer) config.bindTaskKey("t", payer);
     config.writeConfig({ apiKeys: ["a"], accountKeyOwner: "bea", ...aside });

@@ -88,9 +88,10 @@ export function createRequestForTask({ apiRequest, config }: TaskRequestOptions)
     const pool = config.orderedKeysForGeneration();
     const settings = config.readConfig();
     const others = pool.length ? setAsideKeys(settings) : [];
-    const { [settings.accountKeyOwner]: own, ...elsewhere } = settings.accountKeys;
     // The submitting key comes first even when it has left the pool: the task was paid with it.
     const payer = config.boundTaskKey(task);
+    const { [settings.accountKeyOwner]: own, ...elsewhere } = settings.accountKeys;
+    const isOthers = Object.values(elsewhere).some((keys) => keys.includes(payer ?? ""));
     const candidates = [...new Set([payer, ...pool, ...others])]
       .filter((key) => key !== undefined)
       .slice(0, MAX_KEYS);
@@ -105,7 +106,7 @@ export function createRequestForTask({ apiRequest, config }: TaskRequestOptions)
           config.bindTaskKey(task, key);
           return reply;
         }
-        failure ??= new MiraboError("任务不在这把 Key 的账下", {
+        throw new MiraboError("任务不在这把 Key 的账下", {
           status: 404,
           code: "TASK_NOT_FOUND",
           isGatewaysWord: true,
@@ -113,10 +114,9 @@ export function createRequestForTask({ apiRequest, config }: TaskRequestOptions)
       } catch (error) {
         if (!OTHER_KEY_STATUS.includes(failureOf(error).status ?? 0)) throw error;
         // What a retired key says of itself tells the user nothing. Where somebody else answered for the gateway, or
-        // another account that may have paid is shut out, that key may have the task, whatever is said of the others.
+        // another account that has paid is shut out, that key may have the task, whatever is said of the others.
         const status = taskStatusOf(error);
-        const isOthers = (!payer || payer === key) && Object.values(elsewhere).flat().includes(key);
-        const mayHaveIt = status === 0 || (isOthers && status !== 404);
+        const mayHaveIt = status === 0 || (isOthers && key === payer && status !== 404);
         if (!failure || mayHaveIt || (pool.includes(key) && !isOpen)) failure = error;
         isOpen ||= mayHaveIt;
       }
