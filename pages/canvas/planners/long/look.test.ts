@@ -62,7 +62,7 @@ test("a clip that would begin with the old lead is asked about before it is paid
   expect(old()).toBe("-224");
   fails.image = () => undefined;
   expect(await order(film, shots()[3].id)).toMatch(
-    /从「第 4 段起点帧」开始.*「第 4 段起点帧」还没有生成，会先生成/,
+    /^它要用到的「第 4 段起点帧」还没有生成，会先生成这些。要是起点帧没画成，开头仍是旧定妆。/,
   );
   expect(old()).toBe("-22-");
   canvas.putMedium(frames()[0], { src: "kelvo-media://media/own.png", imported: true });

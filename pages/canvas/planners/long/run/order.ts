@@ -184,8 +184,11 @@ export function filmOrderQuestion(canvas: Canvas, node: CanvasNode) {
     lacksSamples && "角色音色",
     clipsToMake.length > 0 && `第 ${numbersOf(clipsToMake)} 段`,
   ].filter(Boolean);
+  // Its beginning is drawn anew first; one that fails again keeps its old picture.
+  const isRedrawn = pictures.some(({ longfilmFrame }) => longfilmFrame);
   const body = [
     parts.length > 0 && `它要用到的${parts.join("、")}还没有生成，会先生成这些。`,
+    old && isRedrawn && "要是起点帧没画成，开头仍是旧定妆。",
     heard.length > 0 &&
       `第 ${numbersOf(heard)} 段里有同一个人说话：会先${heard.every(isShotReady) ? "" : "等它出片，再"}听一遍，把音色留给这一段，另用文本额度。`,
     // The order stands nowhere yet.
@@ -198,7 +201,7 @@ export function filmOrderQuestion(canvas: Canvas, node: CanvasNode) {
       title: node.title,
       icon: "sparkles",
       body:
-        (old && paragraph(old)) +
+        (old && !isRedrawn ? paragraph(old) : "") +
         paragraph(body.join("")) +
         priceLine(canvas, [
           ...[...pictures, ...clipsToMake].filter((one) => !one.recoveryId && !isShotRunning(canvas, one)),
