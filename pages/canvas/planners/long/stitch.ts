@@ -41,12 +41,19 @@ type Stitched = StitchFacts & { mediaUrl: string; durationSec: number };
 
 /** Each line of a narration is heard in its own shot; what the user has written in their place has none. */
 function trackLinesOf(canvas: Canvas, group: LongNode): TrackLine[] | undefined {
-  const { prompt, imported, longfilmScriptAudio, longfilmNarration } =
-    longfilmNarrationNode(canvas, group) ?? {};
+  const {
+    prompt,
+    imported,
+    durationSec = 0,
+    longfilmScriptAudio,
+    longfilmNarration,
+  } = longfilmNarrationNode(canvas, group) ?? {};
   const shots = longformShots(canvas, group);
+  // One that lasts as long keeps step as it is, and no sentence that goes on over a cut is torn apart.
+  const isInStep = Math.abs(durationSec - (shots.at(-1)?.longform.end ?? 0)) <= 1;
   // The user may have laid music under a reading of their own.
   const isRead = longfilmScriptAudio
-    ? longfilmNarration?.isAnother && !imported
+    ? longfilmNarration?.isAnother && !imported && !isInStep
     : prompt?.trim() === longfilmNarrationScript(canvas, group);
   if (!isRead) return undefined;
   return shots.flatMap((shot, index) => {

@@ -278,9 +278,11 @@ test("a script that is read anew has each line at its cut; a longer voice is tol
   const placed = () => tools.stitch.mock.lastCall![0].trackLines;
   await run();
   expect(placed()).toBe(undefined);
-  canvas.putMedium(reading, { src: "kelvo-media://media/with-music.wav", imported: true });
-  await settled(stitchLongform(canvas, group));
-  expect(placed()).toBe(undefined);
+  for (const whole of [{ imported: true }, { durationSec: 20.6 }]) {
+    canvas.putMedium(reading, { src: `kelvo-media://media/${Object.keys(whole)}.wav`, ...whole });
+    await settled(stitchLongform(canvas, group));
+    expect(placed()).toBe(undefined);
+  }
   canvas.putMedium(reading, { src: "kelvo-media://media/long.wav", prompt: "台词0，新台词1。" });
   tools.stitch.mockResolvedValue({
     ok: true,
