@@ -138,8 +138,11 @@ export async function startBots(stored?: string) {
       await expect.poll(() => manager.snapshot().pendingSenders[0]?.senderId).toBe(from);
       manager.approve(channel, from);
     },
-    /** Nobody waits for an answer any more. */
-    settled: () => expect.poll(() => readFileSync(join(userData, "channel-orders.json"), "utf8")).toBe("[]"),
+    /** Nobody but so many waits for an answer any more. */
+    settled: (left = 0) =>
+      expect
+        .poll(() => JSON.parse(readFileSync(join(userData, "channel-orders.json"), "utf8")))
+        .toHaveLength(left),
     async sent(count: number) {
       await expect.poll(() => control.botSent().length).toBeGreaterThanOrEqual(count);
       return control.botSent();

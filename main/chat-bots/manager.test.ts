@@ -311,6 +311,8 @@ test.each([false, true])(
       control.botSay({ channel: "weixin", text });
     await sent(2);
     expect(promised).toEqual([true, false]);
+    // An answer that is not noted as sent is sent again after a restart.
+    await settled(1);
     manager.projectMoved("海报", "海报 2");
     if (restarts) await restart(() => land("film", "海报 2"));
     else land("film");
