@@ -211,15 +211,16 @@ const TURN =
 const BEGINS_CLAUSE = String.raw`(?<=(?:^|[.;!?\]"”]|\d:\d\d\.\d+,?|Referencing <Subject\s*\d+>,?)\s?)`;
 const SAYS = new RegExp(`${BEGINS_CLAUSE}${SPEAKER}(?=${SPEAKS}["“]([^"”\n]+)["”])`, "gi");
 
+const picturesOf = (name = "", slots: ClipSpec["slots"]) =>
+  slots.filter(({ category, title }) => category === "base_character" && name && title.includes(name));
+
 /** A line is the storyboard's speaker's, whomever the model has taken for them. */
 function withOwnSpeakers(block: string, { shots, slots, dialogue_lines }: ClipSpec): string {
   const turns = shots.flatMap(({ dialogueCell }) => [...dialogueCell.matchAll(TURN)]);
   return block.replace(SAYS, (said, line) => {
     const isIts = (other: string) => normalizeDialogueForMatch(other) === normalizeDialogueForMatch(line);
     const [, name = ""] = turns.find(([, , own]) => isIts(own)) ?? [];
-    const [called, ...others] = slots.filter(
-      ({ category, title }) => category === "base_character" && name && title.includes(name),
-    );
+    const [called, ...others] = picturesOf(name, slots);
     // 老板 is no 老板娘.
     if (!called || others.length > 0 || !extractRoleNameFromCharTitle(called.title).endsWith(name))
       return said;
@@ -259,9 +260,7 @@ function speakerOf(line: string, { dialogueCell }: ClipShot, { slots }: ClipSpec
     )
     .split(/[^\p{L}]+/u)
     .findLast(Boolean);
-  const called = slots.filter(
-    ({ category, title }) => category === "base_character" && name !== undefined && title.includes(name),
-  );
+  const called = picturesOf(name, slots);
   return called.length === 1 ? called[0].subjectTag : undefined;
 }
 
