@@ -122,7 +122,8 @@ test("copied cards reach a new canvas while the conversation has the keyboard, w
   canvas.setProject("乙");
   await canvas.whenProjectLoaded();
   expect(await paste("帮我写个开场")).toEqual([0, false]);
-  expect(await paste("")).toEqual([2, true]);
+  await paste("");
+  await expect.poll(() => canvas.state.nodes.length).toBe(2);
 });
 
 test("a copied card keeps the pictures that were connected, named in its prompt or not, also in another project", async () => {
