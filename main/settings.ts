@@ -78,7 +78,9 @@ export const settings = {
       env.KELVO_TUNNEL_HOSTS ||
       "github.com objects.githubusercontent.com release-assets.githubusercontent.com"
     ).split(/\s+/),
-    sha256: (env.KELVO_TUNNEL_SHA256 ?? "").toLowerCase(),
+    sha256: (
+      env.KELVO_TUNNEL_SHA256 ?? "555b46c85582461d189cac30d14ad05480d612613801be9f110b8ce08c5b2113"
+    ).toLowerCase(),
     /** Its public addresses are one label under this domain. */
     domain: env.KELVO_TUNNEL_DOMAIN || "trycloudflare.com",
   },
@@ -142,11 +144,17 @@ export const settings = {
   panelOpenLimit: number("KELVO_PANEL_OPEN_MS", 15_000),
 
   /** A Python for the analysis tools: an installer that is run only when its digest is set and matches. */
-  pythonInstallerUrls: (env.KELVO_PYTHON_INSTALLERS ?? "").split(/\s+/).filter(Boolean),
-  pythonInstallerSha256: env.KELVO_PYTHON_SHA256 ?? "",
+  pythonInstallerUrls: (
+    env.KELVO_PYTHON_INSTALLERS ??
+    "https://mirrors.huaweicloud.com/python/3.12.7/python-3.12.7-amd64.exe https://www.python.org/ftp/python/3.12.7/python-3.12.7-amd64.exe"
+  )
+    .split(/\s+/)
+    .filter(Boolean),
+  pythonInstallerSha256:
+    env.KELVO_PYTHON_SHA256 ?? "1206721601a62c925d4e4a0dcfc371e88f2ddbe8c0c07962ebb2be9b5bde4570",
   /** The interpreter of a Python analysis engine; empty: one of the program's own. */
   enginePython: env.KELVO_ENGINE_PYTHON ?? "",
-  pipIndexUrl: env.KELVO_PIP_INDEX ?? "https://pypi.org/simple",
+  pipIndexUrl: env.KELVO_PIP_INDEX ?? "https://mirrors.aliyun.com/pypi/simple",
 };
 
 export type Settings = typeof settings;

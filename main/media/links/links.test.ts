@@ -218,6 +218,7 @@ test("the outside program is kept only with its published checksum, and fetched 
 test("a site that only the outside program reads is probed and downloaded by it", async () => {
   const bin = mkdtempSync(join(tmpdir(), "kelvo-path-"));
   const script = `#!/bin/sh
+case "$*" in *--js-runtimes*) echo 'ERROR: too old for this option' >&2; exit 2;; esac
 for last; do :; done
 case "$last" in *list*) echo '{"_type":"playlist"}'; exit;; *bad*) echo 'ERROR: 不支持' >&2; exit 1;; esac
 case "$*" in *--dump-single-json*) echo '{"title":"讲座","duration":61,"extractor_key":"Vimeo"}'; exit;; esac
@@ -237,6 +238,22 @@ printf film > "$(dirname "$2")/film.webm"
     code: "YTDLP_FAILED",
     hint: "不支持",
   });
+});
+
+test("a download that is stopped ends with the program's own children", async () => {
+  const bin = mkdtempSync(join(tmpdir(), "kelvo-path-"));
+  const script = `#!/bin/sh
+case "$*" in *--dump-single-json*) echo '{"title":"讲座"}'; exit;; esac
+(sleep 5; touch ${bin}/went-on) & touch ${bin}/began; wait
+`;
+  writeFileSync(join(bin, "yt-dlp"), script, { mode: 0o755 });
+  const { download } = await open({}, undefined, bin);
+  const stop = new AbortController();
+  const saved = download({ url: "https://vimeo.test/1" }, { signal: stop.signal });
+  await expect.poll(() => existsSync(join(bin, "began"))).toBe(true);
+  stop.abort();
+  await expect(saved).rejects.toMatchObject({ code: "CANCELLED" });
+  expect(existsSync(join(bin, "went-on"))).toBe(false);
 });
 
 test("the link service's key is stored sealed and shown masked; a save without one keeps it", () => {

@@ -46,6 +46,10 @@ function assetOf(platform: NodeJS.Platform, arch: string): string {
   return arch === "arm64" ? "yt-dlp_linux_aarch64" : "yt-dlp_linux";
 }
 
+/** Some sites' films are found only by running their pages' scripts, with a Node.js of 22 or newer. */
+const RUNTIME =
+  Number.parseInt(process.versions.node, 10) >= 22 ? ["--js-runtimes", `node:${process.execPath}`] : [];
+
 const failedInstall = (message: string, hint = "") => new MediaError(message, "YTDLP_DOWNLOAD_FAILED", hint);
 
 /** The outside program that reads the sites which nobody else here can. */
@@ -123,11 +127,17 @@ export function createYtdlp(options: YtdlpOptions) {
     // The user's own settings may run commands or write elsewhere.
     const common = ["--ignore-config", "--no-warnings", "--no-playlist", "--no-progress"];
     const tools = ffmpeg ? ["--ffmpeg-location", dirname(ffmpeg)] : [];
-    const result = await runProgram(program, [...common, ...tools, ...args], { timeout, keep, signal }).catch(
-      (error) => {
-        throw new MediaError("yt-dlp 无法启动", "YTDLP_FAILED", error.message);
-      },
-    );
+    // One that was found on the machine may be too old to know of it.
+    if (program === own) tools.push(...RUNTIME);
+    const result = await runProgram(program, [...common, ...tools, ...args], {
+      timeout,
+      keep,
+      signal,
+      // It unpacks itself and runs as a child of its own.
+      tree: true,
+    }).catch((error) => {
+      throw new MediaError("yt-dlp 无法启动", "YTDLP_FAILED", error.message);
+    });
     if (signal?.aborted) throw new MediaError("已停止", "CANCELLED");
     if (result.timedOut) throw new MediaError("yt-dlp 处理超时", "YTDLP_TIMEOUT", "稍后重试，或换一个链接");
     if (result.code !== 0) {

@@ -5,8 +5,8 @@ import { replaceFile } from "../../_shared/files";
 import { messageOf, runAsProgram } from "../../_shared/front";
 
 function endpoint(): URL {
-  const base = process.env.SEED_AUDIO_URL ?? "";
-  if (!URL.canParse(base)) throw new Error("请把环境变量 SEED_AUDIO_URL 设为语音服务的地址");
+  const base = process.env.SEED_AUDIO_URL || "https://openspeech.bytedance.com";
+  if (!URL.canParse(base)) throw new Error("环境变量 SEED_AUDIO_URL 不是语音服务的地址");
   const url = new URL("/api/v3/tts/create", base);
   const isLocal = url.protocol === "http:" && ["127.0.0.1", "localhost", "[::1]"].includes(url.hostname);
   if (url.protocol !== "https:" && !isLocal) throw new Error("SEED_AUDIO_URL 必须是 https 地址");

@@ -224,19 +224,18 @@ test("a result from the web page takes the place of a failed task, as long as it
   await step(answer("t1", "fail"));
   const found = {
     localPath: write(`${JOB}/a.mp4`, FILM),
-    sourcePage: "https://web.example/r?sign=1",
+    sourcePage: "https://jimeng.jianying.com/r?sign=1",
     matchEvidence: "同一时间",
   };
   const recover = (change = {}) => recoverLocal(file, write(`${JOB}/web.json`, { ...found, ...change }));
-  await expect(recover()).rejects.toThrow("DREAMINA_WEB_HOST");
-  vi.stubEnv("DREAMINA_WEB_HOST", "web.example");
-  await expect(recover({ sourcePage: "https://web.example.evil/r" })).rejects.toThrow("official Jimeng");
+  for (const page of ["https://web.example/r", "https://jimeng.jianying.com.evil.example/r"])
+    await expect(recover({ sourcePage: page })).rejects.toThrow("official Jimeng");
   await expect(recover({ localPath: write(`${JOB}/b.mp4`, "<html>please sign in</html>") })).rejects.toThrow(
     "HTML page",
   );
   expect(await recover()).toMatchObject({
     originalSubmitId: "t1",
-    recovery: { sourcePage: "https://web.example/r" },
+    recovery: { sourcePage: "https://jimeng.jianying.com/r" },
   });
   await expect(recover({ localPath: write(`${JOB}/c.mp4`, FILM) })).rejects.toThrow("already bound");
   expect([(await step("")).status, sent]).toEqual(["generated", ["submit"]]);

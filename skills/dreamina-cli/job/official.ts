@@ -1,11 +1,13 @@
 // The service's own two hosts, the only places from which the client is taken.
 import { demand } from "../../_shared/front";
 
-export function officialHost(name: "DREAMINA_WEB_HOST" | "DREAMINA_CDN_HOST"): string {
-  const host = process.env[name]?.trim().toLowerCase();
-  demand(host, `Set ${name} to the service's official host name.`);
-  return host;
-}
+const HOSTS = {
+  DREAMINA_WEB_HOST: "jimeng.jianying.com",
+  DREAMINA_CDN_HOST: "lf3-static.bytednsdoc.com",
+};
+
+export const officialHost = (name: keyof typeof HOSTS) =>
+  process.env[name]?.trim().toLowerCase() || HOSTS[name];
 
 export const isOfficial = ({ protocol, host, username, password }: URL, hosts: string[]) =>
   protocol === "https:" && hosts.includes(host) && !username && !password;
