@@ -1,3 +1,6 @@
+import { mkdtempSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import sharp from "sharp";
 import { expect, test } from "vitest";
 import { createPictures } from "./pictures";
@@ -23,4 +26,16 @@ test("a picture is measured and scaled as it is shown, and what is none says so"
     .raw()
     .toBuffer({ resolveWithObject: true });
   expect(data[0]).toBeGreaterThan(250);
+});
+
+test("a file that was replaced is shown as it is now", async () => {
+  const { convert } = createPictures();
+  const file = join(mkdtempSync(join(tmpdir(), "kelvo-pictures-")), "photo.webp");
+  const shown = [];
+  for (const background of ["#000000", "#ffffff"]) {
+    const picture = sharp({ create: { width: 8, height: 8, channels: 3, background } });
+    writeFileSync(file, await picture.webp().toBuffer());
+    shown.push(await convert(file, { format: "png" }));
+  }
+  expect(shown[0].equals(shown[1])).toBe(false);
 });

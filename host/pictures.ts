@@ -34,7 +34,7 @@ export interface Pictures {
 export function createPictures(): Pictures {
   // Loaded at the first picture: the first screen needs none.
   const open = async (source: PictureSource): Promise<Sharp> => {
-    const { default: sharp } = await import("sharp");
+    const { default: sharp } = await import("./sharp");
     return sharp(source, { failOn: "error" }).autoOrient();
   };
 

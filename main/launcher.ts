@@ -8,13 +8,13 @@ import {
   readdirSync,
   readFileSync,
   readSync,
-  renameSync,
   rmSync,
   writeFileSync,
 } from "node:fs";
 import { mkdir, open } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
+import { moveInto } from "./base/json-files";
 import { userDataFolder } from "./base/user-data";
 import { listZip, readZipEntry } from "./documents/zip";
 import { settings } from "./settings";
@@ -63,7 +63,8 @@ async function unpack(file: string, folder: string, digest: string) {
         }
       }),
     );
-    renameSync(temporary, folder);
+    // So many new files keep a virus scanner busy for seconds.
+    moveInto(temporary, folder, 30);
   } catch (error) {
     rmSync(temporary, { recursive: true, force: true });
     // Another start may have been quicker.

@@ -152,6 +152,18 @@ const empty = (): State => ({
   paid: {},
 });
 
+/** Windows replaces nothing that is open, and virus scanners open every new file for a moment. */
+function moveInto(from: string, to: string) {
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      return renameSync(from, to);
+    } catch (refusal) {
+      if (process.platform !== "win32" || attempt === 8) throw refusal;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, attempt * 20);
+    }
+  }
+}
+
 export type Store = ReturnType<typeof openStore>;
 
 const DAY = 86_400_000;
@@ -168,7 +180,7 @@ export function openStore(dir: string) {
   function write(file: string, data: string | Uint8Array) {
     const draft = `${file}.${process.pid}.tmp`;
     writeFileSync(draft, data, { mode: 0o600 });
-    renameSync(draft, file);
+    moveInto(draft, file);
   }
 
   function load(): State {

@@ -11,6 +11,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from "node:fs";
 import { dirname, join } from "node:path";
@@ -35,6 +36,31 @@ function writeThrough(file: string, text: string | Uint8Array, mode?: number) {
   }
 }
 
+/**
+ * How many milliseconds to wait before a refused move is tried again; fails with the refusal where that is final. Windows
+ * replaces nothing that is open, and virus scanners open every new file for a moment.
+ */
+export function pauseAfter(refusal: unknown, to: string, attempt: number, attempts = 8): number {
+  const { code = "" } = refusal as NodeJS.ErrnoException;
+  const isHeld = process.platform === "win32" && ["EPERM", "EACCES", "EBUSY"].includes(code);
+  // A folder is never replaced there, which is refused in the same words.
+  const isFinal = attempt === attempts || statSync(to, { throwIfNoEntry: false })?.isDirectory();
+  if (!isHeld || isFinal) throw refusal;
+  return attempt * 20;
+}
+
+/** Waits half a second, or for so many attempts, until nobody holds what is replaced. */
+export function moveInto(from: string, to: string, attempts?: number) {
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      return renameSync(from, to);
+    } catch (refusal) {
+      const pause = pauseAfter(refusal, to, attempt, attempts);
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, pause);
+    }
+  }
+}
+
 /** Writes beside the target and moves it into place: a half-written file never replaces a good one. */
 export function writeFileAtomic(
   file: string,
@@ -54,7 +80,7 @@ export function writeFileAtomic(
       }
     }
     beforeMove?.();
-    renameSync(temporary, file);
+    moveInto(temporary, file);
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;

@@ -22,7 +22,7 @@ export async function upright(photo: Uint8Array, type: string): Promise<Uint8Arr
   const format = type === "image/jpeg" ? "jpeg" : type === "image/webp" ? "webp" : undefined;
   if (!format) return photo;
   try {
-    const { default: sharp } = await import("sharp");
+    const { default: sharp } = await import("../../host/sharp");
     const { orientation = 1 } = await sharp(photo).metadata();
     return orientation > 1
       ? await sharp(photo).autoOrient().toFormat(format, { quality: 92 }).toBuffer()
@@ -70,7 +70,7 @@ export function createImageCompression(ffmpegPath: () => string) {
     let best = { bytes: await upright(original, type), type };
     try {
       // Loaded at the first picture: a start needs none.
-      const { default: sharp } = await import("sharp");
+      const { default: sharp } = await import("../../host/sharp");
       const source = await readable(original);
       const { format, hasAlpha } = await sharp(source).metadata();
       for (const { png, quality, side } of attempts(format === "png" && hasAlpha === true, maxSide)) {

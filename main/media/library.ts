@@ -52,7 +52,7 @@ async function isPicture(path: string): Promise<boolean> {
 
 /** Nothing for one that cannot be read: it comes in as it is. */
 async function asPng(tiff: string | Uint8Array): Promise<Buffer | undefined> {
-  const { default: sharp } = await import("sharp");
+  const { default: sharp } = await import("../../host/sharp");
   return sharp(tiff)
     .autoOrient()
     .png()

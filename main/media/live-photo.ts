@@ -36,7 +36,7 @@ export function createLivePhotoPacker({ folder, materials, ffmpeg, pictures }: L
     });
 
   async function pack(still: string, film: string, { target, name }: LivePhotoRequest) {
-    const { default: sharp } = await import("sharp");
+    const { default: sharp } = await import("../../host/sharp");
     const cover = sharp(still).autoOrient().flatten({ background: "#ffffff" }).jpeg({ quality: 92 });
     const stem = fileNameFrom(name);
     const add = (fileName: string, bytes: Uint8Array) =>

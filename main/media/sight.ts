@@ -95,7 +95,7 @@ async function groundFor(picture: Sharp): Promise<number> {
 /** As it is seen, as a JPEG, which knows no transparency; undefined when nothing shines through and its top is up. */
 async function asSeen(file: string): Promise<Uint8Array | undefined> {
   try {
-    const { default: sharp } = await import("sharp");
+    const { default: sharp } = await import("../../host/sharp");
     const picture = sharp(file);
     const { hasAlpha, orientation = 1 } = await picture.metadata();
     if (!hasAlpha && orientation === 1) return undefined;

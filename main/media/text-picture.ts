@@ -24,7 +24,7 @@ const escaped = (text: string) =>
 /** A PNG of the words, each line in the middle. */
 export async function textPicture(words: Words): Promise<Buffer> {
   const { text, size, lineHeight = size, color = "#ffffff", border = 0, ground = 0, shadow = 0 } = words;
-  const { default: sharp } = await import("sharp");
+  const { default: sharp } = await import("../../host/sharp");
   // In 1024ths of a pixel.
   const look = `foreground="${color}" size="${Math.round(size * 1024)}" line_height="${Math.round(lineHeight * 1024)}"`;
   const { data: input, info } = await sharp({

@@ -40,7 +40,7 @@ export interface FolderToolOptions {
 /** Cards that are laid before their pictures are seen would cover each other when those arrive. */
 async function sizeOf(path: string): Promise<{ width?: number; height?: number }> {
   try {
-    const { default: sharp } = await import("sharp");
+    const { default: sharp } = await import("../../host/sharp");
     return (await sharp(path).metadata()).autoOrient;
   } catch {
     return {};

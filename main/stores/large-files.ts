@@ -12,7 +12,7 @@ import { copyFile, unlink } from "node:fs/promises";
 import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
 import zlib from "node:zlib";
-import { damagedName, previousName } from "../base/json-files";
+import { damagedName, pauseAfter, previousName } from "../base/json-files";
 
 // What moves many bytes runs beside the program; the small steps between are quicker done than handed over.
 const read = promisify(fs.read);
@@ -92,16 +92,13 @@ async function keepVersion(path: string, damaged: boolean) {
   }
 }
 
-/** Virus scanners hold a file for a moment, and some systems then refuse to replace it. */
+/** The program goes on while a project waits for its place. */
 async function move(from: string, to: string) {
   for (let attempt = 1; ; attempt += 1) {
     try {
-      renameSync(from, to);
-      return;
-    } catch (error) {
-      const isHeld = ["EPERM", "EACCES", "EBUSY"].includes((error as NodeJS.ErrnoException).code ?? "");
-      if (!isHeld || attempt === 8) throw error;
-      await sleep(attempt * 20);
+      return renameSync(from, to);
+    } catch (refusal) {
+      await sleep(pauseAfter(refusal, to, attempt));
     }
   }
 }

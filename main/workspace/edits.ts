@@ -5,12 +5,12 @@ import {
   fsyncSync,
   mkdirSync,
   openSync,
-  renameSync,
   rmSync,
   statSync,
   writeFileSync,
 } from "node:fs";
 import { basename, dirname, join } from "node:path";
+import { moveInto } from "../base/json-files";
 
 export interface WorkspaceEdit {
   find: string;
@@ -66,7 +66,7 @@ export function atomicWrite(path: string, text: string) {
     }
     const before = statSync(path, { throwIfNoEntry: false });
     if (before) chmodSync(temporary, before.mode);
-    renameSync(temporary, path);
+    moveInto(temporary, path);
   } catch (error) {
     try {
       rmSync(temporary, { force: true });

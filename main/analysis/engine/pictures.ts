@@ -1,6 +1,6 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
-import sharp from "sharp";
+import sharp from "../../../host/sharp";
 import { formatShortClock } from "../words";
 import type { Point } from "./flow";
 import type { Shot } from "./shots";
