@@ -13,6 +13,7 @@ import {
 } from "node:fs";
 import { join, relative, resolve } from "node:path";
 import { dist, root, version } from "./build.mjs";
+import { fetchFfmpeg } from "./ffmpeg.mjs";
 import { buildSkills } from "./skills.mjs";
 import { zip } from "./zip.mjs";
 
@@ -63,6 +64,9 @@ copyFileSync(join(dist, "launcher/start.mjs"), join(resources, "start.mjs"));
 copyFileSync(process.execPath, join(release, windows ? "node.exe" : "node"), constants.COPYFILE_FICLONE);
 const ffmpeg = resolve(root, process.env.KELVO_FFMPEG ?? "vendor/ffmpeg");
 const tools = ["ffmpeg", "ffprobe"].map((name) => (windows ? `${name}.exe` : name));
+let reason = "";
+if (windows && !process.env.KELVO_FFMPEG)
+  await fetchFfmpeg(ffmpeg).catch(({ message }) => (reason = ` (${message})`));
 const hasFfmpeg = tools.every((name) => existsSync(join(ffmpeg, name)));
 // With all that lies there: some builds bring their libraries along.
 if (hasFfmpeg) cpSync(ffmpeg, join(resources, "ffmpeg"), { recursive: true, dereference: true });
@@ -83,7 +87,7 @@ console.log(`[kelvo] ${release}`);
 console.log(`[kelvo] with Node.js ${process.versions.node}`);
 if (!hasFfmpeg) {
   console.log(
-    `[kelvo] without ffmpeg: the program will use the one of the computer it runs on. To ship one, put ${tools.join(" and ")} into ${ffmpeg}`,
+    `[kelvo] without ffmpeg${reason}: the program will use the one of the computer it runs on. To ship one, put ${tools.join(" and ")} into ${ffmpeg}`,
   );
 }
 console.log("[kelvo] entry of the update feed for resources/app.asar:");

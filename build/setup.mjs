@@ -59,10 +59,20 @@ function hasFonts(language) {
   return found.status === 0 && found.stdout.trim() !== "";
 }
 
-function installTools() {
+/** Undefined when there is one. */
+async function missingFfmpeg() {
+  if (onPath("ffmpeg") && onPath("ffprobe")) return undefined;
+  if (process.platform !== "win32") return "ffmpeg";
+  // It needs the packages.
+  const { fetchFfmpeg } = await import("./ffmpeg.mjs");
+  return fetchFfmpeg(join(root, "vendor/ffmpeg")).catch(({ message }) => `ffmpeg (${message})`);
+}
+
+async function installTools() {
   const missing = [];
   if (!hasBrowser()) missing.push({ what: "a browser (Chrome, Edge or Chromium)", deb: "chromium" });
-  if (!onPath("ffmpeg") || !onPath("ffprobe")) missing.push({ what: "ffmpeg", deb: "ffmpeg" });
+  const ffmpeg = await missingFfmpeg();
+  if (ffmpeg) missing.push({ what: ffmpeg, deb: "ffmpeg" });
   if (!hasFonts("zh")) missing.push({ what: "a Chinese font", deb: "fonts-noto-cjk" });
   if (!hasFonts("und-zsye")) missing.push({ what: "an emoji font", deb: "fonts-noto-color-emoji" });
   const mayInstall = process.platform === "linux" && process.getuid?.() === 0 && onPath("apt-get");
@@ -87,4 +97,4 @@ function installTools() {
 }
 
 installPackages();
-installTools();
+await installTools();

@@ -61,6 +61,8 @@ export function startShell({ host, life, mainWindow, settings, userData, appRoot
     installer: { urls: settings.pythonInstallerUrls, sha256: settings.pythonInstallerSha256 },
     pipIndexUrl: settings.pipIndexUrl,
   });
+  // The practice gateway makes its clips with the same one, should it start.
+  if (runtimes.ffmpegDirEntries().length > 0) process.env.FFMPEG_PATH ||= runtimes.ffmpegPath();
   host.server.handleScheme(APP_SCHEME, serveAppFiles(appRoot));
   return { channels, secrets, preferences, legal, gatewayUrl, runtimes };
 }

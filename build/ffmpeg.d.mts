@@ -1,0 +1,1 @@
+export function fetchFfmpeg(folder: string, build?: { url: string; sha256: string }): Promise<void>;
