@@ -183,8 +183,8 @@ export function patchFrom(args: ToolArgs, folder: string): TaskInput {
 
 function channelIn(entry: string): NotifyChannel[] {
   const [, name, key = ""] =
-    /^(qq|wx|wechat)$/.exec(entry) ?? /^(qqbot|weixin)(?::(.*))?$/s.exec(entry) ?? [];
-  return name ? [{ channel: name.startsWith("qq") ? "qqbot" : "weixin", targetKey: key.trim() }] : [];
+    /^(qq|wx|wechat|微信)$/i.exec(entry) ?? /^(qqbot|weixin)(?::(.*))?$/s.exec(entry) ?? [];
+  return name ? [{ channel: /^qq/i.test(name) ? "qqbot" : "weixin", targetKey: key.trim() }] : [];
 }
 
 const parseNotifyChannelsArg = (entries: unknown): NotifyChannel[] | undefined =>

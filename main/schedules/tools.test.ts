@@ -391,8 +391,11 @@ it("reads platforms and recipients, and asks whenever a task is left publishing 
   expect(await run("schedule_create", { ...task, publish_platforms: ["别处"] })).toMatchObject({
     error: "启用自动发布时，请至少选择一个目标平台",
   });
-  const made = await run("schedule_create", { ...task, notify_channels: ["qq", "weixin:abc", "微信"] });
-  expect(made.data).toMatchObject({ notice: expect.stringContaining("「微信」不认识") });
+  const made = await run("schedule_create", {
+    ...task,
+    notify_channels: ["QQ", "weixin:abc", "微信", "短信"],
+  });
+  expect(made.data).toMatchObject({ notice: expect.stringContaining("「短信」不认识") });
   expect(asked).toEqual([]);
   await run("schedule_update", { id: "早报", publish_submit_mode: "direct" });
   const question = { 任务: "早报", 发布: "每次执行后直接公开发布到抖音，不再询问" };
@@ -405,6 +408,7 @@ it("reads platforms and recipients, and asks whenever a task is left publishing 
       channels: [
         { channel: "qqbot", targetKey: "" },
         { channel: "weixin", targetKey: "abc" },
+        { channel: "weixin", targetKey: "" },
       ],
     },
   });

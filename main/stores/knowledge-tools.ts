@@ -21,11 +21,11 @@ const anyCategory = {
 } as const;
 
 const MUCH_SHORTER =
-  "没有写入：content 会替换整条正文，而它比原文短得多。原文在 data.entry 里：要补充就把全文连同新的内容写回来；确实只要这一段，就再调用一次";
+  "没有写入：content 会替换整条正文，而它比原文短得多。原文在 data.entry 里：要补充就把全文连同新的内容写回来。确实只留这一段，就写上它的 id 再调用；这次已经写了 id 的，先用 kb_delete 删掉原条目再写";
 
 /** With which the agent reads and keeps the local knowledge base. */
 export function createKnowledgeTools({ knowledgeBase }: { knowledgeBase: KnowledgeBase }) {
-  /** For these a short text was sent back: who then writes one means it. */
+  /** For these a short text without their id was sent back: who then names it means it, and repeats no mistake. */
   const sentBack = new Set<string>();
 
   const tool = <const Specs extends ArgSpecs>(
@@ -92,10 +92,11 @@ export function createKnowledgeTools({ knowledgeBase }: { knowledgeBase: Knowled
         const request = Object.fromEntries(given) as KnowledgeInput;
         const old = base.writtenOver(request);
         const place = `${context.runId} ${old?.id}`;
-        const isMeant = sentBack.delete(place);
+        const isNamed = rest.id === old?.id;
+        const isMeant = sentBack.delete(place) && isNamed;
         if (old && rest.content.length < old.content.length / 2 && !isMeant) {
           // The calls of one step run at once: the second knows nothing of this answer.
-          queueMicrotask(() => sentBack.add(place));
+          if (!isNamed) queueMicrotask(() => sentBack.add(place));
           return { ok: false, error: MUCH_SHORTER, data: { entry: old } };
         }
         const written = base.upsert(request);

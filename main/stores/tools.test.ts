@@ -134,7 +134,10 @@ it("one new sentence does not take the place of a whole entry, unless it is mean
   expect(knowledgeBase.search({ query: "手冲壶" })).toMatchObject([entry]);
   const merged = { ...entry, content: `${entry.content}也有白色的了` };
   expect(await call("kb_upsert", merged)).toMatchObject({ ok: true });
-  // No model finds the same words twice.
-  for (const [content, ok] of Object.entries({ 停售: false, 已经停售: true }))
-    expect(await call("kb_upsert", { ...entry, content })).toMatchObject({ ok });
+  const { id } = knowledgeBase.search({ query: "手冲壶" })[0];
+  const written: boolean[] = [];
+  // Whoever only repeats the call, with its id or without, has not meant to shorten it.
+  for (const named of [{ id }, { id }, {}, {}, { id }])
+    written.push((await call("kb_upsert", { ...entry, content: "停售", ...named })).ok);
+  expect(written).toEqual([false, false, false, false, true]);
 });

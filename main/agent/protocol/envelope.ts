@@ -21,8 +21,11 @@ const REMARKS = new Set([
   "done",
 ]);
 /** How models name an answer, as a field or as a tool that there is not. */
-const ANSWERING =
-  /(?:^|_)(?:reply|answer|respon(?:d|se)|message|text|content|output|result|final|finish|none|say|chat)$/i;
+const ANSWER =
+  "(?:reply|answer|respon(?:d|se)|message|text|content|output|result|final|finish|none|say|chat)";
+const ANSWERING = new RegExp(`(?:^|_)${ANSWER}$`, "i");
+/** Of a tool the whole name: send_wechat_message is work that nobody has done. */
+const ANSWERING_TOOL = new RegExp(`^${ANSWER}(?:_${ANSWER})*$`, "i");
 
 /** The answer in a record, by whatever name. Beside a further field it may be a part of what was asked for. */
 function answerIn(record: unknown): string {
@@ -80,7 +83,7 @@ export function parseEnvelope(text: string): StepAction {
       if (!brief.trim()) return invalid("delegate_code_task 缺少 brief");
       return delegation(brief, "code-agent", args, thought);
     }
-    const reply = firstText(beside, args.reply) || (ANSWERING.test(tool) ? answerIn(args) : "");
+    const reply = firstText(beside, args.reply) || (ANSWERING_TOOL.test(tool) ? answerIn(args) : "");
     return { action: "call", ...call, calls: [call], thought, parallel: false, ...(reply && { reply }) };
   }
 

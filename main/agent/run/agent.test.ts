@@ -414,11 +414,20 @@ test("an answer in the form of a call is an answer", async () => {
   for (const said of [
     { tool: "reply", args: { reply: "你好！" } },
     { tool: "final", args: { content: "你好！" } },
+    { tool: "final_message", args: { text: "你好！" } },
     { tool: "none", reply: "你好！" },
   ]) {
     const summary = await startAgent().run([said], { message: "你好" });
     expect(summary).toMatchObject({ stopReason: "reply", steps: 1, reply: "你好！" });
   }
+});
+
+test("a message that a tool should send which there is not is no answer", async () => {
+  const call = { tool: "send_wechat_message", args: { message: "新茶到店，老客九折。" } };
+  const { run, requests } = startAgent();
+  const { reply } = await run([call, { reply: "我发不了微信群消息。" }], { message: "给老客群发一条消息" });
+  expect(reply).toBe("我发不了微信群消息。");
+  expect(sentText(requests[1])).toContain("没有名为 send_wechat_message 的工具");
 });
 
 test("a picture whose answer broke off is not bought again on the first approval", async () => {

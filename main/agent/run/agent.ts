@@ -61,11 +61,10 @@ export function createAgent(services: AgentServices, options: Partial<AgentSetti
       const end = await takeSteps(run);
       await lookAtCards(run);
       const inVain = await wasInVain(run);
-      const summary = conclude(
-        run,
-        state.cancelled ? { stopReason: "cancelled", reply: withSentBack(run, "") } : end,
-        inVain,
-      );
+      // What can be read already stays, also when it was still being judged.
+      const said = end.stopReason === "reply" && end.reply;
+      const stopped: RunEnd = { stopReason: "cancelled", reply: said || withSentBack(run, "") };
+      const summary = conclude(run, state.cancelled ? stopped : end, inVain);
       run.emit({ ...summary, type: "agent:done" } as RunEvent);
       return summary;
     } finally {
@@ -131,7 +130,7 @@ export function createRun(services: AgentServices, settings: AgentSettings, give
     skillId: input.skillId ?? "",
     skillPrompt: input.skillPrompt ?? "",
     retryableFailures: new Map(),
-    justDone: new Set(),
+    justDone: new Map(),
     declined: new Map(),
     refusedSteps: new Map(),
     leftOut: 0,

@@ -41,7 +41,8 @@ const NOTHING_FOLLOWS =
   "写出 reply 这次运行就结束了，不会在后台接着做。还有没做完的，现在就调用工具做；已经做好的不要再做一次。做不到就如实说明原因。";
 const NOT_CHANGED =
   "这次运行还没有改动任何东西，片子还是原来的样子。现在就调用工具去改；本来就是这样，或者做不到，就如实说明。";
-const OR_AS_IT_WAS = "\n如果上面的回答本来就是用户要的，把它原样再写一次。";
+const OR_AS_IT_WAS =
+  "\n用户没有看到上面的回答：里面有用户要的文字，就在最后的 reply 里完整写出来；它本来就是用户要的，把它原样再写一次。";
 /** Whether the reply that is sent back with this stands when nothing better comes. */
 export const mayBeWanted = (push: string) => push.endsWith(OR_AS_IT_WAS);
 const PROMPT_ON_CANVAS =
@@ -146,17 +147,17 @@ function onlyTalks(run: Run, reply: string, isPromise: boolean): boolean {
 const UNDER_WAY = ["queued", "generating", "parsing"];
 
 /**
- * Whether a run that has looked around, or made a part, ends on a promise. After a no, a failure, an answer of the user's or
- * work outside the canvas there may be a reason to stop, or to wait; so there is while a card waits for its user.
+ * Whether a run ends on a promise. After a no, a failure, an answer of the user's or work outside the canvas there may be a
+ * reason to stop, or to wait; so there is while a card waits for its user. With nobody there what is made might be bought again.
  */
 async function breaksOff(run: Run, reply: string, isPromise: boolean): Promise<boolean> {
   const { state, context, flow } = run;
   const { toolCalls, questions, subtasks } = state;
   if (!(isPromise || asksToWait(reply)) || asksBack(reply) || /[?？]/.test(reply)) return false;
-  if (context.unattended || flow?.leads()) return false;
-  if (toolCalls.length === 0 || questions.length + subtasks.length > 0) return false;
+  if (flow?.leads() || questions.length + subtasks.length > 0) return false;
   if (toolCalls.some(({ sideEffect }) => sideEffect === "external")) return false;
-  if (!["", NOTHING_DONE].includes(recordOf(run))) return false;
+  const record = recordOf(run);
+  if (record !== NOTHING_DONE && (record || context.unattended)) return false;
   const listed = await context.canvas.call("canvas_list_nodes", {}).catch(() => undefined);
   return listed?.ok === true && !nodesIn(listed).some(({ status }) => UNDER_WAY.includes(status));
 }
@@ -188,6 +189,7 @@ export async function correction(
   reply: string,
   others: number,
   isPromise = false,
+  isWhole = false,
 ): Promise<string> {
   const { input, state, limit, services } = run;
   // A push needs a step in which it can be followed.
@@ -197,15 +199,16 @@ export async function correction(
   // Who was told and says it again means it.
   if (run.sentBack > 0) return hasNextStep ? buildWorkflowRecoveryNudge(run) : "";
   if (others > 0) return leftOut(others);
-  if (await breaksOff(run, reply, isPromise)) {
-    run.isSentOn = true;
+  const talks = onlyTalks(run, reply, isPromise);
+  const isBroken = !talks && !isWhole && (await breaksOff(run, reply, isPromise));
+  run.isSentOn ||= isBroken;
+  if (isBroken && (run.hasCalled || state.toolCalls.length > 0))
     return buildDeliverableNudge(run, NOTHING_FOLLOWS) + OR_AS_IT_WAS;
-  }
   // 改成 orders nothing by itself; that the message wants its film changed is known.
   const mayClaim = run.flow?.wantsChange && recordOf(run) === NOTHING_DONE;
   if (mayClaim && (await claimsChange(run, reply))) return NOT_CHANGED;
   // Small talk is answered as it comes.
-  if (!asks) return isPromise && onlyTalks(run, reply, isPromise) ? NOTHING_CALLED + OR_AS_IT_WAS : "";
+  if (!asks) return (isPromise && talks) || isBroken ? NOTHING_CALLED + OR_AS_IT_WAS : "";
   const begun = state.toolCalls.length > 0 || state.questions.length > 0;
   const skipsStages = !begun && !run.flow?.isChange && isStaged(run);
   if (hasNextStep || skipsStages) return buildWorkflowRecoveryNudge(run);
@@ -216,7 +219,7 @@ export async function correction(
   // Whoever asks about models gets a text about them.
   if (LEAKED_META.test(reply) && !/模型|AI/i.test(input.message))
     return buildDeliverableNudge(run, STAY_ON_TASK);
-  if (onlyTalks(run, reply, isPromise)) return buildDeliverableNudge(run, NOTHING_CALLED) + OR_AS_IT_WAS;
+  if (talks || isBroken) return buildDeliverableNudge(run, NOTHING_CALLED) + OR_AS_IT_WAS;
   // A reply that asks back is no refusal to work.
   if (asksBack(reply)) return "";
   if (deliverableGap(run)) return buildDeliverableNudge(run, "") + OR_AS_IT_WAS;

@@ -223,8 +223,8 @@ export interface Run {
   readonly context: AgentContext;
   /** Calls that failed after the user had approved them, by signature, with the price that was approved. */
   readonly retryableFailures: Map<string, number | null>;
-  /** Calls that were carried out since the canvas has changed, by signature. */
-  readonly justDone: Set<string>;
+  /** Calls that were carried out since the canvas has changed, by signature, with what they did in which program. */
+  readonly justDone: Map<string, { program: string; deed: string }>;
   /** Tool → how often the user has not agreed to it since their last yes. */
   readonly declined: Map<string, number>;
   /** Tool → in how many steps in a row they have agreed to none of its calls. */

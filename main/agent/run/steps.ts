@@ -32,7 +32,7 @@ export async function takeSteps(run: Run): Promise<RunEnd> {
       run.emit({ type: "agent:step", step: state.steps });
       end = (await run.flow?.beforeStep?.()) ?? (await takeStep(run));
     }
-    const isBroken = !end || end.stopReason === "error";
+    const isBroken = !state.cancelled && (!end || end.stopReason === "error");
     if (isBroken && run.keptReply && run.sentBack > 0) return { stopReason: "reply", reply: run.keptReply };
     return end ?? { stopReason: "max_steps" };
   } catch (error) {
@@ -113,8 +113,9 @@ async function act(run: Run, action: StepAction, content: string): Promise<RunEn
       return delegateToPlugin(run, action);
     case "final": {
       run.chosen = action.chosen ?? run.chosen;
-      const end = await conclude(run, action.reply, content, action.others, "", action.isPromise);
-      return end && { ...end, wordsOnly: action.wordsOnly };
+      const { others, isPromise, wordsOnly } = action;
+      const end = await conclude(run, action.reply, content, others, "", isPromise, wordsOnly);
+      return end && { ...end, wordsOnly };
     }
     case "invalid":
       return conclude(run, content, content);
@@ -126,10 +127,15 @@ function noteWork(run: Run) {
   goOn(run);
 }
 
-/** What was sent back before is settled; a whole text is still the user's. */
+/** What was sent back before is settled, and so is the promise in its last line; a whole text is still the user's. */
 function goOn(run: Run) {
   run.sentBack = 0;
-  if (asksToWait(run.keptReply) || isMere(run, run.keptReply)) run.keptReply = "";
+  if (asksToWait(run.keptReply))
+    run.keptReply = run.keptReply
+      .trimEnd()
+      .replace(/(?:^|\n).*$/, "")
+      .trimEnd();
+  if (isMere(run, run.keptReply)) run.keptReply = "";
 }
 
 /** Why a reply can neither be carried out nor stand as an answer; empty when it can. */
@@ -180,11 +186,12 @@ async function conclude(
   others = 0,
   note = "",
   isPromise = false,
+  isWhole = false,
 ): Promise<RunEnd | undefined> {
   const pause = run.flow?.turnsToUser?.(reply + note);
   if (pause) return pause;
   if (others > 0) run.leftOut = others;
-  const push = await correction(run, reply, others, isPromise);
+  const push = await correction(run, reply, others, isPromise, isWhole);
   if (!push) {
     const words = withSentBack(run, reply) + note;
     const closing = await run.flow?.closes?.(words);

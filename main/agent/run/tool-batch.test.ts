@@ -4,6 +4,7 @@ import type { ToolResult } from "../../base/tools/record";
 import { prepareSubmission } from "../generation/video-request";
 import { type TestTool, testRun } from "./state.fixture";
 import { executeToolBatch } from "./tool-batch";
+import { recordOf } from "./truth";
 
 const done = async (): Promise<ToolResult> => ({ ok: true });
 const calls = (...prompts: string[]) => prompts.map((prompt) => ({ tool: "make", args: { prompt } }));
@@ -200,6 +201,48 @@ test.each<[string, boolean, string, Repeat]>([
   await step([tool, more.beside], more.prompt);
   const usual = [undefined, ""];
   expect(asked).toEqual([usual, isTold ? [true, expect.stringContaining("刚刚已经执行过一次")] : usual]);
+});
+
+test.each([
+  ["a picture after another light was set", ["generate", "set 蝴蝶光", "generate"], false],
+  ["a message after one to somebody else", ["send 甲", "send 乙", "send 甲"], true],
+])("in a panel the question says that it was done already: %s (%s)", async (_, deeds, isTold) => {
+  const warnings: string[] = [];
+  const confirm = async ({ warning = "" }: ConfirmRequest) => warnings.push(warning) > 0;
+  const args = { method: { type: "string" }, args: { type: "string" } } as const;
+  const panel: TestTool = {
+    name: "panel",
+    args,
+    sideEffect: "external",
+    needsConfirm: true,
+    mayRepeat: true,
+    run: done,
+  };
+  const run = testRun({ tools: [panel], input: { confirm } });
+  for (const [method, given] of deeds.map((deed) => deed.split(" ")))
+    await executeToolBatch(run, [{ tool: "panel", args: { method, args: given } }], { thought: "" });
+  expect(warnings.map((warning) => warning !== "")).toEqual([false, false, isTold]);
+});
+
+test("a scheduled task that is set at the second try, in other words, was set", async () => {
+  const args = { name: { type: "string" }, prompt: { type: "string" } } as const;
+  const results = [{ ok: false, error: "要写明 publish_work" }, { ok: true }, { ok: false, error: "满了" }];
+  const create: TestTool = {
+    name: "schedule_create",
+    title: "创建定时任务",
+    args,
+    sideEffect: "external",
+    run: async () => results.shift()!,
+  };
+  const run = testRun({ tools: [create] });
+  const set = async (name: string, prompt: string) => {
+    run.state.steps += 1;
+    await executeToolBatch(run, [{ tool: "schedule_create", args: { name, prompt } }], { thought: "" });
+    return recordOf(run);
+  };
+  await set("早报", "写早报");
+  expect(await set("早报", "写早报并发布")).toBe("");
+  expect(await set("晚报", "写晚报")).toBe("「创建定时任务」有 1 次没有成功");
 });
 
 test("a second try that clearly failed is tried again without a question, and one warning is enough", async () => {

@@ -41,13 +41,31 @@ const isUnclear = ({ code, status, error, noRetrySameRequest, credits }: ToolRes
 const mayBeDone = ({ ok, noRetrySameRequest, credits }: ToolResult) =>
   ok === false && !!noRetrySameRequest && credits !== 0;
 
+/** Of a panel, and of a program that is connected, one tool may do many things. */
+const deedOf = ({ tool, args }: PreparedCall) => ({
+  program: tool!.group ?? tool!.name,
+  deed: `${tool!.name} ${asText(args.method) || asText(args.tool)}`,
+});
+
+/** After a change the same words may read another text, and a panel's next picture has the light that was set. */
+function forgetDone({ justDone }: Run, calls: readonly PreparedCall[]) {
+  if (calls.some(({ tool }) => tool!.sideEffect === "canvas")) justDone.clear();
+  const settings = calls.filter(
+    ({ approved, tool }) => approved && tool!.sideEffect === "external" && tool!.mayRepeat === true,
+  );
+  for (const { program, deed } of settings.map(deedOf))
+    for (const [signature, done] of justDone)
+      if (done.program === program && done.deed !== deed) justDone.delete(signature);
+}
+
 /** What the user approved and what then clearly failed may be tried again without asking. */
 function rememberOutcome(run: Run, call: PreparedCall, result: ToolResult, broke: boolean) {
   const signature = signatureOf(call.name, call.args);
   const { name, sideEffect } = call.tool!;
   // A call may only name its node: with another prompt there, it is not what the user agreed to.
   if (result.ok !== false && sideEffect === "canvas") run.retryableFailures.clear();
-  if (result.ok !== false || (sideEffect === "external" && mayBeDone(result))) run.justDone.add(signature);
+  if (result.ok !== false || (sideEffect === "external" && mayBeDone(result)))
+    run.justDone.set(signature, deedOf(call));
   if (mayBeDone(result) && sideEffect === "cost") noteUnclear(run, name, call.args);
   const retryable = result.ok === false && !broke && !isUnclear(result);
   if (!retryable) run.retryableFailures.delete(signature);
@@ -87,8 +105,11 @@ const givenNodes = (args: ToolArgs): string[] =>
   );
 
 const ABOUT_CHARS = 200;
-const aboutOf = ({ platform, title, prompt }: ToolArgs) =>
-  `${trimmedText(platform)} ${trimmedText(title) || trimmedText(prompt)}`.trim().slice(0, ABOUT_CHARS);
+/** A scheduled task is the same one when its instruction is worded anew. */
+const aboutOf = (tool: string, { platform, title, prompt, id, name }: ToolArgs) =>
+  tool.startsWith("schedule_")
+    ? trimmedText(id) || trimmedText(name)
+    : `${trimmedText(platform)} ${trimmedText(title) || trimmedText(prompt)}`.trim().slice(0, ABOUT_CHARS);
 
 async function runCall(run: Run, call: PreparedCall, thought: string): Promise<ToolResult> {
   const { state } = run;
@@ -109,7 +130,7 @@ async function runCall(run: Run, call: PreparedCall, thought: string): Promise<T
   const several = Array.isArray(result.node_ids) && { node_ids: result.node_ids.map(String) };
   const { data, error = "" } = result;
   const gone = listOf(at(data, "deletedIds")).map(String);
-  const about = aboutOf(args);
+  const about = aboutOf(name, args);
   const laid = name === "canvas_write_node" && /^(?:image|video|audio)$/.exec(asText(args.kind))?.[0];
   // A group is named in place of its films.
   const clips = listOf(at(data, "clip_node_ids")).map(String);
@@ -169,8 +190,7 @@ export const executeToolBatch: ExecuteToolBatch = async (run, requested, options
   const asked = calls.map(({ name, args, edited }, at) =>
     edited?.length ? { tool: name, args } : requested[at]!,
   );
-  // After a change the same words may read another text.
-  if (starting.some(({ tool }) => tool!.sideEffect === "canvas")) run.justDone.clear();
+  forgetDone(run, starting);
   const before = run.state.toolCalls.length;
   const begun = starting.map(({ name, args }) => ({ tool: name, args }));
   if (begun.length > 0) onStart?.(begun, asked);

@@ -341,6 +341,54 @@ describe("a reply without work", () => {
     expect(requests).toHaveLength(2);
   });
 
+  const LATER = "我这就来画，做好后发布，请稍等。";
+  const POSTER = "画一张生煎包海报发到抖音";
+  test.each<[string, string, object, Script?, Partial<AgentRunInput>?]>([
+    ["at the window", "把这段视频的水印去了", { reply: "好的，我来处理，请稍等。" }],
+    ["of a task", POSTER, { reply: LATER }, [], { unattended: true }],
+    ["of a task, by its own word", POSTER, { reply: "我来画。", done: false }, [], { unattended: true }],
+    ["of a task that has looked around", POSTER, { reply: LATER }, [look], { unattended: true }],
+  ])(
+    "that is a promise goes back before anything is made, and costs no further question: %s",
+    async (_, message, promise, before = [], input = {}) => {
+      const asked: boolean[] = [];
+      const confirm = async ({ each = false }: { each?: boolean }) => asked.push(each) > 0;
+      const { run } = startAgent({ tools: [paidTool(async () => done(), { needsConfirm: true })] });
+      const script = [...before, promise, paint, { reply: "做好了。" }];
+      const { reply } = await run(script, { message, confirm, ...input });
+      expect([reply, asked]).toEqual(["做好了。", [before.length > 0 && !input.unattended]]);
+    },
+  );
+
+  const GREETING = "亲，您好！客服马上就来，请稍等。";
+  test.each<[string, (stop: AbortController) => object]>([
+    ["writes it again", () => ({ reply: GREETING })],
+    ["only nods", () => ({ reply: "好的。" })],
+    [
+      "is stopped",
+      (stop) => {
+        stop.abort();
+        return { reply: "好" };
+      },
+    ],
+  ])("that was ordered and asks to wait stands when its model then %s", async (_, then) => {
+    const stop = new AbortController();
+    const { run, requests } = startAgent();
+    const input = { message: "写一句网店客服的自动回复", signal: stop.signal };
+    const { reply } = await run([{ reply: GREETING }, () => then(stop)], input);
+    expect([reply, requests.length]).toEqual([GREETING, 2]);
+  });
+
+  const NOTE = `${"巷口的第一笼生煎，底脆汤多，排队也值得。".repeat(3)}\n#早餐`;
+  const NEXT = { reply: `${NOTE}\n\n接下来为你生成海报，请稍等。` };
+  test("that brings a text keeps it without its promise when the user declines the rest", async () => {
+    const { run, requests } = startAgent({ tools: [paidTool(async () => done(), { needsConfirm: true })] });
+    const input = { message: "写一段小红书文案，再生成一张海报", confirm: async () => false };
+    const { reply } = await run([NEXT, paint, { reply: "好的，先不生成海报。" }], input);
+    expect(reply).toBe(`${NOTE}\n\n好的，先不生成海报。`);
+    expect(requests[1].rawMessages.at(-1).content).toContain("用户没有看到上面的回答");
+  });
+
   describe("after work has begun", () => {
     const COVERS = "用第一张产品图做三张小红书封面";
     const FIRST = { reply: "第一张好了，接下来做第二张，请稍等。" };
@@ -474,8 +522,20 @@ describe("a reply without work", () => {
     expect(requests).toHaveLength(script.length);
   });
 
+  test("an offer that can be read already stays when its user stops the run that still judges it", async () => {
+    const stop = new AbortController();
+    const flowFor = () => ({ leads: () => false, wantsChange: true });
+    const judge = () => {
+      stop.abort();
+      return { is: false };
+    };
+    const input = { message: "第一段节奏太慢，换一换", signal: stop.signal };
+    const summary = await startAgent({ services: { flowFor } }).run([OFFER, judge], input);
+    expect(summary).toMatchObject({ stopReason: "cancelled", ...OFFER });
+  });
+
   const GUIDE = "三分法、对称、引导线。".repeat(5);
-  test.each<[string, string, string, string, boolean?]>([
+  test.each<[string, string, string, string, true?]>([
     ["你好", "你好！我是创作助手。", "你好！我会画图。", "你好！我会画图。"],
     ["这几张排整齐", "好的，我来整理。", "画布是空的。", "画布是空的。"],
     ["帮我整理文件夹", "没有绑定文件夹。", "好的。", "没有绑定文件夹。\n\n好的。"],
@@ -483,9 +543,10 @@ describe("a reply without work", () => {
     ["提醒我画画", "该画画了。", "", "该画画了。", true],
   ])(
     "is said once, also where its model calls it a promise: %s %s",
-    async (message, reply, then, said, unattended) => {
+    async (message, reply, then, said, words_only) => {
       const { run, requests } = startAgent();
-      const summary = await run([{ reply, done: false }, { reply: then }], { message, unattended });
+      const script = [{ reply, done: false, words_only }, { reply: then }];
+      const summary = await run(script, { message, unattended: words_only });
       expect([summary.reply, requests.length]).toEqual([said, then ? 2 : 1]);
     },
   );

@@ -1,6 +1,7 @@
-import { trimmedText } from "../../../common/values";
+import { nodeIn } from "../../../common/records/node-view";
+import { asText, trimmedText } from "../../../common/values";
 import { onCanvas, refusal } from "../../base/tools/answers";
-import { defineTool } from "../../base/tools/record";
+import { defineTool, type ToolArgs, type ToolContext, type ToolResult } from "../../base/tools/record";
 import { whenAllMade } from "../generation/film";
 import { whyUnread } from "../source";
 import type { AgentTool } from "../types";
@@ -22,6 +23,24 @@ const LIST_LIMIT = 16_000;
 const NODE_LIMIT = 28_000;
 const ONLY_A_PART =
   "这个节点太长，下面只有前一部分。不要据此重写它的全部正文或全部行：没有看到的内容会丢失。";
+
+const MUCH_SHORTER =
+  "正文只剩不到一半，原文在 text_before。用户只是要补充或改一处，就现在把原文连同改动完整写回 content；用户要的就是缩短，不用再改。";
+const TOO_LONG_TO_KEEP =
+  "没有修改：content 会替换整篇正文，而原文太长，你没有读全。把新的内容另写成一个文本节点，并告诉用户";
+
+/** One new sentence may stand in for a whole text: its writer gets the old one, to write it back. */
+async function rewrite(args: ToolArgs, context: ToolContext): Promise<ToolResult> {
+  const content = asText(args.content ?? args.prompt);
+  const node = content
+    ? nodeIn(await context.canvas.call("canvas_get_node", { id: asText(args.id) }))
+    : undefined;
+  const before = asText(node?.text);
+  const isCut = node?.type === "text" && content.length < before.length / 2;
+  if (isCut && JSON.stringify(before).length > NODE_LIMIT - 1000) return refusal(TOO_LONG_TO_KEEP);
+  const result = await updateNode(args, context);
+  return isCut && result.ok ? { note: MUCH_SHORTER, ...result, text_before: before } : result;
+}
 
 /** Reading and writing nodes. */
 export const nodeTools: AgentTool[] = [
@@ -120,8 +139,9 @@ export const nodeTools: AgentTool[] = [
       append_reference_node_ids: { type: "array", items: "string", desc: "在原有参考之外再连上这些节点" },
     },
     sideEffect: "canvas",
+    resultLimit: NODE_LIMIT,
     run: async (args, context) =>
-      Object.keys(args).length > 1 ? updateNode(args, context) : refusal("没有写明要修改什么"),
+      Object.keys(args).length > 1 ? rewrite(args, context) : refusal("没有写明要修改什么"),
   }),
   {
     name: "canvas_open_image_tool",

@@ -175,6 +175,18 @@ describe("canvas tools", () => {
     expect(refused.result).toEqual({ ok: false, error: "找不到节点 x" });
   });
 
+  it.each([
+    ["hands the old text back", 70, "加一句", true, true],
+    ["has nothing to add", 70, "改过的手册。".repeat(60), true, false],
+    ["is refused, since not all of it could be handed back", 6000, "加一句", false, false],
+  ])("whose new text takes the place of a longer one %s", async (_, times, content, ok, isTold) => {
+    const text = "晨间开店先检查冰柜。".repeat(times);
+    const answer = { ok: true, data: { node_id: "n1", type: "text", text }, error: "" };
+    const { call, result } = await run("canvas_update_node", { id: "n1", content }, answer);
+    expect([result.ok, result.text_before]).toEqual([ok, isTold ? text : undefined]);
+    expect(call.mock.calls.length).toBe(ok ? 2 : 1);
+  });
+
   it("write no empty text that would pass for work done", async () => {
     const { call, result } = await run("canvas_write_node", { kind: "text" }, { ok: true });
     expect(result.ok).toBe(false);
