@@ -153,6 +153,43 @@ test.each([
   expect(await sinceBefore()).toMatchObject({ presses, posts: Array(posts).fill(post) });
 });
 
+test.each([
+  ["xiaohongshu", undefined, "雨后，去山里走走！", "慢慢走"],
+  ["douyin", undefined, "雨后，去山里走走！", "慢慢走"],
+  ["kuaishou", "asks-again", "", "雨后，去山里走走！\n慢慢走"],
+  ["shipinhao", undefined, "雨后 去山里走走", "慢慢走"],
+] as const)("a declared film goes out on %s, once", async (platform, fault, title, content) => {
+  await program.practice.creatorFault({ platform, fault });
+  const tags = ["雨", "山", "路", "茶"];
+  const copy = { title: "雨后，去山里走走！", content: "慢慢走", tags, aiGenerated: true };
+  const request = { ...copy, platform, submitMode: "direct", files: FILM.map(srcOf) };
+  expect(await browserOf(page).publishPost(request)).toMatchObject({
+    ok: true,
+    aiDisclosure: { checked: true },
+  });
+  const post = { title, content, tags, aiGenerated: true, files: FILM.map(arrived) };
+  expect(await sinceBefore()).toMatchObject({ presses: 1, posts: [post] });
+});
+
+test.each([
+  ["douyin", "wants-cover", 1, "请设置封面"],
+  ["xiaohongshu", "deaf-list", 0, "页面上的声明没有勾上"],
+] as const)(
+  "%s, %s: what the page refuses is told, and nothing is posted",
+  async (platform, fault, presses, why) => {
+    await program.practice.creatorFault({ platform, fault });
+    const request = {
+      platform,
+      title: "雨后",
+      files: FILM.map(srcOf),
+      aiGenerated: true,
+      submitMode: "direct",
+    };
+    expect(await browserOf(page).publishPost(request)).toMatchObject({ ok: false, error: text(why) });
+    expect(await sinceBefore()).toEqual({ presses, posts: [] });
+  },
+);
+
 test("a post that waits for its user's look is not taken away by the next one", async () => {
   const browser = browserOf(page);
   const shown: [string, string][] = [];
@@ -290,7 +327,7 @@ test("unseen posts go out one after the other, each from its own space, and leav
   ]);
   expect(results).toMatchObject([{ ok: true }, { ok: true }, { ok: false, error: text("不能混用") }]);
   const { posts } = await sinceBefore();
-  expect(posts.map(({ title }) => title)).toEqual(["主号的", "小号的"]);
+  expect(posts.map(({ content }) => content)).toEqual(["主号的", "小号的"]);
   expect(posts[0].account).not.toBe(posts[1].account);
   expect(await browser.publishPost({ ...post, platform: "dy", title: "没登录" })).toMatchObject({
     ok: false,
@@ -302,6 +339,7 @@ test("unseen posts go out one after the other, each from its own space, and leav
 
 test("a canvas film goes into a hidden input in a shadow root, and never into another tab than the named one", async () => {
   const browser = browserOf(page);
+  await program.practice.creatorFault({ platform: "shipinhao", fault: "silent" });
   await browser.openPlatformLogin({ platform: "shipinhao" });
   await page.click(".browser-rail [data-subnav='upload']");
   await page.locator(`#browserSubnav .browser-asset:has(small)[data-asset='${srcOf("film.mp4")}']`).click();

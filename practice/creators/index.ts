@@ -3,9 +3,10 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import { json } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
 import { newId } from "../ids";
-import { type CreatorFault, frame, overview, SIGN_IN, SITES, uploadForm } from "./pages";
+import { formPage, isMood, type Mood, successPathOf } from "./forms";
+import { frame, overview, type PlainFault, SIGN_IN, SITES, uploadForm } from "./pages";
 
-export type { CreatorFault };
+export type CreatorFault = PlainFault | Mood;
 
 export interface Post {
   platform: string;
@@ -49,7 +50,6 @@ export function createCreators() {
       text: string;
     };
     const fault = faults.get(platform);
-    presses += 1;
     if (fault === "refuse") return { notice: "发布失败：练习站点拒绝了这条作品" };
     const tags = [...text.matchAll(TAG)].map(([, tag]) => tag);
     posts.push({ ...sent, platform, account, tags, content: text.replace(TAG, "").trim() });
@@ -66,6 +66,8 @@ export function createCreators() {
     const { pathname, search, searchParams } = new URL(request.url ?? "/", "http://site");
     const account = new RegExp(`(?:^|; )${site.cookie}=([^;]+)`).exec(request.headers.cookie ?? "")?.[1];
     const fault = faults.get(platform);
+    /** The plain form is for the faults; without one the form is as on the site itself. */
+    const mood = !fault || isMood(fault) ? (fault ?? "") : undefined;
     const page = (body: string) =>
       response.writeHead(200, { "content-type": "text/html; charset=utf-8" }).end(frame(site, body));
     const goTo = (location: string, headers = {}) => response.writeHead(303, { location, ...headers }).end();
@@ -85,10 +87,13 @@ export function createCreators() {
         fault === "upload-fails" ? 500 : 200,
       );
     }
+    if (pathname === "/api/press") return reply({ presses: (presses += 1) });
     if (pathname === "/api/post") return reply(await post(request, platform, account));
     if (pathname === "/commerce") return page(overview("带货后台"));
-    if (pathname === "/platform" || pathname === site.successPath) return page(overview("作品管理"));
-    return page(uploadForm(site, fault));
+    if (pathname === successPathOf(platform)) return page(overview("作品管理"));
+    if (mood !== undefined) return page(formPage(platform, pathname, mood));
+    if (pathname === "/platform") return page(overview("作品管理", "发表视频"));
+    return page(uploadForm(site, fault as PlainFault));
   }
 
   return {

@@ -1,6 +1,9 @@
-/** The pages of the practice creator sites. They look like no real site, and say that they are practice. */
+/**
+ * The frame of the practice creator sites, which look like no real site and say that they are practice, and the plain
+ * form that serves the faults.
+ */
 
-export type CreatorFault =
+export type PlainFault =
   | "silent"
   | "refuse"
   | "no-ai-box"
@@ -54,8 +57,10 @@ export const frame = ({ name }: Site, body: string) =>
 
 export const SIGN_IN = `<form method="post"><p>练习账号不需要手机号。</p><button id="signIn">立即登录</button></form>`;
 
-export const overview = (text: string) =>
-  `<p>${text}</p><p>昨日数据：0 次播放 · 最近视频见 <a href="/">上传页</a></p>`;
+export const overview = (text: string, way = "") =>
+  `<p>${text}</p><p>昨日数据：0 次播放 · 最近视频见 <a href="/">上传页</a></p>${
+    way && `<button onclick="location.href = '/platform/post/create'">${way}</button>`
+  }`;
 
 const FORM_SCRIPT = `
   const $ = (id) => root.getElementById(id);
@@ -77,6 +82,7 @@ const FORM_SCRIPT = `
   };
   if ($("declare")) $("declare").onclick = () => ($("declarations").hidden = false);
   for (const mode of ["draft", "direct"]) $(mode).onclick = async () => {
+    await fetch("/api/press");
     const text = $("content").value ?? $("content").innerText;
     const post = { mode, title: $("title").value, text, aiGenerated: $("ai")?.checked ?? false, files };
     const { notice, next } = await (await fetch("/api/post", { method: "POST", body: JSON.stringify(post) })).json();
@@ -84,7 +90,7 @@ const FORM_SCRIPT = `
     else $("notice").textContent = notice;
   };`;
 
-export function uploadForm({ publish, shadow, editor }: Site, fault?: CreatorFault): string {
+export function uploadForm({ publish, shadow, editor }: Site, fault?: PlainFault): string {
   const content = editor
     ? '<div id="content" contenteditable="true" data-placeholder="添加正文"></div>'
     : '<textarea id="content" placeholder="添加作品描述"></textarea>';

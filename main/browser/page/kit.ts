@@ -8,14 +8,16 @@ export interface Point {
   y: number;
 }
 
-/** Sees through open shadow roots and frames of the same origin. */
+/** Sees through open shadow roots, those that `openClosedRoots` has shown it, and frames of the same origin. */
 function pageKit() {
   type Root = Document | ShadowRoot;
+  const { closedRoots } = globalThis as { closedRoots?: WeakMap<Element, ShadowRoot> };
+  const shadowOf = (element: Element) => element.shadowRoot ?? closedRoots?.get(element) ?? null;
   const frameOf = (element: Element) => (element as HTMLIFrameElement).contentDocument ?? null;
 
   /** A root comes before those that lie in it. */
   function roots(root: Root = document): Root[] {
-    const inner = [...root.querySelectorAll("*")].map((element) => element.shadowRoot ?? frameOf(element));
+    const inner = [...root.querySelectorAll("*")].map((element) => shadowOf(element) ?? frameOf(element));
     return [root, ...inner.flatMap((one) => (one ? roots(one) : []))];
   }
 
@@ -119,12 +121,13 @@ function pageKit() {
       const { left, top } = found.getBoundingClientRect();
       return elementAt(x - left - found.clientLeft, y - top - found.clientTop, frame);
     }
-    return (found?.shadowRoot && found.shadowRoot !== root && elementAt(x, y, found.shadowRoot)) || found;
+    const shadow = found && shadowOf(found);
+    return (shadow && shadow !== root && elementAt(x, y, shadow)) || found;
   }
 
   function focused(root: Root = document): Element | null {
     const active = root.activeElement;
-    const inner = active && (active.shadowRoot ?? frameOf(active));
+    const inner = active && (shadowOf(active) ?? frameOf(active));
     return (inner && focused(inner)) || active;
   }
 
@@ -211,7 +214,7 @@ function pageKit() {
       [x, y] = [x + left + frame.clientLeft, y + top + frame.clientTop];
     }
     const met = elementAt(x, y);
-    return met && (element.contains(met) || met.getRootNode() === element.shadowRoot) ? { x, y } : null;
+    return met && (element.contains(met) || met.getRootNode() === shadowOf(element)) ? { x, y } : null;
   }
 
   /** So that what is typed next replaces it. */

@@ -5,6 +5,9 @@ import { expect, test } from "vitest";
 import { PLATFORM_CONFIG } from "../../../common/platforms";
 import { normalizeDraft } from "./draft";
 
+const film = join(mkdtempSync(join(tmpdir(), "kelvo-post-")), "film.mp4");
+writeFileSync(film, "film");
+
 test.each([
   [
     "手工做的皂。\n\n#手工皂 #敏感肌",
@@ -17,8 +20,21 @@ test.each([
   ["聊聊#手工皂，喜欢的点个赞吧！", ["皂"], "聊聊#手工皂，喜欢的点个赞吧！", ["#皂"]],
   ["#手工皂 是这样做的", [], "#手工皂 是这样做的", []],
 ])("the post %j has each topic once", (content, tags, typed, topics) => {
-  const film = join(mkdtempSync(join(tmpdir(), "kelvo-post-")), "film.mp4");
-  writeFileSync(film, "film");
   const request = { platform: "xiaohongshu", files: [film], title: "皂", content, tags };
   expect(normalizeDraft(request, PLATFORM_CONFIG, {})).toMatchObject({ content: typed, tags: topics });
+});
+
+test.each([
+  ["shipinhao", "雨后，去山里走走！", "雨后 去山里走走", "慢慢走"],
+  ["shipinhao", "《雨后》：100%“好”", "《雨后》 100%“好”", "慢慢走"],
+  ["shipinhao", "雨后，真好！", "", "雨后，真好！\n慢慢走"],
+  ["douyin", "雨后，真好！", "雨后，真好！", "慢慢走"],
+])("%s gets the title %j as it takes it", (platform, given, title, content) => {
+  const request = { platform, files: [film], title: given, content: "慢慢走" };
+  expect(normalizeDraft(request, PLATFORM_CONFIG, {})).toMatchObject({ title, content });
+});
+
+test("快手 gets no more topics than it takes", () => {
+  const request = { platform: "kuaishou", files: [film], title: "雨", tags: ["一", "二", "三", "四", "五"] };
+  expect(normalizeDraft(request, PLATFORM_CONFIG, {}).tags).toEqual(["#一", "#二", "#三", "#四"]);
 });

@@ -8,11 +8,13 @@ import type { PublishPostRequest, SubmitMode } from "../../../common/records/bro
 import { asText, cutTo } from "../../../common/values";
 import type { OutboundPlaces } from "../../workspace/outbound-paths";
 import { inferUploadAcceptKind, resolveUploadFiles } from "../page/upload-files";
+import { TITLE_RULES, TOPIC_LIMITS } from "./signs";
 
 export interface Draft {
   platform: Platform;
   postType: "video" | "image";
   files: string[];
+  /** Empty where the site would refuse it: it leads the content then. */
   title: string;
   content: string;
   /** Each with its "#". */
@@ -44,13 +46,19 @@ export function normalizeDraft(
   if (!title) throw new Error("请填写作品标题");
   const content = asText(request.content).replace(/\r\n?/g, "\n").trim();
   const [topics = ""] = OWN_TOPICS.exec(content) ?? [];
+  const text = content.replace(OWN_TOPICS, "");
+  const rules = TITLE_RULES[platform.id];
+  const allowed = rules ? title.replace(rules.refused, " ").trim() : title;
+  const isRefused = rules && allowed.replaceAll(" ", "").length < rules.least;
   return {
     platform,
     postType,
     files,
-    title,
-    content: content.replace(OWN_TOPICS, ""),
-    tags: normalizeTagTokenList([topics, request.tags].flat()).map((tag) => `#${tag}`),
+    title: isRefused ? "" : allowed,
+    content: isRefused ? [title, text].filter(Boolean).join("\n") : text,
+    tags: normalizeTagTokenList([topics, request.tags].flat())
+      .slice(0, TOPIC_LIMITS[platform.id])
+      .map((tag) => `#${tag}`),
     submitMode:
       request.submitMode === "draft" || request.submitMode === "direct" ? request.submitMode : "preview",
     aiGenerated: request.aiGenerated === true,

@@ -12,15 +12,65 @@ export const readNotices = ({ worded }: Kit) => ({
     .filter((words) => words.length <= 120),
 });
 
-/** Where to press the last control with these words, which is the form's when a menu has one too. */
-export function aimAtControl({ worded, aim }: Kit, words: RegExp): Point | "absent" | "disabled" | "covered" {
-  const found = worded().filter((one) => words.test(one.words));
+/**
+ * Where to press the last control with these words, which is the form's when a menu has one too. "look" only tells
+ * whether it can be pressed; "dialog" means one that lies in front of the form.
+ */
+export function aimAtControl(
+  { worded, aim, outer, fold, front, holds, held }: Kit,
+  words: RegExp,
+  how: "press" | "look" | "dialog" = "press",
+): Point | "absent" | "disabled" | "covered" | "ready" {
+  const layer = how === "dialog" ? front() : document.documentElement;
+  if (!layer || (how === "dialog" && held.body && holds(layer, held.body))) return "absent";
+  // Pages keep copies of their controls left of themselves, where nobody gets.
+  const isThere = (one: Element) => holds(layer, one) && one.getBoundingClientRect().right + scrollX > 0;
+  const found = worded().filter((one) => words.test(one.words) && isThere(one.element));
   const buttons = found.filter(({ element }) => element.closest('button, [role="button"]'));
   const element = (buttons.at(-1) ?? found.at(-1))?.element;
   if (!element) return "absent";
-  if (element.closest(':disabled, [aria-disabled="true"], .disabled')) return "disabled";
-  return aim(element) ?? "covered";
+  // Some tell it by a class of their own, like "btn_disabled".
+  const looksOff = (one: Element) =>
+    fold(one.textContent) === fold(element.textContent) &&
+    /(?:^|[\s_-])disabled(?=$|[\s_-])/.test(one.getAttribute("class") ?? "");
+  const isOff = (one: Element | null): boolean =>
+    one !== null &&
+    (one.matches(':disabled, [aria-disabled="true"], .disabled, [submit-disabled="true"]') ||
+      looksOff(one) ||
+      isOff(outer(one)));
+  if (isOff(element)) return "disabled";
+  return how === "look" ? "ready" : (aim(element) ?? "covered");
 }
+
+/**
+ * Where to press the question of a list, or the line that answers it. Their words may let a press through to what they
+ * stand in. The question's row is held: the page shows the answer there.
+ */
+export function aimAtLine(
+  { worded, aim, outer, seenText, held }: Kit,
+  name: "question" | "line",
+  words: RegExp,
+) {
+  const element = worded().findLast((one) => words.test(one.words))?.element;
+  if (!element) return "absent";
+  held[name] = element;
+  if (name === "question") {
+    let row: HTMLElement | null = element;
+    while (row && seenText(row) === seenText(element)) row = row.parentElement;
+    held.row = row ?? undefined;
+  }
+  const takes = (one: Element) => getComputedStyle(one).pointerEvents !== "none";
+  let taker: Element | null = element;
+  while (taker && !takes(taker)) taker = outer(taker);
+  return (taker && aim(taker)) ?? "covered";
+}
+
+/** Whether the answer stands where the question stood. */
+export const isAnswered = ({ worded, holds, held }: Kit, question: RegExp, line: RegExp) => {
+  const shown = worded().filter(({ element }) => held.row && holds(held.row, element));
+  const answers = shown.filter(({ element, words }) => line.test(words) && element !== held.line);
+  return answers.length > 0 && !shown.some(({ words }) => question.test(words));
+};
 
 /** Holds the field under its name: by its placeholder, or the one at a place that was pointed out. */
 export function holdField(
@@ -78,7 +128,12 @@ export function findAiBox(kit: Kit, words: RegExp, at?: Point) {
     (at ? placeOf(box).contains(pointed ?? null) && /AI|智能/i.test(wordsOf(box)) : words.test(wordsOf(box)));
   const denies = (box: HTMLInputElement) =>
     /(?:非|不是|不含|未使用|无)\s*(?:AI|人工智能)/i.test(wordsOf(box));
-  const box = kit.all<HTMLInputElement>(kinds).find((one) => fits(one) && !denies(one));
+  // What is ticked in a dialog counts only when the form shows it.
+  const layer = kit.front();
+  const isDialog = layer && kit.held.body && !kit.holds(layer, kit.held.body);
+  const isForms = (box: HTMLInputElement) =>
+    kit.visible(placeOf(box)) && !(isDialog && kit.holds(layer, box));
+  const box = kit.all<HTMLInputElement>(kinds).find((one) => isForms(one) && fits(one) && !denies(one));
   if (!box) return null;
   kit.held.aiBox = box;
   const checked = box.checked === true || box.getAttribute("aria-checked") === "true";

@@ -1,18 +1,24 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { steadyNow } from "../../../common/steady-time";
 import type { WebPage } from "../../../host";
 import { watchLogin } from "../login-checks";
 import { ignore, until } from "../outcomes";
+import { openClosedRoots } from "../page/closed-roots";
 import { scanFileInputs, suits, takesAnything } from "../page/file-inputs";
 import type { Hands } from "../page/hands";
 import { type Point, runIn } from "../page/kit";
 import type { Draft } from "./draft";
 import * as scripts from "./form-scripts";
-import { CONTROLS, FIELDS, NOTICES, SIGNED_OUT, SUCCESS_PATHS, TITLE_IN_BODY } from "./signs";
+import { CONTROLS, FIELDS, NOTICES, SIGNED_OUT, SUCCESS_PATHS, TITLE_IN_BODY, UPLOAD_SIGNS } from "./signs";
 
 const PAGE_LIMIT = 35_000;
 const UPLOAD_LIMIT = 600_000;
 /** For a control that the page draws a moment after what came before. */
 const CONTROL_LIMIT = 5000;
+/** How long a state must last before it is believed. */
+const STEADY = 2000;
+/** The same for a film of which the page never said that it is on its way. */
+const UNSEEN_STEADY = 30_000;
 
 const FIELD_NAMES = { title: "标题输入框", body: "正文输入框" };
 export const BUTTON_NAMES = { draft: "保存草稿", direct: "发布" };
@@ -26,14 +32,20 @@ export interface FormOptions {
   draft: Draft;
   /** Throws when the user no longer wants the post. */
   checkStop(): void;
+  /** The same, also after the press. */
+  isStopped(): boolean;
   /** The last way to find a control: somebody who looks at the page. */
   pointOut(what: string): Promise<Point | undefined>;
 }
 
 /** One creator page, step by step. A step that fails throws why. */
-export function createForm({ page, hands, draft, checkStop, pointOut }: FormOptions) {
+export function createForm({ page, hands, draft, checkStop, isStopped, pointOut }: FormOptions) {
   const { platform, postType } = draft;
   const typed: Partial<Record<scripts.FieldName, string>> = {};
+  /** What the page has said since it got the files. */
+  let hearUpload: Awaited<ReturnType<typeof listen>>;
+  /** Whether they were seen on their way; pictures need no reading before. */
+  let hasUploaded = postType === "image";
 
   const misleading = [draft.title, ...draft.content.split("\n"), ...draft.tags]
     .map((line) => line.replace(/\s+/g, " ").trim())
@@ -82,10 +94,48 @@ export function createForm({ page, hands, draft, checkStop, pointOut }: FormOpti
     throw new Error("页面上没有出现上传入口");
   }
 
+  /** Where that button is: a form may keep its own in a closed shadow root while a menu's stands open. */
+  async function findButton(mode: "draft" | "direct", how?: "look") {
+    await openClosedRoots(page).catch(ignore);
+    return runIn(page, scripts.aimAtControl, CONTROLS[mode], how);
+  }
+
+  /**
+   * Waits until a control is there and stands still. What the page has laid over it is put away: a hint, or the topics
+   * that it proposes.
+   */
+  async function reach<Found extends Point | string>(look: () => Promise<Found>): Promise<Found> {
+    let found = await look();
+    await until(CONTROL_LIMIT, async () => {
+      if (found === "covered") {
+        await checkChallenge();
+        const known = await runIn(page, scripts.aimAtControl, CONTROLS.known);
+        await (typeof known === "string" ? hands.press("Escape") : hands.click(known));
+      }
+      const before = found;
+      await sleep(100);
+      found = await look();
+      return typeof found !== "string" && JSON.stringify(found) === JSON.stringify(before);
+    });
+    return found;
+  }
+
+  /** Some sites lead to their form from their first page only. */
+  async function enter() {
+    const hasInput = async () => (await runIn(page, scanFileInputs, "").catch(ignore))?.inputs.length;
+    if (!platform.creatorStatusUrl || (await hasInput())) return;
+    const way = await reach(() => runIn(page, scripts.aimAtControl, CONTROLS.way));
+    if (typeof way === "string") return;
+    await hands.click(way);
+    await until(PAGE_LIMIT, hasInput);
+  }
+
   /** Answers the place of the input that takes this post's files. */
   async function findInput(): Promise<number> {
-    if (postType === "image") {
-      const tab = await runIn(page, scripts.aimAtControl, CONTROLS.pictureTab);
+    await enter();
+    const aimAtTab = () => runIn(page, scripts.aimAtControl, CONTROLS.pictureTab);
+    if (postType === "image" && (await aimAtTab()) !== "absent") {
+      const tab = await reach(aimAtTab);
       if (typeof tab !== "string") await hands.click(tab);
     }
     const input = await until(CONTROL_LIMIT, async () => {
@@ -102,22 +152,42 @@ export function createForm({ page, hands, draft, checkStop, pointOut }: FormOpti
     return input.idx;
   }
 
+  const isUploading = async () => (await hearUpload()).notOwn.some((words) => NOTICES.uploading.test(words));
+
   async function upload(put: (index: number) => Promise<void>) {
     const index = await findInput();
-    const hear = await listen();
+    hearUpload = await listen();
     await put(index);
+    await finishUpload();
+  }
+
+  /**
+   * A page may read a film for some seconds before it uploads it, and look ready meanwhile: without its film the post
+   * would go out.
+   */
+  async function finishUpload() {
+    const sign = UPLOAD_SIGNS[platform.id];
+    let readySince = 0;
     const finished = await until(UPLOAD_LIMIT, async () => {
       checkStop();
-      const { fresh, from, to } = await hear();
+      const { notOwn, from, to } = await hearUpload();
       if (to.origin !== from.origin || SIGNED_OUT.address.test(to.pathname))
         throw new Error("页面已经离开上传页");
-      stopAtChallenge(fresh);
-      const failure = fresh.find((words) => NOTICES.uploadFailed.test(words));
+      stopAtChallenge(notOwn);
+      const failure = notOwn.find((words) => NOTICES.uploadFailed.test(words));
       if (failure) throw new Error(failure);
-      const says = (sign: RegExp) => fresh.some((words) => sign.test(words));
-      return says(NOTICES.uploaded) && !says(NOTICES.uploading);
+      const says = (sign: RegExp) => notOwn.some((words) => sign.test(words));
+      const goesOn = says(NOTICES.uploading) || says(NOTICES.working);
+      if (!goesOn && says(NOTICES.uploaded)) return true;
+      const button = goesOn ? "" : await findButton("direct", "look");
+      hasUploaded ||= says(NOTICES.uploading) || (sign === "button" && button === "disabled");
+      const isReady = button === "ready" || (!goesOn && !sign && says(NOTICES.replaceable));
+      readySince = isReady ? readySince || steadyNow() : 0;
+      const steady = hasUploaded ? STEADY : sign ? Infinity : UNSEEN_STEADY;
+      return isReady && steadyNow() - readySince >= steady;
     });
     if (!finished) throw new Error("等了 10 分钟，页面仍未显示上传完成");
+    hasUploaded = true;
   }
 
   const hold = (name: scripts.FieldName, at?: Point) =>
@@ -137,8 +207,8 @@ export function createForm({ page, hands, draft, checkStop, pointOut }: FormOpti
   /** Each piece by itself: a page makes a topic of a word when the blank after it comes. */
   async function type(name: scripts.FieldName, pieces: string[]) {
     await checkChallenge();
-    const point = await until(CONTROL_LIMIT, () => runIn(page, scripts.aimAtField, name));
-    if (!point) throw new Error(`${FIELD_NAMES[name]}被页面上的其它内容挡住了`);
+    const point = await reach(async () => (await runIn(page, scripts.aimAtField, name)) ?? "covered");
+    if (typeof point === "string") throw new Error(`${FIELD_NAMES[name]}被页面上的其它内容挡住了`);
     await hands.click(point);
     if (!(await runIn(page, scripts.selectField, name))) throw new Error(`无法在${FIELD_NAMES[name]}中输入`);
     for (const piece of pieces) await hands.type(piece);
@@ -149,7 +219,7 @@ export function createForm({ page, hands, draft, checkStop, pointOut }: FormOpti
   async function fill() {
     if (!(await until(CONTROL_LIMIT, () => hold("body")))) await holdPointedOut("body");
     const inBody = TITLE_IN_BODY.includes(platform.id) && !(await hold("title"));
-    if (!inBody) {
+    if (!inBody && draft.title) {
       if (!(await until(CONTROL_LIMIT, () => hold("title")))) await holdPointedOut("title");
       await type("title", [draft.title]);
     }
@@ -161,25 +231,43 @@ export function createForm({ page, hands, draft, checkStop, pointOut }: FormOpti
     if (pieces.some(Boolean)) await type("body", pieces);
   }
 
-  const aiBox = (at?: Point) => runIn(page, scripts.findAiBox, CONTROLS.aiBox, at);
+  const aiBox = (at?: Point) => runIn(page, scripts.findAiBox, CONTROLS.ai, at);
 
-  /** Answers whether the page shows the declaration ticked. */
+  async function isDeclared(): Promise<boolean> {
+    if (await runIn(page, scripts.isAnswered, CONTROLS.declarations, CONTROLS.ai)) return true;
+    return (await aiBox())?.checked ?? false;
+  }
+
+  /** Answers whether the page shows the declaration made: its box is ticked, or it was chosen from a list. */
   async function declareAi(): Promise<boolean> {
+    if (await isDeclared()) return true;
     let box = await aiBox();
-    if (!box?.checked && !box?.point) {
-      const opener = await runIn(page, scripts.aimAtControl, CONTROLS.declarations);
-      if (typeof opener !== "string") {
-        await hands.click(opener);
-        box = (await until(2000, async () => ((box = await aiBox())?.point ? box : null))) ?? null;
-      }
+    const aimAt = (name: "question" | "line", words: RegExp) => () =>
+      runIn(page, scripts.aimAtLine, name, words);
+    const question = aimAt("question", CONTROLS.declarations);
+    let point = await reach(async () => {
+      box = await aiBox();
+      return box ? (box.point ?? "covered") : question();
+    });
+    if (typeof point !== "string" && !box) {
+      await hands.click(point);
+      point = await reach(aimAt("line", CONTROLS.ai));
     }
-    if (!box) {
+    if (typeof point === "string") {
       const at = await pointOut("声明内容由 AI 生成的勾选框");
-      box = at ? await aiBox(at) : null;
+      point = (at && (await aiBox(at))?.point) ?? "absent";
     }
-    if (!box?.point || box.checked) return box?.checked ?? false;
-    await hands.click(box.point);
-    return (await until(2000, async () => (await aiBox())?.checked)) ?? false;
+    if (typeof point === "string") return false;
+    await hands.click(point);
+    let isSettled = false;
+    return (
+      (await until(CONTROL_LIMIT, async () => {
+        if (await isDeclared()) return true;
+        const settle = await runIn(page, scripts.aimAtControl, CONTROLS.settle, "dialog");
+        if (typeof settle !== "string" && !isSettled) await hands.click(settle, () => (isSettled = true));
+        return false;
+      })) ?? false
+    );
   }
 
   /**
@@ -190,19 +278,25 @@ export function createForm({ page, hands, draft, checkStop, pointOut }: FormOpti
     await hands.ready();
     await checkChallenge();
     for (const name of Object.keys(typed) as scripts.FieldName[]) await readBack(name);
-    if (draft.aiGenerated && !(await aiBox())?.checked) throw new Error("AI 生成声明没有保持勾选");
-    const hear = await listen();
-    let button = await runIn(page, scripts.aimAtControl, CONTROLS[mode]);
-    await until(CONTROL_LIMIT, async () => {
-      if (typeof button === "string") button = await runIn(page, scripts.aimAtControl, CONTROLS[mode]);
-      return typeof button !== "string";
-    });
-    if (typeof button === "string") {
-      const why = { absent: "不在页面上", disabled: "不可用", covered: "被页面上的其它内容挡住了" }[button];
-      throw new Error(`「${BUTTON_NAMES[mode]}」按钮${why}`);
+    if (draft.aiGenerated && !(await isDeclared())) throw new Error("AI 生成声明没有保持勾选");
+    const aimAtButton = () => findButton(mode);
+    let button = await reach(aimAtButton);
+    if (await isUploading()) {
+      await finishUpload();
+      button = await reach(aimAtButton);
     }
+    if (typeof button === "string") {
+      const reasons: Record<string, string> = {
+        absent: "不在页面上",
+        disabled: "不可用",
+        covered: "被页面上的其它内容挡住了",
+      };
+      throw new Error(`「${BUTTON_NAMES[mode]}」按钮${reasons[button]}`);
+    }
+    const hear = await listen();
     // The page may be gone before it has answered the press; what counts is what it says afterwards.
     let pressed = false;
+    let isAnswered = false;
     await hands
       .click(button, () => {
         pressed = true;
@@ -212,20 +306,45 @@ export function createForm({ page, hands, draft, checkStop, pointOut }: FormOpti
         if (!pressed) throw error;
       });
 
-    const confirmed = await until(limit, async () => {
-      if (page.gone) return "gone";
-      const { notOwn, from, to } = await hear();
-      // Another page lists older posts, whose states say nothing of this one.
-      if (to.origin + to.pathname !== from.origin + from.pathname) {
-        return mode === "direct" && to.origin === from.origin && SUCCESS_PATHS[platform.id].test(to.pathname);
-      }
-      const refusals = notOwn.filter((words) => NOTICES.refusal.test(words));
-      if (notOwn.some((words) => NOTICES[mode].test(words) && !refusals.includes(words))) return true;
-      stopAtChallenge(notOwn);
-      if (refusals.length > 0) throw new Error(`页面提示「${refusals[0]}」`);
-      return false;
-    });
-    return confirmed === true;
+    let leftAt = 0;
+    /** True or false, or where the page asks about the press once more. */
+    const hearOutcome = () =>
+      until(limit, async () => {
+        if (page.gone) return "gone";
+        const { fresh, notOwn, from, to } = await hear();
+        // Another page lists older posts, whose states say nothing of this one.
+        if (to.origin + to.pathname !== from.origin + from.pathname) {
+          if (to.origin !== from.origin) return false;
+          if (mode === "direct") return SUCCESS_PATHS[platform.id].test(to.pathname);
+          // Whoever has saved a draft is led away, but so is who has to sign in again.
+          leftAt ||= steadyNow();
+          const isSignIn = [to.href, ...fresh].some(
+            (words) => SIGNED_OUT.address.test(words) || SIGNED_OUT.words.test(words),
+          );
+          return fresh.length > 0 && !isSignIn && steadyNow() - leftAt >= STEADY;
+        }
+        const refusals = notOwn.filter((words) => NOTICES.refusal.test(words));
+        if (notOwn.some((words) => NOTICES[mode].test(words) && !refusals.includes(words))) return true;
+        stopAtChallenge(notOwn);
+        if (refusals.length > 0) throw new Error(`页面提示「${refusals[0]}」`);
+        const again =
+          mode === "direct" &&
+          !isAnswered &&
+          (await runIn(page, scripts.aimAtControl, CONTROLS.again, "dialog"));
+        return typeof again === "object" && again;
+      });
+    let outcome = await hearOutcome();
+    if (typeof outcome === "object") {
+      // Its user may have been away: what counts is what the page says by then.
+      await hands.ready();
+      outcome = await hearOutcome();
+    }
+    if (typeof outcome === "object" && !isStopped()) {
+      isAnswered = true;
+      await hands.click(outcome).catch(ignore);
+      outcome = await hearOutcome();
+    }
+    return outcome === true;
   }
 
   return { isSignedIn, upload, fill, declareAi, submit };

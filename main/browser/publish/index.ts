@@ -47,6 +47,7 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
     signal?: AbortSignal,
   ): Promise<PublishPostResult> {
     const { platform, submitMode } = draft;
+    const start = platform.creatorStatusUrl ?? platform.publishVideoUrl;
     const unseen = request.notifyRenderer === false;
     let tab: Tab | undefined;
     let step = "打开发布页";
@@ -65,7 +66,7 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
     const result = (outcome: PublishPostResult): PublishPostResult => ({
       platform: platform.id,
       profileId,
-      url: tab?.url ?? platform.publishVideoUrl,
+      url: tab?.url ?? start,
       clickedPublish: pressed && submitMode === "direct",
       savedDraft: outcome.ok && submitMode === "draft",
       aiDisclosure: { checked },
@@ -77,7 +78,7 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
       begin(step);
       // The space may have been deleted while this post waited for its turn.
       const profile = profiles.getProfile(profileId);
-      const mine = (tab = await openTab(platform.publishVideoUrl, profile, unseen, request.newTab));
+      const mine = (tab = await openTab(start, profile, unseen, request.newTab));
       Object.assign(mine, { held: true, unconfirmed: false });
       const page = await tabs.pageOf(mine);
       await tabs.waitForTabReady(mine, 30_000);
@@ -85,6 +86,7 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
         page,
         draft,
         checkStop,
+        isStopped: () => signal?.aborted === true,
         hands: createHumanInputDriver(page, {
           isShown() {
             checkStop();

@@ -1,0 +1,159 @@
+import { expect, test, vi } from "vitest";
+import { PLATFORM_CONFIG, type PlatformId } from "../../../common/platforms";
+import { scanFileInputs } from "../page/file-inputs";
+import { createForm } from "./form";
+import * as scripts from "./form-scripts";
+import { CONTROLS } from "./signs";
+
+/** Seconds; every wait passes at once. */
+const clock = vi.hoisted(() => ({ now: 0 }));
+vi.mock("../../../common/steady-time", () => ({ steadyNow: () => clock.now * 1000 }));
+vi.mock("node:timers/promises", () => ({
+  setTimeout: async (ms: number) => void (clock.now += ms / 1000),
+}));
+
+type Button = "ready" | "disabled" | "absent";
+interface Look {
+  notices: string[];
+  button: Button;
+  /** The page asks about the press once more. */
+  asks?: boolean;
+}
+
+/** A form whose page looks at any time as `look` tells; `presses` notes when its buttons were pressed. */
+function open(id: PlatformId, postType: "video" | "image", look: (presses: number[]) => Look) {
+  clock.now = 0;
+  const presses: number[] = [];
+  const stop = { isStopped: false };
+  const platform = PLATFORM_CONFIG[id];
+  const input = { idx: 0, accept: `${postType}/*`, multiple: true, disabled: false };
+  async function evaluate(expression: string) {
+    const runs = (script: unknown) => expression.startsWith(`(${script})(`);
+    const { notices, button, asks } = look(presses);
+    if (runs(scripts.readNotices)) return { href: platform.publishVideoUrl, notices };
+    if (runs(scanFileInputs)) return { inputs: [input] };
+    if (!runs(scripts.aimAtControl)) throw new Error(`Unexpected: ${expression.slice(0, 80)}`);
+    const place = { x: 1, y: 1 };
+    if (expression.includes(String(CONTROLS.again))) return asks ? place : "absent";
+    if (!expression.includes(String(CONTROLS.direct))) return "absent";
+    return button !== "ready" || expression.endsWith('"look")') ? button : place;
+  }
+  const click = async (_: unknown, pressing?: () => void) => {
+    presses.push(clock.now);
+    pressing?.();
+  };
+  const form = createForm({
+    page: { evaluate, state: { url: platform.publishVideoUrl } },
+    hands: { ready: async () => undefined, click },
+    draft: { platform, postType, title: "雨后", content: "", tags: [] },
+    checkStop: () => undefined,
+    isStopped: () => stop.isStopped,
+  } as any);
+  return { form, presses, stop };
+}
+
+const STANDING = "如作品还在上传中，请勿关闭页面";
+const AGAIN = "重新上传";
+
+test.each<[string, PlatformId, "video" | "image", [number, string[], Button][], number]>([
+  [
+    "a film is read before it is uploaded",
+    "kuaishou",
+    "video",
+    [
+      [0, [AGAIN], "ready"],
+      [40, [AGAIN, "73% 上传中"], "ready"],
+      [50, [AGAIN], "ready"],
+    ],
+    50,
+  ],
+  [
+    "a line about uploads stands there always",
+    "douyin",
+    "video",
+    [
+      [0, ["上传中 3%"], "absent"],
+      [5, [STANDING, AGAIN], "ready"],
+    ],
+    5,
+  ],
+  [
+    "the upload was over before the form came",
+    "douyin",
+    "video",
+    [
+      [0, [], "absent"],
+      [3, [STANDING, AGAIN], "ready"],
+    ],
+    33,
+  ],
+  [
+    "only the button tells",
+    "shipinhao",
+    "video",
+    [
+      [0, [], "disabled"],
+      [9, [], "ready"],
+    ],
+    9,
+  ],
+  [
+    "only the button tells of pictures",
+    "xiaohongshu",
+    "image",
+    [
+      [0, [], "disabled"],
+      [4, [], "ready"],
+    ],
+    4,
+  ],
+  [
+    "the upload goes on after a pause",
+    "xiaohongshu",
+    "video",
+    [
+      [0, ["上传中"], "disabled"],
+      [1, [AGAIN], "ready"],
+      [3.05, [AGAIN, "上传中"], "ready"],
+      [20, [AGAIN], "ready"],
+    ],
+    20,
+  ],
+])("no post goes out without its files: %s", async (_, id, postType, looks, arrived) => {
+  let hasFiles = false;
+  const { form, presses } = open(id, postType, (pressed) => {
+    const [, notices, button] = looks.findLast(([from]) => from <= clock.now)!;
+    return { notices: [...(hasFiles ? notices : []), ...(pressed.length > 0 ? ["发布成功"] : [])], button };
+  });
+  await form.upload(async () => void (hasFiles = true));
+  expect(await form.submit("direct", 30_000, () => undefined)).toBe(true);
+  expect(presses).toHaveLength(1);
+  expect(presses[0]).toBeGreaterThanOrEqual(arrived);
+  expect(presses[0]).toBeLessThan(arrived + 4);
+});
+
+test("a film that nothing was seen of is not taken for uploaded, however long its button is ready", async () => {
+  const { form } = open("kuaishou", "video", () => ({ notices: [], button: "ready" }));
+  await expect(form.upload(async () => undefined)).rejects.toThrow("等了 10 分钟");
+});
+
+test.each([
+  ["answered once", {}, 2, true],
+  ["not answered a second time", { asksOn: true }, 2, false],
+  ["not answered beside a refusal", { refusal: "发布失败：账号异常" }, 1, "账号异常"],
+  ["not answered for who has stopped it", { isStopped: true }, 1, false],
+])(
+  "a press that is asked about once more is %s",
+  async (_, { asksOn, refusal, isStopped }: any, count, end) => {
+    const { form, presses, stop } = open("kuaishou", "image", (pressed) => {
+      const isOut = pressed.length === 2 && !asksOn;
+      const notices = [isOut && "发布成功", pressed.length > 0 && refusal].filter(Boolean);
+      return { notices, button: "ready", asks: pressed.length > 0 && !isOut };
+    });
+    await form.upload(async () => undefined);
+    const submitted = form.submit("direct", 30_000, () => (stop.isStopped = isStopped));
+    if (typeof end === "string") await expect(submitted).rejects.toThrow(end);
+    else expect(await submitted).toBe(end);
+    expect(presses).toHaveLength(count);
+  },
+);
