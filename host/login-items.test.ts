@@ -33,7 +33,7 @@ test("on Windows too the entry of another installation is not taken for this one
     }).enabled();
   const line = (path: Buffer) =>
     Buffer.concat([
-      Buffer.from('\r\n    K    REG_SZ    "C:\\node.exe" "C:\\'),
+      Buffer.from('\r\n    K    REG_SZ    cmd /c start "" /min "C:\\node.exe" "C:\\'),
       path,
       Buffer.from('\\k.js"\r\n\r\n'),
     ]);

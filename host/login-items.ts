@@ -43,7 +43,8 @@ const launchAgent = ({ id, command }: LoginItemsOptions) => `<?xml version="1.0"
 export function createLoginItems(options: LoginItemsOptions): LoginItems {
   const { run, id, name, command, home = homedir(), platform = process.platform } = options;
   if (platform === "win32") {
-    const value = command.map((one) => `"${one}"`).join(" ");
+    // Else the program's console lies black over everything.
+    const value = `cmd /c start "" /min ${command.map((one) => `"${one}"`).join(" ")}`;
     // The program prints other than Latin letters in a code of the system's own.
     const printed = value.split(/[^ -~]+/).map((part) => part.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&"));
     const own = new RegExp(`REG_SZ\\s+${printed.join(".+")}\\s*$`, "im");

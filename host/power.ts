@@ -44,7 +44,10 @@ export function createPower(now: () => number = Date.now): Power {
     keepAwake(reason) {
       const found = holder(reason);
       if (!found) return false;
-      const child: ChildProcess = spawn(found[0], found[1], { stdio: ["pipe", "ignore", "ignore"] });
+      const child: ChildProcess = spawn(found[0], found[1], {
+        stdio: ["pipe", "ignore", "ignore"],
+        windowsHide: true,
+      });
       child.on("error", () => undefined);
       child.stdin?.on("error", () => undefined);
       child.unref();

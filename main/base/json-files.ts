@@ -36,16 +36,19 @@ function writeThrough(file: string, text: string | Uint8Array, mode?: number) {
   }
 }
 
+/** Only Windows refuses to replace what another program has open; elsewhere the same words are final. */
+export const isHeld = (refusal: unknown) =>
+  process.platform === "win32" &&
+  ["EPERM", "EACCES", "EBUSY"].includes((refusal as NodeJS.ErrnoException).code ?? "");
+
 /**
- * How many milliseconds to wait before a refused move is tried again; fails with the refusal where that is final. Windows
- * replaces nothing that is open, and virus scanners open every new file for a moment.
+ * How many milliseconds to wait before a refused move is tried again; fails with the refusal where that is final. Virus
+ * scanners open every new file for a moment.
  */
 export function pauseAfter(refusal: unknown, to: string, attempt: number, attempts = 8): number {
-  const { code = "" } = refusal as NodeJS.ErrnoException;
-  const isHeld = process.platform === "win32" && ["EPERM", "EACCES", "EBUSY"].includes(code);
   // A folder is never replaced there, which is refused in the same words.
   const isFinal = attempt === attempts || statSync(to, { throwIfNoEntry: false })?.isDirectory();
-  if (!isHeld || isFinal) throw refusal;
+  if (!isHeld(refusal) || isFinal) throw refusal;
   return attempt * 20;
 }
 

@@ -1,5 +1,5 @@
 import { constants } from "node:fs";
-import { copyFile, mkdir, rename, rm, stat, writeFile } from "node:fs/promises";
+import { copyFile, mkdir, rm, stat, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, extname, isAbsolute, join } from "node:path";
 import {
@@ -14,6 +14,7 @@ import {
 import { failureOf } from "../../common/values";
 import type { Dialogs } from "../../host";
 import { MIME_TO_EXT, sniffMediaExtension } from "../base/file-kinds";
+import { isHeld, moveInto } from "../base/json-files";
 import { fileNameFrom } from "../base/media-names";
 import { mediaFile } from "../gateway/local-paths";
 import { bytesOf, headOf } from "./bytes";
@@ -43,9 +44,14 @@ async function place(source: Source, filePath: string): Promise<ExportedFile> {
   try {
     if ("bytes" in source) await writeFile(unfinished, source.bytes);
     else await copyFile(source.file, unfinished);
-    await rename(unfinished, filePath);
+    moveInto(unfinished, filePath);
   } catch (error) {
     await rm(unfinished, { force: true }).catch(() => undefined);
+    if (failureOf(error).syscall === "rename" && isHeld(error))
+      throw new MediaError(
+        `${basename(filePath)} 正在其他程序中打开，没有覆盖。请关闭它再导出，或换个名称`,
+        "IN_USE",
+      );
     throw error;
   }
   return { filePath, name: basename(filePath), bytes: (await stat(filePath)).size };

@@ -36,15 +36,27 @@ export function diffSummary(before: string, after: string): DiffSummary {
   return { added: missingIn(now, old), removed: missingIn(old, now), lines: now.length };
 }
 
+const FOREIGN_END = /(?<!\r)\n/;
+
+/** Models write plain line ends, also for a file of Windows; who names its own means them. */
+function inLineEndsOf(text: string, find: string, replace: string): [find: string, replace: string] {
+  const isMeant = find.includes("\r") || !text.includes("\r\n");
+  if (isMeant || (FOREIGN_END.test(text) && text.includes(find))) return [find, replace];
+  return [find.replace(/\n/g, "\r\n"), replace.replace(/\r?\n/g, "\r\n")];
+}
+
 /** Applies all edits in memory; one that does not fit fails the whole change. */
 export function applyEdits(text: string, edits: WorkspaceEdit[]): string {
   return edits.reduce((current, edit, index) => {
-    const find = edit?.find;
-    if (typeof find !== "string" || !find) throw new Error(`第 ${index + 1} 条编辑缺少 find 片段`);
+    if (typeof edit?.find !== "string" || !edit.find) throw new Error(`第 ${index + 1} 条编辑缺少 find 片段`);
+    const [find, replace] = inLineEndsOf(
+      current,
+      edit.find,
+      typeof edit.replace === "string" ? edit.replace : "",
+    );
     if (!current.includes(find)) {
       throw new Error(`片段未匹配：${find.replace(/\s+/g, " ").slice(0, 60)}`);
     }
-    const replace = typeof edit.replace === "string" ? edit.replace : "";
     return edit.all === true ? current.split(find).join(replace) : current.replace(find, () => replace);
   }, text);
 }

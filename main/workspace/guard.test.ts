@@ -13,6 +13,7 @@ import {
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { expect, test } from "vitest";
+import { applyEdits, type WorkspaceEdit } from "./edits";
 import { createWorkspaceManager } from "./guard";
 
 function setUp(files: Record<string, string | Buffer> = {}, options = {}) {
@@ -162,6 +163,25 @@ test("a table that an older Chinese program saved is read and found as it was wr
   const { guard } = setUp({ "分镜.csv": Buffer.from("beb5bac52cbbadc3e62ccab1b3a4", "hex") });
   expect(guard.read("分镜.csv")).toMatchObject({ data: { text, totalChars: text.length } });
   expect(await guard.search("画面")).toMatchObject({ data: { matches: [{ rel: "分镜.csv", text }] } });
+});
+
+const CRLF = "甲\r\n乙\r\n丙\r\n";
+test.each<[string, WorkspaceEdit[], string]>([
+  [CRLF, [{ find: "甲\n乙", replace: "甲\n丁" }], "甲\r\n丁\r\n丙\r\n"],
+  [CRLF, [{ find: "乙", replace: "乙\n丁" }], "甲\r\n乙\r\n丁\r\n丙\r\n"],
+  [CRLF, [{ find: "甲\r\n乙", replace: "甲" }], "甲\r\n丙\r\n"],
+  [`${CRLF}丁\n`, [{ find: "乙\n丙" }, { find: "丁\n", replace: "戊\n" }], "甲\r\n\r\n戊\n"],
+  [
+    CRLF,
+    [
+      { find: "\r\n", replace: "\n", all: true },
+      { find: "甲\n乙", replace: "甲\n丁" },
+    ],
+    "甲\n丁\n丙\n",
+  ],
+  ["甲\n乙\n", [{ find: "\n", replace: "\r\n", all: true }], "甲\r\n乙\r\n"],
+])("lines of %j are changed with its own line ends", (text, edits, changed) => {
+  expect(applyEdits(text, edits)).toBe(changed);
 });
 
 test("a write keeps what was there, and a change that does not fit changes nothing", () => {

@@ -39,14 +39,18 @@ function foldersNamed(args: string[], options: readonly string[]): string[] {
   });
 }
 
+/** "/b": how programs of Windows are told what to do. */
+export const WINDOWS_SWITCH = /^\/[a-z:-]+$/i;
+
 /** A command that leaves the folder by its arguments, or shows what the agent may not read. */
 export function refusedPaths(root: string, cwd: string, name: string, args: string[]): string {
   for (const folder of foldersNamed(args, FOLDER_OPTIONS[name] ?? [])) {
     if (!staysInside(root, cwd, folder)) return `工作目录越界：${folder} 不在 ${root} 内`;
   }
   if (!VIEWERS.has(name)) return "";
-  const isSwitch = process.platform === "win32" ? /^\/[a-z:-]+$|^-/i : /^-/;
-  for (const arg of args.filter((arg) => !isSwitch.test(arg))) {
+  const isSwitch = (arg: string) =>
+    arg.startsWith("-") || (process.platform === "win32" && WINDOWS_SWITCH.test(arg));
+  for (const arg of args.filter((arg) => !isSwitch(arg))) {
     if (!staysInside(root, cwd, arg)) return `路径越界：${arg}`;
     // The interpreter of Windows fills patterns in by itself.
     const isHidden = [resolve(cwd, arg), followed(cwd, arg)].some(isDeniedName) || /[*?]/.test(arg);

@@ -67,5 +67,6 @@ test.each([
 });
 
 test("on Windows an argument cannot run over into the next one", () => {
+  expect(windowsLine("dir", ["/b", "/o:-d", "第一集"])).toBe('dir /b /o:-d "第一集"');
   expect(windowsLine("npm", ["run", "", "C:\\my files\\"])).toBe('npm "run" "" "C:\\my files\\\\"');
 });

@@ -6,7 +6,7 @@ import { inheritedEnv } from "../../base/child-env";
 import { killLeftovers, killTree } from "../../base/process-tree";
 import type { PythonInfo, Runtimes } from "../../shell/runtimes";
 import { createCapture } from "./command-output";
-import { refusedFolder, refusedPaths } from "./command-paths";
+import { refusedFolder, refusedPaths, WINDOWS_SWITCH } from "./command-paths";
 import { argumentsOf, classifyCommand, programName, refusalOf } from "./command-rules";
 
 const DEFAULT_TIMEOUT_MS = 120_000;
@@ -47,9 +47,14 @@ export type CommandRunner = ReturnType<typeof createCommandRunner>;
 
 const positive = (value: unknown, fallback: number) => (Number(value) > 0 ? Number(value) : fallback);
 
-/** Each argument in quotes; a backslash at its end would take the closing one with it. */
+/**
+ * Each argument in quotes, in which `dir` would take a switch for a file; a backslash at the end would take the closing
+ * one with it.
+ */
 export const windowsLine = (name: string, args: string[]) =>
-  [name, ...args.map((arg) => `"${arg.replace(/\\+$/, "$&$&")}"`)].join(" ");
+  [name, ...args.map((arg) => (WINDOWS_SWITCH.test(arg) ? arg : `"${arg.replace(/\\+$/, "$&$&")}"`))].join(
+    " ",
+  );
 
 const ENDINGS = process.platform === "win32" ? [".exe", ".cmd", ".bat", ".com"] : [""];
 const isOn = (path: string, name: string) =>
@@ -62,7 +67,9 @@ function start(name: string, args: string[], cwd: string, env: Record<string, st
     return spawn(name, args, { cwd, env, detached: true, stdio: ["ignore", "pipe", "pipe"] });
   }
   // Through its interpreter Windows finds launcher scripts by name and knows `dir` and `type`.
-  return spawn(env.comspec || env.ComSpec || "cmd.exe", ["/d", "/s", "/c", windowsLine(name, args)], {
+  // Else it prints Chinese names in a code of its own.
+  const line = `chcp 65001 >nul&${windowsLine(name, args)}`;
+  return spawn(env.comspec || env.ComSpec || "cmd.exe", ["/d", "/s", "/c", line], {
     cwd,
     env,
     windowsVerbatimArguments: true,
@@ -202,8 +209,12 @@ export function createCommandRunner({
       child.on("error", (error) => settle({ reason: `启动失败：${error.message}` }));
       // What a command started in the background ends with it, also when it would hold the output open.
       let leftovers: NodeJS.Timeout | undefined;
-      child.on("exit", () => {
-        leftovers = setTimeout(killLeftovers, LEFTOVER_MS, child?.pid);
+      child.on("exit", (exitCode, signal) => {
+        leftovers = setTimeout(() => {
+          killLeftovers(child?.pid);
+          // Windows does not know what was left, so nobody waits for it once the last words are read.
+          if (process.platform === "win32") setImmediate(settle, { exitCode, signal });
+        }, LEFTOVER_MS);
       });
       child.on("close", (exitCode, signal) => {
         clearTimeout(leftovers);

@@ -2,6 +2,7 @@ import type { ContactSheet } from "../../../common/records/reverse-prompt";
 import { clamp, hundredths } from "../../../common/values";
 import type { MediaFolder } from "../../gateway/types";
 import { type Ffmpeg, from } from "../../media/ffmpeg";
+import { fontOption, pickFont } from "../../media/font";
 import { stamp } from "../results";
 
 export const MAX_LOOK_SECONDS = 60;
@@ -29,7 +30,8 @@ export async function renderContactSheet(
 ): Promise<ContactSheet> {
   const { index, startSec, endSec, cols, rows } = window;
   const span = Math.max(1, endSec - startSec);
-  const clock = `drawtext=text='%{pts\\:hms\\:${startSec}}':x=8:y=8:fontsize=20:fontcolor=white:box=1:boxcolor=black@0.72:boxborderw=4`;
+  const font = pickFont();
+  const clock = `drawtext=${font ? `${fontOption(font)}:` : ""}text='%{pts\\:hms\\:${startSec}}':x=8:y=8:fontsize=20:fontcolor=white:box=1:boxcolor=black@0.72:boxborderw=4`;
   const draw = (...marks: string[]) =>
     media.addFile(`vrev-sheet-${stamp()}-${index}.jpg`, (file) => {
       const filter = [
