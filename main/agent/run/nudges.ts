@@ -1,4 +1,5 @@
 import { nodesIn } from "../../../common/records/node-view";
+import { fieldsOf } from "../../../common/values";
 import { claimsChange } from "./reading";
 import { isStaged } from "./stage-gate";
 import type { Run } from "./state";
@@ -39,8 +40,9 @@ const NOTHING_CALLED =
   "这次运行还没有调用过任何工具；写出 reply 就结束了。要动手做，现在就调用工具；做不到就如实说明原因。";
 const NOTHING_FOLLOWS =
   "写出 reply 这次运行就结束了，不会在后台接着做。还有没做完的，现在就调用工具做；已经做好的不要再做一次。做不到就如实说明原因。";
+/** Nothing of it is kept: a claim must not come back as the answer. */
 const NOT_CHANGED =
-  "这次运行还没有改动任何东西，片子还是原来的样子。现在就调用工具去改；本来就是这样，或者做不到，就如实说明。";
+  "这次运行还没有改动任何东西，片子还是原来的样子。现在就调用工具去改；本来就是这样，或者做不到，就如实说明。用户没有看到上面的回答：他要的只是其中的文字，就把它完整地再写一次。";
 const OR_AS_IT_WAS =
   "\n用户没有看到上面的回答：里面有用户要的文字，就在最后的 reply 里完整写出来；它本来就是用户要的，把它原样再写一次。";
 /** Whether the reply that is sent back with this stands when nothing better comes. */
@@ -162,6 +164,19 @@ async function breaksOff(run: Run, reply: string, isPromise: boolean): Promise<b
   return listed?.ok === true && !nodesIn(listed).some(({ status }) => UNDER_WAY.includes(status));
 }
 
+/**
+ * Whether the reply may call a film changed that is as it was. Of one that the canvas has planned no flow knows, only its
+ * frame, which says how it is changed. After a no its user knows.
+ */
+async function mayClaim(run: Run): Promise<boolean> {
+  const { state, declined, flow, context } = run;
+  const isUnclear = state.toolCalls.some((call) => call.isUnclear);
+  if (isUnclear || madeAnything(run) || [...declined.values()].some(Boolean)) return false;
+  if (flow?.wantsChange) return true;
+  const listed = await context.canvas.call("canvas_list_nodes", {}).catch(() => undefined);
+  return nodesIn(listed).some((node) => fieldsOf(node).note);
+}
+
 /** A list may be written again as a line, and a slogan in quotes. */
 const wordsOf = (text: string) => text.replace(/^\s*\d+[.、)）]|[^\p{L}\p{N}]/gmu, "") || text.trim();
 
@@ -204,9 +219,8 @@ export async function correction(
   run.isSentOn ||= isBroken;
   if (isBroken && (run.hasCalled || state.toolCalls.length > 0))
     return buildDeliverableNudge(run, NOTHING_FOLLOWS) + OR_AS_IT_WAS;
-  // 改成 orders nothing by itself; that the message wants its film changed is known.
-  const mayClaim = run.flow?.wantsChange && recordOf(run) === NOTHING_DONE;
-  if (mayClaim && (await claimsChange(run, reply))) return NOT_CHANGED;
+  // 改成 orders nothing by itself.
+  if (!isWhole && (await mayClaim(run)) && (await claimsChange(run, reply))) return NOT_CHANGED;
   // Small talk is answered as it comes.
   if (!asks) return (isPromise && talks) || isBroken ? NOTHING_CALLED + OR_AS_IT_WAS : "";
   const begun = state.toolCalls.length > 0 || state.questions.length > 0;

@@ -522,6 +522,27 @@ describe("a reply without work", () => {
     expect(requests).toHaveLength(script.length);
   });
 
+  const refused = { tool: "canvas_update_node", args: { id: "n2" } };
+  const SLOGAN_SHORT = { reply: "「好喝，不贵。」" };
+  test.each<[string, Script, Partial<AgentRunInput>?]>([
+    ["is told, and changes it", [CLAIM, { is: true }, write, CLAIM]],
+    ["is told after a try that has failed", [refused, CLAIM, { is: true }, SORRY]],
+    ["has only shortened a slogan, and writes it again", [SLOGAN_SHORT, { is: true }, SLOGAN_SHORT]],
+    ["is not asked after its user's no", [paint, CLAIM], { confirm: async () => false }],
+    ["is not asked for a reminder", [{ ...SORRY, words_only: true }], { unattended: true }],
+  ])("nor one that the canvas has planned: its model %s", async (_, script, input) => {
+    const nodes = [{ id: "n1", type: "group", note: "这个编组是一部长片" }];
+    const call = async (tool: string) =>
+      tool === "canvas_update_node"
+        ? { ok: false, error: "找不到节点 n2" }
+        : { ok: true, error: "", node_id: "n9", data: { nodes } };
+    const tools = [paidTool(async () => done(), { needsConfirm: true })];
+    const { run, requests } = startAgent({ tools, services: { canvas: { call } as never } });
+    const said = script.findLast((one) => typeof one === "object" && "reply" in one) as { reply: string };
+    const { reply } = await run([...script], { message: "第二句改得狠一点", ...input });
+    expect([reply, requests.length]).toEqual([said.reply, script.length]);
+  });
+
   test("an offer that can be read already stays when its user stops the run that still judges it", async () => {
     const stop = new AbortController();
     const flowFor = () => ({ leads: () => false, wantsChange: true });

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { dramaAnswer } from "../../../practice/chat/drama";
-import { openStudio } from "../../../tests/support/studio";
+import { openStudio, type Studio } from "../../../tests/support/studio";
 
 const POXI = { skillId: "duanju-poxi", message: "目标时长：30秒。产品：旋转拖把" };
 
@@ -164,7 +164,7 @@ test("a new line whose clip says the old one in other words is not taken for pas
   await studio.run(POXI);
   const [clip] = studio.canvas.of("video");
   clip!.status = "ready";
-  clip!.prompt = clip!.prompt.replace("三年的开销都是我出的", "三年开销都是我出的");
+  clip!.prompt = clip!.prompt.replace('"三年的开销都是我出的"', '"三年开销" and "都是我出的"');
   const { record } = await studio.run({ ...POXI, message: "第二句改成「这个家的账今天算清楚」" });
   expect(record).toBe("片子的视频节点还没有照新分镜更新");
 });
@@ -368,4 +368,53 @@ test("what the user types into the storyboard while the model rewrites it is not
   };
   await studio.run({ ...POXI, message: "第二句改一下" });
   expect(table!.rows[0][3]).toBe(line);
+});
+
+/** Has the model change a film's first clip alone, as models do for a single line. */
+async function changeClip(studio: Studio, ...changes: [string, string][]) {
+  const [clip] = studio.canvas.of("video");
+  const prompt = changes.reduce((text, [old, fresh]) => text.replace(old, fresh), clip!.prompt);
+  const steps = [{ tool: "canvas_update_node", args: { id: clip!.id, prompt } }];
+  studio.prompter = () => steps.shift() ?? { reply: "改好了。" };
+  await studio.run({ ...POXI, message: "第一段改一改" });
+  studio.prompter = () => undefined;
+  expect(clip!.prompt).toBe(prompt);
+}
+
+const [SECOND, CHANGED] = ["三年的开销都是我出的", "水电煤气都是我交的"];
+const RAIN = "[Shot 1] Rain on the window. ";
+test.each([
+  ["another line", "第三句改成「钥匙我也带走了」", [CHANGED, "钥匙我也带走了"], [15, 15]],
+  ["the same line", "第二句改成「账单都在我这儿」", ["账单都在我这儿"], [15, 15]],
+  ["the film's length, and with it its clips", "整片改成15秒", [], [8, 7]],
+])(
+  "what a message has changed in a clip alone stays until the next one changes %s",
+  async (_, message, lines, seconds) => {
+    const studio = openStudio();
+    await studio.run(POXI);
+    await changeClip(studio, [SECOND, CHANGED], ["[Shot 1] ", RAIN]);
+    const { record, refusals } = await studio.run({ ...POXI, message });
+    const clips = studio.canvas.of("video");
+    expect([refusals, clips.map((clip) => clip.seconds)]).toEqual([[], seconds]);
+    expect(record).not.toContain("还没有照新分镜更新");
+    for (const part of lines) expect(clips[0]!.prompt).toContain(part);
+    if (lines.length > 0) expect(clips[0]!.prompt).toContain(RAIN);
+    expect(clips[0]!.prompt.includes(SECOND)).toBe(lines.length === 0);
+  },
+);
+
+test("of two lines in one shot the one that was changed in its clip alone stays when the other is changed", async () => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  const [table] = studio.canvas.of("table");
+  const cell = (answer: string) => `周桂芬【冷笑】「钱归我管」林晚【回怼】「${answer}」2.4s`;
+  table!.rows[0][3] = cell("凭什么归您");
+  await studio.run({ ...POXI, message: "《母亲离家》的分镜表改过了，请照它更新视频节点" });
+  await changeClip(studio, ["钱归我管", "钥匙归我管"]);
+  const rows = structuredClone(table!.rows).with(0, table!.rows[0].with(3, cell("您管过几天")));
+  const steps = [{ tool: "canvas_update_node", args: { id: table!.id, rows } }];
+  studio.prompter = () => steps.shift() ?? { reply: "改好了。" };
+  const { record } = await studio.run({ ...POXI, message: "林晚那句改成「您管过几天」" });
+  const { prompt } = studio.canvas.of("video")[0]!;
+  expect([prompt.match(/"[^"]+"/g).slice(0, 2), record]).toEqual([['"钥匙归我管"', '"您管过几天"'], ""]);
 });

@@ -28,6 +28,7 @@ import {
 import { clipsOf, nameOf, noteOnTable, passLinesOn, presentName, readFilmed, takeWritten } from "./filmed";
 import { compileClips, syncStoryboard, tookStoryboard } from "./handoffs";
 import { takeLandedPictures } from "./landed";
+import { secondsOf } from "./length";
 import { forgetLostPictures } from "./lost";
 import type { DramaOptions } from "./opening";
 import { placeProductPhotos } from "./photos";
@@ -74,7 +75,11 @@ async function passStoryboardOn(
   const isMixed = clips.some(({ upstream = [] }) =>
     upstream.some(({ id }) => guard.state.replacedImages.some(({ old }) => old.node_id === id)),
   );
-  const mayCompile = guard.isDaihuoShipin && guard.isStage5CompleteForOneShot() && !isMixed;
+  const { changedClips, storyboardTableSnapshot: table } = guard.state;
+  const [old = 0, seconds = 0] = [filmed ?? null, table].map((one) => secondsOf(one, guard.isDuanju));
+  // What was changed in them alone would be lost. Another length makes it another film.
+  const isChanged = old === seconds && clips.some(({ id }) => changedClips.has(id));
+  const mayCompile = guard.isDaihuoShipin && guard.isStage5CompleteForOneShot() && !isMixed && !isChanged;
   if (!mayCompile || !clips.every(isUntouched)) return leaveToModel(production, clips);
   const { gone } = clipsSince(production);
   // These are nobody's own words, though an undo may have changed them since they were last seen.
@@ -83,6 +88,7 @@ async function passStoryboardOn(
   const end = await compileClips(production);
   if (end?.stopReason !== "reply") return end;
   run.context.xijuGuard!.renewed = undefined;
+  changedClips.clear();
   // The message may lead to another storyboard.
   production.done.delete("hostStage6");
   // Who has typed it in themselves has not asked for an overview.

@@ -89,6 +89,9 @@ export async function clipsOf(production: Production, film = nameOf(production))
 /** Whoever writes a clip knows the storyboard as it is now. While it lacks keyframes, only new ones follow it. */
 export async function takeWritten(production: Production, entries: readonly BatchEntry[], film?: string) {
   const { run, guard, filmed } = production;
+  for (const { toolName, args, result } of entries)
+    if (toolName === "canvas_update_node" && args.prompt && result.ok)
+      guard.state.changedClips.add(asText(args.id));
   const isHeld = clipsWithoutFrames(production).length > 0;
   const ids = entries.flatMap(({ toolName, args, result }) => {
     if (!result.ok) return [];
@@ -116,6 +119,40 @@ export async function takeWritten(production: Production, entries: readonly Batc
   if (written.length > 0) await noteFilmed(production, written.map(clipNumberOf), film);
 }
 
+const QUOTE = /"([^"\n]+)"/g;
+const linesOf = ({ columns, rows }: Table) =>
+  rows.flatMap((row) =>
+    row.flatMap((cell, at) =>
+      DIALOGUE_COLUMN.some((name) => name.test(columns[at] ?? "")) ? linesOfCell(cell) : [],
+    ),
+  );
+interface NewLine {
+  shot: string;
+  line: string;
+  fresh: string;
+}
+const isNew = ({ line, fresh }: NewLine) =>
+  normalizeDialogueForMatch(line) !== normalizeDialogueForMatch(fresh);
+
+/** A line that was changed in its clip alone is found by its place among the others. */
+function withLines(prompt: string, lines: readonly NewLine[], planned: readonly string[]): string {
+  const quotes = [...prompt.matchAll(QUOTE)].map(([, words]) => normalizeDialogueForMatch(words));
+  const norms = planned.map(normalizeDialogueForMatch);
+  const isInStep = quotes.length === norms.length;
+  const isLine =
+    (norm = "") =>
+    (one: NewLine) =>
+      normalizeDialogueForMatch(one.line) === norm;
+  let at = -1;
+  return prompt.replace(QUOTE, (quote) => {
+    const norm = quotes[(at += 1)];
+    const wasHere = isInStep && !norms.includes(norm!) && !quotes.includes(norms[at]!);
+    const said =
+      lines.find(isLine(norm)) ?? (wasHere ? lines.filter(isNew).find(isLine(norms[at])) : undefined);
+    return norm && said ? `"${said.fresh}"` : quote;
+  });
+}
+
 /**
  * A prompt quotes its lines word for word, so a new one can take the old one's place; the model sees to all the rest.
  * `before`: what the storyboard said until now.
@@ -134,7 +171,7 @@ export async function passLinesOn(production: Production, before: Table = produc
     const { changedCells, addedRows, removedRows } = diffStoryboardTables(shotsOf(before), shotsOf(table));
     // Where a shot has come or gone, the rows behind it stand beside other shots.
     const isInStep = addedRows.length + removedRows.length === 0;
-    const lines: { shot: string; line: string; fresh: string }[] = [];
+    const lines: NewLine[] = [];
     const others = changedCells.filter(({ before, after, column, shot }) => {
       const [said, fresh] = [linesOfCell(before), linesOfCell(after)];
       const isSpoken = /[「“"]/.test(before) || DIALOGUE_COLUMN.some((name) => name.test(column));
@@ -147,11 +184,7 @@ export async function passLinesOn(production: Production, before: Table = produc
     let told = "";
     for (const { id, title = id, prompt = "", dialogue = "" } of own) {
       // Its marks may have changed on the way into the prompt.
-      const said = prompt.replace(/"([^"\n]+)"/g, (quote, words: string) => {
-        const norm = normalizeDialogueForMatch(words);
-        const fresh = norm && lines.find(({ line }) => normalizeDialogueForMatch(line) === norm)?.fresh;
-        return fresh ? `"${fresh}"` : quote;
-      });
+      const said = withLines(prompt, lines, linesOf(shotsOf(before)));
       told += normalizeDialogueForMatch(prompt);
       if (said === prompt) continue;
       const spoken = dialogue.split("\n").map((one) => lines.find(({ line }) => line === one)?.fresh ?? one);
@@ -161,7 +194,7 @@ export async function passLinesOn(production: Production, before: Table = produc
       retold.push(title);
     }
     // Its clip may have a shorter line than the storyboard had.
-    const untold = lines.filter(({ fresh }) => !told.includes(normalizeDialogueForMatch(fresh)));
+    const untold = lines.filter((one) => isNew(one) && !told.includes(normalizeDialogueForMatch(one.fresh)));
     const behind = [...others, ...addedRows, ...removedRows, ...untold];
     if (behind.length === 0) written.push(number);
     if (own.length > 0 || areUnnamed) rest.push(...behind.map(({ shot }) => shot));
