@@ -192,6 +192,8 @@ export type StepAction =
       breaksOff?: true;
       /** Words for the user that stand beside a single call. */
       reply?: string;
+      /** By its tool's name they may have been meant for somebody else. */
+      mayBeWork?: boolean;
       /** How many more calls the text has, which are not carried out. */
       others?: number;
     } & RequestedCall)

@@ -20,13 +20,16 @@ const anyCategory = {
   desc: `all 全部、${GLOSS}；默认 all`,
 } as const;
 
-const MUCH_SHORTER =
-  "没有写入：content 会替换整条正文，而它比原文短得多。原文在 data.entry 里：要补充就把全文连同新的内容写回来。确实只留这一段，就写上它的 id 再调用；这次已经写了 id 的，先用 kb_delete 删掉原条目再写";
+const muchShorter = (isNamed: boolean) =>
+  `没有写入：content 会替换整条正文，而它比原文短得多。原文在 data.entry 里：要补充就把全文连同新的内容写回来；确实只留这一段，就${isNamed ? "去掉 id，用原来的标题" : "写上它的 id"}再调用`;
 
 /** With which the agent reads and keeps the local knowledge base. */
 export function createKnowledgeTools({ knowledgeBase }: { knowledgeBase: KnowledgeBase }) {
-  /** For these a short text without their id was sent back: who then names it means it, and repeats no mistake. */
-  const sentBack = new Set<string>();
+  /**
+   * For these a short text was sent back, which named them by their id or not. Who then does it the other way, as told, means
+   * it; a mistake is only repeated.
+   */
+  const sentBack = new Map<string, boolean>();
 
   const tool = <const Specs extends ArgSpecs>(
     declaration: Pick<ToolDefinition, "name" | "title" | "description" | "resultLimit" | "changes"> & {
@@ -93,11 +96,12 @@ export function createKnowledgeTools({ knowledgeBase }: { knowledgeBase: Knowled
         const old = base.writtenOver(request);
         const place = `${context.runId} ${old?.id}`;
         const isNamed = rest.id === old?.id;
-        const isMeant = sentBack.delete(place) && isNamed;
+        const isMeant = sentBack.get(place) === !isNamed;
+        sentBack.delete(place);
         if (old && rest.content.length < old.content.length / 2 && !isMeant) {
           // The calls of one step run at once: the second knows nothing of this answer.
-          if (!isNamed) queueMicrotask(() => sentBack.add(place));
-          return { ok: false, error: MUCH_SHORTER, data: { entry: old } };
+          queueMicrotask(() => sentBack.set(place, isNamed));
+          return { ok: false, error: muchShorter(isNamed), data: { entry: old } };
         }
         const written = base.upsert(request);
         if (!written.ok) return { ok: false, error: written.error || "写入知识库失败" };

@@ -135,9 +135,16 @@ it("one new sentence does not take the place of a whole entry, unless it is mean
   const merged = { ...entry, content: `${entry.content}也有白色的了` };
   expect(await call("kb_upsert", merged)).toMatchObject({ ok: true });
   const { id } = knowledgeBase.search({ query: "手冲壶" })[0];
-  const written: boolean[] = [];
   // Whoever only repeats the call, with its id or without, has not meant to shorten it.
-  for (const named of [{ id }, { id }, {}, {}, { id }])
-    written.push((await call("kb_upsert", { ...entry, content: "停售", ...named })).ok);
-  expect(written).toEqual([false, false, false, false, true]);
+  for (const [first, then] of [
+    [{ id }, {}],
+    [{}, { id }],
+  ]) {
+    await call("kb_upsert", merged);
+    const written: boolean[] = [];
+    for (const named of [first, first, then])
+      written.push((await call("kb_upsert", { ...entry, content: "停售", ...named })).ok);
+    expect(written).toEqual([false, false, true]);
+    expect(knowledgeBase.search({ query: "手冲壶" })).toMatchObject([{ id, content: "停售" }]);
+  }
 });

@@ -24,7 +24,7 @@ const REMARKS = new Set([
 const ANSWER =
   "(?:reply|answer|respon(?:d|se)|message|text|content|output|result|final|finish|none|say|chat)";
 const ANSWERING = new RegExp(`(?:^|_)${ANSWER}$`, "i");
-/** Of a tool the whole name: send_wechat_message is work that nobody has done. */
+/** Of a tool the whole name: send_wechat_message may be work that nobody has done. */
 const ANSWERING_TOOL = new RegExp(`^${ANSWER}(?:_${ANSWER})*$`, "i");
 
 /** The answer in a record, by whatever name. Beside a further field it may be a part of what was asked for. */
@@ -83,8 +83,11 @@ export function parseEnvelope(text: string): StepAction {
       if (!brief.trim()) return invalid("delegate_code_task 缺少 brief");
       return delegation(brief, "code-agent", args, thought);
     }
-    const reply = firstText(beside, args.reply) || (ANSWERING_TOOL.test(tool) ? answerIn(args) : "");
-    return { action: "call", ...call, calls: [call], thought, parallel: false, ...(reply && { reply }) };
+    const isAnswering = ANSWERING.test(tool);
+    const reply = firstText(beside, args.reply) || (isAnswering ? answerIn(args) : "");
+    const mayBeWork = isAnswering && !ANSWERING_TOOL.test(tool);
+    const said = { ...(reply && { reply }), ...(mayBeWork && { mayBeWork }) };
+    return { action: "call", ...call, calls: [call], thought, parallel: false, ...said };
   }
 
   const several = (calls: RequestedCall[], thought: string): StepAction =>

@@ -430,6 +430,13 @@ test("a message that a tool should send which there is not is no answer", async 
   expect(sentText(requests[1])).toContain("没有名为 send_wechat_message 的工具");
 });
 
+test("a model that knows no other way to answer is heard", async () => {
+  const call = { tool: "send_message", args: { message: "你好！" } };
+  const { run, requests } = startAgent();
+  expect((await run([call, call, call], { message: "你好" })).reply).toBe("你好！");
+  expect(requests).toHaveLength(2);
+});
+
 test("a picture whose answer broke off is not bought again on the first approval", async () => {
   let paid = 0;
   const generation = {

@@ -86,9 +86,8 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
     const own = await confirmsEach(run, call);
     if (wasApproved && !own) continue;
     const warning = (own !== true && own) || whyAgain(run, call);
-    // Until it has gone on, it might make again what it has found or made.
-    const mayRepeat = run.isSentOn && run.keptAfter > 0 && !run.context.unattended;
-    const isSentOn = mayRepeat && !madeSince(run, run.keptAfter);
+    // Until it has gone on, it might make again what is there. With nobody there, nothing was.
+    const isSentOn = run.isSentOn && !run.context.unattended && !madeSince(run, run.keptAfter);
     const each = own === true || warning !== "" || isSentOn;
     const refusals = before.get(call.name) ?? 0;
     if (refusals >= MOST_REFUSALS) {

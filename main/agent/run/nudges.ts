@@ -1,6 +1,6 @@
 import { nodesIn } from "../../../common/records/node-view";
 import { fieldsOf } from "../../../common/values";
-import { claimsChange } from "./reading";
+import { claimsChange, forgetsWords } from "./reading";
 import { isStaged } from "./stage-gate";
 import type { Run } from "./state";
 import { CUT_OFF } from "./texts";
@@ -150,13 +150,14 @@ const UNDER_WAY = ["queued", "generating", "parsing"];
 
 /**
  * Whether a run ends on a promise. After a no, a failure, an answer of the user's or work outside the canvas there may be a
- * reason to stop, or to wait; so there is while a card waits for its user. With nobody there what is made might be bought again.
+ * reason to stop, or to wait; so there is while a card waits for its user. With nobody there what is made might be bought
+ * again, and whoever writes from a phone may only ask how far it is.
  */
 async function breaksOff(run: Run, reply: string, isPromise: boolean): Promise<boolean> {
-  const { state, context, flow } = run;
+  const { state, context, flow, input } = run;
   const { toolCalls, questions, subtasks } = state;
   if (!(isPromise || asksToWait(reply)) || asksBack(reply) || /[?？]/.test(reply)) return false;
-  if (flow?.leads() || questions.length + subtasks.length > 0) return false;
+  if (input.channelContext || flow?.leads() || questions.length + subtasks.length > 0) return false;
   if (toolCalls.some(({ sideEffect }) => sideEffect === "external")) return false;
   const record = recordOf(run);
   if (record !== NOTHING_DONE && (record || context.unattended)) return false;
@@ -196,6 +197,14 @@ export function withSentBack(run: Run, reply: string): string {
   const isRewritten = !isPhrase(kept) && reply.length >= kept.length;
   if (!isAnswer || isRewritten || now.includes(before)) return reply;
   return before.includes(now) ? keptReply : `${keptReply}\n\n${reply}`;
+}
+
+/** Ordered words may have stood above a promise, and the last reply tells only of what was made since. */
+export async function withForgotten(run: Run, reply: string): Promise<string> {
+  const { keptReply: kept, keptAfter, keepsPromise, isSentOn } = run;
+  const mayLack = kept !== "" && (isSentOn || keepsPromise) && madeSince(run, keptAfter);
+  const isThere = wordsOf(reply).includes(wordsOf(kept));
+  return mayLack && !isThere && (await forgetsWords(run, kept, reply)) ? `${kept}\n\n${reply}` : reply;
 }
 
 /** What goes back to the model in place of accepting its reply; empty when the reply may stand. */

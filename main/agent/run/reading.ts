@@ -186,6 +186,15 @@ export const claimsChange = (run: Run, reply: string) =>
     `用户：\n${cutTo(run.input.message, MESSAGE_CHARS)}\n\n助手：\n${cutTo(reply, MESSAGE_CHARS)}`,
   );
 
+const FORGOTTEN =
+  "里，助手先写的有没有用户要的文字，而最后的回复把它漏了。是：例如先写好了三条标题，最后只说封面画好了。不是：先写的只是打算、计划或者进度，最后的回复里已经有这些文字，或者说了它们放在哪里。";
+export const forgetsWords = (run: Run, earlier: string, reply: string) =>
+  isSo(
+    run,
+    FORGOTTEN,
+    `用户：\n${cutTo(run.input.message, MESSAGE_CHARS)}\n\n助手先写的：\n${cutTo(earlier, MESSAGE_CHARS)}\n\n最后的回复：\n${cutTo(reply, MESSAGE_CHARS)}`,
+  );
+
 const POINTER =
   "是不是一条没有写全的提示词，用一句话代替了原来的文字。是：例如「（前文不变）」「其余镜头同上」。不是：说的是画面，例如「其他人不变」「灯亮了，房间其他部分不变」。";
 export const pointsToOld = (run: Run, prompt: string) => isSo(run, POINTER, prompt);

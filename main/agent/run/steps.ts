@@ -7,9 +7,10 @@ import type { StepAction } from "../types";
 import { saveCheckpoint } from "./checkpoints";
 import { delegate, delegateToPlugin } from "./delegation";
 import { addNote } from "./hosting";
+import { messageText } from "./messages";
 import { callModel } from "./model-call";
 import { isUnpaid, stepFailure } from "./model-errors";
-import { correction, isMere, mayBeWanted, withSentBack } from "./nudges";
+import { correction, isMere, mayBeWanted, withForgotten, withSentBack } from "./nudges";
 import { systemPrompt } from "./prompt";
 import { askUserQuestion } from "./questions";
 import type { Run, RunEnd } from "./state";
@@ -95,8 +96,10 @@ async function act(run: Run, action: StepAction, content: string): Promise<RunEn
       const isKnown = action.calls.some(({ tool }) => run.services.registry.get(tool));
       // Many a record has a name; in the midst of prose it is quoted.
       if (!isKnown && isProse(content)) return conclude(run, content, content);
-      // Some models answer with a call, too: of no tool that there is.
-      if (!isKnown && action.reply) return conclude(run, action.reply, content, action.others);
+      // Some models answer with a call, too: of no tool that there is. Who was told so and calls it again has no other way.
+      const isTold = messageText(run.conversation.at(-1)!).startsWith(`[tool:${action.tool}]`);
+      if (!isKnown && action.reply && (isTold || !action.mayBeWork))
+        return conclude(run, action.reply, content, action.others);
       noteWork(run);
       return runCalls(run, action);
     }
@@ -193,7 +196,7 @@ async function conclude(
   if (others > 0) run.leftOut = others;
   const push = await correction(run, reply, others, isPromise, isWhole);
   if (!push) {
-    const words = withSentBack(run, reply) + note;
+    const words = (await withForgotten(run, withSentBack(run, reply))) + note;
     const closing = await run.flow?.closes?.(words);
     return closing ? closing.end : { stopReason: "reply", reply: words };
   }
@@ -204,7 +207,8 @@ async function conclude(
   if (mayBeWanted(push) && !mustWork) {
     run.keptReply = withSentBack(run, reply) + note;
     run.keptAfter = run.state.toolCalls.length;
-    run.keepsPromise = isPromise;
+    // A task may be done when it is said: a reminder, whatever its model calls it.
+    run.keepsPromise = isPromise && (!run.context.unattended || !!run.input.channelContext);
   }
   tell(run, content, push);
   return undefined;

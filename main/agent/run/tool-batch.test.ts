@@ -224,25 +224,38 @@ test.each([
   expect(warnings.map((warning) => warning !== "")).toEqual([false, false, isTold]);
 });
 
-test("a scheduled task that is set at the second try, in other words, was set", async () => {
-  const args = { name: { type: "string" }, prompt: { type: "string" } } as const;
-  const results = [{ ok: false, error: "要写明 publish_work" }, { ok: true }, { ok: false, error: "满了" }];
-  const create: TestTool = {
-    name: "schedule_create",
-    title: "创建定时任务",
-    args,
+test.each([
+  [
+    "was set in other words",
+    { name: "早报", prompt: "写早报" },
+    { name: "早报", prompt: "写早报并发布" },
+    "",
+  ],
+  ["was read first", { id: "t-1", prompt: "写早报" }, { id: "t-1", prompt: "写早报，配图" }, ""],
+  ["was found under its id", { id: "早上的", time: "06:00" }, { id: "t-1", time: "06:00" }, ""],
+  [
+    "is another one",
+    { name: "早报", prompt: "写早报" },
+    { name: "晚报", prompt: "写晚报" },
+    "有 1 次没有成功",
+  ],
+  ["has another id", { id: "t-1", prompt: "写早报" }, { id: "t-2", prompt: "写晚报" }, "有 1 次没有成功"],
+])("a first try that failed is told of by the task that succeeds: it %s", async (_, first, then, record) => {
+  const type = { type: "string" } as const;
+  const results = [{ ok: false, error: "不行" }, { ok: true }];
+  const set: TestTool = {
+    name: "schedule_set",
+    title: "定时",
+    args: { id: type, name: type, prompt: type, time: type },
     sideEffect: "external",
     run: async () => results.shift()!,
   };
-  const run = testRun({ tools: [create] });
-  const set = async (name: string, prompt: string) => {
+  const run = testRun({ tools: [set] });
+  for (const args of [first, then]) {
     run.state.steps += 1;
-    await executeToolBatch(run, [{ tool: "schedule_create", args: { name, prompt } }], { thought: "" });
-    return recordOf(run);
-  };
-  await set("早报", "写早报");
-  expect(await set("早报", "写早报并发布")).toBe("");
-  expect(await set("晚报", "写晚报")).toBe("「创建定时任务」有 1 次没有成功");
+    await executeToolBatch(run, [{ tool: set.name, args }], { thought: "" });
+  }
+  expect(recordOf(run)).toBe(record && `「定时」${record}`);
 });
 
 test("a second try that clearly failed is tried again without a question, and one warning is enough", async () => {

@@ -105,10 +105,10 @@ const givenNodes = (args: ToolArgs): string[] =>
   );
 
 const ABOUT_CHARS = 200;
-/** A scheduled task is the same one when its instruction is worded anew. */
+/** A scheduled task is the same one when its instruction is worded anew. Without one, a wrong id may have been put right. */
 const aboutOf = (tool: string, { platform, title, prompt, id, name }: ToolArgs) =>
   tool.startsWith("schedule_")
-    ? trimmedText(id) || trimmedText(name)
+    ? trimmedText(name) || (prompt ? trimmedText(id) : "")
     : `${trimmedText(platform)} ${trimmedText(title) || trimmedText(prompt)}`.trim().slice(0, ABOUT_CHARS);
 
 async function runCall(run: Run, call: PreparedCall, thought: string): Promise<ToolResult> {

@@ -349,16 +349,31 @@ describe("a reply without work", () => {
     ["of a task, by its own word", POSTER, { reply: "我来画。", done: false }, [], { unattended: true }],
     ["of a task that has looked around", POSTER, { reply: LATER }, [look], { unattended: true }],
   ])(
-    "that is a promise goes back before anything is made, and costs no further question: %s",
+    "that is a promise goes back before anything is made, which somebody at the window is asked about: %s",
     async (_, message, promise, before = [], input = {}) => {
       const asked: boolean[] = [];
       const confirm = async ({ each = false }: { each?: boolean }) => asked.push(each) > 0;
       const { run } = startAgent({ tools: [paidTool(async () => done(), { needsConfirm: true })] });
       const script = [...before, promise, paint, { reply: "做好了。" }];
       const { reply } = await run(script, { message, confirm, ...input });
-      expect([reply, asked]).toEqual(["做好了。", [before.length > 0 && !input.unattended]]);
+      expect([reply, asked]).toEqual(["做好了。", [!input.unattended]]);
     },
   );
+
+  test("buys nothing again for somebody who asks from a phone how far it is", async () => {
+    const paid = vi.fn(async () => done());
+    const channelContext = { channel: "weixin", targetKey: "", peerId: "", contextToken: "" } as const;
+    const { run } = startAgent({ tools: [paidTool(paid)] });
+    const script = [{ reply: "还在画，请稍等。" }, paint, { reply: "画好了。" }];
+    const { reply } = await run(script, { message: "海报呢", unattended: true, channelContext });
+    expect([reply, paid.mock.calls.length]).toEqual(["还在画，请稍等。", 0]);
+  });
+
+  test("of a reminder is there, whatever its model calls it", async () => {
+    const said = [{ reply: "该交房租了！", done: false }, { reply: "提醒已发出。" }];
+    const { reply } = await startAgent().run(said, { message: "提醒我交房租", unattended: true });
+    expect(reply).toBe("该交房租了！\n\n提醒已发出。");
+  });
 
   const GREETING = "亲，您好！客服马上就来，请稍等。";
   test.each<[string, (stop: AbortController) => object]>([
@@ -387,6 +402,16 @@ describe("a reply without work", () => {
     const { reply } = await run([NEXT, paint, { reply: "好的，先不生成海报。" }], input);
     expect(reply).toBe(`${NOTE}\n\n好的，先不生成海报。`);
     expect(requests[1].rawMessages.at(-1).content).toContain("用户没有看到上面的回答");
+  });
+
+  test.each([
+    [true, `${NOTE}\n\n海报画好了。`],
+    [false, "海报画好了。"],
+  ])("that brings a text keeps it beside what is made, if it was ordered: %s", async (is, said) => {
+    const tools = [paidTool(async () => done(), { name: "generate_image" })];
+    const script = [NEXT, call("generate_image"), { reply: "海报画好了。" }, { is }];
+    const { reply } = await startAgent({ tools }).run(script, { message: "写一段文案，再生成一张海报" });
+    expect(reply).toBe(said);
   });
 
   describe("after work has begun", () => {
