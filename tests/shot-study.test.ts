@@ -18,6 +18,7 @@ import { runProcess } from "../skills/_shared/process";
 import { probe } from "../skills/shot-by-shot-study/study/measure";
 import { CAST, NOTES } from "../skills/shot-by-shot-study/study.fixture";
 import { plan } from "../skills/shot-by-shot-study/sync/layout";
+import { turnFilm } from "./support/colour-films";
 import { PATIENCE } from "./support/limits";
 import { launchBrowser } from "./support/rig";
 import { makeStudyFilm } from "./support/study-film";
@@ -116,7 +117,7 @@ test("a film is measured, annotated, recut, checked and packed", async () => {
 
 test("an upright phone film whose sound outlasts it has its sides and both keyframes; an id is no path", async () => {
   ffmpeg("-filter_complex", "testsrc=s=192x108:r=10:d=1,format=yuv420p;sine=d=3", "lying.mp4");
-  ffmpeg("-i", "lying.mp4", "-c", "copy", "-metadata:s:v", "rotate=90", "./-phone.mp4");
+  turnFilm(at("lying.mp4"), at("-phone.mp4"));
   await run("save phone.json seed -phone.mp4 --no-motion");
   const doc = read("phone.json");
   expect(doc.meta).toMatchObject({ width: 108, height: 192, aspect: "9:16" });
@@ -353,7 +354,19 @@ test.each([
     expect(joined).toMatchObject({ ...layout.output, hasAudio: sound > 0 });
     expect(joined.durationSeconds).toBeLessThanOrEqual(1.12);
     expect(
-      ffmpeg("-i", "joined.mp4", "-vsync", "0", "-s", "1x1", "-f", "rawvideo", "-pix_fmt", "gray", "-"),
+      ffmpeg(
+        "-i",
+        "joined.mp4",
+        "-fps_mode",
+        "passthrough",
+        "-s",
+        "1x1",
+        "-f",
+        "rawvideo",
+        "-pix_fmt",
+        "gray",
+        "-",
+      ),
     ).toHaveLength(10);
   }
 });

@@ -1,13 +1,15 @@
-// Words with coloured signs, of which ffmpeg draws none: it has one font.
+// Words as a picture to lay over a film. Not every ffmpeg can write, and each sets lines and signs in its own way.
 
 /** Lengths are pixels, opacities go up to 1. */
 export interface Words {
   text: string;
   size: number;
   lineHeight?: number;
+  align?: "left" | "centre";
   color?: string;
-  /** What is added around the words. */
-  border?: number;
+  opacity?: number;
+  /** What is added around the lines. Some signs reach into it. */
+  border: number;
   /** How black it is behind them. */
   ground?: number;
   shadow?: number;
@@ -15,37 +17,47 @@ export interface Words {
 
 const FONTS = "Microsoft YaHei,PingFang SC,Noto Sans CJK SC,sans-serif";
 
-export const hasEmoji = (text: string) =>
-  /\p{Extended_Pictographic}|\p{Regional_Indicator}|\u20e3/u.test(text);
-
+/** Signs that steer old printers have no look; pasted texts hold them. */
 const escaped = (text: string) =>
-  text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
+  text
+    .replace(/[^\P{Cc}\n\t]/gu, "")
+    .replaceAll("&", "&amp;")
+    .replaceAll("<", "&lt;")
+    .replaceAll(">", "&gt;");
 
-/** A PNG of the words, each line in the middle. */
+/** As sharp cuts its picture to what is seen, this stands above and below the lines: it is narrow, and as high as any. */
+const EDGE = '<span alpha="1">丨</span>';
+
+/** A PNG of the lines, each as high as it is told, whatever signs it has. */
 export async function textPicture(words: Words): Promise<Buffer> {
-  const { text, size, lineHeight = size, color = "#ffffff", border = 0, ground = 0, shadow = 0 } = words;
+  const { text, size, lineHeight = size, align = "centre", color = "#ffffff", opacity = 1 } = words;
+  const { border, ground = 0, shadow = 0 } = words;
   const { default: sharp } = await import("../../host/sharp");
   // In 1024ths of a pixel.
   const look = `foreground="${color}" size="${Math.round(size * 1024)}" line_height="${Math.round(lineHeight * 1024)}"`;
-  const { data: input, info } = await sharp({
-    text: {
-      text: `<span ${look}>${escaped(text)}</span>`,
-      font: FONTS,
-      dpi: 72,
-      align: "centre",
-      rgba: true,
-    },
-  })
+  const markup = `<span ${look}>${EDGE}\n${escaped(text)}\n${EDGE}</span>`;
+  const { data, info } = await sharp({ text: { text: markup, font: FONTS, dpi: 72, align, rgba: true } })
     .png()
     .toBuffer({ resolveWithObject: true });
   const width = info.width + 2 * border;
-  const lines = Math.round(text.split("\n").length * lineHeight);
-  const height = Math.max(info.height, lines) + 2 * border;
-  const [left, top] = [border, Math.round((height - info.height) / 2)];
-  const dark = shadow && (await sharp(input).linear([0, 0, 0, shadow], [0, 0, 0, 0]).png().toBuffer());
-  const below = dark ? [{ input: dark, left: left + 2, top: top + 2 }] : [];
-  return sharp({ create: { width, height, channels: 4, background: { r: 0, g: 0, b: 0, alpha: ground } } })
-    .composite([...below, { input, left, top }])
+  const height = Math.round(text.split("\n").length * lineHeight) + 2 * border;
+  const whole = Math.max(info.height, height);
+  const [left, top] = [border, (whole - info.height) >> 1];
+  const plain = (height: number, alpha: number) => ({
+    create: { width, height, channels: 4 as const, background: { r: 0, g: 0, b: 0, alpha } },
+  });
+  const tinted = (light: number, alpha: number) =>
+    sharp(data).linear([light, light, light, alpha], [0, 0, 0, 0]).png().toBuffer();
+  const drawn = await sharp(plain(whole, 0))
+    .composite([
+      { input: plain(height, ground) },
+      ...(shadow ? [{ input: await tinted(0, shadow), left: left + 2, top: top + 2 }] : []),
+      { input: await tinted(1, opacity), left, top },
+    ])
+    .png()
+    .toBuffer();
+  return sharp(drawn)
+    .extract({ left: 0, top: (whole - height) >> 1, width, height })
     .png()
     .toBuffer();
 }

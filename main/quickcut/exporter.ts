@@ -10,7 +10,6 @@ import { temporaryFolder } from "../base/work-files";
 import type { MediaFolder } from "../gateway/types";
 import { MediaError, noFfmpeg } from "../media/errors";
 import { type Ffmpeg, from } from "../media/ffmpeg";
-import { pickFont } from "../media/font";
 import type { Materials } from "../media/material";
 import { textPicture } from "../media/text-picture";
 import { pickEncoder } from "./encoders";
@@ -108,10 +107,8 @@ export function createTimelineExporter({ folder, materials, ffmpeg, pictures, lo
     }
     const first = cut.video[0] && sourceOf(cut.video[0]);
     const size = outputSizeOf(cut.ratio, first && { w: first.width, h: first.height });
-    const { graph, captions, picture, sound } = buildFilter(cut, size, sourceOf, pickFont());
-    for (const { file, content } of captions) {
-      await writeFile(join(cwd, file), typeof content === "string" ? content : await textPicture(content));
-    }
+    const { graph, captions, picture, sound } = buildFilter(cut, size, sourceOf);
+    for (const { file, words } of captions) await writeFile(join(cwd, file), await textPicture(words));
     await writeFile(join(cwd, "filter.txt"), graph);
 
     chosen ??= pickEncoder(ffmpeg).then((one) => {
@@ -129,7 +126,7 @@ export function createTimelineExporter({ folder, materials, ffmpeg, pictures, lo
           : [...threads, "-ss", time(clip.in - leadOf(clip)), "-t", time(lengthOf(clip) + leadOf(clip))]),
         ...sourceOf(clip).input,
       ]),
-      ...["-filter_complex_script", "filter.txt", "-map", picture],
+      ...["-/filter_complex", "filter.txt", "-map", picture],
       ...(sound ? ["-map", sound, "-c:a", "aac", "-b:a", "192k"] : ["-an"]),
       ...["-t", time(total), ...encoder.args, "-movflags", "+faststart"],
     ];
@@ -138,8 +135,14 @@ export function createTimelineExporter({ folder, materials, ffmpeg, pictures, lo
     const tell = (share: number) =>
       onProgress?.({ percent: Math.min(99.5, share * 100), seconds: share * total, total });
     const saved = await folder.addFile(mediaName("quickcut", ".mp4"), async (file) => {
-      await ffmpeg
-        .convert([...args, file], { cwd, signal, seconds: total, onProgress: tell })
+      const run = (all: string[]) =>
+        ffmpeg.convert([...all, file], { cwd, signal, seconds: total, onProgress: tell });
+      await run(args)
+        .catch((error) => {
+          // Before version 7 it had another name, which the newest no longer know.
+          if (!reasonOf(error).includes("Unrecognized option '/filter_complex'")) throw error;
+          return run(args.with(args.indexOf("-/filter_complex"), "-filter_complex_script"));
+        })
         .catch((error) => {
           if (signal?.aborted) throw error;
           log(`[quickcut] 导出失败 ${reasonOf(error)}`);

@@ -4,8 +4,7 @@ import { CAPTION, type Clip, captionSize, FPS, normalizeClip, ratioOf } from "..
 import { byStart, clipLength, MIN_LEN, type Ratio, rawClips } from "../../common/quickcut/timeline";
 import { fieldsOf, tenths } from "../../common/values";
 import { standardOf } from "../media/film-colours";
-import { fontOption } from "../media/font";
-import { hasEmoji, type Words } from "../media/text-picture";
+import type { Words } from "../media/text-picture";
 
 export const BACKGROUND = "0x0d0f12";
 const HALF_FRAME = 0.5 / FPS;
@@ -106,84 +105,33 @@ function pictureChains(cut: Cut, size: Ratio, lookOf: (clip: Clip) => Look): [st
   return [[background, ...pieces, `${ground}[rest]`, join, timed, ...laid], picture];
 }
 
-/** The words stay in a file of the work folder, where their signs are no orders. */
-interface Drawing {
-  file: string;
-  content: string | Words;
-  /** Reads the file, which is a picture then. */
-  source?: string;
-  filter: string;
-}
-
 const whenShown = (clip: Clip) => `enable='between(t,${time(clip.start)},${time(endOf(clip))})'`;
 
-/** ffmpeg draws with one font, which has no coloured signs. */
-function picturedCaption(clip: Clip, index: number, film: Ratio): Drawing {
-  const size = captionSize(clip.fontSize, film.h);
-  const border = clip.bg ? Math.round(size * CAPTION.border) : 0;
+/** Not drawn by ffmpeg itself: not every one can, and each sets lines and signs in its own way. */
+function caption(clip: Clip, index: number, film: Ratio) {
+  const size = Math.max(10, Math.round(captionSize(clip.fontSize, film.h)));
+  const border = Math.round(size * CAPTION.border);
   const y = {
     top: `H*${CAPTION.top}-${border}`,
     center: "(H-h)/2",
     bottom: `H*${CAPTION.bottom}-h+${border}`,
   }[clip.align];
   const file = `text-${index}.png`;
-  const content = {
-    text: captionLines(clip, film).join("\n"),
+  const words: Words = {
+    // As in the preview, a last Enter begins no line.
+    text: captionLines(clip, film).join("\n").replace(/\n$/, ""),
     size,
     lineHeight: size * (1 + CAPTION.lineSpacing),
     color: clip.color,
     border,
     ground: clip.bg ? CAPTION.boxOpacity : 0,
   };
-  const source = `movie=${file},scale=out_color_matrix=${standardOf(film.h)},format=yuva420p`;
-  return { file, content, source, filter: `overlay=x=(W-w)/2:y=${y}:${whenShown(clip)}` };
-}
-
-/**
- * ffmpeg sets lines flush left, so each is drawn by itself, and a box with all of them unseen. As ffmpeg measures only
- * the signs that it is given, a line brings those of the whole caption along, far below the picture: so all are equally high.
- */
-function caption(clip: Clip, index: number, film: Ratio, font?: string): Drawing[] {
-  if (hasEmoji(clip.text)) return [picturedCaption(clip, index, film)];
-  const { h: height } = film;
-  const size = Math.max(10, Math.round(captionSize(clip.fontSize, height)));
-  const spacing = Math.round(size * CAPTION.lineSpacing);
-  const color = clip.color.slice(1).toUpperCase();
-  const box = `box=1:boxcolor=black@${CAPTION.boxOpacity}:boxborderw=${Math.round(size * CAPTION.border)}`;
-  const lines = captionLines(clip, film);
-  const text = lines.join("\n");
-  const whole = lines.length > 1 ? `(${lines.length}*lh+${(lines.length - 1) * spacing})` : "text_h";
-  const y = { top: `h*${CAPTION.top}`, center: `(h-${whole})/2`, bottom: `h*${CAPTION.bottom}-${whole}` }[
-    clip.align
-  ];
-
-  function draw(name: string, text: string, own: string, { gap = spacing, down = "" } = {}): Drawing {
-    const file = `text-${name}.txt`;
-    const options = [
-      `textfile=${file}:expansion=none`,
-      font && fontOption(font),
-      `fontsize=${size}:line_spacing=${gap}:x=(w-text_w)/2:y=${y}${down}`,
-      own,
-      whenShown(clip),
-    ];
-    return { file, content: text, filter: `drawtext=${options.filter(Boolean).join(":")}` };
-  }
-
-  const ink = `fontcolor=0x${color}`;
-  if (lines.length === 1) return [draw(`${index}`, text, clip.bg ? `${ink}:${box}` : ink)];
-  const signs = [...new Set(text)].filter((sign) => sign.trim());
-  const ground = clip.bg ? [draw(`${index}`, text, `${ink}@0:${box}`)] : [];
-  const drawn = lines.map((line, at) =>
-    draw(`${index}-${at}`, [line, ...signs].join("\n"), ink, {
-      gap: 10 * height,
-      down: `+${at}*(lh+${spacing})`,
-    }),
-  );
-  return [...ground, ...drawn];
+  const source = `movie=${file},scale=out_color_matrix=${standardOf(film.h)}:out_range=tv,format=yuva420p,${NAMELESS}`;
+  return { file, words, source, filter: `overlay=x=(W-w)/2:y=${y}:${whenShown(clip)}` };
 }
 
 /** Input 0 is the background; the pictures follow, then the sounds. */
-export function buildFilter(cut: Cut, size: Ratio, lookOf: (clip: Clip) => Look, font?: string) {
+export function buildFilter(cut: Cut, size: Ratio, lookOf: (clip: Clip) => Look) {
   let [statements, picture] = pictureChains(cut, size, lookOf);
 
   const sounds: string[] = [];
@@ -195,10 +143,9 @@ export function buildFilter(cut: Cut, size: Ratio, lookOf: (clip: Clip) => Look,
     statements.push(`[${index + 1}:a]${filters}${sounds.at(-1)}`);
   }
 
-  const captions = cut.text.flatMap((clip, index) => caption(clip, index, size, font));
+  const captions = cut.text.map((clip, index) => caption(clip, index, size));
   for (const [index, { source, filter }] of captions.entries()) {
-    if (source) statements.push(`${source}[words${index}]`);
-    statements.push(`${picture}${source ? `[words${index}]` : ""}${filter}[vt${index}]`);
+    statements.push(`${source}[words${index}]`, `${picture}[words${index}]${filter}[vt${index}]`);
     picture = `[vt${index}]`;
   }
 

@@ -1,11 +1,11 @@
 import { execFileSync, spawnSync } from "node:child_process";
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import sharp from "sharp";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { createPictures } from "../../host/pictures";
-import { colourFilm, coloursOf, streamsOf } from "../../tests/support/colour-films";
+import { colourFilm, coloursOf, streamsOf, turnFilm } from "../../tests/support/colour-films";
 import { createMediaFolder } from "../gateway/media-folder";
 import { createFfmpeg, type Ffmpeg } from "../media/ffmpeg";
 import { createMaterials } from "../media/material";
@@ -37,7 +37,7 @@ beforeAll(async () => {
   ffmpeg("-f", "lavfi", "-i", "color=lime:s=64x36:d=0.4:r=5", file("lime.gif"));
   ffmpeg("-i", file("lime.gif"), "-vf", "noise=alls=9:allf=t", "-c:v", "libwebp_anim", file("moving.webp"));
   await sharp(file("lime.gif")).avif().toFile(file("lime.avif"));
-  ffmpeg("-i", file("blue.mp4"), "-c", "copy", "-metadata:s:v", "rotate=90", file("upright.mp4"));
+  turnFilm(file("blue.mp4"), file("upright.mp4"));
   writeFileSync(file("list.mp4"), "ffconcat version 1.0\nfile red.mp4\n");
 });
 afterAll(() => rmSync(root, { recursive: true, force: true }));
@@ -160,55 +160,68 @@ describe("an export", () => {
     expect(isNear).toEqual([true, true, true]);
   });
 
-  test("draws a caption that looks like an order as it is written", async () => {
-    colourFilm(file("wide.mp4"), "blue", 0.4, { size: "640x360" });
-    const inkOf = async (text: string) => {
-      const caption = { kind: "text", text, start: 0, in: 0, out: 0.4, fontSize: 120, align: "center" };
-      const film = file((await exportTimeline(cut([clip("wide.mp4", 0, 0.4)], [caption]))).mediaUrl);
-      const frame = ffmpeg("-i", film, "-frames:v", "1", "-pix_fmt", "gray", "-f", "rawvideo", "-");
-      return frame.filter((value) => value > 200).length;
-    };
-    // Expanded, the frame's number would be one figure.
-    expect(await inkOf("%{frame_num} 50%")).toBeGreaterThan(5 * (await inkOf("0")));
-  });
+  describe("a caption", () => {
+    /** The film's first picture, one plane after the other. */
+    async function frameOf(text: string, { size = "640x360", colour = "blue", pixels = "gray", ...look }) {
+      const film = `${colour}-${size}.mp4`;
+      if (!existsSync(file(film))) colourFilm(file(film), colour, 0.1, { size });
+      const caption = { kind: "text", text, start: 0, in: 0, out: 0.1, fontSize: 120, ...look };
+      const made = file((await exportTimeline(cut([clip(film, 0, 0.1)], [caption]))).mediaUrl);
+      return ffmpeg("-i", made, "-frames:v", "1", "-pix_fmt", pixels, "-f", "rawvideo", "-");
+    }
 
-  test("shows a long sentence whole, and signs that the font lacks as what they are", async () => {
-    colourFilm(file("tall.mp4"), "blue", 0.1, { size: "180x320" });
-    const frameOf = async (text: string) => {
-      const caption = { kind: "text", text, start: 0, in: 0, out: 0.1, fontSize: 52 };
-      const film = file((await exportTimeline(cut([clip("tall.mp4", 0, 0.1)], [caption]))).mediaUrl);
-      return ffmpeg("-i", film, "-frames:v", "1", "-pix_fmt", "gray", "-f", "rawvideo", "-");
-    };
-    const [sentence, plane, anchor] = [
-      await frameOf("今年的第一锅茶，北门桥头第二家，来喝一碗吧"),
-      await frameOf("✈"),
-      await frameOf("⚓"),
-    ];
-    const sides = sentence.filter((value, at) => value > 100 && (at % 180 < 5 || at % 180 > 174));
-    expect([sides.length, sentence.some((value) => value > 100)]).toEqual([0, true]);
-    expect(plane.equals(anchor)).toBe(false);
-  });
+    test("that looks like an order is drawn as it is written", async () => {
+      const inkOf = async (text: string) => (await frameOf(text, {})).filter((value) => value > 200).length;
+      // Expanded, the frame's number would be one figure.
+      expect(await inkOf("%{frame_num} 50%")).toBeGreaterThan(5 * (await inkOf("0")));
+    });
 
-  test("centres each line of a caption over one box", async () => {
-    const [width, height] = [640, 360];
-    colourFilm(file("bright.mp4"), "lime", 0.1, { size: `${width}x${height}` });
-    const caption = { kind: "text", text: "WWWWWWWW\nW", start: 0, in: 0, out: 0.1, fontSize: 120, bg: true };
-    const timeline = cut([clip("bright.mp4", 0, 0.1)], [{ ...caption, align: "center" }]);
-    const film = file((await exportTimeline(timeline)).mediaUrl);
-    const frame = ffmpeg("-i", film, "-frames:v", "1", "-pix_fmt", "gray", "-f", "rawvideo", "-");
-    // Each line's row of the frame: where its ink and its box begin and end.
-    const rows = [0.46, 0.54].map((at) => [
-      ...frame.subarray(Math.round(height * at) * width).subarray(0, width),
-    ]);
-    const span = (row: number[], is: (value: number) => boolean) => [
-      row.findIndex(is),
-      row.findLastIndex(is),
-    ];
-    const [[left, right], [from, to]] = rows.map((row) => span(row, (value) => value > 200));
-    expect(to - from).toBeLessThan((right - left) / 4);
-    expect(Math.abs(from + to - width)).toBeLessThan(4);
-    const [upper, lower] = rows.map((row) => span(row, (value) => value < 120));
-    expect(lower).toEqual(upper);
+    test("of a long sentence is shown whole, and signs that the font lacks as what they are", async () => {
+      const look = { size: "180x320", fontSize: 52 };
+      const sentence = await frameOf("今年的第一锅茶，北门桥头第二家，来喝一碗吧", look);
+      const sides = sentence.filter((value, at) => value > 100 && (at % 180 < 5 || at % 180 > 174));
+      expect([sides.length, sentence.some((value) => value > 100)]).toEqual([0, true]);
+      expect((await frameOf("✈", look)).equals(await frameOf("⚓", look))).toBe(false);
+    });
+
+    test("has each line in the middle of one box", async () => {
+      const [width, height] = [640, 360];
+      const frame = await frameOf("WWWWWWWW\nW", { colour: "lime", bg: true, align: "center" });
+      // Each line's row of the frame: where its ink and its box begin and end.
+      const rows = [0.46, 0.54].map((at) => [
+        ...frame.subarray(Math.round(height * at) * width).subarray(0, width),
+      ]);
+      const span = (row: number[], is: (value: number) => boolean) => [
+        row.findIndex(is),
+        row.findLastIndex(is),
+      ];
+      const [[left, right], [from, to]] = rows.map((row) => span(row, (value) => value > 200));
+      expect(to - from).toBeLessThan((right - left) / 4);
+      expect(Math.abs(from + to - width)).toBeLessThan(4);
+      const [upper, lower] = rows.map((row) => span(row, (value) => value < 120));
+      expect(lower).toEqual(upper);
+    });
+
+    test("has no line for a last Enter, and may be blank", async () => {
+      const look = { bg: true, align: "top" };
+      const [plain, entered, signs] = [
+        await frameOf("茶", look),
+        await frameOf("茶\n", look),
+        await frameOf("茶\v\0", look),
+      ];
+      expect([entered.equals(plain), signs.equals(plain)]).toEqual([true, true]);
+      await frameOf("\u2800", look);
+    });
+
+    test("has the colour that was chosen", async () => {
+      const frame = await frameOf("█", { color: "#ff3b30", align: "center", pixels: "yuv444p" });
+      const middle = 640 * 180 + 320;
+      // What players read as this red at this size.
+      const isNear = [116, 94, 215].map((wanted, plane) => {
+        return Math.abs(frame[plane * 640 * 360 + middle] - wanted) < 4;
+      });
+      expect(isNear).toEqual([true, true, true]);
+    });
   });
 
   test("asks for no longer line than Windows takes, however many clips there are", async () => {

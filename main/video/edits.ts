@@ -5,17 +5,18 @@ import { trimmedText } from "../../common/values";
 import { temporaryFolder } from "../base/work-files";
 import { from, type Work } from "../media/ffmpeg";
 import { standardOf } from "../media/film-colours";
-import { fontOption, pickFont } from "../media/font";
-import { hasEmoji, textPicture } from "../media/text-picture";
+import { pickFont } from "../media/font";
+import { textPicture } from "../media/text-picture";
 import { type Bench, EVEN, FAST_START, FILM_STREAMS, H264, need, type Source, soundOf } from "./bench";
 
+/** Of a watermark with its margin. */
 const MARGIN = 24;
 const PLACES: Record<string, string> = {
-  "top-left": `x=${MARGIN}:y=${MARGIN}`,
-  "top-right": `x=W-tw-${MARGIN}:y=${MARGIN}`,
-  "bottom-left": `x=${MARGIN}:y=H-th-${MARGIN}`,
-  "bottom-right": `x=W-tw-${MARGIN}:y=H-th-${MARGIN}`,
-  center: "x=(W-tw)/2:y=(H-th)/2",
+  "top-left": "0:0",
+  "top-right": "W-w:0",
+  "bottom-left": "0:H-h",
+  "bottom-right": "W-w:H-h",
+  center: "(W-w)/2:(H-h)/2",
 };
 
 export const numberWithin = (value: unknown, low: number, high: number, usual: number) =>
@@ -82,29 +83,15 @@ export function createEdits({ ffmpeg, openFilm, saveTimed }: Bench) {
     const folder = await temporaryFolder("wm");
     try {
       const size = Math.round(numberWithin(request.size, 8, 160, 28));
-      const opacity = numberWithin(request.opacity, 0.05, 1, 0.85).toFixed(2);
+      const opacity = numberWithin(request.opacity, 0.05, 1, 0.85);
       const place = PLACES[request.position ?? ""] ?? PLACES["bottom-right"];
-      if (hasEmoji(text)) {
-        await writeFile(join(folder, "wm.png"), await textPicture({ text, size, shadow: 0.55 }));
-        const mark = `movie=wm.png,scale=out_color_matrix=${standardOf(source.height)},format=yuva420p,colorchannelmixer=aa=${opacity}`;
-        const over = `overlay=${place.replaceAll("tw", "w").replaceAll("th", "h")}`;
-        return await redraw(source, "watermark", `null[film];${mark}[mark];[film][mark]${over}`, {
-          ...work,
-          cwd: folder,
-        });
-      }
-      // The text stays out of the filter, where its signs would be read as orders.
-      await writeFile(join(folder, "wm.txt"), text);
-      const options = [
-        fontOption(font),
-        "textfile=wm.txt",
-        "expansion=none",
-        `fontsize=${size}`,
-        `fontcolor=white@${opacity}`,
-        "shadowcolor=black@0.55:shadowx=2:shadowy=2",
-        place,
-      ];
-      return await redraw(source, "watermark", `drawtext=${options.join(":")}`, { ...work, cwd: folder });
+      const words = { text, size, align: "left", opacity, border: MARGIN, shadow: 0.55 } as const;
+      await writeFile(join(folder, "wm.png"), await textPicture(words));
+      const mark = `movie=wm.png,scale=out_color_matrix=${standardOf(source.height)}:out_range=tv,format=yuva420p`;
+      return await redraw(source, "watermark", `null[film];${mark}[mark];[film][mark]overlay=${place}`, {
+        ...work,
+        cwd: folder,
+      });
     } finally {
       await rm(folder, { recursive: true, force: true });
     }

@@ -2,6 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { basename, join } from "node:path";
 import sharp from "sharp";
 import { beforeAll, describe, expect, it, vi } from "vitest";
+import { turnFilm } from "../../tests/support/colour-films";
 import { runProgram } from "../base/run-program";
 import { MediaError } from "../media/errors";
 import { createLanes } from "../media/ffmpeg";
@@ -458,7 +459,7 @@ describe("pieces of a film", () => {
         "-map",
         "2",
       ],
-      ...["-vsync", "vfr", join(mediaDir, "still.mp4")],
+      ...["-fps_mode", "vfr", join(mediaDir, "still.mp4")],
     );
     const url = at("still.mp4");
     const frames = [];
@@ -591,15 +592,7 @@ describe("an edited film", () => {
   });
 
   it("is cut as it is seen, not as it is stored", async () => {
-    await run(
-      "-i",
-      join(mediaDir, "red.mp4"),
-      "-c",
-      "copy",
-      "-metadata:s:v",
-      "rotate=90",
-      join(mediaDir, "turned.mp4"),
-    );
+    turnFilm(join(mediaDir, "red.mp4"), join(mediaDir, "turned.mp4"));
     const url = at("turned.mp4");
     expect(await tools.probe({ url })).toMatchObject({ width: 180, height: 320 });
     expect(await tools.cropRatio({ url, ratioW: 1, ratioH: 1, shortSide: 0 })).toMatchObject({

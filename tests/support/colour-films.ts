@@ -1,5 +1,6 @@
 // Films of one colour, by which a cut can be read back frame for frame.
 import { execFileSync } from "node:child_process";
+import { readFileSync, writeFileSync } from "node:fs";
 
 const run = (program: string, ...args: string[]) => execFileSync(program, ["-v", "error", ...args]);
 
@@ -14,6 +15,15 @@ export function colourFilm(
     ...(sound ? [`sine=d=${seconds}`] : []),
   ];
   run("ffmpeg", ...inputs.flatMap((input) => ["-f", "lavfi", "-i", input]), "-pix_fmt", "yuv420p", file);
+}
+
+/** As a phone writes a film that it held upright: a turn in the track's header. */
+export function turnFilm(film: string, turned: string) {
+  const bytes = readFileSync(film);
+  const matrix = [0, 1, 0, -1, 0, 0];
+  const at = bytes.indexOf("tkhd") + 44;
+  for (const [index, part] of matrix.entries()) bytes.writeInt32BE(part * 0x10000, at + 4 * index);
+  writeFileSync(turned, bytes);
 }
 
 /** The colour of each frame's middle, as runs: "red 30, dark 15". */
