@@ -86,7 +86,7 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
     const own = await confirmsEach(run, call);
     if (wasApproved && !own) continue;
     const warning = (own !== true && own) || whyAgain(run, call);
-    // Until it has gone on, it might make again what is there. With nobody there, nothing was.
+    // Until it has gone on, it might make again what is there. With nobody there it is sent on only before it makes anything.
     const isSentOn = run.isSentOn && !run.context.unattended && !madeSince(run, run.keptAfter);
     const each = own === true || warning !== "" || isSentOn;
     const refusals = before.get(call.name) ?? 0;

@@ -250,7 +250,7 @@ export interface Run {
   keptAfter: number;
   /** By the model's own word it only promised to begin. */
   keepsPromise: boolean;
-  /** The model was sent on after a look, or after something had been made. */
+  /** The model had ended on a promise, and was sent on. */
   isSentOn: boolean;
   /** What earlier messages have made, but for the film that this one is about. */
   others: string[];

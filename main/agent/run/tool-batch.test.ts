@@ -205,11 +205,13 @@ test.each<[string, boolean, string, Repeat]>([
 
 test.each([
   ["a picture after another light was set", ["generate", "set 蝴蝶光", "generate"], false],
+  ["a picture after something in another panel", ["generate", "set 标题 分镜", "generate"], true],
   ["a message after one to somebody else", ["send 甲", "send 乙", "send 甲"], true],
 ])("in a panel the question says that it was done already: %s (%s)", async (_, deeds, isTold) => {
   const warnings: string[] = [];
   const confirm = async ({ warning = "" }: ConfirmRequest) => warnings.push(warning) > 0;
-  const args = { method: { type: "string" }, args: { type: "string" } } as const;
+  const type = { type: "string" } as const;
+  const args = { id: type, method: type, args: type };
   const panel: TestTool = {
     name: "panel",
     args,
@@ -219,8 +221,8 @@ test.each([
     run: done,
   };
   const run = testRun({ tools: [panel], input: { confirm } });
-  for (const [method, given] of deeds.map((deed) => deed.split(" ")))
-    await executeToolBatch(run, [{ tool: "panel", args: { method, args: given } }], { thought: "" });
+  for (const [method, given, id = "光影"] of deeds.map((deed) => deed.split(" ")))
+    await executeToolBatch(run, [{ tool: "panel", args: { id, method, args: given } }], { thought: "" });
   expect(warnings.map((warning) => warning !== "")).toEqual([false, false, isTold]);
 });
 

@@ -41,9 +41,9 @@ const isUnclear = ({ code, status, error, noRetrySameRequest, credits }: ToolRes
 const mayBeDone = ({ ok, noRetrySameRequest, credits }: ToolResult) =>
   ok === false && !!noRetrySameRequest && credits !== 0;
 
-/** Of a panel, and of a program that is connected, one tool may do many things. */
+/** One tool reaches all panels, or all programs that are connected, and does many things there. */
 const deedOf = ({ tool, args }: PreparedCall) => ({
-  program: tool!.group ?? tool!.name,
+  program: tool!.group ?? `${tool!.name} ${asText(args.id)}`,
   deed: `${tool!.name} ${asText(args.method) || asText(args.tool)}`,
 });
 
