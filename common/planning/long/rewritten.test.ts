@@ -76,6 +76,11 @@ test.each([
     "「一杯拿铁。」 店员点头：「好的，稍等。谢谢！」",
     "女孩：一杯拿铁。\n店员：好的，稍等。谢谢！",
   ],
+  [
+    "你好，一杯拿铁。好的，稍等。",
+    "「你好，一杯拿铁。」 店员点头：「好的，稍等。」",
+    "女孩：你好，一杯拿铁。\n店员：好的，稍等。",
+  ],
 ])("what the field of a written shot says is said once: %s", (line, quoted, said) => {
   const before = { prompt: CAFE, line: "一杯拿铁。好的，稍等。" };
   const changed = asRewritten(row({ ...before, line, said: TOLD }), before, ["女孩"]);

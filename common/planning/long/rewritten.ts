@@ -15,7 +15,9 @@ type Told = Words & Pick<LongfilmPlanShot, "characters" | "said" | "firstFramePr
 function changedQuotes(quotes: string[], line: string): Map<string, string> {
   let [from, to, rest] = [0, quotes.length, line.trim()];
   while (from < to && rest.startsWith(quotes[from])) rest = rest.slice(quotes[from++].length).trim();
-  while (from < to && rest.endsWith(quotes[to - 1])) rest = rest.slice(0, -quotes[--to].length).trim();
+  // Words before the first quotation are said with it.
+  const first = Math.max(from, 1);
+  while (first < to && rest.endsWith(quotes[to - 1])) rest = rest.slice(0, -quotes[--to].length).trim();
   // What was added is said with the words before it.
   if (from === to) return new Map(rest ? [[quotes[from - 1], quotes[from - 1] + rest]] : []);
   const sentences = rest.match(/[^。！？!?…]+[。！？!?…]*/g) ?? [];

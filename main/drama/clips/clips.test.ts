@@ -224,6 +224,17 @@ test.each<[string, string, string, string, string]>([
   expect(shot).not.toContain(gone);
 });
 
+test("who speaks is known by the picture, also where the model numbers the people itself", () => {
+  const [spec] = specsOf();
+  const { prompt } = worded("from @图1 (", "from @图1, the daughter-in-law of the woman in @图2 (");
+  const swapped = (text: string) => text.replace(/<Subject ([12])>/g, (_, at) => `<Subject ${3 - at}>`);
+  expect(normalizeCompiledH3Prompt(swapped(prompt), spec)).toBe(
+    swapped(normalizeCompiledH3Prompt(prompt, spec)),
+  );
+  const silent = prompt.replace(/<Subject 1> speaks immediately[^"]*"[^"]+"/, "");
+  expect(withDroppedLines(swapped(silent), spec, false)).toBe(swapped(withDroppedLines(silent, spec, false)));
+});
+
 test("after a fatal error no other clip asks again, and every answer is counted", async () => {
   const { guard: xijuGuard } = guardAt(6);
   const broke = Object.assign(new Error("额度不足"), { status: 402 });

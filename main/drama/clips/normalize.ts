@@ -8,7 +8,7 @@ import { extractRoleNameFromCharTitle } from "../pictures";
 import { countInternalDialoguePauses, normalizeDialogueForMatch } from "../storyboard/lines";
 import { countCjkChars } from "../text";
 import { DUANJU_TAIL_OPENING_PAUSE_RE } from "../words";
-import { type ClipOptions, readClip, sanitizeDuanjuVideoPrompt } from "./reading";
+import { type ClipOptions, readClip, sanitizeDuanjuVideoPrompt, subjectsIn } from "./reading";
 import {
   type ClipShot,
   type ClipSpec,
@@ -144,6 +144,17 @@ function clampTail(block: string, { shots, seconds }: ClipSpec): string {
   );
 }
 
+const DEFINITIONS_END = new RegExp(`^(?:${REFERENCE_FIELDS.slice(1).join("|")}):`, "im");
+/** A model may number the pictures itself, and then does so throughout. */
+function asNumbered(prompt: string, spec: ClipSpec): ClipSpec {
+  const subjects = subjectsIn(prompt.split(DEFINITIONS_END)[0]);
+  const slots = spec.slots.map((slot) => {
+    const own = subjects.find((subject) => subject.slot === slot.slot);
+    return own ? { ...slot, subjectTag: `<Subject ${own.number}>` } : slot;
+  });
+  return { ...spec, slots };
+}
+
 const SHOT_HEAD =
   /^\[Shot\s*\d+\](?:,?\s*At \d{1,2}:\d{2}(?::\d{2})?(?:\.\d+)?)?,?(?:\s*Referencing <Subject\s*\d+>,?)?/i;
 /** Who speaks, and how they sound. */
@@ -268,13 +279,14 @@ function speakerOf(line: string, { dialogueCell }: ClipShot, { slots }: ClipSpec
  * Where two speak in one shot, a model may let only the first of them. Its lines must all be the storyboard's: one that
  * it has changed would be heard twice. `byAnyVoice`: also a line whose speaker has no picture.
  */
-export function withDroppedLines(prompt: string, spec: ClipSpec, byAnyVoice: boolean): string {
+export function withDroppedLines(prompt: string, given: ClipSpec, byAnyVoice: boolean): string {
+  const spec = asNumbered(prompt, given);
   const keys = spec.dialogue_lines.map(normalizeDialogueForMatch);
-  return inBlock(prompt, "detailed_description", "overall_soundscape|non_diegetic_music", (given) => {
+  return inBlock(prompt, "detailed_description", "overall_soundscape|non_diegetic_music", (written) => {
     const isPlanned = ({ key }: { key: string }) =>
       countCjkChars(key) === 0 || keys.some((line) => line.includes(key) || key.includes(line));
-    if (!quotesIn(given).every(isPlanned)) return given;
-    let block = given;
+    if (!quotesIn(written).every(isPlanned)) return written;
+    let block = written;
     for (const shot of spec.shots) {
       for (const [index, line] of shot.dialogues.entries()) {
         const quotes = quotesIn(block);
@@ -293,9 +305,10 @@ export function withDroppedLines(prompt: string, spec: ClipSpec, byAnyVoice: boo
   });
 }
 
-export function normalizeCompiledH3Prompt(answer: string, spec?: ClipSpec): string {
+export function normalizeCompiledH3Prompt(answer: string, given?: ClipSpec): string {
   if (!answer.trim()) return "";
   let text = plainForm(answer.trim());
+  const spec = given && asNumbered(text, given);
   if (spec?.slots.length && !/subject_definitions:/i.test(text)) {
     text = `subject_definitions:\n${spec.slots.map(formatSlotEnglishDesc).join("\n")}\n\n${text}`;
   }

@@ -418,3 +418,24 @@ test("of two lines in one shot the one that was changed in its clip alone stays 
   const { prompt } = studio.canvas.of("video")[0]!;
   expect([prompt.match(/"[^"]+"/g).slice(0, 2), record]).toEqual([['"钥匙归我管"', '"您管过几天"'], ""]);
 });
+
+test.each([
+  ["is drawn upright when it is refused", "9:16", true],
+  ["is no picture of the film when its model insists", "3:4", false],
+])("a lead who is drawn anew in another frame %s", async (_, ratio, isInFilm) => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  const lead = studio.canvas.of("image").find(({ title }) => title === "角色_1_主角林晚")!;
+  const draw = (frame: string) => ({
+    tool: "generate_image",
+    args: { title: lead.title, prompt: `${lead.prompt}墨绿色风衣`, ratio: frame },
+  });
+  const steps = [draw("3:4"), draw(ratio)];
+  studio.prompter = () => steps.shift() ?? { reply: "换好了。" };
+  const { refusals } = await studio.run({ ...POXI, message: "女主换成墨绿色风衣" });
+  expect(refusals).toEqual([expect.stringContaining("画幅必须是竖屏")]);
+  const fresh = studio.canvas.of("image").at(-1)!;
+  const [clip] = studio.canvas.of("video");
+  expect(clip!.reference_node_ids.includes(fresh.id)).toBe(isInFilm);
+  expect(clip!.reference_node_ids.includes(lead.id)).toBe(!isInFilm);
+});

@@ -38,7 +38,9 @@ function retitled(production: Production, old: DramaImageRecord): DramaImageReco
   const mayReplace = production.isChange && ANOTHER.test(message) && !ONE_MORE.test(message);
   const purpose = mayReplace && purposeOf(old.title);
   if (!purpose) return undefined;
-  const versions = newPictures(production).filter(({ title }) => purposeOf(title) === purpose);
+  const versions = newPictures(production).filter(
+    ({ title, category }) => category !== "other" && purposeOf(title) === purpose,
+  );
   return versions.length === 1 ? versions[0] : undefined;
 }
 

@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
+import { longfilmAnchorNode } from "./group";
 import { bibleOf, copyGroup, laidFilm, order, speaks } from "./long.fixture";
-import { oldBeginning } from "./look";
+import { oldBeginning, outdatedShots } from "./look";
+import { oldClips } from "./run/storyboard";
 
 test("a clip that would begin with the old lead is asked about before it is paid, and no other", async () => {
   const beats = speaks("甲", "甲", "甲", "甲").map((beat, at) => ({
@@ -68,4 +70,18 @@ test("a clip that would begin with the old lead is asked about before it is paid
   canvas.putMedium(frames()[0], { src: "kelvo-media://media/own.png", imported: true });
   expect(old()).toBe("-22-");
   expect(await order(film, shots()[3].id)).toBe("");
+});
+
+test("a paid clip whose line has changed since is old, and one of which only the lead is new is told of once", async () => {
+  const wishes = { storyBible: bibleOf({ 甲: "短发", 乙: "长发" }), keyframesFirst: true };
+  const { canvas, group, run, shots, settled } = await laidFilm(speaks("甲", "乙", "甲"), wishes);
+  const told = () => [outdatedShots(canvas, group), oldClips(canvas, shots())];
+  await run();
+  expect(told()).toEqual(["", ""]);
+  shots()[1].prompt = shots()[1].prompt!.replace("台词1", "雨停了再走");
+  expect(told()).toEqual(["", "第 2 段"]);
+  const lead = longfilmAnchorNode(canvas, group)!;
+  lead.prompt = "甲，红色风衣";
+  await settled(canvas.submitGeneration(lead) as Promise<void>);
+  expect(told()).toEqual(["第 1、3 段", "第 2 段"]);
 });

@@ -24,6 +24,7 @@ import {
   longformShots,
   shotsWhere,
 } from "./group";
+import { showsOldLead, showsOldLook, showsOldPhoto } from "./old-look";
 import { isTail } from "./run/continuation";
 import { usesLead } from "./run/references";
 import { chainsOf } from "./run/run";
@@ -126,32 +127,9 @@ function noteLead(canvas: Canvas, group: LongNode, { src = "" }: CanvasNode) {
     if (isToBeSent(shot) && usesLead(canvas, group, shot)) shot.longform.leadSrc = src;
 }
 
-/** It was made from the lead's card, which had another picture then. One that is not finished will have another. */
-const showsOldLead = (lead: CanvasNode | undefined, { madeFrom = [] }: CanvasNode) =>
-  lead !== undefined &&
-  madeFrom.includes(lead.id) &&
-  !(isShotReady(lead) && madeFrom.includes(lead.src ?? ""));
-
-/** The photo of somebody in it is another than when it was made. */
-const showsOldPhoto = ({ scene }: Canvas, { references, madeFrom }: CanvasNode) =>
-  references.some((one) => {
-    const { src } = (one.of && shownNow(scene, one)) || {};
-    return src && madeFrom && !madeFrom.includes(src);
-  });
-
-/** Whose clip or first frame shows somebody as they were: "第 1、3 段". */
-export function outdatedShots(canvas: Canvas, group: LongNode): string {
-  const lead = longfilmAnchorNode(canvas, group);
-  const src = lead && isShotReady(lead) ? lead.src : undefined;
-  const isOld = (node: CanvasNode, showsOther: boolean) =>
-    isShotReady(node) && ((src && showsOther) || showsOldPhoto(canvas, node));
-  return shotsWhere(
-    longformFrameRows(canvas, group),
-    ({ video, frame }) =>
-      isOld(video, (video.longform.leadSrc ?? src) !== src) ||
-      (frame !== undefined && isOld(frame, showsOldLead(lead, frame))),
-  );
-}
+/** "第 1、3 段" */
+export const outdatedShots = (canvas: Canvas, group: LongNode): string =>
+  shotsWhere(longformFrameRows(canvas, group), showsOldLook(canvas, group));
 
 /** The clip whose end a shot goes on from, or its first frame; nothing while that is still to be made. */
 function beginningOf(canvas: Canvas, group: LongNode, shot: LongNode): CanvasNode | undefined {

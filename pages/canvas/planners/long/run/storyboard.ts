@@ -10,7 +10,8 @@ import type { CanvasNode } from "../../../core/types";
 import { wasOrdered } from "../../../generation/video-request";
 import { CANCEL, openDialog, paragraph } from "../../dialog";
 import { isShotReady } from "../../shot-runs";
-import { isLongGroup, isLongShot, shotsWhere } from "../group";
+import { isLongGroup, isLongShot, longformFrameRows, shotsWhere } from "../group";
+import { showsOldLook } from "../old-look";
 import { idleVoices } from "./voice-wiring";
 
 /* The clips of a short drama are written from a table that its user may change until they are made, and after. */
@@ -101,14 +102,24 @@ function wouldDiffer(canvas: Canvas, clip: CanvasNode): boolean {
   return !isSame({ ...canvas, referenceAudiosFor });
 }
 
+/** Of a film without a storyboard table, those of which its bar says already that they show an earlier look. */
+function outdatedClips(canvas: Canvas, [clip]: CanvasNode[]): CanvasNode[] {
+  const group = canvas.nodeById(clip?.parentId);
+  if (!isLongGroup(group)) return [];
+  return longformFrameRows(canvas, group)
+    .filter(showsOldLook(canvas, group))
+    .map(({ video }) => video);
+}
+
 /** Paid for before their words, pictures or rows were changed: "第 1、3 段". What the user has put there is their own. */
 export function oldClips(canvas: Canvas, clips: CanvasNode[]): string {
   const table = tableOf(canvas, clips);
-  if (!table) return "";
-  const behind = shotsBehind(table);
+  const behind = table ? shotsBehind(table) : () => [];
+  const told = table ? [] : outdatedClips(canvas, clips);
+  const isOld = (clip: CanvasNode) => wouldDiffer(canvas, clip) || behind([clip]).length > 0;
   return shotsWhere(
     clips,
-    (clip) => isShotReady(clip) && !clip.imported && (wouldDiffer(canvas, clip) || behind([clip]).length > 0),
+    (clip) => isShotReady(clip) && !clip.imported && !told.includes(clip) && isOld(clip),
   );
 }
 

@@ -1,0 +1,31 @@
+import { shownNow } from "../../../../common/models/references";
+import type { Canvas } from "../../core/canvas";
+import type { CanvasNode } from "../../core/types";
+import { isShotReady } from "../shot-runs";
+import { type LongNode, longfilmAnchorNode, type longformFrameRows } from "./group";
+
+/* Whether a picture or a clip still shows somebody as they were. */
+
+/** It was made from the lead's card, which had another picture then. One that is not finished will have another. */
+export const showsOldLead = (lead: CanvasNode | undefined, { madeFrom = [] }: CanvasNode) =>
+  lead !== undefined &&
+  madeFrom.includes(lead.id) &&
+  !(isShotReady(lead) && madeFrom.includes(lead.src ?? ""));
+
+/** The photo of somebody in it is another than when it was made. */
+export const showsOldPhoto = ({ scene }: Canvas, { references, madeFrom }: CanvasNode) =>
+  references.some((one) => {
+    const { src } = (one.of && shownNow(scene, one)) || {};
+    return src && madeFrom && !madeFrom.includes(src);
+  });
+
+/** Tells of a clip and its first frame whether one of them shows somebody as they were. */
+export function showsOldLook(canvas: Canvas, group: LongNode) {
+  const lead = longfilmAnchorNode(canvas, group);
+  const src = lead && isShotReady(lead) ? lead.src : undefined;
+  const isOld = (node: CanvasNode, showsOther: boolean) =>
+    isShotReady(node) && ((src && showsOther) || showsOldPhoto(canvas, node));
+  return ({ video, frame }: ReturnType<typeof longformFrameRows>[number]) =>
+    isOld(video, (video.longform.leadSrc ?? src) !== src) ||
+    (frame !== undefined && isOld(frame, showsOldLead(lead, frame)));
+}
