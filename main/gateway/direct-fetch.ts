@@ -100,8 +100,9 @@ async function startRequest(
 ): Promise<http.ClientRequest> {
   if (!proxy) {
     const client = url.protocol === "https:" ? https : http;
-    // Newer versions of Node.js take the proxy from the environment; older ones ignore the option.
-    const agent = new client.Agent({ proxyEnv: process.env } as https.AgentOptions);
+    // Newer versions of Node.js take the proxy from the environment; older ones ignore the option. A read has tried it.
+    const proxyEnv = isRead(options) ? undefined : process.env;
+    const agent = new client.Agent({ proxyEnv } as https.AgentOptions);
     const lookup = url.hostname.endsWith(".localhost") && { lookup: loopback };
     return client.request(url, { ...options, agent, ...lookup });
   }
@@ -162,7 +163,7 @@ function toResponse(reply: http.IncomingMessage, init: RequestInit): Response {
   return new Response(body, { status, statusText: reply.statusMessage, headers });
 }
 
-const isRead = ({ method = "GET" }: RequestInit) => /^(?:GET|HEAD)$/i.test(method);
+const isRead = ({ method = "GET" }: { method?: string }) => /^(?:GET|HEAD)$/i.test(method);
 
 /** By the proxy that the computer is set to use, and without it where that fails. */
 async function read(url: URL, init: DirectInit, headers: Headers): Promise<http.IncomingMessage> {

@@ -2,7 +2,7 @@ import { availableParallelism } from "node:os";
 import { asText, at, type Fields } from "../../common/values";
 import { runProgram } from "../base/run-program";
 import { MediaError } from "./errors";
-import { type Colours, coloursOf, isHdr } from "./film-colours";
+import { type Colours, coloursOf, isHdr, TONE_MAPPERS } from "./film-colours";
 
 export interface FfmpegPaths {
   /** Empty when there is none. */
@@ -184,16 +184,20 @@ export function createFfmpeg({ ffmpegPath, ffprobePath }: FfmpegPaths) {
     });
   }
 
-  let tones: Promise<boolean> | undefined;
-  /** Not every ffmpeg has the filter. */
-  const canMapTones = () =>
-    (tones ??= run(ffmpegPath(), ["-v", "error", "-h", "filter=zscale"], {
-      timeout: PROBE_MS,
-      background: false,
-    }).then(
-      (said) => said.includes("Filter zscale"),
-      () => false,
-    ));
+  let mapper: Promise<string[] | undefined> | undefined;
+  /** Not every ffmpeg has the better filter, and that of older ones cannot do it. */
+  async function findMapper() {
+    const has = (filter: string, option: string) =>
+      run(ffmpegPath(), ["-v", "error", "-h", `filter=${filter}`], {
+        timeout: PROBE_MS,
+        background: false,
+      }).then(
+        (said) => said.includes(option),
+        () => false,
+      );
+    if (await has("zscale", "Filter zscale")) return TONE_MAPPERS.zscale;
+    return (await has("scale", "out_transfer")) ? TONE_MAPPERS.scale : undefined;
+  }
 
   async function inspect(file: string): Promise<Film> {
     const entries =
@@ -227,7 +231,7 @@ export function createFfmpeg({ ffmpegPath, ffprobePath }: FfmpegPaths) {
       frames: Number(picture?.nb_frames) || 0,
       encoding: turned ? "" : encodingOf(picture ?? {}),
       codec: (picture ?? sound)?.codec_name ?? "",
-      colours: coloursOf(picture ?? {}, isHdr(picture ?? {}) && (await canMapTones())),
+      colours: coloursOf(picture ?? {}, isHdr(picture ?? {}) ? await (mapper ??= findMapper()) : undefined),
       format: String(format?.format_name).split(",")[0],
     };
   }

@@ -19,22 +19,30 @@ export const nameColours = (standard: string) =>
 export const isHdr = ({ color_transfer }: Fields) =>
   /^(?:arib-std-b67|smpte2084)$/.test(asText(color_transfer));
 
-/** Named whole: ffmpeg would wait for ever where one name is missing. */
-const fromHdr = (transfer: string) =>
-  [
-    `setparams=colorspace=bt2020nc:color_primaries=bt2020:color_trc=${transfer}`,
+/** How an ffmpeg can show HDR. Both give the same greys; the second's strong colours are a little duller. */
+export const TONE_MAPPERS = {
+  zscale: [
     "zscale=t=linear:npl=203",
     "format=gbrpf32le",
     "zscale=p=bt709",
     // Only what is brighter than paper is darkened.
     "tonemap=mobius:param=0.6:desat=0",
     "zscale=t=bt709:m=bt709:r=tv",
+  ],
+  scale: ["scale=out_transfer=bt709:out_primaries=bt709:out_color_matrix=bt709:out_range=tv"],
+};
+
+/** Named whole: ffmpeg would wait for ever where one name is missing. */
+const fromHdr = (transfer: string, mapper: string[]) =>
+  [
+    `setparams=colorspace=bt2020nc:color_primaries=bt2020:color_trc=${transfer}`,
+    ...mapper,
     "format=yuv420p",
   ].join();
 
-export function coloursOf(stream: Fields, canMapTones = false): Colours {
-  if (canMapTones && isHdr(stream))
-    return { standard: "bt709", filter: fromHdr(asText(stream.color_transfer)) };
+export function coloursOf(stream: Fields, mapper?: string[]): Colours {
+  if (mapper && isHdr(stream))
+    return { standard: "bt709", filter: fromHdr(asText(stream.color_transfer), mapper) };
   const names = [stream.color_space, stream.color_primaries, stream.color_transfer].map(asText);
   if (names.every((name) => name && name !== "unknown"))
     return { standard: [...new Set(names)].join(" "), filter: "null" };

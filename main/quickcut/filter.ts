@@ -47,21 +47,24 @@ export interface Look {
   colours: string;
 }
 
+/**
+ * What a film says of its colours, fields and subtitles is not true of the whole. New versions of ffmpeg would also
+ * convert what is named into what is not.
+ */
+const NAMELESS =
+  "setparams=field_mode=prog:range=unspecified:color_primaries=unknown:color_trc=unknown:colorspace=unknown,sidedata=delete";
+
 /** The clip's own pictures at the film's size. */
 function fitted(clip: Clip, { w, h }: Ratio, { colours }: Look): string {
   return [
     colours,
     // A still's one frame is held.
     clip.kind === "image" ? "trim=end_frame=1" : `fps=${FPS}:start_time=0`,
-    `scale=${w}:${h}:force_original_aspect_ratio=decrease:force_divisible_by=2:out_color_matrix=${standardOf(h)}`,
+    `scale=${w}:${h}:force_original_aspect_ratio=decrease:force_divisible_by=2:out_color_matrix=${standardOf(h)}:out_range=tv`,
     `pad=${w}:${h}:(ow-iw)/2:(oh-ih)/2:color=${BACKGROUND}`,
-    `setsar=1,settb=1/${FPS},setpts=PTS-STARTPTS`,
+    `${NAMELESS},setsar=1,settb=1/${FPS},setpts=PTS-STARTPTS`,
   ].join();
 }
-
-/** What a film says of its colours, fields and subtitles is not true of the whole. */
-const NAMELESS =
-  "setparams=field_mode=prog:range=unspecified:color_primaries=unknown:color_trc=unknown:colorspace=unknown,sidedata=delete";
 
 /**
  * The background, and over it the clips. An overlay costs every frame of the film, so clips that follow each other are
@@ -91,7 +94,7 @@ function pictureChains(cut: Cut, size: Ratio, lookOf: (clip: Clip) => Look): [st
       // One frame more before it: a clip that begins after its film's last picture has none to hold.
       const held = `tpad=start=${gap + 1}:color=${BACKGROUND},tpad=stop=-1:stop_mode=clone`;
       const part = `trim=start_frame=1:end_frame=${1 + gap + last - first},setpts=N`;
-      pieces.push(`${opaque}format=yuv420p,${NAMELESS},${held},${part}[v${index}]`);
+      pieces.push(`${opaque}format=yuv420p,${held},${part}[v${index}]`);
       joined.push(`[v${index}]`);
       joinedTo = last;
     }

@@ -22,8 +22,8 @@ export const H264 = ["-c:v", "libx264", "-preset", "veryfast", "-crf", "20", "-p
 export const AAC = ["-c:a", "aac", "-b:a", "192k"];
 /** A page can play it before it has all of it. */
 export const FAST_START = ["-movflags", "+faststart"];
-/** The encoder takes no odd sides. */
-export const EVEN = "crop=trunc(iw/2)*2:trunc(ih/2)*2:0:0";
+/** The encoder takes no odd sides, and players no full range. */
+export const EVEN = "scale=out_range=tv,crop=trunc(iw/2)*2:trunc(ih/2)*2:0:0";
 /** The picture and the first sound; no covers, subtitles or data, which not every file can hold. */
 export const FILM_STREAMS = ["-map", "0:V:0", "-map", "0:a:0?"];
 

@@ -93,16 +93,40 @@ test("a film keeps its look at another size, and beside others", async () => {
 });
 
 test("what a phone films in HDR is not pale in a film or still made of it", async () => {
-  await film("usual.mp4", "320x180", "bt709", "bt709");
-  const light = "zscale=t=linear:npl=203,format=gbrpf32le,zscale=p=bt2020:t=arib-std-b67:m=bt2020nc:npl=203";
-  const names = ["-color_primaries", "bt2020", "-color_trc", "arib-std-b67", "-colorspace", "bt2020nc"];
-  const how = ["-i", join(mediaDir, "usual.mp4"), "-vf", `${light},format=yuv420p10le`, ...names];
-  await ffmpeg.convert([...how, join(mediaDir, "phone.mp4")], { quick: true });
+  const look = "color=s=320x180:r=5:d=0.4,format=yuv420p10le,lutyuv=y=374:u=454:v=584";
+  const names = "setparams=colorspace=bt2020nc:color_primaries=bt2020:color_trc=smpte2084";
+  await ffmpeg.convert(["-f", "lavfi", "-i", look, "-vf", names, join(mediaDir, "phone.mp4")], {
+    quick: true,
+  });
   const url = at("phone.mp4");
   const clip = { id: "a", kind: "video", src: url, start: 0, in: 0, out: 0.4 };
   const seen = {
     frame: await colourOf((await tools.extractFrame({ url })).filePath),
     exported: await played(await exportTimeline({ tracks: [{ id: "v1", clips: [clip] }] })),
+  };
+  expect(otherThanRed(seen)).toEqual([]);
+});
+
+test("a photo, and a phone's film of full range, is no brighter in a film made of it", async () => {
+  await film("usual.mp4", "1280x720", "bt709");
+  const [usual, full] = [at("usual.mp4"), at("full.mp4")];
+  const wide = ["-vf", "scale=out_range=pc,format=yuvj420p", "-color_range", "pc"];
+  await ffmpeg.convert(["-i", join(mediaDir, "usual.mp4"), ...wide, join(mediaDir, "full.mp4")], {
+    quick: true,
+  });
+  const background = { r: RED[0], g: RED[1], b: RED[2] };
+  const photo = sharp({ create: { width: 1280, height: 720, channels: 3, background } });
+  await photo.jpeg({ quality: 100 }).toFile(join(mediaDir, "photo.jpg"));
+  const exported = async (src: string, kind: string) => {
+    const clip = { id: "a", kind, src, start: 0, in: 0, out: 0.4 };
+    return played(await exportTimeline({ tracks: [{ id: "v1", clips: [clip] }] }));
+  };
+  const joined = await tools.stitchClips({ clips: [{ url: usual }, { url: full }] });
+  const seen = {
+    photo: await exported(at("photo.jpg"), "image"),
+    film: await exported(full, "video"),
+    redrawn: await played(await tools.colorAdjust({ url: full })),
+    joined: await colourOf((await tools.extractFrame({ url: joined.mediaUrl, lastFrame: true })).filePath),
   };
   expect(otherThanRed(seen)).toEqual([]);
 });

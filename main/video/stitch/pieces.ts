@@ -58,7 +58,7 @@ export function pictureArgs(film: Film, { of, length }: Piece): string[] {
   // The film has one name for all of its clips.
   const isMixed = new Set(clips.map(({ source }) => source.colours.standard)).size > 1;
   const standard = isMixed ? standardOf(size.height) : "";
-  const matrix = standard && `:out_color_matrix=${standard}`;
+  const colours = `:out_range=tv${standard && `:out_color_matrix=${standard}`}`;
 
   for (const [index, part] of of.entries()) {
     const { source, speed } = clips[part.clip];
@@ -66,8 +66,8 @@ export function pictureArgs(film: Film, { of, length }: Piece): string[] {
     inputs.push(...input);
     // Nobody wants a line of black along the side of a film.
     const fitted = isOfShape(source, size)
-      ? `scale=${box}:flags=lanczos${matrix}`
-      : `scale=${box}:force_original_aspect_ratio=decrease:force_divisible_by=2:flags=lanczos${matrix},pad=${box}:(ow-iw)/2:(oh-ih)/2`;
+      ? `scale=${box}:flags=lanczos${colours}`
+      : `scale=${box}:force_original_aspect_ratio=decrease:force_divisible_by=2:flags=lanczos${colours},pad=${box}:(ow-iw)/2:(oh-ih)/2`;
     const picture = [
       source.colours.filter,
       speed < 1 && `setpts=PTS/${speed}`,
