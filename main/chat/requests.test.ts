@@ -67,14 +67,16 @@ test("a prepared list goes as it is, but for what no model reads and what is too
     { role: "user", content: [{ type: "text", text: long("[tool:load_skill]") }, image] },
     { role: "assistant", content: long('{"tool":') },
     { role: "assistant", content: long(' {"tool":') },
+    // It hands back a text that would else be lost.
+    { role: "user", content: long("[tool:canvas_update_node]") },
   ];
   const sent = await said({ rawMessages, message: "不用", attachments: [{ kind: "image", src: picture }] });
-  expect(sent.map(({ role }) => role)).toEqual(["system", "user", "assistant", "assistant"]);
+  expect(sent.map(({ role }) => role)).toEqual(["system", "user", "assistant", "assistant", "user"]);
   expect(sent[0].content).toBe(" 保留空格 ");
   const [text, shown] = sent[1].content as any[];
   expect(text.text).toHaveLength(38_000);
   expect(shown.image_url).toEqual({ url: picture });
-  expect(sent.slice(2).map(({ content }) => content.length)).toEqual([32_000, 12_000]);
+  expect(sent.slice(2).map(({ content }) => content.length)).toEqual([32_000, 12_000, 32_000]);
   expect(await said({ rawMessages: [] })).toEqual([]);
 });
 

@@ -32,6 +32,7 @@ const LONG_TEXTS: [beginnings: string[], cap: number][] = [
   [
     [
       "[tool:canvas_get_node]",
+      "[tool:canvas_update_node]",
       "[tool:canvas_list_nodes]",
       "[tool:audit_video_prompt]",
       "[tool:audit_dialogue]",

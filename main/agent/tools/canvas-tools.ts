@@ -27,7 +27,9 @@ const ONLY_A_PART =
 const MUCH_SHORTER =
   "正文只剩不到一半，原文在 text_before。用户只是要补充或改一处，就现在把原文连同改动完整写回 content；用户要的就是缩短，不用再改。";
 const TOO_LONG_TO_KEEP =
-  "没有修改：content 会替换整篇正文，而原文太长，你没有读全。把新的内容另写成一个文本节点，并告诉用户";
+  "没有修改：content 会替换整篇正文，而原文太长，改错了就写不回来。把新的内容另写成一个文本节点，并告诉用户";
+
+const TEXT_MAX = 20_000;
 
 /** One new sentence may stand in for a whole text: its writer gets the old one, to write it back. */
 async function rewrite(args: ToolArgs, context: ToolContext): Promise<ToolResult> {
@@ -37,7 +39,9 @@ async function rewrite(args: ToolArgs, context: ToolContext): Promise<ToolResult
     : undefined;
   const before = asText(node?.text);
   const isCut = node?.type === "text" && content.length < before.length / 2;
-  if (isCut && JSON.stringify(before).length > NODE_LIMIT - 1000) return refusal(TOO_LONG_TO_KEEP);
+  const mayComeBack =
+    before.length + content.length <= TEXT_MAX && JSON.stringify(before).length < NODE_LIMIT - 1000;
+  if (isCut && !mayComeBack) return refusal(TOO_LONG_TO_KEEP);
   const result = await updateNode(args, context);
   return isCut && result.ok ? { note: MUCH_SHORTER, ...result, text_before: before } : result;
 }
@@ -87,7 +91,7 @@ export const nodeTools: AgentTool[] = [
         desc: "节点类型",
       },
       title: title("节点标题"),
-      content: { type: "string", maxLength: 20_000, desc: "text：正文，可用 Markdown，必填" },
+      content: { type: "string", maxLength: TEXT_MAX, desc: "text：正文，可用 Markdown，必填" },
       prompt: { type: "string", maxLength: 7500, desc: "image / video / audio：生成提示词" },
       url: { type: "string", maxLength: 2000, desc: "link：网址，必填" },
       ratio: { type: "string", maxLength: 10, desc: "image / video：画面比例，例如 16:9、9:16、1:1" },
@@ -132,7 +136,7 @@ export const nodeTools: AgentTool[] = [
       id: nodeId("要修改的节点 id"),
       title: title("新标题"),
       prompt: { type: "string", maxLength: 7500, desc: "图片 / 视频 / 音频节点的新提示词" },
-      content: { type: "string", maxLength: 20_000, desc: "文本节点的完整新正文" },
+      content: { type: "string", maxLength: TEXT_MAX, desc: "文本节点的完整新正文" },
       columns: { type: "array", items: "string", desc: "表格的全部列名，与 rows 一起提交" },
       rows: { type: "array", items: "tableRow", desc: "表格的全部行，没有改动的行也要写上" },
       reference_node_ids: { type: "array", items: "string", desc: "换掉全部参考连线；空数组表示全部断开" },

@@ -178,7 +178,7 @@ describe("canvas tools", () => {
   it.each([
     ["hands the old text back", 70, "加一句", true, true],
     ["has nothing to add", 70, "改过的手册。".repeat(60), true, false],
-    ["is refused, since not all of it could be handed back", 6000, "加一句", false, false],
+    ["is refused, since not all of it could be written back", 2000, "加一句", false, false],
   ])("whose new text takes the place of a longer one %s", async (_, times, content, ok, isTold) => {
     const text = "晨间开店先检查冰柜。".repeat(times);
     const answer = { ok: true, data: { node_id: "n1", type: "text", text }, error: "" };
