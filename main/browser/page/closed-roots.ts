@@ -1,6 +1,7 @@
 import type { WebPage } from "../../../host";
 import { WORLD } from "../../../host/sessions/guards";
 import { ignore } from "../outcomes";
+import { type Kit, runIn } from "./kit";
 
 interface DomNode {
   backendNodeId: number;
@@ -14,8 +15,13 @@ const closedIn = (node: DomNode): DomNode[] => [
   ...[node.children, node.shadowRoots].flatMap((inner) => inner?.flatMap(closedIn) ?? []),
 ];
 
+/** Elements of a site's own, which may hide what they show. */
+const mayHide = ({ all }: Kit) => all("*").some((one) => one.localName.includes("-") && !one.shadowRoot);
+
 /** Shows the kit the closed shadow roots that the page has now, which only the debugger finds. */
 export async function openClosedRoots(page: WebPage) {
+  // The whole page is described for it.
+  if (!(await runIn(page, mayHide))) return;
   const { frameTree } = await page.send<{ frameTree: { frame: { id: string } } }>("Page.getFrameTree");
   const world = { frameId: frameTree.frame.id, worldName: WORLD };
   const { executionContextId } = await page.send<{ executionContextId: number }>(

@@ -35,6 +35,16 @@ test.each([
 });
 
 test("快手 gets no more topics than it takes", () => {
-  const request = { platform: "kuaishou", files: [film], title: "雨", tags: ["一", "二", "三", "四", "五"] };
-  expect(normalizeDraft(request, PLATFORM_CONFIG, {}).tags).toEqual(["#一", "#二", "#三", "#四"]);
+  const tagsWith = (content: string) => {
+    const request = {
+      platform: "kuaishou",
+      files: [film],
+      title: "雨",
+      content,
+      tags: ["一", "二", "三", "四", "五"],
+    };
+    return normalizeDraft(request, PLATFORM_CONFIG, {}).tags;
+  };
+  expect(tagsWith("慢慢走")).toEqual(["#一", "#二", "#三", "#四"]);
+  expect(tagsWith("今天#下雨 了，慢慢走")).toEqual(["#一", "#二", "#三"]);
 });

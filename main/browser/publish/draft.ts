@@ -47,6 +47,8 @@ export function normalizeDraft(
   const content = asText(request.content).replace(/\r\n?/g, "\n").trim();
   const [topics = ""] = OWN_TOPICS.exec(content) ?? [];
   const text = content.replace(OWN_TOPICS, "");
+  const written = text.match(/(?<![\w/])#[^\s#\p{P}]+/gu)?.length ?? 0;
+  const limit = TOPIC_LIMITS[platform.id];
   const rules = TITLE_RULES[platform.id];
   const allowed = rules ? title.replace(rules.refused, " ").trim() : title;
   const isRefused = rules && allowed.replaceAll(" ", "").length < rules.least;
@@ -57,7 +59,7 @@ export function normalizeDraft(
     title: isRefused ? "" : allowed,
     content: isRefused ? [title, text].filter(Boolean).join("\n") : text,
     tags: normalizeTagTokenList([topics, request.tags].flat())
-      .slice(0, TOPIC_LIMITS[platform.id])
+      .slice(0, limit && Math.max(0, limit - written))
       .map((tag) => `#${tag}`),
     submitMode:
       request.submitMode === "draft" || request.submitMode === "direct" ? request.submitMode : "preview",

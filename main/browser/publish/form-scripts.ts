@@ -14,15 +14,17 @@ export const readNotices = ({ worded }: Kit) => ({
 
 /**
  * Where to press the last control with these words, which is the form's when a menu has one too. "look" only tells
- * whether it can be pressed; "dialog" means one that lies in front of the form.
+ * whether it can be pressed; "dialog" means one that lies in front of the form, "list" one beside a chosen line that is
+ * still to be seen.
  */
 export function aimAtControl(
-  { worded, aim, outer, fold, front, holds, held }: Kit,
+  { worded, aim, outer, fold, front, holds, visible, held }: Kit,
   words: RegExp,
-  how: "press" | "look" | "dialog" = "press",
+  how: "press" | "look" | "dialog" | "list" = "press",
 ): Point | "absent" | "disabled" | "covered" | "ready" {
   const layer = how === "dialog" ? front() : document.documentElement;
   if (!layer || (how === "dialog" && held.body && holds(layer, held.body))) return "absent";
+  if (how === "list" && !(held.line && visible(held.line))) return "absent";
   // Pages keep copies of their controls left of themselves, where nobody gets.
   const isThere = (one: Element) => holds(layer, one) && one.getBoundingClientRect().right + scrollX > 0;
   const found = worded().filter((one) => words.test(one.words) && isThere(one.element));
@@ -51,10 +53,13 @@ export function aimAtLine(
   name: "question" | "line",
   words: RegExp,
 ) {
-  const element = worded().findLast((one) => words.test(one.words))?.element;
+  const isThere = (one: Element) => one.getBoundingClientRect().right + scrollX > 0;
+  const element = worded().findLast((one) => words.test(one.words) && isThere(one.element))?.element;
   if (!element) return "absent";
   held[name] = element;
   if (name === "question") {
+    // The page may write the answer into the same element.
+    held.question = element.cloneNode(true) as HTMLElement;
     let row: HTMLElement | null = element;
     while (row && seenText(row) === seenText(element)) row = row.parentElement;
     held.row = row ?? undefined;
@@ -66,10 +71,10 @@ export function aimAtLine(
 }
 
 /** Whether the answer stands where the question stood. */
-export const isAnswered = ({ worded, holds, held }: Kit, question: RegExp, line: RegExp) => {
+export const isAnswered = ({ worded, fold, holds, held }: Kit, line: RegExp) => {
   const shown = worded().filter(({ element }) => held.row && holds(held.row, element));
   const answers = shown.filter(({ element, words }) => line.test(words) && element !== held.line);
-  return answers.length > 0 && !shown.some(({ words }) => question.test(words));
+  return answers.length > 0 && !shown.some(({ words }) => words === fold(held.question?.textContent));
 };
 
 /** Holds the field under its name: by its placeholder, or the one at a place that was pointed out. */
@@ -132,11 +137,12 @@ export function findAiBox(kit: Kit, words: RegExp, at?: Point) {
   const layer = kit.front();
   const isDialog = layer && kit.held.body && !kit.holds(layer, kit.held.body);
   const isForms = (box: HTMLInputElement) =>
-    kit.visible(placeOf(box)) && !(isDialog && kit.holds(layer, box));
+    [box, placeOf(box)].some(kit.visible) && !(isDialog && kit.holds(layer, box));
   const box = kit.all<HTMLInputElement>(kinds).find((one) => isForms(one) && fits(one) && !denies(one));
   if (!box) return null;
   kit.held.aiBox = box;
   const checked = box.checked === true || box.getAttribute("aria-checked") === "true";
-  const target = [box, placeOf(box)].find((one) => kit.visible(one) && kit.aim(one));
+  // Aiming scrolls, and what is ticked needs no press.
+  const target = !checked && [box, placeOf(box)].find((one) => kit.visible(one) && kit.aim(one));
   return { checked, point: target ? kit.aim(target) : null };
 }

@@ -18,6 +18,8 @@ interface Look {
   button: Button;
   /** The page asks about the press once more. */
   asks?: boolean;
+  /** Where it has gone. */
+  href?: string;
 }
 
 /** A form whose page looks at any time as `look` tells; `presses` notes when its buttons were pressed. */
@@ -29,13 +31,14 @@ function open(id: PlatformId, postType: "video" | "image", look: (presses: numbe
   const input = { idx: 0, accept: `${postType}/*`, multiple: true, disabled: false };
   async function evaluate(expression: string) {
     const runs = (script: unknown) => expression.startsWith(`(${script})(`);
-    const { notices, button, asks } = look(presses);
-    if (runs(scripts.readNotices)) return { href: platform.publishVideoUrl, notices };
+    const { notices, button, asks, href = platform.publishVideoUrl } = look(presses);
+    if (runs(scripts.readNotices)) return { href, notices };
     if (runs(scanFileInputs)) return { inputs: [input] };
     if (!runs(scripts.aimAtControl)) throw new Error(`Unexpected: ${expression.slice(0, 80)}`);
     const place = { x: 1, y: 1 };
     if (expression.includes(String(CONTROLS.again))) return asks ? place : "absent";
-    if (!expression.includes(String(CONTROLS.direct))) return "absent";
+    if (![CONTROLS.direct, CONTROLS.draft].some((words) => expression.includes(String(words))))
+      return "absent";
     return button !== "ready" || expression.endsWith('"look")') ? button : place;
   }
   const click = async (_: unknown, pressing?: () => void) => {
@@ -157,3 +160,19 @@ test.each([
     expect(presses).toHaveLength(count);
   },
 );
+
+test.each([
+  ["/platform/post/list", "动态管理", true],
+  ["/login.html", "视频号助手", false],
+  ["/platform", "微信扫码登录", false],
+  ["", "已保存", true],
+  ["", "已自动保存 12:30", false],
+])("a draft after which the page is at %j and says %j: %s", async (path, words, isSaved) => {
+  const { form } = open("shipinhao", "image", ({ length }) => ({
+    notices: length > 0 ? [words] : [],
+    button: "ready",
+    ...(length > 0 && path && { href: `https://channels.weixin.qq.com${path}` }),
+  }));
+  await form.upload(async () => undefined);
+  expect(await form.submit("draft", 30_000, () => undefined)).toBe(isSaved);
+});

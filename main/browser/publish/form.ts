@@ -17,10 +17,15 @@ const UPLOAD_LIMIT = 600_000;
 const CONTROL_LIMIT = 5000;
 /** How long a state must last before it is believed. */
 const STEADY = 2000;
-/** The same for a film of which the page never said that it is on its way. */
+/** The same where nothing was seen of the upload: it may have been over before the form came. */
 const UNSEEN_STEADY = 30_000;
 
 const FIELD_NAMES = { title: "标题输入框", body: "正文输入框" };
+const UNREACHED: Record<string, string> = {
+  absent: "不在页面上",
+  disabled: "不可用",
+  covered: "被页面上的其它内容挡住了",
+};
 export const BUTTON_NAMES = { draft: "保存草稿", direct: "发布" };
 
 /** Editors add white space of their own, and marks without a width. */
@@ -44,8 +49,8 @@ export function createForm({ page, hands, draft, checkStop, isStopped, pointOut 
   const typed: Partial<Record<scripts.FieldName, string>> = {};
   /** What the page has said since it got the files. */
   let hearUpload: Awaited<ReturnType<typeof listen>>;
-  /** Whether they were seen on their way; pictures need no reading before. */
-  let hasUploaded = postType === "image";
+  /** Whether they were seen on their way. */
+  let hasUploaded = false;
 
   const misleading = [draft.title, ...draft.content.split("\n"), ...draft.tags]
     .map((line) => line.replace(/\s+/g, " ").trim())
@@ -166,7 +171,7 @@ export function createForm({ page, hands, draft, checkStop, isStopped, pointOut 
    * would go out.
    */
   async function finishUpload() {
-    const sign = UPLOAD_SIGNS[platform.id];
+    const sign = postType === "video" && UPLOAD_SIGNS[platform.id];
     let readySince = 0;
     const finished = await until(UPLOAD_LIMIT, async () => {
       checkStop();
@@ -176,12 +181,13 @@ export function createForm({ page, hands, draft, checkStop, isStopped, pointOut 
       stopAtChallenge(notOwn);
       const failure = notOwn.find((words) => NOTICES.uploadFailed.test(words));
       if (failure) throw new Error(failure);
-      const says = (sign: RegExp) => notOwn.some((words) => sign.test(words));
+      const says = (notice: RegExp) => notOwn.some((words) => notice.test(words));
       const goesOn = says(NOTICES.uploading) || says(NOTICES.working);
       if (!goesOn && says(NOTICES.uploaded)) return true;
       const button = goesOn ? "" : await findButton("direct", "look");
-      hasUploaded ||= says(NOTICES.uploading) || (sign === "button" && button === "disabled");
-      const isReady = button === "ready" || (!goesOn && !sign && says(NOTICES.replaceable));
+      hasUploaded ||=
+        says(NOTICES.uploading) || (button === "disabled" && (sign === "button" || postType === "image"));
+      const isReady = button === "ready" || (!goesOn && sign !== "button" && says(NOTICES.replaceable));
       readySince = isReady ? readySince || steadyNow() : 0;
       const steady = hasUploaded ? STEADY : sign ? Infinity : UNSEEN_STEADY;
       return isReady && steadyNow() - readySince >= steady;
@@ -217,7 +223,8 @@ export function createForm({ page, hands, draft, checkStop, isStopped, pointOut 
   }
 
   async function fill() {
-    if (!(await until(CONTROL_LIMIT, () => hold("body")))) await holdPointedOut("body");
+    // Some forms come long after the film.
+    if (!(await until(PAGE_LIMIT, () => hold("body")))) await holdPointedOut("body");
     const inBody = TITLE_IN_BODY.includes(platform.id) && !(await hold("title"));
     if (!inBody && draft.title) {
       if (!(await until(CONTROL_LIMIT, () => hold("title")))) await holdPointedOut("title");
@@ -234,7 +241,7 @@ export function createForm({ page, hands, draft, checkStop, isStopped, pointOut 
   const aiBox = (at?: Point) => runIn(page, scripts.findAiBox, CONTROLS.ai, at);
 
   async function isDeclared(): Promise<boolean> {
-    if (await runIn(page, scripts.isAnswered, CONTROLS.declarations, CONTROLS.ai)) return true;
+    if (await runIn(page, scripts.isAnswered, CONTROLS.ai)) return true;
     return (await aiBox())?.checked ?? false;
   }
 
@@ -255,19 +262,18 @@ export function createForm({ page, hands, draft, checkStop, isStopped, pointOut 
     }
     if (typeof point === "string") {
       const at = await pointOut("声明内容由 AI 生成的勾选框");
-      point = (at && (await aiBox(at))?.point) ?? "absent";
+      box = at ? await aiBox(at) : null;
+      if (!box?.point) return box?.checked ?? false;
+      point = box.point;
     }
-    if (typeof point === "string") return false;
     await hands.click(point);
-    let isSettled = false;
-    return (
-      (await until(CONTROL_LIMIT, async () => {
-        if (await isDeclared()) return true;
-        const settle = await runIn(page, scripts.aimAtControl, CONTROLS.settle, "dialog");
-        if (typeof settle !== "string" && !isSettled) await hands.click(settle, () => (isSettled = true));
-        return false;
-      })) ?? false
-    );
+    // A dialog takes the answer with a button of its own.
+    const settle = await until(STEADY, async () => {
+      const found = await runIn(page, scripts.aimAtControl, CONTROLS.settle, "list");
+      return found !== "disabled" && found;
+    });
+    if (typeof settle === "object") await hands.click(settle);
+    return (await until(CONTROL_LIMIT, isDeclared)) ?? false;
   }
 
   /**
@@ -277,26 +283,19 @@ export function createForm({ page, hands, draft, checkStop, isStopped, pointOut 
   async function submit(mode: "draft" | "direct", limit: number, pressing: () => void): Promise<boolean> {
     await hands.ready();
     await checkChallenge();
-    for (const name of Object.keys(typed) as scripts.FieldName[]) await readBack(name);
-    if (draft.aiGenerated && !(await isDeclared())) throw new Error("AI 生成声明没有保持勾选");
-    const aimAtButton = () => findButton(mode);
-    let button = await reach(aimAtButton);
-    if (await isUploading()) {
-      await finishUpload();
-      button = await reach(aimAtButton);
-    }
-    if (typeof button === "string") {
-      const reasons: Record<string, string> = {
-        absent: "不在页面上",
-        disabled: "不可用",
-        covered: "被页面上的其它内容挡住了",
-      };
-      throw new Error(`「${BUTTON_NAMES[mode]}」按钮${reasons[button]}`);
-    }
+    let button: Awaited<ReturnType<typeof findButton>>;
+    do {
+      if (await isUploading()) await finishUpload();
+      button = await reach(() => findButton(mode));
+      if (typeof button === "string") throw new Error(`「${BUTTON_NAMES[mode]}」按钮${UNREACHED[button]}`);
+      // Only now: what lay over the button may have been part of the form.
+      for (const name of Object.keys(typed) as scripts.FieldName[]) await readBack(name);
+      if (draft.aiGenerated && !(await isDeclared())) throw new Error("AI 生成声明没有保持勾选");
+    } while (await isUploading());
     const hear = await listen();
     // The page may be gone before it has answered the press; what counts is what it says afterwards.
     let pressed = false;
-    let isAnswered = false;
+    let hasAnswered = false;
     await hands
       .click(button, () => {
         pressed = true;
@@ -329,7 +328,7 @@ export function createForm({ page, hands, draft, checkStop, isStopped, pointOut 
         if (refusals.length > 0) throw new Error(`页面提示「${refusals[0]}」`);
         const again =
           mode === "direct" &&
-          !isAnswered &&
+          !hasAnswered &&
           (await runIn(page, scripts.aimAtControl, CONTROLS.again, "dialog"));
         return typeof again === "object" && again;
       });
@@ -340,7 +339,7 @@ export function createForm({ page, hands, draft, checkStop, isStopped, pointOut 
       outcome = await hearOutcome();
     }
     if (typeof outcome === "object" && !isStopped()) {
-      isAnswered = true;
+      hasAnswered = true;
       await hands.click(outcome).catch(ignore);
       outcome = await hearOutcome();
     }

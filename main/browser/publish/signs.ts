@@ -41,7 +41,7 @@ export const CONTROLS = {
     /^(?:内容类型声明|添加内容类型声明|添加声明|(?:请选择)?自主声明|作者声明|内容声明|为作品添加补充说明|选择视频标注)$/,
   /** Whole lines only: others offer a generated cover, or deny it. */
   ai: /^(?:(?:笔记|内容|作品|视频|图片)?[含由为]\s*(?:AI|人工智能)\s*(?:技术)?(?:生成|合成)(?:内容)?|(?:AI|人工智能)\s*(?:生成|合成)内容)$/i,
-  settle: /^(?:确定|确认)$/,
+  settle: /^确\s?[定认]$/,
   /** Puts a hint away that lies over the form. */
   known: /^(?:我)?知道了$/,
   // "发布作品" and "发布笔记" are entries of the pages' menus.
