@@ -91,7 +91,7 @@ test("what the page packs and unpacks is the same document", async () => {
 test("file names are safe, and every name has a file of its own", async () => {
   const long = "长".repeat(60);
   expect(fileFor("a/b:c")).toMatch(/^a_b_c-[0-9a-f]{8}\.json$/);
-  expect(fileFor("a\nb")).toMatch(/^a b-/);
+  for (const sign of ["\n", "\0"]) expect(fileFor(`a${sign}b`)).toMatch(/^a b-/);
   expect(fileFor(long)).toMatch(/^长{40}-/);
   expect(fileFor(`${long}2`)).not.toBe(fileFor(long));
 
