@@ -206,7 +206,9 @@ export async function passLinesOn(production: Production, before: Table = produc
     retold.length > 0 && `「${retold.join("」「")}」的提示词已换上新台词。`,
     rest.length > 0 &&
       `${distinct(rest).join("、")} 的其他改动还没有写进视频节点：用 canvas_get_node 读出有变化的分段，用 canvas_update_node 只改这些地方。`,
-    "已经生成的成片不会自己变，要在节点上重新生成：请在回复里告诉用户。",
+    areUnnamed || clips.some(({ status }) => status !== "empty")
+      ? "已经生成的成片不会自己变，要在节点上重新生成：请在回复里告诉用户。"
+      : "已经建好的视频节点都还没有出片，不用重新生成。",
     unsure.length > 0 &&
       `「${unsure.join("」「")}」没有写明是谁说的：如果不是谁说的话，而是说明谁沉默、有什么声音、文字或动作，用 canvas_update_node 把它从提示词的台词里去掉。`,
   ];
