@@ -1,16 +1,18 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { chmodSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
+import { chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import sharp from "sharp";
-import { afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
 import { figureSvg, lineSvg, pageHtml, plateHtml } from "../kit/iso-kit";
 import { chromePath } from "../scripts/browser/places";
 import { kitFolder } from "./folder.fixture";
 
 const folder = kitFolder();
-// The browser's profile goes here, so the folder tells which browsers are ours.
-const temporary = folder.path("tmp");
+// The browser's profile goes here, so the folder tells which browsers are ours. The path of a socket in it must be short.
+const temporary = mkdtempSync(join(tmpdir(), "iso"));
+afterAll(() => rmSync(temporary, { recursive: true, force: true }));
 const env = { ...process.env, TMPDIR: temporary };
 const tool = (name: string, ...args: string[]) => folder.node([`scripts/${name}.mjs`, ...args], { env });
 const sizeOf = (name: string) =>
@@ -34,7 +36,6 @@ beforeAll(async () => {
   for (const figure of ["figure", "turntable"])
     expect((await folder.node([`references/${figure}.mjs`])).code).toBe(0);
 });
-beforeEach(() => void mkdirSync(temporary, { recursive: true }));
 afterEach(() => expect.poll(browsersLeft).toEqual([]));
 
 describe("capture", () => {

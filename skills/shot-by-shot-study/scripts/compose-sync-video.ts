@@ -3,6 +3,7 @@ import { runAsProgram } from "../../_shared/front";
 import { commandWords } from "../study/arguments";
 import { shotsOf } from "../study/document";
 import { readStudy } from "../study/files";
+import { probe } from "../study/measure";
 import { encode, refuseOwnSource } from "../sync/encode";
 import { buildExpressionCompose, scrollExpression } from "../sync/expression";
 import { panelFiles, readPanels } from "../sync/layout";
@@ -20,7 +21,12 @@ await runAsProgram(import.meta.url, async (args) => {
   const doc = readStudy(study);
   refuseOwnSource({ video, out });
   const { layout, rows, view, content } = readPanels(panels);
-  const hasAudio = doc.meta?.hasAudio !== false;
+  const heard = () =>
+    probe(video).then(
+      (film) => film.hasAudio,
+      () => undefined,
+    );
+  const hasAudio = doc.meta?.hasAudio !== false && (await heard());
   const result = buildExpressionCompose({
     shots: shotsOf(doc),
     rows,

@@ -11,6 +11,7 @@ import {
   encode,
   ffmpegArgs,
   refuseOwnSource,
+  SOUND,
   stackChain,
   videoChain,
 } from "./encode";
@@ -48,7 +49,7 @@ export function composeArgs(order: Order): string[] {
     }),
     stackChain(layout, bands.length),
   ];
-  return ffmpegArgs(order, graph, order.hasAudio ? "0:a:0" : undefined);
+  return ffmpegArgs(order, graph, order.hasAudio ? SOUND : undefined);
 }
 
 export async function cmdCompose(args: string[]): Promise<void> {

@@ -1,5 +1,5 @@
 // What the two composers share: their inputs, their encoding, and the run of ffmpeg.
-import { renameSync, rmSync, writeFileSync } from "node:fs";
+import { appendFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { CommandError } from "../../_shared/front";
 import { runProcess } from "../../_shared/process";
@@ -25,10 +25,10 @@ export const baseChain = ({ fps, panel }: LayoutPlan) =>
 export const stackChain = ({ stack }: LayoutPlan, layers: number) =>
   `[v][p${layers}]${stack}=inputs=2:shortest=1[out]`;
 
-/**
- * `audio`: the stream to take along, if any. Short sound is padded, long sound is cut. Only the first can be relied on:
- * phones add a second one that ffmpeg may not know.
- */
+/** Only the first can be relied on: phones add a second one that ffmpeg may not know. */
+export const SOUND = "0:a:0";
+
+/** `audio`: the stream to take along, if any. Short sound is padded, long sound is cut. */
 export function ffmpegArgs(
   { video, still, listDim, listLit, out, layout }: Composition,
   graph: string[],
@@ -70,9 +70,17 @@ async function fitted(ffmpeg: string, args: string[], graphFile: string): Promis
   writeFileSync(graphFile, args[graph + 1]);
   const option = major >= 61 ? "-/filter_complex" : "-filter_complex_script";
   const fitting = args.toSpliced(graph, 2, option, graphFile);
+  if (major < 62) return fitting;
   // ffmpeg 8 has dropped "-fflags +shortest", and no longer needs it.
   const flag = fitting.indexOf("-fflags");
-  return flag >= 0 && major >= 62 ? fitting.toSpliced(flag, 2) : fitting;
+  if (flag >= 0) fitting.splice(flag, 2);
+  // There the padding runs ahead of the picture, but not in its graph, where older versions would never end.
+  const sound = fitting.indexOf(SOUND);
+  if (sound >= 0) {
+    appendFileSync(graphFile, `;[${SOUND}]apad[sound]`);
+    fitting.splice(sound, 3, "[sound]");
+  }
+  return fitting;
 }
 
 /** Runs arguments that end in their output. A failure leaves an earlier film of that name as it was. */

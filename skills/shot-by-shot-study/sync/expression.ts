@@ -1,6 +1,6 @@
 // The second composer: one expression scrolls the whole film, and each shot has a bar of its own. For short tables.
 import { resolve } from "node:path";
-import { baseChain, type Composition, ffmpegArgs, stackChain, videoChain } from "./encode";
+import { baseChain, type Composition, ffmpegArgs, SOUND, stackChain, videoChain } from "./encode";
 import { anchorOf, EASE_SECONDS, easeOf, type MotionOrder, round4, type TimedShot } from "./motion";
 
 export function scrollExpression(shots: TimedShot[], targets: number[], easeSeconds = EASE_SECONDS): string {
@@ -63,7 +63,7 @@ export function buildExpressionCompose(order: Composition & MotionOrder & { hasA
   const args = ffmpegArgs(
     { video, still, listDim, listLit, out, layout },
     graph,
-    order.hasAudio === false ? undefined : "0:a:0?",
+    order.hasAudio === false ? undefined : order.hasAudio ? SOUND : `${SOUND}?`,
   );
   return { args, scroll, paddedHeight, anchor, targets };
 }
