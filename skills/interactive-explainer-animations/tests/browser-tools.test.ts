@@ -1,7 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import sharp from "sharp";
 import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
@@ -10,8 +9,8 @@ import { chromePath } from "../scripts/browser/places";
 import { kitFolder } from "./folder.fixture";
 
 const folder = kitFolder();
-// The browser's profile goes here, so the folder tells which browsers are ours. The path of a socket in it must be short.
-const temporary = mkdtempSync(join(tmpdir(), "iso"));
+// The browser's profile goes here, so the folder tells which browsers are ours. A socket in it allows no long path.
+const temporary = mkdtempSync("/tmp/kelvo-");
 afterAll(() => rmSync(temporary, { recursive: true, force: true }));
 const env = { ...process.env, TMPDIR: temporary };
 const tool = (name: string, ...args: string[]) => folder.node([`scripts/${name}.mjs`, ...args], { env });
