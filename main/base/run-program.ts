@@ -46,6 +46,12 @@ function stepBack(pid: number | undefined) {
   }
 }
 
+/** What leads a group of its own hears no Ctrl+C of the program's terminal. */
+const trees = new Set<() => void>();
+process.on("exit", () => {
+  for (const kill of trees) kill();
+});
+
 /** Runs an outside program hidden; fails only when it cannot be started. */
 export function runProgram(program: string, args: string[], options: ProgramOptions = {}) {
   const { timeout = 0, idle = 0, signal, cwd, env, input, tree, background, onOutput } = options;
@@ -65,6 +71,7 @@ export function runProgram(program: string, args: string[], options: ProgramOpti
     const kept = { stdout: "", stderr: "" };
     const ran = { timedOut: false, idled: false };
     const kill = () => (tree ? killTree(child.pid) : child.kill("SIGKILL"));
+    if (tree) trees.add(kill);
     if (signal?.aborted) kill();
     signal?.addEventListener("abort", kill);
     const limit = (ms: number, reason: keyof typeof ran) =>
@@ -76,6 +83,7 @@ export function runProgram(program: string, args: string[], options: ProgramOpti
         : undefined;
     const [whole, silence] = [limit(timeout, "timedOut"), limit(idle, "idled")];
     const settle = () => {
+      trees.delete(kill);
       for (const one of [whole, silence]) one?.stop();
       signal?.removeEventListener("abort", kill);
     };
