@@ -56,11 +56,10 @@ export const windowsLine = (name: string, args: string[]) =>
     " ",
   );
 
-const ENDINGS = process.platform === "win32" ? [".exe", ".cmd", ".bat", ".com"] : [""];
+/** What bears these names on Windows may only open its shop. */
 const isOn = (path: string, name: string) =>
-  path
-    .split(delimiter)
-    .some((folder) => folder && ENDINGS.some((ending) => existsSync(join(folder, name + ending))));
+  process.platform !== "win32" &&
+  path.split(delimiter).some((folder) => folder && existsSync(join(folder, name)));
 
 function start(name: string, args: string[], cwd: string, env: Record<string, string>): ChildProcess {
   if (process.platform !== "win32") {
