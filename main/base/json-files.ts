@@ -47,8 +47,8 @@ export const isHeld = (refusal: unknown) =>
  */
 export function pauseAfter(refusal: unknown, to: string, attempt: number, attempts = 8): number {
   // A folder is never replaced there, which is refused in the same words.
-  const isFinal = attempt === attempts || statSync(to, { throwIfNoEntry: false })?.isDirectory();
-  if (!isHeld(refusal) || isFinal) throw refusal;
+  const isFolder = () => statSync(to, { throwIfNoEntry: false })?.isDirectory();
+  if (!isHeld(refusal) || attempt === attempts || isFolder()) throw refusal;
   return attempt * 20;
 }
 

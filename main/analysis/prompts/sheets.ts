@@ -30,7 +30,8 @@ export async function renderContactSheet(
 ): Promise<ContactSheet> {
   const { index, startSec, endSec, cols, rows } = window;
   const span = Math.max(1, endSec - startSec);
-  const font = pickFont();
+  // There many an ffmpeg cannot choose one itself.
+  const font = process.platform === "win32" ? pickFont() : undefined;
   const clock = `drawtext=${font ? `${fontOption(font)}:` : ""}text='%{pts\\:hms\\:${startSec}}':x=8:y=8:fontsize=20:fontcolor=white:box=1:boxcolor=black@0.72:boxborderw=4`;
   const draw = (...marks: string[]) =>
     media.addFile(`vrev-sheet-${stamp()}-${index}.jpg`, (file) => {
