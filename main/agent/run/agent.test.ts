@@ -430,10 +430,11 @@ test("a message that a tool should send which there is not is no answer", async 
   expect(sentText(requests[1])).toContain("没有名为 send_wechat_message 的工具");
 });
 
-test("a model that knows no other way to answer is heard", async () => {
-  const call = { tool: "send_message", args: { message: "你好！" } };
+test("a model that knows no other way to answer is heard, and what it says does not look sent", async () => {
+  const call = { tool: "send_message", args: { message: "新茶到店，老客九折。" } };
   const { run, requests } = startAgent();
-  expect((await run([call, call, call], { message: "你好" })).reply).toBe("你好！");
+  const { reply } = await run([call, call, call], { message: "给老客群发一条消息" });
+  expect(reply).toBe("新茶到店，老客九折。\n\n（提示：这段文字只写在这里，没有发给别人。）");
   expect(requests).toHaveLength(2);
 });
 

@@ -7,7 +7,7 @@ import { createToolContext } from "./context";
 import { earlierMessages, lookAtCanvas, notesOnEarlier, spokenOf } from "./earlier";
 import { rememberFilm } from "./earlier-films";
 import { addNote, FINISH } from "./hosting";
-import { withSentBack } from "./nudges";
+import { isMere, withSentBack } from "./nudges";
 import { openingMessage } from "./opening";
 import { noteCitedWords, seenBefore } from "./seen-words";
 import {
@@ -211,6 +211,9 @@ function conclude(run: Run, end: RunEnd, inVain: boolean): AgentRunSummary {
   if (said && stopReason !== "stage_pause") run.conversation.push({ role: "assistant", content: said });
   const checkpointId = keeps ? saveCheckpoint(run, end) : (waiting?.runId ?? "");
   const record = recordOf(run);
+  const notice = EMPTY_REPLIES[stopReason] || NOTHING_SAID;
+  // Ordered words that went back before the rest was made.
+  const before = run.sentBack === 0 && !isMere(run, run.keptReply) ? run.keptReply : "";
   const isWhole = end.wordsOnly && !inVain && record === NOTHING_DONE;
   if (!keeps) {
     services.runStore?.drop(run.id);
@@ -221,7 +224,7 @@ function conclude(run: Run, end: RunEnd, inVain: boolean): AgentRunSummary {
     ...(error && { error }),
     runId: run.id,
     // A finished text is there even if the run has come to no end since.
-    reply: end.reply || withSentBack(run, EMPTY_REPLIES[stopReason] || NOTHING_SAID),
+    reply: end.reply || (before ? `${before}\n\n${notice}` : withSentBack(run, notice)),
     // A reminder is its own words.
     record: isWhole ? "" : record,
     inVain,

@@ -37,7 +37,7 @@ const VIDEO_MISSING =
   '用户要的是视频，但画布上还没有视频节点（generate_video 一次都没成功执行）。现在就输出 {"tool":"generate_video",...} 把提示词落到画布：整片一条，按目标秒数给 seconds（4–120），参考素材写 @图1/@图2…，reference_node_ids 给对应节点 id。不要再只回文字。';
 /** A fact: the reply may have been all that was wanted. */
 const NOTHING_CALLED =
-  "这次运行还没有调用过任何工具；写出 reply 就结束了。要动手做，现在就调用工具；做不到就如实说明原因。";
+  "这次运行还没有调用过任何工具；写出 reply 就结束了。要动手做，现在就调用工具，以前已经做好的不要再做一次；做不到就如实说明原因。";
 const NOTHING_FOLLOWS =
   "写出 reply 这次运行就结束了，不会在后台接着做。还有没做完的，现在就调用工具做；已经做好的不要再做一次。做不到就如实说明原因。";
 /** Nothing of it is kept: a claim must not come back as the answer. */
@@ -151,13 +151,14 @@ const UNDER_WAY = ["queued", "generating", "parsing"];
 /**
  * Whether a run ends on a promise. After a no, a failure, an answer of the user's or work outside the canvas there may be a
  * reason to stop, or to wait; so there is while a card waits for its user. With nobody there what is made might be bought
- * again, and whoever writes from a phone may only ask how far it is.
+ * again, also for whoever only asks from a phone how far it is.
  */
 async function breaksOff(run: Run, reply: string, isPromise: boolean): Promise<boolean> {
   const { state, context, flow, input } = run;
   const { toolCalls, questions, subtasks } = state;
   if (!(isPromise || asksToWait(reply)) || asksBack(reply) || /[?？]/.test(reply)) return false;
-  if (input.channelContext || flow?.leads() || questions.length + subtasks.length > 0) return false;
+  if (input.channelContext && !asksForAction(run)) return false;
+  if (flow?.leads() || questions.length + subtasks.length > 0) return false;
   if (toolCalls.some(({ sideEffect }) => sideEffect === "external")) return false;
   const record = recordOf(run);
   if (record !== NOTHING_DONE && (record || context.unattended)) return false;
@@ -185,6 +186,8 @@ const wordsOf = (text: string) => text.replace(/^\s*\d+[.、)）]|[^\p{L}\p{N}]/
 export function withSentBack(run: Run, reply: string): string {
   const { keptReply, keptAfter, keepsPromise, isSentOn, input } = run;
   if (!keptReply || madeSince(run, keptAfter)) return reply;
+  // What stood above a promise may be a slogan, or 没问题.
+  if (run.sentBack === 0 && isMere(run, keptReply)) return reply;
   const kept = keptReply.replace(CUT_OFF, "");
   const [before, now] = [wordsOf(kept), wordsOf(reply)];
   // 好的 and 明白了 tell nothing; 画了一张 does.
@@ -199,12 +202,15 @@ export function withSentBack(run: Run, reply: string): string {
   return before.includes(now) ? keptReply : `${keptReply}\n\n${reply}`;
 }
 
-/** Ordered words may have stood above a promise, and the last reply tells only of what was made since. */
+/** Ordered words may have gone back before the rest was made, and the last reply tells only of that. */
 export async function withForgotten(run: Run, reply: string): Promise<string> {
-  const { keptReply: kept, keptAfter, keepsPromise, isSentOn } = run;
-  const mayLack = kept !== "" && (isSentOn || keepsPromise) && madeSince(run, keptAfter);
-  const isThere = wordsOf(reply).includes(wordsOf(kept));
-  return mayLack && !isThere && (await forgetsWords(run, kept, reply)) ? `${kept}\n\n${reply}` : reply;
+  const { keptReply: kept, sentBack } = run;
+  // Or they lie on a card.
+  const isThere = wordsOf(reply).includes(wordsOf(kept)) || made(run, /^canvas_write_node$/);
+  const mayLack = kept !== "" && sentBack === 0 && !isThere;
+  // Who stops the run while it is judged loses nothing.
+  const isForgotten = mayLack && ((await forgetsWords(run, kept, reply)) || run.state.cancelled);
+  return isForgotten ? `${kept}\n\n${reply}` : reply;
 }
 
 /** What goes back to the model in place of accepting its reply; empty when the reply may stand. */

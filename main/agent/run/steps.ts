@@ -19,6 +19,8 @@ import { runCalls } from "./tool-step";
 import { asksToWait, STREAM_EXCLUDED, scheduleOrdersMedia } from "./vocabulary";
 
 const RAW_CHARS = 4000;
+/** What a tool should have sent that there is not. */
+const NOT_SENT = "\n\n（提示：这段文字只写在这里，没有发给别人。）";
 const TOO_LONG = "输出超过长度上限，被截断了，请分成几步，每步写短一些";
 
 const supportsStream = (model: string) => !STREAM_EXCLUDED.has(model.trim());
@@ -99,7 +101,7 @@ async function act(run: Run, action: StepAction, content: string): Promise<RunEn
       // Some models answer with a call, too: of no tool that there is. Who was told so and calls it again has no other way.
       const isTold = messageText(run.conversation.at(-1)!).startsWith(`[tool:${action.tool}]`);
       if (!isKnown && action.reply && (isTold || !action.mayBeWork))
-        return conclude(run, action.reply, content, action.others);
+        return conclude(run, action.reply, content, action.others, action.mayBeWork ? NOT_SENT : "");
       noteWork(run);
       return runCalls(run, action);
     }
@@ -138,7 +140,7 @@ function goOn(run: Run) {
       .trimEnd()
       .replace(/(?:^|\n).*$/, "")
       .trimEnd();
-  if (isMere(run, run.keptReply)) run.keptReply = "";
+  else if (isMere(run, run.keptReply)) run.keptReply = "";
 }
 
 /** Why a reply can neither be carried out nor stand as an answer; empty when it can. */

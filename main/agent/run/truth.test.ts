@@ -360,14 +360,21 @@ describe("a reply without work", () => {
     },
   );
 
-  test("buys nothing again for somebody who asks from a phone how far it is", async () => {
-    const paid = vi.fn(async () => done());
-    const channelContext = { channel: "weixin", targetKey: "", peerId: "", contextToken: "" } as const;
-    const { run } = startAgent({ tools: [paidTool(paid)] });
-    const script = [{ reply: "还在画，请稍等。" }, paint, { reply: "画好了。" }];
-    const { reply } = await run(script, { message: "海报呢", unattended: true, channelContext });
-    expect([reply, paid.mock.calls.length]).toEqual(["还在画，请稍等。", 0]);
-  });
+  test.each([
+    ["海报呢", 0],
+    ["海报画好没有", 0],
+    ["给这段视频去水印", 1],
+  ])(
+    "is kept for somebody with a phone who wants work, and buys nothing again for who asks how far it is: %s",
+    async (message, times) => {
+      const paid = vi.fn(async () => done());
+      const channelContext = { channel: "weixin", targetKey: "", peerId: "", contextToken: "" } as const;
+      const { run } = startAgent({ tools: [paidTool(paid)] });
+      const script = [{ reply: "正在处理，请稍等。" }, paint, { reply: "好了。" }];
+      await run(script, { message, unattended: true, channelContext });
+      expect(paid).toHaveBeenCalledTimes(times);
+    },
+  );
 
   test("of a reminder is there, whatever its model calls it", async () => {
     const said = [{ reply: "该交房租了！", done: false }, { reply: "提醒已发出。" }];
@@ -404,14 +411,35 @@ describe("a reply without work", () => {
     expect(requests[1].rawMessages.at(-1).content).toContain("用户没有看到上面的回答");
   });
 
-  test.each([
-    [true, `${NOTE}\n\n海报画好了。`],
-    [false, "海报画好了。"],
-  ])("that brings a text keeps it beside what is made, if it was ordered: %s", async (is, said) => {
+  const MADE = "海报画好了。";
+  const SHORT = "一笼一世界";
+  test.each<[string, string, string, boolean, string]>([
+    ["it was ordered", NEXT.reply, MADE, true, `${NOTE}\n\n${MADE}`],
+    ["it was only a plan", NEXT.reply, MADE, false, MADE],
+    ["it was all that its model had thought of", NOTE, MADE, true, `${NOTE}\n\n${MADE}`],
+    ["it is short", `${SHORT}\n接下来画海报，请稍等。`, MADE, true, `${SHORT}\n\n${MADE}`],
+    ["it was only a nod", "好的，没问题！\n我这就画，请稍等。", "海报先不画。", false, "海报先不画。"],
+  ])("that brings a text keeps it beside what is made, if it was ordered: %s", async (_, ...story) => {
+    const [reply, then, is, said] = story;
     const tools = [paidTool(async () => done(), { name: "generate_image" })];
-    const script = [NEXT, call("generate_image"), { reply: "海报画好了。" }, { is }];
-    const { reply } = await startAgent({ tools }).run(script, { message: "写一段文案，再生成一张海报" });
-    expect(reply).toBe(said);
+    const script = [{ reply }, call("generate_image"), { reply: then }, { is }];
+    const summary = await startAgent({ tools }).run(script, { message: "写一段文案，再生成一张海报" });
+    expect(summary.reply).toBe(said);
+  });
+
+  test.each([
+    ["is drawn", 2, "已按你的要求停止。"],
+    ["is judged", 3, MADE],
+  ])("that brings a text keeps it when its user stops the run while the rest %s", async (_, at, last) => {
+    const stop = new AbortController();
+    const script: Script = [NEXT, call("generate_image"), { reply: MADE }];
+    script[at] = () => {
+      stop.abort();
+      return {};
+    };
+    const tools = [paidTool(async () => done(), { name: "generate_image" })];
+    const input = { message: "写一段文案，再生成一张海报", signal: stop.signal };
+    expect((await startAgent({ tools }).run(script, input)).reply).toBe(`${NOTE}\n\n${last}`);
   });
 
   describe("after work has begun", () => {
