@@ -403,6 +403,62 @@ test.each([
   },
 );
 
+type Rows = string[][];
+const spokenAs = (line: string, cell: string) => cell.replace(/「.*/, `「${line}」`);
+test.each<[string, (rows: Rows) => Rows, string[]]>([
+  [
+    "its model makes the film a second shorter with another line",
+    (rows) => {
+      const [time, ...last] = rows.at(-1)!;
+      return rows.with(-1, [
+        time!.replace("30s", "29s"),
+        ...last.with(2, spokenAs("想要就早点下单", last[2]!)),
+      ]);
+    },
+    [CHANGED, "客人马上到，你看着办"],
+  ],
+  [
+    "its shot goes to another place",
+    (rows) => {
+      const [[second, ...one], [third, ...other]] = rows.slice(1, 3) as [string[], string[]];
+      return rows.with(1, [second!, ...other]).with(2, [third!, ...one]);
+    },
+    ["客人马上到，你看着办", CHANGED],
+  ],
+  ["the storyboard is wanted as it was", (rows) => rows, [SECOND, "客人马上到，你看着办"]],
+])("a line that was changed in its clip alone, when %s", async (_, edit, said) => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  await changeClip(studio, [SECOND, CHANGED]);
+  // A copy goes on in the film's place.
+  for (const clip of studio.canvas.of("video")) clip.id = `copy-${clip.id}`;
+  const [table] = studio.canvas.of("table");
+  const steps = [
+    { tool: "canvas_update_node", args: { id: table!.id, rows: edit(structuredClone(table!.rows)) } },
+  ];
+  // The practice model writes the clips.
+  studio.prompter = ({ system }) =>
+    system.startsWith("You are a prompt compiler") ? undefined : (steps.shift() ?? { reply: "改好了。" });
+  const { refusals } = await studio.run({ ...POXI, message: "照我说的改" });
+  const quotes = studio.canvas.of("video")[0]!.prompt.match(/"[^"\n]+"/g);
+  expect([refusals, quotes.slice(1, 3)]).toEqual([[], said.map((line) => `"${line}"`)]);
+});
+
+test("what one step writes into the storyboard and into a clip is all in the clip", async () => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  const [[table], [clip]] = [studio.canvas.of("table"), studio.canvas.of("video")];
+  const rows = table!.rows.with(1, table!.rows[1].with(3, spokenAs(CHANGED, table!.rows[1][3])));
+  const tools = [
+    { tool: "canvas_update_node", args: { id: table!.id, rows } },
+    { tool: "canvas_update_node", args: { id: clip!.id, prompt: clip!.prompt.replace("[Shot 1] ", RAIN) } },
+  ];
+  const steps: object[] = [{ tools }];
+  studio.prompter = () => steps.shift() ?? { reply: "改好了。" };
+  await studio.run({ ...POXI, message: `第二句改成「${CHANGED}」，开头下着雨` });
+  for (const part of [CHANGED, RAIN]) expect(clip!.prompt).toContain(part);
+});
+
 test("of two lines in one shot the one that was changed in its clip alone stays when the other is changed", async () => {
   const studio = openStudio();
   await studio.run(POXI);

@@ -1,4 +1,5 @@
 import type { NodeView } from "../../../common/records/node-view";
+import { asText } from "../../../common/values";
 import { leftBefore, nodesOfFilm } from "../../agent/run/earlier-films";
 import { addNote, openHostCard } from "../../agent/run/hosting";
 import { passPicturesOn, videosOn } from "../../agent/run/redrawn";
@@ -14,7 +15,7 @@ import {
   titleAndId,
 } from "../pictures";
 import { auditStoryboardDialogue } from "../storyboard/audit";
-import type { Table } from "../storyboard/table";
+import type { StoryboardSnapshot } from "../storyboard/table";
 import { beforeMessage } from "./before-message";
 import {
   clipNames,
@@ -51,10 +52,37 @@ const isUntouched = ({ status, isReworded }: NodeView) => status === "empty" && 
 
 const nameAndId = ({ title, id }: NodeView) => `「${title}」(${id})`;
 
+/** By their numbers: a copy may go on in the film's place. */
+async function noteChanged(production: Production, entries: readonly BatchEntry[]) {
+  const ids = entries.flatMap(({ toolName, args, result }) =>
+    toolName === "canvas_update_node" && args.prompt && result.ok ? asText(args.id) : [],
+  );
+  const clips = ids.length > 0 ? await clipsOf(production) : [];
+  for (const clip of clips)
+    if (ids.includes(clip.id)) production.guard.state.changedClips.add(clipNumberOf(clip));
+}
+
+const isChanged = ({ guard }: Production, clip: NodeView) => guard.state.changedClips.has(clipNumberOf(clip));
+
+/**
+ * Whether what was changed in the clips alone would be lost. With another length that its user names, or with other clips,
+ * it is another film; and a storyboard that is written once more as it was is wanted back.
+ */
+function keepsChanges(production: Production, clips: NodeView[], before: StoryboardSnapshot | null): boolean {
+  const { guard, filmed = null, namesLength } = production;
+  const { storyboardTableSnapshot: table } = guard.state;
+  const [old, seconds] = [filmed, table].map((one) => secondsOf(one, guard.isDuanju));
+  const { added, gone } = clipsSince(production);
+  const isOther = (namesLength && old !== seconds) || added.length + gone.length > 0;
+  const isSame = [before, filmed].every((one) => clipsSince(production, one).changed.length === 0);
+  const isBack = isSame && before?.title === table?.title;
+  return clips.some((clip) => isChanged(production, clip)) && !isOther && !isBack;
+}
+
 /** Waiting clips are written anew, unless that would cost money or words. `isWanted`: the message has led to it. */
 async function passStoryboardOn(
   production: Production,
-  before: Table | null,
+  before: StoryboardSnapshot | null,
   isWanted = true,
 ): Promise<RunEnd | undefined> {
   const { run, guard, filmed } = production;
@@ -75,12 +103,9 @@ async function passStoryboardOn(
   const isMixed = clips.some(({ upstream = [] }) =>
     upstream.some(({ id }) => guard.state.replacedImages.some(({ old }) => old.node_id === id)),
   );
-  const { changedClips, storyboardTableSnapshot: table } = guard.state;
-  const [old = 0, seconds = 0] = [filmed ?? null, table].map((one) => secondsOf(one, guard.isDuanju));
-  // What was changed in them alone would be lost. Another length makes it another film.
-  const isChanged = old === seconds && clips.some(({ id }) => changedClips.has(id));
-  const mayCompile = guard.isDaihuoShipin && guard.isStage5CompleteForOneShot() && !isMixed && !isChanged;
-  if (!mayCompile || !clips.every(isUntouched)) return leaveToModel(production, clips);
+  const mayCompile = guard.isDaihuoShipin && guard.isStage5CompleteForOneShot() && !isMixed;
+  if (!mayCompile || !clips.every(isUntouched) || keepsChanges(production, clips, before))
+    return leaveToModel(production, clips);
   const { gone } = clipsSince(production);
   // These are nobody's own words, though an undo may have changed them since they were last seen.
   for (const { id } of clips) await run.context.canvas.call("canvas_get_node", { id, told: true });
@@ -88,7 +113,7 @@ async function passStoryboardOn(
   const end = await compileClips(production);
   if (end?.stopReason !== "reply") return end;
   run.context.xijuGuard!.renewed = undefined;
-  changedClips.clear();
+  guard.state.changedClips.clear();
   // The message may lead to another storyboard.
   production.done.delete("hostStage6");
   // Who has typed it in themselves has not asked for an overview.
@@ -137,7 +162,10 @@ async function dropClips(production: Production, gone: readonly number[]) {
 }
 
 /** The user has changed the storyboard, and wants something of the film that may be another thing. */
-async function takeEditsOver(production: Production, before: Table | null): Promise<RunEnd | undefined> {
+async function takeEditsOver(
+  production: Production,
+  before: StoryboardSnapshot | null,
+): Promise<RunEnd | undefined> {
   const { run, guard } = production;
   const table = guard.state.storyboardTableSnapshot;
   const { changed, gone } = clipsSince(production);
@@ -164,11 +192,12 @@ async function tellParts(production: Production) {
   const { attachmentImageIds: photos, storyboardTableSnapshot: table } = state;
   const pictures = state.generatedImages.filter(isInFilm(production));
   const clips = await clipsOf(production);
+  const told = (clip: NodeView) =>
+    `${clip.title}(${clip.id}) ${clip.seconds ?? "?"} 秒${isChanged(production, clip) ? "（提示词单独改过，和分镜表不同的地方以它为准）" : ""}`;
   const parts = [
     pictures.length > 0 && `图片 ${pictures.map(titleAndId).join("、")}`,
     photos.size > 0 && `用户的产品照片 ${[...photos].join("、")}`,
-    clips.length > 0 &&
-      `分段 ${clips.map(({ title, id, seconds }) => `${title}(${id}) ${seconds ?? "?"} 秒`).join("、")}`,
+    clips.length > 0 && `分段 ${clips.map(told).join("、")}`,
     table &&
       `分镜表「${table.title}」(${table.node_id})，改它时其余各行照抄：\n${markdownTable(table, cellText).join("\n")}`,
   ].filter(Boolean);
@@ -258,6 +287,7 @@ export function changeFilm(production: Production, { saveMedia }: DramaOptions):
       }),
     beforeStep: takeNews,
     async afterBatch(entries: BatchEntry[]) {
+      await noteChanged(production, entries);
       await noteOnTable(production);
       const isDrawn = await passNewPicturesOn(production);
       const isNew = await tookStoryboard(production, entries);

@@ -89,9 +89,6 @@ export async function clipsOf(production: Production, film = nameOf(production))
 /** Whoever writes a clip knows the storyboard as it is now. While it lacks keyframes, only new ones follow it. */
 export async function takeWritten(production: Production, entries: readonly BatchEntry[], film?: string) {
   const { run, guard, filmed } = production;
-  for (const { toolName, args, result } of entries)
-    if (toolName === "canvas_update_node" && args.prompt && result.ok)
-      guard.state.changedClips.add(asText(args.id));
   const isHeld = clipsWithoutFrames(production).length > 0;
   const ids = entries.flatMap(({ toolName, args, result }) => {
     if (!result.ok) return [];
@@ -134,22 +131,25 @@ interface NewLine {
 const isNew = ({ line, fresh }: NewLine) =>
   normalizeDialogueForMatch(line) !== normalizeDialogueForMatch(fresh);
 
-/** A line that was changed in its clip alone is found by its place among the others. */
+/** A line that was changed in its clip alone is found by its place among the others, and keeps its words elsewhere. */
 function withLines(prompt: string, lines: readonly NewLine[], planned: readonly string[]): string {
-  const quotes = [...prompt.matchAll(QUOTE)].map(([, words]) => normalizeDialogueForMatch(words));
-  const norms = planned.map(normalizeDialogueForMatch);
-  const isInStep = quotes.length === norms.length;
-  const isLine =
-    (norm = "") =>
-    (one: NewLine) =>
-      normalizeDialogueForMatch(one.line) === norm;
+  const said = [...prompt.matchAll(QUOTE)].map(([, words]) => words!);
+  const [quotes, norms] = [said, planned].map((all) => all.map(normalizeDialogueForMatch)) as [
+    string[],
+    string[],
+  ];
+  /** Where the clip says something else than this planned line. */
+  const changedAt = (norm: string) =>
+    quotes.length === norms.length && !quotes.includes(norm) ? norms.indexOf(norm) : -1;
+  const isLine = (norm: string) => (one: NewLine) => normalizeDialogueForMatch(one.line) === norm;
   let at = -1;
   return prompt.replace(QUOTE, (quote) => {
-    const norm = quotes[(at += 1)];
-    const wasHere = isInStep && !norms.includes(norm!) && !quotes.includes(norms[at]!);
-    const said =
-      lines.find(isLine(norm)) ?? (wasHere ? lines.filter(isNew).find(isLine(norms[at])) : undefined);
-    return norm && said ? `"${said.fresh}"` : quote;
+    const norm = quotes[(at += 1)]!;
+    const wasHere = !norms.includes(norm) && changedAt(norms[at] ?? "") === at;
+    const line =
+      lines.find(isLine(norm)) ?? (wasHere ? lines.filter(isNew).find(isLine(norms[at]!)) : undefined);
+    if (!norm || !line) return quote;
+    return `"${said[changedAt(normalizeDialogueForMatch(line.fresh))] ?? line.fresh}"`;
   });
 }
 

@@ -1,7 +1,7 @@
 import type { Checkpoint, Message, Run } from "../../agent/run/state";
 import type { XijuGuard } from "../guard";
 import type { DramaImageRecord } from "../pictures";
-import type { Table } from "../storyboard/table";
+import type { StoryboardSnapshot } from "../storyboard/table";
 import type { Filmed } from "./filmed";
 
 /** A run under a guard. Everybody in this folder gets this record. */
@@ -35,7 +35,7 @@ export interface Production {
   /** The length of the storyboard that was refused last for it. */
   refusedSeconds?: number;
   /** The storyboard as it stood before the step. */
-  tableBefore: Table | null;
+  tableBefore: StoryboardSnapshot | null;
   /** Those whose keyframes the user has declined. */
   declinedClips: number[];
   /** Not every picture of the newest batch could be made. */

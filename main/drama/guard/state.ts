@@ -100,8 +100,8 @@ export function restoreState(saved: Fields = {}) {
     ),
     /** Those that others have replaced, by the ids of what now stands in their place. */
     replacedImages: records<{ old: DramaImageRecord; by: string }>("replacedImages", "by"),
-    /** Clips that a message has changed by themselves: their storyboard does not know of it. */
-    changedClips: texts("changedClips"),
+    /** The numbers of clips that a message has changed by themselves: their storyboard does not know of it. */
+    changedClips: new Set(listOf(saved.changedClips).map(Number)),
     refRecHadTableDialogue: flag("refRecHadTableDialogue"),
     /** Films of the canvas, with their seconds. */
     refRecVideoNodes: new Map(
