@@ -172,11 +172,12 @@ test.each([
 });
 
 test.each([
-  ["douyin", "wants-cover", 1, "请设置封面"],
-  ["xiaohongshu", "deaf-list", 0, "页面上的声明没有勾上"],
+  ["douyin", "wants-cover", 1, 0, "请设置封面"],
+  ["xiaohongshu", "deaf-list", 0, 0, "页面上的声明没有勾上"],
+  ["kuaishou", "user-sends", 1, 1, "作品可能已经发出"],
 ] as const)(
-  "%s, %s: what the page refuses is told, and nothing is posted",
-  async (platform, fault, presses, why) => {
+  "%s, %s: what went wrong is told, and whether a post may be out",
+  async (platform, fault, presses, posts, why) => {
     await program.practice.creatorFault({ platform, fault });
     const request = {
       platform,
@@ -186,7 +187,7 @@ test.each([
       submitMode: "direct",
     };
     expect(await browserOf(page).publishPost(request)).toMatchObject({ ok: false, error: text(why) });
-    expect(await sinceBefore()).toEqual({ presses, posts: [] });
+    expect(await sinceBefore()).toMatchObject({ presses, posts: Array(posts).fill({ platform }) });
   },
 );
 

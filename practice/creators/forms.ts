@@ -9,6 +9,8 @@ const MOODS = [
   "wants-cover",
   /** What is chosen as the declaration is not taken. */
   "deaf-list",
+  /** Its user presses the publish button while the declaration is being made. */
+  "user-sends",
 ] as const;
 /** What a form does only at times. */
 export type Mood = (typeof MOODS)[number];
@@ -83,6 +85,7 @@ const STYLE = `<style>
   .away { position: absolute; left: -9999px; top: 90px }
   .field { width: 260px } .field span { pointer-events: none }
   .layer { position: fixed; inset: 0; display: grid; place-items: center; background: #0006; z-index: 3 }
+  .layer > div { animation: open .3s } @keyframes open { from { transform: translate(200px, 200px) scale(.2) } }
   .layer > div, .list, .topics { display: grid; gap: 8px; padding: 14px; background: #fff; border: 1px solid #bbb }
   .list { position: absolute; z-index: 2 } .topics { position: fixed; inset: 30% 0 0; z-index: 2 }
   .covers { display: flex; gap: 8px } .long { height: 1200px }
@@ -141,6 +144,7 @@ function drawForm(told: { id: string; form: Form; style: string; mood: string })
   }
 
   function declare(field: HTMLElement) {
+    if (mood === "user-sends") return submit("direct");
     const answer = (line: string) => {
       declared = line;
       field.querySelector("span")!.textContent = line;

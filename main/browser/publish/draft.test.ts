@@ -35,11 +35,11 @@ test.each([
 });
 
 test("快手 gets no more topics than it takes", () => {
-  const tagsWith = (content: string) => {
+  const tagsWith = (content: string, title = "雨") => {
     const request = {
       platform: "kuaishou",
       files: [film],
-      title: "雨",
+      title,
       content,
       tags: ["一", "二", "三", "四", "五"],
     };
@@ -47,4 +47,5 @@ test("快手 gets no more topics than it takes", () => {
   };
   expect(tagsWith("慢慢走")).toEqual(["#一", "#二", "#三", "#四"]);
   expect(tagsWith("今天#下雨 了，慢慢走")).toEqual(["#一", "#二", "#三"]);
+  expect(tagsWith("慢慢走", "周末 #露营 #湖边")).toEqual(["#一", "#二"]);
 });

@@ -47,7 +47,7 @@ export function normalizeDraft(
   const content = asText(request.content).replace(/\r\n?/g, "\n").trim();
   const [topics = ""] = OWN_TOPICS.exec(content) ?? [];
   const text = content.replace(OWN_TOPICS, "");
-  const written = text.match(/(?<![\w/])#[^\s#\p{P}]+/gu)?.length ?? 0;
+  const written = `${title}\n${text}`.match(/(?<![\w/])#[^\s#\p{P}]+/gu)?.length ?? 0;
   const limit = TOPIC_LIMITS[platform.id];
   const rules = TITLE_RULES[platform.id];
   const allowed = rules ? title.replace(rules.refused, " ").trim() : title;

@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { PLATFORM_CONFIG, type PlatformId } from "../../../common/platforms";
 import { scanFileInputs } from "../page/file-inputs";
+import type { Point } from "../page/kit";
 import { createForm } from "./form";
 import * as scripts from "./form-scripts";
 import { CONTROLS } from "./signs";
@@ -22,27 +23,34 @@ interface Look {
   href?: string;
 }
 
-/** A form whose page looks at any time as `look` tells; `presses` notes when its buttons were pressed. */
+/**
+ * A form whose page looks at any time as `look` tells; `presses` notes when its buttons were met. The form's moves each
+ * time that the page is read, the one that asks again while its dialog opens.
+ */
 function open(id: PlatformId, postType: "video" | "image", look: (presses: number[]) => Look) {
   clock.now = 0;
   const presses: number[] = [];
   const stop = { isStopped: false };
+  let reads = 0;
+  const opening = () => Math.max(0, presses[0] + 0.3 - clock.now);
   const platform = PLATFORM_CONFIG[id];
   const input = { idx: 0, accept: `${postType}/*`, multiple: true, disabled: false };
   async function evaluate(expression: string) {
     const runs = (script: unknown) => expression.startsWith(`(${script})(`);
     const { notices, button, asks, href = platform.publishVideoUrl } = look(presses);
-    if (runs(scripts.readNotices)) return { href, notices };
+    if (runs(scripts.readNotices)) {
+      reads += 1;
+      return { href, notices };
+    }
     if (runs(scanFileInputs)) return { inputs: [input] };
     if (!runs(scripts.aimAtControl)) throw new Error(`Unexpected: ${expression.slice(0, 80)}`);
-    const place = { x: 1, y: 1 };
-    if (expression.includes(String(CONTROLS.again))) return asks ? place : "absent";
+    if (expression.includes(String(CONTROLS.again))) return asks ? { x: opening(), y: 0 } : "absent";
     if (![CONTROLS.direct, CONTROLS.draft].some((words) => expression.includes(String(words))))
       return "absent";
-    return button !== "ready" || expression.endsWith('"look")') ? button : place;
+    return button !== "ready" || expression.endsWith('"look")') ? button : { x: reads, y: 0 };
   }
-  const click = async (_: unknown, pressing?: () => void) => {
-    presses.push(clock.now);
+  const click = async ({ x }: Point, pressing?: () => void) => {
+    if (x === reads || x === 0) presses.push(clock.now);
     pressing?.();
   };
   const form = createForm({

@@ -281,18 +281,21 @@ export function createForm({ page, hands, draft, checkStop, isStopped, pointOut 
    * with the page's words.
    */
   async function submit(mode: "draft" | "direct", limit: number, pressing: () => void): Promise<boolean> {
-    await hands.ready();
-    await checkChallenge();
-    let button: Awaited<ReturnType<typeof findButton>>;
+    let button: false | Awaited<ReturnType<typeof findButton>>;
+    let hear: Awaited<ReturnType<typeof listen>>;
     do {
+      await hands.ready();
+      await checkChallenge();
       if (await isUploading()) await finishUpload();
       button = await reach(() => findButton(mode));
       if (typeof button === "string") throw new Error(`「${BUTTON_NAMES[mode]}」按钮${UNREACHED[button]}`);
       // Only now: what lay over the button may have been part of the form.
       for (const name of Object.keys(typed) as scripts.FieldName[]) await readBack(name);
       if (draft.aiGenerated && !(await isDeclared())) throw new Error("AI 生成声明没有保持勾选");
-    } while (await isUploading());
-    const hear = await listen();
+      hear = await listen();
+      // Meanwhile the page may have moved it, or laid something over it.
+      button = !(await isUploading()) && (await findButton(mode));
+    } while (typeof button !== "object");
     // The page may be gone before it has answered the press; what counts is what it says afterwards.
     let pressed = false;
     let hasAnswered = false;
@@ -306,6 +309,7 @@ export function createForm({ page, hands, draft, checkStop, isStopped, pointOut 
       });
 
     let leftAt = 0;
+    let askedAt = "";
     /** True or false, or where the page asks about the press once more. */
     const hearOutcome = () =>
       until(limit, async () => {
@@ -330,7 +334,10 @@ export function createForm({ page, hands, draft, checkStop, isStopped, pointOut 
           mode === "direct" &&
           !hasAnswered &&
           (await runIn(page, scripts.aimAtControl, CONTROLS.again, "dialog"));
-        return typeof again === "object" && again;
+        // A dialog moves while it opens.
+        const before = askedAt;
+        askedAt = JSON.stringify(again);
+        return typeof again === "object" && askedAt === before && again;
       });
     let outcome = await hearOutcome();
     if (typeof outcome === "object") {

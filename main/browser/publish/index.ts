@@ -8,6 +8,7 @@ import type { Tab } from "../tabs";
 import type { Vizdrive } from "../vision";
 import { type Draft, normalizeDraft } from "./draft";
 import { BUTTON_NAMES, createForm } from "./form";
+import { SUCCESS_PATHS } from "./signs";
 
 /** Nobody watches a film being uploaded, and it must not be uploaded for nothing. */
 const AWAY_LIMIT = 600_000;
@@ -143,7 +144,10 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
       return done;
     } catch (error) {
       if (signal?.aborted && !pressed) return result({ ok: false, error: STOPPED });
-      const warning = pressed ? `。已点击过${step}，重发前请先到创作者中心核对` : "";
+      // Its user may have pressed the page's own button meanwhile.
+      const isOut = hasForm && tab && SUCCESS_PATHS[platform.id].test(new URL(tab.url).pathname);
+      const why = pressed ? `已点击过${step}` : isOut && "作品可能已经发出";
+      const warning = why ? `。${why}，重发前请先到创作者中心核对` : "";
       return result({ ok: false, error: `${step}失败：${reasonOf(error)}${warning}` });
     } finally {
       if (tab) Object.assign(tab, { held: false, filledAt: hasForm ? tab.url : undefined });
