@@ -1,1 +1,4 @@
-export function fetchFfmpeg(folder: string, build?: { url: string; sha256: string }): Promise<void>;
+export function fetchFfmpeg(
+  folder: string,
+  build?: { url: string; sha256: string; silence?: number },
+): Promise<void>;

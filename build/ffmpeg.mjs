@@ -23,13 +23,29 @@ async function move(from, to) {
   }
 }
 
+/** A start must not hang on a network that answers no more. */
+async function download(url, silence) {
+  const given = new AbortController();
+  const patience = setTimeout(() => given.abort(new Error("no answer")), silence);
+  try {
+    const response = await fetch(url, { signal: given.signal });
+    if (!response.ok) throw new Error(`HTTP ${response.status}`);
+    const chunks = [];
+    for await (const chunk of response.body) {
+      patience.refresh();
+      chunks.push(chunk);
+    }
+    return Buffer.concat(chunks);
+  } finally {
+    clearTimeout(patience);
+  }
+}
+
 /** Fills the folder unless both programs lie there; fails with the reason. */
-export async function fetchFfmpeg(folder, { url, sha256 } = BUILD) {
+export async function fetchFfmpeg(folder, { url, sha256, silence = 10_000 } = BUILD) {
   if (["ffmpeg.exe", "ffprobe.exe"].every((name) => existsSync(join(folder, name)))) return;
   console.log("[kelvo] fetching ffmpeg");
-  const response = await fetch(url);
-  if (!response.ok) throw new Error(`HTTP ${response.status}`);
-  const archive = new Uint8Array(await response.arrayBuffer());
+  const archive = await download(url, silence);
   if (createHash("sha256").update(archive).digest("hex") !== sha256) throw new Error("a wrong digest");
   mkdirSync(folder, { recursive: true });
   for (const [name, bytes] of Object.entries(

@@ -13,13 +13,15 @@ test("ffmpeg is unpacked only from the very archive that is meant, and fetched o
   const archive = zip(names.map((name) => [`ffmpeg-essentials/${name}`, name]));
   const sha256 = createHash("sha256").update(archive).digest("hex");
   let fetched = 0;
-  const site = createServer((_, response) => {
+  const site = createServer((request, response) => {
+    if (request.url === "/silent") return void response.write("PK");
     fetched += 1;
     response.end(archive);
   });
   await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve));
   const home = mkdtempSync(join(tmpdir(), "kelvo-ffmpeg-"));
   onTestFinished(() => {
+    site.closeAllConnections();
     site.close();
     rmSync(home, { recursive: true });
   });
@@ -27,6 +29,8 @@ test("ffmpeg is unpacked only from the very archive that is meant, and fetched o
   const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
 
   await expect(fetchFfmpeg(folder, { url, sha256: "0".repeat(64) })).rejects.toThrow("digest");
+  const silent = { url: `${url}silent`, sha256, silence: 100 };
+  await expect(fetchFfmpeg(folder, silent)).rejects.toThrow("no answer");
   expect(existsSync(folder)).toBe(false);
   for (let start = 0; start < 2; start += 1) await fetchFfmpeg(folder, { url, sha256 });
   expect(readdirSync(folder).sort()).toEqual(["LICENSE", "ffmpeg.exe", "ffprobe.exe"]);
