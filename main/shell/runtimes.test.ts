@@ -119,6 +119,16 @@ test.each([
   expect(existsSync(join(root, dirname(OWN)))).toBe(false);
 });
 
+test("after a failed install the next commands do not wait for another, and find a Python that came meanwhile", async () => {
+  const { asked, ...served } = shop();
+  const target = runtimes({ installer: { urls: ["https://a.test/none"], ...served } });
+  for (const command of ["python", "pip", "python3"])
+    await expect(target.ensureForCommand(command)).rejects.toThrow("HTTP 404");
+  expect(asked).toHaveLength(1);
+  program("bin/python", "echo Python 3.11.2");
+  expect(await target.ensureForCommand("python")).toMatchObject({ source: "path" });
+});
+
 test("a failed install keeps the runtime that was there", async () => {
   program(OWN, "exit 1");
   await expect(

@@ -8,8 +8,8 @@ const PYTHON_VERSION = "3.12.7";
 const FIRST_USE_PACKAGES = ["numpy", "Pillow"];
 const VERSION_CHECK_MS = 3000;
 const PIP_MS = 15 * 60_000;
-/** How long a failed first install is left alone. */
-const PIP_PAUSE_MS = 5 * 60_000;
+/** How long a failed install is left alone. */
+const PAUSE_MS = 5 * 60_000;
 
 export interface PythonInfo {
   /** The interpreter's path, or its bare name when it is on the search path. */
@@ -61,6 +61,7 @@ export function createRuntimes(options: RuntimesOptions) {
   let ffmpeg: { path: string; shipped: boolean } | undefined;
   let python: PythonInfo | undefined;
   let provisioning: Promise<PythonInfo> | undefined;
+  let refusal: Error | undefined;
   let firstUse: Promise<void> | undefined;
   const pipLocks = new Map<string, Promise<void>>();
 
@@ -153,10 +154,15 @@ export function createRuntimes(options: RuntimesOptions) {
   /** Called before a command runs, so that one that names Python finds it. */
   async function ensureForCommand(command: string, onProgress?: OnProgress): Promise<PythonInfo | null> {
     if (!["python", "python3", "pip"].includes(command)) return null;
-    const found = await ensurePython(onProgress);
-    // Without a network each command would wait for pip to give up. What a command misses it names.
+    // Without a network each command would wait for the downloads to give up, and for pip. What it misses it names.
+    if (refusal && !(await detectPython())) throw refusal;
+    const found = await ensurePython(onProgress).catch((error) => {
+      refusal = error;
+      setTimeout(() => (refusal = undefined), PAUSE_MS).unref();
+      throw error;
+    });
     firstUse ??= pipInstall(found.pythonPath, FIRST_USE_PACKAGES, onProgress).catch(() => {
-      setTimeout(() => (firstUse = undefined), PIP_PAUSE_MS).unref();
+      setTimeout(() => (firstUse = undefined), PAUSE_MS).unref();
     });
     await firstUse;
     return found;
@@ -181,6 +187,7 @@ export function createRuntimes(options: RuntimesOptions) {
     resetCaches() {
       ffmpeg = undefined;
       python = undefined;
+      refusal = undefined;
       firstUse = undefined;
     },
     PYTHON_VERSION,
