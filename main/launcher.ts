@@ -8,10 +8,9 @@ import {
   readdirSync,
   readFileSync,
   readSync,
-  rmSync,
   writeFileSync,
 } from "node:fs";
-import { mkdir, open } from "node:fs/promises";
+import { mkdir, open, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { moveInto } from "./base/json-files";
@@ -66,7 +65,8 @@ async function unpack(file: string, folder: string, digest: string) {
     // So many new files keep a virus scanner busy for seconds.
     moveInto(temporary, folder, 30);
   } catch (error) {
-    rmSync(temporary, { recursive: true, force: true });
+    // What is held stays behind for now.
+    await rm(temporary, { recursive: true, force: true }).catch(() => undefined);
     // Another start may have been quicker.
     if (!existsSync(folder)) throw error;
   }
