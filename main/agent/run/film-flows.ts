@@ -66,7 +66,17 @@ function besideFilms(run: Run, aside: Aside, flows: readonly FilmFlow[]): RunFlo
       keepApart(call, isOfFilm);
       return own?.screen?.(call) || "";
     }
-    return { isChange: isSilent, leads: () => isSilent, ...own, screen, waiting, save, withSkill };
+    const wantsChange = isTalk ? false : undefined;
+    return {
+      isChange: isSilent,
+      leads: () => isSilent,
+      ...own,
+      wantsChange,
+      screen,
+      waiting,
+      save,
+      withSkill,
+    };
   }
   run.flow = withSkill();
   // Else 继续 would go on with it when it is done.

@@ -167,14 +167,14 @@ async function breaksOff(run: Run, reply: string, isPromise: boolean): Promise<b
 }
 
 /**
- * Whether the reply may call a film changed that is as it was. Of one that the canvas has planned no flow knows, only its
- * frame, which says how it is changed. After a no its user knows.
+ * Whether the reply may call a film changed that is as it was. After a no its user knows. Where the message was read, it is
+ * known whether it wants a change; of a film that the canvas has planned only its frame tells, which says how it is changed.
  */
 async function mayClaim(run: Run): Promise<boolean> {
   const { state, declined, flow, context } = run;
   const isUnclear = state.toolCalls.some((call) => call.isUnclear);
   if (isUnclear || madeAnything(run) || [...declined.values()].some(Boolean)) return false;
-  if (flow?.wantsChange) return true;
+  if (flow?.wantsChange !== undefined) return flow.wantsChange;
   const listed = await context.canvas.call("canvas_list_nodes", {}).catch(() => undefined);
   return nodesIn(listed).some((node) => fieldsOf(node).note);
 }
@@ -234,8 +234,8 @@ export async function correction(
   run.isSentOn ||= isBroken;
   if (isBroken && (run.hasCalled || state.toolCalls.length > 0))
     return buildDeliverableNudge(run, NOTHING_FOLLOWS) + OR_AS_IT_WAS;
-  // 改成 orders nothing by itself.
-  if (!isWhole && (await mayClaim(run)) && (await claimsChange(run, reply))) return NOT_CHANGED;
+  // 改成 orders nothing by itself. What is only promised is not called done.
+  if (!isWhole && !isPromise && (await mayClaim(run)) && (await claimsChange(run, reply))) return NOT_CHANGED;
   // Small talk is answered as it comes.
   if (!asks) return (isPromise && talks) || isBroken ? NOTHING_CALLED + OR_AS_IT_WAS : "";
   const begun = state.toolCalls.length > 0 || state.questions.length > 0;

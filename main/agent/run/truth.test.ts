@@ -581,6 +581,7 @@ describe("a reply without work", () => {
     ["is told, and changes it", [CLAIM, { is: true }, write, CLAIM]],
     ["is told after a try that has failed", [refused, CLAIM, { is: true }, SORRY]],
     ["has only shortened a slogan, and writes it again", [SLOGAN_SHORT, { is: true }, SLOGAN_SHORT]],
+    ["is not asked for a promise", [{ reply: "好的，我来改。", done: false }, write, CLAIM]],
     ["is not asked after its user's no", [paint, CLAIM], { confirm: async () => false }],
     ["is not asked for a reminder", [{ ...SORRY, words_only: true }], { unattended: true }],
   ])("nor one that the canvas has planned: its model %s", async (_, script, input) => {

@@ -221,6 +221,22 @@ test.each([PETS, POXI])(
   },
 );
 
+test.each([
+  ["谢谢，辛苦了", 1],
+  ["那部长片的第二句改短一点", 2],
+])(
+  "beside a film that the canvas has planned a reply is only judged where something was wanted: %s",
+  async (message, calls) => {
+    const studio = openStudio();
+    await studio.run(POXI);
+    studio.canvas.nodes.push({ id: "long", type: "group", note: "这个编组是一部长片" });
+    const before = studio.readings.length;
+    studio.prompter = () => ({ reply: "好的。" });
+    await studio.run({ message });
+    expect(studio.readings.length - before).toBe(calls);
+  },
+);
+
 test("every film that is there can be meant, whichever skill is chosen; a title never means another one", async () => {
   const studio = openStudio();
   await studio.run({ ...POXI, skillId: "duanju-dushi" });
