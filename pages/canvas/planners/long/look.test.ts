@@ -85,3 +85,16 @@ test("a paid clip whose line has changed since is old, and one of which only the
   await settled(canvas.submitGeneration(lead) as Promise<void>);
   expect(told()).toEqual(["第 1、3 段", "第 2 段"]);
 });
+
+test("no paid clip is old when a film whose shots go on from each other is gone on with after a failure", async () => {
+  const wishes = { mode: "chain" as const, storyBible: bibleOf({ 甲: "短发" }, "渔港") };
+  const { canvas, fails, run, shots } = await laidFilm(speaks("甲", "甲", "甲"), wishes);
+  fails.video = ({ prompt }) => prompt.includes("画面2") && new Error("太忙");
+  await run();
+  fails.video = () => undefined;
+  await run();
+  expect([shots().map(({ status }) => status), oldClips(canvas, shots())]).toEqual([
+    Array(3).fill("ready"),
+    "",
+  ]);
+});

@@ -61,7 +61,7 @@ export const picturesToBuy = (canvas: Canvas, group: LongNode) =>
 
 /** Of the named shots those that have got theirs are left out: what has gone since was taken off by the user. */
 const shotsToDress = (canvas: Canvas, group: LongNode, only?: Set<string>) =>
-  longformShots(canvas, group).filter((shot) => !only || (only.has(shot.id) && !shot.longform.hasPictures));
+  dueShots(canvas, group, only).filter((shot) => !only || !shot.longform.hasPictures);
 
 function attachAnchors(canvas: Canvas, group: LongNode, withScene: boolean, only?: Set<string>) {
   const [anchor, scene] = [longfilmAnchorNode(canvas, group), longfilmSceneAnchorNode(canvas, group)];
