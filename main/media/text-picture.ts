@@ -30,8 +30,10 @@ const EDGE = '<span alpha="1">丨</span>';
 
 /** A PNG of the lines, each as high as it is told, whatever signs it has. */
 export async function textPicture(words: Words): Promise<Buffer> {
-  const { text, size, lineHeight = size, align = "centre", color = "#ffffff", opacity = 1 } = words;
+  const { size, lineHeight = size, align = "centre", color = "#ffffff", opacity = 1 } = words;
   const { border, ground = 0, shadow = 0 } = words;
+  // Pasted texts may end their lines with other signs.
+  const text = words.text.replace(/\r\n?|[\u2028\u2029]/g, "\n");
   const { default: sharp } = await import("../../host/sharp");
   // In 1024ths of a pixel.
   const look = `foreground="${color}" size="${Math.round(size * 1024)}" line_height="${Math.round(lineHeight * 1024)}"`;

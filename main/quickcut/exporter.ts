@@ -108,7 +108,9 @@ export function createTimelineExporter({ folder, materials, ffmpeg, pictures, lo
     const first = cut.video[0] && sourceOf(cut.video[0]);
     const size = outputSizeOf(cut.ratio, first && { w: first.width, h: first.height });
     const { graph, captions, picture, sound } = buildFilter(cut, size, sourceOf);
-    for (const { file, words } of captions) await writeFile(join(cwd, file), await textPicture(words));
+    await Promise.all(
+      captions.map(async ({ file, words }) => writeFile(join(cwd, file), await textPicture(words))),
+    );
     await writeFile(join(cwd, "filter.txt"), graph);
 
     chosen ??= pickEncoder(ffmpeg).then((one) => {

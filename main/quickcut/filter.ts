@@ -129,7 +129,8 @@ function caption(clip: Clip, index: number, film: Ratio) {
     border,
     ground: clip.bg ? CAPTION.boxOpacity : 0,
   };
-  const source = `movie=${file},scale=out_color_matrix=${standardOf(film.h)}:out_range=tv,format=yuva420p,${NAMELESS}`;
+  // With threads for each, some hundred captions would have thousands.
+  const source = `movie=${file}:threads=1,scale=out_color_matrix=${standardOf(film.h)}:out_range=tv:threads=1,${NAMELESS}`;
   return { file, words, source, filter: `overlay=x=(W-w)/2:y=${y}:${whenShown(clip)}` };
 }
 

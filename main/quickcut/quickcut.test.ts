@@ -202,6 +202,11 @@ describe("an export", () => {
       expect(lower).toEqual(upper);
     });
 
+    test("is whole also where a pasted sign ends its lines", async () => {
+      const look = { bg: true, align: "center" };
+      expect((await frameOf("茶\u2028汤", look)).equals(await frameOf("茶\n汤", look))).toBe(true);
+    });
+
     test("has no line for a last Enter, and may be blank", async () => {
       const look = { bg: true, align: "top" };
       const [plain, entered, signs] = [
