@@ -54,21 +54,25 @@ test.each([
   expect([ended.reason, ended.stdout]).toEqual(["", `[runtime] python 3.11.7（path）\n${said}\n`]);
 });
 
-test("on Windows python3 is the Python that was found, not the one that opens the shop", async () => {
-  const bin = mkdtempSync(join(tmpdir(), "kelvo-bin-"));
-  const comspec = join(bin, "cmd");
-  for (const name of ["cmd", "python3"])
-    writeFileSync(join(bin, name), '#!/bin/sh\necho "$4"\n', { mode: 0o755 });
-  const python = { pythonPath: "/own/python.exe", source: "kelvodesign", version: "3.12.7" } as const;
-  const { runCommand } = createCommandRunner({
-    runtimes: { ...runtimes, ensureForCommand: async () => python },
-  });
-  const own = Object.getOwnPropertyDescriptor(process, "platform")!;
-  Object.defineProperty(process, "platform", { ...own, value: "win32" });
-  onTestFinished(() => void Object.defineProperty(process, "platform", own));
-  const order = { command: "python3", args: ["a.py"], cwd: root, root, env: { PATH: bin, comspec } };
-  expect((await runCommand(order)).stdout).toMatch(/&python "a.py"\n$/);
-});
+// Its interpreter is a script of the shell.
+test.skipIf(process.platform === "win32")(
+  "on Windows python3 is the Python that was found, not the one that opens the shop",
+  async () => {
+    const bin = mkdtempSync(join(tmpdir(), "kelvo-bin-"));
+    const comspec = join(bin, "cmd");
+    for (const name of ["cmd", "python3"])
+      writeFileSync(join(bin, name), '#!/bin/sh\necho "$4"\n', { mode: 0o755 });
+    const python = { pythonPath: "/own/python.exe", source: "kelvodesign", version: "3.12.7" } as const;
+    const { runCommand } = createCommandRunner({
+      runtimes: { ...runtimes, ensureForCommand: async () => python },
+    });
+    const own = Object.getOwnPropertyDescriptor(process, "platform")!;
+    Object.defineProperty(process, "platform", { ...own, value: "win32" });
+    onTestFinished(() => void Object.defineProperty(process, "platform", own));
+    const order = { command: "python3", args: ["a.py"], cwd: root, root, env: { PATH: bin, comspec } };
+    expect((await runCommand(order)).stdout).toMatch(/&python "a.py"\n$/);
+  },
+);
 
 test("a flood is cut at the limit, and the command still ends as it would", async () => {
   const flood = `process.stdout.write("x".repeat(200_000), () => process.exit(0))`;
