@@ -143,11 +143,15 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
       if (unseen) core.closeTab(mine.id);
       return done;
     } catch (error) {
-      if (signal?.aborted && !pressed) return result({ ok: false, error: STOPPED });
       // Its user may have pressed the page's own button meanwhile.
-      const isOut = hasForm && tab && SUCCESS_PATHS[platform.id].test(new URL(tab.url).pathname);
-      const why = pressed ? `已点击过${step}` : isOut && "作品可能已经发出";
-      const warning = why ? `。${why}，重发前请先到创作者中心核对` : "";
+      if (!pressed && hasForm && tab && SUCCESS_PATHS[platform.id].test(new URL(tab.url).pathname)) {
+        return result({
+          ok: false,
+          error: `${step}时页面已经离开，作品可能已经发出。重发前请先到创作者中心核对`,
+        });
+      }
+      if (signal?.aborted && !pressed) return result({ ok: false, error: STOPPED });
+      const warning = pressed ? `。已点击过${step}，重发前请先到创作者中心核对` : "";
       return result({ ok: false, error: `${step}失败：${reasonOf(error)}${warning}` });
     } finally {
       if (tab) Object.assign(tab, { held: false, filledAt: hasForm ? tab.url : undefined });
