@@ -1,6 +1,6 @@
 import { nodesIn } from "../../../common/records/node-view";
 import { fieldsOf } from "../../../common/values";
-import { claimsChange, forgetsWords } from "./reading";
+import { claimsChange, isSettled, wantsWork } from "./reading";
 import { isStaged } from "./stage-gate";
 import type { Run } from "./state";
 import { CUT_OFF } from "./texts";
@@ -157,13 +157,13 @@ async function breaksOff(run: Run, reply: string, isPromise: boolean): Promise<b
   const { state, context, flow, input } = run;
   const { toolCalls, questions, subtasks } = state;
   if (!(isPromise || asksToWait(reply)) || asksBack(reply) || /[?？]/.test(reply)) return false;
-  if (input.channelContext && !asksForAction(run)) return false;
   if (flow?.leads() || questions.length + subtasks.length > 0) return false;
   if (toolCalls.some(({ sideEffect }) => sideEffect === "external")) return false;
   const record = recordOf(run);
   if (record !== NOTHING_DONE && (record || context.unattended)) return false;
   const listed = await context.canvas.call("canvas_list_nodes", {}).catch(() => undefined);
-  return listed?.ok === true && !nodesIn(listed).some(({ status }) => UNDER_WAY.includes(status));
+  if (!listed?.ok || nodesIn(listed).some(({ status }) => UNDER_WAY.includes(status))) return false;
+  return !input.channelContext || wantsWork(run);
 }
 
 /**
@@ -186,8 +186,6 @@ const wordsOf = (text: string) => text.replace(/^\s*\d+[.、)）]|[^\p{L}\p{N}]/
 export function withSentBack(run: Run, reply: string): string {
   const { keptReply, keptAfter, keepsPromise, isSentOn, input } = run;
   if (!keptReply || madeSince(run, keptAfter)) return reply;
-  // What stood above a promise may be a slogan, or 没问题.
-  if (run.sentBack === 0 && isMere(run, keptReply)) return reply;
   const kept = keptReply.replace(CUT_OFF, "");
   const [before, now] = [wordsOf(kept), wordsOf(reply)];
   // 好的 and 明白了 tell nothing; 画了一张 does.
@@ -202,15 +200,20 @@ export function withSentBack(run: Run, reply: string): string {
   return before.includes(now) ? keptReply : `${keptReply}\n\n${reply}`;
 }
 
-/** Ordered words may have gone back before the rest was made, and the last reply tells only of that. */
+/**
+ * A short text that asked to wait may be a promise, and a text that went back before the rest was made may be forgotten in the
+ * last reply. Without an answer nothing is lost.
+ */
 export async function withForgotten(run: Run, reply: string): Promise<string> {
   const { keptReply: kept, sentBack } = run;
-  // Or they lie on a card.
+  const words = withSentBack(run, reply);
+  const both = `${kept}\n\n${reply}`;
+  const mayPromise = words === both && isMere(run, kept) && (sentBack === 0 || asksToWait(kept));
+  // It may also lie on a card.
   const isThere = wordsOf(reply).includes(wordsOf(kept)) || made(run, /^canvas_write_node$/);
-  const mayLack = kept !== "" && sentBack === 0 && !isThere;
-  // Who stops the run while it is judged loses nothing.
-  const isForgotten = mayLack && ((await forgetsWords(run, kept, reply)) || run.state.cancelled);
-  return isForgotten ? `${kept}\n\n${reply}` : reply;
+  const mayLack = words === reply && sentBack === 0 && kept !== "" && !isThere;
+  if (!mayPromise && !mayLack) return words;
+  return (await isSettled(run, kept, reply)) ? reply : both;
 }
 
 /** What goes back to the model in place of accepting its reply; empty when the reply may stand. */

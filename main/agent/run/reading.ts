@@ -186,12 +186,16 @@ export const claimsChange = (run: Run, reply: string) =>
     `用户：\n${cutTo(run.input.message, MESSAGE_CHARS)}\n\n助手：\n${cutTo(reply, MESSAGE_CHARS)}`,
   );
 
-const FORGOTTEN =
-  "里，助手先写的有没有用户要的文字，而最后的回复把它漏了。是：例如先写好了三条标题，最后只说封面画好了。不是：先写的只是打算、计划或者进度，最后的回复里已经有这些文字，或者说了它们放在哪里。";
-export const forgetsWords = (run: Run, earlier: string, reply: string) =>
+const WORK =
+  "是不是要助手现在动手做什么。是：例如「把招牌上的字改成行书」「给这段视频配个音」。不是：只是问做得怎么样了，例如「海报呢」「还要多久」，或者只是闲聊、道谢。";
+export const wantsWork = (run: Run) => isSo(run, WORK, cutTo(run.input.message, MESSAGE_CHARS));
+
+const SETTLED =
+  "里，助手先写的是不是不用再给用户看了。是：先写的只是答应、打算、计划或者进度，或者最后的回复里已经有这些文字，或者说了它们放在哪里。不是：先写的有用户要的文字，最后的回复却漏了，例如先写好了三条标题，最后只说封面画好了。";
+export const isSettled = (run: Run, earlier: string, reply: string) =>
   isSo(
     run,
-    FORGOTTEN,
+    SETTLED,
     `用户：\n${cutTo(run.input.message, MESSAGE_CHARS)}\n\n助手先写的：\n${cutTo(earlier, MESSAGE_CHARS)}\n\n最后的回复：\n${cutTo(reply, MESSAGE_CHARS)}`,
   );
 

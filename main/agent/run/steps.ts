@@ -36,7 +36,10 @@ export async function takeSteps(run: Run): Promise<RunEnd> {
       end = (await run.flow?.beforeStep?.()) ?? (await takeStep(run));
     }
     const isBroken = !state.cancelled && (!end || end.stopReason === "error");
-    if (isBroken && run.keptReply && run.sentBack > 0) return { stopReason: "reply", reply: run.keptReply };
+    // With nobody at the window an order that came to nothing is a failure.
+    const mustWork = run.context.unattended && scheduleOrdersMedia(run.input.message) !== "";
+    if (isBroken && !mustWork && run.keptReply && run.sentBack > 0)
+      return { stopReason: "reply", reply: run.keptReply };
     return end ?? { stopReason: "max_steps" };
   } catch (error) {
     // What a flow has paid for must stay in a checkpoint.
@@ -198,15 +201,13 @@ async function conclude(
   if (others > 0) run.leftOut = others;
   const push = await correction(run, reply, others, isPromise, isWhole);
   if (!push) {
-    const words = (await withForgotten(run, withSentBack(run, reply))) + note;
+    const words = (await withForgotten(run, reply)) + note;
     const closing = await run.flow?.closes?.(words);
     return closing ? closing.end : { stopReason: "reply", reply: words };
   }
   run.state.nudges += 1;
   run.sentBack += 1;
-  // With nobody at the window an order that came to nothing is a failure.
-  const mustWork = run.context.unattended && scheduleOrdersMedia(run.input.message) !== "";
-  if (mayBeWanted(push) && !mustWork) {
+  if (mayBeWanted(push)) {
     run.keptReply = withSentBack(run, reply) + note;
     run.keptAfter = run.state.toolCalls.length;
     // A task may be done when it is said: a reminder, whatever its model calls it.

@@ -361,16 +361,15 @@ describe("a reply without work", () => {
   );
 
   test.each([
-    ["海报呢", 0],
-    ["海报画好没有", 0],
-    ["给这段视频去水印", 1],
+    ["海报呢", false, 0],
+    ["把招牌上的字改成行书", true, 1],
   ])(
     "is kept for somebody with a phone who wants work, and buys nothing again for who asks how far it is: %s",
-    async (message, times) => {
+    async (message, is, times) => {
       const paid = vi.fn(async () => done());
       const channelContext = { channel: "weixin", targetKey: "", peerId: "", contextToken: "" } as const;
       const { run } = startAgent({ tools: [paidTool(paid)] });
-      const script = [{ reply: "正在处理，请稍等。" }, paint, { reply: "好了。" }];
+      const script = [{ reply: "正在处理，请稍等。" }, { is }, paint, { reply: "好了。" }];
       await run(script, { message, unattended: true, channelContext });
       expect(paid).toHaveBeenCalledTimes(times);
     },
@@ -401,6 +400,16 @@ describe("a reply without work", () => {
     expect([reply, requests.length]).toEqual([GREETING, 2]);
   });
 
+  test.each<[string, string, string, string, boolean?]>([
+    ["a promise", "把招牌上的字改大", "好的，我来改，请稍等。", "画布上没有招牌。", true],
+    ["what was ordered", "写一句网店客服的自动回复", GREETING, "写好了，可以直接复制使用。", false],
+    ["what nobody has judged", "写一句网店客服的自动回复", GREETING, "写好了，可以直接复制使用。"],
+  ])("that asks to wait stands above the last one unless it is a promise: %s", async (_, ...story) => {
+    const [message, first, last, is] = story;
+    const { reply } = await startAgent().run([{ reply: first }, { reply: last }, { is }], { message });
+    expect(reply).toBe(is ? last : `${first}\n\n${last}`);
+  });
+
   const NOTE = `${"巷口的第一笼生煎，底脆汤多，排队也值得。".repeat(3)}\n#早餐`;
   const NEXT = { reply: `${NOTE}\n\n接下来为你生成海报，请稍等。` };
   test("that brings a text keeps it without its promise when the user declines the rest", async () => {
@@ -413,18 +422,19 @@ describe("a reply without work", () => {
 
   const MADE = "海报画好了。";
   const SHORT = "一笼一世界";
-  test.each<[string, string, string, boolean, string]>([
-    ["it was ordered", NEXT.reply, MADE, true, `${NOTE}\n\n${MADE}`],
-    ["it was only a plan", NEXT.reply, MADE, false, MADE],
-    ["it was all that its model had thought of", NOTE, MADE, true, `${NOTE}\n\n${MADE}`],
-    ["it is short", `${SHORT}\n接下来画海报，请稍等。`, MADE, true, `${SHORT}\n\n${MADE}`],
-    ["it was only a nod", "好的，没问题！\n我这就画，请稍等。", "海报先不画。", false, "海报先不画。"],
+  test.each<[string, string, string, boolean, string, boolean?]>([
+    ["it was ordered", NEXT.reply, MADE, false, `${NOTE}\n\n${MADE}`],
+    ["it was ordered from afar", NEXT.reply, MADE, false, `${NOTE}\n\n${MADE}`, true],
+    ["it was only a plan", NEXT.reply, MADE, true, MADE],
+    ["it was all that its model had thought of", NOTE, MADE, false, `${NOTE}\n\n${MADE}`],
+    ["it is short", `${SHORT}\n接下来画海报，请稍等。`, MADE, false, `${SHORT}\n\n${MADE}`],
+    ["it was only a nod", "好的，没问题！\n我这就画，请稍等。", "海报先不画。", true, "海报先不画。"],
   ])("that brings a text keeps it beside what is made, if it was ordered: %s", async (_, ...story) => {
-    const [reply, then, is, said] = story;
+    const [reply, then, is, said, unattended] = story;
     const tools = [paidTool(async () => done(), { name: "generate_image" })];
     const script = [{ reply }, call("generate_image"), { reply: then }, { is }];
-    const summary = await startAgent({ tools }).run(script, { message: "写一段文案，再生成一张海报" });
-    expect(summary.reply).toBe(said);
+    const input = { message: "写一段文案，再生成一张海报", unattended };
+    expect((await startAgent({ tools }).run(script, input)).reply).toBe(said);
   });
 
   test.each([
@@ -751,7 +761,7 @@ describe("a reply without work", () => {
     const plan = "好的！接下来我会：\n1. 先看一下画布\n2. 写好提示词\n3.✂";
     const input = { message: "帮我生成一张猫的图片" };
     const summary = await startAgent({ tools }).run(
-      [plan, call("generate_image"), { reply: "好了。" }],
+      [plan, call("generate_image"), { reply: "好了。" }, { is: true }],
       input,
     );
     expect(summary).toMatchObject({ reply: "好了。", record: "" });
