@@ -489,7 +489,7 @@ test.each([
   const steps = [draw("3:4"), draw(ratio)];
   studio.prompter = () => steps.shift() ?? { reply: "换好了。" };
   const { refusals } = await studio.run({ ...POXI, message: "女主换成墨绿色风衣" });
-  expect(refusals).toEqual([expect.stringContaining("画幅必须是竖屏")]);
+  expect(refusals).toEqual([expect.stringContaining("和片子里的图同名")]);
   const fresh = studio.canvas.of("image").at(-1)!;
   const [clip] = studio.canvas.of("video");
   expect(clip!.reference_node_ids.includes(fresh.id)).toBe(isInFilm);

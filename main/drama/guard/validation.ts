@@ -112,10 +112,11 @@ const writeNode: Rule = (guard, { title, prompt, content }) =>
 const hasNotRead = ({ skillsAvailable, state }: Guard, marker: string) =>
   skillsAvailable && !state.readStages.has(marker);
 
-function notUpright(guard: Guard, args: Fields): string {
-  if (args.ratio === "9:16" || (isOtherShape(args.ratio) && insistsOn(guard, args))) return "";
+/** Unless it was refused for that before. */
+function isWrongShape(guard: Guard, args: Fields): boolean {
+  if (args.ratio === "9:16" || (isOtherShape(args.ratio) && insistsOn(guard, args))) return false;
   guard.refusedPictures.add(pictureKey(args));
-  return `拦截：「${trimmedText(args.title) || "AI 图片"}」的画幅必须是竖屏，请给 generate_image 传 ratio: "9:16"。用户要的就是其他画幅时，原样再提交一次。`;
+  return true;
 }
 
 /** A picture that the later stages cannot use would be paid for in vain. */
@@ -126,8 +127,8 @@ const filmPicture: Rule = (guard, args, earlier) => {
   if (hasNotRead(guard, "stage-04"))
     return `拦截：尚未读取分区 4 规范文件！调用 generate_image 之前，必须先调用 ${readCall(guard, 4)} 加载生图规范。`;
   const { title, prompt, category } = analyzeXijuImageCall(args, images, attachmentImageIds);
-  const refusal = customRatio ? "" : notUpright(guard, args);
-  if (refusal) return refusal;
+  if (!customRatio && isWrongShape(guard, args))
+    return `拦截：「${title}」的画幅必须是竖屏，请给 generate_image 传 ratio: "9:16"。用户要的就是其他画幅时，原样再提交一次。`;
   // Without a title of its own another picture would take its place, and a cover is drawn from the film's pictures, too.
   if (category === "other" || !trimmedText(args.title) || (category === "keyframe" && isOwnPicture(title))) {
     return `拦截：从标题「${title}」看不出这是哪类资产，请改用「角色_1_主角<名字>」「角色_2_<名字>」「场景_2A」「产品_1」或「Clip01_KF1_起幅」这样的标题后重新调用 generate_image。`;
@@ -150,6 +151,7 @@ const filmPicture: Rule = (guard, args, earlier) => {
   return genreRefusal(detectGenreRuleViolation(prompt, guard.dramaGenre, world));
 };
 
+/** Called like one of the finished film's, it may be meant to take its place. */
 function takesPlace({ isFilmed, state }: Guard, args: Fields): boolean {
   const title = trimmedText(args.title);
   const purpose = purposeOf(title) || title;
@@ -159,8 +161,10 @@ function takesPlace({ isFilmed, state }: Guard, args: Fields): boolean {
 
 /** What no film needs may be a cover that its user has ordered. Then the model has only to say so. */
 const generateImage: Rule = (guard, args, earlier) => {
-  // Called like one of the finished film's, it may be meant to take its place.
-  if (isBesideFilm(guard, args)) return takesPlace(guard, args) ? notUpright(guard, args) : "";
+  if (isBesideFilm(guard, args))
+    return takesPlace(guard, args) && isWrongShape(guard, args)
+      ? `拦截：「${trimmedText(args.title)}」和片子里的图同名。要换掉片子里的那张，就传 ratio: "9:16"；用户要的是片子以外的图（例如海报、封面），就原样再提交一次。`
+      : "";
   const [title, refusal] = [trimmedText(args.title), filmPicture(guard, args, earlier)];
   if (!refusal || !title || !isOwnPicture(title)) return refusal;
   guard.refusedPictures.add(pictureKey(args));
