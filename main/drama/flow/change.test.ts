@@ -400,6 +400,9 @@ test.each([
     for (const part of lines) expect(clips[0]!.prompt).toContain(part);
     if (lines.length > 0) expect(clips[0]!.prompt).toContain(RAIN);
     expect(clips[0]!.prompt.includes(SECOND)).toBe(lines.length === 0);
+    // Who loses it hears of it.
+    const isTold = studio.requests.some(({ text }) => text.includes("现在又是分镜里的写法"));
+    expect(isTold).toBe(lines.length === 0);
   },
 );
 

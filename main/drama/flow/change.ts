@@ -113,13 +113,19 @@ async function passStoryboardOn(
   const end = await compileClips(production);
   if (end?.stopReason !== "reply") return end;
   run.context.xijuGuard!.renewed = undefined;
+  const lost = clips.some((clip) => isChanged(production, clip))
+    ? "以前只在视频节点里改过的地方，现在又是分镜里的写法：在回复里告诉用户。"
+    : "";
   guard.state.changedClips.clear();
   // The message may lead to another storyboard.
   production.done.delete("hostStage6");
   // Who has typed it in themselves has not asked for an overview.
   if (!isWanted) production.closing = undefined;
   await dropClips(production, gone);
-  addNote(run, "各段已照新分镜重写，不用再改。用户的消息里还有没做的，现在接着做；都做完了就直接回复。");
+  addNote(
+    run,
+    `各段已照新分镜重写，不用再改。${lost}用户的消息里还有没做的，现在接着做；都做完了就直接回复。`,
+  );
   return undefined;
 }
 
