@@ -143,10 +143,13 @@ test.each<[string, PlatformId, "video" | "image", [number, string[], Button][], 
   expect(presses[0]).toBeLessThan(arrived + 4);
 });
 
-test("a film that nothing was seen of is not taken for uploaded, however long its button is ready", async () => {
-  const { form } = open("kuaishou", "video", () => ({ notices: [], button: "ready" }));
-  await expect(form.upload(async () => undefined)).rejects.toThrow("等了 10 分钟");
-});
+test.each<PlatformId>(["kuaishou", "douyin", "xiaohongshu"])(
+  "a film that nothing was seen of is not taken for uploaded on %s, however long its button is ready",
+  async (id) => {
+    const { form } = open(id, "video", () => ({ notices: [], button: "ready" }));
+    await expect(form.upload(async () => undefined)).rejects.toThrow("等了 10 分钟");
+  },
+);
 
 test.each([
   ["answered once", {}, 2, true],

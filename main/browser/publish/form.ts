@@ -187,7 +187,10 @@ export function createForm({ page, hands, draft, checkStop, isStopped, pointOut 
       const button = goesOn ? "" : await findButton("direct", "look");
       hasUploaded ||=
         says(NOTICES.uploading) || (button === "disabled" && (sign === "button" || postType === "image"));
-      const isReady = button === "ready" || (!goesOn && sign !== "button" && says(NOTICES.replaceable));
+      // Of a film that was not seen on its way a ready button tells nothing, however long it stands there.
+      const mayTell = hasUploaded || postType === "image";
+      const isReady =
+        (mayTell && button === "ready") || (!goesOn && sign !== "button" && says(NOTICES.replaceable));
       readySince = isReady ? readySince || steadyNow() : 0;
       const steady = hasUploaded ? STEADY : sign ? Infinity : UNSEEN_STEADY;
       return isReady && steadyNow() - readySince >= steady;
