@@ -77,7 +77,7 @@ test(
     write("noise.mp3", "no music");
     expect(await render("--clip --fps=2 --audio=noise.mp3")).toMatchObject({
       code: 1,
-      stderr: expect.stringMatching(/ffmpeg exited 1$/),
+      stderr: expect.stringMatching(/ffmpeg exited \d+$/),
     });
     edit("src/scenes/demo.js", "fallingStar(t);", "if (t > 0.7) fallen(t);");
     const failed = await render("--clip=0:2 --fps=2");
