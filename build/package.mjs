@@ -47,8 +47,13 @@ await buildSkills(join(root, "skills"), join(dist, "skills"), { release: true })
 
 const names = (base, files) => files.map((file) => [relative(base, file).replaceAll("\\", "/"), file]);
 const left = /^(?:bench|launcher)\/|\.(?:map|d\.ts|d\.mts|stamps\.json)$/;
+// Only the program on Windows uses it, and it brings the build of every system along.
+const koffi = windows ? `(?!index|package|LICENSE|build/koffi/win32_${process.arch}/)` : "";
+const foreign = new RegExp(`^node_modules/koffi/${koffi}`);
 const files = new Map(
-  [...names(dist, filesBelow(dist)), ...names(root, packageFiles())].filter(([name]) => !left.test(name)),
+  [...names(dist, filesBelow(dist)), ...names(root, packageFiles())].filter(
+    ([name]) => !left.test(name) && !foreign.test(name),
+  ),
 );
 const manifest = JSON.stringify({ name: "kelvo-design", version, type: "module" });
 const contents = [...files].map(([name, file]) => [name, readFileSync(file)]);
