@@ -170,7 +170,7 @@ test("a speech that a run has ordered follows when it is done", async () => {
   });
   control.botSay({ channel: "weixin", text: "给这句话配音：早上好" });
   expect(await sent(2)).toMatchObject([{ text: "正在配音" }, { file: { bytes: 54 } }]);
-  // What it schedules is to be heard of by whoever has asked for it.
+  // By this a task that was set on the desktop can tell them, too.
   const [[, { extraSystemRules, channelContext }]] = runTask.mock.calls;
   expect(extraSystemRules).toContain(`["weixin:${channelContext!.targetKey}"]`);
 });

@@ -76,7 +76,7 @@ const RULES = {
 };
 /** A scheduled task knows nothing of the conversation in which it was ordered. */
 function rulesFor(channel: BotChannel, targetKey: string): string {
-  const notice = `用 schedule_create 建提醒或定时任务时，结果默认只通知到电脑：要让对方在手机上收到，notify_channels 写 ["${channel}:${targetKey}"]。`;
+  const notice = `用 schedule_create 建的提醒或定时任务，结果会发到这个对话，对方不要时 notify_channels 写 []；要让已有的任务也发到这里，用 schedule_update 写 ["${channel}:${targetKey}"]。`;
   const media = `到时还要把做好的图片或视频发给对方，就在任务的 prompt 里写明：用 channel_send_media 发送，target_key 是 ${targetKey}。`;
   const later = channel === "weixin" ? "发给" : "告诉";
   const films = `视频还在生成就先回复，不用等，做好后程序会自动${later}对方。成片之后还要接着加工、拼接或发布，才给 submit_video_node 写 wait: true，等它做好再继续。`;

@@ -353,6 +353,63 @@ it.each([
 });
 
 it.each([
+  [{ publish_platforms: [] }, 0],
+  [{ publish_platforms: [], publish_ai_generated: false }, 0],
+  [{ publish_submit_mode: "preview" }, 0],
+  [{ publish_platforms: ["小红书"] }, 0],
+  [{ publish_platforms: ["小红书"], publish_ai_generated: false }, 1],
+  [{ publish_platforms: ["抖音", "快手"] }, 1],
+])(
+  "a dear task that posts publicly is changed to %j with %i questions, and to all of it again with one",
+  async (args, questions) => {
+    const all = {
+      enabled: true,
+      platforms: ["douyin", "xiaohongshu"],
+      submitMode: "direct",
+      aiGenerated: true,
+    };
+    scheduler.createTask({ name: "早报", prompt: "画", maxCredits: 30, autoPublish: all } as TaskInput);
+    await runOf()("schedule_update", { id: "早报", prompt: undefined, ...args });
+    expect(asked).toHaveLength(questions);
+    const again = {
+      publish_platforms: all.platforms,
+      publish_submit_mode: "direct",
+      publish_ai_generated: true,
+    };
+    await runOf()("schedule_update", { id: "早报", prompt: undefined, ...again });
+    expect(asked).toHaveLength(questions + 1);
+  },
+);
+
+it.each([
+  ["the conversation in which it was set", {}, ["weixin:anna"]],
+  ["nobody, where that is said", { notify_channels: [] }, []],
+  ["others, where they are named", { notify_channels: ["qq"] }, ["qqbot:"]],
+])("what is set from the phone tells %s", async (_, args, told) => {
+  const channelContext = { channel: "weixin", targetKey: "anna", peerId: "anna", contextToken: "" };
+  await runOf({ channelContext })("schedule_create", { name: "早安", ...args });
+  await runOf()("schedule_create", { name: "晚安" });
+  const channels = scheduler
+    .snapshot()
+    .tasks.map(({ notify }) => notify.channels.map(({ channel, targetKey }) => `${channel}:${targetKey}`));
+  expect(channels).toEqual([[], told]);
+});
+
+it.each([
+  [{ publish_platforms: ["小红书"] }, "只填好发布页，不会发布"],
+  [{ publish_platforms: ["小红书"], publish_submit_mode: "direct" }, "直接公开发布"],
+  [{}, undefined],
+])("the answer says whether a task with %j will post", async (args, publishing) => {
+  const run = runOf();
+  const made = await run("schedule_create", { name: "海报", ...args });
+  const listed = await run("schedule_list", {});
+  expect([at(made, "data", "publishing"), at(listed, "data", "tasks", 0, "publishing")]).toEqual([
+    publishing,
+    publishing,
+  ]);
+});
+
+it.each([
   [{ mode: "weekly", weekdays: [2] }, 0],
   [{ mode: "daily" }, 1],
 ])("a dear weekly task is moved to %j with %i questions", async (args, questions) => {

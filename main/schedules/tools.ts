@@ -51,6 +51,13 @@ function lacksPictures(args: ToolArgs, { attachments }: ToolContext): string {
     : "";
 }
 
+/** Whoever has said 发到小红书 takes a form that is only filled for a post. */
+const PUBLISHING = {
+  preview: "只填好发布页，不会发布",
+  draft: "只存为草稿，不会发布",
+  direct: "直接公开发布",
+};
+
 const summary = ({
   id: taskId,
   name,
@@ -70,7 +77,10 @@ const summary = ({
   maxCredits,
   attachmentCount: attachments.length,
   attachments: attachments.map(({ title, src }) => ({ title, src })),
-  ...(autoPublish.enabled && { publish_work: workspaceRoot ? "folder" : "new" }),
+  ...(autoPublish.enabled && {
+    publish_work: workspaceRoot ? "folder" : "new",
+    publishing: PUBLISHING[autoPublish.submitMode],
+  }),
 });
 
 export interface ScheduleToolOptions {
@@ -199,17 +209,20 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
       sideEffect: "external",
       async run(args, context) {
         const schedule = scheduleFrom(args, { mode: "daily", time: "09:00" });
-        const { workspaceRoot: folder } = context;
+        const { workspaceRoot: folder, channelContext: chat } = context;
         const lost =
           unheard(args, schedule) ||
           lacksPictures(args, context) ||
           lacksWork(args, { folder, mode: schedule.mode });
         if (lost) return refusal(lost);
+        const given = patchFrom(args, folder);
         const input: TaskInput = {
           canvasMode: "new-project",
           maxCredits: USUAL_BUDGET,
-          ...patchFrom(args, folder),
+          ...given,
           schedule,
+          // Whoever has set it from the phone may not see the desktop for days.
+          notify: { ...(chat && { channels: [chat] }), ...given.notify },
         };
         return keep(input, context, async () => {
           const attachments = await collectAttachments(args, context, folders(context), true);
