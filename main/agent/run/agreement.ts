@@ -47,12 +47,13 @@ async function confirmsEach({ context }: Run, { tool, args }: PreparedCall): Pro
   return typeof rule === "function" ? rule(args, context).catch(() => true) : rule === true;
 }
 
-/** A model may overlook what its call has answered. */
-function whyAgain({ justDone, context }: Run, { name, args, tool, estimate }: PreparedCall): string {
+/** A model may overlook what its call has answered. `own`: what the tool itself warns of; the first order was told that, too. */
+function warningOf({ justDone, context }: Run, call: PreparedCall, own: string): string {
+  const { name, args, tool, estimate } = call;
   // With nobody there it would be refused, and two equal pictures may be wanted.
-  if (context.unattended || !justDone.has(signatureOf(name, args))) return "";
+  if (context.unattended || !justDone.has(signatureOf(name, args))) return own;
   const costs = tool!.sideEffect === "cost" && estimate !== 0 ? "，并再次计费" : "";
-  return `刚刚已经执行过一次同样的操作。确认后会再执行一次${costs}。`;
+  return `刚刚已经执行过一次同样的操作。${own || `确认后会再执行一次${costs}。`}`;
 }
 
 /** Takes over what the user changed, as far as the tool lets them; answers what is wrong with it. */
@@ -85,7 +86,7 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
     const wasApproved = run.retryableFailures.get(signatureOf(call.name, call.args)) === call.estimate;
     const own = await confirmsEach(run, call);
     if (wasApproved && !own) continue;
-    const warning = (own !== true && own) || whyAgain(run, call);
+    const warning = warningOf(run, call, own === true ? "" : own || "");
     // Until it has gone on, it might make again what is there. With nobody there it is sent on only before it makes anything.
     const isSentOn = run.isSentOn && !run.context.unattended && !madeSince(run, run.keptAfter);
     const each = own === true || warning !== "" || isSentOn;

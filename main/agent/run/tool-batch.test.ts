@@ -260,7 +260,7 @@ test.each([
   expect(recordOf(run)).toBe(record && `「定时」${record}`);
 });
 
-test("a second try that clearly failed is tried again without a question, and one warning is enough", async () => {
+test("a second try that clearly failed is tried again without a question, and its tool's own warning hides none", async () => {
   const asked: unknown[] = [];
   const confirm = async ({ warning }: ConfirmRequest) => asked.push(warning) > 0;
   const failures = [undefined, { ok: false, error: "服务繁忙" }];
@@ -274,7 +274,11 @@ test("a second try that clearly failed is tried again without a question, and on
   for (const _ of [1, 2, 3]) await call();
   own = "已经有视频，会再次计费";
   await call();
-  expect(asked).toEqual([undefined, expect.stringContaining("再次计费"), own]);
+  expect(asked).toEqual([
+    undefined,
+    expect.stringContaining("再次计费"),
+    `刚刚已经执行过一次同样的操作。${own}`,
+  ]);
 });
 
 test("nobody is asked for the price of what its tool would refuse", async () => {
