@@ -4,7 +4,7 @@ import { claimsChange, isSettled, wantsWork } from "./reading";
 import { isStaged } from "./stage-gate";
 import type { Run } from "./state";
 import { CUT_OFF } from "./texts";
-import { made, madeAnything, madeSince, NOTHING_DONE, recordOf } from "./truth";
+import { FILM_BEHIND, made, madeAnything, madeSince, NOTHING_DONE, recordOf } from "./truth";
 import {
   asksBack,
   asksForWork,
@@ -157,10 +157,13 @@ async function breaksOff(run: Run, reply: string, isPromise: boolean): Promise<b
   const { state, context, flow, input } = run;
   const { toolCalls, questions, subtasks } = state;
   if (!(isPromise || asksToWait(reply)) || asksBack(reply) || /[?？]/.test(reply)) return false;
-  if (flow?.leads() || questions.length + subtasks.length > 0) return false;
+  // A production goes on by itself. In a film that is done nobody but its model makes a change.
+  const goesOnItself = flow?.leads() && !(flow.isChange && flow.wantsChange);
+  if (goesOnItself || questions.length + subtasks.length > 0) return false;
   if (toolCalls.some(({ sideEffect }) => sideEffect === "external")) return false;
   const record = recordOf(run);
-  if (record !== NOTHING_DONE && (record || context.unattended)) return false;
+  const isLeft = [NOTHING_DONE, FILM_BEHIND, ""].includes(record);
+  if (!isLeft || (context.unattended && record !== NOTHING_DONE)) return false;
   const listed = await context.canvas.call("canvas_list_nodes", {}).catch(() => undefined);
   if (!listed?.ok || nodesIn(listed).some(({ status }) => UNDER_WAY.includes(status))) return false;
   return !input.channelContext || wantsWork(run);

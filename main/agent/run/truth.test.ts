@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import { FILMS_FOLLOW } from "../unattended";
 import { done, paidTool, type Script, sentText, startAgent } from "./run.fixture";
-import type { AgentRunInput } from "./state";
+import type { AgentRunInput, RunFlow } from "./state";
 import { testRun } from "./state.fixture";
 import { recordOf as recordOfRun } from "./truth";
 import { ordersFilm, ordersMedia, ordersOnCanvas, REFUSES_MEDIA } from "./vocabulary";
@@ -583,6 +583,22 @@ describe("a reply without work", () => {
     const said = script.findLast((one) => typeof one === "object" && "reply" in one);
     expect(await run([...script], { message: "第二句改得狠一点" })).toMatchObject(said as object);
     expect(requests).toHaveLength(script.length);
+  });
+
+  test.each<[string, string, Partial<RunFlow>]>([
+    ["a film that is done", "好了。", { isChange: true, wantsChange: true }],
+    [
+      "one whose storyboard alone is new",
+      "好了。",
+      { isChange: true, wantsChange: true, isBehind: () => true },
+    ],
+    ["one of which nothing is wanted", "台词改好了，我这就重新生成，请稍等。", { isChange: true }],
+    ["one that is still being made", "台词改好了，我这就重新生成，请稍等。", { wantsChange: true }],
+  ])("a promise does not end the change of %s: %s", async (_, said, flow) => {
+    const flowFor = () => ({ leads: () => true, ...flow });
+    const { run } = startAgent({ tools: [paidTool(async () => done())], services: { flowFor } });
+    const script = [write, { reply: "台词改好了，我这就重新生成，请稍等。" }, paint, { reply: "好了。" }];
+    expect(await run(script, { message: "第一段台词改短，重新出一遍" })).toMatchObject({ reply: said });
   });
 
   const refused = { tool: "canvas_update_node", args: { id: "n2" } };

@@ -150,6 +150,8 @@ export async function lookAtCards(run: Run) {
 
 /** When nothing has succeeded that changes anything, and nothing has gone wrong either. */
 export const NOTHING_DONE = "没有新增或修改内容";
+/** When only the storyboard of a film has changed. */
+export const FILM_BEHIND = "片子的视频节点还没有照新分镜更新";
 
 /** 「画一张」「配音」没有成功; of a tool that has also done its work, how often: 「画一张」有 1 次没有成功. */
 function tell({ state }: Run, calls: { title: string }[], fact: string): string[] {
@@ -213,7 +215,7 @@ export function recordOf(run: Run, underWay: readonly string[] = []): string {
     deletedFiles(run),
     leftOut > 0 && `还有 ${leftOut} 个步骤没有执行`,
     lacksClips(run) && "片子还有分段没有建成视频节点",
-    run.flow?.isBehind?.() && "片子的视频节点还没有照新分镜更新",
+    run.flow?.isBehind?.() && FILM_BEHIND,
     ...Object.entries(WAITING).map(([kind, name]) => {
       const count = waiting.filter((one) => one === kind).length;
       return count > 0 && `${count} 个${name}节点等待提交`;
