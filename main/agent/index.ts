@@ -2,7 +2,6 @@ import { channels as table } from "../../common/channels";
 import type { AgentEvent } from "../../common/records/agent";
 import type { Host } from "../../host";
 import type { MainChannels } from "../channels";
-import type { Materials } from "../media/material";
 import type { Sight } from "../media/sight";
 import type { Life } from "../shell/life";
 import type { MainWindow } from "../shell/main-window";
@@ -39,8 +38,7 @@ export interface AgentOptions extends Required<Pick<AgentServices, "sheetFor" | 
   folders: Pick<FolderStore, "listFolders" | "readPromptContext" | "resolveRoot">;
   projects: Pick<ProjectStore, "list" | "mayChange">;
   projectMoves: ProjectMoves;
-  materials: Pick<Materials, "withMaterial">;
-  sight: Pick<Sight, "imageDataUrl">;
+  sight: Pick<Sight, "imageFor">;
   skills: SkillStore;
   generation: ToolServices["generation"];
   /** For the system prompt of each step. */
@@ -56,19 +54,8 @@ export interface AgentOptions extends Required<Pick<AgentServices, "sheetFor" | 
 
 /** Puts the agent together, and answers the page's requests for it. */
 export function registerAgentIpc(options: AgentOptions) {
-  const {
-    channels,
-    life,
-    mainWindow,
-    mirabo,
-    canvas,
-    workspace,
-    folders,
-    projects,
-    projectMoves,
-    materials,
-    sight,
-  } = options;
+  const { channels, life, mainWindow, mirabo, canvas, workspace, folders, projects, projectMoves, sight } =
+    options;
   const { skills, generation, toolContext, createCodeAgent, userData, log } = options;
   const emit = (event: AgentEvent) => channels.send(table.mirabo.onAgentEvent, event);
   const registry = createToolRegistry(log);
@@ -101,7 +88,7 @@ export function registerAgentIpc(options: AgentOptions) {
     listProjects: projects.list,
     mayChange: (projectName) => projects.mayChange({ projectName }),
     projectMoves,
-    imageFor: async (address) => (await materials.withMaterial(address, sight.imageDataUrl)) ?? "",
+    imageFor: sight.imageFor,
     folderContext,
     sheetFor: options.sheetFor,
     saveMedia: options.saveMedia,

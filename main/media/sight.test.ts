@@ -80,6 +80,26 @@ test("a picture goes as it is or as a small JPEG, from wherever it comes, and le
   await expect(bare.imageDataUrl(join(root, "secret.json"))).rejects.toThrow("找不到内置 ffmpeg");
 });
 
+test("the small print of a screenshot that comes with a message reaches the agent", async () => {
+  const given = async (format: "png" | "gif", width: number, height: number, background = "teal") => {
+    const image = sharp({ create: { width, height, channels: background === "teal" ? 3 : 4, background } });
+    return `data:image/${format};base64,${(await image.toFormat(format).toBuffer()).toString("base64")}`;
+  };
+  const screenshot = await given("png", 2560, 1440);
+  expect(await sight.imageFor(screenshot)).toBe(screenshot);
+  const others = [
+    // A window with round corners.
+    [await given("png", 2560, 1440, "#0000"), 2560, 1440],
+    // Not every model reads these, or takes a side of that length.
+    [await given("gif", 2560, 1440), 2560, 1440],
+    [await given("png", 9000, 90), 1024, 10],
+    ["kelvo-media://media/wide.png", 1024, 52],
+  ] as const;
+  for (const [address, ...size] of others)
+    expect(await sizeOf(await sight.imageFor(address))).toEqual(["jpeg", ...size]);
+  expect(await sight.imageFor("kelvo-media://media/gone.png")).toBe("");
+});
+
 test("a film is shown as six frames, and what cannot be read is left out", async () => {
   const film = join(mediaDir, "film.mp4");
   const source = ["-f", "lavfi", "-i", "testsrc=size=160x90:rate=4:duration=12"];

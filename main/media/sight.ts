@@ -48,6 +48,8 @@ export interface ContactSheet {
 
 const IMAGE_MAX_BYTES = 1600 * 1024;
 const IMAGE_MAX_WIDTH = 1024;
+/** Some models refuse a picture with a longer one, and the whole conversation with it. */
+const LONGEST_SIDE = 8000;
 const VIDEO_FRAME_COUNT = 6;
 const VIDEO_LOOK_SECONDS = 30;
 const SHEET_SECONDS = 45;
@@ -92,17 +94,25 @@ async function groundFor(picture: Sharp): Promise<number> {
   return GROUNDS[lost.indexOf(Math.min(...lost))]!;
 }
 
-/** As it is seen, as a JPEG, which knows no transparency; undefined when nothing shines through and its top is up. */
-async function asSeen(file: string): Promise<Uint8Array | undefined> {
+/**
+ * As it is seen, as a JPEG, which knows no transparency. When nothing shines through and its top is up, one that may
+ * keep its size goes as it is; of others it answers undefined.
+ */
+async function asSeen(file: string, mayKeepSize: boolean): Promise<string | undefined> {
   try {
     const { default: sharp } = await import("../../host/sharp");
     const picture = sharp(file);
-    const { hasAlpha, orientation = 1 } = await picture.metadata();
-    if (!hasAlpha && orientation === 1) return undefined;
+    const { hasAlpha, orientation = 1, format, width, height } = await picture.metadata();
+    const keepsSize = mayKeepSize && Math.max(width, height) <= LONGEST_SIDE;
+    if (!hasAlpha && orientation === 1)
+      return keepsSize && /^(jpeg|png|webp)$/.test(format)
+        ? toDataUrl(await readFile(file), `image/${format}`)
+        : undefined;
     const ground = await groundFor(picture);
-    const size = { width: IMAGE_MAX_WIDTH, withoutEnlargement: true };
+    const size = { width: keepsSize ? LONGEST_SIDE : IMAGE_MAX_WIDTH, withoutEnlargement: true };
     const background = { r: ground, g: ground, b: ground };
-    return await picture.autoOrient().resize(size).flatten({ background }).jpeg().toBuffer();
+    const seen = await picture.autoOrient().resize(size).flatten({ background }).jpeg().toBuffer();
+    return toDataUrl(seen, "image/jpeg");
   } catch {
     return undefined;
   }
@@ -110,7 +120,7 @@ async function asSeen(file: string): Promise<Uint8Array | undefined> {
 
 /** Pictures and films in the size and form in which they travel to a model that can see. */
 export function createSight({ materials, ffmpegPath, ffprobePath }: SightOptions) {
-  async function imageDataUrl(filePath: string): Promise<string> {
+  async function imageDataUrl(filePath: string, isGiven = false): Promise<string> {
     const extension = extname(filePath).toLowerCase();
     const small = await stat(filePath).then(
       ({ size }) => size <= IMAGE_MAX_BYTES,
@@ -122,8 +132,8 @@ export function createSight({ materials, ffmpegPath, ffprobePath }: SightOptions
       if (bytes[0] === 0xff && bytes[1] === 0xd8)
         return toDataUrl(await upright(bytes, "image/jpeg"), "image/jpeg");
     }
-    const seen = await asSeen(filePath);
-    if (seen) return toDataUrl(seen, "image/jpeg");
+    const seen = await asSeen(filePath, isGiven && small);
+    if (seen) return seen;
     const ffmpeg = ffmpegPath();
     if (!ffmpeg) {
       if (small && TYPES[extension]) return toDataUrl(await readFile(filePath), TYPES[extension]);
@@ -138,6 +148,10 @@ export function createSight({ materials, ffmpegPath, ffprobePath }: SightOptions
       await rm(output, { force: true });
     }
   }
+
+  /** For the agent; empty when there is none. What comes as data is there to be read, as a screenshot is. */
+  const imageFor = async (address: string): Promise<string> =>
+    (await materials.withMaterial(address, (file) => imageDataUrl(file, /^data:/i.test(address)))) ?? "";
 
   const { inspect } = createFfmpeg({ ffmpegPath, ffprobePath });
   const factsOf = (filePath: string) => inspect(filePath).catch(() => undefined);
@@ -218,5 +232,5 @@ export function createSight({ materials, ffmpegPath, ffprobePath }: SightOptions
     return targets;
   }
 
-  return { imageDataUrl, videoFrameDataUrls, contactSheet, materialTargets };
+  return { imageDataUrl, imageFor, videoFrameDataUrls, contactSheet, materialTargets };
 }

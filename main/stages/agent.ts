@@ -61,7 +61,6 @@ export function startAgent(earlier: StoresStage) {
     folders,
     projects,
     projectMoves,
-    materials,
     sight,
     skills,
     generation,
