@@ -51,9 +51,11 @@ export const holdsWord = (text: string, word: string) =>
       )
     : text.includes(word);
 
-const QUOTED = ["“”", "「」", "『』", "《》", "‘’", '""']
-  .map(([open, close]) => `${open}[^${close}\\n]*${close}`)
-  .join("|");
+const QUOTED = [
+  ...["“”", "「」", "『』", "《》", "‘’", '""'].map(([open, close]) => `${open}[^${close}\\n]*${close}`),
+  // <d>[林夏] 外婆！</d> names its speaker.
+  "(?<=<d>(?:\\s*\\[[^\\]]+\\])?)[^<[]+(?=</d>)",
+].join("|");
 /** Without what is said in a scene or written in a picture: none of that is meant for the reader. */
 export const withoutQuoted = (text: string) => text.replace(new RegExp(QUOTED, "g"), "");
 /** Changes all but that. */

@@ -1,4 +1,4 @@
-import { type FoundName, findNames, wordsIn } from "../../names-in-text";
+import { type FoundName, findNames, withoutQuoted, wordsIn } from "../../names-in-text";
 import { calledName, isNarrator, listedTurns, listOfTurns, personCalled, turnsOf } from "../../prompts/turns";
 import type { LongfilmPlanShot } from "./records";
 
@@ -28,13 +28,17 @@ const namedIn = (
   return names.filter((name) => found.includes(calledName(name)));
 };
 
-/** Those whom a text names. A teller who is called 我 would be in every line. */
-export const peopleIn = (text: string, names: string[], called?: Called) =>
+/** A teller who is called 我 would be in every line. */
+const calledIn = (text: string, names: string[], called?: Called) =>
   namedIn(text, names, undefined, called).filter((name) => !/^[我你您他她它]$/.test(calledName(name)));
+
+/** Those whom a text shows. Whoever is only spoken to is elsewhere: 小满喊「外婆」 shows 小满. */
+export const peopleIn = (text: string, names: string[], called?: Called) =>
+  calledIn(withoutQuoted(text), names, called);
 
 /** Of the people, the one whose sound has this title. */
 export function ownerOf(title: string | undefined, names: string[]): string | undefined {
-  const named = peopleIn(title ?? "", names);
+  const named = calledIn(title ?? "", names);
   return named.length === 1 ? named[0] : undefined;
 }
 

@@ -312,6 +312,25 @@ overall_soundscape: 风声。`;
   },
 );
 
+test("a written segment is sent with the photos of those who are in it, not of whoever is spoken to", async () => {
+  const laid = await laidFilm([]);
+  const casts = [["林夏"], ["小满"], ["小满", "外婆"], ["小满"]];
+  const content = JSON.stringify({
+    characters: ["林夏", "小满", "外婆"].map((name) => ({ name, appearance: "蓝布衫" })),
+    materials: { 图1: "小满", 图2: "外婆" },
+    shots: casts.map((characters) => ({ prompt: "一句话", characters })),
+  });
+  Object.assign(laid.canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
+  const prompt =
+    "[Shot 1] 林夏推开门。 [Shot 2] At 00:10.000, 小满说：「外婆，我回来了。」 [Shot 3] At 00:20.000, 小满跑来喊「外婆」，外婆正在擀面。 [Shot 4] At 00:30.000, 小满说 <d>外婆，真香。</d>";
+  const photos = ["小满.png", "外婆.png"].map((title) => ({ title }));
+  const film = await plannedFilm(laid, { prompt, target: 40 }, photos);
+  await laid.run(film);
+  const sentWith = ({ id }: CanvasNode) => laid.films().find(({ client }) => client.nodeId === id).refImages;
+  const [own, other] = photos.map(({ title }) => `kelvo-media://media/${title}`);
+  expect(laid.shots(film).map(sentWith)).toEqual([[], [own], [own, other], [own]]);
+});
+
 test.each([
   ["an idea", "给这款保温杯拍一条广告", 30],
   ["a text that is read out", "这款保温杯，早上装的水，晚上还是热的。".repeat(20), 0],

@@ -13,6 +13,7 @@ import { listedPeople } from "../../../../../common/planning/long/people";
 import type { LongfilmPlanShot, StoryBible } from "../../../../../common/planning/long/records";
 import { longfilmRefFlatShots, referenceRows } from "../../../../../common/planning/long/reference-rows";
 import { repeatedRows, scriptRows } from "../../../../../common/planning/long/script-rows";
+import { picturesInOrder, shownOn } from "../../../../../common/planning/long/segment-pictures";
 import { splitStructuredPromptLocally } from "../../../../../common/planning/long/structured-split";
 import { promptPartsOf } from "../../../../../common/prompts/prompt-parts";
 import { replaceMarkers } from "../../../../../common/prompts/prompt-tokens";
@@ -108,7 +109,10 @@ const NO_PLAN = {
 
 type Row = Partial<Pick<LongfilmPlanShot, "prompt" | "characters" | "places" | "said">>;
 
-/** Whoever is in several segments that are written already: each would else be filmed with another person. */
+/**
+ * Whoever is in several segments that are written already: each would else be filmed with another person. Whoever is on a
+ * photo lends their face to no other segment.
+ */
 async function withRecurringPeople<One extends Row>(
   canvas: Canvas,
   draft: LongfilmDraft,
@@ -135,8 +139,11 @@ async function withRecurringPeople<One extends Row>(
   const isTold = casts.some((cast) => cast.length > 0);
   // Whom a picture shows of which nothing is known is not known either.
   const isUnclear = slots.some(({ kind, refId }) => kind === "image" && !storyBible.materials?.[refId]);
+  const cast = storyBible.characters.map(({ name }) => name);
+  const pictured = picturesInOrder(draft).flatMap((one) => shownOn(one, cast, storyBible.materials).people);
+  const seen = (name: string) => casts.filter((one) => listedPeople(one, [name]).length > 0).length;
   const characters = storyBible.characters
-    .filter(({ name }) => !isTold || casts.filter((cast) => listedPeople(cast, [name]).length > 0).length > 1)
+    .filter(({ name }) => !isTold || seen(name) > (pictured.includes(name) ? 0 : 1))
     .filter(() => !isUnclear);
   const names = characters.map(({ name }) => name);
   const [placed, isSpoken] = [inPlaces(plan.shots, slots), plan.shots.some(({ line }) => line)];
