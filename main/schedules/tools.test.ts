@@ -399,14 +399,12 @@ it.each([
   [{ publish_platforms: ["小红书"] }, "只填好发布页，不会发布"],
   [{ publish_platforms: ["小红书"], publish_submit_mode: "direct" }, "直接公开发布"],
   [{}, undefined],
-])("the answer says whether a task with %j will post", async (args, publishing) => {
+])("the answer says whether a task with %j will post", async (args, publishLabel) => {
   const run = runOf();
   const made = await run("schedule_create", { name: "海报", ...args });
   const listed = await run("schedule_list", {});
-  expect([at(made, "data", "publishing"), at(listed, "data", "tasks", 0, "publishing")]).toEqual([
-    publishing,
-    publishing,
-  ]);
+  const told = [at(made, "data"), at(listed, "data", "tasks", 0)];
+  expect(told.map((task) => at(task, "publishLabel"))).toEqual([publishLabel, publishLabel]);
 });
 
 it.each([

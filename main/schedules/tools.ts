@@ -52,7 +52,7 @@ function lacksPictures(args: ToolArgs, { attachments }: ToolContext): string {
 }
 
 /** Whoever has said 发到小红书 takes a form that is only filled for a post. */
-const PUBLISHING = {
+const PUBLISH_LABELS = {
   preview: "只填好发布页，不会发布",
   draft: "只存为草稿，不会发布",
   direct: "直接公开发布",
@@ -79,7 +79,8 @@ const summary = ({
   attachments: attachments.map(({ title, src }) => ({ title, src })),
   ...(autoPublish.enabled && {
     publish_work: workspaceRoot ? "folder" : "new",
-    publishing: PUBLISHING[autoPublish.submitMode],
+    // Under an argument's name the words would be copied into the next call, which refuses them.
+    publishLabel: PUBLISH_LABELS[autoPublish.submitMode],
   }),
 });
 
