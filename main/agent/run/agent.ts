@@ -143,6 +143,7 @@ export function createRun(services: AgentServices, settings: AgentSettings, give
     isSentOn: false,
     others: (input.history ?? []).flatMap(({ nodes }) => recordsOf(nodes).map(({ id }) => String(id))),
     settledCards: [],
+    outdated: 0,
     auditedTable: null,
     emit(event) {
       const told = { ...event, runId: input.runId };

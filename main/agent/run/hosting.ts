@@ -11,6 +11,10 @@ export interface HostOutcome {
   node_id?: string;
 }
 
+/** Whether a call gives its node another prompt: what was made by the old one stays as it is. */
+export const rewords = (tool: string, { prompt }: ToolArgs) =>
+  tool === "canvas_update_node" && prompt !== undefined;
+
 /** Shows free work that a flow does itself as the card of a tool; the run's record gets it when it ends. */
 export function openHostCard(
   run: Run,
@@ -21,7 +25,8 @@ export function openHostCard(
   run.emit({ type: "agent:tool_call", ...card, args, step });
   return ({ ok, error = "", data, node_id }: HostOutcome) => {
     const sideEffect = node_id ? "canvas" : "none";
-    run.state.toolCalls.push({ ...card, ok, node_id: node_id ?? null, credits: 0, sideEffect });
+    const outcome = { ok, node_id: node_id ?? null, credits: 0, sideEffect };
+    run.state.toolCalls.push({ ...card, ...outcome, ...(rewords(card.tool, args) && { rewords: true }) });
     run.emit({ type: "agent:tool_result", ...card, ok, error, data, node_id, step });
   };
 }

@@ -258,6 +258,8 @@ export interface Run {
   chosen?: string[];
   /** Cards of the run that wait to be made, and that the user has ordered or deleted meanwhile. */
   settledCards: string[];
+  /** How many films, pictures and sounds are still those that were made before the run has changed their prompts. */
+  outdated: number;
   /** A storyboard table that may be written as it passed its check. */
   auditedTable: AuditedTable | null;
   flow?: RunFlow;

@@ -7,6 +7,7 @@ import { confirmCalls, noteUnclear } from "./agreement";
 import { planCredits } from "./allowance";
 import { placeAttached } from "./attached";
 import { consentDuring } from "./consent";
+import { rewords } from "./hosting";
 import { isUnpaid } from "./model-errors";
 import type { BatchEntry, ExecuteToolBatch, Run } from "./state";
 
@@ -151,6 +152,7 @@ async function runCall(run: Run, call: PreparedCall, thought: string): Promise<T
     ...(!ok && isUnpaid(result) && { isUnpaid: true }),
     ...(about && { about }),
     ...(laid && { laid }),
+    ...(rewords(name, args) && { rewords: true }),
   };
   state.toolCalls.push({ id, tool: name, title, ...nodes, ...outcome });
   run.emit({ type: "agent:tool_result", id, tool: name, title, ok, error, data, node_id, credits, step });

@@ -96,6 +96,36 @@ describe("the record of a run", () => {
     expect(await recordOf([film, film, film], {}, laid)).toBe("1 个视频节点等待提交");
   });
 
+  const reword = (id: string) => ({ tool: "canvas_update_node", args: { id, prompt: "夜里" } });
+  const submit = (id: string) => ({ tool: "submit_video_node", args: { prompt: id } });
+  test.each<[string, number, Script]>([
+    ["the words of two films", 2, [reword("f1"), reword("f2")]],
+    ["the words of two films, of which one was made anew", 1, [reword("f1"), reword("f2"), submit("f1")]],
+    ["a film's words once more after it was made anew", 1, [reword("f1"), submit("f1"), reword("f1")]],
+    ["a picture's words, and drew it on another card", 0, [reword("p1"), call("paint", "p2")]],
+    ["a picture's words, and made a film", 1, [reword("p1"), submit("f1")]],
+    ["a film's title", 0, [{ tool: "canvas_update_node", args: { id: "f1", title: "夜" } }]],
+    ["a text, and the words of an empty card", 0, [reword("t1"), reword("f3")]],
+  ])("tells what is still as it was made before: a run has changed %s", async (_, count, script) => {
+    const kinds = { f: "video", p: "image", t: "text" } as Record<string, string>;
+    const nodes = ["f1", "f2", "f3", "p1", "p2", "t1"].map((id) => ({
+      id,
+      type: kinds[id[0]!],
+      status: id === "f3" ? "empty" : "ready",
+    }));
+    const call = async (_: string, { id = "" }: { id?: unknown } = {}) => ({
+      ok: true,
+      error: "",
+      node_id: String(id),
+      data: { nodes },
+    });
+    const buy = async ({ prompt }: { prompt?: unknown }) => done({ node_id: String(prompt) });
+    const tools = [paidTool(buy), paidTool(buy, { name: "submit_video_node" })];
+    const { run } = startAgent({ tools, services: { canvas: { call } as never } });
+    const { record } = await run([...script, { reply: "都重新生成了。" }], { message: "换成夜里" });
+    expect(record).toBe(count > 0 ? `${count} 个节点改过，还没有重新生成` : "");
+  });
+
   const delegate = { kind: "delegate", brief: "写页面" };
   const codeAgent = { run: async () => ({ ok: false, status: "error" }) } as any;
   test.each<[string, boolean, Script, Partial<AgentRunInput>?, object[]?]>([

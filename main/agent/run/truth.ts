@@ -1,5 +1,5 @@
 import type { RunNode, ToolCallRecord } from "../../../common/records/agent";
-import { nodesIn } from "../../../common/records/node-view";
+import { type NodeView, nodesIn } from "../../../common/records/node-view";
 import { listOf, recordsOf } from "../../../common/values";
 import { FILMS_FOLLOW } from "../unattended";
 import { wantsMedia } from "./reading";
@@ -109,18 +109,19 @@ const declined = ({ declined, services }: Run): { title: string }[] =>
 /** What waits on the canvas to be made, by its kind. */
 const WAITING: Record<string, string> = { video: "视频", image: "图片", audio: "音频" };
 
+const idsOf = ({ node_id, node_ids }: ToolCallRecord) => [node_ids ?? node_id ?? []].flat();
+
 /** Cards that the run has laid for media and neither ordered nor taken away: their ids with their kinds. */
 export function laidCards({ state, input }: Run): Map<string, string> {
   const done = state.toolCalls.filter(({ ok }) => ok);
-  const nodesOf = ({ node_id, node_ids }: ToolCallRecord) => node_ids ?? node_id ?? [];
   const laid = done.flatMap((call) => {
     const kind = call.tool === "generate_video" ? "video" : call.laid;
     // The program submits films itself when the run is over.
     const isFollowed = kind === "video" && input.extraSystemRules?.includes(FILMS_FOLLOW);
-    return kind && !isFollowed ? [nodesOf(call)].flat().map((id) => [id, kind] as const) : [];
+    return kind && !isFollowed ? idsOf(call).map((id) => [id, kind] as const) : [];
   });
   const cards = new Map(laid);
-  const made = done.filter(({ sideEffect }) => sideEffect === "cost").flatMap(nodesOf);
+  const made = done.filter(({ sideEffect }) => sideEffect === "cost").flatMap(idsOf);
   const gone = state.toolCalls.flatMap(({ deletedIds }) => deletedIds ?? []);
   for (const id of [...made, ...gone]) cards.delete(id);
   return cards;
@@ -132,14 +133,29 @@ const waitingCards = (run: Run) =>
 /** Whoever orders what is there would pay for a part of the film. */
 const lacksClips = (run: Run) => made(run, /^generate_video$/) && run.flow?.isHalfDone?.() === true;
 
+/** What was made before its prompt was changed, and not since. A new picture or sound is often another card. */
+function outdatedIn({ state }: Run, nodes: NodeView[]): string[] {
+  const calls = state.toolCalls.filter(({ ok, isEarlier }) => ok && !isEarlier);
+  const typeOf = (id: string) => nodes.find((node) => node.id === id)?.type ?? "";
+  return nodes.flatMap(({ id, type, status }) => {
+    const changed = calls.findLastIndex((call) => call.rewords && call.node_id === id);
+    const isAnew = (made: string) => made === id || (type !== "video" && typeOf(made) === type);
+    const bought = calls.slice(changed).filter(({ sideEffect }) => sideEffect === "cost");
+    const isOld =
+      changed >= 0 && type in WAITING && status === "ready" && !bought.flatMap(idsOf).some(isAnew);
+    return isOld ? id : [];
+  });
+}
+
 /** The user may have ordered or deleted some of them while the run was still at work. */
 export async function lookAtCards(run: Run) {
   const { canvas, workspace } = run.context;
   const cards = laidCards(run);
-  if (cards.size === 0) return;
+  if (cards.size === 0 && !run.state.toolCalls.some(({ rewords }) => rewords)) return;
   const listed = await canvas.call("canvas_list_nodes", {}).catch(() => undefined);
   if (!listed?.ok) return;
   const nodes = nodesIn(listed);
+  run.outdated = outdatedIn(run, nodes).length;
   // On another project they would all be missing.
   const isHome = workspace === (run.input.workspace ?? "");
   run.settledCards = [...cards.keys()].filter((id) => {
@@ -220,6 +236,7 @@ export function recordOf(run: Run, underWay: readonly string[] = []): string {
       const count = waiting.filter((one) => one === kind).length;
       return count > 0 && `${count} 个${name}节点等待提交`;
     }),
+    run.outdated > 0 && `${run.outdated} 个节点改过，还没有重新生成`,
   ].filter(Boolean);
   return facts.join(" · ") || (madeAnything(run) ? "" : NOTHING_DONE);
 }

@@ -188,7 +188,7 @@ test.each([
   ];
   studio.prompter = () => steps.shift() ?? { reply: "改好了。" };
   const { record, refusals } = await studio.run({ ...POXI, message: "改一下第一句" });
-  expect([refusals, record]).toEqual([[], isBehind ? "片子的视频节点还没有照新分镜更新" : ""]);
+  expect([refusals, record.includes("片子的视频节点还没有照新分镜更新")]).toEqual([[], isBehind]);
   const told = "其他改动还没有写进视频节点";
   expect(studio.requests.some(({ text }) => text.includes(told))).toBe(isBehind);
 });

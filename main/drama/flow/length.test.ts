@@ -303,7 +303,7 @@ test.each([
         15,
       );
     const { filmed, rows } = studio.canvas.of("table")[0]!;
-    expect([filmed.rows, record]).toEqual([rows, ""]);
+    expect([filmed.rows, record]).toEqual([rows, paid > 0 ? `${paid} 个节点改过，还没有重新生成` : ""]);
   },
 );
 
