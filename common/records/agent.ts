@@ -146,6 +146,8 @@ export interface ToolCallRecord {
   about?: string;
   /** What its card is for, which waits to be made: "image", "video" or "audio". */
   laid?: string;
+  /** It has filled in a post, and nobody has sent it. */
+  unposted?: boolean;
   /** It has given its node another prompt. */
   rewords?: boolean;
   /** An earlier run of the same film has made it. */

@@ -152,6 +152,7 @@ async function runCall(run: Run, call: PreparedCall, thought: string): Promise<T
     ...(!ok && isUnpaid(result) && { isUnpaid: true }),
     ...(about && { about }),
     ...(laid && { laid }),
+    ...(ok && at(data, "clickedPublish") === false && at(data, "savedDraft") === false && { unposted: true }),
     ...(rewords(name, args) && { rewords: true }),
   };
   state.toolCalls.push({ id, tool: name, title, ...nodes, ...outcome });

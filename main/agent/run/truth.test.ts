@@ -96,6 +96,35 @@ describe("the record of a run", () => {
     expect(await recordOf([film, film, film], {}, laid)).toBe("1 个视频节点等待提交");
   });
 
+  const put = (platform: string, submit_mode: string) => ({
+    tool: "publish",
+    args: { platform, submit_mode, title: "雨" },
+  });
+  const press = { tool: "browser_act", args: { prompt: "点击「发布」" } };
+  test.each<[string, boolean, Script]>([
+    ["is only filled in", true, [put("douyin", "preview")]],
+    ["is only filled in on one of two sites", true, [put("douyin", "preview"), put("kuaishou", "direct")]],
+    ["is a draft", false, [put("douyin", "draft")]],
+    ["was looked at first", false, [put("douyin", "preview"), put("douyin", "direct")]],
+    ["was sent by a press", false, [put("douyin", "preview"), press]],
+    ["may be out", false, [put("douyin", "preview"), put("douyin", "lost")]],
+  ])("tells of a post that is not out: one that %s: %s", async (_, isTold, script) => {
+    const [text, external] = [{ type: "string" }, "external"] as const;
+    const publish = async ({ submit_mode: mode }: { submit_mode?: unknown }) =>
+      mode === "lost"
+        ? lost
+        : { ok: true, data: { clickedPublish: mode === "direct", savedDraft: mode === "draft" } };
+    const args = { platform: text, submit_mode: text, title: text };
+    const tools = [
+      paidTool(publish, { name: "publish", args, sideEffect: external }),
+      paidTool(async () => ({ ok: true }), { name: "browser_act", sideEffect: external }),
+    ];
+    const { record } = await startAgent({ tools }).run([...script, { reply: "发了。" }], {
+      message: "发抖音",
+    });
+    expect(record.includes("作品已填好，还没有发布")).toBe(isTold);
+  });
+
   const reword = (id: string) => ({ tool: "canvas_update_node", args: { id, prompt: "夜里" } });
   const submit = (id: string) => ({ tool: "submit_video_node", args: { prompt: id } });
   test.each<[string, number, Script]>([

@@ -181,6 +181,12 @@ function tell({ state }: Run, calls: { title: string }[], fact: string): string[
   ];
 }
 
+/** Whether a later call may have sent a post that was only filled in: by its button, or as a whole. */
+const maySend = (post: ToolCallRecord, { tool, about, ok, isUnclear, unposted }: ToolCallRecord) =>
+  tool === "browser_act" || (tool === post.tool && about === post.about && (isUnclear || (ok && !unposted)));
+const lacksPost = ({ state: { toolCalls } }: Run) =>
+  toolCalls.some((post, at) => post.unposted && !toolCalls.slice(at).some((call) => maySend(post, call)));
+
 const NAMED = 3;
 /** Files of the user's that a command has deleted, perhaps beside what it was to do, and that no later task has written. */
 function deletedFiles({ state }: Run): string {
@@ -236,6 +242,7 @@ export function recordOf(run: Run, underWay: readonly string[] = []): string {
       const count = waiting.filter((one) => one === kind).length;
       return count > 0 && `${count} 个${name}节点等待提交`;
     }),
+    lacksPost(run) && "作品已填好，还没有发布",
     run.outdated > 0 && `${run.outdated} 个节点改过，还没有重新生成`,
   ].filter(Boolean);
   return facts.join(" · ") || (madeAnything(run) ? "" : NOTHING_DONE);
