@@ -180,6 +180,16 @@ export interface RequestedCall {
   args: ToolArgs;
 }
 
+/** What a model says of its own reply. */
+export interface OwnWord {
+  /** The user wanted nothing else. */
+  wordsOnly?: boolean;
+  /** It is still to be done. */
+  isPromise?: boolean;
+  /** It tells of something on the canvas that has been changed. */
+  isClaim?: boolean;
+}
+
 /** What one reply of the model asks for. */
 export type StepAction =
   | ({
@@ -207,19 +217,15 @@ export type StepAction =
       thought: string;
     }
   | { action: "plugin_delegate"; plugin: string; brief: string; thought: string }
-  | {
+  | ({
       action: "final";
       reply: string;
       canvasActions: unknown[];
       thought: string;
-      /** The user wanted nothing but the reply. */
-      wordsOnly?: true;
       /** Nodes that it wants to be posted. */
       chosen?: string[];
-      /** By the model's own word it is still to be done. */
-      isPromise?: true;
       others?: number;
-    }
+    } & OwnWord)
   | { action: "invalid"; error: string; raw: string; others?: number };
 
 export interface SystemPromptParts {

@@ -9,7 +9,16 @@ export const MAX_PARALLEL_CALLS = 12;
 /** Models put the module before a tool's name: "functions.generate_image", at times with a number behind it. */
 export const bareName = (name: string) => /(?:^|[.:/])([a-z]\w*)(?::\d+)?$/i.exec(name)?.[1] ?? name;
 
-const WRAPPER_KEYS = new Set(["args", "thought", "note", "reason", "done", "words_only", "post_nodes"]);
+const WRAPPER_KEYS = new Set([
+  "args",
+  "thought",
+  "note",
+  "reason",
+  "done",
+  "changed",
+  "words_only",
+  "post_nodes",
+]);
 
 /** Models wrap arguments in themselves, at times twice. */
 function unwrapped(args: ToolArgs): ToolArgs {

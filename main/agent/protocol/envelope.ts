@@ -19,6 +19,7 @@ const REMARKS = new Set([
   "words_only",
   "post_nodes",
   "done",
+  "changed",
 ]);
 /** How models name an answer, as a field or as a tool that there is not. */
 const ANSWER =
@@ -152,9 +153,10 @@ export function parseEnvelope(text: string): StepAction {
       answerIn(envelope);
     const canvasActions = Array.isArray(envelope.canvas_actions) ? envelope.canvas_actions : [];
     const said = {
-      ...(envelope.words_only === true && { wordsOnly: true as const }),
+      ...(envelope.words_only === true && { wordsOnly: true }),
       ...(isGiven(envelope.post_nodes) && { chosen: textsOf([envelope.post_nodes].flat()) }),
-      ...(envelope.done === false && { isPromise: true as const }),
+      ...(envelope.done === false && { isPromise: true }),
+      ...([envelope.changed].flat().some(Boolean) && { isClaim: true }),
     };
     if (reply || canvasActions.length > 0) return { action: "final", reply, canvasActions, thought, ...said };
     return invalid("既没有 tool 也没有 reply");

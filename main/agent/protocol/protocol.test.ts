@@ -8,6 +8,20 @@ const calls = (text: string) => {
 };
 const json = JSON.stringify;
 
+it.each([
+  ["第二句台词", true],
+  [["第一段", "第三段"], true],
+  [true, true],
+  ["", false],
+  [[], false],
+  [false, false],
+  [undefined, false],
+])("a reply says itself whether it tells of a change: %j", (changed, isClaim) => {
+  const step = parseEnvelope(json({ message: "好了。", changed }));
+  expect(step).toMatchObject({ reply: "好了。" });
+  expect("isClaim" in step).toBe(isClaim);
+});
+
 describe("what a reply asks for", () => {
   it.each([
     ["prose around it", '好的 {不是} ：{"tool":"a","args":{"x":1}} 完成', [{ tool: "a", args: { x: 1 } }]],

@@ -1,5 +1,6 @@
 import { nodesIn } from "../../../common/records/node-view";
 import { fieldsOf } from "../../../common/values";
+import type { OwnWord } from "../types";
 import { claimsChange, isSettled, wantsWork } from "./reading";
 import { isStaged } from "./stage-gate";
 import type { Run } from "./state";
@@ -171,13 +172,15 @@ async function breaksOff(run: Run, reply: string, isPromise: boolean): Promise<b
 
 /**
  * Whether the reply may call a film changed that is as it was. After a no its user knows. Where the message was read, it is
- * known whether it wants a change; of a film that the canvas has planned only its frame tells, which says how it is changed.
+ * known whether it wants a change. Beside a film that the canvas has planned, whose frame says how it is changed, only a reply
+ * is judged that is a claim by its model's own word: thanks cost no second request.
  */
-async function mayClaim(run: Run): Promise<boolean> {
+async function mayClaim(run: Run, isClaim: boolean): Promise<boolean> {
   const { state, declined, flow, context } = run;
   const isUnclear = state.toolCalls.some((call) => call.isUnclear);
   if (isUnclear || madeAnything(run) || [...declined.values()].some(Boolean)) return false;
   if (flow?.wantsChange !== undefined) return flow.wantsChange;
+  if (!isClaim) return false;
   const listed = await context.canvas.call("canvas_list_nodes", {}).catch(() => undefined);
   return nodesIn(listed).some((node) => fieldsOf(node).note);
 }
@@ -224,8 +227,7 @@ export async function correction(
   run: Run,
   reply: string,
   others: number,
-  isPromise = false,
-  isWhole = false,
+  { isPromise = false, isClaim = false, wordsOnly: isWhole = false }: OwnWord = {},
 ): Promise<string> {
   const { input, state, limit, services } = run;
   // A push needs a step in which it can be followed.
@@ -241,7 +243,8 @@ export async function correction(
   if (isBroken && (run.hasCalled || state.toolCalls.length > 0))
     return buildDeliverableNudge(run, NOTHING_FOLLOWS) + OR_AS_IT_WAS;
   // 改成 orders nothing by itself. What is only promised is not called done.
-  if (!isWhole && !isPromise && (await mayClaim(run)) && (await claimsChange(run, reply))) return NOT_CHANGED;
+  if (!isWhole && !isPromise && (await mayClaim(run, isClaim)) && (await claimsChange(run, reply)))
+    return NOT_CHANGED;
   // Small talk is answered as it comes.
   if (!asks) return (isPromise && talks) || isBroken ? NOTHING_CALLED + OR_AS_IT_WAS : "";
   const begun = state.toolCalls.length > 0 || state.questions.length > 0;

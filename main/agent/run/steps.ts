@@ -3,7 +3,7 @@ import type { QuestionCard } from "../../../common/records/agent";
 import { withoutThoughts } from "../../../common/thoughts";
 import { reasonOf } from "../../../common/values";
 import { isProse } from "../protocol";
-import type { StepAction } from "../types";
+import type { OwnWord, StepAction } from "../types";
 import { saveCheckpoint } from "./checkpoints";
 import { delegate, delegateToPlugin } from "./delegation";
 import { addNote } from "./hosting";
@@ -121,9 +121,8 @@ async function act(run: Run, action: StepAction, content: string): Promise<RunEn
       return delegateToPlugin(run, action);
     case "final": {
       run.chosen = action.chosen ?? run.chosen;
-      const { others, isPromise, wordsOnly } = action;
-      const end = await conclude(run, action.reply, content, others, "", isPromise, wordsOnly);
-      return end && { ...end, wordsOnly };
+      const end = await conclude(run, action.reply, content, action.others, "", action);
+      return end && { ...end, wordsOnly: action.wordsOnly };
     }
     case "invalid":
       return conclude(run, content, content);
@@ -193,13 +192,12 @@ async function conclude(
   content: string,
   others = 0,
   note = "",
-  isPromise = false,
-  isWhole = false,
+  own: OwnWord = {},
 ): Promise<RunEnd | undefined> {
   const pause = run.flow?.turnsToUser?.(reply + note);
   if (pause) return pause;
   if (others > 0) run.leftOut = others;
-  const push = await correction(run, reply, others, isPromise, isWhole);
+  const push = await correction(run, reply, others, own);
   if (!push) {
     const words = (await withForgotten(run, reply)) + note;
     const closing = await run.flow?.closes?.(words);
@@ -211,7 +209,7 @@ async function conclude(
     run.keptReply = withSentBack(run, reply) + note;
     run.keptAfter = run.state.toolCalls.length;
     // A task may be done when it is said: a reminder, whatever its model calls it.
-    run.keepsPromise = isPromise && (!run.context.unattended || !!run.input.channelContext);
+    run.keepsPromise = own.isPromise === true && (!run.context.unattended || !!run.input.channelContext);
   }
   tell(run, content, push);
   return undefined;

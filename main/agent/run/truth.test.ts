@@ -661,14 +661,17 @@ describe("a reply without work", () => {
   });
 
   const refused = { tool: "canvas_update_node", args: { id: "n2" } };
-  const SLOGAN_SHORT = { reply: "「好喝，不贵。」" };
+  const OWN_CLAIM = { ...CLAIM, changed: "第二句台词" };
+  const SLOGAN_SHORT = { reply: "「好喝，不贵。」", changed: "广告语" };
   test.each<[string, Script, Partial<AgentRunInput>?]>([
-    ["is told, and changes it", [CLAIM, { is: true }, write, CLAIM]],
-    ["is told after a try that has failed", [refused, CLAIM, { is: true }, SORRY]],
+    ["is told, and changes it", [OWN_CLAIM, { is: true }, write, OWN_CLAIM]],
+    ["is told after a try that has failed", [refused, OWN_CLAIM, { is: true }, SORRY]],
     ["has only shortened a slogan, and writes it again", [SLOGAN_SHORT, { is: true }, SLOGAN_SHORT]],
-    ["is not asked for a promise", [{ reply: "好的，我来改。", done: false }, write, CLAIM]],
-    ["is not asked after its user's no", [paint, CLAIM], { confirm: async () => false }],
-    ["is not asked for a reminder", [{ ...SORRY, words_only: true }], { unattended: true }],
+    ["is not asked when it says itself that it tells of no change", [{ ...OFFER, changed: "" }]],
+    ["is not asked when it does not say so", [OFFER]],
+    ["is not asked for a promise", [{ reply: "好的，我来改。", done: false }, write, OWN_CLAIM]],
+    ["is not asked after its user's no", [paint, OWN_CLAIM], { confirm: async () => false }],
+    ["is not asked for a reminder", [{ ...OWN_CLAIM, words_only: true }], { unattended: true }],
   ])("nor one that the canvas has planned: its model %s", async (_, script, input) => {
     const nodes = [{ id: "n1", type: "group", note: "这个编组是一部长片" }];
     const call = async (tool: string) =>
