@@ -141,7 +141,10 @@ export function createTaskConsent(
         const told = { ...about, ...risks, 指令: task.prompt };
         if (!(await askUser?.("让定时任务自己花费或发布", told))) {
           const reason = unattended ? "这需要用户在电脑上确认" : "用户没有同意";
-          const error = `${reason}，任务没有改动。不经同意，这次对话里的任务加起来每天最多花费 ${free} 积分，也不能直接发布或使用文件夹。提醒等不买东西的任务，max_credits 写 0 就不用确认`;
+          // 别自动公开发布了: the agent may have taken it out of the instruction as well.
+          const isQuieter = unattended && old && posting(old).发布 && !posting(task).发布;
+          const way = isQuieter ? "。公开发布现在就能关掉：只写 id 和发布的参数，再调用一次" : "";
+          const error = `${reason}，任务没有改动${way}。不经同意，这次对话里的任务加起来每天最多花费 ${free} 积分，也不能直接发布或使用文件夹。提醒等不买东西的任务，max_credits 写 0 就不用确认`;
           return { ok: false, error };
         }
       }

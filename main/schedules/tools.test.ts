@@ -381,6 +381,21 @@ it.each([
   },
 );
 
+it("from the phone public posting ends also where the agent has first taken it out of the instruction, too", async () => {
+  const autoPublish = { enabled: true, platforms: ["douyin"], submitMode: "direct" as const };
+  scheduler.createTask({ name: "早报", prompt: "画早报，发到抖音", maxCredits: 30, autoPublish });
+  answer = false;
+  const run = runOf({ unattended: true });
+  await run("schedule_list", {});
+  const way = "只写 id 和发布的参数";
+  const refused = async (args: Fields) =>
+    (await run("schedule_update", { id: "早报", prompt: "画早报", ...args })).error;
+  expect(await refused({})).not.toContain(way);
+  expect(await refused({ publish_platforms: [] })).toContain(way);
+  await run("schedule_update", { id: "早报", prompt: undefined, publish_platforms: [] });
+  expect(scheduler.snapshot().tasks).toMatchObject([{ enabled: true, autoPublish: { enabled: false } }]);
+});
+
 it.each([
   ["the conversation in which it was set", {}, ["weixin:anna"]],
   ["nobody, where that is said", { notify_channels: [] }, []],
