@@ -90,6 +90,8 @@ export interface NodeView {
   refVideos?: string[];
   /** The ids and addresses of what fed it when it was drawn on its own card; only when it was asked for. */
   madeFrom?: string[];
+  /** The rows of its film's storyboard that a clip was written from; only when they were asked for. */
+  filmed?: { rows?: string[][] };
   /** It shows what an agent has put there, and nothing of the user's own; only when it was asked for. */
   isAgents?: boolean;
   /** Its user has changed the prompt that agents have written; with that. */
@@ -137,7 +139,7 @@ export type NodeQuestion = {
   reference_node_ids?: string[];
   /** Noted on it: its table is known as it is, what its clips were written from, and that its film has no voices. */
   ack_baseline?: boolean;
-  filmed?: object;
+  filmed?: Fields & { rows?: string[][] };
   nobody_heard?: boolean;
 };
 

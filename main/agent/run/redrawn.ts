@@ -9,7 +9,7 @@ export type Redrawn = ReadonlyMap<string, string>;
 export async function videosOn({ context: { canvas } }: Run): Promise<NodeView[]> {
   const listed = nodesIn(await canvas.call("canvas_list_nodes", { type: "video" }));
   const read = await Promise.all(
-    listed.map(({ id }) => canvas.call("canvas_get_node", { id, with_maker: true })),
+    listed.map(({ id }) => canvas.call("canvas_get_node", { id, with_maker: true, with_baseline: true })),
   );
   return read.flatMap((answer) => nodeIn(answer) ?? []);
 }

@@ -1,5 +1,5 @@
 import { isFilmCalled, withoutMarks } from "../../../common/film-names";
-import { lengthIn, rowsOfClip } from "../../../common/planning/storyboard-rows";
+import { filmedRows, lengthIn, rowsOfClip } from "../../../common/planning/storyboard-rows";
 import { type NodeQuestion, type NodeView, nodeIn } from "../../../common/records/node-view";
 import { asText, fieldsOf } from "../../../common/values";
 import { linesOfCell } from "../../agent/generation/storyboard-lines";
@@ -43,6 +43,11 @@ export async function noteFilmed(production: Production, written: readonly numbe
   );
   production.filmed = { film, columns, rows };
   await noteOnTable(production, production.filmed);
+  for (const { id: clip, segment_index = 0 } of await clipsOf(production)) {
+    const own = rowsOfClip(rows, segment_index);
+    const args: NodeQuestion = { id: clip, filmed: { rows: own } };
+    if (segment_index > 0 && own.length > 0) await run.context.canvas.call("canvas_get_node", args);
+  }
 }
 
 /** The clips say what the pictures now show, whatever has become of the table. */
@@ -61,12 +66,19 @@ export async function noteOnTable(production: Production, filmed: Partial<Filmed
   if (args.id) await run.context.canvas.call("canvas_get_node", args);
 }
 
-export async function readFilmed({ run, guard }: Production): Promise<Filmed | undefined> {
+export async function readFilmed(production: Production): Promise<Filmed | undefined> {
+  const { run, guard } = production;
   const { node_id: id } = guard.state.storyboardTableSnapshot ?? {};
   if (!id) return undefined;
   const answer = await run.context.canvas.call("canvas_get_node", { id, with_baseline: true });
-  const { film, ...table } = fieldsOf(fieldsOf(nodeIn(answer)).filmed);
-  return film ? { film: asText(film), ...tableOf(table) } : undefined;
+  const { film, ...noted } = fieldsOf(nodeIn(answer)?.filmed);
+  if (!film) return undefined;
+  const table = tableOf(noted);
+  return {
+    ...table,
+    film: asText(film),
+    rows: filmedRows(table.rows, await clipsOf(production, asText(film))),
+  };
 }
 
 /** The film's name, whatever its storyboard is called by now. */

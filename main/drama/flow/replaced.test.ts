@@ -106,6 +106,28 @@ test("a film that was deleted does not go on in another one of its name", async 
   expect(prompts()).toEqual(before);
 });
 
+test.each([
+  ["waits", "empty"],
+  ["is paid for", "ready"],
+])("a line that an undo takes back is as it was for a film that %s", async (_, status) => {
+  const { canvas, studio, question, begin } = await openFilm();
+  await begin();
+  for (const clip of studio.canvas.of("video")) clip.status = status;
+  const told = () =>
+    JSON.stringify([studio.canvas.of("table")[0]!.rows, studio.canvas.of("video")[0]!.prompt]);
+  const before = told();
+  const line = "三年的钱都是我一个人出的";
+  await studio.run({ ...POXI, message: `第二句改成「${line}」` });
+  expect([told().split(line).length, question()]).toEqual([3, undefined]);
+  // Half of it taken back, the storyboard and its clip tell two things.
+  for (const between = told(); told() === between; ) canvas.undo();
+  expect(question()?.title).toBe("分镜表改过了");
+  while (told() !== before) canvas.undo();
+  expect(question()).toBeUndefined();
+  while (told().split(line).length < 3) canvas.redo();
+  expect(question()).toBeUndefined();
+});
+
 const OF_CUP = ["Clip02_KF1", "Clip02_KF2"];
 const ALL = ["Clip01_KF1", "Clip01_KF2", ...OF_CUP];
 const declinesFrames = async ({ args }: { args: { title?: unknown } }) => !`${args.title}`.includes("KF");

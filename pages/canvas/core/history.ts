@@ -47,6 +47,8 @@ declare module "./canvas" {
     landResult<T>(node: CanvasNode, land: () => T): T;
     /** Late facts about a node's picture or film, such as its size, go wherever an undo takes that itself. */
     aboutMedium<T>(node: CanvasNode, work: () => T): T;
+    /** What is known of the words of some cards goes wherever an undo takes their newest change. */
+    aboutWords<T>(nodes: readonly CanvasNode[], work: () => T): T;
     /** The node, or what a step keeps of a deleted one: whatever is written there comes back with it. */
     heldNode(id: string): CanvasNode | undefined;
     undo(): void;
@@ -265,6 +267,12 @@ export function installHistory(canvas: Canvas) {
   const hasBrought = ({ changes }: Step, { id, src }: CanvasNode) =>
     Boolean(src) && changes.some(({ nodes }) => pictureChange(changeOfNode(nodes, id))?.now === src);
 
+  const hasWritten = ({ changes }: Step, { id }: CanvasNode) =>
+    changes.some(({ nodes }) => {
+      const own = changeOfNode(nodes, id);
+      return own?.kind === "record" && (own.fields.has("prompt") || own.fields.has("rows"));
+    });
+
   /** Answers whether that changed anything. The step is its own reverse then. */
   function takeBack(step: Step, isUndo = false): boolean {
     const before = { nodes: state.nodes, edges: state.edges };
@@ -344,6 +352,11 @@ export function installHistory(canvas: Canvas) {
     aboutMedium: (node, work) =>
       inStep(
         page.history.findLast((step) => hasBrought(step, node)),
+        work,
+      ),
+    aboutWords: (written, work) =>
+      inStep(
+        page.history.findLast((step) => written.some((node) => hasWritten(step, node))),
         work,
       ),
     heldNode(id) {

@@ -11,7 +11,7 @@ declare module "../core/types" {
     ratioNamed?: boolean;
     /** A table as its reader last took note of it. */
     baseline?: { columns?: string[]; rows?: string[][] };
-    /** What the clips of a film were written from, with the title of its group. */
+    /** Of a film's table: what its clips were written from, with the title of their group. Each clip has its own rows. */
     filmed?: {
       film?: string;
       columns?: string[];

@@ -10,6 +10,7 @@ import type { CanvasNode } from "../core/types";
 import { fileNameOf } from "../generation/landing";
 import { lengthLockOf } from "../planners/long/count";
 import { frameLacks, readyForAgent } from "../planners/long/run/order";
+import { tableOf } from "../planners/long/run/storyboard";
 import { speakersIn } from "../planners/long/run/voice-cuts";
 import { outdatedPromptOf } from "../planners/workbench/optimise";
 import { nodeRecord, nodeSummary, videoInput } from "./records";
@@ -104,7 +105,12 @@ export function createReading(
     if (ack_baseline && node.type === "table") {
       node.baseline = clonePlain({ columns: node.columns, rows: node.rows });
     }
-    if (filmed && node.type === "table") node.filmed = { ...node.filmed, ...clonePlain(filmed) };
+    if (filmed) {
+      const { rows, ...more } = clonePlain(filmed);
+      node.filmed = { ...node.filmed, ...more };
+      const told = tableOf(canvas, [node]) ?? node;
+      if (rows) canvas.aboutWords([node, told], () => void (node.filmed = { ...node.filmed, rows }));
+    }
     if (nobody_heard && node.longform) node.longform.listenedSrc = node.src;
     const data: Fields = { ...nodeRecord(canvas, node), ...withState(canvas, node, args) };
     if (with_video_input && node.type === "video") {

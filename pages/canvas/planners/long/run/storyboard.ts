@@ -3,7 +3,7 @@ import { updateOf } from "../../../../../common/film-sentences";
 import { videoRefKey } from "../../../../../common/models/references";
 import type { MediaKind } from "../../../../../common/models/types";
 import { renewedPhotos, showsAnother, showsReplaced } from "../../../../../common/planning/own-photos";
-import { storyboardChanges } from "../../../../../common/planning/storyboard-rows";
+import { filmedRows, storyboardChanges } from "../../../../../common/planning/storyboard-rows";
 import { promptMarkers } from "../../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
@@ -57,8 +57,9 @@ function framesBehind(canvas: Canvas, { filmed }: CanvasNode, clips: CanvasNode[
 }
 
 /** Answers for some clips what tells the shots that are no longer what they were written from. */
-function shotsBehind({ filmed, rows }: CanvasNode) {
-  const changed = storyboardChanges(filmed?.rows, rows);
+function shotsBehind({ state }: Canvas, { filmed, rows }: CanvasNode) {
+  const own = state.nodes.filter(({ segment_group }) => segment_group && segment_group === filmed?.film);
+  const changed = storyboardChanges(filmedRows(filmed?.rows, own), rows);
   return (clips: CanvasNode[]): string[] => {
     // In a storyboard without numbers any clip may tell them.
     const numbers = new Set([0, ...clips.map(({ segment_index = 0 }) => segment_index)]);
@@ -67,7 +68,7 @@ function shotsBehind({ filmed, rows }: CanvasNode) {
 }
 
 /** The table that these clips of one film were written from. */
-function tableOf({ state }: Canvas, [clip]: CanvasNode[]) {
+export function tableOf({ state }: Canvas, [clip]: CanvasNode[]) {
   const film = clip?.segment_group;
   return film ? state.nodes.findLast(({ filmed }) => filmed?.film === film) : undefined;
 }
@@ -114,7 +115,7 @@ function outdatedClips(canvas: Canvas, [clip]: CanvasNode[]): CanvasNode[] {
 /** Paid for before their words, pictures or rows were changed: "第 1、3 段". What the user has put there is their own. */
 export function oldClips(canvas: Canvas, clips: CanvasNode[]): string {
   const table = tableOf(canvas, clips);
-  const behind = table ? shotsBehind(table) : () => [];
+  const behind = table ? shotsBehind(canvas, table) : () => [];
   const told = table ? [] : outdatedClips(canvas, clips);
   const isOld = (clip: CanvasNode) => wouldDiffer(canvas, clip) || behind([clip]).length > 0;
   return shotsWhere(
@@ -139,7 +140,7 @@ const lacksPicture = (canvas: Canvas, clip: CanvasNode) =>
 export function changedSince(canvas: Canvas, clips: CanvasNode[]) {
   const table = tableOf(canvas, clips);
   if (!table) return undefined;
-  const [shots, pictures] = [shotsBehind(table)(clips), changedPictures(canvas, table, clips)];
+  const [shots, pictures] = [shotsBehind(canvas, table)(clips), changedPictures(canvas, table, clips)];
   const sources = changedSources(canvas, table, clips);
   const frames = framesBehind(canvas, table, clips);
   const lacking = clips.filter((clip) => lacksPicture(canvas, clip)).map(({ title }) => `「${title}」`);
