@@ -25,6 +25,15 @@ const escaped = (text: string) =>
     .replaceAll("<", "&lt;")
     .replaceAll(">", "&gt;");
 
+/** Has letters, and no sign that is only used beside Chinese ones. */
+const FOREIGN = /^(?=.*\p{L})[^\u2e80-\ua4cf\uf900-\ufaff\uff00-\uffef\u{20000}-\u{3ffff}]*$/u;
+const APOSTROPHE = /(?<=\p{Script=Latin})’(?=\p{Script=Latin})/gu;
+const narrow = (text: string) => `<span font_features="pwid">${text}</span>`;
+
+/** Chinese fonts draw quotes and apostrophes as wide as a Chinese sign, which leaves gaps in other languages. */
+const set = (line: string) =>
+  FOREIGN.test(line) ? narrow(escaped(line)) : escaped(line).replace(APOSTROPHE, narrow);
+
 /** As sharp cuts its picture to what is seen, this stands above and below the lines: it is narrow, and as high as any. */
 const EDGE = '<span alpha="1">丨</span>';
 
@@ -37,7 +46,7 @@ export async function textPicture(words: Words): Promise<Buffer> {
   const { default: sharp } = await import("../../host/sharp");
   // In 1024ths of a pixel.
   const look = `foreground="${color}" size="${Math.round(size * 1024)}" line_height="${Math.round(lineHeight * 1024)}"`;
-  const markup = `<span ${look}>${EDGE}\n${escaped(text)}\n${EDGE}</span>`;
+  const markup = `<span ${look}>${EDGE}\n${text.split("\n").map(set).join("\n")}\n${EDGE}</span>`;
   const { data, info } = await sharp({ text: { text: markup, font: FONTS, dpi: 72, align, rgba: true } })
     .png()
     .toBuffer({ resolveWithObject: true });
