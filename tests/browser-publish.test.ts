@@ -175,6 +175,7 @@ test.each([
   ["douyin", "wants-cover", 1, 0, "请设置封面"],
   ["xiaohongshu", "deaf-list", 0, 0, "页面上的声明没有勾上"],
   ["kuaishou", "user-sends", 1, 1, "作品可能已经发出"],
+  ["douyin", "user-hurries", 1, 1, "作品可能已经发出"],
 ] as const)(
   "%s, %s: what went wrong is told, and whether a post may be out",
   async (platform, fault, presses, posts, why) => {

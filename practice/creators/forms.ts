@@ -11,6 +11,8 @@ const MOODS = [
   "deaf-list",
   /** Its user presses the publish button while the declaration is being made. */
   "user-sends",
+  /** The same while the files are being uploaded. */
+  "user-hurries",
 ] as const;
 /** What a form does only at times. */
 export type Mood = (typeof MOODS)[number];
@@ -132,6 +134,7 @@ function drawForm(told: { id: string; form: Form; style: string; mood: string })
       if (tells) status.textContent = `${part}% 上传中`;
       await wait(400);
     }
+    if (mood === "user-hurries") return submit("direct");
     const answers = await Promise.all(
       chosen.map((file) =>
         fetch(`/api/upload?name=${encodeURIComponent(file.name)}`, { method: "POST", body: file }),
@@ -181,7 +184,8 @@ function drawForm(told: { id: string; form: Form; style: string; mood: string })
     const title = $<HTMLInputElement>("#title")?.value ?? "";
     if (mode === "draft") return "";
     if (mood === "wants-cover") return "请设置封面";
-    if (id === "kuaishou" && (textOf().match(/#[^\s#]+/g) ?? []).length > 4) return "最多添加4个话题";
+    const limit = { kuaishou: 4, douyin: 5 }[id] ?? Infinity;
+    if ((textOf().match(/#[^\s#]+/g) ?? []).length > limit) return `最多添加${limit}个话题`;
     const isShort = title.replace(/\s/g, "").length < 6;
     if (isChannels && title && (isShort || title.length > 16)) return "短标题字数需在6到16个字之间";
     if (isChannels && /[^\p{L}\p{N}\s《》“”:+?%°]/u.test(title)) return "短标题包含不支持的符号";

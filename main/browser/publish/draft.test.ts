@@ -34,18 +34,14 @@ test.each([
   expect(normalizeDraft(request, PLATFORM_CONFIG, {})).toMatchObject({ title, content });
 });
 
-test("快手 gets no more topics than it takes", () => {
-  const tagsWith = (content: string, title = "雨") => {
-    const request = {
-      platform: "kuaishou",
-      files: [film],
-      title,
-      content,
-      tags: ["一", "二", "三", "四", "五"],
-    };
-    return normalizeDraft(request, PLATFORM_CONFIG, {}).tags;
-  };
-  expect(tagsWith("慢慢走")).toEqual(["#一", "#二", "#三", "#四"]);
-  expect(tagsWith("今天#下雨 了，慢慢走")).toEqual(["#一", "#二", "#三"]);
-  expect(tagsWith("慢慢走", "周末 #露营 #湖边")).toEqual(["#一", "#二"]);
+test.each([
+  ["kuaishou", "雨", "慢慢走", "#一 #二 #三 #四"],
+  ["kuaishou", "雨", "今天#下雨 了，慢慢走", "#一 #二 #三"],
+  ["kuaishou", "周末 #露营 #湖边", "慢慢走", "#一 #二"],
+  ["douyin", "雨", "慢慢走", "#一 #二 #三 #四 #五"],
+  ["xiaohongshu", "雨", "慢慢走", "#一 #二 #三 #四 #五 #六 #七 #八"],
+])("%s gets no more topics than it takes, with %j and %j", (platform, title, content, topics) => {
+  const tags = [..."一二三四五六七八"];
+  const request = { platform, files: [film], title, content, tags };
+  expect(normalizeDraft(request, PLATFORM_CONFIG, {}).tags.join(" ")).toBe(topics);
 });

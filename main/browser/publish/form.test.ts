@@ -99,6 +99,16 @@ test.each<[string, PlatformId, "video" | "image", [number, string[], Button][], 
     33,
   ],
   [
+    "the page counts what has arrived",
+    "douyin",
+    "video",
+    [
+      [0, ["已上传：12MB/90MB"], "ready"],
+      [45, ["上传成功"], "ready"],
+    ],
+    45,
+  ],
+  [
     "only the button tells",
     "shipinhao",
     "video",
@@ -150,6 +160,16 @@ test.each<PlatformId>(["kuaishou", "douyin", "xiaohongshu"])(
     await expect(form.upload(async () => undefined)).rejects.toThrow("等了 10 分钟");
   },
 );
+
+test("whoever sends the post during its upload is not waited for", async () => {
+  const { form } = open("douyin", "video", () => ({
+    notices: ["上传中"],
+    button: "ready",
+    ...(clock.now > 5 && { href: "https://creator.douyin.com/creator-micro/content/manage" }),
+  }));
+  await expect(form.upload(async () => undefined)).rejects.toThrow("离开");
+  expect(clock.now).toBeLessThan(10);
+});
 
 test.each([
   ["answered once", {}, 2, true],

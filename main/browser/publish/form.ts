@@ -176,8 +176,8 @@ export function createForm({ page, hands, draft, checkStop, isStopped, pointOut 
     const finished = await until(UPLOAD_LIMIT, async () => {
       checkStop();
       const { notOwn, from, to } = await hearUpload();
-      if (to.origin !== from.origin || SIGNED_OUT.address.test(to.pathname))
-        throw new Error("页面已经离开上传页");
+      const isAway = [SIGNED_OUT.address, SUCCESS_PATHS[platform.id]].some((path) => path.test(to.pathname));
+      if (to.origin !== from.origin || isAway) throw new Error("页面已经离开上传页");
       stopAtChallenge(notOwn);
       const failure = notOwn.find((words) => NOTICES.uploadFailed.test(words));
       if (failure) throw new Error(failure);

@@ -54,6 +54,7 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
     let step = "打开发布页";
     let checked = false;
     let pressed = false;
+    let hasFiles = false;
     let hasForm = false;
     /** After the press only the page can say what became of the post. */
     function checkStop() {
@@ -109,6 +110,7 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
       await form.upload(async (index) => {
         const put = await uploads.uploadFilesToInput({ files: draft.files, index, tabId: mine.id });
         if (!put.ok) throw new Error(put.error);
+        hasFiles = true;
       });
       hasForm = true;
       begin("填写文案");
@@ -144,7 +146,7 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
       return done;
     } catch (error) {
       // Its user may have pressed the page's own button meanwhile.
-      if (!pressed && hasForm && tab && SUCCESS_PATHS[platform.id].test(new URL(tab.url).pathname)) {
+      if (!pressed && hasFiles && tab && SUCCESS_PATHS[platform.id].test(new URL(tab.url).pathname)) {
         return result({
           ok: false,
           error: `${step}时页面已经离开，作品可能已经发出。重发前请先到创作者中心核对`,

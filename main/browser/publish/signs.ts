@@ -1,6 +1,7 @@
 /**
  * All that is known of the creator pages: the words on their controls, and the signs by which they tell what
- * happened. When a platform changes its page, this is the file to change.
+ * happened. When a platform changes its page, this is the file to change. Whether the agent asks before it presses such
+ * a button is decided by `vision/press-names.ts`.
  */
 import type { PlatformId } from "../../../common/platforms";
 
@@ -30,7 +31,7 @@ export const TITLE_RULES: Partial<Record<PlatformId, { refused: RegExp; least: n
   shipinhao: { refused: /[^\p{L}\p{N}《》“”:+?%°]+/gu, least: 6 },
 };
 
-export const TOPIC_LIMITS: Partial<Record<PlatformId, number>> = { kuaishou: 4 };
+export const TOPIC_LIMITS: Partial<Record<PlatformId, number>> = { douyin: 5, kuaishou: 4 };
 
 export const CONTROLS = {
   /** Leads from a site's first page to its form. */
@@ -58,7 +59,7 @@ export const NOTICES = {
   working: /处理中|转码中|^\d{1,2}(?:\.\d+)?%$/,
   uploaded: /上传(?:成功|完成)(?!后)/,
   /** Offered for what has been uploaded, but on some pages from the first moment. */
-  replaceable: /已上传|重新上传|替换视频|更换视频|继续添加/,
+  replaceable: /重新上传|替换视频|更换视频|继续添加/,
   uploadFailed: /上传失败|上传出错|格式不支持|不支持.{0,6}格式/,
   challenge: /请完成.{0,6}验证|安全验证|拖动.{0,4}滑块|短信验证|(?:输入|获取)验证码/,
   refusal:
