@@ -7,7 +7,7 @@ import { fakeProjects, testCanvas } from "../canvas.fixture";
 import type { ToolResult } from "../core/operations";
 import { modules } from "../modules";
 import { createExports, storeTimeline } from "./export";
-import { seedEditorFromCanvas } from "./pool";
+import { importLocalIntoQuickCut, seedEditorFromCanvas } from "./pool";
 
 /** A project on whose canvas finished media are laid side by side. */
 async function openCanvas() {
@@ -275,4 +275,26 @@ test("a project's export waits for none of another project, and each editor hear
   for (const end of ends) end();
   await Promise.all(works);
   expect(heard).toEqual({ 甲: ["已经有一个导出在跑了", "停"], 乙: [50, "停"] });
+});
+
+test("an imported film comes with its length, so that a press lays it whole", async () => {
+  const file = (name: string, kind: string) => ({
+    ok: true,
+    name,
+    kind,
+    mediaUrl: `kelvo-media://media/${name}`,
+  });
+  const media = {
+    pickFiles: async () => ({ ok: true, data: { files: [{ path: "/片" }] } }),
+    importPaths: async () => ({
+      ok: true,
+      data: { files: [file("海.mp4", "video"), file("岸.png", "image")] },
+    }),
+  };
+  window.kelvoDesktop = wholeBridge({ projects: fakeProjects().projects, media });
+  const { canvas } = await openCanvas();
+  canvas.probeMediaDuration = async () => 42;
+  const added = await importLocalIntoQuickCut(canvas, canvas.projectMark());
+  expect(added).toMatchObject([{ duration: 42 }, { duration: 0 }]);
+  expect(canvas.ensureQuickCutState().quickcutAssets).toEqual(added);
 });

@@ -209,6 +209,8 @@ export async function importLocalIntoQuickCut(canvas: Canvas, project: string): 
         normalizeAsset({ id: `local-${Date.now().toString(36)}-${index}`, name, kind, src }),
       );
     if (assets.length === 0) throw new Error("没有导入成功的素材");
+    // The editor lays them as long as they are called here.
+    await learnLengths(canvas, assets);
     await canvas.landIn(project, "edit", () => canvas.ensureQuickCutState().quickcutAssets.push(...assets));
     canvas.toast(`已导入 ${assets.length} 个素材`);
     return assets;
