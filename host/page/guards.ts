@@ -13,14 +13,29 @@ function isBrowsing({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent):
   return !kept.includes(key.toLowerCase());
 }
 
+/** Words over a text box, which the browser puts there. */
+function isText({ target, dataTransfer }: DragEvent): boolean {
+  const types = dataTransfer?.types ?? [];
+  const isPlain =
+    types.includes("text/plain") && !types.includes("Files") && !types.includes("text/uri-list");
+  return isPlain && target instanceof Element && target.matches("input, textarea");
+}
+
 /** Keeps a page or a frame in its place. `own`: it stands in a window of the host and not in a browser's tab. */
 export function installFrameGuards(own: boolean) {
+  let filled: EventTarget | null = null;
   // A file dropped where nobody takes it would otherwise replace the page.
-  for (const type of ["dragover", "drop"]) {
+  for (const type of ["dragover", "drop"] as const) {
     window.addEventListener(type, (event) => {
-      if (!event.defaultPrevented) event.preventDefault();
+      if (event.defaultPrevented) return;
+      if (isText(event)) filled = event.target;
+      else event.preventDefault();
     });
   }
+  // The box that a text comes from would lose it to another.
+  window.addEventListener("beforeinput", (event) => {
+    if (event.inputType === "deleteByDrag" && event.target !== filled) event.preventDefault();
+  });
   if (!own) return;
   window.addEventListener("keydown", (event) => {
     if (isBrowsing(event)) event.preventDefault();

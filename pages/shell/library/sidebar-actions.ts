@@ -92,7 +92,8 @@ function installDragging(shell: Shell, area: HTMLElement): void {
     draggingProjectId = row.dataset.recentId!;
     row.classList.add("is-dragging");
     event.dataTransfer!.effectAllowed = "move";
-    event.dataTransfer!.setData("text/plain", draggingProjectId);
+    // As plain text it could be dropped into a text box.
+    event.dataTransfer!.setData("application/x-kelvo-project", draggingProjectId);
   });
   area.addEventListener("dragover", (event) => {
     const target = draggingProjectId && targetOf(event);
