@@ -1,6 +1,7 @@
 import { nodesIn } from "../../../common/records/node-view";
 import { fieldsOf } from "../../../common/values";
 import type { OwnWord } from "../types";
+import { leftOffCards, wordsOf } from "./on-cards";
 import { claimsChange, isSettled, wantsWork } from "./reading";
 import { isStaged } from "./stage-gate";
 import type { Run } from "./state";
@@ -185,9 +186,6 @@ async function mayClaim(run: Run, isClaim: boolean): Promise<boolean> {
   return nodesIn(listed).some((node) => fieldsOf(node).note);
 }
 
-/** A list may be written again as a line, and a slogan in quotes. */
-const wordsOf = (text: string) => text.replace(/^\s*\d+[.、)）]|[^\p{L}\p{N}]/gmu, "") || text.trim();
-
 /** What went back may have been the answer, to which the model then only points. */
 export function withSentBack(run: Run, reply: string): string {
   const { keptReply, keptAfter, keepsPromise, isSentOn, input } = run;
@@ -213,13 +211,15 @@ export function withSentBack(run: Run, reply: string): string {
 export async function withForgotten(run: Run, reply: string): Promise<string> {
   const { keptReply: kept, sentBack } = run;
   const words = withSentBack(run, reply);
-  const both = `${kept}\n\n${reply}`;
-  const mayPromise = words === both && isMere(run, kept) && (sentBack === 0 || asksToWait(kept));
-  // It may also lie on a card.
-  const isThere = wordsOf(reply).includes(wordsOf(kept)) || made(run, /^canvas_write_node$/);
-  const mayLack = words === reply && sentBack === 0 && kept !== "" && !isThere;
-  if (!mayPromise && !mayLack) return words;
-  return (await isSettled(run, kept, reply)) ? reply : both;
+  const mayPromise =
+    words === `${kept}\n\n${reply}` && isMere(run, kept) && (sentBack === 0 || asksToWait(kept));
+  const mayLack = words === reply && sentBack === 0 && kept !== "" && !wordsOf(reply).includes(wordsOf(kept));
+  const left = mayLack ? await leftOffCards(run, kept, reply) : undefined;
+  // A new card may tell it in other words. Beside its text a single line is mostly an offer, and titles are several.
+  const isThere = left === "" || (made(run, /^canvas_write_node$/) && !/[：:\n]/.test(left ?? ""));
+  if (!mayPromise && !(mayLack && !isThere)) return words;
+  const older = left ?? kept;
+  return (await isSettled(run, older, reply)) ? reply : `${older}\n\n${reply}`;
 }
 
 /** What goes back to the model in place of accepting its reply; empty when the reply may stand. */

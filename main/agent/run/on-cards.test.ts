@@ -1,0 +1,44 @@
+import { expect, test } from "vitest";
+import type { NodeView } from "../../../common/records/node-view";
+import { type Script, startAgent } from "./run.fixture";
+
+function memoryCanvas() {
+  const nodes: Record<string, Partial<NodeView>> = { n1: { id: "n1", type: "text", text: "雨夜的巷子" } };
+  async function call(tool: string, { id, content, columns, rows }: Record<string, any> = {}) {
+    const node_id = tool.startsWith("canvas_write") ? "n2" : id;
+    if (tool !== "canvas_get_node") nodes[node_id] = { id: node_id, text: content, columns, rows };
+    return { ok: true, error: "", node_id, data: nodes[node_id] };
+  }
+  return { call } as never;
+}
+
+const PROMPT = "主体：撑伞的女子\n环境：雨夜旧巷，石板路反着昏黄的灯光，胶片颗粒";
+const TITLES = "标题：\n1. 雨停之前\n2. 旧巷来信\n3. 雨夜";
+const DONE = "已经放在卡片上了。";
+const update = { tool: "canvas_update_node", args: { id: "n1", content: PROMPT } };
+const write = { tool: "canvas_write_node", args: { kind: "text", content: PROMPT } };
+const rows = [
+  ["周一", "番茄牛腩"],
+  ["周二", "清蒸鲈鱼"],
+];
+const table = { tool: "canvas_write_table", args: { title: "菜单", columns: ["日期", "菜"], rows } };
+const MENU = "| 日期 | 菜 |\n| --- | --- |\n| 周一 | 番茄牛腩 |\n| 周二 | 清蒸鲈鱼 |";
+
+const OPTIMISE = "优化一下这段提示词";
+const LIST = "把本周的菜单列到画布上";
+const judged = { is: false };
+test.each<[string, string, string, Script, string]>([
+  ["a card that was changed", OPTIMISE, `优化后的**提示词**：\n\n${PROMPT}`, [update], DONE],
+  ["a table", LIST, MENU, [table], DONE],
+  ["a new card, beside an offer", OPTIMISE, `${PROMPT}\n\n要出图就告诉我。`, [write], DONE],
+  ["a card, but for its titles", OPTIMISE, `${PROMPT}\n\n${TITLES}`, [update], `${TITLES}\n\n${DONE}`],
+  ["a new card, but for its titles", OPTIMISE, `${PROMPT}\n\n${TITLES}`, [write], `${TITLES}\n\n${DONE}`],
+  ["a table, but for a line", LIST, `${MENU}\n\n好好吃饭。`, [table], `好好吃饭。\n\n${DONE}`],
+])(
+  "what went back is not said again, nor asked about, where it lies on %s",
+  async (_, message, text, calls, said) => {
+    const { run, requests } = startAgent({ services: { canvas: memoryCanvas() } });
+    const { reply } = await run([{ reply: text }, ...calls, { reply: DONE }, judged], { message });
+    expect([reply, requests.length]).toEqual([said, said === DONE ? 3 : 4]);
+  },
+);
