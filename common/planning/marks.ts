@@ -1,4 +1,5 @@
 import type { LongVideoRecord, LongVideoShotRecord } from "./long/records";
+import type { OwnWords } from "./replicate/optimization";
 
 /**
  * What the planners write on the nodes that they lay out. A group and its shots carry a mark under the same name, so
@@ -34,9 +35,13 @@ export interface PlevikShot extends Stretch, Pictured {
   /** What happens in it, and what is seen. */
   beat?: string;
   visual?: string;
-  /** The user has written its prompt; a compile leaves that alone, and an optimised one too. */
+  /** Its prompt as a compile or the optimiser has written it. What differs there is its user's or an agent's, and stays. */
+  compiled?: string;
+  /** What those had written into the prompts from which the present one was optimised. */
+  own?: OwnWords;
+  /** In older projects: the user has written its prompt. */
   customPrompt?: boolean;
-  /** Of its inputs: as they are, as they were when a model optimised its prompt, and when it was submitted. */
+  /** Of its inputs: as they are, as they were when a model optimised its prompt, and when it was submitted, then with what was written into its prompt. */
   currentHash?: string;
   optimizedFor?: string;
   submittedHash?: string;

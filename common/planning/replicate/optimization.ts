@@ -3,10 +3,53 @@ import { spokenLanguageName } from "../spoken-language";
 
 /* What the optimiser is asked for a re-created shot, and what of its answer is accepted. */
 
+/** Sentences that somebody has written into a prompt, and those that they have taken out. */
+export interface OwnWords {
+  written: string[];
+  dropped: string[];
+}
+
+const sentencesOf = (text: string) =>
+  text
+    .split(/(?<=[。！？!?；;\]\n]|\.(?=\s))/)
+    .map((sentence) => sentence.trim())
+    .filter(Boolean);
+
+/** How a prompt differs from what the program had written there, beside what was changed in earlier ones. */
+export function ownWords(compiled: string, prompt: string, earlier?: OwnWords): OwnWords {
+  const [before, now] = [compiled, prompt].map(sentencesOf);
+  const written = now.filter((sentence) => !before.includes(sentence));
+  const gone = before.filter((sentence) => !now.includes(sentence));
+  // Another text in its place says all that is wanted.
+  if (gone.length === before.length) return { written, dropped: [] };
+  const { written: known, dropped } = earlier ?? { written: [], dropped: [] };
+  return {
+    written: [...known.filter((sentence) => !gone.includes(sentence)), ...written],
+    dropped: [...dropped, ...gone].filter((sentence) => ![...known, ...written].includes(sentence)),
+  };
+}
+
+/**
+ * For a later prompt: what is said belongs to the line card, and would come back beside the present line; another picture
+ * changes the numbers of the others, but not what they are called.
+ */
+export function forLaterPrompts(prompt: string): string {
+  const defined = prompt.matchAll(/^(<Subject \d+>):.*?\(([^()\n]+)\) from (@图\d+)/gm);
+  const names = new Map(
+    [...defined].flatMap(([, tag, name, label]) => [
+      [tag, name],
+      [label, name],
+    ]),
+  );
+  return prompt
+    .replace(/(?<=[:：]\s*)["“「][^"”」\n]*["”」]/g, "\n")
+    .replace(/<Subject \d+>(?!:)|(?<!from )@图\d+/g, (tag) => names.get(tag) ?? tag);
+}
+
 export interface ShotOptimization {
   draft: string;
-  /** What the user has written in its place; empty for nothing. */
-  custom: string;
+  /** What its user or an agent has changed. */
+  own: OwnWords;
   language: string;
   voice: string;
   hasLine: boolean;
@@ -15,10 +58,11 @@ export interface ShotOptimization {
   maxChars: number;
 }
 
-export const optimizationOrder = ({ draft, custom, language, voice }: ShotOptimization) =>
+export const optimizationOrder = ({ draft, own, language, voice }: ShotOptimization) =>
   [
     draft,
-    custom && custom !== draft && `手工补充：${custom}`,
+    own.written.length > 0 && `手工补充：${own.written.join("\n")}`,
+    own.dropped.length > 0 && `手工删去：${own.dropped.join("\n")}`,
     "依据各项参考的用途保持人物、商品和场景一致，保持本段起止动作、镜头时长和对话含义。",
     `口播语言：${spokenLanguageName(language)}。把本段已有台词翻译或自然改写成该语言，已是目标语言的台词保留原句。无台词的分段保留环境声。`,
     voice && `全片统一口播音色：${voice}`,

@@ -16,6 +16,7 @@ import { lengthLockOf, retimeShot } from "../planners/long/count";
 import { isFilmCard, isLongGroup, isLongShot } from "../planners/long/group";
 import { noteCutVoice } from "../planners/long/run/voice-cuts";
 import { filmVoicesOn, keepFilmVoices } from "../planners/long/run/voice-wiring";
+import { changedLineOf } from "../planners/workbench/optimise";
 import { inner } from "./inner";
 import { createReading, isReworded, missing, statesOf, withState, wordsOf } from "./reading";
 import { attachReferenceEdges, countFirst, keepUnnamed, leaveSources, namePictures } from "./references";
@@ -283,6 +284,8 @@ export function installNodeTools(canvas: Canvas) {
     const isOutdated = Boolean(args.seen) && !wordsOf(canvas, node).includes(String(args.seen));
     // It would be written back as it was before.
     if (isOutdated && (table || content !== undefined || prompt !== undefined)) return refuse(OUTDATED);
+    const isLineElsewhere = prompt ? changedLineOf(canvas, node, String(prompt)) : "";
+    if (isLineElsewhere) return refuse(isLineElsewhere);
     const rowsBefore = listOf(node.rows).length;
     canvas.pushHistory();
     const isUsers = isReworded(node);
@@ -336,7 +339,7 @@ export function installNodeTools(canvas: Canvas) {
     if (!node) return missing(canvas, args.id);
     if (!isKnownStatus(args.status)) return badStatus(args.status);
     if (isUnknownVideoModel(node.type, args)) return badModel(args.modelId);
-    const { src: before, prompt: wordsBefore } = node;
+    const { src: before, prompt: wordsBefore, remoteTaskId: taskBefore } = node;
     // What was seen on a picture that has gone since says nothing of the present one.
     if (args.seen_src && args.seen_src !== before) return { ok: true, node_id: node.id };
     const { order, news: fields } = splitOrder(nodeFieldsOf(node.type, args, node));
@@ -360,6 +363,7 @@ export function installNodeTools(canvas: Canvas) {
       if (isMedia(node.type)) canvas.setMediaNodeDisplaySize(node, size.width, size.height);
       else setFields(node, size);
     }
+    if (fields.remoteTaskId && fields.remoteTaskId !== taskBefore) canvas.hooks.taskTaken.run(node);
     // An outside agent's task, which this page cannot ask for: the main process reports its end.
     followRun(node, args.follow === false ? LATEST_TASK_MS : undefined);
     const hasTask = Boolean(node.remoteTaskId || node.remotePollUrl);

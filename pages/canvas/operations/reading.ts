@@ -12,7 +12,7 @@ import { lengthLockOf } from "../planners/long/count";
 import { frameLacks, readyForAgent } from "../planners/long/run/order";
 import { tableOf } from "../planners/long/run/storyboard";
 import { speakersIn } from "../planners/long/run/voice-cuts";
-import { outdatedPromptOf } from "../planners/workbench/optimise";
+import { changedLineOf, outdatedPromptOf } from "../planners/workbench/optimise";
 import { nodeRecord, nodeSummary, videoInput } from "./records";
 import { namePictures, numberPictures, whyNotYet } from "./references";
 
@@ -118,7 +118,8 @@ export function createReading(
       data.span = node.longform?.span;
       data.lengthLock = lengthLockOf(canvas, node);
       data.whyHeld =
-        outdatedPromptOf(node) ||
+        outdatedPromptOf(canvas, node) ||
+        (args.prompt && changedLineOf(canvas, node, String(args.prompt))) ||
         lacking ||
         whyNotYet(canvas, node, args.prompt) ||
         repeats(node, args.prompt);

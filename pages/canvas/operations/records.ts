@@ -61,7 +61,7 @@ const ONE_VOICE =
   "台词由「旁白」音频卡统一念：用 canvas_update_node 改那张卡的提示词，请用户在卡上换音色、点「生成」，各段不用重做。";
 
 const WORKBENCH =
-  "这个编组是视频复刻工作台。改台词：用 canvas_update_node 改「段 N 台词」的正文。换人物、商品或场景：用 generate_image 画好新图，再用 canvas_subject_op 拿掉对应主体卡里的旧图、放进新图。然后请用户重做变了的段：出过片的，在段上点「重跑本段」，先合成关键帧，满意后再点一次；还没有出过片的，照编组顶栏的按钮做。最后点「缝合」。换顺序、去掉一段或换配乐：用 video_stitch_clips 另拼一部。";
+  "这个编组是视频复刻工作台。改台词：用 canvas_update_node 改「段 N 台词」的正文。改动作或画面：用 canvas_update_node 只改「段 N 出片」提示词里的字。换人物、商品或场景：用 generate_image 画好新图，再用 canvas_subject_op 拿掉对应主体卡里的旧图、放进新图。然后请用户重做变了的段：出过片的，在段上点「重跑本段」，先合成关键帧，满意后再点一次；还没有出过片的，照编组顶栏的按钮做。最后点「缝合」。换顺序、去掉一段或换配乐：用 video_stitch_clips 另拼一部。";
 
 function noteOf(node: CanvasNode) {
   if (isWorkbench(node)) return { note: WORKBENCH };

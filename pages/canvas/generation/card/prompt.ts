@@ -28,12 +28,6 @@ const TYPED = [
   "videoShapeChosen",
 ] as const;
 
-/** A workbench writes its segments' prompts anew at every change, unless it knows that the user has. */
-function setPrompt(node: CanvasNode, prompt: string) {
-  if (node.plevikShot && prompt !== node.prompt) node.plevikShot.customPrompt = true;
-  node.prompt = prompt;
-}
-
 export function installPrompt(canvas: Canvas) {
   const { state, hooks } = canvas;
   const place = canvas.element("generationOverlay").querySelector<HTMLElement>("[data-part='editor']")!;
@@ -100,7 +94,7 @@ export function installPrompt(canvas: Canvas) {
 
   function writePrompt(node: CanvasNode, prompt: string, caret = prompt.length) {
     beginStep(node);
-    setPrompt(node, prompt);
+    node.prompt = prompt;
     canvas.redrawCard(node);
     if (canvas.overlayNodeId === node.id) setPromptCaret(editor, caret);
     hooks.changed.run(state);
@@ -167,7 +161,7 @@ export function installPrompt(canvas: Canvas) {
     const before = node.prompt ?? "";
     const typed = readPromptContent(editor);
     if (typed !== before) beginStep(node);
-    setPrompt(node, typed);
+    node.prompt = typed;
     if (!typed.trim()) node.previousPrompt = "";
     const { max } = canvas.promptCounter(node);
     if (!composing && typed.length > max && node.modelId !== CHARACTER_TRANSFER_VIDEO_MODEL) {

@@ -83,7 +83,6 @@ function laySegments(
       keyframeNodeId: "",
       dialogueNodeId: card.id,
       actionClipUrl: clips[at] ?? "",
-      customPrompt: false,
       currentHash: "",
       submittedHash: "",
     };

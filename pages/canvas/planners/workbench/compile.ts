@@ -183,10 +183,13 @@ export function syncPlevikShotDraft(canvas: Canvas, group: Workbench, given: Seg
   mark.referenceIssue = issue || (draft.length > most ? tooLong : "");
   mark.dialogue = dialogue;
   const heard = voices.map((_, at) => ({ label: `音${at + 1}` }));
-  if (!mark.customPrompt && !mark.optimizedFor) segment.prompt = draft;
+  if (!mark.optimizedFor && (segment.prompt || "") === (mark.compiled ?? ""))
+    segment.prompt = mark.compiled = draft;
   // A kept prompt of the first was written before there were voices.
-  else if (known.length < voices.length)
-    segment.prompt = withNewBindings(segment.prompt ?? "", { draft, references: heard, maxChars: most });
+  else if (known.length < voices.length) {
+    const bound = (text = "") => withNewBindings(text, { draft, references: heard, maxChars: most });
+    [segment.prompt, mark.compiled] = [bound(segment.prompt), bound(mark.compiled)];
+  }
   return draft;
 }
 

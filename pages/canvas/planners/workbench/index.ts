@@ -1,5 +1,6 @@
 import { type Canvas, extend } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
+import { AGENT_RUN } from "../../generation/landing";
 import { addActions, planningTool } from "../entries";
 import { openPlevikSlotFramesModal, rescanPlevikAssets } from "./assets";
 import { plevikGroupBarMarkup } from "./bar";
@@ -20,6 +21,8 @@ import {
   plevikShots,
   plevikSlots,
   plevikVoices,
+  presentHash,
+  type Segment,
   type Workbench,
   workbenchOf,
 } from "./records";
@@ -139,9 +142,22 @@ export function installWorkbench(canvas: Canvas) {
     const changed = state.nodes.filter((node) => isWorkbench(node) && syncPlevikGroupDrafts(canvas, node));
     if (changed.length > 0) canvas.renderAll();
   });
+  hooks.opening.add((nodes) => {
+    for (const segment of nodes.filter(isSegment)) {
+      const { plevikShot: mark, prompt = "" } = segment;
+      if (mark.compiled !== undefined) continue;
+      mark.compiled = mark.customPrompt && !mark.optimizedFor ? "" : prompt;
+      if (mark.submittedHash && mark.submittedHash === mark.currentHash)
+        mark.submittedHash = presentHash(segment);
+    }
+  });
   // While it is under way its hash stays that of what was sent.
-  hooks.taskTaken.add(({ plevikShot }) => {
-    if (plevikShot) plevikShot.submittedHash = plevikShot.currentHash;
+  hooks.taskTaken.add((node) => {
+    if (!isSegment(node)) return;
+    const sent: Segment = { ...node, status: undefined, plevikShot: { ...node.plevikShot } };
+    // An agent names settings of its own when it orders.
+    if (node.taskId?.startsWith(AGENT_RUN)) syncShot(workbenchOf(canvas, node), sent);
+    node.plevikShot.submittedHash = presentHash(sent);
   });
   hooks.resultLanded.add((node) => syncShot(workbenchOf(canvas, node), node));
   extend(canvas, {

@@ -1,13 +1,20 @@
 import { optimizeChainOf } from "../../../../common/models/prompt-labels";
 import { promptHardLimitOf } from "../../../../common/models/submit-rules";
+import { rewordsLine } from "../../../../common/planning/replicate/dialogue";
 import { shortHash } from "../../../../common/planning/replicate/hashes";
-import { checkedOptimization, optimizationOrder } from "../../../../common/planning/replicate/optimization";
+import {
+  checkedOptimization,
+  forLaterPrompts,
+  optimizationOrder,
+} from "../../../../common/planning/replicate/optimization";
+import { holdsSpeech } from "../../../../common/prompts/speech";
+import { hasField } from "../../../../common/prompts/structured-prompt";
 import { type Canvas, innerPart } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { hasModelAccess } from "../../generation/access";
 import { lastOptimizeModel } from "../../generation/optimiser/models";
 import { syncPlevikShotDraft } from "./compile";
-import { isSegment, languageOf, workbenchOf } from "./records";
+import { isSegment, languageOf, ownWordsOf, workbenchOf } from "./records";
 
 /* Each segment's draft is rewritten by a model before it is generated. That is paid for, once for each state of its inputs. */
 
@@ -16,10 +23,29 @@ export const plevikReviewReady = ({ plevikShot }: CanvasNode) =>
   Boolean(plevikShot?.optimizedFor) && plevikShot?.optimizedFor === plevikShot?.currentHash;
 
 /** Why a segment is not to be sent as it is; empty when its prompt says what its workbench says. */
-export const outdatedPromptOf = (segment: CanvasNode) =>
-  segment.plevikShot?.optimizedFor && !plevikReviewReady(segment)
-    ? "这一段的台词、素材或设置换过了，提示词还是照旧的写的。请用户在它的卡片上点「重跑本段」：那里会更新提示词，复核后再出片"
+export function outdatedPromptOf(canvas: Canvas, segment: CanvasNode): string {
+  const group = workbenchOf(canvas, segment);
+  if (!group || !isSegment(segment)) return "";
+  const draft = syncPlevikShotDraft(canvas, group, segment);
+  const { optimizedFor, compiled } = segment.plevikShot;
+  return (optimizedFor ? plevikReviewReady(segment) : !compiled || draft === compiled)
+    ? ""
+    : "这一段的台词、素材或设置换过了，提示词还是照旧的写的。请用户在它的卡片上点「重跑本段」：那里会更新提示词，复核后再出片";
+}
+
+/** Why an agent's prompt is not taken: the next one would say what stands on the line's card. */
+export function changedLineOf(canvas: Canvas, segment: CanvasNode, prompt: string): string {
+  const group = workbenchOf(canvas, segment);
+  if (!group || !isSegment(segment)) return "";
+  const draft = syncPlevikShotDraft(canvas, group, segment);
+  const isReworded = (text: string) => rewordsLine(text, draft, languageOf(group), group.plevik.heard);
+  const card = canvas.nodeById(segment.plevikShot.dialogueNodeId);
+  // To a plain text the line is added when it is sent.
+  const isWhole = holdsSpeech(prompt) || hasField(prompt, "subject_definitions");
+  return card && isWhole && isReworded(prompt) && !isReworded(canvas.generationPromptFor(segment))
+    ? `这一段的台词写在「${card.title}」上，提示词里照原样留着它。要改台词，用 canvas_update_node 改 ${card.id} 的正文`
     : "";
+}
 
 /** Of what the user has seen in a review. */
 export const plevikReviewKey = ({ plevikShot, prompt }: CanvasNode) =>
@@ -38,7 +64,7 @@ function compiled(canvas: Canvas, shotId: string) {
 /** Nothing for a segment that is ready. */
 function taskOf(canvas: Canvas, shotId: string) {
   const { group, segment, draft } = compiled(canvas, shotId);
-  const { referenceIssue, customPrompt, optimizedFor } = segment.plevikShot;
+  const { referenceIssue } = segment.plevikShot;
   if (referenceIssue) throw new Error(referenceIssue);
   if (plevikReviewReady(segment)) return undefined;
   return {
@@ -48,8 +74,7 @@ function taskOf(canvas: Canvas, shotId: string) {
     maxChars: promptHardLimitOf(segment),
     seconds: segment.videoSeconds,
     ratio: segment.videoRatio,
-    // A corrected optimised prompt still tells of the inputs that it was written for.
-    custom: customPrompt && !optimizedFor ? canvas.promptTextForModel(segment) : "",
+    own: ownWordsOf(segment, (prompt) => forLaterPrompts(canvas.promptTextForModel({ ...segment, prompt }))),
     language: languageOf(group),
     voice: group.plevik.voiceDescription?.trim() ?? "",
     hasLine: Boolean(canvas.plevikDialogueOf(segment)),
@@ -88,8 +113,8 @@ async function optimize(canvas: Canvas, project: string, shotId: string) {
     const prompt = checkedOptimization(answer.prompt, task);
     canvas.pushHistory();
     segment.prompt = prompt;
-    segment.plevikShot.optimizedFor = segment.plevikShot.currentHash;
-    segment.plevikShot.customPrompt = false;
+    const { currentHash: optimizedFor } = segment.plevikShot;
+    Object.assign(segment.plevikShot, { optimizedFor, compiled: prompt, own: task.own });
   });
 }
 

@@ -1,6 +1,7 @@
 import { withFilmNames } from "../../../../common/planning/long/people";
 import type { PlevikShot } from "../../../../common/planning/marks";
-import { computeAssetHash } from "../../../../common/planning/replicate/hashes";
+import { computeAssetHash, shortHash } from "../../../../common/planning/replicate/hashes";
+import { type OwnWords, ownWords } from "../../../../common/planning/replicate/optimization";
 import { stripRoleAppearance } from "../../../../common/planning/replicate/roles";
 import { SLOT_KINDS } from "../../../../common/planning/replicate/slots";
 import type { Canvas } from "../../core/canvas";
@@ -195,9 +196,19 @@ export const needsKeyframes = (canvas: Canvas, group: Workbench, segment: Segmen
   !hasFreshKeyframe(canvas, segment) ||
   (group.plevik.density === "multi" && extrasOf(plevikKeyframeOf(canvas, segment)).length < 2);
 
+/** What its user or an agent has written into its prompt. */
+export const ownWordsOf = ({ plevikShot, prompt = "" }: Segment, read = (text: string) => text): OwnWords =>
+  ownWords(read(plevikShot.compiled ?? prompt), read(prompt), plevikShot.own);
+
+/** Of all that a film of the segment would be made from now. */
+export function presentHash(segment: Segment): string | undefined {
+  const [own, { currentHash }] = [ownWordsOf(segment), segment.plevikShot];
+  return own.written.length + own.dropped.length > 0 ? shortHash([currentHash, own]) : currentHash;
+}
+
 /** Something has changed since it was submitted. */
-export const isPlevikShotStale = ({ plevikShot: { submittedHash, currentHash } }: Segment) =>
-  Boolean(submittedHash) && submittedHash !== currentHash;
+export const isPlevikShotStale = (segment: Segment) =>
+  Boolean(segment.plevikShot.submittedHash) && segment.plevikShot.submittedHash !== presentHash(segment);
 
 /** The line card shows the beat of its segment too. */
 export function setBeat(canvas: Canvas, { plevikShot }: Segment, beat: string | undefined) {

@@ -21,6 +21,7 @@ import {
   plevikActiveSlotsForShot,
   plevikKeyframeOf,
   presentAssetHash,
+  presentHash,
   type Segment,
   type Workbench,
   workbenchOf,
@@ -64,7 +65,7 @@ function rewordedLines(canvas: Canvas, group: Workbench, segments: Segment[], dr
     (segment, at) =>
       plevikReviewReady(segment) &&
       // What its user has corrected says what they want.
-      !segment.plevikShot.customPrompt &&
+      segment.prompt === segment.plevikShot.compiled &&
       !repeatsSource(canvas.plevikDialogueOf(segment), heard) &&
       rewordsLine(segment.prompt ?? "", drafts[at], languageOf(group), heard),
   );
@@ -180,7 +181,7 @@ export function showReview(canvas: Canvas, { id: groupId }: CanvasNode, shots: C
           : {
               reviewedPlevik: keys.get(segment.id),
               skipDirectRiskGuard: true,
-              takesLateFilm: segment.plevikShot?.submittedHash === segment.plevikShot?.currentHash,
+              takesLateFilm: isSegment(segment) && segment.plevikShot.submittedHash === presentHash(segment),
             },
     });
   }
@@ -218,13 +219,12 @@ export function openPlevikPromptModal(canvas: Canvas, shown: CanvasNode | undefi
   function save(dialog: HTMLElement) {
     const { value, defaultValue } = boxOf(dialog);
     if (value === defaultValue) return;
-    change((segment) => {
-      segment.prompt = value;
-      segment.plevikShot.customPrompt = true;
-    });
+    change((segment) => void (segment.prompt = value));
   }
   function recompile() {
-    change(({ plevikShot }) => Object.assign(plevikShot, { customPrompt: false, optimizedFor: "" }));
+    change(({ plevikShot, prompt }) =>
+      Object.assign(plevikShot, { optimizedFor: "", compiled: prompt, own: undefined }),
+    );
     openPlevikPromptModal(canvas, canvas.nodeById(shown?.id));
     canvas.toast("已按最新替换图与台词重新编译 H3 六字段");
   }

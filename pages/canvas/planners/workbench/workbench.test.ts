@@ -419,9 +419,9 @@ describe("the review", () => {
     // What has changed since is no agent's to send.
     const [made] = bench().shots;
     setFields(made, { status: "ready", src: media("new.mp4") });
-    expect(outdatedPromptOf(made)).toBe("");
+    expect(outdatedPromptOf(canvas, made)).toBe("");
     fill(0, "他.png");
-    expect(outdatedPromptOf(made)).toContain("重跑本段");
+    expect(outdatedPromptOf(canvas, made)).toContain("重跑本段");
   });
 
   test("a finished segment whose keyframe is drawn anew is made again on its own card", async () => {
@@ -454,25 +454,60 @@ describe("the review", () => {
     expect(bench().shots[0].prompt).toBe("我的写法");
   });
 
-  test("an optimised prompt that was corrected by hand does not bring its old line into the next one", async () => {
-    const { canvas, bench, sent, press, agree, modalRoot } = await startWorkbench();
-    const [{ plevikShot }] = bench().shots;
-    const say = (text: string) => Object.assign(canvas.nodeById(plevikShot.dialogueNodeId)!, { text });
-    const optimise = async () => {
-      await press("[data-plevik-prompt-modal]");
-      const box = document.querySelector<HTMLTextAreaElement>(".plevik-prompt")!;
-      box.value = `${box.value} 手改`;
-      await press("[data-dialog-action='1']");
-      await agree("优化待处理的 1 段");
-      await expect.poll(() => modalRoot.textContent).toContain("确认生成 1 段");
-      canvas.ui.closeModal();
-    };
-    say("旧台词");
-    await optimise();
-    say("新台词");
-    await optimise();
-    expect(sent.optimize.map(({ prompt }) => /手改/.test(prompt))).toEqual([true, false]);
-    expect(sent.optimize[1].prompt).not.toContain("旧台词");
+  test.each(["an agent", "hand"])(
+    "what %s has written into a prompt goes into each later one, with the present line and pictures",
+    async (by) => {
+      const { canvas, bench, fill, sent, press, agree, modalRoot } = await startWorkbench();
+      const [{ id, plevikShot }] = bench().shots;
+      const say = (content: string) =>
+        canvas.applyTool("canvas_update_node", { id: plevikShot.dialogueNodeId, content });
+      const optimise = async (change = (text: string) => text) => {
+        if (by === "an agent")
+          canvas.applyTool("canvas_update_node", { id, prompt: change(canvas.nodeById(id)!.prompt!) });
+        await press("[data-plevik-prompt-modal]");
+        const box = document.querySelector<HTMLTextAreaElement>(".plevik-prompt")!;
+        if (by === "hand") box.value = change(box.value);
+        await press("[data-dialog-action='1']");
+        await agree("优化待处理的 1 段");
+        await expect.poll(() => modalRoot.textContent).toContain("确认生成 1 段");
+        canvas.ui.closeModal();
+      };
+      say("旧台词");
+      fill(1, "他.png");
+      await optimise((text) => text.replace("[Shot 1] ", "[Shot 1] <Subject 2> 拿起瓶子。"));
+      say("新台词");
+      fill(0, "她.png");
+      await optimise();
+      expect(sent.optimize.map(({ prompt }) => /手工补充：.*/.exec(prompt)?.[0])).toEqual(
+        Array(2).fill("手工补充：乙 拿起瓶子。"),
+      );
+      expect(sent.optimize[1].prompt).toMatch(/<Subject 3>: Character \(乙\)[\s\S]*新台词/);
+      expect(sent.optimize[1].prompt).not.toContain("旧台词");
+    },
+  );
+
+  test("a film is outdated by other words in its prompt, until they are taken back; a line is changed on its card", async () => {
+    const { canvas, bench } = await startWorkbench();
+    const [{ id, plevikShot }] = bench().shots;
+    const update = (fields: { id?: string; content?: string; prompt?: string }) =>
+      canvas.applyTool("canvas_update_node", fields) as any;
+    update({ id: plevikShot.dialogueNodeId, content: "你好吗？" });
+    take(canvas, bench().shots[0]);
+    const { prompt = "" } = bench().shots[0];
+    const isOld = () => canvas.nodeElement(id)!.textContent!.includes("建议重跑");
+    expect(update({ id, prompt: prompt.replace("你好吗", "吃了吗") }).error).toContain(
+      plevikShot.dialogueNodeId,
+    );
+    expect(isOld()).toBe(false);
+    update({ id, prompt: prompt.replace("Handheld camera", "她拿起瓶子。Handheld camera") });
+    expect(isOld()).toBe(true);
+    canvas.undo();
+    expect(isOld()).toBe(false);
+    update({ id, prompt: prompt.replace("Handheld camera", "她放下瓶子。Handheld camera") });
+    canvas.applyTool("canvas_patch_node", { id, status: "generating", awaitingTask: true });
+    canvas.applyTool("canvas_patch_node", { id, status: "queued", task_id: "t", seconds: 9 });
+    canvas.applyTool("canvas_patch_node", { id, status: "ready", src: media("new.mp4") });
+    expect([canvas.nodeById(id)!.src, isOld()]).toEqual([media("new.mp4"), false]);
   });
 
   test.each<[string, string]>([
