@@ -215,8 +215,9 @@ export async function withForgotten(run: Run, reply: string): Promise<string> {
     words === `${kept}\n\n${reply}` && isMere(run, kept) && (sentBack === 0 || asksToWait(kept));
   const mayLack = words === reply && sentBack === 0 && kept !== "" && !wordsOf(reply).includes(wordsOf(kept));
   const left = mayLack ? await leftOffCards(run, kept, reply) : undefined;
-  // A new card may tell it in other words. Beside its text a single line is mostly an offer, and titles are several.
-  const isThere = left === "" || (made(run, /^canvas_write_node$/) && !/[：:\n]/.test(left ?? ""));
+  // A new card may tell it in other words. What stood beside it is mostly an offer, unless more was ordered: 再想三条标题.
+  const mayBeOrdered = /[：:\n]/.test(left ?? "") && /[，。；！,;!\n]./.test(run.input.message);
+  const isThere = left === "" || (made(run, /^canvas_write_node$/) && !mayBeOrdered);
   if (!mayPromise && !(mayLack && !isThere)) return words;
   const older = left ?? kept;
   return (await isSettled(run, older, reply)) ? reply : `${older}\n\n${reply}`;

@@ -25,14 +25,15 @@ const table = { tool: "canvas_write_table", args: { title: "菜单", columns: ["
 const MENU = "| 日期 | 菜 |\n| --- | --- |\n| 周一 | 番茄牛腩 |\n| 周二 | 清蒸鲈鱼 |";
 
 const OPTIMISE = "优化一下这段提示词";
+const AND_TITLES = `${OPTIMISE}，再想三条标题`;
 const LIST = "把本周的菜单列到画布上";
 const judged = { is: false };
 test.each<[string, string, string, Script, string]>([
   ["a card that was changed", OPTIMISE, `优化后的**提示词**：\n\n${PROMPT}`, [update], DONE],
   ["a table", LIST, MENU, [table], DONE],
-  ["a new card, beside an offer", OPTIMISE, `${PROMPT}\n\n要出图就告诉我。`, [write], DONE],
-  ["a card, but for its titles", OPTIMISE, `${PROMPT}\n\n${TITLES}`, [update], `${TITLES}\n\n${DONE}`],
-  ["a new card, but for its titles", OPTIMISE, `${PROMPT}\n\n${TITLES}`, [write], `${TITLES}\n\n${DONE}`],
+  ["a new card, beside an offer", OPTIMISE, `说明：更亮了。\n${PROMPT}\n\n要出图就告诉我。`, [write], DONE],
+  ["a card, but for its titles", AND_TITLES, `${PROMPT}\n\n${TITLES}`, [update], `${TITLES}\n\n${DONE}`],
+  ["a new card, but for its titles", AND_TITLES, `${PROMPT}\n\n${TITLES}`, [write], `${TITLES}\n\n${DONE}`],
   ["a table, but for a line", LIST, `${MENU}\n\n好好吃饭。`, [table], `好好吃饭。\n\n${DONE}`],
 ])(
   "what went back is not said again, nor asked about, where it lies on %s",
