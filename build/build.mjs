@@ -40,6 +40,7 @@ const nodeEntries = {
   "main/index": join(root, "main/index.ts"),
   "main/documents-worker": join(root, "main/documents/worker.ts"),
   "main/analysis-engine": join(root, "main/analysis/engine/index.ts"),
+  "host/win32": join(root, "host/win32/index.ts"),
   "practice/index": join(root, "practice/index.ts"),
   "bench/index": join(root, "tests/bench/index.ts"),
   "bench/empty-window": join(root, "tests/bench/empty-window.ts"),

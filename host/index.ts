@@ -20,6 +20,7 @@ import { systemChooser } from "./system/chooser";
 import { copiedFiles } from "./system/copied-files";
 import { run } from "./system/run";
 import { createTray, type Tray, type TrayOptions } from "./tray";
+import { createCalls } from "./win32/call";
 import { createHeadlessWindows, type Windows } from "./windows";
 
 export interface HostOptions {
@@ -31,7 +32,7 @@ export interface HostOptions {
   /** All pages live at names below `<domain>`, for example "kelvo.localhost". */
   domain: string;
   dataDir: string;
-  /** The folder that holds the built `wire.js`. */
+  /** The folder that holds the built `wire.js` and `win32.js`. */
   wireDir: string;
   /** The browser that shows the windows; empty: the one that is found. */
   browser?: string;
@@ -67,9 +68,11 @@ export async function startHost(options: HostOptions): Promise<Host> {
   const dataDir = join(options.dataDir, "host");
   const log = (line: string) => console.log(`[host] ${line}`);
   const program = options.headless ? undefined : findBrowser(options.browser);
-  const keychain = systemKeychain({ service: options.name, dataDir, run });
+  const callWindows =
+    process.platform === "win32" ? createCalls(join(options.wireDir, "win32.js")) : undefined;
+  const keychain = systemKeychain({ service: options.name, dataDir, run }, callWindows);
   const secrets = openSecretBox(keychain, log);
-  const opener = createOpener(run);
+  const opener = createOpener(run, callWindows);
 
   const server = await startServer({ domain: options.domain, dataDir, wireDir: options.wireDir });
   const channels = createChannels(server);
@@ -100,22 +103,32 @@ export async function startHost(options: HostOptions): Promise<Host> {
     server,
     channels,
     windows,
-    dialogs: createDialogs({ server, channels, windows, chooser: program ? systemChooser(run) : undefined }),
+    dialogs: createDialogs({
+      server,
+      channels,
+      windows,
+      chooser: program ? systemChooser(run, callWindows) : undefined,
+    }),
     clipboard: browserWindows
       ? createBrowserClipboard({
           server,
           running: browserWindows.running,
-          copiedFiles: () => copiedFiles(run),
+          copiedFiles: () => copiedFiles(run, callWindows),
         })
       : createOwnClipboard(),
     pictures: createPictures(),
     sessions,
     secrets,
     open: opener,
-    notifications: createNotifications({ run, name: options.name, screen: program !== undefined }),
-    power: createPower(),
+    notifications: createNotifications({
+      run,
+      name: options.name,
+      screen: program !== undefined,
+      callWindows,
+    }),
+    power: createPower(callWindows),
     loginItems: createLoginItems({ run, id: options.id, name: options.name, command: options.command }),
-    createTray: (tray) => (program ? createTray(tray) : undefined),
+    createTray: (tray) => (program ? createTray(tray, callWindows) : undefined),
     lifecycle,
     screen: program !== undefined,
   };

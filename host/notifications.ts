@@ -1,8 +1,5 @@
-import { randomUUID } from "node:crypto";
-import { rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { findProgram, powershell, type Run } from "./system/run";
+import { findProgram, type Run } from "./system/run";
+import type { CallWindows } from "./win32/call";
 
 export interface Notice {
   title: string;
@@ -21,46 +18,24 @@ export interface Notifications {
   show(notice: Notice): Promise<void>;
 }
 
-// Waits for a click or until the notice goes; prints "click" for the first.
-const WINDOWS = `Add-Type -AssemblyName System.Windows.Forms, System.Drawing
-$icon = New-Object System.Windows.Forms.NotifyIcon
-$icon.Icon = [System.Drawing.SystemIcons]::Information
-$icon.Visible = $true
-$script:done = $false
-$icon.add_BalloonTipClicked({ [Console]::Out.WriteLine('click'); $script:done = $true })
-$icon.add_BalloonTipClosed({ $script:done = $true })
-$icon.ShowBalloonTip(10000, $env:HOST_TITLE, $env:HOST_BODY, 'Info')
-$until = (Get-Date).AddSeconds(30)
-while (-not $script:done -and (Get-Date) -lt $until -and -not (Test-Path -LiteralPath $env:HOST_WITHDRAWN)) {
-  [System.Windows.Forms.Application]::DoEvents(); Start-Sleep -Milliseconds 100
-}
-$icon.Dispose()`;
-
 const MAC = `on run {noticeTitle, noticeBody}
   display notification noticeBody with title noticeTitle
 end run`;
 
 const STANDING = 10 * 60_000;
+/** Windows doesn't always tell that a notice has gone. */
+const STANDING_ON_WINDOWS = 30_000;
 
-export function createNotifications({ run, name, screen }: { run: Run; name: string; screen: boolean }) {
+export interface NotificationsOptions {
+  run: Run;
+  name: string;
+  screen: boolean;
+  callWindows?: CallWindows;
+}
+
+export function createNotifications({ run, name, screen, callWindows }: NotificationsOptions) {
   const sender = !screen || process.platform !== "linux" ? undefined : findProgram("notify-send");
   const available = screen && (process.platform !== "linux" || sender !== undefined);
-
-  /** A script that is killed leaves its icon behind, so a file tells it to end. */
-  async function showOnWindows(title: string, body: string, signal?: AbortSignal) {
-    const mark = join(tmpdir(), `notice-${randomUUID()}`);
-    const withdraw = () => void writeFile(mark, "").catch(() => undefined);
-    signal?.addEventListener("abort", withdraw);
-    const ran = await powershell(
-      run,
-      WINDOWS,
-      { HOST_TITLE: title, HOST_BODY: body, HOST_WITHDRAWN: mark },
-      { limit: STANDING },
-    );
-    signal?.removeEventListener("abort", withdraw);
-    await rm(mark, { force: true });
-    return ran;
-  }
 
   async function show({ title, body, icon, onClick, signal }: Notice): Promise<void> {
     if (!available) throw new Error("系统没有通知服务");
@@ -69,22 +44,31 @@ export function createNotifications({ run, name, screen }: { run: Run; name: str
       if (code !== 0) throw new Error(stderr);
       return;
     }
-    const waiting =
-      process.platform === "win32"
-        ? showOnWindows(title, body, signal)
-        : run(
-            sender!,
-            [
-              `--app-name=${name}`,
-              ...(icon ? [`--icon=${icon}`] : []),
-              ...(onClick ? ["--action=default=打开"] : signal ? ["--wait"] : []),
-              "--",
-              title,
-              body,
-            ],
-            // It closes its notice when it is interrupted.
-            { limit: STANDING, signal },
-          );
+    if (callWindows) {
+      const hear = (event: unknown) => {
+        shown.end();
+        if (event === "pressed") onClick?.();
+      };
+      const shown = callWindows("showIcon", { notice: { title, body } }, { hear });
+      signal?.addEventListener("abort", shown.end);
+      setTimeout(shown.end, STANDING_ON_WINDOWS).unref();
+      return shown.answer.catch((error) => {
+        if (!signal?.aborted) throw error;
+      });
+    }
+    const waiting = run(
+      sender!,
+      [
+        `--app-name=${name}`,
+        ...(icon ? [`--icon=${icon}`] : []),
+        ...(onClick ? ["--action=default=打开"] : signal ? ["--wait"] : []),
+        "--",
+        title,
+        body,
+      ],
+      // It closes its notice when it is interrupted.
+      { limit: STANDING, signal },
+    );
     const shown = waiting.then(({ code, stdout, stderr }) => {
       if (stdout.toString().trim() !== "") onClick?.();
       // A notice that was stopped after its time has been seen.

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import { findProgram, powershell, type Run } from "./system/run";
+import { findProgram, type Run } from "./system/run";
+import type { CallWindows } from "./win32/call";
 
 export interface Opener {
   /** Opens a web or mail address with the user's own program; fails when there is none. */
@@ -13,12 +14,14 @@ const LIMIT = 15_000;
 const STAYS = 3000;
 const NOT_POSSIBLE = "系统没有可以打开它的程序";
 
-export function createOpener(run: Run): Opener {
+export function createOpener(run: Run, callWindows?: CallWindows): Opener {
   async function open(target: string): Promise<string> {
-    if (process.platform === "win32") {
-      const script = "Start-Process -FilePath $env:HOST_TARGET";
-      const { code, stderr } = await powershell(run, script, { HOST_TARGET: target }, { limit: LIMIT });
-      return code === 0 ? "" : stderr || NOT_POSSIBLE;
+    if (callWindows) {
+      const opened = callWindows("open", target, { limit: LIMIT }).answer;
+      return opened.then(
+        () => "",
+        ({ message }) => message,
+      );
     }
     const program = process.platform === "darwin" ? "/usr/bin/open" : findProgram("xdg-open");
     if (!program) return NOT_POSSIBLE;

@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { findProgram } from "./system/run";
+import type { CallWindows } from "./win32/call";
 
 export interface Power {
   /** Hears when the computer has slept. */
@@ -11,23 +12,14 @@ export interface Power {
 const TICK = 10_000;
 const SLEPT = 30_000;
 
-const WINDOWS = `Add-Type -Namespace Host -Name Power -MemberDefinition '[DllImport("kernel32.dll")]
-public static extern uint SetThreadExecutionState(uint flags);'
-[void][Host.Power]::SetThreadExecutionState([uint32]2147483649)
-[void][Console]::In.ReadLine()`;
-
 /** A program that holds the block as long as its input is open, which ends with this process too. */
 function holder(reason: string): [string, string[]] | undefined {
-  if (process.platform === "win32") {
-    const script = Buffer.from(WINDOWS, "utf16le").toString("base64");
-    return ["powershell.exe", ["-NoProfile", "-NonInteractive", "-EncodedCommand", script]];
-  }
   if (process.platform === "darwin") return ["/usr/bin/caffeinate", ["-i", "/bin/cat"]];
   const program = findProgram("systemd-inhibit");
   return program ? [program, ["--what=sleep:idle", "--mode=block", `--why=${reason}`, "cat"]] : undefined;
 }
 
-export function createPower(now: () => number = Date.now): Power {
+export function createPower(callWindows?: CallWindows, now: () => number = Date.now): Power {
   const listeners: (() => void)[] = [];
   let last = now();
 
@@ -42,6 +34,7 @@ export function createPower(now: () => number = Date.now): Power {
   return {
     onResume: (listener) => void listeners.push(listener),
     keepAwake(reason) {
+      if (callWindows) return callWindows("keepAwake", undefined).end;
       const found = holder(reason);
       if (!found) return false;
       const child: ChildProcess = spawn(found[0], found[1], {

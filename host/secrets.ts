@@ -1,7 +1,8 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { findProgram, powershell, type Run } from "./system/run";
+import { findProgram, type Run } from "./system/run";
+import type { CallWindows } from "./win32/call";
 
 /** Seals texts with a key that only the user's own keychain knows. */
 export interface SecretBox {
@@ -68,16 +69,8 @@ function macKeychain({ service, run }: KeychainOptions): Keychain {
   };
 }
 
-function windowsUser({ dataDir, run }: KeychainOptions): Keychain {
+function windowsUser({ dataDir }: KeychainOptions, callWindows: CallWindows): Keychain {
   const file = join(dataDir, "master-key");
-  const change = async (verb: "Protect" | "Unprotect", value: string) => {
-    const script = `Add-Type -AssemblyName System.Security
-$bytes = [Convert]::FromBase64String([Console]::In.ReadToEnd().Trim())
-[Convert]::ToBase64String([Security.Cryptography.ProtectedData]::${verb}($bytes, $null, 'CurrentUser'))`;
-    const { code, stdout, stderr } = await powershell(run, script, {}, { input: value, limit: 20_000 });
-    if (code !== 0) throw new Error(stderr || "no answer");
-    return stdout.toString().trim();
-  };
   return {
     async read() {
       let sealed: string;
@@ -87,10 +80,10 @@ $bytes = [Convert]::FromBase64String([Console]::In.ReadToEnd().Trim())
         if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
         throw error;
       }
-      return change("Unprotect", sealed);
+      return callWindows("unprotect", sealed, { limit: 20_000 }).answer;
     },
     async write(value) {
-      const sealed = await change("Protect", value);
+      const sealed = await callWindows("protect", value, { limit: 20_000 }).answer;
       mkdirSync(dirname(file), { recursive: true });
       writeFileSync(`${file}.tmp`, sealed, { mode: 0o600 });
       renameSync(`${file}.tmp`, file);
@@ -99,8 +92,8 @@ $bytes = [Convert]::FromBase64String([Console]::In.ReadToEnd().Trim())
 }
 
 /** The keychain that this system offers, or undefined. */
-export function systemKeychain(options: KeychainOptions): Keychain | undefined {
-  if (process.platform === "win32") return windowsUser(options);
+export function systemKeychain(options: KeychainOptions, callWindows?: CallWindows): Keychain | undefined {
+  if (callWindows) return windowsUser(options, callWindows);
   if (process.platform === "darwin") return macKeychain(options);
   const program = findProgram("secret-tool");
   // Without a session bus there is no keyring to ask, and the program would wait for one.

@@ -2,6 +2,8 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import { createInterface } from "node:readline";
 import { findProgram } from "./system/run";
+import type { CallWindows } from "./win32/call";
+import type { IconMenu } from "./win32/icon";
 
 export interface TrayItem {
   label: string;
@@ -54,46 +56,12 @@ const yad = (program: string, { icon }: TrayOptions): Program => ({
   },
 });
 
-const asJson = (shown: Shown) =>
-  `${JSON.stringify({
-    tooltip: shown.tooltip,
-    menu: shown.menu.map((item) => item && { label: item.label, enabled: item.onClick !== undefined }),
-  })}\n`;
+const described = ({ tooltip, menu }: Shown): IconMenu => ({
+  tooltip,
+  menu: menu.map((item) => item && { label: item.label, enabled: item.onClick !== undefined }),
+});
 
-const WINDOWS = `[Console]::InputEncoding = [Text.Encoding]::UTF8
-Add-Type -AssemblyName System.Windows.Forms, System.Drawing
-$tray = New-Object System.Windows.Forms.NotifyIcon
-$tray.Icon = New-Object System.Drawing.Icon $env:HOST_ICON
-$tray.add_MouseClick({ if ($_.Button -eq 'Left') { [Console]::Out.WriteLine('${ICON}') } })
-$reader = New-Object IO.StreamReader ([Console]::OpenStandardInput())
-$next = $reader.ReadLineAsync()
-while ($true) {
-  if ($next.IsCompleted) {
-    if ($null -eq $next.Result) { break }
-    $wanted = $next.Result | ConvertFrom-Json
-    $menu = New-Object System.Windows.Forms.ContextMenuStrip
-    $index = 0
-    foreach ($item in $wanted.menu) {
-      if ($null -eq $item) { [void]$menu.Items.Add('-') } else {
-        $entry = $menu.Items.Add($item.label)
-        $entry.Enabled = $item.enabled
-        $entry.Tag = $index
-        $entry.add_Click({ param($sender) [Console]::Out.WriteLine($sender.Tag) })
-      }
-      $index++
-    }
-    $tray.ContextMenuStrip = $menu
-    $tray.Text = $wanted.tooltip.Substring(0, [Math]::Min(63, $wanted.tooltip.Length))
-    $tray.Visible = $true
-    $next = $reader.ReadLineAsync()
-  }
-  [System.Windows.Forms.Application]::DoEvents()
-  Start-Sleep -Milliseconds 60
-}
-$tray.Visible = $false
-$tray.Dispose()`;
-
-// Told the same as the script of Windows. Without its window a script has a place in the menu bar, but none in the dock.
+// Without its window a script has a place in the menu bar, but none in the dock.
 const MAC = `ObjC.import('Cocoa')
 const app = $.NSApplication.sharedApplication
 app.setActivationPolicy($.NSApplicationActivationPolicyAccessory)
@@ -149,28 +117,49 @@ input.readInBackgroundAndNotify
 app.run`;
 
 function trayProgram(options: TrayOptions): Program | undefined {
-  if (process.platform === "win32") {
-    const script = Buffer.from(WINDOWS, "utf16le").toString("base64");
-    return {
-      command: ["powershell.exe", "-NoProfile", "-STA", "-EncodedCommand", script],
-      env: { HOST_ICON: options.icon },
-      describe: asJson,
-    };
-  }
   if (process.platform === "darwin") {
     return {
       command: ["/usr/bin/osascript", "-l", "JavaScript", "-e", MAC],
       env: { HOST_ICON: options.icon },
-      describe: asJson,
+      describe: (shown) => `${JSON.stringify(described(shown))}\n`,
     };
   }
   const program = process.platform === "linux" ? findProgram("yad") : undefined;
   return program ? yad(program, options) : undefined;
 }
 
+function windowsTray({ icon, onClick }: TrayOptions, callWindows: CallWindows): Tray {
+  let menu: Shown["menu"] = [];
+  let stands = false;
+  const shown = callWindows(
+    "showIcon",
+    { file: icon },
+    {
+      hear: (event) =>
+        typeof event === "number" ? menu[event]?.onClick?.() : event === "pressed" && onClick(),
+      ended: () => void (stands = false),
+    },
+  );
+  shown.answer.then(
+    () => void (stands = true),
+    () => undefined,
+  );
+  return {
+    get stands() {
+      return stands;
+    },
+    set(tooltip, items) {
+      menu = items;
+      shown.tell(described({ tooltip, menu }));
+    },
+    destroy: shown.end,
+  };
+}
+
 /** Undefined where the system offers no program that shows an icon in its tray. */
-export function createTray(options: TrayOptions): Tray | undefined {
+export function createTray(options: TrayOptions, callWindows?: CallWindows): Tray | undefined {
   if (!existsSync(options.icon)) throw new Error(`no icon ${options.icon}`);
+  if (callWindows) return windowsTray(options, callWindows);
   const program = trayProgram(options);
   if (!program) return undefined;
   let shown: Shown = { tooltip: "", menu: [] };

@@ -1,7 +1,8 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { ChooserQuestion } from "../page/questions";
-import { findProgram, powershell, type Run } from "./run";
+import type { CallWindows } from "../win32/call";
+import { findProgram, type Run } from "./run";
 
 /** The system's own file dialog. Answers no paths when the person closed it, undefined when it did not open. */
 export type SystemChooser = (question: ChooserQuestion) => Promise<string[] | undefined>;
@@ -46,43 +47,6 @@ const kdialog =
     const { code, stdout } = await run(program, args);
     if (code === 0) return lines(stdout);
     return code === 1 ? [] : undefined;
-  };
-
-// Prints the chosen paths and ends with 1 when the person closed the dialog.
-const WINDOWS = `Add-Type -AssemblyName System.Windows.Forms
-$owner = New-Object System.Windows.Forms.Form -Property @{TopMost = $true}
-if ($env:HOST_KIND -eq 'folder') {
-  $dialog = New-Object System.Windows.Forms.FolderBrowserDialog
-  $dialog.Description = $env:HOST_TITLE
-  $dialog.SelectedPath = $env:HOST_FOLDER
-} else {
-  if ($env:HOST_KIND -eq 'save') { $dialog = New-Object System.Windows.Forms.SaveFileDialog }
-  else { $dialog = New-Object System.Windows.Forms.OpenFileDialog; $dialog.Multiselect = $env:HOST_MULTIPLE -eq '1' }
-  $dialog.Title = $env:HOST_TITLE
-  $dialog.InitialDirectory = $env:HOST_FOLDER
-  $dialog.FileName = $env:HOST_NAME
-  $dialog.Filter = $env:HOST_FILTER
-}
-if ($dialog.ShowDialog($owner) -ne 'OK') { exit 1 }
-if ($env:HOST_KIND -eq 'folder') { $dialog.SelectedPath } else { $dialog.FileNames }`;
-
-const windows =
-  (run: Run): SystemChooser =>
-  async (question) => {
-    const filter = question.filters.map(
-      ({ name, extensions }) =>
-        `${name.replaceAll("|", "/")}|${extensions.map((one) => (one === "*" ? "*.*" : `*.${one}`)).join(";")}`,
-    );
-    const { code, stdout, stderr } = await powershell(run, WINDOWS, {
-      HOST_KIND: question.kind,
-      HOST_TITLE: question.title,
-      HOST_FOLDER: question.folder,
-      HOST_NAME: question.name,
-      HOST_MULTIPLE: question.multiple ? "1" : "0",
-      HOST_FILTER: filter.join("|"),
-    });
-    if (code === 0) return lines(stdout);
-    return code === 1 && stderr === "" ? [] : undefined;
   };
 
 // Values come as arguments, so that a file name cannot become part of the script.
@@ -130,8 +94,8 @@ const mac =
     return code === 0 ? lines(stdout) : undefined;
   };
 
-export function systemChooser(run: Run): SystemChooser | undefined {
-  if (process.platform === "win32") return windows(run);
+export function systemChooser(run: Run, callWindows?: CallWindows): SystemChooser | undefined {
+  if (callWindows) return (question) => callWindows("choose", question).answer.catch(() => undefined);
   if (process.platform === "darwin") return existsSync("/usr/bin/osascript") ? mac(run) : undefined;
   const gnome = findProgram("zenity", "qarma");
   if (gnome) return zenity(gnome, run);

@@ -1,5 +1,6 @@
 import { fileURLToPath } from "node:url";
-import { findProgram, powershell, type Run } from "./run";
+import type { CallWindows } from "../win32/call";
+import { findProgram, type Run } from "./run";
 
 const LIMIT = 5000;
 
@@ -10,12 +11,8 @@ const paths = (text: string) =>
     .map((line) => fileURLToPath(line));
 
 /** Files that the user copied in the file manager; none where the system has no program that can tell. */
-export async function copiedFiles(run: Run): Promise<string[]> {
-  if (process.platform === "win32") {
-    const script = "Get-Clipboard -Format FileDropList | ForEach-Object { $_.FullName }";
-    const { code, stdout } = await powershell(run, script, {}, { limit: LIMIT });
-    return code === 0 ? stdout.toString().split(/\r?\n/).filter(Boolean) : [];
-  }
+export async function copiedFiles(run: Run, callWindows?: CallWindows): Promise<string[]> {
+  if (callWindows) return callWindows("copiedFiles", undefined, { limit: LIMIT }).answer;
   if (process.platform !== "linux") return [];
   const wayland = process.env.WAYLAND_DISPLAY ? findProgram("wl-paste") : undefined;
   const x11 = findProgram("xclip");

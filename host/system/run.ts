@@ -63,28 +63,3 @@ export function findProgram(...names: string[]): string | undefined {
   }
   return undefined;
 }
-
-// Into a pipe PowerShell 5 writes its progress and errors as XML, which reads like a failure.
-const PLAIN = `$ErrorActionPreference='Stop';$ProgressPreference='SilentlyContinue'
-[Console]::OutputEncoding=[Text.Encoding]::UTF8
-trap{[Console]::Error.WriteLine(("$_" -replace '\\s+',' '));exit 1}
-`;
-
-/**
- * Runs a PowerShell script. Values reach it through `$env:` variables and never as part of its text, so that a
- * file name cannot become a command.
- */
-export const powershell = (runner: Run, script: string, env: Record<string, string>, options?: RunOptions) =>
-  runner(
-    "powershell.exe",
-    [
-      "-NoProfile",
-      "-STA",
-      "-NonInteractive",
-      "-ExecutionPolicy",
-      "Bypass",
-      "-EncodedCommand",
-      Buffer.from(PLAIN + script, "utf16le").toString("base64"),
-    ],
-    { ...options, env },
-  );

@@ -1,0 +1,18 @@
+import * as calls from "./calls";
+import { choose } from "./dialog";
+import { type IconEvent, showIcon } from "./icon";
+
+const tasks = { ...calls, choose, showIcon };
+export type Tasks = typeof tasks;
+export type Said = { answer: unknown } | { failure: string } | { event: IconEvent };
+
+const say = (said: Said) => void process.send!(said);
+
+// Does one thing, and ends when nothing of it is left.
+process.once("message", async ({ task, wanted }: { task: keyof Tasks; wanted: never }) => {
+  try {
+    say({ answer: await tasks[task](wanted, (event) => say({ event })) });
+  } catch (error) {
+    say({ failure: (error as Error).message });
+  }
+});
