@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { dramaAnswer } from "../../../practice/chat/drama";
 import { openStudio, type Studio } from "../../../tests/support/studio";
+import { COMPILER_SYSTEM } from "../clips/compile-prompts";
 
 const POXI = { skillId: "duanju-poxi", message: "目标时长：30秒。产品：旋转拖把" };
 
@@ -441,10 +442,68 @@ test.each<[string, (rows: Rows) => Rows, string[]]>([
   ];
   // The practice model writes the clips.
   studio.prompter = ({ system }) =>
-    system.startsWith("You are a prompt compiler") ? undefined : (steps.shift() ?? { reply: "改好了。" });
+    system === COMPILER_SYSTEM ? undefined : (steps.shift() ?? { reply: "改好了。" });
   const { refusals } = await studio.run({ ...POXI, message: "照我说的改" });
   const quotes = studio.canvas.of("video")[0]!.prompt.match(/"[^"\n]+"/g);
   expect([refusals, quotes.slice(1, 3)]).toEqual([[], said.map((line) => `"${line}"`)]);
+});
+
+const SAME = "分镜表和原来一样";
+test.each([
+  ["the storyboard is written twice with another line", 2, {}, [], [CHANGED, "钥匙我也带走了"], false],
+  [
+    "one of two changes is wanted back",
+    1,
+    {},
+    [["客人马上到，你看着办", "客人来了您自己招呼"]],
+    [SECOND, "客人来了您自己招呼"],
+    true,
+  ],
+  ["it is wanted back and paid for", 1, { status: "ready" }, [], [SECOND, "客人马上到，你看着办"], true],
+  [
+    "it is wanted back and was typed by hand",
+    1,
+    { isReworded: true },
+    [],
+    [SECOND, "客人马上到，你看着办"],
+    true,
+  ],
+])("a line that was changed in its clip alone, when %s", async (_, times, state, more, said, isTold) => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  await changeClip(studio, [SECOND, CHANGED]);
+  for (const change of more) await changeClip(studio, change as [string, string]);
+  const [[table], [clip]] = [studio.canvas.of("table"), studio.canvas.of("video")];
+  Object.assign(clip!, state);
+  const rows = structuredClone(table!.rows);
+  if (!isTold) rows[2][3] = spokenAs("钥匙我也带走了", rows[2][3]);
+  const steps: object[] = Array(times).fill({ tool: "canvas_update_node", args: { id: table!.id, rows } });
+  studio.prompter = ({ system, turns }) => {
+    if (system === COMPILER_SYSTEM) return undefined;
+    const isAsked = turns.at(-1)!.text.includes(SAME);
+    const prompt = clip!.prompt.replace(CHANGED, SECOND);
+    return isAsked
+      ? { tool: "canvas_update_node", args: { id: clip!.id, prompt } }
+      : (steps.shift() ?? { reply: "改好了。" });
+  };
+  await studio.run({ ...POXI, message: isTold ? "第二句改回原来的" : "第三句改成「钥匙我也带走了」" });
+  expect(clip!.prompt.match(/"[^"\n]+"/g).slice(1, 3)).toEqual(said.map((line) => `"${line}"`));
+  expect(studio.requests.some(({ text }) => text.includes(SAME))).toBe(isTold);
+});
+
+test("whoever changes a clip and saves its storyboard as it was keeps the change, and hears of none that is missing", async () => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  const [[table], [clip]] = [studio.canvas.of("table"), studio.canvas.of("video")];
+  const prompt = clip!.prompt.replace("[Shot 1] ", RAIN);
+  const steps = [
+    { tool: "canvas_update_node", args: { id: clip!.id, prompt } },
+    { tool: "canvas_update_node", args: { id: table!.id, rows: structuredClone(table!.rows) } },
+  ];
+  studio.prompter = ({ system }) =>
+    system === COMPILER_SYSTEM ? undefined : (steps.shift() ?? { reply: "改好了。" });
+  await studio.run({ ...POXI, message: "开头下着雨" });
+  expect([clip!.prompt, studio.requests.some(({ text }) => text.includes(SAME))]).toEqual([prompt, false]);
 });
 
 test("what one step writes into the storyboard and into a clip is all in the clip", async () => {

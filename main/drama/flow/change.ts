@@ -58,25 +58,41 @@ async function noteChanged(production: Production, entries: readonly BatchEntry[
     toolName === "canvas_update_node" && args.prompt && result.ok ? asText(args.id) : [],
   );
   const clips = ids.length > 0 ? await clipsOf(production) : [];
-  for (const clip of clips)
-    if (ids.includes(clip.id)) production.guard.state.changedClips.add(clipNumberOf(clip));
+  const changed = clips.filter(({ id }) => ids.includes(id)).map(clipNumberOf);
+  production.guard.state.changedClips.push(...changed);
+  production.changesClips ||= changed.length > 0;
 }
 
-const isChanged = ({ guard }: Production, clip: NodeView) => guard.state.changedClips.has(clipNumberOf(clip));
+const isChanged = ({ guard }: Production, clip: NodeView) =>
+  guard.state.changedClips.includes(clipNumberOf(clip));
+
+/** Whether the storyboard was written once more as the message had found it: then its user wants something as it was. */
+function isWantedBack(production: Production): boolean {
+  const { guard, filmed = null, tableFound = null } = production;
+  const isSame = [tableFound, filmed].every((one) => clipsSince(production, one).changed.length === 0);
+  return isSame && tableFound?.title === guard.state.storyboardTableSnapshot?.title;
+}
 
 /**
  * Whether what was changed in the clips alone would be lost. With another length that its user names, or with other clips,
- * it is another film; and a storyboard that is written once more as it was is wanted back.
+ * it is another film.
  */
-function keepsChanges(production: Production, clips: NodeView[], before: StoryboardSnapshot | null): boolean {
+function keepsChanges(production: Production, clips: NodeView[]): boolean {
   const { guard, filmed = null, namesLength } = production;
   const { storyboardTableSnapshot: table } = guard.state;
   const [old, seconds] = [filmed, table].map((one) => secondsOf(one, guard.isDuanju));
   const { added, gone } = clipsSince(production);
   const isOther = (namesLength && old !== seconds) || added.length + gone.length > 0;
-  const isSame = [before, filmed].every((one) => clipsSince(production, one).changed.length === 0);
-  const isBack = isSame && before?.title === table?.title;
-  return clips.some((clip) => isChanged(production, clip)) && !isOther && !isBack;
+  return clips.some((clip) => isChanged(production, clip)) && !isOther;
+}
+
+/** Of several changes only the model knows which one its user wants back, and it may just have made that. */
+function tellChanged(production: Production, changed: NodeView[]): undefined {
+  if (production.changesClips) return;
+  addNote(
+    production.run,
+    `分镜表和原来一样。${changed.map(nameAndId).join("、")}的提示词单独改过：要改回分镜里的写法，就用 canvas_get_node 读出来，用 canvas_update_node 只改用户说的地方。`,
+  );
 }
 
 /** Waiting clips are written anew, unless that would cost money or words. `isWanted`: the message has led to it. */
@@ -104,8 +120,12 @@ async function passStoryboardOn(
     upstream.some(({ id }) => guard.state.replacedImages.some(({ old }) => old.node_id === id)),
   );
   const mayCompile = guard.isDaihuoShipin && guard.isStage5CompleteForOneShot() && !isMixed;
-  if (!mayCompile || !clips.every(isUntouched) || keepsChanges(production, clips, before))
-    return leaveToModel(production, clips);
+  const changed = clips.filter((clip) => isChanged(production, clip) || clip.isReworded);
+  const isBack = changed.length > 0 && isWantedBack(production);
+  const mayRewrite = mayCompile && clips.every(isUntouched);
+  const isOnly = guard.state.changedClips.length === 1 && !production.changesClips;
+  if (isBack && !(mayRewrite && isOnly)) return tellChanged(production, changed);
+  if (!mayRewrite || (!isBack && keepsChanges(production, clips))) return leaveToModel(production, clips);
   const { gone } = clipsSince(production);
   // These are nobody's own words, though an undo may have changed them since they were last seen.
   for (const { id } of clips) await run.context.canvas.call("canvas_get_node", { id, told: true });
@@ -116,7 +136,7 @@ async function passStoryboardOn(
   const lost = clips.some((clip) => isChanged(production, clip))
     ? "以前只在视频节点里改过的地方，现在又是分镜里的写法：在回复里告诉用户。"
     : "";
-  guard.state.changedClips.clear();
+  guard.state.changedClips = [];
   // The message may lead to another storyboard.
   production.done.delete("hostStage6");
   // Who has typed it in themselves has not asked for an overview.
@@ -289,7 +309,9 @@ export function changeFilm(production: Production, { saveMedia }: DramaOptions):
         await passHandDrawnOn(production);
         await tellRenewed(production, old);
         await noteOnTable(production);
-        return takeEditsOver(production, left);
+        const end = await takeEditsOver(production, left);
+        production.tableFound = guard.state.storyboardTableSnapshot;
+        return end;
       }),
     beforeStep: takeNews,
     async afterBatch(entries: BatchEntry[]) {

@@ -36,6 +36,10 @@ export interface Production {
   refusedSeconds?: number;
   /** The storyboard as it stood before the step. */
   tableBefore: StoryboardSnapshot | null;
+  /** The same before the model has done anything for the message. */
+  tableFound?: StoryboardSnapshot | null;
+  /** The model has changed clips for it. */
+  changesClips?: boolean;
   /** Those whose keyframes the user has declined. */
   declinedClips: number[];
   /** Not every picture of the newest batch could be made. */
