@@ -150,8 +150,8 @@ export function showIcon({ file, notice }: IconWanted, say: (event: IconEvent) =
         Shell_NotifyIconW(REMOVE, icon);
         process.exit();
       }
-      // The bar may not be there yet when its user has just signed in.
-      if (!stands && Shell_NotifyIconW(ADD, icon)) {
+      // The bar may not be there yet when its user has just signed in; one that begins anew may still have the icon.
+      if (!stands && (Shell_NotifyIconW(ADD, icon) || Shell_NotifyIconW(CHANGE, icon))) {
         stands = true;
         if (notice) Shell_NotifyIconW(CHANGE, { ...icon, parts: HAS_NOTICE });
         resolve();
