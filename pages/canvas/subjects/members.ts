@@ -1,3 +1,4 @@
+import { isTiff, mediaKindOf } from "../../../common/records/media";
 import { cutTo } from "../../../common/values";
 import { timeMark } from "../core/lookups";
 import type { CanvasNode } from "../core/types";
@@ -47,10 +48,15 @@ export interface NewMember {
   src?: string;
   name?: string;
   role?: string;
+  /** What it is called without a name. */
+  nameless?: string;
 }
 
-export const memberName = (name: string | undefined, nameless = NAMELESS) =>
-  cutTo((name || nameless).replace(/\.[^.]+$/, ""), NAME_LENGTH) || nameless;
+/** A file's name without its ending: "Dr. 林" and "精华液 2.0" have none. */
+function memberName({ name = "", nameless = NAMELESS }: NewMember): string {
+  const isFile = mediaKindOf(name) || isTiff(name);
+  return cutTo(isFile ? name.replace(/\.[^.]+$/, "") : name, NAME_LENGTH) || nameless;
+}
 
 /** Takes in what is not there yet; answers the new members. They go into the section that is shown, or into none. */
 export function addSubjectMembers(node: CanvasNode, items: NewMember[], isSeen = false): SubjectMember[] {
@@ -68,7 +74,7 @@ export function addSubjectMembers(node: CanvasNode, items: NewMember[], isSeen =
     const heir = kept.length + added.length === 0 ? subject.lastMemberId : "";
     const member = {
       id: heir || subjectMemberId(),
-      name: memberName(item.name),
+      name: memberName(item),
       src,
       role,
       section: isSeen ? subject.subjectSection : "",

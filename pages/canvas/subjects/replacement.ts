@@ -1,6 +1,6 @@
 import { type Canvas, extend } from "../core/canvas";
 import type { CanvasNode } from "../core/types";
-import { addSubjectMembers, ensureSubjectNode, memberName } from "./members";
+import { addSubjectMembers, ensureSubjectNode } from "./members";
 
 declare module "../core/canvas" {
   interface Canvas {
@@ -27,7 +27,7 @@ export function installReplacementSlots(canvas: Canvas) {
     { skipRender = false }: { skipRender?: boolean } = {},
   ) {
     node.members = [];
-    if (src) addSubjectMembers(node, [{ src, name: memberName(name, NAMELESS) }]);
+    if (src) addSubjectMembers(node, [{ src, name, nameless: NAMELESS }]);
     else ensureSubjectNode(node);
     if (skipRender) return;
     canvas.renderAll();

@@ -40,6 +40,7 @@ test("a stored record is brought into shape, and doing it twice changes nothing"
 test.each([
   ["a.b.png", "a.b"],
   [".png", "素材"],
+  ["精华液 2.0", "精华液 2.0"],
   ["字".repeat(50), "字".repeat(40)],
   [undefined, "素材"],
 ])("a member called %s bears the name %s", (given, name) => {
@@ -48,6 +49,15 @@ test.each([
   expect(addSubjectMembers(node, items).map((member) => [member.name, member.role])).toEqual([
     [name, "角色"],
   ]);
+});
+
+test.each([
+  ["Dr. 林.png", "Dr. 林"],
+  [".png", "替换图"],
+])("who comes with %s into a re-creation is called %s", (given, name) => {
+  const slot = canvas.addNode("subject", { plevikSlot: {} })!;
+  canvas.setPlevikSlotImage(slot, "1", given);
+  expect(names(slot)).toEqual([name]);
 });
 
 test("members are kept by hand: cover, role, versions, name; each edit is one undo step", () => {
