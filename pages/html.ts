@@ -12,15 +12,15 @@ export class Markup {
 
 type Piece = Markup | string | number | boolean | null | undefined | Piece[];
 
-function written(piece: Piece): string {
+function written(piece: Piece, before = ""): string {
   if (piece instanceof Markup) return piece.text;
-  if (Array.isArray(piece)) return piece.map(written).join("");
-  return piece === false ? "" : escapeHtml(piece);
+  if (Array.isArray(piece)) return piece.map((one) => written(one)).join("");
+  return piece === false && !/aria-[a-z]+="$/.test(before) ? "" : escapeHtml(piece);
 }
 
-/** False and absent values leave nothing. */
+/** False and absent values leave nothing; only of a state, like `aria-pressed`, false is told. */
 export const html = (parts: TemplateStringsArray, ...pieces: Piece[]) =>
-  new Markup(parts.map((part, at) => part + written(pieces[at])).join(""));
+  new Markup(parts.map((part, at) => part + written(pieces[at], part)).join(""));
 
 /** For markup that was written as plain text, each value escaped by hand. New markup does not need it. */
 export const escapedByHand = (text: string) => new Markup(text);

@@ -4,6 +4,14 @@ import { html } from "./html";
 import { patch } from "./patch";
 import { problem, selectField, textField } from "./viral/controls";
 
+test("a button that is not pressed says so, and other markup leaves false out", () => {
+  const text = (isOn: boolean) => `${html`<b aria-pressed="${isOn}" title="${false}">${isOn && "开"}</b>`}`;
+  expect([true, false].map(text)).toEqual([
+    '<b aria-pressed="true" title="">开</b>',
+    '<b aria-pressed="false" title=""></b>',
+  ]);
+});
+
 test("a redraw leaves a field that is typed into and a film in their places, and follows the state elsewhere", () => {
   const region = document.body.appendChild(document.createElement("div"));
   const draw = (error: string, films: string[], name: string, size: string) =>

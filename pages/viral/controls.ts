@@ -38,7 +38,7 @@ export const switches = (
     ...options,
   ].map(
     ([value, text]) =>
-      html`<button type="button" data-act="${action}" data-value="${value}" aria-pressed="${String(value === current)}">${text}</button>`,
+      html`<button type="button" data-act="${action}" data-value="${value}" aria-pressed="${value === current}">${text}</button>`,
   )}</div>`;
 
 export interface FieldLook {

@@ -32,7 +32,7 @@ function groupMarkup({ desk }: StudioView) {
   const waiting = group.filter(({ state }) => state === "待优化").length;
   const choices = group.map(
     ({ segment: { id, data }, state }) =>
-      html`<button class="choice" type="button" data-key="${id}" data-act="segment" data-value="${id}" aria-pressed="${String(id === desk.state.current.id)}">第 ${(data.sourceSegment?.index ?? 0) + 1} 段 · ${data.videoSeconds} 秒${badge(state, STATE_LOOKS[state])}</button>`,
+      html`<button class="choice" type="button" data-key="${id}" data-act="segment" data-value="${id}" aria-pressed="${id === desk.state.current.id}">第 ${(data.sourceSegment?.index ?? 0) + 1} 段 · ${data.videoSeconds} 秒${badge(state, STATE_LOOKS[state])}</button>`,
   );
   const label =
     waiting > 0 ? `优化全部待审段（${waiting} 段，使用文本额度）` : desk.unwritten() || "各段提示词已就绪";
