@@ -1,8 +1,7 @@
 /**
  * The rules for prompts of the H3 video models, one section a constant. Four facts shape them: references and no
  * references have different fields that never mix; sound is always described; there is no negative prompt; the English
- * field names are what the model and our own readers hold on to. The skill `h3-realistic-prompt` states the same rules
- * at length: change both.
+ * field names are what the model and our own readers hold on to.
  */
 
 const ROLE = `# H3 视频提示词工程师
