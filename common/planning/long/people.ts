@@ -1,6 +1,8 @@
 import { type FoundName, findNames, withoutQuoted, wordsIn } from "../../names-in-text";
+import { extractStructuredSections } from "../../prompts/structured-prompt";
 import { calledName, isNarrator, listedTurns, listOfTurns, personCalled, turnsOf } from "../../prompts/turns";
 import type { LongfilmPlanShot } from "./records";
+import { linesOf } from "./shot-reading";
 
 /* Who of a film's people is meant. Each has one name there, and may be called otherwise. */
 
@@ -32,9 +34,18 @@ const namedIn = (
 const calledIn = (text: string, names: string[], called?: Called) =>
   namedIn(text, names, undefined, called).filter((name) => !/^[我你您他她它]$/.test(calledName(name)));
 
+/** What a written segment shows: it may define more people than are in it. <Subject 2> is whoever is defined so. */
+function shownIn(text: string): string {
+  const { subject_definitions: defined, detailed_description: told } =
+    extractStructuredSections(text).sections;
+  const definitions = linesOf(defined);
+  const asDefined = (tag: string) => definitions.find((line) => line.startsWith(tag)) ?? tag;
+  return told?.replace(/<Subject \d+>/g, asDefined) || text;
+}
+
 /** Those whom a text shows. Whoever is only spoken to is elsewhere: 小满喊「外婆」 shows 小满. */
 export const peopleIn = (text: string, names: string[], called?: Called) =>
-  calledIn(withoutQuoted(text), names, called);
+  calledIn(withoutQuoted(shownIn(text)), names, called);
 
 /** Of the people, the one whose sound has this title. */
 export function ownerOf(title: string | undefined, names: string[]): string | undefined {

@@ -140,3 +140,14 @@ test("a written shot whose speaker is another is nobody's whom its film was told
   };
   expect(asRewritten(row(given), before, ["女孩"])).toMatchObject({ characters: ["老人"], said: undefined });
 });
+
+test("a subject of a written shot is whoever is defined so", () => {
+  const told = (subject: number) =>
+    `subject_definitions:\n<Subject 1> 林夏，短发\n<Subject 2> 老周，白发\n\ndetailed_description: [Shot 1] <Subject ${subject}> 说「坐吧」`;
+  const before = { prompt: told(2), line: "坐吧" };
+  const given = { ...before, prompt: told(1), said: "老周：坐吧", characters: ["老周"] };
+  expect(asRewritten(row(given), before, ["林夏", "老周"])).toMatchObject({
+    characters: ["林夏"],
+    said: undefined,
+  });
+});

@@ -107,7 +107,10 @@ export function asRewritten<Row extends Told>(
   const [was, is] = [before.prompt, given.prompt].map((text) => {
     const quotes = quotedLines(text);
     const around = quotes.reduce((rest, quote) => rest.replaceAll(quote, "\n"), text);
-    const order = findNames(around, [...tellers, "\n"]).map(({ name }) => calledName(called[name] ?? name));
+    const subjects = text.match(/<Subject \d+>/g) ?? [];
+    const order = findNames(around, [...tellers, ...subjects, "\n"]).map(({ name }) =>
+      calledName(called[name] ?? name),
+    );
     return { quotes, order };
   });
   const isOneEach = was.quotes.length === is.quotes.length;

@@ -1,3 +1,4 @@
+import { escapeRegExp } from "../../names-in-text";
 import { TEXT_ONLY_FIELDS } from "../../prompts/prompt-format";
 import { promptMarker } from "../../prompts/prompt-tokens";
 import { extractStructuredSections } from "../../prompts/structured-prompt";
@@ -104,12 +105,16 @@ export function cleanSegmentMusic(
   return joined(kept) || "N/A";
 }
 
+const definedLead = (id: string, name: string) =>
+  `subject_definitions:\n<Subject 1> 来自 ${promptMarker(id)} 的${name}，提供长相、发型、体型和服装，不提供背景和站姿。`;
+const withName = (id: string, name: string) => `${promptMarker(id)} 是${name}。`;
+
 /**
  * A laid-out segment with the looks of those in it and the lead's portrait. Prompts with a picture have other fields than
  * those without.
  */
 export function withPeople(prompt: string, looks: string, lead?: { id: string; name: string }): string {
-  const people = (lead ? `${promptMarker(lead.id)} 是${lead.name}。` : "") + looks;
+  const people = (lead ? withName(lead.id, lead.name) : "") + looks;
   const { detailed_description: described } = extractStructuredSections(prompt).sections;
   if (described) return prompt.replace(described, () => people + described);
   const [field, ...sounds] = TEXT_ONLY_FIELDS;
@@ -118,10 +123,26 @@ export function withPeople(prompt: string, looks: string, lead?: { id: string; n
   if (!told) return people + prompt;
   if (!lead) return prompt.replace(told, () => looks + told);
   return [
-    `subject_definitions:\n<Subject 1> 来自 ${promptMarker(lead.id)} 的${lead.name}，提供长相、发型、体型和服装，不提供背景和站姿。`,
+    definedLead(lead.id, lead.name),
     `summary: [参考生成] <Subject 1> 就是片中的${lead.name}，按分镜自然表演。`,
     "retention_analysis:\n<Subject 1> fully_preserved，长相和服装不变，动作按剧情重新安排。",
     `detailed_description: ${looks}${told}`,
+    ...sounds.flatMap((name) => (sections[name] ? [`${name}: ${sections[name]}`] : [])),
+  ].join("\n\n");
+}
+
+const ANYBODY = "\0";
+const formOf = (text: string) => escapeRegExp(text).replaceAll(ANYBODY, "[^\\s:：，。][^:：，。\\n]*");
+
+/** The same without what that has put there, also where others are named in it since. */
+export function withoutPeople(prompt: string, looks: string, leadId = ""): string {
+  const told = formOf(looks.replace(/(?<=^|。)[^：。]+(?=：)/g, ANYBODY));
+  const text = prompt.replace(new RegExp(`(?:${formOf(withName(leadId, ANYBODY))})?${told}`), "");
+  if (!new RegExp(`^${formOf(definedLead(leadId, ANYBODY))}`).test(text)) return text;
+  const { sections } = extractStructuredSections(text);
+  const [field, ...sounds] = TEXT_ONLY_FIELDS;
+  return [
+    `${field}: ${sections.detailed_description}`,
     ...sounds.flatMap((name) => (sections[name] ? [`${name}: ${sections[name]}`] : [])),
   ].join("\n\n");
 }

@@ -140,7 +140,7 @@ export interface ShotPromptOptions {
   /** It follows a slice of a reference video. */
   hasRef?: boolean;
   hasCharacter?: boolean;
-  refEntries?: { id: string; labelName: string }[];
+  refEntries?: Entries;
   looks?: string;
 }
 
@@ -151,16 +151,33 @@ const followsClip = (hasCuts: boolean, hasCharacter = false) => [
   hasCharacter ? DIRECTIVES.people : "",
 ];
 
+const BINDING = [
+  "参考图顺序绑定：",
+  "；严格保持已绑定人物五官服饰、产品固有外观文字与当前段构图一致，未出镜人物绝不额外出现。",
+];
+const CLEAN_SHOT = "自然表演与稳定运镜，全程保持画面干净，仅有真实场景物体与人物动作。";
+const TIMED_LINES =
+  "每个镜头台词按字数自然说清一遍，说完立即切入下一镜动作，最后一句在段落结束前 0.5 秒完整收口。";
+
+type Entries = { id: string; labelName: string }[];
+const bindingOf = (refEntries: Entries) =>
+  BINDING.join(refEntries.map(({ id, labelName }) => `${promptMarker(id)}（${labelName}）`).join("、"));
+
+/** A written segment's prompt with other pictures. */
+export function withBinding(prompt: string, refEntries: Entries = []): string {
+  const text = prompt.replace(new RegExp(`${BINDING.join(".*?")} ?`), "");
+  if (refEntries.length === 0) return text;
+  const [closing = ""] = [CLEAN_SHOT, TIMED_LINES].filter((one) => text.includes(one));
+  return closing
+    ? text.replace(closing, () => `${bindingOf(refEntries)} ${closing}`)
+    : paragraphs(text, bindingOf(refEntries));
+}
+
 function referenceDirectives(shot: LongfilmPlanShot, options: ShotPromptOptions): string[] {
   const { chain, hasAnchor, hasRef, hasCharacter, refEntries = [] } = options;
   if (chain) return [DIRECTIVES.chain];
   if (hasRef) return followsClip(Boolean(shot.cuts?.length), hasCharacter);
-  if (isLaidOut(shot.prompt) && refEntries.length > 0) {
-    const named = refEntries.map(({ id, labelName }) => `${promptMarker(id)}（${labelName}）`).join("、");
-    return [
-      `参考图顺序绑定：${named}；严格保持已绑定人物五官服饰、产品固有外观文字与当前段构图一致，未出镜人物绝不额外出现。`,
-    ];
-  }
+  if (isLaidOut(shot.prompt) && refEntries.length > 0) return [bindingOf(refEntries)];
   if (!hasAnchor) return [];
   if (!hasCharacter) return [DIRECTIVES.anchor];
   const markers = refEntries.map(({ id }) => promptMarker(id)).join(", ") || "@图1, @图2, ...";
@@ -199,14 +216,7 @@ export function longfilmShotPrompt(shot: LongfilmPlanShot, options: ShotPromptOp
   const sentences = (...parts: string[]) => parts.filter(Boolean).join(" ");
   if (!isLaidOut(base))
     return sentences(options.looks ?? "", ...body, ...directives, DIRECTIVES.natural, DIRECTIVES.ending);
-  return paragraphs(
-    ...body,
-    sentences(
-      ...directives,
-      SAYS_CLEAN.test(base) ? "" : "自然表演与稳定运镜，全程保持画面干净，仅有真实场景物体与人物动作。",
-      "每个镜头台词按字数自然说清一遍，说完立即切入下一镜动作，最后一句在段落结束前 0.5 秒完整收口。",
-    ),
-  );
+  return paragraphs(...body, sentences(...directives, SAYS_CLEAN.test(base) ? "" : CLEAN_SHOT, TIMED_LINES));
 }
 
 /** What now stands in the place of each piece of a prompt; nothing when more than these has changed. */

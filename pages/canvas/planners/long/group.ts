@@ -87,18 +87,26 @@ export const longformFrameRows = (canvas: Family, group: CanvasNode) =>
 export const namesOf = ({ longform }: LongNode) =>
   longform.storyBible?.characters.map(({ name }) => name) ?? [];
 
+/** Also those whom only its lists name. */
+export function peopleListed(canvas: Family, group: LongNode): string[] {
+  const planned = namesOf(group);
+  const { storyBible, plan } = group.longform;
+  const shots = [...longformShots(canvas, group).map(({ longform }) => longform), ...(plan?.shots ?? [])];
+  const listed = shots.flatMap(({ characters = [] }) => characters);
+  const others = [...listed, ...(storyBible?.speakers ?? [])].filter(
+    (name) => listedPeople([name], planned).length === 0,
+  );
+  return [...new Set([...planned, ...others])];
+}
+
 /** Reads who says what in the film: all its people and lines tell, and beside known people its pictures. */
 export function filmReader(canvas: Family, group: LongNode) {
   const shots = longformShots(canvas, group).map(({ longform }) => longform);
-  const { speakers = [], hasNobody } = group.longform.storyBible ?? {};
-  const planned = namesOf(group);
-  const listed = [...shots.flatMap(({ characters = [] }) => characters), ...speakers];
-  const others = listed.filter((name) => listedPeople([name], planned).length === 0);
-  const people = [...new Set([...planned, ...others])];
+  const hasNobody = group.longform.storyBible?.hasNobody;
   const lines = shots.flatMap(({ dialogue }) => dialogue?.trim() || []);
   // What is quoted in a picture is said there, and names nobody.
   const told = shots.map(({ rawPrompt = "" }) => withoutQuoted(rawPrompt)).join("\n");
-  const read = lineReader(people, { lines, told });
+  const read = lineReader(peopleListed(canvas, group), { lines, told });
   return (line: string) =>
     read(line).map((turn) =>
       hasNobody && !turn.speaker ? { ...turn, speaker: NARRATOR, isOff: true } : turn,

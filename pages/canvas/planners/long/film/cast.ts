@@ -120,6 +120,11 @@ export function dressShot(film: PlannedFilm, row: LongfilmPlanShot, anchor?: Can
     /** Who may speak. */
     heard: isTold ? all.filter((name) => cast.includes(name) || speakers.includes(name)) : undefined,
     looks,
+    /** The drawn card of the lead, where it goes along. */
+    lead:
+      pictures.useAnchor && !film.anchorImage && anchor && people[0]
+        ? { id: anchor.id, name: people[0] }
+        : undefined,
     /** For whoever draws it from these pictures. */
     told:
       looks + portraits.map(({ id, labelName }) => `${promptMarker(id)} 是${named(labelName)}。`).join(""),

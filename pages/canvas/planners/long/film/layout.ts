@@ -132,11 +132,9 @@ function layShots(
     const { index, start, end, span, line, characters, said, sfx, transitionType = "hard_cut" } = row;
     const dressed = dressShot(film, row, anchor, group.longform.place);
     const { looks, people, present, charRefs, refEntries, useAnchor, rewritePromptTokens: rebound } = dressed;
-    const lead =
-      useAnchor && !film.anchorImage && anchor && people[0] ? { id: anchor.id, name: people[0] } : undefined;
     const planned = {
       ...row,
-      prompt: isLaidOut(row.prompt) ? withPeople(rebound(row.prompt), looks, lead) : rebound(row.prompt),
+      prompt: rebound(row.prompt),
       beats: row.beats?.map((beat) => ({ ...beat, prompt: rebound(beat.prompt) })),
     };
     const isEmpty =
@@ -202,7 +200,8 @@ function layShots(
         usesAnchor: useAnchor,
       },
     }) as LongNode;
-    const spoken = { ...planned, line: audioSource === "segments" ? line : "" };
+    const told = isLaidOut(row.prompt) ? withPeople(planned.prompt, looks, dressed.lead) : planned.prompt;
+    const spoken = { ...planned, prompt: told, line: audioSource === "segments" ? line : "" };
     const has = {
       hasAnchor: useAnchor,
       hasRef: Boolean(own),

@@ -157,7 +157,10 @@ async function withRecurringPeople<One extends Row>(
       ...row,
       places: placed[at].places,
       said: isSpoken ? listOfTurns(listedTurns(plan.shots[at].line, [], casts[at][0])) : undefined,
-      characters: listedPeople(casts[at], names),
+      characters: casts[at].flatMap((entry) => {
+        const known = listedPeople([entry], names);
+        return known.length > 0 ? known : entry;
+      }),
     })),
   };
 }

@@ -2,13 +2,22 @@ import { escapeRegExp } from "../../../../../common/names-in-text";
 import { peopleOfShot, toldAs } from "../../../../../common/planning/long/people";
 import { audioSourceOf } from "../../../../../common/planning/long/records";
 import { asRewritten } from "../../../../../common/planning/long/rewritten";
-import { changedPieces, ownWordsOf } from "../../../../../common/planning/long/shot-prompts";
+import { withoutPeople, withPeople } from "../../../../../common/planning/long/segment-texts";
+import { changedPieces, ownWordsOf, withBinding } from "../../../../../common/planning/long/shot-prompts";
 import { hasField, isLaidOut } from "../../../../../common/prompts/structured-prompt";
 import { calledName } from "../../../../../common/prompts/turns";
 import { cleanText } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
 import { isShotPending } from "../../shot-runs";
-import { indexOf, type LongNode, longfilmFrameNode, namesOf, turnsIn } from "../group";
+import {
+  indexOf,
+  type LongNode,
+  longfilmAnchorNode,
+  longfilmFrameNode,
+  namesOf,
+  peopleListed,
+  turnsIn,
+} from "../group";
 import { recast } from "./recast";
 
 /* What the user has written on the card of a shot. */
@@ -27,16 +36,15 @@ export const isUsersPrompt = ({ longform: { written }, prompt = "" }: LongNode) 
  */
 export function ownWordsOn(canvas: Canvas, group: LongNode, shot: LongNode) {
   const { longform: record, prompt = "" } = shot;
-  const { written = "", rawPrompt = "", looks = "", dialogue: line = "", structured } = record;
+  const { written = "", rawPrompt = "", looks = "", dialogue: line = "" } = record;
   const isSpoken = audioSourceOf(group.longform) === "segments";
-  const isCompiled = hasField(prompt, "detailed_description", "integrated_multimodal_description");
-  if (!isCompiled && !(structured && isLaidOut(prompt))) {
+  if (!hasField(prompt, "detailed_description", "integrated_multimodal_description")) {
     const own = ownWordsOf(prompt, { ...record, line });
     // A line that a narration reads never stood there.
     return isSpoken ? own : { ...own, line };
   }
-  const turns = isSpoken && !structured ? turnsIn(canvas, group, shot) : [];
-  const shown = structured ? rawPrompt.trim() : cleanText(looks + rawPrompt);
+  const turns = isSpoken ? turnsIn(canvas, group, shot) : [];
+  const shown = cleanText(looks + rawPrompt);
   const spoken = turns.map((turn) => cleanText(turn.text));
   const tellers = turns.map(({ speaker = "人物" }) => calledName(speaker));
   let [text, ...said] = changedPieces(written, prompt, [shown, ...spoken]) ?? [];
@@ -58,7 +66,7 @@ export function ownWordsOn(canvas: Canvas, group: LongNode, shot: LongNode) {
     const who = speakers[at] === tellers[at] ? lead : `${speakers[at]}：`;
     return said[at].trim() ? who + said[at] : [];
   });
-  const own = { text: structured ? text : text.replace(looks, ""), beats: undefined };
+  const own = { text: text.replace(looks, ""), beats: undefined };
   return { ...own, line: turns.length > 0 ? lines.join("\n") : line };
 }
 
@@ -89,7 +97,7 @@ function retellFrame(
     toldIn({ prompt: rawPrompt, line: dialogue, characters }).join() !== toldIn(before).join();
   const found = longfilmFrameNode(canvas, group, indexOf(shot));
   const frame = found && isShotPending(canvas, found) ? found : undefined;
-  const told = isRecast ? recast(canvas, group, shot, frame) : undefined;
+  const told = isRecast ? recast(canvas, group, shot, frame)?.told : undefined;
   const { firstFramePrompt } = group.longform.plan?.shots.find(({ index }) => index === indexOf(shot)) ?? {};
   const planned = [firstFramePrompt, before.prompt]
     .map((text) => text && frame?.prompt && withPicturesIn(text, frame.prompt))
@@ -101,21 +109,44 @@ function retellFrame(
   frame.prompt = others.replace(planned, () => now).replace(/\n{3,}/g, "\n\n");
 }
 
+/** The card of a written segment also tells who is in it, which is told anew of others. */
+function adoptWritten(canvas: Canvas, group: LongNode, shot: LongNode) {
+  const { longform: record, prompt = "" } = shot;
+  const lead = longfilmAnchorNode(canvas, group);
+  // Of the user's own photo the prompt speaks in their words.
+  const drawn = lead?.prompt && !lead.longfilmAnchor?.photo ? lead.id : undefined;
+  const [was, is] = [record.written, prompt].map((text = "") =>
+    withoutPeople(withBinding(text), record.looks ?? "", drawn),
+  );
+  const before = { ...record, prompt: was, line: record.dialogue ?? "" };
+  const { called } = group.longform.storyBible ?? {};
+  const now = asRewritten({ ...before, prompt: is }, before, peopleListed(canvas, group), called);
+  const { line: dialogue, characters, said } = now;
+  Object.assign(record, { rawPrompt: is, dialogue, characters, said });
+  const cast = characters?.join() === before.characters?.join() ? undefined : recast(canvas, group, shot);
+  writePrompt(
+    shot,
+    cast ? withBinding(withPeople(cast.prompt, cast.looks, cast.lead), cast.refEntries) : prompt,
+  );
+}
+
 /** What the user has corrected on the card is what will be paid for. */
 export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode) {
   if (!isUsersPrompt(shot)) return;
   const { longform: record, prompt = "" } = shot;
   const { looks = "", dialogue = "", structured } = record;
+  if (structured && isLaidOut(prompt)) return adoptWritten(canvas, group, shot);
   const own = ownWordsOn(canvas, group, shot);
   const { text, line, beats } = own ?? { text: prompt, line: dialogue, beats: undefined };
   const before = { ...record, prompt: (own ? record.rawPrompt : record.written) ?? "", line: dialogue };
   const isSame = cleanText(text) === cleanText(before.prompt);
   const given = { ...before, prompt: isSame ? before.prompt : text, line: line || dialogue };
   // Who has changed more than their own words has all of it sent as it stands.
-  const now =
-    own || structured ? asRewritten(given, before, namesOf(group), group.longform.storyBible?.called) : given;
+  const now = own
+    ? asRewritten(given, before, peopleListed(canvas, group), group.longform.storyBible?.called)
+    : given;
   Object.assign(record, {
-    structured: isLaidOut(prompt) && (structured || !own),
+    structured: isLaidOut(prompt) && !own,
     rawPrompt: now.prompt,
     dialogue: line && now.line,
     characters: now.characters,

@@ -8,24 +8,33 @@ import { materialsOf, type PlannedFilm } from "../film/draft";
 import { copyId } from "../frames";
 import { type LongNode, longfilmAnchorNode, longformShots } from "../group";
 
-const rowOf = ({ longform }: LongNode) =>
-  ({ ...longform, prompt: longform.rawPrompt, line: longform.dialogue }) as unknown as LongfilmPlanShot;
+/** As the plan tells it, by the ids of the user's own pictures. */
+function rowOf({ longform, references }: LongNode, lead?: CanvasNode) {
+  const photos = new Map([
+    ...references.map(({ id, of }) => [id, of] as const),
+    [lead?.id, lead?.longfilmAnchor?.photo?.id],
+  ]);
+  const prompt = renameMarkers(longform.rawPrompt ?? "", (id) => photos.get(id) ?? id);
+  return { ...longform, prompt, line: longform.dialogue } as unknown as LongfilmPlanShot;
+}
 
 /**
- * Gives a shot and its first frame the pictures of those who are in it by now, as the layout would. Answers what the frame
- * is to be told of them.
+ * Gives a shot and its first frame the pictures of those who are in it by now, as the layout would. Answers what their
+ * prompts are to tell of them.
  */
 export function recast(canvas: Canvas, group: LongNode, shot: LongNode, frame?: CanvasNode) {
   const { source = "idea", storyBible, sourceId, place } = group.longform;
   const node = canvas.nodeById(sourceId);
   if (!storyBible || !node || source === "ref") return undefined;
+  const anchor = longfilmAnchorNode(canvas, group);
   const film = withPicturedLead({
     ...materialsOf(canvas, node, source),
     storyBible,
-    shots: longformShots(canvas, group).map(rowOf),
+    shots: longformShots(canvas, group).map((one) => rowOf(one, anchor)),
   } as PlannedFilm);
-  const anchor = longfilmAnchorNode(canvas, group);
-  const { people, looks, told, charRefs, useAnchor } = dressShot(film, rowOf(shot), anchor, place);
+  const row = rowOf(shot, anchor);
+  const dressed = dressShot(film, row, anchor, place);
+  const { people, looks, told, charRefs, useAnchor } = dressed;
   // The shot's text speaks of them by their ids.
   const known = (id: string) => {
     const { of = "" } = charRefs.find((one) => one.id === id) ?? {};
@@ -45,5 +54,13 @@ export function recast(canvas: Canvas, group: LongNode, shot: LongNode, frame?: 
     if (anchor && useAnchor) layEdge(canvas, anchor, target);
   }
   Object.assign(shot.longform, { usesAnchor: useAnchor, looks });
-  return renameMarkers(told, known);
+  const isSent = ({ id }: { id: string }) =>
+    id === anchor?.id || shot.references.some((one) => one.id === id);
+  return {
+    prompt: renameMarkers(dressed.rewritePromptTokens(row.prompt), known),
+    looks,
+    lead: dressed.lead,
+    refEntries: dressed.refEntries.map((entry) => ({ ...entry, id: known(entry.id) })).filter(isSent),
+    told: renameMarkers(told, known),
+  };
 }

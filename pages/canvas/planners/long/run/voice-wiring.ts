@@ -150,8 +150,8 @@ function wireVoices(canvas: Canvas, group: LongNode, shot: LongNode, voices: Loc
   const brought = ownVoices(canvas, group, [shot]).voices.flatMap(({ id: audioId, owner: name }) =>
     name ? { ...defined.find((one) => one.name === name), name, audioId } : [],
   );
-  const plain = unbound(shot.prompt ?? "");
-  if (linked.length + surplus.length + brought.length === 0 && plain === shot.prompt) return;
+  const plain = () => unbound(shot.prompt ?? "");
+  if (linked.length + surplus.length + brought.length === 0 && plain() === shot.prompt) return;
   const { voices: given = [] } = shot.longform;
   shot.longform.voices = [...new Set([...given, ...linked.map(({ audioId }) => audioId)])];
   adoptUsersPrompt(canvas, group, shot);
@@ -161,7 +161,7 @@ function wireVoices(canvas: Canvas, group: LongNode, shot: LongNode, voices: Loc
     // They may have been drawn anew since they were heard.
     const heard = linked.map((voice) => ({ ...voice, ...defined.find((one) => isSameSpeaker(one, voice)) }));
     const inOrder = [...brought, ...heard].sort((a, b) => sent.indexOf(a.audioId) - sent.indexOf(b.audioId));
-    writePrompt(shot, bindLockedVoicesToPrompt(plain, inOrder, promptHardLimitOf(shot)));
+    writePrompt(shot, bindLockedVoicesToPrompt(plain(), inOrder, promptHardLimitOf(shot)));
   }
   if (isSame) renewOrder(canvas, shot);
 }
