@@ -449,46 +449,43 @@ test.each<[string, (rows: Rows) => Rows, string[]]>([
 });
 
 const SAME = "分镜表和原来一样";
-test.each([
-  ["the storyboard is written twice with another line", 2, {}, [], [CHANGED, "钥匙我也带走了"], false],
-  [
-    "one of two changes is wanted back",
-    1,
-    {},
-    [["客人马上到，你看着办", "客人来了您自己招呼"]],
-    [SECOND, "客人来了您自己招呼"],
-    true,
-  ],
-  ["it is wanted back and paid for", 1, { status: "ready" }, [], [SECOND, "客人马上到，你看着办"], true],
-  [
-    "it is wanted back and was typed by hand",
-    1,
-    { isReworded: true },
-    [],
-    [SECOND, "客人马上到，你看着办"],
-    true,
-  ],
-])("a line that was changed in its clip alone, when %s", async (_, times, state, more, said, isTold) => {
+/** Its model writes the clips when the program asks for them. */
+const acts =
+  (step: (told: string) => unknown) =>
+  ({ system, turns }: { system: string; turns: { text: string }[] }) =>
+    system === COMPILER_SYSTEM ? undefined : (step(turns.at(-1)!.text) ?? { reply: "改好了。" });
+
+test("a line that was changed in its clip alone stays when the storyboard is written twice with another one", async () => {
   const studio = openStudio();
   await studio.run(POXI);
   await changeClip(studio, [SECOND, CHANGED]);
-  for (const change of more) await changeClip(studio, change as [string, string]);
+  const [{ id, rows }] = structuredClone(studio.canvas.of("table")) as [{ id: string; rows: Rows }];
+  rows[2]![3] = spokenAs("钥匙我也带走了", rows[2]![3]!);
+  const steps = Array(2).fill({ tool: "canvas_update_node", args: { id, rows } });
+  studio.prompter = acts(() => steps.shift());
+  await studio.run({ ...POXI, message: "第三句改成「钥匙我也带走了」" });
+  const { prompt } = studio.canvas.of("video")[0]!;
+  for (const line of [CHANGED, "钥匙我也带走了"]) expect(prompt).toContain(line);
+});
+
+const OTHER: [string, string] = ["客人马上到，你看着办", "客人来了您自己招呼"];
+test.each<[string, object, [string, string][][]]>([
+  ["with another line", {}, [[[SECOND, CHANGED], OTHER]]],
+  ["after the rain", {}, [[["[Shot 1] ", RAIN]], [[SECOND, CHANGED]]]],
+  ["and paid for", { status: "ready" }, [[[SECOND, CHANGED]]]],
+  ["and then typed in", { isReworded: true }, [[[SECOND, CHANGED]]]],
+])("a line comes back alone that was changed in its clip %s", async (_, state, messages) => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  for (const changes of messages) await changeClip(studio, ...changes);
   const [[table], [clip]] = [studio.canvas.of("table"), studio.canvas.of("video")];
+  const prompt = clip!.prompt.replace(CHANGED, SECOND);
   Object.assign(clip!, state);
-  const rows = structuredClone(table!.rows);
-  if (!isTold) rows[2][3] = spokenAs("钥匙我也带走了", rows[2][3]);
-  const steps: object[] = Array(times).fill({ tool: "canvas_update_node", args: { id: table!.id, rows } });
-  studio.prompter = ({ system, turns }) => {
-    if (system === COMPILER_SYSTEM) return undefined;
-    const isAsked = turns.at(-1)!.text.includes(SAME);
-    const prompt = clip!.prompt.replace(CHANGED, SECOND);
-    return isAsked
-      ? { tool: "canvas_update_node", args: { id: clip!.id, prompt } }
-      : (steps.shift() ?? { reply: "改好了。" });
-  };
-  await studio.run({ ...POXI, message: isTold ? "第二句改回原来的" : "第三句改成「钥匙我也带走了」" });
-  expect(clip!.prompt.match(/"[^"\n]+"/g).slice(1, 3)).toEqual(said.map((line) => `"${line}"`));
-  expect(studio.requests.some(({ text }) => text.includes(SAME))).toBe(isTold);
+  const steps = [{ tool: "canvas_update_node", args: { id: table!.id, rows: structuredClone(table!.rows) } }];
+  const rewrite = { tool: "canvas_update_node", args: { id: clip!.id, prompt } };
+  studio.prompter = acts((told) => (told.includes(SAME) ? rewrite : steps.shift()));
+  await studio.run({ ...POXI, message: "第二句改回原来的" });
+  expect(clip!.prompt).toBe(prompt);
 });
 
 test("whoever changes a clip and saves its storyboard as it was keeps the change, and hears of none that is missing", async () => {
@@ -500,8 +497,7 @@ test("whoever changes a clip and saves its storyboard as it was keeps the change
     { tool: "canvas_update_node", args: { id: clip!.id, prompt } },
     { tool: "canvas_update_node", args: { id: table!.id, rows: structuredClone(table!.rows) } },
   ];
-  studio.prompter = ({ system }) =>
-    system === COMPILER_SYSTEM ? undefined : (steps.shift() ?? { reply: "改好了。" });
+  studio.prompter = acts(() => steps.shift());
   await studio.run({ ...POXI, message: "开头下着雨" });
   expect([clip!.prompt, studio.requests.some(({ text }) => text.includes(SAME))]).toEqual([prompt, false]);
 });

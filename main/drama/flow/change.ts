@@ -26,7 +26,16 @@ import {
   returnedFrames,
   unfitNote,
 } from "./film";
-import { clipsOf, nameOf, noteOnTable, passLinesOn, presentName, readFilmed, takeWritten } from "./filmed";
+import {
+  clipsOf,
+  linesBeside,
+  nameOf,
+  noteOnTable,
+  passLinesOn,
+  presentName,
+  readFilmed,
+  takeWritten,
+} from "./filmed";
 import { compileClips, syncStoryboard, tookStoryboard } from "./handoffs";
 import { takeLandedPictures } from "./landed";
 import { secondsOf } from "./length";
@@ -123,7 +132,9 @@ async function passStoryboardOn(
   const changed = clips.filter((clip) => isChanged(production, clip) || clip.isReworded);
   const isBack = changed.length > 0 && isWantedBack(production);
   const mayRewrite = mayCompile && clips.every(isUntouched);
-  const isOnly = guard.state.changedClips.length === 1 && !production.changesClips;
+  const { changedClips, storyboardTableSnapshot: table } = guard.state;
+  const isOnly =
+    changedClips.length === 1 && !production.changesClips && linesBeside(table!, clips).length < 2;
   if (isBack && !(mayRewrite && isOnly)) return tellChanged(production, changed);
   if (!mayRewrite || (!isBack && keepsChanges(production, clips))) return leaveToModel(production, clips);
   const { gone } = clipsSince(production);
