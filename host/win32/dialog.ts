@@ -65,7 +65,7 @@ const list = {
 };
 const getDisplayName = method(5, "uint32", koffi.out(koffi.pointer("str16")));
 
-const OPTIONS = { folder: 0x20, files: 0x1000, save: 0x2 };
+const OPTIONS = { folder: 0x20, files: 0x1000, save: 0x8002 };
 const ALWAYS = 0x40 | 0x8 | 0x800;
 const SEVERAL = 0x200;
 const FILE_PATH = 0x80058000;

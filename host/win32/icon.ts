@@ -51,6 +51,7 @@ const ICON = koffi.struct({
 const [HAS_MESSAGE, HAS_ICON, HAS_TOOLTIP, HAS_NOTICE] = [1, 2, 4, 16];
 const [ADD, CHANGE, REMOVE] = [0, 1, 2];
 
+const GetModuleHandleW = library("kernel32.dll")("GetModuleHandleW", "intptr", "intptr");
 const user32 = library("user32.dll");
 const RegisterClassW = user32("RegisterClassW", "uint16", koffi.pointer(CLASS));
 const RegisterWindowMessageW = user32("RegisterWindowMessageW", "uint32", "str16");
@@ -78,7 +79,7 @@ const [GREY, SEPARATOR] = [0x1, 0x800];
 /** The chosen entry is answered, and either button chooses. */
 const ANSWERS = 0x182;
 const INFORMATION = 32516;
-const OWN_ICON = 1;
+const INFORMS = 1;
 const SMALL = 49;
 const FROM_FILE = 0x10;
 const TURN = 50;
@@ -99,14 +100,15 @@ export function showIcon({ file, notice }: IconWanted, say: (event: IconEvent) =
     if (message === barAppeared) stands = false;
     if (message === HEARD) {
       if (second === LEFT_UP || second === NOTICE_PRESSED) say("pressed");
-      if (second === RIGHT_UP) menuWanted = true;
+      if (second === RIGHT_UP) menuWanted = menu.length > 0;
       if (second === NOTICE_HIDDEN || second === NOTICE_OVER) say("gone");
     }
     return DefWindowProcW(window, message, first, second);
   }
   const name = "HostIcon";
-  RegisterClassW({ procedure: koffi.register(hear, koffi.pointer(PROCEDURE)), name });
-  const window = CreateWindowExW(0, name, "", 0, 0, 0, 0, 0, 0, 0, 0, 0);
+  const instance = GetModuleHandleW(0);
+  RegisterClassW({ procedure: koffi.register(hear, koffi.pointer(PROCEDURE)), instance, name });
+  const window = CreateWindowExW(0, name, "", 0, 0, 0, 0, 0, 0, 0, instance, 0);
   if (!window) throw failureOf();
 
   const icon = {
@@ -119,7 +121,7 @@ export function showIcon({ file, notice }: IconWanted, say: (event: IconEvent) =
     tooltip: "",
     title: notice?.title.slice(0, 63) ?? "",
     body: notice?.body.slice(0, 255) ?? "",
-    kind: OWN_ICON,
+    kind: INFORMS,
   };
   process.on("message", (wanted: IconMenu) => {
     menu = wanted.menu;

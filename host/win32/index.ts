@@ -6,7 +6,8 @@ const tasks = { ...calls, choose, showIcon };
 export type Tasks = typeof tasks;
 export type Said = { answer: unknown } | { failure: string } | { event: IconEvent };
 
-const say = (said: Said) => void process.send!(said);
+// The program may have gone meanwhile.
+const say = (said: Said) => void process.send!(said, () => undefined);
 
 // Does one thing, and ends when nothing of it is left.
 process.once("message", async ({ task, wanted }: { task: keyof Tasks; wanted: never }) => {

@@ -8,10 +8,10 @@ const READ = 5;
 /** Answers what declares functions of a library. Handles are plain numbers. */
 export function library(name: string) {
   const loaded = koffi.load(name);
-  return (name: string, result: Type, ...types: Type[]) => {
+  return (call: string, result: Type, ...types: Type[]) => {
     const further = Math.max(0, READ - types.length);
-    const call = loaded.func("__stdcall", name, result, [...types, ...Array(further).fill("intptr")]);
-    return (...values: unknown[]) => call(...values, ...Array(further).fill(0));
+    const declared = loaded.func("__stdcall", call, result, [...types, ...Array(further).fill("intptr")]);
+    return (...values: unknown[]) => declared(...values, ...Array(further).fill(0));
   };
 }
 
