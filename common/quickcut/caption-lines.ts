@@ -64,3 +64,13 @@ export function captionLines({ text, fontSize }: Pick<ClipLook, "text" | "fontSi
     return filled(pieces, Math.min(width, room));
   });
 }
+
+/** Has letters, and no sign that is only used beside Chinese ones. */
+const FOREIGN = /^(?=.*\p{L})[^\u2e80-\ua4cf\uf900-\ufaff\uff00-\uffef\u{20000}-\u{3ffff}]*$/u;
+const APOSTROPHE = /(?<=\p{Script=Latin})(’)(?=\p{Script=Latin})/u;
+
+/** Chinese fonts draw quotes and apostrophes as wide as a Chinese sign, which leaves gaps in what is narrow here. */
+export const narrowPieces = (line: string) =>
+  FOREIGN.test(line)
+    ? [{ text: line, isNarrow: true }]
+    : line.split(APOSTROPHE).map((text, at) => ({ text, isNarrow: at % 2 === 1 }));

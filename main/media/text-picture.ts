@@ -1,4 +1,5 @@
 // Words as a picture to lay over a film. Not every ffmpeg can write, and each sets lines and signs in its own way.
+import { narrowPieces } from "../../common/quickcut/caption-lines";
 
 /** Lengths are pixels, opacities go up to 1. */
 export interface Words {
@@ -25,14 +26,12 @@ const escaped = (text: string) =>
     .replaceAll("<", "&lt;")
     .replaceAll(">", "&gt;");
 
-/** Has letters, and no sign that is only used beside Chinese ones. */
-const FOREIGN = /^(?=.*\p{L})[^\u2e80-\ua4cf\uf900-\ufaff\uff00-\uffef\u{20000}-\u{3ffff}]*$/u;
-const APOSTROPHE = /(?<=\p{Script=Latin})’(?=\p{Script=Latin})/gu;
-const narrow = (text: string) => `<span font_features="pwid">${text}</span>`;
-
-/** Chinese fonts draw quotes and apostrophes as wide as a Chinese sign, which leaves gaps in other languages. */
 const set = (line: string) =>
-  FOREIGN.test(line) ? narrow(escaped(line)) : escaped(line).replace(APOSTROPHE, narrow);
+  narrowPieces(line)
+    .map(({ text, isNarrow }) =>
+      isNarrow ? `<span font_features="pwid">${escaped(text)}</span>` : escaped(text),
+    )
+    .join("");
 
 /** As sharp cuts its picture to what is seen, this stands above and below the lines: it is narrow, and as high as any. */
 const EDGE = '<span alpha="1">丨</span>';

@@ -1,15 +1,22 @@
 // The captions over the stage, as large and where the film will have them.
-import { captionLines } from "../../../common/quickcut/caption-lines";
+import { captionLines, narrowPieces } from "../../../common/quickcut/caption-lines";
 import { CAPTION, type Clip, captionSize } from "../../../common/quickcut/clips";
 import { clipEnd } from "../../../common/quickcut/timeline";
 import { clipsOn, element, make, outputSize, state } from "../state";
 
 let drawn = "";
 
+const written = (line: string, at: number) => [
+  at > 0 ? "\n" : "",
+  ...narrowPieces(line).map(({ text, isNarrow }) =>
+    isNarrow ? make("span", { className: "narrow" }, text) : text,
+  ),
+];
+
 function caption(clip: Clip, height: number): HTMLElement {
   const { fontSize, color, align, bg } = clip;
   const [top, shift] = { top: [CAPTION.top, 0], center: [0.5, -50], bottom: [CAPTION.bottom, -100] }[align];
-  const line = make("div", { className: "caption" }, captionLines(clip, outputSize()).join("\n"));
+  const line = make("div", { className: "caption" }, ...captionLines(clip, outputSize()).flatMap(written));
   const box = `rgb(0 0 0 / ${CAPTION.boxOpacity})`;
   Object.assign(line.style, {
     top: `${top * 100}%`,
