@@ -93,8 +93,9 @@ test("no paid clip is old when a film whose shots go on from each other is gone 
   await run();
   fails.video = () => undefined;
   await run();
-  expect([shots().map(({ status }) => status), oldClips(canvas, shots())]).toEqual([
-    Array(3).fill("ready"),
-    "",
-  ]);
+  const told = () => oldClips(canvas, shots());
+  expect([shots().map(({ status }) => status), told()]).toEqual([Array(3).fill("ready"), ""]);
+  // So an earlier version has left them.
+  for (const shot of shots()) shot.videoRefOrder = shot.videoRefOrder?.toReversed();
+  expect(told()).toBe("");
 });

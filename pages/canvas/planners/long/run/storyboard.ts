@@ -89,14 +89,27 @@ function withPlaces({ madeFrom = [], ...clip }: CanvasNode): CanvasNode {
   };
 }
 
+/**
+ * A planned clip's prompt names each of its pictures, and says the same in any order. An earlier version has changed that
+ * of finished clips.
+ */
+function asNamed(canvas: Canvas, clip: CanvasNode): CanvasNode {
+  const named = promptMarkers(clip.prompt).map(({ refId }) => refId);
+  const isWhole = canvas.videoImageReferences(clip).every(({ id }) => named.includes(id));
+  return isWhole ? { ...clip, videoRefOrder: named.map((id) => videoRefKey({ id })) } : clip;
+}
+
 /** Whether another film would be ordered now. Agents connect voices also to finished clips in which nobody speaks with them. */
 function wouldDiffer(canvas: Canvas, clip: CanvasNode): boolean {
   const shown = { ...clip, orderedAs: clip.longform?.filmOrder ?? clip.orderedAs };
   const lacksOne = clip.references.some(({ id }) => !canvas.nodeById(id));
-  const isSame = (seen: Canvas) =>
-    wasOrdered(shown, seen) || (lacksOne && wasOrdered(shown, seen, withPlaces(clip)));
-  if (!clip.orderedAs || isSame(canvas)) return false;
   const group = canvas.nodeById(clip.parentId);
+  const isPlanned = isLongGroup(group) && Boolean(group.longform.plan);
+  const isSame = (seen: Canvas) =>
+    wasOrdered(shown, seen) ||
+    (lacksOne && wasOrdered(shown, seen, withPlaces(clip))) ||
+    (isPlanned && wasOrdered(shown, seen, asNamed(canvas, clip)));
+  if (!clip.orderedAs || isSame(canvas)) return false;
   const idle = isLongGroup(group) && isLongShot(clip) ? idleVoices(canvas, group, clip) : [];
   const referenceAudiosFor: Canvas["referenceAudiosFor"] = (node) =>
     canvas.referenceAudiosFor(node).filter(({ id }) => !idle.includes(id));
