@@ -7,6 +7,7 @@ import { isShotRunning } from "../shot-runs";
 import { stitchButtonProgressMarkup } from "../stitch-progress";
 import { isLongFilm, type LongNode, longformShots } from "./group";
 import { outdatedNote, outdatedShots } from "./look";
+import { isOldReading } from "./run/narration";
 import { RUNNING } from "./run/run";
 import { oldClips } from "./run/storyboard";
 import { STITCH_BUTTON } from "./stitch";
@@ -64,6 +65,11 @@ export function longformGroupBarMarkup(canvas: Canvas, group: LongNode): string 
     old &&
       chip(`${old}是旧内容`, {
         title: `${old}的成片还是改动之前的内容：要换就重新生成这几段。`,
+        tone: "warning",
+      }),
+    isOldReading(canvas, group) &&
+      chip("旁白是旧内容", {
+        title: "旁白念的还是改动之前的文字：要换就在旁白的卡片上重新生成，再缝合一次。",
         tone: "warning",
       }),
     shots.length > 0 && chip(`${ready}/${shots.length} 已出片`),

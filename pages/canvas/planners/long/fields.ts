@@ -28,8 +28,11 @@ declare module "../../core/types" {
       rawAlias?: string;
       refNodeId?: string;
     };
-    /** `lines` are those of the shots when it was written; `isAnother`: it has replaced the reading to which a script's film was cut. */
-    longfilmNarration?: OfGroup & { lines?: string; isAnother?: boolean };
+    /**
+     * `lines` are those of the shots when it was written, `read` is what its sound says; `isAnother`: it has replaced the
+     * reading to which a script's film was cut.
+     */
+    longfilmNarration?: OfGroup & { lines?: string; read?: string; isAnother?: boolean };
     /** A script, read out before its film was planned. */
     longfilmScriptAudio?: { sourceId: string };
     longformMaster?: OfGroup;

@@ -21,7 +21,7 @@ import {
   shotHasDialogue,
   spanOf,
 } from "./group";
-import { ensureLongfilmNarration, longfilmNarrationScript, narratedIn } from "./run/narration";
+import { ensureLongfilmNarration, isOldReading, longfilmNarrationScript, narratedIn } from "./run/narration";
 import { oldClips } from "./run/storyboard";
 
 /* Joins the shots, each trimmed to its span: so no error adds up, and the picture keeps step with one track. */
@@ -163,7 +163,9 @@ export async function stitchHeldGroup(canvas: Canvas, work: LongWork) {
     work.tell("缝合中…");
     const sent = await work.read((group) => ({
       request: requestFor(canvas, group),
-      old: oldClips(canvas, longformShots(canvas, group)),
+      old: [oldClips(canvas, longformShots(canvas, group)), isOldReading(canvas, group) && "旁白"]
+        .filter(Boolean)
+        .join("和"),
     }));
     if (!sent) return;
     const film = await dataOf(videoToolsOf(canvas).stitch(sent.request), "缝合失败");

@@ -269,7 +269,7 @@ export const buildLongfilmStoryboard = (
       const oldLead = old && longfilmAnchorNode(canvas, old);
       const known: TakenOver = kept ? takeOver(canvas, kept, group, film) : { sounds: [] };
       if (old) removeLongformGroupDeep(canvas, old);
-      if (master) master.longfilmNarration = { groupId: group.id };
+      if (master) master.longfilmNarration = { groupId: group.id, read: master.prompt };
 
       if (known.scene) group.longform.place = old?.longform.place;
       const { rows, shared } = layShots(canvas, group, film, followed, known);

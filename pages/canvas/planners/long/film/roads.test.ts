@@ -3,9 +3,11 @@ import { expect, test, vi } from "vitest";
 import { promptFormatIssue } from "../../../../../common/prompts/prompt-format";
 import { NODE_HEADING } from "../../../core/constants";
 import type { CanvasNode } from "../../../core/types";
-import { isLongGroup, type LongNode, longformShots } from "../group";
-import { bibleOf, laidFilm, plannedFilm, speaks } from "../long.fixture";
+import { longformGroupBarMarkup } from "../bar";
+import { isLongGroup, type LongNode, longfilmNarrationNode, longformShots } from "../group";
+import { bibleOf, laidFilm, order, plannedFilm, speaks } from "../long.fixture";
 import { replanLongfilm } from "../replan";
+import { stitchLongform } from "../stitch";
 import type { PlannedFilm } from "./draft";
 
 test.each([
@@ -415,6 +417,29 @@ test.each([
   );
   expect(sent.filter(({ size }) => size)).toHaveLength(drawn);
 });
+
+test.each(["script", "idea"])(
+  "whoever changes what is read out in a film from %s hears that it is still to be read",
+  async (source) => {
+    const laid = await laidFilm(speaks("甲", "甲"), { audioSource: "narration" });
+    const { canvas, group, run, settled, toasts, tools } = laid;
+    const film = source === "idea" ? group : await plannedFilm(laid, { prompt: SCRIPT, seconds: 85 }, []);
+    await run(film);
+    const reading = longfilmNarrationNode(canvas, film)!;
+    const told = async () => {
+      await settled(stitchLongform(canvas, film));
+      return [longformGroupBarMarkup(canvas, film), toasts.at(-1)].map((text) =>
+        /旁白(?:是旧|还是)/.test(text!),
+      );
+    };
+    expect(await told()).toEqual([false, false]);
+    reading.prompt = reading.prompt!.replace(/^.{2}/, "你好");
+    expect(await told()).toEqual([true, true]);
+    await order(laid, reading.id);
+    expect(await told()).toEqual([false, false]);
+    expect(tools.stitch.mock.lastCall![0].audioUrl).toBe(reading.src);
+  },
+);
 
 test("a plan waits for a user who has gone to another project, also when it was made from a wired text", async () => {
   const { canvas, settled } = await laidFilm(speaks("甲"));

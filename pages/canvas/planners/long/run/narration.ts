@@ -45,6 +45,14 @@ const isLasting = (
   );
 };
 
+/** Whether its card tells other words by now than are heard; what the user has put there says what it says. */
+export function isOldReading(canvas: Canvas, group: LongNode): boolean {
+  const known = longfilmNarrationNode(canvas, group);
+  const { read } = known?.longfilmNarration ?? {};
+  if (!known || read === undefined || audioSourceOf(group.longform) !== "narration") return false;
+  return isShotReady(known) && !known.imported && known.prompt?.trim() !== read.trim();
+}
+
 /** What a run or a stitch will have read out. */
 export function narrationToBuy(canvas: Canvas, group: LongNode) {
   const { longform: record } = group;
