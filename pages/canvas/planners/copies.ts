@@ -1,14 +1,13 @@
 import { freeFilmName } from "../../../common/film-names";
-import { renameReferences } from "../../../common/models/prompt-text";
 import { videoRefKey } from "../../../common/models/references";
-import { renameMarkers } from "../../../common/prompts/prompt-tokens";
-import { isRecord } from "../../../common/values";
+import { escapeRegExp } from "../../../common/names-in-text";
+import { type Fields, isRecord } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { setFields } from "../core/set-fields";
 import type { CanvasEdge, CanvasNode, Reference } from "../core/types";
 import { layEdge } from "./laying";
 
-/** What makes a node part of a planner's group. Any of them may name other nodes. */
+/** What makes a node part of a planner's group. */
 const PLANNER_MARKS: (keyof CanvasNode)[] = [
   "replicate",
   "split",
@@ -79,20 +78,29 @@ function feed(
 }
 
 /**
- * A planner's copy that named the original's nodes would overwrite them with its own results. Any copy is made from what
- * was copied along with it.
+ * Whatever a copy tells of nodes that were copied along, it tells of their copies: it would else be made from the
+ * originals, or overwrite them. Their ids stand alone, behind the mark of a reference ("lf-ref-…", "image:…"), or in texts.
  */
+function nameCopies(copies: Map<string, CanvasNode>) {
+  const known = [...copies.keys()].map(escapeRegExp).join("|");
+  // Not in the names of files.
+  const ids = new RegExp(`(?<=^|[:-])(?:${known})(?=(?:-\\d+)?(?:$|>))`, "g");
+  const named = (text: string) => text.replace(ids, (id) => copies.get(id)!.id);
+  function renamed(value: unknown): unknown {
+    if (typeof value === "string") return named(value);
+    if (Array.isArray(value)) return value.map(renamed);
+    if (!isRecord(value)) return value;
+    return Object.fromEntries(Object.entries(value).map(([name, held]) => [named(name), renamed(held)]));
+  }
+  for (const copy of copies.values()) {
+    const { id, parentId, ...fields } = copy;
+    setFields(copy, renamed(fields) as Partial<CanvasNode>);
+  }
+}
+
 export function installPlannerCopies(canvas: Canvas) {
   canvas.hooks.copied.add((copies, edges) => {
-    function renamed(value: unknown): unknown {
-      if (typeof value === "string") return copies.get(value)?.id ?? value;
-      if (Array.isArray(value)) return value.map(renamed);
-      if (!isRecord(value)) return value;
-      const kept = Object.entries(value).filter(([name]) => !NOT_COPIED.includes(name));
-      return Object.fromEntries(kept.map(([name, held]) => [name, renamed(held)]));
-    }
-
-    const own = (id: string) => copies.get(id)?.id ?? id;
+    nameCopies(copies);
     const made = [...copies.values()];
     const groups = new Set(
       made.filter((node) => canvas.isGroup(node) && isPlanned(node)).map(({ id }) => id),
@@ -116,17 +124,10 @@ export function installPlannerCopies(canvas: Canvas) {
       // These titles name a place in the plan, and prompts quote them.
       if (isInside(node) && isPlanned(node)) node.title = node.title?.replace(/ 副本$/, "");
       for (const mark of PLANNER_MARKS.filter((name) => node[name])) {
-        if (groups.has(node.id) || isInside(node)) setFields(node, { [mark]: renamed(node[mark]) });
+        if (groups.has(node.id) || isInside(node))
+          for (const name of NOT_COPIED) delete (node[mark] as Fields)[name];
         else delete node[mark];
       }
-      // By these a cut tells a film from its own parts.
-      if (node.derivedFrom) node.derivedFrom = own(node.derivedFrom);
-      if (node.derivedFor) node.derivedFor = own(node.derivedFor);
-      if (node.joinedFrom) node.joinedFrom = node.joinedFrom.map(own);
-      if (isInside(node)) continue;
-      renameReferences(node, own);
-      for (const text of ["prompt", "previousPrompt"] as const)
-        if (node[text]) node[text] = renameMarkers(node[text], own);
     }
     for (const [id, copy] of copies) if (ordered.includes(copy)) feed(canvas, copy, id, copies, [...edges]);
     // A copied film draws its own pictures and finds its own voices: the old ones would go to the model beside them.
@@ -135,7 +136,7 @@ export function installPlannerCopies(canvas: Canvas) {
       if (!shot || !isInside(shot)) continue;
       const isOwn = source !== undefined && isInside(source);
       const isOld = ({ id, kind, viaPrompt }: Reference) =>
-        viaPrompt && id === from && (isOwn || kind === "audio");
+        viaPrompt && id === (source?.id ?? from) && (isOwn || kind === "audio");
       shot.references = shot.references.filter((reference) => !isOld(reference));
     }
     // A shot gets its frame and its line over edges.

@@ -18,12 +18,10 @@ export function renamePictures(node: CanvasNode, nodes: Map<string | undefined, 
   renameReferences(node, renamed);
 }
 
-/** The shots and first frames of a copied film speak of their own group's. */
+/** A copied film finds its own pictures and voices. */
 export function installLongCopies(canvas: Canvas) {
   canvas.hooks.copied.add((copies) => {
-    for (const node of copies.values()) {
-      if (node.longfilmFrame || isLongShot(node)) renamePictures(node, copies);
-      if (!isLongShot(node)) continue;
+    for (const node of [...copies.values()].filter(isLongShot)) {
       for (const own of ["hasPictures", "tailOf", "voices"] as const) delete node.longform[own];
     }
   });

@@ -143,6 +143,24 @@ describe("laying", () => {
     canvas.duplicateSelected();
     expect(bench().shots).toHaveLength(2);
   });
+
+  test("no field of a copy names an original that was copied along", async () => {
+    const { canvas, bench, fill } = await startWorkbench();
+    fill(0, "她.png");
+    take(canvas, bench().shots[0]);
+    const { id } = bench().slots[0];
+    const drawn = { prompt: "", src: media("look.png") };
+    canvas.addNode("table", { filmed: { film: "短剧", looks: { [id]: drawn } } });
+    canvas.addNode("video", { prompt: `@<ref:${id}> 挥手`, videoRefOrder: [`image:${id}`] });
+    const originals = canvas.state.nodes.map((node) => node.id);
+    expect(bench().shots[0].madeFrom).toContain(`plv-slot-${id}`);
+    canvas.state.selected = new Set(originals);
+    canvas.duplicateSelected();
+    const copies = JSON.stringify(canvas.state.nodes.slice(originals.length));
+    expect(copies).toContain(bench().shots[0].src);
+    const fields = copies.replaceAll(bench().shots[0].src!, "");
+    expect(originals.filter((original) => fields.includes(original))).toEqual([]);
+  });
 });
 
 test("keyframes: a run draws only what is missing or stale, and fetches what is paid for", async () => {
