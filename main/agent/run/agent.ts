@@ -139,6 +139,7 @@ export function createRun(services: AgentServices, settings: AgentSettings, give
     sentBack: 0,
     keptReply: "",
     keptAfter: 0,
+    passedOn: 0,
     keepsPromise: false,
     isSentOn: false,
     others: (input.history ?? []).flatMap(({ nodes }) => recordsOf(nodes).map(({ id }) => String(id))),

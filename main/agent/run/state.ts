@@ -248,6 +248,8 @@ export interface Run {
   keptReply: string;
   /** How many calls had been made by then. */
   keptAfter: number;
+  /** How many calls have only passed on what the user had changed on the canvas. */
+  passedOn: number;
   /** By the model's own word it only promised to begin. */
   keepsPromise: boolean;
   /** The model had ended on a promise, and was sent on. */

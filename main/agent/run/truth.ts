@@ -16,8 +16,8 @@ export const made = (run: Run, kind: RegExp) =>
   run.state.toolCalls.some((call) => kind.test(call.tool) && hasChanged(run, call));
 export const madeSince = (run: Run, first: number) =>
   run.state.toolCalls.slice(first).some((call) => !call.isEarlier && hasChanged(run, call));
-export const madeAnything = (run: Run) =>
-  madeSince(run, 0) || run.state.subtasks.some(({ ok, filesChanged }) => ok || filesChanged.length > 0);
+export const madeAnything = (run: Run, first = 0) =>
+  madeSince(run, first) || run.state.subtasks.some(({ ok, filesChanged }) => ok || filesChanged.length > 0);
 
 /** What a run has made or changed on the canvas, the newest last. What it had told before it was continued is not news. */
 export function nodesOf(run: Run): RunNode[] {

@@ -20,16 +20,33 @@ test.each(["分镜剧本 · 《母亲离家》修改版", "母亲离家"])(
   },
 );
 
-test("a line that its model only calls changed is changed before the clips are made", async () => {
+test.each([
+  ["", false],
+  [", also beside one that was typed into the storyboard", true],
+])("a line that its model only calls changed is changed before the clips are made%s", async (_, isTyped) => {
   const studio = openStudio();
   await studio.run(POXI);
+  const row = studio.canvas.of("table")[0]!.rows[3];
+  if (isTyped) row[3] = row[3].replace(/「.*」/, "「你先把话给我说清楚」");
   const claims: unknown[] = [{ reply: "第一句台词已经改成「今天谁也别想走出这门」啦！" }];
-  studio.prompter = () => claims.shift();
+  studio.prompter = ({ system }) => (system === COMPILER_SYSTEM ? undefined : claims.shift());
   const { refusals } = await studio.run({ ...POXI, message: "第一句改成「今天谁也别想走出这门」" });
   expect([refusals, studio.canvas.of("video")[0]!.prompt.includes("今天谁也别想走出这门")]).toEqual([
     [],
     true,
   ]);
+});
+
+test("who has the clips follow the storyboard gets the answer that they do, and nobody asks whether it is true", async () => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  const row = studio.canvas.of("table")[0]!.rows[0];
+  row[3] = row[3].replace(/「.*」/, "「你先把话给我说清楚」");
+  const message = "《母亲离家》的分镜表改过了，请照它更新视频节点";
+  studio.prompter = ({ system }) => (system === COMPILER_SYSTEM ? undefined : { reply: "各段都更新好了。" });
+  const asked = studio.readings.length;
+  const { reply } = await studio.run({ ...POXI, message });
+  expect([reply.includes("更新好了"), studio.readings.length - asked]).toEqual([true, 0]);
 });
 
 test.each([

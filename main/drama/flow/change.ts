@@ -1,3 +1,4 @@
+import { updatesFilm } from "../../../common/film-sentences";
 import type { NodeView } from "../../../common/records/node-view";
 import { asText } from "../../../common/values";
 import { leftBefore, nodesOfFilm } from "../../agent/run/earlier-films";
@@ -322,6 +323,8 @@ export function changeFilm(production: Production, { saveMedia }: DramaOptions):
         await noteOnTable(production);
         const end = await takeEditsOver(production, left);
         production.tableFound = guard.state.storyboardTableSnapshot;
+        // Who has sent a photo, or asks for just this, has got it.
+        if (placed.length === 0 && !updatesFilm(run.input.message)) run.passedOn = run.state.toolCalls.length;
         return end;
       }),
     beforeStep: takeNews,
