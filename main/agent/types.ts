@@ -186,7 +186,7 @@ export interface OwnWord {
   wordsOnly?: boolean;
   /** It is still to be done. */
   isPromise?: boolean;
-  /** It tells of something on the canvas that has been changed. */
+  /** It tells of something on the canvas that has been changed. Undefined when the model does not say. */
   isClaim?: boolean;
 }
 

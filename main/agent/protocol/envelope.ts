@@ -156,7 +156,7 @@ export function parseEnvelope(text: string): StepAction {
       ...(envelope.words_only === true && { wordsOnly: true }),
       ...(isGiven(envelope.post_nodes) && { chosen: textsOf([envelope.post_nodes].flat()) }),
       ...(envelope.done === false && { isPromise: true }),
-      ...([envelope.changed].flat().some(Boolean) && { isClaim: true }),
+      ...(envelope.changed !== undefined && { isClaim: [envelope.changed].flat().some(Boolean) }),
     };
     if (reply || canvasActions.length > 0) return { action: "final", reply, canvasActions, thought, ...said };
     return invalid("既没有 tool 也没有 reply");

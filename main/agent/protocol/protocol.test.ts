@@ -15,11 +15,11 @@ it.each([
   ["", false],
   [[], false],
   [false, false],
-  [undefined, false],
+  [undefined, undefined],
 ])("a reply says itself whether it tells of a change: %j", (changed, isClaim) => {
   const step = parseEnvelope(json({ message: "好了。", changed }));
   expect(step).toMatchObject({ reply: "好了。" });
-  expect("isClaim" in step).toBe(isClaim);
+  expect("isClaim" in step ? step.isClaim : undefined).toBe(isClaim);
 });
 
 describe("what a reply asks for", () => {

@@ -175,15 +175,15 @@ async function breaksOff(run: Run, reply: string, isPromise: boolean): Promise<b
 
 /**
  * Whether the reply may call a film changed that is as it was. After a no its user knows. Where the message was read, it is
- * known whether it wants a change. Beside a film that the canvas has planned, whose frame says how it is changed, only a reply
- * is judged that is a claim by its model's own word: thanks cost no second request.
+ * known whether it wants a change. Beside a film that the canvas has planned, whose frame says how it is changed, a reply is
+ * not judged that is no claim by its model's own word: thanks cost no second request.
  */
-async function mayClaim(run: Run, isClaim: boolean): Promise<boolean> {
+async function mayClaim(run: Run, isClaim?: boolean): Promise<boolean> {
   const { state, declined, flow, context } = run;
   const isUnclear = state.toolCalls.some((call) => call.isUnclear);
   if (isUnclear || madeAnything(run, run.passedOn) || [...declined.values()].some(Boolean)) return false;
   if (flow?.wantsChange !== undefined) return flow.wantsChange;
-  if (!isClaim) return false;
+  if (isClaim === false) return false;
   const listed = await context.canvas.call("canvas_list_nodes", {}).catch(() => undefined);
   return nodesIn(listed).some((node) => fieldsOf(node).note);
 }
@@ -230,7 +230,7 @@ export async function correction(
   run: Run,
   reply: string,
   others: number,
-  { isPromise = false, isClaim = false, wordsOnly: isWhole = false }: OwnWord = {},
+  { isPromise = false, isClaim, wordsOnly: isWhole = false }: OwnWord = {},
 ): Promise<string> {
   const { input, state, limit, services } = run;
   // A push needs a step in which it can be followed.
