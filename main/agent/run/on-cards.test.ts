@@ -5,7 +5,7 @@ import { type Script, startAgent } from "./run.fixture";
 function memoryCanvas() {
   const nodes: Record<string, Partial<NodeView>> = { n1: { id: "n1", type: "text", text: "雨夜的巷子" } };
   async function call(tool: string, { id, content, columns, rows }: Record<string, any> = {}) {
-    const node_id = tool.startsWith("canvas_write") ? "n2" : id;
+    const node_id = tool.startsWith("canvas_write") ? `n${Object.keys(nodes).length + 1}` : id;
     if (tool !== "canvas_get_node") nodes[node_id] = { id: node_id, text: content, columns, rows };
     return { ok: true, error: "", node_id, data: nodes[node_id] };
   }
@@ -27,6 +27,14 @@ const MENU = "| 日期 | 菜 |\n| --- | --- |\n| 周一 | 番茄牛腩 |\n| 周�
 const OPTIMISE = "优化一下这段提示词";
 const AND_TITLES = `${OPTIMISE}，再想三条标题`;
 const LIST = "把本周的菜单列到画布上";
+const AND_SLOGANS = "想三句广告语，写到画布上";
+const slogans = [
+  "山里的雾，泡进一杯清早的茶里",
+  "一芽一叶，都是等了一冬的春天",
+  "慢慢喝，山一直都在那里等你",
+];
+const SLOGANS = `三句广告语：\n${slogans.map((one, at) => `${at + 1}. ${one}`).join("\n")}`;
+const cards = slogans.map((content) => ({ tool: "canvas_write_node", args: { kind: "text", content } }));
 const judged = { is: false };
 test.each<[string, string, string, Script, string]>([
   ["a card that was changed", OPTIMISE, `优化后的**提示词**：\n\n${PROMPT}`, [update], DONE],
@@ -34,6 +42,9 @@ test.each<[string, string, string, Script, string]>([
   ["a new card, beside an offer", OPTIMISE, `说明：更亮了。\n${PROMPT}\n\n要出图就告诉我。`, [write], DONE],
   ["a card, but for its titles", AND_TITLES, `${PROMPT}\n\n${TITLES}`, [update], `${TITLES}\n\n${DONE}`],
   ["a new card, but for its titles", AND_TITLES, `${PROMPT}\n\n${TITLES}`, [write], `${TITLES}\n\n${DONE}`],
+  ["a card, below a heading", OPTIMISE, `### 好的，优化后的提示词\n\n${PROMPT}`, [update], DONE],
+  ["cards of their own", AND_SLOGANS, SLOGANS, [{ tools: cards }], DONE],
+  ["a card, but for its list", AND_SLOGANS, SLOGANS, [cards[1]!], `${SLOGANS}\n\n${DONE}`],
   ["a table, but for a line", LIST, `${MENU}\n\n好好吃饭。`, [table], `好好吃饭。\n\n${DONE}`],
 ])(
   "what went back is not said again, nor asked about, where it lies on %s",
