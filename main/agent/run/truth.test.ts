@@ -96,9 +96,9 @@ describe("the record of a run", () => {
     expect(await recordOf([film, film, film], {}, laid)).toBe("1 个视频节点等待提交");
   });
 
-  const put = (platform: string, submit_mode: string) => ({
+  const put = (platform: string, submit_mode: string, more = {}) => ({
     tool: "publish",
-    args: { platform, submit_mode, title: "雨" },
+    args: { platform, submit_mode, title: "雨", node_id: "v1", ...more },
   });
   const press = { tool: "browser_act", args: { prompt: "点击「发布」" } };
   test.each<[string, boolean, Script]>([
@@ -106,6 +106,16 @@ describe("the record of a run", () => {
     ["is only filled in on one of two sites", true, [put("douyin", "preview"), put("kuaishou", "direct")]],
     ["is a draft", false, [put("douyin", "draft")]],
     ["was looked at first", false, [put("douyin", "preview"), put("douyin", "direct")]],
+    [
+      "was sent under another title",
+      false,
+      [put("douyin", "preview"), put("douyin", "direct", { title: "夜" })],
+    ],
+    [
+      "is not the film that was sent",
+      true,
+      [put("douyin", "preview"), put("douyin", "direct", { node_id: "v2" })],
+    ],
     ["was sent by a press", false, [put("douyin", "preview"), press]],
     ["may be out", false, [put("douyin", "preview"), put("douyin", "lost")]],
   ])("tells of a post that is not out: one that %s: %s", async (_, isTold, script) => {
@@ -114,7 +124,7 @@ describe("the record of a run", () => {
       mode === "lost"
         ? lost
         : { ok: true, data: { clickedPublish: mode === "direct", savedDraft: mode === "draft" } };
-    const args = { platform: text, submit_mode: text, title: text };
+    const args = { platform: text, submit_mode: text, title: text, node_id: text };
     const tools = [
       paidTool(publish, { name: "publish", args, sideEffect: external }),
       paidTool(async () => ({ ok: true }), { name: "browser_act", sideEffect: external }),
@@ -292,6 +302,8 @@ describe("the record of a run", () => {
   test("leaves out what an earlier run of the film has left open", () => {
     const run = testRun();
     run.state.unclear = { paint: "画一张" };
+    const post = { id: "p", tool: "publish", title: "发布", ok: true, node_id: null, credits: 0 };
+    run.state.toolCalls = [{ ...post, sideEffect: "none", unposted: true, isEarlier: true }];
     expect(recordOfRun(run)).toBe("没有新增或修改内容");
   });
 

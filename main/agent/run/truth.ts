@@ -181,11 +181,17 @@ function tell({ state }: Run, calls: { title: string }[], fact: string): string[
   ];
 }
 
+/** The same work on the same site: its title may be another one by the time it is sent. */
+const postOf = ({ tool, about = "", from }: ToolCallRecord) => `${tool} ${about.split(" ")[0]} ${from}`;
 /** Whether a later call may have sent a post that was only filled in: by its button, or as a whole. */
-const maySend = (post: ToolCallRecord, { tool, about, ok, isUnclear, unposted }: ToolCallRecord) =>
-  tool === "browser_act" || (tool === post.tool && about === post.about && (isUnclear || (ok && !unposted)));
+const maySend = (post: ToolCallRecord, call: ToolCallRecord) =>
+  call.tool === "browser_act" ||
+  (postOf(call) === postOf(post) && (call.isUnclear || (call.ok && !call.unposted)));
 const lacksPost = ({ state: { toolCalls } }: Run) =>
-  toolCalls.some((post, at) => post.unposted && !toolCalls.slice(at).some((call) => maySend(post, call)));
+  toolCalls.some(
+    (post, at) =>
+      post.unposted && !post.isEarlier && !toolCalls.slice(at).some((call) => maySend(post, call)),
+  );
 
 const NAMED = 3;
 /** Files of the user's that a command has deleted, perhaps beside what it was to do, and that no later task has written. */
