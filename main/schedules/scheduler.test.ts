@@ -8,6 +8,7 @@ import { HIDDEN_SECRET, type TaskInput } from "../../common/records/schedules";
 import type { Outcome } from "./run";
 import type { SchedulerOptions } from "./scheduler";
 import { schedulerOver } from "./scheduler.fixture";
+import { createScheduleStore } from "./store";
 import { storedTask } from "./tasks";
 
 const MINUTE = 60_000;
@@ -636,6 +637,14 @@ it("keeps a webhook's secret from pages and the disk, also when its mask comes b
   expect(readFileSync(join(userData, "schedules.json"), "utf8")).toContain("sealed:geheim");
   scheduler.updateTask(id, { notify: { webhookSecret: HIDDEN_SECRET } });
   expect(scheduler.webhookSecret(id)).toBe("geheim");
+});
+
+it("a start without the system's keychain leaves a webhook's secret to the next one", () => {
+  const { id } = create(start().scheduler, { ...daily, notify: { webhookSecret: "geheim" } });
+  const secrets = { seal: String, open: () => "" };
+  const { scheduler } = start({ store: createScheduleStore({ userData, secrets, log: () => {} }) });
+  scheduler.updateTask(id, { name: "晚报" });
+  expect(start().scheduler.webhookSecret(id)).toBe("geheim");
 });
 
 it.each([

@@ -39,6 +39,8 @@ export function createScheduleStore({
     ...task,
     notify: { ...task.notify, webhookSecret: change(task.notify?.webhookSecret ?? "") },
   });
+  // What cannot be opened now may open again when the keychain does.
+  const open = (secret: string) => secrets.open(secret) || secret;
 
   return {
     read(): { file: ScheduleFile; runs: ScheduleRun[] } {
@@ -50,7 +52,7 @@ export function createScheduleStore({
           settings,
           tasks: recordsOf(found?.tasks)
             .filter((task) => task.id && task.schedule)
-            .map((task) => withSecret(storedTask(task, settings.defaultMaxCredits), secrets.open)),
+            .map((task) => withSecret(storedTask(task, settings.defaultMaxCredits), open)),
         },
         runs: recordsOf(runsFile.read()?.runs) as unknown as ScheduleRun[],
       };
