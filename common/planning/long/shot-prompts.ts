@@ -8,6 +8,7 @@ import { calledName } from "../../prompts/turns";
 import { cleanText, cutTo } from "../../values";
 import type { LongfilmBeat, LongfilmPlanShot, StoryBible } from "./records";
 import { CLEAN_FRAME_POSITIVE } from "./segment-prompt";
+import { withoutPeople } from "./segment-texts";
 import { linesOf } from "./shot-reading";
 
 /* The texts with which a long video's nodes are laid. */
@@ -219,21 +220,27 @@ export function longfilmShotPrompt(shot: LongfilmPlanShot, options: ShotPromptOp
   return paragraphs(...body, sentences(...directives, SAYS_CLEAN.test(base) ? "" : CLEAN_SHOT, TIMED_LINES));
 }
 
-/** What now stands in the place of each piece of a prompt; nothing when more than these has changed. */
+/**
+ * What now stands in the place of each piece of a prompt; nothing when more than these has changed. Whoever exchanges one of
+ * the `names` may do so everywhere.
+ */
 export function changedPieces(
   written: string,
   prompt: string,
   pieces: string[],
   kinds: string[] = [],
+  names: string[] = [],
 ): string[] | undefined {
+  const anyName = names.map(escapeRegExp).join("|") || "(?!)";
+  const formOf = (text: string) => escapeRegExp(text).replace(new RegExp(anyName, "g"), `(?:${anyName})`);
   let [form, end] = ["", 0];
   for (const [number, piece] of pieces.entries()) {
     const at = written.indexOf(piece, end);
     if (at < 0) return undefined;
-    form += `${escapeRegExp(written.slice(end, at))}(${kinds[number] ?? "[^]*?"})`;
+    form += `${formOf(written.slice(end, at))}(${kinds[number] ?? "[^]*?"})`;
     end = at + piece.length;
   }
-  return new RegExp(`^${form}${escapeRegExp(written.slice(end))}$`).exec(prompt)?.slice(1);
+  return new RegExp(`^${form}${formOf(written.slice(end))}$`).exec(prompt)?.slice(1);
 }
 
 /** A line may quote somebody, and its user may have typed other quotes, or lost one. */
@@ -254,8 +261,8 @@ export function ownWordsOf(
   const isPlanned = sentence !== "" && prompt.includes(sentence);
   const [spoken = "", ...lines] = isPlanned ? [sentence, planned] : (SPOKEN.exec(prompt) ?? []);
   const own = (text: string) =>
-    [sentence, spoken, laid.looks ?? "", ...Object.values(DIRECTIVES)]
-      .reduce((rest, one) => rest.replace(one, ""), text)
+    [sentence, spoken, ...Object.values(DIRECTIVES)]
+      .reduce((rest, one) => rest.replace(one, ""), withoutPeople(text, laid.looks ?? ""))
       .replace(/Use the attached reference images \(.*?\) in exact slot order[^.]*\./, "")
       .replace(/ {2,}/g, " ")
       .trim();

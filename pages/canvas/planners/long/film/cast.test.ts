@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
+import { withLead } from "../../../../../common/planning/long/segment-pictures";
 import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import { installOperations } from "../../../core/operations";
 import type { CanvasNode } from "../../../core/types";
@@ -74,6 +75,27 @@ test("who is written into a shot on its card is drawn there, too", async () => {
   expect(films().map(({ prompt }) => prompt.includes("主体形象参考"))).toEqual([true, true, false]);
   expect(films()[1].prompt, "whose line it is now").toContain("角色音色与语气参考（甲）");
   expect(frames()[1].prompt).toContain("甲从门外走进来");
+});
+
+test("who takes the place of somebody whom only their photo or their looks name brings their own", async () => {
+  const people = { 甲: "短发女人", 乙: "高个男人", 丙: "白胡子" };
+  const materials = { p: "乙" };
+  const { canvas, group, shots } = await laidFilm(speaks("甲", "乙", "丙"), {
+    storyBible: { ...bibleOf(people), materials },
+    ...withLead(photosOf("p"), Object.keys(people), materials),
+  });
+  function changed(at: number, from: string, to: string) {
+    const shot = shots()[at];
+    shot.prompt = shot.prompt!.replaceAll(from, to);
+    compileLongfilmShotNodePrompt(canvas, group, shot);
+    const named = Object.entries(people).filter((told) => shot.prompt!.includes(`${told.join("：")}。画面`));
+    return [canvas.connectedNodes(shot).length, named.map(([name]) => name).join()];
+  }
+  expect(changed(2, "丙", "甲"), "on a card as it was laid").toEqual([0, "甲"]);
+  expect([changed(1, "", ""), changed(1, "乙", "丙")]).toEqual([
+    [1, ""],
+    [0, "丙"],
+  ]);
 });
 
 test.each([

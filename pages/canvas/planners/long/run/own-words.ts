@@ -3,7 +3,12 @@ import { peopleOfShot, toldAs } from "../../../../../common/planning/long/people
 import { audioSourceOf } from "../../../../../common/planning/long/records";
 import { asRewritten } from "../../../../../common/planning/long/rewritten";
 import { withoutPeople, withPeople } from "../../../../../common/planning/long/segment-texts";
-import { changedPieces, ownWordsOf, withBinding } from "../../../../../common/planning/long/shot-prompts";
+import {
+  changedPieces,
+  longfilmLooks,
+  ownWordsOf,
+  withBinding,
+} from "../../../../../common/planning/long/shot-prompts";
 import { hasField, isLaidOut } from "../../../../../common/prompts/structured-prompt";
 import { calledName } from "../../../../../common/prompts/turns";
 import { cleanText } from "../../../../../common/values";
@@ -47,18 +52,20 @@ export function ownWordsOn(canvas: Canvas, group: LongNode, shot: LongNode) {
   const shown = cleanText(looks + rawPrompt);
   const spoken = turns.map((turn) => cleanText(turn.text));
   const tellers = turns.map(({ speaker = "人物" }) => calledName(speaker));
-  let [text, ...said] = changedPieces(written, prompt, [shown, ...spoken]) ?? [];
+  const { called = {} } = group.longform.storyBible ?? {};
+  const people = [...peopleListed(canvas, group).map(calledName), ...Object.keys(called)];
+  people.sort((a, b) => b.length - a.length);
+  let [text, ...said] =
+    changedPieces(written, prompt, [shown, ...spoken], [], turns.length > 0 ? [] : people) ?? [];
   let speakers = tellers;
   if (text === undefined && turns.length > 0) {
     // Only a blank stands between what is shown and who speaks, and a description may hold others.
     const pieces = turns.flatMap((_, at) => [tellers[at], spoken[at]]);
     const kinds = ["[^]*", ...turns.flatMap(() => ["\\S+?", "[^]*?"])];
-    const [now, ...others] = changedPieces(written, prompt, [shown, ...pieces], kinds) ?? [];
+    const [now, ...others] = changedPieces(written, prompt, [shown, ...pieces], kinds, people) ?? [];
     speakers = others.filter((_, at) => at % 2 === 0);
     // 爷爷笑着 tells how he speaks.
-    const { called = {} } = group.longform.storyBible ?? {};
-    const known = [...namesOf(group).map(calledName), ...Object.keys(called)];
-    if (speakers.every((name, at) => name === tellers[at] || known.includes(name)))
+    if (speakers.every((name, at) => name === tellers[at] || people.includes(name)))
       [text, said] = [now, others.filter((_, at) => at % 2 === 1)];
   }
   if (text === undefined) return undefined;
@@ -66,7 +73,7 @@ export function ownWordsOn(canvas: Canvas, group: LongNode, shot: LongNode) {
     const who = speakers[at] === tellers[at] ? lead : `${speakers[at]}：`;
     return said[at].trim() ? who + said[at] : [];
   });
-  const own = { text: text.replace(looks, ""), beats: undefined };
+  const own = { text: withoutPeople(text, looks), beats: undefined };
   return { ...own, line: turns.length > 0 ? lines.join("\n") : line };
 }
 
@@ -109,6 +116,19 @@ function retellFrame(
   frame.prompt = others.replace(planned, () => now).replace(/\n{3,}/g, "\n\n");
 }
 
+/** Those in a shot. Where its text says 她, only what the planner tells of her picture or her looks may name somebody else now. */
+function castOn({ longform }: LongNode, { longform: record, prompt = "" }: LongNode): string[] | undefined {
+  const people = longform.storyBible?.characters ?? [];
+  return record.characters?.map((name) => {
+    const look = longfilmLooks(people, [name]).slice(name.length);
+    const tells = (text: string, other: string) =>
+      text.includes(`（${other}）`) || (look !== "" && text.includes(other + look));
+    const isGone = tells(record.written ?? "", name) && !tells(prompt, name);
+    const heir = people.find((one) => tells(prompt, one.name) && !tells(record.written ?? "", one.name));
+    return (isGone && heir?.name) || name;
+  });
+}
+
 /** The card of a written segment also tells who is in it, which is told anew of others. */
 function adoptWritten(canvas: Canvas, group: LongNode, shot: LongNode) {
   const { longform: record, prompt = "" } = shot;
@@ -120,7 +140,8 @@ function adoptWritten(canvas: Canvas, group: LongNode, shot: LongNode) {
   );
   const before = { ...record, prompt: was, line: record.dialogue ?? "" };
   const { called } = group.longform.storyBible ?? {};
-  const now = asRewritten({ ...before, prompt: is }, before, peopleListed(canvas, group), called);
+  const given = { ...before, prompt: is, characters: castOn(group, shot) };
+  const now = asRewritten(given, before, peopleListed(canvas, group), called);
   const { line: dialogue, characters, said } = now;
   Object.assign(record, { rawPrompt: is, dialogue, characters, said });
   const cast = characters?.join() === before.characters?.join() ? undefined : recast(canvas, group, shot);
@@ -140,7 +161,8 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
   const { text, line, beats } = own ?? { text: prompt, line: dialogue, beats: undefined };
   const before = { ...record, prompt: (own ? record.rawPrompt : record.written) ?? "", line: dialogue };
   const isSame = cleanText(text) === cleanText(before.prompt);
-  const given = { ...before, prompt: isSame ? before.prompt : text, line: line || dialogue };
+  const characters = own ? castOn(group, shot) : record.characters;
+  const given = { ...before, characters, prompt: isSame ? before.prompt : text, line: line || dialogue };
   // Who has changed more than their own words has all of it sent as it stands.
   const now = own
     ? asRewritten(given, before, peopleListed(canvas, group), group.longform.storyBible?.called)
@@ -155,7 +177,8 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
     looks: prompt.includes(looks) ? looks : "",
     beats: beats?.map((one, at) => ({ line: "", ...record.beats?.[at], prompt: one })) ?? [],
   });
-  if (!(isSame && record.dialogue === dialogue) && !record.structured)
+  const isRecast = characters?.join() !== before.characters?.join();
+  if (!(isSame && record.dialogue === dialogue && !isRecast) && !record.structured)
     retellFrame(canvas, group, shot, before);
   writePrompt(shot, prompt);
 }
