@@ -3,8 +3,11 @@
 import { beforeAll, expect, test } from "vitest";
 import { installFrameGuards } from "./guards";
 
-document.body.innerHTML = '<textarea id="message"></textarea><input id="name"><p id="answer">一句话</p>';
+document.body.innerHTML =
+  '<textarea id="message"></textarea><p id="answer">一句话</p><div><input id="title"></div>';
 beforeAll(() => installFrameGuards(false));
+// As the browser's pane does.
+document.querySelector("div")!.addEventListener("drop", (event) => event.stopPropagation());
 
 /** Whether the browser is left to do what it does. */
 function isLeft(on: string, event: Event, more = {}) {
@@ -24,12 +27,12 @@ test.each([
   ["answer", ["text/plain", "text/html"], false],
 ])("dropped on the %s, %j may arrive: %s", (on, types, may) => expect(drop(on, ...types)).toBe(may));
 
-test("a text is moved within its box, and copied into another", () => {
-  drop("message", "text/plain");
+test.each(["message", "title"])("a text is moved within the %s, and copied from elsewhere", (box) => {
+  drop(box, "text/plain");
   const leaves = (from: string) =>
     isLeft(
       from,
       new InputEvent("beforeinput", { inputType: "deleteByDrag", bubbles: true, cancelable: true }),
     );
-  expect([leaves("message"), leaves("name")]).toEqual([true, false]);
+  expect(["message", "title"].filter(leaves)).toEqual([box]);
 });

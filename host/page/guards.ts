@@ -23,15 +23,15 @@ function isText({ target, dataTransfer }: DragEvent): boolean {
 
 /** Keeps a page or a frame in its place. `own`: it stands in a window of the host and not in a browser's tab. */
 export function installFrameGuards(own: boolean) {
-  let filled: EventTarget | null = null;
   // A file dropped where nobody takes it would otherwise replace the page.
   for (const type of ["dragover", "drop"] as const) {
     window.addEventListener(type, (event) => {
-      if (event.defaultPrevented) return;
-      if (isText(event)) filled = event.target;
-      else event.preventDefault();
+      if (!event.defaultPrevented && !isText(event)) event.preventDefault();
     });
   }
+  let filled: EventTarget | null = null;
+  // First of all: a pane keeps what is dropped in it to itself.
+  window.addEventListener("drop", ({ target }) => void (filled = target), true);
   // The box that a text comes from would lose it to another.
   window.addEventListener("beforeinput", (event) => {
     if (event.inputType === "deleteByDrag" && event.target !== filled) event.preventDefault();
