@@ -534,6 +534,22 @@ test("what one step writes into the storyboard and into a clip is all in the cli
   for (const part of [CHANGED, RAIN]) expect(clip!.prompt).toContain(part);
 });
 
+test("of two shots that say the same only the one is changed that is meant", async () => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  const [[table], [clip]] = [studio.canvas.of("table"), studio.canvas.of("video")];
+  table!.rows[2][3] = table!.rows[0][3];
+  await studio.run({ ...POXI, message: "《母亲离家》的分镜表改过了，请照它更新视频节点" });
+  clip!.status = "ready";
+  const rows = structuredClone(table!.rows);
+  rows[2][3] = spokenAs("您先把大门钥匙放下来", rows[2][3]);
+  const steps = [{ tool: "canvas_update_node", args: { id: table!.id, rows } }];
+  studio.prompter = acts(() => steps.shift());
+  await studio.run({ ...POXI, message: "第三句改成「您先把大门钥匙放下来」" });
+  const quotes = clip!.prompt.match(/"[^"\n]+"/g);
+  expect([quotes[0], quotes[2]]).toEqual(['"这里的钱往后都不归你管"', '"您先把大门钥匙放下来"']);
+});
+
 test("of two lines in one shot the one that was changed in its clip alone stays when the other is changed", async () => {
   const studio = openStudio();
   await studio.run(POXI);

@@ -151,7 +151,12 @@ const isNew = ({ line, fresh }: NewLine) =>
   normalizeDialogueForMatch(line) !== normalizeDialogueForMatch(fresh);
 
 /** A line that was changed in its clip alone is found by its place among the others, and keeps its words elsewhere. */
-function withLines(prompt: string, lines: readonly NewLine[], planned: readonly string[]): string {
+function withLines(
+  prompt: string,
+  lines: readonly NewLine[],
+  planned: readonly string[],
+  now: readonly string[],
+): string {
   const said = [...prompt.matchAll(QUOTE)].map(([, words]) => words!);
   const [quotes, norms] = [said, planned].map((all) => all.map(normalizeDialogueForMatch)) as [
     string[],
@@ -164,6 +169,8 @@ function withLines(prompt: string, lines: readonly NewLine[], planned: readonly 
   let at = -1;
   return prompt.replace(QUOTE, (quote) => {
     const norm = quotes[(at += 1)]!;
+    // Another shot may have said the same.
+    if (quotes.length === norms.length && norm === norms[at] && planned[at] === now[at]) return quote;
     const wasHere = !norms.includes(norm) && changedAt(norms[at] ?? "") === at;
     const line =
       lines.find(isLine(norm)) ?? (wasHere ? lines.filter(isNew).find(isLine(norms[at]!)) : undefined);
@@ -203,7 +210,7 @@ export async function passLinesOn(production: Production, before: Table = produc
     let told = "";
     for (const { id, title = id, prompt = "", dialogue = "" } of own) {
       // Its marks may have changed on the way into the prompt.
-      const said = withLines(prompt, lines, linesOf(shotsOf(before)));
+      const said = withLines(prompt, lines, linesOf(shotsOf(before)), linesOf(shotsOf(table)));
       told += normalizeDialogueForMatch(prompt);
       if (said === prompt) continue;
       const spoken = dialogue.split("\n").map((one) => lines.find(({ line }) => line === one)?.fresh ?? one);
