@@ -35,6 +35,8 @@ export interface NodeView {
   derivedKind?: string;
   /** The films and sounds that it was joined from. */
   joinedFrom?: string[];
+  /** Where it was asked for: the nodes from which it was copied. */
+  copyOf?: string[];
   hasSrc?: boolean;
   /** The user does not see it. */
   hidden?: boolean;

@@ -3,6 +3,7 @@ import { makesFilms } from "../../../common/skill-groups";
 import { asText } from "../../../common/values";
 import type { RequestedCall } from "../types";
 import { saveCheckpoint } from "./checkpoints";
+import { inItsCopy } from "./copied-film";
 import {
   type FilmFlow,
   filmOf,
@@ -146,6 +147,7 @@ export const filmFlows =
       const understood = await whatIsMeant(run, unheard);
       if ("stopReason" in understood) return understood;
       const { aside, unled, ...meant } = understood;
+      if (meant.film) meant.film = await inItsCopy(run, meant.film);
       if (meant.film && !meant.goesOn)
         meant.film = await withLaterTalk(run, meant.film, asText(unheard?.userGoal));
       const { film } = meant;

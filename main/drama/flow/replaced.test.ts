@@ -93,6 +93,23 @@ test.each([
   expect(studio.canvas.of("video").map(({ prompt }) => prompt.includes(line))).toEqual(changed);
 });
 
+test("a film that goes on in its copy has its storyboard there, and the next lead reaches its clips", async () => {
+  const { canvas, studio, question, begin, lead, leads } = await openFilm();
+  await begin();
+  const originals = new Set(canvas.state.nodes.map(({ id }) => id));
+  canvas.state.selected = originals;
+  canvas.duplicateSelected();
+  canvas.state.selected = originals;
+  canvas.deleteSelected();
+  const copied = lead().id;
+  await studio.run({ ...POXI, message: "女主换成藏青色西装" });
+  expect([lead().id !== copied, leads()]).toEqual([true, [lead().id, lead().id]]);
+  await studio.run({ ...POXI, message: LINE });
+  const told = [studio.canvas.of("table")[0]!.rows, studio.canvas.of("video")[0]!.prompt];
+  expect(told.map((one) => JSON.stringify(one).includes("把门关上"))).toEqual([true, true]);
+  expect(question()).toBeUndefined();
+});
+
 test("a film that was deleted does not go on in another one of its name", async () => {
   const { canvas, studio, begin } = await openFilm();
   await begin();

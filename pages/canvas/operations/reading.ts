@@ -52,12 +52,15 @@ export function createReading(
   const find = (id: unknown) => canvas.nodeById(String(id ?? "").trim());
 
   /** `as_read`: for whoever is told of "the second picture", which is not the second that was made. */
-  function list({ detail, type, offset, limit, as_read }: Fields): ToolResult {
+  function list({ detail, type, offset, limit, as_read, with_originals }: Fields): ToolResult {
     const listed = type ? state.nodes.filter((node) => node.type === type) : state.nodes;
     const nodes = as_read ? inReadingOrder(listed) : listed;
+    const originals = ({ copyOf }: CanvasNode) => (with_originals ? { copyOf } : {});
     const start = Math.max(0, Math.floor(Number(offset)) || 0);
     const end = Number(limit) >= 1 ? start + Math.floor(Number(limit)) : undefined;
-    const window = nodes.slice(start, end).map((node) => nodeSummary(canvas, node, detail === true));
+    const window = nodes
+      .slice(start, end)
+      .map((node) => ({ ...nodeSummary(canvas, node, detail === true), ...originals(node) }));
     return { ok: true, data: { count: nodes.length, nodes: window } };
   }
 

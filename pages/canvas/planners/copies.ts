@@ -1,7 +1,7 @@
 import { freeFilmName } from "../../../common/film-names";
 import { videoRefKey } from "../../../common/models/references";
-import { escapeRegExp } from "../../../common/names-in-text";
-import { type Fields, isRecord } from "../../../common/values";
+import { renamer } from "../../../common/renamed-ids";
+import type { Fields } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { setFields } from "../core/set-fields";
 import type { CanvasEdge, CanvasNode, Reference } from "../core/types";
@@ -79,22 +79,13 @@ function feed(
 
 /**
  * Whatever a copy tells of nodes that were copied along, it tells of their copies: it would else be made from the
- * originals, or overwrite them. Their ids stand alone, behind the mark of a reference ("lf-ref-…", "image:…"), or in texts.
+ * originals, or overwrite them.
  */
 function nameCopies(copies: Map<string, CanvasNode>) {
-  const known = [...copies.keys()].map(escapeRegExp).join("|");
-  // Not in the names of files.
-  const ids = new RegExp(`(?<=^|[:-])(?:${known})(?=(?:-\\d+)?(?:$|>))`, "g");
-  const named = (text: string) => text.replace(ids, (id) => copies.get(id)!.id);
-  function renamed(value: unknown): unknown {
-    if (typeof value === "string") return named(value);
-    if (Array.isArray(value)) return value.map(renamed);
-    if (!isRecord(value)) return value;
-    return Object.fromEntries(Object.entries(value).map(([name, held]) => [named(name), renamed(held)]));
-  }
-  for (const copy of copies.values()) {
-    const { id, parentId, ...fields } = copy;
-    setFields(copy, renamed(fields) as Partial<CanvasNode>);
+  const renamed = renamer(new Map([...copies].map(([original, { id }]) => [original, id])));
+  for (const [original, copy] of copies) {
+    const { id, parentId, copyOf = [], ...fields } = copy;
+    setFields(copy, { ...renamed(fields), copyOf: [original, ...copyOf] });
   }
 }
 

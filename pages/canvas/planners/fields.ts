@@ -74,6 +74,8 @@ export interface SplitSlot {
 
 declare module "../core/types" {
   interface CanvasNode extends PlannerMarks {
+    /** From what it was copied, the newest first: an agent's film goes on in its copy when it is gone itself. */
+    copyOf?: string[];
     plevik?: PlevikGroup;
     plevikSlot?: PlevikSlot;
     plevikLane?: string;

@@ -2,7 +2,9 @@ import { renameReferences } from "../../../../common/models/prompt-text";
 import { renameMarkers } from "../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
+import { orderOf } from "../../generation/video-request";
 import { isLongShot } from "./group";
+import { wouldDiffer } from "./run/storyboard";
 
 /** A shot or a first frame speaks of other pictures and voices than before. A copy of a picture is called after its node. */
 export function renamePictures(node: CanvasNode, nodes: Map<string | undefined, { id: string } | undefined>) {
@@ -21,8 +23,13 @@ export function renamePictures(node: CanvasNode, nodes: Map<string | undefined, 
 /** A copied film finds its own pictures and voices. */
 export function installLongCopies(canvas: Canvas) {
   canvas.hooks.copied.add((copies) => {
-    for (const node of [...copies.values()].filter(isLongShot)) {
+    for (const [id, node] of copies) {
+      if (!isLongShot(node)) continue;
       for (const own of ["hasPictures", "tailOf", "voices"] as const) delete node.longform[own];
+      // An agent's clips are made from the same as before, and their films are as old as those of the originals.
+      const original = canvas.nodeById(id);
+      if (!original?.orderedAs || canvas.nodeById(node.parentId)?.longform?.plan) continue;
+      node.orderedAs = wouldDiffer(canvas, original) ? original.orderedAs : orderOf(node, canvas);
     }
   });
 }

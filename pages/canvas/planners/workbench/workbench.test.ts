@@ -156,7 +156,8 @@ describe("laying", () => {
     expect(bench().shots[0].madeFrom).toContain(`plv-slot-${id}`);
     canvas.state.selected = new Set(originals);
     canvas.duplicateSelected();
-    const copies = JSON.stringify(canvas.state.nodes.slice(originals.length));
+    const made = canvas.state.nodes.slice(originals.length).map(({ copyOf, ...fields }) => fields);
+    const copies = JSON.stringify(made);
     expect(copies).toContain(bench().shots[0].src);
     const fields = copies.replaceAll(bench().shots[0].src!, "");
     expect(originals.filter((original) => fields.includes(original))).toEqual([]);

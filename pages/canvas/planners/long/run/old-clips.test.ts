@@ -66,6 +66,11 @@ test("nothing is old in a finished drama, nor in its copy", async () => {
   const copy = canvas.state.nodes.findLast(isLongGroup)!;
   expect([copy.id === group().id, longformShots(canvas, copy).length, old(copy)]).toEqual([false, 3, ""]);
   expect(await stitch()).toEqual([expect.not.stringContaining("改动之前")]);
+  longformShots(canvas, copy)[1].prompt += "窗外下着雨。";
+  expect(old(copy)).toBe("2");
+  canvas.state.selected = new Set([copy.id]);
+  canvas.duplicateSelected();
+  expect(old(canvas.state.nodes.findLast(isLongGroup))).toBe("2");
 });
 
 test("a drama that is copied whole and its original each go by their own storyboard", async () => {

@@ -100,7 +100,7 @@ function asNamed(canvas: Canvas, clip: CanvasNode): CanvasNode {
 }
 
 /** Whether another film would be ordered now. Agents connect voices also to finished clips in which nobody speaks with them. */
-function wouldDiffer(canvas: Canvas, clip: CanvasNode): boolean {
+export function wouldDiffer(canvas: Canvas, clip: CanvasNode): boolean {
   const shown = { ...clip, orderedAs: clip.longform?.filmOrder ?? clip.orderedAs };
   const lacksOne = clip.references.some(({ id }) => !canvas.nodeById(id));
   const group = canvas.nodeById(clip.parentId);
