@@ -1,3 +1,4 @@
+import { TEXT_ONLY_FIELDS } from "../../prompts/prompt-format";
 import { quotedSpeech, taggedSpeech } from "../../prompts/speech";
 import { extractStructuredSections } from "../../prompts/structured-prompt";
 
@@ -46,6 +47,12 @@ export function parseShotClockSec(clock = ""): number {
   if (fields.length < 2 || fields.length > 3) return Number.NaN;
   return fields.reduce((seconds, field) => seconds * 60 + field);
 }
+
+/** What a prompt shows, with pictures or without. */
+export const describedIn = (prompt: string): string =>
+  extractStructuredSections(prompt).sections.detailed_description ||
+  extractStructuredSections(prompt, TEXT_ONLY_FIELDS).sections.integrated_multimodal_description ||
+  prompt;
 
 /** The text in which a prompt tells its shots. */
 export function stripSectionHeadersForBody(prompt = ""): string {

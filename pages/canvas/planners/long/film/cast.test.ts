@@ -77,6 +77,25 @@ test("who is written into a shot on its card is drawn there, too", async () => {
   expect(frames()[1].prompt).toContain("甲从门外走进来");
 });
 
+test("who is in a segment that was written anew in its model's fields is drawn and filmed there", async () => {
+  const storyBible = bibleOf({ 甲: "短发女人", 乙: "高个男人" });
+  const { canvas, group, run, films, shots, frames } = await laidFilm(speaks("甲", "乙", "乙"), {
+    storyBible,
+    keyframesFirst: true,
+  });
+  const sounds = "overall_soundscape: 雨声。\n\nnon_diegetic_music: N/A";
+  shots()[1].prompt = `integrated_multimodal_description: [Shot 1] 甲推开门，说：「下雨了。」\n\n${sounds}`;
+  await run();
+  const [, clip, other] = films();
+  const { src } = longfilmAnchorNode(canvas, group)!;
+  expect([clip, other].map(({ refImages }) => refImages.includes(src))).toEqual([true, false]);
+  for (const { prompt } of [clip, frames()[1]]) {
+    expect(prompt).toMatch(/甲：短发女人。[\s\S]*甲推开门/);
+    expect(prompt).not.toMatch(/高个男人|画面1/);
+  }
+  expect(clip.prompt).toContain("「下雨了。」");
+});
+
 test("who takes the place of somebody whom only their photo or their looks name brings their own", async () => {
   const people = { 甲: "短发女人", 乙: "高个男人", 丙: "白胡子" };
   const materials = { p: "乙" };

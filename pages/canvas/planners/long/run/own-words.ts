@@ -9,6 +9,7 @@ import {
   ownWordsOf,
   withBinding,
 } from "../../../../../common/planning/long/shot-prompts";
+import { describedIn, extractDialogueFromShotBody } from "../../../../../common/planning/long/shot-reading";
 import { hasField, isLaidOut } from "../../../../../common/prompts/structured-prompt";
 import { calledName } from "../../../../../common/prompts/turns";
 import { cleanText } from "../../../../../common/values";
@@ -88,7 +89,7 @@ function withPicturesIn(text: string, prompt: string): string | undefined {
   return new RegExp(told).exec(prompt)?.[0].trim();
 }
 
-/** A first frame that is still to be drawn begins the text as it is now. */
+/** A first frame that is still to be drawn begins the text as it is now. Answers what is told of others who are in it. */
 function retellFrame(
   canvas: Canvas,
   group: LongNode,
@@ -104,16 +105,16 @@ function retellFrame(
     toldIn({ prompt: rawPrompt, line: dialogue, characters }).join() !== toldIn(before).join();
   const found = longfilmFrameNode(canvas, group, indexOf(shot));
   const frame = found && isShotPending(canvas, found) ? found : undefined;
-  const told = isRecast ? recast(canvas, group, shot, frame)?.told : undefined;
+  const cast = isRecast ? recast(canvas, group, shot, frame) : undefined;
   const { firstFramePrompt } = group.longform.plan?.shots.find(({ index }) => index === indexOf(shot)) ?? {};
   const planned = [firstFramePrompt, before.prompt]
     .map((text) => text && frame?.prompt && withPicturesIn(text, frame.prompt))
     .find(Boolean);
-  if (!frame?.prompt || !planned) return;
-  const others =
-    told === undefined ? frame.prompt : frame.prompt.replace(WHO_IS_WHO, "").replace(before.looks ?? "", "");
-  const now = [told, rawPrompt === before.prompt ? planned : rawPrompt].filter(Boolean).join("\n\n");
-  frame.prompt = others.replace(planned, () => now).replace(/\n{3,}/g, "\n\n");
+  if (!frame?.prompt || !planned) return cast;
+  const others = cast ? frame.prompt.replace(WHO_IS_WHO, "").replace(before.looks ?? "", "") : frame.prompt;
+  const now = [cast?.told, rawPrompt === before.prompt ? planned : describedIn(rawPrompt)];
+  frame.prompt = others.replace(planned, () => now.filter(Boolean).join("\n\n")).replace(/\n{3,}/g, "\n\n");
+  return cast;
 }
 
 /** Those in a shot. Where its text says 她, only what the planner tells of her picture or her looks may name somebody else now. */
@@ -129,7 +130,10 @@ function castOn({ longform }: LongNode, { longform: record, prompt = "" }: LongN
   });
 }
 
-/** The card of a written segment also tells who is in it, which is told anew of others. */
+/**
+ * A text that is laid out is sent as it stands. What the planner has put there of those who are in it is told anew of
+ * others.
+ */
 function adoptWritten(canvas: Canvas, group: LongNode, shot: LongNode) {
   const { longform: record, prompt = "" } = shot;
   const lead = longfilmAnchorNode(canvas, group);
@@ -142,9 +146,20 @@ function adoptWritten(canvas: Canvas, group: LongNode, shot: LongNode) {
   const { called } = group.longform.storyBible ?? {};
   const given = { ...before, prompt: is, characters: castOn(group, shot) };
   const now = asRewritten(given, before, peopleListed(canvas, group), called);
-  const { line: dialogue, characters, said } = now;
-  Object.assign(record, { rawPrompt: is, dialogue, characters, said });
-  const cast = characters?.join() === before.characters?.join() ? undefined : recast(canvas, group, shot);
+  const { characters, said } = now;
+  const isRecast = characters?.join() !== before.characters?.join();
+  const planned = { ...before, prompt: record.structured ? was : (record.rawPrompt ?? "") };
+  Object.assign(record, {
+    characters,
+    said,
+    rawPrompt: is,
+    // Of a planned shot it names those who were there.
+    dialogue: isRecast && !record.structured ? extractDialogueFromShotBody(is) : now.line,
+    structured: true,
+    beats: [],
+    looks: prompt.includes(record.looks ?? "") ? record.looks : "",
+  });
+  const cast = isRecast ? retellFrame(canvas, group, shot, planned) : undefined;
   writePrompt(
     shot,
     cast ? withBinding(withPeople(cast.prompt, cast.looks, cast.lead), cast.refEntries) : prompt,
@@ -156,19 +171,17 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
   if (!isUsersPrompt(shot)) return;
   const { longform: record, prompt = "" } = shot;
   const { looks = "", dialogue = "", structured } = record;
-  if (structured && isLaidOut(prompt)) return adoptWritten(canvas, group, shot);
-  const own = ownWordsOn(canvas, group, shot);
-  const { text, line, beats } = own ?? { text: prompt, line: dialogue, beats: undefined };
-  const before = { ...record, prompt: (own ? record.rawPrompt : record.written) ?? "", line: dialogue };
+  const own = structured && isLaidOut(prompt) ? undefined : ownWordsOn(canvas, group, shot);
+  // Who has changed more than their own words has laid it out.
+  if (!own) return adoptWritten(canvas, group, shot);
+  const { text, line, beats } = own;
+  const before = { ...record, prompt: record.rawPrompt ?? "", line: dialogue };
   const isSame = cleanText(text) === cleanText(before.prompt);
-  const characters = own ? castOn(group, shot) : record.characters;
+  const characters = castOn(group, shot);
   const given = { ...before, characters, prompt: isSame ? before.prompt : text, line: line || dialogue };
-  // Who has changed more than their own words has all of it sent as it stands.
-  const now = own
-    ? asRewritten(given, before, peopleListed(canvas, group), group.longform.storyBible?.called)
-    : given;
+  const now = asRewritten(given, before, peopleListed(canvas, group), group.longform.storyBible?.called);
   Object.assign(record, {
-    structured: isLaidOut(prompt) && !own,
+    structured: false,
     rawPrompt: now.prompt,
     dialogue: line && now.line,
     characters: now.characters,
@@ -178,7 +191,6 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
     beats: beats?.map((one, at) => ({ line: "", ...record.beats?.[at], prompt: one })) ?? [],
   });
   const isRecast = characters?.join() !== before.characters?.join();
-  if (!(isSame && record.dialogue === dialogue && !isRecast) && !record.structured)
-    retellFrame(canvas, group, shot, before);
+  if (!isSame || record.dialogue !== dialogue || isRecast) retellFrame(canvas, group, shot, before);
   writePrompt(shot, prompt);
 }
