@@ -29,6 +29,9 @@ export function ownWords(compiled: string, prompt: string, earlier?: OwnWords): 
   };
 }
 
+const SPEECH = /(?<=[:：]\s*["“「])[^"”」\n]+(?=["”」])/g;
+export const spokenIn = (prompt = ""): string[] => prompt.match(SPEECH) ?? [];
+
 /**
  * For a later prompt: what is said belongs to the line card, and would come back beside the present line; another picture
  * changes the numbers of the others, but not what they are called.
@@ -42,7 +45,7 @@ export function forLaterPrompts(prompt: string): string {
     ]),
   );
   return prompt
-    .replace(/(?<=[:：]\s*)["“「][^"”」\n]*["”」]/g, "\n")
+    .replace(SPEECH, "\n")
     .replace(/<Subject \d+>(?!:)|(?<!from )@图\d+/g, (tag) => names.get(tag) ?? tag);
 }
 

@@ -4,7 +4,7 @@ import { promptHardLimitOf } from "../../../../common/models/submit-rules";
 import { compileH3Prompt } from "../../../../common/planning/replicate/clip-prompt";
 import type { ClipMaterials } from "../../../../common/planning/replicate/clip-subjects";
 import { computeCompileHash, shortHash } from "../../../../common/planning/replicate/hashes";
-import { withNewBindings } from "../../../../common/planning/replicate/optimization";
+import { spokenIn, withNewBindings } from "../../../../common/planning/replicate/optimization";
 import { workshopClipSeconds } from "../../../../common/planning/replicate/timing";
 import { isRunning } from "../../../../common/records/node-status";
 import type { Canvas } from "../../core/canvas";
@@ -200,6 +200,27 @@ export const syncPlevikGroupDrafts = (canvas: Canvas, group: Workbench) =>
     syncPlevikShotDraft(canvas, group, segment);
     return segment.plevikShot.currentHash !== before;
   }).length > 0;
+
+/** Lines that somebody has changed in the prompt alone, while the card still has the old ones. */
+function retoldLines(canvas: Canvas, { plevikShot, prompt }: Segment): [string, string][] {
+  const { text = "" } = canvas.nodeById(plevikShot.dialogueNodeId) ?? {};
+  const [before, now] = [plevikShot.compiled, prompt].map(spokenIn);
+  if (before.length !== now.length) return [];
+  return before.flatMap((line, at) => (line !== now[at] && text.includes(line) ? [[line, now[at]]] : []));
+}
+
+/** The next prompt says what stands on the cards. */
+export function takeRetoldLines(canvas: Canvas, group: Workbench, segments: Segment[]) {
+  if (!segments.some((segment) => retoldLines(canvas, segment).length > 0)) return;
+  editWorkbench(canvas, group, () => {
+    for (const segment of segments)
+      for (const [line, now] of retoldLines(canvas, segment)) {
+        const [card, mark] = [canvas.nodeById(segment.plevikShot.dialogueNodeId)!, segment.plevikShot];
+        card.text = card.text?.replace(line, () => now);
+        mark.compiled = mark.compiled?.replace(line, () => now);
+      }
+  });
+}
 
 /** A change that the user makes to a workbench. */
 export function editWorkbench(canvas: Canvas, { id }: Workbench, change: (group: Workbench) => void) {

@@ -9,7 +9,7 @@ import { actionButton, chip } from "../bar";
 import { CANCEL, openDialog, paragraph, priceLine } from "../dialog";
 import { refusesAsBusy } from "../group-work";
 import { isShotReady, isShotRunning, submitShots } from "../shot-runs";
-import { editWorkbench, syncPlevikShotDraft } from "./compile";
+import { editWorkbench, syncPlevikShotDraft, takeRetoldLines } from "./compile";
 import { synthesizePlevikKeyframes } from "./keyframes";
 import { optimizePlevikShot, plevikReviewKey, plevikReviewReady } from "./optimise";
 import {
@@ -144,6 +144,13 @@ export function showReview(canvas: Canvas, { id: groupId }: CanvasNode, shots: C
     else canvas.ui.closeModal();
   }
 
+  const before = present();
+  if (before)
+    takeRetoldLines(
+      canvas,
+      before.group,
+      before.targets.filter((one) => !plevikReviewReady(one)),
+    );
   const shown = present();
   if (!shown) return;
   const { group, targets, drafts } = shown;

@@ -505,6 +505,39 @@ describe("the review", () => {
     },
   );
 
+  test("a line that was changed in a prompt goes onto its card when the next prompt is written, unless that has a newer one", async () => {
+    const { canvas, bench, fill, sent, press, agree, modalRoot } = await startWorkbench();
+    const card = () => canvas.nodeById(bench().shots[0].plevikShot.dialogueNodeId)!;
+    card().text = "甲：你好。";
+    const rewrite = async (before: string, now: string) => {
+      await press("[data-plevik-prompt-modal]");
+      const box = document.querySelector<HTMLTextAreaElement>(".plevik-prompt")!;
+      box.value = box.value.replace(before, now);
+      await press("[data-dialog-action='1']");
+    };
+    const optimise = async () => {
+      await agree("优化待处理的 1 段");
+      await expect.poll(() => modalRoot.textContent).toContain("确认生成 1 段");
+    };
+    await rewrite("你好。", "你好啊。");
+    await optimise();
+    expect([card().text, sent.optimize[0].prompt.match(/你好.*?"/g)]).toEqual([
+      "甲：你好啊。",
+      ['你好啊。"'],
+    ]);
+    await rewrite("你好啊。", "早上好。");
+    expect([modalRoot.textContent.includes("确认生成"), card().text]).toEqual([true, "甲：你好啊。"]);
+    fill(0, "她.png");
+    await rewrite("", "");
+    await optimise();
+    expect([card().text, sent.optimize[1].prompt.includes("早上好。")]).toEqual(["甲：早上好。", true]);
+    await rewrite("早上好。", "晚上好。");
+    card().text = "甲：再见。";
+    await rewrite("", "");
+    await optimise();
+    expect([card().text, sent.optimize[2].prompt.includes("晚上好。")]).toEqual(["甲：再见。", false]);
+  });
+
   test("a film is outdated by other words in its prompt, until they are taken back; a line is changed on its card", async () => {
     const { canvas, bench } = await startWorkbench();
     const [{ id, plevikShot }] = bench().shots;
