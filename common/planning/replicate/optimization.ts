@@ -65,6 +65,8 @@ export const optimizationOrder = ({ draft, own, language, voice }: ShotOptimizat
   [
     draft,
     own.written.length > 0 && `手工补充：${own.written.join("\n")}`,
+    // A model may have worded an earlier change otherwise, so that a later one could not take its place.
+    own.written.length > 1 && "以上补充有矛盾时，以后面的为准。",
     own.dropped.length > 0 && `手工删去：${own.dropped.join("\n")}`,
     "依据各项参考的用途保持人物、商品和场景一致，保持本段起止动作、镜头时长和对话含义。",
     `口播语言：${spokenLanguageName(language)}。把本段已有台词翻译或自然改写成该语言，已是目标语言的台词保留原句。无台词的分段保留环境声。`,
