@@ -145,6 +145,18 @@ test.each([
   expect(question()).toBeUndefined();
 });
 
+test("a clip that keeps its new line when an undo takes the storyboard back is known to say something else", async () => {
+  const { canvas, studio, question, begin } = await openFilm();
+  await begin();
+  const rows = () => JSON.stringify(studio.canvas.of("table")[0]!.rows);
+  const before = rows();
+  await studio.run({ ...POXI, message: "第二句改成「三年的钱都是我一个人出的」" });
+  // As the film's voices are named there when it is ordered.
+  canvas.inStep(undefined, () => void (studio.canvas.of("video")[0]!.prompt += "\n<Audio 1>"));
+  while (rows() !== before) canvas.undo();
+  expect(question()?.title).toBe("分镜表改过了");
+});
+
 const OF_CUP = ["Clip02_KF1", "Clip02_KF2"];
 const ALL = ["Clip01_KF1", "Clip01_KF2", ...OF_CUP];
 const declinesFrames = async ({ args }: { args: { title?: unknown } }) => !`${args.title}`.includes("KF");

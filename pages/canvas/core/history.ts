@@ -267,16 +267,23 @@ export function installHistory(canvas: Canvas) {
   const hasBrought = ({ changes }: Step, { id, src }: CanvasNode) =>
     Boolean(src) && changes.some(({ nodes }) => pictureChange(changeOfNode(nodes, id))?.now === src);
 
-  const hasWritten = ({ changes }: Step, { id }: CanvasNode) =>
+  const hasWritten = ({ changes }: Step, { id }: CanvasNode, ...fields: (keyof CanvasNode)[]) =>
     changes.some(({ nodes }) => {
       const own = changeOfNode(nodes, id);
-      return own?.kind === "record" && (own.fields.has("prompt") || own.fields.has("rows"));
+      return own?.kind === "record" && fields.some((name) => own.fields.has(name));
     });
+
+  /** Words that were written on since stay, and so does what is known of them. */
+  function withKnown(step: Step, node: CanvasNode): CanvasNode {
+    const old = hasWritten(step, node, "prompt") ? canvas.nodeById(node.id) : undefined;
+    return old?.filmed && old.prompt === node.prompt ? { ...node, filmed: old.filmed } : node;
+  }
 
   /** Answers whether that changed anything. The step is its own reverse then. */
   function takeBack(step: Step, isUndo = false): boolean {
     const before = { nodes: state.nodes, edges: state.edges };
     let { nodes, edges } = without(step, before, isUndo);
+    nodes = nodes.map((node) => withKnown(step, node));
     const present = new Set(nodes.map(({ id }) => id));
     // What came later may hang on a node that goes, and what comes back on one that has gone since.
     edges = edges.filter(({ from, to }) => present.has(from) && present.has(to));
@@ -356,7 +363,7 @@ export function installHistory(canvas: Canvas) {
       ),
     aboutWords: (written, work) =>
       inStep(
-        page.history.findLast((step) => written.some((node) => hasWritten(step, node))),
+        page.history.findLast((step) => written.some((node) => hasWritten(step, node, "prompt", "rows"))),
         work,
       ),
     heldNode(id) {
