@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { withOwnReferences } from "../../../../common/models/prompt-text";
 import type { LongNode } from "./group";
 import { bibleOf, copyGroup, laidFilm, speaks } from "./long.fixture";
+import { oldClips } from "./run/storyboard";
 
 test("the shots of a copied film hold on to no picture that the copy may draw anew", async () => {
   const { run, canvas, group, shots } = await laidFilm(speaks("甲", "甲"), { keyframesFirst: true });
@@ -39,4 +40,17 @@ test("a copied film draws its own pictures and gets its own master", async () =>
     "empty",
     "empty",
   ]);
+});
+
+test("a finished clip of a copied film is old from when its words are changed, there or before", async () => {
+  const { run, canvas, group, shots } = await laidFilm(speaks("甲", "甲", "甲"));
+  await run();
+  shots()[1].prompt += "窗外下着雨。";
+  const copies = copyGroup(canvas, group);
+  const copied = shots()
+    .slice(0, 3)
+    .map(({ id }) => copies.get(id)!);
+  expect(oldClips(canvas, copied)).toContain("第 2 段");
+  copied[2].prompt += "她笑了。";
+  expect(oldClips(canvas, copied)).toContain("第 2、3 段");
 });

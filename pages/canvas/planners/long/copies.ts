@@ -26,10 +26,10 @@ export function installLongCopies(canvas: Canvas) {
     for (const [id, node] of copies) {
       if (!isLongShot(node)) continue;
       for (const own of ["hasPictures", "tailOf", "voices"] as const) delete node.longform[own];
-      // An agent's clips are made from the same as before, and their films are as old as those of the originals.
+      // Its films are as old as those of the originals.
       const original = canvas.nodeById(id);
-      if (!original?.orderedAs || canvas.nodeById(node.parentId)?.longform?.plan) continue;
-      node.orderedAs = wouldDiffer(canvas, original) ? original.orderedAs : orderOf(node, canvas);
+      if (original?.orderedAs)
+        node.orderedAs = wouldDiffer(canvas, original) ? original.orderedAs : orderOf(node, canvas);
     }
   });
 }
