@@ -2,9 +2,8 @@ import { renameReferences } from "../../../../common/models/prompt-text";
 import { renameMarkers } from "../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
-import { orderOf } from "../../generation/video-request";
 import { isLongShot } from "./group";
-import { wouldDiffer } from "./run/storyboard";
+import { keepOrder, wouldDiffer } from "./run/storyboard";
 
 /** A shot or a first frame speaks of other pictures and voices than before. A copy of a picture is called after its node. */
 export function renamePictures(node: CanvasNode, nodes: Map<string | undefined, { id: string } | undefined>) {
@@ -26,10 +25,8 @@ export function installLongCopies(canvas: Canvas) {
     for (const [id, node] of copies) {
       if (!isLongShot(node)) continue;
       for (const own of ["hasPictures", "tailOf", "voices"] as const) delete node.longform[own];
-      // Its films are as old as those of the originals.
       const original = canvas.nodeById(id);
-      if (original?.orderedAs)
-        node.orderedAs = wouldDiffer(canvas, original) ? original.orderedAs : orderOf(node, canvas);
+      if (original) keepOrder(canvas, node, original, wouldDiffer(canvas, original));
     }
   });
 }

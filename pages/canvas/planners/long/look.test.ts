@@ -1,8 +1,9 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
-import { longfilmAnchorNode } from "./group";
+import { type LongNode, longfilmAnchorNode, longformShots } from "./group";
 import { bibleOf, copyGroup, laidFilm, order, speaks } from "./long.fixture";
 import { oldBeginning, outdatedShots } from "./look";
+import { replanLongfilm } from "./replan";
 import { oldClips } from "./run/storyboard";
 
 test("a clip that would begin with the old lead is asked about before it is paid, and no other", async () => {
@@ -98,4 +99,30 @@ test("no paid clip is old when a film whose shots go on from each other is gone 
   // So an earlier version has left them.
   for (const shot of shots()) shot.videoRefOrder = shot.videoRefOrder?.toReversed();
   expect(told()).toBe("");
+});
+
+test("a new plan knows which of its clips were changed since they were paid", async () => {
+  const storyBible = bibleOf({ 甲: "短发" });
+  const film = await laidFilm(speaks("甲", "甲", "甲"), { storyBible, keyframesFirst: true });
+  const { canvas, group, run, films, settled } = film;
+  await run();
+  const change = (of: LongNode, at: number) => {
+    const shot = longformShots(canvas, of)[at];
+    shot.prompt = shot.prompt!.replace(`画面${at}`, "窗外下雨");
+  };
+  change(group, 1);
+  const content = JSON.stringify({ ...storyBible, shots: speaks("甲", "甲", "甲") });
+  Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
+  canvas.ui.state.route = "canvas";
+  for (const shown of document.querySelectorAll("dialog")) shown.remove();
+  await settled(replanLongfilm(canvas, group));
+  document.querySelector<HTMLElement>("dialog .primary")!.click();
+  await settled(new Promise((resolve) => setTimeout(resolve, 5000)));
+  const next = canvas.state.nodes.findLast((node) => node.longform?.plan) as LongNode;
+  const old = () => oldClips(canvas, longformShots(canvas, next));
+  expect([next.id === group.id, old()]).toEqual([false, "第 2 段"]);
+  change(next, 2);
+  expect(old()).toBe("第 2、3 段");
+  await order(film, longformShots(canvas, next)[1].id);
+  expect([films().at(-1).prompt.includes("窗外下雨"), old()]).toEqual([true, "第 3 段"]);
 });

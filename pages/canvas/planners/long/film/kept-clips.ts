@@ -204,7 +204,9 @@ export function reuseClips(
     const { line, ...told } = withFilmNames({ ...kept, line: dialogue }, names, storyBible?.called);
     const spoken = source === "script" ? dialogue : line;
     Object.assign(shot.longform, told, { dialogue: spoken, made: makingOf(old) });
-    writePrompt(shot, old.prompt ?? "");
+    // What its user has changed there since is still to be filmed.
+    writePrompt(shot, old.longform.written ?? old.prompt ?? "");
+    shot.prompt = old.prompt;
     const others = shot.references.filter((one) => !isPortrait(one));
     setFields(shot, isPoorer ? {} : resultOf(old.src ? old : makingOf(old)), {
       references: [...old.references.filter(isPortrait), ...others],

@@ -33,6 +33,7 @@ import {
 } from "../group";
 import { replacedGroup, replacementRefusal } from "../planning";
 import { writePrompt } from "../run/own-words";
+import { keepOrder, wouldDiffer } from "../run/storyboard";
 import { cutSlices, grabStartFrames, layStartFrame, shotTitle, sliceReference, wireInto } from "../slices";
 import { dressShot, frameFit, layAnchors, layPicture, musicAmong, soundsFor, withPicturedLead } from "./cast";
 import { ideaOf, longfilmPlanRecord, type PlannedFilm, totalOf } from "./draft";
@@ -253,6 +254,7 @@ export const buildLongfilmStoryboard = (
 
       const old = replacedGroup(canvas, shaped);
       const clips = keptClips(canvas, shaped);
+      const areOld = clips.map((one) => one !== undefined && wouldDiffer(canvas, one.video));
       const kept = clips.some(Boolean) ? old : undefined;
       const film = withPicturedLead(withOwnWords(withKnownPeople(canvas, shaped, kept)));
       const { node } = film;
@@ -277,6 +279,8 @@ export const buildLongfilmStoryboard = (
       const size = film.reference?.info ?? { width: node.mediaWidth, height: node.mediaHeight };
       const sounds = [...(master ? [master] : []), ...known.sounds];
       const cell = frameFit(size, node.videoRatio);
+      for (const [at, { shot }] of rows.entries())
+        if (shot.src) keepOrder(canvas, shot, clips[at]?.video, areOld[at]);
       arrangeStoryboard(canvas, group, { cell, clip: clipFit(cell), shared, sounds, rows });
       const note =
         (reused > 0 ? `，复用了 ${reused} 段已出的片` : "") +

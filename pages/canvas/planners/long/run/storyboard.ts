@@ -7,7 +7,7 @@ import { filmedRows, storyboardChanges } from "../../../../../common/planning/st
 import { promptMarkers } from "../../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
-import { wasOrdered } from "../../../generation/video-request";
+import { orderOf, wasOrdered } from "../../../generation/video-request";
 import { CANCEL, openDialog, paragraph } from "../../dialog";
 import { isShotReady } from "../../shot-runs";
 import { isLongGroup, isLongShot, longformFrameRows, shotsWhere } from "../group";
@@ -76,6 +76,13 @@ export function tableOf({ state }: Canvas, [clip]: CanvasNode[]) {
 /** Of the film that a clip shows from now on. */
 export function noteFilmOrder(clip: CanvasNode) {
   if (isLongShot(clip)) clip.longform.filmOrder = clip.orderedAs;
+}
+
+/** One that has its film from another clip is as old as that was. It was not made with what is only drawn later. */
+export function keepOrder(canvas: Canvas, clip: CanvasNode, from: CanvasNode | undefined, isOld: boolean) {
+  const isAwaited = canvas.connectedNodes(clip).some(({ type, src }) => type === "image" && !src);
+  if (!from?.orderedAs || isAwaited) return;
+  clip.orderedAs = isOld ? from.orderedAs : orderOf(clip, canvas);
 }
 
 /** As it was sent with what has been deleted since, which now comes behind the rest. */
