@@ -7,8 +7,7 @@ import { isRecord } from "./values";
  */
 export function renamer(ids: ReadonlyMap<string, string>): <Value>(value: Value) => Value {
   const known = [...ids.keys()].map(escapeRegExp).join("|");
-  const ends = '\\s"“”「」（）()、，,\\\\';
-  const named = new RegExp(`(?<=^|[${ends}:-])(?:${known})(?=(?:-\\d+)?(?:$|[${ends}>]))`, "g");
+  const named = new RegExp(`(?<![\\w./\\\\])(?:${known})(?!\\w|(?:-\\d+)?\\.\\w)`, "g");
   const retold = (text: string) => text.replace(named, (id) => ids.get(id)!);
   function renamed(value: unknown): unknown {
     if (typeof value === "string") return retold(value);
