@@ -43,16 +43,15 @@ interface Clip {
 
 /**
  * What a film's clips were written from. Each keeps its own rows, so that an undo takes these back with its words; the
- * table knows those of clips that have none.
+ * table knows which clips the film has, and the rows of those that have none.
  */
 export function filmedRows(rows: string[][] = [], clips: readonly Clip[] = []): string[][] {
   const own = new Map(
     clips.flatMap(({ segment_index = 0, filmed }) => (filmed?.rows ? [[segment_index, filmed.rows]] : [])),
   );
-  const numbers = new Set([...rows.map(extractRowClipNumber), ...own.keys()]);
-  return [...numbers]
-    .sort((one, other) => one - other)
-    .flatMap((clip) => own.get(clip) ?? rowsOfClip(rows, clip));
+  return [...new Set(rows.map(extractRowClipNumber))].flatMap(
+    (clip) => own.get(clip) ?? rowsOfClip(rows, clip),
+  );
 }
 
 export const changedShots = (before?: string[][], now?: string[][], clip = 0) =>

@@ -157,6 +157,22 @@ test("a clip that keeps its new line when an undo takes the storyboard back is k
   expect(question()?.title).toBe("分镜表改过了");
 });
 
+test("of a paid clip that the storyboard has lost its user hears once, and nobody asks about it", async () => {
+  const { studio, question, say } = await openFilm();
+  await studio.run({ ...POXI, message: "目标时长：60秒。产品：保温杯" });
+  for (const clip of studio.canvas.of("video")) clip.status = "ready";
+  const { id, rows } = studio.canvas.of("table")[0]!;
+  const args = { id, rows: rows.filter(([, clip]: string[]) => !clip!.startsWith("Clip4")) };
+  const steps: object[] = [{ tool: "canvas_update_node", args }];
+  studio.prompter = () => steps.shift() ?? { reply: "好的。" };
+  await studio.run({ ...POXI, message: "最后一段不要了" });
+  const heard = () =>
+    studio.requests.at(-1)!.turns.filter(({ text }) => text.includes("分镜里已经没有")).length;
+  expect([heard(), question()]).toEqual([1, undefined]);
+  await say("第一段亮一点");
+  expect([heard(), question()]).toEqual([1, undefined]);
+});
+
 const OF_CUP = ["Clip02_KF1", "Clip02_KF2"];
 const ALL = ["Clip01_KF1", "Clip01_KF2", ...OF_CUP];
 const declinesFrames = async ({ args }: { args: { title?: unknown } }) => !`${args.title}`.includes("KF");
