@@ -446,7 +446,7 @@ test.each<[string, (rows: Rows) => Rows, string[]]>([
     },
     ["客人马上到，你看着办", CHANGED],
   ],
-  ["the storyboard is wanted as it was", (rows) => rows, [SECOND, "客人马上到，你看着办"]],
+  ["the storyboard is only saved once more", (rows) => rows, [CHANGED, "客人马上到，你看着办"]],
 ])("a line that was changed in its clip alone, when %s", async (_, edit, said) => {
   const studio = openStudio();
   await studio.run(POXI);
@@ -463,6 +463,19 @@ test.each<[string, (rows: Rows) => Rows, string[]]>([
   const { refusals } = await studio.run({ ...POXI, message: "照我说的改" });
   const quotes = studio.canvas.of("video")[0]!.prompt.match(/"[^"\n]+"/g);
   expect([refusals, quotes.slice(1, 3)]).toEqual([[], said.map((line) => `"${line}"`)]);
+});
+
+test("a line that was changed in its clip alone stays when the film's last clip goes", async () => {
+  const studio = openStudio();
+  await studio.run({ ...POXI, message: "目标时长：60秒。产品：旋转拖把" });
+  await changeClip(studio, [SECOND, CHANGED]);
+  const { id, rows } = studio.canvas.of("table")[0]!;
+  const left = rows.filter(([, clip]: string[]) => !clip!.startsWith("Clip4"));
+  const steps = [{ tool: "canvas_update_node", args: { id, rows: left } }];
+  studio.prompter = acts(() => steps.shift());
+  await studio.run({ ...POXI, message: "最后一段不要了" });
+  const clips = studio.canvas.of("video");
+  expect([clips.length, clips[0]!.prompt.includes(CHANGED)]).toEqual([3, true]);
 });
 
 const SAME = "分镜表和原来一样";
@@ -487,6 +500,7 @@ test("a line that was changed in its clip alone stays when the storyboard is wri
 
 const OTHER: [string, string] = ["客人马上到，你看着办", "客人来了您自己招呼"];
 test.each<[string, object, [string, string][][]]>([
+  ["once", {}, [[[SECOND, CHANGED]]]],
   ["with another line", {}, [[[SECOND, CHANGED], OTHER]]],
   ["after the rain", {}, [[["[Shot 1] ", RAIN]], [[SECOND, CHANGED]]]],
   ["and paid for", { status: "ready" }, [[[SECOND, CHANGED]]]],

@@ -27,16 +27,7 @@ import {
   returnedFrames,
   unfitNote,
 } from "./film";
-import {
-  clipsOf,
-  linesBeside,
-  nameOf,
-  noteOnTable,
-  passLinesOn,
-  presentName,
-  readFilmed,
-  takeWritten,
-} from "./filmed";
+import { clipsOf, nameOf, noteOnTable, passLinesOn, presentName, readFilmed, takeWritten } from "./filmed";
 import { compileClips, syncStoryboard, tookStoryboard } from "./handoffs";
 import { takeLandedPictures } from "./landed";
 import { secondsOf } from "./length";
@@ -69,34 +60,35 @@ async function noteChanged(production: Production, entries: readonly BatchEntry[
   );
   const clips = ids.length > 0 ? await clipsOf(production) : [];
   const changed = clips.filter(({ id }) => ids.includes(id)).map(clipNumberOf);
-  production.guard.state.changedClips.push(...changed);
+  for (const clip of changed) production.guard.state.changedClips.add(clip);
   production.changesClips ||= changed.length > 0;
 }
 
-const isChanged = ({ guard }: Production, clip: NodeView) =>
-  guard.state.changedClips.includes(clipNumberOf(clip));
+const isChanged = ({ guard }: Production, clip: NodeView) => guard.state.changedClips.has(clipNumberOf(clip));
 
-/** Whether the storyboard was written once more as the message had found it: then its user wants something as it was. */
-function isWantedBack(production: Production): boolean {
+/** Whether the storyboard was written once more as the message had found it. */
+function isSavedAgain(production: Production): boolean {
   const { guard, filmed = null, tableFound = null } = production;
-  const isSame = [tableFound, filmed].every((one) => clipsSince(production, one).changed.length === 0);
+  const isSame = [tableFound, filmed].every((one) => {
+    const { changed, gone } = clipsSince(production, one);
+    return changed.length + gone.length === 0;
+  });
   return isSame && tableFound?.title === guard.state.storyboardTableSnapshot?.title;
 }
 
 /**
- * Whether what was changed in the clips alone would be lost. With another length that its user names, or with other clips,
- * it is another film.
+ * Whether what was changed in the clips alone would be lost. With another length that its user names, or with further
+ * clips, it is another film.
  */
 function keepsChanges(production: Production, clips: NodeView[]): boolean {
   const { guard, filmed = null, namesLength } = production;
   const { storyboardTableSnapshot: table } = guard.state;
   const [old, seconds] = [filmed, table].map((one) => secondsOf(one, guard.isDuanju));
-  const { added, gone } = clipsSince(production);
-  const isOther = (namesLength && old !== seconds) || added.length + gone.length > 0;
+  const isOther = (namesLength && old !== seconds) || clipsSince(production).added.length > 0;
   return clips.some((clip) => isChanged(production, clip)) && !isOther;
 }
 
-/** Of several changes only the model knows which one its user wants back, and it may just have made that. */
+/** Only the model knows whether its user wants one of the changes back, and it may just have made that. */
 function tellChanged(production: Production, changed: NodeView[]): undefined {
   if (production.changesClips) return;
   addNote(
@@ -131,13 +123,9 @@ async function passStoryboardOn(
   );
   const mayCompile = guard.isDaihuoShipin && guard.isStage5CompleteForOneShot() && !isMixed;
   const changed = clips.filter((clip) => isChanged(production, clip) || clip.isReworded);
-  const isBack = changed.length > 0 && isWantedBack(production);
-  const mayRewrite = mayCompile && clips.every(isUntouched);
-  const { changedClips, storyboardTableSnapshot: table } = guard.state;
-  const isOnly =
-    changedClips.length === 1 && !production.changesClips && linesBeside(table!, clips).length < 2;
-  if (isBack && !(mayRewrite && isOnly)) return tellChanged(production, changed);
-  if (!mayRewrite || (!isBack && keepsChanges(production, clips))) return leaveToModel(production, clips);
+  if (changed.length > 0 && isSavedAgain(production)) return tellChanged(production, changed);
+  if (!mayCompile || !clips.every(isUntouched) || keepsChanges(production, clips))
+    return leaveToModel(production, clips);
   const { gone } = clipsSince(production);
   // These are nobody's own words, though an undo may have changed them since they were last seen.
   for (const { id } of clips) await run.context.canvas.call("canvas_get_node", { id, told: true });
@@ -148,7 +136,7 @@ async function passStoryboardOn(
   const lost = clips.some((clip) => isChanged(production, clip))
     ? "以前只在视频节点里改过的地方，现在又是分镜里的写法：在回复里告诉用户。"
     : "";
-  guard.state.changedClips = [];
+  guard.state.changedClips.clear();
   // The message may lead to another storyboard.
   production.done.delete("hostStage6");
   // Who has typed it in themselves has not asked for an overview.

@@ -135,13 +135,6 @@ const linesOf = ({ columns, rows }: Table) =>
       DIALOGUE_COLUMN.some((name) => name.test(columns[at] ?? "")) ? linesOfCell(cell) : [],
     ),
   );
-/** What clips say that their storyboard does not. */
-export function linesBeside(table: Table, clips: readonly NodeView[]): string[] {
-  const planned = linesOf(table).map(normalizeDialogueForMatch);
-  const said = clips.flatMap(({ prompt = "" }) => [...prompt.matchAll(QUOTE)].map(([, words]) => words!));
-  return said.filter((line) => !planned.includes(normalizeDialogueForMatch(line)));
-}
-
 interface NewLine {
   shot: string;
   line: string;

@@ -100,8 +100,8 @@ export function restoreState(saved: Fields = {}) {
     ),
     /** Those that others have replaced, by the ids of what now stands in their place. */
     replacedImages: records<{ old: DramaImageRecord; by: string }>("replacedImages", "by"),
-    /** The numbers of clips that were changed by themselves, each as often: their storyboard does not know of it. */
-    changedClips: listOf(saved.changedClips).map(Number),
+    /** The numbers of clips that a message has changed by themselves: their storyboard does not know of it. */
+    changedClips: new Set(listOf(saved.changedClips).map(Number)),
     refRecHadTableDialogue: flag("refRecHadTableDialogue"),
     /** Films of the canvas, with their seconds. */
     refRecVideoNodes: new Map(
@@ -158,6 +158,7 @@ export function serializeGuard({ state, active, activeSkillId, isRefRec }: Guard
     laterWishes: state.laterWishes.slice(-6),
     canvasArtifacts: state.canvasArtifacts.slice(-10),
     attachmentImageIds: [...state.attachmentImageIds],
+    changedClips: [...state.changedClips],
     generatedImages: state.generatedImages.slice(-64),
     replacedImages: state.replacedImages.slice(-64),
   };
