@@ -37,6 +37,8 @@ export interface PlevikShot extends Stretch, Pictured {
   visual?: string;
   /** Its prompt as a compile or the optimiser has written it. What differs there is its user's or an agent's, and stays. */
   compiled?: string;
+  /** What its line card said then. */
+  compiledLine?: string;
   /** What those had written into the prompts from which the present one was optimised. */
   own?: OwnWords;
   /** In older projects: the user has written its prompt. */

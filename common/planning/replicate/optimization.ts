@@ -9,17 +9,16 @@ export interface OwnWords {
   dropped: string[];
 }
 
+/** With all that is said in it. */
+const SENTENCE = /(?:["“「][^"”」\n]*["”」]|\.(?!\s)|[^。！？!?；;\]\n.])+[。！？!?；;\].]?/g;
 const sentencesOf = (text: string) =>
-  text
-    .split(/(?<=[。！？!?；;\]\n]|\.(?=\s))/)
-    .map((sentence) => sentence.trim())
-    .filter(Boolean);
+  (text.match(SENTENCE) ?? []).map((sentence) => sentence.trim()).filter(Boolean);
 
 /** How a prompt differs from what the program had written there, beside what was changed in earlier ones. */
 export function ownWords(compiled: string, prompt: string, earlier?: OwnWords): OwnWords {
   const [before, now] = [compiled, prompt].map(sentencesOf);
   const written = now.filter((sentence) => !before.includes(sentence));
-  const gone = before.filter((sentence) => !now.includes(sentence));
+  const gone = before.filter((sentence) => !prompt.includes(sentence));
   // Another text in its place says all that is wanted.
   if (gone.length === before.length) return { written, dropped: [] };
   const { written: known, dropped } = earlier ?? { written: [], dropped: [] };
@@ -30,23 +29,50 @@ export function ownWords(compiled: string, prompt: string, earlier?: OwnWords): 
 }
 
 const SPEECH = /(?<=[:：]\s*["“「])[^"”」\n]+(?=["”」])/g;
-export const spokenIn = (prompt = ""): string[] => prompt.match(SPEECH) ?? [];
 
-/**
- * For a later prompt: what is said belongs to the line card, and would come back beside the present line; another picture
- * changes the numbers of the others, but not what they are called.
- */
-export function forLaterPrompts(prompt: string): string {
-  const defined = prompt.matchAll(/^(<Subject \d+>):.*?\(([^()\n]+)\) from (@图\d+)/gm);
+/** Once the line card has a newer line, nothing of the former ones comes back beside it. */
+export function withoutLines({ written, dropped }: OwnWords): OwnWords {
+  const silent = (sentence: string) => sentence.replace(/[:：]\s*["“「][^"”」\n]+["”」][.。;；]?/g, "");
+  const spoken = dropped.filter((sentence) => silent(sentence) !== sentence);
+  return {
+    written: written.map(silent).filter((sentence) => !spoken.map(silent).includes(sentence)),
+    dropped: dropped.filter((sentence) => !spoken.includes(sentence)),
+  };
+}
+
+/** Each line with the words that lead to it. */
+function linesIn(text: string) {
+  const leads = text.split(SPEECH).map((part) => part.split(/[。！？!?；;\]\n]|\.\s/).at(-1));
+  return (text.match(SPEECH) ?? []).map((line, at) => ({ line, lead: leads[at] }));
+}
+
+/** A text with the lines that were changed in a prompt, each where its former one stands. */
+export function withRetoldLines(text: string, compiled: string, prompt: string): string {
+  const [before, now] = [compiled, prompt].map(linesIn);
+  if (before.length !== now.length) return text;
+  let [retold, rest] = ["", text];
+  for (const [at, { line, lead }] of before.entries()) {
+    const from = rest.indexOf(line);
+    if (from < 0) continue;
+    // What follows other words may be a caption.
+    retold += rest.slice(0, from) + (lead === now[at].lead ? now[at].line : line);
+    rest = rest.slice(from + line.length);
+  }
+  return retold + rest;
+}
+
+const DEFINED = /^(<Subject \d+>): (.*?\(([^()\n]+)\)) from (@图\d+)/gm;
+
+/** For a later prompt: another picture changes the numbers of the others, but not what they are called. */
+export function forLaterPrompts(prompt: string, compiled: string): string {
+  const defined = [prompt, compiled].find((text) => text.search(DEFINED) >= 0) ?? "";
   const names = new Map(
-    [...defined].flatMap(([, tag, name, label]) => [
+    [...defined.matchAll(DEFINED)].flatMap(([, tag, , name, label]) => [
       [tag, name],
       [label, name],
     ]),
   );
-  return prompt
-    .replace(SPEECH, "\n")
-    .replace(/<Subject \d+>(?!:)|(?<!from )@图\d+/g, (tag) => names.get(tag) ?? tag);
+  return prompt.replace(DEFINED, "$2").replace(/<Subject \d+>(?!:)|@图\d+/g, (tag) => names.get(tag) ?? tag);
 }
 
 export interface ShotOptimization {

@@ -4,7 +4,7 @@ import { promptHardLimitOf } from "../../../../common/models/submit-rules";
 import { compileH3Prompt } from "../../../../common/planning/replicate/clip-prompt";
 import type { ClipMaterials } from "../../../../common/planning/replicate/clip-subjects";
 import { computeCompileHash, shortHash } from "../../../../common/planning/replicate/hashes";
-import { spokenIn, withNewBindings } from "../../../../common/planning/replicate/optimization";
+import { withNewBindings, withRetoldLines } from "../../../../common/planning/replicate/optimization";
 import { workshopClipSeconds } from "../../../../common/planning/replicate/timing";
 import { isRunning } from "../../../../common/records/node-status";
 import type { Canvas } from "../../core/canvas";
@@ -184,11 +184,12 @@ export function syncPlevikShotDraft(canvas: Canvas, group: Workbench, given: Seg
   mark.dialogue = dialogue;
   const heard = voices.map((_, at) => ({ label: `音${at + 1}` }));
   if (!mark.optimizedFor && (segment.prompt || "") === (mark.compiled ?? ""))
-    segment.prompt = mark.compiled = draft;
+    [segment.prompt, mark.compiled, mark.compiledLine] = [draft, draft, dialogue];
   // A kept prompt of the first was written before there were voices.
   else if (known.length < voices.length) {
     const bound = (text = "") => withNewBindings(text, { draft, references: heard, maxChars: most });
-    [segment.prompt, mark.compiled] = [bound(segment.prompt), bound(mark.compiled)];
+    segment.prompt = bound(segment.prompt);
+    mark.compiled &&= bound(mark.compiled);
   }
   return draft;
 }
@@ -201,24 +202,21 @@ export const syncPlevikGroupDrafts = (canvas: Canvas, group: Workbench) =>
     return segment.plevikShot.currentHash !== before;
   }).length > 0;
 
-/** Lines that somebody has changed in the prompt alone, while the card still has the old ones. */
-function retoldLines(canvas: Canvas, { plevikShot, prompt }: Segment): [string, string][] {
-  const { text = "" } = canvas.nodeById(plevikShot.dialogueNodeId) ?? {};
-  const [before, now] = [plevikShot.compiled, prompt].map(spokenIn);
-  if (before.length !== now.length) return [];
-  return before.flatMap((line, at) => (line !== now[at] && text.includes(line) ? [[line, now[at]]] : []));
-}
-
-/** The next prompt says what stands on the cards. */
+/** The next prompt says what stands on the cards: a line that was changed in a prompt alone goes there. */
 export function takeRetoldLines(canvas: Canvas, group: Workbench, segments: Segment[]) {
-  if (!segments.some((segment) => retoldLines(canvas, segment).length > 0)) return;
+  const retold = segments.flatMap((segment) => {
+    const { dialogueNodeId, compiled = "" } = segment.plevikShot;
+    const told = (text = "") => withRetoldLines(text, compiled, segment.prompt ?? "");
+    const card = canvas.nodeById(dialogueNodeId);
+    return card && told(card.text) !== (card.text ?? "") ? { segment, card, told } : [];
+  });
+  if (retold.length === 0) return;
   editWorkbench(canvas, group, () => {
-    for (const segment of segments)
-      for (const [line, now] of retoldLines(canvas, segment)) {
-        const [card, mark] = [canvas.nodeById(segment.plevikShot.dialogueNodeId)!, segment.plevikShot];
-        card.text = card.text?.replace(line, () => now);
-        mark.compiled = mark.compiled?.replace(line, () => now);
-      }
+    for (const { segment, card, told } of retold) {
+      const { plevikShot: mark } = segment;
+      card.text = told(card.text);
+      [mark.compiled, mark.compiledLine] = [told(mark.compiled), canvas.plevikDialogueOf(segment)];
+    }
   });
 }
 

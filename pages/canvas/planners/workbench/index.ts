@@ -143,13 +143,8 @@ export function installWorkbench(canvas: Canvas) {
     if (changed.length > 0) canvas.renderAll();
   });
   hooks.opening.add((nodes) => {
-    for (const segment of nodes.filter(isSegment)) {
-      const { plevikShot: mark, prompt = "" } = segment;
-      if (mark.compiled !== undefined) continue;
-      mark.compiled = mark.customPrompt && !mark.optimizedFor ? "" : prompt;
-      if (mark.submittedHash && mark.submittedHash === mark.currentHash)
-        mark.submittedHash = presentHash(segment);
-    }
+    for (const { plevikShot: mark, prompt = "" } of nodes.filter(isSegment))
+      if (!mark.customPrompt) mark.compiled ??= prompt;
   });
   // While it is under way its hash stays that of what was sent.
   hooks.taskTaken.add((node) => {

@@ -6,6 +6,8 @@ import {
   checkedOptimization,
   forLaterPrompts,
   optimizationOrder,
+  ownWords,
+  withoutLines,
 } from "../../../../common/planning/replicate/optimization";
 import { holdsSpeech } from "../../../../common/prompts/speech";
 import { hasField } from "../../../../common/prompts/structured-prompt";
@@ -14,7 +16,7 @@ import type { CanvasNode } from "../../core/types";
 import { hasModelAccess } from "../../generation/access";
 import { lastOptimizeModel } from "../../generation/optimiser/models";
 import { syncPlevikShotDraft } from "./compile";
-import { isSegment, languageOf, ownWordsOf, workbenchOf } from "./records";
+import { isSegment, languageOf, workbenchOf } from "./records";
 
 /* Each segment's draft is rewritten by a model before it is generated. That is paid for, once for each state of its inputs. */
 
@@ -54,7 +56,7 @@ export const plevikReviewKey = ({ plevikShot, prompt }: CanvasNode) =>
 const part = innerPart<{ running?: Map<string, Promise<void>> }>();
 
 /** The segment as it is now, freshly compiled. */
-function compiled(canvas: Canvas, shotId: string) {
+function compiledNow(canvas: Canvas, shotId: string) {
   const segment = canvas.nodeById(shotId);
   const group = workbenchOf(canvas, segment);
   if (!group || !isSegment(segment)) throw new Error("当前复刻工作台已更改");
@@ -63,10 +65,15 @@ function compiled(canvas: Canvas, shotId: string) {
 
 /** Nothing for a segment that is ready. */
 function taskOf(canvas: Canvas, shotId: string) {
-  const { group, segment, draft } = compiled(canvas, shotId);
-  const { referenceIssue } = segment.plevikShot;
-  if (referenceIssue) throw new Error(referenceIssue);
+  const { group, segment, draft } = compiledNow(canvas, shotId);
+  const { plevikShot: mark, prompt = "" } = segment;
+  if (mark.referenceIssue) throw new Error(mark.referenceIssue);
   if (plevikReviewReady(segment)) return undefined;
+  const compiled = mark.compiled ?? (mark.optimizedFor ? prompt : "");
+  const [before, now] = [compiled, prompt].map((text) =>
+    forLaterPrompts(canvas.promptTextForModel({ ...segment, prompt: text }), compiled),
+  );
+  const own = ownWords(before, now, mark.own);
   return {
     draft,
     key: plevikReviewKey(segment),
@@ -74,10 +81,10 @@ function taskOf(canvas: Canvas, shotId: string) {
     maxChars: promptHardLimitOf(segment),
     seconds: segment.videoSeconds,
     ratio: segment.videoRatio,
-    own: ownWordsOf(segment, (prompt) => forLaterPrompts(canvas.promptTextForModel({ ...segment, prompt }))),
+    own: mark.dialogue === (mark.compiledLine ?? mark.dialogue) ? own : withoutLines(own),
     language: languageOf(group),
     voice: group.plevik.voiceDescription?.trim() ?? "",
-    hasLine: Boolean(canvas.plevikDialogueOf(segment)),
+    hasLine: Boolean(mark.dialogue),
     references: canvas.promptRefSlots(segment).map(({ label, kind, src }) => ({ label, kind, src })),
     chain: optimizeChainOf(segment, lastOptimizeModel()),
   };
@@ -108,13 +115,15 @@ async function optimize(canvas: Canvas, project: string, shotId: string) {
     })
     .finally(() => void canvas.ui.refreshAccountSession());
   await canvas.landIn(project, "optimize", () => {
-    const { segment } = compiled(canvas, shotId);
+    const { segment } = compiledNow(canvas, shotId);
     if (plevikReviewKey(segment) !== task.key) throw new Error("素材或分镜在优化中已修改，请核对当前内容");
     const prompt = checkedOptimization(answer.prompt, task);
     canvas.pushHistory();
     segment.prompt = prompt;
-    const { currentHash: optimizedFor } = segment.plevikShot;
-    Object.assign(segment.plevikShot, { optimizedFor, compiled: prompt, own: task.own });
+    const { compiled, currentHash: optimizedFor, dialogue: compiledLine } = segment.plevikShot;
+    // Nobody knows what of an older project's prompt is its user's: all of it went along, this once.
+    const own = compiled === undefined ? undefined : task.own;
+    Object.assign(segment.plevikShot, { optimizedFor, compiled: prompt, compiledLine, own });
   });
 }
 

@@ -197,8 +197,8 @@ export const needsKeyframes = (canvas: Canvas, group: Workbench, segment: Segmen
   (group.plevik.density === "multi" && extrasOf(plevikKeyframeOf(canvas, segment)).length < 2);
 
 /** What its user or an agent has written into its prompt. */
-export const ownWordsOf = ({ plevikShot, prompt = "" }: Segment, read = (text: string) => text): OwnWords =>
-  ownWords(read(plevikShot.compiled ?? prompt), read(prompt), plevikShot.own);
+const ownWordsOf = ({ plevikShot, prompt = "" }: Segment): OwnWords =>
+  ownWords(plevikShot.compiled ?? prompt, prompt, plevikShot.own);
 
 /** Of all that a film of the segment would be made from now. */
 export function presentHash(segment: Segment): string | undefined {

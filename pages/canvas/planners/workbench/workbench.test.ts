@@ -538,6 +538,47 @@ describe("the review", () => {
     expect([card().text, sent.optimize[2].prompt.includes("晚上好。")]).toEqual(["甲：再见。", false]);
   });
 
+  test("a line that is written into a silent segment's prompt goes along until its card has one", async () => {
+    const { canvas, bench, fill, sent, agree, modalRoot } = await startWorkbench();
+    const [segment] = bench().shots;
+    segment.prompt = segment.prompt!.replace("Handheld camera", '甲 says: "里面请。" Handheld camera');
+    const optimise = async () => {
+      canvas.openPlevikReview!(bench().group, [segment]);
+      await agree("优化待处理的 1 段");
+      await expect.poll(() => modalRoot.textContent).toContain("确认生成 1 段");
+    };
+    await optimise();
+    fill(0, "她.png");
+    await optimise();
+    canvas.nodeById(segment.plevikShot.dialogueNodeId)!.text = "甲：外面冷。";
+    await optimise();
+    expect(sent.optimize.map(({ prompt }) => /里面请|外面冷/.exec(prompt)?.[0])).toEqual([
+      "里面请",
+      "里面请",
+      "外面冷",
+    ]);
+    expect(sent.optimize[2].prompt).not.toContain("里面请");
+  });
+
+  test("what was corrected in a project of an older version stands as it is, and outdates nothing", async () => {
+    const { canvas, bench, agree, press, modalRoot } = await startWorkbench();
+    const [{ plevikShot }] = bench().shots;
+    canvas.nodeById(plevikShot.dialogueNodeId)!.text = "你终于回来了。";
+    await press("[data-plevik-review]");
+    await agree("优化待处理的 2 段");
+    await expect.poll(() => modalRoot.textContent).toContain("确认生成 2 段");
+    take(canvas, bench().shots[0]);
+    const [{ id, prompt = "" }] = bench().shots;
+    Object.assign(plevikShot, { customPrompt: true, compiled: undefined, own: undefined });
+    bench().shots[0].prompt = prompt.replace("你终于回来了", "你可算回来了");
+    canvas.hooks.opening.run(canvas.state.nodes);
+    canvas.renderAll();
+    expect(canvas.nodeElement(id)!.textContent).not.toContain("建议重跑");
+    canvas.openPlevikReview!(bench().group, bench().shots);
+    expect(modalRoot.textContent).toContain("确认生成 2 段");
+    expect(modalRoot.textContent).not.toContain("没有照原样说台词");
+  });
+
   test("a film is outdated by other words in its prompt, until they are taken back; a line is changed on its card", async () => {
     const { canvas, bench } = await startWorkbench();
     const [{ id, plevikShot }] = bench().shots;
