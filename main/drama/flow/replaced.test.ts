@@ -110,6 +110,18 @@ test("a film that goes on in its copy has its storyboard there, and the next lea
   expect(question()).toBeUndefined();
 });
 
+test("a film of which only the storyboard was copied and deleted keeps its clips", async () => {
+  const { canvas, studio, begin } = await openFilm();
+  await begin();
+  const originals = new Set([studio.canvas.of("table")[0]!.id]);
+  canvas.state.selected = originals;
+  canvas.duplicateSelected();
+  canvas.state.selected = originals;
+  canvas.deleteSelected();
+  await studio.run({ ...POXI, message: LINE });
+  expect(studio.canvas.of("video").map(({ prompt }) => prompt.includes("把门关上"))).toEqual([true, false]);
+});
+
 test("a film that was deleted does not go on in another one of its name", async () => {
   const { canvas, studio, begin } = await openFilm();
   await begin();
