@@ -32,6 +32,7 @@ import {
   removeLongformGroupDeep,
 } from "../group";
 import { replacedGroup, replacementRefusal } from "../planning";
+import { wordsRead } from "../run/narration";
 import { writePrompt } from "../run/own-words";
 import { keepOrder, wouldDiffer } from "../run/storyboard";
 import { cutSlices, grabStartFrames, layStartFrame, shotTitle, sliceReference, wireInto } from "../slices";
@@ -271,7 +272,7 @@ export const buildLongfilmStoryboard = (
       const oldLead = old && longfilmAnchorNode(canvas, old);
       const known: TakenOver = kept ? takeOver(canvas, kept, group, film) : { sounds: [] };
       if (old) removeLongformGroupDeep(canvas, old);
-      if (master) master.longfilmNarration = { groupId: group.id, read: master.prompt };
+      if (master) master.longfilmNarration = { groupId: group.id, read: wordsRead(master) };
 
       if (known.scene) group.longform.place = old?.longform.place;
       const { rows, shared } = layShots(canvas, group, film, followed, known);

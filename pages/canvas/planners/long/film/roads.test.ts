@@ -441,6 +441,27 @@ test.each(["script", "idea"])(
   },
 );
 
+test.each([
+  ["the script, too", true, 1],
+  ["its card alone", false, 0],
+])("a new plan knows what a narration reads, also after a change of %s", async (_, isBoth, bought) => {
+  const laid = await laidFilm([]);
+  const { canvas, run, settled, sent } = laid;
+  const film = await plannedFilm(laid, { prompt: SCRIPT, seconds: 85 }, []);
+  await run(film);
+  const now = SCRIPT.replace("保温杯", "焖烧杯");
+  longfilmNarrationNode(canvas, film)!.prompt = now;
+  if (isBoth) canvas.nodeById(film.longform.sourceId)!.prompt = now;
+  const from = sent.length;
+  for (const old of document.querySelectorAll("dialog")) old.remove();
+  await settled(replanLongfilm(canvas, film));
+  document.querySelector<HTMLElement>("dialog .primary")!.click();
+  await settled(new Promise((resolve) => setTimeout(resolve, 5000)));
+  const next = canvas.state.nodes.findLast(({ longform }) => longform?.plan) as LongNode;
+  expect(sent.slice(from).map(({ prompt }) => prompt)).toEqual(Array(bought).fill(now));
+  expect(longformGroupBarMarkup(canvas, next).includes("旁白是旧内容")).toBe(!isBoth);
+});
+
 test("a plan waits for a user who has gone to another project, also when it was made from a wired text", async () => {
   const { canvas, settled } = await laidFilm(speaks("甲"));
   canvas.ui.state.route = "canvas";

@@ -15,6 +15,7 @@ import { layNode } from "../../laying";
 import { isShotPending, isShotReady } from "../../shot-runs";
 import { scriptAudioTitle } from "../frames";
 import { finishNode } from "../run/making";
+import { wordsRead } from "../run/narration";
 
 /* A script is read out first: the reading's length is the film's. */
 
@@ -43,7 +44,7 @@ const mastersOf = ({ state }: Canvas, { id }: CanvasNode) =>
 
 /** The reading that planning will have made first; none when it is there. */
 export const readingToBuy = (canvas: Canvas, source: CanvasNode, script: string) =>
-  mastersOf(canvas, source).some((node) => node.prompt?.trim() === script && !isShotPending(canvas, node))
+  mastersOf(canvas, source).some((node) => wordsRead(node) === script && !isShotPending(canvas, node))
     ? []
     : [{ id: "", type: "audio", modelId: DEFAULT_AUDIO_MODEL, prompt: script }];
 
@@ -71,7 +72,7 @@ export async function ensureLongfilmScriptAudio(
   script: string,
 ) {
   const read = <T>(reader: () => T) => canvas.workIn(project, reader);
-  let master = await read(() => mastersOf(canvas, source).find(({ prompt }) => prompt?.trim() === script));
+  let master = await read(() => mastersOf(canvas, source).find((node) => wordsRead(node) === script));
   if (!master || !isShotReady(master)) {
     if (!(await mayPay(canvas, "audio", project, NO_KEY))) return undefined;
     canvas.toast("先生成旁白母带，拿到真实时长…");

@@ -45,12 +45,15 @@ const isLasting = (
   );
 };
 
+/** What is heard on its card, or will be once it is read out. */
+export const wordsRead = (node: CanvasNode): string | undefined =>
+  ((isShotReady(node) && node.longfilmNarration?.read) || node.prompt)?.trim();
+
 /** Whether its card tells other words by now than are heard; what the user has put there says what it says. */
 export function isOldReading(canvas: Canvas, group: LongNode): boolean {
   const known = longfilmNarrationNode(canvas, group);
-  const { read } = known?.longfilmNarration ?? {};
-  if (!known || read === undefined || audioSourceOf(group.longform) !== "narration") return false;
-  return isShotReady(known) && !known.imported && known.prompt?.trim() !== read.trim();
+  if (!known || known.imported || audioSourceOf(group.longform) !== "narration") return false;
+  return known.prompt?.trim() !== wordsRead(known);
 }
 
 /** What a run or a stitch will have read out. */
