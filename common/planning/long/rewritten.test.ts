@@ -36,6 +36,8 @@ test.each([
   ["女孩给客人倒水", "女孩给老人倒水", ["小雅"], ["小雅"]],
   ["小雅放下她的包", "小雅放下包", ["小雅", "妈妈"], ["小雅", "妈妈"]],
   ["两人在公园，小雅骑着车", "妈妈一个人推着车", ["小雅", "妈妈"], ["妈妈"]],
+  ["女孩写作业", "女孩看漫画，妈妈推门进来", ["小雅"], ["小雅", "妈妈"]],
+  ["老太太收衣服", "老太太收衣服，爸爸关窗", ["妈妈"], ["妈妈", "爸爸"]],
 ])("%s that is changed to %s", (before, prompt, characters, expected) => {
   const given = row({ prompt, line: "", characters });
   expect(asRewritten(given, { prompt: before, line: "" }, ["小雅", "妈妈", "爸爸"]).characters).toEqual(

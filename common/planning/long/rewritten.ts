@@ -75,9 +75,9 @@ function castOf(
   const known = [...new Set([...names, ...cast])];
   const [was, is] = [before, prompt].map((text) => peopleIn(text, known, called));
   const [had, has] = [before, prompt].map((text) => standIns(text, called));
+  const [old, now] = [before, prompt].map((text) => wordsIn(text).filter((word) => SOMEBODY.test(word)));
   if (is.length === 0) {
     // 女孩笑了 may be anybody, but 老人 in the place of 女孩 is somebody else.
-    const [old, now] = [before, prompt].map((text) => wordsIn(text).filter((word) => SOMEBODY.test(word)));
     const isOther = old.length * now.length > 0 && !now.some((word) => old.includes(word));
     return isOther && has === 0 ? now : characters;
   }
@@ -85,9 +85,15 @@ function castOf(
   // Whoever was only meant by 两人 goes with that word; 她的包 is nobody.
   const [left, meant] = [prompt, before].map((text) => standIns(text.replace(/[她他]的/g, ""), called));
   if (isNobodyNew && was.length > 0 && is.length >= was.length && left >= meant) return characters;
+  // Whoever 女孩 is stays when 妈妈 comes in, too.
+  const [told, tells] = [before, prompt].map((text) => text.split(/[，。；,.;\n]\s*/));
+  const isAddedTo =
+    told.every((words) => tells.includes(words)) ||
+    (old.length > 0 && old.every((word) => now.includes(word)));
   const isMeant = (name: string) => {
     if (was.includes(name)) return has > had;
-    return isNobodyNew ? has > 0 || had === 0 : has >= had && (has > 0 || is.length <= was.length);
+    if (isNobodyNew) return has > 0 || had === 0;
+    return has >= had && (has > 0 || is.length <= was.length || isAddedTo);
   };
   return [...new Set([...cast.filter((name) => is.includes(name) || isMeant(name)), ...is])];
 }

@@ -134,6 +134,13 @@ export function withPeople(prompt: string, looks: string, lead?: { id: string; n
 const ANYBODY = "\0";
 const formOf = (text: string) => escapeRegExp(text).replaceAll(ANYBODY, "[^\\s:：，。][^:：，。\\n]*");
 
+/** How a prompt that was `written` with these looks tells them by now; nothing where more has changed around them. */
+export function looksIn(prompt: string, written: string, looks: string): string | undefined {
+  const at = looks ? written.indexOf(looks) : -1;
+  const told = escapeRegExp(looks).replace(/(?<=：)[^。]*/g, "[^。\\n]*");
+  return at < 0 ? undefined : new RegExp(`^${escapeRegExp(written.slice(0, at))}(${told})`).exec(prompt)?.[1];
+}
+
 /** The same without what that has put there, also where others are named in it since. */
 export function withoutPeople(prompt: string, looks: string, leadId = ""): string {
   const told = formOf(looks.replace(/(?<=^|。)[^：。]+(?=：)/g, ANYBODY));

@@ -77,6 +77,19 @@ test("who is written into a shot on its card is drawn there, too", async () => {
   expect(frames()[1].prompt).toContain("甲从门外走进来");
 });
 
+test("looks that were changed on a shot's card stay its own when somebody joins there", async () => {
+  const storyBible = bibleOf({ 甲: "短发女人", 乙: "高个男人", 丙: "白胡子" });
+  const film = await laidFilm(speaks("甲", "乙", "丙"), { storyBible, keyframesFirst: true });
+  const [, shot] = film.shots();
+  function told(from: string, to: string) {
+    shot.prompt = shot.prompt!.replace(from, to);
+    compileLongfilmShotNodePrompt(film.canvas, film.group, shot);
+    return [shot.prompt, film.frames()[1].prompt].map((text) => text!.match(/[乙丙]：[^「。]+。/g)?.join(""));
+  }
+  expect(told("高个男人", "驼背男人")).toEqual(Array(2).fill("乙：驼背男人。"));
+  expect(told("画面1", "画面1，丙走过来")).toEqual(Array(2).fill("乙：驼背男人。丙：白胡子。"));
+});
+
 test("who is in a segment that was written anew in its model's fields is drawn and filmed there", async () => {
   const storyBible = bibleOf({ 甲: "短发女人", 乙: "高个男人" });
   const { canvas, group, run, films, shots, frames } = await laidFilm(speaks("甲", "乙", "乙"), {

@@ -2,7 +2,7 @@ import { escapeRegExp } from "../../../../../common/names-in-text";
 import { peopleOfShot, toldAs } from "../../../../../common/planning/long/people";
 import { audioSourceOf } from "../../../../../common/planning/long/records";
 import { asRewritten } from "../../../../../common/planning/long/rewritten";
-import { withoutPeople, withPeople } from "../../../../../common/planning/long/segment-texts";
+import { looksIn, withoutPeople, withPeople } from "../../../../../common/planning/long/segment-texts";
 import {
   changedPieces,
   longfilmLooks,
@@ -166,8 +166,20 @@ function adoptWritten(canvas: Canvas, group: LongNode, shot: LongNode) {
   );
 }
 
+/** Whoever has got other looks on the card has these there, also beside others. */
+function adoptLooks(canvas: Canvas, group: LongNode, shot: LongNode) {
+  const { longform: record, prompt = "" } = shot;
+  const { written = "", looks = "" } = record;
+  const now = looksIn(prompt, written, looks);
+  if (now === undefined || now === looks) return;
+  const frame = longfilmFrameNode(canvas, group, indexOf(shot));
+  if (frame && isShotPending(canvas, frame)) frame.prompt = frame.prompt?.replace(looks, () => now);
+  Object.assign(record, { looks: now, written: written.replace(looks, () => now) });
+}
+
 /** What the user has corrected on the card is what will be paid for. */
 export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode) {
+  if (isUsersPrompt(shot)) adoptLooks(canvas, group, shot);
   if (!isUsersPrompt(shot)) return;
   const { longform: record, prompt = "" } = shot;
   const { looks = "", dialogue = "", structured } = record;

@@ -1,4 +1,6 @@
-import type { LongfilmPlanShot } from "../../../../../common/planning/long/records";
+import { escapeRegExp } from "../../../../../common/names-in-text";
+import type { LongfilmPlanShot, StoryBible } from "../../../../../common/planning/long/records";
+import { longfilmLooks } from "../../../../../common/planning/long/shot-prompts";
 import { renameMarkers } from "../../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
@@ -18,6 +20,13 @@ function rowOf({ longform, references }: LongNode, lead?: CanvasNode) {
   return { ...longform, prompt, line: longform.dialogue } as unknown as LongfilmPlanShot;
 }
 
+/** Whom a shot tells otherwise than its film does. */
+function asTold(one: StoryBible["characters"][number], looks = "") {
+  const [own] = new RegExp(`(?<=^|。)${escapeRegExp(one.name)}：[^。]*`).exec(looks) ?? [];
+  const isOther = own && !looks.includes(longfilmLooks([one], [one.name]));
+  return isOther ? { ...one, appearance: own.slice(one.name.length + 1) } : one;
+}
+
 /**
  * Gives a shot and its first frame the pictures of those who are in it by now, as the layout would. Answers what their
  * prompts are to tell of them.
@@ -29,7 +38,10 @@ export function recast(canvas: Canvas, group: LongNode, shot: LongNode, frame?: 
   const anchor = longfilmAnchorNode(canvas, group);
   const film = withPicturedLead({
     ...materialsOf(canvas, node, source),
-    storyBible,
+    storyBible: {
+      ...storyBible,
+      characters: storyBible.characters.map((one) => asTold(one, shot.longform.looks)),
+    },
     shots: longformShots(canvas, group).map((one) => rowOf(one, anchor)),
   } as PlannedFilm);
   const row = rowOf(shot, anchor);

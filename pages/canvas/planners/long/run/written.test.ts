@@ -54,4 +54,12 @@ test.each([
   expect(changed(shot.prompt!.replace("林夏看报", "老周看报")), "who is given back").toEqual(first);
   // A model may write the other name wherever it finds the first.
   expect(changed(shot.prompt!.replaceAll("老周", "林夏"))).toEqual(other);
+  changed(shot.prompt!.replace("林夏看报", "老周看报"));
+  changed(shot.prompt!.replace("白发", "黑发"));
+  const [joined] = changed(shot.prompt!.replace("老周看报", "老周看报，林夏倒茶"));
+  expect(joined.match(/老周：[^。]*/g), "whose looks were changed").toEqual(["老周：黑发，蓝布衫"]);
+  expect(changed(joined.replace("老周看报，", ""))).toEqual([
+    expect.not.stringMatching(/老周|黑发/),
+    photos.length,
+  ]);
 });
