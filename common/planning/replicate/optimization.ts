@@ -32,7 +32,7 @@ const SPEECH = /(?<=[:：]\s*["“「])[^"”」\n]+(?=["”」])/g;
 
 /** Once the line card has a newer line, nothing of the former ones comes back beside it. */
 export function withoutLines({ written, dropped }: OwnWords): OwnWords {
-  const silent = (sentence: string) => sentence.replace(/[:：]\s*["“「][^"”」\n]+["”」][.。;；]?/g, "");
+  const silent = (sentence: string) => sentence.replace(/[:：]\s*["“「][^"”」\n]+["”」][.。;；]?/g, "。");
   const spoken = dropped.filter((sentence) => silent(sentence) !== sentence);
   return {
     written: written.map(silent).filter((sentence) => !spoken.map(silent).includes(sentence)),
