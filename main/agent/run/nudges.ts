@@ -45,8 +45,8 @@ const NOTHING_FOLLOWS =
 /** Nothing of it is kept: a claim must not come back as the answer. */
 const NOT_CHANGED =
   "这次运行还没有改动任何东西，片子还是原来的样子。现在就调用工具去改；本来就是这样，或者做不到，就如实说明。用户没有看到上面的回答：他要的只是其中的文字，就把它完整地再写一次。";
-const ONLY_PASSED_ON =
-  "这次运行里你还没有改动任何东西：程序只把用户自己在画布上改过的写进了视频节点。用户的消息里还有没做的，现在就调用工具去改；没有了，就把上面的回答原样再写一次，用户还没有看到它。";
+const NOT_DONE_YET =
+  "这次运行里你还没有照用户的消息改动片子。还有没做的，现在就调用工具去改；没有了，就把上面的回答原样再写一次，用户还没有看到它。";
 const OR_AS_IT_WAS =
   "\n用户没有看到上面的回答：里面有用户要的文字，就在最后的 reply 里完整写出来；它本来就是用户要的，把它原样再写一次。";
 /** Whether the reply that is sent back with this stands when nothing better comes. */
@@ -247,7 +247,7 @@ export async function correction(
     return buildDeliverableNudge(run, NOTHING_FOLLOWS) + OR_AS_IT_WAS;
   // 改成 orders nothing by itself. What is only promised is not called done.
   if (!isWhole && !isPromise && (await mayClaim(run, isClaim)) && (await claimsChange(run, reply)))
-    return madeAnything(run) ? ONLY_PASSED_ON : NOT_CHANGED;
+    return madeAnything(run) ? NOT_DONE_YET : NOT_CHANGED;
   // Small talk is answered as it comes.
   if (!asks) return (isPromise && talks) || isBroken ? NOTHING_CALLED + OR_AS_IT_WAS : "";
   const begun = state.toolCalls.length > 0 || state.questions.length > 0;

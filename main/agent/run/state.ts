@@ -248,7 +248,7 @@ export interface Run {
   keptReply: string;
   /** How many calls had been made by then. */
   keptAfter: number;
-  /** How many calls have only passed on what the user had changed on the canvas. */
+  /** How many calls have only passed on what the user had changed on the canvas, or saved a storyboard as it was. */
   passedOn: number;
   /** By the model's own word it only promised to begin. */
   keepsPromise: boolean;

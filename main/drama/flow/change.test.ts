@@ -519,6 +519,22 @@ test.each<[string, object, [string, string][][]]>([
   expect(clip!.prompt).toBe(prompt);
 });
 
+test("a line that its model only calls changed back is changed back", async () => {
+  const studio = openStudio();
+  await studio.run(POXI);
+  await changeClip(studio, [SECOND, CHANGED]);
+  const [[table], [clip]] = [studio.canvas.of("table"), studio.canvas.of("video")];
+  const prompt = clip!.prompt.replace(CHANGED, SECOND);
+  const steps = [
+    { tool: "canvas_update_node", args: { id: table!.id, rows: structuredClone(table!.rows) } },
+    { reply: "第二句已经改成原来的啦！" },
+    { tool: "canvas_update_node", args: { id: clip!.id, prompt } },
+  ];
+  studio.prompter = acts(() => steps.shift());
+  await studio.run({ ...POXI, message: "第二句改回原来的" });
+  expect(clip!.prompt).toBe(prompt);
+});
+
 test("whoever changes a clip and saves its storyboard as it was keeps the change, and hears of none that is missing", async () => {
   const studio = openStudio();
   await studio.run(POXI);

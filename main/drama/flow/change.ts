@@ -89,10 +89,17 @@ function keepsChanges(production: Production, clips: NodeView[]): boolean {
 }
 
 /** Only the model knows whether its user wants one of the changes back, and it may just have made that. */
-function tellChanged(production: Production, changed: NodeView[]): undefined {
-  if (production.changesClips) return;
+function tellChanged({ run, guard, changesClips }: Production, changed: NodeView[]): undefined {
+  if (changesClips) return;
+  const { toolCalls } = run.state;
+  const table = guard.state.storyboardTableSnapshot?.node_id;
+  const hasMade = toolCalls.some(
+    ({ isEarlier, sideEffect, node_id }) => !isEarlier && sideEffect !== "none" && node_id !== table,
+  );
+  // Whoever now calls the film changed is asked to change it.
+  if (!hasMade) run.passedOn = toolCalls.length;
   addNote(
-    production.run,
+    run,
     `分镜表和原来一样。${changed.map(nameAndId).join("、")}的提示词单独改过：要改回分镜里的写法，就用 canvas_get_node 读出来，用 canvas_update_node 只改用户说的地方。`,
   );
 }
