@@ -333,6 +333,19 @@ test("a written segment is sent with the photos of those who are in it, not of w
   expect(laid.shots(film).map(sentWith)).toEqual([[], [own], [own, other], [own]]);
 });
 
+test("whoever is on a photo and in no written segment lends nobody their face", async () => {
+  const laid = await laidFilm([]);
+  const content = JSON.stringify({
+    characters: ["妈妈", "爸爸"].map((name) => ({ name, appearance: "蓝布衫" })),
+    materials: { 图1: "爸爸" },
+    shots: Array(2).fill({ prompt: "一句话", characters: ["妈妈"] }),
+  });
+  Object.assign(laid.canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
+  const prompt = "[Shot 1] 妈妈对着电话说：「爸爸，早点回来。」 [Shot 2] At 00:10.000, 妈妈摆好碗筷。";
+  await laid.run(await plannedFilm(laid, { prompt, target: 20 }, [{ title: "IMG_5.jpg" }]));
+  expect(laid.films().map(({ refImages }) => refImages)).toEqual([[], []]);
+});
+
 test.each([
   ["an idea", "给这款保温杯拍一条广告", 30],
   ["a text that is read out", "这款保温杯，早上装的水，晚上还是热的。".repeat(20), 0],

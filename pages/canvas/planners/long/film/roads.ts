@@ -143,7 +143,7 @@ async function withRecurringPeople<One extends Row>(
   const pictured = picturesInOrder(draft).flatMap((one) => shownOn(one, cast, storyBible.materials).people);
   const seen = (name: string) => casts.filter((one) => listedPeople(one, [name]).length > 0).length;
   const characters = storyBible.characters
-    .filter(({ name }) => !isTold || seen(name) > (pictured.includes(name) ? 0 : 1))
+    .filter(({ name }) => !isTold || pictured.includes(name) || seen(name) > 1)
     .filter(() => !isUnclear);
   const names = characters.map(({ name }) => name);
   const [placed, isSpoken] = [inPlaces(plan.shots, slots), plan.shots.some(({ line }) => line)];
