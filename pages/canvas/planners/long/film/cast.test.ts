@@ -78,16 +78,16 @@ test("who is written into a shot on its card is drawn there, too", async () => {
 });
 
 test("looks that were changed on a shot's card stay its own when somebody joins there", async () => {
-  const storyBible = bibleOf({ 甲: "短发女人", 乙: "高个男人", 丙: "白胡子" });
+  const storyBible = bibleOf({ 甲: "短发女人", 乙: "高个男人。草帽", 丙: "白胡子" });
   const film = await laidFilm(speaks("甲", "乙", "丙"), { storyBible, keyframesFirst: true });
   const [, shot] = film.shots();
   function told(from: string, to: string) {
     shot.prompt = shot.prompt!.replace(from, to);
     compileLongfilmShotNodePrompt(film.canvas, film.group, shot);
-    return [shot.prompt, film.frames()[1].prompt].map((text) => text!.match(/[乙丙]：[^「。]+。/g)?.join(""));
+    return [shot.prompt, film.frames()[1].prompt].map((text) => /乙：.*?(?=\s*画面)/s.exec(text!)?.[0]);
   }
-  expect(told("高个男人", "驼背男人")).toEqual(Array(2).fill("乙：驼背男人。"));
-  expect(told("画面1", "画面1，丙走过来")).toEqual(Array(2).fill("乙：驼背男人。丙：白胡子。"));
+  expect(told("高个男人", "驼背男人")).toEqual(Array(2).fill("乙：驼背男人。草帽。"));
+  expect(told("画面1", "画面1，丙走过来")).toEqual(Array(2).fill("乙：驼背男人。草帽。丙：白胡子。"));
 });
 
 test("who is in a segment that was written anew in its model's fields is drawn and filmed there", async () => {

@@ -1,6 +1,5 @@
 import { escapeRegExp } from "../../../../../common/names-in-text";
 import type { LongfilmPlanShot, StoryBible } from "../../../../../common/planning/long/records";
-import { longfilmLooks } from "../../../../../common/planning/long/shot-prompts";
 import { renameMarkers } from "../../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
@@ -20,11 +19,14 @@ function rowOf({ longform, references }: LongNode, lead?: CanvasNode) {
   return { ...longform, prompt, line: longform.dialogue } as unknown as LongfilmPlanShot;
 }
 
-/** Whom a shot tells otherwise than its film does. */
-function asTold(one: StoryBible["characters"][number], looks = "") {
-  const [own] = new RegExp(`(?<=^|。)${escapeRegExp(one.name)}：[^。]*`).exec(looks) ?? [];
-  const isOther = own && !looks.includes(longfilmLooks([one], [one.name]));
-  return isOther ? { ...one, appearance: own.slice(one.name.length + 1) } : one;
+/** The film's people as a shot tells them. */
+function asToldIn(looks: string, people: StoryBible["characters"]) {
+  const anyName = people.map(({ name }) => escapeRegExp(name)).join("|");
+  const told = looks.split(new RegExp(`(?<=^|。)(?=(?:${anyName})：)`));
+  return people.map((one) => {
+    const own = told.find((text) => text.startsWith(`${one.name}：`));
+    return own ? { ...one, appearance: own.slice(one.name.length + 1) } : one;
+  });
 }
 
 /**
@@ -38,10 +40,7 @@ export function recast(canvas: Canvas, group: LongNode, shot: LongNode, frame?: 
   const anchor = longfilmAnchorNode(canvas, group);
   const film = withPicturedLead({
     ...materialsOf(canvas, node, source),
-    storyBible: {
-      ...storyBible,
-      characters: storyBible.characters.map((one) => asTold(one, shot.longform.looks)),
-    },
+    storyBible: { ...storyBible, characters: asToldIn(shot.longform.looks ?? "", storyBible.characters) },
     shots: longformShots(canvas, group).map((one) => rowOf(one, anchor)),
   } as PlannedFilm);
   const row = rowOf(shot, anchor);
