@@ -43,13 +43,13 @@ interface Clip {
 
 /**
  * What a film's clips were written from. Each keeps its own rows, so that an undo takes these back with its words; the
- * table knows which clips the film has, and the rows of those that have none.
+ * table knows those of clips that have none. `now`: a clip that the storyboard had lost is in the film again with it.
  */
-export function filmedRows(rows: string[][] = [], clips: readonly Clip[] = []): string[][] {
+export function filmedRows(rows: string[][] = [], clips: readonly Clip[] = [], now: string[][] = []) {
   const own = new Map(
     clips.flatMap(({ segment_index = 0, filmed }) => (filmed?.rows ? [[segment_index, filmed.rows]] : [])),
   );
-  return [...new Set(rows.map(extractRowClipNumber))].flatMap(
+  return [...new Set([...rows, ...now].map(extractRowClipNumber))].flatMap(
     (clip) => own.get(clip) ?? rowsOfClip(rows, clip),
   );
 }

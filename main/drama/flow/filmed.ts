@@ -68,7 +68,7 @@ export async function noteOnTable(production: Production, filmed: Partial<Filmed
 
 export async function readFilmed(production: Production): Promise<Filmed | undefined> {
   const { run, guard } = production;
-  const { node_id: id } = guard.state.storyboardTableSnapshot ?? {};
+  const { node_id: id, rows } = guard.state.storyboardTableSnapshot ?? {};
   if (!id) return undefined;
   const answer = await run.context.canvas.call("canvas_get_node", { id, with_baseline: true });
   const { film, ...noted } = fieldsOf(nodeIn(answer)?.filmed);
@@ -77,7 +77,7 @@ export async function readFilmed(production: Production): Promise<Filmed | undef
   return {
     ...table,
     film: asText(film),
-    rows: filmedRows(table.rows, await clipsOf(production, asText(film))),
+    rows: filmedRows(table.rows, await clipsOf(production, asText(film)), rows),
   };
 }
 

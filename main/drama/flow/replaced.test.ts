@@ -169,13 +169,14 @@ test("a clip that keeps its new line when an undo takes the storyboard back is k
   expect(question()?.title).toBe("分镜表改过了");
 });
 
-test("of a paid clip that the storyboard has lost its user hears once, and nobody asks about it", async () => {
+test("of a paid clip that the storyboard has lost its user hears once, and nobody asks about it, nor when it is back", async () => {
   const { studio, question, say } = await openFilm();
   await studio.run({ ...POXI, message: "目标时长：60秒。产品：保温杯" });
   for (const clip of studio.canvas.of("video")) clip.status = "ready";
   const { id, rows } = studio.canvas.of("table")[0]!;
-  const args = { id, rows: rows.filter(([, clip]: string[]) => !clip!.startsWith("Clip4")) };
-  const steps: object[] = [{ tool: "canvas_update_node", args }];
+  const left = rows.filter(([, clip]: string[]) => !clip!.startsWith("Clip4"));
+  const write = (to: string[][]) => ({ tool: "canvas_update_node", args: { id, rows: to } });
+  const steps: object[] = [write(left)];
   studio.prompter = () => steps.shift() ?? { reply: "好的。" };
   await studio.run({ ...POXI, message: "最后一段不要了" });
   const heard = () =>
@@ -183,6 +184,10 @@ test("of a paid clip that the storyboard has lost its user hears once, and nobod
   expect([heard(), question()]).toEqual([1, undefined]);
   await say("第一段亮一点");
   expect([heard(), question()]).toEqual([1, undefined]);
+  steps.push(write(rows));
+  studio.prompter = () => steps.shift() ?? { reply: "好的。" };
+  await studio.run({ ...POXI, message: "最后一段还是加回来吧" });
+  expect(question()).toBeUndefined();
 });
 
 const OF_CUP = ["Clip02_KF1", "Clip02_KF2"];

@@ -59,7 +59,7 @@ function framesBehind(canvas: Canvas, { filmed }: CanvasNode, clips: CanvasNode[
 /** Answers for some clips what tells the shots that are no longer what they were written from. */
 function shotsBehind({ state }: Canvas, { filmed, rows }: CanvasNode) {
   const own = state.nodes.filter(({ segment_group }) => segment_group && segment_group === filmed?.film);
-  const changed = storyboardChanges(filmedRows(filmed?.rows, own), rows);
+  const changed = storyboardChanges(filmedRows(filmed?.rows, own, rows), rows);
   return (clips: CanvasNode[]): string[] => {
     // In a storyboard without numbers any clip may tell them.
     const numbers = new Set([0, ...clips.map(({ segment_index = 0 }) => segment_index)]);
