@@ -143,6 +143,16 @@ test("a written shot whose speaker is another is nobody's whom its film was told
   expect(asRewritten(row(given), before, ["女孩"])).toMatchObject({ characters: ["老人"], said: undefined });
 });
 
+test.each([
+  ["营业中", ""],
+  ["有人吗", undefined],
+])("who takes another's place beside a sign does not read it out: %s", (quote, said) => {
+  const before = { prompt: "[Shot 1] 女孩推开门，门上写着「营业中」", line: "" };
+  const prompt = before.prompt.replace("女孩", "老人").replace("营业中", quote);
+  const given = row({ ...before, prompt, said: "", characters: ["女孩"] });
+  expect(asRewritten(given, before, ["女孩", "老人"])).toMatchObject({ said, characters: ["老人"] });
+});
+
 test("a subject of a written shot is whoever is defined so", () => {
   const told = (subject: number) =>
     `subject_definitions:\n<Subject 1> 林夏，短发\n<Subject 2> 老周，白发\n\ndetailed_description: [Shot 1] <Subject ${subject}> 说「坐吧」`;

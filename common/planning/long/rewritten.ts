@@ -120,7 +120,9 @@ export function asRewritten<Row extends Told>(
     return { quotes, order };
   });
   const isOneEach = was.quotes.length === is.quotes.length;
-  const isSameTalk = isOneEach && was.order.join() === is.order.join();
+  // Where nobody speaks, what stands on a sign is still no line.
+  const isSilent = row.said === "" && was.quotes.join("\n") === is.quotes.join("\n");
+  const isSameTalk = isSilent || (isOneEach && was.order.join() === is.order.join());
   const quoted = was.quotes.map((quote, at): [string, string] => [quote, is.quotes[at]]);
   /** Whoever has changed only the quotation of a line has changed the line. */
   const asQuoted = (line: string, { text }: { text: string }) => {
