@@ -77,6 +77,22 @@ test("who is written into a shot on its card is drawn there, too", async () => {
   expect(frames()[1].prompt).toContain("甲从门外走进来");
 });
 
+test("who is given back to a shot under the end of their name is who was planned there", async () => {
+  const storyBible = bibleOf({ 小雅: "短发", 小雅妈妈: "卷发", 老周: "白胡子" });
+  const beats = [{ seconds: 10, prompt: "小雅靠着妈妈", line: "", characters: ["小雅", "小雅妈妈"] }];
+  const { canvas, group, shots } = await laidFilm(beats, { storyBible });
+  const castWith = (from: string, to: string) => {
+    const [shot] = shots();
+    shot.prompt = shot.prompt!.replace(`靠着${from}`, `靠着${to}`);
+    compileLongfilmShotNodePrompt(canvas, group, shot);
+    return shot.longform.characters;
+  };
+  expect([castWith("妈妈", "老周"), castWith("老周", "妈妈")]).toEqual([
+    ["小雅", "老周"],
+    ["小雅", "小雅妈妈"],
+  ]);
+});
+
 test("looks that were changed on a shot's card stay its own when somebody joins there", async () => {
   const storyBible = bibleOf({ 甲: "短发女人", 乙: "高个男人。草帽", 丙: "白胡子" });
   const film = await laidFilm(speaks("甲", "乙", "丙"), { storyBible, keyframesFirst: true });

@@ -1,4 +1,4 @@
-import { escapeRegExp } from "../../../../../common/names-in-text";
+import { escapeRegExp, wordsIn } from "../../../../../common/names-in-text";
 import { peopleOfShot, toldAs } from "../../../../../common/planning/long/people";
 import { audioSourceOf } from "../../../../../common/planning/long/records";
 import { asRewritten } from "../../../../../common/planning/long/rewritten";
@@ -11,7 +11,7 @@ import {
 } from "../../../../../common/planning/long/shot-prompts";
 import { describedIn, extractDialogueFromShotBody } from "../../../../../common/planning/long/shot-reading";
 import { hasField, isLaidOut } from "../../../../../common/prompts/structured-prompt";
-import { calledName } from "../../../../../common/prompts/turns";
+import { calledName, personCalled } from "../../../../../common/prompts/turns";
 import { cleanText } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
 import { isShotPending } from "../../shot-runs";
@@ -117,6 +117,16 @@ function retellFrame(
   return cast;
 }
 
+/** What its people are called in a shot: 妈妈 is 晓雨妈妈 where she was planned. */
+function calledIn({ longform }: LongNode, shot: LongNode) {
+  const planned = longform.plan?.shots.find(({ index }) => index === indexOf(shot))?.characters;
+  const ends = wordsIn(shot.prompt ?? "").flatMap((word) => {
+    const person = personCalled(word, planned ?? []);
+    return person ? [[word, person]] : [];
+  });
+  return { ...Object.fromEntries(ends), ...longform.storyBible?.called };
+}
+
 /** Those in a shot. Where its text says 她, only what the planner tells of her picture or her looks may name somebody else now. */
 function castOn({ longform }: LongNode, { longform: record, prompt = "" }: LongNode): string[] | undefined {
   const people = longform.storyBible?.characters ?? [];
@@ -143,9 +153,8 @@ function adoptWritten(canvas: Canvas, group: LongNode, shot: LongNode) {
     withoutPeople(withBinding(text), record.looks ?? "", drawn),
   );
   const before = { ...record, prompt: was, line: record.dialogue ?? "" };
-  const { called } = group.longform.storyBible ?? {};
   const given = { ...before, prompt: is, characters: castOn(group, shot) };
-  const now = asRewritten(given, before, peopleListed(canvas, group), called);
+  const now = asRewritten(given, before, peopleListed(canvas, group), calledIn(group, shot));
   const { characters, said } = now;
   const isRecast = characters?.join() !== before.characters?.join();
   const planned = { ...before, prompt: record.structured ? was : (record.rawPrompt ?? "") };
@@ -191,7 +200,7 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
   const isSame = cleanText(text) === cleanText(before.prompt);
   const characters = castOn(group, shot);
   const given = { ...before, characters, prompt: isSame ? before.prompt : text, line: line || dialogue };
-  const now = asRewritten(given, before, peopleListed(canvas, group), group.longform.storyBible?.called);
+  const now = asRewritten(given, before, peopleListed(canvas, group), calledIn(group, shot));
   Object.assign(record, {
     structured: false,
     rawPrompt: now.prompt,
