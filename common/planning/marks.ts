@@ -40,7 +40,7 @@ export interface PlevikShot extends Stretch, Pictured {
   /** What its line card said then. */
   compiledLine?: string;
   /** What those had written into the prompts from which the present one was optimised. */
-  own?: OwnWords;
+  own?: OwnWords[];
   /** In older projects: the user has written its prompt. */
   customPrompt?: boolean;
   /** Of its inputs: as they are, as they were when a model optimised its prompt, and when it was submitted, then with what was written into its prompt. */

@@ -202,7 +202,7 @@ it("an optimised prompt gets back a binding that it lost, and the shared voice",
   const draft = compileH3Prompt({ ...frame, anchors: [{ ...clerk, index: 12 }] });
   const task = {
     draft,
-    own: { written: [], dropped: [] },
+    own: [],
     language: "zh",
     voice: "清亮",
     hasLine: true,

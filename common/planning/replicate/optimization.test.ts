@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { forLaterPrompts, withRetoldLines } from "./optimization";
+import { forLaterPrompts, optimizationOrder, ownWords, withoutLines, withRetoldLines } from "./optimization";
 
 const CARD = "甲：这样也好。\n乙：好。";
 const COMPILED = '甲 says: "这样也好。"; 乙 says: "好。"';
@@ -16,4 +16,30 @@ it("whom a prompt names by a number keeps their name when the pictures are count
   const compiled = "<Subject 2>: Character (乙) from @图2, her face.\nsummary: <Subject 2>";
   expect(forLaterPrompts("@图2 推门进来", compiled)).toBe("乙 推门进来");
   expect(forLaterPrompts(compiled, compiled)).toBe("Character (乙), her face.\nsummary: 乙");
+});
+
+it("what was written into a prompt and taken out again in a model's words is told in this order", () => {
+  const first = ownWords("他走来。", "他走来。他撑开伞。", []);
+  const own = ownWords("A man comes. He opens an umbrella.", "A man comes.", first);
+  const shot = { draft: "", own, language: "zh", voice: "", hasLine: false, references: [], maxChars: 9 };
+  expect(optimizationOrder(shot)).toMatch(
+    /^手工补充：他撑开伞。\s+手工删去：He opens an umbrella\.\s+以上改动有矛盾时，以后面的为准。/,
+  );
+});
+
+it.each([
+  ["the line that it replaces", '甲 says: "请进。"', ""],
+  ["the former line, but not how it is said", '甲 whispers: "进来。"', "甲 whispers: （上文的台词）"],
+  [
+    "no sign",
+    '甲 says: "进来。"\n门上写着：“进来”。',
+    "门上写着：“进来”。（引号里若是台词，以上文的台词为准；若是画面上的字，照写）",
+  ],
+])("a new line on the card sends away %s", (_, prompt, told) => {
+  const own = ownWords('夜里。甲 says: "进来。"', `夜里。${prompt}`);
+  expect(
+    withoutLines(own, "甲：进来。")
+      .flatMap(({ written }) => written)
+      .join(),
+  ).toBe(told);
 });

@@ -3,7 +3,7 @@ import { spokenLanguageName } from "../spoken-language";
 
 /* What the optimiser is asked for a re-created shot, and what of its answer is accepted. */
 
-/** Sentences that somebody has written into a prompt, and those that they have taken out. */
+/** A change of a prompt: the sentences that somebody has written into it, and those that they have taken out. */
 export interface OwnWords {
   written: string[];
   dropped: string[];
@@ -14,31 +14,53 @@ const SENTENCE = /(?:["“「][^"”」\n]*["”」]|\.(?!\s)|[^。！？!?；;\
 const sentencesOf = (text: string) =>
   (text.match(SENTENCE) ?? []).map((sentence) => sentence.trim()).filter(Boolean);
 
-/** How a prompt differs from what the program had written there, beside what was changed in earlier ones. */
-export function ownWords(compiled: string, prompt: string, earlier?: OwnWords): OwnWords {
+const changesIn = (own: OwnWords[]) =>
+  own.filter(({ written, dropped }) => written.length + dropped.length > 0);
+
+/** How a prompt differs from what the program had written there, behind what was changed in earlier ones. */
+export function ownWords(compiled: string, prompt: string, earlier: OwnWords[] = []): OwnWords[] {
   const [before, now] = [compiled, prompt].map(sentencesOf);
   const written = now.filter((sentence) => !before.includes(sentence));
   const gone = before.filter((sentence) => !prompt.includes(sentence));
   // Another text in its place says all that is wanted.
-  if (gone.length === before.length) return { written, dropped: [] };
-  const { written: known, dropped } = earlier ?? { written: [], dropped: [] };
-  return {
-    written: [...known.filter((sentence) => !gone.includes(sentence)), ...written],
-    dropped: [...dropped, ...gone].filter((sentence) => ![...known, ...written].includes(sentence)),
-  };
+  if (gone.length === before.length) return changesIn([{ written, dropped: [] }]);
+  const known = earlier.flatMap((change) => change.written);
+  return changesIn([
+    ...earlier.map((change) => ({
+      ...change,
+      written: change.written.filter((sentence) => !gone.includes(sentence)),
+    })),
+    { written, dropped: gone.filter((sentence) => !known.includes(sentence)) },
+  ]);
+}
+
+const QUOTED = /["“「]([^"”」\n]+)["”」]/g;
+const MAYBE_LINE = "（引号里若是台词，以上文的台词为准；若是画面上的字，照写）";
+
+/** Once the line card has a newer line, the former one does not come back beside it. What else is quoted may be a sign. */
+export function withoutLines(own: OwnWords[], former: string): OwnWords[] {
+  const turns = former.split(/[:：\n]/);
+  const silent = (sentence: string) => sentence.replace(QUOTED, "");
+  const replaced = own
+    .flatMap(({ dropped }) => dropped)
+    .filter((sentence) => [...sentence.matchAll(QUOTED)].some(([, words]) => former.includes(words)))
+    .map(silent);
+  const isElse = (sentence: string) => !replaced.includes(silent(sentence));
+  function told(sentence: string) {
+    const now = sentence.replace(QUOTED, (quote, words) =>
+      turns.includes(words) ? "（上文的台词）" : quote,
+    );
+    return silent(now) === now || now.endsWith(MAYBE_LINE) ? now : now + MAYBE_LINE;
+  }
+  return changesIn(
+    own.map(({ written, dropped }) => ({
+      written: written.filter(isElse).map(told),
+      dropped: dropped.filter(isElse),
+    })),
+  );
 }
 
 const SPEECH = /(?<=[:：]\s*["“「])[^"”」\n]+(?=["”」])/g;
-
-/** Once the line card has a newer line, nothing of the former ones comes back beside it. */
-export function withoutLines({ written, dropped }: OwnWords): OwnWords {
-  const silent = (sentence: string) => sentence.replace(/[:：]\s*["“「][^"”」\n]+["”」][.。;；]?/g, "。");
-  const spoken = dropped.filter((sentence) => silent(sentence) !== sentence);
-  return {
-    written: written.map(silent).filter((sentence) => !spoken.map(silent).includes(sentence)),
-    dropped: dropped.filter((sentence) => !spoken.includes(sentence)),
-  };
-}
 
 /** Each line with the words that lead to it. */
 function linesIn(text: string) {
@@ -78,7 +100,7 @@ export function forLaterPrompts(prompt: string, compiled: string): string {
 export interface ShotOptimization {
   draft: string;
   /** What its user or an agent has changed. */
-  own: OwnWords;
+  own: OwnWords[];
   language: string;
   voice: string;
   hasLine: boolean;
@@ -90,10 +112,12 @@ export interface ShotOptimization {
 export const optimizationOrder = ({ draft, own, language, voice }: ShotOptimization) =>
   [
     draft,
-    own.written.length > 0 && `手工补充：${own.written.join("\n")}`,
+    ...own.flatMap(({ written, dropped }) => [
+      dropped.length > 0 && `手工删去：${dropped.join("\n")}`,
+      written.length > 0 && `手工补充：${written.join("\n")}`,
+    ]),
     // A model may have worded an earlier change otherwise, so that a later one could not take its place.
-    own.written.length > 1 && "以上补充有矛盾时，以后面的为准。",
-    own.dropped.length > 0 && `手工删去：${own.dropped.join("\n")}`,
+    own.length > 1 && "以上改动有矛盾时，以后面的为准。",
     "依据各项参考的用途保持人物、商品和场景一致，保持本段起止动作、镜头时长和对话含义。",
     `口播语言：${spokenLanguageName(language)}。把本段已有台词翻译或自然改写成该语言，已是目标语言的台词保留原句。无台词的分段保留环境声。`,
     voice && `全片统一口播音色：${voice}`,

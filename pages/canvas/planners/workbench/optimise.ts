@@ -74,6 +74,7 @@ function taskOf(canvas: Canvas, shotId: string) {
     forLaterPrompts(canvas.promptTextForModel({ ...segment, prompt: text }), compiled),
   );
   const own = ownWords(before, now, mark.own);
+  const formerLine = mark.compiledLine ?? mark.dialogue ?? "";
   return {
     draft,
     key: plevikReviewKey(segment),
@@ -81,7 +82,7 @@ function taskOf(canvas: Canvas, shotId: string) {
     maxChars: promptHardLimitOf(segment),
     seconds: segment.videoSeconds,
     ratio: segment.videoRatio,
-    own: mark.dialogue === (mark.compiledLine ?? mark.dialogue) ? own : withoutLines(own),
+    own: mark.dialogue === formerLine ? own : withoutLines(own, formerLine),
     language: languageOf(group),
     voice: group.plevik.voiceDescription?.trim() ?? "",
     hasLine: Boolean(mark.dialogue),

@@ -1,7 +1,7 @@
 import { withFilmNames } from "../../../../common/planning/long/people";
 import type { PlevikShot } from "../../../../common/planning/marks";
 import { computeAssetHash, shortHash } from "../../../../common/planning/replicate/hashes";
-import { type OwnWords, ownWords } from "../../../../common/planning/replicate/optimization";
+import { ownWords } from "../../../../common/planning/replicate/optimization";
 import { stripRoleAppearance } from "../../../../common/planning/replicate/roles";
 import { SLOT_KINDS } from "../../../../common/planning/replicate/slots";
 import type { Canvas } from "../../core/canvas";
@@ -197,13 +197,13 @@ export const needsKeyframes = (canvas: Canvas, group: Workbench, segment: Segmen
   (group.plevik.density === "multi" && extrasOf(plevikKeyframeOf(canvas, segment)).length < 2);
 
 /** What its user or an agent has written into its prompt. */
-const ownWordsOf = ({ plevikShot, prompt = "" }: Segment): OwnWords =>
+const ownWordsOf = ({ plevikShot, prompt = "" }: Segment) =>
   ownWords(plevikShot.compiled ?? prompt, prompt, plevikShot.own);
 
 /** Of all that a film of the segment would be made from now. */
 export function presentHash(segment: Segment): string | undefined {
   const [own, { currentHash }] = [ownWordsOf(segment), segment.plevikShot];
-  return own.written.length + own.dropped.length > 0 ? shortHash([currentHash, own]) : currentHash;
+  return own.length > 0 ? shortHash([currentHash, own]) : currentHash;
 }
 
 /** Something has changed since it was submitted. */

@@ -552,12 +552,9 @@ describe("the review", () => {
     await optimise();
     canvas.nodeById(segment.plevikShot.dialogueNodeId)!.text = "甲：外面冷。";
     await optimise();
-    expect(sent.optimize.map(({ prompt }) => /里面请|外面冷/.exec(prompt)?.[0])).toEqual([
-      "里面请",
-      "里面请",
-      "外面冷",
-    ]);
-    expect(sent.optimize[2].prompt).not.toContain("里面请");
+    expect(sent.optimize.map(({ prompt }) => prompt.match(/里面请|外面冷|以上文的台词为准/g).join())).toEqual(
+      ["里面请", "里面请", "外面冷,里面请,以上文的台词为准"],
+    );
   });
 
   test("what was corrected in a project of an older version stands as it is, and outdates nothing", async () => {
