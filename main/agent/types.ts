@@ -115,6 +115,8 @@ export interface DramaGuard {
   isDuanju?: boolean;
   /** Cards of the film whose clips are now written anew, whatever they say. */
   renewed?: readonly string[];
+  /** Those of them that keep their prompts. */
+  kept?: readonly string[];
   /** All that the user has said of the film. */
   said?: string;
   /** The shots of its storyboard as they are. */

@@ -17,7 +17,7 @@ export interface VideoNodeOptions {
   /** False always places a new node. */
   reuseDraft?: boolean;
   /** Of the film that the clip belongs to. */
-  xijuGuard?: Pick<DramaGuard, "titleInFilm" | "storyboardOf" | "renewed">;
+  xijuGuard?: Pick<DramaGuard, "titleInFilm" | "storyboardOf" | "renewed" | "kept">;
   /** Whoever has laid these may be about to order them. */
   others?: readonly string[];
 }
@@ -105,7 +105,7 @@ function placeInFilm({ segment_group, segment_index }: ToolArgs, lines: string[]
 
 /** The node that an earlier call of the same wish has left, still to be made. The clips of all films begin alike. */
 async function waitingNode(
-  { canvas, others, xijuGuard: { renewed } = {} }: VideoNodeOptions,
+  { canvas, others, xijuGuard: { renewed, kept } = {} }: VideoNodeOptions,
   { title, prompt }: Wish,
   place: ReturnType<typeof placeInFilm>,
 ) {
@@ -120,7 +120,8 @@ async function waitingNode(
     const node = nodeIn(await canvas.call("canvas_get_node", { id, with_maker: true }));
     const group = node?.segment_group;
     const isOfFilm = renewed ? group === film : film ? isFilmCalled(film, group) : !group;
-    if (isOfFilm && node?.segment_index === segment_index) return { ...node, id };
+    if (isOfFilm && node?.segment_index === segment_index)
+      return { ...node, id, isReworded: node?.isReworded || kept?.includes(id) };
   }
   return undefined;
 }

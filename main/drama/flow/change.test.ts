@@ -465,17 +465,34 @@ test.each<[string, (rows: Rows) => Rows, string[]]>([
   expect([refusals, quotes.slice(1, 3)]).toEqual([[], said.map((line) => `"${line}"`)]);
 });
 
-test("a line that was changed in its clip alone stays when the film's last clip goes", async () => {
+test.each<[string, string, string, boolean]>([
+  ["stays when the film's last clip goes and comes back", "Clip4", SECOND, true],
+  ["is told as lost when its clip takes the place of another", "Clip3", "您使多大的劲都随您", false],
+])("a line that was changed in its clip alone %s", async (_, gone, line, isKept) => {
   const studio = openStudio();
   await studio.run({ ...POXI, message: "目标时长：60秒。产品：旋转拖把" });
-  await changeClip(studio, [SECOND, CHANGED]);
-  const { id, rows } = studio.canvas.of("table")[0]!;
-  const left = rows.filter(([, clip]: string[]) => !clip!.startsWith("Clip4"));
-  const steps = [{ tool: "canvas_update_node", args: { id, rows: left } }];
+  const clips = () => studio.canvas.of("video");
+  const { id, prompt } = clips().find((clip) => clip.prompt.includes(line))!;
+  const { id: table, rows } = structuredClone(studio.canvas.of("table")[0]!);
+  const left = (rows as Rows)
+    .filter(([, clip]) => !clip!.startsWith(gone))
+    .map((row, index) => row.with(0, rows[index][0]).with(1, row[1]!.replace("Clip4", "Clip3")));
+  const write = (to: Rows) => ({ tool: "canvas_update_node", args: { id: table, rows: to } });
+  const steps: object[] = [
+    { tool: "canvas_update_node", args: { id, prompt: prompt.replace(line, CHANGED) } },
+  ];
   studio.prompter = acts(() => steps.shift());
-  await studio.run({ ...POXI, message: "最后一段不要了" });
-  const clips = studio.canvas.of("video");
-  expect([clips.length, clips[0]!.prompt.includes(CHANGED)]).toEqual([3, true]);
+  await studio.run({ ...POXI, message: "这句改一改" });
+  for (const [to, count] of [
+    [left, 3],
+    [rows, 4],
+  ]) {
+    steps.push(write(to));
+    await studio.run({ ...POXI, message: "照我说的改" });
+    expect([clips().length, clips().some((clip) => clip.prompt.includes(CHANGED))]).toEqual([count, isKept]);
+  }
+  const isTold = studio.requests.some(({ text }) => text.includes("现在又是分镜里的写法"));
+  expect(isTold).toBe(!isKept);
 });
 
 const SAME = "分镜表和原来一样";
@@ -519,11 +536,16 @@ test.each<[string, object, [string, string][][]]>([
   expect(clip!.prompt).toBe(prompt);
 });
 
-test("a line that its model only calls changed back is changed back", async () => {
+test.each([
+  ["", false],
+  [", also beside one that was typed into the storyboard", true],
+])("a line that its model only calls changed back is changed back%s", async (_, isTyped) => {
   const studio = openStudio();
   await studio.run(POXI);
   await changeClip(studio, [SECOND, CHANGED]);
   const [[table], [clip]] = [studio.canvas.of("table"), studio.canvas.of("video")];
+  const row = table!.rows[5];
+  if (isTyped) row[3] = row[3].replace(/「.*」/, "「好不好用，您自己看着」");
   const prompt = clip!.prompt.replace(CHANGED, SECOND);
   const steps = [
     { tool: "canvas_update_node", args: { id: table!.id, rows: structuredClone(table!.rows) } },

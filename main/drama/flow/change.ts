@@ -22,6 +22,7 @@ import {
   clipNames,
   clipsSince,
   clipsWithoutFrames,
+  isClip,
   isInFilm,
   missingFrames,
   returnedFrames,
@@ -77,14 +78,15 @@ function isSavedAgain(production: Production): boolean {
 }
 
 /**
- * Whether what was changed in the clips alone would be lost. With another length that its user names, or with further
- * clips, it is another film.
+ * Whether what was changed in the clips alone would be lost. With another length that its user names, or with other clips,
+ * it is another film.
  */
 function keepsChanges(production: Production, clips: NodeView[]): boolean {
   const { guard, filmed = null, namesLength } = production;
   const { storyboardTableSnapshot: table } = guard.state;
   const [old, seconds] = [filmed, table].map((one) => secondsOf(one, guard.isDuanju));
-  const isOther = (namesLength && old !== seconds) || clipsSince(production).added.length > 0;
+  const { added, gone } = clipsSince(production);
+  const isOther = (namesLength && old !== seconds) || added.length + gone.length > 0;
   return clips.some((clip) => isChanged(production, clip)) && !isOther;
 }
 
@@ -93,9 +95,9 @@ function tellChanged({ run, guard, changesClips }: Production, changed: NodeView
   if (changesClips) return;
   const { toolCalls } = run.state;
   const table = guard.state.storyboardTableSnapshot?.node_id;
-  const hasMade = toolCalls.some(
-    ({ isEarlier, sideEffect, node_id }) => !isEarlier && sideEffect !== "none" && node_id !== table,
-  );
+  const hasMade = toolCalls
+    .slice(run.passedOn)
+    .some(({ isEarlier, sideEffect, node_id }) => !isEarlier && sideEffect !== "none" && node_id !== table);
   // Whoever now calls the film changed is asked to change it.
   if (!hasMade) run.passedOn = toolCalls.length;
   addNote(
@@ -133,17 +135,22 @@ async function passStoryboardOn(
   if (changed.length > 0 && isSavedAgain(production)) return tellChanged(production, changed);
   if (!mayCompile || !clips.every(isUntouched) || keepsChanges(production, clips))
     return leaveToModel(production, clips);
-  const { gone } = clipsSince(production);
+  const { changed: retold, gone } = clipsSince(production);
+  const isRetold = (clip: NodeView) => [...retold, ...gone].some((one) => isClip(one, clipNumberOf(clip)));
+  // Of these the storyboard tells nothing new.
+  const kept = clips.filter((clip) => isChanged(production, clip) && !isRetold(clip));
   // These are nobody's own words, though an undo may have changed them since they were last seen.
   for (const { id } of clips) await run.context.canvas.call("canvas_get_node", { id, told: true });
-  run.context.xijuGuard!.renewed = clips.map(({ id }) => id);
+  const film = run.context.xijuGuard!;
+  [film.renewed, film.kept] = [clips, kept].map((all) => all.map(({ id }) => id));
   const end = await compileClips(production);
   if (end?.stopReason !== "reply") return end;
-  run.context.xijuGuard!.renewed = undefined;
-  const lost = clips.some((clip) => isChanged(production, clip))
+  film.renewed = undefined;
+  film.kept = undefined;
+  const lost = clips.some((clip) => isChanged(production, clip) && !kept.includes(clip))
     ? "以前只在视频节点里改过的地方，现在又是分镜里的写法：在回复里告诉用户。"
     : "";
-  guard.state.changedClips.clear();
+  guard.state.changedClips = new Set(kept.map(clipNumberOf));
   // The message may lead to another storyboard.
   production.done.delete("hostStage6");
   // Who has typed it in themselves has not asked for an overview.
