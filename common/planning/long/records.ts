@@ -173,6 +173,9 @@ export interface LongVideoShotRecord {
   said?: string;
   /** Of those characters, as its prompts tell it; before it the film's `place`. */
   looks?: string;
+  /** Of its own, where its user has changed what the film says. */
+  style?: string;
+  soundscape?: string;
   /** The lead's picture when its take was ordered. */
   leadSrc?: string;
   /** The take that a later plan has kept, or is to make again in a better quality, as it was made. */
@@ -193,8 +196,10 @@ export interface LongVideoShotRecord {
 
 /** What a clip takes along when a new plan keeps it. */
 export function keptWithClip(shot: LongVideoShotRecord) {
-  const { rawPrompt, structured, beats, looks, sfx, dialogue, said, characters, listenedSrc, leadSrc } = shot;
-  return { rawPrompt, structured, beats, looks, sfx, dialogue, said, characters, listenedSrc, leadSrc };
+  const { rawPrompt, structured, beats, looks, style, soundscape, sfx, dialogue, said, characters } = shot;
+  const { listenedSrc, leadSrc } = shot;
+  const told = { rawPrompt, structured, beats, looks, style, soundscape, sfx, dialogue, said, characters };
+  return { ...told, listenedSrc, leadSrc };
 }
 
 const DEFAULT_BGM_VOLUME = 0.22;

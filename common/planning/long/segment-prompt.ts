@@ -34,6 +34,8 @@ export interface SegmentPromptOptions {
     sfx?: string;
     /** Of the people in it. */
     looks?: string;
+    style?: string;
+    soundscape?: string;
     characters?: string[];
     /** A timeline needs several beats and one cut fewer. */
     beats?: { prompt?: string }[];
@@ -89,8 +91,8 @@ function piecesOf(text: string, options: SegmentPromptOptions) {
   const actionSound = sfx ? `物理动作声：${sfx}。` : isEmptyScene ? "" : DEFAULT_ACTION_SOUND;
   return {
     body,
-    style: cleanText(storyBible?.styleBible) || DEFAULT_STYLE,
-    soundscape: `overall_soundscape: ${ambience} ${actionSound}`.trim(),
+    style: shot.style ?? (cleanText(storyBible?.styleBible) || DEFAULT_STYLE),
+    soundscape: `overall_soundscape: ${shot.soundscape ?? `${ambience} ${actionSound}`}`.trim(),
     /** Empty without a timeline. */
     beatLines: (opening = "") =>
       (beats.length > 1 && cuts.length === beats.length - 1 ? beats : []).map(({ prompt }, at) => {

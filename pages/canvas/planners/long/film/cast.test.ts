@@ -93,6 +93,23 @@ test("who is given back to a shot under the end of their name is who was planned
   ]);
 });
 
+test("a shot has a style and a sound of its own also when somebody else takes a place in it", async () => {
+  const storyBible = { ...bibleOf({ 甲: "短发女人", 乙: "高个男人" }), styleBible: "暖色胶片" };
+  const own = (text: string) =>
+    text.replace("暖色胶片", "黑白纪录片").replace(/(?<=overall_soundscape: ).*/, "雷声");
+  async function toldAs(change: (text: string) => string) {
+    const { canvas, group, shots } = await laidFilm(speaks("甲", "乙"), { storyBible });
+    const [, shot] = shots();
+    compileLongfilmShotNodePrompt(canvas, group, shot);
+    shot.prompt = change(shot.prompt!).replaceAll("乙", "甲");
+    compileLongfilmShotNodePrompt(canvas, group, shot);
+    return shot.prompt.replaceAll(shot.id, "");
+  }
+  const [other, both] = [await toldAs((text) => text), await toldAs(own)];
+  expect(both).toContain("黑白纪录片");
+  expect(both).toBe(own(other));
+});
+
 test("looks that were changed on a shot's card stay its own when somebody joins there", async () => {
   const storyBible = bibleOf({ 甲: "短发女人", 乙: "高个男人。草帽", 丙: "白胡子" });
   const film = await laidFilm(speaks("甲", "乙", "丙"), { storyBible, keyframesFirst: true });

@@ -186,8 +186,25 @@ function adoptLooks(canvas: Canvas, group: LongNode, shot: LongNode) {
   Object.assign(record, { looks: now, written: written.replace(looks, () => now) });
 }
 
+const OF_FILM = {
+  style: /(?<=_description: ).*?(?=\s*\[Shot 1\])/s,
+  soundscape: /(?<=overall_soundscape: ).*/,
+};
+
+/** A compiled prompt says these for the whole film; here they are the shot's own from now on. */
+function adoptStyle({ longform: record, prompt = "" }: LongNode) {
+  if (record.structured) return;
+  for (const name of ["style", "soundscape"] as const) {
+    const [was, is] = [record.written, prompt].map((text = "") => OF_FILM[name].exec(text)?.[0]);
+    if (was === undefined || is === undefined || was === is) continue;
+    record[name] = is;
+    record.written = record.written?.replace(OF_FILM[name], () => is);
+  }
+}
+
 /** What the user has corrected on the card is what will be paid for. */
 export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode) {
+  if (isUsersPrompt(shot)) adoptStyle(shot);
   if (isUsersPrompt(shot)) adoptLooks(canvas, group, shot);
   if (!isUsersPrompt(shot)) return;
   const { longform: record, prompt = "" } = shot;
