@@ -27,19 +27,25 @@ it("what was written into a prompt and taken out again in a model's words is tol
   );
 });
 
+const MAYBE_LINE = "（引号里若是台词，以上文的台词为准；若是画面上的字，照写）";
 it.each([
-  ["the line that it replaces", '甲 says: "请进。"', ""],
-  ["the former line, but not how it is said", '甲 whispers: "进来。"', "甲 whispers: （上文的台词）"],
+  ["the line that it replaces", '甲 says: "进来。"', '甲 says: "请进。"', ""],
+  ["one that was changed in its translation", '甲 says: "Come in."', '甲 says: "Come on in."', ""],
   [
-    "no sign",
-    '甲 says: "进来。"\n门上写着：“进来”。',
-    "门上写着：“进来”。（引号里若是台词，以上文的台词为准；若是画面上的字，照写）",
+    "the former line, but not how it is said",
+    '甲 says: "进来。"',
+    '甲 whispers: "进来。"',
+    "甲 whispers: （上文的台词）",
   ],
-])("a new line on the card sends away %s", (_, prompt, told) => {
-  const own = ownWords('夜里。甲 says: "进来。"', `夜里。${prompt}`);
-  expect(
-    withoutLines(own, "甲：进来。")
-      .flatMap(({ written }) => written)
-      .join(),
-  ).toBe(told);
+  ["no sign", "门开着。", "门上写着：“进来”。", `门上写着：“进来”。${MAYBE_LINE}`],
+  [
+    "no sign that was corrected",
+    "门上写着：“小店”。",
+    "门上写着：“大店”。",
+    `门上写着：“大店”。${MAYBE_LINE}`,
+  ],
+])("a new line on the card sends away %s", (_, compiled, prompt, told) => {
+  const earlier = [{ written: ["门上有“小店”。"], dropped: [] }];
+  const own = ownWords(`夜里。${compiled}`, `夜里。${prompt}`, earlier);
+  expect(withoutLines(own, "甲：进来。").at(-1)!.written.join()).toBe(told || `门上有“小店”。${MAYBE_LINE}`);
 });

@@ -41,9 +41,10 @@ const MAYBE_LINE = "（引号里若是台词，以上文的台词为准；若是
 export function withoutLines(own: OwnWords[], former: string): OwnWords[] {
   const turns = former.split(/[:：\n]/);
   const silent = (sentence: string) => sentence.replace(QUOTED, "");
+  const added = own.flatMap(({ written }) => written).join("\n");
   const replaced = own
     .flatMap(({ dropped }) => dropped)
-    .filter((sentence) => [...sentence.matchAll(QUOTED)].some(([, words]) => former.includes(words)))
+    .filter((sentence) => [...sentence.matchAll(QUOTED)].some(([, words]) => !added.includes(words)))
     .map(silent);
   const isElse = (sentence: string) => !replaced.includes(silent(sentence));
   function told(sentence: string) {
