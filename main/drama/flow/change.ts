@@ -169,6 +169,8 @@ async function leaveToModel(production: Production, clips: NodeView[]): Promise<
   const missing = added.filter((number) => !clips.some((clip) => clipNumberOf(clip) === number));
   // Who has dragged out what a shorter storyboard had lost would miss it in a longer one.
   const outside = clips.filter((clip) => added.includes(clipNumberOf(clip)) && !clip.parentId);
+  // It also knows what such a clip was written from.
+  production.filmed = (await readFilmed(production)) ?? production.filmed;
   await passLinesOn(production);
   await dropClips(production, gone);
   const unfit = unfitNote(production);

@@ -186,8 +186,8 @@ test("of a paid clip that the storyboard has lost its user hears once, and nobod
   expect([heard(), question()]).toEqual([1, undefined]);
   steps.push(write(rows));
   studio.prompter = () => steps.shift() ?? { reply: "好的。" };
-  await studio.run({ ...POXI, message: "最后一段还是加回来吧" });
-  expect(question()).toBeUndefined();
+  const { record } = await studio.run({ ...POXI, message: "最后一段还是加回来吧" });
+  expect([record, question()]).toEqual(["", undefined]);
 });
 
 const OF_CUP = ["Clip02_KF1", "Clip02_KF2"];
