@@ -346,6 +346,31 @@ test("whoever is on a photo and in no written segment lends nobody their face", 
   expect(laid.films().map(({ refImages }) => refImages)).toEqual([[], []]);
 });
 
+test("the photo of a fourth person, whom no director describes, goes only where they may be", async () => {
+  const laid = await laidFilm([]);
+  const [cast, photos] = [
+    ["妈妈", "小宝", "爸爸"],
+    ["1.jpg", "2.jpg", "3.jpg", "4.jpg"],
+  ];
+  const content = JSON.stringify({
+    characters: cast.map((name) => ({ name, appearance: "蓝布衫" })),
+    materials: { 图1: "妈妈", 图2: "小宝", 图3: "爸爸", 图4: "爷爷" },
+    shots: [...cast.map((name) => [name]), [], []].map((characters) => ({ prompt: "一句话", characters })),
+  });
+  Object.assign(laid.canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
+  const prompt = ["妈妈切菜", "小宝画画", "爸爸进屋", "爷爷浇花", "他坐下喝茶"]
+    .map((told, at) => `[Shot ${at + 1}] ${at > 0 ? `At 00:${at}0.000, ` : ""}${told}。`)
+    .join(" ");
+  const film = await plannedFilm(
+    laid,
+    { prompt, target: 50 },
+    photos.map((title) => ({ title })),
+  );
+  await laid.run(film);
+  const sent = laid.films().map(({ refImages }) => refImages.join().replaceAll("kelvo-media://media/", ""));
+  expect(sent).toEqual([...photos, "4.jpg"]);
+});
+
 test.each([
   ["an idea", "给这款保温杯拍一条广告", 30],
   ["a text that is read out", "这款保温杯，早上装的水，晚上还是热的。".repeat(20), 0],

@@ -1,5 +1,6 @@
 import { leastSegments, longfilmSingleShot } from "../../../../../common/models/longfilm";
 import type { PromptSlot } from "../../../../../common/models/prompt-text";
+import { findNames } from "../../../../../common/names-in-text";
 import type { DirectorPlan } from "../../../../../common/planning/long/director-plan";
 import {
   type Ask,
@@ -9,7 +10,7 @@ import {
   requestLongfilmShots,
 } from "../../../../../common/planning/long/film-requests";
 import { type IdeaBeat, ideaRows } from "../../../../../common/planning/long/idea-rows";
-import { listedPeople } from "../../../../../common/planning/long/people";
+import { listedPeople, toldPeople } from "../../../../../common/planning/long/people";
 import type { LongfilmPlanShot, StoryBible } from "../../../../../common/planning/long/records";
 import { longfilmRefFlatShots, referenceRows } from "../../../../../common/planning/long/reference-rows";
 import { repeatedRows, scriptRows } from "../../../../../common/planning/long/script-rows";
@@ -139,10 +140,20 @@ async function withRecurringPeople<One extends Row>(
   const isTold = casts.some((cast) => cast.length > 0);
   // Whom a picture shows of which nothing is known is not known either.
   const isUnclear = slots.some(({ kind, refId }) => kind === "image" && !storyBible.materials?.[refId]);
-  const cast = storyBible.characters.map(({ name }) => name);
-  const pictured = picturesInOrder(draft).flatMap((one) => shownOn(one, cast, storyBible.materials).people);
+  const { characters: described, materials = {} } = storyBible;
+  const pictures = picturesInOrder(draft);
+  const cast = described.map(({ name }) => name);
+  const isNamed = (told: string) =>
+    !/^(?:thing|place)$/.test(told) && findNames(written.join("\n"), [told]).length > 0;
+  // No more than three are described, and a photo may show a fourth.
+  const others = [...new Set(pictures.map(({ id }) => materials[id] ?? ""))].filter(
+    (told) => cast.length > 2 && toldPeople(told, cast).length === 0 && isNamed(told),
+  );
+  const people = [...described, ...others.map((name) => ({ name, appearance: "" }))];
+  const all = people.map(({ name }) => name);
+  const pictured = pictures.flatMap((one) => shownOn(one, all, materials).people);
   const seen = (name: string) => casts.filter((one) => listedPeople(one, [name]).length > 0).length;
-  const characters = storyBible.characters
+  const characters = people
     .filter(({ name }) => !isTold || pictured.includes(name) || seen(name) > 1)
     .filter(() => !isUnclear);
   const names = characters.map(({ name }) => name);
@@ -157,7 +168,8 @@ async function withRecurringPeople<One extends Row>(
       ...row,
       places: placed[at].places,
       said: isSpoken ? listOfTurns(listedTurns(plan.shots[at].line, [], casts[at][0])) : undefined,
-      characters: casts[at].flatMap((entry) => {
+      // Whoever is not described could not be listed.
+      characters: (casts[at].length > 0 ? casts[at] : others).flatMap((entry) => {
         const known = listedPeople([entry], names);
         return known.length > 0 ? known : entry;
       }),
