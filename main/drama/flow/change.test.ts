@@ -465,10 +465,12 @@ test.each<[string, (rows: Rows) => Rows, string[]]>([
   expect([refusals, quotes.slice(1, 3)]).toEqual([[], said.map((line) => `"${line}"`)]);
 });
 
-test.each<[string, string, string, boolean]>([
-  ["stays when the film's last clip goes and comes back", "Clip4", SECOND, true],
-  ["is told as lost when its clip takes the place of another", "Clip3", "您使多大的劲都随您", false],
-])("a line that was changed in its clip alone %s", async (_, gone, line, isKept) => {
+const LAST = "您使多大的劲都随您";
+test.each<[string, string, string, boolean, boolean]>([
+  ["stays when the film's last clip goes and comes back", "Clip4", SECOND, true, false],
+  ["is told as lost when its clip takes the place of another", "Clip3", LAST, false, true],
+  ["is not told as lost when its own clip goes", "Clip4", LAST, false, false],
+])("a line that was changed in its clip alone %s", async (_, gone, line, isKept, isLost) => {
   const studio = openStudio();
   await studio.run({ ...POXI, message: "目标时长：60秒。产品：旋转拖把" });
   const clips = () => studio.canvas.of("video");
@@ -492,7 +494,7 @@ test.each<[string, string, string, boolean]>([
     expect([clips().length, clips().some((clip) => clip.prompt.includes(CHANGED))]).toEqual([count, isKept]);
   }
   const isTold = studio.requests.some(({ text }) => text.includes("现在又是分镜里的写法"));
-  expect(isTold).toBe(!isKept);
+  expect(isTold).toBe(isLost);
 });
 
 const SAME = "分镜表和原来一样";

@@ -147,9 +147,12 @@ async function passStoryboardOn(
   if (end?.stopReason !== "reply") return end;
   film.renewed = undefined;
   film.kept = undefined;
-  const lost = clips.some((clip) => isChanged(production, clip) && !kept.includes(clip))
-    ? "以前只在视频节点里改过的地方，现在又是分镜里的写法：在回复里告诉用户。"
-    : "";
+  // Nobody misses what has only gone with its clip.
+  const isLost = (clip: NodeView) => isChanged(production, clip) && !kept.includes(clip);
+  const lost =
+    retold.length > 0 && clips.some(isLost)
+      ? "以前只在视频节点里改过的地方，现在又是分镜里的写法：在回复里告诉用户。"
+      : "";
   guard.state.changedClips = new Set(kept.map(clipNumberOf));
   // The message may lead to another storyboard.
   production.done.delete("hostStage6");
