@@ -7,6 +7,7 @@ import { cleanSubjectRoleDesc } from "../../prompts/subject-map";
 import { withoutProfessions } from "../../prompts/subject-words";
 import { listedTurns } from "../../prompts/turns";
 import { cutTo } from "../../values";
+import { shortHash } from "../replicate/hashes";
 import { linesOf, shotChunks } from "./shot-reading";
 import { speakerLine, withEntries } from "./voice-lock";
 
@@ -197,8 +198,13 @@ export const unbound = (prompt: string) =>
     .map((line) => line.replace(VOICE_MARKS, ""))
     .join("\n");
 /** The same before and after a prompt was given its voices: by it a change of the user's is told from these. */
-export const withoutLockedVoices = (prompt: string) =>
+const withoutLockedVoices = (prompt: string) =>
   unbound(prompt)
     .split("\n")
     .map((line) => line.replace(/[;；.\s]+$/, ""))
     .join("\n");
+/** The state of a prompt, whether its film has given it voices or not. Older projects have noted the second. */
+export const statesOf = (prompt?: string) => [
+  shortHash(withoutLockedVoices(prompt ?? "")),
+  shortHash(prompt),
+];

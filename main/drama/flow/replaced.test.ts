@@ -102,6 +102,11 @@ test("a film that goes on in its copy has its storyboard there, and the next lea
   canvas.state.selected = originals;
   canvas.deleteSelected();
   const copied = lead().id;
+  // Nobody has written into the copy's clips.
+  for (const { id } of studio.canvas.of("video"))
+    expect(await studio.canvas.call("canvas_get_node", { id, with_maker: true })).toMatchObject({
+      data: { isReworded: false },
+    });
   await studio.run({ ...POXI, message: "女主换成藏青色西装" });
   expect([lead().id !== copied, leads()]).toEqual([true, [lead().id, lead().id]]);
   await studio.run({ ...POXI, message: LINE });

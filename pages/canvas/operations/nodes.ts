@@ -1,4 +1,5 @@
 import { KELVO_CATALOG } from "../../../common/models/catalogue";
+import { statesOf } from "../../../common/planning/long/voice-roles";
 import { LATEST_TASK_MS } from "../../../common/records/generation-jobs";
 import { isRunning } from "../../../common/records/node-status";
 import type { NodeQuestion } from "../../../common/records/node-view";
@@ -18,7 +19,7 @@ import { noteCutVoice } from "../planners/long/run/voice-cuts";
 import { filmVoicesOn, keepFilmVoices } from "../planners/long/run/voice-wiring";
 import { changedLineOf } from "../planners/workbench/optimise";
 import { inner } from "./inner";
-import { createReading, isReworded, missing, statesOf, withState, wordsOf } from "./reading";
+import { createReading, isReworded, missing, withState, wordsOf } from "./reading";
 import { attachReferenceEdges, countFirst, keepUnnamed, leaveSources, namePictures } from "./references";
 import { addSegment, segmentGroupOf } from "./segment-group";
 import { createStepOrder } from "./step-order";

@@ -1,4 +1,4 @@
-import { withoutLockedVoices } from "../../../common/planning/long/voice-roles";
+import { statesOf } from "../../../common/planning/long/voice-roles";
 import { inReadingOrder } from "../../../common/planning/reading-order";
 import { shortHash } from "../../../common/planning/replicate/hashes";
 import { NODE_MISSING, type NodeQuestion } from "../../../common/records/node-view";
@@ -16,11 +16,6 @@ import { changedLineOf, outdatedPromptOf } from "../planners/workbench/optimise"
 import { nodeRecord, nodeSummary, videoInput } from "./records";
 import { namePictures, numberPictures, whyNotYet } from "./references";
 
-/** The state of a prompt, whether its film has given it voices or not. Older projects have noted the second. */
-export const statesOf = (prompt?: string) => [
-  shortHash(withoutLockedVoices(prompt ?? "")),
-  shortHash(prompt),
-];
 /** Stays so when an agent changes a part of it: the rest is still the user's. */
 export const isReworded = ({ agentPrompt, prompt }: Partial<CanvasNode>) =>
   agentPrompt !== undefined && !statesOf(prompt).includes(agentPrompt);

@@ -1,5 +1,6 @@
 import { freeFilmName } from "../../../common/film-names";
 import { videoRefKey } from "../../../common/models/references";
+import { statesOf } from "../../../common/planning/long/voice-roles";
 import { renamer } from "../../../common/renamed-ids";
 import type { Fields } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
@@ -85,7 +86,11 @@ function nameCopies(copies: Map<string, CanvasNode>) {
   const renamed = renamer(new Map([...copies].map(([original, { id }]) => [original, id])));
   for (const [original, copy] of copies) {
     const { id, parentId, copyOf = [], ...fields } = copy;
-    setFields(copy, { ...renamed(fields), copyOf: [original, ...copyOf] });
+    const told = renamed(fields);
+    // The words that an agent has written there are still its own.
+    const state = statesOf(fields.prompt).indexOf(fields.agentPrompt!);
+    if (state >= 0) told.agentPrompt = statesOf(told.prompt)[state];
+    setFields(copy, { ...told, copyOf: [original, ...copyOf] });
   }
 }
 
