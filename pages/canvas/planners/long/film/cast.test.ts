@@ -123,6 +123,21 @@ test("looks that were changed on a shot's card stay its own when somebody joins 
   expect(told("画面1", "画面1，丙走过来")).toEqual(Array(2).fill("乙：驼背男人。草帽。丙：白胡子。"));
 });
 
+test("who takes another's place with the looks that the film tells of them is told of once, and so is the next", async () => {
+  const storyBible = bibleOf({ 甲: "短发女人", 乙: "高个男人", 丙: "白胡子" });
+  const { canvas, group, shots } = await laidFilm(speaks("甲", "乙", "丙"), { storyBible });
+  const [, shot] = shots();
+  function told(...changes: [from: string, to: string][]) {
+    for (const [from, to] of changes) shot.prompt = shot.prompt!.replaceAll(from, to);
+    compileLongfilmShotNodePrompt(canvas, group, shot);
+    return shot.prompt!.match(/.：(?:短发女人|高个男人|白胡子)/g);
+  }
+  expect(told(["高个男人", "白胡子"], ["乙", "丙"])).toEqual(["丙：白胡子"]);
+  expect(told(["丙", "甲"])).toEqual(["甲：短发女人"]);
+  expect(told(["短发女人", "高个男人"], ["甲", "乙"], ["乙", "丙"])).toEqual(["丙：白胡子"]);
+  expect(told(["白胡子", "短发女人"]), "who only looks like another").toEqual(["丙：短发女人"]);
+});
+
 test("who is in a segment that was written anew in its model's fields is drawn and filmed there", async () => {
   const storyBible = bibleOf({ 甲: "短发女人", 乙: "高个男人" });
   const { canvas, group, run, films, shots, frames } = await laidFilm(speaks("甲", "乙", "乙"), {

@@ -24,7 +24,7 @@ import {
   peopleListed,
   turnsIn,
 } from "../group";
-import { recast } from "./recast";
+import { asToldIn, recast } from "./recast";
 
 /* What the user has written on the card of a shot. */
 
@@ -175,6 +175,22 @@ function adoptWritten(canvas: Canvas, group: LongNode, shot: LongNode) {
   );
 }
 
+/** Who exchanges somebody may exchange what the film tells of their looks, too: that goes by the name alone. */
+function adoptExchange({ longform }: LongNode, shot: LongNode) {
+  const { looks = "", written = "" } = shot.longform;
+  const people = longform.storyBible?.characters ?? [];
+  const lookOf = (one: (typeof people)[number]) => longfilmLooks([one], [one.name]).slice(one.name.length);
+  for (const one of asToldIn(looks, people)) {
+    const { prompt = "" } = shot;
+    const own = lookOf(one);
+    if (!own || !looks.includes(one.name + own) || prompt.includes(own)) continue;
+    const isNew = (look: string) => look !== "" && prompt.includes(look) && !written.includes(look);
+    // Who wears another's clothes is still there.
+    const other = people.map(lookOf).find((look) => isNew(look) && !prompt.includes(one.name + look));
+    if (other) shot.prompt = prompt.replace(other, () => own);
+  }
+}
+
 /** Whoever has got other looks on the card has these there, also beside others. */
 function adoptLooks(canvas: Canvas, group: LongNode, shot: LongNode) {
   const { longform: record, prompt = "" } = shot;
@@ -205,6 +221,7 @@ function adoptStyle({ longform: record, prompt = "" }: LongNode) {
 /** What the user has corrected on the card is what will be paid for. */
 export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode) {
   if (isUsersPrompt(shot)) adoptStyle(shot);
+  if (isUsersPrompt(shot)) adoptExchange(group, shot);
   if (isUsersPrompt(shot)) adoptLooks(canvas, group, shot);
   if (!isUsersPrompt(shot)) return;
   const { longform: record, prompt = "" } = shot;

@@ -20,7 +20,7 @@ function rowOf({ longform, references }: LongNode, lead?: CanvasNode) {
 }
 
 /** The film's people as a shot tells them. */
-function asToldIn(looks: string, people: StoryBible["characters"]) {
+export function asToldIn(looks: string, people: StoryBible["characters"]) {
   const anyName = people.map(({ name }) => escapeRegExp(name)).join("|");
   const told = looks.split(new RegExp(`(?<=^|。)(?=(?:${anyName})：)`));
   return people.map((one) => {
