@@ -346,20 +346,34 @@ test("whoever is on a photo and in no written segment lends nobody their face", 
   expect(laid.films().map(({ refImages }) => refImages)).toEqual([[], []]);
 });
 
-test("the photo of a fourth person, whom no director describes, goes only where they may be", async () => {
+test.each([
+  [
+    "the photo of a fourth person, whom no director describes, goes only where they may be",
+    "4.jpg",
+    "爷爷",
+    false,
+  ],
+  [
+    "a photo whose title calls it a product's goes everywhere, whatever its director calls it",
+    "产品图.jpg",
+    "水壶",
+    true,
+  ],
+  ["so does the photo of somebody of whom no more is known", "4.jpg", "person", true],
+])("%s", async (_, last, told, everywhere) => {
   const laid = await laidFilm([]);
   const [cast, photos] = [
     ["妈妈", "小宝", "爸爸"],
-    ["1.jpg", "2.jpg", "3.jpg", "4.jpg"],
+    ["1.jpg", "2.jpg", "3.jpg", last],
   ];
   const content = JSON.stringify({
     characters: cast.map((name) => ({ name, appearance: "蓝布衫" })),
-    materials: { 图1: "妈妈", 图2: "小宝", 图3: "爸爸", 图4: "爷爷" },
+    materials: { 图1: "妈妈", 图2: "小宝", 图3: "爸爸", 图4: told },
     shots: [...cast.map((name) => [name]), [], []].map((characters) => ({ prompt: "一句话", characters })),
   });
   Object.assign(laid.canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
-  const prompt = ["妈妈切菜", "小宝画画", "爸爸进屋", "爷爷浇花", "他坐下喝茶"]
-    .map((told, at) => `[Shot ${at + 1}] ${at > 0 ? `At 00:${at}0.000, ` : ""}${told}。`)
+  const prompt = ["妈妈切菜", "小宝画画", "爸爸进屋", "爷爷用水壶浇花", "first person 视角，他坐下喝茶"]
+    .map((text, at) => `[Shot ${at + 1}] ${at > 0 ? `At 00:${at}0.000, ` : ""}${text}。`)
     .join(" ");
   const film = await plannedFilm(
     laid,
@@ -368,7 +382,8 @@ test("the photo of a fourth person, whom no director describes, goes only where 
   );
   await laid.run(film);
   const sent = laid.films().map(({ refImages }) => refImages.join().replaceAll("kelvo-media://media/", ""));
-  expect(sent).toEqual([...photos, "4.jpg"]);
+  const own = photos.slice(0, 3).map((photo) => (everywhere ? `${photo},${last}` : photo));
+  expect(sent).toEqual([...own, last, last]);
 });
 
 test.each([

@@ -10,7 +10,7 @@ import {
   requestLongfilmShots,
 } from "../../../../../common/planning/long/film-requests";
 import { type IdeaBeat, ideaRows } from "../../../../../common/planning/long/idea-rows";
-import { listedPeople, toldPeople } from "../../../../../common/planning/long/people";
+import { listedPeople } from "../../../../../common/planning/long/people";
 import type { LongfilmPlanShot, StoryBible } from "../../../../../common/planning/long/records";
 import { longfilmRefFlatShots, referenceRows } from "../../../../../common/planning/long/reference-rows";
 import { repeatedRows, scriptRows } from "../../../../../common/planning/long/script-rows";
@@ -143,12 +143,14 @@ async function withRecurringPeople<One extends Row>(
   const { characters: described, materials = {} } = storyBible;
   const pictures = picturesInOrder(draft);
   const cast = described.map(({ name }) => name);
-  const isNamed = (told: string) =>
-    !/^(?:thing|place)$/.test(told) && findNames(written.join("\n"), [told]).length > 0;
   // No more than three are described, and a photo may show a fourth.
-  const others = [...new Set(pictures.map(({ id }) => materials[id] ?? ""))].filter(
-    (told) => cast.length > 2 && toldPeople(told, cast).length === 0 && isNamed(told),
-  );
+  const fourth = pictures.flatMap((picture) => {
+    const { people: known, role } = shownOn(picture, cast, materials);
+    const { [picture.id]: told = "person" } = materials;
+    const isNamed = told !== "person" && findNames(written.join("\n"), [told]).length > 0;
+    return cast.length > 2 && known.length === 0 && !role && isNamed ? told : [];
+  });
+  const others = [...new Set(fourth)];
   const people = [...described, ...others.map((name) => ({ name, appearance: "" }))];
   const all = people.map(({ name }) => name);
   const pictured = pictures.flatMap((one) => shownOn(one, all, materials).people);
