@@ -108,7 +108,7 @@ test("a new plan knows which of its clips were changed since they were paid", as
   await run();
   const change = (of: LongNode, at: number) => {
     const shot = longformShots(canvas, of)[at];
-    shot.prompt = shot.prompt!.replace(`画面${at}`, "窗外下雨");
+    shot.prompt = shot.prompt!.replace(`画面${at}`, "窗外下雨").replace(`台词${at}`, "好大的雨");
   };
   change(group, 1);
   const content = JSON.stringify({ ...storyBible, shots: speaks("甲", "甲", "甲") });
@@ -124,5 +124,5 @@ test("a new plan knows which of its clips were changed since they were paid", as
   change(next, 2);
   expect(old()).toBe("第 2、3 段");
   await order(film, longformShots(canvas, next)[1].id);
-  expect([films().at(-1).prompt.includes("窗外下雨"), old()]).toEqual([true, "第 3 段"]);
+  expect([/窗外下雨.*好大的雨/.test(films().at(-1).prompt), old()]).toEqual([true, "第 3 段"]);
 });

@@ -39,9 +39,9 @@ const makingOf = ({
 const ratioOf = (canvas: Canvas, { modelId, videoRatio, videoOrientation }: Partial<CanvasNode>) =>
   canvas.ensureGeneration({ type: "video", modelId, videoRatio, videoOrientation }).videoRatio;
 
-/** One that was made for a narration holds its lips still. */
+/** One that was made for a narration holds its lips still. What its user has written there since is still to be filmed. */
 function saysItsLine(canvas: Canvas, group: LongNode, shot: LongNode) {
-  const { prompt = "" } = shot;
+  const prompt = shot.longform.written || shot.prompt || "";
   if (shot.longform.structured && saysWhoSpeaks(prompt)) return true;
   return turnsIn(canvas, group, shot).every(({ text }) => soundOf(prompt).includes(soundOf(text)));
 }
