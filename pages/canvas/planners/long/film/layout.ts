@@ -34,6 +34,7 @@ import {
 import { replacedGroup, replacementRefusal } from "../planning";
 import { wordsRead } from "../run/narration";
 import { writePrompt } from "../run/own-words";
+import { recast } from "../run/recast";
 import { keepOrder, wouldDiffer } from "../run/storyboard";
 import { cutSlices, grabStartFrames, layStartFrame, shotTitle, sliceReference, wireInto } from "../slices";
 import { dressShot, frameFit, layAnchors, layPicture, musicAmong, soundsFor, withPicturedLead } from "./cast";
@@ -277,6 +278,10 @@ export const buildLongfilmStoryboard = (
       if (known.scene) group.longform.place = old?.longform.place;
       const { rows, shared } = layShots(canvas, group, film, followed, known);
       const reused = reuseClips(rows, clips, film, oldLead, longfilmAnchorNode(canvas, group));
+      // Whoever has taken a place on a clip's card is still there, and the film's text does not know.
+      for (const [at, { shot }] of rows.entries())
+        if (clips[at] && shot.longform.characters?.join() !== film.shots[at].characters?.join())
+          recast(canvas, group, shot);
       const size = film.reference?.info ?? { width: node.mediaWidth, height: node.mediaHeight };
       const sounds = [...(master ? [master] : []), ...known.sounds];
       const cell = frameFit(size, node.videoRatio);

@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
-import { longformShots } from "../group";
-import { laidFilm, plannedFilm } from "../long.fixture";
+import { type LongNode, longformShots } from "../group";
+import { laidFilm, order, plannedFilm } from "../long.fixture";
+import { replanLongfilm } from "../replan";
 import { compileLongfilmShotNodePrompt } from "./references";
 
 const SHOTS = "[Shot 1] 林夏推开门。 [Shot 2] At 00:10.000, 老周喝茶。 [Shot 3] At 00:20.000, 老周看报。";
@@ -62,4 +63,30 @@ test.each([
     expect.not.stringMatching(/老周|黑发/),
     photos.length,
   ]);
+});
+
+test("whoever has taken another's place in a written segment is there without their photo after a new plan, too", async () => {
+  const laid = await laidFilm([]);
+  const { canvas, films, run, settled } = laid;
+  const content = JSON.stringify({
+    characters: ["林夏", "老周"].map((name) => ({ name, appearance: "蓝布衫" })),
+    materials: { 图1: "林夏" },
+    shots: ["林夏", "老周", "老周"].map((name) => ({ prompt: "一句话", characters: [name] })),
+  });
+  Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
+  const film = await plannedFilm(laid, { prompt: SHOTS, target: 30 }, [{ title: "林夏.png" }]);
+  await run(film);
+  const bought = async (of: LongNode, from: string, to: string) => {
+    const [shot] = longformShots(canvas, of);
+    shot.prompt = shot.prompt!.replaceAll(from, to);
+    await order(laid, shot.id);
+    return films().at(-1).refImages.length;
+  };
+  expect([films()[0].refImages.length, await bought(film, "林夏", "老周")]).toEqual([1, 0]);
+  for (const shown of document.querySelectorAll("dialog")) shown.remove();
+  await settled(replanLongfilm(canvas, film));
+  document.querySelector<HTMLElement>("dialog .primary")!.click();
+  await settled(new Promise((resolve) => setTimeout(resolve, 5000)));
+  const next = canvas.state.nodes.findLast(({ longform }) => longform?.plan) as LongNode;
+  expect([next.id === film.id, await bought(next, "推开门", "关上窗")]).toEqual([false, 0]);
 });
