@@ -9,7 +9,7 @@ import { installNodeTools } from "../../../operations/nodes";
 import { edit } from "../../laying";
 import { longformGroupBarMarkup } from "../bar";
 import { longfilmAnchorNode, longformFrameRows } from "../group";
-import { bibleOf, laidFilm, photosOf, speaks } from "../long.fixture";
+import { bibleOf, laidFilm, order, photosOf, speaks } from "../long.fixture";
 import { outdatedShots } from "../look";
 import { compileLongfilmShotNodePrompt } from "../run/references";
 
@@ -136,6 +136,22 @@ test("who takes another's place with the looks that the film tells of them is to
   expect(told(["丙", "甲"])).toEqual(["甲：短发女人"]);
   expect(told(["短发女人", "高个男人"], ["甲", "乙"], ["乙", "丙"])).toEqual(["丙：白胡子"]);
   expect(told(["白胡子", "短发女人"]), "who only looks like another").toEqual(["丙：短发女人"]);
+});
+
+test("a clip whose lead has left it does not show an earlier lead", async () => {
+  const storyBible = bibleOf({ 甲: "短发女人", 乙: "高个男人" });
+  const film = await laidFilm(speaks("甲", "乙"), { storyBible, keyframesFirst: true });
+  const { canvas, group, run, shots } = film;
+  await run();
+  edit(canvas, () =>
+    canvas.putMedium(longfilmAnchorNode(canvas, group)!, { src: "new.png", imported: true }),
+  );
+  expect(outdatedShots(canvas, group)).toBe("第 1 段");
+  const [shot] = shots();
+  shot.prompt = shot.prompt!.replaceAll("甲", "乙");
+  await order(film, film.frames()[0].id);
+  await order(film, shot.id);
+  expect(outdatedShots(canvas, group)).toBe("");
 });
 
 test("who is in a segment that was written anew in its model's fields is drawn and filmed there", async () => {
