@@ -218,7 +218,7 @@ export async function withForgotten(run: Run, reply: string): Promise<string> {
   const mayLack = words === reply && sentBack === 0 && kept !== "" && !wordsOf(reply).includes(wordsOf(kept));
   const left = mayLack ? await leftOffCards(run, kept, reply) : undefined;
   // A new card may tell it in other words. What stood beside it is mostly an offer, unless more was ordered: 再想三条标题.
-  const mayBeOrdered = /[：:\n]/.test(left ?? "") && /[，。；！,;!\n]./.test(run.input.message);
+  const mayBeOrdered = /[：:\n]/.test(left ?? "") && /[，。；！,;!\s]./.test(run.input.message);
   const isThere = left === "" || (made(run, /^canvas_write_node$/) && !mayBeOrdered);
   if (!mayPromise && !(mayLack && !isThere)) return words;
   const older = left ?? kept;

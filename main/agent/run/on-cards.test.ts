@@ -4,9 +4,9 @@ import { type Script, startAgent } from "./run.fixture";
 
 function memoryCanvas() {
   const nodes: Record<string, Partial<NodeView>> = { n1: { id: "n1", type: "text", text: "雨夜的巷子" } };
-  async function call(tool: string, { id, content, columns, rows }: Record<string, any> = {}) {
+  async function call(tool: string, { id, title, content, columns, rows }: Record<string, any> = {}) {
     const node_id = tool.startsWith("canvas_write") ? `n${Object.keys(nodes).length + 1}` : id;
-    if (tool !== "canvas_get_node") nodes[node_id] = { id: node_id, text: content, columns, rows };
+    if (tool !== "canvas_get_node") nodes[node_id] = { id: node_id, title, text: content, columns, rows };
     return { ok: true, error: "", node_id, data: nodes[node_id] };
   }
   return { call } as never;
@@ -35,6 +35,13 @@ const slogans = [
 ];
 const SLOGANS = `三句广告语：\n${slogans.map((one, at) => `${at + 1}. ${one}`).join("\n")}`;
 const cards = slogans.map((content) => ({ tool: "canvas_write_node", args: { kind: "text", content } }));
+const NOTE = "写一篇露营笔记，放到画布上";
+const CAMP = "带上帐篷和一壶热茶，沿着溪边走四十分钟，就能看见整片松林。";
+const TAGGED = `${CAMP}\n\n#露营 #周末`;
+const note = (content: string, title = "笔记") => ({
+  tool: "canvas_write_node",
+  args: { kind: "text", title, content },
+});
 const judged = { is: false };
 test.each<[string, string, string, Script, string]>([
   ["a card that was changed", OPTIMISE, `优化后的**提示词**：\n\n${PROMPT}`, [update], DONE],
@@ -45,6 +52,15 @@ test.each<[string, string, string, Script, string]>([
   ["a card, below a heading", OPTIMISE, `### 好的，优化后的提示词\n\n${PROMPT}`, [update], DONE],
   ["cards of their own", AND_SLOGANS, SLOGANS, [{ tools: cards }], DONE],
   ["a card, but for its list", AND_SLOGANS, SLOGANS, [cards[1]!], `${SLOGANS}\n\n${DONE}`],
+  ["a card, with its tags", NOTE, `这是笔记：\n\n${TAGGED}\n\n要调整就告诉我。`, [note(TAGGED)], DONE],
+  ["a card and in its title", NOTE, `标题：松林一夜\n\n${CAMP}`, [note(CAMP, "松林一夜")], DONE],
+  [
+    "a card, but for titles that are ordered without a comma",
+    `${OPTIMISE} 再想三条标题`,
+    `${PROMPT}\n\n${TITLES}`,
+    [write],
+    `${TITLES}\n\n${DONE}`,
+  ],
   ["a table, but for a line", LIST, `${MENU}\n\n好好吃饭。`, [table], `好好吃饭。\n\n${DONE}`],
 ])(
   "what went back is not said again, nor asked about, where it lies on %s",

@@ -6,10 +6,10 @@ const bare = (text: string) => text.replace(/^\s*\d+[.、)）]|[^\p{L}\p{N}]/gmu
 /** A list may be written again as a line, and a slogan in quotes. */
 export const wordsOf = (text: string) => bare(text) || text.trim();
 
-/** A heading stands with what it announces. */
-const BETWEEN_PARAGRAPHS = /(?<!(?:^#.*|[：:]\**)\s*)\n\s*\n/m;
+/** A heading stands with what it announces; 「#露营 #周末」 is none. */
+const BETWEEN_PARAGRAPHS = /(?<!(?:^#[# ].*|[：:]\**)\s*)\n\s*\n/m;
 /** 「优化后的提示词：」 */
-const HEADING = /^(?:#.*|.*[：:](?=\**\n)|[^\n，。！？；]*?[：:])/;
+const HEADING = /^(?:#[# ].*|.*[：:](?=\**\n)|[^\n，。！？；]*?[：:])/;
 /** Stands where a card's words were. */
 const GONE = "\0";
 
@@ -34,14 +34,16 @@ export async function leftOffCards({ state, context, keptAfter }: Run, kept: str
     const card = nodeIn(await context.canvas.call("canvas_get_node", { id }).catch(() => undefined));
     const parts = card?.rows?.map((row) => row.join()) ?? [card?.text || card?.prompt || ""];
     const rest = parts.reduce<string | undefined>((left, part) => left && without(left, part), words);
-    words = (rest && without(rest, card?.columns?.join() ?? "")) || rest || words;
+    if (!rest || rest === words) continue;
+    const names = [card?.columns?.join() ?? "", card?.title ?? ""];
+    words = names.reduce((left, name) => without(left, name) ?? left, rest);
   }
   if (words === all) return undefined;
   let end = 0;
   const isLeft = (paragraph: string) => {
-    const rest = words.slice(end, (end += bare(paragraph).length)).replaceAll(GONE, "");
+    const own = words.slice(end, (end += bare(paragraph).length));
     const heading = bare(HEADING.exec(paragraph)?.[0] ?? "");
-    return !wordsOf(reply).includes(rest.startsWith(heading) ? rest.slice(heading.length) : rest);
+    return !wordsOf(reply).includes(own.slice(heading.length).replaceAll(GONE, ""));
   };
   return paragraphs.filter(isLeft).join("\n\n");
 }
