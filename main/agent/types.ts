@@ -115,7 +115,7 @@ export interface DramaGuard {
   isDuanju?: boolean;
   /** Cards of the film whose clips are now written anew, whatever they say. */
   renewed?: readonly string[];
-  /** Those of them that keep their prompts. */
+  /** Those of them that stay as they are: their words name the pictures that they have. */
   kept?: readonly string[];
   /** All that the user has said of the film. */
   said?: string;

@@ -105,7 +105,7 @@ function placeInFilm({ segment_group, segment_index }: ToolArgs, lines: string[]
 
 /** The node that an earlier call of the same wish has left, still to be made. The clips of all films begin alike. */
 async function waitingNode(
-  { canvas, others, xijuGuard: { renewed, kept } = {} }: VideoNodeOptions,
+  { canvas, others, xijuGuard: { renewed } = {} }: VideoNodeOptions,
   { title, prompt }: Wish,
   place: ReturnType<typeof placeInFilm>,
 ) {
@@ -120,8 +120,7 @@ async function waitingNode(
     const node = nodeIn(await canvas.call("canvas_get_node", { id, with_maker: true }));
     const group = node?.segment_group;
     const isOfFilm = renewed ? group === film : film ? isFilmCalled(film, group) : !group;
-    if (isOfFilm && node?.segment_index === segment_index)
-      return { ...node, id, isReworded: node?.isReworded || kept?.includes(id) };
+    if (isOfFilm && node?.segment_index === segment_index) return { ...node, id };
   }
   return undefined;
 }
@@ -205,7 +204,8 @@ export async function writeVideoNode(args: ToolArgs, options: VideoNodeOptions):
   if (waiting) {
     const modelId = longerModel(waiting.modelId, asText(args.modelId), seconds);
     const given = { ...wish, seconds: Number(args.seconds) ? seconds : undefined, modelId };
-    const failure = isTransfer ? "" : await rewrite(canvas, waiting, given, references, place.dialogue);
+    const isLeft = isTransfer || options.xijuGuard?.kept?.includes(waiting.id);
+    const failure = isLeft ? "" : await rewrite(canvas, waiting, given, references, place.dialogue);
     if (failure) return refusal(failure);
     const { segment_group, isReworded } = waiting;
     const next_step = !isTransfer && isReworded ? `${WAITING}。${USERS_WORDS}` : WAITING;

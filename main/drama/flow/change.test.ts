@@ -474,15 +474,18 @@ test.each<[string, string, string, boolean, boolean]>([
   const studio = openStudio();
   await studio.run({ ...POXI, message: "目标时长：60秒。产品：旋转拖把" });
   const clips = () => studio.canvas.of("video");
-  const { id, prompt } = clips().find((clip) => clip.prompt.includes(line))!;
+  const { id, prompt, reference_node_ids: shown } = clips().find((clip) => clip.prompt.includes(line))!;
+  // Its new words may tell of another picture.
+  const { id: picture } = studio.canvas.of("image").find(({ title }) => title === "Clip02_KF1")!;
+  const isChanged = (clip: { prompt: string; reference_node_ids: string[] }) =>
+    clip.prompt.includes(CHANGED) && clip.reference_node_ids.includes(picture);
   const { id: table, rows } = structuredClone(studio.canvas.of("table")[0]!);
   const left = (rows as Rows)
     .filter(([, clip]) => !clip!.startsWith(gone))
     .map((row, index) => row.with(0, rows[index][0]).with(1, row[1]!.replace("Clip4", "Clip3")));
   const write = (to: Rows) => ({ tool: "canvas_update_node", args: { id: table, rows: to } });
-  const steps: object[] = [
-    { tool: "canvas_update_node", args: { id, prompt: prompt.replace(line, CHANGED) } },
-  ];
+  const args = { id, prompt: prompt.replace(line, CHANGED), reference_node_ids: [...shown, picture] };
+  const steps: object[] = [{ tool: "canvas_update_node", args }];
   studio.prompter = acts(() => steps.shift());
   await studio.run({ ...POXI, message: "这句改一改" });
   for (const [to, count] of [
@@ -491,7 +494,7 @@ test.each<[string, string, string, boolean, boolean]>([
   ]) {
     steps.push(write(to));
     await studio.run({ ...POXI, message: "照我说的改" });
-    expect([clips().length, clips().some((clip) => clip.prompt.includes(CHANGED))]).toEqual([count, isKept]);
+    expect([clips().length, clips().some(isChanged as never)]).toEqual([count, isKept]);
   }
   const isTold = studio.requests.some(({ text }) => text.includes("现在又是分镜里的写法"));
   expect(isTold).toBe(isLost);
