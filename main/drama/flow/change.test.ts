@@ -500,6 +500,24 @@ test.each<[string, string, string, boolean, boolean]>([
   expect(isTold).toBe(isLost);
 });
 
+test("a line that was changed in its clip alone goes along when its segment changes places with the next", async () => {
+  const studio = openStudio();
+  await studio.run({ ...POXI, message: "目标时长：60秒。产品：旋转拖把" });
+  await changeClip(studio, [SECOND, CHANGED]);
+  const { id, rows } = structuredClone(studio.canvas.of("table")[0]!) as { id: string; rows: Rows };
+  const places = [3, 4, 5, 0, 1, 2];
+  const swapped = rows.map((row, at) => [...row.slice(0, 2), ...rows[places[at] ?? at]!.slice(2)]);
+  const steps = [{ tool: "canvas_update_node", args: { id, rows: swapped } }];
+  studio.prompter = acts(() => steps.shift());
+  await studio.run({ ...POXI, message: "第一段和第二段对调" });
+  expect(studio.canvas.of("video").map(({ prompt }) => prompt.includes(CHANGED))).toEqual([
+    false,
+    true,
+    false,
+    false,
+  ]);
+});
+
 const SAME = "分镜表和原来一样";
 /** Its model writes the clips when the program asks for them. */
 const acts =

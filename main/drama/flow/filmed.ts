@@ -129,12 +129,15 @@ export async function takeWritten(production: Production, entries: readonly Batc
 }
 
 const QUOTE = /"([^"\n]+)"/g;
+const quotesOf = (prompt = "") => [...prompt.matchAll(QUOTE)].map(([, words]) => words!);
 const linesOf = ({ columns, rows }: Table) =>
   rows.flatMap((row) =>
     row.flatMap((cell, at) =>
       DIALOGUE_COLUMN.some((name) => name.test(columns[at] ?? "")) ? linesOfCell(cell) : [],
     ),
   );
+const linesOfClip = (table: Table, clip: number) => linesOf({ ...table, rows: rowsOfClip(table.rows, clip) });
+
 interface NewLine {
   shot: string;
   line: string;
@@ -149,8 +152,9 @@ function withLines(
   lines: readonly NewLine[],
   planned: readonly string[],
   now: readonly string[],
+  moved: ReadonlyMap<string, string>,
 ): string {
-  const said = [...prompt.matchAll(QUOTE)].map(([, words]) => words!);
+  const said = quotesOf(prompt);
   const [quotes, norms] = [said, planned].map((all) => all.map(normalizeDialogueForMatch)) as [
     string[],
     string[],
@@ -168,8 +172,23 @@ function withLines(
     const line =
       lines.find(isLine(norm)) ?? (wasHere ? lines.filter(isNew).find(isLine(norms[at]!)) : undefined);
     if (!norm || !line) return quote;
-    return `"${said[changedAt(normalizeDialogueForMatch(line.fresh))] ?? line.fresh}"`;
+    return `"${moved.get(normalizeDialogueForMatch(line.fresh)) ?? line.fresh}"`;
   });
+}
+
+/** What clips say in place of planned lines that have left their shots: wherever these go, they are said so. */
+function movedLines(clips: readonly NodeView[], before: Table, now: Table) {
+  const moved = clips.flatMap((clip) => {
+    const said = quotesOf(clip.prompt);
+    const quotes = said.map(normalizeDialogueForMatch);
+    const [planned, next] = [before, now].map((table) => linesOfClip(table, clipNumberOf(clip)));
+    return planned!.flatMap((line, at): [string, string][] => {
+      const norm = normalizeDialogueForMatch(line);
+      const isSaid = quotes.length !== planned!.length || quotes.includes(norm);
+      return isSaid || line === next![at] ? [] : [[norm, said[at]!]];
+    });
+  });
+  return new Map(moved);
 }
 
 /**
@@ -184,6 +203,7 @@ export async function passLinesOn(production: Production, before: Table = produc
   const areUnnamed = clips.length === 0 && (await videosOn(run)).length > 0;
   const written: number[] = [];
   const [retold, unsure, rest]: string[][] = [[], [], []];
+  const moved = movedLines(clips, before, table);
   for (const number of clipsSince(production, before).changed) {
     const own = clips.filter((clip) => isClip(clipNumberOf(clip), number));
     const shotsOf = (one: Table) => ({ ...one, rows: rowsOfClip(one.rows, number) });
@@ -203,7 +223,7 @@ export async function passLinesOn(production: Production, before: Table = produc
     let told = "";
     for (const { id, title = id, prompt = "", dialogue = "" } of own) {
       // Its marks may have changed on the way into the prompt.
-      const said = withLines(prompt, lines, linesOf(shotsOf(before)), linesOf(shotsOf(table)));
+      const said = withLines(prompt, lines, linesOfClip(before, number), linesOfClip(table, number), moved);
       told += normalizeDialogueForMatch(prompt);
       if (said === prompt) continue;
       const spoken = dialogue.split("\n").map((one) => lines.find(({ line }) => line === one)?.fresh ?? one);
