@@ -116,6 +116,11 @@ describe("the record of a run", () => {
       true,
       [put("douyin", "preview"), put("douyin", "direct", { node_id: "v2" })],
     ],
+    [
+      "was sent with a cover",
+      false,
+      [put("douyin", "preview"), put("douyin", "direct", { node_id: undefined, node_ids: ["c1", "v1"] })],
+    ],
     ["was sent by a press", false, [put("douyin", "preview"), press]],
     ["may be out", false, [put("douyin", "preview"), put("douyin", "lost")]],
   ])("tells of a post that is not out: one that %s: %s", async (_, isTold, script) => {
@@ -124,7 +129,8 @@ describe("the record of a run", () => {
       mode === "lost"
         ? lost
         : { ok: true, data: { clickedPublish: mode === "direct", savedDraft: mode === "draft" } };
-    const args = { platform: text, submit_mode: text, title: text, node_id: text };
+    const node_ids = { type: "array", items: "string" } as const;
+    const args = { platform: text, submit_mode: text, title: text, node_id: text, node_ids };
     const tools = [
       paidTool(publish, { name: "publish", args, sideEffect: external }),
       paidTool(async () => ({ ok: true }), { name: "browser_act", sideEffect: external }),

@@ -181,12 +181,14 @@ function tell({ state }: Run, calls: { title: string }[], fact: string): string[
   ];
 }
 
-/** The same work on the same site: its title may be another one by the time it is sent. */
-const postOf = ({ tool, about = "", from }: ToolCallRecord) => `${tool} ${about.split(" ")[0]} ${from}`;
+/** The same work on the same site: its title may be another one by the time it is sent, and a cover may stand beside it. */
+const isSamePost = (post: ToolCallRecord, call: ToolCallRecord) =>
+  call.tool === post.tool &&
+  call.about?.split(" ")[0] === post.about?.split(" ")[0] &&
+  (!post.from || !call.from || post.from.some((id) => call.from!.includes(id)));
 /** Whether a later call may have sent a post that was only filled in: by its button, or as a whole. */
 const maySend = (post: ToolCallRecord, call: ToolCallRecord) =>
-  call.tool === "browser_act" ||
-  (postOf(call) === postOf(post) && (call.isUnclear || (call.ok && !call.unposted)));
+  call.tool === "browser_act" || (isSamePost(post, call) && (call.isUnclear || (call.ok && !call.unposted)));
 const lacksPost = ({ state: { toolCalls } }: Run) =>
   toolCalls.some(
     (post, at) =>
