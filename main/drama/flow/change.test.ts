@@ -500,22 +500,26 @@ test.each<[string, string, string, boolean, boolean]>([
   expect(isTold).toBe(isLost);
 });
 
-test("a line that was changed in its clip alone goes along when its segment changes places with the next", async () => {
+const exchanged = (rows: Rows) =>
+  rows.map((row, at) => [...row.slice(0, 2), ...rows[[3, 4, 5, 0, 1, 2][at] ?? at]!.slice(2)]);
+const quoted = (rows: Rows) =>
+  rows
+    .with(1, rows[1]!.with(3, spokenAs("电费单子还在我手里呢", rows[1]![3]!)))
+    .with(4, rows[4]!.with(3, spokenAs(SECOND, rows[4]![3]!)));
+test.each<[string, (rows: Rows) => Rows, string]>([
+  ["goes along when its segment changes places with the next", exchanged, CHANGED],
+  ["does not take the place of its former words where these are typed", quoted, SECOND],
+])("a line that was changed in its clip alone %s", async (_, edit, line) => {
   const studio = openStudio();
   await studio.run({ ...POXI, message: "目标时长：60秒。产品：旋转拖把" });
   await changeClip(studio, [SECOND, CHANGED]);
-  const { id, rows } = structuredClone(studio.canvas.of("table")[0]!) as { id: string; rows: Rows };
-  const places = [3, 4, 5, 0, 1, 2];
-  const swapped = rows.map((row, at) => [...row.slice(0, 2), ...rows[places[at] ?? at]!.slice(2)]);
-  const steps = [{ tool: "canvas_update_node", args: { id, rows: swapped } }];
+  const [{ id, rows }] = structuredClone(studio.canvas.of("table")) as [{ id: string; rows: Rows }];
+  // Models like to write it once more.
+  const steps = Array(2).fill({ tool: "canvas_update_node", args: { id, rows: edit(rows) } });
   studio.prompter = acts(() => steps.shift());
-  await studio.run({ ...POXI, message: "第一段和第二段对调" });
-  expect(studio.canvas.of("video").map(({ prompt }) => prompt.includes(CHANGED))).toEqual([
-    false,
-    true,
-    false,
-    false,
-  ]);
+  await studio.run({ ...POXI, message: "照我说的改" });
+  const says = studio.canvas.of("video").map(({ prompt }) => prompt.match(/"[^"\n]+"/g)[1]);
+  expect([says[0] === `"${CHANGED}"`, says[1]]).toEqual([false, `"${line}"`]);
 });
 
 const SAME = "分镜表和原来一样";

@@ -1,5 +1,10 @@
 import { isFilmCalled, withoutMarks } from "../../../common/film-names";
-import { filmedRows, lengthIn, rowsOfClip } from "../../../common/planning/storyboard-rows";
+import {
+  extractRowClipNumber,
+  filmedRows,
+  lengthIn,
+  rowsOfClip,
+} from "../../../common/planning/storyboard-rows";
 import { type NodeQuestion, type NodeView, nodeIn } from "../../../common/records/node-view";
 import { asText, fieldsOf } from "../../../common/values";
 import { linesOfCell } from "../../agent/generation/storyboard-lines";
@@ -152,7 +157,7 @@ function withLines(
   lines: readonly NewLine[],
   planned: readonly string[],
   now: readonly string[],
-  moved: ReadonlyMap<string, string>,
+  saidAs: (line: string) => string,
 ): string {
   const said = quotesOf(prompt);
   const [quotes, norms] = [said, planned].map((all) => all.map(normalizeDialogueForMatch)) as [
@@ -172,12 +177,17 @@ function withLines(
     const line =
       lines.find(isLine(norm)) ?? (wasHere ? lines.filter(isNew).find(isLine(norms[at]!)) : undefined);
     if (!norm || !line) return quote;
-    return `"${moved.get(normalizeDialogueForMatch(line.fresh)) ?? line.fresh}"`;
+    return `"${saidAs(line.fresh)}"`;
   });
 }
 
-/** What clips say in place of planned lines that have left their shots: wherever these go, they are said so. */
+/** What clips say in place of planned lines. Where such a line goes to another shot as it stands, it is said so there. */
 function movedLines(clips: readonly NodeView[], before: Table, now: Table) {
+  const known = new Set(before.rows.flat());
+  const left = linesOf({
+    ...now,
+    rows: now.rows.map((row) => row.map((cell) => (known.has(cell) ? cell : ""))),
+  });
   const moved = clips.flatMap((clip) => {
     const said = quotesOf(clip.prompt);
     const quotes = said.map(normalizeDialogueForMatch);
@@ -185,10 +195,11 @@ function movedLines(clips: readonly NodeView[], before: Table, now: Table) {
     return planned!.flatMap((line, at): [string, string][] => {
       const norm = normalizeDialogueForMatch(line);
       const isSaid = quotes.length !== planned!.length || quotes.includes(norm);
-      return isSaid || line === next![at] ? [] : [[norm, said[at]!]];
+      return isSaid || line === next![at] || !left.includes(line) ? [] : [[norm, said[at]!]];
     });
   });
-  return new Map(moved);
+  const own = new Map(moved);
+  return (line: string) => own.get(normalizeDialogueForMatch(line)) ?? line;
 }
 
 /**
@@ -203,7 +214,8 @@ export async function passLinesOn(production: Production, before: Table = produc
   const areUnnamed = clips.length === 0 && (await videosOn(run)).length > 0;
   const written: number[] = [];
   const [retold, unsure, rest]: string[][] = [[], [], []];
-  const moved = movedLines(clips, before, table);
+  const saidAs = movedLines(clips, before, table);
+  let { rows } = before;
   for (const number of clipsSince(production, before).changed) {
     const own = clips.filter((clip) => isClip(clipNumberOf(clip), number));
     const shotsOf = (one: Table) => ({ ...one, rows: rowsOfClip(one.rows, number) });
@@ -211,19 +223,25 @@ export async function passLinesOn(production: Production, before: Table = produc
     // Where a shot has come or gone, the rows behind it stand beside other shots.
     const isInStep = addedRows.length + removedRows.length === 0;
     const lines: NewLine[] = [];
+    const cells = new Map<string, string>();
     const others = changedCells.filter(({ before, after, column, shot }) => {
       const [said, fresh] = [linesOfCell(before), linesOfCell(after)];
       const isSpoken = /[「“"]/.test(before) || DIALOGUE_COLUMN.some((name) => name.test(column));
       const isLine = isInStep && isSpoken && said.length > 0 && said.length === fresh.length;
       if (!isLine) return column !== table.columns[0] || lengthIn(before) !== lengthIn(after);
-      lines.push(...said.map((line, index) => ({ shot, line, fresh: fresh[index]! })));
+      const passed = said.map((line, index) => ({ shot, line, fresh: fresh[index]! }));
+      lines.push(...passed);
+      cells.set(
+        before,
+        passed.reduce((cell, one) => cell.replace(one.line, () => one.fresh), before),
+      );
       if (mayBeNote(after)) unsure.push(...fresh);
       return isSaidAnew(before, after);
     });
     let told = "";
     for (const { id, title = id, prompt = "", dialogue = "" } of own) {
       // Its marks may have changed on the way into the prompt.
-      const said = withLines(prompt, lines, linesOfClip(before, number), linesOfClip(table, number), moved);
+      const said = withLines(prompt, lines, linesOfClip(before, number), linesOfClip(table, number), saidAs);
       told += normalizeDialogueForMatch(prompt);
       if (said === prompt) continue;
       const spoken = dialogue.split("\n").map((one) => lines.find(({ line }) => line === one)?.fresh ?? one);
@@ -233,12 +251,23 @@ export async function passLinesOn(production: Production, before: Table = produc
       retold.push(title);
     }
     // Its clip may have a shorter line than the storyboard had.
-    const untold = lines.filter((one) => isNew(one) && !told.includes(normalizeDialogueForMatch(one.fresh)));
+    const untold = lines.filter(
+      (one) => isNew(one) && !told.includes(normalizeDialogueForMatch(saidAs(one.fresh))),
+    );
+    if (lines.some(({ fresh }) => saidAs(fresh) !== fresh)) guard.state.changedClips.add(number);
     const behind = [...others, ...addedRows, ...removedRows, ...untold];
     if (behind.length === 0) written.push(number);
+    // What else is to be written there must not have them passed on once more.
+    else if (told && untold.length === 0)
+      rows = rows.map((row) =>
+        extractRowClipNumber(row) === number ? row.map((cell) => cells.get(cell) ?? cell) : row,
+      );
     if (own.length > 0 || areUnnamed) rest.push(...behind.map(({ shot }) => shot));
   }
-  if (before === filmed) await noteFilmed(production, written);
+  if (before === filmed) {
+    production.filmed = { ...filmed!, rows };
+    await noteFilmed(production, written);
+  }
   if (retold.length + rest.length === 0) return;
   const notes = [
     "分镜已改。",
