@@ -14,7 +14,7 @@ export interface ToolResult {
 /** The rest of an operation that needs pictures: it works away from the canvas and then lands what came of it. */
 export interface ToolRest<Outcome> {
   work(): Promise<Outcome>;
-  land(outcome: Outcome): ToolResult;
+  land(outcome: Outcome): ToolResult | ToolRest<unknown>;
 }
 
 export interface ToolOptions {
@@ -147,6 +147,7 @@ export function installOperations(canvas: Canvas) {
   async function finish(project: string, rest: ToolRest<unknown>): Promise<ToolResult> {
     const outcome = await rest.work();
     const landed = await canvas.workIn(project, () => quietly(true, () => rest.land(outcome)));
+    if (landed && "land" in landed) return finish(project, landed);
     return landed ?? refuse(`项目「${project}」已被删除`);
   }
 

@@ -9,7 +9,7 @@ import { refuse, type ToolRest, type ToolResult } from "../core/operations";
 import type { CanvasNode } from "../core/types";
 import { fileNameOf } from "../generation/landing";
 import { lengthLockOf } from "../planners/long/count";
-import { frameLacks, readyForAgent } from "../planners/long/run/order";
+import { frameLacks, readyForAgent, whomToMeet } from "../planners/long/run/order";
 import { tableOf } from "../planners/long/run/storyboard";
 import { speakersIn } from "../planners/long/run/voice-cuts";
 import { changedLineOf, outdatedPromptOf } from "../planners/workbench/optimise";
@@ -66,6 +66,8 @@ export function createReading(
     }
     const node = find(args.id);
     if (!node) return missing(canvas, args.id);
+    const meet = args.with_video_input ? whomToMeet(canvas, node) : undefined;
+    if (meet) return { work: () => meet().then(() => () => undefined), land: () => read(args) };
     const { missing: lacking, fetch } = args.with_video_input
       ? readyForAgent(canvas, node, {
           bringVoices: args.voices_follow === true,

@@ -19,6 +19,7 @@ import {
 import { oldBeginning } from "../look";
 import { attachTail, prepareContinuationContext, takeTail } from "./continuation";
 import { whileRunning } from "./making";
+import { newcomersTo } from "./newcomers";
 import { adoptUsersPrompt } from "./own-words";
 import {
   anchorsOfFrames,
@@ -117,8 +118,27 @@ function orderAsWritten(canvas: Canvas, node: CanvasNode) {
   return orderOf(canvas, node);
 }
 
+/** What is still to be asked about a shot before it is ordered. */
+export function whomToMeet(canvas: Canvas, node: CanvasNode) {
+  const film = canvas.nodeById(node.parentId);
+  return isLongShot(node) && isLongGroup(film) ? newcomersTo(canvas, film, node.id) : undefined;
+}
+
+type Question = (goOn: () => unknown) => unknown;
+
 /** What comes before a card's own generation; nothing when it is no part of a film. */
-export function filmOrderQuestion(canvas: Canvas, node: CanvasNode) {
+export function filmOrderQuestion(canvas: Canvas, node: CanvasNode): Question | undefined {
+  const [meet, mark] = [whomToMeet(canvas, node), canvas.projectMark()];
+  if (meet)
+    return async (goOn) => {
+      canvas.toast("正在看这一段换了谁…", "clock");
+      await meet();
+      const ask = await canvas.workIn(mark, (): Question | undefined => {
+        const now = canvas.nodeById(node.id);
+        return now && (filmOrderQuestion(canvas, now) ?? ((then) => then()));
+      });
+      return ask?.(goOn);
+    };
   const order = orderAsWritten(canvas, node);
   if (!order) return undefined;
   const { group, shot, isFrame, before, pictures, heard } = order;

@@ -12,6 +12,7 @@ import {
   longformShots,
 } from "../group";
 import { finishNodes } from "./making";
+import { newcomersTo } from "./newcomers";
 import { attachLongfilmReference, refreshLongfilmGroupPrompts, usesLead } from "./references";
 
 /* The pictures that a run draws before its shots: only those that an unfinished shot needs. */
@@ -108,6 +109,7 @@ export async function ensureAnchorsOfFrames(canvas: Canvas, work: LongWork, ids:
 }
 
 async function ensureAnchors(canvas: Canvas, work: LongWork, withScene: boolean, only?: Set<string>) {
+  await (await work.read((group) => newcomersTo(canvas, group)))?.();
   // What the user has written on a shot's card tells who is in it, also in its first frame.
   await work.land((group) => refreshLongfilmGroupPrompts(canvas, group));
   const all = (await work.read((group) => missingAnchors(canvas, group, only))) ?? [];
