@@ -7,6 +7,13 @@ import { laidFilm, order, plannedFilm } from "../long.fixture";
 
 const SHOTS = "[Shot 1] 老周喝茶。 [Shot 2] At 00:10.000, 林夏浇花。 [Shot 3] At 00:20.000, 林夏看报。";
 
+const SUBJECTS = `subject_definitions:
+<Subject 1> 来自 @图1 的林夏，提供长相和服装。
+
+detailed_description: ${SHOTS}
+
+overall_soundscape: 底噪。`;
+
 /** A film with 林夏 in its last segment, where another name stands now, of which a model says who it is. */
 async function filmWith(name: string, said: string, prompt: string, photos: string[]) {
   const laid = await laidFilm([]);
@@ -52,7 +59,7 @@ async function filmWith(name: string, said: string, prompt: string, photos: stri
       settled(Promise.resolve(canvas.applyTool("canvas_get_node", { id: shot.id, with_video_input: true }))),
   };
   const sent = () => films().findLast(({ client }) => client.nodeId === shot.id);
-  return { asked, pictured, sent, ways };
+  return { asked, canvas, pictured, sent, shot, ways };
 }
 
 test.each([
@@ -89,3 +96,41 @@ test.each([
     expect([asked.length, pictured()]).toEqual([1, people]);
   },
 );
+
+test("nobody is asked about while a segment still names its people, or is being made", async () => {
+  const twice = SHOTS.replace("看报", "看报，林夏笑了");
+  const { asked, pictured, ways } = await filmWith("女孩", '{"names":["女孩"]}', twice, ["林夏.png"]);
+  await ways.alone();
+  expect([asked.length, pictured()]).toEqual([0, ["林夏"]]);
+  const making = await filmWith("李大爷", '{"names":["李大爷"]}', SHOTS, ["林夏.png"]);
+  making.shot.status = "generating";
+  await making.ways["by an agent"]();
+  expect([making.asked.length, making.pictured()]).toEqual([0, ["林夏"]]);
+});
+
+test("whoever is new to a film that defines its people is told there, too", async () => {
+  const { pictured, ways } = await filmWith("李大爷", '{"names":["李大爷"]}', SUBJECTS, ["林夏.png"]);
+  await ways.alone();
+  expect(pictured()).toEqual(["李大爷"]);
+});
+
+test("who was new to a film that is run goes when the run is undone", async () => {
+  const { canvas, pictured, ways } = await filmWith("李大爷", '{"names":["李大爷"]}', SHOTS, ["林夏.png"]);
+  await ways["with its film"]();
+  expect(pictured()).toEqual(["李大爷"]);
+  canvas.undo();
+  expect(pictured()).toEqual(["林夏"]);
+});
+
+test("whoever goes on to another project while it is asked is offered nothing there", async () => {
+  const { canvas, sent, ways } = await filmWith("李大爷", '{"names":["李大爷"]}', "雨天的故事", []);
+  const { planChat } = canvas.bridge!.mirabo;
+  Object.assign(canvas.bridge!.mirabo, {
+    planChat(request: Parameters<typeof planChat>[0]) {
+      canvas.setProject("乙");
+      return planChat(request);
+    },
+  });
+  expect(await ways.alone()).toBe("");
+  expect(sent()).toBeUndefined();
+});

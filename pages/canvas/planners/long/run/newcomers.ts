@@ -1,11 +1,11 @@
 import { namesIn, outermostObject } from "../../../../../common/lenient-json";
 import { LONGFORM_PLANNER_MODEL } from "../../../../../common/models/catalogue";
-import { findNames } from "../../../../../common/names-in-text";
+import { findNames, withoutQuoted } from "../../../../../common/names-in-text";
+import { extractStructuredSections } from "../../../../../common/prompts/structured-prompt";
 import { calledName } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";
-import { workOn } from "../../group-work";
 import { isShotPending } from "../../shot-runs";
-import { type LongNode, longformShots, longShotById, namesOf, peopleListed } from "../group";
+import { type LongNode, type LongWork, longformShots, longShotById, namesOf, peopleListed } from "../group";
 import { adoptUsersPrompt, isUsersPrompt } from "./own-words";
 
 const FORM = `输出 {"names":["…"]}：片里没有的新人物代替了原来的人，就照抄新人物的称呼，例如「隔壁的李大爷」写 "李大爷"。仍是原来的人，只是换了叫法（例如「她」「女孩」），没有换人，或者看不出来，写 {"names":[]}。`;
@@ -18,24 +18,27 @@ const REQUEST = {
 };
 
 /**
- * Where a name has gone from a segment and nobody whom the film knows has come, a model tells 李大爷, whom the film then gets
- * to know, from 她, who is still the same. Without an answer the same people stay. Nothing when nobody need be asked; the
- * `ordered` segment may be finished.
+ * Where a segment's text names somebody no more, and nobody else whom the film knows, a model tells 李大爷, whom the film
+ * then gets to know, from 她, who is still the same. Without an answer the same people stay. Nothing when nobody need be
+ * asked; the `ordered` segment may be finished.
  */
-export function newcomersTo(canvas: Canvas, film: LongNode, ordered?: string) {
+export function newcomersTo(canvas: Canvas, film: LongNode, work: LongWork, ordered?: string) {
   const { plan, source, storyBible } = film.longform;
   if (!plan || !storyBible || source === "ref") return undefined;
   const people = peopleListed(canvas, film);
   const names = [...people.map(calledName), ...Object.keys(storyBible.called ?? {})];
   const shots = longformShots(canvas, film).filter((shot) => {
     if (!isUsersPrompt(shot) || (shot.id !== ordered && !isShotPending(canvas, shot))) return false;
-    const [was, is] = [shot.longform.written, shot.prompt].map((text = "") => {
-      const found = findNames(text, names);
+    const { written, rawPrompt = "" } = shot.longform;
+    // Definitions and the planner's own sentences name them, too.
+    const { detailed_description: text = rawPrompt } = extractStructuredSections(rawPrompt).sections;
+    const [was, is, told] = [written, shot.prompt, text].map((words = "") => {
+      const found = findNames(withoutQuoted(words), names);
       return names.map((name) => found.filter((one) => one.name === name).length);
     });
-    return is.some((count, at) => count < was[at]) && is.every((count, at) => count <= was[at]);
+    const hasGone = (count: number, at: number) => count < was[at] && count <= was[at] - told[at];
+    return is.some(hasGone) && is.every((count, at) => count <= was[at]);
   });
-  const work = workOn(canvas, film, { project: canvas.projectMark(), isOver: () => false, tell() {} });
 
   async function meet({ id, prompt = "", longform: { written = "" } }: LongNode) {
     const told = [`片里的人物：${people.join("、")}`, `改之前：\n${written}`, `改之后：\n${prompt}`, FORM];

@@ -2,7 +2,7 @@ import { friendlyMessage } from "../../../../friendly-message";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
 import { mayPay } from "../../../generation/access";
-import { CANCEL, openDialog, paragraph, priceLine } from "../../dialog";
+import { CANCEL, openDialog, type PlannerDialog, paragraph, priceLine } from "../../dialog";
 import { asOneStep, holdGroup, refusesAsBusy, workOn } from "../../group-work";
 import { isShotReady, isShotRunning } from "../../shot-runs";
 import {
@@ -121,7 +121,9 @@ function orderAsWritten(canvas: Canvas, node: CanvasNode) {
 /** What is still to be asked about a shot before it is ordered. */
 export function whomToMeet(canvas: Canvas, node: CanvasNode) {
   const film = canvas.nodeById(node.parentId);
-  return isLongShot(node) && isLongGroup(film) ? newcomersTo(canvas, film, node.id) : undefined;
+  if (!isLongShot(node) || !isLongGroup(film) || isShotRunning(canvas, node)) return undefined;
+  const work = workOn(canvas, film, { project: canvas.projectMark(), isOver: () => false, tell() {} });
+  return newcomersTo(canvas, film, work, node.id);
 }
 
 type Question = (goOn: () => unknown) => unknown;
@@ -133,11 +135,11 @@ export function filmOrderQuestion(canvas: Canvas, node: CanvasNode): Question | 
     return async (goOn) => {
       canvas.toast("正在看这一段换了谁…", "clock");
       await meet();
-      const ask = await canvas.workIn(mark, (): Question | undefined => {
+      const then = await canvas.workIn(mark, (): Question | undefined => {
         const now = canvas.nodeById(node.id);
-        return now && (filmOrderQuestion(canvas, now) ?? ((then) => then()));
+        return now && (filmOrderQuestion(canvas, now) ?? ((next) => next()));
       });
-      return ask?.(goOn);
+      return then?.(goOn);
     };
   const order = orderAsWritten(canvas, node);
   if (!order) return undefined;
@@ -151,6 +153,11 @@ export function filmOrderQuestion(canvas: Canvas, node: CanvasNode): Question | 
   const only = new Set([...clipsToMake, shot].map(({ id }) => id));
   const project = canvas.projectMark();
   const old = oldBeginning(canvas, node);
+  /** Whoever has gone on to another project meanwhile would have it made there, without its pictures. */
+  const ask = (question: PlannerDialog) =>
+    canvas.projectMark() === project
+      ? openDialog(canvas, question)
+      : canvas.toast(`「${node.title}」还没有提交：回到它的项目，再点一次生成`, "alert");
 
   if (pictures.length + clipsToMake.length + heard.length === 0 && !lacksSamples) {
     if (isFrame) return undefined;
@@ -166,7 +173,7 @@ export function filmOrderQuestion(canvas: Canvas, node: CanvasNode): Question | 
     };
     if (!old) return orderNow;
     return (goOn: () => unknown) =>
-      openDialog(canvas, {
+      ask({
         title: node.title,
         icon: "alert",
         body: paragraph(old),
@@ -217,7 +224,7 @@ export function filmOrderQuestion(canvas: Canvas, node: CanvasNode): Question | 
   const holding = { kind: RUNNING, label: "准备中…", sourceId: group.longform.sourceId };
   return (goOn: () => unknown) =>
     !refusesAsBusy(canvas, group) &&
-    openDialog(canvas, {
+    ask({
       title: node.title,
       icon: "sparkles",
       body:

@@ -109,7 +109,7 @@ export async function ensureAnchorsOfFrames(canvas: Canvas, work: LongWork, ids:
 }
 
 async function ensureAnchors(canvas: Canvas, work: LongWork, withScene: boolean, only?: Set<string>) {
-  await (await work.read((group) => newcomersTo(canvas, group)))?.();
+  await (await work.read((group) => newcomersTo(canvas, group, work)))?.();
   // What the user has written on a shot's card tells who is in it, also in its first frame.
   await work.land((group) => refreshLongfilmGroupPrompts(canvas, group));
   const all = (await work.read((group) => missingAnchors(canvas, group, only))) ?? [];
