@@ -87,11 +87,13 @@ const lacksTail = ({ shot, before }: Order) => {
 function dress(canvas: Canvas, { group, shot }: Order) {
   const isPlanned = Boolean(group.longform.plan);
   if (isPlanned) {
-    adoptUsersPrompt(canvas, group, shot);
+    canvas.aboutWords([shot], () => adoptUsersPrompt(canvas, group, shot));
     attachPictures(canvas, group, new Set([shot.id]));
   }
-  wireFilmVoices(canvas, group, shot);
-  if (isPlanned) compileLongfilmShotNodePrompt(canvas, group, shot);
+  canvas.aboutWords([shot], () => {
+    wireFilmVoices(canvas, group, shot);
+    if (isPlanned) compileLongfilmShotNodePrompt(canvas, group, shot);
+  });
 }
 
 async function finish(canvas: Canvas, work: LongWork, id: string) {
@@ -114,7 +116,7 @@ const quotedTitles = (nodes: CanvasNode[]) => nodes.map(({ title }) => `「${tit
 function orderAsWritten(canvas: Canvas, node: CanvasNode) {
   const film = canvas.nodeById(node.parentId);
   if (isLongShot(node) && isLongGroup(film) && film.longform.plan)
-    canvas.inStep(undefined, () => adoptUsersPrompt(canvas, film, node));
+    canvas.aboutWords([node], () => adoptUsersPrompt(canvas, film, node));
   return orderOf(canvas, node);
 }
 

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
+import { edit } from "../../laying";
 import { type LongNode, longformShots } from "../group";
 import { laidFilm, order, plannedFilm } from "../long.fixture";
 import { replanLongfilm } from "../replan";
@@ -89,4 +90,24 @@ test("whoever has taken another's place in a written segment is there without th
   await settled(new Promise((resolve) => setTimeout(resolve, 5000)));
   const next = canvas.state.nodes.findLast(({ longform }) => longform?.plan) as LongNode;
   expect([next.id === film.id, await bought(next, "推开门", "关上窗")]).toEqual([false, 0]);
+});
+
+test("an undo after a changed written segment was ordered takes the change back, not the film", async () => {
+  const laid = await laidFilm([]);
+  const { canvas } = laid;
+  const content = JSON.stringify({
+    characters: ["林夏", "老周"].map((name) => ({ name, appearance: "蓝布衫" })),
+    materials: { 图1: "林夏", 图2: "老周" },
+    shots: ["林夏", "老周", "老周"].map((name) => ({ prompt: "一句话", characters: [name] })),
+  });
+  Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
+  const photos = [{ title: "林夏.png" }, { title: "老周.png" }];
+  const film = await plannedFilm(laid, { prompt: SHOTS, target: 30 }, photos);
+  const { id, prompt } = longformShots(canvas, film)[0];
+  edit(canvas, () => {
+    canvas.nodeById(id)!.prompt = prompt!.replaceAll("林夏", "老周");
+  });
+  await order(laid, id);
+  canvas.undo();
+  expect(canvas.nodeById(id)).toMatchObject({ status: "ready", prompt });
 });
