@@ -9,6 +9,7 @@ import {
   type Windows,
 } from "../windows";
 import type { DevtoolsData, DevtoolsEvent } from "./devtools";
+import { passOnToUsersBrowser } from "./mac";
 import { type DrivenBrowser, startBrowser } from "./start";
 
 export interface BrowserWindowsOptions {
@@ -67,6 +68,14 @@ export function createBrowserWindows(
     });
     const { devtools } = started;
     devtools.onEvent(receive);
+    if (process.platform === "darwin") {
+      passOnToUsersBrowser({
+        browser: started,
+        program: options.program,
+        domain: server.domain,
+        windows: () => [...windows.values()],
+      });
+    }
     void started.ended.then((code) => {
       browser = undefined;
       admitted = new Promise<void>((resolve) => (admit = resolve));
