@@ -53,6 +53,10 @@ function hasBrowser() {
   );
 }
 
+/** Its package of Chromium only installs the snap, which cannot show our windows. */
+const isUbuntu = () =>
+  existsSync("/etc/os-release") && /^ID="?ubuntu"?$/m.test(readFileSync("/etc/os-release", "utf8"));
+
 function hasFonts(language) {
   if (process.platform !== "linux") return true;
   const found = spawnSync("fc-list", [`:lang=${language}`, "family"], { encoding: "utf8" });
@@ -70,7 +74,10 @@ async function missingFfmpeg() {
 
 async function installTools() {
   const missing = [];
-  if (!hasBrowser()) missing.push({ what: "a browser (Chrome, Edge or Chromium)", deb: "chromium" });
+  if (!hasBrowser()) {
+    if (isUbuntu()) say("please install a browser (Chrome or Edge)");
+    else missing.push({ what: "a browser (Chrome, Edge or Chromium)", deb: "chromium" });
+  }
   const ffmpeg = await missingFfmpeg();
   if (ffmpeg) missing.push({ what: ffmpeg, deb: "ffmpeg" });
   if (!hasFonts("zh")) missing.push({ what: "a Chinese font", deb: "fonts-noto-cjk" });
