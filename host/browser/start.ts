@@ -8,6 +8,8 @@ export interface BrowserOptions {
   /** Its own profile; no other browser may use it at the same time. */
   profile: string;
   args?: string[];
+  /** Breaks off a start that nobody waits for any more. */
+  signal?: AbortSignal;
 }
 
 /** A browser that this program started and drives. */
@@ -25,6 +27,17 @@ const CLOSE_LIMIT = 5000;
 const PROFILE_IN_USE = 21;
 const HANDED_OVER_TRIES = 20;
 const HANDED_OVER_WAIT = 250;
+/** A start that ends later handed nothing over: its user closed a window that stayed white. */
+const HANDED_OVER_LIMIT = 3000;
+/** Where a company forbids that programs drive a browser, it never answers. A slow computer needs most of this. */
+const START_LIMIT = 30_000;
+
+/** On Windows, Edge for a new program and both as administrator would start themselves anew, without our pipe. */
+const SAME_PROCESS = ["--edge-skip-compat-layer-relaunch", "--do-not-de-elevate"];
+
+/** Edge would sign its user in with their Windows account, and ask about synchronising. */
+const EDGE = ["msImplicitSignin", "msForceBrowserSignIn", "msEdgeStartupBoost"];
+const UNWANTED = ["Translate", "MediaRouter", ...EDGE];
 
 const QUIET = [
   "--no-first-run",
@@ -34,18 +47,23 @@ const QUIET = [
   "--disable-component-update",
   "--disable-sync",
   "--hide-crash-restore-bubble",
-  "--disable-features=Translate,MediaRouter",
+  // Our windows need none. Those that Edge brings along with the user's account open pages of their own.
+  "--disable-extensions",
+  // Only the last such switch counts.
+  `--disable-features=${UNWANTED.join()}`,
   // A hidden window keeps working at full speed: voice recording and running tasks go on in it.
   "--disable-background-timer-throttling",
   "--disable-backgrounding-occluded-windows",
   "--disable-renderer-backgrounding",
 ];
 
-export async function startBrowser({ program, profile, args = [] }: BrowserOptions): Promise<DrivenBrowser> {
+export async function startBrowser(options: BrowserOptions): Promise<DrivenBrowser> {
+  const { program, profile, args = [], signal } = options;
   const shared = [
     `--user-data-dir=${profile}`,
     ...(process.platform === "linux" ? ["--password-store=basic"] : []),
     ...(process.platform === "linux" && process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+    ...SAME_PROCESS,
   ];
 
   function start() {
@@ -53,6 +71,8 @@ export async function startBrowser({ program, profile, args = [] }: BrowserOptio
       stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
       // A terminal's Ctrl+C is for this program, which closes its windows when it has finished.
       detached: process.platform !== "win32",
+      signal,
+      killSignal: "SIGKILL",
     });
     const ended = new Promise<number>((resolve) => {
       child.on("exit", (code) => resolve(code ?? 1));
@@ -64,7 +84,9 @@ export async function startBrowser({ program, profile, args = [] }: BrowserOptio
 
   // After a crash of this program its old browser is still ending. Until then it takes over every new start.
   for (let attempt = 1; ; attempt += 1) {
+    const begun = performance.now();
     const { child, ended, devtools } = start();
+    const limit = setTimeout(() => child.kill("SIGKILL"), START_LIMIT);
     const code = await Promise.race([
       devtools.send("Browser.getVersion").then(
         () => null,
@@ -72,6 +94,7 @@ export async function startBrowser({ program, profile, args = [] }: BrowserOptio
       ),
       ended,
     ]);
+    clearTimeout(limit);
     if (code === null) {
       const handing = new Set<ChildProcess>();
       // A start that finds the browser gone becomes a browser of its own, which nobody drives.
@@ -95,7 +118,8 @@ export async function startBrowser({ program, profile, args = [] }: BrowserOptio
         },
       };
     }
-    const isHeld = code === 0 || code === PROFILE_IN_USE;
+    const isQuick = performance.now() - begun < HANDED_OVER_LIMIT;
+    const isHeld = (code === 0 && isQuick) || code === PROFILE_IN_USE;
     if (!isHeld || attempt === HANDED_OVER_TRIES) throw new Error(`${program} does not start (${code})`);
     await new Promise((resolve) => setTimeout(resolve, HANDED_OVER_WAIT));
   }

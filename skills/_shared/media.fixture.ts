@@ -1,7 +1,7 @@
 import { launch, type Page } from "puppeteer-core";
 import { onTestFinished } from "vitest";
 import { outputOf, runProcess } from "./process";
-import { findBrowser, sandboxFlags } from "./programs";
+import { findBrowser, startFlags } from "./programs";
 
 /** A tiny file from one of ffmpeg's own sources. */
 export const makeMedia = (file: string, source: string, ...args: string[]) =>
@@ -56,7 +56,7 @@ export async function colourAt(file: string, t: number, x: number, y: number): P
 export async function testPage(...flags: string[]): Promise<{ page: Page; errors: string[] }> {
   const browser = await launch({
     executablePath: findBrowser(),
-    args: [...sandboxFlags(), ...flags],
+    args: [...startFlags(), ...flags],
     pipe: true,
   });
   onTestFinished(() => browser.close());

@@ -82,5 +82,11 @@ export function findBrowser(first: (string | undefined)[] = [], machine = thisMa
   return firstFound([...first, ...named, ...BROWSER_NAMES, ...usualPlaces(machine)], machine);
 }
 
-/** The browser refuses to start as root with its sandbox; everybody else keeps it. */
-export const sandboxFlags = (): string[] => (process.getuid?.() === 0 ? ["--no-sandbox"] : []);
+/** On Windows a browser would start itself anew, and nobody would hear of the one that works. */
+export const SAME_PROCESS = ["--edge-skip-compat-layer-relaunch", "--do-not-de-elevate"];
+
+/** What every start of a browser takes. It refuses to run as root with its sandbox; everybody else keeps that. */
+export const startFlags = (): string[] => [
+  ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+  ...SAME_PROCESS,
+];

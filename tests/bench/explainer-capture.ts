@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
-import { sandboxFlags } from "../../skills/_shared/programs";
+import { startFlags } from "../../skills/_shared/programs";
 import { chromePath } from "../../skills/interactive-explainer-animations/scripts/browser/places";
 import { type Row, timed, usual } from "./rows";
 
@@ -19,7 +19,7 @@ export async function measureExplainerCapture(): Promise<Row[]> {
     );
     const profile = `--user-data-dir=${join(cwd, `profile-${round}`)}`;
     bare.push(
-      await run(chromePath()!, "--headless=new", ...sandboxFlags(), profile, "--screenshot", "pump.html"),
+      await run(chromePath()!, "--headless=new", ...startFlags(), profile, "--screenshot", "pump.html"),
     );
   }
   rmSync(cwd, { recursive: true, force: true });

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
 import { outputOf } from "../../_shared/process";
-import { findBrowser, sandboxFlags } from "../../_shared/programs";
+import { findBrowser, startFlags } from "../../_shared/programs";
 import { commandWords } from "../study/arguments";
 import type { ShotsDoc } from "../study/document";
 import { keyframesIn, readStudy } from "../study/files";
@@ -48,7 +48,7 @@ function panelBrowser(chrome: string, page: string) {
     "--disable-gpu",
     "--hide-scrollbars",
     "--force-device-scale-factor=1",
-    ...sandboxFlags(),
+    ...startFlags(),
   ];
   const run = (mode: string, { width, height }: Size, task: string) => {
     const args = [...flags, `--window-size=${width},${height}`, "--virtual-time-budget=3000", task];

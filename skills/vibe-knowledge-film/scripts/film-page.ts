@@ -4,7 +4,7 @@ import { fileURLToPath, pathToFileURL } from "node:url";
 import type { Page } from "puppeteer-core";
 import { bytesOfDataUrl, callPage, loadDriver, openPage, withBrowser } from "../../_shared/film/browser";
 import { CommandError } from "../../_shared/front";
-import { findBrowser, sandboxFlags } from "../../_shared/programs";
+import { findBrowser, startFlags } from "../../_shared/programs";
 
 /** The page reads its files from the disk, and draws its 3-D layer also where there is no GPU. */
 export const FILM_FLAGS = ["--allow-file-access-from-files", "--enable-unsafe-swiftshader"];
@@ -24,7 +24,7 @@ export async function withFilm(
   const driver = await loadDriver(driverFile);
   if (!driver) throw new CommandError(`${driverFile} is missing`, 2);
   const address = `${pathToFileURL(join(root, "src/index.html"))}?${query}`;
-  await withBrowser(driver, { executable, flags: [...sandboxFlags(), ...FILM_FLAGS] }, (browser) =>
+  await withBrowser(driver, { executable, flags: [...startFlags(), ...FILM_FLAGS] }, (browser) =>
     work(async () => {
       const page = await openPage(browser, address, { ready: "window.filmReady || window.filmFailed" });
       const failure = await page.evaluate("window.filmFailed");

@@ -2,7 +2,7 @@ import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { type Driver, loadDriver } from "../../_shared/film/browser";
-import { findBrowser, findProgram, type Machine, thisMachine } from "../../_shared/programs";
+import { findBrowser, findProgram, type Machine, SAME_PROCESS, thisMachine } from "../../_shared/programs";
 import { refusal } from "./arguments";
 
 const DRIVER = "vendor/browser-driver.mjs";
@@ -73,6 +73,7 @@ export function launchFlags(
   const chosen = angle ? GPU_ANGLES[angle] : [usual];
   return [
     ...(platform === "linux" ? ["--no-sandbox"] : []),
+    ...SAME_PROCESS,
     "--allow-file-access-from-files",
     "--ignore-gpu-blocklist",
     ...(softGl ? ["--use-angle=swiftshader", "--enable-unsafe-swiftshader"] : chosen),

@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as pause } from "node:timers/promises";
-import { sandboxFlags } from "../../../_shared/programs";
+import { startFlags } from "../../../_shared/programs";
 import { chromePath } from "./places";
 
 const START_MS = 20_000;
@@ -32,8 +32,7 @@ export interface Browser {
 
 const switchesFor = (profile: string) => [
   "--headless=new",
-  ...sandboxFlags(),
-  ...(process.platform === "win32" ? ["--do-not-de-elevate"] : []),
+  ...startFlags(),
   "--remote-debugging-pipe",
   `--user-data-dir=${profile}`,
   "--no-first-run",

@@ -4,7 +4,7 @@ import type { Browser } from "puppeteer-core";
 import { callPage, loadDriver, openPage, withBrowser } from "../../../../../_shared/film/browser";
 import { CommandError } from "../../../../../_shared/front";
 import { listenFrom } from "../../../../../_shared/loopback";
-import { sandboxFlags } from "../../../../../_shared/programs";
+import { startFlags } from "../../../../../_shared/programs";
 import type { FilmFacts } from "../../runtime/contract";
 import { findChrome } from "./chrome";
 import { headingOf, readComposition } from "./composition";
@@ -45,7 +45,7 @@ export async function withCamera<Result>(
   const server = filmServer(project, {});
   const address = (await listenFrom(server)) + FILM_PAGE;
   try {
-    const flags = [...sandboxFlags(), "--force-color-profile=srgb", "--enable-unsafe-swiftshader"];
+    const flags = [...startFlags(), "--force-color-profile=srgb", "--enable-unsafe-swiftshader"];
     return await withBrowser(sized, { executable, flags }, async (browser) =>
       work(await openCamera(browser, address)),
     );

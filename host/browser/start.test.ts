@@ -1,0 +1,53 @@
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, expect, test, vi } from "vitest";
+import { startBrowser } from "./start";
+
+afterEach(() => void vi.useRealTimers());
+
+/** A browser that answers only when it was not made to start itself anew, or never; it notes each start. */
+function standIn(answers: boolean) {
+  const folder = mkdtempSync(join(tmpdir(), "kelvo-"));
+  const [program, notes] = ["browser", "notes"].map((name) => join(folder, name));
+  const script = `#!${process.execPath}
+const fs = require("node:fs");
+const stays = ["--edge-skip-compat-layer-relaunch", "--do-not-de-elevate"].every((one) => process.argv.includes(one));
+if (!stays) process.exit(0);
+process.on("SIGTERM", () => process.exit(0));
+fs.appendFileSync(${JSON.stringify(notes)}, process.pid + " " + process.argv.slice(2).join(" ") + "\\n");
+const input = new (require("node:net").Socket)({ fd: 3 });
+input.on("end", () => process.exit(0));
+input.on("data", (asked) => {
+  if (String(asked).includes("Browser.close")) process.exit(0);
+  if (${answers}) fs.writeSync(4, '{"id":1,"result":{}}\\0');
+});
+`;
+  writeFileSync(program, script, { mode: 0o755 });
+  const starts = () => (existsSync(notes) ? readFileSync(notes, "utf8").trim().split("\n") : []);
+  return { program, profile: folder, starts };
+}
+
+test("no start of the browser, nor one that hands it an address, leaves our pipe for a process of its own", async () => {
+  const { starts, ...browser } = standIn(true);
+  const started = await startBrowser(browser);
+  started.again(["--app=http://second/"]);
+  await expect.poll(starts).toHaveLength(2);
+  expect(starts()[1]).toMatch(/--edge-skip-compat-layer-relaunch --do-not-de-elevate .*second/);
+  await started.close();
+});
+
+test.each([
+  ["never answers", 30_000, () => undefined],
+  ["is closed while its window is white", 4000, (pid: number) => process.kill(pid)],
+])("a browser that %s is given up, and not started again", async (_, time, end) => {
+  const { starts, ...browser } = standIn(false);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
+  const starting = startBrowser(browser);
+  const failed = expect(starting).rejects.toThrow("does not start");
+  await expect.poll(starts).toHaveLength(1);
+  await vi.advanceTimersByTimeAsync(time);
+  end(Number.parseInt(starts()[0], 10));
+  await failed;
+  expect(starts()).toHaveLength(1);
+});
