@@ -125,7 +125,9 @@ export function whomToMeet(canvas: Canvas, node: CanvasNode) {
   const film = canvas.nodeById(node.parentId);
   if (!isLongShot(node) || !isLongGroup(film) || isShotRunning(canvas, node)) return undefined;
   const work = workOn(canvas, film, { project: canvas.projectMark(), isOver: () => false, tell() {} });
-  return newcomersTo(canvas, film, work, node.id);
+  const land: LongWork["land"] = (change, saved) =>
+    work.land((group) => canvas.aboutWords([node], () => change(group)), saved);
+  return newcomersTo(canvas, film, { ...work, land }, node.id);
 }
 
 type Question = (goOn: () => unknown) => unknown;

@@ -92,22 +92,26 @@ test("whoever has taken another's place in a written segment is there without th
   expect([next.id === film.id, await bought(next, "推开门", "关上窗")]).toEqual([false, 0]);
 });
 
-test("an undo after a changed written segment was ordered takes the change back, not the film", async () => {
-  const laid = await laidFilm([]);
-  const { canvas } = laid;
-  const content = JSON.stringify({
-    characters: ["林夏", "老周"].map((name) => ({ name, appearance: "蓝布衫" })),
-    materials: { 图1: "林夏", 图2: "老周" },
-    shots: ["林夏", "老周", "老周"].map((name) => ({ prompt: "一句话", characters: [name] })),
-  });
-  Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
-  const photos = [{ title: "林夏.png" }, { title: "老周.png" }];
-  const film = await plannedFilm(laid, { prompt: SHOTS, target: 30 }, photos);
-  const { id, prompt } = longformShots(canvas, film)[0];
-  edit(canvas, () => {
-    canvas.nodeById(id)!.prompt = prompt!.replaceAll("林夏", "老周");
-  });
-  await order(laid, id);
-  canvas.undo();
-  expect(canvas.nodeById(id)).toMatchObject({ status: "ready", prompt });
-});
+test.each(["老周", "王奶奶"])(
+  "an undo after a written segment was ordered with %s takes the change back, not the film",
+  async (name) => {
+    const laid = await laidFilm([]);
+    const { canvas } = laid;
+    const content = JSON.stringify({
+      characters: ["林夏", "老周"].map((one) => ({ name: one, appearance: "蓝布衫" })),
+      materials: { 图1: "林夏", 图2: "老周" },
+      names: ["王奶奶"],
+      shots: ["林夏", "老周", "老周"].map((one) => ({ prompt: "一句话", characters: [one] })),
+    });
+    Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
+    const photos = [{ title: "林夏.png" }, { title: "老周.png" }];
+    const film = await plannedFilm(laid, { prompt: SHOTS, target: 30 }, photos);
+    const { id, prompt, references } = structuredClone(longformShots(canvas, film)[0]);
+    edit(canvas, () => {
+      canvas.nodeById(id)!.prompt = prompt!.replaceAll("林夏", name);
+    });
+    await order(laid, id);
+    canvas.undo();
+    expect(canvas.nodeById(id)).toMatchObject({ status: "ready", prompt, references });
+  },
+);
