@@ -348,7 +348,7 @@ test("whoever is on a photo and in no written segment lends nobody their face", 
 
 test.each([
   [
-    "the photo of a fourth person, whom no director describes, goes only where they may be",
+    "the photo of a fourth person, whom no director describes, goes only where they are",
     "4.jpg",
     "爷爷",
     false,
@@ -366,24 +366,36 @@ test.each([
     ["妈妈", "小宝", "爸爸"],
     ["1.jpg", "2.jpg", "3.jpg", last],
   ];
+  const fourth = everywhere ? [] : [told];
   const content = JSON.stringify({
     characters: cast.map((name) => ({ name, appearance: "蓝布衫" })),
     materials: { 图1: "妈妈", 图2: "小宝", 图3: "爸爸", 图4: told },
-    shots: [...cast.map((name) => [name]), [], []].map((characters) => ({ prompt: "一句话", characters })),
+    shots: [...cast.map((name) => [name]), fourth, fourth, [...cast, ...fourth], []].map((characters) => ({
+      prompt: "一句话",
+      characters,
+    })),
   });
   Object.assign(laid.canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
-  const prompt = ["妈妈切菜", "小宝画画", "爸爸进屋", "爷爷用水壶浇花", "first person 视角，他坐下喝茶"]
+  const prompt = [
+    "妈妈切菜",
+    "小宝画画",
+    "爸爸进屋",
+    "老人用水壶浇花",
+    "first person 视角，他坐下喝茶",
+    "一家人围坐吃饭",
+    "雨停了",
+  ]
     .map((text, at) => `[Shot ${at + 1}] ${at > 0 ? `At 00:${at}0.000, ` : ""}${text}。`)
     .join(" ");
   const film = await plannedFilm(
     laid,
-    { prompt, target: 50 },
+    { prompt, target: 70 },
     photos.map((title) => ({ title })),
   );
   await laid.run(film);
   const sent = laid.films().map(({ refImages }) => refImages.join().replaceAll("kelvo-media://media/", ""));
   const own = photos.slice(0, 3).map((photo) => (everywhere ? `${photo},${last}` : photo));
-  expect(sent).toEqual([...own, last, last]);
+  expect(sent).toEqual([...own, last, last, photos.join(), everywhere ? last : ""]);
 });
 
 test.each([

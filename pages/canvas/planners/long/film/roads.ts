@@ -147,11 +147,11 @@ async function withRecurringPeople<One extends Row>(
   const fourth = pictures.flatMap((picture) => {
     const { people: known, role } = shownOn(picture, cast, materials);
     const { [picture.id]: told = "person" } = materials;
-    const isNamed = told !== "person" && findNames(written.join("\n"), [told]).length > 0;
+    const isNamed =
+      told !== "person" && findNames([...written, ...casts.flat()].join("\n"), [told]).length > 0;
     return cast.length > 2 && known.length === 0 && !role && isNamed ? told : [];
   });
-  const others = [...new Set(fourth)];
-  const people = [...described, ...others.map((name) => ({ name, appearance: "" }))];
+  const people = [...described, ...[...new Set(fourth)].map((name) => ({ name, appearance: "" }))];
   const all = people.map(({ name }) => name);
   const pictured = pictures.flatMap((one) => shownOn(one, all, materials).people);
   const seen = (name: string) => casts.filter((one) => listedPeople(one, [name]).length > 0).length;
@@ -170,8 +170,7 @@ async function withRecurringPeople<One extends Row>(
       ...row,
       places: placed[at].places,
       said: isSpoken ? listOfTurns(listedTurns(plan.shots[at].line, [], casts[at][0])) : undefined,
-      // Whoever is not described could not be listed.
-      characters: (casts[at].length > 0 ? casts[at] : others).flatMap((entry) => {
+      characters: casts[at].flatMap((entry) => {
         const known = listedPeople([entry], names);
         return known.length > 0 ? known : entry;
       }),
