@@ -3,6 +3,7 @@ import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { failureOf } from "../common/values";
 import { startHost, takeInstanceLock } from "../host";
+import { trustSystemCertificates } from "./base/certificates";
 import { removeUnfinished } from "./base/json-files";
 import { userDataFolder } from "./base/user-data";
 import { botServices, settings } from "./settings";
@@ -79,6 +80,7 @@ async function start() {
   try {
     // Read while the browser starts: it is most of the program, and the window needs none of it.
     const { startServices } = await import("./services");
+    trustSystemCertificates();
     // The keychain may ask the person first; what it seals cannot be read before.
     await host.secrets.opened;
     if (practice) {

@@ -2,7 +2,9 @@ import { readFileSync } from "node:fs";
 import { createServer } from "node:http";
 import { createServer as createSecureServer } from "node:https";
 import { type AddressInfo, connect } from "node:net";
+import tls from "node:tls";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { trustSystemCertificates } from "../base/certificates";
 import { directFetch } from "./direct-fetch";
 import { isAbortLikeError, throwIfUpstreamSoftError } from "./errors";
 import { createTestCore, startGateway } from "./gateway.fixture";
@@ -85,6 +87,32 @@ test("a secure address is read through the proxy's line to it", async () => {
   expect(await response.text()).toBe("/a?b=1 files.invalid undefined");
   expect(asked).toEqual([["files.invalid:443", "Basic dTpw"]]);
 });
+
+// Older versions of Node.js cannot be told.
+test.skipIf(!("setDefaultCACertificates" in tls))(
+  "a site is trusted whose certificate only the system knows",
+  async () => {
+    const site = createSecureServer(IDENTITY);
+    onTestFinished(() => void site.close());
+    await new Promise<void>((listens) => site.listen(0, "127.0.0.1", listens));
+    const { port } = site.address() as AddressInfo;
+    const reach = () =>
+      new Promise((resolve) => {
+        const line = tls.connect({ port, host: "127.0.0.1", servername: "files.invalid" }, () =>
+          resolve("trusted"),
+        );
+        line.on("error", ({ code }: any) => resolve(code)).end();
+      });
+    expect(await reach()).toBe("DEPTH_ZERO_SELF_SIGNED_CERT");
+    const known = (tls as any).getCACertificates;
+    vi.spyOn(tls as any, "getCACertificates").mockImplementation((kind) =>
+      kind === "system" ? [IDENTITY.cert] : known(kind),
+    );
+    trustSystemCertificates();
+    expect(await reach()).toBe("trusted");
+    expect(known("default").length).toBeGreaterThan(tls.rootCertificates.length);
+  },
+);
 
 test("a proxy that fails is left out", async () => {
   const asked: string[] = [];
