@@ -1,6 +1,6 @@
-import { mkdtempSync, readFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { createLoginItems } from "./login-items";
 import { run } from "./system/run";
@@ -20,6 +20,30 @@ test("the entry starts this installation, wherever it lies, and another's entry 
   );
   await here.set(false);
   expect(await here.enabled()).toBe(false);
+});
+
+test("on a Mac an earlier version's entry still counts, and from then on finds Homebrew's programs", async () => {
+  const home = mkdtempSync(join(tmpdir(), "kelvo-"));
+  const at = (script: string) =>
+    createLoginItems({ run, id: "a.b", name: "K", command: ["/opt/node", script], home, platform: "darwin" });
+  const file = join(home, "Library/LaunchAgents/a.b.plist");
+  mkdirSync(dirname(file), { recursive: true });
+  const earlier = `<?xml version="1.0" encoding="UTF-8"?>
+<plist version="1.0"><dict>
+<key>Label</key><string>a.b</string>
+<key>ProgramArguments</key><array><string>/opt/node</string><string>/我的 K/index.js</string></array>
+<key>RunAtLoad</key><true/>
+</dict></plist>
+`;
+  writeFileSync(file, earlier);
+  expect(await at("/elsewhere/index.js").enabled()).toBe(false);
+  expect(readFileSync(file, "utf8")).toBe(earlier);
+  for (let start = 0; start < 2; start += 1) {
+    expect(await at("/我的 K/index.js").enabled()).toBe(true);
+    expect(readFileSync(file, "utf8")).toMatch(
+      /<key>PATH<\/key><string>\/opt\/homebrew\/bin:.*<key>ProcessType<\/key><string>Interactive</s,
+    );
+  }
 });
 
 test("on Windows too the entry of another installation is not taken for this one's", async () => {

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import type { Run } from "./system/run";
@@ -32,12 +32,19 @@ const xml = (text: string) => text.replaceAll("&", "&amp;").replaceAll("<", "&lt
 const desktopEntry = ({ name, command }: LoginItemsOptions) =>
   `[Desktop Entry]\nType=Application\nName=${name}\nExec=${command.map(quoted).join(" ")}\nX-GNOME-Autostart-enabled=true\n`;
 
+/** Else the program finds nothing of Homebrew, and the system holds it back with all that it starts. */
+const AS_FROM_A_TERMINAL = `<key>EnvironmentVariables</key><dict>
+<key>PATH</key><string>/opt/homebrew/bin:/usr/local/bin:/usr/bin:/bin:/usr/sbin:/sbin</string>
+</dict>
+<key>ProcessType</key><string>Interactive</string>
+`;
+
 const launchAgent = ({ id, command }: LoginItemsOptions) => `<?xml version="1.0" encoding="UTF-8"?>
 <plist version="1.0"><dict>
 <key>Label</key><string>${xml(id)}</string>
 <key>ProgramArguments</key><array>${command.map((one) => `<string>${xml(one)}</string>`).join("")}</array>
 <key>RunAtLoad</key><true/>
-</dict></plist>
+${AS_FROM_A_TERMINAL}</dict></plist>
 `;
 
 export function createLoginItems(options: LoginItemsOptions): LoginItems {
@@ -67,13 +74,23 @@ export function createLoginItems(options: LoginItemsOptions): LoginItems {
           join(process.env.XDG_CONFIG_HOME ?? join(home, ".config"), "autostart", `${id}.desktop`),
           desktopEntry(options),
         ];
+  const write = () => {
+    writeFileSync(`${file}.new`, content);
+    renameSync(`${file}.new`, file);
+  };
   return {
-    // An entry of another installation does not start this one.
-    enabled: async () => existsSync(file) && readFileSync(file, "utf8") === content,
+    async enabled() {
+      const found = existsSync(file) ? readFileSync(file, "utf8") : "";
+      if (found === content) return true;
+      // An entry of another installation does not start this one; one of an earlier version does.
+      if (found !== content.replace(AS_FROM_A_TERMINAL, "")) return false;
+      write();
+      return true;
+    },
     async set(enabled) {
       if (!enabled) return rmSync(file, { force: true });
       mkdirSync(dirname(file), { recursive: true });
-      writeFileSync(file, content);
+      write();
     },
   };
 }
