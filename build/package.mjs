@@ -12,10 +12,20 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join, relative, resolve } from "node:path";
-import { dist, root, version } from "./build.mjs";
 import { fetchFfmpeg } from "./ffmpeg.mjs";
 import { buildSkills } from "./skills.mjs";
 import { zip } from "./zip.mjs";
+
+const shared = Object.entries(process.config.variables).some(
+  ([name, value]) => name.startsWith("node_shared") && value === true,
+);
+if (process.platform === "darwin" && shared) {
+  console.error(
+    "[kelvo] Homebrew's Node.js needs libraries of this computer and would not start elsewhere. Please package with the one of https://nodejs.org",
+  );
+  process.exit(1);
+}
+const { dist, root, version } = await import("./build.mjs");
 
 const platform = `${process.platform}-${process.arch}`;
 const windows = process.platform === "win32";
