@@ -5,9 +5,7 @@ import {
   longfilmAnchorPrompt,
   longfilmKeyframePrompt,
   longfilmScenePrompt,
-  longfilmShotPrompt,
   lookOnCard,
-  ownWordsOf,
   placeOnCard,
 } from "./shot-prompts";
 import { bindLockedVoicesToPrompt, extractVoiceLockRolesFromPrompt } from "./voice-roles";
@@ -68,42 +66,6 @@ test("a text speaks of the shot's own references, and not of those that were lef
   expect(rewritePromptTokens("@图1 在 @<ref:n2>，来自 @图3 的包装，@图9")).toBe(
     "@<ref:A> 在 @<ref:lf-char-s-0-0>，包装，@图9",
   );
-});
-
-const FIRST = longfilmShotPrompt({ ...row("她推开门。"), line: "妈，我回来了。" }, { hasAnchor: true });
-const LINE = "Spoken dialogue — say exactly: “妈，我回来了。”";
-test.each([
-  ["as it was written", FIRST, "她推开门。", "妈，我回来了。"],
-  ["other words", FIRST.replace("推开", "关上"), "她关上门。", "妈，我回来了。"],
-  ["another line", FIRST.replace("我回来了", "开门"), "她推开门。", "妈，开门。"],
-  [
-    "a line that quotes somebody",
-    FIRST.replace("我回来了", "他说“到家”了"),
-    "她推开门。",
-    "妈，他说“到家”了。",
-  ],
-  ["a sign at the end", `${FIRST} 路牌上写着“回家”。`, "她推开门。 路牌上写着“回家”。", "妈，我回来了。"],
-  [
-    "another line and a sign",
-    `${FIRST.replace("我回来了", "开门")} 写着“回家”`,
-    "她推开门。 写着“回家”",
-    "妈，开门。",
-  ],
-  ["a line in other quotes", FIRST.replace(/“.*?”/, '"妈，开门。"'), "她推开门。", "妈，开门。"],
-  ["no line", FIRST.replace(LINE, ""), "她推开门。", ""],
-  ["a text with its own line", "她笑着说：“真香！”", "她笑着说：“真香！”", ""],
-])("a first prompt in which the user has put %s", (_, prompt, text, line) => {
-  expect(ownWordsOf(prompt, { line: "妈，我回来了。" })).toEqual({ text, line, beats: undefined });
-});
-
-test("a word that is changed in an inner shot is changed there", () => {
-  const beats = ["推门", "坐下"].map((prompt) => ({ prompt, line: "" }));
-  const shot = { ...row("推门 坐下"), beats, cuts: [{ at: 3, offset: 3, label: "", kinds: [] }] };
-  const prompt = longfilmShotPrompt(shot, { hasRef: true });
-  expect(ownWordsOf(prompt.replace("坐下", "转身"), { ...shot, written: prompt }).beats).toEqual([
-    "推门",
-    "转身",
-  ]);
 });
 
 const bibleIn = (description: string, styleBible = "") => ({

@@ -1,4 +1,3 @@
-import { escapeRegExp } from "../../names-in-text";
 import { TEXT_ONLY_FIELDS } from "../../prompts/prompt-format";
 import { promptMarker } from "../../prompts/prompt-tokens";
 import { extractStructuredSections } from "../../prompts/structured-prompt";
@@ -131,22 +130,10 @@ export function withPeople(prompt: string, looks: string, lead?: { id: string; n
   ].join("\n\n");
 }
 
-const ANYBODY = "\0";
-const formOf = (text: string) => escapeRegExp(text).replaceAll(ANYBODY, "[^\\s:：，。][^:：，。\\n]*");
-
-/** How a prompt that was `written` with these looks tells them by now; nothing where more has changed around them. */
-export function looksIn(prompt: string, written: string, looks: string): string | undefined {
-  const at = looks ? written.indexOf(looks) : -1;
-  const told = escapeRegExp(looks).replace(/(?<=：)[^。]*/g, "[^。\\n]*");
-  return at < 0 ? undefined : new RegExp(`^${escapeRegExp(written.slice(0, at))}(${told})`).exec(prompt)?.[1];
-}
-
-/** The same without what that has put there, also where others are named in it since. */
-export function withoutPeople(prompt: string, looks: string, leadId = ""): string {
-  const told = formOf(looks.replace(/(?<=^|。)[^：。]+(?=：)/g, ANYBODY));
-  const text = prompt.replace(new RegExp(`(?:${formOf(withName(leadId, ANYBODY))})?${told}`), "");
-  if (!new RegExp(`^${formOf(definedLead(leadId, ANYBODY))}`).test(text)) return text;
-  const { sections } = extractStructuredSections(text);
+/** The same without the definition of the lead, in the fields that it had. */
+export function withoutDefinedLead(prompt: string, leadId: string): string {
+  if (!prompt.startsWith(definedLead(leadId, "").split("，")[0])) return prompt;
+  const { sections } = extractStructuredSections(prompt);
   const [field, ...sounds] = TEXT_ONLY_FIELDS;
   return [
     `${field}: ${sections.detailed_description}`,

@@ -1,5 +1,4 @@
-import { DIALOGUE_OPENING, replicateDialogueLine } from "../../models/dialogue";
-import { escapeRegExp } from "../../names-in-text";
+import { replicateDialogueLine } from "../../models/dialogue";
 import { promptMarker } from "../../prompts/prompt-tokens";
 import { VIDEO_DIALOGUE_ENDING_HINT } from "../../prompts/reference-text";
 import { saysWhoSpeaks } from "../../prompts/speech";
@@ -8,7 +7,6 @@ import { calledName } from "../../prompts/turns";
 import { cleanText, cutTo } from "../../values";
 import type { LongfilmBeat, LongfilmPlanShot, StoryBible } from "./records";
 import { CLEAN_FRAME_POSITIVE } from "./segment-prompt";
-import { withoutPeople } from "./segment-texts";
 import { linesOf } from "./shot-reading";
 
 /* The texts with which a long video's nodes are laid. */
@@ -218,57 +216,6 @@ export function longfilmShotPrompt(shot: LongfilmPlanShot, options: ShotPromptOp
   if (!isLaidOut(base))
     return sentences(options.looks ?? "", ...body, ...directives, DIRECTIVES.natural, DIRECTIVES.ending);
   return paragraphs(...body, sentences(...directives, SAYS_CLEAN.test(base) ? "" : CLEAN_SHOT, TIMED_LINES));
-}
-
-/**
- * What now stands in the place of each piece of a prompt; nothing when more than these has changed. Whoever exchanges one of
- * the `names` may do so everywhere.
- */
-export function changedPieces(
-  written: string,
-  prompt: string,
-  pieces: string[],
-  kinds: string[] = [],
-  names: string[] = [],
-): string[] | undefined {
-  const anyName = names.map(escapeRegExp).join("|") || "(?!)";
-  const formOf = (text: string) => escapeRegExp(text).replace(new RegExp(anyName, "g"), `(?:${anyName})`);
-  let [form, end] = ["", 0];
-  for (const [number, piece] of pieces.entries()) {
-    const at = written.indexOf(piece, end);
-    if (at < 0) return undefined;
-    form += `${formOf(written.slice(end, at))}(${kinds[number] ?? "[^]*?"})`;
-    end = at + piece.length;
-  }
-  return new RegExp(`^${form}${formOf(written.slice(end))}$`).exec(prompt)?.slice(1);
-}
-
-/** A line may quote somebody, and its user may have typed other quotes, or lost one. */
-const SPOKEN = new RegExp(
-  `${DIALOGUE_OPENING}\\s*(?:“((?:[^“”]|“[^”]*”)*)”|"([^"]*)"|「([^」]*)」|“?([^]*?)(?=${DIRECTIVES.natural}|$))`,
-);
-
-/**
- * A first prompt that the user has changed, without what the planner put around it: a compile says that anew, for the
- * slots as they will be.
- */
-export function ownWordsOf(
-  prompt: string,
-  laid: Timed & { written?: string; line?: string; looks?: string } = {},
-): { text: string; line: string; beats?: string[] } {
-  const planned = laid.line?.trim() ?? "";
-  const sentence = replicateDialogueLine(planned);
-  const isPlanned = sentence !== "" && prompt.includes(sentence);
-  const [spoken = "", ...lines] = isPlanned ? [sentence, planned] : (SPOKEN.exec(prompt) ?? []);
-  const own = (text: string) =>
-    [sentence, spoken, ...Object.values(DIRECTIVES)]
-      .reduce((rest, one) => rest.replace(one, ""), withoutPeople(text, laid.looks ?? ""))
-      .replace(/Use the attached reference images \(.*?\) in exact slot order[^.]*\./, "")
-      .replace(/ {2,}/g, " ")
-      .trim();
-  const shown = timeline(laid) ? laid.beats?.map((beat) => beat.prompt) : undefined;
-  const beats = shown && changedPieces(own(laid.written ?? ""), own(prompt), shown);
-  return { text: beats?.join(" ") ?? own(prompt), line: lines.join("").trim(), beats };
 }
 
 type Reshot = Pick<Partial<LongfilmPlanShot>, "prompt" | "cuts">;

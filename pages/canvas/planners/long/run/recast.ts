@@ -1,5 +1,6 @@
 import { escapeRegExp } from "../../../../../common/names-in-text";
 import type { LongfilmPlanShot, StoryBible } from "../../../../../common/planning/long/records";
+import { longfilmLooks } from "../../../../../common/planning/long/shot-prompts";
 import { renameMarkers } from "../../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
@@ -19,13 +20,15 @@ function rowOf({ longform, references }: LongNode, lead?: CanvasNode) {
   return { ...longform, prompt, line: longform.dialogue } as unknown as LongfilmPlanShot;
 }
 
-/** The film's people as a shot tells them. */
-export function asToldIn(looks: string, people: StoryBible["characters"]) {
-  const anyName = people.map(({ name }) => escapeRegExp(name)).join("|");
-  const told = looks.split(new RegExp(`(?<=^|。)(?=(?:${anyName})：)`));
+/** The film's people as a shot tells them. Whoever was only given another's name there, `before`, has looks of their own. */
+function asToldIn(looks: string, before: string, people: StoryBible["characters"]) {
+  const names = people.map(({ name }) => name);
+  const told = looks.split(new RegExp(`(?<=^|。)(?=(?:${names.map(escapeRegExp).join("|")})：)`));
+  const others = before + longfilmLooks(people, names);
   return people.map((one) => {
-    const own = told.find((text) => text.startsWith(`${one.name}：`));
-    return own ? { ...one, appearance: own.slice(one.name.length + 1) } : one;
+    const look = told.find((text) => text.startsWith(`${one.name}：`))?.slice(one.name.length) ?? "";
+    const isOwn = look !== "" && (before.includes(`${one.name}：`) || !others.includes(look));
+    return isOwn ? { ...one, appearance: look.slice(1) } : one;
   });
 }
 
@@ -33,14 +36,23 @@ export function asToldIn(looks: string, people: StoryBible["characters"]) {
  * Gives a shot and its first frame the pictures of those who are in it by now, as the layout would. Answers what their
  * prompts are to tell of them.
  */
-export function recast(canvas: Canvas, group: LongNode, shot: LongNode, frame?: CanvasNode) {
+export function recast(
+  canvas: Canvas,
+  group: LongNode,
+  shot: LongNode,
+  frame?: CanvasNode,
+  before = shot.longform.looks ?? "",
+) {
   const { source = "idea", storyBible, sourceId, place } = group.longform;
   const node = canvas.nodeById(sourceId);
   if (!storyBible || !node || source === "ref") return undefined;
   const anchor = longfilmAnchorNode(canvas, group);
   const film = withPicturedLead({
     ...materialsOf(canvas, node, source),
-    storyBible: { ...storyBible, characters: asToldIn(shot.longform.looks ?? "", storyBible.characters) },
+    storyBible: {
+      ...storyBible,
+      characters: asToldIn(shot.longform.looks ?? "", before, storyBible.characters),
+    },
     shots: longformShots(canvas, group).map((one) => rowOf(one, anchor)),
   } as PlannedFilm);
   const row = rowOf(shot, anchor);

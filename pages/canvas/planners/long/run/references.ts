@@ -28,7 +28,7 @@ import {
   namesOf,
   turnsIn,
 } from "../group";
-import { adoptUsersPrompt, isUsersPrompt, ownWordsOn, writePrompt } from "./own-words";
+import { adoptUsersPrompt, isUsersPrompt, piecesOn, writePrompt } from "./own-words";
 
 /* What goes along with a shot, and the prompt that tells the model what each of these is. */
 
@@ -148,7 +148,7 @@ export function usesLead(canvas: Canvas, group: LongNode, shot: LongNode): boole
   if (usesAnchor !== false) return true;
   const people = namesOf(group);
   if (people.length === 0 || structured || !longfilmAnchorNode(canvas, group)?.prompt) return false;
-  const text = (isUsersPrompt(shot) && ownWordsOn(canvas, group, shot)?.text) || rawPrompt;
+  const text = (isUsersPrompt(shot) && piecesOn(canvas, group, shot).text) || rawPrompt;
   // 晓雨妈妈 is not 林晓雨, nor 小明妈妈 小明.
   return peopleIn(text, people).includes(people[0]);
 }

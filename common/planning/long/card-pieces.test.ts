@@ -1,0 +1,96 @@
+import { expect, test } from "vitest";
+import { turnsOf } from "../../prompts/turns";
+import { piecesOnCard } from "./card-pieces";
+import { compileLongfilmH3Prompt } from "./segment-prompt";
+import { longfilmShotPrompt } from "./shot-prompts";
+
+const shot = { index: 0, start: 0, end: 10, span: 10, seconds: 10 };
+
+const FIRST = longfilmShotPrompt(
+  { ...shot, prompt: "她推开门。", line: "妈，我回来了。" },
+  { hasAnchor: true },
+);
+const LINE = "Spoken dialogue — say exactly: “妈，我回来了。”";
+test.each([
+  ["as it was written", FIRST, "她推开门。", "妈，我回来了。"],
+  ["other words", FIRST.replace("推开", "关上"), "她关上门。", "妈，我回来了。"],
+  ["another line", FIRST.replace("我回来了", "开门"), "她推开门。", "妈，开门。"],
+  [
+    "a line that quotes somebody",
+    FIRST.replace("我回来了", "他说“到家”了"),
+    "她推开门。",
+    "妈，他说“到家”了。",
+  ],
+  ["a sign at the end", `${FIRST} 路牌上写着“回家”。`, "她推开门。 路牌上写着“回家”。", "妈，我回来了。"],
+  [
+    "another line and a sign",
+    `${FIRST.replace("我回来了", "开门")} 写着“回家”`,
+    "她推开门。 写着“回家”",
+    "妈，开门。",
+  ],
+  [
+    "a word within what the planner says",
+    FIRST.replace("Spoken", "Spo慢镜头ken"),
+    "她推开门。 慢镜头",
+    "妈，我回来了。",
+  ],
+  ["a line in other quotes", FIRST.replace(/“.*?”/, '"妈，开门。"'), "她推开门。", "妈，开门。"],
+  ["no line", FIRST.replace(LINE, ""), "她推开门。", ""],
+  ["a text with its own line", "她笑着说：“真香！”", "她笑着说：“真香！”", ""],
+])("a first prompt in which the user has put %s", (_, prompt, text, line) => {
+  const record = { written: FIRST, rawPrompt: "她推开门。", dialogue: "妈，我回来了。" };
+  const turns = turnsOf(record.dialogue, []);
+  expect(piecesOnCard(prompt, record, { turns })).toMatchObject({ text, line, isAsWritten: false });
+});
+
+test("a word that is changed in an inner shot is changed there", () => {
+  const beats = ["推门", "坐下"].map((prompt) => ({ prompt, line: "" }));
+  const record = { beats, cuts: [{ at: 3, offset: 3, label: "" }], rawPrompt: "推门 坐下" };
+  const cuts = record.cuts.map((cut) => ({ ...cut, kinds: [] }));
+  const written = longfilmShotPrompt(
+    { ...shot, ...record, prompt: "推门 坐下", line: "", cuts },
+    { hasRef: true },
+  );
+  const { beats: now } = piecesOnCard(written.replace("坐下", "转身"), { ...record, written }, {});
+  expect(now).toEqual(["推门", "转身"]);
+});
+
+const PLANNED = {
+  looks: "老周：白发，蓝布衫。",
+  rawPrompt: "老周推开木门",
+  dialogue: "老周：外面下雨了。\n阿梅：快进来。",
+};
+const turns = turnsOf(PLANNED.dialogue, ["老周", "阿梅"]);
+const written = compileLongfilmH3Prompt({
+  shot: { ...PLANNED, line: PLANNED.dialogue },
+  turns,
+  storyBible: { styleBible: "胶片质感", characters: [{ name: "老周" }, { name: "阿梅" }] },
+});
+test.each([
+  ["nothing", [], {}],
+  ["other looks", [["蓝布衫。", "红裙子，"]], { looks: "老周：白发，红裙子，" }],
+  ["words before the looks", [["老周：白", "慢镜头老周：白"]], { text: "慢镜头老周推开木门" }],
+  [
+    "looks, action and a line at once",
+    [
+      ["白发，蓝布衫", "换成了新的"],
+      ["推开木门", "坐下"],
+      ["外面下雨了", "雨停了"],
+    ],
+    { looks: "老周：换成了新的。", text: "老周坐下", line: "老周：雨停了。\n阿梅：快进来。" },
+  ],
+  ["another speaker", [["阿梅清晰", "老周清晰"]], { line: "老周：外面下雨了。\n老周：快进来。" }],
+  ["an empty line", [["快进来。", ""]], { line: "老周：外面下雨了。" }],
+  ["another style", [["胶片质感", "水彩"]], { style: "水彩" }],
+  ["how somebody speaks", [["阿梅清晰", "阿梅笑着清晰"]], { isAsWritten: true, line: PLANNED.dialogue }],
+  ["no second line", [[/阿梅清晰.*?。」。/, ""]], { isAsWritten: true, line: "老周：外面下雨了。" }],
+] as [string, [string | RegExp, string][], object][])(
+  "on an ordered segment's card in which the user has put %s",
+  (_, changes, expected) => {
+    const prompt = changes.reduce((text, [from, to]) => text.replace(from, to), written);
+    const { looks, rawPrompt: text, dialogue: line } = PLANNED;
+    const now = piecesOnCard(prompt, { ...PLANNED, written }, { turns, people: ["老周", "阿梅"] });
+    const same = { looks, line, isAsWritten: false };
+    expect(now).toMatchObject({ ...same, ...("isAsWritten" in expected ? {} : { text }), ...expected });
+  },
+);

@@ -1,0 +1,158 @@
+import { escapeRegExp } from "../../names-in-text";
+import { promptMarker } from "../../prompts/prompt-tokens";
+import { hasField, isLaidOut } from "../../prompts/structured-prompt";
+import { calledName, type Turn } from "../../prompts/turns";
+import { cleanText, trimmedText } from "../../values";
+import { isChangedText, type Part, type Piece, partsOf } from "./places";
+import type { LongVideoShotRecord } from "./records";
+import { withoutDefinedLead } from "./segment-texts";
+import { withBinding } from "./shot-prompts";
+import { quotedLines } from "./shot-reading";
+
+/** What a segment's card tells now, as its record keeps it. */
+export interface CardPieces {
+  /** Of those who are there: 老周：白发，蓝布衫。 */
+  looks: string;
+  /** What happens. Of a text that is sent as it stands, all but what the program tells there of people and pictures. */
+  text: string;
+  /** The same before it was changed. */
+  before: string;
+  /** Who says what: 老周：外面下雨了。 Where its user has written the segment, these are quoted in its text. */
+  line: string;
+  /** What happens in each inner shot. */
+  beats?: string[];
+  /** Only where these are no longer as the film tells them. */
+  style?: string;
+  soundscape?: string;
+  /** Its user has laid it out, or changed what the program says around these pieces. */
+  isAsWritten: boolean;
+}
+
+interface Film {
+  /** The segment's line as it was written. */
+  turns?: Turn[];
+  /** Also what else they are called. */
+  people?: string[];
+  /** The card of the lead, where that is drawn. */
+  leadId?: string;
+}
+
+const hasFields = (text: string) =>
+  hasField(text, "detailed_description", "integrated_multimodal_description");
+const STYLE = /(?<=_description: ).+?(?=\s*\[Shot 1\])/s;
+const SOUNDSCAPE = /(?<=overall_soundscape: ).+/;
+
+const shownIn = ({ rawPrompt = "", beats = [], cuts = [] }: LongVideoShotRecord) =>
+  beats.length > 1 && cuts.length === beats.length - 1 ? beats.map(({ prompt }) => prompt) : [rawPrompt];
+
+/** What the planner has written on a card, in its order. A compile has put it into fields. */
+function plannedPieces(written: string, record: LongVideoShotRecord, turns: Turn[]): Piece[] {
+  const isCompiled = hasFields(written);
+  const asTold = isCompiled ? cleanText : trimmedText;
+  const ofFilm = (pattern: RegExp) => (isCompiled && pattern.exec(written)?.[0]) || "";
+  return [
+    { kind: "style", text: ofFilm(STYLE), opening: "_description: " },
+    { kind: "looks", text: asTold(record.looks), isName: true },
+    ...shownIn(record).map((text) => ({ kind: "shown", text: asTold(text) })),
+    ...turns.flatMap(({ speaker = isCompiled ? "人物" : "", text }, at) => [
+      { kind: `teller ${at}`, text: calledName(speaker), isName: true },
+      { kind: `said ${at}`, text: asTold(text), opening: isCompiled ? "「" : "" },
+    ]),
+    { kind: "soundscape", text: ofFilm(SOUNDSCAPE), opening: "overall_soundscape: " },
+  ];
+}
+
+/** What the planner has put into a text that its user has laid out, and what is said there. */
+function piecesAmongOwn(written: string, { looks = "" }: LongVideoShotRecord, leadId: string): Piece[] {
+  const [lead = ""] = new RegExp(`${escapeRegExp(promptMarker(leadId))} 是[^。]+。`).exec(written) ?? [];
+  return [
+    { kind: "lead", text: lead },
+    { kind: "looks", text: looks, isName: true },
+    ...quotedLines(written).map((text) => ({ kind: "quote", text })),
+  ];
+}
+
+const isOther = ({ was, now }: Part) => was !== now;
+
+function lineNow(parts: Part[], turns: Turn[], line: string): string {
+  const spoken = parts.filter(({ kind = "" }) => /^(?:teller|said|quote)/.test(kind));
+  if (!spoken.some(isOther)) return line;
+  const quotes = spoken.filter(({ kind }) => kind === "quote");
+  const said = turns.flatMap(({ lead, text }, at) => {
+    const [teller, own] = ["teller", "said"].map((one) => spoken.find(({ kind }) => kind === `${one} ${at}`));
+    const words = own?.now ?? quotes.reduce((told, { was, now }) => told.replace(was, () => now), text);
+    return words.trim() ? (teller && isOther(teller) ? `${teller.now}：` : lead) + words : [];
+  });
+  return said.join("\n");
+}
+
+/** What was typed among words that the program says anew. */
+function typedAmong({ was, now }: Part): string {
+  let [from, end] = [0, 0];
+  while (from < was.length && was[from] === now[from]) from += 1;
+  while (end < Math.min(was.length, now.length) - from && was.at(-1 - end) === now.at(-1 - end)) end += 1;
+  const typed = now.slice(from, now.length - end);
+  return /[\p{L}\p{N}]/u.test(typed) ? typed.trim() : "";
+}
+
+/** What stands on a card in the place of each piece that the program has written there. */
+export function piecesOnCard(
+  prompt: string,
+  record: LongVideoShotRecord,
+  { turns = [], people = [], leadId = "" }: Film,
+): CardPieces {
+  const { written = "", looks = "", rawPrompt = "", dialogue = "" } = record;
+  const isOwn = record.structured || (hasFields(prompt) && !hasFields(written));
+  const pieces = isOwn ? piecesAmongOwn(written, record, leadId) : plannedPieces(written, record, turns);
+  const parts = partsOf(written, prompt, isChangedText(written, prompt) ? pieces : []);
+  const partOf = (kind: string) => parts.find((part) => part.kind === kind);
+  const ownText = (time: "was" | "now") => {
+    const own = parts.filter(({ kind = "" }) => !["lead", "looks"].includes(kind));
+    return withoutDefinedLead(withBinding(own.map((part) => part[time]).join("")), leadId);
+  };
+  const asItStands = {
+    looks: partOf("looks")?.now ?? looks,
+    text: ownText("now"),
+    before: ownText("was"),
+    line: lineNow(parts, turns, dialogue),
+    isAsWritten: true,
+  };
+  // Whoever has written something plain there has it told as the others are.
+  if (isOwn) return isLaidOut(prompt) ? asItStands : { ...asItStands, line: "", isAsWritten: false };
+
+  // Whoever exchanges somebody may do so wherever their name stands.
+  const names = people.toSorted((a, b) => b.length - a.length).map(escapeRegExp);
+  const nameless = (text: string) => text.replace(new RegExp(names.join("|") || "(?!)", "g"), "\0");
+  const isTypedIn = ({ kind, was, now }: Part) => !kind && nameless(was) !== nameless(now);
+  const isAround = (part: Part, at: number) => {
+    // What is typed before the looks begins what happens.
+    if (parts[at + 1]?.kind === "looks" && part.now.startsWith(part.was)) return false;
+    // 爷爷笑着 tells how he speaks.
+    const isStranger = part.kind?.startsWith("teller") && isOther(part) && !people.includes(part.now);
+    return isStranger || isTypedIn(part);
+  };
+  if (hasFields(prompt) && parts.some(isAround)) return asItStands;
+  if (!partOf("shown"))
+    return { ...asItStands, text: prompt, line: turns.length > 0 ? "" : dialogue, isAsWritten: false };
+
+  const shown: string[] = [];
+  let typed = "";
+  for (const part of parts) {
+    if (part.kind === "shown") shown.push(typed + part.now);
+    typed = part.kind === "shown" ? "" : typed + (isTypedIn(part) ? typedAmong(part) : "");
+  }
+  shown.push([shown.pop(), typed].filter(Boolean).join(" "));
+  const text = shown.join(" ");
+  const [style, soundscape] = ["style", "soundscape"].map(
+    (kind) => parts.find((part) => part.kind === kind && isOther(part))?.now,
+  );
+  return {
+    ...asItStands,
+    text: cleanText(text) === cleanText(rawPrompt) ? rawPrompt : text,
+    before: rawPrompt,
+    beats: shown.length > 1 ? shown : undefined,
+    style,
+    soundscape,
+    isAsWritten: false,
+  };
+}

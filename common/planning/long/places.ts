@@ -1,0 +1,107 @@
+/* A text that was changed is known by its places: what stands where a piece stood is that piece now, whatever it says. */
+
+/** The longest stretch that both texts have: from `at` on in the one, from `now` on in the other. */
+function longestKept(was: string, now: string) {
+  const places = new Map<string, number[]>();
+  for (const [at, sign] of now.split("").entries()) {
+    const known = places.get(sign);
+    if (known) known.push(at);
+    else places.set(sign, [at]);
+  }
+  let longest = { at: 0, now: 0, length: 0 };
+  /** How long the stretch is that ends at each place of the second text. */
+  let lengths = new Map<number, number>();
+  for (const [at, sign] of was.split("").entries()) {
+    const next = new Map<number, number>();
+    for (const place of places.get(sign) ?? []) {
+      const length = (lengths.get(place - 1) ?? 0) + 1;
+      next.set(place, length);
+      if (length > longest.length) longest = { at: at + 1 - length, now: place + 1 - length, length };
+    }
+    lengths = next;
+  }
+  return longest;
+}
+
+/** Whoever has written something new has changed nothing: such texts have fewer signs in a row in common. */
+export const isChangedText = (was: string, now: string) => longestKept(was, now).length >= 8;
+
+/** A piece that stands in both, and there once, is the same one. */
+function pieceKept(was: string, now: string, pieces: string[]) {
+  const isOnce = (text: string, piece: string) => {
+    const at = text.indexOf(piece);
+    return at >= 0 && at === text.lastIndexOf(piece);
+  };
+  const piece = pieces.find((one) => isOnce(was, one) && isOnce(now, one));
+  if (!piece) return undefined;
+  return { at: was.indexOf(piece), now: now.indexOf(piece), length: piece.length };
+}
+
+/**
+ * Where each sign of the first text is in the second; -1 where it is gone. Whole pieces are found first, then the longest
+ * stretches: so a sentence that was deleted takes nothing of its neighbours along.
+ */
+function placesOf(was: string, now: string, pieces: string[], from = 0): number[] {
+  const { at, now: place, length } = pieceKept(was, now, pieces) ?? longestKept(was, now);
+  if (length === 0) return was.split("").map(() => -1);
+  return [
+    ...placesOf(was.slice(0, at), now.slice(0, place), pieces, from),
+    ...Array.from({ length }, (_, sign) => from + place + sign),
+    ...placesOf(was.slice(at + length), now.slice(place + length), pieces, from + place + length),
+  ];
+}
+
+export interface Piece {
+  kind: string;
+  text: string;
+  /** The signs before it, by which it is found. */
+  opening?: string;
+  /** What is typed right before or behind a piece belongs to it, but not to a name. */
+  isName?: boolean;
+}
+
+/** A piece of a text, or what stands between two of them, which is of no kind. */
+export interface Part {
+  kind?: string;
+  was: string;
+  now: string;
+}
+
+/**
+ * All parts of a text that was `written`, with what stands in their places now. The pieces stand in it word for word and in
+ * their order, or not at all. What was typed between two that touch begins the second.
+ */
+export function partsOf(written: string, prompt: string, pieces: Piece[]): Part[] {
+  let [end, endNow] = [0, 0];
+  const found = pieces.flatMap(({ text, opening = "", ...piece }) => {
+    const at = text ? written.indexOf(opening + text, end) : -1;
+    if (at < 0) return [];
+    end = at + opening.length + text.length;
+    return [{ ...piece, from: end - text.length, to: end }];
+  });
+  const own = found.filter(({ isName }) => !isName).map(({ from, to }) => written.slice(from, to));
+  const places = placesOf(
+    written,
+    prompt,
+    own.sort((a, b) => b.length - a.length),
+  );
+  /** Where a border is now: behind the sign before it, or before the one that follows. */
+  function borderOf(at: number, isBehindLast: boolean): number {
+    const [last, next] = [places.slice(0, at), places.slice(at)];
+    const hasLast = at === 0 || places[at - 1] >= 0;
+    const hasNext = at === written.length || places[at] >= 0;
+    return (isBehindLast ? hasLast : !hasNext)
+      ? (last.findLast((place) => place >= 0) ?? -1) + 1
+      : (next.find((place) => place >= 0) ?? prompt.length);
+  }
+  end = 0;
+  const parts = found.flatMap(({ kind, from, to, isName = false }, at): Part[] => {
+    const next = found[at + 1];
+    const begin = borderOf(from, !isName);
+    const until = next?.from === to ? borderOf(to, !next.isName) : borderOf(to, isName);
+    const around = { was: written.slice(end, from), now: prompt.slice(endNow, begin) };
+    [end, endNow] = [to, until];
+    return [around, { kind, was: written.slice(from, to), now: prompt.slice(begin, until) }];
+  });
+  return [...parts, { was: written.slice(end), now: prompt.slice(endNow) }];
+}
