@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { mkdtemp } from "node:fs/promises";
+import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { removeOldFiles } from "../../host/old-files";
@@ -22,11 +22,14 @@ const KINDS = [
 ] as const;
 type Kind = (typeof KINDS)[number];
 
-/** Whoever asks for one deletes it. */
+/** Whoever asks for one deletes it with `removeWork`. */
 export const temporaryFile = (kind: Kind, extension: string) =>
   join(tmpdir(), `kelvo-${kind}-${Date.now()}-${randomBytes(4).toString("hex")}${extension}`);
 
 export const temporaryFolder = (kind: Kind) => mkdtemp(join(tmpdir(), `kelvo-${kind}-`));
+
+/** Never fails: what a virus scanner still reads must not stand in for the result, and goes a day later. */
+export const removeWork = (path: string) => rm(path, { recursive: true, force: true }).catch(() => undefined);
 
 /** Other names that begin like ours may be somebody's data folder. */
 const OWN = new RegExp(`^kelvo-(?:${KINDS.join("|")})-`);

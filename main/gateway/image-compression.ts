@@ -1,7 +1,7 @@
-import { readFile, rm, stat, writeFile } from "node:fs/promises";
+import { readFile, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { runProgram } from "../base/run-program";
-import { temporaryFolder } from "../base/work-files";
+import { removeWork, temporaryFolder } from "../base/work-files";
 
 export interface ImageBudget {
   maxBytes: number;
@@ -61,7 +61,7 @@ export function createImageCompression(ffmpegPath: () => string) {
       await runProgram(ffmpegPath(), args, { timeout: FFMPEG_MS });
       return await readFile(output);
     } finally {
-      await rm(folder, { recursive: true, force: true });
+      await removeWork(folder);
     }
   }
 

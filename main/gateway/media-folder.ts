@@ -4,6 +4,7 @@ import { link, mkdir, readdir, rename, rm, stat, writeFile } from "node:fs/promi
 import { basename, extname, join } from "node:path";
 import { Readable } from "node:stream";
 import { failureOf } from "../../common/values";
+import { removeWork } from "../base/work-files";
 import { MiraboError } from "./errors";
 import type { SavedMediaFile } from "./types";
 
@@ -102,7 +103,7 @@ export function createMediaFolder(folder: string) {
   async function lookForRoom() {
     const name = unfinished + randomBytes(5).toString("hex");
     const { filePath } = await addFile(name, (part) => writeFile(part, Buffer.alloc(ROOM_BYTES)));
-    await rm(filePath, { force: true });
+    await removeWork(filePath);
   }
 
   async function saveOnce(

@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
-import { readFile, rm, writeFile } from "node:fs/promises";
+import { readFile, writeFile } from "node:fs/promises";
 import type { LivePhoto, LivePhotoRequest } from "../../common/records/media";
 import type { Pictures } from "../../host";
 import { fileNameFrom, mediaName } from "../base/media-names";
-import { temporaryFile } from "../base/work-files";
+import { removeWork, temporaryFile } from "../base/work-files";
 import type { MediaFolder } from "../gateway/types";
 import { MediaError, noFfmpeg } from "./errors";
 import { type Ffmpeg, from } from "./ffmpeg";
@@ -85,7 +85,7 @@ export function createLivePhotoPacker({ folder, materials, ffmpeg, pictures }: L
         if (!packed) throw new MediaError("没有读到微动视频", "EMPTY_DATA");
         return { seconds, size, outputs: packed };
       } finally {
-        await rm(film, { force: true });
+        await removeWork(film);
       }
     });
     if (!made) throw new MediaError("没有读到静帧原图", "EMPTY_DATA");

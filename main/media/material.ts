@@ -1,8 +1,8 @@
 import { existsSync } from "node:fs";
-import { rm, writeFile } from "node:fs/promises";
+import { writeFile } from "node:fs/promises";
 import { isAbsolute, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
-import { temporaryFile } from "../base/work-files";
+import { removeWork, temporaryFile } from "../base/work-files";
 import { mediaFile } from "../gateway/local-paths";
 import { type Fetch, fetchFile } from "./fetch-file";
 
@@ -80,7 +80,7 @@ export function createMaterials(options: MaterialOptions) {
     try {
       return await work(material.filePath);
     } finally {
-      if (material.temp) await rm(material.filePath, { force: true }).catch(() => undefined);
+      if (material.temp) await removeWork(material.filePath);
     }
   }
 

@@ -7,7 +7,7 @@ import { PREVIEW_HOST, PREVIEW_WIDTHS, type PreviewWidth, packPreview } from "..
 import { sum } from "../../common/values";
 import type { Host } from "../../host";
 import { classifyFileKind } from "../base/file-kinds";
-import { temporaryFolder } from "../base/work-files";
+import { removeWork, temporaryFolder } from "../base/work-files";
 import { createLanes, type Ffmpeg, from } from "./ffmpeg";
 
 interface Options {
@@ -83,7 +83,7 @@ export function createPreviews({ mediaDir, serveMedia, cacheDir, cacheBytes, pic
       await ffmpeg.convert([...films.flatMap(readOf), ...films.flatMap(draw)], limits());
       return await Promise.all(films.map((_, at) => readFile(fileOf(at))));
     } finally {
-      await rm(folder, { recursive: true, force: true });
+      await removeWork(folder);
     }
   }
 

@@ -1,8 +1,8 @@
-import { readdir, readFile, rm, stat } from "node:fs/promises";
+import { readdir, readFile, stat } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import type { Sharp } from "sharp";
 import { runProgram } from "../base/run-program";
-import { temporaryFile, temporaryFolder } from "../base/work-files";
+import { removeWork, temporaryFile, temporaryFolder } from "../base/work-files";
 import { toDataUrl, upright } from "../gateway/image-compression";
 import { noFfmpeg } from "./errors";
 import { createFfmpeg, from } from "./ffmpeg";
@@ -145,7 +145,7 @@ export function createSight({ materials, ffmpegPath, ffprobePath }: SightOptions
       await run(ffmpeg, ["-y", ...from(filePath), "-vf", scale, "-frames:v", "1", "-q:v", "4", output]);
       return await jpegOf(output);
     } finally {
-      await rm(output, { force: true });
+      await removeWork(output);
     }
   }
 
@@ -171,7 +171,7 @@ export function createSight({ materials, ffmpegPath, ffprobePath }: SightOptions
       if (names.length === 0) throw new Error("抽帧没有得到画面");
       return await Promise.all(names.map((name) => jpegOf(join(folder, name))));
     } finally {
-      await rm(folder, { recursive: true, force: true });
+      await removeWork(folder);
     }
   }
 
@@ -213,7 +213,7 @@ export function createSight({ materials, ffmpegPath, ffprobePath }: SightOptions
         rows,
       };
     } finally {
-      await rm(output, { force: true });
+      await removeWork(output);
     }
   }
 

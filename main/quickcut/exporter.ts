@@ -1,12 +1,12 @@
 import { existsSync } from "node:fs";
-import { link as hardLink, realpath, rm, stat, writeFile } from "node:fs/promises";
+import { link as hardLink, realpath, stat, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { ExportedCut, ExportProgress } from "../../common/channels/quickcut";
 import { type Clip, FPS, outputSizeOf } from "../../common/quickcut/clips";
 import { fieldsOf, reasonOf } from "../../common/values";
 import type { Host } from "../../host";
 import { mediaName } from "../base/media-names";
-import { temporaryFolder } from "../base/work-files";
+import { removeWork, temporaryFolder } from "../base/work-files";
 import type { MediaFolder } from "../gateway/types";
 import { MediaError, noFfmpeg } from "../media/errors";
 import { type Ffmpeg, from } from "../media/ffmpeg";
@@ -168,7 +168,7 @@ export function createTimelineExporter({ folder, materials, ffmpeg, pictures, lo
     try {
       return await render(cut, cwd, scrap, work);
     } finally {
-      await Promise.allSettled(scrap.map((path) => rm(path, { recursive: true, force: true })));
+      await Promise.all(scrap.map(removeWork));
     }
   }
 

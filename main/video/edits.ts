@@ -1,8 +1,8 @@
-import { rm, writeFile } from "node:fs/promises";
+import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { cropSizes, type FilmCrop } from "../../common/film-crop";
 import { trimmedText } from "../../common/values";
-import { temporaryFolder } from "../base/work-files";
+import { removeWork, temporaryFolder } from "../base/work-files";
 import { from, type Work } from "../media/ffmpeg";
 import { standardOf } from "../media/film-colours";
 import { pickFont } from "../media/font";
@@ -93,7 +93,7 @@ export function createEdits({ ffmpeg, openFilm, saveTimed }: Bench) {
         cwd: folder,
       });
     } finally {
-      await rm(folder, { recursive: true, force: true });
+      await removeWork(folder);
     }
   }
 

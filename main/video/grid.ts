@@ -1,4 +1,4 @@
-import { rm } from "node:fs/promises";
+import { removeWork } from "../base/work-files";
 import { from, type Work } from "../media/ffmpeg";
 import type { Material, Materials } from "../media/material";
 import { type Bench, need } from "./bench";
@@ -53,7 +53,7 @@ export function createGrid(
       return { ...saved, width: all(cell), height: all(height) };
     } finally {
       const copies = pictures.filter(({ temp }) => temp);
-      await Promise.all(copies.map(({ filePath }) => rm(filePath, { force: true })));
+      await Promise.all(copies.map(({ filePath }) => removeWork(filePath)));
     }
   };
 }

@@ -1,7 +1,7 @@
-import { copyFile, rm, stat } from "node:fs/promises";
+import { copyFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { hundredths } from "../../common/values";
-import { temporaryFolder } from "../base/work-files";
+import { removeWork, temporaryFolder } from "../base/work-files";
 import { from, type Work } from "../media/ffmpeg";
 import { FOR_JPEG } from "../media/film-colours";
 import { type Bench, need, type Source } from "./bench";
@@ -79,7 +79,7 @@ export function createSecondFrames({ ffmpeg, openFilm, save }: Bench) {
         if ((await stat(lighter)).size < (await stat(file)).size) await copyFile(lighter, file);
       }
     } finally {
-      await rm(folder, { recursive: true, force: true });
+      await removeWork(folder);
     }
   }
 

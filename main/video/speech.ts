@@ -1,8 +1,8 @@
-import { readFile, rm } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import { basename } from "node:path";
 import type { Transcription, TranscriptionRequest } from "../../common/gateway";
 import { hundredths } from "../../common/values";
-import { temporaryFile } from "../base/work-files";
+import { removeWork, temporaryFile } from "../base/work-files";
 import { ASR_MAX_SECONDS } from "../gateway/transcription";
 import { from, type Work } from "../media/ffmpeg";
 import { type Bench, need } from "./bench";
@@ -31,7 +31,7 @@ export function createTranscribe({ ffmpeg, open }: Bench, transcribeAudio: Trans
       await ffmpeg.convert([...part, file], { ...work, seconds: length });
       sound = await readFile(file);
     } finally {
-      await rm(file, { force: true });
+      await removeWork(file);
     }
     try {
       const heard = await transcribeAudio({ audioBase64: sound.toString("base64"), model });

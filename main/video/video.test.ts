@@ -1,7 +1,9 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import files from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
 import { basename, join } from "node:path";
 import sharp from "sharp";
-import { beforeAll, describe, expect, it, vi } from "vitest";
+import { beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
 import { turnFilm } from "../../tests/support/colour-films";
 import { runProgram } from "../base/run-program";
 import { MediaError } from "../media/errors";
@@ -724,4 +726,23 @@ it("hears what is said at its time, also when the sound begins late", async () =
   await tools.transcribe({ url: at("late.mp4") });
   const sent = Buffer.from(transcribeAudio.mock.lastCall![0].audioBase64, "base64");
   expect(sent.length).toBeGreaterThan(11_000);
+});
+
+it("is finished, also while a virus scanner still reads what was needed for it", async () => {
+  const held = Object.assign(new Error("resource busy or locked"), { code: "EBUSY" });
+  const rm = vi.spyOn(files, "rm").mockRejectedValue(held);
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    rm.mockRestore();
+    syncBuiltinESMExports();
+  });
+  transcribeAudio.mockResolvedValueOnce({ text: "你好", segments: [], words: [], credits: 1 });
+  const url = at("red.mp4");
+  const made = [
+    await tools.stitchClips({ clips: [{ url }] }),
+    await tools.watermark({ url, text: "原创" }),
+    await tools.transcribe({ url }),
+  ];
+  expect(made).toMatchObject([{ durationSec: 2 }, { durationSec: 2 }, { text: "你好" }]);
+  expect(rm).toHaveBeenCalled();
 });

@@ -1,7 +1,8 @@
 // The analysis engine, a program of its own: decompose, review, apply-review and motion-probe.
-import { readFile, rm, writeFile } from "node:fs/promises";
+import { readFile, writeFile } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
 import { reasonOf } from "../../../common/values";
+import { removeWork } from "../../base/work-files";
 import { createFfmpeg } from "../../media/ffmpeg";
 import { rounded } from "../words";
 import { type Breakdown, placeOf, shotRecord, summaryOf, trackRecords } from "./breakdown";
@@ -40,7 +41,7 @@ async function measure(most = Number.POSITIVE_INFINITY) {
   ]);
   const shots = shotsOf(watched, film);
   log(`detected ${shots.length} shots`);
-  const tidy = () => rm(stills, { recursive: true, force: true });
+  const tidy = () => removeWork(stills);
   return { film, folder, shots, tidy, pictures: await createPictures(stills, folder) };
 }
 

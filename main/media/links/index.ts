@@ -1,12 +1,12 @@
 import { constants } from "node:fs";
-import { copyFile, rm, stat } from "node:fs/promises";
+import { copyFile, stat } from "node:fs/promises";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { SavedMediaFile } from "../../../common/gateway";
 import type { DownloadedLink, ResolvedLink } from "../../../common/records/media";
 import { failureOf } from "../../../common/values";
 import { MIME_TO_EXT } from "../../base/file-kinds";
 import { mediaName } from "../../base/media-names";
-import { temporaryFile } from "../../base/work-files";
+import { removeWork, temporaryFile } from "../../base/work-files";
 import { networkReason } from "../../gateway/network";
 import type { MediaFolder } from "../../gateway/types";
 import { MediaError } from "../errors";
@@ -194,7 +194,7 @@ export function createLinks({ folder, gateway, ytdlp, fetch: request, delay = sl
       if (error instanceof MediaError) throw error;
       throw new MediaError(`视频下载中断${networkReason(error)}`, "DOWNLOAD_FAILED", "检查网络后重试");
     } finally {
-      if (file) await rm(file, { force: true });
+      if (file) await removeWork(file);
     }
   }
 

@@ -1,12 +1,12 @@
 import { createHash } from "node:crypto";
 import { existsSync, statSync } from "node:fs";
-import { readdir, rm, stat } from "node:fs/promises";
+import { readdir, stat } from "node:fs/promises";
 import { delimiter, dirname, extname, join } from "node:path";
 import type { YtdlpState } from "../../../common/records/media";
 import type { Fields } from "../../../common/values";
 import { writeFileAtomic } from "../../base/json-files";
 import { type ProgramOptions, type ProgramResult, runProgram } from "../../base/run-program";
-import { temporaryFolder } from "../../base/work-files";
+import { removeWork, temporaryFolder } from "../../base/work-files";
 import { networkReason } from "../../gateway/network";
 import { MediaError } from "../errors";
 import type { Fetch } from "../fetch-file";
@@ -198,7 +198,7 @@ export function createYtdlp(options: YtdlpOptions) {
       if (!file || size === 0) throw new MediaError("yt-dlp 没有下载到视频", "YTDLP_EMPTY");
       return await take(join(work, file), extname(file));
     } finally {
-      await rm(work, { recursive: true, force: true });
+      await removeWork(work);
     }
   }
 

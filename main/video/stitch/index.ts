@@ -1,9 +1,9 @@
-import { rm, writeFile } from "node:fs/promises";
+import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { StitchFacts, StitchRequest } from "../../../common/records/stitch";
 import { hundredths, sum } from "../../../common/values";
 import { together } from "../../base/together";
-import { temporaryFolder } from "../../base/work-files";
+import { removeWork, temporaryFolder } from "../../base/work-files";
 import { MediaError } from "../../media/errors";
 import type { Work } from "../../media/ffmpeg";
 import { type Bench, FAST_START, type MadeFilm, need } from "../bench";
@@ -204,7 +204,7 @@ export function createStitch({ ffmpeg, failed, open, openFilm, saveTimed }: Benc
         shotDurations: film.clips.map(({ place }) => hundredths(place / film.fps)),
       };
     } finally {
-      await rm(folder, { recursive: true, force: true });
+      await removeWork(folder);
     }
   };
 }
