@@ -46,6 +46,9 @@ const nodeEntries = {
   "bench/empty-window": join(root, "tests/bench/empty-window.ts"),
 };
 
+/** Packages that load files or start programs of their own; a release brings them along as they are. */
+export const WHOLE_PACKAGES = ["sharp", "koffi", "@playwright/mcp"];
+
 /** Folders whose own build knows what is out of date. */
 const KEPT = ["skills", "plugins"];
 const stamp = stampOfSources(root, version);
@@ -89,7 +92,11 @@ async function buildProgram() {
       platform: "node",
       target: "node20",
       format: "esm",
-      packages: "external",
+      external: [...WHOLE_PACKAGES, "puppeteer-core"],
+      // Some packages still ask for parts of Node.js by it.
+      banner: {
+        js: 'import { createRequire as requireFrom } from "node:module"; const require = requireFrom(import.meta.url);',
+      },
       // What is imported on demand is then also loaded on demand, with the packages that it uses.
       splitting: true,
       chunkNames: "shared/[name]-[hash]",

@@ -25,7 +25,7 @@ if (process.platform === "darwin" && shared) {
   );
   process.exit(1);
 }
-const { dist, root, version } = await import("./build.mjs");
+const { dist, root, version, WHOLE_PACKAGES } = await import("./build.mjs");
 
 const platform = `${process.platform}-${process.arch}`;
 const windows = process.platform === "win32";
@@ -37,20 +37,24 @@ const filesBelow = (folder) =>
     .filter((entry) => entry.isFile())
     .map((entry) => join(entry.parentPath ?? entry.path, entry.name));
 
-/** The packages that the built program loads, as the lock file names them for this system. */
-function packageFiles() {
-  const { packages } = JSON.parse(readFileSync(join(root, "package-lock.json"), "utf8"));
-  const folders = Object.keys(packages).filter(
-    (path) => path && !packages[path].dev && !packages[path].devOptional,
-  );
-  return folders.flatMap((path) => {
-    try {
-      return filesBelow(join(root, path));
-    } catch {
-      // Another system's.
-      return [];
-    }
-  });
+const { packages } = JSON.parse(readFileSync(join(root, "package-lock.json"), "utf8"));
+/** With what they need: the loop also goes through what it adds. */
+const whole = new Set(WHOLE_PACKAGES.map((name) => `node_modules/${name}`));
+for (const path of whole) {
+  const { dependencies, optionalDependencies } = packages[path] ?? {};
+  for (const name of Object.keys({ ...dependencies, ...optionalDependencies }))
+    whole.add(`node_modules/${name}`);
+}
+const packageFiles = [];
+/** Of the packages that the built program holds already. */
+const licences = [];
+for (const [path, { version, dev, devOptional }] of Object.entries(packages)) {
+  // Some are another system's.
+  if (!path || dev || devOptional || !existsSync(join(root, path))) continue;
+  if (whole.has(path)) packageFiles.push(...filesBelow(join(root, path)));
+  else
+    for (const name of readdirSync(join(root, path)).filter((name) => /^(?:licen[cs]e|notice)/i.test(name)))
+      licences.push(`${path} ${version}\n\n${readFileSync(join(root, path, name), "utf8")}\n`);
 }
 
 await buildSkills(join(root, "skills"), join(dist, "skills"), { release: true });
@@ -61,13 +65,16 @@ const left = /^(?:bench|launcher)\/|\.(?:map|d\.ts|d\.mts|stamps\.json)$/;
 const koffi = windows ? `(?!index|package|LICENSE|build/koffi/win32_${process.arch}/)` : "";
 const foreign = new RegExp(`^node_modules/koffi/${koffi}`);
 const files = new Map(
-  [...names(dist, filesBelow(dist)), ...names(root, packageFiles())].filter(
+  [...names(dist, filesBelow(dist)), ...names(root, packageFiles)].filter(
     ([name]) => !left.test(name) && !foreign.test(name),
   ),
 );
-const manifest = JSON.stringify({ name: "kelvo-design", version, type: "module" });
+const texts = {
+  "package.json": JSON.stringify({ name: "kelvo-design", version, type: "module" }),
+  "licenses.txt": licences.join("\n"),
+};
 const contents = [...files].map(([name, file]) => [name, readFileSync(file)]);
-const archive = zip([["package.json", manifest], ...contents], " ".repeat(64));
+const archive = zip([...Object.entries(texts), ...contents], " ".repeat(64));
 const digestOf = (bytes) => createHash("sha256").update(bytes).digest("hex");
 // The launcher knows by it which version this is, and whether it is whole.
 archive.write(digestOf(archive.subarray(0, -64)), archive.length - 64);

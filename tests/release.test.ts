@@ -131,6 +131,14 @@ test("the packaged program studies a film and opens a panel, on a computer witho
   await openPanel(page, "multi-shot");
 });
 
+test("a first start has few files to unpack: what stays a package runs by itself, the others' licences come along", () => {
+  const app = join(program.userData, "app", readdirSync(join(program.userData, "app"))[0]);
+  expect(readdirSync(app, { recursive: true }).length).toBeLessThan(1500);
+  const browserServer = join(app, "node_modules/@playwright/mcp/cli.js");
+  expect(execFileSync(process.execPath, [browserServer, "--version"], { encoding: "utf8" })).toContain(".");
+  expect(readFileSync(join(app, "licenses.txt"), "utf8")).toMatch(/node_modules\/zod .*MIT License/s);
+});
+
 test("what the first start unpacks lies in a folder that nobody else can read", async () => {
   const userData = join(folder, "first start");
   const env = { ...process.env, KELVO_USER_DATA: userData, KELVO_HEADLESS: "1" };
