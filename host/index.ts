@@ -19,9 +19,10 @@ import { createSessions, type Sessions } from "./sessions";
 import { systemChooser } from "./system/chooser";
 import { copiedFiles } from "./system/copied-files";
 import { run } from "./system/run";
+import { createTabOpener } from "./tabs";
 import { createTray, type Tray, type TrayOptions } from "./tray";
 import { createCalls } from "./win32/call";
-import { createHeadlessWindows, type Windows } from "./windows";
+import { createHeadlessWindows, type WindowOptions, type Windows } from "./windows";
 
 export interface HostOptions {
   name: string;
@@ -60,14 +61,14 @@ export interface Host {
   /** Undefined where the system has no tray that a program of its own can reach. */
   createTray(options: TrayOptions): Tray | undefined;
   lifecycle: Lifecycle;
-  /** False without a screen, and where no browser was found to show windows. */
+  /** Somebody sits at this computer. */
   readonly screen: boolean;
 }
 
 export async function startHost(options: HostOptions): Promise<Host> {
   const dataDir = join(options.dataDir, "host");
   const log = (line: string) => console.log(`[host] ${line}`);
-  const program = options.headless ? undefined : findBrowser(options.browser);
+  const screen = !options.headless;
   const callWindows =
     process.platform === "win32" ? createCalls(join(options.wireDir, "win32.js")) : undefined;
   const keychain = systemKeychain({ service: options.name, dataDir, run }, callWindows);
@@ -76,22 +77,22 @@ export async function startHost(options: HostOptions): Promise<Host> {
 
   const server = await startServer({ domain: options.domain, dataDir, wireDir: options.wireDir });
   const channels = createChannels(server);
-  const browserWindows = program
+  const print = ({ origin, path }: WindowOptions) => options.announce(server.keyedAddress(origin, path));
+  const openTab = createTabOpener({ server, channels, openExternal: opener.external, print });
+  const tabs = createHeadlessWindows(channels, screen ? openTab : print);
+  const browserWindows = screen
     ? createBrowserWindows({
-        program,
+        program: findBrowser(options.browser),
         setting: options.browserSetting,
         profile: join(dataDir, "browser"),
         server,
         channels,
+        tabs,
         openExternal: (address) => void opener.external(address).catch(() => undefined),
         log,
       })
     : undefined;
-  const windows =
-    browserWindows ??
-    createHeadlessWindows(channels, (window) =>
-      options.announce(server.keyedAddress(window.origin, window.path)),
-    );
+  const windows = browserWindows ?? tabs;
   channels.handleAll(FILE_PATH, ({ token }, page) => windows.filePath(page, String(token)));
   const { browser, browserSetting } = options;
   const sessions = createSessions({ dir: join(dataDir, "spaces"), browser, browserSetting });
@@ -99,6 +100,16 @@ export async function startHost(options: HostOptions): Promise<Host> {
     await Promise.all([windows.destroyAll(), sessions.closeAll()]);
     await server.close();
   });
+  const ownClipboard = createOwnClipboard();
+  const systemClipboard =
+    browserWindows &&
+    createBrowserClipboard({
+      server,
+      running: browserWindows.running,
+      copiedFiles: () => copiedFiles(run, callWindows),
+    });
+  // Only a browser that we drive reaches the system's.
+  const clipboard = () => (systemClipboard && windows.real ? systemClipboard : ownClipboard);
   return {
     server,
     channels,
@@ -107,15 +118,12 @@ export async function startHost(options: HostOptions): Promise<Host> {
       server,
       channels,
       windows,
-      chooser: program ? systemChooser(run, callWindows) : undefined,
+      chooser: screen ? systemChooser(run, callWindows) : undefined,
     }),
-    clipboard: browserWindows
-      ? createBrowserClipboard({
-          server,
-          running: browserWindows.running,
-          copiedFiles: () => copiedFiles(run, callWindows),
-        })
-      : createOwnClipboard(),
+    clipboard: {
+      read: () => clipboard().read(),
+      write: (content) => clipboard().write(content),
+    },
     pictures: createPictures(),
     sessions,
     secrets,
@@ -123,14 +131,14 @@ export async function startHost(options: HostOptions): Promise<Host> {
     notifications: createNotifications({
       run,
       name: options.name,
-      screen: program !== undefined,
+      screen,
       callWindows,
     }),
     power: createPower(callWindows),
     loginItems: createLoginItems({ run, id: options.id, name: options.name, command: options.command }),
-    createTray: (tray) => (program ? createTray(tray, callWindows) : undefined),
+    createTray: (tray) => (screen ? createTray(tray, callWindows) : undefined),
     lifecycle,
-    screen: program !== undefined,
+    screen,
   };
 }
 

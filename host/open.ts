@@ -25,8 +25,8 @@ export function createOpener(run: Run, callWindows?: CallWindows): Opener {
     }
     const program = process.platform === "darwin" ? "/usr/bin/open" : findProgram("xdg-open");
     if (!program) return NOT_POSSIBLE;
-    // Some of these programs stay as long as the window that they opened.
-    const ended = await Promise.race([run(program, [target]), sleep(STAYS, null)]);
+    // Some of these programs stay as long as the window that they opened, and it outlives us.
+    const ended = await Promise.race([run(program, [target], { detached: true }), sleep(STAYS, null)]);
     return !ended || ended.code === 0 ? "" : ended.stderr || NOT_POSSIBLE;
   }
 

@@ -30,6 +30,8 @@ export interface HostServer {
   handleOrigin(name: string, handler: SchemeHandler): void;
   /** The address that opens an origin in a browser which the host does not drive. */
   keyedAddress(origin: string, path?: string): string;
+  /** One that holds for its first use: others can read the command line on which it stands. */
+  addressForOnce(origin: string, path?: string): string;
   /** What a browser that the host drives is given, so that no key stands on its command line. */
   cookie(): { name: string; value: string; domain: string; path: string; httpOnly: true; sameSite: "Strict" };
   /** Asked when a page of a window comes without the key: a promise holds the request until it has one. */
@@ -86,7 +88,9 @@ export async function serveFolder(folder: string, request: Request): Promise<Res
 
 export async function startServer(options: ServerOptions): Promise<HostServer> {
   const { domain, dataDir, wireDir } = options;
-  const key = randomBytes(32).toString("base64url");
+  const newKey = () => randomBytes(32).toString("base64url");
+  const key = newKey();
+  const keysForOnce = new Set<string>();
   const schemes = new Map<string, SchemeHandler>();
   const origins = new Map<string, SchemeHandler>();
   const socketListeners: ((socket: WebSocket, origin: string, window: string) => void)[] = [];
@@ -174,6 +178,12 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
     );
   }
 
+  function addressWith(key: string, origin: string, path = "/") {
+    const url = new URL(path, `http://${origin}.${domain}:${port}`);
+    url.searchParams.set("key", key);
+    return url.href;
+  }
+
   async function receiveFile(path: string, request: IncomingMessage): Promise<Response> {
     const [token, name] = path.split("/").map(decodeURIComponent);
     if (!/^[0-9a-f-]{36}$/.test(token ?? "") || !name || basename(name) !== name) return badRequest();
@@ -221,7 +231,7 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
     if (!url) return badRequest();
     const here = () => url.pathname.replace(/^\/+/, "/") + url.search;
     const given = url.searchParams.get("key");
-    if (given !== null && matches(given)) {
+    if (given !== null && (matches(given) || keysForOnce.delete(given))) {
       url.searchParams.delete("key");
       return new Response(null, {
         status: 303,
@@ -333,10 +343,11 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
     onStranger: (wait) => void (stranger = wait),
     handleScheme: (scheme, handler) => void schemes.set(scheme.toLowerCase(), handler),
     handleOrigin: (name, handler) => void origins.set(name.toLowerCase(), handler),
-    keyedAddress: (origin, path = "/") => {
-      const url = new URL(path, `http://${origin}.${domain}:${port}`);
-      url.searchParams.set("key", key);
-      return url.href;
+    keyedAddress: (origin, path) => addressWith(key, origin, path),
+    addressForOnce(origin, path) {
+      const own = newKey();
+      keysForOnce.add(own);
+      return addressWith(own, origin, path);
     },
     isSentCopy: (path) => resolve(path).startsWith(picked + sep),
     onSocket: (listener) => void socketListeners.push(listener),

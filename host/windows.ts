@@ -55,6 +55,8 @@ export interface PageWindow {
 }
 
 export interface Windows {
+  /** Each page has a window of its own; else all are tabs of a browser that the host does not drive. */
+  readonly real: boolean;
   open(options: WindowOptions, events?: WindowEvents): PageWindow;
   /** The window whose page sent a request. */
   of(page: Page): PageWindow | undefined;
@@ -70,25 +72,27 @@ export interface Windows {
 export const SETTLE_LIMIT = 5000;
 
 /**
- * Windows where there is no screen: each is an address that any browser can open. Closing and state work as
- * with real ones, so that the program behaves the same.
+ * Windows where no browser can be driven: each is an address that any browser can open. Closing and state work as
+ * with real ones, so that the program behaves the same. `open` can go on with a real one that was lost: whoever
+ * holds it notices nothing.
  */
 export function createHeadlessWindows(
   channels: Channels,
   announce: (options: WindowOptions) => void,
-): Windows {
+): Windows & { open(options: WindowOptions, events?: WindowEvents, lost?: PageWindow): PageWindow } {
   const windows = new Map<string, PageWindow & { origin: string; aside: boolean }>();
   const allClosed: (() => void)[] = [];
   let counter = 0;
 
-  function open(options: WindowOptions, events: WindowEvents = {}): PageWindow {
+  function open(options: WindowOptions, events: WindowEvents = {}, lost?: PageWindow): PageWindow {
     counter += 1;
     const id = `page-${counter}`;
     const state = { maximized: false, minimized: false };
     // What stands beside the program's windows is seen by whoever has one of its pages open.
-    const pages = () => channels.pages(options.aside ? undefined : options.origin);
+    const pages = () =>
+      channels.pages(options.aside ? undefined : options.origin).filter((page) => !page.window);
     let closed = false;
-    const window = {
+    const own = {
       id,
       origin: options.origin,
       aside: options.aside === true,
@@ -139,6 +143,9 @@ export function createHeadlessWindows(
         for (const page of pages()) page.send(channel, payload);
       },
     };
+    const window = lost
+      ? Object.defineProperties(lost as typeof own, Object.getOwnPropertyDescriptors(own))
+      : own;
     windows.set(id, window);
     if (!options.aside || pages().length === 0) announce(options);
     queueMicrotask(() => events.loaded?.());
@@ -146,6 +153,7 @@ export function createHeadlessWindows(
   }
 
   return {
+    real: false,
     open,
     of: (page) => [...windows.values()].find((window) => window.origin === page.origin),
     all: () => [...windows.values()],

@@ -58,13 +58,6 @@ async function start() {
     headless,
     announce: (address) => log(`[kelvo] open ${address}`),
   }).catch((error) => giveUp(error.code === "EACCES" ? problem : `无法启动：${error.message}`));
-  if (!headless && !host.screen) {
-    log(
-      settings.browser
-        ? `[kelvo] 没有找到浏览器 ${settings.browser}；请检查 KELVO_BROWSER，或在浏览器中打开下面的地址`
-        : "[kelvo] 没有找到 Chrome、Edge 或 Chromium；请安装其中一个，或在其他浏览器中打开下面的地址",
-    );
-  }
   let isReady = () => {};
   const ready = new Promise<void>((resolve) => (isReady = resolve));
   servePages(host, join(appRoot, "pages"), ready, serveSkillPictures(skillLibraries(appRoot, userData)));

@@ -1,6 +1,7 @@
 import type { Channels, Page } from "../channels";
 import type { HostServer } from "../server";
 import {
+  type createHeadlessWindows,
   type PageWindow,
   SETTLE_LIMIT,
   type WindowEvents,
@@ -13,12 +14,14 @@ import { passOnToUsersBrowser } from "./mac";
 import { type DrivenBrowser, startBrowser } from "./start";
 
 export interface BrowserWindowsOptions {
-  program: string;
+  program?: string;
   /** Where a user names another program. */
   setting: string;
   profile: string;
   server: HostServer;
   channels: Channels;
+  /** What shows the pages when no browser starts. */
+  tabs: ReturnType<typeof createHeadlessWindows>;
   /** Opens an https address that a page wanted in a window of its own. */
   openExternal(address: string): void;
   log(line: string): void;
@@ -34,6 +37,7 @@ interface Shown extends PageWindow {
   event(event: DevtoolsEvent): void;
   gone(): void;
   browserEnded(code: number): void;
+  becomeTab(): void;
   filePath(token: string): Promise<string>;
 }
 
@@ -46,13 +50,15 @@ const CRASH_SPAN = 60_000;
 export function createBrowserWindows(
   options: BrowserWindowsOptions,
 ): Windows & { running(): Promise<DrivenBrowser> | undefined } {
-  const { server, channels, log } = options;
+  const { program, server, channels, tabs, log } = options;
   const windows = new Map<string, Shown>();
   const sessions = new Map<string, Shown>();
   const allClosed: (() => void)[] = [];
   let browser: Promise<DrivenBrowser> | undefined;
   let counter = 0;
+  let real = true;
   let leavingAll = false;
+  const lateStart = new AbortController();
   let admit: () => void;
   let admitted = new Promise<void>((resolve) => (admit = resolve));
 
@@ -61,8 +67,10 @@ export function createBrowserWindows(
   server.onStranger((window) => (strangers.delete(window) ? admitted : undefined));
 
   async function start(args: string[]): Promise<DrivenBrowser> {
+    if (!program) throw new Error("没有找到");
     const started = await startBrowser({
-      program: options.program,
+      program,
+      signal: lateStart.signal,
       profile: options.profile,
       args: [`--host-resolver-rules=MAP *.${server.domain} 127.0.0.1:${server.port}`, ...args],
     });
@@ -71,7 +79,7 @@ export function createBrowserWindows(
     if (process.platform === "darwin") {
       passOnToUsersBrowser({
         browser: started,
-        program: options.program,
+        program,
         domain: server.domain,
         windows: () => [...windows.values()],
       });
@@ -110,7 +118,19 @@ export function createBrowserWindows(
     } else if (sessionId) sessions.get(sessionId)?.event(event);
   }
 
+  /** From now on the pages are tabs. */
+  function giveUp(reason: string) {
+    browser = undefined;
+    real = false;
+    if (leavingAll) return;
+    log(
+      `浏览器无法启动（${reason}），窗口改为系统浏览器的标签页；请重新安装 Chrome 或 Edge，或用 ${options.setting} 指定另一个`,
+    );
+    for (const window of [...windows.values()]) window.becomeTab();
+  }
+
   function open(window: WindowOptions, events: WindowEvents = {}): PageWindow {
+    if (!real) return tabs.open(window, events);
     counter += 1;
     const id = `window-${counter}`;
     const url = new URL(window.path ?? "/", `http://${window.origin}.${server.domain}`);
@@ -213,13 +233,11 @@ export function createBrowserWindows(
         void browser.then((running) => running.again([address])).catch(() => undefined);
         return;
       }
-      browser = start([`--window-size=${window.width},${window.height}`, address]);
-      browser.catch((error) => {
-        browser = undefined;
-        events.failed?.(
-          `浏览器无法启动（${error.message}）；请重新安装它，或用 ${options.setting} 指定另一个`,
-        );
-        shown.gone();
+      const starting = start([`--window-size=${window.width},${window.height}`, address]);
+      browser = starting;
+      starting.catch((error) => {
+        // Another may have taken the place of one that ended at once.
+        if (browser === starting) giveUp(error.message);
       });
     }
 
@@ -316,6 +334,12 @@ export function createBrowserWindows(
         if (lost && !closing && !leavingAll && mayRestart()) launch();
         else shown.gone();
       },
+      becomeTab() {
+        attach();
+        if (window.aside) return shown.gone();
+        windows.delete(id);
+        tabs.open(window, events, shown);
+      },
       async filePath(token) {
         const expression = `hostWire.pickedFile(${JSON.stringify(token)})`;
         const found = await command("Runtime.evaluate", { expression });
@@ -336,18 +360,27 @@ export function createBrowserWindows(
   channels.onPage((page) => of(page)?.connected());
 
   return {
+    get real() {
+      return real;
+    },
     running: () => browser,
     open,
-    of,
-    all: () => [...windows.values()],
-    onAllClosed: (listener) => void allClosed.push(listener),
+    of: (page) => of(page) ?? tabs.of(page),
+    all: () => [...windows.values(), ...tabs.all()],
+    onAllClosed(listener) {
+      allClosed.push(listener);
+      tabs.onAllClosed(listener);
+    },
     filePath: async (page, token) => (await of(page)?.filePath(token)) ?? "",
     async destroyAll() {
       leavingAll = true;
       const pages = [...windows.values()].flatMap((window) => window.pages());
       await Promise.all(pages.map((page) => page.settle(SETTLE_LIMIT)));
+      // One that has not answered by now shows nothing yet.
+      const limit = setTimeout(() => lateStart.abort(), SETTLE_LIMIT);
       const running = await browser?.catch(() => undefined);
-      await running?.close();
+      clearTimeout(limit);
+      await Promise.all([running?.close(), tabs.destroyAll()]);
     },
   };
 }

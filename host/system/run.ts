@@ -14,6 +14,8 @@ export interface RunOptions {
   /** Milliseconds after which the program is stopped. */
   limit?: number;
   env?: Record<string, string>;
+  /** A terminal's Ctrl+C is not for it. */
+  detached?: boolean;
   /** Interrupts the program, which may still tidy up. */
   signal?: AbortSignal;
 }
@@ -21,12 +23,13 @@ export interface RunOptions {
 export type Run = (program: string, args: string[], options?: RunOptions) => Promise<Ran>;
 
 /** Runs a program of the system without a shell; never fails, the code tells. */
-export const run: Run = (program, args, { input, limit = 0, env, signal } = {}) =>
+export const run: Run = (program, args, { input, limit = 0, env, detached, signal } = {}) =>
   new Promise((resolve) => {
     const child = spawn(program, args, {
       env: { ...process.env, ...env },
       stdio: ["pipe", "pipe", "pipe"],
       windowsHide: true,
+      detached,
     });
     const out: Buffer[] = [];
     const errors: Buffer[] = [];

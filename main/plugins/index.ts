@@ -38,8 +38,7 @@ export function createPluginHost(options: PluginHostOptions) {
   const surfaces = createSurfaces();
   const values = createPluginValues(join(userData, "hub-state.json"), log);
   const panelCanvas = createPanelCanvas(channels, mainWindow, surfaces);
-  const windows = host.screen ? host.windows : undefined;
-  const panels = createPanels({ manifests, surfaces, panelCanvas, windows, openLimit });
+  const panels = createPanels({ manifests, surfaces, panelCanvas, windows: host.windows, openLimit });
   const hub = createHubOperations({
     ...options,
     surfaces,

@@ -20,8 +20,7 @@ export interface PanelsOptions {
   manifests: Manifests;
   surfaces: Surfaces;
   panelCanvas: PanelCanvas;
-  /** Absent where there is no screen: panels then open as panes. */
-  windows?: Pick<Host["windows"], "open">;
+  windows: Pick<Host["windows"], "open" | "real">;
   openLimit: number;
 }
 
@@ -60,7 +59,7 @@ export function createPanels({ manifests, surfaces, panelCanvas, windows, openLi
     }, openLimit);
 
   async function show({ id, name, width, height, displayMode }: PluginRecord, instance: string) {
-    if (!windows) return panelCanvas.ask("openPane", { id, instance });
+    if (!windows.real) return panelCanvas.ask("openPane", { id, instance });
     const surface: Surface = {
       id,
       instance,
