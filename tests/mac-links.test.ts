@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { hostname, tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Browser, Target } from "puppeteer-core";
@@ -36,18 +36,28 @@ let app: string;
 let profile: string;
 let host: Host;
 let looking: Browser;
+let connect: () => Promise<Browser>;
 
-beforeAll(() => {
+beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), "kelvo-"));
   app = join(folder, "Chromium.app");
   profile = join(folder, "host", "browser");
   vi.stubEnv("DISPLAY", screen?.display);
   vi.stubEnv("HOME", folder);
   vi.spyOn(process, "platform", "get").mockReturnValue("darwin");
+  const programs = join(app, "Contents", "MacOS");
+  mkdirSync(programs, { recursive: true });
+  const stays = join(folder, "stays.sh");
+  writeFileSync(stays, `#!/bin/sh\nexec "${chromium}" ${LINUX.join(" ")} --keep-alive-for-test "$@"\n`, {
+    mode: 0o755,
+  });
+  const browser = openBrowser(stays, programs, profile);
+  connect = browser.connect;
+  host = await startBareHost({ dataDir: folder, browser: browser.script, headless: false });
 });
 afterAll(async () => {
   await looking?.disconnect();
-  await host?.windows.destroyAll();
+  await Promise.all([host?.windows.destroyAll(), host?.sessions.closeAll()]);
   await host?.server.close();
   screen?.close();
   vi.restoreAllMocks();
@@ -55,14 +65,6 @@ afterAll(async () => {
 });
 
 test.skipIf(!screen)("on a Mac the user's own browser gets what is meant for it", async () => {
-  const programs = join(app, "Contents", "MacOS");
-  mkdirSync(programs, { recursive: true });
-  const stays = join(folder, "stays.sh");
-  writeFileSync(stays, `#!/bin/sh\nexec "${chromium}" ${LINUX.join(" ")} --keep-alive-for-test "$@"\n`, {
-    mode: 0o755,
-  });
-  const { script, connect } = openBrowser(stays, programs, profile);
-  host = await startBareHost({ dataDir: folder, browser: script, headless: false });
   const html = { headers: { "content-type": "text/html" } };
   const page =
     '<!doctype html><html><head></head><a href="/pressed" style="position: fixed; inset: 0">link</a>';
@@ -117,4 +119,19 @@ test.skipIf(!screen)("on a Mac the user's own browser gets what is meant for it"
   expect(looking.connected).toBe(true);
   await (await pressed.page())!.close();
   await ended;
+});
+
+test.skipIf(!screen)("a Mac's link that reaches the unseen browser is nothing for its pages", async () => {
+  const size = { width: 800, height: 600 };
+  const popups: string[] = [];
+  const space = host.sessions.space("one");
+  const page = await space.open(size, { popup: (url) => void popups.push(url) });
+  const file = join(space.folder, "DevToolsActivePort");
+  const address = `http://127.0.0.1:${readFileSync(file, "utf8").split("\n")[0]}/json`;
+  // Linux hands nothing to an unseen browser; its debugger opens the page in the same way.
+  await fetch(`${address}/new?http://127.0.0.1:9/mail`, { method: "PUT" });
+  await until(() => opened.length === 1);
+  expect(opened.pop()).toEqual(["-n", "-a", app, "--args", "http://127.0.0.1:9/mail"]);
+  await until(async () => !(await (await fetch(`${address}/list`)).text()).includes("/mail"));
+  expect([popups, page.gone]).toEqual([[], false]);
 });

@@ -10,11 +10,12 @@ export interface PassOnOptions {
   /** The browser's program file, inside its application. */
   program: string;
   /** Our own pages live at names below it. */
-  domain: string;
-  /** The program's open windows. */
+  domain?: string;
+  /** Those of ours that it shows. */
   windows(): { show(): void }[];
 }
 
+const LINK = /^(https?|file):/;
 /** A window without an address; Edge fills its own from the web. */
 const EMPTY = /^(chrome|edge):\/\/new-?tab|^https:\/\/ntp\.msn\.com\/edge\/ntp/;
 const LIMIT = 15_000;
@@ -39,6 +40,10 @@ function usersRuns(app: string): boolean {
   }
 }
 
+/** macOS opened it in our browser; what a page opens has an opener, or no address yet. */
+export const isFromSystem = ({ url, openerId }: { url: string; openerId?: string }) =>
+  process.platform === "darwin" && !openerId && (LINK.test(url) || EMPTY.test(url));
+
 /**
  * macOS knows a browser by its program alone: what it has for the user's own, a link from another program or a
  * press on the icon, may reach ours. Here it is passed on, and ours stays no longer than its windows.
@@ -50,27 +55,26 @@ export function passOnToUsersBrowser({ browser, program, domain, windows }: Pass
     (await run("/usr/bin/open", ["-n", "-a", app, ...args], { limit: LIMIT })).code === 0;
 
   async function iconPressed() {
-    const ours = windows();
-    for (const window of ours) window.show();
+    for (const window of windows()) window.show();
     // Where both run each has an icon, and this was a press on ours.
-    if (ours.length === 0 || !usersRuns(app)) await open();
+    if (!usersRuns(app)) await open();
   }
 
   /** False when the link stays where it is. */
   async function passOn(address: string, sessionId: string) {
-    // One that holds only once must not be used up here.
-    await devtools.send("Page.stopLoading", {}, sessionId);
+    // One that holds only once must not be used up here. The page itself may answer late, or never.
+    devtools.send("Page.stopLoading", {}, sessionId).catch(() => undefined);
     if (await open("--args", address)) return true;
     await devtools.send("Page.navigate", { url: address }, sessionId);
     return false;
   }
 
-  async function appeared({ sessionId, targetInfo: { type, url, openerId, targetId } }: DevtoolsData) {
-    // What a page of ours opens has an opener, or no address yet.
-    if (type !== "page" || openerId) return;
-    const isLink = /^(https?|file):/.test(url) && !new URL(url).hostname.endsWith(domain);
+  async function appeared({ sessionId, targetInfo }: DevtoolsData) {
+    const { type, url, targetId } = targetInfo;
+    if (type !== "page" || !isFromSystem(targetInfo)) return;
+    if (domain && new URL(url).hostname.endsWith(domain)) return;
     if (EMPTY.test(url)) await iconPressed();
-    else if (!isLink || !(await passOn(url, sessionId))) return;
+    else if (!(await passOn(url, sessionId))) return;
     await devtools.send("Target.closeTarget", { targetId });
   }
 

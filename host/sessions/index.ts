@@ -1,6 +1,7 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { findBrowser } from "../browser/find";
+import { passOnToUsersBrowser } from "../browser/mac";
 import { startBrowser } from "../browser/start";
 import { cdpSendWithTimeout, ignore } from "./commands";
 import { settleProfile } from "./profile";
@@ -57,6 +58,9 @@ export function createSessions({
           throw new Error(`内置浏览器无法启动：${error.message}`);
         },
       );
+      if (process.platform === "darwin") {
+        passOnToUsersBrowser({ browser: started, program: program(), windows: () => [] });
+      }
       const ask = cdpSendWithTimeout(started.devtools);
       const asked = ask<{ product: string; userAgent: string }>("Browser.getVersion");
       const version = await asked.catch(async (error) => {

@@ -1,3 +1,4 @@
+import { isFromSystem } from "../browser/mac";
 import type { DrivenBrowser } from "../browser/start";
 import {
   type Attached,
@@ -68,7 +69,7 @@ export async function driveTargets({ devtools, ended }: DrivenBrowser, onEmpty: 
     sessions.set(targetId, sessionId);
     // The browser tells of a target before it answers the command that made it.
     await Promise.allSettled(making);
-    if (ours.has(targetId)) return;
+    if (ours.has(targetId) || isFromSystem({ url, openerId })) return;
     // A link that was opened with the middle button names no opener.
     const opener = pages.get(openerId ?? "") ?? lastTouched();
     const driven = createPage(home, targetId, sessionId);
