@@ -21,6 +21,7 @@ import { copiedFiles } from "./system/copied-files";
 import { run } from "./system/run";
 import { createTabOpener } from "./tabs";
 import { createTray, type Tray, type TrayOptions } from "./tray";
+import { createUserFolder, type UserFolder } from "./user-folder";
 import { createCalls } from "./win32/call";
 import { createHeadlessWindows, type WindowOptions, type Windows } from "./windows";
 
@@ -55,6 +56,7 @@ export interface Host {
   sessions: Sessions;
   secrets: OpeningBox;
   open: Opener;
+  userFolder: UserFolder;
   notifications: Notifications;
   power: Power;
   loginItems: LoginItems;
@@ -128,6 +130,7 @@ export async function startHost(options: HostOptions): Promise<Host> {
     sessions,
     secrets,
     open: opener,
+    userFolder: createUserFolder(callWindows),
     notifications: createNotifications({
       run,
       name: options.name,
@@ -155,5 +158,6 @@ export { type SchemeHandler, serveFolder } from "./server";
 export type { Cookie, PageEvents, PageFrame, Scripts, Sessions, Size, Space, WebPage } from "./sessions";
 export { CommandTimeout } from "./sessions";
 export type { Tray, TrayItem } from "./tray";
+export type { UserFolder } from "./user-folder";
 export type { PageWindow } from "./windows";
 export { takeInstanceLock };

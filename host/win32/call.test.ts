@@ -1,11 +1,12 @@
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test, vi } from "vitest";
 import { createOpener } from "../open";
 import { openSecretBox, systemKeychain } from "../secrets";
 import { systemChooser } from "../system/chooser";
 import { createTray } from "../tray";
+import { createUserFolder } from "../user-folder";
 import { createCalls } from "./call";
 
 const folder = mkdtempSync(join(tmpdir(), "kelvo-calls-"));
@@ -58,6 +59,7 @@ test.each([
   expect(lines).toEqual([expect.stringMatching(/^系统钥匙串不可用：(系统没有回答|拒绝访问。)$/)]);
   expect(readFileSync(key, "utf8")).toBe("sealed before");
 
+  expect(await createUserFolder(callWindows)("Desktop")).toBe(join(homedir(), "Desktop"));
   expect(await createOpener(run, callWindows).path(folder)).toMatch(/^(系统没有回答|拒绝访问。)$/);
   const tray = createTray({ icon: folder, onClick: expect.fail }, callWindows)!;
   tray.set("提示", []);

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import koffi from "koffi";
-import { CoInitializeEx, failureOf, library } from "./library";
+import { CoInitializeEx, failureOf, guid, library, sure } from "./library";
 
 const BYTES = koffi.struct({ length: "uint32", data: "uint8_t *" });
 const crypt32 = library("crypt32.dll");
@@ -51,6 +51,24 @@ export async function copiedFiles(): Promise<string[]> {
   });
   CloseClipboard();
   return paths;
+}
+
+const SHGetKnownFolderPath = shell32(
+  "SHGetKnownFolderPath",
+  "int32",
+  ...["void *", "uint32", "intptr", koffi.out(koffi.pointer("str16"))],
+);
+const FOLDERS = {
+  Desktop: "b4bfcc3a-db2c-424c-b029-7fe99a87c641",
+  Downloads: "374de290-123f-4565-9164-39c4925e467b",
+};
+/** Also when its drive is missing just now: what goes there must not land elsewhere. */
+const UNSEEN = 0x4000;
+
+export function userFolder(name: keyof typeof FOLDERS): string {
+  const path = [""];
+  sure(SHGetKnownFolderPath(guid(FOLDERS[name]), UNSEEN, 0, path));
+  return path[0];
 }
 
 const OPENED = koffi.struct({

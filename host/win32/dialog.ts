@@ -3,10 +3,11 @@ import type { ChooserQuestion } from "../page/questions";
 import {
   CoInitializeEx,
   CreateWindowExW,
-  failureOf,
+  guid,
   library,
   SetForegroundWindow,
   SetProcessDPIAware,
+  sure,
   type Type,
 } from "./library";
 
@@ -31,14 +32,6 @@ const SAVE_DIALOG = "c0b4e2f3-ba21-4773-8dba-335ec946eb8b";
 const I_FILE_DIALOG = "42f85136-db7e-439c-85f1-e4075d135fc8";
 const I_OPEN_DIALOG = "d57c7288-d4ad-4768-be02-9d969532d960";
 const I_SHELL_ITEM = "43826d1e-e718-42ee-bc55-a1e261c37bfe";
-
-function guid(text: string): Buffer {
-  const bytes = Buffer.from(text.replaceAll("-", ""), "hex");
-  bytes.subarray(0, 4).reverse();
-  bytes.subarray(4, 6).reverse();
-  bytes.subarray(6, 8).reverse();
-  return bytes;
-}
 
 /** A method of a COM object, by its place in the object's table. */
 const method = (place: number, ...types: Type[]) => {
@@ -71,11 +64,6 @@ const SEVERAL = 0x200;
 const FILE_PATH = 0x80058000;
 const CLOSED = 0x800704c7 | 0;
 const [POPUP, TOPMOST] = [0x80000000, 0x8];
-
-/** Fails where Windows does. */
-function sure(result: number) {
-  if (result < 0) throw failureOf(result);
-}
 
 function pathOf(item: unknown): string {
   const path = [""];

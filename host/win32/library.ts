@@ -43,3 +43,16 @@ export function failureOf(code: number = GetLastError()): Error {
   const length = FormatMessageW(FROM_SYSTEM, 0, code, 0, text, LONGEST, 0);
   return new Error(text.toString("utf16le", 0, 2 * length).trim() || `Windows: ${code}`);
 }
+
+/** Fails where Windows does. */
+export function sure(result: number) {
+  if (result < 0) throw failureOf(result);
+}
+
+export function guid(text: string): Buffer {
+  const bytes = Buffer.from(text.replaceAll("-", ""), "hex");
+  bytes.subarray(0, 4).reverse();
+  bytes.subarray(4, 6).reverse();
+  bytes.subarray(6, 8).reverse();
+  return bytes;
+}

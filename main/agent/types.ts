@@ -1,6 +1,7 @@
 import type { VideoOrder } from "../../common/gateway";
 import type { ConfirmAnswer, ConfirmRequest, QuestionAnswer, QuestionCard } from "../../common/records/agent";
 import type { NodeView } from "../../common/records/node-view";
+import type { UserFolder } from "../../host";
 import type {
   ArgSpec,
   RunCanvas,
@@ -136,6 +137,7 @@ export interface ToolServices {
   imageTools: ImageToolOps;
   videoOps: VideoToolOps;
   audits: DramaAudits;
+  userFolder: UserFolder;
 }
 
 /** The context as the agent's own tools see it: with the services that do their work. */

@@ -94,14 +94,16 @@ test("a daily task saves its picture on the second day, too, and nowhere else th
   mkdirSync(mediaDir);
   writeFileSync(join(mediaDir, "p.png"), "picture");
   const dialogs = {} as ExchangeOptions["dialogs"];
-  const exchange = createExchange({ mediaDir: () => mediaDir, dialogs });
+  // Both have been moved, as clouds do.
+  const userFolder = async (name: string) => join(home, "云盘", name);
+  const exchange = createExchange({ mediaDir: () => mediaDir, dialogs, userFolder });
   const node = { id: "n", type: "image", title: "早安图", src: "kelvo-media://media/p.png" };
   async function day(...places: string[]) {
     const agent = startAgent({
       services: {
         mediaDir,
         canvas: { call: async () => ({ ok: true, error: "", data: node }) },
-        toolContext: { mediaToolOps: createExchangeOps(exchange as any) } as any,
+        toolContext: { mediaToolOps: createExchangeOps(exchange as any), userFolder } as any,
       },
     });
     const save = (target_path?: string) => ({
@@ -115,8 +117,8 @@ test("a daily task saves its picture on the second day, too, and nowhere else th
   }
   expect((await day()).record).toBe("");
   expect((await day("~/Downloads/早安图-2.png", "~/Desktop/")).record).toBe("");
-  expect(readdirSync(join(home, "Downloads")).sort()).toEqual(["早安图-2.png", "早安图.png"]);
-  expect(readdirSync(join(home, "Desktop"))).toEqual(["早安图.png"]);
+  expect(readdirSync(await userFolder("Downloads")).sort()).toEqual(["早安图-2.png", "早安图.png"]);
+  expect(readdirSync(await userFolder("Desktop"))).toEqual(["早安图.png"]);
   expect((await day("~/.config/autostart/早安图.png")).record).toContain("不能存到 ~/.config");
   vi.unstubAllEnvs();
 });

@@ -1,6 +1,5 @@
 import { constants } from "node:fs";
 import { copyFile, mkdir, rm, stat, writeFile } from "node:fs/promises";
-import { homedir } from "node:os";
 import { basename, dirname, extname, isAbsolute, join } from "node:path";
 import {
   type ExportedFile,
@@ -12,7 +11,7 @@ import {
   type PickedFiles,
 } from "../../common/records/media";
 import { failureOf } from "../../common/values";
-import type { Dialogs } from "../../host";
+import type { Dialogs, UserFolder } from "../../host";
 import { MIME_TO_EXT, sniffMediaExtension } from "../base/file-kinds";
 import { isHeld, moveInto } from "../base/json-files";
 import { fileNameFrom } from "../base/media-names";
@@ -23,7 +22,7 @@ import { MediaError } from "./errors";
 export interface ExchangeOptions {
   mediaDir: () => string;
   dialogs: Pick<Dialogs, "pickFiles" | "pickFolder" | "saveFile">;
-  home?: string;
+  userFolder: UserFolder;
 }
 
 /** Bytes in memory, or still in the file that holds them. */
@@ -67,9 +66,9 @@ const isNamed = (path: string, extension: string) =>
   Boolean(mediaKindOf(path)) || extname(path).toLowerCase() === extension;
 
 /** Files between the media folder and wherever the user keeps theirs. */
-export function createExchange({ mediaDir, dialogs, home = homedir() }: ExchangeOptions) {
-  const startIn = (folder: string | undefined) =>
-    folder && isAbsolute(folder) ? folder : join(home, "Downloads");
+export function createExchange({ mediaDir, dialogs, userFolder }: ExchangeOptions) {
+  const startIn = async (folder: string | undefined) =>
+    folder && isAbsolute(folder) ? folder : userFolder("Downloads");
 
   async function sourceOf(address: string): Promise<Source> {
     if (/^data:/i.test(address)) {
@@ -165,7 +164,7 @@ export function createExchange({ mediaDir, dialogs, home = homedir() }: Exchange
     const chosen = await dialogs.saveFile({
       title: "导出媒体",
       buttonLabel: "保存",
-      defaultPath: join(startIn(request.defaultDir), name),
+      defaultPath: join(await startIn(request.defaultDir), name),
     });
     if (!chosen) return null;
     if (isNamed(chosen, extension)) return place(source, chosen);
@@ -192,7 +191,7 @@ export function createExchange({ mediaDir, dialogs, home = homedir() }: Exchange
       title: "导出实况照片",
       buttonLabel: "导出到这",
       create: true,
-      defaultPath: startIn(defaultDir),
+      defaultPath: await startIn(defaultDir),
     });
     if (!dir) return null;
     // The picture and the clip of a pair are found by their common name, so all move on together.

@@ -17,7 +17,7 @@ import { createSoundTools } from "./sound";
 
 export interface MediaOptions extends Pick<MaterialOptions, "galleryFile" | "appDir"> {
   core: Pick<GatewayCore, "media" | "requests" | "config">;
-  host: Pick<Host, "dialogs" | "clipboard" | "pictures" | "server">;
+  host: Pick<Host, "dialogs" | "userFolder" | "clipboard" | "pictures" | "server">;
   runtimes: Pick<Runtimes, "ffmpegPath">;
   ffmpeg: Ffmpeg;
   linkService: LinkService;
@@ -55,7 +55,7 @@ export function createMediaTools(options: MediaOptions) {
   };
   return {
     ...createLibrary({ folder, extractDocumentText, isSentCopy: host.server.isSentCopy }),
-    ...createExchange({ mediaDir: folder.mediaDir, dialogs: host.dialogs }),
+    ...createExchange({ mediaDir: folder.mediaDir, ...host }),
     ...createLinks({ folder, gateway, ytdlp, fetch }),
     ...createSoundTools({ folder, materials, ffmpeg }),
     encodeLivePhoto: createLivePhotoPacker({ folder, materials, ffmpeg, pictures: host.pictures }),

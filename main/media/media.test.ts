@@ -127,6 +127,7 @@ test("an export bears the ending of its content and replaces only what the user 
       pickFolder: async () => out,
       saveFile: async ({ defaultPath = "" } = {}) => answer(defaultPath),
     },
+    userFolder: async () => root,
   });
   const url = `kelvo-media://media/${encodeURIComponent("图.webp")}`;
   const save = (fileName: string, from = url) =>

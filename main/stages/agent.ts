@@ -68,6 +68,7 @@ export function startAgent(earlier: StoresStage) {
     saveMedia: mediaTools.save,
     toolContext: {
       audits: dramaAudits,
+      userFolder: host.userFolder,
       videoOps: {
         ...createVideoAgentOps({ videoTools, videoSplit }),
         ...createVoiceOp(gateway, videoTools),

@@ -1,6 +1,7 @@
 import { homedir } from "node:os";
 import { dirname, extname, isAbsolute, join, resolve, sep } from "node:path";
 import { trimmedText } from "../../../common/values";
+import type { UserFolder } from "../../../host";
 import type { MediaTools } from "../../media";
 import { contains, realpathLoose } from "../../workspace/paths";
 import { titled, withHand } from "../hand";
@@ -11,8 +12,10 @@ const SOUNDING = ["video", "audio", "link"];
 const SHOWN = ["image", "panorama", ...SOUNDING];
 
 /** Where the model says, seen from the folder of the run. */
-function targetOf(path: string, base: string): string {
+async function targetOf(path: string, base: string, userFolder: UserFolder): Promise<string> {
   if (isAbsolute(path)) return path;
+  const [own, name] = /^~[\\/](Desktop|Downloads)(?![^\\/])/.exec(path) ?? [];
+  if (own) return join(await userFolder(name as "Desktop"), path.slice(own.length));
   if (/^~[\\/]/.test(path)) return join(homedir(), path.slice(2));
   const target = resolve(base, path);
   const stays = contains(base, target) && contains(realpathLoose(base), realpathLoose(target));
@@ -22,13 +25,13 @@ function targetOf(path: string, base: string): string {
 }
 
 /** Nothing is replaced by an export, so these places are open to a run that nobody watches. */
-export function whyAskedToWrite(
+export async function whyAskedToWrite(
   path: string,
-  { workspaceRoot }: Pick<AgentContext, "workspaceRoot">,
-): string {
-  const open = [workspaceRoot, join(homedir(), "Desktop"), join(homedir(), "Downloads")].filter(Boolean);
+  { workspaceRoot, userFolder }: Pick<AgentContext, "workspaceRoot" | "userFolder">,
+): Promise<string> {
+  const open = [workspaceRoot, await userFolder("Desktop"), await userFolder("Downloads")].filter(Boolean);
   try {
-    const target = realpathLoose(targetOf(path, workspaceRoot || homedir()));
+    const target = realpathLoose(await targetOf(path, workspaceRoot || homedir(), userFolder));
     if (open.some((folder) => contains(realpathLoose(folder), target))) return "";
   } catch {
     // Not within the folder from which it is seen.
@@ -56,9 +59,9 @@ export function createExchangeOps(
   const exportMedia = withHand(
     "canvas_export_media",
     "导出失败",
-    async (args, hand, { workspaceRoot, unattended }: AgentContext) => {
+    async (args, hand, { workspaceRoot, unattended, userFolder }: AgentContext) => {
       const node = await hand.medium(args.node_id, SHOWN);
-      const usual = workspaceRoot ? join(workspaceRoot, "exports") : join(homedir(), "Downloads");
+      const usual = workspaceRoot ? join(workspaceRoot, "exports") : await userFolder("Downloads");
       const fileName = (node.title || node.id).slice(0, 64);
       const path = trimmedText(args.target_path);
       const outputs = node.liveOutputs ?? [];
@@ -76,7 +79,7 @@ export function createExchangeOps(
           : media.exportMedia(request));
         return written ? { ok: true, data: { node_id: node.id, ...written } } : cancelled;
       }
-      const target = path ? targetOf(path, workspaceRoot || homedir()) : usual + sep;
+      const target = path ? await targetOf(path, workspaceRoot || homedir(), userFolder) : usual + sep;
       // Several files need a folder.
       const place = photo.length > 1 && extname(target) ? dirname(target) + sep : target;
       const items = photo.length > 0 ? photo : [{ url: node.address, name: fileName }];

@@ -91,6 +91,7 @@ const mediaTools = {
   ...createExchange({
     mediaDir: () => mediaDir,
     dialogs: { pickFiles: async () => [], pickFolder: async () => null, saveFile: async () => null },
+    userFolder: async () => root,
   }),
 };
 const describeFrames = vi.fn(async () => ({
@@ -414,8 +415,8 @@ it("exports a file to where it was asked for, and never over another", async () 
   });
   vi.stubEnv("HOME", root);
   vi.stubEnv("USERPROFILE", root);
-  expect(await save({ target_path: "~/Desktop/" })).toMatchObject({
-    data: { filePath: join(root, "Desktop/a-b-c.png") },
+  expect(await save({ target_path: "~/Pictures/" })).toMatchObject({
+    data: { filePath: join(root, "Pictures/a-b-c.png") },
   });
   vi.unstubAllEnvs();
   symlinkSync(mediaDir, join(home, "door"));

@@ -52,7 +52,7 @@ export const mediaTools = [
       target_path: {
         type: "string",
         maxLength: 1000,
-        desc: "用户或技能说明了位置时才写：文件，或以 / 结尾的文件夹；相对路径从绑定的项目文件夹算起",
+        desc: "用户或技能说明了位置时才写：文件，或以 / 结尾的文件夹，桌面是 ~/Desktop/，下载文件夹是 ~/Downloads/；相对路径从绑定的项目文件夹算起",
       },
     },
     sideEffect: "external",
