@@ -73,6 +73,7 @@ export async function startHost(options: HostOptions): Promise<Host> {
   const screen = !options.headless;
   const callWindows =
     process.platform === "win32" ? createCalls(join(options.wireDir, "win32.js")) : undefined;
+  callWindows?.("passClicks", process.ppid);
   const keychain = systemKeychain({ service: options.name, dataDir, run }, callWindows);
   const secrets = openSecretBox(keychain, log);
   const opener = createOpener(run, callWindows);

@@ -1,8 +1,9 @@
 import * as calls from "./calls";
+import { passClicks } from "./console";
 import { choose } from "./dialog";
 import { type IconEvent, showIcon } from "./icon";
 
-const tasks = { ...calls, choose, showIcon };
+const tasks = { ...calls, choose, passClicks, showIcon };
 export type Tasks = typeof tasks;
 export type Said = { answer: unknown } | { failure: string } | { event: IconEvent };
 
