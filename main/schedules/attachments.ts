@@ -21,6 +21,8 @@ interface Folders {
 interface Candidate {
   src: unknown;
   title: unknown;
+  /** The picture of a message. */
+  from?: object;
 }
 
 export interface TaskImage {
@@ -70,6 +72,9 @@ function keepLocal(src: string, folders: Folders): string {
   return keep(mediaDir, extname(path).toLowerCase() || ".jpg", (file) => copyFileSync(path, file));
 }
 
+/** What each picture of a message was copied to: two equal tasks have the same. */
+const copies = new WeakMap<object, string>();
+
 /** A picture that a task can use at every run, or nothing. */
 function persistImageSrc({ src, title }: Candidate, folders: Folders): TaskImage | undefined {
   const source = trimmedText(src);
@@ -103,8 +108,8 @@ export async function collectAttachments(
   if (!urls && !nodeIds && !withOwn) return undefined;
 
   const candidates: Candidate[] = [];
-  const add = (src: unknown, title: unknown) =>
-    candidates.push({ src, title: title || `产品图${candidates.length + 1}` });
+  const add = (src: unknown, title: unknown, from?: object) =>
+    candidates.push({ src, title: title || `产品图${candidates.length + 1}`, from });
   for (const one of urls ?? []) {
     if (isRecord(one)) add(one.src ?? one.url ?? one.mediaUrl ?? one.path, one.title ?? one.name);
     else add(one, "");
@@ -116,13 +121,14 @@ export async function collectAttachments(
     if (src) add(src, node?.title ?? node?.name);
   }
   for (const one of recordsOf(withOwn ? context.attachments : [])) {
-    const src = one.src ?? one.mediaUrl ?? one.path;
-    if (one.kind === "image" && src) add(src, one.title ?? one.name);
+    const src = copies.get(one) ?? one.src ?? one.mediaUrl ?? one.path;
+    if (one.kind === "image" && src) add(src, one.title ?? one.name, one);
   }
 
   const images = new Map<string, TaskImage>();
   for (const candidate of candidates) {
     const image = images.size < MAX_ATTACHMENTS ? persistImageSrc(candidate, folders) : undefined;
+    if (image && candidate.from) copies.set(candidate.from, image.src);
     if (image && !images.has(image.src)) images.set(image.src, image);
   }
   return isDefault && images.size === 0 ? undefined : [...images.values()];

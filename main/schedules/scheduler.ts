@@ -11,7 +11,7 @@ import { createClock } from "./clock";
 import { createExecutions, type ExecutionOptions, type Running } from "./executions";
 import { type createScheduleStore, readSettings } from "./store";
 import { createTaskList } from "./task-list";
-import { buildTask } from "./tasks";
+import { buildTask, isSameOrder } from "./tasks";
 
 const REPORT_DELAY = 250;
 
@@ -109,6 +109,13 @@ export function createScheduler(options: SchedulerOptions) {
   return {
     snapshot,
     runningCount: () => running.size,
+
+    /** The task that is there already and does just what this one would. */
+    twinOf(input: TaskInput): ScheduledTask | undefined {
+      const built = buildTask(input, rules());
+      const twin = "task" in built && file.tasks.find((task) => isSameOrder(built.task, task));
+      return twin ? forPage(twin) : undefined;
+    },
 
     createTask(input: TaskInput): Answer<ScheduledTask> {
       let built = buildTask(input ?? {}, rules());

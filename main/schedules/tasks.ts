@@ -227,6 +227,22 @@ export function buildTask(
   return { task: plan({ ...task, nextRunAt, isAgreed, enabled: enabled || isOver }, now) };
 }
 
+/** All that makes one task another one than the next; not what has become of it. */
+const orderOf = ({
+  id,
+  isAgreed,
+  createdAt,
+  updatedAt,
+  nextRunAt,
+  lastRunAt,
+  lastStatus,
+  lastError,
+  lastWorkspace,
+  ...order
+}: ScheduledTask) => order;
+export const isSameOrder = (task: ScheduledTask, other: ScheduledTask) =>
+  isDeepStrictEqual(orderOf(task), orderOf(other));
+
 function problemOf(task: ScheduledTask, now: number, allowPast: boolean): string {
   const { notify, autoPublish } = task;
   if (!task.name) return "请填写任务名称";

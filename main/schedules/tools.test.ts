@@ -320,6 +320,34 @@ it.each([
   expect(asked).toMatchObject([{ 合计: expect.stringContaining("15 积分") }]);
 });
 
+it.each<[string, Fields, Fields, number]>([
+  ["the same", {}, {}, 1],
+  ["the same, with the usual settings written out", {}, { mode: "daily", max_credits: 10, enabled: true }, 1],
+  ["another budget", {}, { max_credits: 0 }, 2],
+  ["another time", {}, { time: "22:00" }, 2],
+  ["another platform", { publish_platforms: ["抖音"] }, { publish_platforms: ["小红书"] }, 2],
+  ["another instruction", {}, { prompt: "画一张早安图" }, 2],
+  ["another name", {}, { name: "睡前图" }, 2],
+  ["other pictures", {}, { use_current_attachments: false }, 2],
+])("what is ordered twice is made and asked for once; second: %s", async (_, first, second, count) => {
+  const photo = [{ kind: "image", src: "data:image/png;base64,iVBORw0KGgo=" }];
+  const order = { name: "晚安图", prompt: "画一张晚安图", time: "21:00" };
+  const made = await call("schedule_create", { ...order, ...first }, photo);
+  const again = await call("schedule_create", { ...order, ...first, ...second }, photo);
+  expect(scheduler.snapshot().tasks).toHaveLength(count);
+  expect([again.ok, at(made, "data", "id") === at(again, "data", "id")]).toEqual([true, count === 1]);
+  if (count === 1) expect(asked).toEqual([]);
+});
+
+it("a task that has run since is known again; one that was switched off is made anew", async () => {
+  const create = () => call("schedule_create", { name: "晚安图", prompt: "画" });
+  const id = at(await create(), "data", "id") as string;
+  await scheduler.executeTask(id);
+  expect(at(await create(), "data", "id")).toBe(id);
+  scheduler.toggleTask(id, false);
+  expect(at(await create(), "data", "id")).not.toBe(id);
+});
+
 it("a chat message leaves no task behind that may spend more than itself", async () => {
   const results = [0, 5, 10, 500].map(async (maxCredits) => {
     const run = runOf({ maxCredits, askUser: async () => false });

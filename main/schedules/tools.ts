@@ -27,6 +27,7 @@ const questionFor = (risks: (args: ToolArgs) => Record<string, string>) => ({
 const LIST_CHARS = 16_000;
 const UNREAD =
   "指令没有改。prompt 会替换整条指令，而你还没有读过现在的全文，它在 data.prompt 里：在它上面只改用户要改的地方，再把全文写回来";
+const KNOWN = "已经有一个完全一样的任务，没有再建。用户要两个的话，换个名称再建";
 const lengthOf = (value: unknown) => JSON.stringify(value).length;
 
 /** How long each instruction may be so that all of them fit; short ones leave room to the others. */
@@ -217,17 +218,23 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
           lacksWork(args, { folder, mode: schedule.mode });
         if (lost) return refusal(lost);
         const given = patchFrom(args, folder);
+        const attachments = await collectAttachments(args, context, folders(context), true);
         const input: TaskInput = {
           canvasMode: "new-project",
           maxCredits: USUAL_BUDGET,
           ...given,
+          ...(attachments && { attachments }),
           schedule,
           // Whoever has set it from the phone may not see the desktop for days.
           notify: { ...(chat && { channels: [chat] }), ...given.notify },
         };
-        return keep(input, context, async () => {
-          const attachments = await collectAttachments(args, context, folders(context), true);
-          const made = scheduler.createTask({ ...input, ...(attachments && { attachments }) });
+        const twin = scheduler.twinOf(input);
+        if (twin) {
+          noteRead(context, twin);
+          return { ok: true, data: { ...summary(twin), notice: KNOWN } };
+        }
+        return keep(input, context, () => {
+          const made = scheduler.createTask(input);
           if (!made.ok) return refusal(made.error || "创建定时任务失败");
           noteRead(context, made.data);
           const { canvasMode, confirmPolicy } = made.data;
