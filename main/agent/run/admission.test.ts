@@ -8,10 +8,37 @@ const nodes = [
   { id: "boss", type: "image", title: "老板", src: `${MEDIA}boss.png` },
   { id: "film", type: "video", title: "片子", src: `${MEDIA}film.mp4` },
   { id: "plan", type: "video", title: "没拍的" },
+  {
+    id: "prices",
+    type: "table",
+    title: "价目",
+    rows: [...["可颂", "贝果", "碱水结"].map((name) => [name, "12"]), ["", ""]],
+  },
+  {
+    id: "two",
+    type: "table",
+    title: "两款",
+    rows: [
+      ["可颂", "12"],
+      ["贝果", "9"],
+    ],
+  },
+  {
+    id: "blank",
+    type: "table",
+    title: "新表",
+    rows: [
+      ["", ""],
+      ["", ""],
+      ["", ""],
+    ],
+  },
 ];
 
+type Calls = [tool: string, args: ToolArgs][];
 /** One step with the program's own tools: what was refused, what the user was asked, and what was then done. */
-async function step(...calls: [tool: string, args: ToolArgs][]) {
+const step = (...calls: Calls) => stepsOf([calls]);
+async function stepsOf(steps: Calls[]) {
   const done: [string, ToolArgs][] = [];
   const work = (name: string) => async (args: ToolArgs) => {
     done.push([name, args]);
@@ -35,11 +62,11 @@ async function step(...calls: [tool: string, args: ToolArgs][]) {
     mediaDir: "/media",
   };
   const run = testRun({ services: services as object, input: { confirm } });
-  const entries = await executeToolBatch(
-    run,
-    calls.map(([tool, args]) => ({ tool, args })),
-    { thought: "" },
-  );
+  const entries = [];
+  for (const calls of steps) {
+    const asked = calls.map(([tool, args]) => ({ tool, args }));
+    entries.push(...(await executeToolBatch(run, asked, { thought: "" })));
+  }
   return { errors: entries.map(({ result }) => result.error ?? ""), asked: confirm.mock.calls.length, done };
 }
 
@@ -61,6 +88,8 @@ test.each<[string, ToolArgs, string]>([
   ["canvas_create_panorama", { node_id: "film" }, "不支持该图片操作"],
   ["video_transcribe", { node_id: "plan" }, "尚未生成完成"],
   ["audio_voice_op", { action: "clone", node_id: "plan" }, "尚未生成完成"],
+  ["canvas_update_node", { id: "prices", rows: [["可颂", 10]] }, "没有写上的行会丢失"],
+  ["canvas_update_node", { id: "two", rows: [["可颂", "10"]] }, "没有写上的行会丢失"],
 ])("%s %j is refused before anything is changed or paid", async (tool, args, why) =>
   expect(await step([tool, args])).toEqual({ errors: [expect.stringContaining(why)], asked: 0, done: [] }),
 );
@@ -76,6 +105,9 @@ test.each<[string, ToolArgs, ToolArgs]>([
   ["image_reverse_prompt", { node_id: "film" }, {}],
   ["audio_voice_op", { action: "delete", voice_id: "1" }, {}],
   ["canvas_write_node", { kind: "video", content: "猫在跑" }, { prompt: "猫在跑" }],
+  // Rows that are taken out, and a table that is filled.
+  ["canvas_update_node", { id: "prices", rows: [["贝果", 12]] }, {}],
+  ["canvas_update_node", { id: "blank", rows: [["可颂", "10"]] }, {}],
 ])("%s %j is carried out as it was meant", async (tool, args, meant) => {
   const { errors, done } = await step([tool, args]);
   expect([errors, done]).toEqual([
@@ -95,3 +127,9 @@ test.each<[string, ToolArgs, number]>([
 ])("%s %j, twice in one step, is carried out %i times", async (tool, args, times) =>
   expect((await step([tool, args], [tool, args])).done).toHaveLength(times),
 );
+
+test("who was told what a table would lose, and writes the same rows again, means it", async () => {
+  const call: Calls = [["canvas_update_node", { id: "prices", rows: [["全场", "10"]] }]];
+  const { errors, done } = await stepsOf([call, call]);
+  expect([errors, done.length]).toEqual([[expect.stringContaining("原样再提交一次"), ""], 1]);
+});
