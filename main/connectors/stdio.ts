@@ -1,4 +1,6 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import type { ChildProcess } from "node:child_process";
+// On Windows npm installs programs as batch files. It starts them, too, and no argument becomes a command.
+import spawn from "cross-spawn";
 import { inheritedEnv } from "../base/child-env";
 import { killTree, whenEnded } from "../base/process-tree";
 import { redactedOutput } from "../base/redact";
@@ -102,8 +104,9 @@ export function createStdioTransport(options: StdioOptions): Transport {
         started.once("error", (error) => {
           if (running) close(`进程错误：${error.message}`);
           else reject(new Error(`无法启动 ${command}：${error.message}`));
-          if (started.pid === undefined) settle();
         });
+        // A program that Windows does not find has no exit.
+        started.once("close", () => settle());
         whenEnded(started, (code, signal) => {
           const last = errors.slice(-3).join(" | ");
           close(`进程退出 code=${code} signal=${signal ?? "-"}${last && `：${last}`}`);
