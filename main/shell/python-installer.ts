@@ -107,8 +107,6 @@ async function installFrom(url: string, installer: PythonInstaller): Promise<str
 /** Installs for the current user only and leaves the system's search path alone; answers the version. */
 export async function installPython(installer: PythonInstaller): Promise<string> {
   const { installDir, python, urls } = installer;
-  // A working runtime may only have answered too slowly: then it stays, with the packages in it.
-  const hadPython = existsSync(python);
   let last: unknown = new Error("所有下载源都失败了");
   for (const url of urls) {
     try {
@@ -116,7 +114,8 @@ export async function installPython(installer: PythonInstaller): Promise<string>
       return await installFrom(url, installer);
     } catch (error) {
       last = error;
-      if (!hadPython) await rm(installDir, { recursive: true, force: true }).catch(() => {});
+      // A runtime may only have answered too slowly. Windows counts it as installed and would never fill the folder again.
+      if (!existsSync(python)) await rm(installDir, { recursive: true, force: true }).catch(() => {});
     }
   }
   throw last;

@@ -137,6 +137,16 @@ test("a failed install keeps the runtime that was there", async () => {
   expect(existsSync(join(root, OWN))).toBe(true);
 });
 
+test("a new runtime whose first answer comes too late stays, and the next command finds it", async () => {
+  const late = INSTALLER_SCRIPT.replace("echo", '[ -e "$0.late" ] || { : > "$0.late"; exit; }; echo');
+  const { asked, ...served } = shop(late);
+  const sha256 = createHash("sha256").update(late).digest("hex");
+  const target = runtimes({ installer: { urls: ["https://a.test/0"], ...served, sha256 } });
+  await expect(target.ensurePython()).rejects.toThrow("安装后版本校验失败");
+  expect(await target.ensurePython()).toMatchObject({ source: "kelvodesign", version: "3.12.7" });
+  expect(asked).toHaveLength(1);
+});
+
 test("pip runs once a package list and tells the end of what it complained about", async () => {
   program("bin/python", `echo "$@" >> "${root}/calls"; echo Python 3.11.2; echo boom >&2; [ "$1" = -V ]`);
   const target = runtimes();
