@@ -33,6 +33,7 @@ test.runIf(process.platform === "linux").each([
 
   const closed = vi.fn();
   const window = host.windows.open({ origin: "main", title: "", width: 1, height: 1 }, { closed });
+  void host.dialogs.message({ message: "先看这里" });
   await expect.poll(opened).toHaveLength(1);
   const [address, id, group] = opened()[0].split(" ");
   // A terminal's Ctrl+C would end the whole group, and with it the user's other tabs.
@@ -47,10 +48,12 @@ test.runIf(process.platform === "linux").each([
 
   host.server.handleOrigin("main", () => new Response());
   const { name: key, value } = host.server.cookie();
+  const told: string[] = [];
   const connect = async (query = "") => {
     const headers = { host: name, cookie: `${key}=${value}` };
     const socket = `ws://127.0.0.1:${host.server.port}/__host/socket${query}`;
     const page = new WebSocket(socket, { origin: `http://${name}`, headers });
+    page.on("message", (data) => told.push(String(data)));
     await new Promise((resolve) => page.on("open", resolve));
     return page;
   };
@@ -58,9 +61,12 @@ test.runIf(process.platform === "linux").each([
   const page = await connect();
   await expect.poll(window.pages).toHaveLength(1);
   expect(host.windows.of(window.pages()[0])).toBe(window);
+  // What was asked in the window that never came stands in the tab.
+  await expect.poll(() => told.join()).toContain("先看这里");
   window.show();
   page.close();
   await expect.poll(window.pages).toHaveLength(0);
+  expect(opened()).toHaveLength(1);
   // What a browser that crashed had shown is no tab.
   const lost = await connect("?window=window-1");
   await expect.poll(host.channels.pages).toHaveLength(1);

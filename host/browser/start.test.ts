@@ -39,15 +39,17 @@ test("no start of the browser, nor one that hands it an address, leaves our pipe
 
 test.each([
   ["never answers", 30_000, () => undefined],
+  ["has not answered when the program quits", 0, (_: number, quit: AbortController) => quit.abort()],
   ["is closed while its window is white", 4000, (pid: number) => process.kill(pid)],
 ])("a browser that %s is given up, and not started again", async (_, time, end) => {
   const { starts, ...browser } = standIn(false);
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
-  const starting = startBrowser(browser);
+  const quit = new AbortController();
+  const starting = startBrowser({ ...browser, signal: quit.signal });
   const failed = expect(starting).rejects.toThrow("does not start");
   await expect.poll(starts).toHaveLength(1);
   await vi.advanceTimersByTimeAsync(time);
-  end(Number.parseInt(starts()[0], 10));
+  end(Number.parseInt(starts()[0], 10), quit);
   await failed;
   expect(starts()).toHaveLength(1);
 });
