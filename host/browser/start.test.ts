@@ -4,6 +4,8 @@ import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { startBrowser } from "./start";
 
+/** Windows runs no script as a program. */
+const withScript = test.skipIf(process.platform === "win32");
 afterEach(() => void vi.useRealTimers());
 
 /** A browser that answers only when it was not made to start itself anew, or never; it notes each start. */
@@ -28,16 +30,19 @@ input.on("data", (asked) => {
   return { program, profile: folder, starts };
 }
 
-test("no start of the browser, nor one that hands it an address, leaves our pipe for a process of its own", async () => {
-  const { starts, ...browser } = standIn(true);
-  const started = await startBrowser(browser);
-  started.again(["--app=http://second/"]);
-  await expect.poll(starts).toHaveLength(2);
-  expect(starts()[1]).toMatch(/--edge-skip-compat-layer-relaunch --do-not-de-elevate .*second/);
-  await started.close();
-});
+withScript(
+  "no start of the browser, nor one that hands it an address, leaves our pipe for a process of its own",
+  async () => {
+    const { starts, ...browser } = standIn(true);
+    const started = await startBrowser(browser);
+    started.again(["--app=http://second/"]);
+    await expect.poll(starts).toHaveLength(2);
+    expect(starts()[1]).toMatch(/--edge-skip-compat-layer-relaunch --do-not-de-elevate .*second/);
+    await started.close();
+  },
+);
 
-test.each([
+withScript.each([
   ["never answers", 30_000, () => undefined],
   ["has not answered when the program quits", 0, (_: number, quit: AbortController) => quit.abort()],
   ["is closed while its window is white", 4000, (pid: number) => process.kill(pid)],
