@@ -1,29 +1,9 @@
-import fs, { mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
-import { syncBuiltinESMExports } from "node:module";
+import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, test } from "vitest";
+import { refuseMoves } from "./held.fixture";
 import { moveInto, writeFileAtomic } from "./json-files";
-
-/** Refuses the first moves as the system does while another program has the old file open. */
-function refuseMoves(platform: string, refusals: number) {
-  const own = Object.getOwnPropertyDescriptor(process, "platform")!;
-  Object.defineProperty(process, "platform", { ...own, value: platform });
-  const { renameSync } = fs;
-  let left = refusals;
-  const moves = vi.spyOn(fs, "renameSync").mockImplementation((from, to) => {
-    left -= 1;
-    if (left >= 0) throw Object.assign(new Error("operation not permitted"), { code: "EPERM" });
-    renameSync(from, to);
-  });
-  syncBuiltinESMExports();
-  onTestFinished(() => {
-    Object.defineProperty(process, "platform", own);
-    moves.mockRestore();
-    syncBuiltinESMExports();
-  });
-  return moves;
-}
 
 test.each([
   ["win32", 3, "new", 4],

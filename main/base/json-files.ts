@@ -15,6 +15,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { dirname, join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 
 /** The file's content, or undefined when it is missing or unreadable. */
 export function readJson(file: string): unknown {
@@ -45,7 +46,7 @@ export const isHeld = (refusal: unknown) =>
  * How many milliseconds to wait before a refused move is tried again; fails with the refusal where that is final. Virus
  * scanners open every new file for a moment.
  */
-export function pauseAfter(refusal: unknown, to: string, attempt: number, attempts = 8): number {
+function pauseAfter(refusal: unknown, to: string, attempt: number, attempts = 8): number {
   // A folder is never replaced there, which is refused in the same words.
   const isFolder = () => statSync(to, { throwIfNoEntry: false })?.isDirectory();
   if (!isHeld(refusal) || attempt === attempts || isFolder()) throw refusal;
@@ -63,6 +64,20 @@ export function moveInto(from: string, to: string, attempts?: number) {
     }
   }
 }
+
+/** The same, while the program goes on. */
+export async function moveWhenFree(from: string, to: string, attempts?: number) {
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      return renameSync(from, to);
+    } catch (refusal) {
+      await sleep(pauseAfter(refusal, to, attempt, attempts));
+    }
+  }
+}
+
+/** Virus scanners read a large one for seconds. */
+export const moveDownload = (from: string, to: string) => moveWhenFree(from, to, 30);
 
 /** Writes beside the target and moves it into place: a half-written file never replaces a good one. */
 export function writeFileAtomic(

@@ -1,10 +1,11 @@
 import { createHash, randomUUID } from "node:crypto";
 import { createReadStream } from "node:fs";
-import { mkdir, rename, rm, stat } from "node:fs/promises";
+import { mkdir, rm, stat } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { Readable } from "node:stream";
 import { reasonOf } from "../../common/values";
 import type { SchemeHandler } from "../../host";
+import { moveDownload } from "../base/json-files";
 import { type Fetch, fetchFile } from "../media/fetch-file";
 
 export interface GalleryFilesOptions {
@@ -58,7 +59,7 @@ export function createGalleryFiles({ userData, stockDir, hosts, fetch }: Gallery
     });
     try {
       if ((await sizeOf(partial)) === 0) throw new Error(`远程图片为空: ${address}`);
-      await rename(partial, file);
+      await moveDownload(partial, file);
     } finally {
       await rm(partial, { force: true });
     }

@@ -1,18 +1,8 @@
-import fs, {
-  closeSync,
-  fstatSync,
-  linkSync,
-  openSync,
-  readSync,
-  renameSync,
-  rmSync,
-  writeSync,
-} from "node:fs";
+import fs, { closeSync, fstatSync, linkSync, openSync, readSync, rmSync, writeSync } from "node:fs";
 import { copyFile, unlink } from "node:fs/promises";
-import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
 import zlib from "node:zlib";
-import { damagedName, pauseAfter, previousName } from "../base/json-files";
+import { damagedName, moveWhenFree, previousName } from "../base/json-files";
 
 // What moves many bytes runs beside the program; the small steps between are quicker done than handed over.
 const read = promisify(fs.read);
@@ -92,17 +82,6 @@ async function keepVersion(path: string, damaged: boolean) {
   }
 }
 
-/** The program goes on while a project waits for its place. */
-async function move(from: string, to: string) {
-  for (let attempt = 1; ; attempt += 1) {
-    try {
-      return renameSync(from, to);
-    } catch (refusal) {
-      await sleep(pauseAfter(refusal, to, attempt));
-    }
-  }
-}
-
 function removeQuietly(path: string) {
   try {
     rmSync(path, { force: true });
@@ -142,7 +121,7 @@ export async function stageFile(path: string, parts: Uint8Array[]): Promise<Stag
     async commit(keep) {
       try {
         if (keep !== "nothing") await keepVersion(path, keep === "damaged");
-        await move(temporary, path);
+        await moveWhenFree(temporary, path);
       } catch (error) {
         discard();
         throw error;

@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test, vi } from "vitest";
+import { refuseMoves } from "../../base/held.fixture";
 import { createDownload } from "./download";
 
 const mediaDir = mkdtempSync(join(tmpdir(), "kelvo-download-"));
@@ -28,6 +29,11 @@ test.each([
 ])("%j as %s, wanted as %s, is kept as a %s", async (body, type, wanted, kind, name) => {
   const saved = await download(Buffer.from(body, "latin1"), type, wanted);
   expect(saved).toMatchObject({ kind, fileName: expect.stringMatching(name) });
+});
+
+test("a film that a virus scanner still reads is kept once it lets go", async () => {
+  refuseMoves("win32", 9);
+  expect(await download("\0\0\0\x1cftypisom....", "video/mp4")).toMatchObject({ kind: "video" });
 });
 
 test.each(["application/json; charset=utf-8", "application/vnd.apple.mpegurl", "text/html"])(

@@ -1,9 +1,10 @@
-import { mkdir, open, rename, rm } from "node:fs/promises";
+import { mkdir, open, rm } from "node:fs/promises";
 import { extname, join } from "node:path";
 import type { SavedPageMedia } from "../../../common/records/browser";
 import { cutTo, failureOf, trimmedText } from "../../../common/values";
 import type { Space } from "../../../host";
 import { classifyFileKind, sniffMediaExtension as extensionOfHead } from "../../base/file-kinds";
+import { moveDownload } from "../../base/json-files";
 import { mediaAddress } from "../../gateway/media-folder";
 import { type Fetch, fetchFile } from "../../media/fetch-file";
 import { isWebAddress } from "../addresses";
@@ -126,7 +127,7 @@ export const createDownload = ({ sessions, profiles, tabs, places }: BrowserCore
       const isOther = OTHER_TYPES.test(type) && !extensionOfHead(head);
       if (isOther || (kind !== "image" && kind !== "video")) throw new Error(NO_MEDIUM);
       const filePath = join(places.mediaDir, fileName);
-      await rename(partial, filePath);
+      await moveDownload(partial, filePath);
       const title = cutTo(request.title || tab?.title || "网页素材", 80);
       return {
         ok: true,

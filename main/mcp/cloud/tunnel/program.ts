@@ -1,8 +1,9 @@
 import { createHash, randomUUID } from "node:crypto";
-import { lstat, open, rename, rm } from "node:fs/promises";
+import { lstat, open, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { failureOf } from "../../../../common/values";
 import { sha256Of } from "../../../base/file-digest";
+import { moveDownload } from "../../../base/json-files";
 import { settings } from "../../../settings";
 
 const VERSION = "2026.11.2";
@@ -67,7 +68,7 @@ export async function prepareCloudflared(
   try {
     await download(source, part, either);
     either.throwIfAborted();
-    await rename(part, file);
+    await moveDownload(part, file);
     return file;
   } catch (error) {
     signal.throwIfAborted();
