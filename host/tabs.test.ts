@@ -64,6 +64,7 @@ test.runIf(process.platform === "linux").each([
   // What was asked in the window that never came stands in the tab.
   await expect.poll(() => told.join()).toContain("先看这里");
   window.show();
+  await expect.poll(() => told.at(-1)).toContain('"calls":true');
   page.close();
   await expect.poll(window.pages).toHaveLength(0);
   expect(opened()).toHaveLength(1);

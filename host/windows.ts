@@ -115,6 +115,8 @@ export function createHeadlessWindows(
       show() {
         state.minimized = false;
         if (pages().length === 0) announce(options);
+        // Nobody can bring a tab to the front.
+        else own.callUser(true);
       },
       hide: () => undefined,
       focus: () => events.focused?.(),
