@@ -94,3 +94,18 @@ test.each([
     expect(now).toMatchObject({ ...same, ...("isAsWritten" in expected ? {} : { text }), ...expected });
   },
 );
+
+test("a segment that was changed in an older version, which noted only a hash of its text, is sent as it stands", () => {
+  const prompt = written.replace("推开木门", "坐下");
+  const now = piecesOnCard(prompt, { ...PLANNED, written: "" }, { turns, people: ["老周"] });
+  expect(now).toMatchObject({ isAsWritten: true, line: PLANNED.dialogue, looks: PLANNED.looks });
+  expect(now.text).toBe(prompt.replace(PLANNED.looks, ""));
+});
+
+test("a word that is changed in an inner shot of an ordered segment is changed there", () => {
+  const beats = ["推门", "坐下"].map((prompt) => ({ prompt, line: "" }));
+  const record = { beats, cuts: [{ at: 3, offset: 3, label: "" }], rawPrompt: "推门 坐下" };
+  const compiled = compileLongfilmH3Prompt({ shot: record });
+  const now = piecesOnCard(compiled.replace("坐下", "转身"), { ...record, written: compiled }, {});
+  expect(now).toMatchObject({ beats: ["推门", "转身"], isAsWritten: false });
+});

@@ -76,12 +76,13 @@ const isOther = ({ was, now }: Part) => was !== now;
 
 function lineNow(parts: Part[], turns: Turn[], line: string): string {
   const spoken = parts.filter(({ kind = "" }) => /^(?:teller|said|quote)/.test(kind));
-  if (!spoken.some(isOther)) return line;
+  if (turns.length === 0 || !spoken.some(isOther)) return line;
   const quotes = spoken.filter(({ kind }) => kind === "quote");
   const said = turns.flatMap(({ lead, text }, at) => {
     const [teller, own] = ["teller", "said"].map((one) => spoken.find(({ kind }) => kind === `${one} ${at}`));
     const words = own?.now ?? quotes.reduce((told, { was, now }) => told.replace(was, () => now), text);
-    return words.trim() ? (teller && isOther(teller) ? `${teller.now}：` : lead) + words : [];
+    const who = teller?.now && isOther(teller) ? `${teller.now}：` : lead;
+    return words.trim() ? who + words : [];
   });
   return said.join("\n");
 }
@@ -101,8 +102,10 @@ export function piecesOnCard(
   record: LongVideoShotRecord,
   { turns = [], people = [], leadId = "" }: Film,
 ): CardPieces {
-  const { written = "", looks = "", rawPrompt = "", dialogue = "" } = record;
-  const isOwn = record.structured || (hasFields(prompt) && !hasFields(written));
+  const { looks = "", rawPrompt = "", dialogue = "" } = record;
+  // Of a text that was changed in an older version only its hash is known.
+  const written = record.written || prompt;
+  const isOwn = record.structured || !record.written || (hasFields(prompt) && !hasFields(written));
   const pieces = isOwn ? piecesAmongOwn(written, record, leadId) : plannedPieces(written, record, turns);
   const parts = partsOf(written, prompt, isChangedText(written, prompt) ? pieces : []);
   const partOf = (kind: string) => parts.find((part) => part.kind === kind);
@@ -117,8 +120,11 @@ export function piecesOnCard(
     line: lineNow(parts, turns, dialogue),
     isAsWritten: true,
   };
-  // Whoever has written something plain there has it told as the others are.
-  if (isOwn) return isLaidOut(prompt) ? asItStands : { ...asItStands, line: "", isAsWritten: false };
+  if (isOwn) {
+    // Whoever has written something plain there has it told as the others are.
+    const isPlain = isLaidOut(record.written ?? "") && !isLaidOut(prompt);
+    return isPlain ? { ...asItStands, line: "", isAsWritten: false } : asItStands;
+  }
 
   // Whoever exchanges somebody may do so wherever their name stands.
   const names = people.toSorted((a, b) => b.length - a.length).map(escapeRegExp);

@@ -2,23 +2,17 @@
 
 /** The longest stretch that both texts have: from `at` on in the one, from `now` on in the other. */
 function longestKept(was: string, now: string) {
-  const places = new Map<string, number[]>();
-  for (const [at, sign] of now.split("").entries()) {
-    const known = places.get(sign);
-    if (known) known.push(at);
-    else places.set(sign, [at]);
-  }
   let longest = { at: 0, now: 0, length: 0 };
-  /** How long the stretch is that ends at each place of the second text. */
-  let lengths = new Map<number, number>();
-  for (const [at, sign] of was.split("").entries()) {
-    const next = new Map<number, number>();
-    for (const place of places.get(sign) ?? []) {
-      const length = (lengths.get(place - 1) ?? 0) + 1;
-      next.set(place, length);
+  /** How long the stretch is that ends at each place of the second text, and at the same sign of the first. */
+  const lengths = new Uint32Array(now.length);
+  for (let at = 0; at < was.length; at++) {
+    let last = 0;
+    for (let place = 0; place < now.length; place++) {
+      const length = was.charCodeAt(at) === now.charCodeAt(place) ? last + 1 : 0;
+      last = lengths[place];
+      lengths[place] = length;
       if (length > longest.length) longest = { at: at + 1 - length, now: place + 1 - length, length };
     }
-    lengths = next;
   }
   return longest;
 }
@@ -79,20 +73,16 @@ export function partsOf(written: string, prompt: string, pieces: Piece[]): Part[
     end = at + opening.length + text.length;
     return [{ ...piece, from: end - text.length, to: end }];
   });
-  const own = found.filter(({ isName }) => !isName).map(({ from, to }) => written.slice(from, to));
-  const places = placesOf(
-    written,
-    prompt,
-    own.sort((a, b) => b.length - a.length),
-  );
-  /** Where a border is now: behind the sign before it, or before the one that follows. */
-  function borderOf(at: number, isBehindLast: boolean): number {
-    const [last, next] = [places.slice(0, at), places.slice(at)];
-    const hasLast = at === 0 || places[at - 1] >= 0;
-    const hasNext = at === written.length || places[at] >= 0;
-    return (isBehindLast ? hasLast : !hasNext)
-      ? (last.findLast((place) => place >= 0) ?? -1) + 1
-      : (next.find((place) => place >= 0) ?? prompt.length);
+  const whole = found.filter(({ isName }) => !isName).map(({ from, to }) => written.slice(from, to));
+  whole.sort((a, b) => b.length - a.length);
+  const places = placesOf(written, prompt, whole);
+  const isKept = (place = 0) => place >= 0;
+  /** It stays behind the sign before it, or else before the one that follows; where that sign is gone, at the other. */
+  function borderOf(at: number, isBehind: boolean): number {
+    const stays = isBehind ? isKept(places[at - 1]) : !isKept(places[at]);
+    return stays
+      ? (places.slice(0, at).findLast(isKept) ?? -1) + 1
+      : (places.slice(at).find(isKept) ?? prompt.length);
   }
   end = 0;
   const parts = found.flatMap(({ kind, from, to, isName = false }, at): Part[] => {
