@@ -137,8 +137,9 @@ export function piecesOnCard(
     const isStranger = part.kind?.startsWith("teller") && isOther(part) && !people.includes(part.now);
     return isStranger || isTypedIn(part);
   };
-  if (hasFields(prompt) && parts.some(isAround)) return asItStands;
-  if (!partOf("shown"))
+  const isFound = partOf("shown") !== undefined;
+  if (hasFields(prompt) && (!isFound || parts.some(isAround))) return asItStands;
+  if (!isFound)
     return { ...asItStands, text: prompt, line: turns.length > 0 ? "" : dialogue, isAsWritten: false };
 
   const shown: string[] = [];

@@ -48,7 +48,7 @@ interface Order {
   heard: LongNode[];
 }
 
-function orderOf(canvas: Canvas, node: CanvasNode): Order | undefined {
+function orderInFilm(canvas: Canvas, node: CanvasNode): Order | undefined {
   const group = canvas.nodeById(node.parentId);
   if (!isLongGroup(group) || !isLongFilm(group)) return undefined;
   if (!isLongShot(node)) {
@@ -99,7 +99,7 @@ function dress(canvas: Canvas, { group, shot }: Order) {
 async function finish(canvas: Canvas, work: LongWork, id: string) {
   const order = await work.land(() => {
     const shot = longShotById(canvas, id);
-    const found = shot && orderOf(canvas, shot);
+    const found = shot && orderInFilm(canvas, shot);
     if (found) dress(canvas, found);
     return found;
   });
@@ -117,7 +117,7 @@ function orderAsWritten(canvas: Canvas, node: CanvasNode) {
   const film = canvas.nodeById(node.parentId);
   if (isLongShot(node) && isLongGroup(film) && film.longform.plan)
     canvas.aboutWords([node], () => adoptUsersPrompt(canvas, film, node));
-  return orderOf(canvas, node);
+  return orderInFilm(canvas, node);
 }
 
 /** What is still to be asked about a shot before it is ordered. */
@@ -253,7 +253,7 @@ export function filmOrderQuestion(canvas: Canvas, node: CanvasNode): Question | 
  * For an agent that draws a first frame: why it cannot yet. Its card can do without the scene, but not without the lead.
  */
 export function frameLacks(canvas: Canvas, node: CanvasNode): string {
-  const order = node.longfilmFrame && orderOf(canvas, node);
+  const order = node.longfilmFrame && orderInFilm(canvas, node);
   const lead = order?.pictures.find(({ longfilmAnchor }) => longfilmAnchor);
   if (!lead) return "";
   return lead.recoveryId || isShotRunning(canvas, lead)
