@@ -120,31 +120,31 @@ function castOn({ longform }: LongNode, { longform: record, prompt = "" }: LongN
 export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode) {
   if (!isUsersPrompt(shot)) return;
   const { longform: record, prompt = "" } = shot;
-  const { text, line, looks, beats, style, soundscape, isAsWritten, ...own } = piecesOn(canvas, group, shot);
-  const before = { ...record, prompt: own.before, line: record.dialogue ?? "" };
+  const { isAsWritten, ...card } = piecesOn(canvas, group, shot);
+  const before = { ...record, prompt: card.before, line: record.dialogue ?? "" };
   const given = {
     ...before,
-    prompt: text,
+    prompt: card.text,
     // Of a text that is sent as it stands, the lines are read there.
-    line: isAsWritten ? before.line : line || before.line,
-    characters: castOn(group, shot, looks),
+    line: (!isAsWritten && card.line) || before.line,
+    characters: castOn(group, shot, card.looks),
   };
   const now = asRewritten(given, before, peopleListed(canvas, group), calledIn(group, shot));
-  const isRecast = now.characters?.join() !== record.characters?.join();
+  const isRecast = now.characters?.join() !== before.characters?.join();
   Object.assign(record, {
     characters: now.characters,
     said: now.said,
     rawPrompt: now.prompt,
-    dialogue: isAsWritten ? line : line && now.line,
+    dialogue: isAsWritten ? card.line : card.line && now.line,
     structured: isAsWritten,
-    looks,
-    beats: beats?.map((one, at) => ({ line: "", ...record.beats?.[at], prompt: one })) ?? [],
-    ...(style !== undefined && { style }),
-    ...(soundscape !== undefined && { soundscape }),
+    looks: card.looks,
+    beats: card.beats?.map((one, at) => ({ line: "", ...before.beats?.[at], prompt: one })) ?? [],
+    style: card.style ?? before.style,
+    soundscape: card.soundscape ?? before.soundscape,
   });
   const isOther =
-    looks !== before.looks ||
-    (!isAsWritten && (now.prompt !== before.rawPrompt || record.dialogue !== before.dialogue));
+    record.looks !== before.looks ||
+    (!isAsWritten && (record.rawPrompt !== before.rawPrompt || record.dialogue !== before.dialogue));
   // Of a planned text the first frame is told, too.
   const planned = { ...before, prompt: before.structured ? before.prompt : (before.rawPrompt ?? "") };
   const cast = isRecast || isOther ? retellFrame(canvas, group, shot, planned) : undefined;
