@@ -87,15 +87,6 @@ function lineNow(parts: Part[], turns: Turn[], line: string): string {
   return said.join("\n");
 }
 
-/** What was typed among words that the program says anew. */
-function typedAmong({ was, now }: Part): string {
-  let [from, end] = [0, 0];
-  while (from < was.length && was[from] === now[from]) from += 1;
-  while (end < Math.min(was.length, now.length) - from && was.at(-1 - end) === now.at(-1 - end)) end += 1;
-  const typed = now.slice(from, now.length - end);
-  return /[\p{L}\p{N}]/u.test(typed) ? typed.trim() : "";
-}
-
 /** What stands on a card in the place of each piece that the program has written there. */
 export function piecesOnCard(
   prompt: string,
@@ -142,11 +133,13 @@ export function piecesOnCard(
   if (!isFound)
     return { ...asItStands, text: prompt, line: turns.length > 0 ? "" : dialogue, isAsWritten: false };
 
+  // What was typed among words that the program says anew is told with what happens.
   const shown: string[] = [];
   let typed = "";
   for (const part of parts) {
     if (part.kind === "shown") shown.push(typed + part.now);
-    typed = part.kind === "shown" ? "" : typed + (isTypedIn(part) ? typedAmong(part) : "");
+    if (part.kind === "shown") typed = "";
+    else if (isTypedIn(part) && /[\p{L}\p{N}]/u.test(part.typed)) typed += part.typed.trim();
   }
   shown.push([shown.pop(), typed].filter(Boolean).join(" "));
   const text = shown.join(" ");

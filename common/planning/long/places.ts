@@ -59,6 +59,8 @@ export interface Part {
   kind?: string;
   was: string;
   now: string;
+  /** Of `now`, the signs that are new. */
+  typed: string;
 }
 
 /**
@@ -66,7 +68,7 @@ export interface Part {
  * their order, or not at all. What was typed between two that touch begins the second.
  */
 export function partsOf(written: string, prompt: string, pieces: Piece[]): Part[] {
-  let [end, endNow] = [0, 0];
+  let end = 0;
   const found = pieces.flatMap(({ text, opening = "", ...piece }) => {
     const at = text ? written.indexOf(opening + text, end) : -1;
     if (at < 0) return [];
@@ -84,14 +86,20 @@ export function partsOf(written: string, prompt: string, pieces: Piece[]): Part[
       ? (places.slice(0, at).findLast(isKept) ?? -1) + 1
       : (places.slice(at).find(isKept) ?? prompt.length);
   }
-  end = 0;
-  const parts = found.flatMap(({ kind, from, to, isName = false }, at): Part[] => {
+  const kept = new Set(places);
+  const parts: Part[] = [];
+  let [last, lastNow] = [0, 0];
+  function add(kind: string | undefined, to: number, toNow: number) {
+    const now = prompt.slice(lastNow, toNow);
+    const typed = now.split("").filter((_, at) => !kept.has(lastNow + at));
+    parts.push({ kind, was: written.slice(last, to), now, typed: typed.join("") });
+    [last, lastNow] = [to, toNow];
+  }
+  for (const [at, { kind, from, to, isName = false }] of found.entries()) {
     const next = found[at + 1];
-    const begin = borderOf(from, !isName);
-    const until = next?.from === to ? borderOf(to, !next.isName) : borderOf(to, isName);
-    const around = { was: written.slice(end, from), now: prompt.slice(endNow, begin) };
-    [end, endNow] = [to, until];
-    return [around, { kind, was: written.slice(from, to), now: prompt.slice(begin, until) }];
-  });
-  return [...parts, { was: written.slice(end), now: prompt.slice(endNow) }];
+    add(undefined, from, borderOf(from, !isName));
+    add(kind, to, borderOf(to, next?.from === to ? !next.isName : isName));
+  }
+  add(undefined, written.length, prompt.length);
+  return parts;
 }
