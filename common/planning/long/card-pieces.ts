@@ -87,6 +87,18 @@ function lineNow(parts: Part[], turns: Turn[], line: string): string {
   return said.join("\n");
 }
 
+/** What happens, in each inner shot. What was typed among words that the program says anew is told there, too. */
+function shownNow(parts: Part[], isTypedIn: (part: Part) => boolean): string[] {
+  const shown: string[] = [];
+  let typed = "";
+  for (const part of parts) {
+    if (part.kind === "shown") shown.push(typed + part.now);
+    if (part.kind === "shown") typed = "";
+    else if (isTypedIn(part) && /[\p{L}\p{N}]/u.test(part.typed)) typed += part.typed.trim();
+  }
+  return [...shown.slice(0, -1), [shown.at(-1), typed].filter(Boolean).join(" ")];
+}
+
 /** What stands on a card in the place of each piece that the program has written there. */
 export function piecesOnCard(
   prompt: string,
@@ -133,15 +145,7 @@ export function piecesOnCard(
   if (!isFound)
     return { ...asItStands, text: prompt, line: turns.length > 0 ? "" : dialogue, isAsWritten: false };
 
-  // What was typed among words that the program says anew is told with what happens.
-  const shown: string[] = [];
-  let typed = "";
-  for (const part of parts) {
-    if (part.kind === "shown") shown.push(typed + part.now);
-    if (part.kind === "shown") typed = "";
-    else if (isTypedIn(part) && /[\p{L}\p{N}]/u.test(part.typed)) typed += part.typed.trim();
-  }
-  shown.push([shown.pop(), typed].filter(Boolean).join(" "));
+  const shown = shownNow(parts, isTypedIn);
   const text = shown.join(" ");
   const [style, soundscape] = ["style", "soundscape"].map(
     (kind) => parts.find((part) => part.kind === kind && isOther(part))?.now,

@@ -17,10 +17,10 @@ function longestKept(was: string, now: string) {
   return longest;
 }
 
-/** Whoever has written something new has changed nothing: such texts have fewer signs in a row in common. */
+/** Whether the second is the first with changes. Two texts of their own have fewer signs in a row in common. */
 export const isChangedText = (was: string, now: string) => longestKept(was, now).length >= 8;
 
-/** A piece that stands in both, and there once, is the same one. */
+/** One that stands in both texts, and once in each. */
 function pieceKept(was: string, now: string, pieces: string[]) {
   const isOnce = (text: string, piece: string) => {
     const at = text.indexOf(piece);
@@ -65,7 +65,8 @@ export interface Part {
 
 /**
  * All parts of a text that was `written`, with what stands in their places now. The pieces stand in it word for word and in
- * their order, or not at all. What was typed between two that touch begins the second.
+ * their order, or not at all. What was typed between two that touch begins the second: 白发。 and 推开门, changed to
+ * 红发。慢慢推开门, are 红发。 and 慢慢推开门.
  */
 export function partsOf(written: string, prompt: string, pieces: Piece[]): Part[] {
   let end = 0;
@@ -79,7 +80,7 @@ export function partsOf(written: string, prompt: string, pieces: Piece[]): Part[
   whole.sort((a, b) => b.length - a.length);
   const places = placesOf(written, prompt, whole);
   const isKept = (place = 0) => place >= 0;
-  /** It stays behind the sign before it, or else before the one that follows; where that sign is gone, at the other. */
+  /** Where a border is now: behind the sign before it, or else before the next; where that is gone, at the other. */
   function borderOf(at: number, isBehind: boolean): number {
     const stays = isBehind ? isKept(places[at - 1]) : !isKept(places[at]);
     return stays
