@@ -52,10 +52,17 @@ export interface NewMember {
   nameless?: string;
 }
 
+const isFile = (name: string) => name.includes(".") && Boolean(mediaKindOf(name) || isTiff(name));
+
+/** What a file is called when tools and copies have written on behind its name: 林夏.png · 高清. */
+function fileIn(name: string): string {
+  const words = name.split(" ");
+  return words.slice(0, words.findIndex(isFile) + 1).join(" ") || name;
+}
+
 /** A file's name without its ending: "Dr. 林" and "精华液 2.0" have none. */
 function memberName({ name = "", nameless = NAMELESS }: NewMember): string {
-  const isFile = mediaKindOf(name) || isTiff(name);
-  return cutTo(isFile ? name.replace(/\.[^.]+$/, "") : name, NAME_LENGTH) || nameless;
+  return cutTo(isFile(name) ? name.replace(/\.[^.]+$/, "") : name, NAME_LENGTH) || nameless;
 }
 
 /** Takes in what is not there yet; answers the new members. They go into the section that is shown, or into none. */
@@ -74,7 +81,8 @@ export function addSubjectMembers(node: CanvasNode, items: NewMember[], isSeen =
     const heir = kept.length + added.length === 0 ? subject.lastMemberId : "";
     const member = {
       id: heir || subjectMemberId(),
-      name: memberName(item),
+      // Lines call whoever is seen there by this name.
+      name: memberName(isRole || subject.plevikSlot ? { ...item, name: fileIn(item.name ?? "") } : item),
       src,
       role,
       section: isSeen ? subject.subjectSection : "",

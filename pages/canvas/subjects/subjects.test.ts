@@ -53,6 +53,10 @@ test.each([
 
 test.each([
   ["Dr. 林.png", "Dr. 林"],
+  ["林夏.png · 高清", "林夏"],
+  ["阿凯.正面.jpg 副本 · 去背景", "阿凯.正面"],
+  ["Dr. 林", "Dr. 林"],
+  ["精华液 2.0 · PNG 图", "精华液 2.0 · PNG 图"],
   [".png", "替换图"],
 ])("who comes with %s into a re-creation is called %s", (given, name) => {
   const slot = canvas.addNode("subject", { plevikSlot: {} })!;

@@ -335,7 +335,7 @@ test("whoever is called as on their photo speaks in their own voice in each segm
   const { canvas, bench, fill, press, told } = await startWorkbench();
   bench().group.plevik.audioStrategy = "ai-voice";
   fill(0, "小美.png");
-  fill(1, "阿强.png");
+  fill(1, "阿强.png · 高清");
   const lines = ["小美：车修好了吗？\n阿强：小美，明天来取。", "阿强：骑走吧。"];
   for (const [at, { plevikShot }] of bench().shots.entries())
     canvas.nodeById(plevikShot.dialogueNodeId)!.text = lines[at];
