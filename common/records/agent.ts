@@ -333,6 +333,8 @@ export interface OrderedFilm {
   settings: string[];
   madeFrom: string[];
   prompt: string;
+  /** It is cut short. */
+  notice?: string;
 }
 
 /** A tool waits for the user's approval. */

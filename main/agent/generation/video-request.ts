@@ -146,6 +146,8 @@ interface Prepared {
   request: VideoOrder;
   /** The film will not be what the node asks for. */
   notice?: string;
+  /** Its model makes none as long as it was ordered; a film that follows another one is only as long as that. */
+  isCut?: boolean;
   /** The part of a longer film gets this length, which is not the one that it has there. */
   newLength?: number;
 }
@@ -178,7 +180,8 @@ function requestFor(
   if (!text) return { error: NO_PROMPT };
   const { seconds, ratio, resolution, longest } = takeFor(node, args, model);
   if (Number(args.seconds) > longest) return { error: `seconds 不能大于 ${longest}` };
-  const notice = args.seconds ? "" : shortened(node, seconds, longest);
+  // A model that was told how long the longest is, names that.
+  const notice = args.seconds && seconds < longest ? "" : shortened(node, seconds, longest);
   const planned = takeFor(node, { ...args, seconds: undefined }, model).seconds;
   const isRetimed = seconds !== planned || seconds < (node.span ?? 0) - UNNOTICED_SECONDS;
   if (isRetimed && node.lengthLock) return { error: `没有提交，也没有扣费：${node.lengthLock}` };
@@ -190,7 +193,7 @@ function requestFor(
     };
   return {
     request: { ...order, model, prompt: text, seconds, ratio, resolution },
-    ...(notice && { notice }),
+    ...(notice && { notice, isCut: seconds === longest }),
     ...(isRetimed && node.span && { newLength: seconds }),
   };
 }

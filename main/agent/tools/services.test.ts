@@ -183,6 +183,24 @@ it("a film's question names what will be sent, and not what its card says", asyn
   });
 });
 
+it.each<[string, object, object, string | undefined]>([
+  ["as long as its model makes them", { seconds: 10 }, {}, undefined],
+  ["longer", { seconds: 40 }, {}, "成片只有 15 秒"],
+  ["longer, and the call names the longest", { seconds: 40 }, { seconds: 15 }, "成片只有 15 秒"],
+  ["longer, and the call names a short one", { seconds: 40 }, { seconds: 6 }, undefined],
+  ["longer than the film that it follows", { seconds: 10 }, { order: { seconds: 6 } }, undefined],
+])(
+  "the question says when a film is cut short: ordered %s",
+  async (_, card, { order, ...args }: any, notice) => {
+    const videoInput = { variant: "video-fast", prompt: "海浪", ...order };
+    const film = { id: "film", type: "video", modelId: "video-fast", ...card, videoInput };
+    const context = { canvas: { call: async () => ({ ok: true, data: film }) } } as unknown as AgentContext;
+    const { orderedFilm } = createToolRegistry().get("submit_video_node")!;
+    const asked = await orderedFilm!({ node_id: "film", ...args }, context);
+    expect(asked?.notice).toEqual(notice && expect.stringContaining(notice));
+  },
+);
+
 it.each([
   ["audio", undefined],
   // By an earlier message.

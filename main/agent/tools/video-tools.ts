@@ -296,13 +296,14 @@ export const videoTools = [
     async orderedFilm(args, context) {
       const prepared = await prepareSubmission(args, context);
       if ("error" in prepared) return undefined;
-      const { node, request } = prepared;
+      const { node, request, notice, isCut } = prepared;
       const { model, seconds, ratio, resolution, prompt = "" } = request;
       const { madeFrom = [], prompt: words = prompt } = node.inWords ?? {};
       const id = asText(model);
       const name = mediaModelName("video", canvasVideoModelId(id) ?? id);
       const settings = [name, `${seconds} 秒`, asText(ratio), asText(resolution)].filter(Boolean);
-      return { title: node.title ?? "", settings, madeFrom, prompt: words };
+      const film = { title: node.title ?? "", settings, madeFrom, prompt: words };
+      return isCut ? { ...film, notice: `${notice}。` } : film;
     },
     estimateCredits: submissionCredits,
   }),

@@ -180,10 +180,11 @@ test("a film is shown as it will be sent, wherever its card lies", () => {
     settings: ["性价比版", "4 秒", "16:9"],
     madeFrom: ["保温杯", "林晚"],
     prompt: "@林晚回头",
+    notice: "成片只有 4 秒。",
   };
   void shell.openToolConfirm(film({ args: { node_id: "n", seconds: 10 }, film: ordered }));
   expect(dialogText()).toMatch(
-    /Shot 2 改过.*视频雨夜参数性价比版 · 4 秒 · 16:9参考素材保温杯、林晚.*@林晚回头/,
+    /成片只有 4 秒。Shot 2 改过.*视频雨夜参数性价比版 · 4 秒 · 16:9参考素材保温杯、林晚.*@林晚回头/,
   );
   expect(dialogText()).not.toContain("10");
   button("Reject").click();

@@ -121,6 +121,7 @@ export function warningOf(request: ConfirmRequest): string {
   const texts = [
     request.mayBePaid &&
       `上一次「${toolTitle(request)}」的结果未知，可能已经完成并计费。先看看画布，确实要再做一次才确认。`,
+    request.film?.notice,
     request.warning,
     request.tool === "submit_video_node" && canvas()?.changedSince(asText(request.args.node_id)),
   ];
