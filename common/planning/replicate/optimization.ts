@@ -86,16 +86,36 @@ export function withRetoldLines(text: string, compiled: string, prompt: string):
 
 const DEFINED = /^(<Subject \d+>): (.*?\(([^()\n]+)\)) from (@图\d+)/gm;
 
+/** The film has one, so its label stays. */
+const SOURCE_CLIP = /^(<Subject \d+>): [^(\n]* from (@视频\d+)/gm;
+/** People keep the source's names; a product is called as on its photo, and the next one by another name. */
+const PRODUCT = /Product anchor \(([^()\n]+)\)/g;
+
 /** For a later prompt: another picture changes the numbers of the others, but not what they are called. */
 export function forLaterPrompts(prompt: string, compiled: string): string {
   const defined = [prompt, compiled].find((text) => text.search(DEFINED) >= 0) ?? "";
-  const names = new Map(
-    [...defined.matchAll(DEFINED)].flatMap(([, tag, , name, label]) => [
-      [tag, name],
-      [label, name],
-    ]),
-  );
+  const names = new Map([...defined.matchAll(SOURCE_CLIP)].map(([, tag, label]) => [tag, label]));
+  for (const [, tag, what, name, label] of defined.matchAll(DEFINED)) {
+    const called = what.search(PRODUCT) === 0 ? what : name;
+    names.set(tag, called).set(label, called);
+  }
   return prompt.replace(DEFINED, "$2").replace(/<Subject \d+>(?!:)|@图\d+/g, (tag) => names.get(tag) ?? tag);
+}
+
+const productsIn = (prompt: string) =>
+  [...prompt.matchAll(DEFINED)].flatMap(([, , what]) => [...what.matchAll(PRODUCT)].map(([, name]) => name));
+
+/** What was written of a product is meant for the one that has taken its place. */
+export function withPresentProducts(own: OwnWords[], compiled: string, draft: string): OwnWords[] {
+  const [before, now] = [compiled, draft].map(productsIn);
+  // Where one has come or gone, nobody knows which is which.
+  if (before.length !== now.length) return own;
+  const present = (sentence: string) =>
+    sentence.replace(PRODUCT, (whole, name) => whole.replace(name, () => now[before.indexOf(name)] ?? name));
+  return own.map(({ written, dropped }) => ({
+    written: written.map(present),
+    dropped: dropped.map(present),
+  }));
 }
 
 export interface ShotOptimization {
@@ -114,8 +134,8 @@ export const optimizationOrder = ({ draft, own, language, voice }: ShotOptimizat
   [
     draft,
     ...own.flatMap(({ written, dropped }) => [
-      dropped.length > 0 && `手工删去：${dropped.join("\n")}`,
-      written.length > 0 && `手工补充：${written.join("\n")}`,
+      dropped.length > 0 && `手工删去：${dropped.join("\n").replace(PRODUCT, "$1")}`,
+      written.length > 0 && `手工补充：${written.join("\n").replace(PRODUCT, "$1")}`,
     ]),
     // A model may have worded an earlier change otherwise, so that a later one could not take its place.
     own.length > 1 && "以上改动有矛盾时，以后面的为准。",

@@ -8,6 +8,7 @@ import {
   optimizationOrder,
   ownWords,
   withoutLines,
+  withPresentProducts,
 } from "../../../../common/planning/replicate/optimization";
 import { holdsSpeech } from "../../../../common/prompts/speech";
 import { hasField } from "../../../../common/prompts/structured-prompt";
@@ -32,7 +33,7 @@ export function outdatedPromptOf(canvas: Canvas, segment: CanvasNode): string {
   const { optimizedFor, compiled } = segment.plevikShot;
   return (optimizedFor ? plevikReviewReady(segment) : !compiled || draft === compiled)
     ? ""
-    : "这一段的台词、素材或设置换过了，提示词还是照旧的写的。请用户在它的卡片上点「重跑本段」：那里会更新提示词，复核后再出片";
+    : `这一段的台词、素材或设置换过了，提示词还是照旧的写的。请用户在它的卡片上点「${segment.src ? "重跑本段" : "单独出片"}」：那里会更新提示词，复核后再出片`;
 }
 
 /** Why an agent's prompt is not taken: the next one would say what stands on the line's card. */
@@ -73,7 +74,7 @@ function taskOf(canvas: Canvas, shotId: string) {
   const [before, now] = [compiled, prompt].map((text) =>
     forLaterPrompts(canvas.promptTextForModel({ ...segment, prompt: text }), compiled),
   );
-  const own = ownWords(before, now, mark.own);
+  const own = withPresentProducts(ownWords(before, now, mark.own), compiled, draft);
   const formerLine = mark.compiledLine ?? mark.dialogue ?? "";
   return {
     draft,

@@ -440,7 +440,13 @@ describe("the review", () => {
     setFields(made, { status: "ready", src: media("new.mp4") });
     expect(outdatedPromptOf(canvas, made)).toBe("");
     fill(0, "他.png");
-    expect(outdatedPromptOf(canvas, made)).toContain("重跑本段");
+    for (const src of [media("new.mp4"), ""]) {
+      setFields(made, { src });
+      canvas.renderAll();
+      // What it tells the user to press is there.
+      const [, button] = /点「(.*?)」/.exec(outdatedPromptOf(canvas, made))!;
+      expect(canvas.nodeElement(made.id)!.textContent).toContain(button);
+    }
   });
 
   test("a finished segment whose keyframe is drawn anew is made again on its own card", async () => {
@@ -504,6 +510,28 @@ describe("the review", () => {
       expect(sent.optimize[1].prompt).not.toContain("旧台词");
     },
   );
+
+  test("what was written of a product and of the source's clip is told of those that are there now", async () => {
+    const { fill, sent, press, agree, modalRoot } = await startWorkbench();
+    const optimise = async (written = "") => {
+      await press("[data-plevik-prompt-modal]");
+      const box = document.querySelector<HTMLTextAreaElement>(".plevik-prompt")!;
+      box.value = box.value.replace("[Shot 1] ", `[Shot 1] ${written}`);
+      await press("[data-dialog-action='1']");
+      await agree("优化待处理的 1 段");
+      await expect.poll(() => modalRoot.textContent).toContain("确认生成 1 段");
+    };
+    fill(2, "红杯.png");
+    await optimise("<Subject 2> 冒着热气，动作照 <Subject 3>，墙上写着“红杯”。");
+    fill(0, "她.png");
+    fill(2, "金杯.png");
+    await optimise();
+    fill(2, "银杯.png");
+    await optimise();
+    expect(sent.optimize.map(({ prompt }) => /手工补充：.*/.exec(prompt)?.[0])).toEqual(
+      ["红杯", "金杯", "银杯"].map((cup) => `手工补充：${cup} 冒着热气，动作照 @视频1，墙上写着“红杯”。`),
+    );
+  });
 
   test("a line that was changed in a prompt goes onto its card when the next prompt is written, unless that has a newer one", async () => {
     const { canvas, bench, fill, sent, press, agree, modalRoot } = await startWorkbench();
