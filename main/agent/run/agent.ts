@@ -145,6 +145,7 @@ export function createRun(services: AgentServices, settings: AgentSettings, give
     others: (input.history ?? []).flatMap(({ nodes }) => recordsOf(nodes).map(({ id }) => String(id))),
     settledCards: [],
     outdated: 0,
+    hasOldJoin: false,
     auditedTable: null,
     emit(event) {
       const told = { ...event, runId: input.runId };

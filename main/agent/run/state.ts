@@ -262,6 +262,8 @@ export interface Run {
   settledCards: string[];
   /** How many films, pictures and sounds are still those that were made before the run has changed their prompts. */
   outdated: number;
+  /** A film was joined before the run has made a part of it anew. */
+  hasOldJoin: boolean;
   /** A storyboard table that may be written as it passed its check. */
   auditedTable: AuditedTable | null;
   flow?: RunFlow;

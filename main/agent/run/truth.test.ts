@@ -171,6 +171,27 @@ describe("the record of a run", () => {
     expect(record).toBe(count > 0 ? `${count} 个节点改过，还没有重新生成` : "");
   });
 
+  test.each<[string, string, Script]>([
+    ["made a part anew", "拼好的成片还是旧的", [submit("f1")]],
+    ["made another film anew", "", [submit("f2")]],
+    ["joined it again", "", [submit("f1"), call("video_stitch_clips")]],
+    ["joined it too early", "拼好的成片还是旧的", [call("video_stitch_clips"), submit("f1")]],
+  ])("tells that a joined film is old: a run has %s", async (_, record, script) => {
+    const nodes = ["f1", "f2", "all"].map((id) => ({ id, type: "video", status: "ready" }));
+    const call = async (tool: string, { id }: { id?: string } = {}) => {
+      const data =
+        tool === "canvas_list_nodes" ? { nodes } : { id, ...(id === "all" && { joinedFrom: ["f1"] }) };
+      return { ok: true, error: "", data };
+    };
+    const tools = [
+      paidTool(async ({ prompt }) => done({ node_id: String(prompt) }), { name: "submit_video_node" }),
+      paidTool(async () => done({ node_id: "new" }), { name: "video_stitch_clips", sideEffect: "canvas" }),
+    ];
+    const { run } = startAgent({ tools, services: { canvas: { call } as never } });
+    const said = { reply: "第一段重做了，成片也重新拼好了。" };
+    expect(await run([...script, said], { message: "第一段重做" })).toMatchObject({ ...said, record });
+  });
+
   const delegate = { kind: "delegate", brief: "写页面" };
   const codeAgent = { run: async () => ({ ok: false, status: "error" }) } as any;
   test.each<[string, boolean, Script, Partial<AgentRunInput>?, object[]?]>([

@@ -1,5 +1,5 @@
 import type { RunNode, ToolCallRecord } from "../../../common/records/agent";
-import { type NodeView, nodesIn } from "../../../common/records/node-view";
+import { type NodeView, nodeIn, nodesIn } from "../../../common/records/node-view";
 import { listOf, recordsOf } from "../../../common/values";
 import { FILMS_FOLLOW } from "../unattended";
 import { wantsMedia } from "./reading";
@@ -147,15 +147,29 @@ function outdatedIn({ state }: Run, nodes: NodeView[]): string[] {
   });
 }
 
+/** Whether a film lies there that was joined from one which the run has made anew, and none was joined since. */
+async function hasOldJoin({ state, context }: Run, nodes: NodeView[]): Promise<boolean> {
+  const calls = state.toolCalls.filter(({ ok, isEarlier }) => ok && !isEarlier);
+  const since = calls.slice(calls.findLastIndex(({ tool }) => tool === "video_stitch_clips") + 1);
+  const anew = since.filter(({ tool }) => tool === "submit_video_node").flatMap(idsOf);
+  for (const { id } of anew.length > 0 ? nodes.filter(({ type }) => type === "video") : []) {
+    const film = nodeIn(await context.canvas.call("canvas_get_node", { id }).catch(() => undefined));
+    if (film?.joinedFrom?.some((part) => anew.includes(part))) return true;
+  }
+  return false;
+}
+
 /** The user may have ordered or deleted some of them while the run was still at work. */
 export async function lookAtCards(run: Run) {
   const { canvas, workspace } = run.context;
   const cards = laidCards(run);
-  if (cards.size === 0 && !run.state.toolCalls.some(({ rewords }) => rewords)) return;
+  const hasMade = ({ rewords, tool }: ToolCallRecord) => rewords || tool === "submit_video_node";
+  if (cards.size === 0 && !run.state.toolCalls.some(hasMade)) return;
   const listed = await canvas.call("canvas_list_nodes", {}).catch(() => undefined);
   if (!listed?.ok) return;
   const nodes = nodesIn(listed);
   run.outdated = outdatedIn(run, nodes).length;
+  run.hasOldJoin = await hasOldJoin(run, nodes);
   // On another project they would all be missing.
   const isHome = workspace === (run.input.workspace ?? "");
   run.settledCards = [...cards.keys()].filter((id) => {
@@ -252,6 +266,7 @@ export function recordOf(run: Run, underWay: readonly string[] = []): string {
     }),
     lacksPost(run) && "作品已填好，还没有发布",
     run.outdated > 0 && `${run.outdated} 个节点改过，还没有重新生成`,
+    run.hasOldJoin && "拼好的成片还是旧的",
   ].filter(Boolean);
   return facts.join(" · ") || (madeAnything(run) ? "" : NOTHING_DONE);
 }
