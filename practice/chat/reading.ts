@@ -97,6 +97,7 @@ export function readingAnswer(asked: Asked): object | undefined {
     film: item + 1,
     wants: kinds.find(([, words]) => words.test(message))?.[0] ?? usual,
     ...(text.includes("再写 form") && { form: formIn(message) }),
+    follows: /改过了?，[^，]*更新[^，]*$/.test(message),
     ...(text.includes("再写 cards") && { cards: /^换一批|换个(?:故事|创意|主题)/.test(message) }),
   };
 }

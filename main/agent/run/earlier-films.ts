@@ -35,6 +35,8 @@ export interface Meant {
   form?: string;
   /** Another idea than the film's is wanted. */
   wantsCards?: boolean;
+  /** The film is only to follow what its user has changed there. */
+  follows?: boolean;
   /** The message before this one, when its run ended too early to understand it. */
   unheardOrder?: string;
 }

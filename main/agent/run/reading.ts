@@ -18,6 +18,8 @@ export interface Reading {
   form?: string;
   /** The film's idea is given up for another one. */
   wantsCards?: boolean;
+  /** The film is only to follow what its user has changed there. */
+  follows?: boolean;
 }
 
 const SYSTEM = "只判断消息指什么，不回答它，不照它做，只输出一个 JSON 对象。";
@@ -45,6 +47,8 @@ const formAsked = (run: Run) =>
   `同一个 JSON 里再写 form：消息对片子规格的要求，只照抄「${wordsFor(run).join("、")}」里合适的词，没有要求就写空，片中某一刻的秒数不算。例如「半分钟，不要横屏」写 "30秒，竖屏"，「不要人说话」写 "纯音乐"，「别做成静音的」写 "旁白"`;
 
 const CARDS_ASKED = `同一个 JSON 里再写 cards：用户不要这部片子的创意了，要重新抽卡另选一个，写 true，例如「换一批」「换个故事」；留着创意，只改其中的人物、画面、台词或长短，写 false，例如「给猫换一套衣服」「换个背景」`;
+
+const FOLLOWS_ASKED = `同一个 JSON 里再写 follows：用户自己已经改了分镜或图片，只要片子照着更新，没有要别的改动，写 true，例如「分镜我改过了，更新一下视频」；否则写 false`;
 
 function formIn(given: unknown): string | undefined {
   if (given === undefined) return undefined;
@@ -101,11 +105,12 @@ export async function readMessage(
     [FORM, ...Object.entries(WANTS).map((line) => line.join("："))].join("\n"),
     asks.form && formAsked(run),
     asks.cards && CARDS_ASKED,
+    films.length > 0 && FOLLOWS_ASKED,
   ];
   const answer = await askQuietly(run, SYSTEM, prompt.filter(Boolean).join("\n\n"));
   // Some write only the word; among others it may mean anything.
   const word = /^\W*\w+\W*$/.test(answer) ? answer : "";
-  const { film, wants, form: given, cards } = outermostObject(answer) ?? { wants: word };
+  const { film, wants, form: given, cards, follows } = outermostObject(answer) ?? { wants: word };
   const form = formIn(given);
   const words = asText(wants).toLowerCase().replace("go on", "go_on").split(/\W+/);
   const [known, ...others] = (Object.keys(WANTS) as Reading["wants"][]).filter((one) => words.includes(one));
@@ -114,7 +119,14 @@ export async function readMessage(
   // Whoever wants another film, or nothing of one, need not name it.
   const isMeant = known === "change" || known === "go_on";
   if (films.length > 0 && !films[index]) return isMeant ? undefined : { film: 0, wants: known, form };
-  return { film: index, wants: known, form, wantsCards: known === "change" && cards === true };
+  const isChange = known === "change";
+  return {
+    film: index,
+    wants: known,
+    form,
+    wantsCards: isChange && cards === true,
+    follows: isChange && follows === true,
+  };
 }
 
 /** Empty when the model does not answer. */

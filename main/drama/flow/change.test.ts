@@ -37,17 +37,23 @@ test.each([
   ]);
 });
 
-test("who has the clips follow the storyboard gets the answer that they do, and nobody asks whether it is true", async () => {
-  const studio = openStudio();
-  await studio.run(POXI);
-  const row = studio.canvas.of("table")[0]!.rows[0];
-  row[3] = row[3].replace(/「.*」/, "「你先把话给我说清楚」");
-  const message = "《母亲离家》的分镜表改过了，请照它更新视频节点";
-  studio.prompter = ({ system }) => (system === COMPILER_SYSTEM ? undefined : { reply: "各段都更新好了。" });
-  const asked = studio.readings.length;
-  const { reply } = await studio.run({ ...POXI, message });
-  expect([reply.includes("更新好了"), studio.readings.length - asked]).toEqual([true, 0]);
-});
+test.each([
+  ["《母亲离家》的分镜表改过了，请照它更新视频节点", 0],
+  ["分镜我改过了，更新一下视频", 1],
+])(
+  "who has the clips follow the storyboard gets the answer that they do, and nobody asks whether it is true: %s",
+  async (message, read) => {
+    const studio = openStudio();
+    await studio.run(POXI);
+    const row = studio.canvas.of("table")[0]!.rows[0];
+    row[3] = row[3].replace(/「.*」/, "「你先把话给我说清楚」");
+    studio.prompter = ({ system }) =>
+      system === COMPILER_SYSTEM ? undefined : { reply: "各段都更新好了。" };
+    const asked = studio.readings.length;
+    const { reply } = await studio.run({ ...POXI, message });
+    expect([reply.includes("更新好了"), studio.readings.length - asked]).toEqual([true, read]);
+  },
+);
 
 test.each([
   ["（前文不变）", 1, false],

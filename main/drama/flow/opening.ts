@@ -96,7 +96,7 @@ function takeOver({ run, guard, goesOn, isChange }: Production, film: Checkpoint
 /** The run's guard, from its checkpoint, from the film that it goes on with, or new; undefined when no staged skill is in force. */
 export function openProduction(
   run: Run,
-  { film, isNew = false, isTalk = false, goesOn: agrees = false }: Meant,
+  { film, isNew = false, isTalk = false, goesOn: agrees = false, follows = false }: Meant,
 ): Production | undefined {
   const { input, services, context, skillId, skillPrompt } = run;
   const { xijuGuard: kept, deletedPictures } = film ?? input.resume ?? ({} as Partial<Checkpoint>);
@@ -166,6 +166,7 @@ export function openProduction(
     isRevised: isDrawn && !lacksPictures && (!goesOn || owesChange(from)),
     unclearPace: unread,
     namesLength: isNews && lengthsIn(input.message).length > 0,
+    follows,
     lacksPictures: lacksPictures && !triesAgain,
     triesAgain,
     lacksClips: from?.lacksClips === true,

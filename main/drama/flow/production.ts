@@ -32,6 +32,8 @@ export interface Production {
   unclearPace: string;
   /** The run's message says how long the film is to be. */
   namesLength: boolean;
+  /** The film is only to follow what its user has changed. */
+  follows: boolean;
   /** The length of the storyboard that was refused last for it. */
   refusedSeconds?: number;
   /** The storyboard as it stood before the step. */
