@@ -190,7 +190,7 @@ export interface OwnWord {
   wordsOnly?: boolean;
   /** It is still to be done. */
   isPromise?: boolean;
-  /** It tells of something on the canvas that has been changed. Undefined when the model does not say. */
+  /** It tells of something that has been changed, kept or set. Undefined when the model does not say. */
   isClaim?: boolean;
 }
 

@@ -44,7 +44,7 @@ const NOTHING_FOLLOWS =
   "写出 reply 这次运行就结束了，不会在后台接着做。还有没做完的，现在就调用工具做；已经做好的不要再做一次。做不到就如实说明原因。";
 /** Nothing of it is kept: a claim must not come back as the answer. */
 const NOT_CHANGED =
-  "这次运行还没有改动任何东西，片子还是原来的样子。现在就调用工具去改；本来就是这样，或者做不到，就如实说明。用户没有看到上面的回答：他要的只是其中的文字，就把它完整地再写一次。";
+  "这次运行还没有改动、保存或设置任何东西，一切还是原来的样子。现在就调用工具去做；本来就是这样，或者做不到，就如实说明。用户没有看到上面的回答：他要的只是其中的文字，就把它完整地再写一次。";
 const NOT_DONE_YET =
   "这次运行里你还没有照用户的消息改动片子。还有没做的，现在就调用工具去改；没有了，就把上面的回答原样再写一次，用户还没有看到它。";
 const OR_AS_IT_WAS =
@@ -174,16 +174,16 @@ async function breaksOff(run: Run, reply: string, isPromise: boolean): Promise<b
 }
 
 /**
- * Whether the reply may call a film changed that is as it was. After a no its user knows. Where the message was read, it is
- * known whether it wants a change. Beside a film that the canvas has planned, whose frame says how it is changed, a reply is
- * not judged that is no claim by its model's own word: thanks cost no second request.
+ * Whether the reply may call done what is as it was. After a no its user knows. Where the message was read, it is known
+ * whether it wants a change. Else its model's own word tells, so thanks cost no second request; without one only a film that
+ * the canvas has planned, whose frame says how it is changed, is worth the question.
  */
 async function mayClaim(run: Run, isClaim?: boolean): Promise<boolean> {
   const { state, declined, flow, context } = run;
   const isUnclear = state.toolCalls.some((call) => call.isUnclear);
   if (isUnclear || madeAnything(run, run.passedOn) || [...declined.values()].some(Boolean)) return false;
   if (flow?.wantsChange !== undefined) return flow.wantsChange;
-  if (isClaim === false) return false;
+  if (isClaim !== undefined) return isClaim;
   const listed = await context.canvas.call("canvas_list_nodes", {}).catch(() => undefined);
   return nodesIn(listed).some((node) => fieldsOf(node).note);
 }
@@ -246,8 +246,10 @@ export async function correction(
   run.isSentOn ||= isBroken;
   if (isBroken && (run.hasCalled || state.toolCalls.length > 0))
     return buildDeliverableNudge(run, NOTHING_FOLLOWS) + OR_AS_IT_WAS;
+  // What an order lacks is told below without a question.
+  const ownWord = isClaim && asks && (talks || deliverableGap(run)) ? undefined : isClaim;
   // 改成 orders nothing by itself. What is only promised is not called done.
-  if (!isWhole && !isPromise && (await mayClaim(run, isClaim)) && (await claimsChange(run, reply)))
+  if (!isWhole && !isPromise && (await mayClaim(run, ownWord)) && (await claimsChange(run, reply)))
     return madeAnything(run) ? NOT_DONE_YET : NOT_CHANGED;
   // Small talk is answered as it comes.
   if (!asks) return (isPromise && talks) || isBroken ? NOTHING_CALLED + OR_AS_IT_WAS : "";

@@ -725,6 +725,19 @@ describe("a reply without work", () => {
     expect([reply, requests.length]).toEqual([said.reply, script.length]);
   });
 
+  const KEPT = { reply: "记住了，明早八点提醒你！", changed: "明早的提醒" };
+  const PAINTED = { reply: "画好了！", changed: "猫" };
+  test.each<[string, string, Script]>([
+    ["is told, and does it", "明早八点提醒我浇花", [KEPT, { is: true }, paint, KEPT]],
+    ["is not asked for thanks", "谢谢", [{ reply: "不客气，都记好了！", changed: "" }]],
+    ["is not asked where the order itself tells", "画一只猫", [PAINTED, paint, PAINTED]],
+  ])("nor is anything else called done that nobody has done: its model %s", async (_, message, script) => {
+    const { run, requests } = startAgent({ tools: [paidTool(async () => done())] });
+    const { reply } = await run([...script], { message });
+    expect(requests).toHaveLength(script.length);
+    expect(script.at(-1)).toMatchObject({ reply });
+  });
+
   test("an offer that can be read already stays when its user stops the run that still judges it", async () => {
     const stop = new AbortController();
     const flowFor = () => ({ leads: () => false, wantsChange: true });
