@@ -69,6 +69,16 @@ test("a window whose canvas could not be saved stays until its user gives the ed
   await expect.poll(mainWindow.get).toBeUndefined();
 });
 
+test("on a Mac the hint at closing tells of no tray and no double click", () => {
+  const { life, host, show } = createTestLife({ tray: true });
+  const mainWindow = createMainWindow({ host, life, log: () => undefined, platform: "darwin" });
+  mainWindow.hideWhile(() => true);
+  mainWindow.show();
+  mainWindow.get()!.close();
+  const [[hint]] = show.mock.calls;
+  expect(JSON.stringify(hint)).toMatch(/菜单栏(?!.*(?:托盘|双击))/);
+});
+
 test.each([
   [true, 0, 1],
   [false, 1, 0],

@@ -89,9 +89,14 @@ export function createMainWindow({ host, life, log, platform = process.platform 
     window?.hide();
     if (!hintShown && life.hasTray()) {
       hintShown = true;
+      // On a Mac a press on the icon opens its menu.
+      const [place, way] =
+        platform === "darwin"
+          ? ["菜单栏", "点菜单栏里的图标可回到主界面，也可彻底退出。"]
+          : ["托盘", "双击托盘图标可回到主界面，右键可彻底退出。"];
       const notice = {
-        title: "Kelvo Design 已最小化到托盘",
-        body: "后台定时任务与消息通道将继续运行。双击托盘图标可回到主界面，右键可彻底退出。",
+        title: `Kelvo Design 已最小化到${place}`,
+        body: `后台定时任务与消息通道将继续运行。${way}`,
         onClick: show,
       };
       host.notifications.show(notice).catch(() => undefined);
