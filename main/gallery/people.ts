@@ -54,7 +54,7 @@ export function createPeople({ userData, pictures, materials, media, ensureCache
   }
 
   function nameFrom(title: unknown): string {
-    const name = [...trimmedText(title)].slice(0, PORTRAIT_NAME_LENGTH).join("").trim();
+    const name = [...trimmedText(title).normalize()].slice(0, PORTRAIT_NAME_LENGTH).join("").trim();
     if (contentRoute(name) === "refused") {
       throw new MediaError("人物库不能收入涉及未成年人的色情内容", "CONTENT_REFUSED");
     }

@@ -210,7 +210,7 @@ export function createFolderTools({ workspace, documents, log }: FolderToolOptio
     if (!root) return refusal("当前画布尚未绑定本地项目文件夹");
     const file = locate(args.rel, root, "只能导入文件，不能导入目录");
     if (typeof file === "string") return refusal(file);
-    const title = trimmedText(args.title).slice(0, 80) || basename(file.path);
+    const title = trimmedText(args.title).slice(0, 80) || basename(file.path).normalize();
     if (MEDIA.includes(file.kind)) return importMedia(file, title, context);
     if (file.kind === "doc" || file.kind === "text") return importText(file, root, title, context);
     return refusal(`暂不支持导入此类型文件：${basename(file.path)}`);

@@ -2,6 +2,7 @@
 
 import { beforeEach, expect, test, vi } from "vitest";
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue";
+import { normalizePromptMentions } from "../../../common/models/prompt-labels";
 import { videoRefIssues } from "../../../common/models/reference-issues";
 import type { ImportedItem } from "../../../common/records/media";
 import { wholeBridge } from "../../../tests/support/bridge";
@@ -73,6 +74,13 @@ test("a batch lands on a grid, and one broken file keeps nobody else out", async
   expect(canvas.state.nodes[1]).toMatchObject({ text: "一\n二\n三", height: 175 });
   expect(canvas.state.selected).toEqual(new Set([canvas.state.nodes[2].id]));
   expect(toasts).toEqual(["已导入 3 个素材到画布", "坏.png：文件已损坏（另有 1 个文件没有导入）"]);
+});
+
+test("a picture that a Mac has named is meant by the name that somebody types", async () => {
+  await canvas.importDroppedFiles([entry("Zoe\u0301.png")]);
+  const card = canvas.addNode("image", { within: true })!;
+  canvas.connectNodes(canvas.state.nodes[0].id, card.id);
+  expect(normalizePromptMentions(canvas.scene, card, "@Zo\u00e9 在海边")).toBe("@图1 在海边");
 });
 
 test("a file that nothing can open is a failure and leaves no copy, a film that only the page cannot play is none", async () => {

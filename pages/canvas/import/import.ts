@@ -103,7 +103,9 @@ export function installImport(canvas: Canvas) {
   async function importSingleFile(file: FileEntry): Promise<ImportResult> {
     const notice = setInterval(() => canvas.toast(`正在导入 ${file.name}…`), NOTICE_MS);
     try {
-      return await take(file);
+      const result = await take(file);
+      // A Mac writes the é of a file's name in two signs, and people type one.
+      return result.ok ? { ...result, title: result.title.normalize() } : result;
     } finally {
       clearInterval(notice);
     }

@@ -72,13 +72,13 @@ export function installReferencePicker(canvas: Canvas) {
       // Others may have added references while this one came.
       if (!target || "refusal" in judge(target, file) || result.kind === "document") return;
       canvas.ensureGeneration(target);
-      const { kind, src } = result;
+      const { kind, src, title: name } = result;
       const mime = kind === "video" && { mime: /\.webm$/i.test(file.name) ? "video/webm" : "video/mp4" };
       const measured = size && { mediaWidth: size.width, mediaHeight: size.height };
-      target.references.push({ id: newId(), name: file.name, src, kind, ...mime, ...measured });
+      target.references.push({ id: newId(), name, src, kind, ...mime, ...measured });
       // Other cards say what of it would be cropped, and leave the shape to the user.
       if (transfers(target)) canvas.matchPortrait({ type: kind, src, ...measured }, target);
-      if (target.type === "audio") target.audioVoiceName ||= file.name.replace(/\.[^.]+$/, "");
+      if (target.type === "audio") target.audioVoiceName ||= name.replace(/\.[^.]+$/, "");
     });
   }
 

@@ -48,7 +48,7 @@ function attachmentFileName({ name, title, src }: AttachmentSource): string {
 export function normalizedChatAttachment(source: AttachmentSource | null | undefined): ChatAttachment | null {
   if (!source) return null;
   const kind = attachmentKind(source);
-  const title = source.title || source.name || "附件";
+  const title = (source.title || source.name || "附件").normalize();
   const isText = kind === "text" || kind === "table";
   const text = String(source.text ?? "");
   const src = isText ? "" : source.src || "";

@@ -82,7 +82,7 @@ export function installNineReferences(canvas: Canvas) {
         for (const file of small.slice(0, free)) {
           const kept = await canvas.importSingleFile(file);
           if (!kept.ok) throw new Error(`${file.name}：${kept.error}`);
-          if (kept.kind === "image") pictures.push({ name: file.name, src: kept.src });
+          if (kept.kind === "image") pictures.push({ name: kept.title, src: kept.src });
         }
         tell((await land(project, node.id, pictures)) ?? 0);
         if (small.length > free) canvas.toast(`最多 ${NINE_REF_LIMIT} 张参考图`, "alert");
