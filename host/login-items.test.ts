@@ -22,29 +22,36 @@ test("the entry starts this installation, wherever it lies, and another's entry 
   expect(await here.enabled()).toBe(false);
 });
 
-test("on a Mac an earlier version's entry still counts, and from then on finds Homebrew's programs", async () => {
-  const home = mkdtempSync(join(tmpdir(), "kelvo-"));
-  const at = (script: string) =>
-    createLoginItems({ run, id: "a.b", name: "K", command: ["/opt/node", script], home, platform: "darwin" });
-  const file = join(home, "Library/LaunchAgents/a.b.plist");
-  mkdirSync(dirname(file), { recursive: true });
-  const earlier = `<?xml version="1.0" encoding="UTF-8"?>
-<plist version="1.0"><dict>
-<key>Label</key><string>a.b</string>
-<key>ProgramArguments</key><array><string>/opt/node</string><string>/我的 K/index.js</string></array>
-<key>RunAtLoad</key><true/>
-</dict></plist>
-`;
-  writeFileSync(file, earlier);
-  expect(await at("/elsewhere/index.js").enabled()).toBe(false);
-  expect(readFileSync(file, "utf8")).toBe(earlier);
-  for (let start = 0; start < 2; start += 1) {
-    expect(await at("/我的 K/index.js").enabled()).toBe(true);
-    expect(readFileSync(file, "utf8")).toMatch(
-      /<key>PATH<\/key><string>\/opt\/homebrew\/bin:.*<key>ProcessType<\/key><string>Interactive</s,
+// The entry is a script of the shell.
+test.skipIf(process.platform === "win32")(
+  "on a Mac an entry of any version still counts, and from then on starts the program from Terminal",
+  async () => {
+    const home = mkdtempSync(join(tmpdir(), "kelvo-"));
+    const node = join(home, "node");
+    const script = "/我的 K's $HOME/index.js";
+    const at = (script: string) =>
+      createLoginItems({ run, id: "a.b", name: "K D", command: [node, script], home, platform: "darwin" });
+    const file = join(home, "Library/LaunchAgents/a.b.plist");
+    mkdirSync(dirname(file), { recursive: true });
+    const started = `<key>ProgramArguments</key><array><string>${node}</string><string>${script}</string></array>`;
+    for (const more of ["", "<key>ProcessType</key><string>Interactive</string>\n"]) {
+      const earlier = `<plist version="1.0"><dict>\n${started}\n${more}</dict></plist>\n`;
+      writeFileSync(file, earlier);
+      expect(await at("/elsewhere/index.js").enabled()).toBe(false);
+      expect(readFileSync(file, "utf8")).toBe(earlier);
+      for (let start = 0; start < 2; start += 1) expect(await at(script).enabled()).toBe(true);
+    }
+    expect(await at("/elsewhere/index.js").enabled()).toBe(false);
+
+    writeFileSync(join(home, "open"), '#!/bin/sh\necho "$3" && exec "$4"\n', { mode: 0o755 });
+    writeFileSync(node, '#!/bin/sh\necho "$1"\n', { mode: 0o755 });
+    const [, program, ...args] = [...readFileSync(file, "utf8").matchAll(/<string>(.*?)<\/string>/gs)].map(
+      ([, text]) => text.replaceAll("&lt;", "<").replaceAll("&gt;", ">").replaceAll("&amp;", "&"),
     );
-  }
-});
+    const env = { PATH: `${home}:${process.env.PATH}`, TMPDIR: home };
+    expect((await run(program, args, { env })).stdout.toString()).toBe(`Terminal\n${script}\n`);
+  },
+);
 
 test("on Windows too the entry of another installation is not taken for this one's", async () => {
   const at = (script: string, printed: Buffer) =>

@@ -32,19 +32,23 @@ const xml = (text: string) => text.replaceAll("&", "&amp;").replaceAll("<", "&lt
 const desktopEntry = ({ name, command }: LoginItemsOptions) =>
   `[Desktop Entry]\nType=Application\nName=${name}\nExec=${command.map(quoted).join(" ")}\nX-GNOME-Autostart-enabled=true\n`;
 
-/** Else the program finds nothing of Homebrew, and the system holds it back with all that it starts. */
-const AS_FROM_A_TERMINAL = `<key>EnvironmentVariables</key><dict>
-<key>PATH</key><string>/opt/homebrew/bin:/usr/local/bin:/usr/bin:/bin:/usr/sbin:/sbin</string>
-</dict>
-<key>ProcessType</key><string>Interactive</string>
-`;
+/**
+ * Started by the system itself the program would find nothing of Homebrew, be held back with all that it starts, and wait
+ * for ever for the microphone, which macOS only lets applications ask for.
+ */
+const IN_TERMINAL = `file="$(mktemp -d)/$0.command"
+printf '#!/bin/bash\\nexec%s\\n' "$(printf ' %q' "$@")" > "$file"
+chmod +x "$file"
+open -g -a Terminal "$file"`;
 
-const launchAgent = ({ id, command }: LoginItemsOptions) => `<?xml version="1.0" encoding="UTF-8"?>
+const strings = (texts: string[]) => texts.map((one) => `<string>${xml(one)}</string>`).join("");
+
+const launchAgent = ({ id, name, command }: LoginItemsOptions) => `<?xml version="1.0" encoding="UTF-8"?>
 <plist version="1.0"><dict>
 <key>Label</key><string>${xml(id)}</string>
-<key>ProgramArguments</key><array>${command.map((one) => `<string>${xml(one)}</string>`).join("")}</array>
+<key>ProgramArguments</key><array>${strings(["/bin/bash", "-c", IN_TERMINAL, name, ...command])}</array>
 <key>RunAtLoad</key><true/>
-${AS_FROM_A_TERMINAL}</dict></plist>
+</dict></plist>
 `;
 
 export function createLoginItems(options: LoginItemsOptions): LoginItems {
@@ -83,7 +87,7 @@ export function createLoginItems(options: LoginItemsOptions): LoginItems {
       const found = existsSync(file) ? readFileSync(file, "utf8") : "";
       if (found === content) return true;
       // An entry of another installation does not start this one; one of an earlier version does.
-      if (found !== content.replace(AS_FROM_A_TERMINAL, "")) return false;
+      if (!found.includes(`<array>${strings(command)}</array>`)) return false;
       write();
       return true;
     },
