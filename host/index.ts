@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { createBrowserClipboard } from "./browser/clipboard";
 import { findBrowser } from "./browser/find";
+import { createUnseenPage } from "./browser/unseen-page";
 import { createBrowserWindows } from "./browser/windows";
 import { type Channels, createChannels } from "./channels";
 import { type Clipboard, createOwnClipboard } from "./clipboard";
@@ -104,13 +105,9 @@ export async function startHost(options: HostOptions): Promise<Host> {
     await server.close();
   });
   const ownClipboard = createOwnClipboard();
+  const evaluate = browserWindows && createUnseenPage({ server, running: browserWindows.running });
   const systemClipboard =
-    browserWindows &&
-    createBrowserClipboard({
-      server,
-      running: browserWindows.running,
-      copiedFiles: () => copiedFiles(run, callWindows),
-    });
+    evaluate && createBrowserClipboard({ evaluate, copiedFiles: () => copiedFiles(run, callWindows) });
   // Only a browser that we drive reaches the system's.
   const clipboard = () => (systemClipboard && windows.real ? systemClipboard : ownClipboard);
   return {
@@ -137,6 +134,7 @@ export async function startHost(options: HostOptions): Promise<Host> {
       name: options.name,
       screen,
       callWindows,
+      evaluate,
     }),
     power: createPower(callWindows),
     loginItems: createLoginItems({ run, id: options.id, name: options.name, command: options.command }),

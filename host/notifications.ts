@@ -1,3 +1,4 @@
+import type { Evaluate } from "./browser/unseen-page";
 import { findProgram, type Run } from "./system/run";
 import type { CallWindows } from "./win32/call";
 
@@ -7,7 +8,7 @@ export interface Notice {
   /** A picture file. */
   icon?: string;
   onClick?: () => void;
-  /** Withdraws the notice; macOS offers no way to. */
+  /** Withdraws the notice, except on macOS. */
   signal?: AbortSignal;
 }
 
@@ -17,6 +18,13 @@ export interface Notifications {
   /** Fails when the system refuses; a click is heard as long as the notice stands. */
   show(notice: Notice): Promise<void>;
 }
+
+const SHOW = `(title, body) => new Promise((resolve, reject) => {
+  const notice = new Notification(title, { body });
+  notice.onshow = () => resolve((globalThis.notices ??= []).push(notice) - 1);
+  notice.onerror = reject;
+})`;
+const pressed = (notice: number) => `new Promise((press) => (notices[${notice}].onclick = () => press()))`;
 
 const MAC = `on run {noticeTitle, noticeBody}
   display notification noticeBody with title noticeTitle
@@ -31,15 +39,21 @@ export interface NotificationsOptions {
   name: string;
   screen: boolean;
   callWindows?: CallWindows;
+  /** Runs a script in a page that may show notices. */
+  evaluate?: Evaluate;
 }
 
-export function createNotifications({ run, name, screen, callWindows }: NotificationsOptions) {
+export function createNotifications(options: NotificationsOptions) {
+  const { run, name, screen, callWindows, evaluate } = options;
   const sender = !screen || process.platform !== "linux" ? undefined : findProgram("notify-send");
   const available = screen && (process.platform !== "linux" || sender !== undefined);
 
   async function show({ title, body, icon, onClick, signal }: Notice): Promise<void> {
     if (!available) throw new Error("系统没有通知服务");
     if (process.platform === "darwin") {
+      const shown = await evaluate?.(`(${SHOW})(...${JSON.stringify([title, body])})`).catch(() => undefined);
+      if (shown !== undefined) return void evaluate?.(pressed(shown)).then(onClick, () => undefined);
+      // Without a browser of ours. A press on this one opens the system's script editor.
       const { code, stderr } = await run("/usr/bin/osascript", ["-e", MAC, title, body], { limit: 10_000 });
       if (code !== 0) throw new Error(stderr);
       return;

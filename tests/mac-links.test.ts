@@ -64,7 +64,7 @@ afterAll(async () => {
   removeFolder(folder);
 });
 
-test.skipIf(!screen)("on a Mac the user's own browser gets what is meant for it", async () => {
+test.skipIf(!screen)("on a Mac the user's own browser and ours get what is meant for them", async () => {
   const html = { headers: { "content-type": "text/html" } };
   const page =
     '<!doctype html><html><head></head><a href="/pressed" style="position: fixed; inset: 0">link</a>';
@@ -110,6 +110,15 @@ test.skipIf(!screen)("on a Mac the user's own browser gets what is meant for it"
     await closed;
     expect([window.visible, opened.splice(0)]).toEqual([true, runs ? [] : [["-n", "-a", app]]]);
   }
+
+  // A notice is a page's, for a press on one of the system's own would open its script editor.
+  let presses = 0;
+  await host.notifications.show({ title: "等待确认", body: "生成图片", onClick: () => (presses += 1) });
+  const unseen = await (await looking.waitForTarget((one) => one.url().includes("//desktop."))).asPage();
+  await until(async () => {
+    await unseen.evaluate("notices[0].dispatchEvent(new Event('click'))");
+    return presses > 0;
+  });
 
   // With its last window the browser ends, not before.
   const ended = new Promise((resolve) => looking.once("disconnected", resolve));

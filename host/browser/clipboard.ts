@@ -1,17 +1,12 @@
 import type { Clipboard, ClipboardContent } from "../clipboard";
-import type { HostServer } from "../server";
-import type { DevtoolsData } from "./devtools";
-import type { DrivenBrowser } from "./start";
+import type { Evaluate } from "./unseen-page";
 
 export interface BrowserClipboardOptions {
-  server: HostServer;
-  /** The browser of the windows, while one runs. */
-  running(): Promise<DrivenBrowser> | undefined;
+  evaluate: Evaluate;
   /** Paths of files that were copied in a file manager. */
   copiedFiles(): Promise<string[]>;
 }
 
-const ORIGIN = "clipboard";
 const EMPTY = { text: "", html: "", image: null, files: [] };
 
 // These run in the page: its functions get text and base64, because that is what the debugger carries.
@@ -39,42 +34,8 @@ const WRITE = `(async (parts) => {
   await navigator.clipboard.write([new ClipboardItem(blobs)]);
 })`;
 
-/** The system's clipboard, reached through a page that nobody sees and that alone has the right to it. */
-export function createBrowserClipboard({ server, running, copiedFiles }: BrowserClipboardOptions): Clipboard {
-  const pages = new WeakMap<DrivenBrowser, Promise<string>>();
-  server.handleOrigin(ORIGIN, () => new Response("", { headers: { "content-type": "text/plain" } }));
-
-  async function open({ devtools }: DrivenBrowser): Promise<string> {
-    const origin = `http://${ORIGIN}.${server.domain}`;
-    await devtools.send("Browser.grantPermissions", {
-      origin,
-      permissions: ["clipboardReadWrite", "clipboardSanitizedWrite"],
-    });
-    const { targetId } = await devtools.send("Target.createTarget", { url: "about:blank", hidden: true });
-    const { sessionId } = await devtools.send("Target.attachToTarget", { targetId, flatten: true });
-    await devtools.send("Emulation.setFocusEmulationEnabled", { enabled: true }, sessionId);
-    await devtools.send("Page.navigate", { url: origin }, sessionId);
-    return sessionId;
-  }
-
-  async function evaluate(expression: string): Promise<DevtoolsData> {
-    const browser = await running();
-    if (!browser) throw new Error("没有打开的窗口");
-    let page = pages.get(browser);
-    if (!page) {
-      page = open(browser);
-      page.catch(() => pages.delete(browser));
-      pages.set(browser, page);
-    }
-    const { result, exceptionDetails } = await browser.devtools.send(
-      "Runtime.evaluate",
-      { expression, awaitPromise: true, returnByValue: true },
-      await page,
-    );
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-    return result.value;
-  }
-
+/** The system's clipboard, reached through a page that has the right to it. */
+export function createBrowserClipboard({ evaluate, copiedFiles }: BrowserClipboardOptions): Clipboard {
   return {
     async read() {
       const [found, files] = await Promise.all([
