@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { expect, test, vi } from "vitest";
 
-test("on Windows what npm has installed starts, and nobody waits for the end of what is not there", async () => {
+test("on Windows what npm has installed starts, and what is not there is told as before", async () => {
   const bin = mkdtempSync(join(tmpdir(), "kelvo-npm-"));
   const server = resolve(import.meta.dirname, "../../tests/support/outside-server.mjs");
   writeFileSync(join(bin, "notes-mcp.cmd"), `@"${process.execPath}" "${server}" %*\r\n`);
@@ -28,9 +28,5 @@ test("on Windows what npm has installed starts, and nobody waits for the end of 
   expect(await notes.rpc.request("tools/list")).toMatchObject({ tools: [{ name: "Write-Note" }, {}, {}] });
   await notes.stop();
 
-  const missing = await open("missing-mcp");
-  await expect(missing.rpc.request("tools/list")).rejects.toThrow("连接已关闭");
-  vi.useFakeTimers();
-  await missing.stop();
-  vi.useRealTimers();
+  await expect(open("missing-mcp")).rejects.toThrow("无法启动 missing-mcp");
 });

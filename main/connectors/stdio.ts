@@ -1,6 +1,5 @@
-import type { ChildProcess } from "node:child_process";
-// On Windows npm installs programs as batch files. It starts them, too, and no argument becomes a command.
-import spawn from "cross-spawn";
+import { type ChildProcess, type SpawnOptions, spawn } from "node:child_process";
+import crossSpawn from "cross-spawn";
 import { inheritedEnv } from "../base/child-env";
 import { killTree, whenEnded } from "../base/process-tree";
 import { redactedOutput } from "../base/redact";
@@ -8,6 +7,13 @@ import { resolveLocalPlaywrightMcpCommand, resolveWindowsNodeCli } from "./comma
 import { createLineReader } from "./lines";
 import { createRpc } from "./rpc";
 import { FLOODED, STOPPED, type Transport, type TransportEvents } from "./transport";
+
+type Program = { command: string; args: string[]; options: SpawnOptions };
+
+/** On Windows npm installs programs as batch files. This tells how they start, so that no argument becomes a command. */
+const { _parse: lookUp } = crossSpawn as unknown as {
+  _parse(command: string, args: string[], options: SpawnOptions): Program & { file?: string };
+};
 
 /** How long a server may take to end by itself once its input has ended, and how long anybody waits for its end. */
 const END_MS = 3000;
@@ -83,13 +89,17 @@ export function createStdioTransport(options: StdioOptions): Transport {
       const program = local ?? { ...resolveWindowsNodeCli(command, args, { env }), env };
       let started: ChildProcess;
       try {
-        started = spawn(program.command, program.args, {
+        const how: SpawnOptions = {
           cwd: cwd || undefined,
           env: program.env,
           detached: process.platform !== "win32",
           windowsHide: true,
           stdio: "pipe",
-        });
+        };
+        const found = lookUp(program.command, program.args, how);
+        // Windows itself also finds the Python of its store.
+        const { command, args, options } = found.file ? found : { ...program, options: how };
+        started = spawn(command, args, options);
       } catch (error) {
         return reject(new Error(`启动失败：${(error as Error).message}`));
       }
@@ -104,9 +114,8 @@ export function createStdioTransport(options: StdioOptions): Transport {
         started.once("error", (error) => {
           if (running) close(`进程错误：${error.message}`);
           else reject(new Error(`无法启动 ${command}：${error.message}`));
+          if (started.pid === undefined) settle();
         });
-        // A program that Windows does not find has no exit.
-        started.once("close", () => settle());
         whenEnded(started, (code, signal) => {
           const last = errors.slice(-3).join(" | ");
           close(`进程退出 code=${code} signal=${signal ?? "-"}${last && `：${last}`}`);
