@@ -57,11 +57,9 @@ test("an interpreter file counts by its version, one on the search path also by 
   program(OWN, "echo Python 3.13.0rc1; exit 1");
   expect(await runtimes().detectPython()).toMatchObject({ source: "kelvodesign", version: "3.13.0" });
   program(HUB, "echo Python 3.12");
-  expect(await runtimes().detectPython()).toEqual({
-    pythonPath: "python",
-    source: "path",
-    version: "3.11.2",
-  });
+  const target = runtimes();
+  expect(await target.detectPython()).toEqual({ pythonPath: "python", source: "path", version: "3.11.2" });
+  expect(target.pathPrefixEntries()).toEqual([]);
 });
 
 const INSTALLER_SCRIPT = `#!/bin/sh

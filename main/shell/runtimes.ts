@@ -170,7 +170,8 @@ export function createRuntimes(options: RuntimesOptions) {
 
   /** Synchronous and without side effects, for building a child's environment. */
   function pathPrefixEntries(): string[] {
-    const file = [hubPython, ownPython].find(existsSync);
+    // One that does not answer must not stand before the one that does.
+    const file = python?.source !== "path" && [hubPython, ownPython].find(existsSync);
     return [...ffmpegDirEntries(), ...(file ? [dirname(file)] : [])];
   }
 
