@@ -71,7 +71,10 @@ function beginningLike(key: string, mention: string): string {
 export function normalizePromptMentions(scene: Scene, node: GenerationRecord, text: string): string {
   if (!text.includes("@")) return text;
   const names = promptRefSlots(scene, node).flatMap(({ label, name }) =>
-    [name, splitAssetName(name).stem].map((written) => ({ label, written, key: nameKey(written) })),
+    [name, splitAssetName(name).stem]
+      // A Mac writes the é of a file's name in two signs, and people type one.
+      .map((one) => one.normalize())
+      .map((written) => ({ label, written, key: nameKey(written) })),
   );
   const written = names.map((name) => name.written);
   // 女主 副本 is another picture than 女主, and 女主 副本2 than both.
@@ -81,7 +84,7 @@ export function normalizePromptMentions(scene: Scene, node: GenerationRecord, te
     .reduce(
       (left, { label, written: name }) =>
         left.replace(new RegExp(`@${wholeWord(name)}(?!\\d)`, "gu"), `@${label}`),
-      text,
+      text.normalize(),
     );
   const marks = written.join("");
   /** The slot that fits, if no other does as well. */

@@ -80,7 +80,13 @@ test("a picture that a Mac has named is meant by the name that somebody types", 
   await canvas.importDroppedFiles([entry("Zoe\u0301.png")]);
   const card = canvas.addNode("image", { within: true })!;
   canvas.connectNodes(canvas.state.nodes[0].id, card.id);
-  expect(normalizePromptMentions(canvas.scene, card, "@Zo\u00e9 在海边")).toBe("@图1 在海边");
+  const isMeant = (typed: string) =>
+    expect(normalizePromptMentions(canvas.scene, card, `@${typed} 在海边`)).toBe("@图1 在海边");
+  isMeant("Zo\u00e9");
+  isMeant("Zoe\u0301");
+  // As projects have it that were saved before.
+  canvas.state.nodes[0].title = "Zoe\u0301.png";
+  isMeant("Zo\u00e9");
 });
 
 test("a file that nothing can open is a failure and leaves no copy, a film that only the page cannot play is none", async () => {
