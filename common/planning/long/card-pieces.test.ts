@@ -79,6 +79,11 @@ test.each([
     ],
     { looks: "老周：换成了新的。", text: "老周坐下", line: "老周：雨停了。\n阿梅：快进来。" },
   ],
+  [
+    "words in place of the looks and whoever follows",
+    [["老周：白发，蓝布衫。老周", "推近，阿梅"]],
+    { looks: "", text: "推近，阿梅推开木门" },
+  ],
   ["another speaker", [["阿梅清晰", "老周清晰"]], { line: "老周：外面下雨了。\n老周：快进来。" }],
   ["an empty line", [["快进来。", ""]], { line: "老周：外面下雨了。" }],
   ["another style", [["胶片质感", "水彩"]], { style: "水彩" }],

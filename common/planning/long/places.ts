@@ -98,8 +98,10 @@ export function partsOf(written: string, prompt: string, pieces: Piece[]): Part[
   }
   for (const [at, { kind, from, to, isName = false }] of found.entries()) {
     const next = found[at + 1];
-    add(undefined, from, borderOf(from, !isName));
-    add(kind, to, borderOf(to, next?.from === to ? !next.isName : isName));
+    add(undefined, from, at > 0 && from === last ? lastNow : borderOf(from, !isName));
+    // Where the words behind a name are gone, too, what stands there now is theirs.
+    const isRewritten = isName && !isKept(places[to - 1]) && !isKept(places[to]);
+    add(kind, to, isRewritten ? lastNow : borderOf(to, next?.from === to ? !next.isName : isName));
   }
   add(undefined, written.length, prompt.length);
   return parts;
