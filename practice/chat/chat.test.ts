@@ -320,6 +320,24 @@ test("the director of a long film tells by their titles what pictures and sounds
   });
 });
 
+test("whoever is named in a changed segment is there, and without a name nobody has changed", async () => {
+  const segment = (at: number, now: string) =>
+    `第 ${at} 段，原来出镜：老周\n改之前：\n老周看报\n台词：老周「走吧。」\n改之后：\n${now}\n台词：「走吧。」`;
+  const told = [
+    "片里的人物：林夏（短发，风衣）、老周",
+    segment(1, "王奶奶看报"),
+    segment(2, "他喝茶"),
+    "输出 {",
+  ];
+  const says = (who: string) => [{ who, line: "走吧。" }];
+  expect(JSON.parse(await ask("只判断改过的几段视频里有谁", told.join("\n\n")))).toMatchObject({
+    segments: [
+      { segment: 1, seen: ["王奶奶"], says: says("王奶奶") },
+      { segment: 2, seen: ["老周"], says: says("老周") },
+    ],
+  });
+});
+
 test("an answer that a test has set waits while the program asks what a message means", async () => {
   gateway.control.answer({ content: "下一步" });
   const film = (message: string) =>

@@ -1,4 +1,5 @@
 import type { Asked } from "./asked";
+import { whoIsThere } from "./long-film";
 import { photosAnswer } from "./photos";
 
 /** "分镜没问题的话，一键直出" */
@@ -51,6 +52,7 @@ export function readingAnswer(asked: Asked): object | undefined {
   const { system, text } = asked;
   if (system.startsWith("你是网页视觉助手，判断按下"))
     return { submits: /呼叫|删除.*(?:帖子|作品)/.test(text) };
+  if (system.startsWith("只判断改过的几段视频里有谁")) return whoIsThere(text);
   if (system.startsWith("只判断下面的文字")) return { is: /已经改成|前文不变/.test(text) };
   if (system.startsWith("只判断定时任务要的是什么")) {
     const [order = ""] = text.split("\n\n这次执行");

@@ -1,6 +1,14 @@
 import { type FoundName, findNames, withoutQuoted, wordsIn } from "../../names-in-text";
 import { extractStructuredSections } from "../../prompts/structured-prompt";
-import { calledName, isNarrator, listedTurns, listOfTurns, personCalled, turnsOf } from "../../prompts/turns";
+import {
+  calledName,
+  isNarrator,
+  listedTurns,
+  listOfTurns,
+  personCalled,
+  type Turn,
+  turnsOf,
+} from "../../prompts/turns";
 import type { LongfilmPlanShot } from "./records";
 import { linesOf } from "./shot-reading";
 
@@ -68,12 +76,17 @@ export function toldPeople(told: string, names: string[]): string[] {
   return person ? [person] : namedIn(told, names);
 }
 
-type Told = Pick<LongfilmPlanShot, "prompt" | "line" | "firstFramePrompt" | "characters">;
+type Told = Pick<LongfilmPlanShot, "prompt" | "line" | "firstFramePrompt" | "characters" | "isRead">;
 
 /** Those in a shot: its list may name only who speaks. Whom a line only speaks of is elsewhere. */
-export function peopleOfShot({ prompt, firstFramePrompt = "", line, characters }: Told, names: string[]) {
+export function peopleOfShot(
+  { prompt, firstFramePrompt = "", line, characters, isRead }: Told,
+  names: string[],
+) {
+  const listed = listedPeople(characters, names);
+  if (isRead) return names.filter((name) => listed.includes(name));
   const seen = [
-    ...listedPeople(characters, names),
+    ...listed,
     ...peopleIn([firstFramePrompt, prompt].join("\n"), names),
     ...turnsOf(line, names).map(({ speaker, isOff }) => !isOff && speaker),
   ];
@@ -86,6 +99,23 @@ export const isNarrated = (line: string, characters: string[] = [], names: strin
     ({ speaker = characters[0], isOff }) => isOff || isNarrator(speaker),
   );
 
+/** A line that others say, as far as `nameOf` tells who. What they say stays, and how. */
+export function saidByOthers(
+  line: string,
+  names: string[],
+  nameOf: (turn: Turn) => string | undefined,
+): string {
+  let from = 0;
+  return turnsOf(line, names).reduce((text, turn) => {
+    const [{ lead, speaker = "" }, name] = [turn, nameOf(turn)];
+    const at = text.indexOf(lead || turn.text, from);
+    if (at < 0) return text;
+    const own = name ? (speaker && lead ? lead.replace(speaker, () => name) : `${name}：${lead}`) : lead;
+    from = at + own.length;
+    return text.slice(0, at) + own + text.slice(at + lead.length);
+  }, line);
+}
+
 type Spoken = Partial<Pick<LongfilmPlanShot, "line" | "said" | "characters">>;
 
 /** Who speaks, and who is listed, by their names in the film. What they say stays. */
@@ -96,14 +126,11 @@ export function withFilmNames<Row extends Spoken>(row: Row, names: string[], cal
     return (Object.hasOwn(called, other) && called[other]) || name;
   };
   const { line = "", said, characters } = row;
-  let from = 0;
-  const spoken = turnsOf(line, [...names, ...Object.keys(called)]).reduce((text, { speaker = "", lead }) => {
-    const at = lead ? text.indexOf(lead, from) : -1;
-    if (at < 0) return text;
-    const own = lead.replace(speaker, () => calledName(nameOf(speaker)));
-    from = at + own.length;
-    return text.slice(0, at) + own + text.slice(at + lead.length);
-  }, line);
+  const spoken = saidByOthers(
+    line,
+    [...names, ...Object.keys(called)],
+    ({ speaker }) => speaker && calledName(nameOf(speaker)),
+  );
   const turns = listedTurns(said ?? "").map((one) => ({ ...one, speaker: calledName(nameOf(one.speaker)) }));
   return {
     ...row,

@@ -8,6 +8,7 @@ import type { ContentEvent } from "./events";
 import type { Called } from "./people";
 import type { PlanCheck } from "./plan-check";
 import type { InShotCut, PlannedShot } from "./shot-planner";
+import type { Present, Scene } from "./who-is-there";
 
 /* What a long video keeps on its group and on its shots. It is saved with the project. */
 
@@ -33,6 +34,8 @@ export interface LongfilmPlanShot
   sfx?: string;
   sceneId?: string;
   characters?: string[];
+  /** These are all who are seen: whom else its text names is elsewhere. */
+  isRead?: boolean;
   /** The wired pictures of places in which it plays; left out where nobody has said. */
   places?: string[];
   /** The lines of a written shot, each with its speaker before it. */
@@ -40,6 +43,8 @@ export interface LongfilmPlanShot
   transitionType?: TransitionType;
   /** One more than `cuts`. */
   beats?: LongfilmBeat[];
+  /** The row before its user changed what it shows: who is there by now is asked before it is ordered. */
+  changedFrom?: Scene;
   /** Its prompt as it was planned, where the table tells what its clip says since, or its user has changed it. */
   given?: string;
 }
@@ -170,7 +175,11 @@ export interface LongVideoShotRecord {
   /** The voices that it was given: one of them that it lacks was taken off by the user. */
   voices?: string[];
   characters?: string[];
+  isRead?: boolean;
   said?: string;
+  /** Who is there by the text that its user has written, `of` which a model has read it. */
+  present?: Present & { of: string };
+  changedFrom?: Scene;
   /** Of those characters, as its prompts tell it; before it the film's `place`. */
   looks?: string;
   /** Of its own, where its user has changed what the film says. */
@@ -196,9 +205,22 @@ export interface LongVideoShotRecord {
 
 /** What a clip takes along when a new plan keeps it. */
 export function keptWithClip(shot: LongVideoShotRecord) {
-  const { rawPrompt, structured, beats, looks, style, soundscape, sfx, dialogue, said, characters } = shot;
+  const { rawPrompt, structured, beats, looks, style, soundscape, sfx, dialogue, said, characters, isRead } =
+    shot;
   const { listenedSrc, leadSrc } = shot;
-  const told = { rawPrompt, structured, beats, looks, style, soundscape, sfx, dialogue, said, characters };
+  const told = {
+    rawPrompt,
+    structured,
+    beats,
+    looks,
+    style,
+    soundscape,
+    sfx,
+    dialogue,
+    said,
+    characters,
+    isRead,
+  };
   return { ...told, listenedSrc, leadSrc };
 }
 

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { Called } from "./people";
 import type { LongfilmPlanShot } from "./records";
 import { asRewritten } from "./rewritten";
 
@@ -22,12 +23,10 @@ test.each([
   ["两人碰杯，妈妈笑着摇头", "两人碰杯，妈妈笑着点头", ["小雅", "妈妈"], ["小雅", "妈妈"]],
   ["两人碰杯，妈妈笑着摇头", "母女俩碰杯，妈妈笑着点头", ["小雅", "妈妈"], ["小雅", "妈妈"]],
   ["小雅和妈妈碰杯", "小雅一个人举杯", ["小雅", "妈妈"], ["小雅"]],
-  ["小雅和妈妈碰杯", "小雅和她碰杯", ["小雅", "妈妈"], ["小雅", "妈妈"]],
   ["@图2 在揉面，抬头微笑", "@图2 在揉面，小雅从背后抱住她", ["妈妈"], ["妈妈", "小雅"]],
   ["她拿起碗", "妈妈拿起碗，和其他客人弹吉他", ["小雅"], ["妈妈"]],
   ["她放下她的包", "妈妈放下他的包", ["小雅"], ["妈妈"]],
   ["她在哪", "小雅在哪", undefined, undefined],
-  ["一家人吃饭，妈妈夹菜", "一家人吃饭，小雅夹菜", ["小雅", "妈妈"], ["小雅", "妈妈"]],
   ["包饺子，热气腾腾", "包饺子，小雅偷吃", ["小雅", "妈妈"], ["小雅", "妈妈"]],
   ["女儿回头，妈妈挥手", "女儿回头，爸爸挥手", ["小雅", "妈妈"], ["小雅", "爸爸"]],
   ["女孩坐着", "爸爸坐着", ["小雅"], ["爸爸"]],
@@ -132,15 +131,47 @@ test("a changed line is said, too, in a prompt that was written without pictures
   expect(changed.prompt).toBe(fields.replace("雨停了再走。", "锅里还有半碗。"));
 });
 
+const LINE = "小雅：下雪啦！妈妈：慢点。";
+test.each([
+  ["小雅和她碰杯", { seen: ["小雅", "妈妈"] }, ["小雅", "妈妈"], LINE],
+  [
+    "爸爸和妈妈碰杯",
+    { seen: ["爸爸", "妈妈"], says: "爸爸" },
+    ["爸爸", "妈妈"],
+    "爸爸：下雪啦！妈妈：慢点。",
+  ],
+  ["小雅看着妈妈的照片", { seen: ["小雅"] }, ["小雅"], LINE],
+  ["阿兰和妈妈碰杯", { seen: ["小雅", "妈妈"], renamed: { 阿兰: "小雅" } }, ["小雅", "妈妈"], LINE],
+  ["空荡荡的阳台", { seen: [] }, [], LINE],
+])(
+  "whoever a model has read in %s is there, and says what the other has said",
+  (prompt, read, cast, line) => {
+    const before = { prompt: "小雅和妈妈碰杯", line: LINE };
+    const { seen, says = "小雅", renamed = {} } = read as { seen: string[]; says?: string; renamed?: Called };
+    const present = { seen, renamed, says: [{ speaker: says, text: "下雪啦！" }] };
+    const given = row({ ...before, prompt, characters: ["小雅", "妈妈"] });
+    expect(asRewritten(given, before, ["小雅", "妈妈", "爸爸"], {}, present)).toMatchObject({
+      characters: cast,
+      line,
+      isRead: true,
+    });
+  },
+);
+
 test("a written shot whose speaker is another is nobody's whom its film was told of", () => {
   const before = { prompt: "[Shot 1] 女孩坐在门槛上，说「坐吧」", line: "坐吧" };
-  const given = {
+  const given = row({
     ...before,
     prompt: "[Shot 1] 老人蹲在门槛上，说「坐吧」",
     said: "女孩：坐吧",
     characters: ["女孩"],
-  };
-  expect(asRewritten(row(given), before, ["女孩"])).toMatchObject({ characters: ["老人"], said: undefined });
+  });
+  const present = { seen: ["老人"], says: [{ speaker: "老人", text: "坐吧" }], renamed: {} };
+  expect(asRewritten(given, before, ["女孩"]).said).toBeUndefined();
+  expect(asRewritten(given, before, ["女孩"], {}, present)).toMatchObject({
+    characters: ["老人"],
+    said: "老人：坐吧",
+  });
 });
 
 test.each([

@@ -1,15 +1,19 @@
-import { escapeRegExp, findNames, wordsIn } from "../../names-in-text";
+import { escapeRegExp, findNames } from "../../names-in-text";
 import { soundOf } from "../../prompts/structured-prompt";
-import { calledName, listedTurns, listOfTurns, turnsOf } from "../../prompts/turns";
-import { type Called, listedPeople, peopleIn, SOMEBODY, withFilmNames } from "./people";
+import { calledName, listedTurns, listOfTurns, type Turn, turnsOf } from "../../prompts/turns";
+import { type Called, listedPeople, peopleIn, saidByOthers, withFilmNames } from "./people";
 import type { LongfilmPlanShot } from "./records";
 import { extractDialogueFromShotBody, quotedLines } from "./shot-reading";
+import type { Present } from "./who-is-there";
 
 /* Whoever writes other words for a shot takes back what was told of the old ones. */
 
 export type Words = Pick<LongfilmPlanShot, "prompt" | "line" | "beats">;
 
-type Told = Words & Pick<LongfilmPlanShot, "characters" | "said" | "firstFramePrompt">;
+/** Whom else its card names, beside its text. */
+type Card = Words & { told?: string[] };
+
+type Told = Card & Pick<LongfilmPlanShot, "characters" | "isRead" | "said" | "firstFramePrompt">;
 
 /** What each of a shot's quotations becomes when its line is another; nothing for those that stay. */
 function changedQuotes(quotes: string[], line: string): Map<string, string> {
@@ -57,54 +61,54 @@ function withLine<Row extends Told>(row: Row, before: string, names: string[]): 
   return { ...row, prompt, said: retold(row.said, changed) };
 }
 
-/** What may mean somebody without a name: 她, 两人, 母女俩, a picture of nobody who is known. 其他 and 吉他 are words of their own. */
-const standIns = (text: string, called: Called) =>
-  wordsIn(text).filter((word) => /^[她他]/.test(word)).length +
-  (text.match(/[两二三]个?人|俩|@图|@<ref:/g) ?? []).length -
-  findNames(text, Object.keys(called)).filter(({ name }) => name.startsWith("@")).length;
-
-/** Who is in a shot with other words: the same names are the same people, and where nobody is named they stay. */
-function castOf(
-  { prompt, characters }: Told,
-  before: string,
-  names: string[],
-  called: Called,
-): string[] | undefined {
-  if (!characters) return undefined;
-  const cast = characters.map((one) => listedPeople([one], names)[0] ?? one);
-  const known = [...new Set([...names, ...cast])];
-  const [was, is] = [before, prompt].map((text) => peopleIn(text, known, called));
-  const [had, has] = [before, prompt].map((text) => standIns(text, called));
-  const [old, now] = [before, prompt].map((text) => wordsIn(text).filter((word) => SOMEBODY.test(word)));
-  if (is.length === 0) {
-    // 女孩笑了 may be anybody, but 老人 in the place of 女孩 is somebody else.
-    const isOther = old.length * now.length > 0 && !now.some((word) => old.includes(word));
-    return isOther && has === 0 ? now : characters;
-  }
-  const isNobodyNew = is.every((name) => cast.includes(name) || was.includes(name));
-  // Whoever was only meant by 两人 goes with that word; 她的包 is nobody.
-  const [left, meant] = [prompt, before].map((text) => standIns(text.replace(/[她他]的/g, ""), called));
-  if (isNobodyNew && was.length > 0 && is.length >= was.length && left >= meant) return characters;
-  // Whoever 女孩 is stays when 妈妈 comes in, too.
-  const [told, tells] = [before, prompt].map((text) => text.split(/[，。；,.;\n]\s*/));
-  const isAddedTo =
-    told.every((words) => tells.includes(words)) ||
-    (old.length > 0 && old.every((word) => now.includes(word)));
-  const isMeant = (name: string) => {
-    if (was.includes(name)) return has > had;
-    if (isNobodyNew) return has > 0 || had === 0;
-    return has >= had && (has > 0 || is.length <= was.length || isAddedTo);
-  };
-  return [...new Set([...cast.filter((name) => is.includes(name) || isMeant(name)), ...is])];
+interface Cast {
+  cast: string[];
+  /** Who says a line by now; nothing for one that its speaker still says. */
+  speakerOf(turn: Turn): string | undefined;
 }
 
-/** A row of a film's table as its user has changed it; `names` are those of the film's people, and `called` others. */
-export function asRewritten<Row extends Told>(
-  changed: Row,
-  before: Words,
+/**
+ * Who is in a shot with other words, as far as names tell: whoever is named no more has gone, whoever is named now has taken
+ * their place, and all others stay.
+ */
+function castByNames(
+  { prompt, told = [], characters = [] }: Told,
+  before: Card,
   names: string[],
-  called: Called = {},
-): Row {
+  called: Called,
+): Cast {
+  const present = characters.map((one) => listedPeople([one], names)[0] ?? one);
+  const known = [...new Set([...names, ...present])];
+  const isTold = told.join() !== before.told?.join();
+  const [was, is] = [before, { prompt, told }].map((one) => {
+    const named = peopleIn(one.prompt, known, called);
+    return known.filter((name) => named.includes(name) || (isTold && one.told?.includes(name)));
+  });
+  const come = is.filter((name) => !was.includes(name));
+  const begins = (name: string) => /(?:^|\]\s*)$/.test(prompt.slice(0, prompt.indexOf(calledName(name))));
+  // 老周擦着柜台 in place of 她擦着柜台 is no more about her.
+  const isTaken = was.length === 0 && come.some(begins);
+  const gone = isTaken ? present.slice(0, 1) : was.filter((name) => !is.includes(name));
+  const heirOf = (name: string) => (gone.includes(name) ? come[gone.indexOf(name)] : name);
+  const there = [...new Set([...present.flatMap((name) => heirOf(name) ?? []), ...come])];
+  const cast = [there, is, characters].find(({ length }) => length > 0) ?? [];
+  return {
+    cast,
+    speakerOf: ({ speaker }) =>
+      speaker && gone.includes(speaker) && !cast.includes(speaker) ? (heirOf(speaker) ?? cast[0]) : undefined,
+  };
+}
+
+const isSameLine = (one: { text: string }, other: { text: string }) =>
+  soundOf(one.text) === soundOf(other.text);
+
+const asRead = ({ seen, says }: Present): Cast => ({
+  cast: seen,
+  speakerOf: (turn) => says.find((one) => isSameLine(one, turn))?.speaker,
+});
+
+/** A changed row's line and quotations, which follow each other. */
+function withOwnWords<Row extends Told>(changed: Row, before: Words, names: string[], called: Called): Row {
   const given = changed.line === before.line ? changed : withFilmNames(changed, names, called);
   const row = given.line === before.line ? given : withLine(given, before.line, names);
   if (given.prompt === before.prompt) return row;
@@ -136,9 +140,45 @@ export function asRewritten<Row extends Told>(
       : turnsOf(given.line, names).reduce(asQuoted, given.line);
   return {
     ...row,
-    characters: castOf(row, before.prompt, names, called),
     firstFramePrompt: "",
     line: isOneEach && row === given ? retoldLine() : given.line,
     said: isSameTalk ? retold(row.said, new Map(quoted.filter(([old, now]) => old !== now))) : undefined,
+  };
+}
+
+/**
+ * A row of a film's table, or a segment, as its user has changed it; `names` are those of the film's people, and `called`
+ * others. Who is there now is told by whoever has read it, else by the names.
+ */
+export function asRewritten<Row extends Told>(
+  changed: Row,
+  before: Card,
+  names: string[],
+  called: Called = {},
+  present?: Present,
+): Row {
+  const row = withOwnWords(changed, before, names, { ...called, ...present?.renamed });
+  const isSameText = row.prompt === before.prompt && row.told?.join() === before.told?.join();
+  if (!row.characters || (isSameText && !present)) return row;
+  const { cast, speakerOf } = present ? asRead(present) : castByNames(row, before, names, called);
+  const isSame =
+    cast.length === row.characters.length && cast.every((name) => row.characters?.includes(name));
+  const characters = isSame ? row.characters : cast;
+  const told = turnsOf(before.line, names);
+  /** Whoever has taken another's place says what stands there, unless its user has written who does. */
+  const speakerNow = (turn: Turn) => {
+    const { speaker, isOff, text } = turn;
+    const isWritten = speaker !== told.find((one) => isSameLine(one, turn))?.speaker;
+    if (isWritten || isOff || (!speaker && row.prompt.includes(text))) return undefined;
+    const now = speakerOf(turn);
+    return now && now !== (speaker ?? characters[0]) ? calledName(now) : undefined;
+  };
+  const isTold = present && row.said !== "" && changed.said !== undefined;
+  return {
+    ...row,
+    characters,
+    isRead: row.isRead || present !== undefined,
+    line: saidByOthers(row.line, names, speakerNow),
+    said: isTold ? listOfTurns(present.says) : row.said,
   };
 }

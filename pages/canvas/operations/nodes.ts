@@ -392,7 +392,7 @@ export function installNodeTools(canvas: Canvas) {
       name: "canvas_get_node",
       outside: true,
       changes: (args: NodeQuestion) => !!(args.ack_baseline || args.filmed || args.nobody_heard) && "node",
-      run: read,
+      run: (args: NodeQuestion) => read(args),
     },
     { name: "canvas_write_node", outside: true, changes: true, run: write },
     { name: "canvas_write_table", outside: true, changes: true, run: writeTable },

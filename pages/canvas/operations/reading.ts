@@ -9,7 +9,7 @@ import { refuse, type ToolRest, type ToolResult } from "../core/operations";
 import type { CanvasNode } from "../core/types";
 import { fileNameOf } from "../generation/landing";
 import { lengthLockOf } from "../planners/long/count";
-import { frameLacks, readyForAgent, whomToMeet } from "../planners/long/run/order";
+import { frameLacks, readyForAgent, whomToAskFor } from "../planners/long/run/order";
 import { tableOf } from "../planners/long/run/storyboard";
 import { speakersIn } from "../planners/long/run/voice-cuts";
 import { changedLineOf, outdatedPromptOf } from "../planners/workbench/optimise";
@@ -59,15 +59,15 @@ export function createReading(
     return { ok: true, data: { count: nodes.length, nodes: window } };
   }
 
-  function read(args: NodeQuestion): ToolResult | ToolRest<() => void> {
+  function read(args: NodeQuestion, isAsked = false): ToolResult | ToolRest<() => void> {
     if (args.card_titled) {
       const card = filmCard(args.card_titled, args.reference_node_ids);
       return { ok: true, data: { whyHeld: card ? frameLacks(canvas, card) : "" } };
     }
     const node = find(args.id);
     if (!node) return missing(canvas, args.id);
-    const meet = args.with_video_input ? whomToMeet(canvas, node) : undefined;
-    if (meet) return { work: () => meet().then(() => () => undefined), land: () => read(args) };
+    const ask = args.with_video_input && !isAsked ? whomToAskFor(canvas, node) : undefined;
+    if (ask) return { work: () => ask().then(() => () => undefined), land: () => read(args, true) };
     const { missing: lacking, fetch } = args.with_video_input
       ? readyForAgent(canvas, node, {
           bringVoices: args.voices_follow === true,

@@ -7,8 +7,11 @@ interface OfGroup {
 /* Marks tell what a node is to a long video; titles do not, since a result renames its node. */
 declare module "../../core/types" {
   interface CanvasNode {
-    /** A shot's first frame. A tail bridge is filled with the last frame of the shot before. */
-    longfilmFrame?: OfGroup & { index: number; isTailBridge?: boolean };
+    /**
+     * A shot's first frame. A tail bridge is filled with the last frame of the shot before. `shows` are those on its picture,
+     * where others are in the shot since.
+     */
+    longfilmFrame?: OfGroup & { index: number; isTailBridge?: boolean; shows?: string[] };
     /** How the lead looks; `person` where several people must be told apart. */
     longfilmAnchor?: OfGroup & {
       person?: string;

@@ -1,5 +1,5 @@
 import { withoutQuoted } from "../../../../common/names-in-text";
-import { listedPeople } from "../../../../common/planning/long/people";
+import { listedPeople, peopleOfShot } from "../../../../common/planning/long/people";
 import type { LongformMark } from "../../../../common/planning/marks";
 import { holdsSpeech } from "../../../../common/prompts/speech";
 import { lineReader, NARRATOR } from "../../../../common/prompts/turns";
@@ -86,6 +86,13 @@ export const longformFrameRows = (canvas: Family, group: CanvasNode) =>
 /** Of the film's people. */
 export const namesOf = ({ longform }: LongNode) =>
   longform.storyBible?.characters.map(({ name }) => name) ?? [];
+
+/** Of these, who is seen in a shot. */
+export const peopleSeen = (group: LongNode, { longform }: LongNode) =>
+  peopleOfShot(
+    { ...longform, prompt: longform.rawPrompt ?? "", line: longform.dialogue ?? "" },
+    namesOf(group),
+  );
 
 /** Also those whom only its lists name. */
 export function peopleListed(canvas: Family, group: LongNode): string[] {

@@ -1,5 +1,4 @@
 import { shownNow } from "../../../../common/models/references";
-import { peopleOfShot } from "../../../../common/planning/long/people";
 import type { LongVideoRecord } from "../../../../common/planning/long/records";
 import {
   longfilmAnchorIdea,
@@ -22,9 +21,10 @@ import {
   longfilmSceneAnchorNode,
   longformFrameRows,
   longformShots,
+  peopleSeen,
   shotsWhere,
 } from "./group";
-import { showsOldLead, showsOldLook, showsOldPhoto } from "./old-look";
+import { showsOldLead, showsOldLook, showsOldPhoto, showsOthers } from "./old-look";
 import { isTail } from "./run/continuation";
 import { usesLead } from "./run/references";
 import { chainsOf } from "./run/run";
@@ -97,9 +97,7 @@ function passLookOn(canvas: Canvas, group: LongNode, card: CanvasNode) {
   const told = (look: string) => longfilmLooks([{ ...lead, appearance: look }], [lead.name]);
   const [before, now] = [told(lead.appearance), told(appearance)];
   const characters = [{ ...lead, appearance }, ...others];
-  const names = characters.map(({ name }) => name);
-  const shows = ({ longform: { rawPrompt = "", dialogue = "", characters: cast } }: LongNode) =>
-    peopleOfShot({ prompt: rawPrompt, line: dialogue, characters: cast }, names).includes(lead.name);
+  const shows = (shot: LongNode) => peopleSeen(group, shot).includes(lead.name);
   retell(canvas, group, { storyBible: { ...storyBible, characters } }, (text, planned, shot) => {
     if (before) return text.replaceAll(before, () => now);
     return planned === undefined || !shows(shot) ? text : text.replace(planned, () => now + planned);
@@ -148,8 +146,10 @@ export function oldBeginning(canvas: Canvas, shot: CanvasNode | undefined): stri
   const group = canvas.nodeById(shot?.parentId);
   if (!isLongShot(shot) || !isLongGroup(group)) return "";
   const from = beginningOf(canvas, group, shot);
-  if (!from || !(showsOldLead(longfilmAnchorNode(canvas, group), from) || showsOldPhoto(canvas, from)))
-    return "";
+  if (!from) return "";
+  if (showsOthers(group, shot, from))
+    return `开头还是原来的人：这一段从「${from.title}」开始，那里是${from.longfilmFrame?.shows?.join("、") || "空镜"}。要换就先重新生成它，再生成这一段。`;
+  if (!showsOldLead(longfilmAnchorNode(canvas, group), from) && !showsOldPhoto(canvas, from)) return "";
   return `开头还是旧定妆：这一段从「${from.title}」开始，那里还是换之前的样子。要换就先重新生成它，再生成这一段。`;
 }
 

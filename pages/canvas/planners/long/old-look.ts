@@ -2,7 +2,7 @@ import { shownNow } from "../../../../common/models/references";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { isShotReady } from "../shot-runs";
-import { type LongNode, longfilmAnchorNode, type longformFrameRows } from "./group";
+import { type LongNode, longfilmAnchorNode, type longformFrameRows, peopleSeen } from "./group";
 
 /* Whether a picture or a clip still shows somebody as they were. */
 
@@ -19,6 +19,12 @@ export const showsOldPhoto = ({ scene }: Canvas, { references, madeFrom }: Canva
     return src && madeFrom && !madeFrom.includes(src);
   });
 
+/** A first frame that was drawn when others were in its shot. */
+export function showsOthers(group: LongNode, shot: LongNode, { longfilmFrame }: CanvasNode): boolean {
+  const { shows } = longfilmFrame ?? {};
+  return shows !== undefined && shows.join() !== peopleSeen(group, shot).join();
+}
+
 /** Tells of a clip and its first frame whether one of them shows somebody as they were. */
 export function showsOldLook(canvas: Canvas, group: LongNode) {
   const lead = longfilmAnchorNode(canvas, group);
@@ -27,5 +33,6 @@ export function showsOldLook(canvas: Canvas, group: LongNode) {
     isShotReady(node) && ((src && showsOther) || showsOldPhoto(canvas, node));
   return ({ video, frame }: ReturnType<typeof longformFrameRows>[number]) =>
     isOld(video, (video.longform.leadSrc ?? src) !== src) ||
-    (frame !== undefined && isOld(frame, showsOldLead(lead, frame)));
+    // Whoever has others in a shot since is asked when they order it.
+    (frame !== undefined && !frame.longfilmFrame?.shows && isOld(frame, showsOldLead(lead, frame)));
 }

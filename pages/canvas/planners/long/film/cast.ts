@@ -105,13 +105,16 @@ export function dressShot(film: PlannedFilm, row: LongfilmPlanShot, anchor?: Can
   });
   // Of those whom the user's own pictures show, the director has only guessed.
   const described = cast.filter((name) => !peopleOn(film).includes(name));
-  const looks = place + longfilmLooks(film.storyBible?.characters ?? [], described);
+  const text = [row.firstFramePrompt, row.prompt].join("\n");
+  const named = (label: string) => toldAs(label, text, film.storyBible?.called);
+  // Whoever has another name since is still who is described.
+  const renamed = row.isRead ? described.filter((name) => named(name) !== name) : [];
+  const others = renamed.map((name) => `${named(name)}。`).join("");
+  const looks = place + others + longfilmLooks(film.storyBible?.characters ?? [], described);
   // Of several people each picture must be told apart.
   const portraits = pictures.refEntries.filter(
     ({ labelName }) => people.length > 1 && labelName.split("、").every((name) => people.includes(name)),
   );
-  const text = [row.firstFramePrompt, row.prompt].join("\n");
-  const named = (label: string) => toldAs(label, text, film.storyBible?.called);
   return {
     ...pictures,
     refEntries: pictures.refEntries.map((entry) => ({ ...entry, labelName: named(entry.labelName) })),

@@ -146,7 +146,7 @@ export function withKeptWords(canvas: Canvas, film: PlannedFilm): PlannedFilm {
   const shots = film.shots.map((row, at): LongfilmPlanShot => {
     const { longform, references = [] } = kept[at]?.video ?? {};
     if (!longform?.rawPrompt) return row;
-    const { rawPrompt, dialogue: line = "", beats, characters, sfx } = longform;
+    const { rawPrompt, dialogue: line = "", beats, characters, isRead, sfx } = longform;
     // The user's own storyboard is split as it was, but for a line that they have corrected on the clip's card.
     if (longform.structured) {
       const told = line ? asRewritten({ ...row, line }, row, names, film.storyBible?.called) : row;
@@ -158,6 +158,7 @@ export function withKeptWords(canvas: Canvas, film: PlannedFilm): PlannedFilm {
       ...row,
       line,
       characters,
+      isRead,
       sfx,
       places: pictures.filter(({ src }) => references.some((one) => one.src === src)).map(({ id }) => id),
       prompt: named(rawPrompt),

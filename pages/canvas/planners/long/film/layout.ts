@@ -191,6 +191,8 @@ function layShots(
         end,
         span,
         characters,
+        isRead: row.isRead,
+        changedFrom: row.changedFrom,
         said,
         looks,
         sfx,
@@ -234,7 +236,9 @@ function withOwnWords(film: PlannedFilm): PlannedFilm {
   const own = (row: LongfilmPlanShot) => {
     const before = written[row.index];
     const prompt = row.prompt === before.prompt ? row.prompt : withMarks(row.prompt, pictures.length);
-    return asRewritten({ ...row, prompt }, before, names, called);
+    const { characters } = row;
+    const changedFrom = prompt === before.prompt ? undefined : { ...before, beats: undefined, characters };
+    return { ...asRewritten({ ...row, prompt }, before, names, called), changedFrom };
   };
   return { ...film, shots: shots.map(own) };
 }

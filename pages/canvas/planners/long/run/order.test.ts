@@ -186,11 +186,11 @@ test("an agent is told what a shot lacks, and then orders what its card would", 
   const [first, second] = shots().map(({ id }) => id);
   const read = (id: string): any => canvas.applyTool("canvas_get_node", { id, with_video_input: true });
   shots()[0].prompt = shots()[0].prompt!.replace("画面0", "甲擦着窗户");
-  expect(read(first).data.whyHeld).toContain("「定妆参考」「第 1 段起点帧」还没有图");
+  expect((await read(first)).data.whyHeld).toContain("「定妆参考」「第 1 段起点帧」还没有图");
   expect(frames()[0].prompt).toContain("甲擦着窗户");
   await order(film, frames()[0].id);
-  expect(read(second).data.whyHeld).toContain("先提交第 1 段");
-  const { whyHeld, videoInput } = read(first).data;
+  expect((await read(second)).data.whyHeld).toContain("先提交第 1 段");
+  const { whyHeld, videoInput } = (await read(first)).data;
   await order(film, first);
   expect([whyHeld, videoInput.refImages]).toEqual(["", films()[0].refImages]);
   const { data } = await read(second);

@@ -19,7 +19,6 @@ import {
 import { oldBeginning } from "../look";
 import { attachTail, prepareContinuationContext, takeTail } from "./continuation";
 import { whileRunning } from "./making";
-import { newcomersTo } from "./newcomers";
 import { adoptUsersPrompt } from "./own-words";
 import {
   anchorsOfFrames,
@@ -34,6 +33,7 @@ import { chainsOf, RUNNING, rewordedIn, runChain } from "./run";
 import { clipsHeard, clipsToHear, tryLockGroupVoicesFromSeedShot } from "./voice-cuts";
 import { ensureLongfilmVoiceBank, samplesOf, samplesToBuy } from "./voice-samples";
 import { getsVoices, voicedPeople, wireFilmVoices } from "./voice-wiring";
+import { whoIsThere } from "./who-is-there";
 
 /* A shot or a first frame that is ordered alone gets what a run would give it. */
 
@@ -112,39 +112,49 @@ const ALONE = "要先单独生成这一段，点它时长旁的「改成可调�
 
 const quotedTitles = (nodes: CanvasNode[]) => nodes.map(({ title }) => `「${title}」`).join("");
 
+/** The shot that a card of a film is, or whose first frame it is. */
+function shotOf(canvas: Canvas, node: CanvasNode): LongNode | undefined {
+  if (isLongShot(node)) return node;
+  const film = node.longfilmFrame && canvas.nodeById(node.parentId);
+  return isLongGroup(film)
+    ? longformFrameRows(canvas, film).find(({ frame }) => frame === node)?.video
+    : undefined;
+}
+
 /** Who speaks in a shot, and how its first frame is drawn, is told by its card as it is now. */
 function orderAsWritten(canvas: Canvas, node: CanvasNode) {
-  const film = canvas.nodeById(node.parentId);
-  if (isLongShot(node) && isLongGroup(film) && film.longform.plan)
-    canvas.aboutWords([node], () => adoptUsersPrompt(canvas, film, node));
+  const [film, shot] = [canvas.nodeById(node.parentId), shotOf(canvas, node)];
+  if (shot && !isShotRunning(canvas, shot) && isLongGroup(film) && film.longform.plan)
+    canvas.aboutWords([shot], () => adoptUsersPrompt(canvas, film, shot));
   return orderInFilm(canvas, node);
 }
 
-/** What is still to be asked about a shot before it is ordered. */
-export function whomToMeet(canvas: Canvas, node: CanvasNode) {
-  const film = canvas.nodeById(node.parentId);
-  if (!isLongShot(node) || !isLongGroup(film) || isShotRunning(canvas, node)) return undefined;
+/** What is still to be asked about who is in a shot before it, or its first frame, is ordered. */
+export function whomToAskFor(canvas: Canvas, node: CanvasNode) {
+  const [film, shot] = [canvas.nodeById(node.parentId), shotOf(canvas, node)];
+  if (!shot || !isLongGroup(film)) return undefined;
   const work = workOn(canvas, film, { project: canvas.projectMark(), isOver: () => false, tell() {} });
-  const land: LongWork["land"] = (change, saved) =>
-    work.land((group) => canvas.aboutWords([node], () => change(group)), saved);
-  return newcomersTo(canvas, film, { ...work, land }, node.id);
+  return whoIsThere(canvas, film, work, ({ id }) => id === shot.id);
 }
 
 type Question = (goOn: () => unknown) => unknown;
 
 /** What comes before a card's own generation; nothing when it is no part of a film. */
 export function filmOrderQuestion(canvas: Canvas, node: CanvasNode): Question | undefined {
-  const [meet, mark] = [whomToMeet(canvas, node), canvas.projectMark()];
-  if (meet)
-    return async (goOn) => {
-      canvas.toast("正在看这一段换了谁…", "clock");
-      await meet();
-      const then = await canvas.workIn(mark, (): Question | undefined => {
-        const now = canvas.nodeById(node.id);
-        return now && (filmOrderQuestion(canvas, now) ?? ((next) => next()));
-      });
-      return then?.(goOn);
-    };
+  const [ask, mark] = [whomToAskFor(canvas, node), canvas.projectMark()];
+  if (!ask) return questionBefore(canvas, node);
+  return async (goOn) => {
+    canvas.toast("正在看这一段换了谁…", "clock");
+    await ask();
+    const then = await canvas.workIn(mark, (): Question | undefined => {
+      const now = canvas.nodeById(node.id);
+      return now && (questionBefore(canvas, now) ?? ((next) => next()));
+    });
+    return then?.(goOn);
+  };
+}
+
+function questionBefore(canvas: Canvas, node: CanvasNode): Question | undefined {
   const order = orderAsWritten(canvas, node);
   if (!order) return undefined;
   const { group, shot, isFrame, before, pictures, heard } = order;

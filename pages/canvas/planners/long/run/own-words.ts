@@ -1,14 +1,15 @@
 import { escapeRegExp, wordsIn } from "../../../../../common/names-in-text";
 import { type CardPieces, piecesOnCard } from "../../../../../common/planning/long/card-pieces";
-import { peopleOfShot, toldAs } from "../../../../../common/planning/long/people";
+import { toldAs } from "../../../../../common/planning/long/people";
 import { audioSourceOf } from "../../../../../common/planning/long/records";
 import { asRewritten } from "../../../../../common/planning/long/rewritten";
 import { withPeople } from "../../../../../common/planning/long/segment-texts";
 import { withBinding } from "../../../../../common/planning/long/shot-prompts";
 import { describedIn } from "../../../../../common/planning/long/shot-reading";
+import type { Present } from "../../../../../common/planning/long/who-is-there";
 import { calledName, personCalled } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";
-import { isShotPending } from "../../shot-runs";
+import { isShotReady, isShotRunning } from "../../shot-runs";
 import {
   indexOf,
   type LongNode,
@@ -16,6 +17,7 @@ import {
   longfilmFrameNode,
   namesOf,
   peopleListed,
+  peopleSeen,
   turnsIn,
 } from "../group";
 import { recast } from "./recast";
@@ -24,9 +26,10 @@ import { recast } from "./recast";
  * The card of a shot holds what the planner has written for its people, their looks, what happens and what they say; its user
  * may change that anywhere. The way of a changed text:
  * 1. `piecesOn` tells what stands now in the place of each piece.
- * 2. `adoptUsersPrompt` notes that on the shot, with who is there by now.
- * 3. `retellFrame` and `recast` give the first frame and the shot the words and pictures of these.
- * 4. A compile (`references.ts`) writes the prompt anew, unless its user has laid it out: then it is sent as it stands.
+ * 2. `who-is-there.ts` asks a model who is there by now, before the shot is ordered. Without an answer the names tell.
+ * 3. `adoptUsersPrompt` notes both on the shot.
+ * 4. `retellFrame` and `recast` give the first frame and the shot the words and pictures of these.
+ * 5. A compile (`references.ts`) writes the prompt anew, unless its user has laid it out: then it is sent as it stands.
  */
 
 export function writePrompt(shot: LongNode, prompt: string) {
@@ -64,24 +67,27 @@ function withPicturesIn(text: string, prompt: string): string | undefined {
   return new RegExp(told).exec(prompt)?.[0].trim();
 }
 
-/** A first frame that is still to be drawn begins the text as it is now. Answers what is told of others who are in it. */
+/** Its first frame begins the text as it is now. Answers what is told of others who are in it. */
 function retellFrame(
   canvas: Canvas,
   group: LongNode,
   shot: LongNode,
-  before: { prompt: string; line: string; looks?: string; characters?: string[] },
+  before: LongNode["longform"] & { prompt: string },
 ) {
-  const { storyBible } = group.longform;
-  const { rawPrompt = "", dialogue = "", characters } = shot.longform;
-  const toldIn = (row: Parameters<typeof peopleOfShot>[0]) =>
-    peopleOfShot(row, namesOf(group)).map((name) => toldAs(name, row.prompt, storyBible?.called));
-  const isRecast =
-    characters?.join() !== before.characters?.join() ||
-    toldIn({ prompt: rawPrompt, line: dialogue, characters }).join() !== toldIn(before).join();
+  const { rawPrompt = "", characters } = shot.longform;
+  const [had, has] = [{ ...before, rawPrompt: before.prompt }, shot.longform].map((longform) => {
+    const people = peopleSeen(group, { ...shot, longform });
+    const { called } = group.longform.storyBible ?? {};
+    return { people, told: people.map((name) => toldAs(name, longform.rawPrompt ?? "", called)).join() };
+  });
+  const isRecast = characters?.join() !== before.characters?.join() || has.told !== had.told;
   const found = longfilmFrameNode(canvas, group, indexOf(shot));
-  const frame = found && isShotPending(canvas, found) ? found : undefined;
+  const frame = found && !isShotRunning(canvas, found) ? found : undefined;
   const [was, is] = [before.looks ?? "", shot.longform.looks ?? ""];
   const cast = isRecast ? recast(canvas, group, shot, frame, was) : undefined;
+  // Its picture is there until it is drawn anew.
+  if (cast && frame?.longfilmFrame && isShotReady(frame))
+    frame.longfilmFrame = { shows: had.people, ...frame.longfilmFrame };
   const { firstFramePrompt } = group.longform.plan?.shots.find(({ index }) => index === indexOf(shot)) ?? {};
   const planned = [firstFramePrompt, before.prompt]
     .map((text) => text && frame?.prompt && withPicturesIn(text, frame.prompt))
@@ -104,35 +110,64 @@ function calledIn({ longform }: LongNode, shot: LongNode) {
   return { ...Object.fromEntries(ends), ...longform.storyBible?.called };
 }
 
-const isToldIn = (prompt: string, looks: string, name: string) =>
-  prompt.includes(`（${name}）`) || looks.includes(`${name}：`);
+/** Those whom the card's looks and pictures name: where its text says 她, these tell who she is. */
+const toldIn = (names: string[], prompt: string, looks: string) =>
+  names.filter((name) => prompt.includes(`（${name}）`) || looks.includes(`${name}：`));
 
-/** Those in a shot. Where its text says 她, only what the planner tells of her picture or her looks may name somebody else now. */
-function castOn({ longform }: LongNode, { longform: record, prompt = "" }: LongNode, looks: string) {
-  const people = longform.storyBible?.characters.map(({ name }) => name) ?? [];
-  const wasTold = (name: string) => isToldIn(record.written ?? "", record.looks ?? "", name);
-  const isTold = (name: string) => isToldIn(prompt, looks, name);
-  const heir = people.find((name) => isTold(name) && !wasTold(name));
-  return record.characters?.map((name) => (wasTold(name) && !isTold(name) && heir) || name);
+/** What its user has changed on the card of a shot, as a row of its film. */
+export function changeOn(canvas: Canvas, group: LongNode, shot: LongNode) {
+  const { longform: record, prompt = "" } = shot;
+  const card = piecesOn(canvas, group, shot);
+  const [line, names] = [record.dialogue ?? "", namesOf(group)];
+  const before = {
+    ...record,
+    line,
+    prompt: card.before,
+    told: toldIn(names, record.written ?? "", record.looks ?? ""),
+  };
+  const now = {
+    ...before,
+    prompt: card.text,
+    // Of a text that is sent as it stands, the lines are read there.
+    line: (!card.isAsWritten && card.line) || line,
+    told: toldIn(names, prompt, card.looks),
+  };
+  return { card, before, now };
+}
+
+/** What a model has read of who is there by now. The film gets to know whoever is new, and the new names of the others. */
+function learnWhoIsThere(
+  { longform }: LongNode,
+  { longform: record, prompt }: LongNode,
+): Present | undefined {
+  const { present } = record;
+  delete record.present;
+  const { storyBible: bible } = longform;
+  if (!present || !bible || present.of !== prompt) return undefined;
+  const unseen = present.seen
+    .filter((name) => !bible.characters.some((one) => one.name === name))
+    .map((name) => ({ name, appearance: "", voiceDesc: "", sampleLine: "" }));
+  const isRenamed = Object.keys(present.renamed).length > 0;
+  longform.storyBible = {
+    ...bible,
+    characters: [...bible.characters, ...unseen],
+    ...(isRenamed && { called: { ...bible.called, ...present.renamed } }),
+  };
+  return present;
 }
 
 /** What the user has corrected on the card is what will be paid for. */
 export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode) {
-  if (!isUsersPrompt(shot)) return;
   const { longform: record, prompt = "" } = shot;
-  const { isAsWritten, ...card } = piecesOn(canvas, group, shot);
-  const before = { ...record, prompt: card.before, line: record.dialogue ?? "" };
-  const given = {
-    ...before,
-    prompt: card.text,
-    // Of a text that is sent as it stands, the lines are read there.
-    line: (!isAsWritten && card.line) || before.line,
-    characters: castOn(group, shot, card.looks),
-  };
-  const now = asRewritten(given, before, peopleListed(canvas, group), calledIn(group, shot));
+  if (!isUsersPrompt(shot) && !record.present) return;
+  const present = learnWhoIsThere(group, shot);
+  const { card, before, now: given } = changeOn(canvas, group, shot);
+  const { isAsWritten } = card;
+  const now = asRewritten(given, before, peopleListed(canvas, group), calledIn(group, shot), present);
   const isRecast = now.characters?.join() !== before.characters?.join();
   Object.assign(record, {
     characters: now.characters,
+    isRead: now.isRead,
     said: now.said,
     rawPrompt: now.prompt,
     dialogue: isAsWritten ? card.line : card.line && now.line,
@@ -147,7 +182,7 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
     (!isAsWritten && (record.rawPrompt !== before.rawPrompt || record.dialogue !== before.dialogue));
   // Of a planned text the first frame is told, too.
   const planned = { ...before, prompt: before.structured ? before.prompt : (before.rawPrompt ?? "") };
-  const cast = isRecast || isOther ? retellFrame(canvas, group, shot, planned) : undefined;
+  const cast = present || isRecast || isOther ? retellFrame(canvas, group, shot, planned) : undefined;
   writePrompt(
     shot,
     cast && isAsWritten

@@ -1,6 +1,6 @@
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
-import { isShotReady, isShotRunning } from "../../shot-runs";
+import { isShotPending, isShotReady, isShotRunning } from "../../shot-runs";
 import { syncLongfilmFrameRefs } from "../frames";
 import {
   isLongFilm,
@@ -12,8 +12,8 @@ import {
   longformShots,
 } from "../group";
 import { finishNodes } from "./making";
-import { newcomersTo } from "./newcomers";
 import { attachLongfilmReference, refreshLongfilmGroupPrompts, usesLead } from "./references";
+import { whoIsThere } from "./who-is-there";
 
 /* The pictures that a run draws before its shots: only those that an unfinished shot needs. */
 
@@ -109,7 +109,8 @@ export async function ensureAnchorsOfFrames(canvas: Canvas, work: LongWork, ids:
 }
 
 async function ensureAnchors(canvas: Canvas, work: LongWork, withScene: boolean, only?: Set<string>) {
-  await (await work.read((group) => newcomersTo(canvas, group, work)))?.();
+  const isDue = (shot: LongNode) => (only ? only.has(shot.id) : isShotPending(canvas, shot));
+  await (await work.read((group) => whoIsThere(canvas, group, work, isDue)))?.();
   // What the user has written on a shot's card tells who is in it, also in its first frame.
   await work.land((group) => refreshLongfilmGroupPrompts(canvas, group));
   const all = (await work.read((group) => missingAnchors(canvas, group, only))) ?? [];

@@ -144,8 +144,8 @@ function trimToModel(canvas: Canvas, group: LongNode, shot: LongNode) {
 
 /** Also where the user has written the drawn lead into a shot that was planned without. */
 export function usesLead(canvas: Canvas, group: LongNode, shot: LongNode): boolean {
-  const { usesAnchor, structured, rawPrompt = "" } = shot.longform;
-  if (usesAnchor !== false) return true;
+  const { usesAnchor, structured, isRead, rawPrompt = "" } = shot.longform;
+  if (usesAnchor !== false || isRead) return usesAnchor !== false;
   const people = namesOf(group);
   if (people.length === 0 || structured || !longfilmAnchorNode(canvas, group)?.prompt) return false;
   const text = (isUsersPrompt(shot) && piecesOn(canvas, group, shot).text) || rawPrompt;

@@ -18,7 +18,7 @@ import { orderOf, wasOrdered } from "../../../generation/video-request";
 import { layEdge } from "../../laying";
 import { isShotPending, isShotReady } from "../../shot-runs";
 import { type LongNode, longfilmVoiceAnchorNodes, longformShots, namesOf, shotHasDialogue } from "../group";
-import { adoptUsersPrompt, writePrompt } from "./own-words";
+import { adoptUsersPrompt, isUsersPrompt, writePrompt } from "./own-words";
 import { compileLongfilmShotNodePrompt, isCompiledFromPlan, voicesOn } from "./references";
 import { charactersOf, definedPeople, isUnnamed, LEAD, peopleOf, rolesOf, speakerOf } from "./speakers";
 
@@ -245,6 +245,8 @@ export function wireFilmVoices(canvas: Canvas, group: LongNode, shot: LongNode) 
 /** An agent's list of what feeds a shot says nothing about the film's voices: they stay. */
 export function keepFilmVoices(canvas: Canvas, group: LongNode, shot: LongNode, voices: string[]) {
   shot.longform.voices = shot.longform.voices?.filter((id) => !voices.includes(id));
+  // Its order finds out first who is there by now.
+  if (group.longform.plan && isUsersPrompt(shot)) return;
   if (getsVoices(canvas, group, shot)) wireFilmVoices(canvas, group, shot);
   else wireVoices(canvas, group, shot, []);
 }

@@ -100,7 +100,7 @@ test.each(["老周", "王奶奶"])(
     const content = JSON.stringify({
       characters: ["林夏", "老周"].map((one) => ({ name: one, appearance: "蓝布衫" })),
       materials: { 图1: "林夏", 图2: "老周" },
-      names: ["王奶奶"],
+      segments: [{ segment: 1, seen: [name], says: [], renamed: {} }],
       shots: ["林夏", "老周", "老周"].map((one) => ({ prompt: "一句话", characters: [one] })),
     });
     Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content }) });

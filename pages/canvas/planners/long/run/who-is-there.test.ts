@@ -1,0 +1,205 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from "vitest";
+import { installOperations } from "../../../core/operations";
+import { installNodeTools } from "../../../operations/nodes";
+import { edit } from "../../laying";
+import { longfilmFrameNode, longformShots } from "../group";
+import { bibleOf, laidFilm, order, plannedFilm, speaks } from "../long.fixture";
+
+const SHOTS = "[Shot 1] 老周喝茶。 [Shot 2] At 00:10.000, 林夏浇花。 [Shot 3] At 00:20.000, 林夏看报。";
+
+const SUBJECTS = `subject_definitions:
+<Subject 1> 来自 @图1 的林夏，提供长相和服装。
+
+detailed_description: ${SHOTS}
+
+overall_soundscape: 底噪。`;
+
+/** What a model reads in the only segment that was changed. */
+const reads = (seen: string[], renamed = {}) =>
+  JSON.stringify({ segments: [{ segment: 1, seen, says: [], renamed }] });
+
+/** A film with 林夏 in its last segment, where another name stands now, of which a model says who it is. */
+async function filmWith(name: string, said: string, prompt: string, photos: string[]) {
+  const laid = await laidFilm([]);
+  const { canvas, films, settled } = laid;
+  installOperations(canvas);
+  installNodeTools(canvas);
+  Object.assign(canvas, { gesture: {} });
+  const plan = {
+    characters: [
+      { name: "林夏", appearance: "短发" },
+      { name: "老周", appearance: "白发" },
+    ],
+    materials: Object.fromEntries(photos.map((title, at) => [`图${at + 1}`, title.slice(0, 2)])),
+    shots: ["老周喝茶", "林夏浇花", "林夏看报"].map((text) => ({
+      seconds: 10,
+      prompt: text,
+      characters: [text.slice(0, 2)],
+    })),
+  };
+  const answers = [JSON.stringify(plan)];
+  const asked: string[] = [];
+  async function planChat({ message }: { message: string }) {
+    asked.push(message);
+    const content = answers.at(-1);
+    if (!content) throw new Error("没有回答");
+    return { content };
+  }
+  Object.assign(canvas.bridge!.mirabo, { planChat });
+  const film = await plannedFilm(
+    laid,
+    { prompt, target: 30 },
+    photos.map((title) => ({ title })),
+  );
+  answers.push(said);
+  asked.length = 0;
+  const { id } = longformShots(canvas, film)[2];
+  const shot = canvas.nodeById(id)!;
+  edit(canvas, () => void (shot.prompt = shot.prompt!.replace("林夏看报", `${name}看报`)));
+  const pictured = () => longformShots(canvas, film)[2].longform.characters;
+  const ways = {
+    alone: () => order(laid, shot.id),
+    "with its film": () => laid.run(film),
+    "by an agent": () =>
+      settled(Promise.resolve(canvas.applyTool("canvas_get_node", { id: shot.id, with_video_input: true }))),
+  };
+  const change = (from: string, to: string, photo = "") => {
+    const { prompt = "" } = canvas.nodeById(id)!;
+    const photos = canvas.state.nodes.filter(({ title, parentId }) => title === photo && !parentId);
+    canvas.applyTool("canvas_update_node", {
+      id,
+      prompt: prompt.replaceAll(from, to),
+      append_reference_node_ids: photos.map((one) => one.id),
+    });
+  };
+  const sent = () => films().findLast(({ client }) => client.nodeId === shot.id);
+  return {
+    answers,
+    asked,
+    canvas,
+    change,
+    drawings: () => laid.sent.filter(({ size }) => size),
+    order: (of: string) => order(laid, of),
+    pictured,
+    sent,
+    shot,
+    ways,
+  };
+}
+
+test.each([
+  ["a written film with photos", SHOTS, ["林夏.png"]],
+  ["a written film", SHOTS, []],
+  ["an idea film with photos", "雨天的故事", ["林夏.png"]],
+  ["an idea film", "雨天的故事", []],
+])(
+  "whoever is new to %s is not filmed with the face of the one whose place they take",
+  async (_, prompt, photos) => {
+    const { asked, sent, ways } = await filmWith("隔壁的李大爷", reads(["李大爷"]), prompt, photos);
+    await ways.alone();
+    const same = await filmWith("她", reads(["林夏"]), prompt, photos);
+    await same.ways.alone();
+    expect([asked.length, same.asked.length]).toEqual([1, 1]);
+    expect(sent().prompt).toContain("隔壁的李大爷看报");
+    expect(sent().prompt).not.toMatch(/林夏|短发/);
+    expect(same.sent().refImages.length - sent().refImages.length, "her picture").toBe(1);
+  },
+);
+
+test.each([
+  ["with its film", "隔壁的李大爷", reads(["李大爷"]), ["李大爷"]],
+  ["by an agent", "隔壁的李大爷", reads(["李大爷"]), ["李大爷"]],
+  ["by an agent", "女孩", reads(["林夏"]), ["林夏"]],
+  ["by an agent", "隔壁的李大爷", "", ["林夏"]],
+  // Not in the text.
+  ["alone", "女孩", reads(["小美"]), ["林夏"]],
+] as const)(
+  "a segment that is ordered %s with %s in it, told as %s, shows %s",
+  async (way, name, said, people) => {
+    const { asked, pictured, ways } = await filmWith(name, said, SHOTS, ["林夏.png"]);
+    await ways[way]();
+    expect([asked.length, pictured()]).toEqual([1, people]);
+  },
+);
+
+test("nobody is asked about whose lines were changed, or whose segment is being made", async () => {
+  const speaking = SHOTS.replace("林夏看报", "林夏看报，说：「下雨了。」");
+  const { asked, canvas, shot, sent, ways } = await filmWith("林夏", "", speaking, []);
+  canvas.nodeById(shot.id)!.prompt = shot.prompt!.replace("下雨了", "天晴了");
+  await ways.alone();
+  expect([asked.length, sent().prompt]).toEqual([0, expect.stringContaining("「天晴了。」")]);
+  const making = await filmWith("李大爷", reads(["李大爷"]), SHOTS, ["林夏.png"]);
+  making.shot.status = "generating";
+  await making.ways["by an agent"]();
+  expect([making.asked.length, making.pictured()]).toEqual([0, ["林夏"]]);
+});
+
+test("whoever is new to a film that defines its people is told there, too", async () => {
+  const { pictured, ways } = await filmWith("李大爷", reads(["李大爷"]), SUBJECTS, ["林夏.png"]);
+  await ways.alone();
+  expect(pictured()).toEqual(["李大爷"]);
+});
+
+test("who was new to a film that is run goes when the run is undone", async () => {
+  const { canvas, pictured, ways } = await filmWith("李大爷", reads(["李大爷"]), SHOTS, ["林夏.png"]);
+  await ways["with its film"]();
+  expect(pictured()).toEqual(["李大爷"]);
+  canvas.undo();
+  expect(pictured()).toEqual(["林夏"]);
+});
+
+test("whoever goes on to another project while it is asked is offered nothing there", async () => {
+  const { canvas, sent, ways } = await filmWith("李大爷", reads(["李大爷"]), "雨天的故事", []);
+  const { planChat } = canvas.bridge!.mirabo;
+  Object.assign(canvas.bridge!.mirabo, {
+    planChat(request: Parameters<typeof planChat>[0]) {
+      canvas.setProject("乙");
+      return planChat(request);
+    },
+  });
+  expect(await ways.alone()).toBe("");
+  expect(sent()).toBeUndefined();
+});
+
+const SPOKEN = SHOTS.replace("浇花", "浇花，说：「早。」").replace("看报", "看报，说：「下雨了。」");
+
+test("whoever an agent puts into a finished film is filmed, and nobody whose place they took", async () => {
+  const { answers, asked, change, sent, ways } = await filmWith("林夏", "", SPOKEN, ["林夏.png"]);
+  await ways["with its film"]();
+  answers.push(reads(["王奶奶"]));
+  change("林夏看报", "王奶奶看报");
+  await ways.alone();
+  expect([asked.length, sent().prompt]).toEqual([1, expect.not.stringMatching(/林夏|短发/)]);
+});
+
+test("a first frame that shows whoever was there before is named, and its card draws who is there now", async () => {
+  const photos = ["林夏.png", "老周.png"];
+  const { answers, canvas, change, drawings, order, shot, ways } = await filmWith("林夏", "", "雨天", photos);
+  await ways["with its film"]();
+  answers.push(reads(["老周"]));
+  change("林夏看报", "老周看报");
+  expect(await ways.alone()).toMatch(/开头还是原来的人.*「第 3 段起点帧」.*那里是林夏/);
+  const frame = longfilmFrameNode(canvas, canvas.nodeById(shot.parentId)!, 2)!;
+  await order(frame.id);
+  const drawn = drawings().at(-1);
+  expect([drawn.prompt, drawn.refImages.join()]).toEqual([
+    expect.stringMatching(/老周看报/),
+    expect.stringMatching(/^(?!.*林夏).*老周/),
+  ]);
+  expect(await ways.alone()).toBe("");
+});
+
+test("who is in a row that was changed in the table is asked when it is filmed", async () => {
+  const rows = speaks("林夏", "老周").map((row) => ({ ...row, prompt: `${row.characters}看报` }));
+  rows[1].prompt = "他的孙女看报";
+  const written = rows.map(({ line = "" }, at) => ({ prompt: `${["林夏", "老周"][at]}看报`, line }));
+  const film = await laidFilm(rows, { written, storyBible: bibleOf({ 林夏: "短发", 老周: "白发" }) });
+  const asked = vi.fn(async (_: { message: string }) => ({ content: reads(["孙女"]) }));
+  Object.assign(film.canvas.bridge!.mirabo, { planChat: asked });
+  await film.run();
+  expect(asked.mock.calls.map(([{ message }]) => message)).toEqual([
+    expect.stringMatching(/改之前：\n老周看报\n.*\n改之后：\n他的孙女看报/),
+  ]);
+  expect(film.films().map(({ prompt }) => /短发|白发/.exec(prompt)?.[0])).toEqual(["短发", undefined]);
+});

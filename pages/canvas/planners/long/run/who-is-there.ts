@@ -1,0 +1,77 @@
+import { LONGFORM_PLANNER_MODEL } from "../../../../../common/models/catalogue";
+import { withoutQuoted } from "../../../../../common/names-in-text";
+import {
+  type Changed,
+  presentIn,
+  questionOf,
+  WHO_IS_THERE,
+} from "../../../../../common/planning/long/who-is-there";
+import { soundOf } from "../../../../../common/prompts/structured-prompt";
+import { calledName, turnsOf } from "../../../../../common/prompts/turns";
+import type { Canvas } from "../../../core/canvas";
+import { isShotRunning } from "../../shot-runs";
+import { type LongNode, type LongWork, longformShots, longShotById, peopleListed } from "../group";
+import { changeOn, isUsersPrompt } from "./own-words";
+
+const REQUEST = {
+  system: WHO_IS_THERE,
+  model: LONGFORM_PLANNER_MODEL,
+  maxTokens: 1500,
+  // An agent that orders a clip waits no longer than 20 seconds.
+  timeout: 10_000,
+};
+
+/** What its user has changed in a segment, where that may show others. What is said, and how somebody looks, does not. */
+function changedIn(canvas: Canvas, film: LongNode, shot: LongNode): Changed[] {
+  const { longform: record, prompt } = shot;
+  const { present, changedFrom } = record;
+  if (isShotRunning(canvas, shot) || present?.of === prompt) return [];
+  if (!isUsersPrompt(shot) && !changedFrom) return [];
+  const { before: last, now } = changeOn(canvas, film, shot);
+  const before = { ...last, ...changedFrom };
+  const names = peopleListed(canvas, film).map(calledName);
+  const [was, is] = [before, now].map(({ prompt: text, line, told }) =>
+    [withoutQuoted(text), ...turnsOf(line, names).map(({ speaker }) => speaker), ...told]
+      .map(soundOf)
+      .join("\n"),
+  );
+  return was === is ? [] : [{ before, now }];
+}
+
+/**
+ * Asks who is in the film's changed segments, all at once, and notes the answer there; nothing when nobody need be asked.
+ * Without an answer the names tell. `due` are those that are ordered.
+ */
+export function whoIsThere(canvas: Canvas, film: LongNode, work: LongWork, due: (shot: LongNode) => boolean) {
+  const { plan, source, storyBible } = film.longform;
+  const people = peopleListed(canvas, film);
+  if (!plan || !storyBible || source === "ref" || people.length === 0) return undefined;
+  const shots = longformShots(canvas, film).flatMap((shot) =>
+    changedIn(canvas, film, shot).map((changed) => ({
+      id: shot.id,
+      prompt: shot.prompt,
+      changed,
+      isDue: due(shot),
+    })),
+  );
+  if (!shots.some(({ isDue }) => isDue)) return undefined;
+  const looks = people.map(
+    (name) => storyBible.characters.find((one) => one.name === name) ?? { name, appearance: "" },
+  );
+  const changed = shots.map((one) => one.changed);
+  return async () => {
+    const answer = await canvas.bridge?.mirabo
+      .planChat({ ...REQUEST, message: questionOf(looks, changed) })
+      .catch(() => undefined)
+      .finally(() => void canvas.ui.refreshAccountSession());
+    const present = presentIn(answer?.content ?? "", changed, people);
+    await work.land(() => {
+      for (const [at, { id, prompt = "" }] of shots.entries()) {
+        const [shot, found] = [longShotById(canvas, id), present[at]];
+        if (shot?.prompt !== prompt) continue;
+        delete shot.longform.changedFrom;
+        if (found) canvas.aboutWords([shot], () => (shot.longform.present = { ...found, of: prompt }));
+      }
+    });
+  };
+}
