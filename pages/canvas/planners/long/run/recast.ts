@@ -1,5 +1,7 @@
 import { escapeRegExp } from "../../../../../common/names-in-text";
+import { peopleIn } from "../../../../../common/planning/long/people";
 import type { LongfilmPlanShot, StoryBible } from "../../../../../common/planning/long/records";
+import { shownOn } from "../../../../../common/planning/long/segment-pictures";
 import { longfilmLooks } from "../../../../../common/planning/long/shot-prompts";
 import { renameMarkers } from "../../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../../core/canvas";
@@ -8,7 +10,7 @@ import { layEdge } from "../../laying";
 import { dressShot, withPicturedLead } from "../film/cast";
 import { materialsOf, type PlannedFilm } from "../film/draft";
 import { copyId } from "../frames";
-import { type LongNode, longfilmAnchorNode, longformShots } from "../group";
+import { type LongNode, longfilmAnchorNode, longformShots, namesOf } from "../group";
 
 /** As the plan tells it, by the ids of the user's own pictures. */
 function rowOf({ longform, references }: LongNode, lead?: CanvasNode) {
@@ -86,4 +88,19 @@ export function recast(
     refEntries: dressed.refEntries.map((entry) => ({ ...entry, id: known(entry.id) })).filter(isSent),
     told: renameMarkers(told, known),
   };
+}
+
+/** An agent that puts somebody into a shot connects their photo, too: it leaves with the name that stood there `before`. */
+export function takeOffPhotos(canvas: Canvas, group: LongNode, shot: LongNode, before: string) {
+  const { materials, called } = group.longform.storyBible ?? {};
+  const names = namesOf(group);
+  const named = peopleIn(shot.prompt ?? "", names, called);
+  const gone = peopleIn(before, names, called).filter((name) => !named.includes(name));
+  const isGone = (id: string) => {
+    const photo = canvas.nodeById(id);
+    const { src = "", title } = photo ?? {};
+    const { people } = shownOn({ id, src, title }, names, materials);
+    return photo?.type === "image" && people.length > 0 && people.every((name) => gone.includes(name));
+  };
+  canvas.state.edges = canvas.state.edges.filter(({ from, to }) => to !== shot.id || !isGone(from));
 }

@@ -173,6 +173,18 @@ test("whoever an agent puts into a finished film is filmed, and nobody whose pla
   expect([asked.length, sent().prompt]).toEqual([1, expect.not.stringMatching(/林夏|短发/)]);
 });
 
+test("whoever is given back before anything is ordered comes without the other, whose photo an agent had connected", async () => {
+  const photos = ["林夏.png", "老周.png"];
+  const { answers, asked, change, sent, ways } = await filmWith("林夏", "", SPOKEN, photos);
+  await ways["with its film"]();
+  const { prompt, refImages } = sent();
+  answers.push("");
+  change("林夏看报", "老周看报", "老周.png");
+  change("老周看报", "林夏看报");
+  await ways.alone();
+  expect([asked.length, sent()]).toEqual([0, expect.objectContaining({ prompt, refImages })]);
+});
+
 test("a first frame that shows whoever was there before is named, and its card draws who is there now", async () => {
   const photos = ["林夏.png", "老周.png"];
   const { answers, canvas, change, drawings, order, shot, ways } = await filmWith("林夏", "", "雨天", photos);
