@@ -275,7 +275,8 @@ test("a tool is trusted until the page is loaded again, but a prompt is always s
   await wait();
   document.querySelector<HTMLInputElement>("#toolConfirmRemember")!.checked = true;
   button("Approve").click();
-  expect(await shell.openToolConfirm(film({ id: "next" }))).toBe(true);
+  const short = { title: "", settings: [], madeFrom: [], prompt: "", notice: "成片只有 15 秒。" };
+  expect(await shell.openToolConfirm(film({ id: "next", film: short }))).toBe(true);
   expect(answers.map(({ id, approve }) => [id, approve])).toEqual([
     ["call-1-2", true],
     ["next", true],

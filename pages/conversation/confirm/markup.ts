@@ -121,7 +121,6 @@ export function warningOf(request: ConfirmRequest): string {
   const texts = [
     request.mayBePaid &&
       `上一次「${toolTitle(request)}」的结果未知，可能已经完成并计费。先看看画布，确实要再做一次才确认。`,
-    request.film?.notice,
     request.warning,
     request.tool === "submit_video_node" && canvas()?.changedSince(asText(request.args.node_id)),
   ];
@@ -149,7 +148,8 @@ export function confirmMarkup(shell: Shell, request: ConfirmRequest, prefix: str
       (request.each
         ? ""
         : `<label class="check"><input type="checkbox" id="toolConfirmRemember" /><span>本会话内「${title}」不再询问</span></label>`);
-  const warning = warningOf(request);
+  // No reason to ask who wants no more questions.
+  const warning = (request.film?.notice ?? "") + warningOf(request);
   return (
     modalTitle(editable ? "确认图片内容" : "需要你确认", "sparkles") +
     `<p class="confirm-text" id="toolConfirmText" tabindex="-1" data-autofocus>${escapeHtml(prefix)}${text}${hint}。</p>` +
