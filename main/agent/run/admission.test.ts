@@ -105,8 +105,9 @@ test.each<[string, ToolArgs, ToolArgs]>([
   ["image_reverse_prompt", { node_id: "film" }, {}],
   ["audio_voice_op", { action: "delete", voice_id: "1" }, {}],
   ["canvas_write_node", { kind: "video", content: "猫在跑" }, { prompt: "猫在跑" }],
-  // Rows that are taken out, and a table that is filled.
+  // Rows that are taken out, a table that is emptied, and one that is filled.
   ["canvas_update_node", { id: "prices", rows: [["贝果", 12]] }, {}],
+  ["canvas_update_node", { id: "prices", rows: [["", ""]] }, {}],
   ["canvas_update_node", { id: "blank", rows: [["可颂", "10"]] }, {}],
 ])("%s %j is carried out as it was meant", async (tool, args, meant) => {
   const { errors, done } = await step([tool, args]);

@@ -172,13 +172,14 @@ function noteRefusal({ repeats, refusals }: Run["state"], { name, args, error }:
 const ABRIDGED =
   "没有修改：prompt 会替换整条提示词，「前文不变」这样的话留不住原来的镜头、台词和参考图。在原文上只改要改的地方，把全文写回来；这就是全文时，原样再提交一次";
 const ONLY_CHANGED_ROWS =
-  "没有修改：rows 会替换整张表格，没有写上的行会丢失。把没有改动的行也写上，再提交；用户只要留下这几行时，原样再提交一次";
-const cellsOf = (row: unknown) => Object.values(Object(row)).join("\n").trim();
+  "没有修改：rows 会替换整张表格，没有写上的行会丢失。把没有改动的行也写上，再提交；用户要的就是这几行时，原样再提交一次";
+const filledRows = (rows: unknown) =>
+  listOf(rows).flatMap((row) => Object.values(Object(row)).join("\n").trim() || []);
 
 /** Rows that are only taken out leave the others as they were. */
-function leavesRowsOut(node: NodeView, given: readonly unknown[]): boolean {
-  const before = listOf(node.rows).map(cellsOf).filter(Boolean);
-  return given.length <= before.length / 2 && given.some((row) => !before.includes(cellsOf(row)));
+function leavesRowsOut(node: NodeView, { rows }: ToolArgs): boolean {
+  const [before, given] = [node.rows, rows].map(filledRows);
+  return given.length <= before.length / 2 && given.some((row) => !before.includes(row));
 }
 
 /** What a new prompt only points to, or a table's new rows leave out, would be lost. Who was told and writes it again means it. */
@@ -188,7 +189,7 @@ async function whyAbridged(run: Run, { name, args }: PreparedCall): Promise<stri
   const isTold = told?.has(ABRIDGED) || told?.has(ONLY_CHANGED_ROWS);
   if (name !== "canvas_update_node" || !(prompt || args.rows) || isTold) return "";
   const node = nodeIn(await run.context.canvas.call("canvas_get_node", { id: args.id }));
-  if (node?.type === "table") return leavesRowsOut(node, listOf(args.rows)) ? ONLY_CHANGED_ROWS : "";
+  if (node?.type === "table") return leavesRowsOut(node, args) ? ONLY_CHANGED_ROWS : "";
   const isShorter = node?.type === "video" && prompt.length < asText(node.prompt).length * 0.9;
   return isShorter && (await pointsToOld(run, prompt)) ? ABRIDGED : "";
 }
