@@ -27,6 +27,11 @@ it("what was written into a prompt and taken out again in a model's words is tol
   );
 });
 
+it("what was written of a product is gone once its user takes it out, also in the words that a model has copied", () => {
+  const first = ownWords("夜里。", "夜里。Product anchor (红杯) 冒着热气。");
+  expect(ownWords("夜里。红杯 冒着热气。", "夜里。", first)).toEqual([]);
+});
+
 const MAYBE_LINE = "（引号里若是台词，以上文的台词为准；若是画面上的字，照写）";
 it.each([
   ["the line that it replaces", '甲 says: "进来。"', '甲 says: "请进。"', ""],

@@ -9,13 +9,18 @@ export interface OwnWords {
   dropped: string[];
 }
 
-/** With all that is said in it. */
-const SENTENCE = /(?:["“「][^"”」\n]*["”」]|\.(?!\s)|[^。！？!?；;\]\n.])+[。！？!?；;\].]?/g;
+/** With all that is said in it, and a name's full stops: (No. 5). */
+const SENTENCE = /(?:["“「][^"”」\n]*["”」]|\([^()\n]*\)|\.(?!\s)|[^。！？!?；;\]\n.])+[。！？!?；;\].]?/g;
 const sentencesOf = (text: string) =>
   (text.match(SENTENCE) ?? []).map((sentence) => sentence.trim()).filter(Boolean);
 
 const changesIn = (own: OwnWords[]) =>
   own.filter(({ written, dropped }) => written.length + dropped.length > 0);
+
+/** People keep the source's names; a product and a place are called as on their photos, and the next ones by other names. */
+const NAMED = /(Product anchor|Environment setting) \(([^()\n]+)\)/g;
+/** As a model is told it, which may copy it. */
+const inWords = (sentence: string) => sentence.replace(NAMED, "$2");
 
 /** How a prompt differs from what the program had written there, behind what was changed in earlier ones. */
 export function ownWords(compiled: string, prompt: string, earlier: OwnWords[] = []): OwnWords[] {
@@ -24,13 +29,14 @@ export function ownWords(compiled: string, prompt: string, earlier: OwnWords[] =
   const gone = before.filter((sentence) => !prompt.includes(sentence));
   // Another text in its place says all that is wanted.
   if (gone.length === before.length) return changesIn([{ written, dropped: [] }]);
-  const known = earlier.flatMap((change) => change.written);
+  const known = earlier.flatMap((change) => change.written.map(inWords));
+  const lost = gone.map(inWords);
   return changesIn([
     ...earlier.map((change) => ({
       ...change,
-      written: change.written.filter((sentence) => !gone.includes(sentence)),
+      written: change.written.filter((sentence) => !lost.includes(inWords(sentence))),
     })),
-    { written, dropped: gone.filter((sentence) => !known.includes(sentence)) },
+    { written, dropped: gone.filter((sentence) => !known.includes(inWords(sentence))) },
   ]);
 }
 
@@ -88,30 +94,31 @@ const DEFINED = /^(<Subject \d+>): (.*?\(([^()\n]+)\)) from (@图\d+)/gm;
 
 /** The film has one, so its label stays. */
 const SOURCE_CLIP = /^(<Subject \d+>): [^(\n]* from (@视频\d+)/gm;
-/** People keep the source's names; a product is called as on its photo, and the next one by another name. */
-const PRODUCT = /Product anchor \(([^()\n]+)\)/g;
 
 /** For a later prompt: another picture changes the numbers of the others, but not what they are called. */
 export function forLaterPrompts(prompt: string, compiled: string): string {
   const defined = [prompt, compiled].find((text) => text.search(DEFINED) >= 0) ?? "";
   const names = new Map([...defined.matchAll(SOURCE_CLIP)].map(([, tag, label]) => [tag, label]));
   for (const [, tag, what, name, label] of defined.matchAll(DEFINED)) {
-    const called = what.search(PRODUCT) === 0 ? what : name;
+    const called = what.search(NAMED) === 0 ? what : name;
     names.set(tag, called).set(label, called);
   }
   return prompt.replace(DEFINED, "$2").replace(/<Subject \d+>(?!:)|@图\d+/g, (tag) => names.get(tag) ?? tag);
 }
 
-const productsIn = (prompt: string) =>
-  [...prompt.matchAll(DEFINED)].flatMap(([, , what]) => [...what.matchAll(PRODUCT)].map(([, name]) => name));
+const namedIn = (prompt: string) =>
+  [...prompt.matchAll(DEFINED)].flatMap(([, , what]) => what.match(NAMED) ?? []);
 
-/** What was written of a product is meant for the one that has taken its place. */
-export function withPresentProducts(own: OwnWords[], compiled: string, draft: string): OwnWords[] {
-  const [before, now] = [compiled, draft].map(productsIn);
-  // Where one has come or gone, nobody knows which is which.
-  if (before.length !== now.length) return own;
+/** What was written of a product or a place is meant for the one that has taken its place. */
+export function withPresentNames(own: OwnWords[], compiled: string, draft: string): OwnWords[] {
   const present = (sentence: string) =>
-    sentence.replace(PRODUCT, (whole, name) => whole.replace(name, () => now[before.indexOf(name)] ?? name));
+    sentence.replace(NAMED, (whole, kind) => {
+      const [before, now] = [compiled, draft].map((text) =>
+        namedIn(text).filter((one) => one.startsWith(kind)),
+      );
+      // Where one has come or gone, nobody knows which is which.
+      return (before.length === now.length && now[before.indexOf(whole)]) || whole;
+    });
   return own.map(({ written, dropped }) => ({
     written: written.map(present),
     dropped: dropped.map(present),
@@ -134,8 +141,8 @@ export const optimizationOrder = ({ draft, own, language, voice }: ShotOptimizat
   [
     draft,
     ...own.flatMap(({ written, dropped }) => [
-      dropped.length > 0 && `手工删去：${dropped.join("\n").replace(PRODUCT, "$1")}`,
-      written.length > 0 && `手工补充：${written.join("\n").replace(PRODUCT, "$1")}`,
+      dropped.length > 0 && `手工删去：${inWords(dropped.join("\n"))}`,
+      written.length > 0 && `手工补充：${inWords(written.join("\n"))}`,
     ]),
     // A model may have worded an earlier change otherwise, so that a later one could not take its place.
     own.length > 1 && "以上改动有矛盾时，以后面的为准。",

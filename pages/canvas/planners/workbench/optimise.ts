@@ -8,7 +8,7 @@ import {
   optimizationOrder,
   ownWords,
   withoutLines,
-  withPresentProducts,
+  withPresentNames,
 } from "../../../../common/planning/replicate/optimization";
 import { holdsSpeech } from "../../../../common/prompts/speech";
 import { hasField } from "../../../../common/prompts/structured-prompt";
@@ -74,7 +74,7 @@ function taskOf(canvas: Canvas, shotId: string) {
   const [before, now] = [compiled, prompt].map((text) =>
     forLaterPrompts(canvas.promptTextForModel({ ...segment, prompt: text }), compiled),
   );
-  const own = withPresentProducts(ownWords(before, now, mark.own), compiled, draft);
+  const own = withPresentNames(ownWords(before, now, mark.own), compiled, draft);
   const formerLine = mark.compiledLine ?? mark.dialogue ?? "";
   return {
     draft,

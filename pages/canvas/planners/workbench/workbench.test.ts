@@ -511,7 +511,7 @@ describe("the review", () => {
     },
   );
 
-  test("what was written of a product and of the source's clip is told of those that are there now", async () => {
+  test("what was written of a product, a place and the source's clip is told of those that are there now", async () => {
     const { fill, sent, press, agree, modalRoot } = await startWorkbench();
     const optimise = async (written = "") => {
       await press("[data-plevik-prompt-modal]");
@@ -522,14 +522,18 @@ describe("the review", () => {
       await expect.poll(() => modalRoot.textContent).toContain("确认生成 1 段");
     };
     fill(2, "红杯.png");
-    await optimise("<Subject 2> 冒着热气，动作照 <Subject 3>，墙上写着“红杯”。");
+    fill(3, "露台.png");
+    await optimise("<Subject 2> 在 <Subject 3> 冒着热气，动作照 <Subject 4>，墙上写着“红杯”。");
     fill(0, "她.png");
-    fill(2, "金杯.png");
+    fill(2, "No. 5.png");
     await optimise();
     fill(2, "银杯.png");
+    fill(3, "天台.png");
     await optimise();
     expect(sent.optimize.map(({ prompt }) => /手工补充：.*/.exec(prompt)?.[0])).toEqual(
-      ["红杯", "金杯", "银杯"].map((cup) => `手工补充：${cup} 冒着热气，动作照 @视频1，墙上写着“红杯”。`),
+      ["红杯 在 露台", "No. 5 在 露台", "银杯 在 天台"].map(
+        (words) => `手工补充：${words} 冒着热气，动作照 @视频1，墙上写着“红杯”。`,
+      ),
     );
   });
 
