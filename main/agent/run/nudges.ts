@@ -1,7 +1,7 @@
 import { nodesIn } from "../../../common/records/node-view";
 import { fieldsOf } from "../../../common/values";
 import type { OwnWord } from "../types";
-import { leftOffCards, mayBeOrdered, wordsOf } from "./on-cards";
+import { leftOffCards, wordsOf } from "./on-cards";
 import { claimsChange, isSettled, wantsWork } from "./reading";
 import { isStaged } from "./stage-gate";
 import type { Run } from "./state";
@@ -217,10 +217,9 @@ export async function withForgotten(run: Run, reply: string): Promise<string> {
     words === `${kept}\n\n${reply}` && isMere(run, kept) && (sentBack === 0 || asksToWait(kept));
   const mayLack = words === reply && sentBack === 0 && kept !== "" && !wordsOf(reply).includes(wordsOf(kept));
   const left = mayLack ? await leftOffCards(run, kept, reply) : undefined;
-  // A new card may tell it in other words. What stood beside it is mostly an offer.
-  const { message } = run.input;
-  const isMore = /[，。；！,;!\s]./.test(message) && mayBeOrdered(left ?? "", message);
-  const isThere = left === "" || (made(run, /^canvas_write_node$/) && !isMore);
+  // A new card may tell it in other words. What stood beside it is mostly an offer, unless more was ordered: 再想三条标题.
+  const mayBeOrdered = /[：:\n]/.test(left ?? "") && /[，。；！,;!\s]./.test(run.input.message);
+  const isThere = left === "" || (made(run, /^canvas_write_node$/) && !mayBeOrdered);
   if (!mayPromise && !(mayLack && !isThere)) return words;
   const older = left ?? kept;
   return (await isSettled(run, older, reply)) ? reply : `${older}\n\n${reply}`;

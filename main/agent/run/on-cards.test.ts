@@ -26,7 +26,8 @@ const MENU = "| 日期 | 菜 |\n| --- | --- |\n| 周一 | 番茄牛腩 |\n| 周�
 
 const OPTIMISE = "优化一下这段提示词";
 const AND_TITLES = `${OPTIMISE}，再想三条标题`;
-const HOW = `${OPTIMISE}，要有电影感`;
+const AND_POEM = `${OPTIMISE}，再配一首小诗`;
+const POEM = "雨停在伞沿，\n灯停在石板上，\n我停在这里。";
 const LIST = "把本周的菜单列到画布上";
 const AND_SLOGANS = "想三句广告语，写到画布上";
 const slogans = [
@@ -48,7 +49,7 @@ test.each<[string, string, string, Script, string]>([
   ["a card that was changed", OPTIMISE, `优化后的**提示词**：\n\n${PROMPT}`, [update], DONE],
   ["a table", LIST, MENU, [table], DONE],
   ["a new card, beside an offer", OPTIMISE, `说明：更亮了。\n${PROMPT}\n\n要出图就告诉我。`, [write], DONE],
-  ["a new card, beside what was done to it", HOW, `${PROMPT}\n\n优化说明：\n1. 更亮`, [write], DONE],
+  ["a new card, but for a poem", AND_POEM, `${PROMPT}\n\n${POEM}`, [write], `${POEM}\n\n${DONE}`],
   ["a card, but for its titles", AND_TITLES, `${PROMPT}\n\n${TITLES}`, [update], `${TITLES}\n\n${DONE}`],
   ["a new card, but for its titles", AND_TITLES, `${PROMPT}\n\n${TITLES}`, [write], `${TITLES}\n\n${DONE}`],
   ["a card, below a heading", OPTIMISE, `### 好的，优化后的提示词\n\n${PROMPT}`, [update], DONE],

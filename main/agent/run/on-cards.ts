@@ -1,7 +1,6 @@
 import { nodeIn } from "../../../common/records/node-view";
 import type { Run } from "./state";
 import { nodesOfCalls } from "./truth";
-import { PROMPT_REQUEST } from "./vocabulary";
 
 const bare = (text: string) => text.replace(/^\s*\d+[.、)）]|[^\p{L}\p{N}]/gmu, "");
 /** A list may be written again as a line, and a slogan in quotes. */
@@ -11,19 +10,6 @@ export const wordsOf = (text: string) => bare(text) || text.trim();
 const BETWEEN_PARAGRAPHS = /(?<!(?:^#[# ].*|[：:]\**)\s*)\n\s*\n/m;
 /** 「优化后的提示词：」 */
 const HEADING = /^(?:#[# ].*|.*[：:](?=\**\n)|[^\n，。！？；]*?[：:])/;
-/**
- * Whether what was written beside a card may have been ordered with it, as 标题 is by 再想三条标题: a list has no heading, or one
- * of which the message speaks. 说明 and 使用建议 are the model's own.
- */
-export function mayBeOrdered(beside: string, message: string): boolean {
-  // 优化说明 stands beside any prompt that was to be 优化.
-  const said = message.replace(PROMPT_REQUEST, (order) => order.slice(2, -3));
-  return beside.split("\n\n").some((paragraph) => {
-    const [heading = ""] = paragraph.split(/[：:\n]/);
-    const isNamed = [...heading.matchAll(/(?=(\p{L}{2}))/gu)].some(([, word]) => said.includes(word!));
-    return heading !== paragraph && (isNamed || /^\s*(?:\d|[-•] )/.test(heading));
-  });
-}
 
 /** Stands where a card's words were. */
 const GONE = "\0";
