@@ -40,13 +40,16 @@ test.each([
 test.each([
   ["《母亲离家》的分镜表改过了，请照它更新视频节点", 0],
   ["分镜我改过了，更新一下视频", 1],
+  // A finished clip still shows the old line.
+  ["分镜我改过了，更新一下视频", 2, "ready"],
 ])(
-  "who has the clips follow the storyboard gets the answer that they do, and nobody asks whether it is true: %s",
-  async (message, read) => {
+  "who has the clips follow the storyboard gets the answer that they do, and nobody asks whether it is true: %s (%i)",
+  async (message, read, status = "empty") => {
     const studio = openStudio();
     await studio.run(POXI);
     const row = studio.canvas.of("table")[0]!.rows[0];
     row[3] = row[3].replace(/「.*」/, "「你先把话给我说清楚」");
+    for (const clip of studio.canvas.of("video")) clip.status = status;
     studio.prompter = ({ system }) =>
       system === COMPILER_SYSTEM ? undefined : { reply: "各段都更新好了。" };
     const asked = studio.readings.length;

@@ -331,7 +331,10 @@ export function changeFilm(production: Production, { saveMedia }: DramaOptions):
         const end = await takeEditsOver(production, left);
         production.tableFound = guard.state.storyboardTableSnapshot;
         // Who has sent a photo, or asks for just this, has got it.
-        const follows = production.follows && clipsSince(production).changed.length === 0;
+        const follows =
+          production.follows &&
+          clipsSince(production).changed.length === 0 &&
+          (await clipsOf(production)).every(isUntouched);
         if (placed.length === 0 && !follows && !updatesFilm(run.input.message))
           run.passedOn = run.state.toolCalls.length;
         return end;
