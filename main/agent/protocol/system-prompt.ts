@@ -27,7 +27,7 @@ const DELEGATION = `4. 把写代码、整理本地文件的任务交给代码助
 代码助手看不到这段对话和画布，任务说明要自成一体。`;
 
 const finalForm = (number: number) => `${number}. 结束，把结果告诉用户
-{"thought":"为什么可以结束","reply":"给用户看的中文回复，可用 Markdown","done":true,"changed":"reply 说这次做好了什么"}
+{"thought":"为什么可以结束","reply":"给用户看的中文回复，可用 Markdown","done":true,"changed":"reply 说这次改好、删掉、存好或设好了什么"}
 done：只是答应去做、还没动手写 false；做好了、答好了、做不到或没有找到，都写 true。
 changed：每次都写。reply 说这次已经改好、换掉、删掉、存好、记住或设好了什么，就写是什么，例如「第二句台词」「明早的提醒」；没有这样说，或者用户要的文字就在 reply 里，写空字符串。
 写出 reply 这一轮就结束了。还有事情没做完，就继续调用工具，不要先写"马上开始"。`;

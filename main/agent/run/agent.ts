@@ -142,6 +142,7 @@ export function createRun(services: AgentServices, settings: AgentSettings, give
     passedOn: 0,
     keepsPromise: false,
     isSentOn: false,
+    claim: "",
     others: (input.history ?? []).flatMap(({ nodes }) => recordsOf(nodes).map(({ id }) => String(id))),
     settledCards: [],
     outdated: 0,

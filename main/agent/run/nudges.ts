@@ -188,6 +188,17 @@ async function mayClaim(run: Run, isClaim?: boolean): Promise<boolean> {
   return nodesIn(listed).some((node) => fieldsOf(node).note);
 }
 
+/** Whether the reply calls done what nobody has done. */
+async function claimsFalsely(run: Run, reply: string, isClaim?: boolean): Promise<boolean> {
+  if (!(await mayClaim(run, isClaim)) || !(await claimsChange(run, reply))) return false;
+  if (run.flow?.wantsChange) return true;
+  // Whoever only asks after a picture has it already: from a phone it might be bought again.
+  if (run.input.channelContext && !(await wantsWork(run))) return false;
+  run.isSentOn = true;
+  if (!isPhrase(reply)) run.claim = reply;
+  return true;
+}
+
 /** What went back may have been the answer, to which the model then only points. */
 export function withSentBack(run: Run, reply: string): string {
   const { keptReply, keptAfter, keepsPromise, isSentOn, input } = run;
@@ -211,7 +222,9 @@ export function withSentBack(run: Run, reply: string): string {
  * last reply. Without an answer nothing is lost.
  */
 export async function withForgotten(run: Run, reply: string): Promise<string> {
-  const { keptReply: kept, sentBack } = run;
+  const { keptReply: kept, sentBack, claim } = run;
+  const isPointer = claim.length > reply.length && !madeAnything(run, run.passedOn);
+  if (isPointer && !(await isSettled(run, claim, reply))) return `${claim}\n\n${reply}`;
   const words = withSentBack(run, reply);
   const mayPromise =
     words === `${kept}\n\n${reply}` && isMere(run, kept) && (sentBack === 0 || asksToWait(kept));
@@ -248,7 +261,7 @@ export async function correction(
   // What an order lacks is told below without a question.
   const ownWord = isClaim && asks && (talks || deliverableGap(run)) ? undefined : isClaim;
   // 改成 orders nothing by itself. What is only promised is not called done.
-  if (!isWhole && !isPromise && (await mayClaim(run, ownWord)) && (await claimsChange(run, reply)))
+  if (!isWhole && !isPromise && (await claimsFalsely(run, reply, ownWord)))
     return madeAnything(run) ? NOT_DONE_YET : NOT_CHANGED;
   // Small talk is answered as it comes.
   if (!asks) return (isPromise && talks) || isBroken ? NOTHING_CALLED + OR_AS_IT_WAS : "";

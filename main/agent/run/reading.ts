@@ -199,7 +199,7 @@ export const claimsChange = (run: Run, reply: string) =>
   );
 
 const WORK =
-  "是不是要助手现在动手做什么。是：例如「把招牌上的字改成行书」「给这段视频配个音」。不是：只是问做得怎么样了，例如「海报呢」「还要多久」，或者只是闲聊、道谢。";
+  "是不是要助手现在动手做什么。是：例如「把招牌上的字改成行书」「给这段视频配个音」「明早提醒我交稿」。不是：只是问做得怎么样了，例如「海报呢」「还要多久」，或者只是闲聊、道谢。";
 export const wantsWork = (run: Run) => isSo(run, WORK, cutTo(run.input.message, MESSAGE_CHARS));
 
 const SETTLED =

@@ -727,16 +727,40 @@ describe("a reply without work", () => {
 
   const KEPT = { reply: "记住了，明早八点提醒你！", changed: "明早的提醒" };
   const PAINTED = { reply: "画好了！", changed: "猫" };
-  test.each<[string, string, Script]>([
+  const HUNG = { reply: "海报已经做好啦！", changed: "海报" };
+  const channelContext = { channel: "weixin", targetKey: "", peerId: "", contextToken: "" } as const;
+  test.each<[string, string, Script, Partial<AgentRunInput>?]>([
     ["is told, and does it", "明早八点提醒我浇花", [KEPT, { is: true }, paint, KEPT]],
+    [
+      "is not sent to buy again what a phone asks after",
+      "海报呢",
+      [HUNG, { is: true }, { is: false }],
+      { unattended: true, channelContext },
+    ],
     ["is not asked for thanks", "谢谢", [{ reply: "不客气，都记好了！", changed: "" }]],
     ["is not asked where the order itself tells", "画一只猫", [PAINTED, paint, PAINTED]],
-  ])("nor is anything else called done that nobody has done: its model %s", async (_, message, script) => {
-    const { run, requests } = startAgent({ tools: [paidTool(async () => done())] });
-    const { reply } = await run([...script], { message });
-    expect(requests).toHaveLength(script.length);
-    expect(script.at(-1)).toMatchObject({ reply });
-  });
+  ])(
+    "nor is anything else called done that nobody has done: its model %s",
+    async (_, message, script, input) => {
+      const { run, requests } = startAgent({ tools: [paidTool(async () => done())] });
+      const { reply } = await run([...script], { message, ...input });
+      expect(requests).toHaveLength(script.length);
+      expect(script.findLast((one) => typeof one === "object" && "reply" in one)).toMatchObject({ reply });
+    },
+  );
+
+  test.each([
+    [false, "信已经写好了。"],
+    [true, "对不起，画布上没有信。"],
+  ])(
+    "a letter that was taken for a claim is not lost when its model then only points to it: %s",
+    async (is, then) => {
+      const letter = "周总您好：\n\n上周说的样杯今天寄出了，顺丰单号稍后发您。\n\n小顾";
+      const script = [{ reply: letter, changed: "信" }, { is: true }, { reply: then }, { is }];
+      const { reply } = await startAgent().run(script, { message: "跟周总说一声样杯寄了" });
+      expect(reply).toBe(is ? then : `${letter}\n\n${then}`);
+    },
+  );
 
   test("an offer that can be read already stays when its user stops the run that still judges it", async () => {
     const stop = new AbortController();
