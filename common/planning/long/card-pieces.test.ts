@@ -100,6 +100,33 @@ test.each([
   },
 );
 
+const firstOf = (prompt: string, line: string, looks = PLANNED.looks) =>
+  longfilmShotPrompt({ ...shot, prompt, line }, { hasAnchor: true, looks });
+test.each([
+  ["what happens", "老周推开木门，慢慢笑了", { text: "老周推开木门，慢慢笑了", line: "" }],
+  [
+    "its first text, with another word",
+    firstOf("老周推开铁门", PLANNED.dialogue),
+    { text: "老周推开铁门", line: PLANNED.dialogue },
+  ],
+  [
+    "another segment's first text",
+    firstOf("阿梅 ties the boat to the pier", "阿梅：Storm is coming.", ""),
+    { text: "阿梅 ties the boat to the pier", line: "阿梅：Storm is coming." },
+  ],
+])(
+  "a card on which nothing stands but %s keeps the film's style, sounds and looks",
+  (_, prompt, expected) => {
+    const first = firstOf(PLANNED.rawPrompt, PLANNED.dialogue);
+    const kept = { looks: PLANNED.looks, style: undefined, soundscape: undefined, isAsWritten: false };
+    for (const last of [written, first])
+      expect(piecesOnCard(prompt, { ...PLANNED, written: last }, { turns })).toMatchObject({
+        ...kept,
+        ...expected,
+      });
+  },
+);
+
 test("a segment that was changed in an older version, which noted only a hash of its text, is sent as it stands", () => {
   const prompt = written.replace("推开木门", "坐下");
   const now = piecesOnCard(prompt, { ...PLANNED, written: "" }, { turns, people: ["老周"] });

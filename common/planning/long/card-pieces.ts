@@ -1,12 +1,13 @@
+import { DIALOGUE_OPENING, replicateDialogueLine } from "../../models/dialogue";
 import { escapeRegExp } from "../../names-in-text";
 import { promptMarker } from "../../prompts/prompt-tokens";
 import { hasField, isLaidOut } from "../../prompts/structured-prompt";
 import { calledName, type Turn } from "../../prompts/turns";
 import { cleanText, trimmedText } from "../../values";
-import { isChangedText, type Part, type Piece, partsOf } from "./places";
+import { isChangedText, longestKept, type Part, type Piece, partsOf } from "./places";
 import type { LongVideoShotRecord } from "./records";
 import { withoutDefinedLead } from "./segment-texts";
-import { withBinding } from "./shot-prompts";
+import { withBinding, withoutDirectives } from "./shot-prompts";
 import { quotedLines } from "./shot-reading";
 
 /** What a segment's card tells now, as its record keeps it. */
@@ -74,7 +75,23 @@ function piecesAmongOwn(written: string, { looks = "" }: LongVideoShotRecord, le
 
 const isOther = ({ was, now }: Part) => was !== now;
 
+const isMostlyKept = (was: string, now: string) => longestKept(was, now).length * 2 >= was.length;
+
+/** Of a card that was written anew, or got back an earlier text: of what was told there last, only the looks may stand. */
+function partsAnew(prompt: string, looks: string): Part[] {
+  const words = "\0";
+  const told = looks && isMostlyKept(looks, prompt) ? looks : "";
+  const line = prompt.includes(DIALOGUE_OPENING) ? replicateDialogueLine(words) : "";
+  return partsOf([told, words, line].filter(Boolean).join(" "), prompt, [
+    { kind: "looks", text: told, isName: true },
+    { kind: "shown", text: words },
+    { kind: "line", text: line && words },
+  ]);
+}
+
 function lineNow(parts: Part[], turns: Turn[], line: string): string {
+  const whole = parts.find(({ kind }) => kind === "line");
+  if (whole) return whole.now;
   const spoken = parts.filter(({ kind = "" }) => /^(?:teller|said|quote)/.test(kind));
   if (turns.length === 0 || !spoken.some(isOther)) return line;
   const quotes = spoken.filter(({ kind }) => kind === "quote");
@@ -108,9 +125,15 @@ export function piecesOnCard(
   const { looks = "", rawPrompt = "", dialogue = "" } = record;
   // Of a text that was changed in an older version only its hash is known.
   const written = record.written || prompt;
-  const isOwn = record.structured || !record.written || (hasFields(prompt) && !hasFields(written));
+  const isOwn =
+    !record.written ||
+    (isLaidOut(prompt) && (record.structured || (hasFields(prompt) && !hasFields(written))));
   const pieces = isOwn ? piecesAmongOwn(written, record, leadId) : plannedPieces(written, record, turns);
-  const parts = partsOf(written, prompt, isChangedText(written, prompt) ? pieces : []);
+  let parts = partsOf(written, prompt, isChangedText(written, prompt) ? pieces : []);
+  const isGone = ({ kind, was, now }: Part) => !kind && !isMostlyKept(was, now);
+  // What the program had said around the pieces does not stand there any more.
+  const isAnew = !isOwn && !hasFields(prompt) && parts.some(isGone);
+  if (isAnew) parts = partsAnew(withoutDirectives(prompt), looks);
   const partOf = (kind: string) => parts.find((part) => part.kind === kind);
   const ownText = (time: "was" | "now") => {
     const own = parts.filter(({ kind = "" }) => !["lead", "looks"].includes(kind));
@@ -123,11 +146,7 @@ export function piecesOnCard(
     line: lineNow(parts, turns, dialogue),
     isAsWritten: true,
   };
-  if (isOwn) {
-    // Whoever has written something plain there has it told as the others are.
-    const isPlain = isLaidOut(record.written ?? "") && !isLaidOut(prompt);
-    return isPlain ? { ...asItStands, line: "", isAsWritten: false } : asItStands;
-  }
+  if (isOwn) return asItStands;
 
   // Whoever exchanges somebody may do so wherever their name stands.
   const names = people.toSorted((a, b) => b.length - a.length).map(escapeRegExp);
@@ -140,10 +159,7 @@ export function piecesOnCard(
     const isStranger = part.kind?.startsWith("teller") && isOther(part) && !people.includes(part.now);
     return isStranger || isTypedIn(part);
   };
-  const isFound = partOf("shown") !== undefined;
-  if (hasFields(prompt) && (!isFound || parts.some(isAround))) return asItStands;
-  if (!isFound)
-    return { ...asItStands, text: prompt, line: turns.length > 0 ? "" : dialogue, isAsWritten: false };
+  if (hasFields(prompt) && (!partOf("shown") || parts.some(isAround))) return asItStands;
 
   const shown = shownNow(parts, isTypedIn);
   const text = shown.join(" ");
@@ -154,6 +170,7 @@ export function piecesOnCard(
     ...asItStands,
     text: cleanText(text) === cleanText(rawPrompt) ? rawPrompt : text,
     before: rawPrompt,
+    line: isAnew && turns.length > 0 && !partOf("line") ? "" : asItStands.line,
     beats: shown.length > 1 ? shown : undefined,
     style,
     soundscape,

@@ -1,7 +1,7 @@
 /* A text that was changed is known by its places: what stands where a piece stood is that piece now, whatever it says. */
 
 /** The longest stretch that both texts have: from `at` on in the one, from `now` on in the other. */
-function longestKept(was: string, now: string) {
+export function longestKept(was: string, now: string) {
   let longest = { at: 0, now: 0, length: 0 };
   /** How long the stretch is that ends at each place of the second text, and at the same sign of the first. */
   const lengths = new Uint32Array(now.length);

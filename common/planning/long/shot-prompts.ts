@@ -185,6 +185,14 @@ function referenceDirectives(shot: LongfilmPlanShot, options: ShotPromptOptions)
   ];
 }
 
+/** A first prompt without what it says of its pictures and of how to film. */
+export const withoutDirectives = (prompt: string) =>
+  Object.values(DIRECTIVES)
+    .reduce((rest, one) => rest.replace(one, ""), prompt)
+    .replace(/Use the attached reference images \(.*?\) in exact slot order.*? consistency\./, "")
+    .replace(/ {2,}/g, " ")
+    .trim();
+
 interface Timed {
   beats?: LongfilmBeat[];
   cuts?: { offset: number }[];
