@@ -56,7 +56,7 @@ export function questionOf(people: { name: string; appearance: string }[], chang
   const listed = people.map(({ name, appearance }) => (appearance ? `${name}（${appearance}）` : name));
   const segments = changed.map(({ before, now }, at) => {
     // Where the text says 她, the card may name somebody else beside it.
-    const beside = now.told?.join("、") === before.told?.join("、") ? "" : now.told?.join("、");
+    const beside = now.told?.filter((name) => !before.told?.includes(name)).join("、");
     return [
       `第 ${at + 1} 段，原来出镜：${before.characters?.join("、") || "没有人"}`,
       `改之前：\n${shownIn(before)}${linesIn(before, names)}`,

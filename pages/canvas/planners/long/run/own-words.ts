@@ -44,13 +44,18 @@ export const isUsersPrompt = ({ longform: { written }, prompt = "" }: LongNode) 
  * What stands there now. Planned with 外婆推开门 and 外婆：吃饭吧。, and changed to 收起伞 and 喝汤吧:
  * `{ text: "外婆收起伞", line: "外婆：喝汤吧。", … }`.
  */
-export function piecesOn(canvas: Canvas, group: LongNode, shot: LongNode): CardPieces {
+export function piecesOn(
+  canvas: Canvas,
+  group: LongNode,
+  shot: LongNode,
+  strangers: string[] = [],
+): CardPieces {
   const { called = {} } = group.longform.storyBible ?? {};
   const lead = longfilmAnchorNode(canvas, group);
   return piecesOnCard(shot.prompt ?? "", shot.longform, {
     // A line that a narration reads never stood there.
     turns: audioSourceOf(group.longform) === "segments" ? turnsIn(canvas, group, shot) : [],
-    people: [...peopleListed(canvas, group).map(calledName), ...Object.keys(called)],
+    people: [...peopleListed(canvas, group).map(calledName), ...Object.keys(called), ...strangers],
     // Of the user's own photo the prompt speaks in their words.
     leadId: lead?.prompt && !lead.longfilmAnchor?.photo ? lead.id : undefined,
   });
@@ -114,10 +119,13 @@ function calledIn({ longform }: LongNode, shot: LongNode) {
 const toldIn = (names: string[], prompt: string, looks: string) =>
   names.filter((name) => prompt.includes(`（${name}）`) || looks.includes(`${name}：`));
 
-/** What its user has changed on the card of a shot, as a row of its film. */
-export function changeOn(canvas: Canvas, group: LongNode, shot: LongNode) {
+/**
+ * What its user has changed on the card of a shot, as a row of its film. `strangers` may stand wherever the names of its people
+ * did.
+ */
+export function changeOn(canvas: Canvas, group: LongNode, shot: LongNode, strangers?: string[]) {
   const { longform: record, prompt = "" } = shot;
-  const card = piecesOn(canvas, group, shot);
+  const card = piecesOn(canvas, group, shot, strangers);
   const [line, names] = [record.dialogue ?? "", namesOf(group)];
   const before = {
     ...record,
