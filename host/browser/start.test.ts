@@ -50,11 +50,25 @@ withScript.each([
   const { starts, ...browser } = standIn(false);
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
   const quit = new AbortController();
-  const starting = startBrowser({ ...browser, signal: quit.signal });
+  const starting = startBrowser({ ...browser, isShown: () => true, signal: quit.signal });
   const failed = expect(starting).rejects.toThrow("does not start");
   await expect.poll(starts).toHaveLength(1);
   await vi.advanceTimersByTimeAsync(time);
   end(Number.parseInt(starts()[0], 10), quit);
   await failed;
   expect(starts()).toHaveLength(1);
+});
+
+withScript("a browser that first puts its update in place, slowly, is started again", async () => {
+  const { starts, ...browser } = standIn(false);
+  vi.useFakeTimers({ toFake: ["performance"] });
+  const quit = new AbortController();
+  const starting = startBrowser({ ...browser, isShown: () => false, signal: quit.signal });
+  const failed = expect(starting).rejects.toThrow("does not start");
+  await expect.poll(starts).toHaveLength(1);
+  vi.advanceTimersByTime(4000);
+  process.kill(Number.parseInt(starts()[0], 10));
+  await expect.poll(starts).toHaveLength(2);
+  quit.abort();
+  await failed;
 });

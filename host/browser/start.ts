@@ -8,6 +8,8 @@ export interface BrowserOptions {
   /** Its own profile; no other browser may use it at the same time. */
   profile: string;
   args?: string[];
+  /** Whether the window that it opens has asked for its page. */
+  isShown?(): boolean;
   /** Breaks off a start that nobody waits for any more. */
   signal?: AbortSignal;
 }
@@ -27,7 +29,7 @@ const CLOSE_LIMIT = 5000;
 const PROFILE_IN_USE = 21;
 const HANDED_OVER_TRIES = 20;
 const HANDED_OVER_WAIT = 250;
-/** A start that ends later handed nothing over: its user closed a window that stayed white. */
+/** A start that ends later, and has shown its window, handed nothing over: its user closed one that stayed white. */
 const HANDED_OVER_LIMIT = 3000;
 /** Where a company forbids that programs drive a browser, it never answers. A slow computer needs most of this. */
 const START_LIMIT = 30_000;
@@ -58,7 +60,7 @@ const QUIET = [
 ];
 
 export async function startBrowser(options: BrowserOptions): Promise<DrivenBrowser> {
-  const { program, profile, args = [], signal } = options;
+  const { program, profile, args = [], isShown, signal } = options;
   const shared = [
     `--user-data-dir=${profile}`,
     ...(process.platform === "linux" ? ["--password-store=basic"] : []),
@@ -118,8 +120,9 @@ export async function startBrowser(options: BrowserOptions): Promise<DrivenBrows
         },
       };
     }
-    const isQuick = performance.now() - begun < HANDED_OVER_LIMIT;
-    const isHeld = (code === 0 && isQuick) || code === PROFILE_IN_USE;
+    const isClosed = performance.now() - begun > HANDED_OVER_LIMIT && isShown?.();
+    // One that was updated also ends, however slowly: it puts its new program in place, and starts that.
+    const isHeld = (code === 0 && !isClosed) || code === PROFILE_IN_USE;
     if (!isHeld || attempt === HANDED_OVER_TRIES) throw new Error(`${program} does not start (${code})`);
     await new Promise((resolve) => setTimeout(resolve, HANDED_OVER_WAIT));
   }

@@ -70,6 +70,7 @@ export function createBrowserWindows(
     if (!program) throw new Error("没有找到");
     const started = await startBrowser({
       program,
+      isShown: () => strangers.size === 0,
       signal: lateStart.signal,
       profile: options.profile,
       args: [`--host-resolver-rules=MAP *.${server.domain} 127.0.0.1:${server.port}`, ...args],
