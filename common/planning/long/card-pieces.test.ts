@@ -117,10 +117,15 @@ test.each([
 ])(
   "a card on which nothing stands but %s keeps the film's style, sounds and looks",
   (_, prompt, expected) => {
-    const first = firstOf(PLANNED.rawPrompt, PLANNED.dialogue);
+    const own = "[Shot 1] 老周推开木门，说：「外面下雨了。」";
+    const lasts = [
+      { written },
+      { written: firstOf(PLANNED.rawPrompt, PLANNED.dialogue) },
+      { written: own, rawPrompt: own, structured: true },
+    ];
     const kept = { looks: PLANNED.looks, style: undefined, soundscape: undefined, isAsWritten: false };
-    for (const last of [written, first])
-      expect(piecesOnCard(prompt, { ...PLANNED, written: last }, { turns })).toMatchObject({
+    for (const last of lasts)
+      expect(piecesOnCard(prompt, { ...PLANNED, ...last }, { turns })).toMatchObject({
         ...kept,
         ...expected,
       });

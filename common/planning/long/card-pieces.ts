@@ -132,7 +132,7 @@ export function piecesOnCard(
   let parts = partsOf(written, prompt, isChangedText(written, prompt) ? pieces : []);
   const isGone = ({ kind, was, now }: Part) => !kind && !isMostlyKept(was, now);
   // What the program had said around the pieces does not stand there any more.
-  const isAnew = !isOwn && !hasFields(prompt) && parts.some(isGone);
+  const isAnew = !isOwn && !hasFields(prompt) && (record.structured || parts.some(isGone));
   if (isAnew) parts = partsAnew(withoutDirectives(prompt), looks);
   const partOf = (kind: string) => parts.find((part) => part.kind === kind);
   const ownText = (time: "was" | "now") => {
