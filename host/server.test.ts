@@ -1,8 +1,10 @@
+import { execFile } from "node:child_process";
 import { mkdirSync, mkdtempSync, readdirSync, utimesSync } from "node:fs";
 import { type IncomingMessage, request as send } from "node:http";
 import { connect, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { promisify } from "node:util";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import { createChannels } from "./channels";
@@ -63,6 +65,19 @@ test("only who carries the key gets an answer, and only under our own names", as
   expect(traded.headers.location).toBe("/");
   expect(traded.headers["set-cookie"]?.[0]).toMatch(/HttpOnly; SameSite=Strict/);
 });
+
+test.runIf(process.platform === "linux" && process.getuid?.() === 0)(
+  "another user of the computer, who reads the tab's address before the browser has opened it, gets nothing",
+  async () => {
+    const { pathname, search } = new URL(server.addressForOnce("main"));
+    const where = { host: "127.0.0.1", port: server.port, path: pathname + search };
+    const asked = JSON.stringify({ ...where, headers: { host: named("main") } });
+    const script = `require("http").get(${asked}, (reply) => { console.log(reply.resume().statusCode); })`;
+    const other = await promisify(execFile)(process.execPath, ["-e", script], { uid: 65534, cwd: "/" });
+    expect(other.stdout.trim()).toBe("403");
+    expect((await request(named("main"), {}, pathname + search)).statusCode).toBe(303);
+  },
+);
 
 test("what no browser writes is refused like every other wrong key and address, and ends nothing", async () => {
   const log = vi.spyOn(console, "error");

@@ -7,7 +7,7 @@ import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import type { ReadableStream as WebStream } from "node:stream/web";
 import type { WebSocket, WebSocketServer } from "ws";
-import { listenOnLoopback } from "./loopback";
+import { isFromUser, listenOnLoopback } from "./loopback";
 import { removeOldFiles } from "./old-files";
 
 export type SchemeHandler = (request: Request) => Promise<Response> | Response;
@@ -178,6 +178,10 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
     );
   }
 
+  /** Whoever reads the command line may be faster than the browser. */
+  const usesUp = async (given: string, { socket }: IncomingMessage) =>
+    keysForOnce.has(given) && (await isFromUser(socket)) && keysForOnce.delete(given);
+
   function addressWith(key: string, origin: string, path = "/") {
     const url = new URL(path, `http://${origin}.${domain}:${port}`);
     url.searchParams.set("key", key);
@@ -231,7 +235,7 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
     if (!url) return badRequest();
     const here = () => url.pathname.replace(/^\/+/, "/") + url.search;
     const given = url.searchParams.get("key");
-    if (given !== null && (matches(given) || keysForOnce.delete(given))) {
+    if (given !== null && (matches(given) || (await usesUp(given, request)))) {
       url.searchParams.delete("key");
       return new Response(null, {
         status: 303,
