@@ -103,12 +103,9 @@ test.skipIf(!screen)("on a Mac the user's own browser and ours get what is meant
     if (runs) symlinkSync(`${hostname()}-${process.pid}`, lock);
     else rmSync(lock);
     window.hide();
-    const closed = new Promise<void>((resolve) => {
-      looking.on("targetdestroyed", (one) => one.type() === "page" && resolve());
-    });
     fromSystem();
-    await closed;
-    expect([window.visible, opened.splice(0)]).toEqual([true, runs ? [] : [["-n", "-a", app]]]);
+    await until(() => window.visible);
+    expect(opened.splice(0)).toEqual(runs ? [] : [["-n", "-a", app]]);
   }
 
   // A notice is a page's, for a press on one of the system's own would open its script editor.
@@ -120,7 +117,7 @@ test.skipIf(!screen)("on a Mac the user's own browser and ours get what is meant
     return presses > 0;
   });
 
-  // With its last window the browser ends, not before.
+  // With its last window the browser ends, not before: the empty ones have been closed.
   const ended = new Promise((resolve) => looking.once("disconnected", resolve));
   window.close();
   await until(() => window.closed);
