@@ -61,22 +61,16 @@ function withLine<Row extends Told>(row: Row, before: string, names: string[]): 
   return { ...row, prompt, said: retold(row.said, changed) };
 }
 
-interface Cast {
-  cast: string[];
-  /** Who says a line by now; nothing for one that its speaker still says. */
-  speakerOf(turn: Turn): string | undefined;
-}
-
 /**
  * Who is in a shot with other words, as far as names tell: whoever is named no more has gone, whoever is named now has taken
- * their place, and all others stay.
+ * their place, and all others stay. What they say stays, too.
  */
 function castByNames(
   { prompt, told = [], characters = [] }: Told,
   before: Card,
   names: string[],
   called: Called,
-): Cast {
+): string[] {
   const present = characters.map((one) => listedPeople([one], names)[0] ?? one);
   const known = [...new Set([...names, ...present])];
   const isTold = told.join() !== before.told?.join();
@@ -89,23 +83,13 @@ function castByNames(
   // 老周擦着柜台 in place of 她擦着柜台 is no more about her.
   const isTaken = was.length === 0 && come.some(begins);
   const gone = isTaken ? present.slice(0, 1) : was.filter((name) => !is.includes(name));
-  const heirOf = (name: string) => (gone.includes(name) ? come[gone.indexOf(name)] : name);
-  const there = [...new Set([...present.flatMap((name) => heirOf(name) ?? []), ...come])];
-  const cast = [there, is, characters].find(({ length }) => length > 0) ?? [];
-  return {
-    cast,
-    speakerOf: ({ speaker }) =>
-      speaker && gone.includes(speaker) && !cast.includes(speaker) ? (heirOf(speaker) ?? cast[0]) : undefined,
-  };
+  const heirOf = (name: string) => (gone.includes(name) ? (come[gone.indexOf(name)] ?? []) : name);
+  const there = [...new Set([...present.flatMap(heirOf), ...come])];
+  return [there, is, characters].find(({ length }) => length > 0) ?? [];
 }
 
 const isSameLine = (one: { text: string }, other: { text: string }) =>
   soundOf(one.text) === soundOf(other.text);
-
-const asRead = ({ seen, says }: Present): Cast => ({
-  cast: seen,
-  speakerOf: (turn) => says.find((one) => isSameLine(one, turn))?.speaker,
-});
 
 /** A changed row's line and quotations, which follow each other. */
 function withOwnWords<Row extends Told>(changed: Row, before: Words, names: string[], called: Called): Row {
@@ -160,7 +144,7 @@ export function asRewritten<Row extends Told>(
   const row = withOwnWords(changed, before, names, { ...called, ...present?.renamed });
   const isSameText = row.prompt === before.prompt && row.told?.join() === before.told?.join();
   if (!row.characters || (isSameText && !present)) return row;
-  const { cast, speakerOf } = present ? asRead(present) : castByNames(row, before, names, called);
+  const cast = present?.seen ?? castByNames(row, before, names, called);
   const isSame =
     cast.length === row.characters.length && cast.every((name) => row.characters?.includes(name));
   const characters = isSame ? row.characters : cast;
@@ -170,7 +154,7 @@ export function asRewritten<Row extends Told>(
     const { speaker, isOff, text } = turn;
     const isWritten = speaker !== told.find((one) => isSameLine(one, turn))?.speaker;
     if (isWritten || isOff || (!speaker && row.prompt.includes(text))) return undefined;
-    const now = speakerOf(turn);
+    const now = present?.says.find((one) => isSameLine(one, turn))?.speaker;
     return now && now !== (speaker ?? characters[0]) ? calledName(now) : undefined;
   };
   const isTold = present && row.said !== "" && changed.said !== undefined;
