@@ -1,4 +1,8 @@
+import { X509Certificate } from "node:crypto";
 import tls from "node:tls";
+
+/** Windows keeps old ones, which would stand before the renewed one that a site sends. */
+const isCurrent = (certificate: string) => Date.parse(new X509Certificate(certificate).validTo) > Date.now();
 
 /** Companies and virus scanners sign what they look into with a certificate that only the system knows. */
 export function trustSystemCertificates() {
@@ -7,5 +11,5 @@ export function trustSystemCertificates() {
     getCACertificates(kind: "default" | "system"): string[];
     setDefaultCACertificates?(certificates: string[]): void;
   };
-  trust?.([...known("default"), ...known("system")]);
+  trust?.([...known("default"), ...known("system").filter(isCurrent)]);
 }

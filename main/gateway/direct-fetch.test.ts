@@ -108,6 +108,10 @@ test.skipIf(!("setDefaultCACertificates" in tls))(
     vi.spyOn(tls as any, "getCACertificates").mockImplementation((kind) =>
       kind === "system" ? [IDENTITY.cert] : known(kind),
     );
+    vi.spyOn(Date, "now").mockReturnValueOnce(Date.parse("9999-01-01"));
+    trustSystemCertificates();
+    // An expired one would hide its successor.
+    expect(await reach()).toBe("DEPTH_ZERO_SELF_SIGNED_CERT");
     trustSystemCertificates();
     expect(await reach()).toBe("trusted");
     expect(known("default").length).toBeGreaterThan(tls.rootCertificates.length);
