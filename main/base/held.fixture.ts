@@ -22,3 +22,15 @@ export function refuseMoves(platform: string, refusals: number) {
   });
   return moves;
 }
+
+/** Refuses every removal, as Windows does while a virus scanner reads the file. */
+export function refuseRemovals() {
+  const held = Object.assign(new Error("resource busy or locked"), { code: "EBUSY" });
+  const rm = vi.spyOn(fs.promises, "rm").mockRejectedValue(held);
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    rm.mockRestore();
+    syncBuiltinESMExports();
+  });
+  return rm;
+}

@@ -28,7 +28,7 @@ export const temporaryFile = (kind: Kind, extension: string) =>
 
 export const temporaryFolder = (kind: Kind) => mkdtemp(join(tmpdir(), `kelvo-${kind}-`));
 
-/** Never fails: what a virus scanner still reads must not stand in for the result, and goes a day later. */
+/** Never fails: what a virus scanner still reads must not stand in for the result. Temporary files go a day later. */
 export const removeWork = (path: string) => rm(path, { recursive: true, force: true }).catch(() => undefined);
 
 /** Other names that begin like ours may be somebody's data folder. */

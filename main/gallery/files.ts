@@ -1,11 +1,12 @@
 import { createHash, randomUUID } from "node:crypto";
 import { createReadStream } from "node:fs";
-import { mkdir, rm, stat } from "node:fs/promises";
+import { mkdir, stat } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { Readable } from "node:stream";
 import { reasonOf } from "../../common/values";
 import type { SchemeHandler } from "../../host";
 import { moveDownload } from "../base/json-files";
+import { removeWork } from "../base/work-files";
 import { type Fetch, fetchFile } from "../media/fetch-file";
 
 export interface GalleryFilesOptions {
@@ -61,7 +62,7 @@ export function createGalleryFiles({ userData, stockDir, hosts, fetch }: Gallery
       if ((await sizeOf(partial)) === 0) throw new Error(`远程图片为空: ${address}`);
       await moveDownload(partial, file);
     } finally {
-      await rm(partial, { force: true });
+      await removeWork(partial);
     }
     return file;
   }

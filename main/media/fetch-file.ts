@@ -1,7 +1,8 @@
 import { createWriteStream } from "node:fs";
-import { readFile, rm } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import { Readable, Transform } from "node:stream";
 import { pipeline } from "node:stream/promises";
+import { removeWork } from "../base/work-files";
 import { networkReason } from "../gateway/network";
 import { isWholeFile, tellsLength } from "../gateway/whole-file";
 import { MediaError } from "./errors";
@@ -76,7 +77,7 @@ export async function fetchFile(address: string, options: FetchFileOptions): Pro
       throw new MediaError("下载不完整", "DOWNLOAD_FAILED");
     }
   } catch (error) {
-    await rm(filePath, { force: true });
+    await removeWork(filePath);
     throw failed(error);
   }
   return filePath;

@@ -1,10 +1,9 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
-import files from "node:fs/promises";
-import { syncBuiltinESMExports } from "node:module";
 import { basename, join } from "node:path";
 import sharp from "sharp";
-import { beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
+import { beforeAll, describe, expect, it, vi } from "vitest";
 import { turnFilm } from "../../tests/support/colour-films";
+import { refuseRemovals } from "../base/held.fixture";
 import { runProgram } from "../base/run-program";
 import { MediaError } from "../media/errors";
 import { createLanes } from "../media/ffmpeg";
@@ -729,13 +728,7 @@ it("hears what is said at its time, also when the sound begins late", async () =
 });
 
 it("is finished, also while a virus scanner still reads what was needed for it", async () => {
-  const held = Object.assign(new Error("resource busy or locked"), { code: "EBUSY" });
-  const rm = vi.spyOn(files, "rm").mockRejectedValue(held);
-  syncBuiltinESMExports();
-  onTestFinished(() => {
-    rm.mockRestore();
-    syncBuiltinESMExports();
-  });
+  const removals = refuseRemovals();
   transcribeAudio.mockResolvedValueOnce({ text: "你好", segments: [], words: [], credits: 1 });
   const url = at("red.mp4");
   const made = [
@@ -744,5 +737,5 @@ it("is finished, also while a virus scanner still reads what was needed for it",
     await tools.transcribe({ url }),
   ];
   expect(made).toMatchObject([{ durationSec: 2 }, { durationSec: 2 }, { text: "你好" }]);
-  expect(rm).toHaveBeenCalled();
+  expect(removals).toHaveBeenCalled();
 });

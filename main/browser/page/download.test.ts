@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test, vi } from "vitest";
-import { refuseMoves } from "../../base/held.fixture";
+import { refuseMoves, refuseRemovals } from "../../base/held.fixture";
 import { createDownload } from "./download";
 
 const mediaDir = mkdtempSync(join(tmpdir(), "kelvo-download-"));
@@ -71,4 +71,9 @@ test("a film may take its time as long as it comes, and a site that goes silent 
   } finally {
     vi.useRealTimers();
   }
+});
+
+test("why a download is refused is told, also while a virus scanner still reads it", async () => {
+  refuseRemovals();
+  await expect(download("", "image/png")).rejects.toThrow("下载到的素材内容为空");
 });

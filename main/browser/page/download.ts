@@ -1,10 +1,11 @@
-import { mkdir, open, rm } from "node:fs/promises";
+import { mkdir, open } from "node:fs/promises";
 import { extname, join } from "node:path";
 import type { SavedPageMedia } from "../../../common/records/browser";
 import { cutTo, failureOf, trimmedText } from "../../../common/values";
 import type { Space } from "../../../host";
 import { classifyFileKind, sniffMediaExtension as extensionOfHead } from "../../base/file-kinds";
 import { moveDownload } from "../../base/json-files";
+import { removeWork } from "../../base/work-files";
 import { mediaAddress } from "../../gateway/media-folder";
 import { type Fetch, fetchFile } from "../../media/fetch-file";
 import { isWebAddress } from "../addresses";
@@ -140,6 +141,6 @@ export const createDownload = ({ sessions, profiles, tabs, places }: BrowserCore
         sourceUrl,
       };
     } finally {
-      await rm(partial, { force: true });
+      await removeWork(partial);
     }
   };

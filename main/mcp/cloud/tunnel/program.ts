@@ -1,9 +1,10 @@
 import { createHash, randomUUID } from "node:crypto";
-import { lstat, open, rm } from "node:fs/promises";
+import { lstat, open } from "node:fs/promises";
 import { join } from "node:path";
 import { failureOf } from "../../../../common/values";
 import { sha256Of } from "../../../base/file-digest";
 import { moveDownload } from "../../../base/json-files";
+import { removeWork } from "../../../base/work-files";
 import { settings } from "../../../settings";
 
 const VERSION = "2026.11.2";
@@ -76,6 +77,6 @@ export async function prepareCloudflared(
     // So `fetch` tells of the network.
     throw error instanceof TypeError ? new Error("下载中转组件失败，请检查网络后重试。") : error;
   } finally {
-    await rm(part, { force: true });
+    await removeWork(part);
   }
 }
