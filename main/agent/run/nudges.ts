@@ -194,7 +194,6 @@ async function claimsFalsely(run: Run, reply: string, isClaim?: boolean): Promis
   if (run.flow?.wantsChange) return true;
   // Whoever only asks after a picture has it already: from a phone it might be bought again.
   if (run.input.channelContext && !(await wantsWork(run))) return false;
-  run.isSentOn = true;
   if (!isPhrase(reply)) run.claim = reply;
   return true;
 }
@@ -245,7 +244,7 @@ export async function correction(
   others: number,
   { isPromise = false, isClaim, wordsOnly: isWhole = false }: OwnWord = {},
 ): Promise<string> {
-  const { input, state, limit, services } = run;
+  const { input, state, limit, services, context } = run;
   // A push needs a step in which it can be followed.
   if (state.nudges >= MOST_NUDGES || state.steps >= limit.maxSteps) return "";
   const asks = asksForAction(run);
@@ -258,8 +257,9 @@ export async function correction(
   run.isSentOn ||= isBroken;
   if (isBroken && (run.hasCalled || state.toolCalls.length > 0))
     return buildDeliverableNudge(run, NOTHING_FOLLOWS) + OR_AS_IT_WAS;
-  // What an order lacks is told below without a question.
-  const ownWord = isClaim && asks && (talks || deliverableGap(run)) ? undefined : isClaim;
+  // What an order lacks is told below without a question. A task's reminder is done when it is said.
+  const isTask = context.unattended && !input.channelContext;
+  const ownWord = isClaim && (isTask || (asks && (talks || deliverableGap(run)))) ? undefined : isClaim;
   // 改成 orders nothing by itself. What is only promised is not called done.
   if (!isWhole && !isPromise && (await claimsFalsely(run, reply, ownWord)))
     return madeAnything(run) ? NOT_DONE_YET : NOT_CHANGED;

@@ -10,7 +10,6 @@ export const wordsOf = (text: string) => bare(text) || text.trim();
 const BETWEEN_PARAGRAPHS = /(?<!(?:^#[# ].*|[：:]\**)\s*)\n\s*\n/m;
 /** 「优化后的提示词：」 */
 const HEADING = /^(?:#[# ].*|.*[：:](?=\**\n)|[^\n，。！？；]*?[：:])/;
-
 /** Stands where a card's words were. */
 const GONE = "\0";
 

@@ -252,7 +252,7 @@ export interface Run {
   passedOn: number;
   /** By the model's own word it only promised to begin. */
   keepsPromise: boolean;
-  /** The model had ended on a promise or a false claim, and was sent on. */
+  /** The model had ended on a promise, and was sent on. */
   isSentOn: boolean;
   /** A whole text that went back as a false claim: it may have been what was wanted. */
   claim: string;

@@ -737,14 +737,18 @@ describe("a reply without work", () => {
       [HUNG, { is: true }, { is: false }],
       { unattended: true, channelContext },
     ],
+    ["is not sent to set a task's reminder again", "提醒我浇花", [KEPT], { unattended: true }],
     ["is not asked for thanks", "谢谢", [{ reply: "不客气，都记好了！", changed: "" }]],
     ["is not asked where the order itself tells", "画一只猫", [PAINTED, paint, PAINTED]],
   ])(
     "nor is anything else called done that nobody has done: its model %s",
     async (_, message, script, input) => {
       const { run, requests } = startAgent({ tools: [paidTool(async () => done())] });
-      const { reply } = await run([...script], { message, ...input });
+      const confirm = vi.fn(async () => true);
+      const { reply } = await run([...script], { message, confirm, ...input });
       expect(requests).toHaveLength(script.length);
+      // It was ordered: whoever trusts the tool is not asked.
+      expect(confirm).not.toHaveBeenCalledWith(expect.objectContaining({ each: true }));
       expect(script.findLast((one) => typeof one === "object" && "reply" in one)).toMatchObject({ reply });
     },
   );
