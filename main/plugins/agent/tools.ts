@@ -88,7 +88,6 @@ export function createPluginTools(host: PanelHost) {
       "打开或聚焦一个插件的面板，它成为当前可编辑的面板；只有打开的面板才能 call_plugin_method。不填 instance 时聚焦已经打开的实例。要处理画布上的某张图，把它的节点 id 填进 instance，那张图就是面板的源图。",
     args: PANEL,
     sideEffect: "none",
-    changes: true,
     async run({ id, instance }) {
       const answer = await host.openPanel(id, instance);
       return answer.ok && answer.data.card ? { ok: true, data: { ...answer.data, note: CARD_NOTE } } : answer;
@@ -102,7 +101,6 @@ export function createPluginTools(host: PanelHost) {
       "把启动卡形态（displayMode 为 launcher）的插件展开成完整面板；对完整面板没有作用。call_plugin_method 会自动展开，所以不是必须的。",
     args: PANEL,
     sideEffect: "none",
-    changes: true,
     run: ({ id, instance }) => host.expandPanel(id, instance),
   });
 
