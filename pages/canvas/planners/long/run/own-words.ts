@@ -1,6 +1,7 @@
 import { escapeRegExp, wordsIn } from "../../../../../common/names-in-text";
 import { type CardPieces, piecesOnCard } from "../../../../../common/planning/long/card-pieces";
 import { toldAs } from "../../../../../common/planning/long/people";
+import { partsOf } from "../../../../../common/planning/long/places";
 import { audioSourceOf } from "../../../../../common/planning/long/records";
 import { asRewritten } from "../../../../../common/planning/long/rewritten";
 import { withPeople } from "../../../../../common/planning/long/segment-texts";
@@ -40,22 +41,26 @@ export function writePrompt(shot: LongNode, prompt: string) {
 export const isUsersPrompt = ({ longform: { written }, prompt = "" }: LongNode) =>
   written !== undefined && written !== prompt;
 
+/** Whoever stands wherever somebody of the film stood: agents exchange a name in all of a text. */
+function inPlaceOf(name: string, written: string, prompt: string): string[] {
+  if (!written.includes(name) || prompt.includes(name)) return [];
+  const parts = partsOf(written, prompt, [{ kind: "name", text: name, isName: true }]);
+  return parts.flatMap(({ kind, now }) => (kind && now) || []);
+}
+
 /**
  * What stands there now. Planned with 外婆推开门 and 外婆：吃饭吧。, and changed to 收起伞 and 喝汤吧:
  * `{ text: "外婆收起伞", line: "外婆：喝汤吧。", … }`.
  */
-export function piecesOn(
-  canvas: Canvas,
-  group: LongNode,
-  shot: LongNode,
-  strangers: string[] = [],
-): CardPieces {
+export function piecesOn(canvas: Canvas, group: LongNode, shot: LongNode): CardPieces {
+  const { longform: record, prompt = "" } = shot;
   const { called = {} } = group.longform.storyBible ?? {};
+  const people = [...peopleListed(canvas, group).map(calledName), ...Object.keys(called)];
   const lead = longfilmAnchorNode(canvas, group);
-  return piecesOnCard(shot.prompt ?? "", shot.longform, {
+  return piecesOnCard(prompt, record, {
     // A line that a narration reads never stood there.
     turns: audioSourceOf(group.longform) === "segments" ? turnsIn(canvas, group, shot) : [],
-    people: [...peopleListed(canvas, group).map(calledName), ...Object.keys(called), ...strangers],
+    people: [...people, ...people.flatMap((name) => inPlaceOf(name, record.written ?? "", prompt))],
     // Of the user's own photo the prompt speaks in their words.
     leadId: lead?.prompt && !lead.longfilmAnchor?.photo ? lead.id : undefined,
   });
@@ -119,13 +124,10 @@ function calledIn({ longform }: LongNode, shot: LongNode) {
 const toldIn = (names: string[], prompt: string, looks: string) =>
   names.filter((name) => prompt.includes(`（${name}）`) || looks.includes(`${name}：`));
 
-/**
- * What its user has changed on the card of a shot, as a row of its film. `strangers` may stand wherever the names of its people
- * did.
- */
-export function changeOn(canvas: Canvas, group: LongNode, shot: LongNode, strangers?: string[]) {
+/** What its user has changed on the card of a shot, as a row of its film. */
+export function changeOn(canvas: Canvas, group: LongNode, shot: LongNode) {
   const { longform: record, prompt = "" } = shot;
-  const card = piecesOn(canvas, group, shot, strangers);
+  const card = piecesOn(canvas, group, shot);
   const [line, names] = [record.dialogue ?? "", namesOf(group)];
   const before = {
     ...record,

@@ -185,15 +185,19 @@ test("whoever is given back before anything is ordered comes without the other, 
   expect([asked.length, sent()]).toEqual([0, expect.objectContaining({ prompt, refImages })]);
 });
 
-test("a stranger who stands wherever a name stood on an ordered card is asked about in a few words, and told anew", async () => {
-  const { answers, asked, change, sent, ways } = await filmWith("林夏", "", "雨天的故事", ["林夏.png"]);
-  await ways["with its film"]();
-  answers.push(reads(["王奶奶"]));
-  change("林夏", "王奶奶");
-  await ways.alone();
-  expect(asked).toEqual([expect.stringMatching(/改之前：\n林夏看报\n改之后：\n王奶奶看报\n\n输出/)]);
-  expect(sent().prompt).toMatch(/^subject_definitions:[^林]*王奶奶看报[^林]*$/);
-});
+test.each(["王奶奶", "隔壁的王奶奶"])(
+  "%s, who stands wherever a name stood on an ordered card, is asked about in a few words, and told anew",
+  async (stranger) => {
+    const { answers, asked, change, sent, ways } = await filmWith("林夏", "", "雨天的故事", ["林夏.png"]);
+    await ways["with its film"]();
+    answers.push(reads(["王奶奶"]));
+    change("林夏", stranger);
+    await ways.alone();
+    expect(asked).toEqual([expect.stringContaining(`改之前：\n林夏看报\n改之后：\n${stranger}看报\n\n输出`)]);
+    expect(sent().prompt).toMatch(/^subject_definitions:[^林]*王奶奶看报[^林]*$/);
+    expect(sent().prompt.split(stranger), "only where it happens").toHaveLength(2);
+  },
+);
 
 test("a first frame that shows whoever was there before is named, and its card draws who is there now", async () => {
   const photos = ["林夏.png", "老周.png"];

@@ -1,6 +1,5 @@
 import { LONGFORM_PLANNER_MODEL } from "../../../../../common/models/catalogue";
 import { withoutQuoted } from "../../../../../common/names-in-text";
-import { partsOf } from "../../../../../common/planning/long/places";
 import {
   type Changed,
   presentIn,
@@ -22,13 +21,6 @@ const REQUEST = {
   timeout: 10_000,
 };
 
-/** Whoever stands wherever somebody of the film stood: agents exchange a name in all of a text. */
-function inPlaceOf(name: string, written: string, prompt: string): string[] {
-  if (!written.includes(name) || prompt.includes(name)) return [];
-  const parts = partsOf(written, prompt, [{ kind: "name", text: name, isName: true }]);
-  return parts.flatMap(({ kind, now }) => (kind && now) || []);
-}
-
 /** What its user has changed in a segment, where that may show others. What is said, and how somebody looks, does not. */
 function changedIn(canvas: Canvas, film: LongNode, shot: LongNode): Changed[] {
   const { longform: record, prompt = "" } = shot;
@@ -36,8 +28,7 @@ function changedIn(canvas: Canvas, film: LongNode, shot: LongNode): Changed[] {
   if (isShotRunning(canvas, shot) || present?.of === prompt) return [];
   if (!isUsersPrompt(shot) && !changedFrom) return [];
   const names = peopleListed(canvas, film).map(calledName);
-  const strangers = names.flatMap((name) => inPlaceOf(name, record.written ?? "", prompt));
-  const { before: last, now } = changeOn(canvas, film, shot, strangers);
+  const { before: last, now } = changeOn(canvas, film, shot);
   const before = { ...last, ...changedFrom };
   const [was, is] = [before, now].map(({ prompt: text, line, told }) =>
     [withoutQuoted(text), ...turnsOf(line, names).map(({ speaker }) => speaker), ...told]
