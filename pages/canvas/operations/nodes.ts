@@ -15,7 +15,7 @@ import { AGENT_RUN, fileNameOf, showResult } from "../generation/landing";
 import { madeFrom } from "../generation/made-from";
 import { lengthLockOf, retimeShot } from "../planners/long/count";
 import { isFilmCard, isLongGroup, isLongShot } from "../planners/long/group";
-import { takeOffPhotos } from "../planners/long/run/recast";
+import { takeOffAdded } from "../planners/long/run/recast";
 import { noteCutVoice } from "../planners/long/run/voice-cuts";
 import { filmVoicesOn, keepFilmVoices } from "../planners/long/run/voice-wiring";
 import { changedLineOf } from "../planners/workbench/optimise";
@@ -301,7 +301,7 @@ export function installNodeTools(canvas: Canvas) {
     const replaces = Array.isArray(reference_node_ids);
     const film = canvas.nodeById(node.parentId);
     const voices = replaces && isLongShot(node) && isLongGroup(film) ? filmVoicesOn(canvas, film, node) : [];
-    if (prompt && isLongShot(node) && isLongGroup(film)) takeOffPhotos(canvas, film, node, before ?? "");
+    if (prompt && isLongShot(node) && isLongGroup(film)) takeOffAdded(canvas, film, node, before ?? "");
     if (replaces) leaveSources(canvas, node, [...reference_node_ids, ...voices], prompt !== undefined);
     const linked = [
       ...(replaces ? attachReferenceEdges(canvas, node, reference_node_ids, true) : []),

@@ -1,6 +1,6 @@
 import { escapeRegExp, wordsIn } from "../../../../../common/names-in-text";
 import { type CardPieces, piecesOnCard } from "../../../../../common/planning/long/card-pieces";
-import { toldAs } from "../../../../../common/planning/long/people";
+import { peopleIn, toldAs } from "../../../../../common/planning/long/people";
 import { partsOf } from "../../../../../common/planning/long/places";
 import { audioSourceOf } from "../../../../../common/planning/long/records";
 import { asRewritten } from "../../../../../common/planning/long/rewritten";
@@ -21,7 +21,7 @@ import {
   peopleSeen,
   turnsIn,
 } from "../group";
-import { recast } from "./recast";
+import { recast, takeOffPhotos } from "./recast";
 
 /*
  * The card of a shot holds what the planner has written for its people, their looks, what happens and what they say; its user
@@ -192,6 +192,15 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
     (!isAsWritten && (record.rawPrompt !== before.rawPrompt || record.dialogue !== before.dialogue));
   // Of a planned text the first frame is told, too.
   const planned = { ...before, prompt: before.structured ? before.prompt : (before.rawPrompt ?? "") };
+  const left = before.characters?.filter((name) => !now.characters?.includes(name)) ?? [];
+  // A text may speak of a photo of theirs.
+  const spokenOf = peopleIn(now.prompt, left);
+  takeOffPhotos(
+    canvas,
+    group,
+    shot,
+    left.filter((name) => !spokenOf.includes(name)),
+  );
   const cast = present || isRecast || isOther ? retellFrame(canvas, group, shot, planned) : undefined;
   writePrompt(
     shot,

@@ -10,7 +10,7 @@ import { layEdge } from "../../laying";
 import { dressShot, withPicturedLead } from "../film/cast";
 import { materialsOf, type PlannedFilm } from "../film/draft";
 import { copyId } from "../frames";
-import { type LongNode, longfilmAnchorNode, longformShots, namesOf } from "../group";
+import { type LongNode, longfilmAnchorNode, longformShots, namesOf, peopleSeen } from "../group";
 
 /** As the plan tells it, by the ids of the user's own pictures. */
 function rowOf({ longform, references }: LongNode, lead?: CanvasNode) {
@@ -90,17 +90,31 @@ export function recast(
   };
 }
 
-/** An agent that puts somebody into a shot connects their photo, too: it leaves with the name that stood there `before`. */
-export function takeOffPhotos(canvas: Canvas, group: LongNode, shot: LongNode, before: string) {
-  const { materials, called } = group.longform.storyBible ?? {};
-  const names = namesOf(group);
-  const named = peopleIn(shot.prompt ?? "", names, called);
-  const gone = peopleIn(before, names, called).filter((name) => !named.includes(name));
+/** The photos that were connected to a shot for people who have gone leave with them. */
+export function takeOffPhotos(canvas: Canvas, group: LongNode, shot: LongNode, gone: string[]) {
+  const { materials } = group.longform.storyBible ?? {};
   const isGone = (id: string) => {
     const photo = canvas.nodeById(id);
     const { src = "", title } = photo ?? {};
-    const { people } = shownOn({ id, src, title }, names, materials);
+    const { people } = shownOn({ id, src, title }, namesOf(group), materials);
     return photo?.type === "image" && people.length > 0 && people.every((name) => gone.includes(name));
   };
   canvas.state.edges = canvas.state.edges.filter(({ from, to }) => to !== shot.id || !isGone(from));
+}
+
+/**
+ * An agent that puts somebody into a shot connects their photo, too: it leaves with the name that stood there `before`.
+ * Whoever was there already may still be meant, which is read when the shot is ordered.
+ */
+export function takeOffAdded(canvas: Canvas, group: LongNode, shot: LongNode, before: string) {
+  const [had, has] = [before, shot.prompt ?? ""].map((text) =>
+    peopleIn(text, namesOf(group), group.longform.storyBible?.called),
+  );
+  const others = [...has, ...peopleSeen(group, shot)];
+  takeOffPhotos(
+    canvas,
+    group,
+    shot,
+    had.filter((name) => !others.includes(name)),
+  );
 }

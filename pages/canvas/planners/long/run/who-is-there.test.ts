@@ -216,6 +216,23 @@ test("a first frame that shows whoever was there before is named, and its card d
   expect(await ways.alone()).toBe("");
 });
 
+test.each([
+  ["她", "林夏", true],
+  ["王奶奶", "王奶奶", false],
+])(
+  "a photo of 林夏 that was connected to her segment is sent where an agent writes %s for her: %s",
+  async (name, seen, isSent) => {
+    const { answers, canvas, change, sent, shot, ways } = await filmWith("林夏", "", "雨天的故事", []);
+    const photo = { title: "林夏.png", src: "kelvo-media://media/coat.png", status: "ready" } as const;
+    const { id } = canvas.addNode("image", photo)!;
+    canvas.state.edges.push({ id, from: id, to: shot.id });
+    answers.push(reads([seen]));
+    change("林夏", name);
+    await ways.alone();
+    expect(sent().refImages.includes(photo.src)).toBe(isSent);
+  },
+);
+
 test("who is in a row that was changed in the table is asked when it is filmed", async () => {
   const rows = speaks("林夏", "老周").map((row) => ({ ...row, prompt: `${row.characters}看报` }));
   rows[1].prompt = "他的孙女看报";
