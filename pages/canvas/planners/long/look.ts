@@ -141,14 +141,20 @@ function beginningOf(canvas: Canvas, group: LongNode, shot: LongNode): CanvasNod
   return getsTail || isSent || shot.references.some(isTail) ? before : undefined;
 }
 
-/** What whoever pays for a clip is told before, when it would begin with somebody as they were. */
+/** What whoever pays for a clip is told before, when it would begin with whoever was there before. */
+export function othersAtBeginning(canvas: Canvas, group: LongNode, shot: LongNode): string {
+  const from = beginningOf(canvas, group, shot);
+  if (!from || !showsOthers(group, shot, from)) return "";
+  return `开头还是原来的人：这一段从「${from.title}」开始，那里是${from.longfilmFrame?.shows?.join("、") || "空镜"}。要换就先重新生成它，再生成这一段。`;
+}
+
+/** The same, also when it would begin with somebody as they were. */
 export function oldBeginning(canvas: Canvas, shot: CanvasNode | undefined): string {
   const group = canvas.nodeById(shot?.parentId);
   if (!isLongShot(shot) || !isLongGroup(group)) return "";
+  const others = othersAtBeginning(canvas, group, shot);
   const from = beginningOf(canvas, group, shot);
-  if (!from) return "";
-  if (showsOthers(group, shot, from))
-    return `开头还是原来的人：这一段从「${from.title}」开始，那里是${from.longfilmFrame?.shows?.join("、") || "空镜"}。要换就先重新生成它，再生成这一段。`;
+  if (others || !from) return others;
   if (!showsOldLead(longfilmAnchorNode(canvas, group), from) && !showsOldPhoto(canvas, from)) return "";
   return `开头还是旧定妆：这一段从「${from.title}」开始，那里还是换之前的样子。要换就先重新生成它，再生成这一段。`;
 }

@@ -4,10 +4,11 @@ import { isFateOpen } from "../../../../../common/task-failures";
 import { numberOrNull, sum } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
 import { CANCEL, openDialog, paragraph, priceLine } from "../../dialog";
-import { refusesAsBusy } from "../../group-work";
+import { refusesAsBusy, workOn } from "../../group-work";
 import { isShotPending } from "../../shot-runs";
 import {
   isLongFilm,
+  isLongGroup,
   type LongNode,
   longfilmAnchorNode,
   longfilmSceneAnchorNode,
@@ -15,14 +16,16 @@ import {
   longformShots,
   spanOf,
 } from "../group";
-import { outdatedNote } from "../look";
+import { othersAtBeginning, outdatedNote } from "../look";
 import { narrationToBuy } from "./narration";
+import { adoptUsersPrompt } from "./own-words";
 import { picturesToBuy } from "./pictures";
 import { runConfirmed } from "./run";
 import { oldFilmsNote, storyboardQuestion } from "./storyboard";
 import { lendersOf } from "./voice-cuts";
 import { samplesOf, samplesToBuy } from "./voice-samples";
 import { voicedPeople } from "./voice-wiring";
+import { whoIsThere } from "./who-is-there";
 
 /* What a run will make, told before anything is paid. */
 
@@ -100,14 +103,31 @@ async function tellShortfall({ bridge }: Canvas, shots: LongNode[], dialog: HTML
     ?.insertAdjacentHTML("beforebegin", paragraph(note, "notice warning"));
 }
 
+/** Asks first who is in changed segments: what they need, and with whom they begin, is told before it is paid. */
 export function runLongformGroup(canvas: Canvas, group: LongNode) {
   if (refusesAsBusy(canvas, group)) return;
+  const project = canvas.projectMark();
+  const work = workOn(canvas, group, { project, isOver: () => false, tell() {} });
+  const ask = whoIsThere(canvas, group, work, (shot) => isShotPending(canvas, shot));
+  if (!ask) return askToRun(canvas, group);
+  canvas.toast("正在看改过的段里换了谁…", "clock");
+  return ask().then(() => {
+    const now = canvas.nodeById(group.id);
+    if (canvas.projectMark() === project && isLongGroup(now) && !refusesAsBusy(canvas, now))
+      askToRun(canvas, now);
+  });
+}
+
+function askToRun(canvas: Canvas, group: LongNode) {
   const all = longformShots(canvas, group);
   const isFilm = isLongFilm(group);
   if (all.length === 0)
     return canvas.toast(isFilm ? "这个分组里还没有分镜" : "这个分组里还没有分段", "alert");
   const shots = all.filter((shot) => isShotPending(canvas, shot));
   if (shots.length === 0) return canvas.toast("每一段都已经出片，可以直接点「缝合」");
+
+  if (group.longform.plan)
+    for (const shot of shots) canvas.aboutWords([shot], () => adoptUsersPrompt(canvas, group, shot));
 
   const { title, text, label } = isFilm
     ? filmQuestion(canvas, group, shots)
@@ -119,6 +139,7 @@ export function runLongformGroup(canvas: Canvas, group: LongNode) {
     failed.length > 0
       ? `其中 ${failed.length} 段上次失败${charged}，只重投这些段，已出片的不会重复扣费。`
       : "";
+  const others = shots.map((shot) => othersAtBeginning(canvas, group, shot)).join("");
   const isSpoken = audioSourceOf(group.longform) === "segments";
   const toBuy = [
     ...picturesToBuy(canvas, group),
@@ -130,7 +151,7 @@ export function runLongformGroup(canvas: Canvas, group: LongNode) {
       title,
       icon: "sparkles",
       body:
-        paragraph(again + text + outdatedNote(canvas, group) + oldFilmsNote(canvas, all)) +
+        paragraph(again + text + others + outdatedNote(canvas, group) + oldFilmsNote(canvas, all)) +
         priceLine(canvas, toBuy),
       actions: [CANCEL, { label, run: () => runConfirmed(canvas, group, shots) }],
     });

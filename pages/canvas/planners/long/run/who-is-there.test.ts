@@ -3,8 +3,9 @@ import { expect, test, vi } from "vitest";
 import { installOperations } from "../../../core/operations";
 import { installNodeTools } from "../../../operations/nodes";
 import { edit } from "../../laying";
-import { longfilmFrameNode, longformShots } from "../group";
+import { type LongNode, longfilmFrameNode, longformShots } from "../group";
 import { bibleOf, laidFilm, order, plannedFilm, speaks } from "../long.fixture";
+import { runLongformGroup } from "./confirm";
 
 const SHOTS = "[Shot 1] 老周喝茶。 [Shot 2] At 00:10.000, 林夏浇花。 [Shot 3] At 00:20.000, 林夏看报。";
 
@@ -214,6 +215,21 @@ test("a first frame that shows whoever was there before is named, and its card d
     expect.stringMatching(/^(?!.*林夏).*老周/),
   ]);
   expect(await ways.alone()).toBe("");
+});
+
+test("a run tells before it is paid that a failed clip would begin with whoever was there before", async () => {
+  const { answers, canvas, change, shot, ways } = await filmWith("林夏", "", "雨天", [
+    "林夏.png",
+    "老周.png",
+  ]);
+  await ways["with its film"]();
+  Object.assign(canvas.nodeById(shot.id)!, { src: "", status: "error" });
+  answers.push(reads(["老周"]));
+  change("林夏看报", "老周看报");
+  await runLongformGroup(canvas, canvas.nodeById(shot.parentId) as LongNode);
+  expect([...document.querySelectorAll("dialog")].at(-1)?.textContent).toMatch(
+    /上次失败.*开头还是原来的人.*「第 3 段起点帧」.*那里是林夏/,
+  );
 });
 
 test.each([
