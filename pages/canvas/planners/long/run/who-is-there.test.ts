@@ -65,7 +65,7 @@ async function filmWith(name: string, said: string, prompt: string, photos: stri
     "by an agent": () =>
       settled(Promise.resolve(canvas.applyTool("canvas_get_node", { id: shot.id, with_video_input: true }))),
   };
-  const change = (from: string, to: string, photo = "") => {
+  const change = (from: string, to: string, photo = "", id = shot.id) => {
     const { prompt = "" } = canvas.nodeById(id)!;
     const photos = canvas.state.nodes.filter(({ title, parentId }) => title === photo && !parentId);
     canvas.applyTool("canvas_update_node", {
@@ -248,6 +248,22 @@ test.each([
     expect(sent().refImages.includes(photo.src)).toBe(isSent);
   },
 );
+
+test("a question without an answer holds up the orders of two segments for ten seconds, and is asked once", async () => {
+  const { asked, canvas, change, shot } = await filmWith("李大爷", "", SHOTS, []);
+  Object.assign(canvas.bridge!.mirabo, {
+    planChat: ({ message }: { message: string }) => new Promise(() => void asked.push(message)),
+  });
+  const [first] = longformShots(canvas, canvas.nodeById(shot.parentId)!);
+  change("老周喝茶", "李大爷喝茶", "", first.id);
+  for (const old of document.querySelectorAll("dialog")) old.remove();
+  for (const { id } of [first, shot]) void canvas.submitGeneration(canvas.nodeById(id)!);
+  const offered = () => document.querySelectorAll("dialog").length;
+  await vi.advanceTimersByTimeAsync(9000);
+  expect([asked.length, offered()]).toEqual([1, 0]);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect([asked.length, offered(), canvas.nodeById(first.id)?.status]).toEqual([1, 1, "queued"]);
+});
 
 test("who is in a row that was changed in the table is asked when it is filmed", async () => {
   const rows = speaks("林夏", "老周").map((row) => ({ ...row, prompt: `${row.characters}看报` }));

@@ -13,13 +13,29 @@ import { isShotRunning } from "../../shot-runs";
 import { type LongNode, type LongWork, longformShots, longShotById, peopleListed } from "../group";
 import { changeOn, isUsersPrompt } from "./own-words";
 
-const REQUEST = {
-  system: WHO_IS_THERE,
-  model: LONGFORM_PLANNER_MODEL,
-  maxTokens: 1500,
-  // An agent that orders a clip waits no longer than 20 seconds.
-  timeout: 10_000,
-};
+/** An agent that orders a clip waits no longer than 20 seconds. */
+const LONGEST_MS = 10_000;
+const REQUEST = { system: WHO_IS_THERE, model: LONGFORM_PLANNER_MODEL, maxTokens: 1500, timeout: LONGEST_MS };
+
+/** The questions that are under way: whoever orders two segments one after the other asks once about both. */
+const asked = new Map<string, Promise<string>>();
+
+function answerTo(canvas: Canvas, message: string): Promise<string> {
+  const running = asked.get(message);
+  if (running) return running;
+  const request = canvas.bridge?.mirabo.planChat({ ...REQUEST, message });
+  // The limit of a request begins only when it leaves, after the account was asked.
+  const late = new Promise<undefined>((resolve) => setTimeout(resolve, LONGEST_MS));
+  const answer = Promise.race([request, late])
+    .then((reply) => reply?.content ?? "")
+    .catch(() => "")
+    .finally(() => {
+      asked.delete(message);
+      void canvas.ui.refreshAccountSession();
+    });
+  asked.set(message, answer);
+  return answer;
+}
 
 /** What its user has changed in a segment, where that may show others. What is said, and how somebody looks, does not. */
 function changedIn(canvas: Canvas, film: LongNode, shot: LongNode): Changed[] {
@@ -60,11 +76,7 @@ export function whoIsThere(canvas: Canvas, film: LongNode, work: LongWork, due: 
   );
   const changed = shots.map((one) => one.changed);
   return async () => {
-    const answer = await canvas.bridge?.mirabo
-      .planChat({ ...REQUEST, message: questionOf(looks, changed) })
-      .catch(() => undefined)
-      .finally(() => void canvas.ui.refreshAccountSession());
-    const present = presentIn(answer?.content ?? "", changed, people);
+    const present = presentIn(await answerTo(canvas, questionOf(looks, changed)), changed, people);
     await work.land(() => {
       for (const [at, { id, prompt = "" }] of shots.entries()) {
         const [shot, found] = [longShotById(canvas, id), present[at]];
