@@ -158,6 +158,17 @@ test.each([
   },
 );
 
+test.each([
+  ["whose line was changed, too", "小雅：下雨啦！", "下雨啦！", "爸爸：下雨啦！"],
+  ["whose line is not told word for word", "小雅：下雪啦！", "下雪", "爸爸：下雪啦！"],
+  ["whose speaker was written", "妈妈：下雪啦！", "下雪啦！", "妈妈：下雪啦！"],
+])("whoever has taken somebody's place speaks as a model has read it: one %s", (_, line, text, said) => {
+  const before = { prompt: "小雅推开窗", line: "小雅：下雪啦！" };
+  const present = { seen: ["爸爸"], renamed: {}, says: [{ speaker: "爸爸", text }] };
+  const given = row({ prompt: "爸爸推开窗", line, characters: ["小雅"] });
+  expect(asRewritten(given, before, ["小雅", "妈妈", "爸爸"], {}, present).line).toBe(said);
+});
+
 test("a written shot whose speaker is another is nobody's whom its film was told of", () => {
   const before = { prompt: "[Shot 1] 女孩坐在门槛上，说「坐吧」", line: "坐吧" };
   const given = row({

@@ -88,9 +88,6 @@ function castByNames(
   return [there, is, characters].find(({ length }) => length > 0) ?? [];
 }
 
-const isSameLine = (one: { text: string }, other: { text: string }) =>
-  soundOf(one.text) === soundOf(other.text);
-
 /** A changed row's line and quotations, which follow each other. */
 function withOwnWords<Row extends Told>(changed: Row, before: Words, names: string[], called: Called): Row {
   const given = changed.line === before.line ? changed : withFilmNames(changed, names, called);
@@ -148,16 +145,22 @@ export function asRewritten<Row extends Told>(
   const isSame =
     cast.length === row.characters.length && cast.every((name) => row.characters?.includes(name));
   const characters = isSame ? row.characters : cast;
-  const told = turnsOf(before.line, names);
+  const [told, turns] = [before, row].map(({ line }) => turnsOf(line, names));
+  /** Who says a line by another list, where its words may be a little different. */
+  const speakerIn = (lines: { speaker?: string; text: string }[], { text }: Turn) => {
+    const same = lines.find((one) => soundOf(one.text) === soundOf(text));
+    const at = lines.length === turns.length ? turns.findIndex((one) => one.text === text) : -1;
+    return (same ?? lines[at])?.speaker;
+  };
   /** Whoever has taken another's place says what stands there, unless its user has written who does. */
   const speakerNow = (turn: Turn) => {
     const { speaker, isOff, text } = turn;
-    const isWritten = speaker !== told.find((one) => isSameLine(one, turn))?.speaker;
+    const isWritten = speaker !== speakerIn(told, turn);
     if (isWritten || isOff || (!speaker && row.prompt.includes(text))) return undefined;
-    const now = present?.says.find((one) => isSameLine(one, turn))?.speaker;
+    const now = speakerIn(present?.says ?? [], turn);
     return now && now !== (speaker ?? characters[0]) ? calledName(now) : undefined;
   };
-  const isTold = present && row.said !== "" && changed.said !== undefined;
+  const isTold = present && present.says.length > 0 && row.said !== "" && changed.said !== undefined;
   return {
     ...row,
     characters,

@@ -30,6 +30,7 @@ test("a question tells who has said a line until now, and who is to say it only 
 test.each([
   ["nobody", { seen: [] }, { seen: [] }],
   ["a stranger", { seen: ["王奶奶", "老周"] }, { seen: ["王奶奶", "老周"] }],
+  ["somebody with their looks", { seen: ["林夏（短发）"] }, { seen: ["林夏"] }],
   ["whoever stands nowhere", { seen: ["小美"] }, undefined],
   ["whoever has another name now", { seen: ["王奶奶"], renamed: { 王奶奶: "林夏" } }, { seen: ["林夏"] }],
   ["a known name that was exchanged", { seen: ["老周"], renamed: { 老周: "林夏" } }, { renamed: {} }],

@@ -1,6 +1,6 @@
 import { namesIn, objectWithList } from "../../lenient-json";
 import { extractStructuredSections } from "../../prompts/structured-prompt";
-import { isNarrator, personCalled, turnsOf } from "../../prompts/turns";
+import { calledName, isNarrator, personCalled, turnsOf } from "../../prompts/turns";
 import { asText, cleanText, fieldsOf, listOf, recordsOf, trimmedText } from "../../values";
 import type { Called } from "./people";
 import type { LongfilmPlanShot } from "./records";
@@ -79,8 +79,11 @@ export function presentIn(answer: string, changed: Changed[], names: string[]): 
         return person && text.includes(other) && !personCalled(other, names) ? [[other, person]] : [];
       }),
     );
-    const nameOf = (name: string) =>
-      renamed[name] ?? personCalled(name, names) ?? (text.includes(name) ? name : undefined);
+    // The question tells how they look behind their names: 林夏（短发）.
+    const nameOf = (given: string) => {
+      const name = calledName(given);
+      return renamed[name] ?? personCalled(name, names) ?? (text.includes(name) ? name : undefined);
+    };
     const given = namesIn(told.seen);
     const seen = given.flatMap((name) => nameOf(name) ?? []).filter((name) => !isNarrator(name));
     if (given.length > 0 && seen.length === 0) return undefined;
