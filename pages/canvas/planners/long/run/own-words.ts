@@ -163,7 +163,8 @@ function learnWhoIsThere(
     characters: [...bible.characters, ...unseen],
     ...(isRenamed && { called: { ...bible.called, ...present.renamed } }),
   };
-  return present;
+  // Of lines that are read out over the film nobody in it says any.
+  return audioSourceOf(longform) === "segments" ? present : { ...present, says: [] };
 }
 
 /** What the user has corrected on the card is what will be paid for. */

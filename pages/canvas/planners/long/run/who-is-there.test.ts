@@ -278,3 +278,18 @@ test("who is in a row that was changed in the table is asked when it is filmed",
   ]);
   expect(film.films().map(({ prompt }) => /短发|白发/.exec(prompt)?.[0])).toEqual(["短发", undefined]);
 });
+
+test("a line that is read out over the film is nobody's, whoever a model has heard say it", async () => {
+  const wishes = { audioSource: "narration", storyBible: bibleOf({ 林夏: "短发" }) } as const;
+  const laid = await laidFilm(
+    [{ seconds: 10, prompt: "林夏看报", line: "下雨了。", characters: ["林夏"] }],
+    wishes,
+  );
+  const says = [{ who: "林夏", line: "下雨了。" }];
+  const content = JSON.stringify({ segments: [{ segment: 1, seen: [], says }] });
+  Object.assign(laid.canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
+  const [shot] = laid.shots();
+  shot.prompt = shot.prompt!.replace("林夏看报", "报纸摊在桌上");
+  await order(laid, shot.id);
+  expect(laid.shots()[0].longform).toMatchObject({ characters: [], dialogue: "下雨了。" });
+});
