@@ -1,4 +1,6 @@
-import { type ChildProcess, type SpawnOptions, spawn } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import crossSpawn from "cross-spawn";
 import { inheritedEnv } from "../base/child-env";
 import { killTree, whenEnded } from "../base/process-tree";
@@ -7,13 +9,6 @@ import { resolveLocalPlaywrightMcpCommand, resolveWindowsNodeCli } from "./comma
 import { createLineReader } from "./lines";
 import { createRpc } from "./rpc";
 import { FLOODED, STOPPED, type Transport, type TransportEvents } from "./transport";
-
-type Program = { command: string; args: string[]; options: SpawnOptions };
-
-/** On Windows npm installs programs as batch files. This tells how they start, so that no argument becomes a command. */
-const { _parse: lookUp } = crossSpawn as unknown as {
-  _parse(command: string, args: string[], options: SpawnOptions): Program & { file?: string };
-};
 
 /** How long a server may take to end by itself once its input has ended, and how long anybody waits for its end. */
 const END_MS = 3000;
@@ -26,6 +21,13 @@ interface StdioOptions extends TransportEvents {
   args?: string[];
   env?: Record<string, string>;
   cwd?: string;
+}
+
+/** What npm has installed on Windows is one. */
+function isBatchFile(command: string, { PATH, Path }: Record<string, string>) {
+  const files = /\.(?:cmd|bat)$/i.test(command) ? [command] : [`${command}.cmd`, `${command}.bat`];
+  const folders = ["", ...(PATH ?? Path ?? "").split(";")];
+  return folders.some((folder) => files.some((file) => existsSync(join(folder, file))));
 }
 
 /** A server that is a program on this computer: one message a line, in both directions. */
@@ -89,17 +91,15 @@ export function createStdioTransport(options: StdioOptions): Transport {
       const program = local ?? { ...resolveWindowsNodeCli(command, args, { env }), env };
       let started: ChildProcess;
       try {
-        const how: SpawnOptions = {
+        // It starts batch files, too, and no argument becomes a command. But it misses the Python of Windows' store.
+        const start = isBatchFile(program.command, program.env) ? crossSpawn : spawn;
+        started = start(program.command, program.args, {
           cwd: cwd || undefined,
           env: program.env,
           detached: process.platform !== "win32",
           windowsHide: true,
           stdio: "pipe",
-        };
-        const found = lookUp(program.command, program.args, how);
-        // Windows itself also finds the Python of its store.
-        const { command, args, options } = found.file ? found : { ...program, options: how };
-        started = spawn(command, args, options);
+        });
       } catch (error) {
         return reject(new Error(`启动失败：${(error as Error).message}`));
       }
