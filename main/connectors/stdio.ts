@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync } from "node:fs";
-import { join } from "node:path";
+import { resolve as pathFrom } from "node:path";
 import crossSpawn from "cross-spawn";
 import { inheritedEnv } from "../base/child-env";
 import { killTree, whenEnded } from "../base/process-tree";
@@ -24,10 +24,10 @@ interface StdioOptions extends TransportEvents {
 }
 
 /** What npm has installed on Windows is one. */
-function isBatchFile(command: string, { PATH, Path }: Record<string, string>) {
+function isBatchFile(command: string, { PATH, Path }: Record<string, string>, cwd = "") {
   const files = /\.(?:cmd|bat)$/i.test(command) ? [command] : [`${command}.cmd`, `${command}.bat`];
-  const folders = ["", ...(PATH ?? Path ?? "").split(";")];
-  return folders.some((folder) => files.some((file) => existsSync(join(folder, file))));
+  const folders = [cwd, ...(PATH ?? Path ?? "").split(";")];
+  return folders.some((folder) => files.some((file) => existsSync(pathFrom(folder, file))));
 }
 
 /** A server that is a program on this computer: one message a line, in both directions. */
@@ -92,7 +92,7 @@ export function createStdioTransport(options: StdioOptions): Transport {
       let started: ChildProcess;
       try {
         // It starts batch files, too, and no argument becomes a command. But it misses the Python of Windows' store.
-        const start = isBatchFile(program.command, program.env) ? crossSpawn : spawn;
+        const start = isBatchFile(program.command, program.env, cwd) ? crossSpawn : spawn;
         started = start(program.command, program.args, {
           cwd: cwd || undefined,
           env: program.env,
