@@ -12,7 +12,10 @@ export function installWindowButtons(shell: Shell): void {
   function windowAction(action: WindowAction): boolean {
     const desktop = window.kelvoDesktop;
     if (!desktop?.isDesktop) return false;
-    desktop.windowAction(action).catch(() => shell.showToast("窗口操作未完成，请重试", "alert"));
+    // A tab outlives the program, and the reason tells so.
+    desktop
+      .windowAction(action)
+      .catch(({ message }) => shell.showToast(message || "窗口操作未完成，请重试", "alert"));
     return true;
   }
 
