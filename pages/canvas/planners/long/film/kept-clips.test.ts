@@ -265,6 +265,21 @@ test("a new plan that keeps shots keeps their people's looks and voices, and the
   expect(shots(next).filter(({ src }) => src)).toHaveLength(4);
 });
 
+test("a new plan knows of a kept first frame that it shows whoever was there before", async () => {
+  const storyBible = bibleOf({ 甲: "短发", 乙: "长发" });
+  const film = await laidFilm(speaks("甲", "乙"), { storyBible, keyframesFirst: true });
+  await film.run();
+  const [shot] = film.shots();
+  shot.prompt = shot.prompt!.replace("画面0", "乙在看雪");
+  const told = /开头还是原来的人.*那里是甲/;
+  expect(await order(film, shot.id)).toMatch(told);
+  const content = JSON.stringify({ ...storyBible, shots: speaks("甲", "乙") });
+  Object.assign(film.canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
+  film.canvas.ui.state.route = "canvas";
+  const { group } = await plannedAnew(film, film.group);
+  expect(await order(film, film.shots(group)[0].id)).toMatch(told);
+});
+
 test("a script that is read anew has each line at its cut; a longer voice is told to plan anew", async () => {
   const { canvas, group, run, toasts, tools, settled } = await laidFilm(speaks("", ""), {
     source: "script",

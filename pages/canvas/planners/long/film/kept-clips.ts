@@ -212,8 +212,11 @@ export function reuseClips(
     setFields(shot, isPoorer ? {} : resultOf(old.src ? old : makingOf(old)), {
       references: [...old.references.filter(isPortrait), ...others],
     });
-    if (frame && oldFrame && isShotReady(oldFrame))
-      setFields(frame, resultOf(oldFrame), { prompt: oldFrame.prompt, references: oldFrame.references });
+    if (frame && oldFrame && isShotReady(oldFrame)) {
+      const { prompt, references, longfilmFrame: { shows } = {} } = oldFrame;
+      const longfilmFrame = frame.longfilmFrame && { ...frame.longfilmFrame, shows };
+      setFields(frame, resultOf(oldFrame), { prompt, references, longfilmFrame });
+    }
     const renamed = new Map<string | undefined, CanvasNode | undefined>([
       [oldLead?.id, lead],
       [oldFrame?.id, frame],
