@@ -126,8 +126,11 @@ function askToRun(canvas: Canvas, group: LongNode) {
   const shots = all.filter((shot) => isShotPending(canvas, shot));
   if (shots.length === 0) return canvas.toast("每一段都已经出片，可以直接点「缝合」");
 
-  if (group.longform.plan)
-    for (const shot of shots) canvas.aboutWords([shot], () => adoptUsersPrompt(canvas, group, shot));
+  // Their user may still be typing.
+  canvas.inStep(undefined, () => {
+    for (const shot of group.longform.plan ? shots : [])
+      canvas.aboutWords([shot], () => adoptUsersPrompt(canvas, group, shot));
+  });
 
   const { title, text, label } = isFilm
     ? filmQuestion(canvas, group, shots)

@@ -218,18 +218,23 @@ test("a first frame that shows whoever was there before is named, and its card d
 });
 
 test("a run tells before it is paid that a failed clip would begin with whoever was there before", async () => {
-  const { answers, canvas, change, shot, ways } = await filmWith("林夏", "", "雨天", [
+  const { answers, canvas, pictured, shot, ways } = await filmWith("林夏", "", "雨天", [
     "林夏.png",
     "老周.png",
   ]);
   await ways["with its film"]();
-  Object.assign(canvas.nodeById(shot.id)!, { src: "", status: "error" });
+  const clip = canvas.nodeById(shot.id)!;
+  Object.assign(clip, { src: "", status: "error" });
   answers.push(reads(["老周"]));
-  change("林夏看报", "老周看报");
+  canvas.beginTyping(clip, ["prompt"]);
+  clip.prompt = clip.prompt!.replace("林夏看报", "老周看报");
   await runLongformGroup(canvas, canvas.nodeById(shot.parentId) as LongNode);
   expect([...document.querySelectorAll("dialog")].at(-1)?.textContent).toMatch(
     /上次失败.*开头还是原来的人.*「第 3 段起点帧」.*那里是林夏/,
   );
+  expect(pictured()).toEqual(["老周"]);
+  canvas.undo();
+  expect(pictured()).toEqual(["林夏"]);
 });
 
 test.each([
