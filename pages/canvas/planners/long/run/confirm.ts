@@ -112,9 +112,10 @@ export function runLongformGroup(canvas: Canvas, group: LongNode) {
   if (!ask) return askToRun(canvas, group);
   canvas.toast("正在看改过的段里换了谁…", "clock");
   return ask().then(() => {
+    if (canvas.projectMark() !== project)
+      return canvas.toast("长片还没有开始生成：回到它的项目，再点一次", "alert");
     const now = canvas.nodeById(group.id);
-    if (canvas.projectMark() === project && isLongGroup(now) && !refusesAsBusy(canvas, now))
-      askToRun(canvas, now);
+    if (isLongGroup(now) && !refusesAsBusy(canvas, now)) askToRun(canvas, now);
   });
 }
 

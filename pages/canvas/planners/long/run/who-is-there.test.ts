@@ -150,18 +150,27 @@ test("who was new to a film that is run goes when the run is undone", async () =
   expect(pictured()).toEqual(["林夏"]);
 });
 
-test("whoever goes on to another project while it is asked is offered nothing there", async () => {
-  const { canvas, sent, ways } = await filmWith("李大爷", reads(["李大爷"]), "雨天的故事", []);
-  const { planChat } = canvas.bridge!.mirabo;
-  Object.assign(canvas.bridge!.mirabo, {
-    planChat(request: Parameters<typeof planChat>[0]) {
-      canvas.setProject("乙");
-      return planChat(request);
-    },
-  });
-  expect(await ways.alone()).toBe("");
-  expect(sent()).toBeUndefined();
-});
+test.each(["card", "film"])(
+  "whoever orders at the %s and goes on to another project while it is asked is offered nothing there",
+  async (place) => {
+    const { canvas, sent, shot, ways } = await filmWith("李大爷", reads(["李大爷"]), "雨天的故事", []);
+    const { planChat } = canvas.bridge!.mirabo;
+    Object.assign(canvas.bridge!.mirabo, {
+      planChat(request: Parameters<typeof planChat>[0]) {
+        canvas.setProject("乙");
+        return planChat(request);
+      },
+    });
+    for (const old of document.querySelectorAll("dialog")) old.remove();
+    if (place === "card") await ways.alone();
+    else await runLongformGroup(canvas, canvas.nodeById(shot.parentId) as LongNode);
+    expect([canvas.state.projectName, document.querySelector("dialog"), sent()]).toEqual([
+      "乙",
+      null,
+      undefined,
+    ]);
+  },
+);
 
 const SPOKEN = SHOTS.replace("浇花", "浇花，说：「早。」").replace("看报", "看报，说：「下雨了。」");
 
