@@ -122,7 +122,7 @@ const isToBeSent = ({ status, awaitingTask, remoteTaskId }: CanvasNode) =>
 /** What is ordered now is drawn from the picture that is there now, or without one. */
 function noteLead(canvas: Canvas, group: LongNode, { src = "" }: CanvasNode) {
   for (const shot of longformShots(canvas, group))
-    if (isToBeSent(shot)) shot.longform.leadSrc = usesLead(canvas, group, shot) ? src : undefined;
+    if (isToBeSent(shot)) shot.longform.leadSrc = usesLead(shot) ? src : undefined;
 }
 
 /** "第 1、3 段" */

@@ -29,7 +29,7 @@ const dueShots = (canvas: Canvas, group: LongNode, only?: Set<string>) =>
 function missingAnchors(canvas: Canvas, group: LongNode, only?: Set<string>): CanvasNode[] {
   const shots = dueShots(canvas, group, only);
   return [
-    shots.some((shot) => usesLead(canvas, group, shot)) ? longfilmAnchorNode(canvas, group) : undefined,
+    shots.some(usesLead) ? longfilmAnchorNode(canvas, group) : undefined,
     shots.some(usesScene) ? longfilmSceneAnchorNode(canvas, group) : undefined,
   ].filter((node) => isOpen(canvas, node));
 }
@@ -67,8 +67,7 @@ const shotsToDress = (canvas: Canvas, group: LongNode, only?: Set<string>) =>
 function attachAnchors(canvas: Canvas, group: LongNode, withScene: boolean, only?: Set<string>) {
   const [anchor, scene] = [longfilmAnchorNode(canvas, group), longfilmSceneAnchorNode(canvas, group)];
   for (const shot of shotsToDress(canvas, group, only)) {
-    if (anchor && isShotReady(anchor) && usesLead(canvas, group, shot))
-      attachLongfilmReference(canvas, shot, anchor);
+    if (anchor && isShotReady(anchor) && usesLead(shot)) attachLongfilmReference(canvas, shot, anchor);
     const isWired = canvas.connectedNodes(shot).some(({ id }) => id === scene?.id);
     if (withScene && scene && isShotReady(scene) && usesScene(shot) && !isWired)
       attachLongfilmReference(canvas, shot, scene);

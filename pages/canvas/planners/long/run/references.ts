@@ -6,7 +6,7 @@ import {
 } from "../../../../../common/models/references";
 import { promptHardLimitOf } from "../../../../../common/models/submit-rules";
 import type { ReferenceRecord } from "../../../../../common/models/types";
-import { ownerOf, peopleIn, toldAs } from "../../../../../common/planning/long/people";
+import { ownerOf, toldAs } from "../../../../../common/planning/long/people";
 import { shownOn } from "../../../../../common/planning/long/segment-pictures";
 import { compileLongfilmH3Prompt } from "../../../../../common/planning/long/segment-prompt";
 import { trimRefsToH3Budget } from "../../../../../common/planning/long/segment-references";
@@ -22,13 +22,12 @@ import {
   indexOf,
   isLongFilm,
   type LongNode,
-  longfilmAnchorNode,
   longfilmFrameNode,
   longformShots,
   namesOf,
   turnsIn,
 } from "../group";
-import { adoptUsersPrompt, isUsersPrompt, piecesOn, writePrompt } from "./own-words";
+import { adoptUsersPrompt, writePrompt } from "./own-words";
 
 /* What goes along with a shot, and the prompt that tells the model what each of these is. */
 
@@ -142,16 +141,7 @@ function trimToModel(canvas: Canvas, group: LongNode, shot: LongNode) {
   return kept;
 }
 
-/** Also where the user has written the drawn lead into a shot that was planned without. */
-export function usesLead(canvas: Canvas, group: LongNode, shot: LongNode): boolean {
-  const { usesAnchor, structured, isRead, rawPrompt = "" } = shot.longform;
-  if (usesAnchor !== false || isRead) return usesAnchor !== false;
-  const people = namesOf(group);
-  if (people.length === 0 || structured || !longfilmAnchorNode(canvas, group)?.prompt) return false;
-  const text = (isUsersPrompt(shot) && piecesOn(canvas, group, shot).text) || rawPrompt;
-  // 晓雨妈妈 is not 林晓雨, nor 小明妈妈 小明.
-  return peopleIn(text, people).includes(people[0]);
-}
+export const usesLead = ({ longform: { usesAnchor } }: LongNode) => usesAnchor !== false;
 
 /** Else it is sent as it is written. */
 export const isCompiledFromPlan = ({ longform: { structured, rawPrompt }, prompt = "" }: LongNode) =>
