@@ -110,7 +110,10 @@ export function saidByOthers(
     const [{ lead, speaker = "" }, name] = [turn, nameOf(turn)];
     const at = text.indexOf(lead || turn.text, from);
     if (at < 0) return text;
-    const own = name ? (speaker && lead ? lead.replace(speaker, () => name) : `${name}：${lead}`) : lead;
+    // 外卖员小赵（男，30岁） may be written 小赵.
+    const written = [speaker, calledName(speaker)].find((one) => one && lead.includes(one));
+    const isSame = !name || (!written && name === calledName(speaker));
+    const own = isSame ? lead : written ? lead.replace(written, () => name) : `${name}：`;
     from = at + own.length;
     return text.slice(0, at) + own + text.slice(at + lead.length);
   }, line);

@@ -169,6 +169,16 @@ test.each([
   expect(asRewritten(given, before, ["小雅", "妈妈", "爸爸"], {}, present).line).toBe(said);
 });
 
+test.each(["小雅（女主，8岁）", "班长小雅"])(
+  "somebody else says what %s has said under a shorter name",
+  (name) => {
+    const before = { prompt: "小雅推开窗", line: "小雅：下雪啦！" };
+    const present = { seen: ["爸爸"], renamed: {}, says: [{ speaker: "爸爸", text: "下雪啦！" }] };
+    const given = row({ ...before, prompt: "爸爸推开窗", characters: [name] });
+    expect(asRewritten(given, before, [name, "爸爸"], {}, present).line).toBe("爸爸：下雪啦！");
+  },
+);
+
 test("a written shot whose speaker is another is nobody's whom its film was told of", () => {
   const before = { prompt: "[Shot 1] 女孩坐在门槛上，说「坐吧」", line: "坐吧" };
   const given = row({
