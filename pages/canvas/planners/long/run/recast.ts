@@ -3,7 +3,7 @@ import { peopleIn } from "../../../../../common/planning/long/people";
 import type { LongfilmPlanShot, StoryBible } from "../../../../../common/planning/long/records";
 import { shownOn } from "../../../../../common/planning/long/segment-pictures";
 import { longfilmLooks } from "../../../../../common/planning/long/shot-prompts";
-import { renameMarkers } from "../../../../../common/prompts/prompt-tokens";
+import { promptMarkers, renameMarkers } from "../../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
 import { layEdge } from "../../laying";
@@ -90,16 +90,19 @@ export function recast(
   };
 }
 
-/** The photos that were connected to a shot for people who have gone leave with them. */
+/** The photos that were connected to a shot for people who have gone leave with them, unless its text speaks of a photo. */
 export function takeOffPhotos(canvas: Canvas, group: LongNode, shot: LongNode, gone: string[]) {
   const { materials } = group.longform.storyBible ?? {};
+  const spokenOf = promptMarkers(shot.longform.rawPrompt).map(({ refId }) => refId);
   const isGone = (id: string) => {
     const photo = canvas.nodeById(id);
     const { src = "", title } = photo ?? {};
     const { people } = shownOn({ id, src, title }, namesOf(group), materials);
     return photo?.type === "image" && people.length > 0 && people.every((name) => gone.includes(name));
   };
-  canvas.state.edges = canvas.state.edges.filter(({ from, to }) => to !== shot.id || !isGone(from));
+  canvas.state.edges = canvas.state.edges.filter(
+    ({ from, to }) => to !== shot.id || spokenOf.includes(from) || !isGone(from),
+  );
 }
 
 /**

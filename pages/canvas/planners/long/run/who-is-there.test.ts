@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
+import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import { installOperations } from "../../../core/operations";
 import { installNodeTools } from "../../../operations/nodes";
 import { edit } from "../../laying";
@@ -249,6 +250,8 @@ test("a run tells before it is paid that a failed clip would begin with whoever 
 test.each([
   ["她", "林夏", true],
   ["王奶奶", "王奶奶", false],
+  // Her photo itself, of which nobody can read whom it shows.
+  ["@", "", true],
 ])(
   "a photo of 林夏 that was connected to her segment is sent where an agent writes %s for her: %s",
   async (name, seen, isSent) => {
@@ -256,8 +259,8 @@ test.each([
     const photo = { title: "林夏.png", src: "kelvo-media://media/coat.png", status: "ready" } as const;
     const { id } = canvas.addNode("image", photo)!;
     canvas.state.edges.push({ id, from: id, to: shot.id });
-    answers.push(reads([seen]));
-    change("林夏", name);
+    answers.push(reads(seen ? [seen] : []));
+    change("林夏", name === "@" ? promptMarker(id) : name);
     await ways.alone();
     expect(sent().refImages.includes(photo.src)).toBe(isSent);
   },
