@@ -110,14 +110,18 @@ function retellFrame(
   return cast;
 }
 
-/** What its people are called in a shot: 妈妈 is 晓雨妈妈 where she was planned. */
-function calledIn({ longform }: LongNode, shot: LongNode) {
+/** What its people are called in a shot: 妈妈 is 晓雨妈妈 where she was planned, and 她 whoever is `seen` in place of her name. */
+function calledIn({ longform }: LongNode, shot: LongNode, seen: string[] = []) {
   const planned = longform.plan?.shots.find(({ index }) => index === indexOf(shot))?.characters;
   const ends = wordsIn(shot.prompt ?? "").flatMap((word) => {
     const person = personCalled(word, planned ?? []);
     return person ? [[word, person]] : [];
   });
-  return { ...Object.fromEntries(ends), ...longform.storyBible?.called };
+  const { written = "" } = shot.longform;
+  const others = seen.flatMap((name) =>
+    inPlaceOf(calledName(name), written, shot.prompt ?? "").map((other) => [other, name]),
+  );
+  return { ...Object.fromEntries([...others, ...ends]), ...longform.storyBible?.called };
 }
 
 /** Those whom the card's looks and pictures name: where its text says 她, these tell who she is. */
@@ -174,7 +178,13 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
   const present = learnWhoIsThere(group, shot);
   const { card, before, now: given } = changeOn(canvas, group, shot);
   const { isAsWritten } = card;
-  const now = asRewritten(given, before, peopleListed(canvas, group), calledIn(group, shot), present);
+  const now = asRewritten(
+    given,
+    before,
+    peopleListed(canvas, group),
+    calledIn(group, shot, present?.seen),
+    present,
+  );
   const isRecast = now.characters?.join() !== before.characters?.join();
   Object.assign(record, {
     characters: now.characters,
