@@ -5,7 +5,7 @@ import { shownOn } from "../../../../../common/planning/long/segment-pictures";
 import { longfilmLooks } from "../../../../../common/planning/long/shot-prompts";
 import { promptMarkers, renameMarkers } from "../../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../../core/canvas";
-import type { CanvasNode } from "../../../core/types";
+import type { CanvasEdge, CanvasNode } from "../../../core/types";
 import { layEdge } from "../../laying";
 import { dressShot, withPicturedLead } from "../film/cast";
 import { materialsOf, type PlannedFilm } from "../film/draft";
@@ -100,9 +100,13 @@ export function takeOffPhotos(canvas: Canvas, group: LongNode, shot: LongNode, g
     const { people } = shownOn({ id, src, title }, namesOf(group), materials);
     return photo?.type === "image" && people.length > 0 && people.every((name) => gone.includes(name));
   };
-  canvas.state.edges = canvas.state.edges.filter(
-    ({ from, to }) => to !== shot.id || spokenOf.includes(from) || !isGone(from),
-  );
+  const isTakenOff = ({ from, to }: CanvasEdge) => to === shot.id && !spokenOf.includes(from) && isGone(from);
+  const photos = canvas.state.edges
+    .filter(isTakenOff)
+    .map(({ from }) => `「${canvas.nodeById(from)?.title}」`);
+  if (photos.length === 0) return;
+  canvas.state.edges = canvas.state.edges.filter((edge) => !isTakenOff(edge));
+  canvas.toast(`${photos.join("")}已从「${shot.title}」断开：照片上的人不在这一段了，要用就再连一次`);
 }
 
 /**

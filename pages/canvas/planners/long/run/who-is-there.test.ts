@@ -86,6 +86,7 @@ async function filmWith(name: string, said: string, prompt: string, photos: stri
     pictured,
     sent,
     shot,
+    toasts: laid.toasts,
     ways,
   };
 }
@@ -255,14 +256,16 @@ test.each([
 ])(
   "a photo of 林夏 that was connected to her segment is sent where an agent writes %s for her: %s",
   async (name, seen, isSent) => {
-    const { answers, canvas, change, sent, shot, ways } = await filmWith("林夏", "", "雨天的故事", []);
+    const film = await filmWith("林夏", "", "雨天的故事", []);
+    const { answers, canvas, change, sent, shot, toasts, ways } = film;
     const photo = { title: "林夏.png", src: "kelvo-media://media/coat.png", status: "ready" } as const;
     const { id } = canvas.addNode("image", photo)!;
     canvas.state.edges.push({ id, from: id, to: shot.id });
     answers.push(reads(seen ? [seen] : []));
     change("林夏", name === "@" ? promptMarker(id) : name);
     await ways.alone();
-    expect(sent().refImages.includes(photo.src)).toBe(isSent);
+    const isTold = toasts.some((text) => text.startsWith("「林夏.png」已从「第 3 段"));
+    expect([sent().refImages.includes(photo.src), isTold]).toEqual([isSent, !isSent]);
   },
 );
 
