@@ -45,6 +45,19 @@ test("a segment that is rewritten on its card for another person is ordered with
   ]);
 });
 
+test("a segment of which only the line is left on its card says it once", async () => {
+  const film = await laidFilm(speaks("林夏"), {
+    storyBible: bibleOf({ 林夏: "短发" }),
+    keyframesFirst: true,
+  });
+  const [shot] = film.shots();
+  shot.prompt = shot.prompt!.replace("画面0", "");
+  await order(film, shot.id);
+  const [{ prompt, refImages }] = film.films();
+  expect([prompt.match(/台词0|短发/g), refImages.length]).toEqual([["短发", "台词0"], 2]);
+  expect(prompt).toMatch(/起幅严格对齐 <Subject 1>/);
+});
+
 test("a card that is given to somebody else is ordered with the voice that they have in another clip", async () => {
   const { characters, ...bible } = bibleOf({ 小雅: "", 妈妈: "" });
   const unheard = characters.map((one) => ({ ...one, voiceDesc: "", sampleLine: "" }));

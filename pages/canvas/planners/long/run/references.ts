@@ -145,7 +145,7 @@ export const usesLead = ({ longform: { usesAnchor } }: LongNode) => usesAnchor !
 
 /** Else it is sent as it is written. */
 export const isCompiledFromPlan = ({ longform: { structured, rawPrompt }, prompt = "" }: LongNode) =>
-  !structured && (Boolean(rawPrompt) || !isLaidOut(prompt));
+  !structured && (rawPrompt !== undefined || !isLaidOut(prompt));
 
 /** Answers whether the prompt was replaced. */
 export function compileLongfilmShotNodePrompt(canvas: Canvas, group: LongNode, shot: LongNode): boolean {
@@ -159,7 +159,7 @@ export function compileLongfilmShotNodePrompt(canvas: Canvas, group: LongNode, s
   const mayPlayMusic = multiSegment && audioSource === "segments" && !hasField(prompt, "non_diegetic_music");
   if (rawStructured && !isContinuation && !mayPlayMusic) return false;
 
-  if (!rawStructured) record.rawPrompt ||= prompt;
+  if (!rawStructured) record.rawPrompt ??= prompt;
   const compiled = compileLongfilmH3Prompt({
     shot: rawStructured
       ? { prompt }
