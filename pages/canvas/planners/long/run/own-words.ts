@@ -111,16 +111,19 @@ function retellFrame(
 }
 
 /** What its people are called in a shot: 妈妈 is 晓雨妈妈 where she was planned, and 她 whoever is `seen` in place of her name. */
-function calledIn({ longform }: LongNode, shot: LongNode, seen: string[] = []) {
+function calledIn(group: LongNode, shot: LongNode, seen: string[] = []) {
+  const { longform } = group;
   const planned = longform.plan?.shots.find(({ index }) => index === indexOf(shot))?.characters;
   const ends = wordsIn(shot.prompt ?? "").flatMap((word) => {
     const person = personCalled(word, planned ?? []);
     return person ? [[word, person]] : [];
   });
   const { written = "" } = shot.longform;
-  const others = seen.flatMap((name) =>
-    inPlaceOf(calledName(name), written, shot.prompt ?? "").map((other) => [other, name]),
-  );
+  const isNobodys = (name: string) => !personCalled(name, namesOf(group));
+  const others = seen.flatMap((name) => {
+    const inPlace = inPlaceOf(calledName(name), written, shot.prompt ?? "");
+    return inPlace.filter(isNobodys).map((other) => [other, name]);
+  });
   return { ...Object.fromEntries([...others, ...ends]), ...longform.storyBible?.called };
 }
 

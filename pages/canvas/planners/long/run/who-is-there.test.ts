@@ -299,24 +299,31 @@ test("who is in a row that was changed in the table is asked when it is filmed",
   expect(film.films().map(({ prompt }) => /短发|白发/.exec(prompt)?.[0])).toEqual(["短发", undefined]);
 });
 
-test("who is called 她 wherever her name stood on a finished card speaks on in her own voice", async () => {
-  const rows = ["林夏", "老周", "林夏"].map((name, at) => ({
-    seconds: 10,
-    prompt: `${name}看报`,
-    line: `${name}：台词${at}`,
-    characters: [name],
-  }));
-  const laid = await laidFilm(rows, { storyBible: bibleOf({ 林夏: "短发", 老周: "白发" }) });
-  await laid.run();
-  const says = [{ who: "林夏", line: "台词2" }];
-  const content = JSON.stringify({ segments: [{ segment: 1, seen: ["林夏"], says }] });
-  Object.assign(laid.canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
-  const shot = laid.shots()[2];
-  shot.prompt = shot.prompt!.replaceAll("林夏", "她");
-  await order(laid, shot.id);
-  const spoken = expect.stringMatching(/她看报 林夏按 <Audio 1> 的音色[^「]+「台词2」/);
-  expect([laid.films().length, laid.films().at(-1).prompt]).toEqual([4, spoken]);
-});
+test.each([
+  ["她", "林夏"],
+  // Whoever has read it in haste sees her, too.
+  ["老周", "老周"],
+])(
+  "%s, who stands wherever 林夏 stood on a finished card, speaks in the voice of %s",
+  async (name, speaker) => {
+    const rows = ["林夏", "老周", "林夏"].map((name, at) => ({
+      seconds: 10,
+      prompt: `${name}看报`,
+      line: `${name}：台词${at}`,
+      characters: [name],
+    }));
+    const laid = await laidFilm(rows, { storyBible: bibleOf({ 林夏: "短发", 老周: "白发" }) });
+    await laid.run();
+    const says = [{ who: "林夏", line: "台词2" }];
+    const content = JSON.stringify({ segments: [{ segment: 1, seen: ["林夏", "老周"], says }] });
+    Object.assign(laid.canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
+    const shot = laid.shots()[2];
+    shot.prompt = shot.prompt!.replaceAll("林夏", name);
+    await order(laid, shot.id);
+    const spoken = expect.stringMatching(`${name}看报 ${speaker}按 <Audio .> 的音色[^「]+「台词2」`);
+    expect([laid.films().length, laid.films().at(-1).prompt]).toEqual([4, spoken]);
+  },
+);
 
 test("a line that is read out over the film is nobody's, whoever a model has heard say it", async () => {
   const wishes = { audioSource: "narration", storyBible: bibleOf({ 林夏: "短发" }) } as const;
