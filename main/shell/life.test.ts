@@ -55,9 +55,25 @@ test("running work is asked about first, and who stays keeps everything running"
 
   host.lifecycle.quit();
   await settle();
-  expect(state.asked[1].detail).toContain("最小化到系统托盘继续执行");
+  expect(state.asked[1].detail).toMatch(/最小化到.+继续执行/);
   expect([state.ended, stopped, life.leaves(), stays]).toEqual([true, 1, true, 1]);
 });
+
+test.each([
+  ["darwin", "菜单栏"],
+  ["win32", "系统托盘"],
+] as const)(
+  "on %s whoever quits while work is running reads that it can go on in the %s",
+  async (platform, place) => {
+    const { host, state } = desk(async () => 0);
+    const life = createLife({ host, timeout: 1000, log, platform });
+    life.work.schedules = () => 1;
+    life.trust(() => true);
+    host.lifecycle.quit();
+    await settle();
+    expect(state.asked[0].detail).toContain(`最小化到${place}继续执行`);
+  },
+);
 
 test("nobody quits over edits that could not be written without knowing it", async () => {
   const answers = [0, 1];

@@ -22,6 +22,7 @@ export interface LifeOptions {
   /** How long all clean-ups together may take. */
   timeout: number;
   log(line: string): void;
+  platform?: NodeJS.Platform;
 }
 
 export type Life = ReturnType<typeof createLife>;
@@ -35,7 +36,8 @@ const UNITS = {
 };
 
 const DETAIL = "如果彻底退出软件，正在跑的定时任务会立即中止；未完成的媒体生成任务下次打开时会自动接回。";
-const TO_TRAY = "\n你也可以点右上角关闭按钮将软件最小化到系统托盘继续执行。";
+const toTray = (platform: NodeJS.Platform) =>
+  `\n你也可以点右上角关闭按钮将软件最小化到${platform === "darwin" ? "菜单栏" : "系统托盘"}继续执行。`;
 const PICTURES_LOST = "正在生成的图片无法在下次打开时接回：现在退出就会丢失，费用可能已经产生。\n";
 const FILMS_LOST = "正在处理的视频会中止，下次需要重新开始。\n";
 const STAY = 0;
@@ -55,7 +57,7 @@ export function describeWork(work: Pick<RunningWork, keyof typeof UNITS>): strin
 }
 
 /** From the wish to quit to its end: asks when work is running, stops the services, and never hangs on one. */
-export function createLife({ host, timeout, log }: LifeOptions) {
+export function createLife({ host, timeout, log, platform = process.platform }: LifeOptions) {
   const none = () => 0;
   const work: RunningWork = {
     generations: none,
@@ -92,7 +94,7 @@ export function createLife({ host, timeout, log }: LifeOptions) {
         (work.pictures() > 0 ? PICTURES_LOST : "") +
         (work.films() > 0 ? FILMS_LOST : "") +
         DETAIL +
-        (hasTray() ? TO_TRAY : ""),
+        (hasTray() ? toTray(platform) : ""),
       buttons: ["继续在后台运行", "仍然彻底退出"],
     });
 
