@@ -4,7 +4,7 @@ import { LONGFORM_PLANNER_MODEL } from "../../models/catalogue";
 import { directorBand } from "../../models/longfilm";
 import { isNoPicture } from "../../refusals";
 import { longformClock } from "../../seconds";
-import { cutTo, listOf } from "../../values";
+import { clamp, cutTo, listOf } from "../../values";
 import { type DirectorPlan, lineOf, materialsIn, parseDirectorPlanJson, pictureOf } from "./director-plan";
 import type { ContentEvent } from "./events";
 import {
@@ -29,7 +29,10 @@ import type { ShotPlan } from "./shot-planner";
 
 export type Ask = (request: PlanChatRequest) => Promise<{ content: string }>;
 
-const WRITER = { model: "deepseek-v4.1-flash-1017", maxTokens: 2400 };
+const WRITER = "deepseek-v4.1-flash-1017";
+
+/** An answer that is cut off is no plan, and would be paid for twice. `usual` holds for short films. */
+const tokensFor = (segments: number, usual = 2400) => clamp(450 * segments, usual, 16_000);
 
 function directorMessage(film: IdeaFilm): string {
   const { idea, target, modelMax, mode, isStructured } = film;
@@ -53,10 +56,16 @@ const noPlan = () => new Error("规划模型两次都没写出完整的分镜，
 /** Asks at most twice: once more when the answer is no plan, or has too many or too few shots. */
 export async function requestLongfilmShots(ask: Ask, film: IdeaFilm): Promise<DirectorPlan> {
   const { target, modelMax, isStructured } = film;
-  const request = { system: LONGFILM_PLAN_SYSTEM, model: LONGFORM_PLANNER_MODEL, timeout: 240_000 };
+  const [least, most] = directorBand(film);
+  const request = {
+    system: LONGFILM_PLAN_SYSTEM,
+    model: LONGFORM_PLANNER_MODEL,
+    timeout: 240_000,
+    maxTokens: tokensFor(most, isStructured ? 3600 : 2800),
+  };
   async function planned(...more: string[]) {
     const message = [directorMessage(film), ...more].join("\n\n");
-    return (await ask({ ...request, message, maxTokens: isStructured ? 3600 : 2800 })).content;
+    return (await ask({ ...request, message })).content;
   }
   const answer = await planned();
   const first = parseDirectorPlanJson(answer, { total: target, whole: true });
@@ -66,7 +75,7 @@ export async function requestLongfilmShots(ask: Ask, film: IdeaFilm): Promise<Di
     if (!second) throw noPlan();
     return second;
   }
-  const [count, [least, most]] = [first.shots.length, directorBand(film)];
+  const count = first.shots.length;
   if (count >= least && count <= most) return first;
   const correction = `上一次给了 ${count} 段，不符合要求：这条 ${target} 秒片必须拆成 ${least}–${most} 段（每段 4–${modelMax} 秒），且所有 seconds 相加正好等于 ${target} 秒。只输出那个 JSON 对象。`;
   // The first is paid for, and better than none.
@@ -85,7 +94,7 @@ export async function requestLongfilmPeople(
       system: LONGFILM_PEOPLE_SYSTEM,
       model: LONGFORM_PLANNER_MODEL,
       timeout: 240_000,
-      maxTokens: 2400,
+      maxTokens: tokensFor(segments.length),
       message: [
         ...materials,
         ...segments.map((segment, at) => `第 ${at + 1} 段：\n${segment}`),
@@ -113,14 +122,21 @@ function parseLongfilmBeats(reply: string, whole = false): LongfilmBeat[] | null
   return beats.map((beat) => (refused.includes(beat) ? { ...beat, prompt: "" } : beat));
 }
 
-/** `count`: how many there must be; each belongs to a shot by its place. */
-async function written(ask: Ask, system: string, lines: string[], count?: number): Promise<LongfilmBeat[]> {
+/** `count`: how many there may be; when all of them are wanted, each belongs to a shot by its place. */
+async function written(
+  ask: Ask,
+  system: string,
+  lines: string[],
+  count: number,
+  areAllWanted = false,
+): Promise<LongfilmBeat[]> {
+  const request = { model: WRITER, system, maxTokens: tokensFor(count) };
   const answer = async (...more: string[]) =>
-    (await ask({ ...WRITER, system, message: [...lines, ...more].join("\n") })).content;
+    (await ask({ ...request, message: [...lines, ...more].join("\n") })).content;
   const first = await answer();
   const beats = parseLongfilmBeats(first, true);
   if (beats) {
-    if (beats.length === (count ?? beats.length)) return beats;
+    if (!areAllWanted || beats.length === count) return beats;
     // The first is paid for, and better than none.
     const again = parseLongfilmBeats(await answer(NOT_JSON).catch(() => ""), true);
     return again && again.length === count ? again : beats;
@@ -138,15 +154,19 @@ export function requestLongfilmScriptShots(
   modelMax: number,
   { context = "", materials = "" } = {},
 ) {
-  return written(ask, LONGFILM_SCRIPT_SYSTEM, [
+  const count = scriptShotCount(total, modelMax);
+  // A model counts roughly, and no reader is even.
+  const room = Math.floor((0.9 * modelMax * script.length) / total);
+  const asked = [
     `成片总时长：${total} 秒`,
-    `最多切成：${scriptShotCount(total, modelMax)} 段（按内容需要可以更少，不要为了凑段数把一句话单独拆出去）`,
-    `单段上限：${modelMax} 秒`,
+    `最多切成：${count} 段（按内容需要可以更少，不要为了凑段数把一句话单独拆出去）`,
+    `单段上限：${modelMax} 秒${count > 1 ? `，念得完大约 ${room} 个字符：line 比这更长，就在句子边界再分一段` : ""}`,
     ...(context ? [`参考资料（只用来想画面，不念）：\n${context}`] : []),
     ...(materials ? [`用户接入的素材（不念）：\n${materials}`] : []),
     "文案：",
     script,
-  ]);
+  ];
+  return written(ask, LONGFILM_SCRIPT_SYSTEM, asked, count);
 }
 
 const eventLine = ({ start, end, title, observed, text, boundary }: ContentEvent, at: number) =>
@@ -180,5 +200,5 @@ export async function requestLongfilmRefShots(ask: Ask, idea: string, plan: Shot
     ...(wired ? [`${REF_MATERIALS}\n${wired}`] : []),
     `创意：${idea || "沿用参考视频的画面与运镜，重拍一遍"}`,
   ];
-  return { beats: await written(listen, LONGFILM_REF_SYSTEM, asked, spans.length), materials };
+  return { beats: await written(listen, LONGFILM_REF_SYSTEM, asked, spans.length, true), materials };
 }

@@ -3,7 +3,13 @@ import { directorBand } from "../../models/longfilm";
 import { samplesOf } from "./analysis";
 import { parseDirectorPlanJson } from "./director-plan";
 import { buildEvents } from "./events";
-import { requestLongfilmPeople, requestLongfilmRefShots, requestLongfilmShots } from "./film-requests";
+import {
+  type Ask,
+  requestLongfilmPeople,
+  requestLongfilmRefShots,
+  requestLongfilmScriptShots,
+  requestLongfilmShots,
+} from "./film-requests";
 import { type IdeaFilm, ideaRows } from "./idea-rows";
 import { repeatedRows, scriptRows, splitScriptLocally } from "./script-rows";
 import { planShots } from "./shot-planner";
@@ -91,6 +97,24 @@ test.each(["无", "（无台词）", "N/A", "None", "null", false, "—"])(
     ]);
   },
 );
+
+const LONG = planShots({ duration: 17 * 15, modelMax: 15 });
+test.each<[string, (ask: Ask) => Promise<unknown[]>]>([
+  ["an idea", async (ask) => (await requestLongfilmShots(ask, film(120))).shots],
+  [
+    "written segments",
+    async (ask) => (await requestLongfilmPeople(ask, Array(17).fill("[Shot 1] 她走了。"))).shots,
+  ],
+  ["a text", (ask) => requestLongfilmScriptShots(ask, "她走了。".repeat(200), 170, 15)],
+  ["a reference", async (ask) => (await requestLongfilmRefShots(ask, "创意", LONG)).beats],
+])("the plan of a long film from %s is whole at once", async (_, request) => {
+  const shots = Array(17).fill({ seconds: 7, prompt: "画".repeat(400), line: "走" });
+  // Each character is a token.
+  const ask = vi.fn(async ({ maxTokens }: { maxTokens?: number }) => ({
+    content: JSON.stringify({ shots }).slice(0, maxTokens),
+  }));
+  expect([(await request(ask)).length, ask.mock.calls.length]).toEqual([17, 1]);
+});
 
 test("who is in written segments is asked again when an answer leaves one out, and not a third time", async () => {
   const girl = { prompt: "她", characters: ["女孩"] };
@@ -341,6 +365,25 @@ test.each([
     expect(new Set(shots.map(({ prompt }) => prompt))).toEqual(new Set(["画"]));
     expect(repeatedRows(shots)).toEqual(shots.slice(1).map(({ index }) => index + 1));
   }
+});
+
+test("each segment of a text has a picture of its own when its model keeps to what it is told", async () => {
+  const sentences = [9, 31, 17, 26, 12, 38, 21].map((length) => `${"字".repeat(length)}。`);
+  const script = sentences.join("").repeat(3);
+  async function ask({ message }: { message: string }) {
+    const [most, room] = [/最多切成：(\d+)/, /大约 (\d+) 个字符/].map((told) =>
+      Number(told.exec(message)?.[1]),
+    );
+    const lines = [""];
+    for (const sentence of [...sentences, ...sentences, ...sentences]) {
+      if ((lines.at(-1) + sentence).length > room) lines.push("");
+      lines.push(lines.pop() + sentence);
+    }
+    expect(lines.length).toBeLessThanOrEqual(most);
+    return { content: JSON.stringify({ shots: lines.map((line, at) => ({ line, prompt: `画${at}` })) }) };
+  }
+  const { shots } = await scriptRows(script, 102, 15, await requestLongfilmScriptShots(ask, script, 102, 15));
+  expect(repeatedRows(shots)).toEqual([]);
 });
 
 test("the pictures of a script keep step with its reading, whose pauses its text does not tell", async () => {
