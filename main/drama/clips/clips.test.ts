@@ -51,6 +51,25 @@ test.each([
   expect(found).toMatch(reason || /^$/);
 });
 
+test.each([
+  ["with a thud", true],
+  ["as 门铃叮当一响", true],
+  ["under 滴水声", true],
+  ["beside 咕嘟冒泡的火锅", true],
+  ["to 雨打窗的声音", true],
+  ["with a tap of the pen", true],
+  ["while the fridge hums", true],
+  ["beside a hissing kettle", true],
+  ["flat", false],
+  ["and she 大声说话", false],
+  ["without 影响，无声，无人响应", false],
+  ["as 她的声音发抖", false],
+  ["beside a human in a patterned dress", false],
+])("a clip whose ledger lands %s has a sound in its shots: %s", (how, isHeard) => {
+  const reasons = reasonsAgainst(worded("with a thud", how));
+  expect(reasons.includes("纯画面动作")).toBe(!isHeard);
+});
+
 test("a clip that its storyboard marks 无产品 may show a parcel, and a first clip that it does not may show the product", () => {
   const parcel = worded("A still hold", "A courier's package lands on the desk. A still hold");
   const late = {
