@@ -121,7 +121,7 @@ export const nodeTools: AgentTool[] = [
         required: true,
         desc: "每行一个单元格数组，或以列名为键的对象，最多 200 行",
       },
-      audited: { type: "boolean", desc: "写入刚通过质检的分镜表，不用再传 columns 和 rows" },
+      audited: { type: "boolean", desc: "质检结果要求时才写，代替 columns 和 rows" },
     },
     sideEffect: "canvas",
     run: onCanvas("canvas_write_table", "写入表格失败"),

@@ -252,6 +252,32 @@ test.each([
   },
 );
 
+test.each(["xiju-daihuo", "duanju-poxi"])(
+  "whoever changes the storyboard of %s as they are told to is not refused",
+  async (skillId) => {
+    const studio = openStudio();
+    await studio.run({ ...POXI, skillId });
+    const [{ title, columns, rows }] = structuredClone(studio.canvas.of("table")) as [
+      Record<string, string[][]>,
+    ];
+    rows![0]![3] = "周桂芬【冷笑压迫】「今天谁也别想走出这门」2.0s（10字）";
+    const audited = [
+      { tool: "audit_dialogue", args: { columns, rows } },
+      { tool: "canvas_write_table", args: { title, audited: true } },
+    ];
+    let steps: unknown[] | undefined;
+    studio.prompter = ({ system, turns }) => {
+      if (!system.includes("<skill ")) return undefined;
+      steps ??= turns.some(({ text }) => text.includes("改分镜：audit_dialogue"))
+        ? audited
+        : [{ tool: "canvas_write_table", args: { title, columns, rows } }];
+      return steps.shift() ?? { reply: "改好了。" };
+    };
+    const { refusals } = await studio.run({ ...POXI, skillId, message: "改一下第一句" });
+    expect([refusals, studio.canvas.of("table")[0]!.rows]).toEqual([[], rows]);
+  },
+);
+
 test("where a film's clips were deleted nobody is told to look for them", async () => {
   const studio = openStudio();
   const order = { ...POXI, skillId: "xiju-daihuo" };
