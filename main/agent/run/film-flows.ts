@@ -1,6 +1,7 @@
 import { isSameFilm } from "../../../common/film-names";
 import { makesFilms } from "../../../common/skill-groups";
 import { asText } from "../../../common/values";
+import { readSkillPrompt } from "../skill-prompt";
 import type { RequestedCall } from "../types";
 import { saveCheckpoint } from "./checkpoints";
 import { inItsCopy } from "./copied-film";
@@ -159,7 +160,7 @@ export const filmFlows =
       const from = film ?? (resume && filmOf(resume) && resume);
       if (from && from.skillId !== run.skillId) {
         run.skillId = asText(from.skillId);
-        run.skillPrompt = run.services.skills?.resolve(run.skillId) ?? "";
+        run.skillPrompt = readSkillPrompt(run.skillId, run.services.skills);
       }
       const unheardOrder = takesUp ? "" : asText(unheard?.userGoal);
       run.flow = flowOf(run, flows, { ...meant, unheardOrder });

@@ -2,6 +2,7 @@ import type { ChatPart } from "../../../common/chat";
 import { makesFilms } from "../../../common/skill-groups";
 import { type Fields, fieldsOf } from "../../../common/values";
 import { strayReference } from "../generation/references";
+import { readSkillPrompt } from "../skill-prompt";
 import type { RequestedCall } from "../types";
 import { signatureOf } from "./admission";
 import { noteUnclear } from "./agreement";
@@ -152,7 +153,7 @@ function adoptSkill(run: Run, { args }: BatchEntry): boolean {
   widenLimits(run);
   if (run.skillId) return false;
   run.skillId = String(args.id ?? "");
-  run.skillPrompt = services.skills?.resolve(run.skillId) ?? "";
+  run.skillPrompt = readSkillPrompt(run.skillId, services.skills);
   const known = makesFilms(run.skillId) ? undefined : run.flow?.withSkill?.();
   run.flow = known ?? services.flowFor?.(run);
   return true;

@@ -18,6 +18,7 @@ import { isOfUser, messageText } from "../../agent/run/messages";
 import { isOneShot } from "../../agent/run/stage-gate";
 import type { Checkpoint, Run } from "../../agent/run/state";
 import { widenLimits } from "../../agent/run/tool-step";
+import { readSkillPrompt } from "../../agent/skill-prompt";
 import { wishesIn } from "../../agent/unattended";
 import { createXijuGuard } from "../guard";
 import { storyPrototypesIn } from "../guard/questions";
@@ -151,7 +152,7 @@ export function openProduction(
   if (isNews) guard.hearLength(input.message);
   context.xijuGuard = guard;
   run.skillId ||= staged;
-  run.skillPrompt ||= services.skills?.resolve(staged) ?? "";
+  run.skillPrompt ||= readSkillPrompt(staged, services.skills);
   widenLimits(run);
   const goesOn = film ? agrees : input.message === from?.message;
   const isDrawn = !!from && guard.isStage5CompleteForOneShot();

@@ -21,7 +21,14 @@ import { filmVoicesOn, keepFilmVoices } from "../planners/long/run/voice-wiring"
 import { changedLineOf } from "../planners/workbench/optimise";
 import { inner } from "./inner";
 import { createReading, isReworded, missing, withState, wordsOf } from "./reading";
-import { attachReferenceEdges, countFirst, keepUnnamed, leaveSources, namePictures } from "./references";
+import {
+  attachReferenceEdges,
+  countFirst,
+  keepUnnamed,
+  leaveSources,
+  namePictures,
+  sourcesOf,
+} from "./references";
 import { addSegment, segmentGroupOf } from "./segment-group";
 import { createStepOrder } from "./step-order";
 import { imageNodeSizeForRatio, type Placement } from "./strips";
@@ -325,7 +332,7 @@ export function installNodeTools(canvas: Canvas) {
     return {
       ok: true,
       node_id: node.id,
-      data: { node_id: node.id, references: linked.length, ...size, ...known },
+      data: { node_id: node.id, references: sourcesOf(canvas, node).length, ...size, ...known },
     };
   }
 

@@ -228,6 +228,14 @@ test("an agent changes a node's words, and neither its medium nor what became of
   expect(film).toMatchObject({ title: "新", src: "kelvo-media://media/a.mp4", status: "ready" });
 });
 
+test("an agent hears that a film has kept its pictures, and that what is written is there", () => {
+  const film = write({ kind: "video", prompt: "她走来", reference_node_ids: ids(...people("她 门")) });
+  expect(run("canvas_update_node", { id: film.id, prompt: "她跑来" }).data.references).toBe(2);
+  const { node_id: table } = run("canvas_write_table", { columns: ["镜号"], rows: [["1"]] });
+  const statuses = [table, note("大纲").id, film.id].map((id) => run("canvas_get_node", { id }).data.status);
+  expect(statuses).toEqual(["ready", "ready", "empty"]);
+});
+
 test("a picture that an agent has numbered stays the one that is meant, whatever comes beside it", () => {
   const [her, door, rain] = ["她", "门", "雨"].map((title) => image(title, { status: "ready", src: title }));
   const film = write({ kind: "video", prompt: "@图1 走到 @图2", reference_node_ids: ids(her, door) });
@@ -516,7 +524,7 @@ test("a list is short unless details are asked for", () => {
   const list = (args: object) => run("canvas_list_nodes", args).data;
   expect(list({ type: "table" })).toEqual({
     count: 1,
-    nodes: [{ id: expect.any(String), type: "table", title: "分镜", status: "empty" }],
+    nodes: [{ id: expect.any(String), type: "table", title: "分镜", status: "ready" }],
   });
   const [table] = list({ detail: true, limit: 1 })?.nodes ?? [];
   expect([table.columns.length, table.rowCount, table.rows.length, table.rows[0].length]).toEqual([

@@ -78,6 +78,9 @@ const lateTaskOf = ({ status, remoteTaskId, lateTaskId }: CanvasNode) =>
 const endOf = (node: CanvasNode) =>
   node.status === "error" && lateTaskOf(node) ? { error: cut(node.error, 200) } : {};
 
+/** What has been written is there, without a run or a medium. */
+const isWritten = (node: CanvasNode) => rows(node).length > 0 || (node.type === "text" && !!node.text);
+
 export function nodeSummary(canvas: Canvas, node: CanvasNode, detail = true): Fields {
   const { id, type } = node;
   const title = canvas.isGroup(node) ? (node.label ?? "") : node.title;
@@ -86,7 +89,7 @@ export function nodeSummary(canvas: Canvas, node: CanvasNode, detail = true): Fi
     id,
     type,
     title,
-    status: canvas.effectiveStatus(node),
+    status: isWritten(node) ? "ready" : canvas.effectiveStatus(node),
     ...(node.hidden && { hidden: true }),
     ...(pictures > 0 && { memberCount: pictures }),
     ...noteOf(node),
