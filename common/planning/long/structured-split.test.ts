@@ -131,6 +131,30 @@ test.each([
   ).toEqual(seconds);
 });
 
+test.each([
+  ["0-8秒，煮面。", "8-16秒，端碗。", "16-26秒，招手。", "26-38秒，道别。"],
+  ["第1-8秒，煮面。", "第9-16秒，端碗。", "第17-26秒，招手。", "第27-38秒，道别。"],
+  ["【0s-8s】煮面。", "【8s-16s】端碗。", "【16s-26s】招手。", "【26s-38s】道别。"],
+])("the times of a film are its shots', and stand in no segment: %s", (...shots) => {
+  const prompt = shots.map((shot, at) => `[Shot ${at + 1}] ${shot}`).join("\n");
+  const segments = splitStructuredPromptLocally({ prompt, target: 38, modelMax: 15 })!;
+  expect(segments.map((one) => `${one.seconds} ${one.prompt}`)).toEqual([
+    "8 [Shot 1] 煮面。",
+    "8 [Shot 1] 端碗。",
+    "10 [Shot 1] 招手。",
+    "12 [Shot 1] 道别。",
+  ]);
+});
+
+test.each([
+  ["0-2秒，她敲门。", "2-3秒后，门开了。"],
+  ["0-3秒，她敲门；3-6秒，她等着。", "0-4秒，门开了。"],
+])("times within a shot stay in it: %s", (...shots) => {
+  const prompt = shots.map((shot, at) => `[Shot ${at + 1}] ${shot}`).join("\n");
+  const segments = splitStructuredPromptLocally({ prompt, target: 20, modelMax: 10 })!;
+  expect(segments.map((one) => one.prompt)).toEqual(shots.map((shot) => `[Shot 1] ${shot}`));
+});
+
 test("a long segment loses its retention part, and none of its shots", () => {
   const prompt = ADVERT.replace("林夏皱眉", "林夏皱眉".repeat(900));
   const [{ prompt: first }] = splitStructuredPromptLocally({ prompt, target: 30, modelMax: 15 })!;

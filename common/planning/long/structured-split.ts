@@ -30,6 +30,9 @@ export type SplitBeat = Pick<
 const CLEAN_ENDING =
   /(?:画面干净[，,]?\s*仅有真实场景物体与人物|The\s+entire\s+frame\s+stays\s+optically\s+clean)[^\n。.]*[。.]?$/i;
 const CLOCK_LEAD = /^At\s+((?:\d{1,2}:)?\d{1,2}:\d{2}(?:\.\d+)?)\s*[,，:：]?\s*/i;
+/** "8-16秒，", "【第8-16秒】"; 2-3秒后 is no time. */
+const STRETCH_LEAD =
+  /^[（(【[]?第?\s*([\d.]+)\s*(?:秒|s)?\s*[-–—~～至到]\s*第?([\d.]+)\s*(?:秒|s)(?!\p{L})\s*[）)】\]]?[\s,，:：、]*/iu;
 /** Shots by their numbers in the whole film, as a rule in brackets. */
 const SHOTS = String.raw`\[Shot\s*\d+\](?:\s*[至\-–~到、,，]?\s*\[Shot\s*\d+\])*`;
 const BRACKETED_SHOTS = new RegExp(String.raw`[（(]\s*(?:仅?\s*出现[在于]\s*)?${SHOTS}\s*[）)]`, "gi");
@@ -40,9 +43,25 @@ function productsOf({ productSubjects, charSubjects, sceneSubjects }: SubjectMap
   return charSubjects.has(4) || sceneSubjects.has(4) ? [] : [4];
 }
 
-function readShot(written: string, position: number, map: SubjectMap) {
-  const lead = CLOCK_LEAD.exec(written);
-  const body = written.slice(lead?.[0].length ?? 0);
+/** When each shot begins, and its text without that. A stretch is one of the film's where the next goes on from it. */
+function timed(bodies: string[]): { body: string; start?: number }[] {
+  const stretches = bodies.map((written) => {
+    const [lead = "", ...times] = STRETCH_LEAD.exec(written) ?? [];
+    const [from, to] = times.map(Number);
+    return { lead, from, to };
+  });
+  const goesOn = (at: number) => Math.abs(stretches[at]?.from - stretches[at - 1]?.to) <= 1;
+  return bodies.map((written, at) => {
+    const clock = CLOCK_LEAD.exec(written);
+    if (clock) return { body: written.slice(clock[0].length), start: parseShotClockSec(clock[1]) };
+    const { lead, from } = stretches[at];
+    if (goesOn(at)) return { body: written.slice(lead.length), start: stretches[at - 1].to };
+    if (goesOn(at + 1)) return { body: written.slice(lead.length), start: from };
+    return { body: written, start: at === 0 ? 0 : undefined };
+  });
+}
+
+function readShot({ body, start }: ReturnType<typeof timed>[number], map: SubjectMap) {
   const [subjects, slots] = [citedSubjects(body), citedSlots(body)];
   const cites = (subject: number) =>
     subjects.includes(subject) || slots.includes(map.bySubject.get(subject) ?? subject);
@@ -50,7 +69,7 @@ function readShot(written: string, position: number, map: SubjectMap) {
   return {
     ...estimateShotTimingBounds(body),
     body,
-    start: lead ? parseShotClockSec(lead[1]) : position === 0 ? 0 : undefined,
+    start,
     cited: [...subjects, ...slots],
     keyframes: [...map.keyframeSubjects].filter(cites),
     showsProduct: productsOf(map).some(cites),
@@ -71,7 +90,9 @@ function readPrompt(prompt: string) {
   const suffix = CLEAN_ENDING.exec(bodies.at(-1) ?? "")?.[0] ?? "";
   if (suffix) bodies.push((bodies.pop() ?? "").slice(0, -suffix.length).trim());
   const map = parseSubjectDefinitionsMap(sections.subject_definitions);
-  const shots = bodies.map((body, at) => readShot(body, at, map)).filter(({ body }) => body);
+  const shots = timed(bodies)
+    .map((shot) => readShot(shot, map))
+    .filter(({ body }) => body);
   return {
     sections,
     prefix,
