@@ -50,6 +50,15 @@ test("a model may write its times as it was told them", () => {
   expect(normalizeGeminiPlan(written, QUESTION)).toEqual(normalizeGeminiPlan(SOUND, QUESTION));
 });
 
+test("a break without a cut may leave two halves where a full segment would leave too little", () => {
+  const isTaken = (...bounds: number[][]) =>
+    normalizeGeminiPlan(segments(...bounds), { duration: 32, modelMax: 15, cuts: [] }).ok;
+  expect([isTaken([0, 15], [15, 23.5], [23.5, 32]), isTaken([0, 10], [10, 20], [20, 32])]).toEqual([
+    true,
+    false,
+  ]);
+});
+
 const TWO = [
   { from: 0, to: 6 },
   { from: 6, to: 12.3 },

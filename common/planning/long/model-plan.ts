@@ -23,8 +23,8 @@ export interface ModelPlan {
 
 export const LONGFORM_PLAN_SYSTEM = [
   "你是长视频生成规划器。把一条素材排成若干次视频生成，遵守：",
-  "1. 段边界只能落在给出的可信切点上；只有为了不超过单条生成上限，才可以在任意位置断开，并在 reason 里写明这是容量断开。",
-  "2. 每段不超过单条生成上限，首尾相接，覆盖整条素材。",
+  "1. 段边界只能落在给出的可信切点上；只有为了不超过单条生成上限，才可以在任意位置断开，并在 reason 里写明这是容量断开；断开前的那一段必须正好排满上限，除非后一段因此不足 4 秒，那就把这两段对半分。",
+  "2. 每段不短于 4 秒、不超过单条生成上限，首尾相接，覆盖整条素材。",
   "3. 每个 prompt 必须自包含：主体、动作、场景、景别、运镜、光线；禁止写「同上」「继续」「接着上一段」。",
   "4. 不要编台词；素材里没有台词就留空。",
   "5. 不要描述文字、字幕、水印、logo。",
@@ -161,7 +161,8 @@ function planOf(written: Fields[], question: PlanQuestion): ModelPlan {
     if (span < SHORTEST) throw new Rejected(`${name}只有 ${span}s`);
     if (hundredths(span - modelMax) > 0.05) throw new Rejected(`${name} ${span}s 超过上限 ${modelMax}s`);
     const [from, to] = [borderAt(start), borderAt(end)];
-    if (from.reason === "model-limit" && hundredths(modelMax - start + segments[index - 1].start) > 0.3)
+    const full = hundredths((segments[index - 1]?.start ?? 0) + modelMax);
+    if (from.reason === "model-limit" && hundredths(full - start) > 0.3 && hundredths(end - full) > 4)
       throw new Rejected(`${name}边界 ${start}s 既不是剪辑点，也不是容量断开`);
     const { cuts, prompt } = innerShots(segment, name, multiShot);
     if (!prompt) throw new Rejected(`${name}没有画面描述`);

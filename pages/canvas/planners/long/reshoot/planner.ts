@@ -2,6 +2,7 @@ import { LONGFILM_SINGLE_SHOT_MAX, LONGFORM_PLANNER_MODEL } from "../../../../..
 import { videoCapsOf } from "../../../../../common/models/catalogue-rules";
 import { LONGFORM_MIN_SPAN, LONGFORM_TARGET_SPAN } from "../../../../../common/models/segment-models";
 import type { ContentEvent } from "../../../../../common/planning/long/events";
+import { tokensFor } from "../../../../../common/planning/long/film-requests";
 import {
   LONGFORM_PLAN_RETRY,
   LONGFORM_PLAN_SYSTEM,
@@ -48,7 +49,8 @@ async function requestLongformPlanFromGemini(
 ) {
   const planner: PlannerInfo = { model: LONGFORM_PLANNER_MODEL, ok: false, credits: 0 };
   async function ask(...more: string[]) {
-    const request = { system: LONGFORM_PLAN_SYSTEM, model: planner.model, maxTokens: 2400, once };
+    const maxTokens = tokensFor((2 * question.duration) / question.modelMax);
+    const request = { system: LONGFORM_PLAN_SYSTEM, model: planner.model, maxTokens, once };
     const reply = await canvas.bridge!.mirabo.planChat({
       ...request,
       message: [message, ...more].join("\n\n"),
