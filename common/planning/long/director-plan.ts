@@ -38,6 +38,8 @@ export interface DirectorPlan {
   /** What each wired picture and sound is to the film: one of its people, by name, or "thing", "place", "voice", "music". */
   materials?: Record<string, string>;
   shots: DirectorShot[];
+  /** What was written to be said did not fit. */
+  isShortened?: true;
 }
 
 function normalizeTransitionType(written: unknown, position: number): TransitionType {
@@ -222,6 +224,7 @@ export function parseDirectorPlanJson(
       }))
       .filter(({ name, description }) => name || description),
     shots,
+    ...(textIn(plan, "isShortened").toLowerCase() === "true" && { isShortened: true }),
   };
 }
 

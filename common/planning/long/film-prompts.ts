@@ -31,6 +31,7 @@ export const LONGFILM_PLAN_SYSTEM = [
   `8. ${MATERIALS}`,
   "9. 一段里不止一个人说话，或说话的人不在 characters 里，就在 line 里每句话前写「谁：」，台词本身不用冒号；speakers 写整片里说话的每一个人，路人也算，叫法和「谁：」一样。",
   `10. ${PLACES}`,
+  '11. shots 后面再写一项 "isShortened"：创意里已经写好了台词或要念的文字，而总时长装不下，你删短或漏掉了其中一些，就写 true；否则写 false。',
 ].join("\n");
 
 /** Of a film whose shots are written already. */

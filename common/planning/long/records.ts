@@ -15,7 +15,7 @@ import type { Present, Scene } from "./who-is-there";
 /** The source's own track; what each segment says itself; one voice over the whole film. */
 export type AudioSource = "original" | "segments" | "narration";
 
-export interface StoryBible extends Omit<DirectorPlan, "shots"> {
+export interface StoryBible extends Omit<DirectorPlan, "shots" | "isShortened"> {
   /** What else its people are called. */
   called?: Called;
 }

@@ -675,6 +675,18 @@ test("who casts a text with a corrected word hears of the people in the clips th
   expect(asked.map((message) => message.includes("长相都不变：女孩（短发）"))).toEqual([false, true]);
 });
 
+test.each([true, false])(
+  "whose written lines were shortened for their film hears of it: %s",
+  async (isShortened) => {
+    const laid = await laidFilm(speaks("甲"));
+    const shots = Array(3).fill({ seconds: 10, prompt: "小雅回家", line: "小雅：我回来了。" });
+    const ask = async () => ({ content: JSON.stringify({ shots, isShortened }) });
+    Object.assign(laid.canvas.bridge!.mirabo, { planChat: ask });
+    await plannedFilm(laid, { prompt: "小雅：我回来了，路上堵了两个小时。".repeat(12), target: 30 }, []);
+    expect(laid.toasts.join().includes("30 秒说不完")).toBe(isShortened);
+  },
+);
+
 const photo = { type: "image", title: "保温杯.png" };
 const song = { type: "audio", title: "片尾的歌.mp3" };
 const HOME = "小雅回家";

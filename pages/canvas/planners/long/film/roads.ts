@@ -80,7 +80,7 @@ function knownOf(slots: PromptSlot[], before: StoryBible | undefined): string[] 
 }
 
 /** The next thing that is wired in moves the slots: what a model says of them is kept by their ids. */
-function bibleOf({ shots, ...bible }: DirectorPlan, slots: PromptSlot[]): StoryBible {
+function bibleOf({ shots, isShortened, ...bible }: DirectorPlan, slots: PromptSlot[]): StoryBible {
   const { materials = {} } = bible;
   const told = slots.map(({ refId, label, name }) => [refId, materials[label] || materials[name]]);
   return { ...bible, materials: Object.fromEntries(told.filter(([, is]) => is)) };
@@ -200,6 +200,9 @@ const ideaRoad: Road = async ({ canvas, modelMax, closeSetup }, draft) => {
       const shots = inPlaces(directed.shots, slots);
       storyBible = bibleOf(directed, slots);
       if (shots.length >= least || local.length === 0) beats = shots;
+      // Whoever has brought a long text was told before.
+      if (beats === shots && directed.isShortened && !draft.isText)
+        canvas.toast(`写好的话 ${target} 秒说不完，删短了一些：要说全就加长总时长`, "alert");
     }
   }
   const isLocal = beats === local && local.length > 0;
