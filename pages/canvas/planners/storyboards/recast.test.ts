@@ -60,7 +60,7 @@ test("a shot is due for each new face in it, and what was filmed with an earlier
   const first = await repaint();
   expect([first.refImages.slice(1), first.prompt]).toEqual([
     [media("乙.png")],
-    expect.stringContaining('Reference 2 in the place and pose of "乙"'),
+    expect.stringMatching(/Reference 2 in the place and pose of "乙".*a frame without people stays/),
   ]);
   put("甲", "甲.png");
   const second = await repaint();

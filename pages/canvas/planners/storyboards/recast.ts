@@ -28,6 +28,8 @@ const repaintPrompt = (faces: Face[]) =>
       ({ target }, at) =>
         `Reference ${at + 2} shows a new person: take only their face, hair, skin tone and build. Repaint Reference 1 with the person from Reference ${at + 2} in the place and pose of ${target}.`,
     ),
+    // A shot in which nobody was recognised is ordered, too: it may be a landscape.
+    "Add nobody: whoever is not seen in Reference 1 stays out of it, and a frame without people stays without people.",
     "Everybody and everything else stays as it is. Output one single natural photograph in the aspect ratio of Reference 1, without titles, subtitles, watermarks or borders.",
   ].join(" ");
 const NO_SHOTS = "这个编组里还没有镜头";
