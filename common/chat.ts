@@ -70,6 +70,8 @@ export interface ChatResult {
 
 export interface PlanChatRequest {
   message: string;
+  /** Shown before it, each under the label by which it speaks of them. */
+  pictures?: { label: string; src: string }[];
   /** The answer is kept under this name, also for a page that was loaded anew, until it is forgotten. */
   once?: string;
   system?: string;

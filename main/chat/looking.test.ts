@@ -31,3 +31,20 @@ test("frames are shown in order, as many as can be read of the first twelve", as
   expect(await failure(describeFrames({}))).toMatchObject({ message: "没有可看的画面" });
   expect(await failure(describeFrames({ images: ["x"] }))).toMatchObject({ message: "读不出这些画面" });
 });
+
+test("a plan's pictures stand before it, each under its own label, as far as they can be read", async () => {
+  const { planChat, core, chats } = await startChat(() => whole({ content: "好" }));
+  const photo = await sharp({ create: { width: 3000, height: 2000, channels: 3, background: "red" } })
+    .png()
+    .toBuffer();
+  const { mediaUrl } = await core.media.saveMedia(photo, "photo", ".png");
+  const pictures = [
+    { label: "图1", src: "kelvo-media://media/gone.png" },
+    { label: "图2", src: mediaUrl },
+  ];
+  await planChat({ message: "谁是谁？", pictures });
+  const [{ text }, { image_url }, ...rest] = chats()[0].body.messages[0].content;
+  expect([text, rest]).toEqual(["@图2：", [{ type: "text", text: "谁是谁？" }]]);
+  const shown = await sharp(Buffer.from(image_url.url.split(",")[1], "base64")).metadata();
+  expect(shown.width, "a small copy").toBe(1024);
+});

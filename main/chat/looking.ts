@@ -1,4 +1,4 @@
-import type { PlanChatRequest, PlanChatResult } from "../../common/chat";
+import type { ChatPart, PlanChatRequest, PlanChatResult } from "../../common/chat";
 import { asText, isBlank } from "../../common/values";
 import { MiraboError } from "../gateway/errors";
 import { type Complete, imagePart } from "./completion";
@@ -26,37 +26,45 @@ export interface LookingOptions {
 
 /** Questions about pictures, and plans, for other services of the program. */
 export function createLooking({ complete, readImage }: LookingOptions) {
+  const seen = (address: string) =>
+    /^data:image\//i.test(address) ? address : readImage(address).catch(() => null);
+
   async function describeFrames(request: DescribeFramesRequest) {
     const { images, prompt, system, timeout, maxTokens, model } = request;
     const wanted = (Array.isArray(images) ? images : []).filter((one) => !isBlank(one)).slice(0, FRAMES_MAX);
     if (wanted.length === 0) throw new MiraboError("没有可看的画面", { code: "NO_IMAGE" });
 
-    const seen: string[] = [];
+    const frames: string[] = [];
     for (const address of wanted) {
-      const image = /^data:image\//i.test(address) ? address : await readImage(address).catch(() => null);
-      if (image) seen.push(image);
+      const image = await seen(address);
+      if (image) frames.push(image);
     }
-    if (seen.length === 0) throw new MiraboError("读不出这些画面", { code: "NO_IMAGE" });
+    if (frames.length === 0) throw new MiraboError("读不出这些画面", { code: "NO_IMAGE" });
 
     const asked = asText(model).trim() || UNDERSTAND_MODEL;
     const { text, credits } = await complete({
       model: asked,
       system: asText(system).trim(),
-      user: [[{ type: "text", text: prompt || "客观描述这些画面" }, ...seen.map(imagePart)]],
+      user: [[{ type: "text", text: prompt || "客观描述这些画面" }, ...frames.map(imagePart)]],
       maxTokens: Number(maxTokens) || 1200,
       timeout: Number(timeout) || 90_000,
     });
     if (!text) throw new MiraboError("模型没有返回内容", { code: "EMPTY_RESULT" });
-    return { text, model: asked, screenshotCount: seen.length, credits };
+    return { text, model: asked, screenshotCount: frames.length, credits };
   }
 
   async function planChat(request: PlanChatRequest): Promise<PlanChatResult> {
     const message = asText(request?.message).trim();
     if (!message) throw new MiraboError("没有要规划的内容", { code: "BAD_REQUEST" });
+    const pictures: ChatPart[] = [];
+    for (const { label, src } of (request.pictures ?? []).slice(0, FRAMES_MAX)) {
+      const image = await seen(src);
+      if (image) pictures.push({ type: "text", text: `@${label}：` }, imagePart(image));
+    }
     const { text, model, credits } = await complete({
       model: request.model || "gemini-4-hydrogen",
       system: asText(request.system).trim(),
-      user: [message],
+      user: [pictures.length > 0 ? [...pictures, { type: "text", text: message }] : message],
       maxTokens: Number(request.maxTokens) || 2400,
       timeout: Number(request.timeout) || 180_000,
     });

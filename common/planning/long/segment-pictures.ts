@@ -57,6 +57,13 @@ const titleOf = ({ title, name }: ReferenceRecord) => title || name || "";
 export const titlesOf = (picture: ReferenceRecord): string[] =>
   [splitAssetName(titleOf(picture)).stem, classifyVideoRefMeta(picture, 1).alias].filter(Boolean);
 
+/** Those that may show somebody, and of whose titles a text does not speak: IMG_3321.jpg. */
+export const unnamedIn = (text: string, pictures: ReferenceRecord[]) =>
+  pictures.filter((one) => {
+    const names = [...titlesOf(one), one.subjectName ?? ""].filter((name) => /\p{L}/u.test(name));
+    return roleByTitle(titleOf(one), []) === "character" && findNames(text, names).length === 0;
+  });
+
 export interface Shown {
   /** Those of the film's people who are on it. */
   people: string[];

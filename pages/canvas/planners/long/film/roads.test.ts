@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
+import type { PlanChatRequest } from "../../../../../common/chat";
 import { promptFormatIssue } from "../../../../../common/prompts/prompt-format";
 import { NODE_HEADING } from "../../../core/constants";
 import type { CanvasNode } from "../../../core/types";
@@ -431,7 +432,7 @@ test("a product beside the film that is followed is nobody's face", async () => 
   const ask = vi.fn(async (_: { message: string }) => ({
     content: JSON.stringify({ shots: [{ prompt: "图1 倒出咖啡" }], materials: { 图1: "thing" } }),
   }));
-  Object.assign(laid.canvas.bridge!.mirabo, { chat: ask });
+  Object.assign(laid.canvas.bridge!.mirabo, { planChat: ask });
   const wired = [{ title: "IMG_1.png" }, { type: "video", title: "原片" }] as const;
   const film = await plannedFilm(laid, { prompt: "换成我的咖啡机", seconds: 12 }, [...wired]);
   expect(laid.shots(film)[0].prompt).not.toContain("the person's face");
@@ -439,6 +440,64 @@ test("a product beside the film that is followed is nobody's face", async () => 
   expect(laid.films()[0].prompt).toMatch(/@图2 的产品[\s\S]*@图2 倒出咖啡/);
   expect(laid.films()[0].prompt).not.toContain("主体形象参考");
 });
+
+test.each([
+  ["an idea", "桂香给豆豆缝书包", 30, []],
+  ["a text that is read out", "桂香给豆豆缝书包，缝到半夜才睡。".repeat(25), 0, []],
+  ["a reference", "让桂香和豆豆来演", 0, [{ type: "video", title: "原片" }]],
+])(
+  "the model that plans %s sees whom photos show that a phone has named",
+  async (_, prompt, target, more) => {
+    const laid = await laidFilm(speaks("甲"));
+    const { canvas } = laid;
+    const people = ["桂香", "豆豆"];
+    const asked: PlanChatRequest[] = [];
+    let isBlind = false;
+    async function ask(request: PlanChatRequest) {
+      asked.push(request);
+      const { pictures = [] } = request;
+      if (isBlind && pictures.length > 0) throw { message: "不支持图片", status: 400 };
+      const shots = Array.from({ length: 6 }, (_, at) => ({
+        prompt: `${people[at % 2]}抬起头`,
+        line: prompt.slice(at * 67, at * 67 + 67),
+        characters: [people[at % 2]],
+      }));
+      // By their titles alone nobody can tell.
+      const seen = pictures.map(({ label, src }) => [label, src.includes("微信") ? "桂香" : "豆豆"]);
+      const characters = people.map((name) => ({ name, appearance: "" }));
+      return { content: JSON.stringify({ shots, characters, materials: Object.fromEntries(seen) }) };
+    }
+    Object.assign(canvas.bridge!.mirabo, { chat: ask, planChat: ask });
+    async function planned(...titles: string[]) {
+      asked.length = 0;
+      const wired = [...titles.map((title) => ({ title })), ...more];
+      const film = await plannedFilm(laid, { prompt, target, seconds: more.length > 0 ? 12 : 85 }, wired);
+      const from = laid.films().length;
+      await laid.run(film);
+      const portraits = laid
+        .films()
+        .slice(from)
+        .flatMap(({ prompt, refImages }) =>
+          [...prompt.matchAll(/@图(\d) 的主体形象参考（(.+?)）/g)].map(([, at, name]) => [
+            name,
+            refImages[at - 1].split("/").at(-1),
+          ]),
+        );
+      return Object.fromEntries(portraits);
+    }
+    expect(await planned("IMG_3321.jpg", "微信图片_2024.jpg")).toEqual({
+      豆豆: "IMG_3321.jpg",
+      桂香: "微信图片_2024.jpg",
+    });
+    expect(asked.every(({ pictures }) => pictures?.length === 2)).toBe(true);
+    isBlind = true;
+    await planned("IMG_3321.jpg", "微信图片_2024.jpg");
+    const [refused, plain] = asked;
+    expect(refused.message.endsWith(plain.message) && !plain.pictures, "planned as without them").toBe(true);
+    await planned("桂香.jpg", "豆豆.jpg");
+    expect(asked.some(({ pictures }) => pictures)).toBe(false);
+  },
+);
 
 test("a silent film that is followed is not said to be cut by seconds", async () => {
   const laid = await laidFilm([]);

@@ -1,7 +1,10 @@
+import { LONGFORM_PLANNER_MODEL } from "../../../../../common/models/catalogue";
 import { leastSegments, longfilmSingleShot } from "../../../../../common/models/longfilm";
 import type { PromptSlot } from "../../../../../common/models/prompt-text";
+import type { ReferenceRecord } from "../../../../../common/models/types";
 import { findNames } from "../../../../../common/names-in-text";
 import type { DirectorPlan } from "../../../../../common/planning/long/director-plan";
+import { PHOTOS, REF_PHOTOS } from "../../../../../common/planning/long/film-prompts";
 import {
   type Ask,
   requestLongfilmPeople,
@@ -11,10 +14,10 @@ import {
 } from "../../../../../common/planning/long/film-requests";
 import { type IdeaBeat, ideaRows } from "../../../../../common/planning/long/idea-rows";
 import { listedPeople } from "../../../../../common/planning/long/people";
-import type { LongfilmPlanShot, StoryBible } from "../../../../../common/planning/long/records";
+import type { LongfilmBeat, LongfilmPlanShot, StoryBible } from "../../../../../common/planning/long/records";
 import { longfilmRefFlatShots, referenceRows } from "../../../../../common/planning/long/reference-rows";
 import { repeatedRows, scriptRows } from "../../../../../common/planning/long/script-rows";
-import { picturesInOrder, shownOn } from "../../../../../common/planning/long/segment-pictures";
+import { picturesInOrder, shownOn, unnamedIn } from "../../../../../common/planning/long/segment-pictures";
 import { splitStructuredPromptLocally } from "../../../../../common/planning/long/structured-split";
 import { promptPartsOf } from "../../../../../common/prompts/prompt-parts";
 import { replaceMarkers } from "../../../../../common/prompts/prompt-tokens";
@@ -48,11 +51,45 @@ interface Planning extends Pick<GroupWork, "project" | "tell"> {
 }
 type Road = (planning: Planning, draft: LongfilmDraft) => Promise<PlannedFilm | undefined>;
 
+/** The photos of people whose names they do not bear: whoever plans the film gets to see them. */
+function photosOf(canvas: Canvas, draft: LongfilmDraft, before?: StoryBible): PromptSlot[] {
+  const { node, prompt, context = [] } = draft;
+  const names = before?.characters.map(({ name }) => name) ?? [];
+  const slots = canvas.promptRefSlots(node);
+  // Its mention tells who is there, unless a phone has numbered the photo.
+  const told = replaceMarkers(prompt, (id) => {
+    const { name = "" } = slots.find(({ refId }) => refId === id) ?? {};
+    return /\d/.test(name) ? "" : name;
+  });
+  const text = [told, ...context, ...names].join("\n");
+  const unnamed = unnamedIn(text, picturesInOrder(draft)).map(({ id }) => id);
+  return slots.filter(({ refId }) => unnamed.includes(refId));
+}
+
+/** How a gateway refuses what its model cannot take. */
+const REFUSALS = [400, 404, 413, 415, 422];
+
+/** Not every model can see: with photos one that can is asked. Where it takes none, the film is planned without. */
 const asking =
-  ({ bridge, ui }: Canvas, way: "chat" | "planChat"): Ask =>
+  ({ bridge, ui }: Canvas, way: "chat" | "planChat", photos: PromptSlot[] = [], told = PHOTOS): Ask =>
   async (request) => {
     if (!bridge) throw new Error("当前环境没有对话能力");
-    return bridge.mirabo[way](request).finally(() => void ui.refreshAccountSession());
+    const blind = () => bridge.mirabo[way](request);
+    const seeing = () =>
+      bridge.mirabo.planChat({
+        ...request,
+        model: LONGFORM_PLANNER_MODEL,
+        pictures: photos.map(({ label, src }) => ({ label, src })),
+        message: `${told}\n\n${request.message}`,
+      });
+    const answer =
+      photos.length === 0
+        ? blind()
+        : seeing().catch((error) => {
+            if (REFUSALS.includes(Number(failureOf(error).status))) return blind();
+            throw error;
+          });
+    return answer.finally(() => void ui.refreshAccountSession());
   };
 
 /** What a model has not written stands in the table as the bare idea. */
@@ -127,12 +164,9 @@ async function withRecurringPeople<One extends Row>(
   const written = rows.map(({ prompt = "" }) =>
     replaceMarkers(prompt, (refId, token) => (labelOf(refId) ? `@${labelOf(refId)}` : token)),
   );
-  const plan = await requestLongfilmPeople(asking(canvas, "planChat"), written, knownOf(slots, before)).catch(
-    (error) =>
-      canvas.toast(
-        `没认出片里有谁，没有参考图的人在各段里可能不是同一个：${friendlyMessage(error)}`,
-        "alert",
-      ),
+  const ask = asking(canvas, "planChat", photosOf(canvas, draft, before));
+  const plan = await requestLongfilmPeople(ask, written, knownOf(slots, before)).catch((error) =>
+    canvas.toast(`没认出片里有谁，没有参考图的人在各段里可能不是同一个：${friendlyMessage(error)}`, "alert"),
   );
   if (!plan) return { rows, storyBible: before ?? draft.storyBible };
   const storyBible = bibleOf(plan, slots);
@@ -192,9 +226,11 @@ const ideaRoad: Road = async ({ canvas, modelMax, closeSetup }, draft) => {
     canvas.toast("正在拆分镜…", "clock");
     const slots = canvas.promptRefSlots(draft.node);
     const text = canvas.promptTextForModel({ ...draft.node, prompt }) || prompt;
-    const idea = withContext([text, ...knownOf(slots, bibleToKeep(canvas, draft))].join("\n"), draft);
-    const directed = await requestLongfilmShots(asking(canvas, "planChat"), { ...film, idea }).catch(
-      (error) => canvas.toast(failureOf(error).message || "规划模型暂不可用，切换本地规则拆段", "alert"),
+    const before = bibleToKeep(canvas, draft);
+    const idea = withContext([text, ...knownOf(slots, before)].join("\n"), draft);
+    const ask = asking(canvas, "planChat", photosOf(canvas, draft, before));
+    const directed = await requestLongfilmShots(ask, { ...film, idea }).catch((error) =>
+      canvas.toast(failureOf(error).message || "规划模型暂不可用，切换本地规则拆段", "alert"),
     );
     if (directed) {
       const shots = inPlaces(directed.shots, slots);
@@ -236,7 +272,7 @@ const scriptRoad: Road = async (planning, draft) => {
   const slots = canvas.promptRefSlots(node);
   const beside = { context: context?.join("\n\n"), materials: slots.map(toldOf).join("\n") };
   const answered = await requestLongfilmScriptShots(
-    asking(canvas, "chat"),
+    asking(canvas, "chat", photosOf(canvas, draft)),
     script,
     total,
     modelMax,
@@ -293,8 +329,9 @@ const referenceRoad: Road = async (planning, draft) => {
 
   tell("正在拆分镜…");
   const slots = canvas.promptRefSlots(node).filter(({ kind }) => kind !== "video");
+  const photos = photosOf(canvas, draft);
   const described = await requestLongfilmRefShots(
-    asking(canvas, "chat"),
+    asking(canvas, "chat", photos, REF_PHOTOS),
     withContext(told, draft),
     plan,
     slots.map(toldOf).join("\n"),
@@ -302,10 +339,17 @@ const referenceRoad: Road = async (planning, draft) => {
     canvas.toast("分镜描述没生成出来，先用你的创意兜底", "alert");
     return { beats: [], materials: {} };
   });
-  const { beats, materials } = described;
+  const { beats, materials }: { beats: LongfilmBeat[]; materials: Record<string, string> } = described;
   tellGaps(canvas, beats.filter((beat) => beat.prompt).length, longfilmRefFlatShots(plan).length);
+  /** A photo on which a model has seen somebody goes along as if it were called after them. */
+  const seenOn = ({ id }: ReferenceRecord) => {
+    const { label = "" } = photos.find(({ refId }) => refId === id) ?? {};
+    const { [label]: told = "" } = materials;
+    return ["", "person", "thing", "place"].includes(told) ? {} : { title: told };
+  };
   return {
     ...draft,
+    characterImages: draft.characterImages.map((picture) => ({ ...picture, ...seenOn(picture) })),
     plan,
     shots: referenceRows(plan, prompt, beats),
     storyBible: bibleOf({ ...NO_PLAN, materials }, slots),
