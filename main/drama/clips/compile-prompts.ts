@@ -1,6 +1,6 @@
 import { REFERENCE_FIELDS } from "../../../common/prompts/prompt-format";
 import type { ClipIssue } from "./issues";
-import { type ClipSpec, formatH3Timestamp, formatSlotEnglishDesc } from "./specs";
+import { type ClipSpec, formatH3Timestamp, formatSlotEnglishDesc, keyframeOfShot } from "./specs";
 import { CADENCE, CLEAN_LENS_STATEMENT_EN } from "./words";
 
 /** What the model is told to compile one clip. It stays small: every clip has a conversation of its own. */
@@ -43,7 +43,7 @@ function timeline(spec: ClipSpec): string {
   const keyframes = slotsOf(spec, "keyframe");
   const lines = shots.flatMap(({ localShotNo, relStartSec, beat, action, dialogueCell }, index) => {
     const time = index === 0 ? "(NO At timestamp)" : `At ${formatH3Timestamp(relStartSec)}`;
-    const keyframe = keyframes[Math.floor((index * keyframes.length) / shots.length)];
+    const keyframe = keyframes[keyframeOfShot(index, shots.length, keyframes.length)];
     return [
       `[Shot ${localShotNo}] ${time}${keyframe ? ` | Bind keyframe: Referencing ${keyframe.subjectTag}` : ""} | Beat: ${beat}`,
       `  Action (translate into English): ${action}`,

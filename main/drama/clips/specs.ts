@@ -123,6 +123,10 @@ function keyframesOf(keyframes: DramaImageRecord[], clips: number[], index: numb
   return keyframes.slice(index * each, index === clips.length - 1 ? undefined : (index + 1) * each);
 }
 
+/** The place, among the keyframes of a clip, of the one that a shot is filmed from. */
+export const keyframeOfShot = (shot: number, shots: number, keyframes: number) =>
+  Math.floor((shot * keyframes) / shots);
+
 const shortBeatTitle = (rows: string[][]) =>
   rows
     .flatMap((row) => (row[1] ?? "").split(/[｜|]/))

@@ -22,6 +22,7 @@ import {
   clipNames,
   clipsSince,
   clipsWithoutFrames,
+  howToLay,
   isClip,
   isInFilm,
   missingFrames,
@@ -179,7 +180,7 @@ async function leaveToModel(production: Production, clips: NodeView[]): Promise<
   const unfit = unfitNote(production);
   const notes = [
     missing.length > 0 &&
-      `分镜里的 ${clipNames(missing)} 还没有视频节点：写好提示词，用 generate_video 建出来，segment_group 写「${nameOf(production)}」。`,
+      `分镜里的 ${clipNames(missing)} 还没有视频节点：${howToLay(production)}，segment_group 写「${nameOf(production)}」。`,
     outside.length > 0 &&
       `${outside.map(nameAndId).join("、")}在片子的分组框外面，「缝合」时不会拼进成片：在回复里请用户拖回去。`,
     unfit && `${unfit}用户没有要求时不要重画，在回复里告诉用户。`,
@@ -238,7 +239,7 @@ async function tellParts(production: Production) {
   const pictures = state.generatedImages.filter(isInFilm(production));
   const clips = await clipsOf(production);
   const told = (clip: NodeView) =>
-    `${clip.title}(${clip.id}) ${clip.seconds ?? "?"} 秒${isChanged(production, clip) ? "（提示词单独改过，和分镜表不同的地方以它为准）" : ""}`;
+    `${clip.title}(${clip.id}) ${clip.seconds ?? "?"} 秒${clip.status === "ready" ? "，已出片" : ""}${isChanged(production, clip) ? "（提示词单独改过，和分镜表不同的地方以它为准）" : ""}`;
   const parts = [
     pictures.length > 0 && `图片 ${pictures.map(titleAndId).join("、")}`,
     photos.size > 0 && `用户的产品照片 ${[...photos].join("、")}`,

@@ -1,7 +1,9 @@
-import { changedShots, extractRowClipNumber } from "../../../common/planning/storyboard-rows";
+import { changedShots, extractRowClipNumber, rowsOfClip } from "../../../common/planning/storyboard-rows";
 import { asText } from "../../../common/values";
 import { type FilmNote, filmOf, lacksClips } from "../../agent/run/earlier-films";
 import type { BatchEntry } from "../../agent/run/state";
+import { plannedSpan } from "../clips/picture-checks";
+import { keyframeOfShot } from "../clips/specs";
 import { takesLong } from "../guard/validation";
 import {
   type DramaImageRecord,
@@ -10,6 +12,7 @@ import {
   purposeOf,
   titleAndId,
 } from "../pictures";
+import { CLIP_SECONDS } from "../storyboard/structure";
 import { clipShowsProduct, filmTitleOf, type Table } from "../storyboard/table";
 import { distinct } from "../text";
 import type { Production } from "./production";
@@ -64,12 +67,18 @@ export const isHalfDone = (production: Production) =>
   production.guard.state.generatedImages.length > 0 &&
   (production.lacksClips || lacksClips(production.run, clipCount(production)));
 
+/** A drama's prompts are audited first, and then need not be sent again. */
+export const howToLay = ({ guard }: Production) =>
+  guard.isDuanju
+    ? "写好提示词交给 audit_video_prompt，通过后用 generate_video({ audited: true, segment_group }) 建出来"
+    : "写好提示词，用 generate_video 建出来";
+
 /** A model that has placed some of the clips likes to call the film done. Of those that failed the user hears. */
 export function missingClips(production: Production): string {
   const count = clipCount(production);
   const isPartial = !lacksClips(production.run) && lacksClips(production.run, count);
   return isPartial && !production.lacksClips
-    ? `分镜一共 ${count} 段，视频节点还没有建全。请写好其余分段的提示词，再调用 generate_video 补上它们。`
+    ? `分镜一共 ${count} 段，视频节点还没有建全。其余分段请${howToLay(production)}。`
     : "";
 }
 
@@ -84,11 +93,32 @@ export function clipsWithoutFrames(production: Production): number[] {
   return isDrawn ? plannedClips(production).filter((clip) => !known.includes(clip)) : [];
 }
 
+/** Longer clips have two, as the paper says by which they are drawn. */
+const ONE_FRAME_SECONDS = 7;
+
+/** Whom the keyframes of clips must show; empty where the model itself chooses one for each shot. */
+export function framesToDraw({ guard }: Production, clips: readonly number[]): string {
+  const { storyboardTableSnapshot: table } = guard.state;
+  if (!guard.isDaihuoShipin || clips.length === 0) return "";
+  const frames = clips.flatMap((clip) => {
+    const shots = rowsOfClip(table?.rows ?? [], clip).map(([label = ""]) => label.split(/[｜|]/)[0].trim());
+    const seconds = plannedSpan(table, clip)?.seconds ?? CLIP_SECONDS.max;
+    const count = Math.round(seconds) > ONE_FRAME_SECONDS ? 2 : 1;
+    const isOf = (frame: number) => (_: string, shot: number) =>
+      keyframeOfShot(shot, shots.length, count) === frame;
+    return Array.from(
+      { length: Math.min(count, shots.length) },
+      (_, frame) => `${clipNames([clip])}_KF${frame + 1}（${shots.filter(isOf(frame)).join("、")}）`,
+    );
+  });
+  return `每张关键帧用在括号里的镜头，那几镜里出镜的人都要画上：${frames.join("，")}。`;
+}
+
 /** What the model is to draw next. A no to a clip's keyframes is taken. */
 export function missingFrames(production: Production): string {
   const missing = clipsWithoutFrames(production).filter((clip) => !production.declinedClips.includes(clip));
   if (missing.length === 0) return "";
-  return `分镜里的 ${clipNames(missing)} 还没有关键帧。请先用 generate_image 画好它们，标题写成「${clipNames(missing.slice(0, 1))}_KF1」这样。`;
+  return `分镜里的 ${clipNames(missing)} 还没有关键帧。请先用 generate_image 画好它们，标题写成「${clipNames(missing.slice(0, 1))}_KF1」这样。${framesToDraw(production, missing)}`;
 }
 
 /** A longer storyboard may bring back clips whose keyframes are there. The model knows only of those that were in the film. */

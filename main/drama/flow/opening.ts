@@ -42,7 +42,7 @@ const NAMES_PRODUCT = /产品\s*[:：]/;
 const howTo = (isDuanju: boolean) =>
   `改分镜：${isDuanju ? "audit_dialogue 通过后 " : ""}canvas_write_table；改图：用原标题重新 generate_image。改完简短回复即可。`;
 const HOW_WITH_CLIPS =
-  "做好的是分镜和各段的视频节点，没有成片的段还没有出片。用户要出片：先只用 submit_video_node 提交第一段；出片后用 video_extract_voices 剪出音色，连到其余各段，再提交它们；全部出片后用 video_stitch_clips 拼成一部。重做某段：submit_video_node；改它的时长或画幅也是，但先用 canvas_update_node 让提示词里的时间点落在新时长之内；换顺序、去掉一段或换配乐：用 video_stitch_clips 另拼一部；加一段剧情：先改分镜；片头、片尾和片子以外的镜头不进分镜，直接用 generate_video 建出来；换声音：用 generate_audio 录一段新音色，用 canvas_update_node 换进他说话的各段。用原标题重画的图会换进所有用到它的分段；用户只改其中一段的人物、场景或产品时，用没用过的编号（例如「场景_3A」）另画一张，只换进那一段，那一段的关键帧也照它重画。";
+  "做好的是分镜和各段的视频节点，没有成片的段还没有出片。用户要出片：第一段还没有成片，就先只用 submit_video_node 提交它；有了成片，用 video_extract_voices 剪出音色，连到没有成片的各段，再提交它们；全部出片后用 video_stitch_clips 拼成一部。重做某段：submit_video_node；改它的时长或画幅也是，但先用 canvas_update_node 让提示词里的时间点落在新时长之内；换顺序、去掉一段或换配乐：用 video_stitch_clips 另拼一部；加一段剧情：先改分镜；片头、片尾和片子以外的镜头不进分镜，直接用 generate_video 建出来；换声音：用 generate_audio 录一段新音色，用 canvas_update_node 换进他说话的各段。用原标题重画的图会换进所有用到它的分段；用户只改其中一段的人物、场景或产品时，用没用过的编号（例如「场景_3A」）另画一张，只换进那一段，那一段的关键帧也照它重画。";
 
 const MOST_SAID = 4;
 

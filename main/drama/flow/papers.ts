@@ -6,6 +6,7 @@ import type { RequestedCall } from "../../agent/types";
 import type { XijuGuard } from "../guard";
 import { OUTLINE_MARKERS } from "../guard/questions";
 import { stageMarkersOf } from "../guard/skills";
+import { framesToDraw, plannedClips } from "./film";
 import type { Production } from "./production";
 
 /** The documents of a drama's stages: which are due, and how the host reads them in the model's place. */
@@ -62,7 +63,10 @@ export async function preloadDuanjuDocs(production: Production, papers: readonly
   );
   requirePapers(production, entries);
   await replay(run, entries);
-  addNote(run, "宿主已预读本阶段的规范。请直接使用上面读取成功的内容，只补读仍然缺少的文件。");
+  // This paper cannot know which shots a keyframe will serve.
+  const isForPictures = papers.some(([file]) => file === "stage4-5-visual");
+  const frames = isForPictures ? framesToDraw(production, plannedClips(production)) : "";
+  addNote(run, `宿主已预读本阶段的规范。请直接使用上面读取成功的内容，只补读仍然缺少的文件。${frames}`);
 }
 
 /** Reads those of which the guard knows nothing yet. */

@@ -21,7 +21,7 @@ const SAME_ACROSS_SHOTS =
 const TRUE_CLAIMS =
   "- 真实功效边界铁律：不编造跨品类功效，暗线和解法都要符合产品真实的物理能力；禁用四种事故模板（弄湿新衣、红酒或酱汁污渍、泡湿纸质单据、茶烫得端不住）。";
 const TWO_BATCHES =
-  "Stage 4–5 规范与终稿分镜随本交接附上，不要再调用 read_skill_file 重读，也不要用 canvas_list_nodes / canvas_get_node 找分镜或旧图。全部资产恰好分两批并发（30s 成片最多 8 张）：第 1 批在同一条回复里出齐全部基座（2 个核心角色白底图和 1 张「场景_2A」空镜；用户的产品照带促销文字或杂物时加 1 张「产品_1」白底图，干净的原图直接复用其 node_id；不要把第三个角色或产品图留到后面）；第 2 批等拿到第 1 批的 node_id，在同一条回复里出全片 4 张关键帧（2 张无产品，2 张含产品）。";
+  "终稿分镜随本交接附上，Stage 4–5 规范在进入本阶段时由宿主附上，不要再调用 read_skill_file 重读，也不要用 canvas_list_nodes / canvas_get_node 找分镜或旧图。全部资产恰好分两批并发（30s 成片最多 8 张）：第 1 批在同一条回复里出齐全部基座（2 个核心角色白底图和 1 张「场景_2A」空镜；用户的产品照带促销文字或杂物时加 1 张「产品_1」白底图，干净的原图直接复用其 node_id；不要把第三个角色或产品图留到后面）；第 2 批等拿到第 1 批的 node_id，在同一条回复里出齐全片关键帧（30s 成片 4 张：2 张无产品，2 张含产品）。";
 
 export function markdownTable({ columns, rows }: Table, cellOf: (cell: string) => string): string[] {
   const head = columns.length > 0 ? [columns.map(cellOf), columns.map(() => "---")] : [];
