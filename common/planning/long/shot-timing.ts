@@ -20,7 +20,7 @@ function scaledTo(values: number[], total: number): number[] {
 
 /** In the whole film: by the prompt's clocks where it has any, else by how much each shot tells. */
 export function filmSpans(
-  shots: (Bounds & { body: string; start?: number })[],
+  shots: (Bounds & { body: string; start?: number; end?: number })[],
   total: number,
   cap: number,
 ): number[] {
@@ -36,8 +36,9 @@ export function filmSpans(
     reached = written > begun ? written : begun + Math.max(2.5, minSec);
     return Math.max(1.8, reached - begun);
   });
-  const rest = total > reached + 1.5 ? total - reached : sum(spans) / spans.length;
-  return scaledTo([...spans, Math.max(shots[shots.length - 1].minSec, Math.min(cap, rest))], total);
+  const { minSec: least, end = total } = shots[shots.length - 1];
+  const rest = end > reached + 1.5 ? end - reached : sum(spans) / spans.length;
+  return scaledTo([...spans, Math.max(least, Math.min(cap, rest))], total);
 }
 
 /** In one segment. The earlier shots give way to the last, whose line must not be cut off. */

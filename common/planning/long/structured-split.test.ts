@@ -144,6 +144,8 @@ test.each([
     "10 [Shot 1] 招手。",
     "12 [Shot 1] 道别。",
   ]);
+  const longer = splitStructuredPromptLocally({ prompt, target: 76, modelMax: 30 })!;
+  expect(longer.map(({ seconds }) => seconds)).toEqual([16, 16, 20, 24]);
 });
 
 test.each([

@@ -43,8 +43,8 @@ function productsOf({ productSubjects, charSubjects, sceneSubjects }: SubjectMap
   return charSubjects.has(4) || sceneSubjects.has(4) ? [] : [4];
 }
 
-/** When each shot begins, and its text without that. A stretch is one of the film's where the next goes on from it. */
-function timed(bodies: string[]): { body: string; start?: number }[] {
+/** When each shot begins, or also ends, and its text without that. A stretch is one of the film's where the next goes on from it. */
+function timed(bodies: string[]): { body: string; start?: number; end?: number }[] {
   const stretches = bodies.map((written) => {
     const [lead = "", ...times] = STRETCH_LEAD.exec(written) ?? [];
     const [from, to] = times.map(Number);
@@ -54,22 +54,22 @@ function timed(bodies: string[]): { body: string; start?: number }[] {
   return bodies.map((written, at) => {
     const clock = CLOCK_LEAD.exec(written);
     if (clock) return { body: written.slice(clock[0].length), start: parseShotClockSec(clock[1]) };
-    const { lead, from } = stretches[at];
-    if (goesOn(at)) return { body: written.slice(lead.length), start: stretches[at - 1].to };
-    if (goesOn(at + 1)) return { body: written.slice(lead.length), start: from };
-    return { body: written, start: at === 0 ? 0 : undefined };
+    const { lead, from, to } = stretches[at];
+    if (!goesOn(at) && !goesOn(at + 1)) return { body: written, start: at === 0 ? 0 : undefined };
+    const start = goesOn(at) ? stretches[at - 1].to : from;
+    return { body: written.slice(lead.length), start, end: to };
   });
 }
 
-function readShot({ body, start }: ReturnType<typeof timed>[number], map: SubjectMap) {
+function readShot({ body, ...times }: ReturnType<typeof timed>[number], map: SubjectMap) {
   const [subjects, slots] = [citedSubjects(body), citedSlots(body)];
   const cites = (subject: number) =>
     subjects.includes(subject) || slots.includes(map.bySubject.get(subject) ?? subject);
   const isWide = isWideRoomText(body);
   return {
     ...estimateShotTimingBounds(body),
+    ...times,
     body,
-    start,
     cited: [...subjects, ...slots],
     keyframes: [...map.keyframeSubjects].filter(cites),
     showsProduct: productsOf(map).some(cites),
