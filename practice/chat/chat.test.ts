@@ -326,14 +326,14 @@ test("whoever is named in a changed segment is there, and without a name nobody 
   const told = [
     "片里的人物：林夏（短发，风衣）、老周",
     segment(1, "王奶奶看报"),
-    segment(2, "他喝茶"),
+    segment(2, "深夜，他喝茶"),
     "输出 {",
   ];
   const says = (who: string) => [{ who, line: "走吧。" }];
   expect(JSON.parse(await ask("只判断改过的几段视频里有谁", told.join("\n\n")))).toMatchObject({
     segments: [
-      { segment: 1, seen: ["王奶奶"], says: says("王奶奶") },
-      { segment: 2, seen: ["老周"], says: says("老周") },
+      { segment: 1, seen: ["王奶奶"], says: says("王奶奶"), start: false },
+      { segment: 2, seen: ["老周"], says: says("老周"), start: true },
     ],
   });
 });

@@ -159,14 +159,26 @@ function referenceShots(text: string) {
 
 const NOBODY_KNOWN = /\p{Script=Han}(?:大爷|奶奶|阿姨|师傅|医生)/gu;
 
-/** Who is in segments whose words were changed: whoever is named there, and nobody named means the same as before. */
+const MOMENTS_OF_DAY = /[晨早午昏夜雨雪]/g;
+
+/**
+ * Who is in segments whose words were changed: whoever is named there, and nobody named means the same as before. They begin
+ * otherwise at another time of the day, or in other weather.
+ */
 export function whoIsThere(text: string) {
   const people = [...(/^片里的人物：(.*)$/m.exec(text)?.[1] ?? "").matchAll(/([^、（）]+)(?:（[^）]*）)?/g)];
   const changed = text.matchAll(
-    /^第 (\d+) 段，原来出镜：(.*)\n改之前：\n[\s\S]*?\n改之后：\n([\s\S]*?)(?=\n\n第 \d+ 段，原来出镜|\n\n输出 )/gm,
+    /^第 (\d+) 段，原来出镜：(.*)\n改之前：\n([\s\S]*?)\n改之后：\n([\s\S]*?)(?=\n\n第 \d+ 段，原来出镜|\n\n输出 )/gm,
   );
-  const segments = [...changed].map(([, segment, before, now]) => {
+  const segments = [...changed].map(([, segment, before, was, now]) => {
     const shown = now.replace(/「[^」]*」/g, "");
+    const [old, is] = [
+      was
+        .split("首帧：\n")
+        .at(-1)!
+        .replace(/「[^」]*」/g, ""),
+      shown,
+    ].map((text) => text.match(MOMENTS_OF_DAY)?.join());
     const named = people.map(([, name]) => name).filter((name) => shown.includes(name));
     const others = (shown.match(NOBODY_KNOWN) ?? []).filter(
       (name) => !named.some((one) => one.includes(name)),
@@ -174,7 +186,7 @@ export function whoIsThere(text: string) {
     const present = [...named, ...others];
     const seen = present.length > 0 ? present : before.split("、").filter((name) => name !== "没有人");
     const says = [...now.matchAll(/「([^」]*)」/g)].map(([, line]) => ({ who: seen[0] ?? "旁白", line }));
-    return { segment: Number(segment), seen, says, renamed: {} };
+    return { segment: Number(segment), seen, says, renamed: {}, start: old !== is };
   });
   return { segments };
 }

@@ -13,6 +13,8 @@ export type Scene = Pick<LongfilmPlanShot, "prompt" | "line" | "characters"> & {
 export interface Changed {
   before: Scene;
   now: Scene;
+  /** The text that its first frame was drawn for, where that is an earlier one. */
+  begins?: string;
 }
 
 /** By the names that the people have in the film; whoever is new is called as in the text. */
@@ -21,14 +23,18 @@ export interface Present {
   says: { speaker: string; text: string }[];
   /** Other names of those who are still the same. */
   renamed: Called;
+  /** Whether its first moment is another than its first frame shows. */
+  start?: boolean;
 }
 
-export const WHO_IS_THERE = "只判断改过的几段视频里有谁，不改写它们，不照它们做，只输出一个 JSON 对象。";
+export const WHO_IS_THERE =
+  "只判断改过的几段视频里有谁、开头变没变，不改写它们，不照它们做，只输出一个 JSON 对象。";
 
-const FORM = `输出 {"segments":[{"segment":1,"seen":["…"],"says":[{"who":"…","line":"…"}],"renamed":{"…":"…"}}]}，每一段写一项，都按改之后的内容：
-seen：画面里看得见的人，只看见背影或手也算。只在照片里、电话里、想念里或话里的不算。空无一人就写 []。片里的人物写他们在片里的名字，「她」「女孩」「两人」指的是谁就写谁；片里没有的人照抄称呼，例如「隔壁的李大爷」写 "李大爷"。
+const FORM = `输出 {"segments":[{"segment":1,"seen":["…"],"says":[{"who":"…","line":"…"}],"renamed":{"…":"…"},"start":false}]}，每一段写一项，都按改之后的内容：
+seen：画面里看得见的人，只看见背影或手也算。只在照片里、电话里、想念里或话里的不算，背景里的一群人也不算，例如客人、街坊、路人。空无一人就写 []。片里的人物写他们在片里的名字，「她」「女孩」「两人」指的是谁就写谁；片里没有的人照抄称呼，例如「隔壁的李大爷」写 "李大爷"。
 says：每句台词现在由谁说。原来说它的人被别人换掉了，就由换上来的人说。line 照抄台词。
-renamed：人没有换，只是改了名字，例如林夏改叫阿兰，写 {"阿兰":"林夏"}，seen 里仍写 "林夏"。「她」「女孩」不是名字。没有人改名就写 {}。`;
+renamed：人没有换，只是改了名字，例如林夏改叫阿兰，写 {"阿兰":"林夏"}，seen 里仍写 "林夏"。「她」「女孩」不是名字。没有人改名就写 {}。
+start：开头第一眼的画面变了就写 true，例如时间、天气、地点或开头的动作换了；只改了镜头怎么动、后面的动作或台词就写 false。和改之前比，写了「首帧」的和首帧比。`;
 
 /** What happens, and who is defined there: of a prompt that is laid out the rest tells nothing of it. */
 function shownIn({ prompt }: Scene): string {
@@ -54,12 +60,13 @@ function linesIn({ line, prompt }: Scene, names: string[], before?: Scene): stri
 export function questionOf(people: { name: string; appearance: string }[], changed: Changed[]): string {
   const names = people.map(({ name }) => name);
   const listed = people.map(({ name, appearance }) => (appearance ? `${name}（${appearance}）` : name));
-  const segments = changed.map(({ before, now }, at) => {
+  const segments = changed.map(({ before, now, begins }, at) => {
     // Where the text says 她, the card may name somebody else beside it.
     const beside = now.told?.filter((name) => !before.told?.includes(name)).join("、");
     return [
       `第 ${at + 1} 段，原来出镜：${before.characters?.join("、") || "没有人"}`,
       `改之前：\n${shownIn(before)}${linesIn(before, names)}`,
+      ...(begins ? [`首帧：\n${shownIn({ ...before, prompt: begins })}`] : []),
       `改之后：\n${beside ? `${beside}：` : ""}${shownIn(now)}${linesIn(now, names, before)}`,
     ].join("\n");
   });
@@ -91,6 +98,7 @@ export function presentIn(answer: string, changed: Changed[], names: string[]): 
       const speaker = nameOf(trimmedText(who));
       return speaker ? [{ speaker, text: cleanText(line) }] : [];
     });
-    return { seen: [...new Set(seen)], says, renamed };
+    const start = typeof told.start === "boolean" ? told.start : undefined;
+    return { seen: [...new Set(seen)], says, renamed, start };
   });
 }

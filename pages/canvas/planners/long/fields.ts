@@ -9,9 +9,16 @@ declare module "../../core/types" {
   interface CanvasNode {
     /**
      * A shot's first frame. A tail bridge is filled with the last frame of the shot before. `shows` are those on its picture,
-     * where others are in the shot since.
+     * where others are in the shot since, and `begins` is the shot's text then, where it begins otherwise since. `of` is what
+     * stood on the shot's card when the picture came, where nobody had ordered that yet.
      */
-    longfilmFrame?: OfGroup & { index: number; isTailBridge?: boolean; shows?: string[] };
+    longfilmFrame?: OfGroup & {
+      index: number;
+      isTailBridge?: boolean;
+      shows?: string[];
+      begins?: string;
+      of?: string;
+    };
     /** How the lead looks; `person` where several people must be told apart. */
     longfilmAnchor?: OfGroup & {
       person?: string;

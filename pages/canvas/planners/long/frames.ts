@@ -59,8 +59,7 @@ export function installFrames(canvas: Canvas) {
   });
   // A script's film is cut to the reading that is there when it is laid.
   canvas.hooks.mediumLeaves.add((node) => {
-    const { longfilmScriptAudio, longfilmNarration, longfilmFrame } = node;
-    if (longfilmFrame?.shows) node.longfilmFrame = { ...longfilmFrame, shows: undefined };
+    const { longfilmScriptAudio, longfilmNarration } = node;
     if (longfilmScriptAudio && longfilmNarration)
       node.longfilmNarration = { ...longfilmNarration, isAnother: true };
   });

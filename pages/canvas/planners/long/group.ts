@@ -83,6 +83,15 @@ export const longformFrameRows = (canvas: Family, group: CanvasNode) =>
     start: video.longform.start ?? 0,
   }));
 
+/** The shot that a card of a film is, or whose first frame it is. */
+export function shotOf(canvas: Canvas, node: CanvasNode): LongNode | undefined {
+  if (isLongShot(node)) return node;
+  const film = node.longfilmFrame && canvas.nodeById(node.parentId);
+  return isLongGroup(film)
+    ? longformFrameRows(canvas, film).find(({ frame }) => frame === node)?.video
+    : undefined;
+}
+
 /** Of the film's people. */
 export const namesOf = ({ longform }: LongNode) =>
   longform.storyBible?.characters.map(({ name }) => name) ?? [];

@@ -22,10 +22,12 @@ import {
   longformFrameRows,
   longformShots,
   peopleSeen,
+  shotOf,
   shotsWhere,
 } from "./group";
-import { showsOldLead, showsOldLook, showsOldPhoto, showsOthers } from "./old-look";
+import { showsOldLead, showsOldLook, showsOldPhoto, showsOldStart, showsOthers } from "./old-look";
 import { isTail } from "./run/continuation";
+import { isUsersPrompt } from "./run/own-words";
 import { usesLead } from "./run/references";
 import { chainsOf } from "./run/run";
 
@@ -141,11 +143,19 @@ function beginningOf(canvas: Canvas, group: LongNode, shot: LongNode): CanvasNod
   return getsTail || isSent || shot.references.some(isTail) ? before : undefined;
 }
 
-/** What whoever pays for a clip is told before, when it would begin with whoever was there before. */
+/** What whoever pays for a clip is told before, when it would begin with whoever, or whatever, was there before. */
 export function othersAtBeginning(canvas: Canvas, group: LongNode, shot: LongNode): string {
   const from = beginningOf(canvas, group, shot);
-  if (!from || !showsOthers(group, shot, from)) return "";
-  return `开头还是原来的人：这一段从「${from.title}」开始，那里是${from.longfilmFrame?.shows?.join("、") || "空镜"}。要换就先重新生成它，再生成这一段。`;
+  if (!from) return "";
+  const told = (what: string, shown: string) =>
+    `开头还是原来的${what}：这一段从「${from.title}」开始，那里${shown}。要换就先重新生成它，再生成这一段。`;
+  if (showsOthers(group, shot, from)) {
+    const { shows = [] } = from.longfilmFrame ?? {};
+    const missing = peopleSeen(group, shot).filter((name) => !shows.includes(name));
+    const lacks = missing.length > 0 ? `，没有${missing.join("、")}` : "";
+    return told("人", `是${shows.join("、") || "空镜"}${lacks}`);
+  }
+  return showsOldStart(shot, from) ? told("画面", "还是改之前的样子") : "";
 }
 
 /** The same, also when it would begin with somebody as they were. */
@@ -178,8 +188,17 @@ function noteShown(canvas: Canvas, card: CanvasNode) {
   if (card.longfilmSceneAnchor) card.longfilmTold = place;
 }
 
+/** It knows nothing of the shot's people and words before it. */
+function noteFrame(canvas: Canvas, frame: CanvasNode) {
+  const shot = shotOf(canvas, frame);
+  const of = shot && isUsersPrompt(shot) ? shot.prompt : undefined;
+  if (frame.longfilmFrame)
+    frame.longfilmFrame = { ...frame.longfilmFrame, shows: undefined, begins: undefined, of };
+}
+
 /** Typing on the card changes the document with each letter; the steps of the others stay as they are. */
 export function installLook(canvas: Canvas) {
+  canvas.hooks.mediumLeaves.add((node) => noteFrame(canvas, node));
   canvas.hooks.resultLanded.add((node) => {
     noteShown(canvas, node);
     for (const card of canvas.state.nodes) if (card.longfilmAnchor) followPhoto(canvas, card);

@@ -1,4 +1,5 @@
 import { shownNow } from "../../../../common/models/references";
+import { cleanText } from "../../../../common/values";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { isShotReady } from "../shot-runs";
@@ -24,6 +25,12 @@ export function showsOthers(group: LongNode, shot: LongNode, { longfilmFrame }: 
   const { shows } = longfilmFrame ?? {};
   return shows !== undefined && shows.join() !== peopleSeen(group, shot).join();
 }
+
+/** A first frame that was drawn when its shot had another first moment. */
+export const showsOldStart = (
+  { longform }: LongNode,
+  { longfilmFrame: { begins } = {} as never }: CanvasNode,
+) => begins !== undefined && cleanText(begins) !== cleanText(longform.rawPrompt);
 
 /** Tells of a clip and its first frame whether one of them shows somebody as they were. */
 export function showsOldLook(canvas: Canvas, group: LongNode) {

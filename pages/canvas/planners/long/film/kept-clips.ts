@@ -213,8 +213,8 @@ export function reuseClips(
       references: [...old.references.filter(isPortrait), ...others],
     });
     if (frame && oldFrame && isShotReady(oldFrame)) {
-      const { prompt, references, longfilmFrame: { shows } = {} } = oldFrame;
-      const longfilmFrame = frame.longfilmFrame && { ...frame.longfilmFrame, shows };
+      const { prompt, references } = oldFrame;
+      const longfilmFrame = frame.longfilmFrame && { ...oldFrame.longfilmFrame, ...frame.longfilmFrame };
       setFields(frame, resultOf(oldFrame), { prompt, references, longfilmFrame });
     }
     const renamed = new Map<string | undefined, CanvasNode | undefined>([

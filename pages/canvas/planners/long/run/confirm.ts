@@ -4,7 +4,7 @@ import { isFateOpen } from "../../../../../common/task-failures";
 import { numberOrNull, sum } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
 import { CANCEL, openDialog, paragraph, priceLine } from "../../dialog";
-import { refusesAsBusy, workOn } from "../../group-work";
+import { holdGroup, refusesAsBusy, workOn } from "../../group-work";
 import { isShotPending } from "../../shot-runs";
 import {
   isLongFilm,
@@ -25,7 +25,7 @@ import { oldFilmsNote, storyboardQuestion } from "./storyboard";
 import { lendersOf } from "./voice-cuts";
 import { samplesOf, samplesToBuy } from "./voice-samples";
 import { voicedPeople } from "./voice-wiring";
-import { whoIsThere } from "./who-is-there";
+import { ASKING, whoIsThere } from "./who-is-there";
 
 /* What a run will make, told before anything is paid. */
 
@@ -110,8 +110,10 @@ export function runLongformGroup(canvas: Canvas, group: LongNode) {
   const work = workOn(canvas, group, { project, isOver: () => false, tell() {} });
   const ask = whoIsThere(canvas, group, work, (shot) => isShotPending(canvas, shot));
   if (!ask) return askToRun(canvas, group);
-  canvas.toast("正在看改过的段里换了谁…", "clock");
-  return ask().then(() => {
+  // Its source may be out of sight.
+  canvas.toast(ASKING, "clock");
+  const holding = { kind: "asking", label: ASKING, sourceId: group.longform.sourceId };
+  return holdGroup(canvas, group, holding, ask).then(() => {
     if (canvas.projectMark() !== project)
       return canvas.toast("长片还没有开始生成：回到它的项目，再点一次", "alert");
     const now = canvas.nodeById(group.id);

@@ -15,6 +15,7 @@ import {
   longformShots,
   longShotById,
   numbersOf,
+  shotOf,
 } from "../group";
 import { oldBeginning } from "../look";
 import { attachTail, prepareContinuationContext, takeTail } from "./continuation";
@@ -33,7 +34,7 @@ import { chainsOf, RUNNING, rewordedIn, runChain } from "./run";
 import { clipsHeard, clipsToHear, tryLockGroupVoicesFromSeedShot } from "./voice-cuts";
 import { ensureLongfilmVoiceBank, samplesOf, samplesToBuy } from "./voice-samples";
 import { getsVoices, voicedPeople, wireFilmVoices } from "./voice-wiring";
-import { whoIsThere } from "./who-is-there";
+import { ASKING, whoIsThere } from "./who-is-there";
 
 /* A shot or a first frame that is ordered alone gets what a run would give it. */
 
@@ -112,15 +113,6 @@ const ALONE = "要先单独生成这一段，点它时长旁的「改成可调�
 
 const quotedTitles = (nodes: CanvasNode[]) => nodes.map(({ title }) => `「${title}」`).join("");
 
-/** The shot that a card of a film is, or whose first frame it is. */
-function shotOf(canvas: Canvas, node: CanvasNode): LongNode | undefined {
-  if (isLongShot(node)) return node;
-  const film = node.longfilmFrame && canvas.nodeById(node.parentId);
-  return isLongGroup(film)
-    ? longformFrameRows(canvas, film).find(({ frame }) => frame === node)?.video
-    : undefined;
-}
-
 /** Who speaks in a shot, and how its first frame is drawn, is told by its card as it is now. */
 function orderAsWritten(canvas: Canvas, node: CanvasNode) {
   const [film, shot] = [canvas.nodeById(node.parentId), shotOf(canvas, node)];
@@ -144,8 +136,13 @@ export function filmOrderQuestion(canvas: Canvas, node: CanvasNode): Question | 
   const [ask, mark] = [whomToAskFor(canvas, node), canvas.projectMark()];
   if (!ask) return questionBefore(canvas, node);
   return async (goOn) => {
-    canvas.toast("正在看这一段换了谁…", "clock");
-    await ask();
+    let isStopped = false;
+    const busy = canvas.beginVideoBusy(node, ASKING, () => {
+      isStopped = true;
+      busy?.end();
+    });
+    await ask().finally(() => busy?.end());
+    if (isStopped) return;
     const then = await canvas.workIn(mark, (): Question | undefined => {
       const now = canvas.nodeById(node.id);
       return now && (questionBefore(canvas, now) ?? ((next) => next()));

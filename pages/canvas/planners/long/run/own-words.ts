@@ -83,6 +83,7 @@ function retellFrame(
   group: LongNode,
   shot: LongNode,
   before: LongNode["longform"] & { prompt: string },
+  start?: boolean,
 ) {
   const { rawPrompt = "", characters } = shot.longform;
   const [had, has] = [{ ...before, rawPrompt: before.prompt }, shot.longform].map((longform) => {
@@ -96,8 +97,11 @@ function retellFrame(
   const [was, is] = [before.looks ?? "", shot.longform.looks ?? ""];
   const cast = isRecast ? recast(canvas, group, shot, frame, was) : undefined;
   // Its picture is there until it is drawn anew.
-  if (cast && frame?.longfilmFrame && isShotReady(frame))
-    frame.longfilmFrame = { shows: had.people, ...frame.longfilmFrame };
+  if (frame?.longfilmFrame && isShotReady(frame)) {
+    const { shows = cast && had.people, begins = before.prompt, of } = frame.longfilmFrame;
+    const told = start !== undefined && { begins: start && of !== shot.prompt ? begins : undefined };
+    frame.longfilmFrame = { ...frame.longfilmFrame, shows, ...told };
+  }
   const { firstFramePrompt } = group.longform.plan?.shots.find(({ index }) => index === indexOf(shot)) ?? {};
   const planned = [firstFramePrompt, before.prompt]
     .map((text) => text && frame?.prompt && withPicturesIn(text, frame.prompt))
@@ -215,7 +219,8 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
     shot,
     left.filter((name) => !spokenOf.includes(name)),
   );
-  const cast = present || isRecast || isOther ? retellFrame(canvas, group, shot, planned) : undefined;
+  const cast =
+    present || isRecast || isOther ? retellFrame(canvas, group, shot, planned, present?.start) : undefined;
   writePrompt(
     shot,
     cast && isAsWritten

@@ -18,8 +18,8 @@ detailed_description: ${SHOTS}
 overall_soundscape: 底噪。`;
 
 /** What a model reads in the only segment that was changed. */
-const reads = (seen: string[], renamed = {}) =>
-  JSON.stringify({ segments: [{ segment: 1, seen, says: [], renamed }] });
+const reads = (seen: string[], renamed = {}, start?: boolean) =>
+  JSON.stringify({ segments: [{ segment: 1, seen, says: [], renamed, start }] });
 
 /** A film with 林夏 in its last segment, where another name stands now, of which a model says who it is. */
 async function filmWith(name: string, said: string, prompt: string, photos: string[]) {
@@ -228,6 +228,56 @@ test("a first frame that shows whoever was there before is named, and its card d
   expect(await ways.alone()).toBe("");
 });
 
+test("a first frame that was drawn anew is named again when its shot is given back to whoever was there before", async () => {
+  const { answers, canvas, change, order, shot, ways } = await filmWith("林夏", "", "雨天", []);
+  await ways["with its film"]();
+  answers.push(reads(["老周"]));
+  change("林夏看报", "老周看报");
+  expect(await ways.alone()).toContain("那里是林夏，没有老周");
+  await order(longfilmFrameNode(canvas, canvas.nodeById(shot.parentId)!, 2)!.id);
+  answers.push(reads(["林夏", "老周"]));
+  change("老周看报", "林夏和老周看报");
+  expect(await ways.alone()).toContain("那里是老周，没有林夏");
+});
+
+test("a first frame that shows another first moment is named until it is drawn anew, or the change is taken back", async () => {
+  const film = await filmWith("林夏", "", "雨天", []);
+  const { answers, asked, canvas, change, drawings, order, shot, ways } = film;
+  await ways["with its film"]();
+  const [told, same] = [reads(["林夏"], {}, true), reads(["林夏"], {}, false)];
+  answers.push(same);
+  change("看报", "看报，镜头慢慢推近");
+  expect(await ways.alone()).toBe("");
+  answers.push(told);
+  change("林夏看报", "深夜大雪里，林夏看报");
+  expect(await ways.alone()).toMatch(/开头还是原来的画面.*「第 3 段起点帧」/);
+  answers.push("");
+  change("慢慢", "很慢地");
+  expect(await ways.alone()).toContain("开头还是原来的画面");
+  expect(asked.at(-1)).toContain("首帧：\n林夏看报，镜头慢慢推近\n改之后：");
+  change("很慢地", "慢慢");
+  change("深夜大雪里，", "");
+  expect(await ways.alone()).toBe("");
+  answers.push(told);
+  change("林夏看报", "深夜大雪里，林夏看报");
+  expect(await ways.alone()).toContain("开头还是原来的画面");
+  await order(longfilmFrameNode(canvas, canvas.nodeById(shot.parentId)!, 2)!.id);
+  expect(drawings().at(-1).prompt).toContain("深夜大雪里");
+  expect(await ways.alone()).toBe("");
+});
+
+test("a picture that was put on a first frame since its shot was changed begins it as it is written", async () => {
+  const { answers, canvas, change, shot, ways } = await filmWith("林夏", "", "雨天", []);
+  await ways["with its film"]();
+  answers.push(reads(["林夏"], {}, true));
+  change("林夏看报", "深夜大雪里，林夏看报");
+  const frame = longfilmFrameNode(canvas, canvas.nodeById(shot.parentId)!, 2)!;
+  edit(canvas, () => canvas.putMedium(frame, { src: "kelvo-media://media/night.png" }));
+  expect(await ways.alone()).toBe("");
+  change("深夜大雪里", "正午的海边");
+  expect(await ways.alone()).toContain("开头还是原来的画面");
+});
+
 test("a run tells before it is paid that a failed clip would begin with whoever was there before", async () => {
   const { answers, canvas, pictured, shot, ways } = await filmWith("林夏", "", "雨天", [
     "林夏.png",
@@ -279,10 +329,29 @@ test("a question without an answer holds up the orders of two segments for ten s
   for (const old of document.querySelectorAll("dialog")) old.remove();
   for (const { id } of [first, shot]) void canvas.submitGeneration(canvas.nodeById(id)!);
   const offered = () => document.querySelectorAll("dialog").length;
+  const waits = () => [first, shot].map((one) => canvas.videoBusyEntryOf(one)?.label);
   await vi.advanceTimersByTimeAsync(9000);
-  expect([asked.length, offered()]).toEqual([1, 0]);
+  expect([asked.length, offered(), waits()]).toEqual([1, 0, Array(2).fill("正在看换了谁…")]);
   await vi.advanceTimersByTimeAsync(2000);
   expect([asked.length, offered(), canvas.nodeById(first.id)?.status]).toEqual([1, 1, "queued"]);
+  expect(waits()).toEqual([undefined, undefined]);
+});
+
+test("whoever stops an order while it is asked who is there buys nothing, and a film that is run asks once", async () => {
+  const { canvas, sent, shot } = await filmWith("李大爷", "", SHOTS, []);
+  Object.assign(canvas.bridge!.mirabo, { planChat: () => new Promise(() => undefined) });
+  for (const old of document.querySelectorAll("dialog")) old.remove();
+  void canvas.submitGeneration(canvas.nodeById(shot.id)!);
+  await vi.advanceTimersByTimeAsync(1000);
+  canvas.videoBusyEntryOf(shot)?.stop?.();
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect([document.querySelector("dialog"), sent()]).toEqual([null, undefined]);
+  const film = canvas.nodeById(shot.parentId) as LongNode;
+  canvas.nodeById(shot.id)!.prompt += "，王奶奶走进来";
+  for (const _ of "ab") void runLongformGroup(canvas, film);
+  expect(canvas.videoBusyEntryOf(canvas.nodeById(film.longform.sourceId))?.label).toBe("正在看换了谁…");
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(document.querySelectorAll("dialog")).toHaveLength(1);
 });
 
 test("who is in a row that was changed in the table is asked when it is filmed", async () => {

@@ -10,12 +10,23 @@ import { soundOf } from "../../../../../common/prompts/structured-prompt";
 import { calledName, turnsOf } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";
 import { isShotRunning } from "../../shot-runs";
-import { type LongNode, type LongWork, longformShots, longShotById, peopleListed } from "../group";
+import {
+  indexOf,
+  type LongNode,
+  type LongWork,
+  longfilmFrameNode,
+  longformShots,
+  longShotById,
+  peopleListed,
+} from "../group";
 import { changeOn, isUsersPrompt } from "./own-words";
 
 /** An agent that orders a clip waits no longer than 20 seconds. */
 const LONGEST_MS = 10_000;
 const REQUEST = { system: WHO_IS_THERE, model: LONGFORM_PLANNER_MODEL, maxTokens: 1500, timeout: LONGEST_MS };
+
+/** What shows where it was ordered, until there is an answer. */
+export const ASKING = "正在看换了谁…";
 
 /** The questions that are under way: whoever orders two segments one after the other asks once about both. */
 const asked = new Map<string, Promise<string>>();
@@ -51,7 +62,8 @@ function changedIn(canvas: Canvas, film: LongNode, shot: LongNode): Changed[] {
       .map(soundOf)
       .join("\n"),
   );
-  return was === is ? [] : [{ before, now }];
+  const { begins } = longfilmFrameNode(canvas, film, indexOf(shot))?.longfilmFrame ?? {};
+  return was === is ? [] : [{ before, now, begins }];
 }
 
 /**
