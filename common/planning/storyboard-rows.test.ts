@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { changedShots } from "./storyboard-rows";
+import { changedShots, clipNumbers } from "./storyboard-rows";
 
 const BEFORE = [
   ["Shot 1｜0–4s", "Clip1｜对账", "她抬头"],
@@ -34,4 +34,40 @@ test("a text that has gone to another column is a change", () => {
     ["Shot 2｜4–8s", "Clip1", "她抬头", "风声"],
   ]);
   expect(changedShots(before, now, 1)).toEqual([now![0]]);
+});
+
+/** Parts by the letters of their shots: "ab c" has two shots in its first clip and one in its second. */
+const partsOf = (parts: string) =>
+  parts
+    .split(" ")
+    .flatMap((shots, clip) =>
+      [...shots].map((shot, at) => [
+        `Shot ${clip}${at}｜${clip}–9s`,
+        `Clip${clip + 1}｜${shot}`,
+        `${shot}，接Shot ${clip}`,
+      ]),
+    );
+
+test.each([
+  ["ab c d", "ab x c d", [1, 3, 4], "a part is added in the middle"],
+  ["ab c d", "ab d", [1, 102, 2], "one is taken out"],
+  ["ab c d", "ab c", [1, 2, 3], "the last one is taken out"],
+  ["ab c d", "d c ab", [3, 2, 1], "two change places"],
+  ["ab cd ef", "ab x cy ef", [1, 3, 4], "a shot is told anew beside a new part"],
+  ["ab c d", "ab x d", [1, 2, 3], "a part is told anew"],
+])("a clip is known by its shots when of %s comes %s", (before, now, numbers) => {
+  expect([1, 2, 3].map(clipNumbers(partsOf(before), partsOf(now)))).toEqual(numbers);
+});
+
+test("a clip that was taken out never has the number of another one that was", () => {
+  const rows = partsOf("ab c d").map((row) => row.with(1, row[1]!.replace("Clip3", "Clip102")));
+  expect(
+    [2, 102].map(
+      clipNumbers(
+        rows,
+        partsOf("ab x").map((row) => row.with(1, row[1]!.replace("Clip2", "Clip3"))),
+      ),
+    ),
+  ).toEqual([2, 102]);
+  expect([2, 102].map(clipNumbers(rows, partsOf("x ab")))).toEqual([202, 102]);
 });

@@ -143,6 +143,8 @@ export type NodeQuestion = {
   ack_baseline?: boolean;
   filmed?: Fields & { rows?: string[][] };
   nobody_heard?: boolean;
+  /** Clips of its film have other numbers now: so have these cards. */
+  numbered?: { cards: string[]; numbers: [before: number, now: number][] };
 };
 
 /** The node in an answer to `canvas_get_node`. */

@@ -16,6 +16,7 @@ import type { ToolArgs } from "../../main/base/tools/record";
 import { createDramaFlows, dramaAudits, dramaSkills } from "../../main/drama";
 import { createIdeaFlows } from "../../main/ideas";
 import { createSkillStore } from "../../main/skills/store";
+import { takeNumbers } from "../../pages/canvas/operations/numbering";
 import { type Asked, readRequest } from "../../practice/chat/asked";
 import { dramaAnswer } from "../../practice/chat/drama";
 import { framesAnswer } from "../../practice/chat/frames";
@@ -75,6 +76,7 @@ function memoryCanvas() {
       const node = nodes.find((node) => node.id === id);
       if (!node) return refusal(`找不到节点 ${id}`);
       if (fields.filmed) node.filmed = { ...node.filmed, ...fields.filmed };
+      if (fields.numbered) takeNumbers({ state: { nodes } } as never, fields.numbered);
       if (tool !== "canvas_get_node") return answer(Object.assign(node, fields));
       const upstream = node.reference_node_ids?.map((source: string) => ({ id: source, type: "image" }));
       return answer({ ...node, upstream });

@@ -503,7 +503,7 @@ test.each<[string, (rows: Rows) => Rows, string[]]>([
 const LAST = "您使多大的劲都随您";
 test.each<[string, string, string, boolean, boolean]>([
   ["stays when the film's last clip goes and comes back", "Clip4", SECOND, true, false],
-  ["is told as lost when its clip takes the place of another", "Clip3", LAST, false, true],
+  ["goes along when its clip takes the place of another", "Clip3", LAST, true, false],
   ["is not told as lost when its own clip goes", "Clip4", LAST, false, false],
 ])("a line that was changed in its clip alone %s", async (_, gone, line, isKept, isLost) => {
   const studio = openStudio();
@@ -553,7 +553,8 @@ test.each<[string, (rows: Rows) => Rows, string]>([
   const steps = Array(2).fill({ tool: "canvas_update_node", args: { id, rows: edit(rows) } });
   studio.prompter = acts(() => steps.shift());
   await studio.run({ ...POXI, message: "照我说的改" });
-  const says = studio.canvas.of("video").map(({ prompt }) => prompt.match(/"[^"\n]+"/g)[1]);
+  const clips = studio.canvas.of("video").toSorted((one, other) => one.segment_index - other.segment_index);
+  const says = clips.map(({ prompt }) => prompt.match(/"[^"\n]+"/g)[1]);
   expect([says[0] === `"${CHANGED}"`, says[1]]).toEqual([false, `"${line}"`]);
 });
 

@@ -16,6 +16,7 @@ import { preloadDuanjuDocs, preloadUnread, requirePapers } from "./papers";
 import { handoffMessage, stagePauseAt } from "./pauses";
 import { frameNotice, isFirst, isStepByStep, type Production } from "./production";
 import { outdatedNote, takeRedrawn, takeRedrawnByHand } from "./redrawn";
+import { renumber } from "./renumber";
 import { noteSources } from "./sources";
 import { runHostStage6Parallel } from "./stage6";
 
@@ -38,13 +39,16 @@ export async function syncStoryboard(production: Production): Promise<boolean> {
     // It would be written over the edit.
     run.auditedTable = null;
   }
+  await renumber(production, before);
   production.tableBefore = guard.state.storyboardTableSnapshot;
   return edit?.audit?.passed === false;
 }
 
 /** The canvas folds white space, and the model may have changed the table in place: neither is an edit of the user. */
-async function takeOwnWrite({ run, guard }: Production): Promise<boolean> {
+async function takeOwnWrite(production: Production): Promise<boolean> {
+  const { run, guard } = production;
   const audit = (await guard.syncCanvasStoryboard(run.context.canvas))?.audit;
+  await renumber(production);
   if (!audit || audit.passed) return true;
   addNote(run, ["你改写后的分镜表没有通过质检，请先修正：", ...issueLines(audit)].join("\n"));
   return false;

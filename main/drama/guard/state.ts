@@ -68,6 +68,8 @@ export function restoreState(saved: Fields = {}) {
     ),
     storyboardDialogues: records<StoryboardLine>("storyboardDialogues", "norm"),
     storyboardTableSnapshot: snapshot.rows.length > 0 ? snapshot : null,
+    /** The shots of all clips by which these have their numbers, also of those that the storyboard has lost. */
+    numberedRows: saved.numberedRows ? tableOf({ rows: saved.numberedRows }).rows : snapshot.rows,
     allowStageJump: flag("allowStageJump"),
     /** How long the user may want the film to be: all the times that they have named, the newest last. */
     filmSeconds: listOf(saved.filmSeconds).map(Number),
@@ -154,6 +156,7 @@ export function serializeGuard({ state, active, activeSkillId, isRefRec }: Guard
       columns: table.columns.slice(0, 12),
       rows: table.rows.slice(0, 60),
     },
+    numberedRows: state.numberedRows.slice(0, 120),
     stageChoices: state.stageChoices.slice(-6),
     laterWishes: state.laterWishes.slice(-6),
     canvasArtifacts: state.canvasArtifacts.slice(-10),

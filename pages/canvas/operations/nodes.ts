@@ -400,7 +400,8 @@ export function installNodeTools(canvas: Canvas) {
     {
       name: "canvas_get_node",
       outside: true,
-      changes: (args: NodeQuestion) => !!(args.ack_baseline || args.filmed || args.nobody_heard) && "node",
+      changes: (args: NodeQuestion) =>
+        !!args.numbered || (!!(args.ack_baseline || args.filmed || args.nobody_heard) && "node"),
       run: (args: NodeQuestion) => read(args),
     },
     { name: "canvas_write_node", outside: true, changes: true, run: write },

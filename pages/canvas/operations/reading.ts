@@ -13,6 +13,7 @@ import { frameLacks, readyForAgent, whomToAskFor } from "../planners/long/run/or
 import { tableOf } from "../planners/long/run/storyboard";
 import { speakersIn } from "../planners/long/run/voice-cuts";
 import { changedLineOf, outdatedPromptOf } from "../planners/workbench/optimise";
+import { takeNumbers } from "./numbering";
 import { nodeRecord, nodeSummary, videoInput } from "./records";
 import { namePictures, numberPictures, whyNotYet } from "./references";
 
@@ -100,7 +101,8 @@ export function createReading(
       : "";
 
   function recordOf(node: CanvasNode, args: NodeQuestion, lacking = ""): ToolResult {
-    const { with_video_input, with_baseline, with_maker, ack_baseline, filmed, nobody_heard } = args;
+    const { with_video_input, with_baseline, with_maker, ack_baseline, filmed, numbered, nobody_heard } =
+      args;
     // What a table was when its reader last took note of it; the user's edits since show against it.
     if (ack_baseline && node.type === "table") {
       node.baseline = clonePlain({ columns: node.columns, rows: node.rows });
@@ -111,6 +113,7 @@ export function createReading(
       const told = tableOf(canvas, [node]) ?? node;
       if (rows) canvas.aboutWords([node, told], () => void (node.filmed = { ...node.filmed, rows }));
     }
+    if (numbered) takeNumbers(canvas, numbered);
     if (nobody_heard && node.longform) node.longform.listenedSrc = node.src;
     const data: Fields = { ...nodeRecord(canvas, node), ...withState(canvas, node, args) };
     if (with_video_input && node.type === "video") {

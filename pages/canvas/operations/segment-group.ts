@@ -4,6 +4,7 @@ import type { Canvas } from "../core/canvas";
 import { GROUP_PADDING, GROUP_TIDY_GAP } from "../core/constants";
 import type { CanvasNode } from "../core/types";
 import { newGroup } from "../groups/groups";
+import { inFilmOrder } from "../planners/long/run/storyboard";
 
 /** The clips of one film stand in one group of its name, in their order. Its bar makes and stitches them. */
 
@@ -58,12 +59,11 @@ function recordFilm(canvas: Canvas, group: CanvasNode, clips: CanvasNode[]) {
   };
 }
 
-const place = (node: CanvasNode) => node.segment_index || Number.MAX_SAFE_INTEGER;
 const clipsOf = (canvas: Canvas, group: CanvasNode, { segment_group }: CanvasNode) =>
-  canvas
-    .groupChildren(group.id)
-    .filter((node) => node.segment_group === segment_group)
-    .sort((one, other) => place(one) - place(other));
+  inFilmOrder(
+    canvas,
+    canvas.groupChildren(group.id).filter((node) => node.segment_group === segment_group),
+  );
 
 export function addSegment(canvas: Canvas, group: CanvasNode, clip: CanvasNode) {
   clip.parentId = group.id;

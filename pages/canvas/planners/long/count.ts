@@ -13,6 +13,7 @@ import {
   longformShots,
   spanOf,
 } from "./group";
+import { followStoryboard } from "./run/storyboard";
 
 /* A film's length, its plan and its numbers follow the shots that it has. */
 
@@ -112,7 +113,9 @@ export function installCount(canvas: Canvas) {
     retimeShot(canvas, node, span);
   });
   canvas.hooks.changed.add(({ nodes }) => {
-    const changed = nodes.filter((node) => isLongGroup(node) && countShots(canvas, node));
+    const changed = nodes
+      .filter(isLongGroup)
+      .filter((group) => [countShots(canvas, group), followStoryboard(canvas, group)].includes(true));
     if (changed.length > 0) canvas.renderAll();
   });
 }

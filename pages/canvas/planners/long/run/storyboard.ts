@@ -3,14 +3,27 @@ import { updateOf } from "../../../../../common/film-sentences";
 import { videoRefKey } from "../../../../../common/models/references";
 import type { MediaKind } from "../../../../../common/models/types";
 import { renewedPhotos, showsAnother, showsReplaced } from "../../../../../common/planning/own-photos";
-import { filmedRows, storyboardChanges } from "../../../../../common/planning/storyboard-rows";
+import {
+  clipNumbers,
+  filmedRows,
+  renumbered,
+  storyboardChanges,
+} from "../../../../../common/planning/storyboard-rows";
 import { promptMarkers } from "../../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../../core/canvas";
+import { setFields } from "../../../core/set-fields";
 import type { CanvasNode } from "../../../core/types";
 import { orderOf, wasOrdered } from "../../../generation/video-request";
 import { CANCEL, openDialog, paragraph } from "../../dialog";
 import { isShotReady } from "../../shot-runs";
-import { isLongGroup, isLongShot, longformFrameRows, shotsWhere } from "../group";
+import {
+  isLongGroup,
+  isLongShot,
+  type LongNode,
+  longformFrameRows,
+  longformShots,
+  shotsWhere,
+} from "../group";
 import { showsOldLook } from "../old-look";
 import { idleVoices } from "./voice-wiring";
 
@@ -56,13 +69,52 @@ function framesBehind(canvas: Canvas, { filmed }: CanvasNode, clips: CanvasNode[
   });
 }
 
-/** Answers for some clips what tells the shots that are no longer what they were written from. */
-function shotsBehind({ state }: Canvas, { filmed, rows }: CanvasNode) {
+/** Agents give clips their numbers. After a change by hand or an undo their places in the storyboard may be others. */
+function placesIn({ state }: Canvas, { filmed, rows }: CanvasNode) {
   const own = state.nodes.filter(({ segment_group }) => segment_group && segment_group === filmed?.film);
-  const changed = storyboardChanges(filmedRows(filmed?.rows, own, rows), rows);
+  const written = own.flatMap(({ segment_index = 0, filmed: { rows: shots = [] } = {} }) =>
+    segment_index > 0 ? renumbered(shots, () => segment_index) : [],
+  );
+  const numberOf = clipNumbers(written, rows);
+  return { own, placeOf: ({ segment_index = 0 }: CanvasNode) => numberOf(segment_index) };
+}
+
+/** The clips of one film as its storyboard has them now; those that it has lost come last. */
+export function inFilmOrder<Clip extends CanvasNode>(canvas: Canvas, clips: Clip[]): Clip[] {
+  const table = tableOf(canvas, clips);
+  const placeOf = table ? placesIn(canvas, table).placeOf : ({ segment_index }: CanvasNode) => segment_index;
+  const place = (clip: Clip) => placeOf(clip) || Number.MAX_SAFE_INTEGER;
+  return clips.toSorted((one, other) => place(one) - place(other));
+}
+
+/** Answers whether the clips of a drama have changed places. They stand where the others stood. */
+export function followStoryboard(canvas: Canvas, group: LongNode): boolean {
+  const [first, ...others] = longformShots(canvas, group);
+  const clips = [first, ...others].filter(
+    (clip) => clip?.segment_group && clip.segment_group === first?.segment_group,
+  );
+  if (clips.length < 2 || !tableOf(canvas, clips)) return false;
+  const places = clips.map(({ longform: { index }, x, y }) => ({ index, x, y }));
+  const ordered = inFilmOrder(canvas, clips);
+  if (ordered.every((clip, at) => clip === clips[at])) return false;
+  for (const [at, clip] of ordered.entries()) {
+    const { index, ...point } = places[at]!;
+    clip.longform.index = index;
+    setFields(clip, point);
+  }
+  delete group.longform.stitchedAt;
+  return true;
+}
+
+/** Answers for some clips what tells the shots that are no longer what they were written from. */
+function shotsBehind(canvas: Canvas, table: CanvasNode) {
+  const { filmed, rows } = table;
+  const { own, placeOf } = placesIn(canvas, table);
+  const placed = own.map((clip) => ({ ...clip, segment_index: placeOf(clip) }));
+  const changed = storyboardChanges(filmedRows(filmed?.rows, placed, rows), rows);
   return (clips: CanvasNode[]): string[] => {
     // In a storyboard without numbers any clip may tell them.
-    const numbers = new Set([0, ...clips.map(({ segment_index = 0 }) => segment_index)]);
+    const numbers = new Set([0, ...clips.map(placeOf)]);
     return [...numbers].flatMap(changed).map(([name = ""]) => name.split(/[｜|]/)[0]!);
   };
 }

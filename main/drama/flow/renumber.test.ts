@@ -1,0 +1,109 @@
+// @vitest-environment happy-dom
+import { expect, test } from "vitest";
+import { longformGroupBarMarkup } from "../../../pages/canvas/planners/long/bar";
+import { isLongGroup, longformShots } from "../../../pages/canvas/planners/long/group";
+import { openPageStudio } from "../../../tests/support/page-studio";
+import { COMPILER_SYSTEM } from "../clips/compile-prompts";
+
+type Rows = string[][];
+const KITCHEN = ["我只想半夜喝口热水", "冰箱门响您也要来管", "灯是我开的我自己来关", "您先回屋里去睡吧"];
+
+/** The parts one behind the other, with the numbers and times that follow from that. */
+function joined(parts: Rows[]): Rows {
+  let [shot, time] = [0, 0];
+  return parts.flatMap((rows, part) =>
+    rows.map((row) => {
+      const [from = 0, to = 0] = row[0]!.match(/[\d.]+(?=–|s)/g)!.map(Number);
+      const begin = time;
+      time = Math.round((time + to - from) * 10) / 10;
+      shot += 1;
+      return row.with(0, `Shot ${shot}｜${begin}–${time}s`).with(1, row[1]!.replace(/\d+/, `${part + 1}`));
+    }),
+  );
+}
+
+/** A film of four clips, made and paid for. */
+async function paidFilm() {
+  const { canvas, studio, question } = await openPageStudio();
+  const order = { skillId: "duanju-poxi", message: "目标时长：60秒。产品：保温杯" };
+  await studio.run(order);
+  const clips = () => longformShots(canvas, canvas.state.nodes.find(isLongGroup)!);
+  for (const { id } of clips())
+    await studio.canvas.call("canvas_patch_node", {
+      id,
+      status: "ready",
+      src: `kelvo-media://media/${id}.mp4`,
+    });
+  const [table] = studio.canvas.of("table");
+  const parts = [1, 2, 3, 4].map((clip) =>
+    (table!.rows as Rows).filter(([, name]) => name!.startsWith(`Clip${clip}`)),
+  );
+  const kitchen = parts[0]!.map((row, at) =>
+    row
+      .with(2, "过肩反打，深夜的厨房里，林晚端着杯子")
+      .with(3, `林晚【咬牙回怼】「${KITCHEN[at]}」2.0s（9字）`),
+  );
+  const drawn = () => studio.canvas.of("image").map(({ title }) => title as string);
+  return {
+    canvas,
+    studio,
+    question,
+    clips,
+    parts,
+    kitchen,
+    bar: () => longformGroupBarMarkup(canvas, canvas.state.nodes.find(isLongGroup)!),
+    /** Its model writes the storyboard and draws what the program then says is missing. Answers which pictures. */
+    async write(to: Rows[]) {
+      const { length } = drawn();
+      const steps: object[] = [{ tool: "canvas_update_node", args: { id: table!.id, rows: joined(to) } }];
+      studio.prompter = ({ system, turns }) => {
+        if (system === COMPILER_SYSTEM) return undefined;
+        const lacks = turns.at(-1)!.text.match(/标题写成「(.*?)」/)?.[1];
+        const prompt = "@图1 在 @图2 里，无产品";
+        const reference_node_ids = studio.canvas
+          .of("image")
+          .slice(0, 2)
+          .map(({ id }) => id);
+        if (lacks)
+          steps.push({
+            tool: "generate_image",
+            args: { title: lacks, prompt, ratio: "9:16", reference_node_ids },
+          });
+        return steps.shift() ?? { reply: "改好了。" };
+      };
+      const { refusals } = await studio.run({ ...order, message: "照我说的改" });
+      expect(refusals).toEqual([]);
+      return drawn().slice(length);
+    },
+    told: () =>
+      studio.requests
+        .at(-1)!
+        .turns.map(({ text }) => text)
+        .join("\n"),
+  };
+}
+
+test("whoever adds a part in the middle of a paid film pays for that part alone, also when it goes and comes back", async () => {
+  const film = await paidFilm();
+  const { parts, kitchen, clips, canvas } = film;
+  const before = clips();
+  const known = () =>
+    before
+      .map(({ id }) => canvas.nodeById(id)!)
+      .map(({ id, prompt, references }) => ({ id, prompt, references }));
+  const words = structuredClone(known());
+  const [one, two, three, four] = parts as [Rows, Rows, Rows, Rows];
+
+  expect(await film.write([one, two, kitchen, three, four])).toEqual(["Clip03_KF1"]);
+  expect(film.told()).toContain("分镜里的 Clip03 还没有视频节点");
+  expect(film.told()).toContain("Clip04 现在是 Clip05");
+  expect(film.told()).not.toContain("其他改动还没有写进视频节点");
+  expect(known()).toEqual(words);
+  expect(clips().map(({ title }) => title.slice(0, 6))).toEqual(["Clip01", "Clip02", "Clip04", "Clip05"]);
+  expect([film.question(), film.bar()]).toEqual([undefined, expect.not.stringContaining("旧内容")]);
+
+  for (const to of [parts, [one, two, kitchen, three, four], [one, three, four], parts])
+    expect(await film.write(to)).toEqual([]);
+  expect(known()).toEqual(words);
+  expect(clips().map(({ id }) => id)).toEqual(before.map(({ id }) => id));
+});

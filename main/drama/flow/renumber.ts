@@ -1,0 +1,60 @@
+import {
+  clipNumbers,
+  extractRowClipNumber,
+  renumbered,
+  renumberedTitle,
+} from "../../../common/planning/storyboard-rows";
+import type { NodeQuestion } from "../../../common/records/node-view";
+import { addNote } from "../../agent/run/hosting";
+import { clipNumberOf, extractClipNumFromTitle, ofCategory } from "../pictures";
+import type { Table } from "../storyboard/table";
+import { distinct } from "../text";
+import { clipNames, plannedClips } from "./film";
+import { clipsOf, readFilmed } from "./filmed";
+import type { Production } from "./production";
+
+/**
+ * All that belongs to a clip is known by its number. Where a part has come or gone before it, or two have changed places,
+ * it has another one: its card, its keyframes and all notes take that. `before`: the storyboard as it was.
+ */
+export async function renumber(production: Production, before: Table | null = null) {
+  const { run, guard, tableBefore, tableFound, filmed } = production;
+  const { state } = guard;
+  const { storyboardTableSnapshot: table } = state;
+  const planned = plannedClips(production);
+  if (!table || planned.length === 0) return;
+  const numberOf = clipNumbers(state.numberedRows, table.rows);
+  const lost = renumbered(state.numberedRows, numberOf).filter(
+    (row) => !planned.includes(extractRowClipNumber(row)),
+  );
+  const known = state.numberedRows.map(extractRowClipNumber);
+  state.numberedRows = [...table.rows, ...lost];
+  const pictures = [
+    ...state.generatedImages,
+    ...state.replacedImages.map(({ old }) => old),
+    ...production.knownPictures,
+  ];
+  const frames = ofCategory(distinct(pictures), "keyframe");
+  const numbers = distinct([...known, ...frames.map(({ title }) => extractClipNumFromTitle(title))]);
+  const moved = numbers.filter((clip) => numberOf(clip) !== clip);
+  if (moved.length === 0) return;
+
+  const clips = await clipsOf(production, (filmed ?? (await readFilmed(production)))?.film);
+  for (const earlier of new Set([before, tableBefore, tableFound, filmed]))
+    if (earlier && earlier !== table) earlier.rows = renumbered(earlier.rows, numberOf);
+  state.changedClips = new Set([...state.changedClips].map(numberOf));
+  production.declinedClips = production.declinedClips.map(numberOf);
+  production.toldFrames = production.toldFrames.map((title) => renumberedTitle(title, numberOf));
+  for (const frame of frames) frame.title = renumberedTitle(frame.title, numberOf);
+  const cards = [...clips.map(({ id }) => id), ...frames.map(({ node_id }) => node_id)];
+  const all = distinct([...moved, ...clips.map(clipNumberOf)]);
+  const numbered = { cards, numbers: all.map((clip): [number, number] => [clip, numberOf(clip)]) };
+  await run.context.canvas.call("canvas_get_node", { id: table.node_id, numbered } satisfies NodeQuestion);
+  const told = moved.filter((clip) => planned.includes(numberOf(clip)));
+  if (told.length === 0) return;
+  const names = told.map((clip) => `${clipNames([clip])} 现在是 ${clipNames([numberOf(clip)])}`);
+  addNote(
+    run,
+    `分镜里的段换了位置：${names.join("，")}。它们的视频节点和关键帧已经跟着改好编号，内容没有变，不用重画，也不用重做。`,
+  );
+}
