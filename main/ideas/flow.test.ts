@@ -9,6 +9,7 @@ import { openStudio, type Studio } from "../../tests/support/studio";
 import type { AgentRunInput } from "../agent/run/state";
 import { createBlessingIdeaDeck } from "./blessing/deck";
 import { KEEP_GROWTH_IDEA } from "./growth/messages";
+import { USER_FIRST } from "./hosting";
 
 const BLESSING = { skillId: "caishen-laicai", message: "生成祝福视频。角色：财神。时长：45秒。" };
 const isWriter = ({ text }: Asked) => text.includes("recentIdeasToAvoid");
@@ -131,6 +132,16 @@ test.each([
     expect([studio.canvas.of("image").length, clipsOf(studio)]).toEqual([2, [...clips, ...clips]]);
   },
 );
+
+test("whoever hears in a chat that a film is too dear for their message is sent no first frame", async () => {
+  const studio = openStudio();
+  const reply = "30 秒的大约要 18 点，超过了每条消息的积分上限，还没有开始做。";
+  const steps = [{ tool: "load_skill", args: { id: "caishen-laicai" } }, { reply }];
+  studio.prompter = (asked) => (isWriter(asked) ? undefined : steps.shift());
+  const message = "做一条 30 秒的财神祝福视频";
+  expect(await studio.run({ message, ...IN_CHAT })).toMatchObject({ stopReason: "reply", reply });
+  expect(studio.canvas.nodes).toEqual([]);
+});
 
 test.each([{}, IN_CHAT, { unattended: true }])(
   "a skill that the model has opened for a mere text asks nothing and makes nothing: %j",
@@ -586,6 +597,8 @@ test("a card that was picked is not shown again, also when the history is damage
   const { asked, stopReason } = await studio.run(BLESSING);
   const [picked, other] = asked[0].options.map(({ label }) => pool().includes(label));
   expect([stopReason, picked, other]).toEqual(["reply", false, true]);
+  // Then there is no recipe either, and the card still gives way to whom the user has named.
+  expect(contextsIn(studio.requests.at(-1)!)[0].text).toContain(USER_FIRST);
 });
 
 test("another idea takes the place of the first in the conversation, and the user may keep the first", async () => {

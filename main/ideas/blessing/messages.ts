@@ -93,17 +93,17 @@ export function blessingIdeaContext(
       `- 光影与天气：${recipe.weather.label}`,
       `- 分镜运镜骨架（${recipe.camera.label}）：${recipe.camera.desc}`,
       `- 旁白声线与配乐：${recipe.voiceMusic.voice}；配乐 ${recipe.voiceMusic.music}`,
-      USER_FIRST,
     ],
+    USER_FIRST,
     segments &&
-      "【台词已写好，逐字使用】不得改写、增删或调换顺序。每个视频节点的 dialogue_lines 填本段的三句，同样的句子逐字写进视频提示词对应镜头的 <Subject 2> speaks in Chinese 之后。",
+      "【台词已写好，逐字使用】用户没有说送给谁、在哪里、说什么的，不得改写、增删或调换顺序。每个视频节点的 dialogue_lines 填本段的三句，同样的句子逐字写进视频提示词对应镜头的 <Subject 2> speaks in Chinese 之后。",
     segments?.flatMap(({ action, lines: said }, index) => [
       `第 ${index + 1} 段动作：${action}`,
       `第 ${index + 1} 段 dialogue_lines：${JSON.stringify(said)}`,
     ]),
     `全部规则已写在技能里，不需要 read_skill_file。第 1 步：立刻调用 generate_image 生成一张 9:16 首帧，记作 @图1。第 2 步：拿到它的 node_id 后，调用 generate_video 创建 ${count} 个 15 秒、9:16 的视频节点${count > 1 ? `，共用同一个 segment_group，segment_index 依次为 1 至 ${count}` : ""}。`,
     segments
-      ? `上面的台词已经符合规则（每句 8–20 字，每 15 秒 38–55 字，三句不同），不要替换；依次绑定到 ${MARKERS}。`
+      ? `上面的台词已经符合规则（每句 8–20 字，每 15 秒 38–55 字，三句不同），不要无故替换，改写的也要符合；依次绑定到 ${MARKERS}。`
       : `每 15 秒现写 3 句不同的中文台词，每句 14–18 字（不要写 8–10 字的短句），合计 42–52 字（硬性 38–55，只数汉字和数字，不数标点），逐字填进 dialogue_lines，并在 detailed_description 里依次绑定到 ${MARKERS}。`,
     "节点建好后用 200 字以内简短回复：节点 id、台词和一段发布文案。",
   ];

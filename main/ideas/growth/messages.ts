@@ -102,8 +102,8 @@ export function growthIdeaContext(pick: GrowthPick, replacing?: GrowthCard, isAl
       `- 分镜运镜母版（${recipe.camera.label}）：${recipe.camera.desc}`,
       isNarrated && `- 配音音色设定（<Subject 2>）：${recipe.voice}`,
       `- 配乐编配（non_diegetic_music）：${recipe.music}`,
-      USER_FIRST,
     ],
+    USER_FIRST,
     "\n执行要求：",
     requirements(pick, replacing !== undefined, isAlone).map((text, index) => `${index + 1}. ${text}`),
   ];
