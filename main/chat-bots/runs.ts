@@ -18,6 +18,7 @@ import type { AgentRunOverrides } from "../agent/runs";
 import {
   AFTER_NEWS,
   answerUnasked,
+  CHAT_LIMIT,
   FILM_WAIT,
   isSignedIn,
   numberedProject,
@@ -75,14 +76,15 @@ const RULES = {
   qqbot: `用户正在 QQ 里和你对话，看不到画布。回复用简短的纯文本，不用 Markdown。QQ 只能收到文字：做了图片或视频，就告诉对方放在哪个项目里。`,
 };
 /** A scheduled task knows nothing of the conversation in which it was ordered. */
-function rulesFor(channel: BotChannel, targetKey: string): string {
+function rulesFor(channel: BotChannel, targetKey: string, maxCredits: number): string {
   const notice = `用 schedule_create 建的提醒或定时任务，结果会发到这个对话，对方不要时 notify_channels 写 []；要让已有的任务也发到这里，用 schedule_update 写 ["${channel}:${targetKey}"]。`;
   const media = `到时还要把做好的图片或视频发给对方，就在任务的 prompt 里写明：用 channel_send_media 发送，target_key 是 ${targetKey}。`;
   const later = channel === "weixin" ? "发给" : "告诉";
   const films = `视频还在生成就先回复，不用等，做好后程序会自动${later}对方。成片之后还要接着加工、拼接或发布，才给 submit_video_node 写 wait: true，等它做好再继续。`;
+  const budget = `这条消息最多花 ${maxCredits} 点。做视频前先算：首帧和各段视频加起来要超过它、对方还不知道的，先不做，用 reply 写明大约要多少点，可以在哪里调高：${CHAT_LIMIT}。`;
   // There each picture comes as a message of its own.
   const photos = "任务要用对方之前发来的照片，就把它的 node_id 写进 attachment_node_ids。";
-  return `${RULES[channel]}\n${films}\n${notice}${photos}${channel === "weixin" ? media : ""}`;
+  return `${RULES[channel]}\n${films}\n${budget}\n${notice}${photos}${channel === "weixin" ? media : ""}`;
 }
 
 /** Answers the messages of approved senders: one after the other in each conversation. */
@@ -362,7 +364,7 @@ export function createChatRuns(
           films,
           sendsLater: (id) => films.has(id) || orders.awaits(order, id),
           markMediaSent: (file) => void sent.add(file),
-          extraSystemRules: rulesFor(channel, targetKey),
+          extraSystemRules: rulesFor(channel, targetKey, maxCredits),
           confirm: async (request) => confirm(request),
           hearNews,
           askQuestion: async () => NO_BUTTONS,

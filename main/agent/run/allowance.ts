@@ -76,6 +76,10 @@ async function refuseHalfFilms(run: Run, calls: readonly PreparedCall[]) {
     const setting = run.input.channelContext ? chatLimit(run, call) : "这个定时任务的「每次执行的积分上限」";
     call.error = `${submits.length + later.length} 段视频共需约 ${hundredths(total)} 积分，只剩 ${hundredths(left)}，不够付全部，一段都没有提交。用不到的视频节点先删掉；都要的话，请用户调高${setting}`;
   }
+  // One that waits for another would send the model back to that.
+  for (const call of calls)
+    if (call.name === SUBMITS && later.some(([id]) => id === call.args.node_id))
+      call.error = submits[0]!.error;
 }
 
 /** All calls of a step spend at once, so together they must fit what is left. */

@@ -1,6 +1,7 @@
 import { nodesIn } from "../../../common/records/node-view";
 import { fieldsOf } from "../../../common/values";
 import type { OwnWord } from "../types";
+import { namesChatLimit } from "../unattended";
 import { leftOffCards, wordsOf } from "./on-cards";
 import { claimsChange, isSettled, wantsWork } from "./reading";
 import { isStaged } from "./stage-gate";
@@ -247,6 +248,8 @@ export async function correction(
   const { input, state, limit, services, context } = run;
   // A push needs a step in which it can be followed.
   if (state.nudges >= MOST_NUDGES || state.steps >= limit.maxSteps) return "";
+  // What is too dear for a message is the user's to decide.
+  if (input.channelContext && others === 0 && namesChatLimit(reply)) return "";
   const asks = asksForAction(run);
   const hasNextStep = asks && !!run.flow?.stage?.()?.nextStep;
   // Who was told and says it again means it.

@@ -46,11 +46,17 @@ test.each([
 test("with nobody at the window no shot of a film is bought that cannot be paid whole", async () => {
   const submit = vi.fn(done);
   let laid = 0;
+  let isEarly = true;
   const lay = async () => ({ ok: true, node_id: `n${(laid += 1)}` });
   const args = { node_id: { type: "string" } } as const;
   const tools = [
     { name: "generate_video", sideEffect: "canvas", run: lay } as TestTool,
-    paid(submit, { name: "submit_video_node", args, estimateCredits: async () => 25 }),
+    paid(submit, {
+      name: "submit_video_node",
+      args,
+      estimateCredits: async () => 25,
+      whyRefused: async ({ node_id }) => (node_id === "n2" && isEarly ? "先只做第 1 段" : ""),
+    }),
   ];
   const canvas = { call: async () => ({ ok: true, data: { type: "video" } }) };
   const run = testRun({ tools, input: { unattended: true }, services: { canvas } as object });
@@ -62,9 +68,13 @@ test("with nobody at the window no shot of a film is bought that cannot be paid 
     );
   for (const title of ["一", "二", "三"])
     await executeToolBatch(run, [{ tool: "generate_video", args: { title } }], { thought: "" });
-  expect(errorsOf(await send("n1"))).toEqual([expect.stringContaining("3 段视频共需约 75 积分，只剩 60")]);
+  const tooDear = expect.stringContaining("3 段视频共需约 75 积分，只剩 60");
+  expect(errorsOf(await send("n1"))).toEqual([tooDear]);
+  // The second waits for the first, which would be refused again.
+  expect(errorsOf(await send("n1", "n2"))).toEqual([tooDear, tooDear]);
   expect(submit).not.toHaveBeenCalled();
   run.limit.maxCredits = 75;
+  isEarly = false;
   for (const id of ["n1", "n2", "n3"]) expect(errorsOf(await send(id))).toEqual([""]);
 });
 
